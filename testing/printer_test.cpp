@@ -85,7 +85,7 @@ std::string printer_test::order(std::string_view text)
     EXPECT_TRUE(given.result == answer::done && wait_until(given.is_over))
         << text << ": " << given.text;
     EXPECT_EQ(given.complaint(), "");
-    return given.text;
+    return given.text + given.sight();
 }
 
 host &printer_test::send(std::string data)

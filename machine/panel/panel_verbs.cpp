@@ -39,10 +39,9 @@ constexpr unsigned sleep_lamp = 3;
 constexpr std::uint8_t lamp_on = 2;  // and above it, how fast it blinks
 constexpr const char *lamp_states[] = {"", " blinks slowly", " blinks", " blinks fast"};
 
-// All keys have been read, and the display has been still since.
-bool is_settled(const panel_controller &panel)
+bool is_still(const panel_controller &panel)
 {
-    return panel.is_read() && true_now() - panel.last_change() >= still_time;
+    return true_now() - panel.last_change() >= still_time;
 }
 
 bool is_lit(const panel_controller &panel, unsigned lamp)
@@ -136,7 +135,7 @@ public:
         if (!has_effect)
             obstructed_ = true_now();
         if (is_done)
-            return is_settled(panel_) || true_now() - obstructed_ >= longest_change;
+            return true_now() - obstructed_ >= (is_still(panel_) ? still_time : longest_change);
         if (true_now() - obstructed_ >= still_time) {
             carry_out(panel_, keys_[next_++]);
             begin_to_look();

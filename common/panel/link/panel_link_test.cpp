@@ -9,6 +9,7 @@
 #include "common/panel/status/panel_events.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/panel/panel_controller.h"
+#include "testing/loopback.h"
 
 class PanelLink : public still_panel_test {};
 
@@ -32,6 +33,17 @@ TEST_F(PanelLink, leaves_reserved_keys_to_a_dialog)
     order("press ok");
     EXPECT_EQ(panel_key_get(), KEY_NONE);
     EXPECT_EQ(panel_key_get_modal(), KEY_OK);
+}
+
+TEST_F(PanelLink, gives_the_operator_time_to_see_what_a_key_does)
+{
+    start_test_thread([] {
+        while (panel_key_get_modal() != KEY_OK)
+            tx_thread_sleep(1);
+        tx_thread_sleep(20);
+        lcd_show_lines("Late", "");
+    });
+    EXPECT_THAT(order("press ok"), testing::StartsWith("Late"));
 }
 
 TEST_F(PanelLink, shows_everything_again_after_a_reset_of_the_controller)
