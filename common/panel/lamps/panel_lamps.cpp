@@ -55,10 +55,10 @@ void test_lamps()
     light(lamp_error, lamp_off);
 }
 
-void end_test()
+void end_test(const ui_status_rec &status)
 {
     lamps.states.fill(lamp_off);
-    light(lamp_ready, lamp_on);
+    panel_is_error(status.msgT) ? show_error() : show_ready(lamp_on);
 }
 
 // At rest. Both lamps mean that toner is low.
@@ -128,12 +128,6 @@ void show_scan_start(std::uint32_t events, const ui_status_rec &status)
 void show_screen(std::uint32_t events, const ui_status_rec &status)
 {
     switch (ui_mode_get()) {
-    case UI_STATE_INIT:
-        if (has(events, led_test))
-            test_lamps();
-        else if (has(events, led_test_ends))
-            end_test();
-        break;
     case ui_mode_copying:
     case UI_STATE_PRINTING:
         show_work(events, status);
@@ -180,6 +174,8 @@ void sts_led_update(const ui_status_rec &status)
         wifimgr_event_post(led_sleep);
     else if (is_new && status.msgT == MSG_CONFIRM_PROMPT)
         wifimgr_event_post(led_waits_for_user);
+    else if (is_new && status.msgT == MSG_JOB)
+        wifimgr_event_post(led_working);
     lamps.last_state = status.sts;
 }
 
@@ -187,6 +183,11 @@ void update_LedSts(std::uint32_t events)
 {
     ui_status_rec status = sts_msg();
     follow_attempt();
+    // The first screen may have come before this looks at the requests.
+    if (has(events, led_test_ends))
+        end_test(status);
+    else if (has(events, led_test))
+        test_lamps();
     if (has(events, led_error) || has(events, led_attention))
         show_error();
     else if (ui_mode_is_pwrsave())

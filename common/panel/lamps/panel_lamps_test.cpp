@@ -1,18 +1,23 @@
 #include "common/panel/lamps/panel_lamps.h"
 
 #include "common/panel/lamps/wifi_manager.h"
-#include "common/panel/screens/ui_state.h"
+#include "common/panel/screens/panel_fixture.h"
 #include "common/panel/status/panel_events.h"
+#include "common/panel/status/sys_status.h"
 #include "common/system/platform/platform.h"
-#include "testing/printer_test.h"
 
-class PanelLamps : public printer_test {
+class PanelLamps : public panel_test {
 protected:
     // The last line of what the panel shows.
     std::string look(std::uint8_t mode, wifimgr_request request)
     {
         ui_mode_set(mode);
         wifimgr_event_post(request);
+        return look();
+    }
+
+    std::string look()
+    {
         board.run_for(500ms);
         std::string shown = order("panel");
         return shown.substr(shown.find("lamps"));
@@ -26,6 +31,21 @@ TEST_F(PanelLamps, tell_what_the_printer_does)
     EXPECT_EQ(look(UI_STATE_PRINTING, led_working), "lamps: scan, ready blinks slowly\n");
     EXPECT_EQ(look(UI_STATE_PRINTING, led_error), "lamps: scan, error\n");
     EXPECT_EQ(look(UI_STATE_PWRSAVE, led_redraw), "lamps: sleep\n");
+}
+
+TEST_F(PanelLamps, show_work_again_after_an_error)
+{
+    look(UI_STATE_PRINTING, led_working);
+    ui_sys_status_post("print", "paper_out");
+    EXPECT_EQ(look(), "lamps: copy, error\n");
+    ui_sys_status_post("print", "printing");
+    EXPECT_EQ(look(), "lamps: copy, ready blinks slowly\n");
+}
+
+TEST_F(PanelLamps, end_their_test_on_whatever_screen_comes)
+{
+    EXPECT_EQ(look(UI_STATE_INIT, led_test), "lamps: first, copy, scan, wifi, ready, last\n");
+    EXPECT_EQ(look(UI_STATE_COPY_IDLE, led_test_ends), "lamps: copy, ready\n");
 }
 
 TEST_F(PanelLamps, show_toner_save_on_a_printer_without_wifi)
