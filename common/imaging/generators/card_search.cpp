@@ -74,6 +74,14 @@ struct span_of_ink {
         first -= std::min(first, margin);
         last = std::min(last + margin, end - 1);
     }
+    // Takes a new size, or the whole range below `end`, and keeps the middle as far as it can.
+    void center(std::uint32_t new_size, std::uint32_t end)
+    {
+        new_size = std::min(new_size, end);
+        std::uint32_t middle = first + size() / 2;
+        first = std::min(middle - std::min(middle, new_size / 2), end - new_size);
+        last = first + new_size - 1;
+    }
     std::uint32_t size() const { return last - first + 1; }
 };
 
@@ -321,4 +329,16 @@ bool find_card(const dots &page, const card_rules &rules, copy_id_mode_t mode, f
         return false;
     card.shows_front = has_photo(card.image.view, rules);
     return !is_upside_down(card, rules, mode) || turn_quarters(card.image, 2);
+}
+
+dots find_inked_part(const dots &page, std::uint32_t most_width, std::uint32_t most_rows)
+{
+    constexpr std::uint8_t faint_ink = 64;
+    constexpr std::uint32_t least_ink = 20;
+    ink_bounds bounds = find_ink(page, faint_ink, least_ink, 1);
+    if (bounds.is_empty())
+        bounds = {{0, 0}, {0, 0}};
+    bounds.rows.center(most_rows, page.rows);
+    bounds.columns.center(most_width, page.width);
+    return part_of(page, bounds);
 }

@@ -50,3 +50,7 @@ struct found_card {
 
 // False when there is no card, or no memory to look for it.
 bool find_card(const dots &page, const card_rules &rules, copy_id_mode_t mode, found_card &card);
+
+// The part of the page that has its ink in the middle, and at most that size. It lies in the page's
+// memory. A blank page's part is its upper left one.
+dots find_inked_part(const dots &page, std::uint32_t most_width, std::uint32_t most_rows);

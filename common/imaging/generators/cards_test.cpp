@@ -61,6 +61,8 @@ void as_card(PAGE_DATA &page)
                    .quality = copy_quality_id_card,
                    .layout = copy_layout_2in1,
                    .deskew = true};
+    page.nup.sheet_width = 4864;
+    page.nup.sheet_height = 6784;
 }
 
 }  // namespace
@@ -101,6 +103,32 @@ TEST_F(Cards, that_cannot_be_found_leave_the_page_as_it_is)
     EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, text, 64, as_card).rows, 2 * 1696u);
 }
 
+TEST_F(Cards, that_cannot_be_found_have_room_on_half_the_sheet)
+{
+    constexpr int left = 1300, top = 1000, right = left + card_width, bottom = top + card_rows;
+    picture outline = make_picture(PACKED_RGB, page_width, page_rows, 24, [](auto i, auto row) {
+        int x = static_cast<int>(i / 3), y = static_cast<int>(row);
+        bool is_card = x >= left && x < right && y >= top && y < bottom;
+        bool is_inside = x >= left + 12 && x < right - 12 && y >= top + 12 && y < bottom - 12;
+        return is_card && !is_inside ? 0 : 255;
+    });
+    constexpr std::uint32_t half_width = 3456, half_rows = 2400;
+    picture dots = pass(GEN_PIPP_PIPR_ID_DESKEW_ID, outline, 64, [](PAGE_DATA &page) {
+        as_card(page);
+        page.nup.sheet_width = half_width;
+        page.nup.sheet_height = 2 * half_rows;
+    });
+    ASSERT_FALSE(got.page.copied.card_was_found);
+    ASSERT_EQ(dots.rows, half_rows);
+    std::uint32_t shown = 0;
+    for (std::uint32_t y = 0; y < dots.rows; ++y) {
+        for (std::uint32_t x = 0; x < half_width; ++x)
+            shown += dots.at(x, y);
+    }
+    constexpr std::uint32_t frame = 2 * 12 * (card_width + card_rows - 2 * 12);
+    EXPECT_NEAR(shown, 4 * frame, frame / 10);
+}
+
 // Made of 2 bits a pixel, through the two generators that follow each other.
 TEST_F(Cards, that_are_halftoned_already_are_found_too)
 {
@@ -112,8 +140,6 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     auto as_side = [](PAGE_DATA &page) {
         as_card(page);
         page.nup.id_card_layout = 1;
-        page.nup.sheet_width = 4864;
-        page.nup.sheet_height = 6784;
     };
     picture card = pass(GEN_IDCORRECTION_ID, side, 64, as_side);
     ASSERT_TRUE(got.page.copied.card_was_found);

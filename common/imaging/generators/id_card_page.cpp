@@ -9,7 +9,15 @@
 
 namespace {
 
-constexpr std::uint32_t half_sheet_rows = 1696;
+// Moves part of an image to the left end of its first rows, and leaves the rest of them white.
+void move_to_corner(const dots &image, const dots &part)
+{
+    for (std::uint32_t y = 0; y < part.rows; ++y) {
+        std::byte *row = image.data + y * image.row_bytes;
+        std::byte *end = std::copy_n(part.data + y * part.row_bytes, part.width, row);
+        std::fill(end, row + image.row_bytes, std::byte{0});
+    }
+}
 
 // From the left edge of the page, as far as there is room.
 std::uint32_t indent_of(copy_id_mode_t mode)
@@ -61,5 +69,9 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
         }
     }
     GEN_TRACE("%s deskew fail, cur_page_index=%d \n", __func__, 0);
-    return {all.data, width, std::min(all.rows, half_sheet_rows), true};
+    constexpr std::uint32_t enlargement = 2;  // of cards on their way to the sheet
+    const dots part = find_inked_part(image, page.nup.sheet_width / enlargement,
+                                      page.nup.sheet_height / 2 / enlargement);
+    move_to_corner(image, part);
+    return {all.data, width, part.rows, true};
 }

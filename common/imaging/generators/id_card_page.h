@@ -9,7 +9,8 @@ public:
     bool append(const PAGE_DATA &page, strip rows);
 
     // Straightens the card and puts it at its place in rows of the page's length; `page` then says
-    // that it was found. Otherwise the result is the part of the page that fits on half a sheet.
+    // that it was found. Otherwise the result is the part of the page that has room on half the
+    // sheet, with the ink in its middle.
     strip gen_process_deskew_strip(PAGE_DATA &page);
 
 private:
