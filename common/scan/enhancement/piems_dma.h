@@ -19,6 +19,9 @@
 
 constexpr std::uint8_t PIEMS_NUM_BANKS = 2;
 
+// A read channel that waits for rows keeps up to so many buffers.
+constexpr int PIEMS_RDMA_KEPT_BUFFERS = 4;
+
 // A strip was finished: param1 is the bank, param2 the channel.
 constexpr std::uint32_t SMSG_PIEMS_RDMA_LAUNCH = 3;
 constexpr std::uint32_t SMSG_PIEMS_WDMA_LAUNCH = 4;

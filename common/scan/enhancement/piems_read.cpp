@@ -9,8 +9,9 @@
 
 namespace {
 
-// Strips overlap by less than a strip, so no later one needs what lies further back.
-constexpr int buffers_kept = 3;
+// Strips overlap by less than a strip, so no later one needs what lies further back. The next strip
+// may have taken one buffer more, and wait for another.
+constexpr int buffers_kept = PIEMS_RDMA_KEPT_BUFFERS - 1;
 
 struct read_channel {
     piems_side &side;

@@ -1,6 +1,7 @@
 // feeder_test.cpp: sheets from the document feeder, through the stages behind PIE.
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/manager/scan_fixture.h"
+#include "common/scan/support/scan_config.h"
 #include "common/scan/support/scanmem.h"
 #include "machine/scanner/scan_mechanism.h"
 
@@ -40,8 +41,9 @@ INSTANTIATE_TEST_SUITE_P(
                                     sv.hp_bpp = 1;
                                 },
                                 1},
-                    stages_case{"enlarged_colour", scanplat_new_smjob_color_scan_scanvar, 1200,
-                                [](scanvar &) {}, 24}),
+                    stages_case{
+                        "enlarged_colour_with_pauses", scanplat_new_smjob_color_scan_scanvar, 1200,
+                        [](scanvar &) { scan_set_debug_flag(SCAN_CONFIG_PRTEST, true); }, 24}),
     [](const auto &info) { return info.param.name; });
 
 TEST_P(FeederStages, give_every_sheet)

@@ -5,6 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/scan/correction/pic_margins.h"
 #include "common/scan/correction/pic_wdma.h"
+#include "common/scan/enhancement/piems_dma.h"
 #include "common/scan/mechanism/scan_cmdq.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/pipeline/pipe_parts.h"
@@ -66,8 +67,8 @@ void set_tone_table(const scanvar &sv)
         pic_bdr_load(sv.pic_bdr_lut.entries());
 }
 
-// A scan begins, and goes on after a pause, only when the mechanism's mark of rows has room. The
-// rows of a feeder scan have no end, however low its pages are.
+// A scan begins, and goes on after a pause, only when the mechanism's mark of rows has room, beside
+// the buffers that PIE keeps. The rows of a feeder scan have no end, however low its pages are.
 int fit_buffers(std::uint32_t rows, std::uint32_t rows_per_buffer, int buffers)
 {
     const auto all = static_cast<int>((rows + rows_per_buffer - 1) / rows_per_buffer);
@@ -76,9 +77,12 @@ int fit_buffers(std::uint32_t rows, std::uint32_t rows_per_buffer, int buffers)
         return all;
     }
     const scan_mech &mech = scanmech_get();
-    const std::uint32_t least = std::max(mech.low_water_rows, mech.high_water_rows);
-    if (buffers > 1 && static_cast<std::uint32_t>(buffers) * rows_per_buffer < least) {
-        buffers = static_cast<int>(least / rows_per_buffer) + 1;
+    const std::uint32_t mark = std::max(mech.low_water_rows, mech.high_water_rows);
+    const bool feeds_pie = scanpipe.last_stage >= stage_pie_write;
+    const int least = static_cast<int>((mark + rows_per_buffer - 1) / rows_per_buffer) +
+                      (feeds_pie ? PIEMS_RDMA_KEPT_BUFFERS : 0);
+    if (buffers > 1 && buffers < least) {
+        buffers = least;
         scanlog_print2("%s change buffer count to pbc=%d for high water\n", who, buffers);
     }
     return buffers;
