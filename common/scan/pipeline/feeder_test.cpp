@@ -2,6 +2,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scan_config.h"
+#include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
 #include "machine/scanner/scan_mechanism.h"
 
@@ -15,21 +16,32 @@ struct stages_case {
     std::uint32_t bits_per_pixel;
 };
 
+// 4 inch long, with a black bar an inch below its top.
 std::shared_ptr<const machine::picture> short_sheet()
 {
-    constexpr unsigned width = 85, height = 40;
-    auto sheet = std::make_shared<machine::picture>(width, height, 1,
-                                                    std::vector<std::uint8_t>(width * height, 200));
-    sheet->set_resolution(10);
+    constexpr unsigned width = 85, height = 40, inch = 10;
+    std::vector<std::uint8_t> pixels(width * height, 200);
+    std::fill_n(pixels.begin() + inch * width, 2 * width, 0);
+    auto sheet = std::make_shared<machine::picture>(width, height, 1, std::move(pixels));
+    sheet->set_resolution(inch);
     return sheet;
 }
 
+class feeder_scan : public scan_test {
+protected:
+    feeder_scan() { has_mechanism = true; }
+
+    void load(std::size_t sheets)
+    {
+        wait_for_scanner();
+        board.scanner().document_feeder().load({sheets, short_sheet()});
+        board.scanner().touch_levers();
+    }
+};
+
 }  // namespace
 
-class FeederStages : public scan_test, public testing::WithParamInterface<stages_case> {
-protected:
-    FeederStages() { has_mechanism = true; }
-};
+class FeederStages : public feeder_scan, public testing::WithParamInterface<stages_case> {};
 
 INSTANTIATE_TEST_SUITE_P(
     Scans, FeederStages,
@@ -48,9 +60,7 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_P(FeederStages, give_every_sheet)
 {
-    wait_for_scanner();
-    board.scanner().document_feeder().load({short_sheet(), short_sheet()});
-    board.scanner().touch_levers();
+    load(2);
     const auto [name, make, dpi, change, bits_per_pixel] = GetParam();
     scanvar *settings = make();
     scanvar_set_dpi(*settings, dpi);
@@ -68,4 +78,21 @@ TEST_P(FeederStages, give_every_sheet)
     scanvar_delete(settings);
     wait_for_scanner();
     EXPECT_EQ(scanmem_limiter()->current, 0u);
+}
+
+TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
+{
+    load(4);
+    scands_set("pipecut_move_distance_rows", 100);
+    scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+    scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+    ASSERT_TRUE(client->scan(settings));
+    ASSERT_EQ(client->pages.size(), 4u);
+    for (const scanned_page &page : client->pages) {
+        std::uint32_t row = 0;
+        while (row < page.size.rows && page.row(row)[page.size.pixels / 2] & 0x80)
+            ++row;
+        EXPECT_NEAR(row, settings->dpi, 25);
+    }
+    scanvar_delete(settings);
 }

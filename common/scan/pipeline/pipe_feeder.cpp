@@ -155,13 +155,6 @@ std::int32_t rows_to_top()
     std::int32_t rows = is_back ? path.margins.backtof : path.margins.tof;
     if (!is_back && is_for_host_application())
         rows -= 6;
-    // After a pause the motor has to come up to speed first.
-    if (scan_adf_gap_pause_get()) {
-        scan_adf_gap_pause_set(false);
-        scanlog_print2("@@rows_to_bof=%d\n", path.margins.bof);
-        if (feeder.sheets > 2)
-            rows += path.margins.bof < 200 ? 110 : 10;
-    }
     return rows;
 }
 
