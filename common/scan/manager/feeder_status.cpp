@@ -5,6 +5,7 @@
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
 
@@ -37,8 +38,23 @@ bool scanman_feeder_has_error()
     return scanplat_has_adf() && adf_get_error_flags() != 0;
 }
 
+void scanman_publish_hw_error()
+{
+    switch (scan_get_hw_error()) {
+    case ScannerHWError_Calibration:
+        return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_11);
+    case ScannerHWError_MotorMoveProblem:
+        return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_12);
+    case ScannerHWError_NoHome:
+        return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_13);
+    }
+    scanman_obs_set_status(SCANMAN_SCAN_OFFLINE);
+}
+
 void scanman_publish_idle()
 {
+    if (!scan_is_online())
+        return scanman_publish_hw_error();
     if (scanplat_has_adf() && adf_get_cover_state())
         return publish_fault(adf_error_cover_open, SCANMAN_ADF_COVER_OPEN, "[ADF]COVER_OPEN_ERR\n");
     if (scanplat_has_adf() && adf_get_paper_in_path())

@@ -1,11 +1,13 @@
-// feeder_status.h: what the scan manager makes of the document feeder's sensors, for its observers
-// and in the scan data store.
+// feeder_status.h: what the scan manager tells its observers while it is idle, and what it makes of
+// the document feeder's sensors, for them and in the scan data store.
 #pragma once
 
 #include <cstdint>
 
-// The scanner has become idle. Publishes that, or else what the user has to do to the feeder.
+// The scanner has become idle. Publishes that, or else why it is out of service, or what the user
+// has to do to the feeder.
 void scanman_publish_idle();
+void scanman_publish_hw_error();
 
 bool scanman_feeder_has_error();
 

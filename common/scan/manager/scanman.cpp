@@ -185,15 +185,7 @@ void publish_start(std::uint8_t hw_error)
         return;
     }
     scanlog_print1("%s scantask failed to init! err=%d\n", "scanman_task", hw_error);
-    switch (hw_error) {
-    case ScannerHWError_Calibration:
-        return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_11);
-    case ScannerHWError_MotorMoveProblem:
-        return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_12);
-    case ScannerHWError_NoHome:
-        return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_13);
-    }
-    scanman_obs_set_status(SCANMAN_SCAN_OFFLINE);
+    scanman_publish_hw_error();
 }
 
 // Returns what jobs and others wanted meanwhile.

@@ -2,6 +2,7 @@
 
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/manager/scan_counts.h"
+#include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scandbg.h"
@@ -207,6 +208,7 @@ TEST_F(ScanJob, ends_when_the_scan_task_has_too_many_requests)
     expect_good_scan();
 }
 
+// The panel goes on saying why.
 TEST_F(ScanJob, is_refused_while_the_scanner_is_out_of_service)
 {
     scan_set_hw_error(ScannerHWError_MotorMoveProblem);
@@ -214,6 +216,7 @@ TEST_F(ScanJob, is_refused_while_the_scanner_is_out_of_service)
     ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
     board.run_for(1s);
     EXPECT_EQ(sjm_get_active_job_count(), 0u);
+    EXPECT_EQ(scanmanobs_get_status().status, SCANMAN_INTERNAL_ERR_12);
 }
 
 TEST_F(ScanJob, of_another_client_ignores_a_late_start)

@@ -1,5 +1,6 @@
 #include "oem/brivan/mfp_tesmar/scanner/feeder.h"
 
+#include "common/scan/manager/feeder_status.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/support/scan_hw_error.h"
@@ -115,7 +116,7 @@ void smech_adf_piece_back_request()
         scanlog_print1("piece back done!\n");
     else
         scan_set_hw_error(ScannerHWError_MotorMoveProblem);
-    scanman_obs_set_status(SCANMAN_IDLE);
+    scanman_publish_idle();
 }
 
 void smech_wait_for_piece_back()
