@@ -20,6 +20,11 @@ std::uint32_t ratio(std::int32_t numer, std::int32_t denom)
     return static_cast<std::uint32_t>((numer << 16) / denom);
 }
 
+std::uint32_t ratio_rounded_up(std::int32_t numer, std::int32_t denom)
+{
+    return static_cast<std::uint32_t>(((numer << 16) + denom - 1) / denom);
+}
+
 std::int32_t strip_rows_out(std::int32_t rows_in, std::uint32_t y_scale, int mode)
 {
     if (mode == PIE_XY_SCALER_LINEAR)
@@ -33,7 +38,8 @@ void pie_xy_calc_scale(pie_scale *scale, int mode)
 {
     bool linear = mode == PIE_XY_SCALER_LINEAR;
     auto &[x_numer, x_denom, y_numer, y_denom, x_scale, y_scale] = *scale;
-    x_scale = linear ? ratio(x_denom, x_numer) : ratio(x_numer, x_denom);
+    // With a scale that is a little too small, the row's last pixel would never be complete.
+    x_scale = linear ? ratio(x_denom, x_numer) : ratio_rounded_up(x_numer, x_denom);
     y_scale = linear ? ratio(y_denom, y_numer) : ratio(y_numer, y_denom);
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEX_SCALE(scale->x_scale)==scale->x_scale",
                     x_scale <= largest_scale);

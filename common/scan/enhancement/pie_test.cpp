@@ -166,7 +166,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
         }
     }
     for (std::uint32_t y = 0; y < 199; ++y) {
-        for (std::uint32_t x = 0; x < 191; ++x) {
+        for (std::uint32_t x = 0; x < 192; ++x) {
             for (std::uint32_t color = 0; color < 3; ++color)
                 ASSERT_NEAR(
                     result.at(x, y, color),

@@ -29,7 +29,8 @@ void average_pixels(std::span<const pie_sample> from, std::uint32_t factor,
     }
     total[from.size()] = total[from.size() + 1] = sum;
 
-    auto total_at = [&](std::uint64_t place) {  // 16 bits behind the point
+    auto total_at = [&](std::uint64_t place) {  // 16 bits behind the point, of which 8 count
+        place += 1 << 7;
         std::size_t x = std::min<std::size_t>(place >> 16, from.size());
         std::uint32_t part = place >> 8 & 0xFF;
         return total[x] + ((total[x + 1] - total[x]) >> 8) * part;
