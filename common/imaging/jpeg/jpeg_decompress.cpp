@@ -1,6 +1,7 @@
 #include "common/imaging/jpeg/jpeg_decompress.h"
 
 #include "common/devices/jpeg/jpeg_decoder.h"
+#include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/imaging/jpeg/jpeg_header.h"
 
@@ -10,7 +11,9 @@ int jpeg_read_header(jpeg_session_t *session, byte_span file)
     const jpeg_header_result result = jpeg_parse_header(session, file.data(), length);
     if (result == jpeg_header_refused)
         return -1;
-    session->use_software = result == jpeg_header_needs_software;
+    // A scan keeps the encoder open until its last page, which may take minutes.
+    session->use_software = result == jpeg_header_needs_software ||
+                            jpeg_get_dev_desc(JPEG_SESS_MODE_ENCODE)->driver_open;
     if (session->use_software)
         return jpeg_sw_read_header(session, file.data(), length);
     return session->info.valid && session->info.ecs_offset > 0 ? 0 : -1;

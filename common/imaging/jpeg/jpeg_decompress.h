@@ -17,7 +17,8 @@
 constexpr std::int64_t jpeg_most_pixels = 50'000'000;
 constexpr int jpeg_most_scans = 500;
 
-// Fills the session's info, and chooses between codec and software. Returns 0 or -1.
+// Fills the session's info, and chooses between codec and software, which also decodes while a scan
+// has the codec. Returns 0 or -1.
 int jpeg_read_header(jpeg_session_t *session, byte_span file);
 
 // Negative after a failure. Else the codec gives the bytes decoded, and the software 0.

@@ -1,5 +1,6 @@
 #include "common/imaging/jpeg/jpeg_decompress.h"
 
+#include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/jpeg_io.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "common/imaging/jpeg/jpeg_header.h"
@@ -144,6 +145,16 @@ TEST_F(JpegDecoder, gives_cmyk_as_rgb)
         0);
     EXPECT_NEAR(way.rows.at(8, 8, 0), 128, 3);
     EXPECT_NEAR(way.rows.at(8, 8, 1), 0, 3);
+}
+
+TEST_F(JpegDecoder, does_not_wait_for_a_scan_that_has_the_codec)
+{
+    const std::string file = picture::waves(100, 75, 3).cjpeg();
+    jpeg_dev_desc_t *encoder = jpeg_open(JPEG_SESS_MODE_ENCODE | jpeg_open_wait);
+    decoding way;
+    EXPECT_EQ(way.run(file), 0);
+    EXPECT_EQ(way.rows.distance_to(picture::of_jpeg(file)).largest, 0);
+    jpeg_hw_close(encoder);
 }
 
 TEST_F(JpegDecoder, reports_damage_and_works_again)
