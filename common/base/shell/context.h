@@ -16,6 +16,9 @@ using cmd_output = void (*)(void *user_data, const char *text, std::uint32_t len
 // harmless, unless service access is on.
 enum cmd_user : std::uint8_t { cmd_serial_user, cmd_remote_user };
 
+// How long a remote user's commands may keep others waiting: those of a job, or of a request.
+constexpr std::uint32_t cmd_remote_limit_ticks = 6000;
+
 // Returns a running context, or null. `should_stop` is called in the context's thread between the
 // commands of a script. When it returns true, the script ends, and its variables are lost.
 cmd_context_t *cmd_context_create(const char *name, cmd_user user,

@@ -58,9 +58,12 @@ void dbghttp_cmd_output(void *, const char *text, std::uint32_t length)
 
 void dbghttp_run(const posted_command &command)
 {
-    static cmd_context_t *context = cmd_context_create("HTTP", cmd_remote_user);
+    static std::uint32_t started;
+    static cmd_context_t *context = cmd_context_create(
+        "HTTP", cmd_remote_user, [] { return tx_time_get() - started >= cmd_remote_limit_ticks; });
     if (!context)
         return;
+    started = tx_time_get();
     cmd_context_feed(context, command.text, command.length, dbghttp_cmd_output, nullptr);
     cmd_context_feed(context, ";", 1, dbghttp_cmd_output, nullptr);
 }

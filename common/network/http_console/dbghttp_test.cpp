@@ -67,6 +67,16 @@ TEST_F(HttpConsole, runs_a_command_and_returns_what_it_printed)
     EXPECT_EQ(get().body, "");
 }
 
+TEST_F(HttpConsole, ends_an_endless_command_after_a_minute)
+{
+    post("while 1 {catch {msleep 100000000}}");
+    post("expr 6*7");
+    board.run_for(59s);
+    EXPECT_THAT(board.take_console(), Not(HasSubstr("42")));
+    board.run_for(5s);
+    EXPECT_THAT(board.take_console(), HasSubstr("42"));
+}
+
 TEST_F(HttpConsole, needs_the_login_and_runs_only_harmless_commands)
 {
     EXPECT_EQ(test_client{https_port}.get("/console").status, 401);

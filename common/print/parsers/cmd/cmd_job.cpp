@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t time_limit_ticks = 6000;
-
 bool take_signature(IOReg &pipe)
 {
     std::string seen;
@@ -49,7 +47,7 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     std::uint32_t started = tx_time_get();
     bool stopped = false;
     auto should_stop = [&] {
-        return stopped = stopped || tx_time_get() - started >= time_limit_ticks ||
+        return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
                          (is_cancelled && is_cancelled());
     };
 
