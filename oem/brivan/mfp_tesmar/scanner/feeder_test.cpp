@@ -96,6 +96,31 @@ TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
     EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
 }
 
+// The user may lay them there as soon as the last sheet has come out.
+TEST_F(ScanMechanism, leaves_the_next_documents_in_the_tray)
+{
+    machine::scan_mechanism &scanner = board.scanner();
+    machine::feeder &feeder = scanner.document_feeder();
+    const auto load = [&] {
+        feeder.load({white_page()});
+        scanner.touch_levers();
+    };
+    load();
+    board.run_for(100ms);
+    bool has_next = false;
+    cancel_when = [&] {
+        if (!has_next && feeder.sheets_delivered() == 1 && !scanner.moves()) {
+            has_next = true;
+            load();
+        }
+        return false;
+    };
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});
+    EXPECT_EQ(result, SCANERR_NONE);
+    EXPECT_TRUE(has_next);
+    EXPECT_EQ(feeder.sheets_in_tray(), 1);
+}
+
 // A sheet that was never picked lies in the tray.
 TEST_F(ScanMechanism, forgets_a_jam_when_the_user_moves_the_documents)
 {

@@ -193,7 +193,9 @@ void report_ready(scan_mech &)
     smech_set_mech_status(SCAN_MECH_READY);
 }
 
-void end_feeding()
+// A scan that wasn't cancelled ends when the last sheet has come out. What the user lays into the
+// tray from then on stays there.
+void end_feeding(bool has_failed)
 {
     smech_soft_stop(smot_feeder);
     // After a cancel in a pause, the paper doesn't go back to where the lines ended.
@@ -201,15 +203,17 @@ void end_feeding()
     current.lines_ended = INT32_MIN;
     if (adf_get_error_flags() != 0) {
         scanlog_print1("#####cover open / jam  !!!!so stop the adf clear run\n");
-    } else {
+    } else if (has_failed || adf_get_sensor_pip()) {
         scanlog_print1("begin to clear papers!!\n");
         if (smech_brivan_clear_adf() == SCANERR_NONE)
             adf_revise_piece_back();
+    } else {
+        adf_revise_piece_back();
     }
     smot_step_motor_off(smot_feeder);
 }
 
-SCANERR page_done(scan_mech &, std::uint8_t)
+SCANERR page_done(scan_mech &, std::uint8_t flags)
 {
     scanlog_print2("%s\n", "smech_brivan_page_done");
     if (current.target == SCAN_TARGET_CAL) {
@@ -219,7 +223,7 @@ SCANERR page_done(scan_mech &, std::uint8_t)
         scanimg_set_sensor_init_flag(true);
         scif_clock(false);
         if (current.from_feeder)
-            end_feeding();
+            end_feeding(flags != 0);
         else
             smech_soft_stop(smot_flatbed);
         // The first search for the mark goes on from where it stands.
