@@ -20,7 +20,7 @@ constexpr std::uint32_t longest_silence_ticks = 120 * TX_TICKS_PER_SECOND;
 // It may take nothing for so long while the job is being cancelled.
 constexpr std::uint32_t cancel_patience_ticks = 250;
 
-constexpr std::uint32_t scan_memory_reserve = 28 * 1024 * 1024;
+constexpr std::uint32_t largest_feeder_reserve = 28 * 1024 * 1024;
 
 // Returns whether the host has taken all.
 bool wait_for_writes(IOReg *pipe, std::uint32_t ms)
@@ -181,7 +181,7 @@ void host_session::hold_feeder_for_host()
 {
     if (state_ != SCAN_APP_SCANNING || !settings_.RemoteScan)
         return;
-    if (scanmem_get_free() > scan_memory_reserve)
+    if (scanmem_get_free() > feeder_reserve_)
         adf_page_gapper_client_release();
     else
         adf_page_gapper_client_hold();
@@ -199,6 +199,13 @@ void host_session::granted(const job_resources &)
     answer(LockScanResource);
     scanapp_log_event(SCANAPP_SCAN_START);
     scanapp_log_event(SCANAPP_SCAN_RUNNING);
+}
+
+// The scan has its buffers already, and may have left little.
+void host_session::page_size(const scan_page_size &size)
+{
+    size_ = size;
+    feeder_reserve_ = std::min(largest_feeder_reserve, scanmem_get_free() / 2);
 }
 
 void host_session::page_begins()

@@ -68,7 +68,7 @@ private:
 
     // --- the job (host_session.cpp)
     void granted(const job_resources &) override;
-    void page_size(const scan_page_size &size) override { size_ = size; }
+    void page_size(const scan_page_size &size) override;
     void page_begins() override;
     void rows(scan_rows rows) override;
     void page_ends() override;
@@ -116,6 +116,7 @@ private:
     scan_page_size size_{};
     std::array<std::uint32_t, SCAN_DATA_TYPE_LAST> rows_sent_{};  // of the page, by data type
     remote_page page_;
+    std::uint32_t feeder_reserve_ = 0;  // with less scan memory, the feeder waits for the host
     bool waits_for_user_ = false;
     bool scans_back_sides_ = false;
 };
