@@ -9,7 +9,6 @@
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
-#include "common/scan/mechanism/adf_gap.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scanlog.h"
 
@@ -97,7 +96,6 @@ void check_scanning()
 void handle_scan_size(const MESSAGE &message)
 {
     scanlog_print2("scanman received scansize in state=%d\n", scanman.g_curr_state);
-    scan_adf_gap_pause_set(false);
     check_scanning();
     forward(message, MSG_SCAN_SIZE);
     ++scanman.page_count;

@@ -1,7 +1,6 @@
 #include "common/scan/mechanism/adf_page_gapper.h"
 
 #include "common/base/debug/assert.h"
-#include "common/scan/mechanism/adf_gap.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/scan_cmdq.h"
 #include "common/scan/support/scanlog.h"
@@ -97,7 +96,6 @@ bool adf_page_gapper_update_distance(adf_page_gapper &gapper, std::uint32_t rows
     if (gapper.stop_at_next_page_gap || gapper.resume_on_mech_ready || !has_come_too_far(gapper))
         return false;
     arm(gapper, "%s will stop at page gap for rollover\n");
-    scan_adf_gap_pause_set(true);
     return true;
 }
 
@@ -120,17 +118,12 @@ void adf_page_gapper_poll(adf_page_gapper &gapper)
         arm(gapper, "%s will stop at page gap for overheat\n");
     if (client_holds)
         arm(gapper, "%s will stop at page gap at client request\n");
-    if (gapper.stop_at_next_page_gap)
-        scanlog_print1("%s adf_pickup_pause set\n", "adf_page_gapper_poll");
-    scan_adf_gap_pause_set(gapper.stop_at_next_page_gap);
 }
 
 void adf_page_gapper_test_for_pause(adf_page_gapper &gapper, const adf_paper_path &path)
 {
     if (!gapper.stop_at_next_page_gap || !is_in_gap(path))
         return;
-    if (path.bof != 0)
-        scan_adf_gap_pause_set(false);
     DBG_ASSERT(!gapper.resume_on_mech_ready);
     // Refused when the scan is ending anyway.
     if (scan_cmdq_start_pause(scan_pause_page_gap) != SCANERR_NONE)

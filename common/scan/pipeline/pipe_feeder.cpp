@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/scan/manager/scanman.h"
-#include "common/scan/mechanism/adf_gap.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
 #include "common/scan/mechanism/adf_paper_path.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -34,7 +33,9 @@ struct {
     adf_paper_path path;
     adf_page_gapper gapper;
     std::uint32_t sheets;         // that came to the sensor
+    std::uint32_t pickup_count;   // for the next sheet
     std::uint32_t pickup_time;    // in ticks
+    bool restart_pending;         // the motor has to start again
     std::int32_t logged_in_page;  // -1: nothing yet
 } feeder;
 
@@ -69,13 +70,12 @@ SCANERR fail_with_jam()
 
 void begin_pickup()
 {
-    const std::uint32_t count = scan_adf_pickup_count_get() + 1;
-    scan_adf_restart_pending_set(true);
+    feeder.restart_pending = true;
     scanmech_resume();
     smech_stop_adf_motor();
-    scan_adf_pickup_count_set(count);
+    ++feeder.pickup_count;
     feeder.pickup_time = tx_time_get();
-    scanlog_print1("adf_pickup_page_count1 =%d,row_counter=%d,bof_marker=%d\n", count,
+    scanlog_print1("adf_pickup_page_count1 =%d,row_counter=%d,bof_marker=%d\n", feeder.pickup_count,
                    feeder.path.row_counter, feeder.path.bof);
     smot_set_motor_enable(smot_feeder, false);
 }
@@ -83,17 +83,17 @@ void begin_pickup()
 void restart_feeding()
 {
     scanmech_run();
-    scan_adf_restart_pending_set(false);
+    feeder.restart_pending = false;
     feeder.path.bof = feeder.path.row_counter;
 }
 
 pipe_end try_next_sheet()
 {
-    if (scan_adf_pickup_count_get() > most_pickups) {
-        scan_adf_pickup_count_set(0);
+    if (feeder.pickup_count > most_pickups) {
+        feeder.pickup_count = 0;
         return fail_with_jam();
     }
-    if (!scan_adf_restart_pending_get())
+    if (!feeder.restart_pending)
         begin_pickup();
     else if (tx_time_get() - feeder.pickup_time > pickup_ticks)
         restart_feeding();
@@ -102,7 +102,7 @@ pipe_end try_next_sheet()
 
 SCANERR end_document()
 {
-    scan_adf_pickup_count_set(0);
+    feeder.pickup_count = 0;
     // The first of these counts is the size's.
     if (feeder.sheets == 0 && scanman_get_page_count() < 2) {
         scanmech_poll();
@@ -127,8 +127,8 @@ pipe_end follow_gap(std::uint32_t end_rows)
 pipe_end follow_sheet()
 {
     adf_paper_path &path = feeder.path;
-    if (scan_adf_restart_pending_get()) {
-        scan_adf_pickup_count_set(0);
+    if (feeder.restart_pending) {
+        feeder.pickup_count = 0;
         scanlog_print1("adfpath.in_page=%d, start adf motor move again, row_counter:%d \n",
                        path.in_page, path.row_counter);
         scos_sleep_ms(100);
@@ -235,7 +235,7 @@ pipe_end pipe_feeder_count_rows(std::uint32_t rows)
 
 pipe_end pipe_feeder_event(const scan_msg_t &message)
 {
-    scan_adf_pickup_count_set(0);
+    feeder.pickup_count = 0;
     if (!scanpipe.use_cutter)
         return {};
     if (message.param1 != ADF_EVENT_PAGE_POSITION) {
