@@ -259,7 +259,7 @@ void host_session::send_file()
 
 void host_session::send_calibration(const MESSAGE &message)
 {
-    if (state_ == SCAN_APP_SCANNING)
+    if (state_ == SCAN_APP_SCANNING && wait_for_host())
         send(send_data_blob(pipe_, message.param3, message.param1));
     else
         mem_free(message.param3);
