@@ -96,7 +96,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x00CE, &w5j2_core::decline_block_acknowledgement},
     {0x00CF, &w5j2_core::answer_block_acknowledgement},
     {0x00D0, &w5j2_core::end_block_acknowledgement},
-    {0x00D1, &w5j2_core::store},
+    {0x00D1, &w5j2_core::store_power},
     {0x00D5, &w5j2_core::acknowledge},
     {0x00D6, &w5j2_core::store},
     {0x00D9, &w5j2_core::store},
@@ -217,6 +217,14 @@ void w5j2_core::store(command &in)
                                            : in.body;
     body[0] = in.body[0];
     answer(in, body);
+}
+
+//     action (2) | 0 (2) | is fixed (4) | limits. An automatic power has the usual limits again.
+void w5j2_core::store_power(command &in)
+{
+    store(in);
+    if (in.is_set() && in.body.size() >= 8 && in.body[4] == 0)
+        stored_.erase({static_cast<std::uint8_t>(in.code), 0});
 }
 
 //     0 (8) | address (6) | region (2) | antennas (2) | release (4) | 0 (12)

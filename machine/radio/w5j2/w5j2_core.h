@@ -71,6 +71,7 @@ private:
     void answer(const command &asked, frame_view body, std::uint16_t result = 0);
     void report(interface_type from, std::uint16_t id, frame_view body = {});
     void store(command &in);
+    void store_power(command &in);
     void acknowledge(command &in);
     void describe_hardware(command &in);
     void tell_version(command &in);

@@ -278,13 +278,16 @@ void reply_power_groups(byte_reader groups, dlan_request_rec &request)
     request.set(4, static_cast<std::uint32_t>((at - 8) / 4));
 }
 
-void take_power_limits(dlan_priv_rec &priv, byte_reader groups)
+// With a fixed power the groups tell only that one, not what the module can do.
+void take_power(dlan_priv_rec &priv, byte_reader groups, bool is_fixed)
 {
     if (groups.left() < 8)
         return;
     power_group group = read_power_group(groups);
     std::int8_t lowest = group.lowest, highest = group.highest;
     priv.tx_power_level = static_cast<std::uint8_t>(highest);
+    if (is_fixed)
+        return;
     while (groups.left() >= 8) {
         group = read_power_group(groups);
         lowest = std::min(lowest, group.lowest);
@@ -302,7 +305,7 @@ bool answer_power_table(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     body.skip(2);
     byte_reader groups = body.nested(std::min<std::size_t>(body.le16(), body.left()));
     if (action == dlan_get)
-        take_power_limits(priv, groups);
+        take_power(priv, groups, is_fixed);
     if (!request || action != dlan_get)
         return true;
     if (request->sub_id() == WLAN_REQ_TX_POWER) {

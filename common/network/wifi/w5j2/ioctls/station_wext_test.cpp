@@ -66,6 +66,26 @@ TEST_F(WirelessExtensions, keep_their_settings)
     }
 }
 
+TEST_F(WirelessExtensions, change_the_power_after_reading_it)
+{
+    constexpr std::int32_t usual = 18;
+    auto power = [] {
+        wireless_request request;
+        EXPECT_EQ(ask(SIOCGIWTXPOW, request), 0);
+        return request.parameter;
+    };
+    for (std::int32_t dbm : {10, 12, 7}) {
+        EXPECT_EQ(set(SIOCSIWTXPOW, dbm, 0), 0);
+        EXPECT_EQ(power().value, dbm);
+    }
+    EXPECT_EQ(set(SIOCSIWTXPOW, usual + 1, 0), -EFAULT);
+
+    wireless_request automatic;
+    EXPECT_EQ(ask(SIOCSIWTXPOW, automatic), 0);
+    EXPECT_FALSE(power().fixed);
+    EXPECT_EQ(power().value, usual);
+}
+
 TEST_F(WirelessExtensions, keep_names_elements_and_keys)
 {
     EXPECT_EQ(set_text(SIOCSIWNICKN, "copier"), 0);
