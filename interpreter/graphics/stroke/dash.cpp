@@ -47,8 +47,10 @@ private:
     {
         return std::max(0.0, double{dash.entries[index].length} * stroke.scale);
     }
+    double length_of(const strokePoint &from, const strokePoint &to) const;
     void next_element();
     void apply_phase();
+    bool is_on_at_end() const;
     bool reaches_boundary() const;
     void cross_boundary(const strokePoint &boundary);
     void walk_segment(const strokePoint &from, const strokePoint &to);
@@ -97,6 +99,8 @@ bool dasher::run()
 
     stroke.drawsLonePoints = true;
     strokePoint start{points[0].point, points[0].out, points[0].out};
+    bool is_closed_in_dash = sub_path.endClosed && is_on && is_on_at_end();
+    start_closed = start_closed && is_closed_in_dash;
     if (is_on)
         piece.push(start);
     for (int i = 0; i < 2 * dash.count && reaches_boundary(); ++i)
@@ -104,8 +108,17 @@ bool dasher::run()
     for (std::size_t i = 1; i < points.size() && !stroke.hasEnded(); ++i)
         walk_segment(points[i - 1], points[i]);
     if (is_on && covered > 0)
-        emit(sub_path.endClosed);
-    return is_on;
+        emit(is_closed_in_dash);
+    return is_closed_in_dash;
+}
+
+// An adaptive pattern is squeezed until it fits the segment a whole number of times.
+double dasher::length_of(const strokePoint &from, const strokePoint &to) const
+{
+    double length = PDIlength(to.point - from.point);
+    if (dash.mode == PDI_DASH_ADAPTIVE && std::abs(length - pattern_length) > vertex_margin)
+        return std::ceil(length / pattern_length) * pattern_length;
+    return length;
 }
 
 void dasher::next_element()
@@ -127,6 +140,20 @@ void dasher::apply_phase()
     if (phase > 0)
         element_length -= phase;
     start_closed = start_closed && phase > 0 && is_on;
+}
+
+bool dasher::is_on_at_end() const
+{
+    double distance = 0;
+    for (std::size_t i = 1; i < sub_path.points.size(); ++i)
+        distance += length_of(sub_path.points[i - 1], sub_path.points[i]);
+    distance = std::fmod(distance + vertex_margin, period) - element_length;
+    bool is_on_there = is_on;
+    for (int i = element + 1; distance >= 0; ++i) {
+        distance -= length_of(i % dash.count);
+        is_on_there = !is_on_there;
+    }
+    return is_on_there;
 }
 
 bool dasher::reaches_boundary() const
@@ -155,12 +182,9 @@ strokePoint boundary_at(const strokePoint &from, const strokePoint &to, double l
 
 void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
 {
-    // An adaptive pattern is squeezed until it fits the segment a whole number of times.
-    double length = PDIlength(to.point - from.point);
+    double length = length_of(from, to);
     if (!std::isfinite(length))
         return;
-    if (dash.mode == PDI_DASH_ADAPTIVE && std::abs(length - pattern_length) > vertex_margin)
-        length = std::ceil(length / pattern_length) * pattern_length;
     covered += length;
 
     PDIpoint start = stroke.toDevice(from.point), end = stroke.toDevice(to.point);

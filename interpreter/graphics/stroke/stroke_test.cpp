@@ -79,7 +79,7 @@ void RandomStrokes::compare(canvas &device, int seed)
     random_shapes random{seed};
     reference expected;
     random.add_sub_path(1 + random.below(4), with_curves);
-    if (!with_dashes && random.below(2))
+    if (random.below(2))
         pathClose(device.state);
     expected.copy_path();
 

@@ -153,12 +153,12 @@ void path_walker::end_sub_path(bool is_closed)
     if (!is_drawn || stroke.hasEnded())
         return;
     strokePiece sub_path{vertices, is_closed, is_closed};
-    bool ends_on = true;
+    bool is_joined = is_closed;
     if (gsGetDash(stroke.state).count > 0)
-        ends_on = strokeDashedSubPath(stroke, sub_path);
+        is_joined = strokeDashedSubPath(stroke, sub_path);
     else
         strokeSubPath(stroke, sub_path);
-    if (is_closed && ends_on)
+    if (is_joined)
         strokeClosingWedge(stroke, vertices);
 }
 

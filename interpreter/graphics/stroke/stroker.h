@@ -90,7 +90,7 @@ struct strokeState {
 void strokeSubPath(strokeState &stroke, const strokePiece &piece);
 void strokeClosingWedge(strokeState &stroke, std::span<const strokePoint> points);
 
-// dash.cpp: outlines the dashes of a sub-path. Returns whether the pattern is on at its end.
+// dash.cpp: outlines the dashes of a sub-path. Returns whether it is closed within a dash.
 bool strokeDashedSubPath(strokeState &stroke, const strokePiece &subPath);
 
 // corners.cpp: these add to the outline. A cap leads from `end` - `offset` to `end` + `offset`,
