@@ -1,6 +1,7 @@
 #include "interpreter/languages/pcl5/raster/raster_row.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -20,7 +21,7 @@ bool RASTER::create(int width, PALETTE *palette)
         take_colors(*palette);
     NumPlanes = PALETTE_NumPlanes(format);
     BitsPerPP = format.PixelEncoding == PAL_DIRECT_BY_PIXEL    ? 24
-                : format.PixelEncoding == PAL_INDEXED_BY_PIXEL ? format.BitsPerIndex
+                : format.PixelEncoding == PAL_INDEXED_BY_PIXEL ? std::bit_ceil(format.BitsPerIndex)
                                                                : 1;
     is_bilevel = NumPlanes * BitsPerPP == 1 &&
                  std::minmax(ink_of[0], ink_of[1]) == std::minmax(INK_WHITE, INK_BLACK);
@@ -89,10 +90,11 @@ void RASTER::RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const
     }
 }
 
+// No pixel crosses a byte. HP-GL/2 can give the palette 8 entries, which takes four bits a pixel.
 void RASTER::RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const
 {
     const std::uint8_t *indexes = pBuf.get();
-    const std::size_t bits = BitsPerPP, highest = (1 << bits) - 1;
+    const std::size_t bits = BitsPerPP, highest = PALETTE_NumEntries(format) - 1;
     for (std::size_t x = 0, at = 0; x < ink.size(); ++x, at += bits)
         ink[x] = ink_of[indexes[at / 8] >> (8 - bits - at % 8) & highest];
 }
