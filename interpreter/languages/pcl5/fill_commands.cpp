@@ -102,6 +102,7 @@ void select_pattern(const HPcommand &command)
     HPrasterEnd();
     if (std::optional<int> fill = fill_of_kind(command.value)) {
         options.currentPattern = *fill;
+        options.currentPatternID = options.areaFillID;
         HPApplyPatternAnchor();
         HPApplyCurrentPattern();
     }

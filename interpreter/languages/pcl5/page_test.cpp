@@ -190,7 +190,9 @@ TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
         {pattern(5) + square + "4P", 0.25},
         {pattern(5) + "^*v4T" + pattern(5, 0xff) + square + "5P", 0.5},
         {pattern(5) + pattern(6) + "^*c5g2Q" + square + "6g4P", 0.25},
+        {pattern(5) + "^*v4T" + pattern(6) + pattern(6, 0xff) + square + "5P", 0.25},
         {pattern(5) + "^*v4T^*c2Q" + square + "5P", 1},
+        {pattern(5) + "^*v4T" + pattern(6) + "^*c5g2Q" + square + "5P", 1},
         {pattern(5) + "^*c5Q" + pattern(6, 0xff) + "^E" + square + "6g4p5g4P", 0.25},
         {pattern(5) + with_data("^*c", {20, 0, 1, 0, 0, 1, 0, 8, 1, 44, 2, 88, 255}) + square +
              "4p7g3p16b0P",

@@ -149,8 +149,6 @@ void UDFP_Add(int fill, int id)
 {
     UDFPentry fresh{std::int16_t(id), std::int16_t(fill), false};
     if (UDFPentry *entry = find_entry(id)) {
-        if (options.currentPattern == entry->fill)
-            options.currentPattern = fill;
         PDI1deleteUDFP(std::exchange(*entry, fresh).fill);
         HPApplyCurrentPattern();
     } else if (!pUdfpList.append({&fresh, 1})) {
@@ -177,10 +175,11 @@ void UDFP_Control(int control, int id)
 
 void HPApplyCurrentPattern()
 {
-    std::span entries = UDFP_List();
-    if (options.currentPattern >= UDFP_MIN &&
-        std::ranges::find(entries, options.currentPattern, &UDFPentry::fill) == entries.end())
-        options.currentPattern = FILLblack;
+    // Equal patterns share a fill code, so only the ID tells which one was selected.
+    if (options.currentPattern >= UDFP_MIN) {
+        int fill = UDFP_Lookup(options.currentPatternID);
+        options.currentPattern = fill ? fill : FILLblack;
+    }
     PDIsetfill(options.currentPattern);
     PDI1setCharFill(options.currentPattern);
 }

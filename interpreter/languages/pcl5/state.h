@@ -107,6 +107,7 @@ struct HPoptions {
     std::int32_t rectWidth_piu = 0, rectHeight_piu = 0;
     std::int32_t areaFillID = 0;
     std::int32_t currentPattern = FILLblack;  // a fill code
+    std::int32_t currentPatternID = 0;        // of a downloaded pattern
     bool sourceOpaque = false, patternOpaque = false;
     bool pixelPlacement = false;
     std::uint8_t rop = PCL_DEFAULT_ROP;
