@@ -61,7 +61,8 @@ void WlanShutdownAndWait();
 // is needed.
 bool WlanCheckRadioNeeded();
 
-// --- scans and Wi-Fi Protected Setup. Both switch the radio on for their time.
+// --- scans, which switch the radio on for their time, and Wi-Fi Protected Setup, which switches
+// Wi-Fi on for good
 
 // With a name, the scan asks for that network, which may be hidden. Ignored while a scan runs. The
 // results are in the settings when wifi_intf_get_scan_state() is false again.
@@ -77,7 +78,7 @@ struct wps_request_t {
     char ssid[wifi_ssid_field];  // empty: any
     char pin[10];                // empty: push button. With room to see that one is too long
 };
-// Either text may be null. Also switches Wi-Fi on for good.
+// Either text may be null.
 void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
 // Ends a start that still waits for the radio.
 void wifi_radio_forget_wps(wps_state_t end);
