@@ -10,6 +10,17 @@
 #include "testing/command.h"
 #include "testing/wifi_test.h"
 
+// Another router. Its button can be pressed too, or a PIN told to it.
+struct neighbours_router {
+    explicit neighbours_router(machine::air &around) : radio{around, {2, 0, 0, 0, 9, 9}, {}}
+    {
+        radio.start({.name = "next door", .channel = 11});
+    }
+
+    machine::access_point_mac radio;
+    machine::wps_registrar registrar{radio, {"next door", "somebody-else"}};
+};
+
 class wps_module_test : public wifi_test,
                         public testing::WithParamInterface<machine::module_model> {
 protected:

@@ -96,10 +96,8 @@ TEST_P(WpsStation, refuses_a_pin_of_another_length)
 
 TEST_P(WpsStation, refuses_to_choose_between_two_routers)
 {
-    machine::access_point_mac other{board.air(), {2, 0, 0, 0, 9, 9}, {}};
-    other.start({.name = "next door", .channel = 11});
-    machine::wps_registrar button{other, {"next door", "somebody-else"}};
-    button.press_button();
+    neighbours_router neighbour{board.air()};
+    neighbour.registrar.press_button();
     home.registrar().press_button();
     run_command("wifi sta wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP));
@@ -140,10 +138,8 @@ TEST_P(WpsStation, waits_for_a_router_that_cannot_serve_it_yet)
 
 TEST_P(WpsStation, passes_over_a_router_that_waits_for_a_pin)
 {
-    machine::access_point_mac other{board.air(), {2, 0, 0, 0, 9, 9}, {}};
-    other.start({.name = "next door", .channel = 11});
-    machine::wps_registrar told{other, {"next door", "somebody-else"}};
-    told.tell_pin("12345670");
+    neighbours_router neighbour{board.air()};
+    neighbour.registrar.tell_pin("12345670");
     home.registrar().press_button();
     run_command("wifi sta wps start");
     ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));

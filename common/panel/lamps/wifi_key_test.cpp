@@ -44,10 +44,8 @@ TEST_P(WifiKey, opens_the_printers_own_network_although_wifi_was_off)
 
 TEST_P(WifiKey, tries_again_when_wps_has_failed)
 {
-    machine::access_point_mac other{board.air(), {2, 0, 0, 0, 9, 9}, {}};
-    other.start({.name = "next door", .channel = 11});
-    machine::wps_registrar button{other, {"next door", "somebody-else"}};
-    button.press_button();
+    neighbours_router neighbour{board.air()};
+    neighbour.registrar.press_button();
     home.registrar().press_button();
     for (int attempt = 0; attempt < 2; ++attempt) {
         order("press wifi long");
