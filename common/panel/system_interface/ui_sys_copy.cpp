@@ -114,7 +114,7 @@ void copy_event_cb(Observer_t *, Subject_t *subject)
     case copyapp_ended:
         copy.needs_user = false;
         if (!copy.is_active)
-            copy.is_requested = false;  // it was refused
+            ui_sys_copy_jobs_end();  // it was refused, or cancelled before its turn came
         break;
     case copyapp_canceling:
         ui_sys_status_post("copy", "canceling_copy");

@@ -1,5 +1,6 @@
 // ui_sys_test.cpp: what the printer does reaches the panel, and the user's answers reach the
 // printer.
+#include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/pages/job/copier_state.h"
 #include "common/panel/status/panel_status.h"
@@ -154,6 +155,20 @@ TEST_F(SystemInterface, cancels_a_copy_that_is_scanned_and_waits_for_paper)
     ASSERT_TRUE(wait_for_state(word_paper_out));
     EXPECT_EQ(ui_sys_copy_response("cancel"), 1);
     EXPECT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
+}
+
+TEST_F(SystemInterface, forgets_a_copy_that_is_cancelled_before_its_turn)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    order("unload");
+    test_job job{{test_page{}}};
+    ASSERT_TRUE(wait_for_state(word_paper_out));
+    ASSERT_TRUE(copyapp_start_job());
+    board.run_for(500ms);
+    copyapp_copy_input(copy_answer_cancel);
+    order("load auto");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
 }
 
 TEST_F(SystemInterface, sends_events_with_their_parameters)
