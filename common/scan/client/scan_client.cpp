@@ -190,6 +190,7 @@ void scan_client::take_cancel(const MESSAGE &message)
     if (!grant_ || grant_->JobResources != message.param3)
         return;
     bool has_failed = has_unfit_settings_ || scanman_get_failed_job() == job_id_;
+    failure_ = has_unfit_settings_ ? SCANERR_INVALID_PARAM : scanman_get_failure();
     sjm_return_grant(std::exchange(grant_, nullptr));
     end(has_failed ? scan_end::failed : scan_end::cancelled);
 }

@@ -18,6 +18,7 @@
 #include "common/base/observer/observer.h"
 #include "common/scan/client/scan_end.h"
 #include "common/scan/manager/scan_messages.h"
+#include "common/scan/support/scan_errors.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "kits/kernel/kernel.h"
 
@@ -66,6 +67,8 @@ protected:
     virtual void pass_ended() { finish(); }
     // Scanner and settings are gone already; a new request() may follow at once.
     virtual void ended(scan_end how) = 0;
+    // Why the job failed, as far as the scanner knows. For ended().
+    SCANERR failure() const { return failure_; }
 
     // A cancel has begun. The functions above must not wait for anybody outside any more (a client,
     // a server), since they hold up the cancel. Called in other threads; must not wait itself.
@@ -97,4 +100,5 @@ private:
     job_resources *grant_ = nullptr;
     scanvar *settings_ = nullptr;
     bool has_unfit_settings_ = false;
+    SCANERR failure_ = SCANERR_NONE;
 };

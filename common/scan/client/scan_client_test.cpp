@@ -49,6 +49,7 @@ public:
     std::uint32_t bytes = 0;
     int pages = 0;
     std::vector<scan_end> ends;
+    SCANERR reason = SCANERR_NONE;
     int interruptions = 0;
 
 private:
@@ -72,7 +73,11 @@ private:
         else
             finish();
     }
-    void ended(scan_end how) override { ends.push_back(how); }
+    void ended(scan_end how) override
+    {
+        ends.push_back(how);
+        reason = failure();
+    }
     void interrupted() override { ++interruptions; }
 
     scan_page_size size_{};
@@ -201,6 +206,7 @@ TEST_F(ScanClient, fails_with_settings_that_fit_no_scan)
         ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
         application->run_until_end();
         EXPECT_THAT(application->ends, ElementsAre(scan_end::failed));
+        EXPECT_EQ(application->reason, SCANERR_INVALID_PARAM);
         wait_for_scanner();
     }
     EXPECT_EQ(mem_get_free_size(), free_before);

@@ -320,8 +320,7 @@ void host_session::ended(scan_end how)
         answer(LockScanResource, how == scan_end::refused ? e_Busy : e_Fail);
     if (state_ == SCAN_APP_LOCKING || is_released_)
         return end_session();
-    const bool took_no_sheet =
-        how == scan_end::failed && scanman_get_failure() == SCANERR_ADF_EMPTY;
+    const bool took_no_sheet = how == scan_end::failed && failure() == SCANERR_ADF_EMPTY;
     if (state_ != SCAN_APP_LOCKED)
         answer(e_AbortJob, scanapp_feeder_status(took_no_sheet ? e_Mispick : e_Success));
     set_state(SCAN_APP_DEVCANCEL);
