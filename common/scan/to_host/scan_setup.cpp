@@ -131,8 +131,9 @@ constexpr struct {
 
 SCANERR choose_format(scanvar &sv, const scan_job_settings_t &settings)
 {
-    if (settings.scan_type == mono) {
-        scanvar_set_pieout(sv, PIE_PIXEL_MONO);
+    // The host doesn't see the rows that become a JPEG file, and the compressor takes only these.
+    if (settings.scan_type == mono || settings.RemoteScan) {
+        scanvar_set_pieout(sv, settings.scan_type == mono ? PIE_PIXEL_MONO : PIE_PIXEL_RGB);
         return SCANERR_NONE;
     }
     for (const auto &[data_type, format] : formats) {
@@ -220,7 +221,7 @@ SCANERR setup_scan_params(scanvar &sv, const scan_job_settings_t &settings,
     if (scerr == SCANERR_NONE)
         scerr = scanvar_set_xyscale(sv, scale_of(settings));
     if (scerr == SCANERR_NONE)
-        scerr = scanvar_set_bpp(sv, settings.bits_per_pixel);
+        scerr = scanvar_set_bpp(sv, settings.RemoteScan ? 8 : settings.bits_per_pixel);
     if (scerr == SCANERR_NONE)
         scerr = setup_scan_area(sv, settings);
     return scerr == SCANERR_NONE ? choose_format(sv, settings) : scerr;

@@ -107,14 +107,20 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
         {{.resolution = 200, .RemoteScan = 1, .flags = glass, .window = {0, 0, 500, 400}},
          left_edge + 9,
          400},
-        {{.resolution = 300, .RemoteScan = 1, .flags = glass}, left_edge + 8, 856},
+        {{.resolution = 300,
+          .bits_per_pixel = 16,
+          .RemoteScan = 1,
+          .flags = glass,
+          .data_type = SCAN_DATA_TYPE_XRGB},
+         left_edge + 8,
+         856},
     };
     for (const auto &[wanted, x, width] : cases) {
         ASSERT_EQ(set_up(wanted), SCANERR_NONE);
         EXPECT_EQ(scanvar_get_area(*sv).x, x);
         EXPECT_EQ(scanvar_get_area(*sv).width, width);
         EXPECT_EQ(sv->dpi, static_cast<std::uint32_t>(wanted.resolution));
-        EXPECT_EQ(sv->pieout, wanted.scan_type == 0 ? PIE_PIXEL_MONO : PIE_PIXEL_RGB);
+        EXPECT_EQ(scanvar_get_bpp(*sv), wanted.scan_type == 0 ? 8u : 24u);
         EXPECT_TRUE(scanvar_is_fit(sv));
         EXPECT_TRUE(choice.flatbed_chosen);
     }
