@@ -9,6 +9,18 @@
 #include "machine/radio/air.h"
 #include "machine/radio/frames.h"
 
+// Where the EAPOL-Key frame begins in a frame of the air, or 0.
+inline std::size_t find_handshake(const machine::bytes &mpdu)
+{
+    constexpr std::size_t snap = 8, shortest = 4 + 95;
+    if (!machine::is_data(mpdu) || mpdu[1] & machine::flag_protected)
+        return 0;
+    std::size_t eapol = machine::header_size(mpdu) + snap;
+    bool is_eapol =
+        mpdu.size() >= eapol + shortest && mpdu[eapol - 2] == 0x88 && mpdu[eapol - 1] == 0x8E;
+    return is_eapol ? eapol : 0;
+}
+
 class handshake_stranger : public machine::radio {
 public:
     explicit handshake_stranger(machine::air &around) : air_{around}
@@ -23,12 +35,9 @@ public:
 
     void hear(const machine::air_frame &heard) override
     {
-        constexpr std::size_t snap = 8, counter = 4 + 5 + 7, nonce = 4 + 13, data = 4 + 95;
-        const machine::bytes &mpdu = heard.mpdu;
-        if (!machine::is_data(mpdu) || mpdu[1] & machine::flag_protected)
-            return;
-        std::size_t eapol = machine::header_size(mpdu) + snap;
-        if (mpdu.size() < eapol + data || mpdu[eapol - 2] != 0x88 || mpdu[eapol - 1] != 0x8E)
+        constexpr std::size_t counter = 4 + 5 + 7, nonce = 4 + 13, data = 4 + 95;
+        std::size_t eapol = find_handshake(heard.mpdu);
+        if (eapol == 0)
             return;
         ++handshake_frames;
         send(heard, [](machine::bytes &) {});

@@ -31,11 +31,13 @@ struct rx_frame {
     unsigned link_id;  // 0 for the station's access point, and for strangers
 };
 
+// The network's first EAPOL frame may come while the event thread is still busy with the
+// association response. It waits there for its turn.
 bool is_known(const rx_frame &frame)
 {
     if (frame.vif.is_access_point())
         return frame.link_id != 0;
-    return frame.vif.assoc_ok && frame.header.transmitter == frame.vif.bss.bssid;
+    return frame.vif.join_status == ARVO_JOINED && frame.header.transmitter == frame.vif.bss.bssid;
 }
 
 bool rx_retry(const rx_frame &frame)

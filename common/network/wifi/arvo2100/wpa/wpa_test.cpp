@@ -106,18 +106,31 @@ TEST_F(Arvo2100Joins, without_installing_a_key_twice)
 {
     unsigned from_printer = 0;
     board.air().intercept = [&](machine::air_frame &frame) {
-        constexpr std::size_t snap = 8, shortest = 99;
-        std::size_t body = machine::header_size(frame.mpdu);
-        bool is_eapol = machine::is_data(frame.mpdu) && frame.mpdu[1] == machine::flag_to_network &&
-                        frame.mpdu.size() >= body + snap + shortest &&
-                        frame.mpdu[body + 6] == 0x88 && frame.mpdu[body + 7] == 0x8E;
-        // Messages 2 have key data.
-        return !is_eapol || frame.mpdu.size() > body + snap + shortest || ++from_printer > 2;
+        constexpr std::size_t without_data = 4 + 95;
+        std::size_t eapol = find_handshake(frame.mpdu);
+        bool is_message_4 = eapol != 0 && frame.mpdu[1] == machine::flag_to_network &&
+                            frame.mpdu.size() == eapol + without_data;
+        return !is_message_4 || ++from_printer > 2;
     };
     join({.type = kind::wpa2}, home.passphrase);
     EXPECT_TRUE(has_address());
     EXPECT_GT(from_printer, 2u);
     EXPECT_EQ(stranger.numbers_gone_back, 0u);
+}
+
+// Message 1 comes while the module is still being told of the association. Not all access points
+// repeat it.
+TEST_F(Arvo2100Joins, at_the_first_message_1)
+{
+    unsigned first_messages = 0;
+    board.air().intercept = [&](machine::air_frame &frame) {
+        constexpr std::size_t information = 5;
+        std::size_t eapol = find_handshake(frame.mpdu);
+        bool has_mic = frame.mpdu[eapol + information] & 1;
+        return eapol == 0 || has_mic || ++first_messages == 1;
+    };
+    join({.type = kind::wpa2}, home.passphrase);
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 9s));
 }
 
 TEST_F(Arvo2100Joins, and_follows_new_group_keys)
