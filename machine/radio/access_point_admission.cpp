@@ -196,6 +196,12 @@ void access_point_mac::begin_handshake(station &guest, const security_element &c
     guest.handshake->start();
 }
 
+void access_point_mac::renew_pairwise_key(const mac_address &address)
+{
+    if (station *guest = find(address); guest && guest->handshake)
+        guest->handshake->start();
+}
+
 void access_point_mac::let_in(station &guest)
 {
     if (!std::exchange(guest.may_send, true))

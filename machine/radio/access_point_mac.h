@@ -84,6 +84,8 @@ public:
     void send(frame_view ethernet);
     std::vector<guest_status> stations() const;
     void throw_out(const mac_address &station, std::uint16_t reason = reason_unspecified);
+    // Another handshake, in the middle of a connection.
+    void renew_pairwise_key(const mac_address &station);
 
     unsigned channel() const override { return is_running() ? settings_.channel : deaf; }
     bool owns(const mac_address &address) const override

@@ -68,6 +68,13 @@ TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
     EXPECT_TRUE(answers());
 }
 
+TEST_F(Arvo2100AtHome, stays_when_its_key_is_renewed)
+{
+    home.access_point().renew_pairwise_key({2, 0, 0, 0, 2, 1});
+    EXPECT_FALSE(wait_until([] { return !wlan_sta_is_connected(); }, 10s));
+    EXPECT_TRUE(answers());
+}
+
 TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
 {
     for (const char *command : {"wifi sta security wep", "wifi sta comm_mode adhoc"}) {

@@ -27,6 +27,8 @@ void arvowifi_tx(arvowifi_vif &vif, std::vector<std::uint8_t> mpdu, unsigned opt
 bool arvowifi_tx_is_full(const arvowifi_vif &vif);
 // Waits until all frames of the interface are out, for a second at most, and drops what is left.
 void arvo_flush(arvowifi_vif &vif);
+// Waits for those with ARVO_TX_EAP_STATUS only, as long, and drops none.
+void arvo_flush_eapol(const arvowifi_vif &vif);
 // Forgets all frames of the interface, or of all.
 void arvo_drop_frames(const arvowifi_vif *vif = nullptr);
 

@@ -197,6 +197,26 @@ void drop(Matches matches)
         update_room(id);
 }
 
+// Waits until the module has sent them all, for a second at most. Returns whether it has.
+template <typename Matches>
+bool wait_until_sent(Matches matches)
+{
+    auto is_waiting = [&] {
+        irq_guard masked;
+        return std::ranges::any_of(tx.unconfirmed, matches) ||
+               (tx.current && matches(*tx.current)) ||
+               std::ranges::any_of(tx.queues, [&](const auto &queue) {
+                   return std::ranges::any_of(queue, matches);
+               });
+    };
+    for (std::uint32_t ticks = 0; ticks < flush_ticks && !hw_priv.stopped; ++ticks) {
+        if (!is_waiting())
+            return true;
+        tx_thread_sleep(1);
+    }
+    return false;
+}
+
 }  // namespace
 
 void arvowifi_tx_start(arvowifi_vif &vif, byte_span ethernet, unsigned options)
@@ -273,12 +293,15 @@ bool arvowifi_tx_is_full(const arvowifi_vif &vif)
 void arvo_flush(arvowifi_vif &vif)
 {
     auto is_its = [&](const arvo_tx_frame &frame) { return frame.if_id == vif.id; };
-    for (std::uint32_t ticks = 0; ticks < flush_ticks && !hw_priv.stopped; ++ticks) {
-        if (count_waiting(vif.id) == 0 && std::ranges::none_of(tx.unconfirmed, is_its))
-            return;
-        tx_thread_sleep(1);
-    }
-    drop(is_its);
+    if (!wait_until_sent(is_its))
+        drop(is_its);
+}
+
+void arvo_flush_eapol(const arvowifi_vif &vif)
+{
+    wait_until_sent([&](const arvo_tx_frame &frame) {
+        return frame.if_id == vif.id && frame.options & ARVO_TX_EAP_STATUS;
+    });
 }
 
 void arvo_drop_frames(const arvowifi_vif *vif)

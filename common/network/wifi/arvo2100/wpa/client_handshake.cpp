@@ -1,4 +1,5 @@
 // client_handshake.cpp: what a station does at each message of the handshakes.
+#include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/wpa/wpa_client.h"
 
 namespace {
@@ -33,6 +34,9 @@ bool install_pairwise_key(arvowifi_vif &vif)
     eapol_station &station = vif.supplicant->handshake;
     if (station.keys.has_installed_ptk())
         return true;
+    // In a renewal, message 4 goes out under the old key.
+    if (station.keys.installed_ptk)
+        arvo_flush_eapol(vif);
     WIFI_LOG(LOG_INFO, "WPA:install ptk\n\r");
     if (wpa_common_install_ptk(vif, *station.keys.ptk, station.suites.pairwise, 0) != 0)
         return false;

@@ -237,6 +237,13 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
     EXPECT_TRUE(answers());
 }
 
+TEST_F(W5j2AtHome, stays_when_its_key_is_renewed)
+{
+    home.access_point().renew_pairwise_key({2, 0, 0, 0, 2, 1});
+    EXPECT_FALSE(wait_until([] { return !wlan_sta_is_connected(); }, 10s));
+    EXPECT_TRUE(answers());
+}
+
 TEST_F(W5j2AtHome, has_its_own_network_on_the_same_channel)
 {
     EXPECT_TRUE(wait_until([] {

@@ -1,8 +1,11 @@
 // sup_handshake.cpp: what the supplicant does at each message of the handshakes.
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 #include "common/network/wifi/wifi_log.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
+
+constexpr std::uint32_t message_4_ticks = 10;
 
 void log_received(const wpa_supplicant &wpa_s, const char *what, const eapol_message &message)
 {
@@ -32,6 +35,9 @@ bool wpa_install_ptk(eapol_station &station)
     eapol_station_keys &keys = station.keys;
     if (keys.has_installed_ptk())
         return true;
+    // In a renewal, message 4 goes out under the old key. Nobody tells when it has.
+    if (keys.installed_ptk)
+        tx_thread_sleep(message_4_ticks);
     byte_span key = byte_span{keys.ptk->tk}.first(eapol_key_length(station.suites.pairwise));
     if (wpa_driver_orvanta_set_key(station.access_point, 0, key) != 0)
         return false;
