@@ -62,7 +62,7 @@ DLresult DLrenderContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
 {
     ensureSelected();
     DLbox box = selected.clipBox & DLbox::ofSize(x, y, glyph->width, glyph->height);
-    if (!selected.drawsCharacters || box.empty())
+    if (!selected.drawsSources || box.empty())
         return DL_SUCCESS;
     if (selected.isSourceOpaque && !selected.isPatternMasked && !ropUsesSource(selected.inkRop))
         return DrawRectangle(box.xMin, box.yMin, box.xMax, box.yMax);

@@ -190,7 +190,7 @@ DLresult DLrenderContext::DrawPatch(RefPtr<DLpatchSource> patch)
     const DLsurface &surface = patch->surface;
     DLbox box =
         selected.clipBox & DLbox::ofSize(surface.left, surface.top, surface.width, surface.height);
-    if (!selected.drawsShapes || box.empty() || surface.numSurfaceData == 0)
+    if (!selected.drawsSources || box.empty() || surface.numSurfaceData == 0)
         return DL_SUCCESS;
     DLresult result = paintPatch(*patch, box);
     return result == DL_SUCCESS && maskContext ? maskContext->DrawPatch(std::move(patch)) : result;

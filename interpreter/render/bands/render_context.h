@@ -46,8 +46,8 @@ private:
         bool isClipMasked;
         bool isPatternMasked;
         bool isSourceOpaque;
-        bool drawsShapes;  // and patches; false when they would change nothing
-        bool drawsCharacters;
+        bool drawsShapes;   // false when they would change nothing
+        bool drawsSources;  // the same of characters and patches
 
         bool isMasked() const { return isClipMasked || isPatternMasked; }
     };

@@ -268,14 +268,14 @@ void DLrenderContext::select()
     selected.isClipMasked = clip && clip->mask;
     selected.isSourceOpaque = mode & SourceOpaquePatternTransparent;
 
-    // A plain white fill is a pattern that is transparent all over. Of an opaque glyph, only the
-    // white around it is painted then.
+    // A plain white fill is a pattern that is transparent all over. Of an opaque source, only the
+    // white is painted then.
     bool is_fill_transparent = !is_pattern_opaque && mode != TransparentMask && !fill.paintsInk() &&
                                inkRop != ROP_ALL_ONES;
     selected.isPatternMasked = is_fill_transparent || (!is_pattern_opaque && fill.hasMask());
     bool changes_pixels = selected.inkRop != ROP_DESTINATION;
     selected.drawsShapes = changes_pixels && !is_fill_transparent;
-    selected.drawsCharacters = changes_pixels && (!is_fill_transparent || selected.isSourceOpaque);
+    selected.drawsSources = changes_pixels && (!is_fill_transparent || selected.isSourceOpaque);
     isSelected = true;
 }
 

@@ -54,7 +54,7 @@ const std::uint32_t *DLrenderContext::writeMask(int y, const DLspan &span,
     std::uint32_t *mask = band.writeMaskRow;
     if (selected.isClipMasked)
         band.placeBits(clip->maskRow(y), span.x1 - clip->maskLeft(), span, mask);
-    else if (coverage)
+    else if (coverage || !fill.hasMask())
         std::fill_n(mask, words, DL_ALL_ONES);
     else
         return fill.maskRow(y, span);

@@ -352,7 +352,7 @@ inline int pixel_model::sample(const picture &plane, const DLpatchSource &patch,
 inline DLresult pixel_model::DrawPatch(RefPtr<DLpatchSource> patch)
 {
     const DLsurface &surface = patch->surface;
-    if (is_white_and_transparent() || surface.numSurfaceData == 0)
+    if (surface.numSurfaceData == 0)
         return DL_SUCCESS;
     DLbox box = DLbox::ofSize(surface.left, surface.top, surface.width, surface.height);
     int bits = COLORFORMAT_BPC(surface.colorFormat);
@@ -369,7 +369,7 @@ inline DLresult pixel_model::DrawPatch(RefPtr<DLpatchSource> patch)
             int grey = sample(*color, *patch, x, y) * 255 / ((1 << bits) - 1);
             source = bits > depth ? halftone(grey, x, y) : grey >> (8 - depth);
         }
-        bool is_wanted = inside && pattern_lets_through(x, y);
+        bool is_wanted = inside && !is_white_and_transparent() && pattern_lets_through(x, y);
         if (mask && transparency == SourceOpaquePatternTransparent)
             is_wanted = !inside || (cell_mask ? pattern_lets_through(x, y) : paints_ink);
         paint(x, y, source, is_wanted, inside);
