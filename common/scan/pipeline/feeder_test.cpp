@@ -4,6 +4,7 @@
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
+#include "machine/core/core.h"
 #include "machine/scanner/scan_mechanism.h"
 
 namespace {
@@ -36,6 +37,23 @@ protected:
         wait_for_scanner();
         board.scanner().document_feeder().load({sheets, short_sheet()});
         board.scanner().touch_levers();
+    }
+
+    // Each is cut at its own top: the bar lies an inch below.
+    void expect_sheets_cut_at_their_tops(std::size_t sheets)
+    {
+        load(sheets);
+        scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+        scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+        ASSERT_TRUE(client->scan(settings));
+        ASSERT_EQ(client->pages.size(), sheets);
+        for (const scanned_page &page : client->pages) {
+            std::uint32_t row = 0;
+            while (row < page.size.rows && page.row(row)[page.size.pixels / 2] & 0x80)
+                ++row;
+            EXPECT_NEAR(row, settings->dpi, 25);
+        }
+        scanvar_delete(settings);
     }
 };
 
@@ -82,17 +100,23 @@ TEST_P(FeederStages, give_every_sheet)
 
 TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
 {
-    load(4);
     scands_set("pipecut_move_distance_rows", 100);
-    scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
-    scanvar_set_document_source(*settings, SCAN_DOC_ADF);
-    ASSERT_TRUE(client->scan(settings));
-    ASSERT_EQ(client->pages.size(), 4u);
-    for (const scanned_page &page : client->pages) {
-        std::uint32_t row = 0;
-        while (row < page.size.rows && page.row(row)[page.size.pixels / 2] & 0x80)
-            ++row;
-        EXPECT_NEAR(row, settings->dpi, 25);
-    }
-    scanvar_delete(settings);
+    expect_sheets_cut_at_their_tops(4);
+}
+
+TEST_F(feeder_scan, finds_the_top_of_each_sheet_while_other_pages_are_computed)
+{
+    constexpr unsigned priority = 15;  // of the image generators
+    tx_thread generator;
+    tx_thread_create(
+        generator, "generator",
+        [](std::uintptr_t) {
+            for (;;) {
+                machine::spin(70ms);
+                tx_thread_sleep(5);
+            }
+        },
+        0, 16384, priority, priority, 0, true);
+    expect_sheets_cut_at_their_tops(4);
+    tx_thread_terminate(generator);
 }
