@@ -94,6 +94,8 @@ int wsm_start(const arvowifi_vif &vif)
 // The station's connection decides the channel.
 int arvowifi_wpa_event_start_ap(arvowifi_vif &vif)
 {
+    if (arvo_radio_test_is_running())
+        return -1;
     const arvowifi_vif &station = arvo_station();
     if (station.join_status == ARVO_JOINED && station.bss.channel != vif.channel) {
         WIFI_LOG(LOG_WARNING, "%s AP(ch:%d) and STA is not work at same channel\n", __func__,

@@ -13,6 +13,7 @@
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/configuration/wifi_config.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -23,6 +24,7 @@ constexpr std::uint8_t tone_index = 4;
 constexpr std::uint32_t poll_ticks = 10;
 
 struct {
+    bool has_radio = false;  // the station and the printer's own network wait until it ends
     bool is_sending = false, is_receiving = false;
     bool scans = false;  // the module's scan, which repeats, is the test's
 } test;
@@ -116,6 +118,13 @@ bool is_possible(std::span<const check> checks, const settings &wanted)
 
 // --- the tests
 
+void return_to_networks()
+{
+    test.has_radio = false;
+    startApplyStaTimer();
+    startApplyUapTimer();
+}
+
 int set_channel(bool start, const settings &wanted)
 {
     constexpr std::uint8_t test_mode = 0x80;
@@ -190,7 +199,9 @@ int arvo_etf_stop_tx(const settings &)
         return ARVO_EINVAL;
     }
     test.is_sending = false;
-    return set_channel(false, running);
+    int result = set_channel(false, running);
+    return_to_networks();
+    return result;
 }
 
 int write_command(unsigned if_id, const char *format, int first = 0, int second = 0)
@@ -223,6 +234,7 @@ int arvo_etf_stop_rx(const settings &)
     test.is_receiving = false;
     int result = write_command(0, "monitor 0 1 1 ");
     set_test_mode(0);
+    return_to_networks();
     return result;
 }
 
@@ -287,16 +299,19 @@ void arvo_etf_reset_sta_mode()
 
 int start_test(std::span<const check> checks, int (*run)(const settings &), const settings &wanted)
 {
-    if (test.is_sending || test.is_receiving) {
+    if (test.has_radio) {
         cmd_printf("Error! already ETF_bStartRx/ETF_bStartTx, please stop first!\n"
                    "When Rx/Tx is start,you can't start it again!\n");
         return CMD_OK;
     }
     if (!is_possible(checks, wanted))
         return CMD_OK;
+    test.has_radio = true;
     arvo_etf_reset_sta_mode();
-    if (int error = run(wanted); error != 0)
+    if (int error = run(wanted); error != 0) {
         cmd_printf("The module refuses the test (%d)\n", error);
+        return_to_networks();
+    }
     return CMD_OK;
 }
 
@@ -309,13 +324,15 @@ int run_tuning(std::string_view name, std::string_view word)
     std::string_view key = is_power ? "pwr" : "adap";
     int value = word.starts_with(key) ? number_behind(word, key) : 0;
     WIFI_LOG(LOG_INFO, is_power ? "%s pwr:%d\n" : "%s adap_enable:%d\n", __func__, value);
-    if (is_power && std::abs(value) > most_power) {
+    if (is_power && (value < -most_power || value > most_power)) {
         cmd_printf("power level is not supported!\nonly support -16~16(integer, interval:1)!\n");
         return -1;
     }
     arvo_etf_reset_sta_mode();
     for (unsigned if_id = 0; if_id < arvo_vifs; ++if_id)
         write_command(if_id, is_power ? "set_rate_txpower_mode %d " : "set_adaptive %d ", value);
+    if (!test.has_radio)
+        return_to_networks();
     return CMD_OK;
 }
 
@@ -339,6 +356,11 @@ int wifi_constfreqtest(int argc, char **argv)
 }
 
 }  // namespace
+
+bool arvo_radio_test_is_running()
+{
+    return test.has_radio;
+}
 
 bool arvo_radio_test_scan_ended()
 {

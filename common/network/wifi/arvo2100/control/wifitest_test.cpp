@@ -50,4 +50,28 @@ TEST_F(Wifitest, sends_although_the_station_is_searching)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 30s));
 }
 
+TEST_F(Wifitest, leaves_the_networks_only_for_its_time)
+{
+    auto is_back = [&] {
+        return wait_until(
+            [] {
+                return wlan_sta_is_connected() &&
+                       arvo_access_point().join_status == ARVO_AP_STARTED;
+            },
+            40s);
+    };
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    ASSERT_TRUE(is_back());
+    run_command("wifitest power pwr3");
+    board.run_for(2s);
+    // While the printer is on its way back.
+    run_command("wifitest startTX ch1 rt540");
+    board.run_for(20s);
+    EXPECT_FALSE(wlan_sta_is_connected());
+    EXPECT_NE(arvo_access_point().join_status, ARVO_AP_STARTED);
+    run_command("wifitest stopTX");
+    EXPECT_TRUE(is_back());
+}
+
 }  // namespace

@@ -66,6 +66,11 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
     });
 }
 
+bool is_busy()
+{
+    return scan.purpose != nothing || arvo_radio_test_is_running();
+}
+
 int begin(arvowifi_vif &vif, scan_purpose purpose, byte_span ssid)
 {
     scan.purpose = purpose;
@@ -201,7 +206,7 @@ std::vector<std::uint8_t> arvowifi_probe_req_build(arvowifi_vif &vif)
 
 int arvowifi_sta_scan(arvowifi_vif &vif)
 {
-    if (scan.purpose != nothing) {
+    if (is_busy()) {
         arvowifi_sta_scan_later(vif);
         return -5;
     }
@@ -221,7 +226,7 @@ int arvowifi_scan_process(arvowifi_vif &vif, byte_span ssid)
             result = -6;
             return;
         }
-        if (scan.purpose != nothing) {
+        if (is_busy()) {
             result = -5;
             return;
         }
@@ -235,7 +240,7 @@ int arvo_scan_channels(arvowifi_vif &vif)
 {
     int result = -1;
     arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, [&] {
-        if (scan.purpose != nothing)
+        if (is_busy())
             return;
         scan.results.clear();
         scan.loads.clear();

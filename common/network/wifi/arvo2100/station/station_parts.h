@@ -50,5 +50,7 @@ void arvo_note_abilities(arvo_link &link, const wifi_elements &elements);
 
 // --- ../control/wifitest_cmd.cpp
 
+// Nobody else may scan or open a network now.
+bool arvo_radio_test_is_running();
 // Whether the scan belongs to the radio test.
 bool arvo_radio_test_scan_ended();
