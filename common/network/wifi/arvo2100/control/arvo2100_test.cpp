@@ -8,6 +8,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/services/channels/document_fixture.h"
+#include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 
@@ -19,6 +20,19 @@ TEST_F(Arvo2100, lists_the_networks_around)
 {
     std::string list = run_command("wifi scan");
     EXPECT_THAT(list, testing::HasSubstr("home"));
+}
+
+TEST_F(Arvo2100, uses_the_channels_of_the_country_at_once)
+{
+    constexpr std::uint8_t germany = 30, usa = 95;
+    machine::access_point_settings high = home.settings();
+    high.channel = 13;
+    home.access_point().start(high);
+    for (std::uint8_t country : {germany, usa}) {
+        ASSERT_EQ(plat_set_country_code(country), 0);
+        bool is_listed = run_command("wifi scan").find("home") != std::string::npos;
+        EXPECT_EQ(is_listed, country == germany);
+    }
 }
 
 TEST_F(Arvo2100, joins_an_open_network)

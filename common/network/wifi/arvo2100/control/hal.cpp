@@ -108,7 +108,6 @@ int Arvowifi_halEntry()
     }
     arvo_set_mac_address();
     wsm_get_efuse_data();
-    arvowifi_ieee80211_channel_country();
     arvowifi_set_default_config();
     if (hw_priv.stopped)
         return -1;

@@ -73,6 +73,7 @@ bool is_busy()
 
 int begin(arvowifi_vif &vif, scan_purpose purpose, byte_span ssid)
 {
+    arvowifi_ieee80211_channel_country();
     scan.purpose = purpose;
     scan.is_found = false;
     vif.wps_found = 0;

@@ -29,6 +29,7 @@ void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame);
 
 // --- channels.cpp: what the printer's country allows
 
+// Asks anew for the country, which the user may have changed since the last scan.
 void arvowifi_ieee80211_channel_country();
 std::uint8_t arvo_first_channel();
 std::uint8_t arvo_channel_count();
