@@ -79,17 +79,18 @@ scan_rectangle flatbed_area(const copy_plan &plan, const scanvar &sv)
         extent card = card_extent(plan);
         return {start.left, start.top, card.width, card.height};
     }
-    auto reachable = [&](media_size_t size) {
+    auto room_on = [&](media_size_t size) {
         extent paper = paper_extent(size);
         return extent{paper.width - unprinted_width - start.left,
-                      std::min(paper.height - unprinted_height, longest_on_glass) - start.top};
+                      paper.height - unprinted_height - start.top};
     };
-    extent original = reachable(plan.original);
+    extent original = room_on(plan.original);
+    original.height = std::min(original.height, longest_on_glass - start.top);
     if (plan.has_several_images())
         return {start.left, start.top, original.width, original.height};
     // No more than has room on the paper.
     auto percentage = static_cast<std::int32_t>(plan.percentage);
-    extent paper = reachable(plan.paper);
+    extent paper = room_on(plan.paper);
     return {start.left, start.top, std::min(original.width, paper.width * 100 / percentage),
             std::min(original.height, paper.height * 100 / percentage)};
 }

@@ -139,6 +139,20 @@ TEST_F(Copies, of_all_sizes_can_be_scanned)
     }
 }
 
+TEST_F(Copies, that_are_enlarged_fill_paper_longer_than_the_glass)
+{
+    CopyConf conf;
+    conf.paper_size = media_legal;
+    conf.resize = copy_resize_custom;
+    conf.resize_percentage = 200;
+    const copy_plan plan = copy_make_plan({.conf = conf});
+    scanvar *settings = copy_make_scanvar(plan);
+    ASSERT_TRUE(settings);
+    constexpr int legal_height = 1400, margins = 50;
+    EXPECT_GT(2 * copy_scan_area(plan, *settings).height, legal_height - margins);
+    scanvar_delete(settings);
+}
+
 struct short_memory_case {
     const char *name;
     std::uint32_t free_megabytes;
