@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "common/scan/debug/selftests/strtable.h"
 #include "common/scan/support/scanlog.h"
+#include "common/scan/support/strtable.h"
 #include "kits/kernel/guards.h"
 
 namespace {

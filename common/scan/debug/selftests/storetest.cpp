@@ -5,10 +5,10 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/threads/posix_ostools.h"
-#include "common/scan/debug/selftests/strtable.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scos.h"
+#include "common/scan/support/strtable.h"
 
 namespace {
 

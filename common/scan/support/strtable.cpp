@@ -1,4 +1,4 @@
-#include "common/scan/debug/selftests/strtable.h"
+#include "common/scan/support/strtable.h"
 
 #include <cstring>
 
