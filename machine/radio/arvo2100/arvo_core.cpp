@@ -46,19 +46,19 @@ constexpr arvo_core::request_row arvo_core::requests[] = {
     {0x0005, &arvo_core::read_setting},
     {0x0006, &arvo_core::write_setting},
     {0x0007, &arvo_core::scan},
-    {0x0009, &arvo_core::configure},
-    {0x000A, &arvo_core::reset},
-    {0x000B, &arvo_core::join},
-    {0x000C, &arvo_core::add_key},
-    {0x000D, &arvo_core::remove_key},
-    {0x0010, &arvo_core::acknowledge},  // power save of a station
-    {0x0011, &arvo_core::watch_beacons},
-    {0x0013, &arvo_core::acknowledge},  // the queues' parameters
-    {0x0017, &arvo_core::start_access_point},
-    {0x001A, &arvo_core::acknowledge},  // a limit for what is received
+    {0x0009, &arvo_core::configure, 24},
+    {0x000A, &arvo_core::reset, 4},
+    {0x000B, &arvo_core::join, 64},
+    {0x000C, &arvo_core::add_key, 44},
+    {0x000D, &arvo_core::remove_key, 44},
+    {0x0010, &arvo_core::acknowledge, 4},  // power save of a station
+    {0x0011, &arvo_core::watch_beacons, 8},
+    {0x0013, &arvo_core::acknowledge, 44},  // the queues' parameters
+    {0x0017, &arvo_core::start_access_point, 56},
+    {0x001A, &arvo_core::acknowledge, 4},  // a limit for what is received
     {0x001B, &arvo_core::update_element},
-    {0x001C, &arvo_core::map_link},
-    {0x0024, &arvo_core::choose_channel},
+    {0x001C, &arvo_core::map_link, 8},
+    {0x0024, &arvo_core::choose_channel, 8},
 };
 
 arvo_core::arvo_core(air &around, const mac_address &address, arvo_host host)
@@ -143,6 +143,9 @@ bool arvo_core::take(frame_view transfer)
     auto row = std::ranges::find(requests, asked.id, &request_row::id);
     if (row == std::end(requests)) {
         report_misuse("arvo2100", "unknown request 0x%04x", asked.id);
+        confirm(asked, refused);
+    } else if (row->size != 0 && asked.content.left() != row->size) {
+        report_misuse("arvo2100", "request 0x%04x with %zu bytes", asked.id, asked.content.left());
         confirm(asked, refused);
     } else if (interface >= interfaces) {
         confirm(asked, 0);  // of the scans' own interface nothing is kept

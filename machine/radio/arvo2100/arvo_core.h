@@ -72,6 +72,7 @@ private:
     struct request_row {
         unsigned id;
         handler handle;
+        std::size_t size = 0;  // of the content; 0: it differs
     };
     static const request_row requests[];
 

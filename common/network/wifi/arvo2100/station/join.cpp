@@ -75,7 +75,7 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
         constexpr std::uint8_t beacon_lost_count = 40;
         out.u8(0);
         out.u8(beacon_lost_count);
-        out.u8(association_id);
+        out.le16(association_id);
         out.le32(arvowifi_rate_mask_to_hw(bss.rates.supported));
     };
     int error = wsm_write_mib(MIB_ASSOCIATION_MODE, mode, vif.id);
