@@ -29,6 +29,8 @@ soap_result wsd_scan_get_scanner_elements(service_call &call);
 // "CoverOpen" or "MediaJam", or null. What stops the feeder stops all scans, since the user has to
 // see to it.
 const char *wsd_scan_get_condition();
+// That, or "AttentionRequired" while the scanner is out of service, or null: it takes jobs.
+const char *wsd_scan_get_stop_reason();
 
 extern const soap_fault wsd_scan_job_id_not_found;
 std::optional<wsd_job> wsd_scan_find_job(const service_call &call);

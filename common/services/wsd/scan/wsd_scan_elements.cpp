@@ -2,6 +2,7 @@
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scancap.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/scan/wsd_scanapp.h"
 #include "common/services/wsd/wsd.h"
@@ -123,10 +124,10 @@ void wsd_scan_get_scanner_status(xml_writer &out, const wsd_job &)
          waited += status_poll_ticks)
         tx_thread_sleep(status_poll_ticks);
     out.element("wscn:ScannerCurrentTime", wsd_time_text(wsd_get_time()));
-    const char *condition = wsd_scan_get_condition();
-    out.element("wscn:ScannerState", condition ? "Stopped" : is_scanning() ? "Processing" : "Idle");
+    const char *stopped = wsd_scan_get_stop_reason();
+    out.element("wscn:ScannerState", stopped ? "Stopped" : is_scanning() ? "Processing" : "Idle");
     out.element("wscn:ScannerStateReasons",
-                [&] { out.element("wscn:ScannerStateReason", condition ? condition : "None"); });
+                [&] { out.element("wscn:ScannerStateReason", stopped ? stopped : "None"); });
     out.element("wscn:ActiveConditions", "");
 }
 
@@ -218,6 +219,11 @@ const char *wsd_scan_get_condition()
     if (adf_get_cover_state())
         return "CoverOpen";
     return adf_get_error_flags() & adf_error_jam ? "MediaJam" : nullptr;
+}
+
+const char *wsd_scan_get_stop_reason()
+{
+    return scan_is_online() ? wsd_scan_get_condition() : "AttentionRequired";
 }
 
 void wsd_scan_write_job_state(xml_writer &out, const wsd_job &job)

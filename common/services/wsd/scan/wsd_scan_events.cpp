@@ -4,6 +4,7 @@
 
 #include "common/network/web_services/web_service.h"
 #include "common/scan/manager/scanman_obs.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/wsd_events.h"
 #include "common/services/wsd/wsd_jobs.h"
@@ -97,8 +98,8 @@ void wsd_scan_event_handle_clear_scanner_condition_event()
     });
 }
 
-// While the cover is open or a sheet is stuck, the scanner is stopped, whatever its last job did.
-void tell_state(const char *state_without_condition)
+// While the scanner takes no jobs it is stopped, whatever its last job did.
+void tell_state(const char *state_of_job)
 {
     const char *condition = wsd_scan_get_condition();
     const char *before = std::exchange(known_condition, condition);
@@ -106,17 +107,19 @@ void tell_state(const char *state_without_condition)
         wsd_scan_event_handle_clear_scanner_condition_event();
     if (condition && before != condition)
         wsd_scan_event_handle_scanner_condition_event(condition);
-    wsd_scan_event_handle_scanner_status_summary_event(
-        condition ? "Stopped" : state_without_condition, condition ? condition : "None");
+    const char *stopped = wsd_scan_get_stop_reason();
+    wsd_scan_event_handle_scanner_status_summary_event(stopped ? "Stopped" : state_of_job,
+                                                       stopped ? stopped : "None");
 }
 
 void on_scanner_status(Observer_t *, Subject_t *)
 {
     scanman_status status = scanmanobs_get_status().status;
-    if (status == SCANMAN_ADF_COVER_OPEN || status == SCANMAN_ADF_PAPER_JAM ||
+    const bool is_online = scan_is_online();
+    if (!is_online || status == SCANMAN_ADF_COVER_OPEN || status == SCANMAN_ADF_PAPER_JAM ||
         status == SCANMAN_IDLE)
-        events.post([] {
-            if (wsd_scan_get_condition() != known_condition)
+        events.post([is_online] {
+            if (!is_online || wsd_scan_get_condition() != known_condition)
                 tell_state("Idle");
         });
 }

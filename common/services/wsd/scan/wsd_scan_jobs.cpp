@@ -257,8 +257,8 @@ soap_result wsd_scan_create_scan_job(service_call &call)
     const char *detail;
     if (!wsd_scan_validate_scan_ticket(ticket, &detail))
         return {&invalid_ticket, detail ? detail : ""};
-    if (const char *condition = wsd_scan_get_condition()) {
-        WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", condition);
+    if (const char *reason = wsd_scan_get_stop_reason()) {
+        WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", reason);
         wsd_scan_post_stopped();
         return {&not_accepting};
     }

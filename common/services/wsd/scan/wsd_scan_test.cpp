@@ -238,6 +238,15 @@ TEST_F(WsdFeeder, tells_when_it_stops_the_scanner_and_when_that_is_over)
     order("close feeder");
     EXPECT_THAT(events.take("ScannerStatusConditionClearedEvent"), Not(IsEmpty()));
     EXPECT_THAT(events.take("ScannerStatusSummaryEvent"), HasSubstr("Idle"));
+
+    order("break carriage");
+    wsd_scan_client{}.create_job();
+    EXPECT_THAT(events.take("ScannerStatusSummaryEvent"), HasSubstr("Processing"));
+    EXPECT_THAT(events.take("ScannerStatusSummaryEvent"), HasSubstr("AttentionRequired"));
+    client.call("GetScannerElements", "<s:RequestedElements><s:Name>s:ScannerStatus</s:Name>"
+                                      "</s:RequestedElements>");
+    EXPECT_EQ(client.text_of("ScannerState"), "Stopped");
+    EXPECT_NE(client.create_job(), 200);
 }
 
 // --- clients that leave, cancel or fall silent at any moment
