@@ -1,11 +1,13 @@
 // address_page.cpp: forms for the address books of the scan destinations.
 //
 // A form with an `index` changes that record, or deletes it when the button "delete" was pressed.
-// One without adds a record.
+// One without adds a record. The page's own forms also send the `version` of the record that they
+// show, and are refused when somebody has changed or replaced it since then.
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 
+#include "common/base/digest/crc32.h"
 #include "common/base/text/str.h"
 #include "common/network/email/email.h"
 #include "common/network/web/markup.h"
@@ -38,7 +40,19 @@ http_pairs variables_of(const Ftp_tAddress_Book_Contact_Content &server)
 
 http_pairs variables_of(const tAddress_Book_Contact_Group_Content &group)
 {
-    return {{"name", text_in(group.groupname)}};
+    std::string members;
+    for (std::uint8_t index : addrbook_group_member_list(group))
+        members.append(std::to_string(index)).push_back(' ');
+    return {{"name", text_in(group.groupname)}, {"members", members}};
+}
+
+// Made only of what everybody may see: a digest of a password would help to guess it.
+std::string version_of(const http_pairs &variables)
+{
+    std::string shown;
+    for (const http_pair &variable : variables)
+        shown.append(variable.value).push_back('\0');
+    return std::to_string(crc32_msb(shown.data(), shown.size()));
 }
 
 template <typename Record>
@@ -49,7 +63,9 @@ page_list list_of(const char *name, std::span<const Record> table)
         if (!table[index].inuse)
             continue;
         http_pairs variables = variables_of(table[index]);
+        std::string version = version_of(variables);
         variables.push_back({"index", std::to_string(index)});
+        variables.push_back({"version", std::move(version)});
         list.rows.push_back({std::move(variables), {}});
     }
     return list;
@@ -136,10 +152,18 @@ const char *fill(tAddress_Book_Contact_Group_Content &group, const http_pairs &f
     addrbook_group_write_name(group, *name);
     addrbook_group_clear_members(group);
     std::span contacts = addrbook_get_contact_table();
-    for (std::size_t index = 0; index < contacts.size(); ++index) {
-        http_pair member{"member", text_in(contacts[index].email)};
-        if (contacts[index].inuse && std::ranges::find(form, member) != form.end())
+    for (const http_pair &pair : form) {
+        if (pair.name != "member")
+            continue;
+        bool is_known = false;
+        for (std::size_t index = 0; index < contacts.size(); ++index) {
+            if (!contacts[index].inuse || text_in(contacts[index].email) != pair.value)
+                continue;
             addrbook_group_add_member(group, static_cast<std::uint8_t>(index));
+            is_known = true;
+        }
+        if (!is_known)
+            return "A member isn't among the contacts any more. Please choose the members again.";
     }
     return nullptr;
 }
@@ -173,6 +197,10 @@ private:
         bool is_number = !wanted || str_to_u32(wanted->c_str(), &index) == 0;
         if (!is_number || index >= table().size() || (wanted && !table()[index].inuse))
             return "There is no such entry any more.";
+
+        const std::string *version = http_find(form, "version");
+        if (wanted && version && *version != version_of(variables_of(table()[index])))
+            return "Somebody has changed this entry meanwhile. Please look at it again.";
 
         auto slot = static_cast<std::uint8_t>(index);
         bool is_deleted = wanted && http_find(form, "delete");

@@ -337,6 +337,34 @@ TEST_F(WebSite, keeps_the_address_books_and_shows_no_password)
     EXPECT_THAT(page("/addresses.html"), Not(HasSubstr("a@example.org")));
 }
 
+TEST_F(WebSite, changes_no_address_that_somebody_else_has_changed_meanwhile)
+{
+    const std::string friends = "name=Friends&member=a%40example.org",
+                      server = "&server=10.0.0.5&port=21&user=ann&password=";
+    post("/addresses/contact", "name=Ann&email=a%40example.org");
+    post("/addresses/group", friends);
+    post("/addresses/ftp", "name=Archive" + server);
+    const std::string old_page = page("/addresses.html");
+    post("/addresses/contact", "index=0&delete=1");
+    post("/addresses/contact", "name=Bob&email=b%40example.org");
+    post("/addresses/ftp", "index=0&name=Scans" + server);
+    const std::string new_page = page("/addresses.html");
+
+    constexpr struct {
+        const char *path, *old_name, *new_name;
+    } entries[] = {{"/addresses/contact", "Ann", "Bob"},
+                   {"/addresses/group", "Friends", "Friends"},
+                   {"/addresses/ftp", "Archive", "Scans"}};
+    for (const auto &[path, old_name, new_name] : entries) {
+        auto remove = [&](const std::string &html, const char *name) {
+            return post(path, hidden_fields(html, std::string{"Delete "} + name) + "delete=1");
+        };
+        EXPECT_EQ(remove(old_page, old_name).status, 400) << path;
+        EXPECT_EQ(remove(new_page, new_name).status, 303) << path;
+    }
+    EXPECT_EQ(post("/addresses/group", friends).status, 400) << "Ann has gone";
+}
+
 TEST_F(WebSite, imports_a_certificate_only_with_its_key)
 {
     auto make_pair = [] {
