@@ -122,7 +122,7 @@ wifi_link_status_t ui_sys_wireless_station_get_link_status()
 
 bool ui_sys_wireless_station_has_bad_passphrase()
 {
-    return wifi_sta_get_bad_passphrase();
+    return wifi_sta_get_bad_passphrase() || wifi_sta_get_bad_wep_key();
 }
 
 void ui_sys_wireless_station_get_mac(std::uint8_t (&address)[6])

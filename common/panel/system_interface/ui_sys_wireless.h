@@ -15,7 +15,7 @@ std::string ui_sys_wireless_station_get_ssid();
 std::uint8_t ui_sys_wireless_station_get_channel();
 void ui_sys_wireless_station_get_mac(std::uint8_t (&address)[6]);
 wifi_link_status_t ui_sys_wireless_station_get_link_status();
-bool ui_sys_wireless_station_has_bad_passphrase();
+bool ui_sys_wireless_station_has_bad_passphrase();  // or WEP key
 
 bool ui_sys_wireless_microap_get_enabled();
 void ui_sys_wireless_microap_set_enabled(bool enabled);

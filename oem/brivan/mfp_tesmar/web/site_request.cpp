@@ -34,7 +34,9 @@ void add_common_variables(const site_request &request, const http_config_t &conf
     variables.push_back({"secure_origin", http_secure_origin(request.handle)});
     variables.push_back({"home_page", config.home_page});
     variables.push_back({"has_wifi", plat_wifi_supported() ? "1" : ""});
-    variables.push_back({"has_wrong_passphrase", wifi_sta_get_bad_passphrase() ? "1" : ""});
+    variables.push_back({"refused_by_network", wifi_sta_get_bad_passphrase() ? "passphrase"
+                                               : wifi_sta_get_bad_wep_key()  ? "WEP key"
+                                                                             : ""});
     variables.push_back({"scanner", plat_adf_supported() ? "ADF" : "FB"});
 }
 

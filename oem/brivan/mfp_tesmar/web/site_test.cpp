@@ -134,6 +134,9 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     EXPECT_THAT(page("/wifi.html"), Not(HasSubstr("refuses the passphrase")));
     wifi_sta_set_bad_passphrase(true);
     EXPECT_THAT(page("/wifi.html"), HasSubstr("refuses the passphrase"));
+    wifi_sta_set_bad_passphrase(false);
+    wifi_sta_set_bad_wep_key(true);
+    EXPECT_THAT(page("/wifi.html"), HasSubstr("refuses the WEP key"));
     post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
     EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
 }
