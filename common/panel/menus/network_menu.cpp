@@ -5,7 +5,7 @@
 
 #include "common/base/debug/logger.h"
 #include "common/network/interface/net_iface.h"
-#include "common/network/wifi/configuration/network_search.h"
+#include "common/network/wifi/settings/network_names.h"
 #include "common/network/wps/wps.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/panel_timers.h"

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "common/base/debug/dbg.h"
-#include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/interface/wifi_link_stats.h"
+#include "common/network/wifi/settings/network_names.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/settings/oid/oid.h"

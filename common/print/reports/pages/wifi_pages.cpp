@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <memory>
 
-#include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/settings/network_names.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/print/reports/pages/list_layout.h"
 #include "common/print/reports/pages/pages.h"

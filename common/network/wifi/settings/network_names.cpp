@@ -1,9 +1,9 @@
-// network_names.cpp: names of networks in UTF-8 and in GBK, which Chinese access points use.
+#include "common/network/wifi/settings/network_names.h"
+
 #include <cerrno>
 #include <iconv.h>
 
 #include "common/base/text/str.h"
-#include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
