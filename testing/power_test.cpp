@@ -35,6 +35,8 @@ pid_t switch_on(const std::string &folder, stored_bytes::keep what, bool stops,
     if (process != 0)
         return process;
     prctl(PR_SET_PDEATHSIG, SIGKILL);
+    // In the test's own group, a stopped process gets SIGHUP when whoever started the tests ends.
+    setpgid(0, 0);
     test_board board{folder, what};
     if (stops)
         stop_at_changes(board);
