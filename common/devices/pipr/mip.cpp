@@ -95,6 +95,8 @@ void mip_restore_state(mip_handle_t *handle, std::uint8_t slot)
         mip_pulse_bypass();
         mip_apply_config(*handle->cfg);
     } else {
+        // Another handle may have used the block since.
+        mip_set_config_registers(*handle->cfg);
         mip_restore_register_state(handle->saved);
         if (handle->cfg->tie_lut)
             mip_load_lut(handle->cfg->tie_lut);

@@ -22,6 +22,7 @@ struct mip_save_restore_data {
 
 // --- mip_registers.cpp
 
+void mip_set_config_registers(const mip_cfg_t &cfg);
 // Programs the registers, and loads and checks the tie table.
 void mip_apply_config(const mip_cfg_t &cfg);
 void mip_load_lut(const std::uint32_t *lut);

@@ -69,6 +69,37 @@ void set_move(std::uint32_t address, const mip_move_t &move)
     register_set(address, {{0, 16, entries}, {16, 3, move.select}});
 }
 
+void mip_check_lut(const std::uint32_t *lut)
+{
+    register_bit_guard access{CONFIG, access_bit};
+    for (std::uint32_t i = 0; i < tie_entries; ++i) {
+        bus_write32(TIE_ADDRESS, i | strobe);
+        for (std::uint32_t word = 0; word < tie_entry_words; ++word) {
+            std::uint32_t actual = bus_read32(TIE_READ + 4 * word), expected = *lut++;
+            if (actual == expected)
+                continue;
+            dbg_printf("ERROR: %s : %d Incorrect tielut data%d at Addr=0x%x, Act=0x%x, Exp=0x%x\n",
+                       __func__, i, word, bus_read32(TIE_ADDRESS), actual, expected);
+            DBG_ASSERT(0);
+        }
+    }
+}
+
+void dump_line_buffer()
+{
+    constexpr std::uint32_t entries_shown = 16;
+    for (std::uint32_t entry = 0; entry < entries_shown; ++entry) {
+        strobe_entry(LINE_ADDRESS, entry);
+        cmd_printf("MIP LineBuffer0 Address 0x%lx\n", bus_read32(LINE_ADDRESS));
+        for (std::uint32_t word = 0; word < line_entry_words; ++word)
+            cmd_printf("MIP LineBuffer0 data read register %d 0x%lx\n", word,
+                       bus_read32(LINE_READ + 4 * word));
+    }
+    bus_write32(LINE_ADDRESS, 0);
+}
+
+}  // namespace
+
 void mip_set_config_registers(const mip_cfg_t &cfg)
 {
     register_set_bit(CONFIG, bypass_bit, true);
@@ -101,37 +132,6 @@ void mip_set_config_registers(const mip_cfg_t &cfg)
         register_set(MUX + 4 * i,
                      {{0, 6, cfg.mux[i][0]}, {8, 6, cfg.mux[i][1]}, {16, 6, cfg.mux[i][2]}});
 }
-
-void mip_check_lut(const std::uint32_t *lut)
-{
-    register_bit_guard access{CONFIG, access_bit};
-    for (std::uint32_t i = 0; i < tie_entries; ++i) {
-        bus_write32(TIE_ADDRESS, i | strobe);
-        for (std::uint32_t word = 0; word < tie_entry_words; ++word) {
-            std::uint32_t actual = bus_read32(TIE_READ + 4 * word), expected = *lut++;
-            if (actual == expected)
-                continue;
-            dbg_printf("ERROR: %s : %d Incorrect tielut data%d at Addr=0x%x, Act=0x%x, Exp=0x%x\n",
-                       __func__, i, word, bus_read32(TIE_ADDRESS), actual, expected);
-            DBG_ASSERT(0);
-        }
-    }
-}
-
-void dump_line_buffer()
-{
-    constexpr std::uint32_t entries_shown = 16;
-    for (std::uint32_t entry = 0; entry < entries_shown; ++entry) {
-        strobe_entry(LINE_ADDRESS, entry);
-        cmd_printf("MIP LineBuffer0 Address 0x%lx\n", bus_read32(LINE_ADDRESS));
-        for (std::uint32_t word = 0; word < line_entry_words; ++word)
-            cmd_printf("MIP LineBuffer0 data read register %d 0x%lx\n", word,
-                       bus_read32(LINE_READ + 4 * word));
-    }
-    bus_write32(LINE_ADDRESS, 0);
-}
-
-}  // namespace
 
 void mip_apply_config(const mip_cfg_t &cfg)
 {

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "common/imaging/generators/generator_fixture.h"
+#include "testing/command.h"
 #include "testing/host_tool.h"
 
 namespace {
@@ -209,6 +210,23 @@ TEST_F(Pictures, in_four_colours_keep_their_planes_apart)
             EXPECT_NEAR(coverage(plane, 0, 0, 24), 0.5, 0.05);
         }
     }
+}
+
+TEST_F(Pictures, go_on_after_a_self_test_between_two_strips)
+{
+    run_command("pipr piprtest 7");
+    expect_memory_as_now();  // the shell keeps its context
+    picture image = noise(GREY_TONER, 64, 40);
+    picture expected = halftone(image, 20);
+    begin_job(GEN_PIPP_PIPR_ID);
+    begin_page(image);
+    send_strips(image, 20, 20);
+    board.run_for(100ms);
+    run_command("pipr piprtest 7");
+    send_band(image, 20, std::string_view{image.bytes}.substr(20 * image.row_bytes()), true);
+    end_page();
+    end_job();
+    EXPECT_TRUE(got.planes[COLOR_BLACK].bytes == expected.bytes);
 }
 
 TEST_F(Pictures, that_are_longer_than_announced_go_on_in_bands)
