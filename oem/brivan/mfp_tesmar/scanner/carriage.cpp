@@ -31,7 +31,7 @@ constexpr home_search home_searches[] = {
 // Where the last search begins when the way home is known.
 constexpr std::int32_t before_home = 960;
 // Takes the carriage off the sensor, and back against the stop.
-constexpr std::uint32_t off_home = 3840;
+constexpr std::int32_t off_home = 3840;
 
 gpio_handle_t home_sensor;
 
@@ -153,6 +153,17 @@ bool flatbed_sensor_home_is_found()
     if (gpio_read(home_sensor, &level) != 0)
         scanlog_print1("%s: gpio_read failed\n", "flatbed_sensor_home_is_found");
     return level != 0;
+}
+
+bool smech_carriage_leaves_home()
+{
+    constexpr std::uint32_t poll_ms = 10;
+    while (flatbed_sensor_home_is_found()) {
+        if (smot_step_get_position(smot_flatbed) >= off_home || smot_step_is_stopped(smot_flatbed))
+            return false;
+        scos_sleep_ms(poll_ms);
+    }
+    return true;
 }
 
 SCANERR smech_wait_for_stop(std::int8_t motor)

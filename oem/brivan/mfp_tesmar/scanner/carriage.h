@@ -25,6 +25,9 @@ SCANERR smech_brivan_move_to_home();
 // Does nothing when the carriage is there.
 SCANERR smech_brivan_move_to_position(std::int32_t target, bool wait);
 
+// Waits until a move has taken the carriage off the home sensor. False when it is stuck.
+bool smech_carriage_leaves_home();
+
 // Waits until the motor stands, and switches its current off. SCANERR_TIMEDOUT after 10 s.
 SCANERR smech_wait_for_stop(std::int8_t motor);
 // Slows the motor down, and waits.

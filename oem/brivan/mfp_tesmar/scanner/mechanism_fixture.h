@@ -216,7 +216,10 @@ protected:
                 return SCANERR_CANCELLED;
             case SMSG_MECH_FAULT:
                 ++pauses;
-                scanmech_fault_msg(msg);
+                if (const SCANERR scerr = scanmech_fault_msg(msg); scerr != SCANERR_NONE) {
+                    scan_cmdq_stop();
+                    return scerr;
+                }
                 break;
             case SMSG_ADF_EVENT:
                 events.emplace_back(msg.param1, msg.param2);

@@ -88,6 +88,8 @@ TEST_F(ScanMechanism, begins_the_first_page_at_the_corner_of_the_glass)
 TEST_F(ScanMechanism, is_out_of_service_when_the_carriage_is_stuck)
 {
     board.scanner().set_carriage_broken(true);
+    scan({});
+    EXPECT_EQ(result, SCANERR_HARDWARE) << "all rows would show the feeder's window";
     for (const double line : {0.0, 5000.0}) {
         board.scanner().put_carriage(line);
         board.scanner().touch_levers();

@@ -35,6 +35,7 @@ struct {
     bool has_run = false;
     scan_travel travel{};
 
+    bool is_stuck = false;  // the carriage hasn't left home
     bool is_paused = false;
     std::int32_t lines_ended = INT32_MIN;  // where the last pause began
 } current;
@@ -148,6 +149,13 @@ void setup(scan_mech &)
     scif_set_mcfg(scif_lines_wait_for_motor, !current.from_feeder);
 }
 
+// finish_pause() is called for it.
+void report_fault()
+{
+    const SCANERR scerr = scantask_msg_send_nowait({.msgType = SMSG_MECH_FAULT});
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+}
+
 void run(scan_mech &)
 {
     scanlog_print2("%s\n", "smech_brivan_run");
@@ -164,6 +172,11 @@ void run(scan_mech &)
     travel.first -= get_row_steps(sv);
     scan_begin_travel(travel);
     current.is_paused = false;
+    // Every row of a carriage that is stuck would show the feeder's window.
+    current.is_stuck =
+        current.target == SCAN_TARGET_SCAN && !current.from_feeder && !smech_carriage_leaves_home();
+    if (current.is_stuck)
+        report_fault();
 }
 
 // May run in an interrupt: finish_pause() does what has to wait.
@@ -172,13 +185,14 @@ void start_pause(scan_mech &)
     current.lines_ended = scan_get_place(get_motor());
     current.is_paused = true;
     smot_step_begin_stop(get_motor());
-    const SCANERR scerr = scantask_msg_send_nowait({.msgType = SMSG_MECH_FAULT});
-    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    report_fault();
 }
 
 SCANERR finish_pause(scan_mech &, const scan_msg_t &)
 {
     scanlog_print2("%s\n", "smech_brivan_fault_msg");
+    if (current.is_stuck)
+        return SCANERR_HARDWARE;
     if (!current.is_paused)
         return SCANERR_NONE;
     smot_step_finish_stop(get_motor());
