@@ -220,6 +220,15 @@ TEST_F(WifiAlone, notices_a_wrong_wep_key)
     EXPECT_EQ(wifi_intf_get_sta_status(), WLAN_BAD_KEY_ERROR);
 }
 
+TEST_F(WifiAlone, takes_only_channels_that_there_are)
+{
+    for (const char *wrong : {"wifi uap channel 0", "wifi uap channel 15", "wifi uap channel 262"})
+        run_command(wrong);
+    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), 7);
+    run_command("wifi uap channel 13");
+    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), 13);
+}
+
 TEST_F(WifiAlone, keeps_its_security_against_a_twin)
 {
     chip.networks = {guest_chip::network("home", WIFI_SEC_OPEN, 1, -20)};

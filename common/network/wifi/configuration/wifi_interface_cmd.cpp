@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int last_channel = 14;  // of the 2.4 GHz band
+
 // --- settings with named values
 
 constexpr wifi_word securities[] = {{"open", 0}, {"wep", 1}, {"wpa", 2}, {"wpa2", 3}};
@@ -127,7 +129,12 @@ int run_channel(int argc, char **argv)
         return CMD_USAGE_ERROR;
     std::uint8_t iface = wifi_cmd_iface(argv[0]);
     if (argc == 2) {
-        wifi_intf_set_var(iface, WIFI_CHANNEL, static_cast<std::uint8_t>(std::atoi(argv[1])));
+        std::uint32_t channel;
+        if (str_to_u32(argv[1], &channel) != 0 || channel < 1 || channel > last_channel) {
+            cmd_printf("A channel is a number from 1 to %d.\n", last_channel);
+            return CMD_ERROR;
+        }
+        wifi_intf_set_var(iface, WIFI_CHANNEL, static_cast<std::uint8_t>(channel));
         startApplyUapTimer();
     }
     cmd_printf(iface == WIFI_INTF_UAP ? "Current uAP channel is set to %d\n"
