@@ -112,6 +112,10 @@ constexpr w5j2_driver driver{
             return send_to_interface(number, request, wosl_private_request);
         },
     .get_station = get_station,
+    .get_mac_addr =
+        [](std::uint8_t vif, std::uint8_t *six_bytes) {
+            std::ranges::copy(card.interfaces[vif == WIFI_INTF_STA ? 0 : 1].mac_addr, six_bytes);
+        },
     .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], WLAN_REQ_DOMAIN_ENABLED, 0); },
     .configure_supplicant = SupConfig,
     .set_wpa_ie = [](byte_span element) { return wlan_store_wpa_elem(dlan_station(), element); },

@@ -22,6 +22,14 @@ TEST_F(W5j2, lists_the_networks_around)
     EXPECT_THAT(run_command("wifi scan"), testing::HasSubstr("home"));
 }
 
+TEST_F(W5j2, has_an_address_of_its_own_for_the_printers_network)
+{
+    run_command("wifi scan");  // by then the module has started
+    auto expected = std::to_array(wifi_intf_get_info(WIFI_INTF_STA).mac_addr);
+    expected[0] ^= 2;
+    EXPECT_EQ(std::to_array(wifi_intf_get_info(WIFI_INTF_UAP).mac_addr), expected);
+}
+
 TEST_F(W5j2, joins_an_open_network)
 {
     machine::neighbour_networks neighbours{board.air()};

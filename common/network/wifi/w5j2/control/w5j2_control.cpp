@@ -31,9 +31,9 @@ bool wlan_sta_has_link(std::uint8_t vif)
     return vif == WIFI_INTF_STA && state.link_up && (!state.is_ad_hoc || state.ibss_peer_seen);
 }
 
-int get_mac_addr(std::uint8_t, std::uint8_t *six_bytes)
+int get_mac_addr(std::uint8_t vif, std::uint8_t *six_bytes)
 {
-    std::ranges::copy(station_state().mac_addr, six_bytes);
+    driver->get_mac_addr(vif, six_bytes);
     return 0;
 }
 

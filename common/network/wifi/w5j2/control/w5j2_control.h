@@ -63,6 +63,7 @@ struct w5j2_driver {
     // A private command, to the interface that the request names.
     int (*command)(std::uint32_t number, wireless_request &request);
     void (*get_station)(w5j2_station &station);
+    void (*get_mac_addr)(std::uint8_t vif, std::uint8_t *six_bytes);
     void (*switch_off_802_11d)();
     // SupConfig(), see ../supplicant/supplicant.h
     int (*configure_supplicant)(const w5j2_supplicant_config &config);

@@ -75,6 +75,7 @@ constexpr w5j2_driver driver{
             return 0;
         },
     .get_station = [](w5j2_station &) {},
+    .get_mac_addr = [](std::uint8_t, std::uint8_t *) {},
     .switch_off_802_11d = [] {},
     .configure_supplicant =
         [](const w5j2_supplicant_config &config) {

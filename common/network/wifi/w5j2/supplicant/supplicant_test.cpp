@@ -215,6 +215,8 @@ const w5j2_driver stand_in::driver{
             std::ranges::copy(self->station_.bssid(), state.bssid);
             state.link_up = self->station_.is_joined();
         },
+    .get_mac_addr = [](std::uint8_t,
+                       std::uint8_t *six_bytes) { std::ranges::copy(own_address, six_bytes); },
     .switch_off_802_11d = [] {},
     .configure_supplicant = SupConfig,
     .set_wpa_ie =
