@@ -195,6 +195,16 @@ TEST_P(WpsGuests, learn_the_name_of_an_open_network)
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
 }
 
+// With one module the session ends, with the other one the guest learns the new one.
+TEST_P(WpsGuests, learn_no_passphrase_that_has_been_changed)
+{
+    start();
+    run_command("wifi uap wpa_passphrase another-network");
+    board.run_for(15s);
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON),
+              wps_get_state() == WPS_STATE_FAILURE ? "" : "another-network");
+}
+
 // Only the W5J2's driver tells a WEP key.
 TEST_P(WpsGuests, learn_a_wep_key)
 {

@@ -101,8 +101,8 @@ wps_credential load_cred_info(const dlan_uap_bss_config_rec &config)
 
 class guest_registration {
 public:
-    guest_registration(const wps_method &method, const dlan_uap_bss_config_rec &config)
-        : method_{method}, own_{config.mac_addr}, network_{load_cred_info(config)}
+    guest_registration(const wps_method &method, const wifi_address &own)
+        : method_{method}, own_{own}
     {
     }
 
@@ -213,13 +213,17 @@ private:
             WIFI_LOG(LOG_WARNING, "Unknown EAP Response Identity. Quitting\n");
             return;
         }
+        // The user may have changed the network while it waited.
+        std::optional<dlan_uap_bss_config_rec> config = wps_wlan_get_bss_config();
+        if (!config)
+            return;
         registrar_.emplace(eap_wsc_registrar{.session = {.device = &wps_party_defaults(),
                                                          .uuid = wps_device_uuid(),
                                                          .password = method_.password,
                                                          .password_id = method_.password_id,
                                                          .exchange = {.is_registrar = true},
                                                          .state = WPS_R_WAIT_M1,
-                                                         .network = network_}});
+                                                         .network = load_cred_info(*config)}});
         dh5_init(registrar_->session.exchange);
         send(eap_wsc_begin(*registrar_));
     }
@@ -237,7 +241,6 @@ private:
 
     const wps_method &method_;
     const wifi_address own_;
-    const wps_credential network_;
     wps_state_t end_ = WPS_STATE_FAILURE;
 
     event_loop loop_;
@@ -262,7 +265,7 @@ wps_state_t wps_registrar_start(const wps_method &method)
         return WPS_STATE_FAILURE;
     }
     WIFI_LOG(LOG_INFO, "Wait for Enrollee to Connect.\n");
-    wps_state_t end = guest_registration{method, *config}.run();
+    wps_state_t end = guest_registration{method, config->mac_addr}.run();
     wps_registrar_clear_ie();
     return end;
 }
