@@ -221,7 +221,7 @@ TEST(RasterPatterns, are_scaled_and_turned_by_their_matrix)
     drawn_page page = draw_page(PDI_PCLXL, [] {
         auto define = [] {
             PDIrastPatPixels pixels = PDIstartRastPatEntry({{2, 2}, 8, false});
-            std::ranges::copy(std::array{0, 255, 255, 255}, pixels.bytes.begin());
+            std::ranges::fill(pixels.bytes.subspan(1), 255);
             return PDIXLfindDuplicateRasterPattern(pixels.id, false);
         };
         int id = define();

@@ -8,6 +8,7 @@
 
 #include "interpreter/graphics/page/language_hooks.h"
 #include "interpreter/graphics/page/page_context.h"
+#include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/graphics/pattern/dl_pattern.h"
 #include "interpreter/graphics/pattern/fill.h"
@@ -31,17 +32,22 @@ struct tile_layout {
 };
 
 struct RASTERPATTERN {
-    bool inUse() const { return pixels != nullptr; }
+    bool inUse() const { return static_cast<bool>(pixels); }
+    int rowBytes() const { return DLrowBytes(format.size.x, 8); }
     std::span<std::uint8_t> bytes() const
     {
-        return {pixels.get(), std::size_t(format.size.x) * format.size.y};
+        return {pixels->colorRow(0), std::size_t(rowBytes()) * format.size.y};
     }
 
     PDIrastPatFormat format;
     std::uint16_t checksum;  // 0 until the definition has ended
     std::int32_t usecount;
-    PDIowned<std::uint8_t[]> pixels;
-    RefPtr<DLpatternDesc> pattern;
+
+    // One byte a pixel: a palette index; or a gray, which becomes ink when the definition ends. A
+    // page can then draw with it, once it has a mask.
+    RefPtr<DLpatternDesc> pixels;
+
+    RefPtr<DLpatternDesc> pattern;  // as it lies on the page; may be `pixels`
     tile_layout layout;
 };
 
@@ -135,7 +141,7 @@ std::optional<std::array<std::uint8_t, 256>> inks_of(const RASTERPATTERN &entry)
     std::array<std::uint8_t, 256> inks{};
     int highest = entry.format.indexed ? std::ranges::max(entry.bytes()) : 255;
     for (int value = 0; value <= highest; ++value) {
-        std::optional<std::uint8_t> ink = INK_BLACK - value;
+        std::optional<std::uint8_t> ink = value;
         if (entry.format.indexed)
             ink = XLgetPatternInk(value, PDI1.xlPaintsWithBrush);
         if (!ink)
@@ -143,6 +149,20 @@ std::optional<std::array<std::uint8_t, 256>> inks_of(const RASTERPATTERN &entry)
         inks[value] = *ink;
     }
     return inks;
+}
+
+// The definition itself, with a mask that leaves out white; or null without memory for that.
+RefPtr<DLpatternDesc> masked_definition(const RASTERPATTERN &entry)
+{
+    DLpatternDesc &pixels = *entry.pixels;
+    if (pixels.patternSurface.numSurfaceData > 1)
+        return entry.pixels;
+    if (DLPatternAddMask(&pixels) != DL_SUCCESS)
+        return nullptr;
+    for (int y = 0; y < pixels.height; ++y)
+        for (int x = 0; x < pixels.width; ++x)
+            pixels.maskRow(y)[x / 32] |= std::uint32_t{pixels.colorRow(y)[x] != 0} << (31 - x % 32);
+    return entry.pixels;
 }
 
 // Each pixel of the tile takes the source pixel under its centre.
@@ -157,13 +177,17 @@ DLresult PDIexpandRastPat(RASTERPATTERN &entry, const tile_layout &layout)
         return DL_ALLOCFAIL;
     }
     PDIipoint source = entry.format.size;
+    std::span bytes = entry.bytes();
     PDIipoint upright = PDIturnSize(layout.size, layout.rotation);
-    entry.pattern = PDI1ApplyPattern(layout.size, false, [&](PDIipoint p) {
-        p = PDIturnPixel(p, PDIturns(-layout.rotation), upright);
-        std::int64_t x = (2 * p.x + 1) * std::int64_t{source.x} / (2 * upright.x);
-        std::int64_t y = (2 * p.y + 1) * std::int64_t{source.y} / (2 * upright.y);
-        return (*inks)[entry.pixels[y * source.x + x]];
-    });
+    if (!entry.format.indexed && layout.rotation == RotNone && layout.size == source)
+        entry.pattern = masked_definition(entry);
+    else
+        entry.pattern = PDI1ApplyPattern(layout.size, false, [&](PDIipoint p) {
+            p = PDIturnPixel(p, PDIturns(-layout.rotation), upright);
+            std::int64_t x = (2 * p.x + 1) * std::int64_t{source.x} / (2 * upright.x);
+            std::int64_t y = (2 * p.y + 1) * std::int64_t{source.y} / (2 * upright.y);
+            return (*inks)[bytes[y * entry.rowBytes() + x]];
+        });
     if (!entry.pattern) {
         DBGwarn(DBGPCLXL, "PDIexpandRastPat: No memory to replicate pattern!\n");
         return DL_ALLOCFAIL;
@@ -178,11 +202,15 @@ PDIrastPatPixels PDIstartRastPatEntry(const PDIrastPatFormat &format)
 {
     DBGassert(pRASTPAT_table.exists());
     RASTERPATTERN entry{.format = format, .usecount = 1};
-    if (format.size.x > 0 && format.size.y > 0)
-        entry.pixels = PDInewArray<std::uint8_t>(std::size_t(format.size.x) * format.size.y);
-    if (!entry.pixels)
+    entry.pixels = DLPatternCreate(pPDIstate->space);
+    if (entry.pixels && DLPatternAllocate(entry.pixels.get(), format.size.x, format.size.y,
+                                          DLPATTERN_COLOR) != DL_SUCCESS)
+        entry.pixels = nullptr;
+    if (!entry.pixels) {
         DBGwarn(DBGPCLXL, "PDIgetRastpatEntry:  No memory for Raster Pattern %s!\n",
                 format.indexed ? "Indexes" : "Data");
+        PDI1waitForMemory();  // tells the host
+    }
     int index = entry.pixels ? PDIgetRastPatEntry() : PDI1_NO_ENTRY;
     if (index == PDI1_NO_ENTRY) {
         DBGwarn(DBGPCLXL, "PDIstartRastPatEntry: Insufficient memory for raster pattern!\n");
@@ -193,7 +221,8 @@ PDIrastPatPixels PDIstartRastPatEntry(const PDIrastPatFormat &format)
     pRASTPAT_table[index] = std::move(entry);
     // The ID may have been that of the installed fill.
     PDIsetBrushChanged();
-    return {index + UDFP_MIN, pRASTPAT_table[index].bytes()};
+    const RASTERPATTERN &defined = pRASTPAT_table[index];
+    return {index + UDFP_MIN, defined.rowBytes(), defined.bytes()};
 }
 
 int PDIXLfindDuplicateRasterPattern(int ID, bool force)
@@ -201,6 +230,9 @@ int PDIXLfindDuplicateRasterPattern(int ID, bool force)
     RASTERPATTERN &fresh = entry_of(ID);
     if (!fresh.inUse() || (fresh.format.indexed && !force))
         return ID;
+    if (!fresh.format.indexed)
+        for (std::uint8_t &pixel : fresh.bytes())
+            pixel = INK_BLACK - pixel;
     fresh.checksum = PDI1patternChecksum(fresh.bytes());
     int index = pRASTPAT_table.find([&](const RASTERPATTERN &entry) {
         return &entry != &fresh && entry.usecount > 0 && entry.checksum == fresh.checksum &&

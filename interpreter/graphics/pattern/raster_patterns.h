@@ -21,8 +21,8 @@ struct PDIrastPatFormat {
 struct PDIrastPatPixels {
     int id;  // 0 when there is no room for the pattern
 
-    // One byte a pixel, rows without padding, zeros at first: a palette index, or a gray with 255
-    // for white.
+    // One byte a pixel, zeros at first: a palette index, or a gray with 255 for white.
+    int rowBytes;
     std::span<std::uint8_t> bytes;
 };
 

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numbers>
+#include <random>
 
 #include "interpreter/languages/pclxl/testing_job.h"
 
@@ -219,6 +221,29 @@ TEST(XLpatterns, last_as_long_as_their_persistence_says)
     for (const interpreter_page &page : run.pages)
         pixels.push_back(pixels_on(page));
     EXPECT_EQ(pixels, (std::vector<string>{"##..", "#...", "#.#.", "###.", "###."})) << run.replies;
+}
+
+// Each has 40 KB of pixels, which the page draws with as they are.
+TEST(XLpatterns, that_lie_as_defined_take_memory_once)
+{
+    std::minstd_rand random;
+    string contents = no_pen + gray_space;
+    for (int id = 0; id < 40; ++id) {
+        string pixels(200 * 200, ' ');
+        std::ranges::generate(pixels, [&] { return random() >> 8; });
+        int x = 200 + id % 10 * 250, y = 200 + id / 10 * 250;
+        contents +=
+            op(BeginRastPattern, u8(ColorMapping, 0) + u8(ColorDepth, 2) + u16(SourceWidth, 200) +
+                                     u16(SourceHeight, 200) + size(DestinationSize, 200, 200) +
+                                     s16(PatternDefineID, id) + u8(PatternPersistence, 1)) +
+            op(ReadRastPattern, u16(StartLine, 0) + u16(BlockHeight, 200) + u8(CompressMode, 0)) +
+            embedded(pixels) + op(EndRastPattern) + op(SetBrushSource, s16(PatternSelectID, id)) +
+            rectangle(x, y, x + 200, y + 200);
+    }
+    interpreter_run ample = interpreter_run_job(job(page(contents)), {.pool_size = 16 << 20});
+    interpreter_run scarce = interpreter_run_job(job(page(contents)), {.pool_size = 3 << 20});
+    EXPECT_EQ(scarce.replies, "");
+    EXPECT_TRUE(scarce.pages.at(0).pixels == ample.pages.at(0).pixels);
 }
 
 TEST(XLpatterns, keep_the_palette_with_which_they_were_selected)

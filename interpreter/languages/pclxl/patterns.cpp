@@ -34,6 +34,7 @@ struct {
     PDIrastPatFormat format;
     bool is_rgb;  // a pixel has three values, else one
     std::uint8_t *pixels;
+    int row_bytes;
     int next_line;
     XLrowDecoder decoder;
 } definition;
@@ -60,6 +61,7 @@ bool allocate_pattern()
     PDIrastPatPixels pixels = PDIstartRastPatEntry(format);
     definition.entry.handle = XLuse(XLpatternHandle{pixels.id});
     definition.pixels = pixels.bytes.data();
+    definition.row_bytes = pixels.rowBytes;
     int values = format.size.x * (definition.is_rgb ? 3 : 1);
     return XLcheck(pixels.id != 0, XLerror::InsufficientMemory) &&
            definition.decoder.start(values, format.depth);
@@ -67,7 +69,7 @@ bool allocate_pattern()
 
 std::uint8_t *take_next_line()
 {
-    return definition.pixels + std::size_t{1} * definition.next_line++ * definition.format.size.x;
+    return definition.pixels + std::size_t{1} * definition.next_line++ * definition.row_bytes;
 }
 
 // With one byte for each pixel: an index, or a gray.

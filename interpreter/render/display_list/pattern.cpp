@@ -67,6 +67,11 @@ DLresult DLPatternAllocate(DLpatternDesc *pattern, int width, int height, DLpatt
     return DL_SUCCESS;
 }
 
+DLresult DLPatternAddMask(DLpatternDesc *pattern)
+{
+    return add_plane(pattern->patternSurface, planeMask, 1) ? DL_SUCCESS : DL_ALLOCFAIL;
+}
+
 void DLPatternClear(DLpatternDesc *pattern)
 {
     DLSurfaceFreeData(&pattern->patternSurface);
