@@ -72,9 +72,12 @@ void wake_before_half_of(std::int32_t seconds)
                              TX_TICKS_PER_SECOND);
 }
 
-// No timer runs while the core sleeps. It wakes in time for an address to be obtained or renewed.
+// No timer runs while the core sleeps. It wakes in time for a link to be confirmed, and
+// for an address to be obtained or renewed.
 void limit_sleep(std::uint32_t)
 {
+    if (net_link_is_changing())
+        asic_pwr_wake_within(shortest_sleep_s * TX_TICKS_PER_SECOND);
     for (const net_iface_ctxt &iface : g_net_ctxt.ifaces) {
         bool awaits_answer = iface.ipv4_tries_again && iface.dhcp_started;
         if (iface.ipv4_cfg_state == IPV4_CONFIGURING || awaits_answer)

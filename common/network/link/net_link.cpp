@@ -126,6 +126,13 @@ void net_link_register_notify(net_link_handle_t link_handle, net_link_event_func
     composite_link.notify_data = user_data;
 }
 
+bool net_link_is_changing()
+{
+    return std::ranges::any_of(g_net_link_ctxt.links, [](const net_link_t &link) {
+        return link.state == NET_LINK_STATE_UP_DELAY || link.state == NET_LINK_STATE_DOWN_DELAY;
+    });
+}
+
 unsigned net_link_get_active_link(net_link_handle_t link_handle)
 {
     const net_link_t *link = net_link_composite(link_handle).priority_link_up;

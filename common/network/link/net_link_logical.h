@@ -31,6 +31,9 @@ net_link_bindings_t net_link_get_bindings(net_link_handle_t link_handle);
 void net_link_register_notify(net_link_handle_t link_handle, net_link_event_func notify_func,
                               void *user_data);
 
+// Whether a link has gone up or down, and waits for a timer to confirm it.
+bool net_link_is_changing();
+
 // The index of the best link that is up, or 0.
 unsigned net_link_get_active_link(net_link_handle_t link_handle);
 inline bool net_link_is_up(net_link_handle_t link_handle)
