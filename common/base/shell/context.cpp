@@ -243,3 +243,16 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
     tx_semaphore_put(context->producer);
     return result;
 }
+
+bool cmd_context_redirect(const char *script, cmd_output output, void *user_data)
+{
+    cmd_context_t &context = *cmd_context_current();
+    cmd_context_flush(&context);
+    cmd_output usual_output = std::exchange(context.output, output);
+    void *usual_user = std::exchange(context.output_user, user_data);
+    bool ran = context.interpreter.eval(script) == tcl_outcome::ok;
+    cmd_context_flush(&context);
+    context.output = usual_output;
+    context.output_user = usual_user;
+    return ran;
+}

@@ -39,3 +39,6 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
 cmd_context_t *cmd_context_current();
 // Flushes buffered output.
 void cmd_context_flush(cmd_context_t *context);
+
+// For a command: runs a script whose output goes elsewhere. Returns whether the script succeeded.
+bool cmd_context_redirect(const char *script, cmd_output output, void *user_data);

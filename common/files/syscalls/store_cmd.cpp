@@ -1,9 +1,7 @@
 // store_cmd.cpp: redirects a command's output to a file.
-#include <utility>
-
 #include "common/base/shell/builtin.h"
 #include "common/base/shell/cmd.h"
-#include "common/base/shell/context_record.h"
+#include "common/base/shell/context.h"
 #include "common/files/syscalls/gloss.h"
 
 namespace {
@@ -34,16 +32,7 @@ int cmd_store(int argc, char **argv)
         cmd_printf("Failed to open file %s\n", name);
         return CMD_ERROR;
     }
-
-    cmd_context_t &context = *cmd_context_current();
-    cmd_context_flush(&context);
-    cmd_output output = std::exchange(context.output, write_output);
-    void *output_user = std::exchange(context.output_user, &file);
-    bool ran = context.interpreter.eval(argv[2]) == tcl_outcome::ok;
-    cmd_context_flush(&context);
-    context.output = output;
-    context.output_user = output_user;
-
+    bool ran = cmd_context_redirect(argv[2], write_output, &file);
     if (gloss_close(file.descriptor) != 0 || !file.is_whole) {
         cmd_printf("Failed to write file %s\n", name);
         return CMD_ERROR;

@@ -72,8 +72,8 @@ void wake_before_half_of(std::int32_t seconds)
                              TX_TICKS_PER_SECOND);
 }
 
-// No timer runs while the core sleeps. It wakes in time for a link to be confirmed, and
-// for an address to be obtained or renewed.
+// No timer runs while the core sleeps. It wakes in time for a link to be confirmed, and for an
+// address to be obtained or renewed.
 void limit_sleep(std::uint32_t)
 {
     if (net_link_is_changing())
