@@ -90,7 +90,7 @@ void announce()
     add("web pages  http" + at["http"] + "/");
     add("IPP        " + ipp);
     add("raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] + "/auto");
-    add("to add it  lpadmin -p brivan -E -m everywhere -v " + ipp);
+    add("to add it  sudo lpadmin -p brivan -E -m everywhere -v " + ipp);
     add("to scan    SANE_CONFIG_DIR=" + sane + " scanimage -o page.png");
     terminal_show(lines);
     show_that_printer_answers();
