@@ -25,8 +25,5 @@ std::uint16_t local_port_open(local_port port);
 // Has the program that a firmware reset starts take the same numbers.
 void local_ports_prepare_restart();
 
-// For other sockets of this program, on 127.0.0.1 or in the file system: whether the client belongs
-// to root or to the user who runs the printer.
-bool local_client_is_trusted(int socket);
-// Has each read end with EAGAIN after so long without data.
+// Has each read of a client's socket end with EAGAIN after so long without data.
 void local_client_limit_silence(int socket, std::chrono::seconds longest);

@@ -20,6 +20,7 @@
 #include <unistd.h>
 
 #include "machine/core/core.h"
+#include "ports/relay/local_client.h"
 #include "program/local_port.h"
 
 namespace {

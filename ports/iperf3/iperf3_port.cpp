@@ -11,6 +11,7 @@
 
 #include "common/network/sockets/tcp_connect.h"
 #include "kits/kernel/outside.h"
+#include "ports/relay/local_client.h"
 #include "ports/relay/socket_relay.h"
 
 namespace {
@@ -76,8 +77,9 @@ bool iperf3_port_run(const iperf3_plan &plan, const std::function<void(std::stri
         close(listener);
         return false;
     }
-    socket_relay relay{
-        listener, [&] { return tcp_connect(plan.server.c_str(), plan.port, connect_timeout_ms); }};
+    socket_relay relay{listener, local_client_is_trusted, [&] {
+                           return tcp_connect(plan.server.c_str(), plan.port, connect_timeout_ms);
+                       }};
 
     bool has_succeeded = false;
     outside_call([&] {

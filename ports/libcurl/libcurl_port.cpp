@@ -11,6 +11,7 @@
 #include "common/base/debug/assert.h"
 #include "common/network/sockets/tcp_connect.h"
 #include "kits/kernel/outside.h"
+#include "ports/relay/local_client.h"
 #include "ports/relay/socket_relay.h"
 
 namespace {
@@ -95,7 +96,7 @@ CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t 
     set_options(transfer);
     progress_watch watch{transfer, is_cancelled};
     bool is_reachable = true;
-    socket_relay relay{listen_for(transfer), [&] {
+    socket_relay relay{listen_for(transfer), local_client_is_this_process, [&] {
                            int socket = tcp_connect(server, port, connect_timeout_ms, is_cancelled);
                            is_reachable = socket >= 0;
                            return socket;

@@ -13,6 +13,8 @@ namespace {
 constexpr std::size_t piece_size = 16384;
 constexpr std::uint32_t stack_size = 8192;
 constexpr int priority = 17;  // that of the network's threads
+// The library needs two at most. A process of the same user may pass for it.
+constexpr std::size_t most_connections = 4;
 
 template <auto run, typename Subject>
 px_thread *start_thread(const char *name, Subject &subject)
@@ -28,8 +30,9 @@ px_thread *start_thread(const char *name, Subject &subject)
 
 }  // namespace
 
-socket_relay::socket_relay(int listener, std::function<int()> connect)
-    : listener_{listener}, connect_{std::move(connect)}
+socket_relay::socket_relay(int listener, std::function<bool(int)> is_library,
+                           std::function<int()> connect)
+    : listener_{listener}, is_library_{std::move(is_library)}, connect_{std::move(connect)}
 {
     thread_ = start_thread<&socket_relay::accept_connections>("relay", *this);
 }
@@ -49,11 +52,22 @@ socket_relay::~socket_relay()
     }
 }
 
+// Runs outside. Returns -1 when the relay ends.
+int socket_relay::accept_library()
+{
+    for (;;) {
+        int client = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
+        if (client < 0 || (connections_.size() < most_connections && is_library_(client)))
+            return client;
+        close(client);
+    }
+}
+
 void socket_relay::accept_connections()
 {
     for (;;) {
         int library = -1;
-        outside_call([&] { library = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC); });
+        outside_call([&] { library = accept_library(); });
         if (library < 0)
             return;
         int server = connect_();
