@@ -3,6 +3,7 @@
 import os
 import pathlib
 import select
+import socket
 import sys
 import time
 import unittest
@@ -61,6 +62,16 @@ class Guards(unittest.TestCase):
         if os.getuid() != 0:
             self.skipTest("only root can act as another user")
         self.assertTrue(is_true_for_nobody(lambda: list_usb_devices() == b""))
+
+    def test_nobody_else_gets_what_is_sent_to_localhost(self):
+        for name, port in printer.ports.items():
+            kind = socket.SOCK_DGRAM if name in ("snmp", "mdns") else socket.SOCK_STREAM
+            for family, address in (socket.AF_INET, "127.0.0.1"), (socket.AF_INET6, "::1"):
+                with self.assertRaises(OSError, msg=name), socket.socket(family, kind) as other:
+                    other.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+                    other.bind((address, port))
+                    if kind == socket.SOCK_STREAM:
+                        other.listen()
 
     def test_silent_clients_of_the_usb_port_neither_pile_up_nor_stay(self):
         silent = [self.connect("usbip") for _ in range(20)]

@@ -82,7 +82,7 @@ std::uint16_t local_port_open(local_port port)
     int listener = before ? listen_on(number = static_cast<std::uint16_t>(std::atoi(before))) : -1;
     for (std::uint16_t tries = 0; listener < 0 && tries < most_tries; ++tries) {
         number = port.number + tries;
-        port_claim(number, [&] { return (listener = listen_on(number)) >= 0; });
+        port_claim({{number}}, [&] { return (listener = listen_on(number)) >= 0; });
     }
     if (listener < 0)
         refuse(std::string{"can't listen for \""} + port.name + "\" on 127.0.0.1");

@@ -63,14 +63,21 @@ bool try_offset(machine::local_network &local, unsigned offset)
     return local.forward(moved);
 }
 
+bool claim_offset(machine::local_network &local, unsigned offset)
+{
+    std::vector<claimed_port> ports;
+    for (const auto &[name, forward] : services)
+        ports.push_back({static_cast<std::uint16_t>(forward.host_port + offset), forward.is_udp});
+    return port_claim(ports, [&] { return try_offset(local, offset); });
+}
+
 void claim_ports(machine::local_network &local)
 {
     const char *before = std::getenv(restart_variable);
     if (before && try_offset(local, static_cast<unsigned>(std::atoi(before))))
         return;
     for (unsigned offset = 0; offset < most_offsets; ++offset) {
-        auto first = static_cast<std::uint16_t>(services[0].forward.host_port + offset);
-        if (port_claim(first, [&] { return try_offset(local, offset); }))
+        if (claim_offset(local, offset))
             return;
     }
     refuse("can't listen on 127.0.0.1; try --network none");

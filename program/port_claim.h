@@ -1,12 +1,19 @@
-// port_claim.h: a port that other printers leave alone, also while this one's firmware restarts and
-// nothing listens there.
+// port_claim.h: ports of 127.0.0.1 that others leave alone, also while this printer's firmware
+// restarts and nothing listens there.
 #pragma once
 
 #include <cstdint>
 #include <functional>
+#include <vector>
 
-// Returns false when another printer has the port, or `listen` can't use it.
-bool port_claim(std::uint16_t number, const std::function<bool()> &listen);
+struct claimed_port {
+    std::uint16_t number;
+    bool is_udp = false;
+};
+
+// Claims all of them or none. Returns false when another printer has the first one, when somebody
+// has one of them at ::1, to which "localhost" leads too, or when `listen` can't use them.
+bool port_claim(const std::vector<claimed_port> &ports, const std::function<bool()> &listen);
 
 // Has the program that a firmware reset starts keep the claims. Call it after other descriptors
 // were marked to be closed then.

@@ -122,7 +122,10 @@ void slirp_host::start()
     list_descriptors(unused);
     for (const pollfd &opened : descriptors_) {
         forward_descriptors_.push_back(opened.fd);
-        listen(opened.fd, backlog);  // its own backlog is 1; for UDP this fails
+        // libslirp's own backlog is 1. A UDP port can't listen; libslirp would let another program
+        // share it, and take what arrives.
+        if (int shares = 0; listen(opened.fd, backlog) != 0)
+            setsockopt(opened.fd, SOL_SOCKET, SO_REUSEADDR, &shares, sizeof shares);
     }
     std::thread{[this] {
         block_broken_pipe_signal();
