@@ -53,8 +53,8 @@ class Guards(unittest.TestCase):
         self.addCleanup(connection.close)
         return connection
 
-    def test_only_the_owner_reads_flash_and_eeprom(self):
-        for name in "flash.bin", "eeprom.bin":
+    def test_only_the_owner_reads_flash_and_eeprom_and_locks_the_folder(self):
+        for name in "flash.bin", "eeprom.bin", "lock":
             self.assertEqual((STATE / name).stat().st_mode & 0o777, 0o600)
 
     def test_the_usb_cable_is_the_owners(self):

@@ -9,6 +9,7 @@
 #include <getopt.h>
 #include <string_view>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "common/base/text/str.h"
@@ -55,22 +56,23 @@ void read_network(std::string_view text, options &chosen)
     }
 }
 
-// Makes the folder where it is missing, and returns a descriptor of it.
-int open_writable_folder(const std::string &folder)
+void make_writable_folder(const std::string &folder)
 {
     std::error_code error;
     if (std::filesystem::create_directories(folder, error); error)
         refuse("can't make the folder \"" + folder + "\": " + error.message());
-    int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0 || access(folder.c_str(), W_OK) != 0)
+    if (access(folder.c_str(), W_OK) != 0)
         refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno));
-    return descriptor;
 }
 
-// Keeps the folder locked until the program ends, however it does.
+// Keeps the folder's lock until the program ends, however it does. Whoever may read a file can lock
+// it, so this one is the owner's alone.
 void claim_folder(const std::string &folder)
 {
-    int lock = open_writable_folder(folder);
+    std::string path = folder + "/lock";
+    int lock = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (lock < 0)
+        refuse("can't open \"" + path + "\": " + std::strerror(errno));
     if (flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
         refuse("another printer uses the folder \"" + folder +
                "\"; give this one its own: --state DIR");
@@ -159,8 +161,9 @@ options read_options(int argc, char **argv)
     if (chosen.sheets.empty())
         chosen.sheets = chosen.state + "/sheets";
     if (!chosen.order && !chosen.panel) {
+        make_writable_folder(chosen.state);
         claim_folder(chosen.state);
-        close(open_writable_folder(chosen.sheets));
+        make_writable_folder(chosen.sheets);
     }
     return chosen;
 }
