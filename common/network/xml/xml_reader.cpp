@@ -61,7 +61,7 @@ void startElementHandler(void *data, const char *name, const char **attributes)
     if (state.is_refused)
         return;
     if (++state.depth > deepest) {
-        NET_LOG(LOG_NOTICE, "xmlParser: Stack Full!\n");
+        NET_LOG(LOG_INFO, "xmlParser: Stack Full!\n");
         refuse(state);
         return;
     }
@@ -143,7 +143,7 @@ xml_tree parseXmlBuffer(std::string_view document)
     XML_SetStartDoctypeDeclHandler(state.parser, begin_doctype);
     if (XML_Parse(state.parser, document.data(), static_cast<int>(document.size()), XML_TRUE) !=
         XML_STATUS_OK) {
-        NET_LOG(LOG_NOTICE, "xmlParser: parse Error!\n");
+        NET_LOG(LOG_INFO, "xmlParser: parse Error!\n");
         return nullptr;
     }
     return std::move(state.root);
