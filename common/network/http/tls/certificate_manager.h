@@ -37,6 +37,7 @@ std::optional<std::string> cert_mgr_signing_request(const cert_subject &subject)
 enum class cert_result {
     ok,
     no_certificate,
+    damaged_certificate,
     unreadable_key,  // damaged, or wrong password
     key_mismatch,
     too_weak,

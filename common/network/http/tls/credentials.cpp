@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 
@@ -127,6 +128,8 @@ cert_result read_pem(std::string_view file, std::string password, credentials &r
     openssl_owner<BIO> certificates = reader_of(file);
     while (X509 *each = PEM_read_bio_X509(certificates.get(), nullptr, give_password, &password))
         read.chain.emplace_back(each);
+    if (ERR_GET_REASON(ERR_peek_last_error()) != PEM_R_NO_START_LINE)
+        return cert_result::damaged_certificate;
     if (file.find("PRIVATE KEY-----") == file.npos)
         return cert_result::ok;
     read.key.reset(

@@ -14,6 +14,8 @@ const char *explain(cert_result result)
     switch (result) {
     case cert_result::no_certificate:
         return "The file holds no certificate. It must be PEM or PKCS#12.";
+    case cert_result::damaged_certificate:
+        return "A certificate in the file is damaged or incomplete.";
     case cert_result::unreadable_key:
         return "The key can't be read. Is the password right?";
     case cert_result::key_mismatch:
