@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/base/text/str.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/log/net_log.h"
@@ -21,6 +22,18 @@ std::string url_of(const email_message &message)
     char own_name[NET_IFACE_HOSTNAME_SIZE];
     net_iface_get_hostname(net_iface_main_index(), own_name, sizeof own_name);
     return "smtp://" + message.server + "/" + own_name;
+}
+
+// Gets each line that the server answers. One that offers TLS and then refuses it must not get the
+// password in the clear.
+std::size_t require_offered_tls(const char *line, std::size_t size, std::size_t count,
+                                void *transfer)
+{
+    constexpr std::size_t code_size = 4;  // "250-" or "250 "
+    const std::string_view text{line, size * count};
+    if (text.size() > code_size && str_equal_nocase(text.substr(code_size, 8), "STARTTLS"))
+        curl_easy_setopt(static_cast<CURL *>(transfer), CURLOPT_USE_SSL, long{CURLUSESSL_ALL});
+    return text.size();
 }
 
 constexpr const char *dialogue_labels[] = {
@@ -53,6 +66,8 @@ void email_smtp_session_t::configure()
     set(CURLOPT_URL, url_of(message_).c_str());
     set(CURLOPT_PORT, long{message_.port});
     set(CURLOPT_USE_SSL, long{message_.ssl ? CURLUSESSL_ALL : CURLUSESSL_TRY});
+    set(CURLOPT_HEADERDATA, transfer_);
+    set(CURLOPT_HEADERFUNCTION, require_offered_tls);
     if (!message_.username.empty()) {
         set(CURLOPT_USERNAME, message_.username.c_str());
         set(CURLOPT_PASSWORD, message_.password.c_str());

@@ -60,6 +60,11 @@ class ScansThatFail(unittest.TestCase):
             self.expect_failure(self.mail, *fault)
         self.expect_success(self.mail)
 
+    def test_a_mail_server_that_offers_tls_and_refuses_it(self):
+        self.addCleanup(delattr, self.mail, "answers")
+        self.mail.answers = MailServer.answers | {"EHLO": "250-STARTTLS\r\n250 AUTH PLAIN"}
+        self.expect_failure(self.mail, "STARTTLS", "454 Not now", FAILED)
+
     def test_ftp(self):
         for fault in (("PASS", "530 No", NO_LOGIN), ("STOR", "452 The disk is full", FAILED),
                       ("end", "452 The disk is full", FAILED)):
