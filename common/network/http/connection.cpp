@@ -2,6 +2,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/network/http/context.h"
+#include "common/network/http/foreign_pages.h"
 #include "common/network/http/http_login.h"
 #include "common/network/http/http_reply.h"
 #include "common/network/http/log.h"
@@ -17,15 +18,6 @@ using result = request_stream::result;
 // has to wait.
 constexpr std::size_t piece_size = 4096;
 constexpr unsigned most_lent_buffers = 16;
-
-// Any web page can have its reader's browser send a form here, and the browser adds the login that
-// it has stored. But it names the page's site in Origin, which no printing or scanning program
-// sends.
-bool is_from_foreign_page(const http_context &request)
-{
-    const std::string *origin = http_find(request.head.fields, "Origin");
-    return origin && !str_equal_nocase(*origin, http_own_origin(request.handle));
-}
 
 std::optional<http_resource_node> choose_resource(const http_context &request)
 {
@@ -114,9 +106,8 @@ void run_data_resource(http_context &request, const http_resource_node &resource
 
 void dispatch(http_context &request)
 {
-    if (is_from_foreign_page(request))
-        return http_reply_status(request.handle, http_forbidden,
-                                 "The request comes from another site's page.");
+    if (const char *reason = http_refuse_foreign_page(request))
+        return http_reply_status(request.handle, http_forbidden, reason);
     std::optional<http_resource_node> resource = choose_resource(request);
     if (!resource)
         return http_reply_status(request.handle, http_not_found);

@@ -363,13 +363,13 @@ TEST_F(HttpServer, hands_a_data_resource_the_header_and_the_body)
 
 TEST_F(HttpServer, refuses_what_the_page_of_another_site_sends)
 {
-    const std::string form = "POST /data HTTP/1.1\r\nHost: printer\r\nContent-Length: 4\r\n";
-    for (const char *origin : {"http://evil.example", "https://printer", "null"}) {
+    const std::string form = "POST /data HTTP/1.1\r\nHost: localhost\r\nContent-Length: 4\r\n";
+    for (const char *origin : {"http://evil.example", "https://localhost", "null"}) {
         EXPECT_EQ(test_client{80}.send(form + "Origin: " + origin + "\r\n\r\na=bc").status, 403)
             << origin;
     }
     EXPECT_THAT(held.events, testing::IsEmpty());
-    test_client{80}.write(form + "Origin: http://printer\r\n\r\na=bc");
+    test_client{80}.write(form + "Origin: http://localhost\r\n\r\na=bc");
     board.run_for(1s);
     EXPECT_EQ(held.events.front(), http_event_header);
 }
@@ -398,9 +398,9 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
         bool costs_a_second = false;
     } cases[] = {
         {443, login, 200},
-        {443, login + "Origin: https://printer\r\n", 200},
-        {443, login + "Origin: https://printer.evil.example\r\n", 403},
-        {443, login + "Origin: http://printer\r\n", 403},
+        {443, login + "Origin: https://localhost\r\n", 200},
+        {443, login + "Origin: https://localhost.evil.example\r\n", 403},
+        {443, login + "Origin: http://localhost\r\n", 403},
         {443, login + "Origin: null\r\n", 403},
         {80, login, 403},
         {631, login, 403},
@@ -411,8 +411,9 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
     };
     for (const auto &each : cases) {
         auto start = board_time();
-        EXPECT_EQ(test_client{each.port}.get("/admin", each.fields).status, each.status)
-            << each.fields;
+        test_client client{each.port};
+        client.host = "localhost";
+        EXPECT_EQ(client.get("/admin", each.fields).status, each.status) << each.fields;
         EXPECT_TRUE(!each.costs_a_second || board_time() - start >= 990ms) << each.fields;
     }
     nvram_flush();
