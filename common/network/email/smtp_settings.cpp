@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/network/email/email.h"
+#include "common/network/interface/net_iface_vars.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
 
@@ -22,6 +23,11 @@ char *text_at(const net_smtp_vars &record, std::size_t offset)
 int test_text(oid_t, std::uint32_t, const oid_value &value)
 {
     return std::strlen(value.text) < text_size ? 0 : OID_TOO_LONG;
+}
+
+int test_server(oid_t oid, std::uint32_t index, const oid_value &value)
+{
+    return net_iface_domain_is_invalid(value.text) ? +OID_ERROR : test_text(oid, index, value);
 }
 
 int test_address(oid_t oid, std::uint32_t index, const oid_value &value)
@@ -52,7 +58,7 @@ int set_password(oid_t oid, std::uint32_t index, const oid_value &value)
 }
 
 template <std::size_t offset>
-constexpr oid_callback_entry_t text_entry(oid_t oid, decltype(test_text) *test = test_text)
+constexpr oid_callback_entry_t text_entry(oid_t oid, decltype(test_text) *test)
 {
     return {oid, get_text<offset>, set_text<offset>, test};
 }
@@ -87,9 +93,9 @@ constexpr oid_callback_entry_t port_entry = {
 
 #define AT(member) offsetof(net_smtp_vars, member)
 constexpr oid_callback_entry_t oids[] = {
-    text_entry<AT(server)>(OID_NETWORK_SMTP_SERVER),
+    text_entry<AT(server)>(OID_NETWORK_SMTP_SERVER, test_server),
     port_entry,
-    text_entry<AT(username)>(OID_NETWORK_SMTP_USER_NAME),
+    text_entry<AT(username)>(OID_NETWORK_SMTP_USER_NAME, test_address),
     {OID_NETWORK_SMTP_USER_PASSWORD, nullptr, set_password, test_text},
     text_entry<AT(alert_address[0])>(OID_NETWORK_SMTP_CLIENT_ADDRESS1, test_address),
     text_entry<AT(alert_address[1])>(OID_NETWORK_SMTP_CLIENT_ADDRESS2, test_address),

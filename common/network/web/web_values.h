@@ -14,6 +14,7 @@ enum class web_kind : std::uint8_t {
     status,   // read-only
     list,     // read-only: the texts at all indexes, with commas between them
     setting,  // a text or a number, as the OID's type says
+    choice,   // one of the numbers in `choices`
     toggle,   // 0 or 1
     secret,   // write-only
 };
@@ -29,7 +30,7 @@ struct web_value {
     web_kind kind = web_kind::status;
     const char *label = "";
     const char *rule = "";                // what is valid, in words
-    std::span<const web_choice> choices;  // what a form offers; the owner may take more
+    std::span<const web_choice> choices;  // what a form offers; a `setting` may take more
 
     bool is_writable() const { return kind >= web_kind::setting; }
 };

@@ -78,8 +78,8 @@ constexpr web_value values[] = {
     {NAMED(OID_PRINT_B5_EXECUTIVE_PAGE_COUNT)},
     {NAMED(OID_PRINT_OTHER_PAGE_COUNT)},
 
-    {NAMED(OID_PRINT_DEFAULT_MEDIA_SIZE), setting, "Paper size", "", paper_sizes},
-    {NAMED(OID_PRINT_DEFAULT_MEDIA_TYPE), setting, "Paper type", "", paper_types},
+    {NAMED(OID_PRINT_DEFAULT_MEDIA_SIZE), choice, "Paper size", "", paper_sizes},
+    {NAMED(OID_PRINT_DEFAULT_MEDIA_TYPE), choice, "Paper type", "", paper_types},
     {NAMED(OID_PLATFORM_SLEEP_DELAY), setting, "Sleep after", "", sleep_delays},
     {NAMED(OID_PLATFORM_IO_TIMEOUT), setting, "I/O time-out",
      "How long a job waits for its sender: 1 to 65535 seconds."},
@@ -95,7 +95,7 @@ constexpr web_value values[] = {
      "One that no other device has, such as 192.168.1.20."},
     {NAMED(OID_NETWORK_HOST_NAME), setting, "Host name",
      "Up to 15 letters and digits, with hyphens between them."},
-    {NAMED(OID_NETWORK_IPV4_CONFIG_METHOD), setting, "Method", "", ipv4_methods},
+    {NAMED(OID_NETWORK_IPV4_CONFIG_METHOD), choice, "Method", "", ipv4_methods},
     {NAMED(OID_NETWORK_IPV4_SUBNET_MASK), setting, "Subnet mask", "Such as 255.255.255.0."},
     {NAMED(OID_NETWORK_IPV4_DEFAULT_GATEWAY), setting, "Gateway", optional_address},
     {NAMED(OID_NETWORK_IPV4_PRIMARY_DNS), setting, "First DNS server", optional_address},
@@ -113,7 +113,7 @@ constexpr web_value values[] = {
     {NAMED(OID_NETWORK_WSD_ENABLED), toggle, "Web Services on Devices (port 4499)"},
     {NAMED(OID_NETWORK_SNMP_COMMUNITY), secret, "SNMP community", "1 to 31 bytes."},
 
-    {NAMED(OID_NETWORK_SMTP_SERVER), setting, "SMTP server", short_text},
+    {NAMED(OID_NETWORK_SMTP_SERVER), setting, "SMTP server", "A name of up to 63 bytes, or an IPv4 address."},
     {NAMED(OID_NETWORK_SMTP_PORT), setting, "Port", "Usually 25 or 587."},
     {NAMED(OID_NETWORK_SMTP_USER_NAME), setting, "User",
      "The account's e-mail address, which is also the sender. Up to 63 bytes."},
