@@ -55,6 +55,7 @@ enum wifi_deauth_reason : std::uint16_t {
     WIFI_REASON_LEAVING = 3,
     WIFI_REASON_INACTIVE = 4,
     WIFI_REASON_AP_BUSY = 5,
+    WIFI_REASON_NOT_ASSOCIATED = 7,
     WIFI_REASON_STATION_LEFT = 8,
 };
 

@@ -73,6 +73,15 @@ std::vector<std::uint8_t> arvowifi_probe_resp_template(const arvowifi_vif &vif)
     return frame;
 }
 
+// Three times, since a station that misses it stays "connected" until it sends something.
+void dismiss(arvowifi_vif &vif, const wifi_address &station)
+{
+    for (int i = 0; i < 3; ++i) {
+        arvowifi_send_deauth(vif, station, WIFI_REASON_AP_BUSY);
+        arvowifi_send_deauth(vif, station, WIFI_REASON_INACTIVE, WIFI_DISASSOC);
+    }
+}
+
 int wsm_start(const arvowifi_vif &vif)
 {
     return wsm_request(WSM_START, vif.id, [&](byte_writer &out) {
@@ -172,18 +181,16 @@ int arvowifi_ap_start_bss(arvowifi_vif &vif)
 
 void arvowifi_stop_ap(arvowifi_vif &vif)
 {
-    if (vif.join_status == ARVO_AP_STARTED) {
-        for (std::uint8_t id = 1; id <= arvo_max_links; ++id) {
-            if (arvo_link_of(id).in_use)
-                arvowifi_send_deauth(vif, arvo_link_of(id).mac, WIFI_REASON_AP_BUSY);
-        }
-        arvo_flush(vif);
-    }
+    bool is_started = vif.join_status == ARVO_AP_STARTED;
     for (std::uint8_t id = 1; id <= arvo_max_links; ++id) {
-        if (arvo_link_of(id).in_use)
-            arvowifi_sta_del(vif, id);
+        if (!arvo_link_of(id).in_use)
+            continue;
+        if (is_started)
+            dismiss(vif, arvo_link_of(id).mac);
+        arvowifi_sta_del(vif, id);  // lets what it has to hear go out even if it dozes
     }
-    if (vif.join_status == ARVO_AP_STARTED) {
+    if (is_started) {
+        arvo_flush(vif);
         arvowifi_del_key(vif, false, arvo_group_key_link);
         wsm_reset(vif.id);
         wsm_set_doze(true, vif.id);

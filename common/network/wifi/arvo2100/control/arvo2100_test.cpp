@@ -393,6 +393,32 @@ TEST_F(Arvo2100Guests, are_told_at_once_that_nothing_waits_for_them)
     EXPECT_EQ(polls_for_answer, 1u);
 }
 
+TEST_F(Arvo2100Guests, learn_that_their_network_has_ended_even_when_they_missed_it)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone));
+    phone.guest.station().patience = 1h;
+    std::map<machine::frame_kind, unsigned> told;
+    board.air().intercept = [&](machine::air_frame &frame) {
+        auto header = machine::read_header(frame.mpdu);
+        told[header->kind] += header->receiver == phone.address;
+        return header->receiver != phone.address;
+    };
+    run_command("wifi uap disable");
+    ASSERT_TRUE(wait_until([] { return !arvo_access_point().is_up(); }, 30s));
+    EXPECT_EQ(told[machine::frame_kind::deauthentication], 3u);
+    EXPECT_EQ(told[machine::frame_kind::disassociation], 3u);
+    ASSERT_TRUE(phone.guest.is_connected());
+
+    board.air().intercept = nullptr;
+    run_command("wifi uap enable");
+    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+    test_socket::udp(0, phone.name.c_str())
+        .send_to({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 7777}, "hello");
+    EXPECT_TRUE(wait_until([&] { return !phone.guest.is_connected(); }, 5s));
+    EXPECT_TRUE(join(phone));
+}
+
 TEST_F(Arvo2100Guests, leave_room_for_the_frames_of_the_home_network)
 {
     run_command("wifi sta ssid home");

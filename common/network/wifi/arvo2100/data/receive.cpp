@@ -10,10 +10,12 @@
 #include "common/network/wifi/arvo2100/data/links.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/transport/transport.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/interface/wifi_driver.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
@@ -21,6 +23,9 @@ constexpr unsigned scan_interface = 2;
 constexpr std::uint32_t status_ok = 0;
 constexpr arvo_cipher_room rooms[] = {{0, 0}, {4, 4}, {8, 12}, {8, 8}};  // none, WEP, TKIP, CCMP
 constexpr unsigned no_priority = 16;
+constexpr std::uint32_t stranger_ticks = 10;
+
+std::uint32_t stranger_told_at = 0;  // in ticks
 
 // Of a frame that was received.
 struct rx_frame {
@@ -159,6 +164,19 @@ void receive_data(const rx_frame &frame)
         arvowifi_deliver_8023(frame, msdu);
 }
 
+// A station that has missed its end would otherwise go on sending, and never join again. Several of
+// its frames may come before it hears the answer, so one answer serves for a while.
+void turn_away_stranger(arvowifi_vif &vif, const wifi_header &header)
+{
+    bool is_stranger = vif.join_status == ARVO_AP_STARTED && !header.is_management() &&
+                       header.receiver == vif.mac_addr && !wifi_is_group(header.transmitter) &&
+                       arvowifi_find_link_id(header.transmitter) == 0;
+    if (!is_stranger || tx_time_get() - stranger_told_at < stranger_ticks)
+        return;
+    stranger_told_at = tx_time_get();
+    arvowifi_send_deauth(vif, header.transmitter, WIFI_REASON_NOT_ASSOCIATED);
+}
+
 // --- management
 
 void receive_management(arvowifi_vif &vif, byte_span mpdu, std::int8_t signal)
@@ -187,6 +205,9 @@ int wsm_receive_indication(unsigned if_id, byte_span content)
         return ARVO_EINVAL;
     byte_span mpdu = in.rest();
     std::optional<wifi_header> header = wifi_read_header(mpdu);
+    arvowifi_vif *vif = arvo_vif(if_id);
+    if (vif && header)  // whatever the status: the module has no keys of a stranger
+        turn_away_stranger(*vif, *header);
     if (status != status_ok || !header || cipher >= std::size(rooms)) {
         WIFI_LOG(LOG_DEBUG, "[RX] fail: %d\n", status);
         return 0;
@@ -195,7 +216,6 @@ int wsm_receive_indication(unsigned if_id, byte_span content)
         receive_management(arvo_station(), mpdu, signal);
         return 0;
     }
-    arvowifi_vif *vif = arvo_vif(if_id);
     arvo_cipher_room room = rooms[cipher];
     if (!vif || !vif->is_up() || mpdu.size() < header->length + room.iv + room.icv)
         return 0;

@@ -175,13 +175,15 @@ void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
 // What tells a station that it has to go, must still reach it.
 void keep_management_frames(unsigned link_id)
 {
-    irq_guard masked;
-    for (auto &queue : tx.queues) {
-        for (arvo_tx_frame &frame : queue) {
+    auto keep = [=](std::deque<arvo_tx_frame> &frames) {
+        for (arvo_tx_frame &frame : frames) {
             if (frame.link_id == link_id && frame.flags & flag_management)
                 frame.link_id = no_link;
         }
-    }
+    };
+    irq_guard masked;
+    std::ranges::for_each(tx.queues, keep);
+    keep(tx.unconfirmed);
 }
 
 template <typename Matches>

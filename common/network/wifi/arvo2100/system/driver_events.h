@@ -19,7 +19,7 @@ void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint
 // The module has one channel, and the station's comes first: the printer's own network goes there.
 void arvowifi_follow_channel(const arvowifi_vif &station);
 
-// Frames for management that every part sends.
+// Frames for management that every part sends. Any thread.
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
                           wifi_frame_kind kind = WIFI_DEAUTH);
 // A management frame's first 24 bytes.
