@@ -419,30 +419,31 @@ TEST_F(Arvo2100Guests, learn_that_their_network_has_ended_even_when_they_missed_
     EXPECT_TRUE(join(phone));
 }
 
-TEST_F(Arvo2100Guests, leave_room_for_the_frames_of_the_home_network)
+TEST_F(Arvo2100Guests, that_fetch_nothing_keep_nobody_waiting)
 {
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
     ASSERT_TRUE(has_address());
     board.run_for(10s);  // the printer's own network follows to the channel
-    wifi_phone &guest = add_phone(), &neighbour = add_phone();
+    wifi_phone &guest = add_phone(), &neighbour = add_phone(), &other = add_phone();
     ASSERT_TRUE(join(guest));
+    ASSERT_TRUE(join(other));
     ASSERT_TRUE(wifi_test::join(neighbour, "home", "home-network"));
     neighbour.stack.configure("192.168.7.4");
     guest.guest.station().patience = 1h;
     guest.guest.station().doze(true);
     board.run_for(1s);
 
-    board.air().intercept = [&](machine::air_frame &frame) {  // the guest never fetches its frames
+    board.air().intercept = [&](machine::air_frame &frame) {
         return machine::read_header(frame.mpdu)->transmitter != guest.address;
     };
     std::array<std::uint8_t, 60> ethernet{};
     std::ranges::copy(guest.address, ethernet.begin());
     for (int i = 0; i < 100; ++i)
         arvowifi_tx_start(arvo_access_point(), ethernet);
-    ASSERT_TRUE(arvowifi_tx_is_full(arvo_access_point()));
+    ASSERT_TRUE(arvo_link_has_frames(arvowifi_find_link_id(guest.address)));
+    EXPECT_TRUE(connect(other, 1, 80).is_open());
     EXPECT_TRUE(wifi_test::connect(neighbour, 80).is_open());
-    EXPECT_TRUE(arvowifi_tx_is_full(arvo_access_point()));
 }
 
 TEST_F(Arvo2100Guests, keep_their_network_when_a_beacon_names_an_impossible_channel)

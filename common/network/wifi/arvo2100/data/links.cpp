@@ -62,6 +62,7 @@ void arvowifi_sta_set_ps(unsigned link_id, bool is_asleep)
         return;
     link.is_asleep = is_asleep;
     link.polled = link.triggered = false;
+    arvo_tx_update_room(WIFI_INTF_UAP);
     arvo_set_tim(arvo_access_point());
     if (!is_asleep)
         arvo_bh_wakeup();

@@ -1,4 +1,4 @@
-// links.h: what `data` itself needs to know of the links.
+// links.h: what the sources of `data` share.
 #pragma once
 
 #include "common/network/wifi/arvo2100/data/data.h"
@@ -9,6 +9,9 @@ bool arvo_group_delivery_is_on();
 void arvo_forget_rates(unsigned link_id);
 // The power-management bit of a frame from the station.
 void arvowifi_sta_set_ps(unsigned link_id, bool is_asleep);
+
+// The interface's frames, or the guests that doze, have changed.
+void arvo_tx_update_room(unsigned if_id);
 
 // The encryption's share of a frame.
 struct arvo_cipher_room {

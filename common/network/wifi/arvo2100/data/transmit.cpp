@@ -14,7 +14,8 @@
 
 namespace {
 
-// For each interface, in all queues together.
+// For each interface, in all queues together, and as many for each guest that dozes: what one of
+// them doesn't fetch keeps nobody else waiting.
 constexpr std::size_t capacity = 64, full_at = capacity - 1, free_at = capacity / 2;
 constexpr std::size_t longest_frame = 1640;  // what a transfer takes
 constexpr std::uint32_t life_ticks = 500, flush_ticks = 100;
@@ -40,12 +41,22 @@ unsigned queue_of(std::uint8_t tid)
     return queues[tid & 7];
 }
 
-std::size_t count_waiting(unsigned if_id)
+// The dozing guest that the frame is for, or 0.
+unsigned sleeper_of(const arvo_tx_frame &frame)
+{
+    bool is_for_guest = frame.if_id == WIFI_INTF_UAP && frame.link_id != no_link;
+    return is_for_guest && arvo_link_of(frame.link_id).is_asleep ? frame.link_id : 0;
+}
+
+// For that sleeper, or for all who are awake.
+std::size_t count_waiting(unsigned if_id, unsigned sleeper = 0)
 {
     irq_guard masked;
     std::size_t count = 0;
     for (const auto &queue : tx.queues)
-        count += std::ranges::count(queue, if_id, &arvo_tx_frame::if_id);
+        count += std::ranges::count_if(queue, [=](const arvo_tx_frame &frame) {
+            return frame.if_id == if_id && sleeper_of(frame) == sleeper;
+        });
     return count;
 }
 
@@ -55,10 +66,11 @@ void arvowifi_queue_put(arvo_tx_frame frame)
 {
     unsigned number = queue_of(frame.tid);
     std::uint8_t if_id = frame.if_id;
-    bool sleeps = frame.is_group ? arvo_any_link_sleeps() : arvo_link_of(frame.link_id).is_asleep;
+    unsigned sleeper = sleeper_of(frame);
+    bool waits_for_beacon = frame.is_group ? arvo_any_link_sleeps() : sleeper != 0;
     {
         irq_guard masked;
-        if (count_waiting(if_id) >= capacity || frame.mpdu.size() > longest_frame) {
+        if (count_waiting(if_id, sleeper) >= capacity || frame.mpdu.size() > longest_frame) {
             WIFI_LOG(LOG_INFO, "tx drop ret=%d \n", frame.mpdu.size());
             return;
         }
@@ -66,9 +78,9 @@ void arvowifi_queue_put(arvo_tx_frame frame)
                                                      (frame.link_id & 15) << 24);
         frame.queued_at = tx_time_get();
         tx.queues[number].push_back(std::move(frame));
-        tx.is_full[if_id] |= count_waiting(if_id) >= full_at;
     }
-    if (if_id == WIFI_INTF_UAP && sleeps)
+    arvo_tx_update_room(if_id);
+    if (if_id == WIFI_INTF_UAP && waits_for_beacon)
         arvo_set_tim(arvo_access_point());
     arvo_bh_wakeup();
 }
@@ -146,14 +158,6 @@ void note_delivery(arvo_tx_frame &frame)
     link.polled = false;
 }
 
-void update_room(unsigned if_id)
-{
-    if (tx.is_full[if_id] && count_waiting(if_id) <= free_at) {
-        tx.is_full[if_id] = false;
-        wifi_intf_tx_ready(static_cast<std::uint8_t>(if_id));
-    }
-}
-
 // The frame has been acknowledged, or given up.
 void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
 {
@@ -196,7 +200,7 @@ void drop(Matches matches)
         std::erase_if(tx.unconfirmed, matches);
     }
     for (unsigned id = 0; id < arvo_vifs; ++id)
-        update_room(id);
+        arvo_tx_update_room(id);
 }
 
 // Waits until the module has sent them all, for a second at most. Returns whether it has.
@@ -292,6 +296,17 @@ bool arvowifi_tx_is_full(const arvowifi_vif &vif)
     return tx.is_full[vif.id];
 }
 
+void arvo_tx_update_room(unsigned if_id)
+{
+    std::size_t waiting = count_waiting(if_id);
+    if (waiting >= full_at) {
+        tx.is_full[if_id] = true;
+    } else if (tx.is_full[if_id] && waiting <= free_at) {
+        tx.is_full[if_id] = false;
+        wifi_intf_tx_ready(static_cast<std::uint8_t>(if_id));
+    }
+}
+
 void arvo_flush(arvowifi_vif &vif)
 {
     auto is_its = [&](const arvo_tx_frame &frame) { return frame.if_id == vif.id; };
@@ -357,7 +372,7 @@ void arvo_tx_taken()
             tx.unconfirmed.push_back(std::move(*tx.current));
         tx.current.reset();
     }
-    update_room(if_id);
+    arvo_tx_update_room(if_id);
 }
 
 int arvowifi_tx_confirm(byte_span record)
