@@ -28,6 +28,12 @@ std::optional<tm_sockaddr> local_address_of(transport &line)
     return std::nullopt;
 }
 
+unsigned interface_to(transport &line)
+{
+    const socket_transport *socket = line.socket();
+    return socket ? tcpip_socket_interface(socket->number()) : 0;
+}
+
 std::string host_text(const std::optional<tm_sockaddr> &address)
 {
     if (!address)
@@ -68,7 +74,8 @@ std::shared_ptr<http_context> http_context::find(http_request_t handle)
 http_context::http_context(transport &line, request_stream &requests, http_idle_since &idle_since,
                            http_request_t new_handle)
     : handle{new_handle}, head{requests.parser().head()}, local_address{local_address_of(line)},
-      is_secure{line.is_secure()}, line_{line}, requests_{requests}, idle_since_{idle_since},
+      interface_index{interface_to(line)}, is_secure{line.is_secure()}, line_{line},
+      requests_{requests}, idle_since_{idle_since},
       response_{head.method == http_head, head.is_http_1_1}, awaits_continue_{head.expects_continue}
 {
     for (const http_pair &argument : head.arguments) {

@@ -136,6 +136,11 @@ int http_resource_get_local_address(http_request_t request, tm_sockaddr *address
     });
 }
 
+int http_resource_get_interface(http_request_t request, unsigned *index)
+{
+    return get_property(request, index, [](auto &context) { return context.interface_index; });
+}
+
 int http_resource_get_authority(http_request_t request, http_authority *authority)
 {
     return get_property(request, authority, [](auto &context) { return context.authority(); });

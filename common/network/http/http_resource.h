@@ -105,6 +105,8 @@ int http_resource_is_network(http_request_t request, bool *is_network);
 int http_resource_is_secure(http_request_t request, bool *is_secure);
 // Returns http_error_not_network for USB.
 int http_resource_get_local_address(http_request_t request, tm_sockaddr *address);
+// The index of the interface (see net_iface.h) that leads to the client; 0 for USB.
+int http_resource_get_interface(http_request_t request, unsigned *index);
 
 // True when the request has ended, or its client has gone. Doesn't wait. A resource that waits long
 // within its callback calls this about once a second, since nothing else watches the client then.

@@ -9,6 +9,7 @@
 #include "common/network/http/syntax.h"
 #include "common/network/http/timing.h"
 #include "common/network/interface/net_iface.h"
+#include "kits/tcpip/interface.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -24,6 +25,8 @@ public:
         socket_ = tfSocket(work.target.address.family, TM_SOCK_STREAM);
         if (socket_ < 0)
             return;
+        if (unsigned interface = work.target.interface)
+            tfBindToDevice(socket_, tfIfIndexToName(interface));
         tfIoctl(socket_, TM_FIONBIO, &does_not_block);
         if (tfConnect(socket_, work.target.address) != 0 &&
             tfGetSocketError(socket_) != TM_EINPROGRESS)
@@ -92,7 +95,7 @@ private:
     int socket_ = -1;
 };
 
-std::optional<tm_sockaddr> find_address(const http_host &host)
+std::optional<tm_sockaddr> find_address(const http_host &host, unsigned interface)
 {
     std::uint16_t port = host.port.value_or(http_port);
     if (!host.name.starts_with('[')) {
@@ -103,15 +106,17 @@ std::optional<tm_sockaddr> find_address(const http_host &host)
     auto ipv6 = tfInet6Addr(host.name.substr(1, host.name.size() - 2).c_str());
     if (!ipv6)
         return std::nullopt;
+    if (interface == 0)
+        interface = net_iface_main_index();
     return tm_sockaddr{.family = TM_AF_INET6,
                        .ipv6 = *ipv6,
                        .port = port,
-                       .scope = tm_is_link_local(*ipv6) ? net_iface_main_index() : 0};
+                       .scope = tm_is_link_local(*ipv6) ? interface : 0};
 }
 
 }  // namespace
 
-std::optional<http_target> delivery_find_target(std::string_view url)
+std::optional<http_target> delivery_find_target(std::string_view url, unsigned interface)
 {
     constexpr std::string_view scheme = "http://";
     if (!str_equal_nocase(url.substr(0, scheme.size()), scheme))
@@ -121,11 +126,12 @@ std::optional<http_target> delivery_find_target(std::string_view url)
     std::string_view authority = url.substr(0, path);
     bool is_safe = std::ranges::all_of(url, [](char ch) { return ch > ' ' && ch < 0x7F; });
     std::optional<http_host> host = http_parse_host(authority);
-    std::optional<tm_sockaddr> address = host && is_safe ? find_address(*host) : std::nullopt;
+    std::optional<tm_sockaddr> address =
+        host && is_safe ? find_address(*host, interface) : std::nullopt;
     if (!address)
         return std::nullopt;
     return http_target{*address, std::string{authority},
-                       path < url.size() ? std::string{url.substr(path)} : "/"};
+                       path < url.size() ? std::string{url.substr(path)} : "/", interface};
 }
 
 void delivery_send(std::span<delivery> deliveries, std::uint32_t timeout_ms)

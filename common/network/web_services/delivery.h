@@ -11,11 +11,12 @@ struct http_target {
     tm_sockaddr address;
     std::string host;  // as the URL has it, with the port
     std::string path;
+    unsigned interface = 0;  // the index of the only one to send on; 0: any
 };
 
 // Looks the host's name up, unless the URL has an address. Nothing for anything but a URL with
 // "http://", or for an unknown name.
-std::optional<http_target> delivery_find_target(std::string_view url);
+std::optional<http_target> delivery_find_target(std::string_view url, unsigned interface = 0);
 
 struct delivery {
     http_target target;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "common/network/http/http_reply.h"
+#include "common/network/interface/net_iface.h"
 #include "common/network/log/net_log.h"
 #include "common/network/timers/net_timer.h"
 #include "common/network/web_services/delivery.h"
@@ -151,13 +152,23 @@ std::optional<std::uint32_t> read_lifetime(const xml_element_t &request)
 
 // --- requests
 
+// Messages for a guest of the printer's own network stay there, whatever address the guest names:
+// returns its interface, and 0 for all other clients.
+unsigned find_guest_interface(http_request_t http)
+{
+    unsigned interface = 0;
+    http_resource_get_interface(http, &interface);
+    unsigned slot = net_iface_get_enum(interface);
+    return slot == 0 || slot == NET_IFACE_NO_ENUM ? 0 : interface;
+}
+
 // Nothing for a receiver that can't be reached, or wants too much in each message.
-std::optional<receiver> read_receiver(const xml_element_t *endpoint)
+std::optional<receiver> read_receiver(const xml_element_t *endpoint, unsigned interface)
 {
     if (!endpoint)
         return std::nullopt;
     std::string address{endpoint->child_text({wsa_namespace, "Address"})};
-    std::optional<http_target> target = delivery_find_target(address);
+    std::optional<http_target> target = delivery_find_target(address, interface);
     if (!target)
         return std::nullopt;
     receiver found{*target, address, {}};
@@ -182,8 +193,9 @@ std::vector<std::string> read_actions(std::string_view text)
     return actions;
 }
 
-soap_result read_subscription(const xml_element_t &request, subscription &wanted)
+soap_result read_subscription(const service_call &call, subscription &wanted)
 {
+    const xml_element_t &request = call.request;
     const xml_element_t *delivery = request.child({wse_namespace, "Delivery"});
     const std::string *mode = delivery ? delivery->attribute({{}, "Mode"}) : nullptr;
     if (mode && *mode != push_mode)
@@ -198,12 +210,13 @@ soap_result read_subscription(const xml_element_t &request, subscription &wanted
     if (!seconds)
         return {&bad_expiration};
     wanted.expires = tx_time_get() + *seconds * TX_TICKS_PER_SECOND;
+    unsigned interface = find_guest_interface(call.http);
     std::optional<receiver> notify_to =
-        read_receiver(delivery ? delivery->child({wse_namespace, "NotifyTo"}) : nullptr);
+        read_receiver(delivery ? delivery->child({wse_namespace, "NotifyTo"}) : nullptr, interface);
     if (!notify_to)
         return {&bad_message, "NotifyTo"};
     wanted.notify_to = *notify_to;
-    wanted.end_to = read_receiver(request.child({wse_namespace, "EndTo"}));
+    wanted.end_to = read_receiver(request.child({wse_namespace, "EndTo"}), interface);
     wanted.about = {soap_new_id(), notify_to->address};
     return {};
 }
@@ -270,7 +283,7 @@ soap_result subscriptions_subscribe(const web_service *service, service_call &ca
     if (!service)
         return {&soap_action_not_supported, call.message.action};
     subscription wanted{.service = service, .manager = http_own_origin(call.http) + service->path};
-    if (soap_result result = read_subscription(call.request, wanted); result.fault)
+    if (soap_result result = read_subscription(call, wanted); result.fault)
         return result;
     xml_writer more{xml_writer::fragment};
     if (!add(wanted, call.request, more))
@@ -365,7 +378,8 @@ void web_service_notify(const web_service &service, const char *event, const soa
         LOG_LINE(net_log_wsd, LOG_INFO, "WSD: Removing subscriber: source: %s - address: %s\n",
                  service.path, addresses[i].c_str());
         remove_if([&](const subscription &each) {
-            return each.service == &service && each.about.address == addresses[i];
+            return each.service == &service && each.about.address == addresses[i] &&
+                   each.notify_to.target.interface == deliveries[i].target.interface;
         });
     }
 }
