@@ -10,6 +10,9 @@ constexpr std::size_t head_size = 4;
 constexpr std::size_t longest_frame = 12'000;  // more than 802.11n allows
 constexpr std::size_t most_senders = 1024;
 
+// Weaker than `home`, so that of two printers whose airs are joined each stays in its own.
+constexpr int far_signal = -55;
+
 // Whether Wi-Fi uses the frequency at all. Only 2.4 GHz exists here, but computers also scan the
 // other bands.
 bool is_wifi(unsigned megahertz)
@@ -22,7 +25,7 @@ bool is_wifi(unsigned megahertz)
 far_end::far_end(air &around, std::function<void(bytes message)> send)
     : air_{around}, send_{std::move(send)}
 {
-    air_.join(*this);
+    air_.join(*this, far_signal);
 }
 
 far_end::~far_end()

@@ -12,23 +12,46 @@ using namespace machine;
 class FarEnd : public radio_test {};
 
 // Two printers' airs, joined as `socat` does it.
-TEST_F(FarEnd, joins_two_airs)
-{
+class JoinedAirs : public radio_test {
+protected:
+    void SetUp() override
+    {
+        there.emplace(other, [&](const bytes &message) {
+            for (std::uint8_t each : message)  // in any pieces
+                ASSERT_TRUE(here.receive({&each, 1}));
+        });
+    }
+
     machine::air other;
     std::optional<far_end> there;
     far_end here{air, [&](const bytes &message) { ASSERT_TRUE(there->receive(message)); }};
-    there.emplace(other, [&](const bytes &message) {
-        for (std::uint8_t each : message)  // in any pieces
-            ASSERT_TRUE(here.receive({&each, 1}));
-    });
     lan_switch lan;
     home_network home{air, lan};
+};
+
+TEST_F(JoinedAirs, carry_guests_to_the_other_end)
+{
     cable wire;
     wifi_guest guest{other, {2, 0, 0, 0, 1, 1}, wire};
     std::optional<wifi_guest::outcome> result;
     guest.join(home_network::name, home_network::passphrase, [&](auto given) { result = given; });
     ASSERT_TRUE(wait_until([&] { return result.has_value(); }));
     EXPECT_EQ(*result, wifi_guest::outcome::joined);
+}
+
+// Of two networks with the same name, a printer joins the stronger one.
+TEST_F(JoinedAirs, weaken_the_network_at_the_other_end)
+{
+    lan_switch other_lan;
+    home_network other_home{other, other_lan};
+    station_mac phone{air, {2, 0, 0, 0, 1, 1}, {}};
+    std::map<mac_address, int> signals;
+    phone.scan({}, [&](const std::vector<heard_network> &found) {
+        for (const heard_network &each : found)
+            signals[read_header(each.mpdu)->transmitter] = each.signal;
+    });
+    ASSERT_TRUE(wait_until([&] { return signals.size() == 2; }));
+    EXPECT_LT(signals[other_home.access_point().address()], signals[home.access_point().address()]);
 }
 
 TEST_F(FarEnd, refuses_other_protocols)
