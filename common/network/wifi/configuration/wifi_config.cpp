@@ -41,6 +41,7 @@ struct {
     bool is_ad_hoc = false;  // as applied last
     bool disabled_by_wired_link = true;
     std::uint8_t active_uap = WIFI_INTF_UAP;
+    unsigned uap_count = 0;
     delay_timer_t *wrong_key_timer = nullptr;
 } config;
 
@@ -80,6 +81,7 @@ void apply_access_point()
 {
     wifi_oem_default_uap_names();
     apply_now(WIFI_INTF_UAP, &wifi_chip::apply_access_point);
+    ++config.uap_count;
 }
 
 // The printer's own network is off while the station has an ad hoc network.
@@ -186,6 +188,11 @@ void wifi_config_init()
 void wConfigPostApply(std::uint8_t iface)
 {
     post({.msgType = MSG_WIRELESS_UPDATE, .param1 = iface});
+}
+
+unsigned wifi_config_uap_count()
+{
+    return config.uap_count;
 }
 
 void wConfigPostScan()

@@ -9,6 +9,9 @@
 void wConfigPostApply(std::uint8_t iface);
 void wConfigPostScan();
 
+// How often the settings of the printer's own network have been applied since the start.
+unsigned wifi_config_uap_count();
+
 void radio_power_init();
 
 // Scans, and stores the results. Returns false when the module can't.

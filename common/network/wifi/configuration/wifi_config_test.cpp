@@ -225,8 +225,13 @@ TEST_F(WifiAlone, takes_only_channels_that_there_are)
     for (const char *wrong : {"wifi uap channel 0", "wifi uap channel 15", "wifi uap channel 262"})
         run_command(wrong);
     EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), 7);
-    run_command("wifi uap channel 13");
-    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), 13);
+}
+
+TEST_F(WifiAlone, says_which_channel_its_own_network_uses)
+{
+    EXPECT_THAT(run_command("wifi uap channel 13"),
+                testing::AllOf(testing::HasSubstr("Channel 13 isn't used"),
+                               testing::HasSubstr("set to 7")));
 }
 
 TEST_F(WifiAlone, keeps_its_security_against_a_twin)

@@ -7,11 +7,15 @@
 #include "common/base/text/str.h"
 #include "common/network/wifi/configuration/wifi_cmd.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
 constexpr int last_channel = 14;  // of the 2.4 GHz band
+constexpr std::uint32_t poll_ticks = 10, longest_restart_ticks = 20 * TX_TICKS_PER_SECOND;
 
 // --- settings with named values
 
@@ -135,6 +139,24 @@ int run_wep_cur_key(int argc, char **argv)
     return CMD_OK;
 }
 
+// The module has the last word, so the network has to be on the air again first.
+void restart_on_channel(std::uint8_t wanted)
+{
+    const unsigned restarts = wifi_config_uap_count();
+    startApplyUapTimer();
+    for (std::uint32_t ticks = 0; ticks < longest_restart_ticks && WlanIsRadioOn() &&
+                                  wifi_config_uap_count() == restarts && cmd_sleep(poll_ticks);
+         ticks += poll_ticks) {
+    }
+    std::uint8_t used = wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL);
+    if (used == wanted)
+        return;
+    cmd_printf("Channel %d isn't used: %s.\n", wanted,
+               wlan_sta_is_connected()
+                   ? "the module has one channel at a time, and the station's network comes first"
+                   : "while the station has no network, the module's driver chooses");
+}
+
 int run_channel(int argc, char **argv)
 {
     if (argc > 2)
@@ -146,8 +168,12 @@ int run_channel(int argc, char **argv)
             cmd_printf("A channel is a number from 1 to %d.\n", last_channel);
             return CMD_ERROR;
         }
-        wifi_intf_set_var(iface, WIFI_CHANNEL, static_cast<std::uint8_t>(channel));
-        startApplyUapTimer();
+        auto wanted = static_cast<std::uint8_t>(channel);
+        wifi_intf_set_var(iface, WIFI_CHANNEL, wanted);
+        if (iface == WIFI_INTF_UAP)
+            restart_on_channel(wanted);
+        else
+            startApplyUapTimer();
     }
     cmd_printf(iface == WIFI_INTF_UAP ? "Current uAP channel is set to %d\n"
                                       : "Current uAP Pri0 channel is set to %d\n",
