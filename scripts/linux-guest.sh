@@ -53,7 +53,7 @@ guest_run() {
         -append "console=ttyS0 loglevel=1 panic=-1 no_timer_check mitigations=off cryptomgr.notests $2" \
         -netdev user,id=net,net=192.168.251.0/24 -device virtio-net-pci,netdev=net,romfile= \
         -virtfs local,path=/usr,mount_tag=usr,security_model=none,readonly=on "${@:3}" </dev/null |
-        tr -d '\r' | tee "$work/log" || true
+        sed -u 's/\r//g' | tee "$work/log" || true
 }
 
 # What every `init` begins with, up to the network.
