@@ -152,11 +152,13 @@ int net_iface_get_dhcpv6_domain(unsigned index, char *domain, std::size_t size);
 int net_iface_get_ipv4_device_url(unsigned index, char *url, std::size_t size);
 int net_iface_get_ipv6_device_url(unsigned index, char *url, std::size_t size);
 
-// --- IPv4: the static values when the interface is set to manual, else those obtained, else 0
+// --- IPv4: what the interface has now, or 0. The address of the settings may be another host's.
 
 int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
+
+// The static values when the interface is set to manual, else those obtained.
 int net_iface_get_var_ipv4_wins_addr(unsigned index, std::uint32_t *ipv4_addr);
 // `which`: 0 primary, 1 secondary. NET_IFACE_FAIL when DHCP should have named a server and hasn't.
 int net_iface_get_ipv4_dns_addr(unsigned index, unsigned which, std::uint32_t *ipv4_addr);

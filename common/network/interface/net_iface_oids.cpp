@@ -1,7 +1,8 @@
 // net_iface_oids.cpp: the interfaces' status and settings as OIDs.
 //
-// Reading gives the value in use; writing stores the setting. Addresses are texts, and one that the
-// interface doesn't have reads as "0.0.0.0", or for IPv6 as an empty text.
+// Reading gives the value in use, and of a static interface the stored addresses, which forms show
+// although they may be another host's; writing stores the setting. Addresses are texts, and one
+// that the interface doesn't have reads as "0.0.0.0", or for IPv6 as an empty text.
 #include <bit>
 #include <cstring>
 
@@ -183,6 +184,17 @@ int get_ipv4(unsigned index, oid_reply &reply)
     return reply.put(inet_addr_to_text(address));
 }
 
+using address_getter = int(unsigned index, std::uint32_t *address);
+
+template <address_getter *stored, address_getter *in_use>
+int get_ipv4_setting(unsigned index, oid_reply &reply)
+{
+    std::uint32_t options;
+    net_iface_get_var_ipv4_config_options(index, &options);
+    bool is_static = options & NET_IFACE_IPV4_OPTION_MANUAL;
+    return is_static ? get_ipv4<stored>(index, reply) : get_ipv4<in_use>(index, reply);
+}
+
 template <int (*set)(unsigned, std::uint32_t)>
 int set_ipv4(unsigned index, const oid_value &value)
 {
@@ -279,12 +291,13 @@ constexpr oid_callback_entry_t oids[] = {
     writable<get_number<std::uint32_t, net_iface_get_var_ipv4_config_options>,
              set_number<std::uint32_t, net_iface_set_var_ipv4_config_options>, test_ipv4_options>(
         OID_NETWORK_IPV4_CONFIG_METHOD),
-    writable<get_ipv4<net_iface_get_ipv4_addr>, set_ipv4<set_own_address>, test_own_address>(
-        OID_NETWORK_IPV4_ADDRESS),
-    writable<get_ipv4<net_iface_get_ipv4_subnet_mask>, set_ipv4<net_iface_set_var_ipv4_subnet_mask>,
-             test_mask>(OID_NETWORK_IPV4_SUBNET_MASK),
-    writable<get_ipv4<net_iface_get_ipv4_gateway>, set_ipv4<net_iface_set_var_ipv4_gateway>,
-             test_host_or_none>(OID_NETWORK_IPV4_DEFAULT_GATEWAY),
+    writable<get_ipv4_setting<net_iface_get_var_ipv4_addr, net_iface_get_ipv4_addr>,
+             set_ipv4<set_own_address>, test_own_address>(OID_NETWORK_IPV4_ADDRESS),
+    writable<get_ipv4_setting<net_iface_get_var_ipv4_subnet_mask, net_iface_get_ipv4_subnet_mask>,
+             set_ipv4<net_iface_set_var_ipv4_subnet_mask>, test_mask>(OID_NETWORK_IPV4_SUBNET_MASK),
+    writable<get_ipv4_setting<net_iface_get_var_ipv4_gateway, net_iface_get_ipv4_gateway>,
+             set_ipv4<net_iface_set_var_ipv4_gateway>, test_host_or_none>(
+        OID_NETWORK_IPV4_DEFAULT_GATEWAY),
     writable<get_ipv4<get_dns<0>>, set_ipv4<set_dns<0>>, test_host_or_none>(
         OID_NETWORK_IPV4_PRIMARY_DNS),
     writable<get_ipv4<get_dns<1>>, set_ipv4<set_dns<1>>, test_host_or_none>(

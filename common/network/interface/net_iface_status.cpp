@@ -47,14 +47,11 @@ std::uint32_t status_of(net_iface_ctxt &iface)
            (link_up && iface.is_opening_or_open() ? configuration_status(iface) : 0);
 }
 
-// The stored value of a static interface, else the stack's. A network may have no gateway.
-int get_ipv4_value(unsigned index, std::uint32_t net_iface_perm_vars_t::*stored,
-                   int (*from_stack)(const tm_interface *, std::uint32_t *), std::uint32_t *value)
+// The stack's value, while it has an address. A network may have no gateway.
+int get_ipv4_value(unsigned index, int (*from_stack)(const tm_interface *, std::uint32_t *),
+                   std::uint32_t *value)
 {
     return net_iface_query(index, value, [=](const net_iface_ctxt &iface) -> optional_address {
-        net_iface_perm_vars_t vars = net_iface_vars(iface);
-        if (vars.is_static())
-            return vars.*stored;
         std::uint32_t obtained = 0;
         if (iface.ipv4_cfg_state != IPV4_CONFIGURED)
             return 0;
@@ -197,18 +194,17 @@ std::optional<tm_boot_entry> net_iface_lease(const net_iface_ctxt &iface,
 
 int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr)
 {
-    return get_ipv4_value(index, &net_iface_perm_vars_t::ipv4_addr, tfGetIpAddress, ipv4_addr);
+    return get_ipv4_value(index, tfGetIpAddress, ipv4_addr);
 }
 
 int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr)
 {
-    return get_ipv4_value(index, &net_iface_perm_vars_t::ipv4_subnet_mask, tfGetNetMask, ipv4_addr);
+    return get_ipv4_value(index, tfGetNetMask, ipv4_addr);
 }
 
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr)
 {
-    return get_ipv4_value(index, &net_iface_perm_vars_t::ipv4_gateway, tfGetDefaultGateway,
-                          ipv4_addr);
+    return get_ipv4_value(index, tfGetDefaultGateway, ipv4_addr);
 }
 
 int net_iface_get_var_ipv4_wins_addr(unsigned index, std::uint32_t *ipv4_addr)

@@ -1,9 +1,11 @@
 // network_pages.cpp: the network configuration page and the network services page.
+#include "common/network/interface/net_iface.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/report_page.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/text.h"
 #include "common/settings/oid/oid_names.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -60,17 +62,29 @@ void draw_interface(ipage_settings &page)
                "Internal Page:send package = %d\n");
 }
 
+// What the interface has: the stored address may be another host's.
+void draw_ipv4_value(ipage_settings &page, std::string_view label,
+                     int (*get)(unsigned index, std::uint32_t *address), const char *log)
+{
+    std::uint32_t address;
+    get(net_iface_main_index(), &address);
+    std::string text = inet_addr_to_text(address);
+    ipage_log(log, text.c_str());
+    page.text(label, text);
+}
+
 void draw_ipv4(ipage_settings &page)
 {
     page.section(ipv4_section_y, "IPv4 Configuration Information");
     std::uint32_t method =
         read_switch(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
     page.word("IPv4 Configured By", method == configured_by_hand ? "Custom" : "Auto");
-    page.string("IPv4 Address", OID_NETWORK_IPV4_ADDRESS, "Internal Page:IPv4 adress = %s\n");
-    page.string("IPv4 Subnet Mask", OID_NETWORK_IPV4_SUBNET_MASK,
-                "Internal Page:IPv4 submask = %s\n");
-    page.string("IPv4 Default Gateway", OID_NETWORK_IPV4_DEFAULT_GATEWAY,
-                "Internal Page:IPv4 default gateway = %s\n");
+    draw_ipv4_value(page, "IPv4 Address", net_iface_get_ipv4_addr,
+                    "Internal Page:IPv4 adress = %s\n");
+    draw_ipv4_value(page, "IPv4 Subnet Mask", net_iface_get_ipv4_subnet_mask,
+                    "Internal Page:IPv4 submask = %s\n");
+    draw_ipv4_value(page, "IPv4 Default Gateway", net_iface_get_ipv4_gateway,
+                    "Internal Page:IPv4 default gateway = %s\n");
     page.string("Bonjour Name", OID_NETWORK_BONJOUR_SERVICE_NAME,
                 "Internal Page:IPv4 bonjour name = %s\n");
     page.string("DHCP Server Address", OID_NETWORK_IPV4_DHCP_SERVER_ADDR,
