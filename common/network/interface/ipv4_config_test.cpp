@@ -243,8 +243,11 @@ TEST_F(Ipv4Config, has_no_address_while_the_static_one_is_unusable)
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
     board.run_for(60s);
     EXPECT_FALSE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
+    EXPECT_EQ(ipv4(), "0.0.0.0");
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
     EXPECT_THAT(take_dhcp_messages(), IsEmpty());
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 50)), 0);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 51)), 1);
 
     lan.occupied.clear();
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 70s)) << "the other station has left";

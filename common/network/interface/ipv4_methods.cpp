@@ -341,6 +341,8 @@ void ipv4_collision_notify_func(tm_interface *interface, std::uint32_t address, 
 {
     net_iface_ctxt &iface = net_iface_from_treck_interface(interface);
     mutex_guard guard{iface.lock};
+    if (address == iface.ipv4_checked_addr && result == TM_EADDRINUSE)
+        iface.ipv4_checked_addr = 0;
     if (address != iface.ipv4_coll_detect_addr)
         return;
     std::string text = inet_addr_to_text(address);
@@ -364,6 +366,8 @@ int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address)
     DBG_ASSERT(!iface.ipv4_coll_detect_addr);
     int result =
         tfUseCollisionDetection(iface.treck_interface, address, ipv4_collision_notify_func);
+    if (result == TM_EALREADY)  // somebody is checking it
+        result = TM_ENOERROR;
     net_iface_check(iface, "tfUseCollisionDetection", result, TM_EADDRINUSE);
     if (result == TM_ENOERROR)
         iface.ipv4_coll_detect_addr = address;
@@ -374,6 +378,26 @@ void ipv4_cancel_collision_detect(net_iface_ctxt &iface)
 {
     if (std::uint32_t address = std::exchange(iface.ipv4_coll_detect_addr, 0))
         tfCancelCollisionDetection(iface.treck_interface, address);
+}
+
+void ipv4_begin_address_check(net_iface_ctxt &iface, std::uint32_t address)
+{
+    mutex_guard guard{iface.lock};
+    iface.ipv4_checked_addr = address;
+    int result =
+        tfUseCollisionDetection(iface.treck_interface, address, ipv4_collision_notify_func);
+    if (result == TM_EADDRINUSE)  // it has just sent something
+        iface.ipv4_checked_addr = 0;
+    else
+        net_iface_check(iface, __func__, result, TM_EALREADY);
+}
+
+bool ipv4_end_address_check(net_iface_ctxt &iface, std::uint32_t address)
+{
+    mutex_guard guard{iface.lock};
+    if (address != iface.ipv4_coll_detect_addr)
+        tfCancelCollisionDetection(iface.treck_interface, address);
+    return std::exchange(iface.ipv4_checked_addr, 0) != address;
 }
 
 void ipv4_try_again_later(net_iface_ctxt &iface)

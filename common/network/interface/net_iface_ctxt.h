@@ -115,7 +115,8 @@ struct net_iface_ctxt {
     net_iface_ipv4_state ipv4_cfg_state = IPV4_UNCONFIGURED;
     std::uint16_t ipv4_flags = 0;
     net_iface_ipv4_method ipv4_pending_config = NET_IFACE_IPV4_CONFIGURED_MANUAL;
-    std::uint32_t ipv4_coll_detect_addr = 0;  // the one address that is watched, or 0
+    std::uint32_t ipv4_coll_detect_addr = 0;  // the own address or candidate, while it is watched
+    std::uint32_t ipv4_checked_addr = 0;  // for net_iface_arp_check_addr(), until somebody answers
     unsigned autoip_coll_cnt = 0;
     bool dhcp_started = false, bootp_started = false;
     bool ipv4_tries_again = false;  // once a minute, since it has no address or a link-local one

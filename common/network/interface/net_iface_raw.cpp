@@ -4,19 +4,21 @@
 #include <bit>
 
 #include "common/base/bytes/byte_writer.h"
-#include "common/network/interface/net_iface_ctxt.h"
+#include "common/network/interface/ipv4_config.h"
 #include "common/network/link/ethernet/net_eth.h"
 #include "common/network/raw_socket/raw_socket.h"
 #include "common/network/wifi/wifi_intf.h"
 
 namespace {
 
-constexpr unsigned answer_polls = 5;
-constexpr std::uint32_t answer_poll_ticks = 5;
+constexpr std::uint32_t answer_ticks = 25;
 
 enum arp_check_result : int { not_asked = -1, address_in_use, address_free };
 
-int registration = -1;
+struct {
+    int registration = -1;
+    tx_mutex one_check;
+} raw;
 
 bool main_link_is_ethernet()
 {
@@ -82,48 +84,36 @@ bool send_arp_request(const net_iface_ctxt &iface, std::uint32_t target)
     return result >= 0;
 }
 
-// Returns whether the ARP cache holds the address. The watch on the own address goes on.
-bool net_check_collision_detect_ipv4(net_iface_ctxt &iface, std::uint32_t address)
-{
-    mutex_guard guard{iface.lock};
-    int result =
-        tfUseCollisionDetection(iface.treck_interface, address, [](tm_interface *, auto, int) {});
-    if (result == TM_ENOERROR)
-        tfCancelCollisionDetection(iface.treck_interface, address);
-    else if (result == TM_EADDRINUSE)
-        NET_LOG(LOG_INFO, "NET: IPv4 manual addr %s already in %s (arp cache)\n",
-                inet_addr_to_text(address).c_str(), __func__);
-    else
-        net_iface_check(iface, __func__, result, TM_EALREADY);
-    return result == TM_EADDRINUSE;
-}
-
 }  // namespace
 
 void net_iface_raw_init()
 {
     raw_socket_init();
-    registration = raw_socket_register_protocol("dlan0", net_iface_raw_send);
+    raw.registration = raw_socket_register_protocol("dlan0", net_iface_raw_send);
+    tx_mutex_create(raw.one_check, "netArpCheck", true);
 }
 
 int net_iface_raw_registration()
 {
-    return registration;
+    return raw.registration;
 }
 
+// Without an address of its own, the stack keeps no answer in its ARP cache. So the check watches
+// for the answer itself.
 int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
 {
     net_iface_ctxt *iface = net_iface_get_by_index(index);
     if (!iface)
         return not_asked;
+    mutex_guard guard{raw.one_check};
     tfDelArpEntryByIpAddr(ipv4_addr);
-    if (!send_arp_request(*iface, ipv4_addr))
+    ipv4_begin_address_check(*iface, ipv4_addr);
+    bool is_asked = send_arp_request(*iface, ipv4_addr);
+    if (is_asked)
+        tx_thread_sleep(answer_ticks);
+    bool is_answered = ipv4_end_address_check(*iface, ipv4_addr);
+    if (!is_asked)
         return not_asked;
-    bool answered = false;
-    for (unsigned poll = 0; poll < answer_polls && !answered; ++poll) {
-        tx_thread_sleep(answer_poll_ticks);
-        answered = net_check_collision_detect_ipv4(*iface, ipv4_addr);
-    }
-    NET_LOG(LOG_NOTICE, "%srp reply received for this address\r\n", answered ? "A" : "No a");
-    return answered ? address_in_use : address_free;
+    NET_LOG(LOG_NOTICE, "%srp reply received for this address\r\n", is_answered ? "A" : "No a");
+    return is_answered ? address_in_use : address_free;
 }
