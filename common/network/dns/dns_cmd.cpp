@@ -63,12 +63,25 @@ int show_servers(int argc, char **)
     return CMD_OK;
 }
 
+// The next lease would overwrite the server.
+bool are_servers_leased(unsigned index)
+{
+    net_iface_origin origin;
+    net_iface_get_ipv4_dns_origin(index, &origin);
+    return origin != NET_IFACE_ORIGIN_MANUAL;
+}
+
 int set_server(int argc, char **argv)
 {
     std::uint32_t address = address_argument(argc, argv);
     if (address == 0)
         return CMD_USAGE_ERROR;
-    int result = net_iface_set_var_ipv4_dns_addr(net_iface_main_index(), 0, address);
+    unsigned index = net_iface_main_index();
+    if (are_servers_leased(index)) {
+        cmd_printf("dns: DHCP names the DNS servers. Set a static address first: net config\n");
+        return CMD_ERROR;
+    }
+    int result = net_iface_set_var_ipv4_dns_addr(index, 0, address);
     return result == NET_IFACE_OK ? CMD_OK : CMD_ERROR;
 }
 

@@ -94,8 +94,9 @@ TEST_F(DnsWithSilentServer, soon_asks_the_other_one)
 
 TEST_F(Dns, uses_the_manual_server_with_a_manual_address)
 {
-    run_command("dns set 192.168.7.3");
+    EXPECT_THAT(run_command("dns set 192.168.7.3"), HasSubstr("DHCP names the DNS servers"));
     run_command("net config 192.168.7.30 255.255.255.0");
+    run_command("dns set 192.168.7.3");
     board.run_for(6s);
     EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
     EXPECT_THAT(take_servers_asked(), ElementsAre(second));

@@ -89,6 +89,18 @@ void follow_printer(const site_request &request, const printer_names &before, co
               {{{"next", origin + '/' + request.page + "?done=" + done}}});
 }
 
+// The next lease would overwrite the addresses.
+std::optional<web_fault> check_automatic(std::span<const web_change> changes)
+{
+    for (const web_change &change : changes) {
+        if (change.value->oid != OID_NETWORK_IPV4_CONFIG_METHOD &&
+            touches({&change, 1}, interface_oids))
+            return web_fault{change.value->name, std::string{change.value->label} +
+                                                     " is set only with the method \"Manual\"."};
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<web_fault> web_check_together(std::span<const web_change> changes)
@@ -96,8 +108,10 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
     if (connmgr_get_current_port() == port_wifi && touches(changes, station_oids))
         return web_fault{changes[0].value->name, "A print job is coming over Wi-Fi, and would be "
                                                  "cut off. Save this again when it has come."};
-    if (!touches(changes, interface_oids) || !is_manual_after(changes))
+    if (!touches(changes, interface_oids))
         return std::nullopt;
+    if (!is_manual_after(changes))
+        return check_automatic(changes);
     constexpr char address_name[] = "OID_NETWORK_IPV4_ADDRESS";
     constexpr char mask_name[] = "OID_NETWORK_IPV4_SUBNET_MASK";
     constexpr char gateway_name[] = "OID_NETWORK_IPV4_DEFAULT_GATEWAY";
