@@ -36,15 +36,6 @@ void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t langua
     collector.builders[page_type](collector.writer, product_id, language_index);
 }
 
-bool is_busy()
-{
-    if (collector.writer.busy)
-        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:buffer is busy,try later!!!!!!!!!!!\n");
-    else if (collector.interpreter_busy)
-        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:jux system is busy,try later!!!!!!!!!!!\n");
-    return collector.writer.busy || collector.interpreter_busy;
-}
-
 bool allocate_buffer()
 {
     mlimiter_t *limiter = mlimiter_by_name("ipage_print");
@@ -78,16 +69,25 @@ void ipage_set_builder(std::uint8_t page_type, ipage_builder builder)
     collector.builders[page_type] = builder;
 }
 
-bool ipage_has_builder(std::uint8_t page_type)
+bool ipage_has_builder(std::uint32_t page_type)
 {
     return page_type < ipage_no_page && collector.builders[page_type];
+}
+
+bool ipage_is_busy()
+{
+    return collector.writer.busy || collector.interpreter_busy;
 }
 
 ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
                                         std::uint8_t language_index)
 {
-    if (is_busy())
+    if (ipage_is_busy()) {
+        LOG_LINE(log_id, LOG_NOTICE,
+                 collector.writer.busy ? "Internal Page:buffer is busy,try later!!!!!!!!!!!\n"
+                                       : "Internal Page:jux system is busy,try later!!!!!!!!!!!\n");
         return ipage_busy;
+    }
     if (!allocate_buffer())
         return ipage_failed;
     LOG_LINE(log_id, LOG_NOTICE, "Internal Page:------------collect 0x%x start with time = %d\n",

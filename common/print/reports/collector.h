@@ -13,11 +13,14 @@ extern std::uint32_t ipage_page_count;
 using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
                               std::uint8_t language_index);
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);
-bool ipage_has_builder(std::uint8_t page_type);
+bool ipage_has_builder(std::uint32_t page_type);
+
+// Whether the job before still has the buffer, or the interpreter hasn't begun to print it.
+bool ipage_is_busy();
 
 enum ipage_collect_result : int {
     ipage_collected = 1,
-    ipage_busy = 0,     // another job is under way
+    ipage_busy = 0,
     ipage_failed = -2,  // memory is short, or the job came out incomplete
 };
 

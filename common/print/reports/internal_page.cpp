@@ -24,6 +24,7 @@ constexpr std::uint32_t queue_length = 10;
 constexpr std::uint32_t stack_size = 16384;
 constexpr unsigned priority = 20;
 constexpr std::uint32_t time_slice_ticks = 2;
+constexpr std::uint32_t retry_ticks = 10;
 
 struct {
     tx_thread thread;
@@ -55,6 +56,13 @@ country_language language_of(std::uint8_t country_code)
 
 // --- the thread
 
+// The report before may wait for paper, and print jobs may hold the memory.
+void wait_until_possible(mlimiter_t *limiter)
+{
+    while (ipage_is_busy() || mlimiter_largest_block(limiter) < ipage_buffer_size)
+        tx_thread_sleep(retry_ticks);
+}
+
 void serve_request(std::uint32_t page_type)
 {
     std::uint16_t product_id;
@@ -69,6 +77,7 @@ void serve_request(std::uint32_t page_type)
     // For a job that was collected, the limiter is stopped when its last byte has been read.
     mlimiter_t *limiter = mlimiter_by_name("ipage_print");
     mlimiter_start(limiter);
+    wait_until_possible(limiter);
     if (ipage_collect_page(static_cast<std::uint8_t>(page_type), product_id, chosen.language) !=
         ipage_collected)
         mlimiter_stop(limiter);
@@ -91,6 +100,11 @@ void internal_page_thread(std::uintptr_t)
 
 // --- who asks for pages
 
+bool is_known(std::uint32_t page_type)
+{
+    return page_type == ipage_no_page || ipage_has_builder(page_type);
+}
+
 int ipage_config_cmd(int, char **)
 {
     return ipage_print_request(ipage_information) == 0 ? CMD_OK : CMD_ERROR;
@@ -99,7 +113,7 @@ int ipage_config_cmd(int, char **)
 int ipage_print_cmd(int argc, char **argv)
 {
     std::uint32_t page_type;
-    if (argc != 2 || str_to_u32(argv[1], &page_type) != 0 || page_type > UINT8_MAX)
+    if (argc != 2 || str_to_u32(argv[1], &page_type) != 0 || !is_known(page_type))
         return CMD_USAGE_ERROR;
     return ipage_print_request(static_cast<std::uint8_t>(page_type)) == 0 ? CMD_OK : CMD_ERROR;
 }
@@ -140,8 +154,7 @@ int print_for_host(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
     const ipage_type_t *found = std::ranges::find(types_for_hosts, asked);
     ipage_type_t page_type = found != std::end(types_for_hosts) ? *found : ipage_demo;
     bool is_sent = ipage_print_request(page_type) == 0;
-    acl_send_status(pipe, acl_report_page,
-                    is_sent && (page_type == ipage_no_page || ipage_has_builder(page_type)));
+    acl_send_status(pipe, acl_report_page, is_sent && is_known(page_type));
     return 0;
 }
 
@@ -150,7 +163,7 @@ int print_for_host(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 int ipage_print_request(std::uint8_t page_type)
 {
     const MESSAGE request{.msgType = MSG_INTERNAL_PAGE, .param1 = page_type};
-    return router_send_msg(IPAGEID, &request);
+    return router_send_msg_nowait(IPAGEID, &request);
 }
 
 void internal_page_init()

@@ -92,7 +92,7 @@ TEST_F(Reports, fit_letter_when_that_is_the_printers_paper)
 TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
 {
     EXPECT_THAT(run_command("ipage print"), HasSubstr("Usage"));
-    EXPECT_THAT(run_command("ipage print 256"), HasSubstr("Usage"));
+    EXPECT_THAT(run_command("ipage print 22"), HasSubstr("Usage"));
     run_command("ipage config");
     EXPECT_EQ(settle(), 2u);
     run_command("ipage print 0");
@@ -120,9 +120,30 @@ TEST_F(Reports, leave_nothing_behind_whatever_they_come_to)
     EXPECT_EQ(print(test_type), 0u) << "too large";
     EXPECT_EQ(print(ipage_last_fax_report + 1), 0u) << "it has no builder";
     EXPECT_EQ(print(ipage_no_page), 0u);
-    ipage_print_request(ipage_system_settings);
-    EXPECT_EQ(print(ipage_information), 1u) << "the second request finds the buffer busy";
     EXPECT_EQ(mem_get_free_size(), free_before);
+}
+
+TEST_F(Reports, come_out_all_when_a_host_asks_for_several)
+{
+    std::string job = enter_acl;
+    for (std::uint32_t type : {ipage_system_settings, ipage_information, ipage_menu_settings})
+        job += acl_block(0x12, type << 16);
+    send(job + exit_language);
+    EXPECT_TRUE(wait_for_sheets(4));
+}
+
+TEST_F(Reports, are_refused_when_too_many_wait_for_paper)
+{
+    order("unload");
+    unsigned kept = 0;
+    while (kept < 100 && ipage_print_request(ipage_system_settings) == 0) {
+        board.run_for(1s);
+        ++kept;
+    }
+    EXPECT_GT(kept, 10u);
+    EXPECT_LT(kept, 100u);
+    order("load auto");
+    EXPECT_TRUE(wait_for_sheets(kept));
 }
 
 TEST_F(Reports, follow_one_another_without_a_pause)
