@@ -42,7 +42,7 @@ void run_queued_tests(std::uintptr_t)
 
 // Parameters: kind, port, number of buffers and their length in 16 bits each, and the peer's
 // address.
-int queue_test(IOReg *, const std::uint8_t *block, std::uintptr_t)
+int queue_test(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     byte_reader in{{block, acl_block_size}};
     in.skip(acl_parameters_offset);
@@ -56,7 +56,9 @@ int queue_test(IOReg *, const std::uint8_t *block, std::uintptr_t)
                          .buffer_length = next_or(default_buffer_length),
                          .remote_addr = cpu_to_be32(in.be32())};
     dbg_printf("  TTCP Send Cmd\n");
-    return ttcp.queue.send(options) == TX_SUCCESS ? 0 : -1;
+    bool is_queued = ttcp.queue.send(options) == TX_SUCCESS;
+    acl_send_status(pipe, acl_throughput_test, is_queued);
+    return is_queued ? 0 : -1;
 }
 
 template <ttcp_kind kind>

@@ -99,8 +99,9 @@ TEST_F(Ttcp, runs_a_test_for_an_acl_command)
 {
     service_access_set(true);
     start_sink();
-    send(enter_acl + acl_block(0x1001, 0x00010000, 0x00020000, 0xC0A80702));
+    host &pc = send(enter_acl + acl_block(0x1001, 0x00010000, 0x00020000, 0xC0A80702));
     board.run_for(2s);
+    EXPECT_EQ(pc.answer.substr(0, 6), big_endian(0x00AC1001) + big_endian(1, 2));
     EXPECT_EQ(received.size(), 2 * 8192u);
     EXPECT_THAT(board.take_console(), HasSubstr("TTCP Cmd successful"));
 }
