@@ -49,7 +49,10 @@ class Dialogue(socketserver.StreamRequestHandler):
             self.rfile, self.wfile = self.connection.makefile("rb"), self.connection.makefile("wb", 0)
         elif is_good and command in ("DATA", "STOR"):
             self.server.take_data(self.rfile)
-            self.server.stored += self.say("end")
+            is_taken = self.say("end")
+            self.server.stored += is_taken or command == "STOR"  # a refused file stays until it is deleted
+        elif command == "STOR":
+            self.server.data.accept()[0].close()  # nobody will use it
         elif command == "DELE":
             self.server.stored -= 1
 

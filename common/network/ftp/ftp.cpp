@@ -83,34 +83,39 @@ int begin_file(ftp_session &session, std::string &name)
     return data;
 }
 
-// Returns whether all of the file has gone out.
-bool send_file(int file, int socket, const std::atomic<bool> *is_cancelled)
+// Returns whether the server has read all of the file.
+bool send_file(const ftp_session &session, int file, int socket)
 {
     std::vector<char> piece(piece_size);
     int length, total = 0;
     while ((length = gloss_read(file, piece.data(), piece_size)) > 0) {
-        if ((is_cancelled && *is_cancelled) || tfSend(socket, piece.data(), length) != length) {
+        if (!session.send_data(socket, {piece.data(), static_cast<std::size_t>(length)})) {
             FTP_LOG(LOG_ERR, "Can't write FTP data\n");
             return false;
         }
         total += length;
     }
     FTP_LOG(LOG_INFO, "Sent %d bytes\n", total);
-    return length == 0;
+    return length == 0 && session.end_data(socket);
 }
 
-void store_file(ftp_session &session, int file, std::string name,
-                const std::atomic<bool> *is_cancelled)
+void store_file(ftp_session &session, int file, std::string name)
 {
     session.ask("TYPE", "I", {200});
     const int data = begin_file(session, name);
-    if (session.result() == 0 && !send_file(file, data, is_cancelled)) {
-        tfAbort(data);
-        session.take_back(name);
+    if (session.result() != 0) {
+        tfClose(data);
         return;
     }
-    tfClose(data);
-    session.expect({226, 250});
+    const bool is_whole = send_file(session, file, data);
+    if (is_whole) {
+        tfClose(data);
+        session.expect({226, 250});
+    } else {
+        tfAbort(data);
+    }
+    if (!is_whole || session.result() == FTP_REFUSED)
+        session.take_back(name);
 }
 
 }  // namespace
@@ -138,7 +143,7 @@ int ftp_put_file(const ftp_destination &destination, const char *path, const std
     if (result == 0) {
         const std::string folder = folder_in(destination.server);
         make_folder(session, folder);
-        store_file(session, file, folder + name, is_cancelled);
+        store_file(session, file, folder + name);
         result = session.result();
     }
     gloss_close(file);

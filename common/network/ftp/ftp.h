@@ -1,6 +1,7 @@
 // ftp.h: stores files on an FTP server, in passive mode.
 //
-// All calls wait for the network. They fail when the server is silent for five seconds.
+// All calls wait for the network. They fail when the server is silent for five seconds. While a
+// file is under way, it may take no data for a minute, and read the last of them for five.
 #pragma once
 
 #include <atomic>

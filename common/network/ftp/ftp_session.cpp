@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::size_t longest_line = 2046;
+constexpr std::uint32_t cancel_check_ms = 250;
 
 }  // namespace
 
@@ -91,10 +92,43 @@ int ftp_session::open_data_connection()
     return data;
 }
 
+bool ftp_session::send_data(int socket, std::span<const char> data) const
+{
+    tfSetSockOpt(socket, TM_SO_SNDTIMEO, cancel_check_ms);
+    std::uint32_t waited_ms = 0;
+    while (!data.empty() && !is_cancelled() && waited_ms < ftp_stall_timeout_ms) {
+        int sent = tfSend(socket, data.data(), static_cast<int>(data.size()));
+        if (sent > 0) {
+            data = data.subspan(static_cast<std::size_t>(sent));
+            waited_ms = 0;
+        } else if (tfGetSocketError(socket) == TM_EWOULDBLOCK) {
+            waited_ms += cancel_check_ms;
+        } else {
+            return false;
+        }
+    }
+    return data.empty();
+}
+
+bool ftp_session::end_data(int socket) const
+{
+    tfShutdown(socket, TM_SHUT_WR);
+    bool has_ended = !received_.empty();  // the answer came with the one before
+    for (std::uint32_t waited_ms = 0;
+         !has_ended && waited_ms < ftp_reading_timeout_ms && !is_cancelled();
+         waited_ms += cancel_check_ms) {
+        tm_fd_set readable;
+        readable.set(static_cast<std::size_t>(socket)).set(static_cast<std::size_t>(control_));
+        has_ended = tfSelect(&readable, nullptr, cancel_check_ms) != 0;
+    }
+    return has_ended;
+}
+
 void ftp_session::take_back(const std::string &name)
 {
+    const bool is_refused = result_ != 0;
     fail(FTP_FAILED);
-    if (read_reply() == 0 && send("DELE", name) == 0)
+    if ((is_refused || read_reply() == 0) && send("DELE", name) == 0)
         read_reply();
 }
 

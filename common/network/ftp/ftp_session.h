@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <string>
 
 #include "common/network/ftp/ftp.h"
@@ -12,11 +13,16 @@
 
 #define FTP_LOG(level, ...) LOG_LINE(net_log_ftp, level, __VA_ARGS__)
 
-constexpr std::uint32_t ftp_timeout_ms = 5000;  // for each reply, and for sending without progress
+constexpr std::uint32_t ftp_timeout_ms = 5000;  // for each connection and reply
+// A server on a slow disk takes no data for a while, and its system may have taken megabytes that
+// it still has to read.
+constexpr std::uint32_t ftp_stall_timeout_ms = 60'000;
+constexpr std::uint32_t ftp_reading_timeout_ms = 300'000;
 
 class ftp_session {
 public:
-    // Gives the look-up and each connection up once `is_cancelled` is true. It may be null.
+    // Gives the look-up, each connection and the data up once `is_cancelled` is true. It may be
+    // null.
     ftp_session(const std::string &host, std::uint16_t port, const std::atomic<bool> *is_cancelled);
     ~ftp_session();
     ftp_session(const ftp_session &) = delete;
@@ -30,13 +36,18 @@ public:
 
     // Returns a socket, or -1.
     int open_data_connection();
-    // The upload of that file was broken off: the server must not keep what it has got.
+    // Returns whether all has gone out.
+    bool send_data(int socket, std::span<const char> data) const;
+    // Ends the data, and waits until the server has read them. Then it answers.
+    bool end_data(int socket) const;
+    // The upload of that file was broken off or refused: the server must not keep what it has got.
     void take_back(const std::string &name);
 
     int result() const { return result_; }
     int code() const { return code_; }  // of the last reply; 0 when there was none
 
 private:
+    bool is_cancelled() const { return is_cancelled_ && *is_cancelled_; }
     void check(std::initializer_list<int> expected);
     int send(const char *command, const std::string &argument);
     int read_reply();

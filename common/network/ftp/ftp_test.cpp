@@ -51,6 +51,7 @@ protected:
     std::atomic<bool> is_cancelled = false;
     std::string cancelled_at;  // by the user, when the server gets this command
     std::size_t bytes_to_take = std::string::npos;  // then the server resets the data connection
+    std::uint32_t pause_ticks = 0;  // before the server reads the first data, and before the last
 
 private:
     void serve()
@@ -86,7 +87,10 @@ private:
     {
         test_socket data = data_listening_.accept();
         if (bytes_to_take == std::string::npos) {
-            stored = data.read_to_end();
+            tx_thread_sleep(pause_ticks);
+            stored = data.read(content.size() - 10'000);
+            tx_thread_sleep(pause_ticks);
+            stored += data.read_to_end();
         } else {
             stored = data.read(bytes_to_take);
             data.reset();
@@ -132,6 +136,22 @@ TEST_F(Ftp, logs_in_as_the_server_asks)
     replies["ACCT"] = "230 In\r\n";
     EXPECT_EQ(put(), 0);
     EXPECT_THAT(dialogue, HasSubstr("ACCT noaccount\r\n"));
+}
+
+TEST_F(Ftp, waits_for_a_server_that_reads_slowly)
+{
+    pause_ticks = 50 * TX_TICKS_PER_SECOND;
+    EXPECT_EQ(put(), 0);
+    EXPECT_EQ(stored, content);
+    EXPECT_EQ(dialogue.find("DELE"), std::string::npos);
+}
+
+TEST_F(Ftp, takes_back_a_file_that_was_refused_at_its_end)
+{
+    replies["end"] = "452 Full\r\n";
+    replies["DELE"] = "250 Gone\r\n";
+    EXPECT_EQ(put(), FTP_REFUSED);
+    EXPECT_THAT(dialogue, HasSubstr("DELE scans/today/page1.jpg\r\n"));
 }
 
 TEST_F(Ftp, takes_back_a_file_that_was_broken_off)

@@ -99,9 +99,10 @@ private:
     void store(test_socket &control, const std::string &name)
     {
         control.write(reply_to_store);
+        test_socket data = data_listening_.accept();
         if (!reply_to_store.starts_with("1"))
             return;
-        stored[name] = data_listening_.accept().read_to_end();
+        stored[name] = data.read_to_end();
         control.write("226 Stored\r\n");
     }
 
