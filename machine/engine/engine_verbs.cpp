@@ -1,7 +1,9 @@
 // engine_verbs.cpp: what the operator can be told to do with the print engine.
 #include <algorithm>
+#include <array>
 #include <charconv>
 
+#include "common/pages/media/media.h"
 #include "machine/core/true_time.h"
 #include "machine/engine/print_engine.h"
 #include "machine/operator/operator.h"
@@ -28,16 +30,15 @@ constexpr paper_size mm(double width, double length)
     return {dots_of_mm(width), dots_of_mm(length)};
 }
 
-constexpr named<paper_size> papers[] = {
-    {"a4", mm(210, 297)},          {"letter", mm(215.9, 279.4)},
-    {"legal", mm(215.9, 355.6)},   {"executive", mm(184.15, 266.7)},
-    {"folio", mm(215.9, 330.2)},   {"a5", mm(148, 210)},
-    {"a6", mm(105, 148)},          {"jis-b5", mm(182, 257)},
-    {"iso-b5", mm(176, 250)},      {"16k", mm(195, 270)},
-    {"hagaki", mm(100, 148)},      {"com10", mm(104.77, 241.3)},
-    {"monarch", mm(98.42, 190.5)}, {"dl", mm(110, 220)},
-    {"c5", mm(162, 229)},          {"c6", mm(114, 162)},
-};
+constexpr auto papers = [] {
+    std::array<named<paper_size>, std::size(media_sizes)> papers{};
+    std::ranges::transform(media_sizes, papers.begin(), [](const media_size_row &size) {
+        constexpr double units_per_mm = 100;
+        return named<paper_size>{
+            size.name, mm(size.dims.width / units_per_mm, size.dims.height / units_per_mm)};
+    });
+    return papers;
+}();
 
 constexpr named<jam_place> jams[] = {
     {"feed", jam_place::feed},
@@ -63,15 +64,13 @@ constexpr named<void (*)(print_engine &)> faults[] = {
     {"motor", [](print_engine &e) { e.drive().set_broken(true); }},
 };
 
-template <typename Value, std::size_t count>
-const Value *find(const named<Value> (&table)[count], std::string_view name)
+const auto *find(const auto &table, std::string_view name)
 {
-    auto found = std::ranges::find(table, name, &named<Value>::name);
+    auto found = std::ranges::find(table, name, [](const auto &row) { return row.name; });
     return found == std::end(table) ? nullptr : &found->value;
 }
 
-template <typename Value, std::size_t count>
-std::string names_of(const named<Value> (&table)[count])
+std::string names_of(const auto &table)
 {
     std::string text;
     for (const auto &row : table)

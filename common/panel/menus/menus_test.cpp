@@ -1,6 +1,7 @@
 #include <string>
 
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/pages/media/media.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
@@ -74,6 +75,16 @@ TEST_F(MenuWalk, finds_every_copy_setting)
         walk(copy_menu());
     }
     EXPECT_GT(found, 60);
+}
+
+TEST(PaperMenu, offers_every_paper)
+{
+    for (const media_size_row &size : media_sizes) {
+        EXPECT_EQ(std::ranges::count(paper_menu.items[0].submenu->items,
+                                     static_cast<int>(size.code), &panel_menu_item::value),
+                  1)
+            << size.name;
+    }
 }
 
 TEST_F(Menus, store_the_sleep_time)

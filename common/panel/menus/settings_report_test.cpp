@@ -45,6 +45,17 @@ TEST_F(MenuSettingsPage, shows_what_the_menus_have_stored)
     EXPECT_EQ(chinese.row(language_y), "语言设置|:|简体中文");
 }
 
+// A size without a word of its own would show as A4.
+TEST_F(MenuSettingsPage, has_a_word_for_every_paper)
+{
+    constexpr int paper_size_y = 5153;
+    for (const media_size_row &size : media_sizes) {
+        const std::uint32_t code = size.code;
+        printvar_set_default_media_size(&code);
+        EXPECT_EQ(page().row(paper_size_y) == "Paper Size|:|A4", code == media_a4) << size.name;
+    }
+}
+
 TEST_F(MenuSettingsPage, ends_with_the_sleep_time_on_a_model_without_a_network)
 {
     become(53 | machine_has_fb);
