@@ -204,8 +204,13 @@ int get_note(oid_t, std::uint32_t, oid_reply &reply)
 
 int get_url(oid_t, std::uint32_t, oid_reply &reply)
 {
-    char url[sizeof "http://255.255.255.255"];
-    int result = net_iface_get_ipv4_device_url(net_iface_main_index(), url, sizeof url);
+    const unsigned interface = net_iface_main_index();
+    char url[64];
+    bool has_ipv4;
+    net_iface_get_ipv4_configured(interface, &has_ipv4);
+    if (!has_ipv4 && net_iface_get_ipv6_device_url(interface, url, sizeof url) == 0 && *url)
+        return put(reply, url);
+    int result = net_iface_get_ipv4_device_url(interface, url, sizeof url);
     return result == 0 ? put(reply, url) : OID_ERROR;
 }
 

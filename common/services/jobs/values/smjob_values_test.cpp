@@ -6,6 +6,7 @@
 #include "common/pages/settings/printvar.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/settings/oid/oid_names.h"
+#include "machine/network/test_lan.h"
 #include "testing/oid_values.h"
 #include "testing/printer_test.h"
 
@@ -55,6 +56,14 @@ TEST_F(JobValues, share_the_default_paper_with_the_print_settings)
     printvar_get_default_media_size(&size);
     EXPECT_EQ(size, media_folio);
     EXPECT_THAT(texts_of(OID_SM_MEDIA_DEFAULT), ElementsAre("na_foolscap_8.5x13in"));
+}
+
+TEST_F(JobValues, name_the_site_by_ipv6_while_there_is_no_ipv4_address)
+{
+    machine::test_lan lan{board.ethernet()};
+    lan.dhcp.serves_dhcp = false;
+    EXPECT_TRUE(
+        wait_until([] { return text_of(OID_SM_PRINTER_URL).starts_with("http://[fe80:"); }));
 }
 
 TEST_F(JobValues, follow_the_printers_state)
