@@ -17,7 +17,6 @@ namespace {
 
 constexpr std::uint32_t largest_packet = usb_high_speed_packet_size;
 constexpr std::uint32_t longest_direct_read = 16384;
-constexpr std::uint32_t shortest_direct_wait = 50;
 constexpr std::uint32_t awake_after_read_ms = 50;
 
 enum usb_ioctl : int {
@@ -181,7 +180,7 @@ private:
     {
         std::span<std::uint8_t> room = buffer_.subspan(total_);
         if (may_prime(out_) && room.size() > largest_packet && usb_dc_is_aligned(room.data()) &&
-            timeout_ >= shortest_direct_wait) {
+            timeout_ >= host_pause_ticks) {
             std::uint32_t size = std::min<std::uint32_t>(
                 room.size() / largest_packet * largest_packet, longest_direct_read);
             if (usb_dc_recv(number_, room.data(), size) == usb_dc_ok)

@@ -15,7 +15,6 @@
 #include "common/network/log/net_log.h"
 #include "common/pages/job/print_job_info.h"
 #include "common/services/channels/send_queue.h"
-#include "common/system/platform/platform.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -23,8 +22,6 @@ namespace {
 constexpr std::uint32_t longest_receive_ms = 500;
 constexpr std::uint32_t most_unsent_bytes = 64 * 1024;
 constexpr std::uint32_t koctet = 1024;
-// A scanning host mostly listens. Its parser gives it up before that.
-constexpr std::uint32_t longest_scan_silence_seconds = 130;
 constexpr int end_of_data = -1;
 constexpr int write_failed = -1;
 
@@ -215,11 +212,8 @@ net_io_session *session_with_data(channel &c)
 
 bool was_silent_too_long(const net_io_session &session)
 {
-    std::uint16_t io_timeout_seconds;
-    plat_get_io_timeout(&io_timeout_seconds);
-    const std::uint32_t seconds =
-        session.type == e_Scan ? longest_scan_silence_seconds : io_timeout_seconds;
-    return tx_time_get() - session.last_data >= seconds * TX_TICKS_PER_SECOND;
+    return connmgr_gives_up_host(
+        session.type == e_Scan ? host_stage::scanning : host_stage::may_go_on, session.last_data);
 }
 
 int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)

@@ -7,9 +7,6 @@
 
 namespace {
 
-// Where a client that pauses keeps nobody waiting.
-constexpr std::uint32_t longest_pause_ms = connmgr_longest_pause_ticks * TX_MSEC_PER_TICK;
-
 // Returns what http_resource_read() does. A time-out leaves the body open.
 int http_resource_read_friendly(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
                                 std::uint32_t *timeout_ms)
@@ -91,7 +88,8 @@ ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
 bool ipp_read_ahead(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "print job waiting for initial data...\n");
-    http_deadline deadline{connmgr_longest_pause_ticks};
+    const std::uint32_t patience = connmgr_patience(host_stage::before_document).alone;
+    http_deadline deadline{patience};
     std::size_t count = 0;
     while (count < sizeof req.tmp_buf) {
         int got = read_or_give_up(req, req.tmp_buf + count, sizeof req.tmp_buf - count,
@@ -104,7 +102,7 @@ bool ipp_read_ahead(ipp_req_ctxt_t &req)
     if (count > 0 && req.body != ipp_body::failed)
         return true;
     IPP_REQ_LOG(LOG_INFO, req, "print job timeout! (ms=%d)\n",
-                (connmgr_longest_pause_ticks - deadline.left()) * TX_MSEC_PER_TICK);
+                (patience - deadline.left()) * TX_MSEC_PER_TICK);
     return false;
 }
 
@@ -125,7 +123,9 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
     IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
     // A client that was given up while it paused is to learn of it.
     std::uint32_t patience_ms =
-        req.status == ipp_status::SRV_SERVICE_UNAVAILABLE ? longest_pause_ms : req.timeout_ms;
+        req.status == ipp_status::SRV_SERVICE_UNAVAILABLE
+            ? connmgr_patience(host_stage::in_document).alone * TX_MSEC_PER_TICK
+            : req.timeout_ms;
     while (req.body == ipp_body::open) {
         char dropped[4096];
         std::uint32_t left_ms = patience_ms;

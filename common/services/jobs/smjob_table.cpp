@@ -5,18 +5,16 @@
 
 #include "common/base/debug/assert.h"
 #include "common/services/jobs/smjob_scan.h"
+#include "common/system/pipes/connect_mgr.h"
 
 tx_mutex smjob_lock{.name = "smjob", .inherit = true};
 
 namespace {
 
 constexpr std::uint32_t slot_count = 256;
-constexpr std::uint32_t next_document_wait_s = 300;
-// A job that is still without a document after this time gives way when the table is full.
-constexpr std::uint32_t sure_document_wait_s = 10;
 
 // Finished jobs stay in the history for a while, the newest ones for ever, and never too many.
-constexpr std::uint32_t history_time_s = 300;
+constexpr std::uint32_t history_ticks = 300 * TX_TICKS_PER_SECOND;
 constexpr int history_always_kept = 61;
 constexpr int history_most = 512;
 
@@ -74,9 +72,9 @@ smjob_job_entry *smjob_mgr_get_job_entry(std::uint32_t job_id)
     return job_of(link);
 }
 
-void set_deadline(smjob_job_entry &job, std::uint32_t seconds)
+void set_deadline(smjob_job_entry &job, std::uint32_t ticks)
 {
-    job.deadline = tx_time_get() + seconds * TX_TICKS_PER_SECOND;
+    job.deadline = tx_time_get() + ticks;
 }
 
 std::int32_t ticks_left(const smjob_job_entry &job)
@@ -121,12 +119,12 @@ std::uint32_t ticks_without_document(const smjob_job_entry *job)
     return is_empty ? tx_time_get() - job->created : 0;
 }
 
-// Returns false when no job has waited for long enough.
+// For when the table is full. Returns false when no job has waited for long enough.
 bool free_oldest_empty_job()
 {
     smjob_job_entry *oldest =
         *std::ranges::max_element(g_smjob_active_stack.job_entry_list, {}, ticks_without_document);
-    if (ticks_without_document(oldest) < sure_document_wait_s * TX_TICKS_PER_SECOND)
+    if (ticks_without_document(oldest) < connmgr_patience(host_stage::before_document).wanted)
         return false;
     stop_waiting_for_document(*oldest);
     return true;
@@ -166,7 +164,7 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
                       .state = SMJOB_STATE_PENDING_HELD,
                       .num_reasons = 1,
                       .reasons = {SMJOB_STATE_REASON_JOB_DATA_INSUFFICIENT}};
-    set_deadline(job, document_wait_s);
+    set_deadline(job, document_wait_s * TX_TICKS_PER_SECOND);
     ATInsertTailList(&g_smjob_active_stack.history, &job.history_link);
     smjob_mgr_purge_history();
     return id;
@@ -174,7 +172,7 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
 
 void smjob_mgr_await_document(smjob_job_entry &job)
 {
-    set_deadline(job, next_document_wait_s);
+    set_deadline(job, connmgr_patience(host_stage::before_document).alone);
 }
 
 void smjob_mgr_drop_document(smjob_job_entry &job)
@@ -211,7 +209,7 @@ void smjob_mgr_job_done(smjob_job_entry &job)
     DBG_ASSERT(job.is_finished() && slot_of(job.id()) == &job);
     ATRemoveEntryList(&job.queue_link);
     slot_of(job.id()) = nullptr;
-    set_deadline(job, history_time_s);
+    set_deadline(job, history_ticks);
     smjob_mgr_purge_history();
 }
 

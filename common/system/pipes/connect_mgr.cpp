@@ -22,7 +22,6 @@ constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 // Pipes are served in time slices, so that a slow or endless one doesn't block the others.
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
-constexpr std::uint32_t next_job_ticks = 50;  // how long a host may take to send another job
 
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
 
@@ -189,6 +188,19 @@ verdict find_language(connection &c, bool is_all)
     return look_again;
 }
 
+// --- how long a host may be silent
+
+// Whether somebody else has wanted the printer during this silence.
+bool is_wanted(std::uint32_t silence)
+{
+    // Whoever has asked shortly before it still waits.
+    bool was_asked_for =
+        cm.last_wanted && tx_time_get() - *cm.last_wanted < silence + pipe_io_timeout_ticks();
+    return was_asked_for ||
+           first_to_call([](auto &c) { return c.type == e_Print && c.stage == waiting; }) ||
+           std::ranges::any_of(cm.queues, [](queue_check check) { return check && check(); });
+}
+
 // --- the life of a connection
 
 void begin(connection &c)
@@ -228,12 +240,11 @@ bool is_between_jobs(connection &c)
            (c.was_parsed || (c.passing_over && c.control(&c, pipe_port_id, nullptr) == port_usb));
 }
 
-bool has_paused_too_long(connection &c)
+host_stage stage_of_host(connection &c)
 {
     if (c.language)  // its document is due
-        return connmgr_gives_up_host(c.last_data);
-    std::uint32_t patience = is_between_jobs(c) ? next_job_ticks : pipe_io_timeout_ticks();
-    return tx_time_get() - c.last_data >= patience;
+        return host_stage::in_document;
+    return is_between_jobs(c) ? host_stage::after_document : host_stage::unknown_language;
 }
 
 void look(connection &c)
@@ -247,7 +258,7 @@ void look(connection &c)
             pass_over(c);
             continue;
         }
-        bool is_all = got < 0 || has_paused_too_long(c);
+        bool is_all = got < 0 || connmgr_gives_up_host(stage_of_host(c), c.last_data);
         switch (find_language(c, is_all)) {
         case found:
             c.stage = waiting;
@@ -404,18 +415,22 @@ bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)
     return false;
 }
 
-// The I/O time-out is there so that one silent host doesn't keep the printer from the others.
-bool connmgr_gives_up_host(std::uint32_t silent_since)
+host_patience connmgr_patience(host_stage stage)
 {
-    std::uint32_t now = tx_time_get(), silence = now - silent_since;
-    std::uint32_t io_timeout = pipe_io_timeout_ticks();
-    if (silence < io_timeout)
-        return false;
-    // Whoever has asked shortly before the pause still waits.
-    bool was_wanted = cm.last_wanted && now - *cm.last_wanted < silence + io_timeout;
-    return silence >= connmgr_longest_pause_ticks || was_wanted ||
-           first_to_call([](auto &c) { return c.type == e_Print && c.stage == waiting; }) ||
-           std::ranges::any_of(cm.queues, [](queue_check check) { return check && check(); });
+    host_patience patience = host_patience_table[static_cast<std::size_t>(stage)];
+    for (std::uint32_t *ticks : {&patience.alone, &patience.wanted}) {
+        if (*ticks == host_io_timeout)
+            *ticks = pipe_io_timeout_ticks();
+    }
+    patience.alone = std::max(patience.alone, patience.wanted);
+    return patience;
+}
+
+bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since)
+{
+    std::uint32_t silence = tx_time_get() - silent_since;
+    host_patience patience = connmgr_patience(stage);
+    return silence >= patience.alone || (silence >= patience.wanted && is_wanted(silence));
 }
 
 port_id connmgr_get_current_port()

@@ -44,7 +44,7 @@ enum pipe_read_mode : int {
     pipe_read_all = 0,             // waits for the whole length, up to the I/O time-out
     pipe_read_within_timeout = 1,  // waits for any data, up to the I/O time-out
     pipe_read_at_once = 2,
-    pipe_read_briefly = 3,  // waits for any data, half a second at most
+    pipe_read_briefly = 3,  // waits for any data, at most host_pause_ticks
 };
 
 struct PrintJobInfo_t;
@@ -77,17 +77,44 @@ struct IOReg {
 // Puts bytes back before the data that wasn't read yet.
 void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 
-// Like write(), but gives a host that doesn't read half a second only.
+// Like write(), but gives a host that doesn't read host_pause_ticks only.
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 
-// The I/O time-out: how long a host may pause.
-std::uint32_t pipe_io_timeout_ticks();
+// --- how long a host may be silent. Whoever waits for a host's data asks here.
 
-// How long it may pause in the middle of a document while nobody else wants the printer.
-constexpr std::uint32_t connmgr_longest_pause_ticks = 30'000;
-// Whether a host that has sent nothing since that tick is to be given up in the middle of a
-// document.
-bool connmgr_gives_up_host(std::uint32_t silent_since);
+// What counts as a pause. A host that just answers or goes on is quicker.
+constexpr std::uint32_t host_pause_ticks = 50;
+// Stands for the I/O time-out, which is a setting: 15 s by default.
+constexpr std::uint32_t host_io_timeout = 0;
+
+enum class host_stage : std::uint8_t {
+    before_document,   // its job was created without one
+    unknown_language,  // too few bytes have come to tell
+    in_document,       // more has to come
+    may_go_on,         // what has come may be all
+    after_document,    // it was all, but another may follow at once
+    scanning,          // it mostly listens, and its parser gives it up earlier
+};
+
+struct host_patience {
+    std::uint32_t alone;   // ticks, while nobody else wants the printer
+    std::uint32_t wanted;  // when somebody does
+};
+
+constexpr host_patience host_patience_table[] = {
+    /* before_document  */ {30'000, 1000},
+    /* unknown_language */ {host_io_timeout, host_io_timeout},
+    /* in_document      */ {30'000, host_io_timeout},
+    /* may_go_on        */ {host_io_timeout, host_io_timeout},
+    /* after_document   */ {host_pause_ticks, host_pause_ticks},
+    /* scanning         */ {13'000, 13'000},
+};
+
+// The table's line, with the I/O time-out as it is set.
+host_patience connmgr_patience(host_stage stage);
+// Whether a host that has sent nothing since that tick is to be given up.
+bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since);
+std::uint32_t pipe_io_timeout_ticks();
 
 // The texts are not copied.
 struct connmgr_parser_reg_t {
@@ -143,8 +170,7 @@ int connmgr_unregister_pipe(IOReg *pipe);
 // There is data in the pipe. Returns 0 when the connection manager was told.
 int PipeConnect(IOReg *pipe, bool detect_gzip);
 
-// --- for others who want the printer. They and the pipes that wait shorten the pause that a host
-// may make.
+// --- for others who want the printer. They and the pipes that wait make it `wanted`.
 
 // `has_waiting_jobs` is asked while a host pauses. It must not wait.
 void connmgr_register_queue(bool (*has_waiting_jobs)());

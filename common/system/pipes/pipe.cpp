@@ -17,7 +17,6 @@ struct gzip_stream {
 namespace {
 
 constexpr std::uint32_t spare_bytes = 256;
-constexpr std::uint32_t brief_ticks = 50;
 constexpr std::uint32_t write_ticks = 8000;
 
 constexpr int end_of_data = -1;
@@ -89,7 +88,7 @@ std::uint32_t ticks_to_wait(int mode)
     case pipe_read_at_once:
         return 0;
     case pipe_read_briefly:
-        return brief_ticks;
+        return host_pause_ticks;
     default:
         return pipe_io_timeout_ticks();
     }
@@ -108,7 +107,7 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
     while (count < length && (count == 0 || mode == pipe_read_all)) {
         std::uint32_t asked = tx_time_get();
         std::uint32_t left = patience - std::min(patience, asked - last_data);
-        got = read_some(pipe, target + count, length - count, std::min(left, brief_ticks));
+        got = read_some(pipe, target + count, length - count, std::min(left, host_pause_ticks));
         std::uint32_t now = tx_time_get();
         if (got > 0) {
             count += static_cast<std::uint32_t>(got);
@@ -281,7 +280,7 @@ std::uint32_t pipe_io_timeout_ticks()
 int pipe_write_briefly(IOReg *handle, void *buffer, std::uint32_t length)
 {
     const connmgr_port_t &port = static_cast<connmgr_pipe *>(handle)->port;
-    return write_to(port.write, port.context, buffer, length, brief_ticks);
+    return write_to(port.write, port.context, buffer, length, host_pause_ticks);
 }
 
 void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)

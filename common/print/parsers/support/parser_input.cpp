@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
-#include "common/system/pipes/connect_mgr.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"
 
@@ -23,7 +22,8 @@ parser_input::~parser_input()
 // begins after a pause, with a signature.
 bool parser_input::is_new_job(byte_span arrived) const
 {
-    return must_go_on_ && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
+    return stage_ == host_stage::in_document && has_paused_ &&
+           connmgr_knows_signature(&pipe_, as_text(arrived)) &&
            pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb;
 }
 
@@ -52,12 +52,6 @@ bool parser_input::read_pipe()
     return !arrived.empty();
 }
 
-bool parser_input::has_paused_too_long(std::uint32_t last_data) const
-{
-    return must_go_on_ ? connmgr_gives_up_host(last_data)
-                       : tx_time_get() - last_data >= pipe_io_timeout_ticks();
-}
-
 bool parser_input::fill(std::size_t count)
 {
     DBG_ASSERT(count <= buffer_.size());
@@ -65,7 +59,7 @@ bool parser_input::fill(std::size_t count)
     while (unread_.size() < count && end_ == input_end::not_yet) {
         if (read_pipe())
             last_data = tx_time_get();
-        else if (end_ == input_end::not_yet && has_paused_too_long(last_data))
+        else if (end_ == input_end::not_yet && connmgr_gives_up_host(stage_, last_data))
             end_ = input_end::timed_out;
     }
     return unread_.size() >= count;

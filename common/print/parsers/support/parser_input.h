@@ -1,9 +1,8 @@
 // parser_input.h: buffered reading of a pipe, for parsers.
 //
-// A read waits as long as the host keeps sending, and at most the I/O time-out between two pieces.
-// Where the data can't be over yet, it may wait longer: see expect_more(). Once the data has ended,
-// for whatever reason, no more is read. What is left in the buffer goes back into the pipe at the
-// end, for the next parser.
+// A read waits as long as the host keeps sending, and between two pieces as long as a host may be
+// silent at that stage. Once the data has ended, for whatever reason, no more is read. What is left
+// in the buffer goes back into the pipe at the end, for the next parser.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +10,7 @@
 #include <span>
 
 #include "common/base/bytes/byte_reader.h"
-
-struct IOReg;
+#include "common/system/pipes/connect_mgr.h"
 
 enum class input_end : std::uint8_t {
     not_yet,
@@ -24,7 +22,7 @@ enum class input_end : std::uint8_t {
 
 class parser_input {
 public:
-    // `should_stop` is asked before each read of the pipe, and twice a second while it is silent.
+    // `should_stop` is asked before each read of the pipe, and after each pause while it is silent.
     parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
                  std::function<bool()> should_stop = {});
     ~parser_input();
@@ -63,19 +61,17 @@ public:
     bool read(std::span<std::uint8_t> target);
     bool skip(std::uint32_t count);
 
-    // Whether there is more within half a second. The data hasn't ended if there isn't.
+    // Whether there is more before the host makes a pause. The data hasn't ended if there isn't.
     bool comes_soon();
 
-    // Whether more has to come. A host may then pause as connmgr_gives_up_host() allows. False at
-    // first.
-    void expect_more(bool is_certain) { must_go_on_ = is_certain; }
+    // What the host is to do next. At first it may go on.
+    void set_stage(host_stage stage) { stage_ = stage; }
 
     input_end end() const { return end_; }
 
 private:
     bool fill(std::size_t count);
-    bool has_paused_too_long(std::uint32_t last_data) const;
-    // Adds to the buffer what comes within half a second.
+    // Adds to the buffer what comes before a pause.
     bool read_pipe();
     bool is_new_job(byte_span arrived) const;
     // At least one byte, unless the data has ended.
@@ -86,6 +82,6 @@ private:
     byte_span unread_;
     std::function<bool()> should_stop_;
     input_end end_ = input_end::not_yet;
-    bool must_go_on_ = false;
+    host_stage stage_ = host_stage::may_go_on;
     bool has_paused_ = false;
 };

@@ -30,7 +30,7 @@ parser_job::parser_job(IOReg &pipe, DOCTYPE type, MODULE_ID destination,
 {
     DBG_ASSERT(job_);
     print_job_set_doc_type(job_, type);
-    input_.expect_more(true);
+    input_.set_stage(host_stage::in_document);
 }
 
 bool parser_job::next_job_follows()

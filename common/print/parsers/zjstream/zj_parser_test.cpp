@@ -107,7 +107,8 @@ TEST_F(ZjStream, gives_up_on_a_silent_host_after_five_minutes)
     serve(silent);
     EXPECT_EQ(summary(), "1!");
     EXPECT_EQ(end_reason, print_end_interrupted);
-    EXPECT_NEAR(tx_time_get() - start, connmgr_longest_pause_ticks, 2 * TX_TICKS_PER_SECOND);
+    EXPECT_NEAR(tx_time_get() - start, connmgr_patience(host_stage::in_document).alone,
+                2 * TX_TICKS_PER_SECOND);
 }
 
 TEST_F(ZjStream, notices_a_cancel_while_the_host_is_silent)
