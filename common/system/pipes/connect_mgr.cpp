@@ -23,6 +23,10 @@ constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
 
+// Page data doesn't hold so many given bytes by chance.
+constexpr std::size_t sure_signature_size = 7;
+constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
+
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
 
 struct parser {
@@ -55,9 +59,11 @@ struct connection : connmgr_pipe {
     // The rest belongs to the connection manager's thread.
     std::uint32_t order = 0;  // who called first
     std::uint32_t last_data = 0;
+    std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
     bool may_be_gzip = false;
     bool passing_over = false;  // what no parser knows
+    bool is_rest = false;       // of a job that was cancelled or is damaged
     bool was_parsed = false;
     bool is_served = false;  // others of its type wait
     port_id port_number = port_none;
@@ -104,25 +110,25 @@ enum verdict { needs_more, look_again, found };
 void pass_over(connection &c)
 {
     c.passing_over = true;
+    c.is_rest = c.was_parsed;
     c.is_served = false;
     c.language = nullptr;
 }
 
-// The host gets no answer, so only the console can say why nothing prints. Padding between jobs
-// isn't worth a line.
-void pass_over_unknown(connection &c)
+// After data that makes no sense, perhaps of a program that was stopped. What is left of a job that
+// was cancelled may hold further documents of it.
+std::size_t find_new_job(connection &c)
 {
     std::string_view data = c.held.view();
-    data = data.substr(0, data.find(universal_exit_language));
-    if (std::ranges::any_of(data, [](unsigned char byte) { return byte > ' '; }))
-        dbg_printf("[CMGR]data in an unknown format, flushing\n");
-    pass_over(c);
+    std::size_t older = data.size() - std::min(data.size(), c.newest_size);
+    std::size_t at = c.is_rest ? data.npos : connmgr_find_new_job(&c, data.substr(older), 0);
+    return at == data.npos ? at : older + at;
 }
 
 verdict find_exit_language(connection &c)
 {
     std::string_view data = c.held.view();
-    std::size_t at = data.find(universal_exit_language);
+    std::size_t at = std::min(data.find(universal_exit_language), find_new_job(c));
     if (at != data.npos) {
         c.held.drop(at);
         c.passing_over = false;
@@ -134,6 +140,19 @@ verdict find_exit_language(connection &c)
         --kept;
     c.held.drop(data.size() - kept);
     return needs_more;
+}
+
+// The host gets no answer, so only the console can say why nothing prints. Padding between jobs
+// isn't worth a line.
+verdict pass_over_unknown(connection &c)
+{
+    std::string_view data = c.held.view();
+    data = data.substr(0, data.find(universal_exit_language));
+    if (std::ranges::any_of(data, [](unsigned char byte) { return byte > ' '; }))
+        dbg_printf("[CMGR]data in an unknown format, flushing\n");
+    pass_over(c);
+    c.is_rest = false;
+    return find_exit_language(c);
 }
 
 // Prefers the longest signature.
@@ -184,8 +203,23 @@ verdict find_language(connection &c, bool is_all)
     else if (universal_exit_language.starts_with(data) && !is_all)
         return needs_more;
     else
-        pass_over_unknown(c);
+        return pass_over_unknown(c);
     return look_again;
+}
+
+// Whether a job begins here, in the middle of other data.
+bool begins_surely(const IOReg &pipe, std::string_view data)
+{
+    for (const parser *p = cm.parsers; p; p = p->next) {
+        std::string_view signature = p->signature();
+        if (signature.empty() || !data.starts_with(signature) ||
+            p->registered.PipeType != pipe.type)
+            continue;
+        if (p->registered.is_document ? p->registered.is_document(data)
+                                      : signature.size() >= sure_signature_size)
+            return true;
+    }
+    return false;
 }
 
 // --- how long a host may be silent
@@ -212,6 +246,7 @@ void begin(connection &c)
     c.passing_over = false;
     c.was_parsed = false;
     c.pjl = {};
+    c.may_be_content = false;
     c.language = nullptr;
 }
 
@@ -251,8 +286,10 @@ void look(connection &c)
 {
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
         int got = pipe_look(c);
-        if (got > 0)
+        if (got > 0) {
             c.last_data = tx_time_get();
+            c.newest_size = static_cast<std::size_t>(got);
+        }
         if (c.damaged) {
             pipe_recover(c);
             pass_over(c);
@@ -431,6 +468,17 @@ bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since)
     std::uint32_t silence = tx_time_get() - silent_since;
     host_patience patience = connmgr_patience(stage);
     return silence >= patience.alone || (silence >= patience.wanted && is_wanted(silence));
+}
+
+std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored)
+{
+    if (pipe->control(pipe, pipe_port_id, nullptr) != port_usb)
+        return data.npos;
+    for (std::size_t at = ignored * usb_packet_size; at < data.size(); at += usb_packet_size) {
+        if (begins_surely(*pipe, data.substr(at)))
+            return at;
+    }
+    return data.npos;
 }
 
 port_id connmgr_get_current_port()

@@ -72,6 +72,9 @@ struct IOReg {
     // Of a port that follows its print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
     pjl_settings pjl;
+    // The job was found in the middle of another one's data, and may be part of a picture. It gets
+    // no service access.
+    bool may_be_content = false;
 };
 
 // Puts bytes back before the data that wasn't read yet.
@@ -88,7 +91,7 @@ constexpr std::uint32_t host_pause_ticks = 50;
 constexpr std::uint32_t host_io_timeout = 0;
 
 enum class host_stage : std::uint8_t {
-    before_document,   // its job was created without one
+    before_document,   // its job or its request is still without one
     unknown_language,  // too few bytes have come to tell
     in_document,       // more has to come
     may_go_on,         // what has come may be all
@@ -123,6 +126,9 @@ struct connmgr_parser_reg_t {
     std::uint32_t CmpStringSize;
     const char *ParseString;  // the name of the language
     pipe_type PipeType;
+    // Whether data that begins with the signature does so not just by chance. It gets at least 64
+    // bytes, or all that the host sent at once. Null: long signatures count, short ones don't.
+    bool (*is_document)(std::string_view data) = nullptr;
 };
 int connmgr_register_parser(const connmgr_parser_reg_t *parser);
 
@@ -139,6 +145,11 @@ void connmgr_pass_over(IOReg *pipe);
 
 // Whether the data begins with the signature of a parser for this pipe.
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data);
+
+// Over USB nothing tells that a program was stopped in the middle of its job. But the next job
+// begins with a packet of its own. Returns where such a packet lies in data that begins with one,
+// or npos. The first `ignored` packets don't count.
+std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored);
 
 // Where the pipe that is being parsed comes from: the newest one, if there are several.
 port_id connmgr_get_current_port();

@@ -1,6 +1,8 @@
 #include "common/print/parsers/raster/raster_headers.h"
 
+#include <algorithm>
 #include <bit>
+#include <cctype>
 #include <cmath>
 
 namespace {
@@ -135,6 +137,17 @@ void add_margins(raster_page &page, const cups_header &header)
 }
 
 }  // namespace
+
+// The header begins with the name of the media class, filled up with zeros.
+bool cups_begins_document(std::string_view data)
+{
+    constexpr std::size_t signature_size = 4, name_size = 60;  // of 64; the packet may end here
+    std::string_view field = data.substr(signature_size, name_size);
+    std::string_view name = field.substr(0, field.find('\0'));
+    return field.size() == name_size &&
+           std::ranges::all_of(name, [](unsigned char ch) { return std::isprint(ch); }) &&
+           field.find_first_not_of('\0', name.size()) == field.npos;
+}
 
 std::optional<raster_page> urf_read_header(parser_job &job, byte_span header)
 {

@@ -25,6 +25,9 @@ struct raster_page {
     std::size_t row_bytes() const { return (pixels.width * bits_per_pixel(format) + 7) / 8; }
 };
 
+// Whether the signature of CUPS raster is followed by a page header.
+bool cups_begins_document(std::string_view data);
+
 // Nothing, and the reason in the job, for a page that can't be printed.
 std::optional<raster_page> urf_read_header(parser_job &job, byte_span header);
 std::optional<raster_page> cups_read_header(parser_job &job, byte_span header, bool is_big_endian);

@@ -5,6 +5,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/base/debug/memlog.h"
 #include "common/print/parsers/jpeg/jpeg_parser.h"
+#include "common/print/parsers/raster/raster_headers.h"
 #include "common/print/parsers/raster/raster_rows.h"
 #include "common/print/parsers/support/print_parser.h"
 
@@ -26,8 +27,12 @@ constexpr raster_kind kinds[] = {
 
 // Whatever name PJL has entered, the signature decides.
 constexpr parser_language languages[] = {
-    {"URF", kinds[0].signature}, {"PWG", kinds[1].signature}, {"PWG", kinds[2].signature},
-    {"PWG", kinds[3].signature}, {"PWG", kinds[4].signature}, {"JPG", jpeg_signature},
+    {"URF", kinds[0].signature},
+    {"PWG", kinds[1].signature, cups_begins_document},
+    {"PWG", kinds[2].signature, cups_begins_document},
+    {"PWG", kinds[3].signature, cups_begins_document},
+    {"PWG", kinds[4].signature, cups_begins_document},
+    {"JPG", jpeg_signature},  // photographs hold others, as previews
 };
 
 constexpr std::size_t urf_preamble_size = 5;  // after the signature

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "common/print/parsers/support/parser_test.h"
 
@@ -151,4 +152,40 @@ TEST_F(Raster, ends_with_a_silent_host_unless_more_has_to_come)
     EXPECT_EQ(summary_of(urf_start(1), {.end_is_marked = true}), "1");
     EXPECT_EQ(summary_of(urf_start(2), {}), "1!");
     EXPECT_EQ(summary_of(urf_start(), {.end_is_marked = true}), "1!");
+}
+
+// A program that writes to a USB printer is stopped, and the next one begins.
+TEST_F(Raster, ends_at_a_new_job_in_a_packet_of_its_own)
+{
+    std::string rows;
+    for (int i = 0; i < 200; ++i)
+        rows += "\0\xC1"s + std::string(64, 'x');  // 64 pixels each
+    const std::string document = urf_start() + urf_header(64, 200) + rows;
+    const std::string jobs[] = {
+        urf_start() + urf_small_page(),
+        "RaS2" + cups_header(18, 8) + "\0\7\0"s,
+        "3SaR" + cups_header(18, 8, {}, false) + std::string(8, '\0'),
+        zj_document_bytes(zj_page()),
+        exit_language + "@PJL ENTER LANGUAGE=URF\n" + urf_start() + urf_small_page(),
+    };
+    for (const std::string &job : jobs) {
+        for (std::size_t size : {128, 5120}) {
+            host sender{document.substr(0, size) + job};
+            serve(sender);
+            EXPECT_EQ(summary(), "0! 1") << job.substr(0, 9) << " after " << size;
+            EXPECT_TRUE(sender.pipe->may_be_content);
+        }
+    }
+
+    // Page data may hold the same bytes.
+    for (const char *signature : {"RaS2", "JZJZ", "@PJL", "\xFF\xD8\xFF"}) {
+        std::string similar = document;
+        similar.replace(128, std::strlen(signature), signature);
+        send(similar);
+        EXPECT_EQ(summary(), "1") << signature;
+    }
+    std::string similar = document;
+    similar.replace(130, exit_language.size(), exit_language);
+    send(similar);
+    EXPECT_EQ(summary(), "1");
 }

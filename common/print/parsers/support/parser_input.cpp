@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/usb/usb_protocol.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"
 
@@ -15,16 +16,31 @@ parser_input::parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
 
 parser_input::~parser_input()
 {
-    agPipeRewind(&pipe_, unread_.data(), static_cast<std::uint32_t>(unread_.size()));
+    put_back(unread_);
 }
 
-// Over USB nothing tells that a program was stopped in the middle of its job. But the next job
-// begins after a pause, with a signature.
-bool parser_input::is_new_job(byte_span arrived) const
+void parser_input::put_back(byte_span bytes)
 {
-    return stage_ == host_stage::in_document && has_paused_ &&
-           connmgr_knows_signature(&pipe_, as_text(arrived)) &&
-           pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb;
+    agPipeRewind(&pipe_, bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+}
+
+byte_span parser_input::without_next_job(byte_span arrived)
+{
+    bool is_due = has_begun_ && stage_ == host_stage::in_document;
+    std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_due ? 0 : 1);
+    // After a pause, any signature is enough.
+    if (is_due && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
+        pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb)
+        own = 0;
+    if (own >= arrived.size())
+        return arrived;
+    put_back(arrived.subspan(own));
+    if (own == 0) {
+        end_ = input_end::restarted;
+        pipe_.may_be_content = true;
+        unread_ = {};
+    }
+    return arrived.first(own);
 }
 
 bool parser_input::read_pipe()
@@ -36,17 +52,15 @@ bool parser_input::read_pipe()
         return false;
     std::memmove(buffer_.data(), unread_.data(), unread_.size());
     std::span room = buffer_.subspan(unread_.size());
+    // Over USB, the next read is to begin with a packet again.
+    if (room.size() > usb_high_speed_packet_size)
+        room = room.first(room.size() - room.size() % usb_high_speed_packet_size);
     int count =
         pipe_.read(&pipe_, room.data(), static_cast<std::uint32_t>(room.size()), pipe_read_briefly);
     if (count < 0)
         end_ = input_end::closed;
-    byte_span arrived = room.first(static_cast<std::size_t>(std::max(count, 0)));
-    if (is_new_job(arrived)) {
-        end_ = input_end::restarted;
-        agPipeRewind(&pipe_, arrived.data(), static_cast<std::uint32_t>(arrived.size()));
-        unread_ = {};
-        return false;
-    }
+    byte_span arrived = without_next_job(room.first(static_cast<std::size_t>(std::max(count, 0))));
+    has_begun_ = has_begun_ || !arrived.empty();
     has_paused_ = arrived.empty();
     unread_ = buffer_.first(unread_.size() + arrived.size());
     return !arrived.empty();

@@ -73,7 +73,9 @@ private:
     bool fill(std::size_t count);
     // Adds to the buffer what comes before a pause.
     bool read_pipe();
-    bool is_new_job(byte_span arrived) const;
+    void put_back(byte_span bytes);
+    // Puts back what belongs to the next job. Without any of this one, the data has ended.
+    byte_span without_next_job(byte_span arrived);
     // At least one byte, unless the data has ended.
     byte_span take_up_to(std::size_t count);
 
@@ -83,5 +85,6 @@ private:
     std::function<bool()> should_stop_;
     input_end end_ = input_end::not_yet;
     host_stage stage_ = host_stage::may_go_on;
+    bool has_begun_ = false;
     bool has_paused_ = false;
 };

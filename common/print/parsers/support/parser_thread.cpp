@@ -28,13 +28,14 @@ void parser_thread::start(const parser_identity &identity, pipe_handler serve)
         tx_queue_create(queue_, identity.queue_name, message_words, storage_, sizeof storage_);
     DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
     router_register_queue(identity.module, &queue_);
-    for (const auto &[name, signature] : identity.languages) {
+    for (const auto &[name, signature, is_document] : identity.languages) {
         connmgr_parser_reg_t registration{.ParserModuleID = identity.module,
                                           .CompareString = signature.data(),
                                           .CmpStringSize =
                                               static_cast<std::uint32_t>(signature.size()),
                                           .ParseString = name,
-                                          .PipeType = e_Print};
+                                          .PipeType = e_Print,
+                                          .is_document = is_document};
         connmgr_register_parser(&registration);
     }
     Status = threads_create(

@@ -9,6 +9,22 @@ constexpr std::string_view chunk_mark = "ZZ";
 constexpr std::uint32_t item_header_size = 8;
 constexpr std::uint8_t kind_number = 1;
 
+struct chunk_header {
+    std::uint32_t size;
+    zj_chunk_type type;
+    std::uint32_t items;
+    bool is_sound;
+};
+
+// Nothing when the data ends before.
+std::optional<chunk_header> read_header(byte_reader in)
+{
+    chunk_header header{in.be32(), zj_chunk_type{in.be32()}, in.be32(), false};
+    in.skip(2);
+    header.is_sound = in.text(chunk_mark.size()) == chunk_mark && header.size >= chunk_header_size;
+    return in.failed() ? std::nullopt : std::optional{header};
+}
+
 bool read_item(parser_job &job, zj_chunk &chunk)
 {
     if (chunk.data_size < item_header_size)
@@ -41,24 +57,27 @@ void zj_items::update(const zj_items &other)
     }
 }
 
+bool zj_begins_document(std::string_view data)
+{
+    std::optional<chunk_header> header =
+        read_header(byte_reader{as_byte_span(data.substr(zj_signature.size()))});
+    return header && header->is_sound && header->type == zj_chunk_type::start_document;
+}
+
 std::optional<zj_chunk> zj_read_chunk(parser_job &job)
 {
-    byte_reader header{job.input().peek(chunk_header_size)};
-    std::uint32_t size = header.be32();
-    zj_chunk_type type{header.be32()};
-    std::uint32_t items = header.be32();
-    header.skip(2);
-    std::string_view mark = header.text(chunk_mark.size());
-    if (header.failed())
+    std::optional<chunk_header> header =
+        read_header(byte_reader{job.input().peek(chunk_header_size)});
+    if (!header)
         return std::nullopt;
-    if (mark != chunk_mark || size < chunk_header_size) {
+    if (!header->is_sound) {
         job.fail(print_end_format_error, "a chunk header is damaged");
         return std::nullopt;
     }
     job.input().skip(chunk_header_size);
 
-    zj_chunk chunk{.type = type, .data_size = size - chunk_header_size};
-    for (; items > 0; --items) {
+    zj_chunk chunk{.type = header->type, .data_size = header->size - chunk_header_size};
+    for (; header->items > 0; --header->items) {
         if (!read_item(job, chunk))
             return std::nullopt;
     }

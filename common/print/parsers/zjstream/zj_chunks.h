@@ -84,5 +84,8 @@ struct zj_chunk {
     std::uint32_t data_size;  // still to be read
 };
 
+// Whether the signature is followed by the first chunk's header.
+bool zj_begins_document(std::string_view data);
+
 // Reads a chunk up to its data. What is no chunk stays unread.
 std::optional<zj_chunk> zj_read_chunk(parser_job &job);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr parser_language languages[] = {{"ZJS", zj_signature}};
+constexpr parser_language languages[] = {{"ZJS", zj_signature, zj_begins_document}};
 
 constexpr print_parser_definition definition{
     .identity = {"ZJPar", "ZJParseQ", ZJPARSERID, languages},
