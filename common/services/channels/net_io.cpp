@@ -56,6 +56,7 @@ struct net_io_session : ATLISTENTRY {
     bool data_has_ended = false;
     bool read_is_interrupted = false;
     std::uint32_t last_data = 0;  // in ticks; of a scan also that to the host
+    std::uint32_t last_job = 0;   // when a print job has last gone on, or a parser first read
 
     send_queue unsent;
     bool wants_send_data = true;
@@ -112,6 +113,7 @@ void on_print_job_event(print_job_event event, PrintJobInfo_t *info, void *conte
     net_io_session *session = static_cast<channel *>(context)->session;
     if (!session || session->job.info != info)
         return;
+    session->last_job = tx_time_get();
     net_io_job &job = session->job;
     if (event == print_job_event::started && session->is_active && !job.is_open) {
         job.is_open = true;
@@ -131,19 +133,26 @@ void on_print_job_event(print_job_event event, PrintJobInfo_t *info, void *conte
 
 // --- giving channels to sessions, and pipes to the parsers
 
+// For a channel. Null when there is none.
+net_io_session *first_waiting(pipe_type type)
+{
+    ATLISTENTRY *entry = ATListHead(&io.waiting);
+    while (entry && static_cast<net_io_session *>(entry)->type != type)
+        entry = ATListNext(&io.waiting, entry);
+    return static_cast<net_io_session *>(entry);
+}
+
 void bind_waiting_sessions()
 {
     mutex_guard guard{io.lock};
     for (channel &free : io.channels) {
         if (!free.pipe || free.session || free.is_connected)
             continue;
-        ATLISTENTRY *entry = ATListHead(&io.waiting);
-        while (entry && static_cast<net_io_session *>(entry)->type != free.type)
-            entry = ATListNext(&io.waiting, entry);
-        if (!entry)
+        net_io_session *first = first_waiting(free.type);
+        if (!first)
             continue;
-        ATRemoveEntryList(entry);
-        free.session = static_cast<net_io_session *>(entry);
+        ATRemoveEntryList(first);
+        free.session = first;
         free.session->bound = &free;
         notify(*free.session, NET_IO_SESSION_EVENT_INACTIVE);
     }
@@ -175,6 +184,7 @@ void activate(channel &c)
     // Without memory for the record nobody could follow or cancel the job, so nothing is read.
     session->data_has_ended = c.type == e_Print && !session->job.info;
     session->last_data = tx_time_get();
+    session->last_job = 0;
     session->is_active = true;
     notify(*session, NET_IO_SESSION_EVENT_ACTIVE);
 }
@@ -216,6 +226,15 @@ bool was_silent_too_long(const net_io_session &session)
         session.type == e_Scan ? host_stage::scanning : host_stage::may_go_on, session.last_data);
 }
 
+// While others wait for a channel. Programs that watch the printer ask for its status now and then.
+bool is_in_the_way(const net_io_session &session)
+{
+    return session.type == e_Print && session.last_job != 0 && !session.job.is_open &&
+           first_waiting(e_Print) &&
+           tx_time_get() - session.last_job >=
+               connmgr_patience(host_stage::sending_commands).wanted;
+}
+
 int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
 {
     channel &c = *static_cast<channel *>(context);
@@ -223,6 +242,8 @@ int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_
     net_io_session *session = session_with_data(c);
     if (!session)
         return end_of_data;
+    if (timeout_ticks > 0 && session->last_job == 0)
+        session->last_job = tx_time_get();
     std::uint32_t timeout_ms =
         std::min(timeout_ticks, longest_receive_ms / TX_MSEC_PER_TICK) * TX_MSEC_PER_TICK;
     int got = session->functions.receive(buffer, length, &timeout_ms, session->user);
@@ -284,7 +305,7 @@ void on_pipe_finished(channel &c)
         mutex_guard guard{io.lock};
         // The connection manager gives up half a second after a job. A connection may pause longer.
         if (net_io_session *session = session_with_data(c);
-            session && !was_silent_too_long(*session)) {
+            session && !was_silent_too_long(*session) && !is_in_the_way(*session)) {
             PipeConnect(c.pipe, c.type == e_Print);
             return;
         }
@@ -304,6 +325,9 @@ int control_session(channel &c, int command)
         c.session->unsent.clear();
     if (command == e_Cancel)
         c.session->read_is_interrupted = true;
+    if ((command == pipe_brings_no_job && first_waiting(c.type)) ||
+        (command == pipe_has_sent_commands && is_in_the_way(*c.session)))
+        c.session->data_has_ended = true;
     return command == pipe_send_error && c.session->last_write_failed;
 }
 
@@ -337,6 +361,7 @@ void net_io_init()
                             .type = c.type};
         c.pipe = connmgr_create_pipe(&port);
     }
+    connmgr_register_queue([] { return first_waiting(e_Print) != nullptr; });
     serve_sessions();
 }
 

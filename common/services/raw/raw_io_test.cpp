@@ -8,6 +8,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using testing::HasSubstr;
 
 class RawPort : public network_test {
@@ -46,6 +47,35 @@ TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
     for (test_socket *silent : {&mute, &stalled}) {
         silent->read_to_end();
         EXPECT_NE(tfGetSocketError(silent->number()), TM_EWOULDBLOCK);
+    }
+}
+
+TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
+{
+    const std::string exit{"\033%-12345X"};
+    const std::string refused_command = "\0\xAC\0\x15"s + std::string(12, '\0');
+    const struct {
+        int count;
+        std::string first, more;
+    } cases[] = {
+        {6, "hello", "x"},  // in no language
+        {6, exit, exit},    // nothing but ends of jobs
+        {6, exit + "@PJL ENTER LANGUAGE=ACL\r\n" + refused_command, "x"},
+        {1, exit + "@PJL JOB\r\n", " "},  // a document that never comes
+    };
+    for (const auto &[count, first, more] : cases) {
+        SCOPED_TRACE(first);
+        std::list<test_socket> held;
+        for (int i = 0; i < count; ++i)
+            held.push_back(start_job(first));
+        test_socket good = start_job(urf_document());
+        good.end_writing();
+        for (int second = 0; second < 20; ++second) {
+            for (const test_socket &each : held)
+                each.write(more);
+            board.run_for(1s);
+        }
+        EXPECT_EQ(std::exchange(sheets, {}).size(), 1);
     }
 }
 

@@ -60,6 +60,7 @@ struct connection : connmgr_pipe {
     std::uint32_t order = 0;  // who called first
     std::uint32_t last_data = 0;
     std::size_t newest_size = 0;  // of the data that came last
+    std::optional<std::uint32_t> nonsense_since;
     bool called_again = false;
     bool may_be_gzip = false;
     bool passing_over = false;  // what no parser knows
@@ -69,6 +70,7 @@ struct connection : connmgr_pipe {
     port_id port_number = port_none;
     const parser *language = nullptr;
     std::uint32_t parsed_from = 0;
+    std::uint32_t parse_began = 0;
 };
 
 using queue_check = bool (*)();
@@ -245,6 +247,7 @@ void begin(connection &c)
     c.called_again = false;
     c.passing_over = false;
     c.was_parsed = false;
+    c.nonsense_since.reset();
     c.pjl = {};
     c.may_be_content = false;
     c.language = nullptr;
@@ -282,13 +285,23 @@ host_stage stage_of_host(connection &c)
     return is_between_jobs(c) ? host_stage::after_document : host_stage::unknown_language;
 }
 
+void offer_place(connection &c)
+{
+    std::uint32_t now = tx_time_get();
+    if (now - c.nonsense_since.value_or(now) >=
+        connmgr_patience(host_stage::sending_nonsense).wanted)
+        c.control(&c, pipe_brings_no_job, nullptr);
+}
+
 void look(connection &c)
 {
+    offer_place(c);
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
         int got = pipe_look(c);
         if (got > 0) {
             c.last_data = tx_time_get();
             c.newest_size = static_cast<std::size_t>(got);
+            c.nonsense_since = c.nonsense_since.value_or(c.last_data);
         }
         if (c.damaged) {
             pipe_recover(c);
@@ -318,6 +331,8 @@ void hand_over(connection &c)
     c.stage = parsing;
     c.is_served = c.type != e_Scan;
     c.parsed_from = c.position;
+    c.parse_began = tx_time_get();
+    c.had_document = false;
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     cm.current_port = c.port_number;
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
@@ -332,12 +347,21 @@ void hand_over(connection &c)
     c.language = language;
 }
 
+// A host that has sent commands without a document lets others go first, unless it goes on at once.
+void let_others_go_first(connection &c)
+{
+    c.order = ++cm.last_order;
+    c.is_served = false;
+    c.control(&c, pipe_has_sent_commands, nullptr);
+}
+
 // The parser has finished.
 void take_back(connection &c)
 {
     c.stage = looking;
     c.was_parsed = true;
     c.last_data = tx_time_get();
+    c.nonsense_since.reset();
     if (c.damaged) {
         pipe_recover(c);
         pass_over(c);
@@ -347,6 +371,10 @@ void take_back(connection &c)
         // The parser refused the data, and would be given the same again.
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
+    } else if (!c.language && !c.had_document &&
+               (c.held.view().empty() ||
+                connmgr_gives_up_host(host_stage::sending_commands, c.parse_began))) {
+        let_others_go_first(c);
     }
     const connection *other = first_to_call([](auto &other) { return other.stage == parsing; });
     cm.current_port = other ? other->port_number : port_none;

@@ -26,6 +26,9 @@ enum pipe_command : int {
     e_ResetWrites = 9,         // forgets what wasn't sent yet
     e_Cancel = 13,             // ends a read that waits
     pipe_send_error = 15,      // asks whether the last write failed
+    // The port may end the connection if others wait for its place:
+    pipe_brings_no_job = 16,      // it has been sending what no parser knows
+    pipe_has_sent_commands = 17,  // but no document, this time
 };
 
 enum port_id : std::uint8_t {
@@ -72,6 +75,7 @@ struct IOReg {
     // Of a port that follows its print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
     pjl_settings pjl;
+    bool had_document = false;  // since a parser got the pipe
     // The job was found in the middle of another one's data, and may be part of a picture. It gets
     // no service access.
     bool may_be_content = false;
@@ -89,6 +93,7 @@ int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 constexpr std::uint32_t host_pause_ticks = 50;
 // Stands for the I/O time-out, which is a setting: 15 s by default.
 constexpr std::uint32_t host_io_timeout = 0;
+constexpr std::uint32_t host_never = 0xFFFFFFFF;
 
 enum class host_stage : std::uint8_t {
     before_document,   // its job or its request is still without one
@@ -97,6 +102,9 @@ enum class host_stage : std::uint8_t {
     may_go_on,         // what has come may be all
     after_document,    // it was all, but another may follow at once
     scanning,          // it mostly listens, and its parser gives it up earlier
+    // Here the time runs while the host sends, from the first of these data on:
+    sending_commands,  // without a document
+    sending_nonsense,  // which no parser knows
 };
 
 struct host_patience {
@@ -111,6 +119,8 @@ constexpr host_patience host_patience_table[] = {
     /* may_go_on        */ {host_io_timeout, host_io_timeout},
     /* after_document   */ {host_pause_ticks, host_pause_ticks},
     /* scanning         */ {13'000, 13'000},
+    /* sending_commands */ {host_never, host_io_timeout},
+    /* sending_nonsense */ {host_never, 200},
 };
 
 // The table's line, with the I/O time-out as it is set.
@@ -183,7 +193,8 @@ int PipeConnect(IOReg *pipe, bool detect_gzip);
 
 // --- for others who want the printer. They and the pipes that wait make it `wanted`.
 
-// `has_waiting_jobs` is asked while a host pauses. It must not wait.
+// `has_waiting_jobs` is asked while a host pauses. It must not wait, and needs no lock to look at
+// memory, since nothing preempts it meanwhile.
 void connmgr_register_queue(bool (*has_waiting_jobs)());
 // Somebody has asked for the printer in vain, and may come again.
 void connmgr_want_printer();

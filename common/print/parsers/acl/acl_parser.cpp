@@ -10,7 +10,6 @@
 #include "common/print/parsers/acl/basic_commands.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/print/parsers/acl/log.h"
-#include "common/print/parsers/support/parser_input.h"
 #include "common/print/parsers/support/parser_thread.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "common/system/power/pwr_mgr.h"
@@ -75,23 +74,16 @@ bool read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
     return false;
 }
 
-// Leaves the exit language in the pipe.
-void pass_over_job(IOReg *pipe)
-{
-    std::uint8_t buffer[512];
-    parser_input input{*pipe, buffer};
-    while (!input.starts_with(universal_exit_language) && input.skip(1)) {
-    }
-}
-
 int parse(IOReg *pipe)
 {
     pwr_active_guard awake{parser.power_uid};
+    const std::uint32_t start = tx_time_get();
     for (std::uint8_t block[acl_block_size]; read_block(pipe, block);) {
         byte_reader fields{block};
         fields.skip(sizeof acl_prefix);
-        if (run_command(pipe, fields.be16(), block) != 0) {
-            pass_over_job(pipe);
+        if (run_command(pipe, fields.be16(), block) != 0 ||
+            connmgr_gives_up_host(host_stage::sending_commands, start)) {
+            connmgr_pass_over(pipe);
             return -1;
         }
     }

@@ -26,7 +26,12 @@ struct {
 // The PJL up to the next document.
 class pjl_session {
 public:
-    explicit pjl_session(IOReg &pipe) : pipe_{pipe}, input_{pipe, parser.input} {}
+    explicit pjl_session(IOReg &pipe)
+        : pipe_{pipe}, input_{pipe, parser.input, [start = tx_time_get()] {
+                                  return connmgr_gives_up_host(host_stage::sending_commands, start);
+                              }}
+    {
+    }
 
     void run()
     {
