@@ -183,6 +183,8 @@ bool connection::read_head(const http_deadline &deadline)
 bool connection::serve_request()
 {
     idle_since_.reset();
+    if (line_.socket())
+        line_.socket()->begin_request();
     std::shared_ptr<http_context> request = http_context::open(line_, requests_, idle_since_);
     HTTP_LOG(LOG_DEBUG, "request %u on port %u: %s\n", request->handle, request->port(),
              request->head.path.c_str());

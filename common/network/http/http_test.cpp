@@ -229,6 +229,29 @@ TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
     EXPECT_EQ(test_client{80}.get("/echo").status, 200) << "a client that gave up keeps its place";
 }
 
+TEST_F(HttpServer, when_full_gives_up_the_client_that_has_left_its_request_longest)
+{
+    const std::string half =
+        "POST /echo HTTP/1.1\r\nHost: printer\r\nContent-Length: 20000\r\n\r\n";
+    std::list<test_client> clients;
+    for (unsigned i = 0; i < http_most_connections_of_port; ++i) {
+        clients.emplace_back(80).write(half);
+        board.run_for(10ms);
+    }
+    auto is_refused = [] { return test_client{80}.get("/echo").status == 503; };
+    for (int second = 0; second < 9; ++second) {
+        EXPECT_TRUE(is_refused()) << second;
+        clients.front().write(std::string(1024, 'x'));
+        clients.back().write("x");
+        board.run_for(1s);
+    }
+    board.run_for(2s);
+    EXPECT_FALSE(is_refused());
+    EXPECT_TRUE(std::next(clients.begin())->is_closed_by_server());
+    clients.front().write(std::string(20000 - 9 * 1024, 'x'));
+    EXPECT_EQ(clients.front().read_answer().status, 200);
+}
+
 TEST_F(HttpServer, does_not_finish_an_answer_that_an_error_has_interrupted)
 {
     test_client client{80};

@@ -15,6 +15,7 @@
 #include "common/network/http/tls/tls_transport.h"
 #include "common/network/listen/net_listen.h"
 #include "common/network/threads/net_thread.h"
+#include "common/system/pipes/connect_mgr.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -117,7 +118,22 @@ client *longest_idle_client(std::optional<std::uint16_t> port)
     return longest;
 }
 
-// Returns false when all places are taken by clients with requests.
+// The one that the server has waited for longest in the middle of its request, if it was long.
+client *most_silent_client(std::optional<std::uint16_t> port)
+{
+    client *most = nullptr;
+    std::uint32_t longest = connmgr_patience(host_stage::before_document).wanted;
+    for (client &each : listener.clients) {
+        if ((port && each.port() != *port) || each.socket.is_broken() ||
+            each.socket.silence() < longest)
+            continue;
+        longest = each.socket.silence();
+        most = &each;
+    }
+    return most;
+}
+
+// Returns false when all places are taken by clients with requests that go on.
 bool make_room(std::uint16_t port)
 {
     remove_done_clients();
@@ -125,11 +141,14 @@ bool make_room(std::uint16_t port)
         bool port_is_full = connections_of(port) >= http_most_connections_of_port;
         if (!port_is_full && listener.clients.size() < http_most_connections)
             return true;
-        client *idle = longest_idle_client(port_is_full ? std::optional{port} : std::nullopt);
-        if (!idle)
+        std::optional crowded = port_is_full ? std::optional{port} : std::nullopt;
+        client *leaving = longest_idle_client(crowded);
+        if (!leaving)
+            leaving = most_silent_client(crowded);
+        if (!leaving)
             return false;
-        idle->idle_since.reset();  // if its resource is slow to notice, another is tried
-        idle->socket.cancel();
+        leaving->idle_since.reset();  // if its resource is slow to notice, another is tried
+        leaving->socket.cancel();
         wait_for(client_done, TX_TICKS_PER_SECOND);
         remove_done_clients();
     }

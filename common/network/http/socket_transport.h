@@ -26,6 +26,11 @@ public:
     // The client sends no more. It may still read, and what it has sent may still be unread.
     bool has_client_closed() const { return has_client_closed_; }
 
+    // For how many ticks the server has waited for the client since it last sent or took a fair
+    // amount of data, or began its request. 0 when the server doesn't wait for it.
+    std::uint32_t silence() const;
+    void begin_request() { moved_ = awaited_ = 0; }
+
     int number() const { return socket_; }
     const tm_sockaddr &local_address() const { return local_address_; }
 
@@ -33,6 +38,7 @@ private:
     static void on_socket_event(int socket, int events, void *self);
     bool wait_for(std::uint32_t event, std::uint32_t ticks);
     bool would_block(int result) const;
+    void count_moved(int length);
 
     const int socket_;
     tm_sockaddr local_address_;
@@ -40,4 +46,9 @@ private:
     bool is_broken_ = false;
     bool has_client_closed_ = false;
     bool is_finished_ = false;
+
+    bool is_waiting_ = false;
+    std::uint32_t wait_changed_ = 0;  // when the last wait began or ended
+    std::uint32_t awaited_ = 0;       // in the waits that have ended since then
+    std::uint32_t moved_ = 0;         // bytes since the last fair amount
 };
