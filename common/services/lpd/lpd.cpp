@@ -60,11 +60,18 @@ public:
 
     int socket() const { return socket_; }
 
+    // What comes between two data files shares one I/O time-out, so that nobody can trickle it.
+    void begin_commands() { commands_since_ = tx_time_get(); }
+
     // False when the stream ends first.
     bool read(char *buffer, std::uint64_t count)
     {
-        tfSetSockOpt(socket_, TM_SO_RCVTIMEO, socket_io_timeout_ms());
         for (int got; count > 0; buffer += got, count -= got) {
+            auto passed_ms = static_cast<int>((tx_time_get() - commands_since_) * TX_MSEC_PER_TICK);
+            int left_ms = socket_io_timeout_ms() - passed_ms;
+            if (left_ms <= 0)
+                return false;
+            tfSetSockOpt(socket_, TM_SO_RCVTIMEO, left_ms);
             if ((got = tfRecv(socket_, buffer, static_cast<int>(count))) <= 0)
                 return false;
         }
@@ -103,6 +110,7 @@ public:
 
 private:
     int socket_;
+    std::uint32_t commands_since_ = tx_time_get();
 };
 
 struct file_header {
@@ -196,6 +204,7 @@ private:
                                     .copies = copies > 1 ? std::min(copies, most_copies) : 0});
         if (!last_file_->run() || !has_size)
             return false;
+        client_.begin_commands();
         if (last_file_->unread() > 0)
             LOG_LINE(net_log_print, LOG_NOTICE, "LPD: job %s was cut short\n",
                      entry_->number.c_str());

@@ -88,6 +88,18 @@ TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
     EXPECT_EQ(printed(), 0);
 }
 
+TEST_F(Lpd, closes_when_commands_trickle_in)
+{
+    test_socket client = connect(515);
+    client.write("\2q\n");
+    for (int second = 0; second < 16; ++second) {
+        client.write("\2");
+        board.run_for(1s);
+    }
+    EXPECT_EQ(client.read_to_end(), accepted);
+    EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
+}
+
 TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
 {
     EXPECT_THAT(talk("\3q\n"), HasSubstr("no entries"));
