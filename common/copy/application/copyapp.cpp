@@ -12,6 +12,7 @@
 #include "common/copy/application/copy_continuous.h"
 #include "common/copy/application/copy_job.h"
 #include "common/copy/application/copy_log.h"
+#include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
@@ -78,8 +79,9 @@ bool is_scanner_online(const char *who)
 bool is_scanner_taken()
 {
     constexpr JOB_TYPES no_obstacles[] = {ejob_NULL, ejob_Copy, ejob_ID_Copy, ejob_Poster_Copy};
-    return std::ranges::find(no_obstacles, sjm_get_holder(resource_scanner)) ==
-           std::end(no_obstacles);
+    return !scanman_takes_jobs() &&
+           std::ranges::find(no_obstacles, sjm_get_holder(resource_scanner)) ==
+               std::end(no_obstacles);
 }
 
 bool request(JOB_TYPES type, const copy_choice &choice)

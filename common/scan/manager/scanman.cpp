@@ -244,6 +244,11 @@ smstate scanman_get_state()
     return scanman.g_curr_state;
 }
 
+bool scanman_takes_jobs()
+{
+    return scanman.is_in({SMSTATE_IDLE, SMSTATE_ENDING});
+}
+
 void scanman_wait_for_idle()
 {
     constexpr std::uint32_t period_ticks = 10, patience_ticks = 20000;

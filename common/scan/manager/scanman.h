@@ -22,6 +22,11 @@ enum smstate : std::uint8_t {
 };
 smstate scanman_get_state();
 
+// Whether a new job may ask for the scanner: it is idle, or its last job has all pages and only has
+// to end, so that the new one waits for a moment. A job that pauses, such as a copy that asks for
+// the next document, keeps the scanner. Whoever starts scans or tells of the scanner asks this.
+bool scanman_takes_jobs();
+
 // For a client that has cancelled its job. Waits for up to 200 s until the scanner is idle.
 void scanman_wait_for_idle();
 

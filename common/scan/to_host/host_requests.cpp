@@ -74,8 +74,7 @@ void host_session::lock()
     }
     set_state(SCAN_APP_LOCKING);
     is_interrupted_ = false;
-    // A scan that has just ended may still keep the scanner for a moment.
-    const bool waits_its_turn = scanman_get_state() == SMSTATE_ENDING;
+    const bool waits_its_turn = scanman_takes_jobs();
     if (!request(ejob_ScanToHost, waits_its_turn))
         ended(scan_end::failed);
 }

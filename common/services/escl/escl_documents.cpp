@@ -141,14 +141,15 @@ std::string uuid()
 
 // --- status
 
-// An idle scanner takes a new job, so whoever else scans counts too. The feeder's open cover stops
+// An idle scanner takes a new job, whoever else scans. SANE's own client also learns from this
+// state whether more pages wait for it, and would leave them behind. The feeder's open cover stops
 // all of the scanner, as it does for the scan manager, which ends scans from the glass as well.
-escl_scanner_state scanner_state(bool has_active_job)
+escl_scanner_state scanner_state(bool has_job)
 {
     if (!scan_is_online() || escl_get_adf_state() == escl_adf_state::door_open)
         return escl_scanner_state::stopped;
-    bool is_idle = !has_active_job && scanman_get_state() == SMSTATE_IDLE;
-    return is_idle ? escl_scanner_state::idle : escl_scanner_state::processing;
+    return scanman_takes_jobs() && !has_job ? escl_scanner_state::idle
+                                            : escl_scanner_state::processing;
 }
 
 // What the user has to mend comes before what a job does.
@@ -223,11 +224,11 @@ std::string eSCL_BuildScannerCapabilities(const std::string &origin)
 std::string eSCL_BuildScannerStatus()
 {
     std::vector<escl_job_info> jobs = escl_list_jobs();
-    bool has_active_job = std::ranges::any_of(jobs, &escl_job_info::is_active);
+    bool has_job = std::ranges::any_of(jobs, &escl_job_info::is_at_work);
     bool has_feeder_job = std::ranges::any_of(
-        jobs, [](const escl_job_info &job) { return job.is_active() && job.from_feeder; });
+        jobs, [](const escl_job_info &job) { return job.is_at_work() && job.from_feeder; });
     return document("scan:ScannerStatus", [&](xml_writer &out) {
-        out.element("pwg:State", escl_keyword(escl_scanner_states, scanner_state(has_active_job)));
+        out.element("pwg:State", escl_keyword(escl_scanner_states, scanner_state(has_job)));
         if (scancap_get().has_adf)
             out.element("scan:AdfState", escl_keyword(escl_adf_states, adf_state(has_feeder_job)));
         if (!jobs.empty()) {

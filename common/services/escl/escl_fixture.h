@@ -66,6 +66,8 @@ protected:
     {
         printer_test::SetUp();
         ASSERT_TRUE(wait_for_scanner());
+        if (has_scan_mechanism)
+            return;
         adfsensor_init();
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }

@@ -146,14 +146,11 @@ void eSCL_ClampScanRegion(ippscan_settings_t &settings)
     clamp_side(settings.y_offset, settings.height, caps.min_height, caps.max_height);
 }
 
-// Another application has the scanner, or it isn't ready. While it only ends its last job, the next
-// one may already wait for it.
 bool eSCL_CheckScannerBusy()
 {
-    smstate state = scanman_get_state();
-    if (state == SMSTATE_IDLE || state == SMSTATE_ENDING)
+    if (scanman_takes_jobs())
         return false;
-    ESCL_LOG(LOG_INFO, "eSCLScan: device is busy scancore_event=%d\n", state);
+    ESCL_LOG(LOG_INFO, "eSCLScan: device is busy scancore_event=%d\n", scanman_get_state());
     return true;
 }
 

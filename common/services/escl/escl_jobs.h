@@ -21,6 +21,12 @@ struct escl_job_info {
     {
         return state == escl_job_state::pending || state == escl_job_state::processing;
     }
+    // Whether it is being scanned, or its client fetches its pages. One that waits for its first
+    // page to be fetched may have lost its client.
+    bool is_at_work() const
+    {
+        return is_active() && (reason != escl_reason::transferring || images_transferred > 0);
+    }
 };
 
 // Oldest first.

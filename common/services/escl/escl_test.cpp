@@ -2,6 +2,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/copy/application/copyapp.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/services/escl/escl_fixture.h"
 #include "common/services/jobs/smjob.h"
@@ -63,8 +64,7 @@ TEST_F(Escl, gives_one_pdf_document)
     EXPECT_THAT(client.status(), HasSubstr("<pwg:ImagesToTransfer>0<"));
 }
 
-// Clients leave pages behind when the job seems to be over.
-TEST_F(Escl, is_busy_until_all_pages_are_fetched)
+TEST_F(Escl, is_free_while_a_page_waits_for_a_client_that_may_have_gone)
 {
     escl_client client;
     auto scan_a_page = [&] {
@@ -73,7 +73,7 @@ TEST_F(Escl, is_busy_until_all_pages_are_fetched)
         ASSERT_TRUE(wait_until([] { return scanman_get_state() != SMSTATE_IDLE; }));
         ASSERT_TRUE(wait_for_scanner());
         EXPECT_THAT(client.status(),
-                    AllOf(HasSubstr("<pwg:State>Processing<"), HasSubstr("ScannerAdfProcessing"),
+                    AllOf(HasSubstr("<pwg:State>Idle<"), HasSubstr("ScannerAdfLoaded"),
                           HasSubstr("<pwg:ImagesToTransfer>1<"),
                           HasSubstr("<pwg:JobStateReason>JobTransferring<")));
     };
@@ -175,6 +175,40 @@ TEST_F(Escl, tells_that_the_scanner_has_ended_the_job)
     board.run_for(1s);
     EXPECT_THAT(client.status(), AllOf(HasSubstr("<pwg:JobState>Aborted<"),
                                        HasSubstr("<pwg:JobStateReason>JobCanceledAtDevice<")));
+}
+
+// --- a scanner that moves: it scans several sheets, and takes its time to end
+
+class EsclMechanism : public escl_test {
+protected:
+    EsclMechanism() { has_scan_mechanism = true; }
+};
+
+// Clients leave pages behind when the scanner seems to be done with their job.
+TEST_F(EsclMechanism, is_busy_from_the_first_page_that_is_fetched_to_the_last)
+{
+    put_sheets_into_the_feeder();
+    escl_client client;
+    ASSERT_EQ(client.post_job({.source = "Feeder"}), 201);
+    for (const char *state : {"<pwg:State>Processing<", "<pwg:State>Idle<"}) {
+        EXPECT_EQ(client.next_document().status, 200);
+        ASSERT_TRUE(wait_for_scanner());
+        EXPECT_THAT(client.status(), HasSubstr(state));
+    }
+}
+
+TEST_F(EsclMechanism, is_idle_as_soon_as_the_last_scan_only_has_to_end)
+{
+    auto is_ending = [] { return scanman_get_state() == SMSTATE_ENDING; };
+    for (int i = 0; i < 2; ++i) {
+        escl_client client;
+        ASSERT_EQ(client.post_job(), 201);
+        EXPECT_EQ(client.next_document().status, 200);
+        ASSERT_TRUE(wait_until(is_ending));
+        EXPECT_THAT(client.status(), HasSubstr("<pwg:State>Idle<"));
+        EXPECT_TRUE(is_ending());
+    }
+    EXPECT_TRUE(copyapp_start_job());
 }
 
 // --- clients that leave, cancel or fall silent at any moment
