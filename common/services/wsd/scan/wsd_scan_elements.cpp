@@ -111,21 +111,18 @@ void wsd_scan_get_scanner_configuration(xml_writer &out, const wsd_job &)
 
 // --- the scanner's state
 
-bool is_scanning()
-{
-    smstate state = scanman_get_state();
-    return state != SMSTATE_NONE && state != SMSTATE_IDLE;
-}
-
 // A scan that is nearly over isn't worth a report.
 void wsd_scan_get_scanner_status(xml_writer &out, const wsd_job &)
 {
-    for (std::uint32_t waited = 0; waited < longest_status_wait_ticks && is_scanning();
+    auto is_busy = [] { return !wsd_scan_get_stop_reason() && !scanman_takes_jobs(); };
+    for (std::uint32_t waited = 0; waited < longest_status_wait_ticks && is_busy();
          waited += status_poll_ticks)
         tx_thread_sleep(status_poll_ticks);
     out.element("wscn:ScannerCurrentTime", wsd_time_text(wsd_get_time()));
     const char *stopped = wsd_scan_get_stop_reason();
-    out.element("wscn:ScannerState", stopped ? "Stopped" : is_scanning() ? "Processing" : "Idle");
+    out.element("wscn:ScannerState", stopped                ? "Stopped"
+                                     : scanman_takes_jobs() ? "Idle"
+                                                            : "Processing");
     out.element("wscn:ScannerStateReasons",
                 [&] { out.element("wscn:ScannerStateReason", stopped ? stopped : "None"); });
     out.element("wscn:ActiveConditions", "");

@@ -98,6 +98,20 @@ TEST_F(WsdScan, keeps_a_page_for_a_slow_client)
     EXPECT_EQ(read_bitmap(next.retrieve_image()).width, 300);
 }
 
+TEST_F(WsdScan, gives_up_a_page_for_the_next_client_unless_its_own_has_come)
+{
+    wsd_scan_client gone;
+    ASSERT_EQ(gone.create_job(), 200);
+    wsd_scan_client client;
+    // Too large to be sent while the client reads nothing.
+    ASSERT_EQ(client.create_job({.dpi = 300, .width = 8500, .height = 11700}), 200);
+    client.send_request("RetrieveImage", client.job + client.token);
+    board.run_for(10s);
+    wsd_scan_client next;
+    EXPECT_EQ(next.create_job(), 500);
+    EXPECT_THAT(next.answer.body, HasSubstr("wscn:ServerErrorNotAcceptingJobs"));
+}
+
 TEST_F(WsdScan, cuts_rows_that_are_wider_than_the_page)
 {
     constexpr std::uint32_t width = 40, rows = 2;
@@ -136,8 +150,6 @@ TEST_F(WsdScan, refuses_what_it_cannot_do)
     wsd_scan_client client;
     ASSERT_EQ(client.create_job(), 200);
     wsd_scan_client second;
-    EXPECT_EQ(second.create_job(), 500);
-    EXPECT_THAT(second.answer.body, HasSubstr("wscn:ServerErrorNotAcceptingJobs"));
     EXPECT_EQ(second.call("RetrieveImage", client.job + "<s:JobToken>x</s:JobToken>"), 400);
     EXPECT_THAT(second.answer.body, HasSubstr("wscn:ClientErrorInvalidJobToken"));
     EXPECT_EQ(second.call("CancelJob", "<s:JobId>1</s:JobId>"), 400);

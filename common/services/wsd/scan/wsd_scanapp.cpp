@@ -23,6 +23,8 @@ constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t mailbox_length = 20;
 constexpr std::uint32_t look_after_pages_ticks = 10;
 constexpr std::uint32_t panel_ticks = 50;  // until the panel has taken a status
+// A client asks for the first page while it is being scanned.
+constexpr std::uint32_t longest_claim_ticks = 2 * TX_TICKS_PER_SECOND;
 
 class wsd_application : public scan_client {
 public:
@@ -33,10 +35,11 @@ public:
     bool begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
                scanvar_owner settings);
     void cancel_job(std::uint32_t job_id);
+    // Whether the next job may begin. Pages whose client seems to have gone make room for it.
+    bool is_free();
 
     // --- the application's thread
 
-    bool has_job() const { return job_id_ != 0; }
     bool has_unread_pages() const { return job_id_ != 0 && is_scanned_; }
     void look_after_pages();
 
@@ -58,6 +61,7 @@ private:
     wsd_scan_image image_;
     int pages_begun_ = 0;
     bool is_scanned_ = false;
+    std::uint32_t scanned_at_ = 0;  // in ticks
     scan_end scanner_end_{};
 };
 
@@ -94,6 +98,15 @@ void wsd_application::cancel_job(std::uint32_t job_id)
         return;
     cancel();
     details_->pages.abandon(scan_end::cancelled);
+}
+
+bool wsd_application::is_free()
+{
+    mutex_guard guard{lock_};
+    if (has_unread_pages() && !details_->has_delivered &&
+        tx_time_get() - scanned_at_ >= longest_claim_ticks)
+        details_->pages.abandon(scan_end::failed);
+    return job_id_ == 0;
 }
 
 // --- the scan
@@ -151,6 +164,7 @@ void wsd_application::ended(scan_end how)
     settings_.reset();
     details_->pages.end(how);
     scanner_end_ = how;
+    scanned_at_ = tx_time_get();
     is_scanned_ = true;
 }
 
@@ -237,7 +251,7 @@ void wsd_scanapp_init()
 
 bool wsd_scanapp_is_ready()
 {
-    return !app.scan->has_job() && scanman_get_state() == SMSTATE_IDLE;
+    return app.scan->is_free() && scanman_takes_jobs();
 }
 
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,

@@ -19,7 +19,8 @@ struct wsd_scan_details {
     bool has_delivered = false;
 };
 
-// The last job's pages have been fetched, and nobody else scans.
+// The last job's pages have been fetched, and the scanner takes a new job. Pages that nobody has
+// begun to fetch are given up for it after a moment.
 bool wsd_scanapp_is_ready();
 
 // False: it isn't ready.
