@@ -3,7 +3,7 @@
 //     begin, add_rows ..., end
 //
 // There is no half file: unless end() has returned true, the file is deleted. The codec belongs to
-// the page from begin() on, and nobody else can compress or print JPEG files meanwhile.
+// the page from begin() on, so another compressor waits for its end.
 #pragma once
 
 #include <string>
