@@ -11,6 +11,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
 #include "common/network/http/http_reply.h"
+#include "common/scan/client/jpeg_quality.h"
 #include "common/scan/client/scan_client.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/to_browser/http_scan_exif.h"
@@ -28,7 +29,6 @@ constexpr std::uint32_t queue_depth = 100;
 constexpr std::uint32_t stack_size = 4096;
 constexpr unsigned priority = 16, time_slice = 2;
 constexpr std::uint32_t piece_size = 32768;
-constexpr int quality = 80;
 
 constexpr std::size_t longest_form = 1024;
 
@@ -153,7 +153,7 @@ bool http_scan::start_picture()
     return writer_.start({.width = static_cast<int>(size_.pixels),
                           .height = static_cast<int>(size_.rows),
                           .planes = static_cast<int>(size_.bits_per_pixel / 8),
-                          .quality = quality,
+                          .quality = scan_jpeg_quality,
                           .x_density = dpi,
                           .y_density = dpi},
                          new_piece()) &&

@@ -12,6 +12,7 @@
 #include "common/base/startup/stages.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/imaging/jpeg/jpeg_page_file.h"
+#include "common/scan/client/jpeg_quality.h"
 #include "common/scan/client/scan_client.h"
 #include "common/scan/manager/scantofile_obs.h"
 #include "common/scan/settings/scanvar.h"
@@ -27,7 +28,6 @@ namespace {
 constexpr std::uint32_t queue_depth = 20;
 constexpr std::uint32_t stack_size = 30720;
 constexpr unsigned priority = 15, time_slice = 2;
-constexpr std::uint8_t quality = 75;
 constexpr std::uint32_t question_delay_ticks = 50;  // until the panel has shown the scan's end
 
 // Numbers the files, so that no name comes twice. Printers that send to the same folder begin at
@@ -157,7 +157,7 @@ void scan_to_file_client::page_begins()
                             .height = static_cast<int>(size_.rows),
                             .planes = static_cast<int>(size_.bits_per_pixel / 8),
                             .dpi = static_cast<int>(job_.request.dpi),
-                            .quality = quality})) {
+                            .quality = scan_jpeg_quality})) {
         dbg_printf("scan2file: Unable to open %s\n", path.c_str());
         fail(SCANTOFILE_FILE_ABORTED);
     }

@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
+#include "common/scan/client/jpeg_quality.h"
 #include "common/scan/support/scanlog.h"
 
 namespace {
 
 constexpr std::uint32_t strip_height = 16;
-constexpr std::uint8_t quality = 80;
 
 }  // namespace
 
@@ -29,11 +29,11 @@ bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
 {
     compressor_ = jpeg_strip_compress_open(false);
     if (!compressor_ ||
-        !jpeg_strip_compress_init(compressor_, static_cast<int>(size.rows),
-                                  static_cast<int>(std::min(strip_height, size.rows)),
-                                  static_cast<int>(size.padded_pixels), static_cast<int>(dpi),
-                                  static_cast<int>(dpi),
-                                  static_cast<std::uint8_t>(size.bits_per_pixel / 8), quality))
+        !jpeg_strip_compress_init(
+            compressor_, static_cast<int>(size.rows),
+            static_cast<int>(std::min(strip_height, size.rows)),
+            static_cast<int>(size.padded_pixels), static_cast<int>(dpi), static_cast<int>(dpi),
+            static_cast<std::uint8_t>(size.bits_per_pixel / 8), scan_jpeg_quality))
         return false;
     auto take = [this](auto... piece) { keep(piece...); };
     jpeg_strip_compress_set_callbacks(compressor_, take, take);

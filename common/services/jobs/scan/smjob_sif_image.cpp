@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
+#include "common/scan/client/jpeg_quality.h"
 #include "common/scan/client/page_queue.h"
 #include "common/services/jobs/smjob_table.h"
 
 namespace {
 
 constexpr int strip_height = 16;
-constexpr std::uint8_t quality = 80;
 constexpr std::uint8_t pdf_rgb = 2;
 constexpr std::uint32_t longest_piece = 64 * 1024;
 
@@ -39,9 +39,9 @@ bool smjob_sif_image::open_compressor()
     auto dpi = static_cast<int>(format_.dpi);
     compressor_ = jpeg_strip_compress_open(false);
     if (!compressor_ ||
-        !jpeg_strip_compress_init(compressor_, height, std::min(strip_height, height),
-                                  static_cast<int>(format_.width), dpi, dpi,
-                                  static_cast<std::uint8_t>(size_.bits_per_pixel / 8), quality)) {
+        !jpeg_strip_compress_init(
+            compressor_, height, std::min(strip_height, height), static_cast<int>(format_.width),
+            dpi, dpi, static_cast<std::uint8_t>(size_.bits_per_pixel / 8), scan_jpeg_quality)) {
         SMJOB_LOG(LOG_ERR, "[%s] : jpeg_strip_compress_init  ERROR!!!!\n", __func__);
         return false;
     }
