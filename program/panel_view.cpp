@@ -27,9 +27,9 @@ constexpr struct {
     {"c", "tap copy"},    {"i", "tap id"},        {"b", "tap bill"},  {"s", "tap scan"},
     {"w", "tap wifi"},    {"W", "tap wifi long"}, {"p", "tap power"},
 };
-constexpr char help[] = "arrows up/down   Enter ok   left back   Space start   x stop   m menu\r\n"
+constexpr char help[] = "arrows up/down   Enter ok   left back   Space start   x stop   m menu\n"
                         "c copy   i id copy   b bill copy   s scan   w wifi (W long)   p power   "
-                        "q leave\r\n";
+                        "q leave\n";
 
 // Keys come at once and without an echo, until this ends.
 class raw_terminal {
@@ -58,9 +58,9 @@ private:
 void show(const std::string &picture)
 {
     std::string screen = "\033[H";
-    for (char each : picture)
+    for (char each : picture + '\n' + help)
         screen += each == '\n' ? "\033[K\r\n" : std::string{each};
-    std::fputs((screen + "\r\n" + help).c_str(), stdout);
+    std::fputs((screen + "\033[J").c_str(), stdout);  // no remains of a window that was narrow
     std::fflush(stdout);
 }
 
