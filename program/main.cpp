@@ -73,6 +73,7 @@ machine::firmware_signs read_firmware()
 {
     return {
         .heeds_key = [](std::uint8_t code) { return panel_heeds(static_cast<panel_key>(code)); },
+        .keeps_notice = panel_keeps_notice,
         .shows_work = panel_shows_work,
         .scans = [] { return scanman_get_state() > SMSTATE_IDLE; },
         .feels_feeder =

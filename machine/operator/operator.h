@@ -19,6 +19,8 @@ namespace machine {
 struct firmware_signs {
     // Whether a key of the panel, by its code, would have an effect now.
     std::function<bool(std::uint8_t code)> heeds_key = [](std::uint8_t) { return true; };
+    // Whether the panel shows a notice until a key is pressed.
+    std::function<bool()> keeps_notice = [] { return false; };
     // Whether the panel shows a job that is at work, and waits for nobody.
     std::function<bool()> shows_work = [] { return false; };
     // Whether a job has the scanner.

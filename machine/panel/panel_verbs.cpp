@@ -117,7 +117,8 @@ std::vector<key_press> read_keys(arguments words, std::string &complaint)
 }
 
 // Presses keys as a person does who reads the display: each when it has an effect. He wakes the
-// printer, and waits until a notice has gone, or the screen of a finished job.
+// printer, and waits until a notice has gone, or the screen of a finished job. A notice that stays
+// until a key is pressed gets one of its own.
 class reader {
 public:
     reader(const firmware_signs &signs, const paper_path &paper, panel_controller &panel,
@@ -149,23 +150,32 @@ public:
                          "\", and doesn't take the key \"" + keys_[next_].button->name + "\".\n";
             return true;
         }
-        if (!has_effect && is_lit(panel_, sleep_lamp) && true_now() - woken_ >= time_to_wake) {
-            woken_ = true_now();
-            panel_.press(find_button("power")->code);
-        }
+        if (!has_effect && true_now() - helped_ >= time_to_change)
+            help();
         return false;
     }
 
     const std::string &complaint() const { return complaint_; }
 
 private:
-    static constexpr std::chrono::seconds patience = 10s, time_to_wake = 2s;
+    static constexpr std::chrono::seconds patience = 10s, time_to_change = 2s;
     static constexpr std::chrono::seconds longest_change = 2s;  // it may count sheets without end
 
     void begin_to_look()
     {
         begun_ = obstructed_ = true_now();
         sheets_ = paper_.sheets_delivered();
+    }
+
+    void help()
+    {
+        const char *key = is_lit(panel_, sleep_lamp) ? "power"
+                          : signs_.keeps_notice()    ? "back"
+                                                     : nullptr;
+        if (!key)
+            return;
+        helped_ = true_now();
+        panel_.press(find_button(key)->code);
     }
 
     const firmware_signs &signs_;
@@ -177,7 +187,7 @@ private:
     nanoseconds begun_;       // to look for the next key
     unsigned long sheets_;    // that were out then
     nanoseconds obstructed_;  // when the key last had no effect
-    nanoseconds woken_ = true_now() - time_to_wake;
+    nanoseconds helped_ = true_now() - time_to_change;
     std::string complaint_;
 };
 

@@ -20,6 +20,7 @@ protected:
         signs.heeds_key = [](std::uint8_t code) {
             return panel_heeds(static_cast<panel_key>(code));
         };
+        signs.keeps_notice = panel_keeps_notice;
         signs.shows_work = panel_shows_work;
     }
 

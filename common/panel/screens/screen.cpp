@@ -332,7 +332,7 @@ static bool heeds_in_job(panel_key key, const ui_status_rec &status)
     if (!informsgconfirm_get() && key == KEY_OK)
         return true;  // a message of the scanner outlives its job
     if (ui_app_status_jobtype_get() == 0)
-        return status.msgT == MSG_READY;  // any key ends "Job cancel!"
+        return key == KEY_OK || key == KEY_STOP || key == KEY_RETURN;  // the end of "Job cancel!"
     bool asks = status.msgT == MSG_CONFIRM_PROMPT;
     return key == KEY_STOP || (asks && (key == KEY_OK || key == KEY_START));
 }
@@ -358,6 +358,13 @@ bool panel_heeds(panel_key key)
     if (on_show->kind_ == screen_is_question)
         return std::ranges::find(choosing, key) != std::end(choosing);
     return warmflg_get() != warmup_runs || key == KEY_SCAN;
+}
+
+bool panel_keeps_notice()
+{
+    return on_show && on_show->kind_ == screen_of_job && !on_show->shows_error_ &&
+           on_show->status.msgT == MSG_READY && ui_app_status_jobtype_get() == 0 &&
+           informsgconfirm_get();
 }
 
 bool panel_shows_work()

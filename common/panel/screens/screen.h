@@ -56,6 +56,7 @@ public:
 
 private:
     friend bool panel_heeds(panel_key key);
+    friend bool panel_keeps_notice();
     friend bool panel_shows_work();
 
     void follow_status();
@@ -77,6 +78,8 @@ private:
 // Whether the key would have an effect now. Otherwise a notice would take it, the printer sleeps,
 // or the screen has no use for it.
 bool panel_heeds(panel_key key);
+// Whether a notice such as "Job cancel!" stays until a key is pressed.
+bool panel_keeps_notice();
 // Whether a job is at work that waits for nobody.
 bool panel_shows_work();
 

@@ -216,6 +216,17 @@ TEST_F(PressedKeys, are_not_lost_to_a_notice_or_to_the_screen_of_a_finished_copy
     }
 }
 
+TEST_F(PressedKeys, are_not_lost_to_a_notice_that_waits_for_a_key)
+{
+    order("tap start");
+    ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
+    sjm_cancel_current_job();
+    ASSERT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    const std::size_t before = sheets.size();
+    press("start");
+    EXPECT_TRUE(wait_for_sheets(before + 1));
+}
+
 TEST_F(PressedKeys, are_refused_when_they_have_no_effect)
 {
     auto complaint_about = [this](const char *keys) {
