@@ -23,8 +23,7 @@ struct kind_settings {
 
 // In the order of copy_kind_t.
 constexpr kind_settings kinds[] = {
-    {&CopyConf::brightness, copyapp_nvram_set_brightness, &CopyConf::paper_size,
-     copyapp_set_fp_paper_size},
+    {&CopyConf::brightness, copyapp_nvram_set_brightness, &CopyConf::paper_size, copy_choose_paper},
     {&CopyConf::id_brightness, copyapp_nvram_set_id_brightness, &CopyConf::id_paper_size,
      copyapp_set_fp_idcopy_paper_size},
     {&CopyConf::bill_brightness, copyapp_nvram_set_bill_brightness, &CopyConf::bill_paper_size,
@@ -104,20 +103,11 @@ bool has_presets()
     return copy_choices.layout == 0;
 }
 
-void save_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size)
-{
-    conf.resize = resize;
-    conf.resize_percentage = percentage;
-    conf.paper_size = paper_size;
-    copyapp_nvram_set_resize(resize, percentage);
-    copyapp_set_fp_paper_size(paper_size);
-}
-
 void set_preset(int resize)
 {
     const copy_scale *scale = copy_scale_find(resize);
     if (scale || resize == copy_resize_none)
-        save_zoom(resize, 100, scale ? scale->paper : media_a4);
+        copy_choose_zoom(resize, 100, scale ? scale->paper : media_a4);
 }
 
 std::uint32_t change_percentage(std::uint32_t percentage, int step)
@@ -149,7 +139,7 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
         else if (may_change && screen.key == KEY_OK) {
             conf.collate = 0;
             conf.manual_duplex = 0;
-            save_zoom(copy_resize_custom, percentage, media_a4);
+            copy_choose_zoom(copy_resize_custom, percentage, media_a4);
             if (menu_has_feeder())
                 panel_inform(panel_text::put_on_flatbed);
         }

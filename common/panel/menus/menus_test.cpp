@@ -139,6 +139,31 @@ TEST_F(Menus, print_a_report)
     EXPECT_THAT(look(), testing::StartsWith("100%"));
 }
 
+// Collating drops a custom zoom, which is copied from the glass. Legal paper needs the feeder.
+TEST_F(Menus, store_no_zoom_that_does_not_go_with_the_paper)
+{
+    press("ok");
+    enter("Zoom");
+    enter("Custom");
+    press("down ok");
+    board.run_for(4s);
+    press("copy ok");
+    enter("Collate");
+    enter("Open");
+    board.run_for(4s);
+    press("back");
+    enter("Paper setting");
+    enter("Paper size");
+    enter("Legal");
+    const CopyConf stored = copyapp_nvram_get_saved_copy_conf();
+    EXPECT_EQ(stored.paper_size, media_legal);
+    EXPECT_EQ(stored.resize, copy_resize_none);
+
+    copyapp_nvram_set_resize(copy_resize_custom, 70);  // by a host
+    board.run_for(4s);
+    EXPECT_THAT(press("id copy"), testing::StartsWith("100%"));
+}
+
 TEST_F(Menus, keep_one_layout_of_copies)
 {
     press("ok");

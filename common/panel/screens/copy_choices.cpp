@@ -42,18 +42,33 @@ const layout_row &layout_of(std::uint8_t layout)
     return row == std::end(layouts) ? layouts[0] : *row;
 }
 
-// The glass is too short for these, and holds one page at a time.
-bool needs_feeder(const CopyConf &conf)
+// The glass is too short for these.
+bool has_long_paper(const CopyConf &conf)
 {
     constexpr std::uint32_t long_papers[] = {media_legal, media_folio, media_folio_alias};
-    return conf.collate || conf.manual_duplex ||
-           std::ranges::find(long_papers, conf.paper_size) != std::end(long_papers);
+    return std::ranges::find(long_papers, conf.paper_size) != std::end(long_papers);
+}
+
+// The glass holds one page at a time.
+bool needs_feeder(const CopyConf &conf)
+{
+    return conf.collate || conf.manual_duplex || has_long_paper(conf);
 }
 
 void reset_zoom()
 {
     copy_choices.conf.resize = copy_resize_none;
     copy_choices.conf.resize_percentage = 100;
+}
+
+bool store_zoom_and_paper()
+{
+    const CopyConf &chosen = copy_choices.conf;
+    CopyConf stored = copyapp_nvram_get_saved_copy_conf();
+    stored.resize = chosen.resize;
+    stored.resize_percentage = chosen.resize_percentage;
+    stored.paper_size = chosen.paper_size;
+    return copyapp_nvram_set_copy_conf(stored);
 }
 
 void use_automatic_quality()
@@ -89,8 +104,24 @@ void copy_choices_reset(copy_kind_t kind)
         copy_choices.conf.id_paper_size = media_a5;
     copy_choices.conf.collate = 0;
     copy_choices.conf.manual_duplex = 0;
-    if (kind != copy_kind_normal)
+    // A custom zoom is copied from the glass. Others than the panel may have stored both.
+    bool needs_both =
+        copy_choices.conf.resize >= copy_resize_custom && has_long_paper(copy_choices.conf);
+    if (kind != copy_kind_normal || needs_both)
         reset_zoom();
+}
+
+void copy_choose_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size)
+{
+    copy_choices.conf.resize = resize;
+    copy_choices.conf.resize_percentage = percentage;
+    copy_choose_paper(paper_size);
+}
+
+bool copy_choose_paper(std::uint32_t paper_size)
+{
+    copy_choices.conf.paper_size = paper_size;
+    return store_zoom_and_paper();
 }
 
 void copy_choose_layout(std::uint8_t layout)
@@ -102,18 +133,15 @@ void copy_choose_layout(std::uint8_t layout)
         return;
     reset_zoom();
     if (layout == 0) {
-        copyapp_nvram_set_resize(copy_resize_none, 100);
+        store_zoom_and_paper();
         return;
     }
     conf.collate = 0;
     conf.manual_duplex = 0;
     if (layout_of(layout).is_poster)
         use_automatic_quality();
-    if (conf.paper_size != media_a4 && conf.paper_size != media_letter) {
-        conf.paper_size = media_a4;
-        copyapp_set_fp_paper_size(media_a4);
-        copyapp_nvram_set_resize(copy_resize_none, 100);  // it may have been for the other paper
-    }
+    if (conf.paper_size != media_a4 && conf.paper_size != media_letter)
+        copy_choose_paper(media_a4);
 }
 
 void copy_choose_collate(bool on)

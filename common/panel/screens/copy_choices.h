@@ -26,7 +26,9 @@ constexpr std::uint32_t most_copies = 99;
 // One copy with the stored settings.
 void copy_choices_reset(copy_kind_t kind);
 
-// Switches off what doesn't go with the new choice.
+// These switch off what doesn't go with the new choice. Zoom and paper are stored together.
+void copy_choose_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size);
+bool copy_choose_paper(std::uint32_t paper_size);
 void copy_choose_layout(std::uint8_t layout);
 void copy_choose_collate(bool on);
 void copy_choose_manual_duplex(bool on);
