@@ -265,6 +265,23 @@ TEST_F(AddressMenus, choose_a_contact)
     EXPECT_EQ(press("up"), "Email Add.\n01 Ann");
 }
 
+TEST_F(AddressMenus, forget_a_contact_that_has_changed_and_any_when_the_printer_sleeps)
+{
+    add_contact("Ann", "ann@example.org");
+    enter("Scan to Email");
+    press("ok");
+    press("ok");
+    ASSERT_EQ(scan_choices.destination, scan_to_email);
+    ASSERT_EQ(addrbook_contact_set_field(0, addrbook_email, "bob@example.org"), 0);
+    EXPECT_EQ(press("start"), "Set on Webpage\nEmail Add.");
+    EXPECT_EQ(scan_choices.destination, scan_to_pc);
+
+    board.run_for(4s);
+    press("ok");
+    ASSERT_EQ(scan_choices.destination, scan_to_email);
+    EXPECT_TRUE(wait_until([] { return scan_choices.destination == scan_to_pc; }, 10min));
+}
+
 TEST_F(AddressMenus, choose_a_group_and_show_its_members)
 {
     add_contact("Ann", "ann@example.org");

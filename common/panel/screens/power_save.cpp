@@ -4,6 +4,7 @@
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/screens/identify.h"
+#include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/panel_events.h"
@@ -56,6 +57,7 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
 {
     const panel_home &home = panel_home_of(state);
     ui_mode_set(UI_STATE_PWRSAVE);
+    scan_choices.destination = scan_to_pc;  // the next user may be somebody else
     wifimgr_event_post(led_sleep);
     LOG_LINE(log_id, LOG_NOTICE, "UI_pwrsave: enter,T:%d\n", tx_time_get());
     for (;;) {

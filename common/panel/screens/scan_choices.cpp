@@ -1,5 +1,8 @@
 #include "common/panel/screens/scan_choices.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "common/base/debug/logger.h"
 #include "common/network/email/email.h"
 #include "common/panel/screens/scan_start.h"
@@ -36,6 +39,41 @@ bool wait_scan_start()
     return false;
 }
 
+template <typename Record>
+bool is_in(std::span<const Record> table, const Record &chosen)
+{
+    return std::ranges::any_of(
+        table, [&](const Record &each) { return std::memcmp(&each, &chosen, sizeof chosen) == 0; });
+}
+
+struct address_lookup {
+    bool operator()(const tAddress_Book_Contact_Content &chosen) const
+    {
+        return is_in(addrbook_get_contact_table(), chosen);
+    }
+    bool operator()(const tAddress_Book_Contact_Group_Content &chosen) const
+    {
+        return is_in(addrbook_get_group_table(), chosen);
+    }
+    bool operator()(const Ftp_tAddress_Book_Contact_Content &chosen) const
+    {
+        return is_in(ftp_addrbook_get_table(), chosen);
+    }
+};
+
+// Somebody may have changed or deleted the entry since it was chosen. Returns whether that is so,
+// and has the user choose again.
+bool warn_of_lost_address()
+{
+    if (std::visit(address_lookup{}, scan_choices.address))
+        return false;
+    const bool is_server = scan_choices.destination == scan_to_ftp;
+    scan_choices.destination = scan_to_pc;
+    panel_inform(panel_text::set_on_web_page,
+                 is_server ? panel_text::ftp_address : panel_text::email_address);
+    return true;
+}
+
 // Says where to enter the account that scans to e-mail need, and returns whether it is missing.
 bool warn_of_missing_account()
 {
@@ -51,7 +89,8 @@ void start_scan()
     if (needs_feeder && !adf_get_paper_present()) {
         panel_inform(panel_text::put_on_feeder);
     } else if (scan_choices.destination != scan_to_pc) {
-        if (!scan_warn_of_empty_group() && !warn_of_missing_account() && !panel_scan_send())
+        if (!warn_of_lost_address() && !scan_warn_of_empty_group() && !warn_of_missing_account() &&
+            !panel_scan_send())
             panel_inform(panel_text::connection_failed);
     } else if (!panel_scan_push()) {
         panel_inform(panel_text::usb_no_response);

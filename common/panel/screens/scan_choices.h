@@ -1,6 +1,7 @@
 // scan_choices.h: how the panel's scans are made and where they go.
 //
-// The settings are stored in the block "SCAN". The destination is for the next scan only.
+// The settings are stored in the block "SCAN". The destination is for the next scan only, and
+// forgotten when the printer sleeps, or when its entry in the address book has changed.
 #pragma once
 
 #include <cstdint>
