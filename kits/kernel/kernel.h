@@ -150,6 +150,8 @@ tx_status tx_mutex_create(tx_mutex &mutex, const char *name, bool inherit);
 tx_status tx_mutex_delete(tx_mutex &mutex);
 tx_status tx_mutex_get(tx_mutex &mutex, std::uint32_t wait);
 tx_status tx_mutex_put(tx_mutex &mutex);
+// Whether a thread waits for it.
+bool tx_mutex_is_wanted(const tx_mutex &mutex);
 
 // --- counting semaphores
 

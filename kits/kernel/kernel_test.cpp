@@ -194,8 +194,10 @@ TEST_F(Mutexes, are_taken_again_by_their_owner_and_time_out_for_others)
                          tell('o');
                  }};
     EXPECT_EQ(self.priority, 10u);
+    EXPECT_TRUE(tx_mutex_is_wanted(mutex));
     tx_thread_sleep(6);
     EXPECT_EQ(self.priority, 16u);
+    EXPECT_FALSE(tx_mutex_is_wanted(mutex));
     EXPECT_EQ(story, "no");
 }
 

@@ -148,3 +148,8 @@ tx_status tx_mutex_put(tx_mutex &mutex)
     reschedule();
     return TX_SUCCESS;
 }
+
+bool tx_mutex_is_wanted(const tx_mutex &mutex)
+{
+    return mutex.waiters.first != nullptr;
+}

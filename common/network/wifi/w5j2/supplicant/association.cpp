@@ -65,7 +65,7 @@ void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wif
 // Others needn't wait: their results will do here too.
 bool gives_way()
 {
-    return sup_is_stopping() || wlan_scan_lock().waiters.first;
+    return sup_is_stopping() || tx_mutex_is_wanted(wlan_scan_lock());
 }
 
 void wpa_client_scan(void *context)
