@@ -17,8 +17,6 @@ namespace {
 
 constexpr unsigned join_limit_s = 5;
 constexpr std::uint8_t first_retry_s = 2, slowest_retry_s = 60, after_slowest_s = 10;
-// Most access points repeat message 1 some times before they give up. One may be lost on the air.
-constexpr unsigned least_refused_answers = 3;
 constexpr std::uint16_t block_size_a = 63, block_size_b = 0;
 
 int write_mib_100e(std::uint16_t first, std::uint16_t second, unsigned if_id)
@@ -121,7 +119,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::ui
         arvowifi_sta_leave(vif);
         vif.config = config;
         vif.scan_retry_interval = first_retry_s;
-        vif.refused_answers = 0;
+        vif.refusals = {};
         vif.connecting = true;
         arvowifi_sta_scan(vif);
     });
@@ -184,10 +182,13 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     arvowifi_eloop_cancel_timeout(arvowifi_sta_join_timeout, &vif);
     arvowifi_event_notify(vif, ARVO_PRE_ASSOC);
     arvowifi_sta_deauth(vif);
-    vif.scan_retry_interval = vif.scan_retry_interval >= slowest_retry_s
-                                  ? after_slowest_s
-                                  : static_cast<std::uint8_t>(vif.scan_retry_interval + 5);
-    if (vif.refused_answers >= least_refused_answers) {
+    if (vif.refusals.has_untried())
+        vif.scan_retry_interval = first_retry_s;
+    else
+        vif.scan_retry_interval = vif.scan_retry_interval >= slowest_retry_s
+                                      ? after_slowest_s
+                                      : static_cast<std::uint8_t>(vif.scan_retry_interval + 5);
+    if (vif.refusals.all_refuse()) {
         wifi_sta_set(WLAN_BAD_KEY_ERROR);
         wifi_sta_set_bad_passphrase(true);
     }

@@ -145,6 +145,14 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
     bss.elements.assign(all.begin(), all.end());
 }
 
+// A neighbour's network may have the same name.
+bool is_preferred(const arvowifi_vif &vif, const wifi_address &bssid, std::int8_t signal)
+{
+    unsigned failures = vif.refusals.failures(bssid),
+             least_failures = vif.refusals.failures(vif.bss.bssid);
+    return failures != least_failures ? failures < least_failures : signal >= vif.bss.signal;
+}
+
 // --- the end
 
 void end_search(arvowifi_vif &vif)
@@ -288,10 +296,13 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
             return;
         vif.config.ssid_len = static_cast<std::uint8_t>(elements.ssid.size());
         std::ranges::copy(elements.ssid, vif.config.ssid);
-    } else if (!std::ranges::equal(elements.ssid, vif.config.name()) ||
-               !fits_security(vif.config, arvowifi_security_code(capability & 0x10, elements)) ||
-               (scan.is_found && signal < vif.bss.signal)) {
-        return;
+    } else {
+        if (!std::ranges::equal(elements.ssid, vif.config.name()) ||
+            !fits_security(vif.config, arvowifi_security_code(capability & 0x10, elements)))
+            return;
+        vif.refusals.heard(header.third);
+        if (scan.is_found && !is_preferred(vif, header.third, signal))
+            return;
     }
     describe(vif.bss, frame, header, elements, signal);
     scan.is_found = true;

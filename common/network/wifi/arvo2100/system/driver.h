@@ -15,6 +15,7 @@
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/frames/headers.h"
+#include "common/network/wifi/keys/refusals.h"
 #include "common/network/wifi/wifi_log.h"
 
 struct arvo_supplicant_t;
@@ -97,7 +98,7 @@ struct arvowifi_vif {
     bool connecting = false;  // an attempt is running, or the next one is waiting
     bool is_moving = false;   // the network changes its channel, and wants silence until then
     std::uint8_t scan_retry_interval = 5;  // in seconds
-    unsigned refused_answers = 0;          // in handshakes that failed since the last success
+    wifi_refusals refusals;                // of the wanted network's access points
     arvo_supplicant_t *supplicant = nullptr;
 
     // --- the access point's

@@ -41,6 +41,16 @@ void wpa_set_handshake_timeout(arvowifi_vif &vif, bool on)
         arvowifi_eloop_register_timeout(handshake_limit_s, 0, wpa_client_timeout, &vif);
 }
 
+void note_outcome(arvowifi_vif &vif, const arvo_supplicant_t &wpa_s)
+{
+    if (wpa_s.wpa_state == WPA_CONNECTED)
+        vif.refusals.lost(vif.bss.bssid);
+    else if (wpa_s.wpa_state == WPA_PAIRWISE_HANDSHAKE)
+        vif.refusals.failed(vif.bss.bssid, wpa_s.eapol_count);
+    else if (wpa_s.wpa_state != WPA_IDLE)
+        vif.refusals.failed(vif.bss.bssid, 0);
+}
+
 void wpa_deauthen(arvowifi_vif &vif)
 {
     arvo_supplicant_t *wpa_s = vif.supplicant;
@@ -49,9 +59,7 @@ void wpa_deauthen(arvowifi_vif &vif)
     WIFI_LOG(LOG_INFO, "wpa_s->wpa_state =%d\n", wpa_s->wpa_state);
     if (wpa_s->wpa_state >= WPA_AUTHENTICATING)
         arvowifi_send_deauth(vif, vif.bss.bssid, WIFI_REASON_LEAVING);
-    // Message 3 has never come in answer to message 2.
-    if (wpa_s->wpa_state == WPA_PAIRWISE_HANDSHAKE)
-        vif.refused_answers += wpa_s->eapol_count;
+    note_outcome(vif, *wpa_s);
     *wpa_s = {};
     limit_join(vif, false);
     wpa_set_handshake_timeout(vif, false);
@@ -155,6 +163,7 @@ void wpa_client_event_assoc(arvowifi_vif &vif)
     limit_join(vif, vif.config.protocols != 0);
     if (needs_no_handshake(vif)) {
         vif.supplicant->wpa_state = WPA_CONNECTED;
+        vif.refusals.accepted(vif.bss.bssid);
         arvowifi_event_notify(vif, ARVO_ENABLE_NET);
     }
 }
@@ -195,7 +204,7 @@ void wpa_eapol_sent(arvowifi_vif &vif)
 void wpa_key_neg_complete(arvowifi_vif &vif)
 {
     vif.supplicant->wpa_state = WPA_CONNECTED;
-    vif.refused_answers = 0;
+    vif.refusals.accepted(vif.bss.bssid);
     wpa_set_handshake_timeout(vif, false);
     WIFI_LOG(LOG_INFO, "4 and 2 way handshake done!!!! \n");
 }

@@ -75,6 +75,25 @@ void wifi_intf_store_current_channel(std::uint8_t channel)
             wifi_intf_set_var(iface, WIFI_CHANNEL, channel);
 }
 
+// What follows an attempt to join the station's network.
+int follow_station(int result)
+{
+    if (result != 0) {
+        count_failure();
+        return -1;
+    }
+    shim.target_channel = shim.moved_for_channel = 0;
+    shim.failures = 0;
+    int channel = WlanGetChannel();
+    WIFI_LOG(LOG_INFO, "WlanSetEssid: STA channel set to %d\n", channel);
+    if (channel <= 0 || channel >= first_5ghz_channel) {
+        WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR Scan restriction in place!\n");
+        return -1;
+    }
+    wifi_intf_store_current_channel(static_cast<std::uint8_t>(channel));
+    return 0;
+}
+
 }  // namespace
 
 int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
@@ -127,21 +146,10 @@ int WlanSetEssid(const char *ssid, bool skip)
     wireless_request request;
     request.data = {name, static_cast<std::uint16_t>(std::strlen(name)),
                     static_cast<std::uint16_t>(skip ? 0xFFFF : 1)};
-    if (standard(set_essid, request) != 0) {
+    int result = standard(set_essid, request);
+    if (result != 0)
         WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR failed to set essid\n");
-        count_failure();
-        return -1;
-    }
-    shim.target_channel = shim.moved_for_channel = 0;
-    shim.failures = 0;
-    int channel = WlanGetChannel();
-    WIFI_LOG(LOG_INFO, "WlanSetEssid: STA channel set to %d\n", channel);
-    if (channel <= 0 || channel >= first_5ghz_channel) {
-        WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR Scan restriction in place!\n");
-        return -1;
-    }
-    wifi_intf_store_current_channel(static_cast<std::uint8_t>(channel));
-    return 0;
+    return follow_station(result);
 }
 
 int WlanSetWAP(const wifi_address &bssid)
@@ -151,6 +159,11 @@ int WlanSetWAP(const wifi_address &bssid)
     request.address = {.family = ethernet};
     std::ranges::copy(bssid, request.address.bytes);
     return standard(set_address, request);
+}
+
+int WlanJoinAccessPoint(const wifi_address &bssid)
+{
+    return follow_station(WlanSetWAP(bssid));
 }
 
 void WlanShimCDeauth()

@@ -48,6 +48,8 @@ struct w5j2_network {
 int WlanGetScanList(std::vector<w5j2_network> &found);
 // Joins the network with this address. Returns when that is done, or has failed.
 int WlanSetWAP(const wifi_address &bssid);
+// The same for the station's own network, which the printer's network then follows to its channel.
+int WlanJoinAccessPoint(const wifi_address &bssid);
 // Leaves the network.
 void WlanShimCDeauth();
 

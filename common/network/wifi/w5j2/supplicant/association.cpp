@@ -19,18 +19,23 @@ std::optional<wifi_security> sup_select_suites(const w5j2_network &network)
     return eapol_choose_suites(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
 }
 
-// The module joins the strongest one of this name too.
-const w5j2_network *find_strongest(const std::vector<w5j2_network> &found, const std::string &ssid,
-                                   std::optional<wifi_security> &chosen)
+// A neighbour's network may have the same name.
+const w5j2_network *choose(wpa_supplicant &wpa_s, const std::vector<w5j2_network> &found,
+                           std::optional<wifi_security> &chosen)
 {
     const w5j2_network *best = nullptr;
+    auto rank = [&](const w5j2_network &network) {
+        return std::pair{wpa_s.refusals.failures(network.bssid), network.signal};
+    };
     for (const w5j2_network &network : found) {
-        if (network.ssid != ssid || (best && best->signal <= network.signal))
+        std::optional<wifi_security> suites;
+        if (network.ssid != wpa_s.ssid || !(suites = sup_select_suites(network)))
             continue;
-        if (std::optional<wifi_security> suites = sup_select_suites(network)) {
-            best = &network;
-            chosen = suites;
-        }
+        wpa_s.refusals.heard(network.bssid);
+        if (best && rank(*best) <= rank(network))
+            continue;
+        best = &network;
+        chosen = suites;
     }
     return best;
 }
@@ -58,7 +63,7 @@ void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wif
     wifi_write_security_element(own, suites);
     wpa_s.handshake.own_ie = copy(own.written());
     sup_set_state(wpa_s, SUP_ASSOCIATING);
-    bool is_tried = wpa_driver_orvanta_associate(wpa_s.handshake.own_ie, wpa_s.ssid) == 0;
+    bool is_tried = wpa_driver_orvanta_associate(wpa_s.handshake.own_ie, network.bssid) == 0;
     sup_request_auth_timeout(wpa_s, is_tried ? auth_limit_s : refused_auth_limit_s);
 }
 
@@ -131,7 +136,7 @@ void sup_on_scan_results(wpa_supplicant &wpa_s)
         return;
     }
     std::optional<wifi_security> suites;
-    if (const w5j2_network *best = find_strongest(found, wpa_s.ssid, suites))
+    if (const w5j2_network *best = choose(wpa_s, found, suites))
         sup_associate(wpa_s, *best, *suites);
     else
         sup_request_scan(wpa_s, are_first ? 0 : not_found_ms);

@@ -58,13 +58,12 @@ void on_custom_text(wpa_supplicant &wpa_s, byte_reader in)
 
 }  // namespace
 
-int wpa_driver_orvanta_associate(byte_span own_ie, const std::string &ssid)
+int wpa_driver_orvanta_associate(byte_span own_ie, const wifi_address &access_point)
 {
     int mode = WlanSetMode(WIFI_INFRASTRUCTURE);
     int element = w5j2_current_driver().set_wpa_ie(own_ie);
-    // It starts the association. The module chooses the access point by the name.
-    int essid = WlanSetEssid(ssid.c_str(), false);
-    return mode == 0 && element == 0 && essid == 0 ? 0 : -1;
+    int joined = WlanJoinAccessPoint(access_point);
+    return mode == 0 && element == 0 && joined == 0 ? 0 : -1;
 }
 
 int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_index, byte_span key)

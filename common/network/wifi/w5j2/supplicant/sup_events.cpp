@@ -15,23 +15,33 @@ namespace {
 constexpr const char *state_names[] = {"DISCONNECTED",    "INACTIVE",   "SCANNING",
                                        "ASSOCIATING",     "ASSOCIATED", "4WAY_HANDSHAKE",
                                        "GROUP_HANDSHAKE", "COMPLETED"};
-constexpr unsigned max_failures = 3;
 constexpr unsigned auth_limit_s = 10, rescan_ms = 100;
 constexpr unsigned countermeasures_ms = 60'000;
 constexpr std::uint32_t countermeasures_ticks = 60 * TX_TICKS_PER_SECOND;
 constexpr unsigned max_flush_ticks = TX_TICKS_PER_SECOND;
+
+// Of the attempt or connection that ends now, if there is one.
+void note_outcome(wpa_supplicant &wpa_s)
+{
+    const wifi_address &joined = wpa_s.handshake.access_point;
+    if (wpa_s.state == SUP_COMPLETED)
+        wpa_s.refusals.lost(joined);
+    else if (wpa_s.state == SUP_4WAY_HANDSHAKE)
+        wpa_s.refusals.failed(joined, wpa_s.eapol_received);
+    else if (wpa_s.state >= SUP_ASSOCIATING)
+        wpa_s.refusals.failed(wpa_s.state == SUP_ASSOCIATING ? wpa_s.target_bssid : joined, 0);
+}
 
 void wpa_client_mark_disassoc(wpa_supplicant &wpa_s)
 {
     sup_set_state(wpa_s, SUP_DISCONNECTED);
     WIFI_LOG(LOG_INFO,
              "wpa_client_mark_disassoc: setting WPA supplicant state to WPA_DISCONNECTED\n");
-    if (++wpa_s.bad_key_count == max_failures) {
+    if (wpa_s.refusals.all_refuse()) {
         WIFI_LOG(LOG_INFO, "Enter: wconfig Timer function : Retry limit for bad WPA/WPA2 "
                            "passphrase reached!\n");
         wifi_sta_set(WLAN_BAD_KEY_ERROR);
         wifi_sta_set_bad_passphrase(true);
-        wpa_s.bad_key_count = 0;
     }
     wpa_s.handshake.access_point = wpa_s.target_bssid = {};
 }
@@ -65,9 +75,11 @@ void start_countermeasures(wpa_supplicant &wpa_s)
 void sup_set_state(wpa_supplicant &wpa_s, sup_state state)
 {
     WIFI_LOG(LOG_INFO, "WPA State: %s -> %s\n", state_names[wpa_s.state], state_names[state]);
-    wpa_s.state = state;
     if (state == SUP_COMPLETED)
-        wpa_s.bad_key_count = 0;
+        wpa_s.refusals.accepted(wpa_s.handshake.access_point);
+    else if (state == SUP_DISCONNECTED)
+        note_outcome(wpa_s);
+    wpa_s.state = state;
 }
 
 void sup_disassociate(wpa_supplicant &wpa_s)

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "common/network/wifi/keys/refusals.h"
 #include "common/network/wifi/keys/station_handshake.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/supplicant/l2_packet.h"
@@ -32,7 +33,7 @@ struct wpa_supplicant {
     wifi_address target_bssid{};      // with which an association is tried
     bool results_were_tried = false;  // those of the last scan, before the first one of its own
     bool next_scan_is_broadcast = false;
-    unsigned bad_key_count = 0;  // disassociations since the last connection
+    wifi_refusals refusals;  // of the access points with this name
     unsigned eapol_received = 0;
 
     bool countermeasures_on = false;
@@ -72,7 +73,7 @@ void wpa_send_key_request(wpa_supplicant &wpa_s, bool is_error, bool is_pairwise
 // --- orvanta.cpp: the driver
 
 // Returns 0, or -1 when the module refuses.
-int wpa_driver_orvanta_associate(byte_span own_ie, const std::string &ssid);
+int wpa_driver_orvanta_associate(byte_span own_ie, const wifi_address &access_point);
 int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_index, byte_span key);
 // Hands an event to the functions above.
 void do_wpa_driver_wext_event_wireless(wpa_supplicant &wpa_s, byte_span events);

@@ -135,19 +135,21 @@ private:
         }
     }
 
-    int join(std::string_view name)
+    int join(const machine::mac_address &bssid)
     {
         auto network = std::ranges::find_if(found_, [&](const machine::heard_network &n) {
-            return machine::name_in(machine::elements_of(n.mpdu)) == name;
+            return machine::read_header(n.mpdu)->third == bssid;
         });
         if (network == found_.end())
             return -1;
-        machine::join_order order{.channel = network->channel, .capabilities = 0x0411};
-        std::copy_n(network->mpdu.begin() + 16, 6, order.bssid.begin());
-        machine::append_element(order.elements, 0, machine::view_of(name));
+        machine::join_order order{
+            .bssid = bssid, .channel = network->channel, .capabilities = 0x0411};
+        machine::append_element(
+            order.elements, 0,
+            machine::view_of(machine::name_in(machine::elements_of(network->mpdu))));
         machine::append_element(order.elements, 1, machine::bytes{0x82, 0x84, 0x8B, 0x96});
         order.elements.insert(order.elements.end(), wpa_ie_.begin(), wpa_ie_.end());
-        station_.join(order, [this, bssid = order.bssid](const machine::join_result &result) {
+        station_.join(order, [this, bssid](const machine::join_result &result) {
             post([=] { report_access_point(result.status == 0 ? bssid : machine::mac_address{}); });
         });
         return 0;
@@ -176,10 +178,13 @@ private:
 
     int request(std::uint32_t number, wireless_request &request)
     {
-        byte_span data{static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
-        if (number == 0x8B1A)
-            return join(as_text(data));
-        return number == 0x8B34 ? install(byte_reader{data}) : 0;
+        if (number == 0x8B14) {
+            machine::mac_address bssid;
+            std::copy_n(request.address.bytes, bssid.size(), bssid.begin());
+            return join(bssid);
+        }
+        auto *record = static_cast<std::uint8_t *>(request.data.pointer);
+        return number == 0x8B34 ? install(byte_reader{{record, request.data.length}}) : 0;
     }
 
     int command(std::uint32_t number, wireless_request &request)

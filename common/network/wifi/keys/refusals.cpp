@@ -1,0 +1,91 @@
+#include "common/network/wifi/keys/refusals.h"
+
+#include <algorithm>
+
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+// Most access points repeat message 1 some times before they give up. One may be lost on the air.
+constexpr unsigned least_refused_answers = 3;
+// One that never comes to a handshake, because it is too far away for one, says nothing.
+constexpr unsigned most_failures = 3;
+// A router that restarts is back within this time.
+constexpr std::uint32_t absence_ticks = 180 * TX_TICKS_PER_SECOND;
+constexpr std::size_t most_known = 16;
+
+}  // namespace
+
+bool wifi_refusals::access_point::refuses() const
+{
+    return answers >= least_refused_answers;
+}
+
+bool wifi_refusals::access_point::is_there() const
+{
+    return tx_time_get() - heard_at < absence_ticks;
+}
+
+wifi_refusals::access_point &wifi_refusals::entry(const wifi_address &bssid)
+{
+    auto known = std::ranges::find(known_, bssid, &access_point::bssid);
+    if (known != known_.end())
+        return *known;
+    if (known_.size() == most_known)
+        known_.erase(std::ranges::min_element(known_, {}, &access_point::heard_at));
+    return known_.emplace_back(access_point{bssid, tx_time_get()});
+}
+
+void wifi_refusals::heard(const wifi_address &access_point)
+{
+    entry(access_point).heard_at = tx_time_get();
+}
+
+void wifi_refusals::failed(const wifi_address &access_point, unsigned answers)
+{
+    auto &known = entry(access_point);
+    ++known.failures;
+    known.answers += answers;
+    last_ = access_point;
+}
+
+// What had failed elsewhere for another reason may have been bad luck.
+void wifi_refusals::accepted(const wifi_address &bssid)
+{
+    for (access_point &known : known_) {
+        if (known.bssid == bssid || !known.refuses())
+            known.failures = known.answers = 0;
+    }
+}
+
+void wifi_refusals::lost(const wifi_address &access_point)
+{
+    heard(access_point);
+    last_ = access_point;
+}
+
+unsigned wifi_refusals::failures(const wifi_address &access_point) const
+{
+    auto known = std::ranges::find(known_, access_point, &access_point::bssid);
+    return known == known_.end() ? 0 : known->failures;
+}
+
+bool wifi_refusals::has_untried() const
+{
+    return std::ranges::any_of(known_, [this](const access_point &other) {
+        return other.bssid != last_ && other.failures == 0 && other.is_there();
+    });
+}
+
+bool wifi_refusals::all_refuse() const
+{
+    bool has_refused = false;
+    for (const access_point &each : known_) {
+        if (!each.is_there())
+            continue;
+        if (!each.refuses() && each.failures < most_failures)
+            return false;
+        has_refused |= each.refuses();
+    }
+    return has_refused;
+}

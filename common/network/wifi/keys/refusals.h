@@ -1,0 +1,46 @@
+// refusals.h: which access points have the name of the wanted network, and which of them refuse its
+// passphrase.
+//
+// A neighbour's network may have the same name and a stronger signal. So a station tries the one
+// where it has failed least, and blames the passphrase only when all refuse it:
+//
+//     heard(one), heard(other)     choose the strongest of those with the fewest failures()
+//     failed(one, 4)               has_untried() is true: look for the other at once
+//     accepted(other)              `other` is preferred from now on
+#pragma once
+
+#include <vector>
+
+#include "common/network/wifi/frames/headers.h"
+
+class wifi_refusals {
+public:
+    // In a scan.
+    void heard(const wifi_address &access_point);
+    // An attempt has failed. `answers` is how often message 2 was sent and message 3 didn't follow.
+    void failed(const wifi_address &access_point, unsigned answers);
+    void accepted(const wifi_address &access_point);
+    // A connection has ended.
+    void lost(const wifi_address &access_point);
+
+    // Since it was last accepted there.
+    unsigned failures(const wifi_address &access_point) const;
+    // Whether, besides the last one, another is there in which nothing has failed.
+    bool has_untried() const;
+    // Whether the passphrase is wrong everywhere.
+    bool all_refuse() const;
+
+private:
+    struct access_point {
+        wifi_address bssid;
+        std::uint32_t heard_at;  // in ticks
+        unsigned failures = 0, answers = 0;
+
+        bool refuses() const;
+        bool is_there() const;
+    };
+    access_point &entry(const wifi_address &bssid);
+
+    std::vector<access_point> known_;
+    wifi_address last_{};  // that has failed or was lost
+};
