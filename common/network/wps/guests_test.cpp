@@ -2,6 +2,7 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/module_fixture.h"
+#include "common/network/wps/station_network.h"
 #include "machine/radio/abilities.h"
 
 namespace {
@@ -37,7 +38,10 @@ public:
     {
     }
 
+    static constexpr wps_device_data device{.device_name = "phone", .type = {}};
+
     const machine::mac_address address;
+    const wps_uuid uuid = wps_uuid_from_mac(address);
     machine::station_mac station;
     std::deque<bytes> received;
     std::unique_ptr<eap_wsc_data> wsc;
@@ -47,22 +51,30 @@ public:
     // Changes an answer before it leaves; false keeps it back.
     std::function<bool(bytes &eap)> change = [](bytes &) { return true; };
 
+    // Looks for a registrar.
+    machine::scan_order search(const std::string &network, std::uint16_t password_id) const
+    {
+        return {.names = {network},
+                .elements = wps_build_probe_request_ie(device, uuid, password_id)};
+    }
+
     void register_at(const std::string &network, const std::string &pin, std::uint16_t password_id)
     {
-        static constexpr wps_device_data device{.device_name = "phone", .type = {}};
         wsc = std::make_unique<eap_wsc_data>(
             eap_wsc_data{.session = {.device = &device,
+                                     .uuid = uuid,
                                      .password = pin,
                                      .password_id = password_id,
                                      .exchange = {.enrollee_mac = address}}});
         is_over = false;
         received.clear();
         station.leave();
-        station.scan({.names = {network}}, [=, this](std::vector<machine::heard_network> found) {
-            for (const machine::heard_network &each : found)
-                if (machine::name_in(machine::elements_of(each.mpdu)) == network)
-                    return join(each, network);
-        });
+        station.scan(search(network, password_id),
+                     [=, this](std::vector<machine::heard_network> found) {
+                         for (const machine::heard_network &each : found)
+                             if (machine::name_in(machine::elements_of(each.mpdu)) == network)
+                                 return join(each, network);
+                     });
     }
 
     void join(const machine::heard_network &found, const std::string &network)
@@ -132,6 +144,12 @@ protected:
         ASSERT_TRUE(wifi_intf_is_wps_running());
     }
 
+    static std::string network_name()
+    {
+        return wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
+               wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);
+    }
+
     // What the phone has learnt.
     std::string registers(const std::string &pin, std::uint16_t password_id = WPS_PASSWORD_PIN)
     {
@@ -140,9 +158,7 @@ protected:
 
     std::string registers(wps_phone &guest, const std::string &pin, std::uint16_t password_id)
     {
-        guest.register_at(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
-                              wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID),
-                          pin, password_id);
+        guest.register_at(network_name(), pin, password_id);
         bool has_ended = wait_until([&] { return guest.work(), guest.is_over; }, 5s);
         return has_ended && guest.wsc->session.state == WPS_E_FINISHED
                    ? guest.wsc->session.network.key
@@ -235,8 +251,40 @@ TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
 {
     start(" pin 12345670");
     EXPECT_EQ(registers("12340000"), "");
-    EXPECT_TRUE(ends_with(WPS_STATE_FAILURE, 1s));
+    EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 1s));
     EXPECT_EQ(registers("12345670"), "");
+
+    // For good.
+    run_command("wifi uap wps start pin 12345670");
+    EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 3s));
+    start(" pin 76543210");
+    EXPECT_EQ(registers("76543210"), "printer-network");
+}
+
+// It falls silent, and the time runs out.
+TEST_P(WpsGuests, end_the_pin_without_another_word)
+{
+    start(" pin 12345670");
+    phone.change = [](bytes &eap) { return type_of(eap) != WPS_M7; };
+    EXPECT_EQ(registers("12340000"), "");
+    EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 120s));
+}
+
+TEST_P(WpsGuests, stay_outside_when_two_buttons_are_pushed)
+{
+    start();
+    wps_phone neighbour{board.air(), 2};
+    neighbour.station.scan(neighbour.search(network_name(), WPS_PASSWORD_BUTTON), [](auto) {});
+    board.run_for(1s);
+    EXPECT_TRUE(wifi_intf_is_wps_running());
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP, 1s));
+    run_command("wifi uap wps start");
+    EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP, 3s));
+
+    board.run_for(15s);
+    start();
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
 }
 
 TEST_P(WpsGuests, admits_another_guest_when_the_first_has_gone)

@@ -195,6 +195,7 @@ wps_result process_m1(wps_session &session, const wps_parse_attr &attributes)
     take(attributes, WPS_MAC_ADDR, exchange.enrollee_mac);
     take(attributes, WPS_ENROLLEE_NONCE, exchange.enrollee_nonce);
     exchange.pke.assign(public_key.begin(), public_key.end());
+    take(attributes, WPS_UUID_E, session.enrollee_uuid);
     session.enrollee_name = as_text(attributes[WPS_DEV_NAME]);
     narrow(session.network.auth_type, attributes.number(WPS_AUTH_TYPE_FLAGS), "authentication");
     narrow(session.network.encr_type, attributes.number(WPS_ENCR_TYPE_FLAGS), "encryption");

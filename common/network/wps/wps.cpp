@@ -12,7 +12,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
-#include "common/network/wps/wps_session.h"
+#include "common/network/wps/guests.h"
 #include "common/system/router/router.h"
 #include "kits/board/entropy.h"
 
@@ -28,6 +28,7 @@ struct {
     tx_thread thread;
     wps_state_t state = WPS_STATE_NOT_YET_RUN;
     bool was_asked_again = false;
+    std::string guest_pin;  // of the present session
     wps_subject_t subject;
     delay_timer_t *walk_timer = nullptr;
     std::uint32_t walk_seconds = 0;
@@ -79,6 +80,26 @@ bool leave_network()
     return !has_switch() || (switch_station(false) && switch_station(true));
 }
 
+// Returns WPS_STATE_PROCESSING when somebody may come into the printer's own network.
+wps_state_t may_admit(const char *pin)
+{
+    if (wps_is_pin_known(pin))
+        return WPS_STATE_PIN_KNOWN;
+    bool is_button = pin[0] == '\0';
+    return is_button && wps_are_guests_ambiguous() ? WPS_STATE_SESSION_OVERLAP
+                                                   : WPS_STATE_PROCESSING;
+}
+
+void log_reason(wps_state_t end)
+{
+    if (end == WPS_STATE_PIN_KNOWN)
+        WIFI_LOG(LOG_WARNING, "WPS: somebody may have computed this PIN. Use another one, or the "
+                              "button\n");
+    else if (end == WPS_STATE_SESSION_OVERLAP)
+        WIFI_LOG(LOG_WARNING, "WPS: the buttons of two devices are pushed, so neither comes in. "
+                              "Try again in a minute\n");
+}
+
 void start_session(const wps_request_t &request)
 {
     if (!WlanIsRadioOn()) {
@@ -87,6 +108,13 @@ void start_session(const wps_request_t &request)
         return;
     }
     bool is_station = request.iface == WIFI_INTF_STA;
+    if (!is_station) {
+        if (wps_state_t state = may_admit(request.pin); state != WPS_STATE_PROCESSING) {
+            wps_ended(request.iface, state);
+            return;
+        }
+        wps.guest_pin = request.pin;
+    }
     wps.was_asked_again = false;
     tx_thread_sleep(settle_ticks);
     bool is_ready = !is_station || leave_network();
@@ -137,6 +165,7 @@ void startWPSThread()
 {
     constexpr std::uint32_t message_words = sizeof(MESSAGE) / sizeof(std::uint32_t);
     WIFI_LOG(LOG_INFO, "WPS: ==> startWPSThread\n");
+    wps_guests_init();
     tx_queue_create(wps.queue, "wpsMsgQ", message_words, wps.storage, sizeof wps.storage);
     router_register_queue(WPSID, &wps.queue);
     net_check_created("WPS", "WPS (WiFi Setup)",
@@ -171,6 +200,13 @@ void wps_begin_walk(std::uint32_t seconds)
 void wps_ended(std::uint8_t iface, wps_state_t state)
 {
     bool is_station = iface == WIFI_INTF_STA;
+    std::string guest_pin = std::exchange(wps.guest_pin, {});
+    if (!is_station) {
+        bool has_failed = state == WPS_STATE_FAILURE || state == WPS_STATE_TIMEOUT;
+        if (has_failed && wps_is_pin_known(guest_pin))
+            state = WPS_STATE_PIN_KNOWN;
+        log_reason(state);
+    }
     wifi_sta_state_t shown =
         state == WPS_STATE_SUCCESS || state == WPS_STATE_CANCEL ? WLAN_INACTIVE : WLAN_WPS_ERROR;
     if (is_station)

@@ -21,9 +21,11 @@ enum wps_state_t : std::uint8_t {
     WPS_STATE_CONNECTING = 2,
     WPS_STATE_SUCCESS = 3,
     WPS_STATE_TIMEOUT = 4,
-    WPS_STATE_SESSION_OVERLAP = 5,  // several routers wait for somebody: which one is the user's?
+    // Several routers wait for somebody, or several guests come: which one is the user's?
+    WPS_STATE_SESSION_OVERLAP = 5,
     WPS_STATE_FAILURE = 6,
     WPS_STATE_CANCEL = 7,
+    WPS_STATE_PIN_KNOWN = 8,  // a stranger may have computed the guest's PIN: see guests.h
 };
 
 // How long the printer, or a router, waits for its peer after a press of the button.

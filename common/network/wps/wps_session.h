@@ -95,7 +95,8 @@ struct wps_session {
     // A registrar's: who has seen message 6 can compute the PIN. Until a right message 7 comes.
     bool is_pin_revealed = false;
 
-    // How the enrollee calls itself. A registrar knows it after message 1.
+    // Who the enrollee is, and how it calls itself. A registrar knows it after message 1.
+    wps_uuid enrollee_uuid{};
     std::string enrollee_name{};
 
     // A registrar hands it out; an enrollee has it once its state is WPS_E_SEND_DONE.

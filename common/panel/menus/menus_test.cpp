@@ -2,6 +2,7 @@
 
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/pages/media/media.h"
+#include "common/network/wps/wps.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
@@ -106,13 +107,17 @@ TEST_F(Menus, change_the_language)
     EXPECT_EQ(mfp_panel_language_get(), language_german);
 }
 
-TEST_F(Menus, tell_that_the_wifi_passphrase_is_wrong)
+TEST_F(Menus, tell_why_wifi_refused_somebody)
 {
-    wifi_sta_set_bad_passphrase(true);
     press("menu");
     enter("System set");
     enter("Network info");
     enter("WiFi info.");
+    wps_set_state(WPS_STATE_PIN_KNOWN);
+    enter("WiFi status");
+    EXPECT_THAT(look(), testing::EndsWith("PIN was guessed"));
+    press("back");
+    wifi_sta_set_bad_passphrase(true);
     enter("WiFi status");
     EXPECT_THAT(look(), testing::EndsWith("Wrong passphrase"));
 }

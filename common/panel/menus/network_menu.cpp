@@ -206,14 +206,20 @@ bool is_connected()
     return ui_sys_wireless_station_get_link_status() == 1;
 }
 
+panel_text reason_for_no_connection()
+{
+    if (ui_sys_wireless_station_has_bad_passphrase())
+        return panel_text::wrong_passphrase;
+    return wps_get_state() == WPS_STATE_PIN_KNOWN ? panel_text::pin_is_known
+                                                  : panel_text::no_wifi_signal;
+}
+
 void show_wifi_value(panel_text title, const std::string &value)
 {
     if (is_connected() && !value.empty())
         show_value(title, value);
     else
-        show_value(title, panel_text_get(ui_sys_wireless_station_has_bad_passphrase()
-                                             ? panel_text::wrong_passphrase
-                                             : panel_text::no_wifi_signal));
+        show_value(title, panel_text_get(reason_for_no_connection()));
 }
 
 void show_wifi_status()

@@ -38,6 +38,7 @@ void log_wps(wps_state_t event, std::uint32_t seconds_left)
         "From the WPS Event Observer CB: Got WPS Session Overlap Event\n",
         "From the WPS Event Observer CB: Got WPS Unknown Failure Event\n",
         "From the WPS Event Observer CB: Got WPS Cancel Event\n",
+        "From the WPS Event Observer CB: Got WPS Known PIN Event\n",
     };
     static bool is_running = false;
     const bool is_end = event >= WPS_STATE_SUCCESS;

@@ -251,7 +251,8 @@ bool arvo_core::owns(const mac_address &address) const
     return std::ranges::find(interfaces_, address, &interface_state::address) != interfaces_.end();
 }
 
-// Beacons and probes are the module's own business, except in scans.
+// Beacons and probes are the module's own business, except in scans. But an access point's driver
+// hears who is looking for a network, unless it would have to wake for that.
 bool arvo_core::is_for(const interface_state &own, const mpdu_header &header) const
 {
     bool is_own = header.receiver == own.address;
@@ -264,7 +265,7 @@ bool arvo_core::is_for(const interface_state &own, const mpdu_header &header) co
             return is_own;
         return is_own || (is_group(header.receiver) && header.third != own.address);
     case role::access_point:
-        return is_own && header.kind != frame_kind::probe_request;
+        return header.kind == frame_kind::probe_request ? !host_sleeps_ : is_own;
     default:
         return false;
     }

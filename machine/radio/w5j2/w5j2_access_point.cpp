@@ -32,6 +32,7 @@ enum tlv_type : std::uint16_t {
     tlv_most_stations = 0x0155,
     tlv_request = 0x0168,
     tlv_elements = 0x0169,
+    tlv_wanted_frames = 0x0170,
     tlv_handshake_time = 0x0175,
     tlv_handshake_tries = 0x0176,
     tlv_pairwise = 0x0191,
@@ -44,6 +45,7 @@ constexpr std::uint8_t cipher_tkip = 4, cipher_ccmp = 8;
 constexpr std::uint8_t forwards_itself = 1;
 constexpr unsigned usual_channel = 6;
 constexpr std::uint16_t in_beacons = 1 << 8, in_probe_responses = 1 << 5;
+constexpr std::uint32_t wants_probe_requests = 1 << 4;
 
 constexpr std::uint8_t ht_capabilities_body[26] = {0x20, 0x00, 0x03, 0xFF};
 constexpr std::uint8_t wmm_body[24] = {0x00, 0x50, 0xF2, 2, 1,    1,    0,    0,
@@ -324,8 +326,13 @@ void w5j2_core::note_request(const air_frame &heard)
 {
     constexpr auto until_admitted = 5ms;
     std::optional<mpdu_header> header = read_header(heard.mpdu);
-    if (!header || header->kind == frame_kind::probe_request)
+    if (!header)
         return;
+    if (header->kind == frame_kind::probe_request) {
+        if (value(tlv_wanted_frames, 0) & wants_probe_requests)
+            hand_over_request(heard.mpdu);
+        return;
+    }
     bytes told{heard.mpdu[0], heard.mpdu[1]};
     append(told, frame_view{heard.mpdu}.subspan(header_size(heard.mpdu)));
     requests_[header->transmitter] = std::move(told);

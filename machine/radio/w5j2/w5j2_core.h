@@ -132,6 +132,7 @@ private:
     bool take_frames(frame_view transfer);
     void send_from_station(frame_view ethernet);
     void hand_over(interface_type to, frame_view ethernet);
+    void hand_over_request(frame_view mpdu);
     bool is_wanted(interface_type to, frame_view ethernet) const;
     std::uint32_t wakes_for() const;
 

@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint16_t any_group_passes = 0x0180;  // promiscuous, or all groups
 
 constexpr std::size_t descriptor_size = 16;
-constexpr std::uint16_t type_data = 0, type_amsdu = 0x00E6;
+constexpr std::uint16_t type_data = 0, type_management = 0x00E5, type_amsdu = 0x00E6;
 constexpr std::uint8_t amsdu_mark = 0x80;
 constexpr unsigned most_waiting_frames = 32;
 
@@ -123,6 +123,25 @@ void w5j2_core::hand_over(interface_type to, frame_view ethernet)
     transfer[11] = highest_mcs;
     transfer[14] = is_11n;
     append(transfer, content);
+    host_.give(w5j2_data_port, std::move(transfer));
+}
+
+//     descriptor | length of the body (2) | header, with room for a fourth address | body
+void w5j2_core::hand_over_request(frame_view mpdu)
+{
+    constexpr std::size_t header_room = 30;
+    if (host_sleeps_)
+        return;
+    std::size_t header = header_size(mpdu), body = mpdu.size() - header;
+    bytes transfer{access_point_interface, numbers_[access_point_interface]};
+    append_le16(transfer, 2 + header_room + body);
+    append_le16(transfer, descriptor_size);
+    append_le16(transfer, type_management);
+    transfer.resize(descriptor_size);
+    append_le16(transfer, body);
+    append(transfer, mpdu.first(header));
+    transfer.resize(descriptor_size + 2 + header_room);
+    append(transfer, mpdu.subspan(header));
     host_.give(w5j2_data_port, std::move(transfer));
 }
 

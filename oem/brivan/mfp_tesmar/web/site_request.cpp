@@ -4,6 +4,7 @@
 #include "common/network/http/http_login.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wps/wps.h"
 #include "common/system/platform/platform.h"
 #include "kits/tcpip/address.h"
 
@@ -45,6 +46,7 @@ void add_common_variables(const site_request &request, const http_config_t &conf
     variables.push_back({"home_page", config.home_page});
     variables.push_back({"ipv4_address", ipv4_address()});
     variables.push_back({"has_wifi", plat_wifi_supported() ? "1" : ""});
+    variables.push_back({"wps_pin_is_known", wps_get_state() == WPS_STATE_PIN_KNOWN ? "1" : ""});
     variables.push_back({"refused_by_network", wifi_sta_get_bad_passphrase() ? "passphrase"
                                                : wifi_sta_get_bad_wep_key()  ? "WEP key"
                                                                              : ""});

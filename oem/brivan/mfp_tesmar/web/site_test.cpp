@@ -5,6 +5,7 @@
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wps/wps.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/oid/oid_names.h"
@@ -157,6 +158,9 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     wifi_sta_set_bad_passphrase(false);
     wifi_sta_set_bad_wep_key(true);
     EXPECT_THAT(page("/wifi.html"), HasSubstr("refuses the WEP key"));
+    EXPECT_THAT(page("/wifi.html"), Not(HasSubstr("the WPS PIN")));
+    wps_set_state(WPS_STATE_PIN_KNOWN);
+    EXPECT_THAT(page("/wifi.html"), HasSubstr("the WPS PIN"));
     post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
     EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
 }

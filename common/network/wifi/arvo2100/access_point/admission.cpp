@@ -189,7 +189,11 @@ void arvo_admission_reset()
 void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
 {
     std::optional<wifi_header> header = wifi_read_header(frame);
-    if (!header || vif.join_status != ARVO_AP_STARTED || header->receiver != vif.mac_addr)
+    if (!header || vif.join_status != ARVO_AP_STARTED)
+        return;
+    if (header->kind == WIFI_PROBE_REQUEST)  // which the module has answered
+        return wps_note_guest(vif, header->transmitter, wifi_elements_of(frame));
+    if (header->receiver != vif.mac_addr)
         return;
     const wifi_address &station = header->transmitter;
     std::uint8_t link_id = arvowifi_find_link_id(station);

@@ -57,6 +57,8 @@ int arvowifi_wps_cancel(arvowifi_vif &vif);
 bool wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span wps_element);
 // Several routers wait, so nobody knows which one is the user's.
 void wps_session_overlap(arvowifi_vif &vif);
+// A probe request that the access point has heard: somebody may look for a registrar.
+void wps_note_guest(arvowifi_vif &vif, const wifi_address &device, byte_span elements);
 // The WPS element, whole, or nothing while WPS doesn't run.
 std::vector<std::uint8_t> wps_probe_request_ie(arvowifi_vif &vif);
 std::vector<std::uint8_t> wps_assoc_request_ie(arvowifi_vif &vif);

@@ -7,7 +7,7 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/apsecd.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
-#include "common/network/wps/eap_wsc.h"
+#include "common/network/wps/guests.h"
 #include "common/network/wps/wps.h"
 #include "common/system/platform/product.h"
 
@@ -183,12 +183,21 @@ void begin_exchange(arvowifi_vif &vif, const wifi_address &guest)
     send_eap(vif, eap_wsc_begin(*wps.exchange));
 }
 
+// A registration that runs ends too.
+void refuse_to_choose(arvowifi_vif &vif)
+{
+    if (!vif.wps_pbc_active || !wps_are_guests_ambiguous())
+        return;
+    end_exchange(vif);
+    end_mode(vif, WPS_STATE_SESSION_OVERLAP);
+}
+
 void apsecd_wsc_rx(arvowifi_vif &vif, const wifi_address &guest, byte_span eap)
 {
     apsecd_wps &wps = *wps_of(vif);
     if (!wps.exchange || wps.is_over || guest != wps.guest)
         return;
-    eap_wsc_turn turn = eap_wsc_serve(*wps.exchange, eap);
+    eap_wsc_turn turn = wps_serve_guest(*wps.exchange, eap);
     if (turn.outcome == eap_wsc_outcome::ignored)
         return;
     wps.is_over =
@@ -200,6 +209,7 @@ void apsecd_wsc_rx(arvowifi_vif &vif, const wifi_address &guest, byte_span eap)
         end_mode(vif, WPS_STATE_SUCCESS);
     else if (turn.outcome == eap_wsc_outcome::gave_up)
         end_exchange(vif);
+    refuse_to_choose(vif);
 }
 
 }  // namespace
@@ -246,6 +256,12 @@ void apsecd_wps_release(arvowifi_vif &vif)
     end_exchange(vif);
     end_mode(vif, WPS_STATE_FAILURE);
     vif.authenticator->wps.reset();
+}
+
+void wps_note_guest(arvowifi_vif &vif, const wifi_address &device, byte_span elements)
+{
+    wps_note_probe_request(device, elements);
+    refuse_to_choose(vif);
 }
 
 void apsecd_eap_receive(arvowifi_vif &vif, const wifi_address &station, byte_span eap)

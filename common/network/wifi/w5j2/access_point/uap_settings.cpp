@@ -38,6 +38,7 @@ dlan_uap_bss_config_rec uap_default_bss_config()
     config.ampdu_parameters = 3;
     config.mcs_set[0] = 0xFF;
     config.mcs_set[4] = 0x01;
+    config.mgmt_forwarding_mask = 1 << (WIFI_PROBE_REQUEST >> 4);
     for (std::uint8_t channel : usual_channels)
         config.channels[config.channel_count++].number = channel;
     std::ranges::copy(wmm_header, config.wmm_header);

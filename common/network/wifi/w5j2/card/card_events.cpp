@@ -9,6 +9,7 @@
 #include "common/network/wifi/w5j2/card/card_parts.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "common/network/wps/guests.h"
 
 namespace {
 
@@ -119,6 +120,17 @@ void start_bss(dlan_interface &iface, byte_span data)
     wosl_forward_event(iface, data);
 }
 
+// the event (4) | a header with four addresses (30) | body
+void take_management_frame(dlan_interface &iface, byte_span data)
+{
+    constexpr std::size_t transmitter_at = 4 + 10, body_at = 4 + 30;
+    if (data.size() < body_at || data[4] != WIFI_PROBE_REQUEST)
+        return wosl_forward_event(iface, data);
+    wifi_address device;
+    std::ranges::copy(data.subspan(transmitter_at, device.size()), device.begin());
+    wps_note_probe_request(device, data.subspan(body_at));
+}
+
 }  // namespace
 
 void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
@@ -164,6 +176,7 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
         wosl_note_host_sleep(false);
         break;
     case DLAN_EVENT_MGMT_FRAME:
+        return take_management_frame(iface, data);
     case DLAN_EVENT_FORWARD:
         return wosl_forward_event(iface, data);
     case DLAN_EVENT_SCAN_REPORT:

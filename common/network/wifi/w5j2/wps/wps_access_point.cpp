@@ -10,6 +10,7 @@
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/wps/wps_parts.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/guests.h"
 
 namespace {
 
@@ -114,6 +115,8 @@ public:
         loop_.run([this] {
             if (wps_user_abort())
                 finish(WPS_STATE_CANCEL);
+            else if (method_.is_button() && wps_are_guests_ambiguous())
+                finish(WPS_STATE_SESSION_OVERLAP);
         });
         return end_;
     }
@@ -191,7 +194,7 @@ private:
         }
         if (!registrar_)
             return;
-        eap_wsc_turn turn = eap_wsc_serve(*registrar_, eap);
+        eap_wsc_turn turn = wps_serve_guest(*registrar_, eap);
         if (turn.outcome == eap_wsc_outcome::ignored)
             return;
         send(turn.request);

@@ -1,0 +1,22 @@
+// guests.h: who mustn't come into the printer's own network, though he registers properly.
+//
+// - One of two devices whose buttons are pushed at the same time: it may be a neighbour's.
+// - Whoever has a PIN that could be computed. A guest learns one half of it from message 4, the
+//   other from message 6, and may come back when the user types the same PIN again.
+#pragma once
+
+#include "common/network/wifi/frames/headers.h"
+#include "common/network/wps/eap_wsc.h"
+
+// Loads the PINs that are refused for good.
+void wps_guests_init();
+
+// Like eap_wsc_serve(), but gives up when nobody may come in.
+eap_wsc_turn wps_serve_guest(eap_wsc_registrar &registrar, byte_span answer);
+
+// A probe request, which says whether a device's button is pushed. Any thread may call.
+void wps_note_probe_request(const wifi_address &device, byte_span elements);
+// Whether two devices or more look for a registrar whose button is pushed.
+bool wps_are_guests_ambiguous();
+
+bool wps_is_pin_known(std::string_view pin);
