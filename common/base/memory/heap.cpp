@@ -33,6 +33,11 @@ constexpr std::size_t round_up(std::size_t size, std::size_t multiple)
     return (size + multiple - 1) & ~(multiple - 1);
 }
 
+constexpr std::size_t whole_alignment(std::uint32_t alignment)
+{
+    return std::bit_ceil(std::max<std::size_t>(alignment, heap_granule));
+}
+
 // The chunk size needed for a block of `size` bytes.
 constexpr std::size_t chunk_size_for(std::uint32_t size)
 {
@@ -277,7 +282,7 @@ void *hand_out(heap_t &heap, heap_chunk &chunk, mlimiter_t &limiter, std::uint32
     return chunk.memory();
 }
 
-void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment)
+void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment, bool is_brief = false)
 {
     DBG_ASSERT(lim);
     heap_t &heap = heap_of(lim);
@@ -286,12 +291,13 @@ void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment)
     if (!guard.held() || over_limit(*lim, needed))
         return nullptr;
     std::size_t room = alignment > heap_granule ? needed + alignment + smallest_chunk : needed;
-    heap_chunk *chunk = find(heap, room, lim->on_high_side);
+    bool on_high_side = lim->on_high_side && !is_brief;
+    heap_chunk *chunk = find(heap, room, on_high_side);
     if (!chunk) {
         errno = ENOMEM;
         return nullptr;
     }
-    return hand_out(heap, cut_out(heap, *chunk, needed, alignment, lim->on_high_side), *lim, size);
+    return hand_out(heap, cut_out(heap, *chunk, needed, alignment, on_high_side), *lim, size);
 }
 
 void free_chunk(heap_t &heap, heap_chunk &chunk)
@@ -441,7 +447,12 @@ void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size
 
 void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size)
 {
-    return allocate(limiter, size, std::bit_ceil(std::max<std::size_t>(alignment, heap_granule)));
+    return allocate(limiter, size, whole_alignment(alignment));
+}
+
+void *mspace_memalign_brief(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size)
+{
+    return allocate(limiter, size, whole_alignment(alignment), true);
 }
 
 void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size)

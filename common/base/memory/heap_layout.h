@@ -3,8 +3,9 @@
 //   heap_t | chunk | chunk | ...    gap    ... | chunk | chunk | fence
 //            the low side                        the high side
 //
-// Each limiter takes its blocks from one side, and both grow into the gap. So blocks that stay for
-// long don't lie scattered among those that come and go.
+// The high side has the pages of print jobs, which may wait there for hours: the blocks of the
+// limiter "print", except the brief ones. Everything else lies on the low side. Both grow into the
+// gap. So what stays for long is packed densely, and what comes and goes leaves no holes in it.
 //
 // A chunk's last word is the first one of the chunk that follows: its owner while it is in use, and
 // while it is free the address where it starts.

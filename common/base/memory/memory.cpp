@@ -120,6 +120,17 @@ void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char 
     return sign(block, size, file, line);
 }
 
+void *mem_malloc_brief(mlimiter_t *limiter, std::uint32_t size, const char *file, int line)
+{
+    if (size > largest_size)
+        return nullptr;
+    const std::uint32_t whole_size = size + sizeof(mem_block_trailer_t);
+    void *block = persist(limiter, size, [=] {
+        return mspace_memalign_brief(limiter, cpu_cache_line_size, whole_size);
+    });
+    return sign(block, size, file, line);
+}
+
 void mem_free(void *pointer)
 {
     mem_log_remove(pointer);

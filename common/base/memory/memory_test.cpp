@@ -97,7 +97,7 @@ TEST_F(Memory, is_whole_again_beside_blocks_of_the_other_side)
     for (int i = 0; i < 100; ++i) {
         working.emplace_back(allocate(20000));
         kept.emplace_back(mem_malloc_for(&high_limiter, 10000 + i * 100));
-        working.emplace_back(allocate(5000, 64));
+        working.emplace_back(mem_malloc_brief(&high_limiter, 5000));
         if (i % 3 == 0)
             kept.erase(kept.begin());
     }

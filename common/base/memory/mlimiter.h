@@ -27,7 +27,7 @@ struct mlimiter_t {
     std::uint32_t current = 0;  // bytes in use, with all that the heap adds to a block
     std::uint32_t highwater = 0;
     mlimiter_t *parent = nullptr;
-    bool on_high_side = false;  // of the heap, where print jobs have their memory
+    bool on_high_side = false;  // of the heap: its blocks but the brief ones
 };
 
 // --- the table: "uncached", "syslimiter", "sys_retry_forever", "print", "ipage_print", "scan",
@@ -47,6 +47,11 @@ void mlimiter_stop(mlimiter_t *limiter);
 std::int32_t mlimiter_available(mlimiter_t *limiter);
 // What one allocation could get now, given the budget and the heap's free chunks.
 std::uint32_t mlimiter_largest_block(mlimiter_t *limiter);
+
+// A block for DMA that is freed soon, though others of the limiter may stay for hours. It lies
+// apart from them, so that it leaves no hole there. Null as from mem_malloc_limited().
+void *mem_malloc_brief(mlimiter_t *limiter, std::uint32_t size, const char *file = __builtin_FILE(),
+                       int line = __builtin_LINE());
 
 // Sets floor and cap. They take effect at the next start or stop.
 void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest);

@@ -39,7 +39,7 @@ buffer_owner band_coder::encode(strip rows)
     std::uint32_t room = room_for_code(rows.size());
     buffer_owner large = make_dma_buffer(room);
     std::uint32_t length = large ? encode(rows, large->data, room) : 0;
-    buffer_owner code = length != 0 ? make_dma_buffer(length) : nullptr;
+    buffer_owner code = length != 0 ? make_page_buffer(length) : nullptr;
     if (code) {
         std::memcpy(code->data, large->data, length);
         cpu_dcache_clean_range(code->data, length);

@@ -14,19 +14,28 @@ namespace {
 // By plane_color_t.
 constexpr PLANE_TYPE planar_types[plane_colors] = {PLANAR_K, PLANAR_C, PLANAR_Y, PLANAR_M};
 
-}  // namespace
-
-buffer_owner make_dma_buffer(std::uint32_t size)
+buffer_owner make_buffer(std::uint32_t size, BigBuffer *(*allocate)(std::uint32_t size))
 {
     std::uint32_t line = cpu_get_dcache_line_size();
     std::uint32_t whole_lines = (size / line + 1) * line;
     if (!print_memory_wait_for(whole_lines))
         return nullptr;
-    buffer_owner buffer{
-        big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(whole_lines))};
+    buffer_owner buffer{allocate(whole_lines)};
     if (buffer)
         cpu_dcache_invalidate_range(buffer->data, whole_lines);
     return buffer;
+}
+
+}  // namespace
+
+buffer_owner make_dma_buffer(std::uint32_t size)
+{
+    return make_buffer(size, print_work_buffer);
+}
+
+buffer_owner make_page_buffer(std::uint32_t size)
+{
+    return make_buffer(size, print_page_buffer);
 }
 
 strip strip_of(const PLANED &plane)
@@ -68,7 +77,7 @@ bool row_store::reserve(std::uint32_t bytes)
     if (has_room(bytes))
         return true;
     GEN_TRACE("%s allocate input buffer here size of %d\n", __func__, rows_.size() + bytes);
-    buffer_owner larger = make_dma_buffer(rows_.size() + bytes);
+    buffer_owner larger = make_buffer_(rows_.size() + bytes);
     if (!larger)
         return false;
     auto *data = static_cast<std::byte *>(larger->data);

@@ -1,5 +1,8 @@
 // buffers.h: the generators' memory. All of it comes from the "print" limiter, which must be
 // started.
+//
+// Buffers are whole cache lines, invalidated so that a DMA engine may write there. Null means that
+// memory is short.
 #pragma once
 
 #include <cstddef>
@@ -7,8 +10,11 @@
 
 #include "common/pages/job/print_records.h"
 
-// Whole cache lines, invalidated so that a DMA engine may write there. Null when memory is short.
+using buffer_maker = buffer_owner (*)(std::uint32_t size);
+// For rows on their way, of which the next generator makes others or their code.
 buffer_owner make_dma_buffer(std::uint32_t size);
+// For what waits with its page for the engine.
+buffer_owner make_page_buffer(std::uint32_t size);
 
 // Rows in somebody else's memory.
 struct strip {
@@ -33,6 +39,8 @@ plane_color_t color_of(PLANE_TYPE type);
 // Collects rows of one length. Functions that allocate return false when memory is short.
 class row_store {
 public:
+    explicit row_store(buffer_maker make_buffer = make_dma_buffer) : make_buffer_{make_buffer} {}
+
     bool reserve(std::uint32_t bytes);
     bool has_room(std::uint32_t bytes) const;
     // Adds each row so many times.
@@ -48,6 +56,7 @@ public:
 private:
     std::byte *extend(std::uint32_t row_bytes, std::uint32_t count);
 
+    buffer_maker make_buffer_;
     buffer_owner buffer_;
     strip rows_;
 };

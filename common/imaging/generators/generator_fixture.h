@@ -126,7 +126,7 @@ protected:
         plane_node *node = plane_node_create(print_mlimiter());
         PLANED &plane = node->plane;
         plane.geometry = {image.width * image.depth, rows, image.depth};
-        plane.big_buffer = big_buffer_malloc(nullptr, static_cast<std::int32_t>(data.size() + 1));
+        plane.big_buffer = print_work_buffer(static_cast<std::uint32_t>(data.size() + 1));
         data.copy(static_cast<char *>(plane.big_buffer->data), data.size());
         plane.DataLength = static_cast<std::uint32_t>(data.size());
         plane.BlockDataType = image.type;

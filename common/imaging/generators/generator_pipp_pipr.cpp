@@ -76,7 +76,7 @@ private:
         color_separator separator{};
         std::optional<plane_halftoner> halftoners[plane_colors];  // by channel
         id_card_page card_page{};
-        row_store page_buf{};  // has room while the image is collected into one band
+        row_store page_buf{make_page_buffer};  // has room while it collects the image's dots
     };
 
     void begin_page() override;
@@ -94,6 +94,7 @@ private:
     bool has_four_planes() const;
     bool is_from_host() const;
     bool is_kept_for_later_sets() const;
+    bool goes_to_engine_as_it_is() const { return is_from_host() && !is_kept_for_later_sets(); }
 
     std::optional<image_state> image_;
     band_coder coder_;
@@ -137,11 +138,11 @@ void pipp_pipr_generator::begin_image(const PLANED &plane)
     logger_memlog_printf("CLEARING ACCUMULATOR NOW!\n");
     accum_clear_totals();
 
-    bool whole_page = is_from_host() && !is_kept_for_later_sets();
     std::uint64_t lines =
         std::uint64_t{mode().lines_per_page} * mode().scale_numerator / mode().scale_denominator;
     std::uint64_t size = (lines + most_extra_lines) * print_mode_get_output_line_bytes(&mode());
-    if (whole_page && !has_four_planes() && std::cmp_less(size, print_mlimiter_get_available()))
+    if (goes_to_engine_as_it_is() && !has_four_planes() &&
+        std::cmp_less(size, print_mlimiter_get_available()))
         image_->page_buf.reserve(static_cast<std::uint32_t>(size));
 }
 
@@ -180,6 +181,7 @@ bool pipp_pipr_generator::pip_proc_strip(buffer_owner buffer, strip rows)
 bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
                                    halftoned_rows (&dots)[plane_colors])
 {
+    const bool are_kept = goes_to_engine_as_it_is() && !image_->page_buf.has_room(1);
     raster_pipe pipe;
     gen_set_image_pipe_mode(pipe, mode());
     for (std::uint8_t channel = 0; channel < plane_colors; ++channel) {
@@ -187,7 +189,7 @@ bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
             continue;
         std::optional<plane_halftoner> &halftoner = image_->halftoners[channel];
         if (!halftoner)
-            halftoner.emplace(page(), channel);
+            halftoner.emplace(page(), channel, are_kept ? make_page_buffer : make_dma_buffer);
         if (!halftoner->gen_process_mono_strip(pipe, planes[channel],
                                                image_->type == GREY_LUMINANCE, dots[channel]))
             return false;

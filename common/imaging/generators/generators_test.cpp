@@ -1,6 +1,7 @@
 // The generators' common behaviour, and those for JBIG and the MIP.
 #include <random>
 
+#include "common/base/memory/heap.h"
 #include "common/imaging/generators/generator_fixture.h"
 #include "common/system/jobs/job_classes.h"
 #include "testing/big_endian.h"
@@ -76,6 +77,31 @@ TEST_F(Generators, compress_what_jbgtopbm_reads)
         EXPECT_TRUE(run_host_tool("jbgtopbm", jbig_header(got.bands[0].compression_info) + code)
                         .ends_with(image.bytes));
     }
+}
+
+// Pages may wait for hours, and meanwhile others want the memory beside them in large pieces.
+TEST_F(Generators, leave_no_holes_between_the_bands_that_wait)
+{
+    std::minstd_rand random{1};
+    auto byte = [&] { return random() >> 8; };
+    // A picture's dots: coded, they take two thirds of their room.
+    const picture image = make_picture(
+        PLANAR_K, 4864, 1024, 1, [&](auto, auto) { return byte() & byte() & (byte() | byte()); });
+    auto bytes_in_holes = [] {
+        heap_mallinfo heap = mspace_mallinfo(print_mlimiter()->ms);
+        return heap.fordblks - heap.keepcost;
+    };
+    const std::uint32_t before = bytes_in_holes();
+    begin_job(GEN_COMPRESS_ID);
+    for (int i = 0; i < 10; ++i) {
+        begin_page(image);
+        send_strips(image, 64);
+        end_page();
+    }
+    board.run_for(10s);
+    EXPECT_LT(bytes_in_holes(), before + 64 * KiB);
+    end_job();
+    EXPECT_EQ(got.bands.size(), 160u);
 }
 
 TEST_F(Generators, abort_a_job_whose_band_cannot_be_compressed)

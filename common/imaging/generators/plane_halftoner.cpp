@@ -44,7 +44,7 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
                    .rows = pass.lines,
                    .is_last = rows.is_last};
     if (pass.lines != 0) {
-        result.buffer = make_dma_buffer(result.rows.size());
+        result.buffer = make_buffer_(result.rows.size());
         if (!result.buffer)
             return false;
         result.rows.data = static_cast<std::byte *>(result.buffer->data);

@@ -22,7 +22,11 @@ void gen_set_image_pipe_mode(raster_pipe &pipe, const print_mode_t &mode);
 
 class plane_halftoner {
 public:
-    plane_halftoner(PAGE_DATA &page, std::uint8_t channel) : page_{page}, odma_chan{channel} {}
+    // `make_buffer` makes room for the dots of each strip.
+    plane_halftoner(PAGE_DATA &page, std::uint8_t channel, buffer_maker make_buffer)
+        : page_{page}, odma_chan{channel}, make_buffer_{make_buffer}
+    {
+    }
 
     // In luminance, 0 is black. The result may have no rows yet. The last strip also puts the
     // plane's length and its toner into the page. Returns false when memory is short.
@@ -40,6 +44,7 @@ private:
 
     PAGE_DATA &page_;
     std::uint8_t odma_chan;
+    buffer_maker make_buffer_;
     pass_planner planner_;
     mip_owner mip_;
 };

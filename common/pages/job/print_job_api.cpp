@@ -290,3 +290,17 @@ std::int32_t print_mlimiter_get_available()
 {
     return mlimiter_available(print_mlimiter());
 }
+
+BigBuffer *print_page_buffer(std::uint32_t size)
+{
+    return big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(size));
+}
+
+BigBuffer *print_work_buffer(std::uint32_t size)
+{
+    mem_owner<BigBuffer> buffer{new (print_mlimiter()) BigBuffer{
+        .datalen = static_cast<std::int32_t>(size), .freeFunc = big_buffer_default_free}};
+    if (buffer)
+        buffer->data = mem_malloc_brief(print_mlimiter(), size);
+    return buffer && buffer->data ? buffer.release() : nullptr;
+}

@@ -101,6 +101,12 @@ int print_plane_send_data(print_page_t *page, plane_color_t color, const band_ge
 mlimiter_t *print_mlimiter();
 // The bytes that are still available under it.
 std::int32_t print_mlimiter_get_available();
+// Buffers from that limiter, for DMA. Pages may wait for the engine for hours, so what waits with
+// them is packed densely, and has buffers of exactly its size.
+BigBuffer *print_page_buffer(std::uint32_t size);
+// For what is used up on the way there, such as the rows that a generator gets. These buffers lie
+// elsewhere, so that they leave no holes between the pages.
+BigBuffer *print_work_buffer(std::uint32_t size);
 // For a large buffer, whose allocation under the limiter would wait for ever. Waits while there are
 // pages whose memory comes back when they are printed. False: there are none, and it's too little.
 // The job manager, which lies above, defines it.

@@ -91,7 +91,7 @@ byte_span next_piece(parser_input &input)
 // Not from the "print" limiter, which would wait for ever for more than it can have.
 bool grow(parser_job &job, jpeg_file &file, std::size_t capacity)
 {
-    if (!job.page_buffer(1))  // waits for earlier pages to give their memory back
+    if (!job.work_buffer(1))  // waits for earlier pages to give their memory back
         return false;
     auto *larger = static_cast<std::uint8_t *>(mem_realloc(file.data.get(), capacity));
     if (!larger)

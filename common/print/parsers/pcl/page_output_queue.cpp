@@ -4,9 +4,9 @@
 #include <cstring>
 #include <utility>
 
+#include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
-#include "common/base/memory/memory.h"
-#include "common/base/memory/mlimiter.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/print/reports/collector.h"
 #include "kits/kernel/kernel.h"
 
@@ -139,11 +139,10 @@ std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_
     page->bytes_left -= taken;
     if (taken == 0)
         return 0;
-    void *copy = nullptr;
-    while (!(copy = mem_malloc_for(mlimiter_by_name("print"), taken)))
-        tx_thread_sleep(1);
-    std::memcpy(copy, data, taken);
-    output.receiver->plane_data(plane, copy, taken);
+    BigBuffer *band = print_page_buffer(taken);
+    DBG_ASSERT(band);  // the limiter's strategy waits for memory
+    std::memcpy(band->data, data, taken);
+    output.receiver->plane_data(plane, band);
     return 0;
 }
 

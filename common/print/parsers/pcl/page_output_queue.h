@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "common/base/big_buffer/big_buffer.h"
+
 // Media type and paper size are in the interpreter's own codes.
 struct jux_page {
     std::int32_t bits_per_pixel;
@@ -24,8 +26,8 @@ constexpr int jux_dots_per_inch = 600;
 // The print path. It is called in the interpreter's thread.
 struct jux_page_receiver {
     void (*page_start)(const jux_page &page);
-    // The next lines of the page. The buffer comes from the "print" limiter, and is the receiver's.
-    void (*plane_data)(int plane, void *data, std::uint32_t size);
+    // The next lines of the page. The band is the receiver's, and has the "print" limiter's memory.
+    void (*plane_data)(int plane, BigBuffer *band);
     void (*page_end)();
     void (*job_end)();
 };

@@ -170,25 +170,24 @@ void start_page(const jux_page &description)
     print_plane_start(relay.page, COLOR_BLACK);
 }
 
-void send_band(void *data, std::uint32_t size)
+void send_band(BigBuffer *band)
 {
     if (!relay.page || relay.rows_left == 0) {
-        mem_free(data);
+        big_buffer_free(band);
         return;
     }
     auto width = static_cast<std::uint32_t>(relay.description.pixels_per_line);
     auto bits = static_cast<std::uint32_t>(relay.description.bits_per_pixel);
     std::uint32_t row_bytes = width * bits / 8;
-    std::uint32_t rows = std::min(size / row_bytes, relay.rows_left);
-    size = rows * row_bytes;
-    BigBuffer *band;
-    while (!(band = big_buffer_create(data, static_cast<std::int32_t>(size))))
-        tx_thread_sleep(1);
+    std::uint32_t rows =
+        std::min(static_cast<std::uint32_t>(band->datalen) / row_bytes, relay.rows_left);
     relay.rows_left -= rows;
-    print_plane_send_data(
-        relay.page, COLOR_BLACK,
-        {.bits_per_row = width * bits, .rows = rows, .bits_per_pixel = bits},
-        {.buffer = band, .bytes = size, .type = PLANAR_K, .is_last = relay.rows_left == 0});
+    print_plane_send_data(relay.page, COLOR_BLACK,
+                          {.bits_per_row = width * bits, .rows = rows, .bits_per_pixel = bits},
+                          {.buffer = band,
+                           .bytes = rows * row_bytes,
+                           .type = PLANAR_K,
+                           .is_last = relay.rows_left == 0});
 }
 
 // The interpreter renders the next page while this one prints, as long as there is memory.
@@ -216,7 +215,7 @@ void relay_thread(std::uintptr_t)
             tx_semaphore_put(relay.page_is_started);
             break;
         case MSG_JOBPLANEDATA:
-            send_band(message.param3, message.param1);
+            send_band(static_cast<BigBuffer *>(message.param3));
             break;
         case MSG_JOBPAGEEND:
             end_page();
@@ -245,10 +244,7 @@ constexpr jux_page_receiver receiver = {
             post({.msgType = MSG_JOBPAGESTART, .param3 = &description});
             tx_semaphore_get(relay.page_is_started, TX_WAIT_FOREVER);
         },
-    .plane_data =
-        [](int, void *data, std::uint32_t size) {
-            post({MSG_JOBPLANEDATA, size, 0, data});
-        },
+    .plane_data = [](int, BigBuffer *band) { post({.msgType = MSG_JOBPLANEDATA, .param3 = band}); },
     .page_end = [] { post({.msgType = MSG_JOBPAGEEND}); },
     .job_end = [] { post({.msgType = MSG_JOBEND}); },
 };

@@ -44,7 +44,7 @@ std::uint8_t *strip_writer::strip_row(std::uint32_t y) const
 bool strip_writer::allocate_strip(std::uint32_t index)
 {
     std::uint32_t rows = rows_of_strip(index);
-    strips_[index] = job_.page_buffer(rows * padded_width_ * pixel_bytes_);
+    strips_[index] = job_.work_buffer(rows * padded_width_ * pixel_bytes_);
     if (!strips_[index])
         return false;
     for (std::uint32_t y = index * strip_rows; rows > 0; ++y, --rows) {

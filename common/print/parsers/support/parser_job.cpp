@@ -15,7 +15,7 @@ constexpr std::size_t input_buffer_size = 64 * KiB;
 
 buffer_owner print_buffer(std::size_t size)
 {
-    buffer_owner buffer{big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(size))};
+    buffer_owner buffer{print_work_buffer(static_cast<std::uint32_t>(size))};
     DBG_ASSERT(buffer);  // the limiter's strategy waits for memory
     return buffer;
 }
@@ -82,11 +82,23 @@ void parser_job::pause_for_backs()
 
 buffer_owner parser_job::page_buffer(std::size_t size)
 {
+    return buffer_owner{wait_for_reserve() ? print_page_buffer(static_cast<std::uint32_t>(size))
+                                           : nullptr};
+}
+
+buffer_owner parser_job::work_buffer(std::size_t size)
+{
+    return wait_for_reserve() ? print_buffer(size) : nullptr;
+}
+
+// Returns false after a cancel.
+bool parser_job::wait_for_reserve()
+{
     while (!is_cancelled()) {
         if (!print_memory_pause())
-            return print_buffer(size);
+            return true;
     }
-    return nullptr;
+    return false;
 }
 
 bool parser_job::is_cancelled()

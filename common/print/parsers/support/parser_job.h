@@ -48,8 +48,10 @@ public:
     page_owner new_page(document_copies copies = {});
     void pause_for_backs();
 
-    // For page data: first waits until the memory reserve is there. Null after a cancel.
+    // For page data: these first wait until the memory reserve is there. Null after a cancel.
+    // One for what goes to the engine as it is, the other for what the page is made of.
     buffer_owner page_buffer(std::size_t size);
+    buffer_owner work_buffer(std::size_t size);
 
     // For long work that neither reads nor takes page buffers.
     bool is_cancelled();
@@ -60,6 +62,7 @@ public:
     void finish(bool is_complete, const char *log_prefix);
 
 private:
+    bool wait_for_reserve();
     document_copies effective(document_copies copies) const;
     void start(document_copies copies);
     void explain_end();

@@ -232,13 +232,12 @@ private:
         return true;
     }
 
-    // The data so far, in a new buffer of that size. Null after a cancel.
-    buffer_owner copy_of_data(std::size_t size)
+    // Copies the data so far into the buffer, which is null after a cancel.
+    buffer_owner with_data(buffer_owner buffer) const
     {
-        buffer_owner copy = job_.page_buffer(size);
-        if (copy && coded_size_ > 0)
-            std::ranges::copy(bytes_of(coded_).first(coded_size_), bytes_of(copy).begin());
-        return copy;
+        if (buffer && coded_size_ > 0)
+            std::ranges::copy(bytes_of(coded_).first(coded_size_), bytes_of(buffer).begin());
+        return buffer;
     }
 
     bool add_data(std::uint32_t size)
@@ -248,7 +247,8 @@ private:
         bytes_left_ -= size;
         std::uint32_t needed = coded_size_ + size;
         if (!coded_ || needed > bytes_of(coded_).size()) {
-            coded_ = copy_of_data(std::clamp(2 * needed, first_buffer_size, most_coded_bytes));
+            coded_ = with_data(
+                job_.work_buffer(std::clamp(2 * needed, first_buffer_size, most_coded_bytes)));
             if (!coded_)
                 return false;
         }
@@ -260,7 +260,7 @@ private:
     {
         if (coded_size_ == 0)
             return damaged("a JBIG image has no data");
-        buffer_owner band = copy_of_data(coded_size_);
+        buffer_owner band = with_data(job_.page_buffer(coded_size_));
         if (!band)
             return false;
         coded_.reset();

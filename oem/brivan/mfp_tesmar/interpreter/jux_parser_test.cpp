@@ -25,10 +25,10 @@ struct {
 constexpr jux_page_receiver receiver = {
     .page_start = [](const jux_page &page) { printed.pages.push_back(page); },
     .plane_data =
-        [](int, void *data, std::uint32_t size) {
-            auto *bytes = static_cast<std::uint8_t *>(data);
-            printed.data.insert(printed.data.end(), bytes, bytes + size);
-            mem_free(data);
+        [](int, BigBuffer *band) {
+            auto *bytes = static_cast<std::uint8_t *>(band->data);
+            printed.data.insert(printed.data.end(), bytes, bytes + band->datalen);
+            big_buffer_free(band);
         },
     .page_end =
         [] {
