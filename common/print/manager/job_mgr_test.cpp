@@ -115,6 +115,27 @@ TEST_F(JobManager, collates_in_runs_when_memory_is_short)
         << "later runs are as long as the first";
 }
 
+TEST_F(JobManager, gives_up_collating_when_the_scanner_lacks_memory)
+{
+    host sender{"JZJZ" + zj_chunk_bytes(zj_chunk_type::start_document, {{zj_item::quantity, 2}}) +
+                pages("ab")};
+    sender.has_left = false;
+    PipeConnect(sender.pipe, true);
+    ASSERT_TRUE(wait_until([&] { return printed == "ab"; }));
+    board.run_for(5s);
+    EXPECT_EQ(printed, "ab") << "the next set begins when all pages have come";
+
+    mlimiter_t *scan = mlimiter_by_name("scan");
+    mlimiter_start(scan);
+    mem_owner<void> taken{mem_malloc(mem_get_free_size() - 8 * MiB)};
+    EXPECT_FALSE(mem_malloc_for(scan, 10 * MiB));
+    EXPECT_TRUE(wait_until([&] { return printed == "abab"; }));
+    taken.reset();
+    mlimiter_stop(scan);
+    sjm_cancel_current_job();
+    ASSERT_TRUE(wait_until_idle());
+}
+
 TEST_F(JobManager, cancels_a_job_whose_parser_waits_for_memory)
 {
     mem_owner<void> taken = take_memory_but(2 * MiB);

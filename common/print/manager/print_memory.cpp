@@ -28,6 +28,16 @@ void tell_job_mgr()
     router_send_msg(JOBMGRID, &message);
 }
 
+// The scanner tries again by itself, and must not wait here. When it has enough, its client is slow
+// to take the rows, and no page is to blame.
+int scan_limiter_strategy(mlimiter_t *scan, std::uint32_t)
+{
+    const MESSAGE message{.msgType = MSG_OUT_OF_MEMORY};
+    if (scan->current < memory_for_a_scan && job_mgr_holds_pages())
+        router_try_send_msg(JOBMGRID, &message);
+    return 0;
+}
+
 }  // namespace
 
 bool print_memory_pause()
@@ -89,4 +99,5 @@ void print_memory_init()
     mlimiter_recompute(print_mlimiter());
     for (const char *name : {"print", "ipage_print"})
         mlimiter_set_strategy(mlimiter_by_name(name), print_job_limiter_strategy);
+    mlimiter_set_strategy(mlimiter_by_name("scan"), scan_limiter_strategy);
 }

@@ -6,9 +6,12 @@
 
 #include "common/base/memory/mlimiter.h"
 
-// What print jobs never take, so that the scanner works while pages wait for paper: a colour scan
-// at 600 dpi from the feeder needs 22 MiB, and as many as 16 wait for its client.
-constexpr std::uint32_t memory_beside_printing = 40 * MiB;
+// What a colour scan at 600 dpi from the feeder needs.
+constexpr std::uint32_t memory_for_a_scan = 22 * MiB;
+
+// What print jobs never take, so that the scanner works while pages wait for paper. As many as 16
+// MiB of a scan wait for its client.
+constexpr std::uint32_t memory_beside_printing = memory_for_a_scan + 18 * MiB;
 
 // What parsers leave of the rest to the generators.
 constexpr std::uint32_t print_memory_reserve = 16 * MiB;

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "common/base/debug/assert.h"
-#include "common/base/memory/mlimiter.h"
+#include "common/base/memory/memory.h"
 #include "common/scan/buffers/ice_dma.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/enhancement/piems_dma.h"
@@ -103,11 +103,12 @@ bool pipe_topoff(const producer &to, icebuf *&buffer)
     return true;
 }
 
-// For one of the last stage's buffers.
+// For one of the last stage's buffers. Asks for it, so that whoever can give memory back learns of
+// a failure.
 bool has_memory()
 {
-    return mlimiter_largest_block(scanmem_limiter()) >=
-           scanpipe.last_rows_per_buffer * scanpipe.final_width;
+    return mem_owner<std::uint8_t>{
+               ice_dma_alloc(scanpipe.last_rows_per_buffer * scanpipe.final_width)} != nullptr;
 }
 
 void refill_last_stage()
