@@ -181,6 +181,7 @@ bool pipp_pipr_generator::pip_proc_strip(buffer_owner buffer, strip rows)
 bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
                                    halftoned_rows (&dots)[plane_colors])
 {
+    // Dots that no page buffer collects wait for the engine in their own.
     const bool are_kept = goes_to_engine_as_it_is() && !image_->page_buf.has_room(1);
     raster_pipe pipe;
     gen_set_image_pipe_mode(pipe, mode());
