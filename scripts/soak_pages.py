@@ -68,6 +68,7 @@ class Job:
     def __init__(self, port, formats=FORMATS):
         self.number, self.port, self.format = next(self.numbers), port, random.choice(formats)
         self.pages = {"JPEG": 1, PHOTOS: 15}.get(self.format) or random.randint(1, 4)
+        self.sets = 1
         self.is_whole = True  # neither cancelled nor cut off
         self.met_outage = False  # so it may have been cut off
 
@@ -107,10 +108,21 @@ class Document(Job):
         self.pages = 1 if source == "glass" else random.randint(1, 4)
         self.found = []  # the bar codes of its scans
 
+    draw_page = staticmethod(draw_page)
+
     def draw(self, folder):
         """Return the files of the pages."""
         files = []
         for page in range(self.pages):
             files.append(f"{folder}/{self.number}-{page}.png")
-            draw_page(self.number, page).save(files[-1], dpi=(150, 150), compress_level=1)
+            self.draw_page(self.number, page).save(files[-1], dpi=(150, 150), compress_level=1)
         return files
+
+
+class Pictures(Document):
+    """Copied in two sets, these fill half of the memory that pages can have."""
+    draw_page = staticmethod(draw_photograph)
+
+    def __init__(self, port):
+        super().__init__(port, "feeder")
+        self.pages, self.sets = 15, 2

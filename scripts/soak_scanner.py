@@ -18,9 +18,10 @@ from client import PATIENCE, comes_true, wait_for, without_notices
 from real_servers import FtpFolder, Mailbox, pages_in
 from scan_host import COLOUR_DATA, GREY_DATA, ScanFailed, ScanHost, TcpChannel, UsbChannel
 from scan_servers import PASSWORD, THIS_COMPUTER, save_address, set_mail_server
-from soak_pages import Document, find_bar_code
+from soak_pages import Document, Pictures, find_bar_code
 
 SOURCES = {"glass": ("Platen", "Platen", 1 << 8), "feeder": ("Feeder", "ADF", 2 << 8)}  # eSCL, WSD, program
+COPY_OF_PICTURES = "copy of pictures"
 LOST = OSError, HTTPException, wsd_peer.Fault, ScanFailed  # how a client notices that its scan has ended
 
 
@@ -31,6 +32,7 @@ class ScannerUser:
         # Each begins a scan, and returns what cancels it and what waits for its end.
         self.ways = {
             "eSCL": self.scan_by_escl, "WSD scan": self.scan_by_wsd, "copy": self.copy,
+            COPY_OF_PICTURES: self.copy_pictures,
             "scan over TCP": functools.partial(self.scan_by_program, TcpChannel),
             "scan over USB": functools.partial(self.scan_by_program, UsbChannel),
         }
@@ -70,8 +72,8 @@ class ScannerUser:
         mishap.join()
 
     def place(self, way, is_whole=True):
-        document = Document(way, random.choice([*SOURCES]))
-        document.is_whole = is_whole
+        document = Pictures(way) if way == COPY_OF_PICTURES else Document(way, random.choice([*SOURCES]))
+        document.is_whole = is_whole or document.sets > 1
         self.documents.append(document)
         # After a cancelled scan, the feeder first throws out all that lies in it.
         self.wait_for_scanner(b">Idle<", "the scanner to rest")
@@ -177,6 +179,18 @@ class ScannerUser:
         seen = len(self.printer.console())
         wait_for(lambda: "copy job started" in self.printer.command("catch {copy job}"), "the copier", PATIENCE)
         return lambda: self.printer.command("copy cancel"), lambda: self.wait_for_copy(document, seen)
+
+    def copy_pictures(self, document):
+        for setting in "quality picture", "collate on", f"numcopies {document.sets}":
+            self.printer.command(f"copy {setting}")
+        cancel, wait = self.copy(document)
+
+        def finish():
+            try:
+                wait()
+            finally:
+                self.printer.command("copy nvram reset")
+        return cancel, finish
 
     def wait_for_copy(self, document, seen):
         wait_for(lambda: without_notices(self.printer.console()[seen:], "copy job ended"), f"the end of {document}",
