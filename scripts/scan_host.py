@@ -27,6 +27,7 @@ GET_FEEDER_STATUS, RESET_BUFFERS, GET_PLATFORM = 15, 21, 26
 ABORT_JOB, SCAN_DATA, START_JOB, START_SHEET, START_PAGE = 4, 5, 9, 10, 11
 END_JOB, END_SHEET, END_PAGE, DATA_BLOB, TURN_ORIGINALS, ORIGINALS_TURNED = 12, 13, 14, 25, 27, 28
 
+NO_MEMORY = 1  # with ABORT_JOB
 STATUSES = {0: "cancelled", 1: "refused", 2: "the scanner is busy", 3: "not supported",
             4: "the scanner doesn't take these settings", 6: "the feeder took no sheet",
             7: "paper jam", 8: "the cover is open"}
@@ -227,7 +228,8 @@ class ScanHost:
             elif message.code == TURN_ORIGINALS:
                 print("Turn the originals over, and go on at the printer's panel")
             elif message.code == ABORT_JOB:
-                raise ScanFailed(STATUSES.get(message.status, f"status {message.status}"))
+                raise ScanFailed("memory is short" if message.status == NO_MEMORY
+                                 else STATUSES.get(message.status, f"status {message.status}"))
 
 
 def read_settings(data):

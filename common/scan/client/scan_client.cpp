@@ -4,6 +4,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/smech.h"
 #include "common/scan/settings/scanvar.h"
 #include "kits/kernel/guards.h"
 
@@ -38,12 +39,15 @@ bool scan_client::request(JOB_TYPES type, bool waits_its_turn)
     return stage_ != stage::idle;
 }
 
-void scan_client::cancel()
+void scan_client::fail(SCANERR why)
 {
     mutex_guard guard{lock_};
     if (stage_ == stage::idle || cancelling_)
         return;
     cancelling_ = true;
+    own_failure_ = why;
+    if (why == SCANERR_OUT_OF_MEMORY)
+        smech_keep_documents();
     sjm_cancel_job(own_resource_, module_);
     interrupted();
 }
@@ -143,12 +147,9 @@ void scan_client::run_pass()
 {
     if (cancelling_)
         return;  // the end is on its way
-    if (!scanvar_is_fit(settings_)) {
-        // A cancel also reaches the modules that wait for this one's data.
-        has_unfit_settings_ = true;
-        cancel();
-        return;
-    }
+    // A cancel also reaches the modules that wait for this one's data.
+    if (!scanvar_is_fit(settings_))
+        return fail(SCANERR_INVALID_PARAM);
     stage_ = stage::scanning;
     scan_send_job_start(module_, settings_);
 }
@@ -189,8 +190,10 @@ void scan_client::take_cancel(const MESSAGE &message)
     // It may have crossed the return of the grant.
     if (!grant_ || grant_->JobResources != message.param3)
         return;
-    bool has_failed = has_unfit_settings_ || scanman_get_failed_job() == job_id_;
-    failure_ = has_unfit_settings_ ? SCANERR_INVALID_PARAM : scanman_get_failure();
+    const bool scanner_has_failed = scanman_get_failed_job() == job_id_;
+    const bool has_failed = scanner_has_failed || own_failure_ != SCANERR_NONE;
+    failure_ =
+        own_failure_ == SCANERR_NONE && scanner_has_failed ? scanman_get_failure() : own_failure_;
     sjm_return_grant(std::exchange(grant_, nullptr));
     end(has_failed ? scan_end::failed : scan_end::cancelled);
 }
@@ -202,7 +205,8 @@ void scan_client::end(scan_end how)
     {
         mutex_guard guard{lock_};
         stage_ = stage::idle;
-        cancelling_ = has_unfit_settings_ = false;
+        cancelling_ = false;
+        own_failure_ = SCANERR_NONE;
         job_id_ = 0;
     }
     ended(how);

@@ -37,7 +37,10 @@ public:
     // False: the last job hasn't ended yet, or memory is short; then nothing is called.
     bool request(JOB_TYPES type, bool waits_its_turn);
     // At any stage. The end follows soon.
-    void cancel();
+    void cancel() { fail(SCANERR_NONE); }
+    // The same, but the job ends as failed. When memory is short, the documents that haven't been
+    // scanned stay in the feeder's tray.
+    void fail(SCANERR why);
 
     // --- the thread that reads the module's mailbox
 
@@ -67,7 +70,7 @@ protected:
     virtual void pass_ended() { finish(); }
     // Scanner and settings are gone already; a new request() may follow at once.
     virtual void ended(scan_end how) = 0;
-    // Why the job failed, as far as the scanner knows. For ended().
+    // Why the job failed, as far as it is known. For ended().
     SCANERR failure() const { return failure_; }
 
     // A cancel has begun. The functions above must not wait for anybody outside any more (a client,
@@ -99,6 +102,6 @@ private:
     std::uint32_t job_id_ = 0;
     job_resources *grant_ = nullptr;
     scanvar *settings_ = nullptr;
-    bool has_unfit_settings_ = false;
+    SCANERR own_failure_ = SCANERR_NONE;  // of the module, not the scanner
     SCANERR failure_ = SCANERR_NONE;
 };

@@ -8,6 +8,7 @@
 #include "common/scan/manager/scanman.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/scanmech.h"
+#include "common/scan/mechanism/smech.h"
 #include "common/scan/quality/scan_quality.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_config.h"
@@ -113,6 +114,8 @@ SCANERR scan_page(scanvar *&sv)
         return scerr;
     }
     scerr = run_pass(*sv);
+    if (scerr == SCANERR_OUT_OF_MEMORY)
+        smech_keep_documents();
     if (scerr != SCANERR_NONE) {
         scanmech_done(1);
         return scerr;

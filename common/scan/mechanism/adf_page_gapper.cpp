@@ -164,6 +164,11 @@ SCANERR adf_page_gapper_resume(adf_page_gapper &gapper, adf_paper_path &path)
     return SCANERR_NONE;
 }
 
+bool adf_page_gapper_lacks_memory(const adf_page_gapper &gapper)
+{
+    return gapper.resume_on_mech_ready && memory_is_short(gapper);
+}
+
 void adf_page_gapper_client_hold()
 {
     client_holds = true;

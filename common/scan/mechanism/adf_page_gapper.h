@@ -31,6 +31,9 @@ void adf_page_gapper_poll(adf_page_gapper &gapper);
 // client don't allow it yet. SCANERR_ADF_EMPTY ends the scan.
 SCANERR adf_page_gapper_resume(adf_page_gapper &gapper, adf_paper_path &path);
 
+// The next sheet waits for memory.
+bool adf_page_gapper_lacks_memory(const adf_page_gapper &gapper);
+
 // For scan clients that run out of memory, and have it again. Any thread.
 void adf_page_gapper_client_hold();
 void adf_page_gapper_client_release();

@@ -30,6 +30,10 @@ SCANERR smech_move_to_home();
 // Lets the feeder's motor slow down and stop.
 void smech_stop_adf_motor();
 
+// The scan ends for want of memory: what is in the feeder's tray, or just picked, stays there.
+// After other failures, and when somebody cancels the scan, all documents come out.
+void smech_keep_documents();
+
 // Copy layouts place the pages after a job's first one differently on the glass, and have margins
 // of their own in the feeder. The copier sets the layout, and sets it back at the end of its job.
 enum smech_copy_layout : std::uint8_t { smech_plain, smech_two_in_one, smech_id_half_page };

@@ -98,6 +98,58 @@ TEST_P(FeederStages, give_every_sheet)
     EXPECT_EQ(scanmem_limiter()->current, 0u);
 }
 
+struct shortage_case {
+    const char *name;
+    bool in_page;  // or before the first one
+};
+
+class FeederInShortMemory : public feeder_scan,
+                            public testing::WithParamInterface<shortage_case> {};
+
+INSTANTIATE_TEST_SUITE_P(Moments, FeederInShortMemory,
+                         testing::Values(shortage_case{"at_the_start", false},
+                                         shortage_case{"in_the_first_page", true}),
+                         [](const auto &info) { return info.param.name; });
+
+TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
+{
+    constexpr std::uint32_t enough_for_calibration = 10 * MiB;
+    load(3);
+    std::vector<void *> others;
+    const auto leave = [&](std::uint32_t bytes) {
+        while (mem_get_free_size() > bytes) {
+            void *other = mem_malloc(64 * KiB);
+            if (!other)
+                return;
+            others.push_back(other);
+        }
+    };
+    scanvar *settings = scanplat_new_smjob_color_scan_scanvar();
+    scanvar_set_dpi(*settings, 600);
+    scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+    if (!GetParam().in_page)
+        leave(enough_for_calibration);
+    client->ask_for_scanner();
+    ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
+    client->start(settings);
+    if (GetParam().in_page) {
+        ASSERT_TRUE(client->wait_for(MSG_SCAN_PLANEDATA));
+    }
+    while (!client->was_cancelled) {
+        if (GetParam().in_page)
+            leave(64 * KiB);  // also of what the client gives back
+        ASSERT_NE(client->step(200 * TX_TICKS_PER_SECOND), 0u) << "nobody should wait for ever";
+    }
+    EXPECT_EQ(scanman_get_failure(), SCANERR_OUT_OF_MEMORY);
+    wait_for_scanner();
+    const machine::feeder &feeder = board.scanner().document_feeder();
+    EXPECT_EQ(feeder.sheets_in_tray(), GetParam().in_page ? 2 : 3);
+    EXPECT_EQ(feeder.sheets_inside(), 0);
+    scanvar_delete(settings);
+    for (void *other : others)
+        mem_free(other);
+}
+
 TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
 {
     scands_set("pipecut_move_distance_rows", 100);

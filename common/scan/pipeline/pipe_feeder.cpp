@@ -250,6 +250,11 @@ pipe_end pipe_feeder_event(const scan_msg_t &message)
     return {};
 }
 
+bool pipe_feeder_lacks_memory()
+{
+    return adf_page_gapper_lacks_memory(feeder.gapper);
+}
+
 pipe_end pipe_feeder_resume()
 {
     if (!feeder.gapper.resume_on_mech_ready)

@@ -20,3 +20,5 @@ pipe_end pipe_feeder_count_rows(std::uint32_t rows);
 pipe_end pipe_feeder_event(const scan_msg_t &message);
 // The mechanism stands and is ready: after a pause between two sheets, feeding goes on.
 pipe_end pipe_feeder_resume();
+// It stands there for want of memory.
+bool pipe_feeder_lacks_memory();

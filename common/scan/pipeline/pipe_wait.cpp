@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/print/manager/job_mgr.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/enhancement/piems_dma.h"
@@ -24,6 +25,7 @@
 #include "common/scan/pipeline/pipenet.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scanlog.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
@@ -138,6 +140,7 @@ void start_waiting()
         state.waiting = static_cast<std::uint8_t>((1u << state.channels.size()) - 1);
     }
     scanpipe.waits_for_cmdq = !scanpipe.no_cmdq;
+    scanpipe.last_moved = tx_time_get();
 }
 
 void stop_waiting()
@@ -171,6 +174,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
     const bool last = message.param2 == 1;
     const std::uint8_t channel = buffer->channel;
     pipe_stage_state &state = scanpipe.stages[from.stage];
+    scanpipe.last_moved = tx_time_get();
     state.rows += buffer->num_rows;
     pipe_tap_send(from.tap, *buffer);
     if (from.stage == stage_pic && scanpipe.use_cutter && channel == 0) {
@@ -249,6 +253,24 @@ pipe_end handle(const scan_msg_t &message)
     return from ? handle_buffer(*from, message) : handle_event(message);
 }
 
+bool is_copy()
+{
+    const JOB_TYPES type = scanvar_current().job_type;
+    return type == ejob_Copy || type == ejob_ID_Copy || type == ejob_Poster_Copy;
+}
+
+// Clients that keep their rows for too long give up by themselves before this. A copy waits for its
+// own sheets to be printed, however long it takes until somebody brings paper.
+bool has_waited_for_memory_in_vain()
+{
+    constexpr std::uint32_t patience_ticks = 150 * TX_TICKS_PER_SECOND;
+    const bool lacks_memory =
+        scanpipe.lacks_memory || (scanpipe.use_cutter && pipe_feeder_lacks_memory());
+    if (!lacks_memory || (is_copy() && job_mgr_holds_pages()))
+        scanpipe.last_moved = tx_time_get();
+    return tx_time_get() - scanpipe.last_moved > patience_ticks;
+}
+
 // For channels that ran out of memory, and for a feeder that waits for memory.
 pipe_end pipe_poll()
 {
@@ -263,6 +285,8 @@ pipe_end pipe_poll()
         if (pipe_end end = pipe_feeder_resume())
             return end;
     }
+    if (has_waited_for_memory_in_vain())
+        return SCANERR_OUT_OF_MEMORY;
     piemux_schedule();
     return {};
 }

@@ -123,7 +123,7 @@ void scan_to_file_client::ended(scan_end how)
 void scan_to_file_client::fail(scantofile_status why)
 {
     scantofile_obs_set_status(why);
-    cancel();
+    scan_client::fail(why == SCANTOFILE_MEMORY_LOW ? SCANERR_OUT_OF_MEMORY : SCANERR_NONE);
 }
 
 // --- the pages

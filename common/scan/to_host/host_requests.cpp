@@ -140,7 +140,7 @@ void host_session::apply_settings()
     if (VerifySettings(settings_) != SCANERR_NONE) {
         answer(SetScanJobSettings, e_BadValue);
         scanapp_log_event(SCANAPP_COMMUNICATION_ERR);
-        return fail_job();
+        return fail_job(SCANERR_INVALID_PARAM);
     }
     SCANERR scerr = scanapp_create_scanvar(settings_, is_phone_, prepared_);
     if (scerr == SCANERR_NONE)

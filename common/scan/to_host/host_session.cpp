@@ -213,7 +213,7 @@ void host_session::page_begins()
     rows_sent_ = {};
     if (settings_.RemoteScan &&
         !page_.begin(size_, static_cast<std::uint32_t>(settings_.resolution)))
-        return fail_job();
+        return fail_job(SCANERR_OUT_OF_MEMORY);
     answer(e_StartSheet);
     answer(e_StartPage);
 }
@@ -225,7 +225,7 @@ void host_session::rows(scan_rows rows)
         return;
     if (settings_.RemoteScan) {
         if (!page_.add(rows))
-            return fail_job();
+            return fail_job(SCANERR_OUT_OF_MEMORY);
         send(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
         return;
     }
@@ -239,7 +239,7 @@ void host_session::page_ends()
 {
     if (settings_.RemoteScan) {
         if (!page_.end())
-            return fail_job();
+            return fail_job(SCANERR_OUT_OF_MEMORY);
         send_file();
     }
     answer(e_EndPage);
@@ -266,10 +266,10 @@ void host_session::send_calibration(const MESSAGE &message)
 }
 
 // A failure of the printer, or settings that fit no scan. The host is told when the job has ended.
-void host_session::fail_job()
+void host_session::fail_job(SCANERR why)
 {
     set_state(SCAN_APP_FAILED);
-    cancel();
+    fail(why);
 }
 
 // --- the end of a pass
@@ -320,9 +320,11 @@ void host_session::ended(scan_end how)
         answer(LockScanResource, how == scan_end::refused ? e_Busy : e_Fail);
     if (state_ == SCAN_APP_LOCKING || is_released_)
         return end_session();
-    const bool took_no_sheet = how == scan_end::failed && failure() == SCANERR_ADF_EMPTY;
+    const SCANERR why = how == scan_end::failed ? failure() : SCANERR_NONE;
     if (state_ != SCAN_APP_LOCKED)
-        answer(e_AbortJob, scanapp_feeder_status(took_no_sheet ? e_Mispick : e_Success));
+        answer(e_AbortJob, scanapp_feeder_status(why == SCANERR_ADF_EMPTY       ? e_Mispick
+                                                 : why == SCANERR_OUT_OF_MEMORY ? e_Fail
+                                                                                : e_Success));
     set_state(SCAN_APP_DEVCANCEL);
     if (adf_get_error_flags() == 0)
         scanapp_log_event(SCANAPP_DEVICE_CANCEL);

@@ -81,7 +81,7 @@ private:
     void send_file();
     void send_calibration(const MESSAGE &message);
     void end_job();
-    void fail_job();
+    void fail_job(SCANERR why);
     void take_user_answer(std::uint32_t answer);
 
     // --- requests (host_requests.cpp)

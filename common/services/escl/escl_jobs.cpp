@@ -94,6 +94,8 @@ constexpr state_row states[] = {
     {SMJOB_STATE_CANCELED, any, escl_job_state::canceled, escl_reason::canceled_by_user},
     {SMJOB_STATE_ABORTED, SMJOB_STATE_REASON_DOC_TIMEOUT_ERROR, escl_job_state::aborted,
      escl_reason::timed_out},
+    {SMJOB_STATE_ABORTED, SMJOB_STATE_REASON_RESOURCES_ARE_NOT_READY, escl_job_state::aborted,
+     escl_reason::resources_not_ready},
     {SMJOB_STATE_ABORTED, any, escl_job_state::aborted, escl_reason::canceled_at_device},
     {SMJOB_STATE_COMPLETED, any, escl_job_state::completed, escl_reason::completed},
 };

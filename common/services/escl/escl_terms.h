@@ -47,6 +47,7 @@ enum class escl_reason : std::uint8_t {
     timed_out,
     transferring,
     none,
+    resources_not_ready,
 };
 constexpr const char *escl_reasons[] = {"InvalidScanTicket",
                                         "DocumentFormatError",
@@ -58,7 +59,8 @@ constexpr const char *escl_reasons[] = {"InvalidScanTicket",
                                         "JobScanningAndTransferring",
                                         "JobTimedOut",
                                         "JobTransferring",
-                                        "None"};
+                                        "None",
+                                        "ResourcesAreNotReady"};
 
 enum class escl_adf_state : std::uint8_t { processing, empty, jam, loaded, mispick, door_open };
 // For the open cover there is more than one word. This is the one that sane-airscan knows.

@@ -160,21 +160,31 @@ TEST_F(Escl, cancels_a_job)
 // scanner has let go of it.
 TEST_F(Escl, tells_that_the_scanner_has_ended_the_job)
 {
+    constexpr struct {
+        SCANERR failure;
+        const char *reason;
+    } cases[] = {{SCANERR_NONE, "JobCanceledAtDevice"},
+                 {SCANERR_OUT_OF_MEMORY, "ResourcesAreNotReady"}};
     scan_set_debug_flags(0);  // a real scan lasts long enough to be broken off
     escl_client client;
-    ASSERT_EQ(client.post_job({.color = "RGB24", .dpi = 600, .width = 2550, .height = 3500}), 201);
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
-    scanman_cancel_job();
-    auto job_id =
-        static_cast<std::uint32_t>(std::stoul(client.job.substr(client.job.rfind('/') + 1)));
-    void *data;
-    std::int32_t length;
-    while (smjob_retrieve_image(job_id, &data, &length, -1) == SMJOB_OK)
-        mem_free(data);
-    smjob_cancel(job_id);
-    board.run_for(1s);
-    EXPECT_THAT(client.status(), AllOf(HasSubstr("<pwg:JobState>Aborted<"),
-                                       HasSubstr("<pwg:JobStateReason>JobCanceledAtDevice<")));
+    for (const auto &[failure, reason] : cases) {
+        ASSERT_EQ(client.post_job({.color = "RGB24", .dpi = 600, .width = 2550, .height = 3500}),
+                  201);
+        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
+        scanman_cancel_job(failure);
+        auto job_id =
+            static_cast<std::uint32_t>(std::stoul(client.job.substr(client.job.rfind('/') + 1)));
+        void *data;
+        std::int32_t length;
+        while (smjob_retrieve_image(job_id, &data, &length, -1) == SMJOB_OK)
+            mem_free(data);
+        smjob_cancel(job_id);
+        board.run_for(1s);
+        EXPECT_THAT(client.status(),
+                    AllOf(HasSubstr("<pwg:JobState>Aborted<"),
+                          HasSubstr(std::string{"<pwg:JobStateReason>"} + reason + "<")));
+        ASSERT_TRUE(wait_for_scanner());
+    }
 }
 
 // --- a scanner that moves: it scans several sheets, and takes its time to end

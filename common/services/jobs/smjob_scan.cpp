@@ -73,10 +73,8 @@ int smjob_scan_finish(std::uint32_t job_id, scan_end how, smjob_reason_t reason)
         return SMJOB_OK;
     }
     job->scan->pages.abandon(how);
-    if (how == scan_end::cancelled)
-        smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED, {reason});
-    else
-        smjob_mgr_set_status(*job, SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_ABORTED_BY_SYSTEM});
+    smjob_mgr_set_status(
+        *job, how == scan_end::cancelled ? SMJOB_STATE_CANCELED : SMJOB_STATE_ABORTED, {reason});
     return SMJOB_OK;
 }
 

@@ -31,7 +31,7 @@ void smjob_scan_begins(std::uint32_t job_id, bool from_adf);
 void smjob_scan_page_done(std::uint32_t job_id);
 // No more pages come. A job whose scan is complete finishes when they have been fetched, and has
 // the reason SMJOB_STATE_REASON_JOB_OUTGOING until then. Another one finishes at once, without
-// them; the reason is that of a cancelled job. Returns SMJOB_FAIL for a job that has finished.
+// them, for `reason`. Returns SMJOB_FAIL for a job that has finished.
 int smjob_scan_finish(std::uint32_t job_id, scan_end how, smjob_reason_t reason);
 
 // Ends the jobs whose pages no client fetches in time. Returns whether there are unfinished ones.

@@ -155,7 +155,8 @@ void network_scan::check(bool is_good)
         return;
     }
     has_failed_ = !is_interrupted_;
-    cancel();
+    // Without an end of the queue, the page didn't fit into memory.
+    fail(pages_->has_ended() ? SCANERR_NONE : SCANERR_OUT_OF_MEMORY);
 }
 
 void network_scan::ended(scan_end how)
@@ -169,7 +170,11 @@ void network_scan::ended(scan_end how)
             how = scan_end::failed;
         job_id = std::exchange(cur_job_, 0);
     }
-    smjob_scan_finish(job_id, how, SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE);
+    const bool lacked_memory = how == scan_end::failed && failure() == SCANERR_OUT_OF_MEMORY;
+    smjob_scan_finish(job_id, how,
+                      how == scan_end::cancelled ? SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE
+                      : lacked_memory            ? SMJOB_STATE_REASON_RESOURCES_ARE_NOT_READY
+                                                 : SMJOB_STATE_REASON_ABORTED_BY_SYSTEM);
     g_sif_ctxt.has_unread_pages = true;
 }
 

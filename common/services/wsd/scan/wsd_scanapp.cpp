@@ -155,7 +155,7 @@ void wsd_application::page_ends()
 void wsd_application::check(bool is_good)
 {
     if (!is_good)
-        cancel();
+        fail(details_->pages.has_ended() ? SCANERR_NONE : SCANERR_OUT_OF_MEMORY);
 }
 
 void wsd_application::ended(scan_end how)

@@ -17,7 +17,13 @@ namespace {
 constexpr std::uint8_t feed = 1;
 constexpr std::uint8_t piece_back = 2;
 
+constexpr std::uint32_t steps_per_inch = 9757;
 constexpr std::uint32_t piece_back_steps = 15360;
+// From the lever to the exit, and back to the tray from wherever the next sheet is then.
+constexpr std::uint32_t way_out_steps = 2 * steps_per_inch;
+constexpr std::uint32_t way_back_steps = 5 * steps_per_inch;
+// A sheet that has come farther since the lever felt it is being scanned.
+constexpr std::int32_t most_steps_unscanned = 2 * steps_per_inch;
 
 constexpr std::uint32_t watch_period_ms = 100;
 // So many periods may pass until the next sheet comes, and until it has gone.
@@ -52,15 +58,48 @@ private:
     int sheets_ = 0;
 };
 
-bool take_sheets_out()
+// Waits while the feeder moves. False when a sheet is stuck.
+bool sheets_pass(bool (*is_over)())
 {
     sheet_watch watch;
     do {
         scos_sleep_ms(watch_period_ms);
         if (!watch.watch())
             return false;
-    } while (adf_get_sensor_pip() || adf_get_sensor_pp());
+    } while (!is_over());
     return true;
+}
+
+void start_feeding()
+{
+    smot_step_move(smot_feeder, feed, feeder_endless, smot_reverse, false, 0);
+}
+
+SCANERR move_paper(std::uint8_t speed, std::uint32_t steps, std::uint8_t direction)
+{
+    smot_step_move(smot_feeder, speed, steps, direction, false, 0);
+    const SCANERR scerr = smech_wait_for_stop(smot_feeder);
+    smot_step_motor_off(smot_feeder);
+    return scerr;
+}
+
+SCANERR take_back(std::uint32_t steps)
+{
+    smot_step_set_adf_raised(1);
+    return move_paper(piece_back, steps, smot_forward);
+}
+
+void stop_feeding()
+{
+    smech_soft_stop(smot_feeder);
+    smot_step_motor_off(smot_feeder);
+}
+
+SCANERR fail_with_jam()
+{
+    scanlog_print1("mt-jamed####\n");
+    smech_report_jam();
+    return SCANERR_ADF_JAM;
 }
 
 }  // namespace
@@ -81,26 +120,33 @@ SCANERR smech_brivan_clear_adf()
 {
     scanlog_print2("%s\n", "smech_brivan_clear_adf");
     constexpr std::uint32_t way_out_ms = 760;
-    smot_step_move(smot_feeder, feed, feeder_endless, smot_reverse, false, 0);
-    const bool clear = take_sheets_out();
+    start_feeding();
+    const bool clear = sheets_pass([] { return !adf_get_sensor_pip() && !adf_get_sensor_pp(); });
     if (clear)
         scos_sleep_ms(way_out_ms);
-    smech_soft_stop(smot_feeder);
-    smot_step_motor_off(smot_feeder);
-    if (clear)
-        return SCANERR_NONE;
-    scanlog_print1("mt-jamed####\n");
-    smech_report_jam();
-    return SCANERR_ADF_JAM;
+    stop_feeding();
+    return clear ? SCANERR_NONE : fail_with_jam();
+}
+
+SCANERR smech_brivan_keep_tray()
+{
+    scanlog_print2("%s\n", "smech_brivan_keep_tray");
+    const bool is_scanned = adf_get_steps_since_edge() > most_steps_unscanned;
+    if (adf_get_sensor_pip() && is_scanned) {
+        start_feeding();
+        const bool has_passed = sheets_pass([] { return !adf_get_sensor_pip(); });
+        stop_feeding();
+        if (!has_passed)
+            return fail_with_jam();
+    }
+    if (!adf_get_sensor_pip())
+        move_paper(feed, way_out_steps, smot_reverse);
+    return take_back(way_back_steps);
 }
 
 SCANERR adf_revise_piece_back()
 {
-    smot_step_set_adf_raised(1);
-    smot_step_move(smot_feeder, piece_back, piece_back_steps, smot_forward, false, 0);
-    const SCANERR scerr = smech_wait_for_stop(smot_feeder);
-    smot_step_motor_off(smot_feeder);
-    return scerr;
+    return take_back(piece_back_steps);
 }
 
 void smech_adf_piece_back_request()

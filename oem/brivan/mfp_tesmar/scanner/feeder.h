@@ -8,6 +8,10 @@ void feeder_init();
 // Takes out every sheet that is in the feeder or its tray. SCANERR_ADF_JAM when one gets stuck.
 SCANERR smech_brivan_clear_adf();
 
+// Takes out the sheet that is being scanned, and leaves the tray to the user, with the sheet that
+// has been picked meanwhile. SCANERR_ADF_JAM when one gets stuck.
+SCANERR smech_brivan_keep_tray();
+
 // Takes a sheet that the feeder has begun to pick back to the tray.
 SCANERR adf_revise_piece_back();
 // The same from another thread, when the scanner has nothing to do.

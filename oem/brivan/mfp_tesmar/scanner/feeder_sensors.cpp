@@ -14,6 +14,7 @@
 #include "kits/kernel/guards.h"
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/mechanics.h"
+#include "oem/brivan/mfp_tesmar/scanner/carriage.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder.h"
 #include "oem/brivan/mfp_tesmar/scanner/scanmech_brivan.h"
 
@@ -42,6 +43,7 @@ constexpr std::uint32_t cover_settle_ticks = 8;
 tx_event_flags edges;
 int power_driver;
 std::uint8_t ADF_ERR_FLAG;
+std::int32_t edge_place;  // of the feeder's motor, when paper_in_path last changed
 
 bool is_active(const sensor &s)
 {
@@ -94,10 +96,12 @@ void report_paper_present()
 
 void report_paper_in_path()
 {
-    if (smech_paper_retraces())
+    if (smech_paper_retraces()) {
         tx_event_flags_set(edges, paper_in_path.code, TX_OR);  // look again soon
-    else if (update(paper_in_path))
+    } else if (update(paper_in_path)) {
+        edge_place = scan_get_place(smot_feeder);
         scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, paper_in_path.reported);
+    }
 }
 
 void *adfsensor_task(void *)
@@ -196,6 +200,11 @@ bool adf_get_sensor_pp()
 bool adf_get_sensor_cover()
 {
     return is_active(cover);
+}
+
+std::int32_t adf_get_steps_since_edge()
+{
+    return scan_get_place(smot_feeder) - edge_place;
 }
 
 bool adf_get_paper_in_path()

@@ -11,3 +11,7 @@ void adfsensor_init();
 bool adf_get_sensor_pip();    // a sheet is in the path, before the scan line
 bool adf_get_sensor_pp();     // paper is in the tray
 bool adf_get_sensor_cover();  // the cover is open
+
+// How far the feeder's motor has moved since a sheet's edge was last reported at the scan line's
+// lever.
+std::int32_t adf_get_steps_since_edge();

@@ -96,6 +96,34 @@ TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
     EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
 }
 
+// The sheet that is being scanned comes out, unless it has only begun.
+TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
+{
+    machine::feeder &feeder = board.scanner().document_feeder();
+    constexpr struct {
+        std::size_t lines;  // 9900 of each sheet
+        int delivered;
+    } cases[] = {{100, 0}, {8000, 1}, {20'000, 2}};
+    for (const auto &[lines, delivered] : cases) {
+        feeder.load({4, white_page()});
+        board.scanner().touch_levers();
+        board.run_for(100ms);
+        cancel_when = [&] {
+            if (sensor.lines.size() < lines)
+                return false;
+            smech_keep_documents();
+            return true;
+        };
+        const int before = feeder.sheets_delivered();
+        scan({.color = true, .source = SCAN_DOC_ADF, .rows = 9000});
+        EXPECT_EQ(result, SCANERR_CANCELLED);
+        EXPECT_EQ(feeder.sheets_inside(), 0) << lines;
+        EXPECT_EQ(feeder.sheets_delivered() - before, delivered) << lines;
+        EXPECT_EQ(feeder.sheets_in_tray(), 4 - delivered) << lines;
+        EXPECT_EQ(adf_get_error_flags(), 0);
+    }
+}
+
 // The user may lay them there as soon as the last sheet has come out.
 TEST_F(ScanMechanism, leaves_the_next_documents_in_the_tray)
 {

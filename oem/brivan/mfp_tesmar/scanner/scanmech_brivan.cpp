@@ -33,6 +33,7 @@ struct {
     bool is_first = true;  // of its job
     bool from_feeder = false;
     bool has_run = false;
+    bool keeps_documents = false;
     scan_travel travel{};
 
     bool is_stuck = false;  // the carriage hasn't left home
@@ -217,6 +218,9 @@ void end_feeding(bool has_failed)
     current.lines_ended = INT32_MIN;
     if (adf_get_error_flags() != 0) {
         scanlog_print1("#####cover open / jam  !!!!so stop the adf clear run\n");
+    } else if (has_failed && current.keeps_documents) {
+        if (current.has_run)
+            smech_brivan_keep_tray();
     } else if (has_failed || adf_get_sensor_pip()) {
         scanlog_print1("begin to clear papers!!\n");
         if (smech_brivan_clear_adf() == SCANERR_NONE)
@@ -366,6 +370,11 @@ void smech_brivan_init(scan_mech &mech)
 void smech_set_copy_layout(smech_copy_layout layout)
 {
     copy_layout = layout;
+}
+
+void smech_keep_documents()
+{
+    current.keeps_documents = true;
 }
 
 void smech_stop_adf_motor()
