@@ -7,6 +7,7 @@
 #include "common/copy/settings/copy_conf.h"
 #include "common/pages/job/print_job_info.h"
 #include "common/print/engine/engine.h"
+#include "common/print/manager/job_mgr.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/smech.h"
 
@@ -145,12 +146,10 @@ void copy_job::fill_page(PAGE_DATA &page) const
 
 void copy_job::rows(scan_rows rows)
 {
-    memory_wait_ticks_ = 0;
+    vain_wait_ticks_ = 0;
     if (!bands_->take(rows.data, rows.rows, rows.last)) {
         COPY_LOG(1, "\n$$$$$$$joint no memory\n");
-        report_low_memory();
-        cancel();
-        return;
+        return give_up();
     }
     bool is_halfway = bands_->rows_taken() > size_.rows / 2;
     warm_engine_up(warm_up_for(plan_) == warm_up::halfway && is_halfway);
@@ -162,9 +161,7 @@ void copy_job::send_band(std::uint8_t *band, std::uint32_t rows, bool is_last)
     BigBuffer *buffer = big_buffer_create(band, static_cast<std::int32_t>(bytes));
     if (!buffer) {
         mem_free(band);
-        report_low_memory();
-        cancel();
-        return;
+        return give_up();
     }
     print_plane_send_data(print_page_, COLOR_BLACK,
                           {.bits_per_row = size_.padded_pixels * size_.bits_per_pixel,
@@ -280,17 +277,27 @@ void copy_job::report_low_memory()
     tell_(copyapp_memory_low, sheet_);
 }
 
-// The sheets before this one give memory back when they are printed, which may take until somebody
-// brings paper.
+// For want of memory, unless the copy is being cancelled anyway.
+void copy_job::give_up()
+{
+    if (is_interrupted_)
+        return;
+    report_low_memory();
+    fail(SCANERR_OUT_OF_MEMORY);
+}
+
+// Sheets give memory back when they are printed, however long it takes until somebody brings paper
+// or clears a jam. Without any, it is worth a short wait: the last one may be on its way to the job
+// manager, and the pages of another scan to their client.
 bool copy_job::wait_for_memory()
 {
-    constexpr std::uint32_t ticks_between_tries = 10, longest_wait = 600 * TX_TICKS_PER_SECOND;
-    if (is_interrupted_ || sheet_ <= 1 || memory_wait_ticks_ >= longest_wait)
+    constexpr std::uint32_t ticks_between_tries = 10, longest_vain_wait = 20 * TX_TICKS_PER_SECOND;
+    vain_wait_ticks_ = job_mgr_holds_pages() ? 0 : vain_wait_ticks_ + ticks_between_tries;
+    if (is_interrupted_ || vain_wait_ticks_ > longest_vain_wait)
         return false;
     if (!memory_is_low_)
         report_low_memory();
     tx_thread_sleep(ticks_between_tries);
-    memory_wait_ticks_ += ticks_between_tries;
     return true;
 }
 

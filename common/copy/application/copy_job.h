@@ -47,6 +47,7 @@ private:
     void count_scans();
     void end_copy();
     void report_low_memory();
+    void give_up();
     bool wait_for_memory();
 
     void (*const tell_)(copyapp_event event, std::uint32_t value);
@@ -64,7 +65,7 @@ private:
 
     bool waits_for_user_ = false;
     bool memory_is_low_ = false;
-    std::uint32_t memory_wait_ticks_ = 0;  // for the current rows
+    std::uint32_t vain_wait_ticks_ = 0;  // for memory, while no sheet waits to be printed
     std::atomic<bool> is_interrupted_ = false;
     bool engine_is_told_ = false;
     bool scans_backs_ = false;

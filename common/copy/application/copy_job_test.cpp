@@ -7,10 +7,12 @@
 #include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
+#include "common/print/manager/job_mgr.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
+#include "machine/scanner/scan_mechanism.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
 
@@ -151,6 +153,47 @@ TEST_F(Copies, that_are_enlarged_fill_paper_longer_than_the_glass)
     constexpr int legal_height = 1400, margins = 50;
     EXPECT_GT(2 * copy_scan_area(plan, *settings).height, legal_height - margins);
     scanvar_delete(settings);
+}
+
+// With the scanner's mechanism, whose feeder gives several pages.
+class CopiesFromFeeder : public Copies {
+protected:
+    CopiesFromFeeder() { has_scan_mechanism = true; }
+
+    void SetUp() override
+    {
+        Copies::SetUp();
+        scan_set_debug_flags(0);
+        constexpr unsigned width = 85, height = 40, dots_per_inch = 10;
+        auto sheet = std::make_shared<machine::picture>(
+            width, height, 1, std::vector<std::uint8_t>(width * height, 128));
+        sheet->set_resolution(dots_per_inch);
+        board.scanner().document_feeder().load({3, sheet});
+        board.scanner().touch_levers();
+        board.run_for(1s);
+    }
+};
+
+TEST_F(CopiesFromFeeder, wait_for_memory_as_long_as_sheets_wait_for_paper)
+{
+    order("unload");
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_until(job_mgr_holds_pages));
+    std::vector<void *> others;  // too little is left for a band, but enough for everybody else
+    while (void *other = mem_malloc(64 * KiB))
+        others.push_back(other);
+    for (std::size_t i = others.size() - 32; i < others.size(); i += 2)
+        mem_free(std::exchange(others[i], nullptr));
+    board.run_for(15min);
+    EXPECT_TRUE(copyapp_is_copy_job());
+    EXPECT_THAT(events.seen, testing::Contains(copyapp_memory_low));
+
+    for (void *other : others)
+        mem_free(other);
+    order("load auto");
+    ASSERT_TRUE(wait_for_end());
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheet_count, 3u);
 }
 
 struct short_memory_case {

@@ -250,7 +250,7 @@ bool copyapp_is_copy_job()
 void copyapp_notify_memory_low()
 {
     notify(copyapp_memory_low, 0);
-    app.job->cancel();
+    app.job->fail(SCANERR_OUT_OF_MEMORY);
 }
 
 void copyapp_observer_attach(Observer_t *observer)
