@@ -24,6 +24,7 @@ constexpr std::uint32_t way_out_steps = 2 * steps_per_inch;
 constexpr std::uint32_t way_back_steps = 5 * steps_per_inch;
 // A sheet that has come farther since the lever felt it is being scanned.
 constexpr std::int32_t most_steps_unscanned = 2 * steps_per_inch;
+constexpr std::uint32_t lever_ms = 60;  // until it has followed the paper
 
 constexpr std::uint32_t watch_period_ms = 100;
 // So many periods may pass until the next sheet comes, and until it has gone.
@@ -83,10 +84,15 @@ SCANERR move_paper(std::uint8_t speed, std::uint32_t steps, std::uint8_t directi
     return scerr;
 }
 
+// A sheet that was on its way out may come back under the lever, and would begin the next scan.
 SCANERR take_back(std::uint32_t steps)
 {
     smot_step_set_adf_raised(1);
-    return move_paper(piece_back, steps, smot_forward);
+    const SCANERR scerr = move_paper(piece_back, steps, smot_forward);
+    scos_sleep_ms(lever_ms);
+    if (adf_get_sensor_pip())
+        smech_report_jam();
+    return scerr;
 }
 
 void stop_feeding()

@@ -12,7 +12,8 @@ SCANERR smech_brivan_clear_adf();
 // has been picked meanwhile. SCANERR_ADF_JAM when one gets stuck.
 SCANERR smech_brivan_keep_tray();
 
-// Takes a sheet that the feeder has begun to pick back to the tray.
+// Takes a sheet that the feeder has begun to pick back to the tray. One that was on its way out and
+// comes back under the lever is jammed.
 SCANERR adf_revise_piece_back();
 // The same from another thread, when the scanner has nothing to do.
 void smech_adf_piece_back_request();

@@ -124,6 +124,28 @@ TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
     }
 }
 
+// It would begin the next scan.
+TEST_F(ScanMechanism, finds_a_sheet_that_comes_back_from_the_exit)
+{
+    scanman.g_curr_state = SMSTATE_IDLE;
+    machine::scan_mechanism &scanner = board.scanner();
+    machine::feeder &feeder = scanner.document_feeder();
+    feeder.load({white_page()});
+    on_scan_task([] { smot_step_move(smot_feeder, 1, feeder_endless, smot_reverse, false, 0); });
+    ASSERT_TRUE(board.wait_until([&] { return feeder.lever_is_up(); }));
+    ASSERT_TRUE(board.wait_until([&] { return !feeder.lever_is_up(); }));
+    feeder.set_cover_open(true);
+    on_scan_task([] { smech_soft_stop(smot_feeder); });
+    scanner.touch_levers();
+    board.run_for(1s);
+    ASSERT_EQ(feeder.sheets_inside(), 1);
+    feeder.set_cover_open(false);
+    scanner.touch_levers();
+    board.run_for(5s);
+    EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
+    EXPECT_EQ(scanmanobs_get_status().status, SCANMAN_ADF_PAPER_JAM);
+}
+
 // The user may lay them there as soon as the last sheet has come out.
 TEST_F(ScanMechanism, leaves_the_next_documents_in_the_tray)
 {
