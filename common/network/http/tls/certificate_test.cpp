@@ -113,6 +113,7 @@ TEST_F(Certificates, a_bad_import_leaves_the_old_pair)
         {ca.run("cat two.pem"), cert_result::key_mismatch},
         {ca.run("cat two.key"), cert_result::no_certificate},
         {ca.run("head -n 3 two.pem; cat two.key"), cert_result::damaged_certificate},
+        {ca.run("cat two.pem; head -n 3 two.key"), cert_result::unreadable_key},
         {ca.run("cat weak.pem weak.key"), cert_result::too_weak},
         {ca.run("cat two.pem two.key; for i in $(seq 30); do cat ca.pem; done"),
          cert_result::too_large},

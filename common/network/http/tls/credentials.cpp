@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <ctime>
 
-#include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 
@@ -125,11 +124,14 @@ int give_password(char *buffer, int size, int, void *password)
 
 cert_result read_pem(std::string_view file, std::string password, credentials &read)
 {
-    openssl_owner<BIO> certificates = reader_of(file);
-    while (X509 *each = PEM_read_bio_X509(certificates.get(), nullptr, give_password, &password))
+    constexpr std::string_view start = "-----BEGIN CERTIFICATE-----";
+    for (auto at = file.find(start); at != file.npos; at = file.find(start, at + 1)) {
+        X509 *each =
+            PEM_read_bio_X509(reader_of(file.substr(at)).get(), nullptr, give_password, &password);
+        if (!each)
+            return cert_result::damaged_certificate;
         read.chain.emplace_back(each);
-    if (ERR_GET_REASON(ERR_peek_last_error()) != PEM_R_NO_START_LINE)
-        return cert_result::damaged_certificate;
+    }
     if (file.find("PRIVATE KEY-----") == file.npos)
         return cert_result::ok;
     read.key.reset(
