@@ -43,7 +43,8 @@ const char *http_refuse_foreign_page(const http_context &request)
         return "The request comes from another site's page.";
     // A page's GET to its own site has no Origin, but all browsers call themselves Mozilla.
     bool is_browser = origin || request.head.field("User-Agent").starts_with("Mozilla/");
-    if (is_browser && !is_own_name(request.authority().host))
+    std::optional<http_host> host = http_parse_host(request.head.field("Host"));
+    if (is_browser && !(host && is_own_name(host->name)))
         return "This isn't the printer's own name. In a browser, use its IP address.";
     return nullptr;
 }

@@ -122,6 +122,7 @@ TEST_F(WebSite, opens_in_a_browser_by_its_address_and_its_own_names_only)
         {own + ".local", 200},          {own + "-2.local.", 200},
         {own + ".lan.test:8080", 200},  {own + ".evil.example", 403},
         {own + "-2.evil.example", 403}, {"evil.example:8080", 403},
+        {"a!b.evil.example", 403},
     };
     for (const auto &[host, status] : hosts) {
         test_client client{http_port};
