@@ -5,6 +5,7 @@
 
 #include "common/network/http/context.h"
 #include "common/network/http/http_reply.h"
+#include "common/network/http/tls/certificate_manager.h"
 #include "common/network/sockets/host_identity.h"
 
 namespace {
@@ -18,11 +19,12 @@ bool is_numbered(std::string_view label, std::string_view name)
 }
 
 // Whether nobody else can say where the name leads.
-bool is_own_name(std::string_view host)
+bool is_own_name(const std::string &name)
 {
-    if (host.starts_with('[') || str_equal_nocase(host, "localhost") ||
-        tfInetAddr(std::string{host}.c_str()) != TM_INADDR_NONE)
+    if (name.starts_with('[') || str_equal_nocase(name, "localhost") ||
+        tfInetAddr(name.c_str()) != TM_INADDR_NONE || cert_mgr_has_name(name))
         return true;
+    std::string_view host = name;
     const host_identity self = current_host_identity();
     if (host.ends_with('.'))
         host.remove_suffix(1);

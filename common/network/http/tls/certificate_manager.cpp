@@ -159,6 +159,14 @@ cert_summary cert_mgr_summary()
     return compute([] { return credentials_summary(manager.current.pair); });
 }
 
+bool cert_mgr_has_name(const std::string &host)
+{
+    mutex_guard guard{manager.lock};
+    load();
+    return manager.current.context &&
+           compute([&] { return credentials_have_name(manager.current.pair, host); });
+}
+
 std::string cert_mgr_export()
 {
     mutex_guard guard{manager.lock};

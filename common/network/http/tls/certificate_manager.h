@@ -22,6 +22,9 @@ struct cert_summary {
 };
 cert_summary cert_mgr_summary();
 
+// Whether the certificate was issued for this host name.
+bool cert_mgr_has_name(const std::string &host);
+
 // The certificate and its chain as PEM; never the key.
 std::string cert_mgr_export();
 

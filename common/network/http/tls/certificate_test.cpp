@@ -92,7 +92,12 @@ TEST_F(Certificates, a_signed_request_is_imported_without_a_key)
     std::string issued =
         ca.run(ca.sign + " -copy_extensions copy -out own.pem; cat ca.pem own.pem", *request);
     ca.run("openssl verify -CAfile ca.pem -verify_hostname printer.example own.pem");
+    test_client browser{443};
+    browser.host = "printer.example";
+    const std::string fields = "User-Agent: Mozilla/5.0\r\n";
+    EXPECT_EQ(browser.get("/", fields).status, 403);
     EXPECT_EQ(cert_mgr_import(issued, ""), cert_result::ok);
+    EXPECT_EQ(browser.get("/", fields).status, 404);
     EXPECT_EQ(shown_names(), "printer.example authority");
     EXPECT_EQ(cert_mgr_summary().subject, "C=DE, O=Müller & Co, CN=printer.example");
 }

@@ -227,6 +227,11 @@ cert_summary credentials_summary(const credentials &pair)
             .is_self_signed = X509_self_signed(own, 1) == 1};
 }
 
+bool credentials_have_name(const credentials &pair, const std::string &host)
+{
+    return X509_check_host(pair.chain.front().get(), host.data(), host.size(), 0, nullptr) == 1;
+}
+
 std::optional<std::string> credentials_signing_request(const credentials &pair,
                                                        const cert_subject &subject,
                                                        const std::vector<std::string> &hosts)

@@ -26,6 +26,7 @@ std::string credentials_chain_pem(const credentials &pair);
 std::string credentials_key_pem(const credentials &pair, const std::string &password);
 
 cert_summary credentials_summary(const credentials &pair);
+bool credentials_have_name(const credentials &pair, const std::string &host);
 std::optional<std::string> credentials_signing_request(const credentials &pair,
                                                        const cert_subject &subject,
                                                        const std::vector<std::string> &hosts);
