@@ -1,5 +1,5 @@
-// port_claim.h: ports of 127.0.0.1 that others leave alone, also while this printer's firmware
-// restarts and nothing listens there.
+// port_claim.h: ports of 127.0.0.1 that other printers leave alone, also while this one's firmware
+// restarts and nothing listens there. Nobody else can listen at the same ports of ::1.
 #pragma once
 
 #include <cstdint>

@@ -2,8 +2,8 @@
 // printer's TCP/IP stack.
 //
 // The library is told to connect to a socket on this computer, at which the relay listens. For each
-// such connection the relay makes one to the real server, and two threads carry the bytes. Whoever
-// else connects to the socket is closed.
+// such connection the relay makes one to the real server, and two threads carry the bytes. Others'
+// connections are closed.
 //
 //     socket_relay relay{listener, local_client_is_this_process,
 //                        [] { return tcp_connect("example.com", 5201, 10'000); }};
