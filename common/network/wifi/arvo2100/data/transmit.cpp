@@ -298,13 +298,15 @@ bool arvowifi_tx_is_full(const arvowifi_vif &vif)
 
 void arvo_tx_update_room(unsigned if_id)
 {
-    std::size_t waiting = count_waiting(if_id);
-    if (waiting >= full_at) {
-        tx.is_full[if_id] = true;
-    } else if (tx.is_full[if_id] && waiting <= free_at) {
-        tx.is_full[if_id] = false;
-        wifi_intf_tx_ready(static_cast<std::uint8_t>(if_id));
+    bool &is_full = tx.is_full[if_id], was_full;
+    {
+        irq_guard masked;  // else the queues could empty behind the count, and stay "full"
+        was_full = is_full;
+        std::size_t waiting = count_waiting(if_id);
+        is_full = waiting >= full_at || (was_full && waiting > free_at);
     }
+    if (was_full && !is_full)
+        wifi_intf_tx_ready(static_cast<std::uint8_t>(if_id));
 }
 
 void arvo_flush(arvowifi_vif &vif)
