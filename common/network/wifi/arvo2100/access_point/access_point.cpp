@@ -73,7 +73,8 @@ std::vector<std::uint8_t> arvowifi_probe_resp_template(const arvowifi_vif &vif)
     return frame;
 }
 
-// Three times, since a station that misses it stays "connected" until it sends something.
+// Three times, since a station that misses it stays "connected" until it sends something. Its link
+// is closed already: the queue of one that dozes would hold the frames back, or have no place.
 void dismiss(arvowifi_vif &vif, const wifi_address &station)
 {
     for (int i = 0; i < 3; ++i) {
@@ -185,9 +186,10 @@ void arvowifi_stop_ap(arvowifi_vif &vif)
     for (std::uint8_t id = 1; id <= arvo_max_links; ++id) {
         if (!arvo_link_of(id).in_use)
             continue;
+        const wifi_address station = arvo_link_of(id).mac;
+        arvowifi_sta_del(vif, id);
         if (is_started)
-            dismiss(vif, arvo_link_of(id).mac);
-        arvowifi_sta_del(vif, id);  // lets what it has to hear go out even if it dozes
+            dismiss(vif, station);
     }
     if (is_started) {
         arvo_flush(vif);

@@ -444,6 +444,16 @@ TEST_F(Arvo2100Guests, that_fetch_nothing_keep_nobody_waiting)
     ASSERT_TRUE(arvo_link_has_frames(arvowifi_find_link_id(guest.address)));
     EXPECT_TRUE(connect(other, 1, 80).is_open());
     EXPECT_TRUE(wifi_test::connect(neighbour, 80).is_open());
+
+    unsigned told = 0;
+    board.air().intercept = [&](machine::air_frame &frame) {
+        auto header = machine::read_header(frame.mpdu);
+        told += header->kind == machine::frame_kind::deauthentication &&
+                header->receiver == guest.address;
+        return header->transmitter != guest.address;
+    };
+    run_command("wifi uap disable");
+    EXPECT_TRUE(wait_until([&] { return told != 0; }, 30s)) << "its queue was full";
 }
 
 TEST_F(Arvo2100Guests, keep_their_network_when_a_beacon_names_an_impossible_channel)
