@@ -77,12 +77,14 @@ bool read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
 int parse(IOReg *pipe)
 {
     pwr_active_guard awake{parser.power_uid};
-    const std::uint32_t start = tx_time_get();
+    std::uint32_t start = tx_time_get();
     for (std::uint8_t block[acl_block_size]; read_block(pipe, block);) {
         byte_reader fields{block};
         fields.skip(sizeof acl_prefix);
-        if (run_command(pipe, fields.be16(), block) != 0 ||
-            connmgr_gives_up_host(host_stage::sending_commands, start)) {
+        const std::uint32_t arrived = tx_time_get();
+        int result = run_command(pipe, fields.be16(), block);
+        start += tx_time_get() - arrived;  // the host can't help how long a command takes
+        if (result != 0 || connmgr_gives_up_host(host_stage::sending_commands, start)) {
             connmgr_pass_over(pipe);
             return -1;
         }

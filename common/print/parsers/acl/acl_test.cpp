@@ -86,6 +86,20 @@ TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
     EXPECT_HALT(acl_register_cmd(acl_reset, nullptr, 0), "ACL Cmd already registered");
 }
 
+TEST_F(ServiceCommands, are_answered_after_a_slow_one_while_others_wait)
+{
+    constexpr std::uint16_t slow = 0x7000;
+    acl_register_cmd(
+        slow,
+        [](IOReg *, const std::uint8_t *, std::uintptr_t) {
+            tx_thread_sleep(20 * TX_TICKS_PER_SECOND);
+            return 0;
+        },
+        0);
+    connmgr_want_printer();
+    EXPECT_EQ(send(acl_block(slow) + acl_block(0x7777)), response(0x7777, false));
+}
+
 TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
 {
     page_counters_add(media_a5);
