@@ -55,7 +55,7 @@ struct net_io_session : ATLISTENTRY {
     bool is_canceled = false;
     bool data_has_ended = false;
     bool read_is_interrupted = false;
-    std::uint32_t last_data = 0;  // in ticks; of a scan also that to the host
+    std::uint32_t last_data = 0;  // in ticks; also that to the host
     std::uint32_t last_job = 0;   // when a print job has last gone on, or a parser first read
 
     send_queue unsent;
@@ -288,7 +288,7 @@ int write_channel(void *context, void *buffer, std::uint32_t length, std::uint32
                      session->unsent.push(buffer, length);
     if (session)
         session->last_write_failed = !is_queued;
-    if (is_queued && c.type == e_Scan)
+    if (is_queued)
         session->last_data = tx_time_get();
     if (!is_queued) {
         mem_free(buffer);

@@ -79,6 +79,26 @@ TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
     }
 }
 
+TEST_F(RawPort, prints_for_a_host_whose_question_had_to_wait)
+{
+    const std::string document = urf_document();
+    test_socket slow = start_job(document.substr(0, 100));
+    board.run_for(1s);
+    test_socket client = start_job("\033%-12345X@PJL ECHO one\r\n\033%-12345X");
+    std::size_t sent = 100;
+    for (; sent < 120; ++sent) {
+        slow.write(document.substr(sent, 1));
+        board.run_for(1s);
+    }
+    slow.write(document.substr(sent));
+    slow.end_writing();
+    EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
+    board.run_for(1s);
+    client.write(document);
+    client.end_writing();
+    EXPECT_TRUE(wait_for_sheets(2));
+}
+
 TEST_F(RawPort, refuses_a_job_that_a_web_page_sends)
 {
     const std::string job = "\033%-12345X" + urf_document();
