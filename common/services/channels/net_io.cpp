@@ -235,6 +235,14 @@ bool is_in_the_way(const net_io_session &session)
                connmgr_patience(host_stage::sending_commands).wanted;
 }
 
+// A host takes a broken connection for a failure, and would send a cancelled job again. So it may
+// send the rest for a while.
+bool has_just_had_job(const net_io_session &session)
+{
+    return session.job.is_open &&
+           tx_time_get() - session.last_job < connmgr_patience(host_stage::sending_commands).wanted;
+}
+
 int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
 {
     channel &c = *static_cast<channel *>(context);
@@ -325,7 +333,7 @@ int control_session(channel &c, int command)
         c.session->unsent.clear();
     if (command == e_Cancel)
         c.session->read_is_interrupted = true;
-    if ((command == pipe_brings_no_job && first_waiting(c.type)) ||
+    if ((command == pipe_brings_no_job && first_waiting(c.type) && !has_just_had_job(*c.session)) ||
         (command == pipe_has_sent_commands && is_in_the_way(*c.session)))
         c.session->data_has_ended = true;
     return command == pipe_send_error && c.session->last_write_failed;

@@ -79,6 +79,18 @@ TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
     }
 }
 
+TEST_F(RawPort, takes_the_rest_of_a_damaged_job_while_others_wait)
+{
+    test_socket damaged = start_job(urf_header(1) + std::string(1000, '\xFF'));
+    std::list<test_socket> others;
+    for (int i = 0; i < 5; ++i)
+        others.push_back(start_job(urf_document().substr(0, 100)));
+    for (int second = 0; second < 10; ++second) {
+        EXPECT_TRUE(damaged.write("x")) << second;
+        board.run_for(1s);
+    }
+}
+
 TEST_F(RawPort, prints_for_a_host_whose_question_had_to_wait)
 {
     const std::string document = urf_document();
