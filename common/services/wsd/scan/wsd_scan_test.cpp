@@ -3,6 +3,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/copy/application/copyapp.h"
 #include "common/scan/client/page_queue.h"
 #include "common/services/wsd/scan/wsd_scan_fixture.h"
 #include "common/services/wsd/scan/wsd_scan_image.h"
@@ -236,6 +237,17 @@ TEST_F(WsdFeeder, gives_as_many_pages_as_the_client_wants)
     client.call("GetJobHistory", "");
     EXPECT_EQ(client.text_of("JobState"), "Completed");
     EXPECT_EQ(client.text_of("ScansCompleted"), "1");
+}
+
+TEST_F(WsdFeeder, keeps_a_page_while_the_scanner_takes_no_other_job)
+{
+    wsd_scan_client client;
+    ASSERT_EQ(client.create_job(), 200);
+    board.run_for(10s);
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_until([] { return !scanman_takes_jobs(); }));
+    EXPECT_EQ(wsd_scan_client{}.create_job(), 500);
+    EXPECT_EQ(read_bitmap(client.retrieve_image()).width, 300);
 }
 
 TEST_F(WsdFeeder, tells_when_it_stops_the_scanner_and_when_that_is_over)
