@@ -68,7 +68,8 @@ void note_pin(std::string_view pin, bool is_revealed)
             std::ranges::rotate(all.pins, all.pins.end() - 1);
             all.pins.front() = digits_of(pin);
         } else {
-            std::ranges::replace(all.pins, digits_of(pin), decltype(digits_of(pin)){});
+            std::ranges::fill(std::ranges::remove(all.pins, digits_of(pin)),
+                              decltype(digits_of(pin)){});
         }
     });
 }

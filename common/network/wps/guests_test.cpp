@@ -257,8 +257,15 @@ TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
     // For good.
     run_command("wifi uap wps start pin 12345670");
     EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 3s));
-    start(" pin 76543210");
-    EXPECT_EQ(registers("76543210"), "printer-network");
+
+    // However many guests come in with others.
+    for (int i = 0; i < 17; ++i) {
+        start(" pin 76543210");
+        EXPECT_EQ(registers("76543210"), "printer-network");
+        EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
+    }
+    run_command("wifi uap wps start pin 12345670");
+    EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 3s));
 }
 
 // It falls silent, and the time runs out.
