@@ -39,11 +39,11 @@ void note_button(const wifi_address &mac, const wps_uuid &uuid)
     *place = {mac, uuid, now, true};
 }
 
-void forget_button(const wifi_address &mac)
+void forget_button(const wifi_address &mac, const wps_uuid &uuid)
 {
     irq_guard guard;
     for (pushed_device &device : devices)
-        device.is_asking &= device.mac != mac;
+        device.is_asking &= !device.is(mac, uuid);
 }
 
 // --- PINs
@@ -94,7 +94,7 @@ eap_wsc_turn wps_serve_guest(eap_wsc_registrar &registrar, byte_span answer)
     if (turn.outcome == eap_wsc_outcome::introduced)
         note_button(session.exchange.enrollee_mac, session.enrollee_uuid);
     if (turn.outcome == eap_wsc_outcome::registered)
-        forget_button(session.exchange.enrollee_mac);
+        forget_button(session.exchange.enrollee_mac, session.enrollee_uuid);
     else if (turn.outcome != eap_wsc_outcome::ignored && wps_are_guests_ambiguous())
         return {eap_wsc_outcome::gave_up, {EAP_FAILURE, ++registrar.identifier, 0, 4}};
     return turn;

@@ -294,6 +294,25 @@ TEST_P(WpsGuests, stay_outside_when_two_buttons_are_pushed)
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
 }
 
+// The first one's other radio still looks for a network.
+TEST_P(WpsGuests, come_in_one_after_another)
+{
+    start();
+    machine::station_mac second_radio{board.air(), {2, 0, 0, 0, 3, 3}, {}};
+    phone.change = [&](bytes &eap) {
+        if (type_of(eap) == WPS_M3) {
+            second_radio.scan(phone.search(network_name(), WPS_PASSWORD_BUTTON), [](auto) {});
+            board.run_for(2s);
+        }
+        return true;
+    };
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
+    start();
+    wps_phone next{board.air(), 2};
+    EXPECT_EQ(registers(next, "00000000", WPS_PASSWORD_BUTTON), "printer-network");
+}
+
 TEST_P(WpsGuests, admits_another_guest_when_the_first_has_gone)
 {
     start();
