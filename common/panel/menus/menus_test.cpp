@@ -1,8 +1,8 @@
 #include <string>
 
 #include "common/network/wifi/interface/wifi_events.h"
-#include "common/pages/media/media.h"
 #include "common/network/wps/wps.h"
+#include "common/pages/media/media.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
