@@ -313,6 +313,22 @@ TEST_P(WpsGuests, come_in_one_after_another)
     EXPECT_EQ(registers(next, "00000000", WPS_PASSWORD_BUTTON), "printer-network");
 }
 
+// It comes while the first one is about to prove that it knows the PIN.
+TEST_P(WpsGuests, are_not_disturbed_by_another)
+{
+    start(" pin 12345670");
+    wps_phone other{board.air(), 2};
+    phone.change = [&](bytes &eap) {
+        if (type_of(eap) == WPS_M7) {
+            other.register_at(network_name(), "00000000", WPS_PASSWORD_PIN);
+            EXPECT_FALSE(wait_until([&] { return other.work(), other.is_over; }, 2s));
+        }
+        return true;
+    };
+    EXPECT_EQ(registers("12345670"), "printer-network");
+    EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
+}
+
 TEST_P(WpsGuests, admits_another_guest_when_the_first_has_gone)
 {
     start();

@@ -17,8 +17,8 @@ struct apsecd_wps {
 
     std::optional<eap_wsc_registrar> exchange;
     wifi_address guest{};
-    bool is_over = false;  // once the last frame has left, the guest is thrown out
-    std::vector<std::uint8_t> kept_frame;
+    bool is_over = false;                  // once the last frame has left, the guest is thrown out
+    std::vector<std::uint8_t> kept_frame;  // until it is answered or repeated
 };
 
 namespace {
@@ -133,13 +133,13 @@ void send_eap(arvowifi_vif &vif, byte_span eap)
     wpa_common_send_eapol(vif, wps.guest, wps.kept_frame);
 }
 
-// Once, in case that the frame was lost.
+// Once, in case that the frame was lost. Then the guest has probably gone.
 void wps_send_eapol_timeout(void *context, std::uintptr_t)
 {
     auto &vif = *static_cast<arvowifi_vif *>(context);
     WIFI_LOG(LOG_INFO, "wps_send_eapol_timeout tx retry!!\n");
     if (apsecd_wps *wps = wps_of(vif); wps && !wps->kept_frame.empty())
-        wpa_common_send_eapol(vif, wps->guest, wps->kept_frame);
+        wpa_common_send_eapol(vif, wps->guest, std::exchange(wps->kept_frame, {}));
 }
 
 // What a guest gets. Without types of security there is nothing to give: a WEP key can't be told.
@@ -166,6 +166,10 @@ wps_credential network_of(const arvowifi_security_config &config)
 void begin_exchange(arvowifi_vif &vif, const wifi_address &guest)
 {
     apsecd_wps &wps = *wps_of(vif);
+    // The present guest is about to prove the PIN, which would otherwise count as guessed.
+    if (guest != wps.guest && wps.exchange && wps.exchange->session.is_pin_revealed &&
+        !wps.kept_frame.empty())
+        return;
     end_exchange(vif);
     if (!is_selected(vif))
         return;
