@@ -42,7 +42,6 @@ protected:
     // Each is cut at its own top: the bar lies an inch below.
     void expect_sheets_cut_at_their_tops(std::size_t sheets)
     {
-        load(sheets);
         scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
         scanvar_set_document_source(*settings, SCAN_DOC_ADF);
         ASSERT_TRUE(client->scan(settings));
@@ -148,10 +147,12 @@ TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
     scanvar_delete(settings);
     for (void *other : others)
         mem_free(other);
+    expect_sheets_cut_at_their_tops(feeder.sheets_in_tray());
 }
 
 TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
 {
+    load(4);
     scands_set("pipecut_move_distance_rows", 100);
     expect_sheets_cut_at_their_tops(4);
 }
@@ -169,6 +170,7 @@ TEST_F(feeder_scan, finds_the_top_of_each_sheet_while_other_pages_are_computed)
             }
         },
         0, 16384, priority, priority, 0, true);
+    load(4);
     expect_sheets_cut_at_their_tops(4);
     tx_thread_terminate(generator);
 }
