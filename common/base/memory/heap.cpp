@@ -282,7 +282,7 @@ void *hand_out(heap_t &heap, heap_chunk &chunk, mlimiter_t &limiter, std::uint32
     return chunk.memory();
 }
 
-void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment, bool is_brief = false)
+void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment, bool on_high_side)
 {
     DBG_ASSERT(lim);
     heap_t &heap = heap_of(lim);
@@ -291,7 +291,6 @@ void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment, bool 
     if (!guard.held() || over_limit(*lim, needed))
         return nullptr;
     std::size_t room = alignment > heap_granule ? needed + alignment + smallest_chunk : needed;
-    bool on_high_side = lim->on_high_side && !is_brief;
     heap_chunk *chunk = find(heap, room, on_high_side);
     if (!chunk) {
         errno = ENOMEM;
@@ -429,7 +428,7 @@ std::uint32_t heap_largest_chunk(heap_t *heap)
 
 void *mspace_malloc(mlimiter_t *limiter, std::uint32_t size)
 {
-    return allocate(limiter, size, heap_granule);
+    return allocate(limiter, size, heap_granule, limiter->on_high_side);
 }
 
 void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size)
@@ -447,12 +446,13 @@ void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size
 
 void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size)
 {
-    return allocate(limiter, size, whole_alignment(alignment));
+    return mspace_memalign_at(limiter, alignment, size, limiter->on_high_side);
 }
 
-void *mspace_memalign_brief(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size)
+void *mspace_memalign_at(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size,
+                         bool on_high_side)
 {
-    return allocate(limiter, size, whole_alignment(alignment), true);
+    return allocate(limiter, size, whole_alignment(alignment), on_high_side);
 }
 
 void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size)

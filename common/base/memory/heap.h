@@ -32,8 +32,9 @@ void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size
 void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size);
 // The alignment is raised to a power of two.
 void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size);
-// The same for a block that is freed soon, and lies on the low side whatever the limiter's is.
-void *mspace_memalign_brief(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size);
+// The same on a side of the heap that needn't be the limiter's.
+void *mspace_memalign_at(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size,
+                         bool on_high_side);
 // The block must belong to the limiter.
 void mspace_free(mlimiter_t *limiter, void *block);
 // Frees any block of any heap. A null pointer is fine.

@@ -3,9 +3,10 @@
 //   heap_t | chunk | chunk | ...    gap    ... | chunk | chunk | fence
 //            the low side                        the high side
 //
-// The high side has the pages of print jobs, which may wait there for hours: the blocks of the
-// limiter "print", except the brief ones. Everything else lies on the low side. Both grow into the
-// gap. So what stays for long is packed densely, and what comes and goes leaves no holes in it.
+// The high side has what stays for long: the pages of print jobs, which may wait there for hours
+// (the blocks of the limiter "print", except the brief ones), and scanned pages that wait for their
+// client. Everything else lies on the low side. Both grow into the gap. So what stays is packed
+// densely, and leaves no holes among what comes and goes.
 //
 // A chunk's last word is the first one of the chunk that follows: its owner while it is in use, and
 // while it is free the address where it starts.

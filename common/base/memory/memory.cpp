@@ -73,6 +73,18 @@ void *allocate(mlimiter_t *limiter, std::uint32_t size, int align, bool zeroed, 
     return sign(block, size, file, line);
 }
 
+void *allocate_at(mlimiter_t *limiter, std::uint32_t size, bool on_high_side, const char *file,
+                  int line)
+{
+    if (size > largest_size)
+        return nullptr;
+    const std::uint32_t whole_size = size + sizeof(mem_block_trailer_t);
+    void *block = persist(limiter, size, [=] {
+        return mspace_memalign_at(limiter, cpu_cache_line_size, whole_size, on_high_side);
+    });
+    return sign(block, size, file, line);
+}
+
 }  // namespace
 
 void *mem_malloc_limited(mlimiter_t *limiter, std::uint32_t size, int align, const char *file,
@@ -122,13 +134,12 @@ void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char 
 
 void *mem_malloc_brief(mlimiter_t *limiter, std::uint32_t size, const char *file, int line)
 {
-    if (size > largest_size)
-        return nullptr;
-    const std::uint32_t whole_size = size + sizeof(mem_block_trailer_t);
-    void *block = persist(limiter, size, [=] {
-        return mspace_memalign_brief(limiter, cpu_cache_line_size, whole_size);
-    });
-    return sign(block, size, file, line);
+    return allocate_at(limiter, size, false, file, line);
+}
+
+void *mem_malloc_lasting(std::uint32_t size, const char *file, int line)
+{
+    return allocate_at(or_system(nullptr), size, true, file, line);
 }
 
 void mem_free(void *pointer)

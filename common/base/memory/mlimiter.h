@@ -52,6 +52,9 @@ std::uint32_t mlimiter_largest_block(mlimiter_t *limiter);
 // apart from them, so that it leaves no hole there. Null as from mem_malloc_limited().
 void *mem_malloc_brief(mlimiter_t *limiter, std::uint32_t size, const char *file = __builtin_FILE(),
                        int line = __builtin_LINE());
+// The opposite: a block that stays for long, though most of the system's don't.
+void *mem_malloc_lasting(std::uint32_t size, const char *file = __builtin_FILE(),
+                         int line = __builtin_LINE());
 
 // Sets floor and cap. They take effect at the next start or stop.
 void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest);

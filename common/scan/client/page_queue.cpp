@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/base/memory/mlimiter.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -41,7 +42,8 @@ bool page_queue::put(mem_owner<void> bytes, std::uint32_t length)
 
 bool page_queue::put_copy(const void *bytes, std::uint32_t length)
 {
-    mem_owner<void> copy{mem_malloc(length)};
+    // The scanner needs large pieces of memory meanwhile, so these lie apart from its rows.
+    mem_owner<void> copy{mem_malloc_lasting(length)};
     if (copy)
         std::memcpy(copy.get(), bytes, length);
     return put(std::move(copy), length);

@@ -324,6 +324,19 @@ protected:
     bool has_given_up = false;
 };
 
+// Where the scanner had a buffer, there is still room for a smaller one.
+TEST_F(PageQueue, leaves_the_scanner_the_room_of_its_buffers)
+{
+    constexpr std::uint32_t buffer_size = 200 * 1024;
+    const std::string piece(60 * 1024, 'x');
+    queue.emplace();
+    mem_owner<void> buffer{mem_malloc(buffer_size * 5 / 4)}, next{mem_malloc(buffer_size)};
+    buffer.reset();
+    EXPECT_TRUE(queue->put_copy(piece.data(), piece.size()));
+    buffer.reset(mem_malloc(buffer_size));
+    EXPECT_LT(buffer.get(), next.get());
+}
+
 TEST_F(PageQueue, keeps_pieces_and_page_ends_in_order)
 {
     queue.emplace();
