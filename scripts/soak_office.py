@@ -12,6 +12,7 @@ import tempfile
 import threading
 import time
 import traceback
+import types
 from http.client import HTTPException
 from pathlib import Path
 
@@ -162,6 +163,7 @@ class Office:
 
     def poll(self):
         time.sleep(0.2)
+        self.at_work[threading.get_ident()].append(types.SimpleNamespace(met_outage=self.is_cut_off))
         self.printer.http("/printer_status.html")
         self.printer.snmp(PAGE_COUNT)
         self.printer.ipp(GET_PRINTER)
@@ -193,8 +195,7 @@ class Office:
 
     def judge(self, task, problem):
         jobs = self.scanner.documents[-1:] if task == "use_scanner" else self.at_work[threading.get_ident()]
-        has_excuse = any(job.met_outage for job in jobs) or (task == "poll" and self.is_cut_off)
-        if not has_excuse:
+        if not any(job.met_outage for job in jobs):
             check(f"{task}: {''.join(traceback.format_exception(problem))}", False)
 
     # --- a round
