@@ -11,6 +11,21 @@ BigBuffer *wrap(mlimiter_t *limiter, void *data, std::int32_t length)
         BigBuffer{.data = data, .datalen = length, .freeFunc = big_buffer_default_free};
 }
 
+// Gives the buffer its data, or frees it. It may be null.
+template <typename Allocate>
+BigBuffer *fill(BigBuffer *buffer, Allocate allocate)
+{
+    if (!buffer)
+        return nullptr;
+    DBG_ASSERT(buffer->datalen > 0);
+    buffer->data = allocate();
+    if (!buffer->data) {
+        mem_free(buffer);
+        return nullptr;
+    }
+    return buffer;
+}
+
 void check_freeable(const BigBuffer *bigBuffer)
 {
     DBG_ASSERT(bigBuffer && bigBuffer->freeFunc);
@@ -27,18 +42,16 @@ BigBuffer *big_buffer_create(void *data, std::int32_t length)
 
 BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t len)
 {
-    DBG_ASSERT(len > 0);
     if (!limiter)
         limiter = mlimiter_by_name("print");
-    BigBuffer *buffer = wrap(limiter, nullptr, len);
-    if (!buffer)
-        return nullptr;
-    buffer->data = mem_malloc_limited(limiter, len, cpu_cache_line_size, __FILE__, __LINE__);
-    if (!buffer->data) {
-        mem_free(buffer);
-        return nullptr;
-    }
-    return buffer;
+    return fill(wrap(limiter, nullptr, len), [=] {
+        return mem_malloc_limited(limiter, len, cpu_cache_line_size, __FILE__, __LINE__);
+    });
+}
+
+BigBuffer *big_buffer_malloc_brief(mlimiter_t *limiter, std::int32_t len)
+{
+    return fill(wrap(limiter, nullptr, len), [=] { return mem_malloc_brief(limiter, len); });
 }
 
 int big_buffer_free(BigBuffer *buffer)

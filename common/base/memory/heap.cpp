@@ -33,11 +33,6 @@ constexpr std::size_t round_up(std::size_t size, std::size_t multiple)
     return (size + multiple - 1) & ~(multiple - 1);
 }
 
-constexpr std::size_t whole_alignment(std::uint32_t alignment)
-{
-    return std::bit_ceil(std::max<std::size_t>(alignment, heap_granule));
-}
-
 // The chunk size needed for a block of `size` bytes.
 constexpr std::size_t chunk_size_for(std::uint32_t size)
 {
@@ -452,7 +447,8 @@ void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_
 void *mspace_memalign_at(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size,
                          bool on_high_side)
 {
-    return allocate(limiter, size, whole_alignment(alignment), on_high_side);
+    return allocate(limiter, size, std::bit_ceil(std::max<std::size_t>(alignment, heap_granule)),
+                    on_high_side);
 }
 
 void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size)

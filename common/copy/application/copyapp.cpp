@@ -1,8 +1,6 @@
 #include "common/copy/application/copyapp.h"
 
-#include <algorithm>
 #include <atomic>
-#include <iterator>
 #include <new>
 #include <utility>
 
@@ -14,7 +12,7 @@
 #include "common/copy/application/copy_log.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_hw_error.h"
-#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/jobs/job_classes.h"
 #include "common/system/platform/platform.h"
 #include "kits/kernel/guards.h"
 
@@ -78,10 +76,8 @@ bool is_scanner_online(const char *who)
 // the scanner for long.
 bool is_scanner_taken()
 {
-    constexpr JOB_TYPES no_obstacles[] = {ejob_NULL, ejob_Copy, ejob_ID_Copy, ejob_Poster_Copy};
-    return !scanman_takes_jobs() &&
-           std::ranges::find(no_obstacles, sjm_get_holder(resource_scanner)) ==
-               std::end(no_obstacles);
+    const JOB_TYPES holder = sjm_get_holder(resource_scanner);
+    return !scanman_takes_jobs() && holder != ejob_NULL && !sjm_is_copy(holder);
 }
 
 bool request(JOB_TYPES type, const copy_choice &choice)

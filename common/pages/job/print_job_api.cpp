@@ -298,9 +298,5 @@ BigBuffer *print_page_buffer(std::uint32_t size)
 
 BigBuffer *print_work_buffer(std::uint32_t size)
 {
-    mem_owner<BigBuffer> buffer{new (print_mlimiter()) BigBuffer{
-        .datalen = static_cast<std::int32_t>(size), .freeFunc = big_buffer_default_free}};
-    if (buffer)
-        buffer->data = mem_malloc_brief(print_mlimiter(), size);
-    return buffer && buffer->data ? buffer.release() : nullptr;
+    return big_buffer_malloc_brief(print_mlimiter(), static_cast<std::int32_t>(size));
 }

@@ -25,6 +25,7 @@
 #include "common/scan/pipeline/pipenet.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scanlog.h"
+#include "common/system/jobs/job_classes.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -253,12 +254,6 @@ pipe_end handle(const scan_msg_t &message)
     return from ? handle_buffer(*from, message) : handle_event(message);
 }
 
-bool is_copy()
-{
-    const JOB_TYPES type = scanvar_current().job_type;
-    return type == ejob_Copy || type == ejob_ID_Copy || type == ejob_Poster_Copy;
-}
-
 // Clients that keep their rows for too long give up by themselves before this. A copy waits for its
 // own sheets to be printed, however long it takes until somebody brings paper.
 bool has_waited_for_memory_in_vain()
@@ -266,7 +261,7 @@ bool has_waited_for_memory_in_vain()
     constexpr std::uint32_t patience_ticks = 150 * TX_TICKS_PER_SECOND;
     const bool lacks_memory =
         scanpipe.lacks_memory || (scanpipe.use_cutter && pipe_feeder_lacks_memory());
-    if (!lacks_memory || (is_copy() && job_mgr_holds_pages()))
+    if (!lacks_memory || (sjm_is_copy(scanvar_current().job_type) && job_mgr_holds_pages()))
         scanpipe.last_moved = tx_time_get();
     return tx_time_get() - scanpipe.last_moved > patience_ticks;
 }

@@ -11,9 +11,7 @@ protected:
     void SetUp() override
     {
         arvo2100_test::SetUp();
-        run_command("wifi sta ssid home");
-        run_command("wifi sta wpa_passphrase home-network");
-        ASSERT_TRUE(has_address());
+        ASSERT_TRUE(joins_home());
         board.run_for(10s);  // the printer's own network follows to the channel
         const std::string name = wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
                                  wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);

@@ -52,6 +52,11 @@ job_class_t job_class_table[] = {
 
 }  // namespace
 
+bool sjm_is_copy(JOB_TYPES type)
+{
+    return type == ejob_Copy || type == ejob_ID_Copy || type == ejob_Poster_Copy;
+}
+
 job_class_t *sjm_find_job_class(JOB_TYPES type)
 {
     auto found = std::ranges::find(job_class_table, type, &job_class_t::job_type);

@@ -10,5 +10,8 @@ struct job_class_t {
     resource_id kept;           // taken until the whole job is done, by no module; or none
 };
 
+// Whether the copier has made the job.
+bool sjm_is_copy(JOB_TYPES type);
+
 // Null for a job type that has no class. The class may be changed, for jobs to come.
 job_class_t *sjm_find_job_class(JOB_TYPES type);

@@ -487,7 +487,7 @@ host_patience connmgr_patience(host_stage stage)
         if (*ticks == host_io_timeout)
             *ticks = pipe_io_timeout_ticks();
     }
-    patience.alone = std::max(patience.alone, patience.wanted);
+    patience.alone = std::max(patience.alone, patience.wanted);  // the time-out may be set longer
     return patience;
 }
 

@@ -41,6 +41,13 @@ protected:
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 40s);
     }
 
+    testing::AssertionResult joins_home()
+    {
+        run_command("wifi sta ssid home");
+        run_command("wifi sta wpa_passphrase home-network");
+        return has_address();
+    }
+
     // Gives the driver messages of all kinds, with damaged frames in most of them.
     // ARVO_DAMAGED_MESSAGES is how many.
     void hand_over_damaged(const std::vector<machine::bytes> &heard)

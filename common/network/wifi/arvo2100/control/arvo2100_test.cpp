@@ -48,9 +48,7 @@ protected:
     void SetUp() override
     {
         arvo2100_test::SetUp();
-        run_command("wifi sta ssid home");
-        run_command("wifi sta wpa_passphrase home-network");
-        ASSERT_TRUE(has_address());
+        ASSERT_TRUE(joins_home());
         phone.emplace(board.air(), std::uint8_t{3});
         ASSERT_TRUE(join(*phone, "home", "home-network"));
         phone->stack.configure("192.168.7.3");
@@ -421,9 +419,7 @@ TEST_F(Arvo2100Guests, learn_that_their_network_has_ended_even_when_they_missed_
 
 TEST_F(Arvo2100Guests, that_fetch_nothing_keep_nobody_waiting)
 {
-    run_command("wifi sta ssid home");
-    run_command("wifi sta wpa_passphrase home-network");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(joins_home());
     board.run_for(10s);  // the printer's own network follows to the channel
     wifi_phone &guest = add_phone(), &neighbour = add_phone(), &other = add_phone();
     ASSERT_TRUE(join(guest));
