@@ -122,7 +122,7 @@ client *longest_idle_client(std::optional<std::uint16_t> port)
 client *most_silent_client(std::optional<std::uint16_t> port)
 {
     client *most = nullptr;
-    std::uint32_t longest = connmgr_patience(host_stage::before_document).wanted;
+    std::uint32_t longest = host_patience_in(host_stage::before_document).wanted;
     for (client &each : listener.clients) {
         if ((port && each.port() != *port) || each.socket.is_broken() ||
             each.socket.silence() < longest)

@@ -30,7 +30,7 @@ uiapp_state_t UI_printing(uiapp_state_t state)
             if (screen.key == KEY_STOP)
                 cancelled_job = job;
             if (screen.key == KEY_START)
-                connmgr_want_printer();  // for a copy
+                printer_want();  // for a copy
             key_err_measure(screen.key, screen.status);
         }
 

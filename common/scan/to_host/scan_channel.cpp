@@ -188,7 +188,7 @@ scan_input::result scan_input::judge()
     if (text_.size() == size_of_request(text_))
         return request;
     if (text_.size() >= sizeof(scan_pkt_header_t))
-        return silence < pipe_io_timeout_ticks() ? incomplete : broken;
+        return silence < host_io_timeout_ticks() ? incomplete : broken;
     // What is shorter than a header is no request.
     if (silence >= header_patience_ticks)
         text_.clear();

@@ -232,7 +232,7 @@ bool is_in_the_way(const net_io_session &session)
     return session.type == e_Print && session.last_job != 0 && !session.job.is_open &&
            first_waiting(e_Print) &&
            tx_time_get() - session.last_job >=
-               connmgr_patience(host_stage::sending_commands).wanted;
+               host_patience_in(host_stage::sending_commands).wanted;
 }
 
 // A host takes a broken connection for a failure, and would send a cancelled job again. So it may
@@ -240,7 +240,7 @@ bool is_in_the_way(const net_io_session &session)
 bool has_just_had_job(const net_io_session &session)
 {
     return session.job.is_open &&
-           tx_time_get() - session.last_job < connmgr_patience(host_stage::sending_commands).wanted;
+           tx_time_get() - session.last_job < host_patience_in(host_stage::sending_commands).wanted;
 }
 
 int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
@@ -369,7 +369,7 @@ void net_io_init()
                             .type = c.type};
         c.pipe = connmgr_create_pipe(&port);
     }
-    connmgr_register_queue([] { return first_waiting(e_Print) != nullptr; });
+    printer_register_queue([] { return first_waiting(e_Print) != nullptr; });
     serve_sessions();
 }
 

@@ -88,7 +88,7 @@ ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
 bool ipp_read_ahead(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "print job waiting for initial data...\n");
-    const std::uint32_t patience = connmgr_patience(host_stage::before_document).alone;
+    const std::uint32_t patience = host_patience_in(host_stage::before_document).alone;
     http_deadline deadline{patience};
     std::size_t count = 0;
     while (count < sizeof req.tmp_buf) {
@@ -124,7 +124,7 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
     // A client that was given up while it paused is to learn of it.
     std::uint32_t patience_ms =
         req.status == ipp_status::SRV_SERVICE_UNAVAILABLE
-            ? connmgr_patience(host_stage::in_document).alone * TX_MSEC_PER_TICK
+            ? host_patience_in(host_stage::in_document).alone * TX_MSEC_PER_TICK
             : req.timeout_ms;
     while (req.body == ipp_body::open) {
         char dropped[4096];

@@ -124,7 +124,7 @@ bool free_oldest_empty_job()
 {
     smjob_job_entry *oldest =
         *std::ranges::max_element(g_smjob_active_stack.job_entry_list, {}, ticks_without_document);
-    if (ticks_without_document(oldest) < connmgr_patience(host_stage::before_document).wanted)
+    if (ticks_without_document(oldest) < host_patience_in(host_stage::before_document).wanted)
         return false;
     stop_waiting_for_document(*oldest);
     return true;
@@ -172,7 +172,7 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
 
 void smjob_mgr_await_document(smjob_job_entry &job)
 {
-    set_deadline(job, connmgr_patience(host_stage::before_document).alone);
+    set_deadline(job, host_patience_in(host_stage::before_document).alone);
 }
 
 void smjob_mgr_drop_document(smjob_job_entry &job)

@@ -73,8 +73,6 @@ struct connection : connmgr_pipe {
     std::uint32_t parse_began = 0;
 };
 
-using queue_check = bool (*)();
-
 struct {
     tx_mutex lock{.name = "connect_mgr", .inherit = true};  // of the list, the stages and the calls
     connection *connections = nullptr;
@@ -83,8 +81,6 @@ struct {
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
     port_id current_port = port_none;
-    queue_check queues[4] = {};
-    std::optional<std::uint32_t> last_wanted;  // in vain
 } cm;
 
 template <typename Condition>
@@ -224,19 +220,6 @@ bool begins_surely(const IOReg &pipe, std::string_view data)
     return false;
 }
 
-// --- how long a host may be silent
-
-// Whether somebody else has wanted the printer during this silence.
-bool is_wanted(std::uint32_t silence)
-{
-    // Whoever has asked shortly before it still waits.
-    bool was_asked_for =
-        cm.last_wanted && tx_time_get() - *cm.last_wanted < silence + pipe_io_timeout_ticks();
-    return was_asked_for ||
-           first_to_call([](auto &c) { return c.type == e_Print && c.stage == waiting; }) ||
-           std::ranges::any_of(cm.queues, [](queue_check check) { return check && check(); });
-}
-
 // --- the life of a connection
 
 void begin(connection &c)
@@ -289,7 +272,7 @@ void offer_place(connection &c)
 {
     std::uint32_t now = tx_time_get();
     if (now - c.nonsense_since.value_or(now) >=
-        connmgr_patience(host_stage::sending_nonsense).wanted)
+        host_patience_in(host_stage::sending_nonsense).wanted)
         c.control(&c, pipe_brings_no_job, nullptr);
 }
 
@@ -480,24 +463,6 @@ bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)
     return false;
 }
 
-host_patience connmgr_patience(host_stage stage)
-{
-    host_patience patience = host_patience_table[static_cast<std::size_t>(stage)];
-    for (std::uint32_t *ticks : {&patience.alone, &patience.wanted}) {
-        if (*ticks == host_io_timeout)
-            *ticks = pipe_io_timeout_ticks();
-    }
-    patience.alone = std::max(patience.alone, patience.wanted);  // the time-out may be set longer
-    return patience;
-}
-
-bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since)
-{
-    std::uint32_t silence = tx_time_get() - silent_since;
-    host_patience patience = connmgr_patience(stage);
-    return silence >= patience.alone || (silence >= patience.wanted && is_wanted(silence));
-}
-
 std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored)
 {
     if (pipe->control(pipe, pipe_port_id, nullptr) != port_usb)
@@ -555,22 +520,14 @@ int PipeConnect(IOReg *handle, bool detect_gzip)
     return result;
 }
 
-void connmgr_register_queue(queue_check has_waiting_jobs)
-{
-    queue_check *free = std::ranges::find(cm.queues, nullptr);
-    DBG_ASSERT(free != std::end(cm.queues));
-    *free = has_waiting_jobs;
-}
-
-void connmgr_want_printer()
-{
-    cm.last_wanted = tx_time_get();
-}
-
 void connect_mgr_init()
 {
     posix_create_message_queue(&cm.mailbox, "/connect_mgr", mailbox_size, sizeof(MESSAGE));
     router_register_mailbox(CMGRID, cm.mailbox);
+    printer_register_queue([] {
+        auto waits = [](const connection &c) { return c.type == e_Print && c.stage == waiting; };
+        return first_to_call(waits) != nullptr;
+    });
     posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr", stack_size,
                         priority);
 }

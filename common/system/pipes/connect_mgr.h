@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "common/system/pipes/host_patience.h"
 #include "common/system/router/router.h"
 
 // Ends a job in every language.
@@ -87,47 +88,7 @@ void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 // Like write(), but gives a host that doesn't read host_pause_ticks only.
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 
-// --- how long a host may be silent. Whoever waits for a host's data asks here.
-
-// What counts as a pause. A host that just answers or goes on is quicker.
-constexpr std::uint32_t host_pause_ticks = 50;
-// Stands for the I/O time-out, which is a setting: 15 s by default.
-constexpr std::uint32_t host_io_timeout = 0;
-constexpr std::uint32_t host_never = 0xFFFFFFFF;
-
-enum class host_stage : std::uint8_t {
-    before_document,   // its job or its request is still without one
-    unknown_language,  // too few bytes have come to tell
-    in_document,       // more has to come
-    may_go_on,         // what has come may be all
-    after_document,    // it was all, but another may follow at once
-    scanning,          // it mostly listens, and its parser gives it up earlier
-    // Here the time runs while the host sends, from the first of these data on:
-    sending_commands,  // without a document
-    sending_nonsense,  // which no parser knows
-};
-
-struct host_patience {
-    std::uint32_t alone;   // ticks, while nobody else wants the printer
-    std::uint32_t wanted;  // when somebody does
-};
-
-constexpr host_patience host_patience_table[] = {
-    /* before_document  */ {30'000, 1000},
-    /* unknown_language */ {host_io_timeout, host_io_timeout},
-    /* in_document      */ {30'000, host_io_timeout},
-    /* may_go_on        */ {host_io_timeout, host_io_timeout},
-    /* after_document   */ {host_pause_ticks, host_pause_ticks},
-    /* scanning         */ {13'000, 13'000},
-    /* sending_commands */ {host_never, host_io_timeout},
-    /* sending_nonsense */ {host_never, 200},
-};
-
-// The table's line, with the I/O time-out as it is set.
-host_patience connmgr_patience(host_stage stage);
-// Whether a host that has sent nothing since that tick is to be given up.
 bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since);
-std::uint32_t pipe_io_timeout_ticks();
 
 // The texts are not copied.
 struct connmgr_parser_reg_t {
@@ -190,13 +151,5 @@ int connmgr_unregister_pipe(IOReg *pipe);
 
 // There is data in the pipe. Returns 0 when the connection manager was told.
 int PipeConnect(IOReg *pipe, bool detect_gzip);
-
-// --- for others who want the printer. They and the pipes that wait make it `wanted`.
-
-// `has_waiting_jobs` is asked while a host pauses. It must not wait, and needs no lock to look at
-// memory, since nothing preempts it meanwhile.
-void connmgr_register_queue(bool (*has_waiting_jobs)());
-// Somebody has asked for the printer in vain, and may come again.
-void connmgr_want_printer();
 
 void connect_mgr_init();

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "common/files/archives/z_memory.h"
-#include "common/system/platform/platform.h"
 #include "kits/kernel/kernel.h"
 
 struct gzip_stream {
@@ -90,7 +89,7 @@ std::uint32_t ticks_to_wait(int mode)
     case pipe_read_briefly:
         return host_pause_ticks;
     default:
-        return pipe_io_timeout_ticks();
+        return host_io_timeout_ticks();
     }
 }
 
@@ -268,13 +267,6 @@ void pipe_recover(connmgr_pipe &pipe)
 {
     stop_inflating(pipe);
     pipe.damaged = false;
-}
-
-std::uint32_t pipe_io_timeout_ticks()
-{
-    std::uint16_t seconds;
-    plat_get_io_timeout(&seconds);
-    return seconds * TX_TICKS_PER_SECOND;
 }
 
 int pipe_write_briefly(IOReg *handle, void *buffer, std::uint32_t length)

@@ -107,7 +107,7 @@ TEST_F(ZjStream, gives_up_on_a_silent_host_after_five_minutes)
     serve(silent);
     EXPECT_EQ(summary(), "1!");
     EXPECT_EQ(end_reason, print_end_interrupted);
-    EXPECT_NEAR(tx_time_get() - start, connmgr_patience(host_stage::in_document).alone,
+    EXPECT_NEAR(tx_time_get() - start, host_patience_in(host_stage::in_document).alone,
                 2 * TX_TICKS_PER_SECOND);
 }
 

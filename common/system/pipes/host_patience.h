@@ -1,0 +1,81 @@
+// host_patience.h: how long the printer waits for a host that holds a place which others may want:
+// a connection, the way to the parsers, the scanner.
+//
+// Whoever gives such a place to a host keeps a host_wait for it. It counts only the time for which
+// the printer has waited, not what it needed itself. Data that move make up for waiting, in either
+// direction, with two seconds for each kilobyte; and the count begins anew when something is
+// complete: a question with its answer, a page, a document. So a host may pause, or be slow, but
+// none keeps a place with a byte now and then. When a place is wanted, the host that has been
+// waited for longest goes first.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// What counts as a pause. A host that just answers or goes on is quicker.
+constexpr std::uint32_t host_pause_ticks = 50;
+// Stands for the I/O time-out, which is a setting: 15 s by default.
+constexpr std::uint32_t host_io_timeout = 0;
+
+enum class host_stage : std::uint8_t {
+    before_document,   // its job or its request is still without one
+    unknown_language,  // too few bytes have come to tell
+    in_document,       // more has to come
+    may_go_on,         // what has come may be all
+    after_document,    // it was all, but another may follow at once
+    sending_commands,  // without a document
+    sending_nonsense,  // which no parser knows
+    scanning,          // it mostly listens, and its parser gives it up earlier
+};
+
+struct host_patience {
+    std::uint32_t alone;   // ticks, while nobody else wants the place
+    std::uint32_t wanted;  // when somebody does
+};
+
+constexpr host_patience host_patience_table[] = {
+    /* before_document  */ {30'000, 1000},
+    /* unknown_language */ {host_io_timeout, host_io_timeout},
+    /* in_document      */ {30'000, host_io_timeout},
+    /* may_go_on        */ {host_io_timeout, host_io_timeout},
+    /* after_document   */ {host_pause_ticks, host_pause_ticks},
+    /* sending_commands */ {0xFFFFFFFF, host_io_timeout},
+    /* sending_nonsense */ {host_io_timeout, 200},
+    /* scanning         */ {13'000, 13'000},
+};
+
+std::uint32_t host_io_timeout_ticks();
+// The table's line, with the I/O time-out as it is set.
+host_patience host_patience_in(host_stage stage);
+
+// One thread at a time changes it; any may ask.
+class host_wait {
+public:
+    // From now on the printer has nothing to do until the host sends, or takes, something.
+    void begin();
+    void end();
+    void count_moved(std::size_t bytes);
+    void begin_anew();
+
+    std::uint32_t ticks() const;
+    bool is_too_long(bool is_wanted) const;
+
+    host_stage stage = host_stage::may_go_on;
+
+private:
+    bool is_waiting_ = false;
+    std::uint32_t since_ = 0;   // while it waits: when it would have begun without a break
+    std::uint32_t waited_ = 0;  // otherwise
+    std::size_t spare_bytes_ = 0;
+};
+
+// --- the way to the parsers, which all print jobs share
+
+// `has_waiting_jobs` is asked while a host pauses. It must not wait, and needs no lock to look at
+// memory, since nothing preempts it meanwhile.
+void printer_register_queue(bool (*has_waiting_jobs)());
+// Somebody has asked for the printer in vain, and may come again.
+void printer_want();
+
+// Whether this host has to make way, since it has been silent too long.
+bool printer_gives_up(const host_wait &host);
