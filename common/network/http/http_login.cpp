@@ -31,7 +31,7 @@ struct password_record {
 
 struct {
     stored_record<password_record> stored;
-    tx_mutex one_try;  // so that more connections give no more guesses
+    tx_mutex one_refusal;
 } login;
 
 std::optional<password_hash> hash_password(std::string_view password, const password_record &how)
@@ -67,12 +67,14 @@ bool is_right_login(std::string_view field)
     return str_take_until(credentials, ":") == administrator && is_password(credentials);
 }
 
+// Wrong passwords are refused one a second, and keep their connections until then. So more
+// connections give no more guesses, and the right password needn't wait for any of them.
 bool try_login(std::string_view field)
 {
-    mutex_guard guard{login.one_try};
     if (is_right_login(field))
         return true;
     HTTP_LOG(LOG_NOTICE, "wrong login\n");
+    mutex_guard waits_its_turn{login.one_refusal};
     tx_thread_sleep(penalty_ticks);
     return false;
 }
@@ -161,7 +163,7 @@ bool http_admit_administrator(http_request_t request)
 
 void http_login_init()
 {
-    tx_mutex_create(login.one_try, "http_login_mutex", true);
+    tx_mutex_create(login.one_refusal, "http_login_mutex", true);
     login.stored.open("HTTP", 1);
     oid_register(login_oids);
 }

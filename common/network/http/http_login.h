@@ -20,7 +20,7 @@ bool http_has_password();
 bool http_is_private(http_request_t request);
 
 // Returns true for the administrator. Everybody else has then been answered, and the request has
-// ended. Each wrong password holds up all logins for a second.
+// ended. Wrong passwords are refused one after another, each after a second.
 bool http_admit_administrator(http_request_t request);
 
 void http_login_init();

@@ -441,4 +441,16 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
     }
     nvram_flush();
     EXPECT_FALSE(board.flash_holds("se:cret"));
+
+    // More guesses at once are no quicker, but don't keep the administrator out.
+    std::list<test_client> guessers;
+    auto start = board_time();
+    for (int i = 0; i < 10; ++i)
+        guessers.emplace_back(443).write("GET /admin HTTP/1.1\r\nHost: printer\r\n" +
+                                         basic_login("admin:guess") + "\r\n");
+    EXPECT_EQ(test_client{443}.get("/admin", login).status, 200);
+    EXPECT_LE(board_time() - start, 2s);
+    for (test_client &guesser : guessers)
+        EXPECT_EQ(guesser.read_answer().status, 401);
+    EXPECT_GE(board_time() - start, 10s - 10ms);
 }
