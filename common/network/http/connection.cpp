@@ -121,37 +121,29 @@ void dispatch(http_context &request)
 
 class connection {
 public:
-    connection(transport &line, http_idle_since &idle_since)
-        : line_{line}, requests_{line}, idle_since_{idle_since}
-    {
-    }
+    explicit connection(transport &line) : line_{line}, requests_{line} {}
 
-    void serve(const http_deadline &first_header);
+    void serve();
 
 private:
     bool is_usb() const { return line_.socket() == nullptr; }
-    bool await_request(std::uint32_t ticks);
-    bool read_head(const http_deadline &deadline);
+    bool await_request();
+    bool read_head();
     bool serve_request();
 
     transport &line_;
     request_stream requests_;
-    http_idle_since &idle_since_;
 };
 
-void connection::serve(const http_deadline &first_header)
+void connection::serve()
 {
-    if (!await_request(first_header.left()) ||
-        !read_head(is_usb() ? http_deadline{http_header_ticks} : first_header))
-        return;
-    while (serve_request() && await_request(http_keep_alive_ticks) &&
-           read_head(http_deadline{http_header_ticks})) {
+    while (await_request() && read_head() && serve_request()) {
     }
 }
 
-bool connection::await_request(std::uint32_t ticks)
+bool connection::await_request()
 {
-    if (requests_.await_request(ticks) == result::ok)
+    if (requests_.await_request() == result::ok)
         return true;
     if (!is_usb())
         line_.finish();
@@ -159,9 +151,12 @@ bool connection::await_request(std::uint32_t ticks)
 }
 
 // Answers a header that is bad or late.
-bool connection::read_head(const http_deadline &deadline)
+bool connection::read_head()
 {
-    result head = requests_.read_head(deadline);
+    // A connection's first header shares its time with the TLS handshake.
+    if (line_.host().stage != host_stage::before_request)
+        line_.host().enter(host_stage::before_request);
+    result head = requests_.read_head();
     if (head == result::ok || head == result::ended)
         return head == result::ok;
     http_status_t status = requests_.parser().fault().value_or(http_request_timeout);
@@ -182,21 +177,22 @@ bool connection::read_head(const http_deadline &deadline)
 // Returns whether another request may follow.
 bool connection::serve_request()
 {
-    idle_since_.reset();
-    if (line_.socket())
-        line_.socket()->begin_request();
-    std::shared_ptr<http_context> request = http_context::open(line_, requests_, idle_since_);
+    line_.host().enter(host_stage::in_request);
+    std::shared_ptr<http_context> request = http_context::open(line_, requests_);
     HTTP_LOG(LOG_DEBUG, "request %u on port %u: %s\n", request->handle, request->port(),
              request->head.path.c_str());
     dispatch(*request);
     request->close();
-    idle_since_ = tx_time_get();
 
     bool is_answered = request->state() == outcome::answered;
-    if (is_answered && !request->closes_connection()) {
-        if (requests_.parser().is_done() || (!request->awaits_continue() && requests_.skip_body()))
-            return true;
-    }
+    bool may_go_on =
+        is_answered && !request->closes_connection() &&
+        (requests_.parser().is_done() || (!request->awaits_continue() && requests_.skip_body()));
+    if (line_.host().stage != host_stage::before_job)
+        line_.host().stage = host_stage::after_answer;
+    line_.host().begin_anew();
+    if (may_go_on)
+        return true;
     if (is_answered || is_usb())
         line_.finish();
     return false;
@@ -204,8 +200,7 @@ bool connection::serve_request()
 
 }  // namespace
 
-void http_serve_connection(transport &line, const http_deadline &first_header,
-                           http_idle_since &idle_since)
+void http_serve_connection(transport &line)
 {
-    connection{line, idle_since}.serve(first_header);
+    connection{line}.serve();
 }

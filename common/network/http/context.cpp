@@ -49,16 +49,14 @@ void http_context::init()
     tx_mutex_create(contexts.lock, "http_context_protect_mutex", true);
 }
 
-std::shared_ptr<http_context> http_context::open(transport &line, request_stream &requests,
-                                                 http_idle_since &idle_since)
+std::shared_ptr<http_context> http_context::open(transport &line, request_stream &requests)
 {
     mutex_guard guard{contexts.lock};
     http_request_t &handle = contexts.last_handle;
     do
         ++handle;
     while (handle == 0 || contexts.by_handle.contains(handle));
-    return contexts.by_handle[handle] =
-               std::make_shared<http_context>(line, requests, idle_since, handle);
+    return contexts.by_handle[handle] = std::make_shared<http_context>(line, requests, handle);
 }
 
 std::shared_ptr<http_context> http_context::find(http_request_t handle)
@@ -71,12 +69,11 @@ std::shared_ptr<http_context> http_context::find(http_request_t handle)
     return state == outcome::open || state == outcome::client_gone ? found->second : nullptr;
 }
 
-http_context::http_context(transport &line, request_stream &requests, http_idle_since &idle_since,
-                           http_request_t new_handle)
+http_context::http_context(transport &line, request_stream &requests, http_request_t new_handle)
     : handle{new_handle}, head{requests.parser().head()}, local_address{local_address_of(line)},
       interface_index{interface_to(line)}, is_secure{line.is_secure()}, line_{line},
-      requests_{requests}, idle_since_{idle_since},
-      response_{head.method == http_head, head.is_http_1_1}, awaits_continue_{head.expects_continue}
+      requests_{requests}, response_{head.method == http_head, head.is_http_1_1},
+      awaits_continue_{head.expects_continue}
 {
     for (const http_pair &argument : head.arguments) {
         argument_names_.push_back(argument.name.c_str());
@@ -232,16 +229,15 @@ void http_context::end(outcome how)
 
 bool http_context::check_client()
 {
-    std::uint32_t now = tx_time_get();
     // No lock, since a sender may hold it for long: no kernel call lies between here and the last
     // use of the connection.
-    const socket_transport *socket = is_open() ? line_.socket() : nullptr;
+    socket_transport *socket = is_open() ? line_.socket() : nullptr;
     if (socket && socket->is_broken()) {
         end(outcome::client_gone);
     } else if (socket && socket->has_client_closed() && requests_.parser().is_done()) {
         // The client has either given up or only closed its sending half. TCP doesn't tell which,
-        // so the connection counts as idle: it is closed only to make room for another.
-        idle_since_ = idle_since_.value_or(now);
+        // so the connection is closed only to make room for another.
+        socket->may_have_left = true;
     }
     return is_open();
 }

@@ -24,14 +24,12 @@ public:
     };
 
     // For the request whose head the stream has just read.
-    static std::shared_ptr<http_context> open(transport &line, request_stream &requests,
-                                              http_idle_since &idle_since);
+    static std::shared_ptr<http_context> open(transport &line, request_stream &requests);
     // Null once the request has ended.
     static std::shared_ptr<http_context> find(http_request_t handle);
     static void init();
 
-    http_context(transport &line, request_stream &requests, http_idle_since &idle_since,
-                 http_request_t handle);
+    http_context(transport &line, request_stream &requests, http_request_t handle);
     ~http_context();
     http_context(const http_context &) = delete;
     http_context &operator=(const http_context &) = delete;
@@ -53,6 +51,7 @@ public:
     int read(std::span<char> buffer, int *timeout_ms);
     bool send_continue();
     bool set_receive_buffer(std::uint32_t bytes);
+    host_wait &host() { return line_.host(); }
     // Has `change` add to the answer's header.
     bool edit_header(const std::function<bool(response_writer &)> &change);
     bool send_header();
@@ -86,7 +85,6 @@ private:
 
     transport &line_;
     request_stream &requests_;
-    http_idle_since &idle_since_;
     std::vector<const char *> argument_names_;
     std::vector<const char *> argument_values_;
 

@@ -21,7 +21,9 @@ request_head http_request_head(http_request_t request)
 
 int http_read_some(http_request_t request, std::span<char> buffer)
 {
-    auto timeout_ms = static_cast<int>(http_stall_ticks() * TX_MSEC_PER_TICK);
+    int timeout_ms = 0;
+    if (auto context = http_context::find(request))
+        timeout_ms = static_cast<int>(context->host().ticks_left() * TX_MSEC_PER_TICK);
     int length = http_resource_read(request, buffer.data(),
                                     static_cast<std::uint32_t>(buffer.size()), &timeout_ms);
     if (length < 0)

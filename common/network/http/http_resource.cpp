@@ -173,6 +173,14 @@ int http_resource_set_rcvbuf(http_request_t request, std::uint32_t bytes)
                         [=](http_context &context) { return context.set_receive_buffer(bytes); });
 }
 
+int http_resource_set_stage(http_request_t request, host_stage stage)
+{
+    return with_request(request, [=](http_context &context) {
+        context.host().enter(stage);
+        return 0;
+    });
+}
+
 // --- the answer
 
 int http_resource_set_status(http_request_t request, http_status_t status)

@@ -4,6 +4,7 @@
 #include "common/base/text/str.h"
 #include "common/network/http/listener.h"
 #include "common/network/http/server_fixture.h"
+#include "common/system/pipes/host_patience.h"
 #include "testing/command.h"
 
 using testing::ElementsAre;
@@ -174,7 +175,9 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
     };
     for (std::uint16_t port : {http_port, https_port}) {
         auto start = board_time();
-        EXPECT_EQ(seconds_until_closed(test_socket::connect(port), start), 10);
+        test_socket silent = test_socket::connect(port);
+        silent.write(port == http_port ? "G" : "\x16");
+        EXPECT_EQ(seconds_until_closed(silent, start), 10);
     }
 
     auto start = board_time();
@@ -250,6 +253,50 @@ TEST_F(HttpServer, when_full_gives_up_the_client_that_has_left_its_request_longe
     EXPECT_TRUE(std::next(clients.begin())->is_closed_by_server());
     clients.front().write(std::string(20000 - 9 * 1024, 'x'));
     EXPECT_EQ(clients.front().read_answer().status, 200);
+}
+
+TEST_F(HttpServer, when_full_waits_for_the_document_of_a_job)
+{
+    http_resource_register(
+        "/job", 0, nullptr,
+        [](http_request_t request, std::uint32_t, void *) {
+            http_resource_set_stage(request, host_stage::before_job);
+            http_reply(request, http_created, http_plain_text, "");
+        },
+        nullptr);
+    test_client host{80};
+    host.get("/job");
+    board.run_for(2s);
+    std::list<test_client> others;
+    for (unsigned i = 0; i < http_most_connections_of_port; ++i)
+        others.emplace_back(80).get("/echo");
+    EXPECT_TRUE(others.front().is_closed_by_server());
+    EXPECT_EQ(host.get("/job").status, 201) << "its place was given to another";
+
+    others.pop_front();
+    for (test_client &other : others)
+        send_held(other);
+    board.run_for(3s);
+    EXPECT_EQ(test_client{80}.get("/echo").status, 200) << "it keeps its place without a document";
+    EXPECT_TRUE(host.is_closed_by_server());
+}
+
+TEST_F(HttpServer, sends_to_slow_lines_but_not_to_a_client_that_only_holds_its_place)
+{
+    const std::string page(200'000, 'x');
+    for (int bytes_a_second : {1000, 200}) {
+        test_client client{80};
+        client.write("POST /echo HTTP/1.1\r\nContent-Length: 200000\r\n\r\n" + page);
+        std::string received, piece(static_cast<std::size_t>(bytes_a_second), '\0');
+        while (!received.ends_with(page)) {
+            int got = tfRecv(client.socket.number(), piece.data(), bytes_a_second);
+            if (got <= 0)
+                break;
+            received.append(piece, 0, static_cast<std::size_t>(got));
+            board.run_for(1s);
+        }
+        EXPECT_EQ(received.ends_with(page), bytes_a_second == 1000) << received.size();
+    }
 }
 
 TEST_F(HttpServer, does_not_finish_an_answer_that_an_error_has_interrupted)

@@ -22,7 +22,10 @@ public:
         if (was_cancelled_)
             return ended;
         auto size = static_cast<std::uint32_t>(std::min(buffer.size(), transfer_size));
+        host_.begin();
         int length = channel_.read(channel_.handle, buffer.data(), size, timeout_ticks);
+        host_.end();
+        host_.count_moved(static_cast<std::size_t>(std::max(length, 0)));
         was_cancelled_ = length < 0;
         return was_cancelled_ ? ended : length;
     }
@@ -44,11 +47,13 @@ public:
         }
     }
 
+    host_wait &host() override { return host_; }
     socket_transport *socket() override { return nullptr; }
     bool was_cancelled() const { return was_cancelled_; }
 
 private:
     const http_usb_channel &channel_;
+    host_wait host_{host_stage::after_answer};
     bool was_cancelled_ = false;  // what follows belongs to a new request
 };
 
@@ -72,8 +77,7 @@ void run_server(std::uintptr_t argument)
     SysWaitForInit();
     for (;;) {
         usb_transport line{server.channel};
-        http_idle_since idle_since;
-        http_serve_connection(line, http_deadline{http_keep_alive_ticks}, idle_since);
+        http_serve_connection(line);
         if (line.was_cancelled())
             tx_thread_sleep(silence_ticks);  // without a host, reads may fail at once
     }

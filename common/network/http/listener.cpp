@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "common/base/startup/stages.h"
 #include "common/network/http/connection.h"
@@ -12,10 +13,10 @@
 #include "common/network/http/registry.h"
 #include "common/network/http/response.h"
 #include "common/network/http/socket_transport.h"
+#include "common/network/http/timing.h"
 #include "common/network/http/tls/tls_transport.h"
 #include "common/network/listen/net_listen.h"
 #include "common/network/threads/net_thread.h"
-#include "common/system/pipes/connect_mgr.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -34,7 +35,6 @@ struct client {
 
     socket_transport socket;
     tx_thread thread;
-    http_idle_since idle_since = tx_time_get();
     bool is_done = false;
 };
 
@@ -70,11 +70,10 @@ std::uint32_t wait_for(std::uint32_t events, std::uint32_t ticks)
 
 void serve(client &self)
 {
-    http_deadline first_header{http_header_ticks};
     if (self.port() != https_port)
-        http_serve_connection(self.socket, first_header, self.idle_since);
-    else if (std::unique_ptr<transport> session = tls_accept(self.socket, first_header))
-        http_serve_connection(*session, first_header, self.idle_since);
+        http_serve_connection(self.socket);
+    else if (std::unique_ptr<transport> session = tls_accept(self.socket))
+        http_serve_connection(*session);
 }
 
 void run_client(std::uintptr_t argument)
@@ -104,33 +103,27 @@ unsigned connections_of(std::uint16_t port)
                                  [=](const client &each) { return each.port() == port; });
 }
 
-// Of all ports, or of one.
-client *longest_idle_client(std::optional<std::uint16_t> port)
+bool may_lose_place(const client &each)
 {
-    std::uint32_t now = tx_time_get();
-    client *longest = nullptr;
-    for (client &each : listener.clients) {
-        if (port && each.port() != *port)
-            continue;
-        if (each.idle_since && (!longest || now - *each.idle_since > now - *longest->idle_since))
-            longest = &each;
-    }
-    return longest;
+    const host_wait &host = each.socket.host();
+    return !each.socket.is_broken() &&
+           (each.socket.may_have_left || (host.is_awaited() && host.is_too_long(true)));
 }
 
-// The one that the server has waited for longest in the middle of its request, if it was long.
-client *most_silent_client(std::optional<std::uint16_t> port)
+// Of all ports, or of one: who deserves the least patience, and was waited for longest.
+client *next_to_leave(std::optional<std::uint16_t> port)
 {
-    client *most = nullptr;
-    std::uint32_t longest = host_patience_in(host_stage::before_document).wanted;
+    auto rank = [](const client &each) {
+        const host_wait &host = each.socket.host();
+        return std::pair{host_patience_in(host.stage).wanted, ~host.ticks()};
+    };
+    client *next = nullptr;
     for (client &each : listener.clients) {
-        if ((port && each.port() != *port) || each.socket.is_broken() ||
-            each.socket.silence() < longest)
-            continue;
-        longest = each.socket.silence();
-        most = &each;
+        if ((!port || each.port() == *port) && may_lose_place(each) &&
+            (!next || rank(each) < rank(*next)))
+            next = &each;
     }
-    return most;
+    return next;
 }
 
 // Returns false when all places are taken by clients with requests that go on.
@@ -141,14 +134,10 @@ bool make_room(std::uint16_t port)
         bool port_is_full = connections_of(port) >= http_most_connections_of_port;
         if (!port_is_full && listener.clients.size() < http_most_connections)
             return true;
-        std::optional crowded = port_is_full ? std::optional{port} : std::nullopt;
-        client *leaving = longest_idle_client(crowded);
-        if (!leaving)
-            leaving = most_silent_client(crowded);
+        client *leaving = next_to_leave(port_is_full ? std::optional{port} : std::nullopt);
         if (!leaving)
             return false;
-        leaving->idle_since.reset();  // if its resource is slow to notice, another is tried
-        leaving->socket.cancel();
+        leaving->socket.cancel();  // if its resource is slow to notice, another is tried
         wait_for(client_done, TX_TICKS_PER_SECOND);
         remove_done_clients();
     }

@@ -12,30 +12,26 @@ request_stream::result request_stream::receive(std::uint32_t ticks)
     if (length <= 0)
         return length == transport::timed_out ? result::timed_out : result::ended;
     unused_ = {buffer_.data(), kept + static_cast<std::size_t>(length)};
-    stall_ = http_deadline{http_stall_ticks()};
     return result::ok;
 }
 
-request_stream::result request_stream::await_request(std::uint32_t ticks)
+request_stream::result request_stream::await_request()
 {
-    http_deadline deadline{ticks};
     while (unused_.find_first_not_of("\r\n") == unused_.npos) {
         unused_ = {};
-        if (deadline.has_passed())
-            return result::timed_out;
-        if (result received = receive(deadline.left()); received != result::ok)
+        if (result received = receive(source_.host().ticks_left()); received != result::ok)
             return received;
     }
     return result::ok;
 }
 
-request_stream::result request_stream::read_head(const http_deadline &deadline)
+request_stream::result request_stream::read_head()
 {
     parser_.emplace();
     while (!parser_->parse_head(unused_)) {
         if (parser_->fault())
             return result::malformed;
-        if (result received = receive(deadline.left()); received != result::ok)
+        if (result received = receive(source_.host().ticks_left()); received != result::ok)
             return received;
     }
     return result::ok;
@@ -60,7 +56,7 @@ bool request_stream::skip_body()
 {
     char ignored[4096];
     std::size_t length;
-    while (read_body(ignored, stall_.left(), &length) == result::ok) {
+    while (read_body(ignored, source_.host().ticks_left(), &length) == result::ok) {
         if (length == 0)
             return true;
     }

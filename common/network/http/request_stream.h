@@ -14,13 +14,16 @@ public:
 
     explicit request_stream(transport &source) : source_{source} {}
 
-    // Waits for the first byte of the next request.
-    result await_request(std::uint32_t ticks);
-    result read_head(const http_deadline &deadline);
-    // Stores the number of bytes as soon as there are any; 0 at the end of the body.
-    result read_body(std::span<char> output, std::uint32_t ticks, std::size_t *length);
+    // These wait as long as the client's stage allows.
+
+    // For the first byte of the next request.
+    result await_request();
+    result read_head();
     // Reads what is left of the body. Returns false when it is malformed or has stalled.
     bool skip_body();
+
+    // Stores the number of bytes as soon as there are any; 0 at the end of the body.
+    result read_body(std::span<char> output, std::uint32_t ticks, std::size_t *length);
 
     // Of the request that read_head() began.
     const request_parser &parser() const { return *parser_; }
@@ -32,5 +35,4 @@ private:
     std::optional<request_parser> parser_;
     std::array<char, 2 * http_longest_header> buffer_;
     std::string_view unused_;  // within the buffer
-    http_deadline stall_{0};   // runs from the last input
 };

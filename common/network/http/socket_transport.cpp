@@ -1,7 +1,6 @@
 #include "common/network/http/socket_transport.h"
 
 #include "common/network/http/timing.h"
-#include "common/system/pipes/connect_mgr.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -11,9 +10,6 @@ constexpr std::uint32_t may_send = 0x2;
 
 // Finds clients that vanish while their request waits, say for paper.
 constexpr int probe_after_seconds = 120;
-
-// A client that sends a byte now and then counts as silent.
-constexpr std::uint32_t fair_amount = 1024;
 
 }  // namespace
 
@@ -58,29 +54,11 @@ bool socket_transport::wait_for(std::uint32_t event, std::uint32_t ticks)
 {
     if (ticks == 0)
         return false;
-    const std::uint32_t begin = wait_changed_ = tx_time_get();
-    is_waiting_ = true;
+    host_.begin();
     std::uint32_t actual;
     const tx_status status = tx_event_flags_get(events_, event, TX_OR_CLEAR, &actual, ticks);
-    is_waiting_ = false;
-    wait_changed_ = tx_time_get();
-    awaited_ += wait_changed_ - begin;
+    host_.end();
     return status == TX_SUCCESS;
-}
-
-std::uint32_t socket_transport::silence() const
-{
-    const std::uint32_t passed = tx_time_get() - wait_changed_;
-    if (is_waiting_)
-        return awaited_ + passed;
-    return passed < host_pause_ticks ? awaited_ : 0;  // a resource may read in many short calls
-}
-
-void socket_transport::count_moved(int length)
-{
-    moved_ += length;
-    if (moved_ >= fair_amount)
-        moved_ = awaited_ = 0;
 }
 
 bool socket_transport::would_block(int result) const
@@ -95,7 +73,7 @@ int socket_transport::receive(std::span<char> buffer, std::uint32_t timeout_tick
         int length =
             tfRecv(socket_, buffer.data(), static_cast<int>(buffer.size()), TM_MSG_DONTWAIT);
         if (length > 0) {
-            count_moved(length);
+            host_.count_moved(static_cast<std::size_t>(length));
             return length;
         }
         if (!would_block(length))
@@ -108,14 +86,12 @@ int socket_transport::receive(std::span<char> buffer, std::uint32_t timeout_tick
 
 bool socket_transport::send(std::string_view data)
 {
-    http_deadline deadline{http_stall_ticks()};
     while (!data.empty() && !is_broken_) {
         int length = tfSend(socket_, data.data(), static_cast<int>(data.size()), TM_MSG_DONTWAIT);
         if (length > 0) {
-            count_moved(length);
+            host_.count_moved(static_cast<std::size_t>(length));
             data.remove_prefix(static_cast<std::size_t>(length));
-            deadline = http_deadline{http_stall_ticks()};
-        } else if (!would_block(length) || !wait_for(may_send, deadline.left())) {
+        } else if (!would_block(length) || !wait_for(may_send, host_.ticks_left())) {
             cancel();
         }
     }

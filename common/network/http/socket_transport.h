@@ -14,6 +14,8 @@ public:
     socket_transport(const socket_transport &) = delete;
     socket_transport &operator=(const socket_transport &) = delete;
 
+    host_wait &host() override { return host_; }
+    const host_wait &host() const { return host_; }
     int receive(std::span<char> buffer, std::uint32_t timeout_ticks) override;
     bool send(std::string_view data) override;
     void finish() override;
@@ -25,11 +27,8 @@ public:
     bool is_broken() const { return is_broken_; }
     // The client sends no more. It may still read, and what it has sent may still be unread.
     bool has_client_closed() const { return has_client_closed_; }
-
-    // For how many ticks the server has waited for the client since it last sent or took a fair
-    // amount of data, or began its request. 0 when the server doesn't wait for it.
-    std::uint32_t silence() const;
-    void begin_request() { moved_ = awaited_ = 0; }
+    // The same after its request has been read.
+    bool may_have_left = false;
 
     int number() const { return socket_; }
     const tm_sockaddr &local_address() const { return local_address_; }
@@ -38,7 +37,6 @@ private:
     static void on_socket_event(int socket, int events, void *self);
     bool wait_for(std::uint32_t event, std::uint32_t ticks);
     bool would_block(int result) const;
-    void count_moved(int length);
 
     const int socket_;
     tm_sockaddr local_address_;
@@ -46,9 +44,5 @@ private:
     bool is_broken_ = false;
     bool has_client_closed_ = false;
     bool is_finished_ = false;
-
-    bool is_waiting_ = false;
-    std::uint32_t wait_changed_ = 0;  // when the last wait began or ended
-    std::uint32_t awaited_ = 0;       // in the waits that have ended since then
-    std::uint32_t moved_ = 0;         // bytes since the last fair amount
+    host_wait host_{host_stage::before_request};
 };

@@ -7,6 +7,8 @@
 #include <span>
 #include <string_view>
 
+#include "common/system/pipes/host_patience.h"
+
 class socket_transport;
 
 class transport {
@@ -16,9 +18,12 @@ public:
 
     virtual ~transport() = default;
 
+    // Counts how long the server waits for the client.
+    virtual host_wait &host() = 0;
+
     // Returns the number of bytes as soon as there are any, `timed_out` or `ended`.
     virtual int receive(std::span<char> buffer, std::uint32_t timeout_ticks) = 0;
-    // Returns false when the client has gone or has stalled.
+    // Returns false when the client has gone, or was waited for too long.
     virtual bool send(std::string_view data) = 0;
     // Ends the stream in order, so that the client gets what was sent; ignores further input.
     virtual void finish() = 0;

@@ -88,6 +88,7 @@ ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
 bool ipp_read_ahead(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "print job waiting for initial data...\n");
+    http_resource_set_stage(req.http, host_stage::before_document);
     const std::uint32_t patience = host_patience_in(host_stage::before_document).alone;
     http_deadline deadline{patience};
     std::size_t count = 0;
@@ -98,6 +99,7 @@ bool ipp_read_ahead(ipp_req_ctxt_t &req)
             break;
         count += static_cast<std::size_t>(got);
     }
+    http_resource_set_stage(req.http, host_stage::in_document);
     req.read_ahead = byte_span{req.tmp_buf}.first(count);
     if (count > 0 && req.body != ipp_body::failed)
         return true;

@@ -8,6 +8,7 @@
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/values/smjob_values.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/pipes/host_patience.h"
 
 namespace {
 
@@ -225,6 +226,7 @@ ipp_status check_print_job(ipp_req_ctxt_t &req)
 ipp_status ipp_validate_job(ipp_req_ctxt_t &req)
 {
     smjob_job_ticket ticket;
+    http_resource_set_stage(req.http, host_stage::before_job);
     ipp_status status = check_print_job(req);
     return status == OK ? make_ticket(req, ticket) : status;
 }
@@ -247,8 +249,10 @@ ipp_status ipp_create_job(ipp_req_ctxt_t &req)
     if (!is_ipp_print(req))
         return CLI_NOT_FOUND;
     ipp_status status = create_job(req);
-    if (ipp_is_success(status))
+    if (ipp_is_success(status)) {
         IPP_REQ_LOG(LOG_DEBUG, req, "created job %d without a document\n", req.job_id);
+        http_resource_set_stage(req.http, host_stage::before_job);
+    }
     return status;
 }
 

@@ -45,6 +45,8 @@ host_patience host_patience_in(host_stage stage)
     for (std::uint32_t *ticks : {&patience.alone, &patience.wanted}) {
         if (*ticks == host_io_timeout)
             *ticks = host_io_timeout_ticks();
+        else if (*ticks == host_io_timeout_twice)
+            *ticks = 2 * host_io_timeout_ticks();
     }
     patience.alone = std::max(patience.alone, patience.wanted);  // the time-out may be set longer
     return patience;
@@ -61,6 +63,7 @@ void host_wait::begin()
 void host_wait::end()
 {
     waited_ = ticks();
+    since_ = tx_time_get();
     is_waiting_ = false;
 }
 
@@ -82,6 +85,12 @@ void host_wait::begin_anew()
     since_ = tx_time_get();
 }
 
+void host_wait::enter(host_stage new_stage)
+{
+    stage = new_stage;
+    begin_anew();
+}
+
 std::uint32_t host_wait::ticks() const
 {
     return is_waiting_ ? tx_time_get() - since_ : waited_;
@@ -91,6 +100,17 @@ bool host_wait::is_too_long(bool is_wanted) const
 {
     const host_patience patience = host_patience_in(stage);
     return ticks() >= (is_wanted ? patience.wanted : patience.alone);
+}
+
+std::uint32_t host_wait::ticks_left() const
+{
+    const std::uint32_t patience = host_patience_in(stage).alone;
+    return patience - std::min(patience, ticks());
+}
+
+bool host_wait::is_awaited() const
+{
+    return is_waiting_ || tx_time_get() - since_ < host_pause_ticks;
 }
 
 void printer_register_queue(queue_check has_waiting_jobs)

@@ -14,10 +14,17 @@
 
 // What counts as a pause. A host that just answers or goes on is quicker.
 constexpr std::uint32_t host_pause_ticks = 50;
-// Stands for the I/O time-out, which is a setting: 15 s by default.
-constexpr std::uint32_t host_io_timeout = 0;
+// Stand for the I/O time-out, which is a setting: 15 s by default.
+constexpr std::uint32_t host_io_timeout = 0xFFFFFFFF;
+constexpr std::uint32_t host_io_timeout_twice = 0xFFFFFFFE;
 
 enum class host_stage : std::uint8_t {
+    // Of a web client:
+    before_request,  // its connection has just begun
+    in_request,      // it sends one, or takes the answer
+    after_answer,    // it may ask again, and loses nothing otherwise
+    before_job,      // the same, but CUPS would lose the job that it has just announced
+
     before_document,   // its job or its request is still without one
     unknown_language,  // too few bytes have come to tell
     in_document,       // more has to come
@@ -34,12 +41,16 @@ struct host_patience {
 };
 
 constexpr host_patience host_patience_table[] = {
+    /* before_request   */ {1000, 0},
+    /* in_request       */ {host_io_timeout_twice, 1000},
+    /* after_answer     */ {3000, 0},
+    /* before_job       */ {3000, 300},
     /* before_document  */ {30'000, 1000},
     /* unknown_language */ {host_io_timeout, host_io_timeout},
     /* in_document      */ {30'000, host_io_timeout},
     /* may_go_on        */ {host_io_timeout, host_io_timeout},
     /* after_document   */ {host_pause_ticks, host_pause_ticks},
-    /* sending_commands */ {0xFFFFFFFF, host_io_timeout},
+    /* sending_commands */ {0xFFFFFF00, host_io_timeout},
     /* sending_nonsense */ {host_io_timeout, 200},
     /* scanning         */ {13'000, 13'000},
 };
@@ -51,20 +62,29 @@ host_patience host_patience_in(host_stage stage);
 // One thread at a time changes it; any may ask.
 class host_wait {
 public:
+    explicit host_wait(host_stage first = host_stage::may_go_on) : stage{first} {}
+
     // From now on the printer has nothing to do until the host sends, or takes, something.
     void begin();
     void end();
     void count_moved(std::size_t bytes);
     void begin_anew();
+    // The same, with another stage.
+    void enter(host_stage new_stage);
 
     std::uint32_t ticks() const;
     bool is_too_long(bool is_wanted) const;
+    // For how long the printer may still wait while nobody else wants the place.
+    std::uint32_t ticks_left() const;
+    // Whether the printer waits, or did a moment ago.
+    bool is_awaited() const;
 
-    host_stage stage = host_stage::may_go_on;
+    host_stage stage;
 
 private:
     bool is_waiting_ = false;
-    std::uint32_t since_ = 0;   // while it waits: when it would have begun without a break
+    // While it waits: when it would have begun without a break. Otherwise when it ended.
+    std::uint32_t since_ = 0;
     std::uint32_t waited_ = 0;  // otherwise
     std::size_t spare_bytes_ = 0;
 };

@@ -7,6 +7,7 @@
 
 #include "common/network/http/log.h"
 #include "common/network/http/socket_transport.h"
+#include "common/network/http/timing.h"
 #include "common/network/http/tls/certificate_manager.h"
 #include "common/network/http/tls/openssl_owner.h"
 #include "kits/kernel/guards.h"
@@ -25,8 +26,9 @@ public:
     }
     ~tls_transport() override { tx_mutex_delete(send_lock_); }
 
-    bool shake_hands(std::string_view first_bytes, const http_deadline &deadline);
+    bool shake_hands(std::string_view first_bytes);
 
+    host_wait &host() override { return socket_.host(); }
     int receive(std::span<char> buffer, std::uint32_t timeout_ticks) override;
     bool send(std::string_view data) override;
     void finish() override;
@@ -82,7 +84,7 @@ int tls_transport::drive(const http_deadline &deadline, Call call)
     }
 }
 
-bool tls_transport::shake_hands(std::string_view first_bytes, const http_deadline &deadline)
+bool tls_transport::shake_hands(std::string_view first_bytes)
 {
     BIO *input = BIO_new(BIO_s_mem());
     BIO *output = BIO_new(BIO_s_mem());
@@ -90,7 +92,7 @@ bool tls_transport::shake_hands(std::string_view first_bytes, const http_deadlin
     if (!input || !output)
         return false;
     BIO_write(input, first_bytes.data(), static_cast<int>(first_bytes.size()));
-    return drive(deadline, SSL_accept) > 0;
+    return drive(http_deadline{host().ticks_left()}, SSL_accept) > 0;
 }
 
 int tls_transport::receive(std::span<char> buffer, std::uint32_t timeout_ticks)
@@ -122,16 +124,14 @@ void tls_transport::finish()
 
 }  // namespace
 
-std::unique_ptr<transport> tls_accept(socket_transport &socket, http_deadline &deadline)
+std::unique_ptr<transport> tls_accept(socket_transport &socket)
 {
     char first_byte;
-    if (socket.receive({&first_byte, 1}, deadline.left()) > 0 && first_byte == handshake_record) {
-        std::uint32_t ticks_left = deadline.left();
-        openssl_owner<SSL> session{cert_mgr_new_session()};
-        deadline = http_deadline{ticks_left};
-        if (session) {
+    if (socket.receive({&first_byte, 1}, socket.host().ticks_left()) > 0 &&
+        first_byte == handshake_record) {
+        if (openssl_owner<SSL> session{cert_mgr_new_session()}) {
             auto line = std::make_unique<tls_transport>(socket, std::move(session));
-            if (line->shake_hands({&first_byte, 1}, deadline))
+            if (line->shake_hands({&first_byte, 1}))
                 return line;
         }
     }

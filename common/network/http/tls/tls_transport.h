@@ -3,9 +3,7 @@
 
 #include <memory>
 
-#include "common/network/http/timing.h"
 #include "common/network/http/transport.h"
 
-// Returns the session once the handshake is through, or null. The time that the printer needs to
-// make its certificate is added to the deadline.
-std::unique_ptr<transport> tls_accept(socket_transport &socket, http_deadline &deadline);
+// Returns the session once the handshake is through, or null.
+std::unique_ptr<transport> tls_accept(socket_transport &socket);
