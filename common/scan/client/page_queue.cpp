@@ -121,7 +121,7 @@ void page_queue::discard()
 
 std::uint32_t page_queue::ticks_left() const
 {
-    std::uint32_t waited = tx_time_get() - last_taken_;
+    std::uint32_t waited = is_in_page_ ? 0 : tx_time_get() - last_taken_;
     return waited < reader_patience_ticks ? reader_patience_ticks - waited : 0;
 }
 
@@ -160,7 +160,8 @@ bool page_queue::take_first(page_piece &piece)
         mem_owner<entry> first{static_cast<entry *>(ATRemoveHeadList(&entries_))};
         size_ -= first->length;
         tx_event_flags_set(changed_, room, TX_OR);
-        piece.kind = first->bytes ? page_piece::data : page_piece::page_end;
+        is_in_page_ = first->bytes != nullptr;
+        piece.kind = is_in_page_ ? page_piece::data : page_piece::page_end;
         piece.length = first->length;
         piece.bytes = std::move(first->bytes);
         return true;

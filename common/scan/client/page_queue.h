@@ -4,7 +4,8 @@
 // known to be right. What failed meanwhile ends the job instead.
 //
 // One thread writes and one reads. When the queue is full, the writer waits, and with it the
-// scanner. When its data has waited too long for the reader, the queue gives up.
+// scanner. When its data has waited too long for the reader, the queue gives up. A reader in the
+// middle of a page is at work: it ends the job itself when its client is too slow.
 #pragma once
 
 #include <cstdint>
@@ -77,6 +78,7 @@ private:
     const std::uint32_t limit_;
     std::uint32_t size_ = 0;
     std::uint32_t last_taken_ = 0;  // in ticks: when the reader came last, or data for it
+    bool is_in_page_ = false;       // the reader
     bool has_ended_ = false;
     scan_end how_{};
 };

@@ -414,3 +414,12 @@ TEST_F(PageQueue, gives_up_when_nobody_reads)
     EXPECT_TRUE(queue->check_patience());
     EXPECT_EQ(queue->size(), 0u);
 }
+
+TEST_F(PageQueue, waits_for_a_reader_with_a_slow_line)
+{
+    queue.emplace(35);
+    start_writer();
+    EXPECT_EQ(queue->take(100).kind, page_piece::data);
+    board.run_for(5min);
+    EXPECT_FALSE(has_given_up);
+}
