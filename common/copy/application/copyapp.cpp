@@ -77,7 +77,7 @@ bool is_scanner_online(const char *who)
 bool is_scanner_taken()
 {
     const JOB_TYPES holder = sjm_get_holder(resource_scanner);
-    return !scanman_takes_jobs() && holder != ejob_NULL && !sjm_is_copy(holder);
+    return !scanman_ask_for_job() && holder != ejob_NULL && !sjm_is_copy(holder);
 }
 
 bool request(JOB_TYPES type, const copy_choice &choice)

@@ -32,6 +32,7 @@ bool scan_client::request(JOB_TYPES type, bool waits_its_turn)
     if (stage_ != stage::idle)
         return false;
     stage_ = stage::requested;
+    scanman_ask_for_job();
     if (sjm_request_job({.job_type = type,
                          .flag = waits_its_turn ? std::uint8_t{0} : refuse_when_busy,
                          .requester = module_}) != 0)

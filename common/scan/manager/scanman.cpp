@@ -249,6 +249,18 @@ bool scanman_takes_jobs()
     return scanman.is_in({SMSTATE_IDLE, SMSTATE_ENDING});
 }
 
+bool scanman_ask_for_job()
+{
+    const bool may_come = scanman_takes_jobs();
+    scanman.refusals += !may_come;
+    return may_come;
+}
+
+std::uint32_t scanman_count_refusals()
+{
+    return scanman.refusals;
+}
+
 void scanman_wait_for_idle()
 {
     constexpr std::uint32_t period_ticks = 10, patience_ticks = 20000;

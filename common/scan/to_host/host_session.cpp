@@ -15,9 +15,7 @@
 
 namespace {
 
-// The host may neither send nor take anything for so long.
-constexpr std::uint32_t longest_silence_ticks = 120 * TX_TICKS_PER_SECOND;
-// It may take nothing for so long while the job is being cancelled.
+// For so long it may take nothing while its job is being cancelled.
 constexpr std::uint32_t cancel_patience_ticks = 250;
 
 constexpr std::uint32_t largest_feeder_reserve = 28 * 1024 * 1024;
@@ -27,6 +25,15 @@ bool wait_for_writes(IOReg *pipe, std::uint32_t ms)
 {
     return pipe->control(pipe, pipe_wait_for_writes,
                          reinterpret_cast<void *>(static_cast<std::uintptr_t>(ms))) == 0;
+}
+
+bool asks_to_lock(IOReg *pipe)
+{
+    scan_input input;
+    if (input.read(pipe) != scan_input::request)
+        return false;
+    byte_reader in{as_byte_span(input.text())};
+    return scan_wire_read<scan_pkt_header_t>(in).message == LockScanResource;
 }
 
 }  // namespace
@@ -40,6 +47,13 @@ void host_session::set_state(scan_app_state state, int line)
 {
     scanlog_print2("scanapp state from %d to %d at %d\n", state_, state, line);
     state_ = state;
+    go_on();
+}
+
+void host_session::go_on()
+{
+    host_.begin_anew();
+    refusals_ = scanman_count_refusals();
 }
 
 // --- the module's thread
@@ -50,7 +64,6 @@ void host_session::take(const MESSAGE &message)
         connect(static_cast<IOReg *>(message.param3));
         return;
     }
-    last_activity_ = tx_time_get();
     if (message.msgType == MSG_SCANAPP_FEEDBACK)
         take_user_answer(message.param1);
     else if (message.msgType == MSG_SCAN_DATABLOB)
@@ -73,12 +86,18 @@ void host_session::serve_host()
     if (!listens())
         return;
     hold_feeder_for_host();
+    if (state_ == SCAN_APP_SCANNING && !waits_for_user_)
+        host_.end();  // it only has to take what comes: see wait_for_host()
+    else
+        host_.begin();
     const scan_input::result came = input_.read(pipe_);
-    if (came == scan_input::broken || tx_time_get() - last_activity_ > longest_silence_ticks) {
+    if (came == scan_input::broken || host_.is_too_long(false)) {
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
     } else if (came != scan_input::incomplete) {
-        last_activity_ = tx_time_get();
+        // Questions keep the scanner only as long as nobody else wants it.
+        if (refusals_ == scanman_count_refusals())
+            host_.begin_anew();
         came == scan_input::siq_file ? parse_siq_file() : serve_request();
     }
     if (is_broken_)
@@ -89,7 +108,12 @@ void host_session::serve_host()
 
 void host_session::connect(IOReg *pipe)
 {
+    // A host that has only asked goes on afterwards.
+    if (pipe_ && state_ == SCAN_APP_IDLE && !input_.is_incomplete())
+        end_session();
     if (pipe_) {
+        if (asks_to_lock(pipe))
+            scanman_ask_for_job();
         scanapp_flush_pipe(pipe);
         if (pipe->type == e_Scan)
             send_cmd(pipe, LockScanResource, e_Busy);
@@ -98,7 +122,7 @@ void host_session::connect(IOReg *pipe)
     }
     pipe_ = pipe;
     input_ = {};
-    last_activity_ = tx_time_get();
+    go_on();
 }
 
 void host_session::end_session()
@@ -153,16 +177,16 @@ void host_session::answer(std::uint32_t message, scan_pkt_status status, std::ui
 bool host_session::wait_for_host()
 {
     constexpr std::uint32_t step_ms = 500;
-    const std::uint32_t start = tx_time_get();
+    host_.begin();
     while (!wait_for_writes(pipe_, step_ms)) {
-        if (host_has_left() || tx_time_get() - start > (is_interrupted_ ? cancel_patience_ticks
-                                                                        : longest_silence_ticks)) {
+        if (host_has_left() || host_.is_too_long(false) ||
+            (is_interrupted_ && host_.ticks() > cancel_patience_ticks)) {
             scanlog_print1("%s send data err,Abort current PIPE\n", __func__);
             is_broken_ = true;
             return false;
         }
     }
-    last_activity_ = tx_time_get();
+    host_.end();
     return true;
 }
 
@@ -210,6 +234,7 @@ void host_session::page_size(const scan_page_size &size)
 
 void host_session::page_begins()
 {
+    go_on();
     rows_sent_ = {};
     if (settings_.RemoteScan &&
         !page_.begin(size_, static_cast<std::uint32_t>(settings_.resolution)))
@@ -229,6 +254,8 @@ void host_session::rows(scan_rows rows)
         send(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
         return;
     }
+    // The strip before was about as large, and has been taken.
+    host_.count_moved(rows.rows * size_.bytes_per_row());
     static_cast<void>(data.release());
     std::uint32_t &sent = rows_sent_[rows.type];
     send(scanapp_send_plane_data(pipe_, size_, rows, sent));
@@ -252,6 +279,7 @@ void host_session::send_file()
     for (remote_page::piece &piece : page_.pieces()) {
         if (is_broken_ || !wait_for_host())
             break;
+        host_.count_moved(piece.length);
         send(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
     }
     page_.drop();

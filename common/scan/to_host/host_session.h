@@ -21,6 +21,7 @@
 #include "common/scan/to_host/scan_app.h"
 #include "common/scan/to_host/scan_channel.h"
 #include "common/scan/to_host/scan_setup.h"
+#include "common/system/pipes/host_patience.h"
 
 struct IOReg;
 
@@ -77,6 +78,7 @@ private:
     void interrupted() override { is_interrupted_ = true; }
 
     void set_state(scan_app_state state, int line = __builtin_LINE());
+    void go_on();
     bool has_job() const { return state_ != SCAN_APP_IDLE && state_ != SCAN_APP_DEVCANCEL; }
     void send_file();
     void send_calibration(const MESSAGE &message);
@@ -103,9 +105,10 @@ private:
     IOReg *pipe_ = nullptr;
     scan_input input_;
     scan_app_state state_ = SCAN_APP_IDLE;
-    std::uint32_t last_activity_ = 0;  // in ticks
-    bool is_broken_ = false;           // a message to the host wasn't sent, or the host is silent
-    bool is_released_ = false;  // the host wants nothing more of the job that is about to end
+    host_wait host_{host_stage::has_scanner};
+    std::uint32_t refusals_ = 0;  // of others, when the session last went on
+    bool is_broken_ = false;      // a message to the host wasn't sent, or the host is silent
+    bool is_released_ = false;    // the host wants nothing more of the job that is about to end
     std::atomic<bool> is_interrupted_ = false;
 
     scan_job_settings_t settings_;

@@ -262,6 +262,27 @@ TEST_F(ScanApp, leaves_the_scanner_to_others_while_a_host_drips_a_file)
     EXPECT_TRUE(board.wait_until([] { return sjm_get_active_job_count() == 0; }, 1s));
 }
 
+TEST_F(ScanApp, lets_others_scan_beside_a_host_that_only_asks)
+{
+    scanning_host second{port_network};
+    EXPECT_EQ(status_of(*computer, GetPlatformString), e_Success);
+    EXPECT_EQ(status_of(second, LockScanResource), e_Success);
+
+    auto ask_now_and_then = [&] {
+        for (int i = 0; i < 5; ++i) {
+            board.run_for(50s);
+            second.ask(GetADFStatus);
+        }
+        return sjm_get_holder(resource_scanner);
+    };
+    EXPECT_EQ(ask_now_and_then(), ejob_ScanToHost);
+    computer->ask(GetADFStatus);
+    EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Busy);
+    EXPECT_EQ(ask_now_and_then(), ejob_ScanToHost) << "nobody wants to scan";
+    EXPECT_EQ(status_of(*computer, LockScanResource), e_Busy);
+    EXPECT_EQ(ask_now_and_then(), ejob_NULL);
+}
+
 // --- ends before the end
 
 enum class stage { locked, prepared, scanning, done };

@@ -52,6 +52,7 @@ public:
     result read(IOReg *pipe);
     // The whole request or file, until the next read().
     std::string_view text() const { return text_; }
+    bool is_incomplete() const { return !is_whole_ && !text_.empty(); }
 
 private:
     result judge();

@@ -150,7 +150,7 @@ void eSCL_ClampScanRegion(ippscan_settings_t &settings)
 
 bool eSCL_CheckScannerBusy()
 {
-    if (scanman_takes_jobs())
+    if (scanman_ask_for_job())
         return false;
     ESCL_LOG(LOG_INFO, "eSCLScan: device is busy scancore_event=%d\n", scanman_get_state());
     return true;

@@ -33,6 +33,7 @@ enum class host_stage : std::uint8_t {
     sending_commands,  // without a document
     sending_nonsense,  // which no parser knows
     scanning,          // it mostly listens, and its parser gives it up earlier
+    has_scanner,       // and may be looking at a preview
 };
 
 struct host_patience {
@@ -53,6 +54,7 @@ constexpr host_patience host_patience_table[] = {
     /* sending_commands */ {0xFFFFFF00, host_io_timeout},
     /* sending_nonsense */ {host_io_timeout, 200},
     /* scanning         */ {13'000, 13'000},
+    /* has_scanner      */ {12'000, 12'000},
 };
 
 std::uint32_t host_io_timeout_ticks();

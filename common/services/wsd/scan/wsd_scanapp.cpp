@@ -251,7 +251,7 @@ void wsd_scanapp_init()
 
 bool wsd_scanapp_is_ready()
 {
-    return scanman_takes_jobs() && app.scan->is_free();  // gives up no page in vain
+    return scanman_ask_for_job() && app.scan->is_free();  // gives up no page in vain
 }
 
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
