@@ -35,8 +35,9 @@ bool is_own_name(std::string name)
 bool is_from_browser(const request_head &head)
 {
     auto has = [&](const char *name) { return http_find(head.fields, name) != nullptr; };
-    return http_names_browser(head) || (has("Accept") && has("Accept-Language") &&
-                                        has("Sec-Fetch-Mode") == has("Sec-Fetch-Site"));
+    return http_names_browser(head) || has("Origin") ||
+           (has("Accept") && has("Accept-Language") &&
+            has("Sec-Fetch-Mode") == has("Sec-Fetch-Site"));
 }
 
 }  // namespace

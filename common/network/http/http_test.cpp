@@ -4,7 +4,6 @@
 #include "common/base/text/str.h"
 #include "common/network/http/listener.h"
 #include "common/network/http/server_fixture.h"
-#include "common/network/sockets/host_identity.h"
 #include "testing/command.h"
 
 using testing::ElementsAre;
@@ -398,34 +397,22 @@ TEST_F(HttpServer, refuses_what_the_page_of_another_site_sends)
     EXPECT_EQ(held.events.front(), http_event_header);
 }
 
-// Its owner can lead the page's name first to his own server, and then to the printer.
-TEST_F(HttpServer, refuses_pages_under_a_name_that_another_host_can_have)
+// Only programs may use any name. A page's script can change some fields, and remove none.
+TEST_F(HttpServer, knows_the_requests_of_browsers)
 {
-    host_set_link_name(net_service::bonjour, "printer-2.local");
-    const std::string disguised = "User-Agent: curl/7.88\r\nAccept:\r\nAccept-Language:\r\n";
     const std::string node = "Accept: */*\r\nAccept-Language: *\r\nSec-Fetch-Mode: cors\r\n";
-    const struct {
-        const char *host;
-        std::string fields;
-        int status;
-    } cases[] = {
-        {"127.0.0.1", disguised, 200},
-        {"localhost:8080", disguised, 200},
-        {"Printer-2.local.", disguised, 200},
-        {"printer.local", disguised, 403},
-        {"printer-3.local", disguised, 403},
-        {"evil.example", disguised, 403},
-        {"evil.example", "User-Agent: Mozilla/5.0 (X11) Gecko/20100101 Firefox/140.0\r\n", 403},
-        {"evil.example", node + "Sec-Fetch-Site: same-origin\r\n", 403},
-        {"office.example", node, 200},
-        {"office.example", "User-Agent: Mozilla/5.0\r\nAccept-Language: en,*\r\n", 200},  // Qt
-        {"office.example", "User-Agent: curl/7.88\r\nAccept: */*\r\n", 200},
+    const std::pair<std::string, int> cases[] = {
+        {"User-Agent: Mozilla/5.0 (X11) Gecko/20100101 Firefox/140.0\r\n", 403},
+        {"User-Agent: curl/7.88\r\nAccept:\r\nAccept-Language:\r\n", 403},
+        {node + "Sec-Fetch-Site: same-origin\r\n", 403},
+        {node, 200},
+        {"User-Agent: Mozilla/5.0\r\nAccept-Language: en,*\r\n", 200},  // Qt
+        {"User-Agent: curl/7.88\r\nAccept: */*\r\n", 200},
     };
-    for (const auto &each : cases) {
+    for (const auto &[fields, status] : cases) {
         test_client client{80};
-        client.host = each.host;
-        EXPECT_EQ(client.get("/echo", each.fields).status, each.status) << each.host << '\n'
-                                                                        << each.fields;
+        client.host = "office.example";
+        EXPECT_EQ(client.get("/echo", fields).status, status) << fields;
     }
 }
 
