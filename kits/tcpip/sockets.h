@@ -50,6 +50,8 @@ enum tm_shutdown { TM_SHUT_RD, TM_SHUT_WR, TM_SHUT_RDWR };
 int tfShutdown(int socket, tm_shutdown how);
 
 int tfGetSockName(int socket, tm_sockaddr *own);
+// Fails with TM_ENOTCONN before the socket is connected.
+int tfGetPeerName(int socket, tm_sockaddr *peer);
 // The index of the interface that carries the connection, or that the socket is bound to; else 0.
 unsigned tcpip_socket_interface(int socket);
 

@@ -139,6 +139,9 @@ TEST_F(Sockets, serve_both_families_with_one_listener)
         test_socket accepted{tfAccept(listener.number(), &peer)};
         EXPECT_EQ(inet_addr_to_text(peer), inet_addr_to_text(address));
         EXPECT_EQ(peer.port, caller.port());
+        tm_sockaddr known;
+        EXPECT_EQ(tfGetPeerName(accepted.number(), &known), 0);
+        EXPECT_EQ(known, peer);
         EXPECT_EQ(tcpip_socket_interface(accepted.number()), 1u);
     }
 }

@@ -397,6 +397,25 @@ TEST_F(HttpServer, refuses_what_the_page_of_another_site_sends)
     EXPECT_EQ(held.events.front(), http_event_header);
 }
 
+// Only programs may use any name. A page's script can change some fields, and remove none.
+TEST_F(HttpServer, knows_the_requests_of_browsers)
+{
+    const std::string node = "Accept: */*\r\nAccept-Language: *\r\nSec-Fetch-Mode: cors\r\n";
+    const std::pair<std::string, int> cases[] = {
+        {"User-Agent: Mozilla/5.0 (X11) Gecko/20100101 Firefox/140.0\r\n", 403},
+        {"User-Agent: curl/7.88\r\nAccept:\r\nAccept-Language:\r\n", 403},
+        {node + "Sec-Fetch-Site: same-origin\r\n", 403},
+        {node, 200},
+        {"User-Agent: Mozilla/5.0\r\nAccept-Language: en,*\r\n", 200},  // Qt
+        {"User-Agent: curl/7.88\r\nAccept: */*\r\n", 200},
+    };
+    for (const auto &[fields, status] : cases) {
+        test_client client{80};
+        client.host = "office.example";
+        EXPECT_EQ(client.get("/echo", fields).status, status) << fields;
+    }
+}
+
 TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
 {
     http_register_resource(
