@@ -160,6 +160,29 @@ TEST_F(Sockets, leave_clients_beyond_the_backlog_unanswered)
     EXPECT_TRUE(second.write("x"));
 }
 
+TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
+{
+    tfListen(listener.number(), 3);
+    tfSetSockOpt(listener.number(), TM_TCP_DEFER_ACCEPT, 1);
+    stop_blocking(listener);
+    std::vector<test_socket> silent;
+    for (int i = 0; i < 3; ++i)
+        silent.push_back(test_socket::connect(port));
+    EXPECT_FALSE(listener.accept().is_open());
+    silent[1].write("x");
+    EXPECT_EQ(listener.accept().read(1), "x");
+
+    // The backlog is full again, and the first has been silent for longest.
+    silent.push_back(test_socket::connect(port));
+    tx_thread_sleep(2 * TX_TICKS_PER_SECOND);
+    test_socket::connect(port).write("y");
+    EXPECT_EQ(listener.accept().read(1), "y");
+    EXPECT_EQ(silent[0].read(1), "");
+    EXPECT_EQ(tfGetSocketError(silent[0].number()), TM_ECONNRESET);
+    silent[2].write("z");
+    EXPECT_EQ(listener.accept().read(1), "z");
+}
+
 TEST_F(Sockets, run_out_and_come_back)
 {
     std::vector<test_socket> all;

@@ -174,7 +174,9 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
     };
     for (std::uint16_t port : {http_port, https_port}) {
         auto start = board_time();
-        EXPECT_EQ(seconds_until_closed(test_socket::connect(port), start), 10);
+        test_socket client = test_socket::connect(port);
+        client.write(port == http_port ? "G" : "\x16");
+        EXPECT_EQ(seconds_until_closed(client, start), 10);
     }
 
     auto start = board_time();
@@ -210,8 +212,10 @@ TEST_F(HttpServer, serves_others_while_idle_clients_come_and_go)
 TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
 {
     test_client oldest{80};
+    oldest.get("/echo");
     board.run_for(1s);
     test_client newer{80};
+    newer.get("/echo");
     // These clients close, but the server keeps their connections, since their bodies are unread.
     for (unsigned i = 2; i < http_most_connections_of_port; ++i) {
         test_client busy{80};

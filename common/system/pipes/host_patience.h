@@ -15,15 +15,15 @@
 // What counts as a pause. A host that just answers or goes on is quicker.
 constexpr std::uint32_t host_pause_ticks = 50;
 // Stands for the I/O time-out, which is a setting: 15 s by default.
-constexpr std::uint32_t host_io_timeout = 0;
+constexpr std::uint32_t host_io_timeout = 0xFFFFFFFF;
 
 enum class host_stage : std::uint8_t {
     before_document,   // its job or its request is still without one
     unknown_language,  // too few bytes have come to tell
     in_document,       // more has to come
     may_go_on,         // what has come may be all
-    after_document,    // it was all, but another may follow at once
-    sending_commands,  // without a document
+    between_jobs,      // on a connection of its own
+    after_data,        // the same where all programs of the host share one
     sending_nonsense,  // which no parser knows
     scanning,          // it mostly listens, and its parser gives it up earlier
 };
@@ -35,13 +35,13 @@ struct host_patience {
 
 constexpr host_patience host_patience_table[] = {
     /* before_document  */ {30'000, 1000},
-    /* unknown_language */ {host_io_timeout, host_io_timeout},
+    /* unknown_language */ {host_io_timeout, 200},
     /* in_document      */ {30'000, host_io_timeout},
     /* may_go_on        */ {host_io_timeout, host_io_timeout},
-    /* after_document   */ {host_pause_ticks, host_pause_ticks},
-    /* sending_commands */ {0xFFFFFFFF, host_io_timeout},
-    /* sending_nonsense */ {host_io_timeout, 200},
-    /* scanning         */ {13'000, 13'000},
+    /* between_jobs     */ {host_io_timeout, host_pause_ticks},
+    /* after_data       */ {host_pause_ticks, host_pause_ticks},
+    /* sending_nonsense */ {host_io_timeout, 0},
+    /* scanning         */ {13'000, host_pause_ticks},
 };
 
 std::uint32_t host_io_timeout_ticks();
@@ -51,8 +51,9 @@ host_patience host_patience_in(host_stage stage);
 // One thread at a time changes it; any may ask.
 class host_wait {
 public:
-    // From now on the printer has nothing to do until the host sends, or takes, something.
-    void begin();
+    // From now on the printer has nothing to do until the host sends, or takes, something. Returns
+    // false when it has been waiting already.
+    bool begin();
     void end();
     void count_moved(std::size_t bytes);
     void begin_anew();
@@ -60,7 +61,7 @@ public:
     std::uint32_t ticks() const;
     bool is_too_long(bool is_wanted) const;
 
-    host_stage stage = host_stage::may_go_on;
+    host_stage stage = host_stage::unknown_language;
 
 private:
     bool is_waiting_ = false;
@@ -77,5 +78,7 @@ void printer_register_queue(bool (*has_waiting_jobs)());
 // Somebody has asked for the printer in vain, and may come again.
 void printer_want();
 
-// Whether this host has to make way, since it has been silent too long.
+// Whether somebody else wants the printer, or has wanted it in the last `ticks`.
+bool printer_is_wanted(std::uint32_t ticks = 0);
+// Whether the host that has the printer must leave it, since it has been silent for too long.
 bool printer_gives_up(const host_wait &host);

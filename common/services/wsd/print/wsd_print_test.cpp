@@ -412,7 +412,7 @@ protected:
 
     void run_rounds(unsigned count)
     {
-        use_every_print_channel([&] { print_page(); });
+        print_page();
         auto [memory, threads] = free_memory_and_threads();
         for (unsigned round = 1; round <= count && !HasFailure(); ++round) {
             SCOPED_TRACE(round);
