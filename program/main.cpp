@@ -1,5 +1,6 @@
 // main.cpp: switches the printer on.
 #include <csignal>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "common/base/debug/console.h"
@@ -100,6 +101,15 @@ const char *running_thread_name()
     return thread ? thread->name : nullptr;
 }
 
+// A client's connection keeps a file open for a minute after its end, and Debian allows 1024.
+void allow_more_files()
+{
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 }  // namespace
 
 int main(int argc, char **argv)
@@ -110,6 +120,7 @@ int main(int argc, char **argv)
     if (chosen.panel)
         return panel_view_run(chosen.state);
 
+    allow_more_files();
     machine::fit_ram(ram_size);
     machine::use_host_entropy();
     machine::context core;

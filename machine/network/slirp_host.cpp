@@ -5,6 +5,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -17,6 +18,8 @@ namespace machine {
 namespace {
 
 constexpr std::uint32_t longest_poll_ms = 1000;
+// For the printer's own files, such as sheets.
+constexpr rlim_t spare_descriptors = 64;
 
 constexpr struct {
     int slirp;
@@ -135,11 +138,21 @@ void slirp_host::wake() const
     eventfd_write(wake_up_, 1);
 }
 
+// The next client gets the lowest free descriptor.
+bool slirp_host::has_room() const
+{
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    int next = fcntl(wake_up_, F_DUPFD_CLOEXEC, 0);
+    close(next);
+    return next >= 0 && next + spare_descriptors < files.rlim_cur;
+}
+
 void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
 {
     descriptors_.clear();
     slirp_pollfds_fill(slirp_, &timeout_ms, add_descriptor, &descriptors_);
-    if (admits_clients_)
+    if (admits_clients_ && has_room())
         return;
     for (pollfd &listed : descriptors_) {
         if (std::ranges::count(forward_descriptors_, listed.fd) != 0)

@@ -42,6 +42,7 @@ public:
 
 private:
     void wake() const;
+    bool has_room() const;
     void list_descriptors(std::uint32_t &timeout_ms);
     void run_once();
 
