@@ -72,7 +72,7 @@ void claim_folder(const std::string &folder)
 {
     kept_file("lock", [&] {
         std::string path = folder + "/lock";
-        int lock = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+        int lock = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, S_IRUSR | S_IWUSR);
         if (lock < 0)
             refuse("can't open \"" + path + "\": " + std::strerror(errno));
         if (flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
