@@ -50,6 +50,15 @@ void show_that_printer_answers()
     ports_file_write(network.state_folder);
 }
 
+// A text as one word of a shell's command.
+std::string quote(const std::string &text)
+{
+    std::string word = "'";
+    for (char each : text)
+        word += each == '\'' ? "'\\''" : std::string{each};
+    return word + "'";
+}
+
 // What a user copies to try the printer.
 void announce()
 {
@@ -65,7 +74,7 @@ void announce()
     add("IPP        " + ipp);
     add("raw, LPD   socket" + at("raw") + "  lpd" + at("lpd") + "/auto");
     add("to add it  sudo lpadmin -p brivan -E -m everywhere -v " + ipp);
-    add("to scan    SANE_CONFIG_DIR=" + sane + " scanimage -o page.png");
+    add("to scan    SANE_CONFIG_DIR=" + quote(sane) + " scanimage -o page.png");
     terminal_show(lines);
     show_that_printer_answers();
 }
