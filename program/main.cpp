@@ -6,6 +6,7 @@
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
 #include "common/panel/screens/screen.h"
+#include "common/print/toner/toner.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "kits/kernel/kernel.h"
@@ -90,6 +91,7 @@ void set_up_engine(machine::board &board)
                                     [](const std::string &path) { terminal_show(path + "\n"); }};
     board.engine().connect(&bin);
     board.engine().set_speed(chosen.engine_speed);
+    board.engine().set_cartridge_signer(toner_sign_cartridge);
     board.scanner().pace().set_speed(chosen.scanner_speed);
     board.person().signs = read_firmware();
     operator_desk_open(board.person(), chosen.state);
