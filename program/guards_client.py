@@ -81,16 +81,16 @@ class Guards(unittest.TestCase):
         self.assertTrue(all(is_closed(each) for each in still_open))
         self.assertIn(b"/printer/usb", list_usb_devices())
 
-    def test_a_firmware_reset_ends_all_connections(self):
+    def test_a_firmware_reset_ends_all_connections_and_keeps_new_ones(self):
         clients = [self.connect(port) for port in ("http", "raw", "ipp")]
         (STATE / "ports").unlink()
         with UsbHost(printer) as host:
             host.write(UEL + b"@PJL ENTER LANGUAGE=ACL\n\0\xac\xff\x1a" + bytes(12))
         self.assertTrue(all(map(is_closed, clients)))
-        wait_for((STATE / "ports").exists, "the restart")
         with printer.connect("http") as client:
             client.sendall(b"GET / HTTP/1.0\r\n\r\n")
             self.assertEqual(client.makefile("rb").read(5), b"HTTP/")
+        wait_for((STATE / "ports").exists, "the restart")
 
 
 unittest.main()

@@ -22,8 +22,5 @@ struct local_port {
 // is none.
 std::uint16_t local_port_open(local_port port);
 
-// Has the program that a firmware reset starts take the same numbers.
-void local_ports_prepare_restart();
-
 // Has each read of a client's socket end with EAGAIN after so long without data.
 void local_client_limit_silence(int socket, std::chrono::seconds longest);

@@ -1,10 +1,12 @@
 // main.cpp: switches the printer on.
 #include <csignal>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
 #include "common/panel/screens/screen.h"
+#include "common/print/toner/toner.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "kits/kernel/kernel.h"
@@ -19,12 +21,12 @@
 #include "machine/scanner/scan_mechanism.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "program/advice.h"
-#include "program/local_port.h"
+#include "program/kept_files.h"
 #include "program/network.h"
 #include "program/operator_desk.h"
 #include "program/options.h"
 #include "program/panel_view.h"
-#include "program/port_claim.h"
+#include "program/ports_file.h"
 #include "program/power_switch.h"
 #include "program/terminal.h"
 #include "program/usbip_server.h"
@@ -89,6 +91,7 @@ void set_up_engine(machine::board &board)
                                     [](const std::string &path) { terminal_show(path + "\n"); }};
     board.engine().connect(&bin);
     board.engine().set_speed(chosen.engine_speed);
+    board.engine().set_cartridge_signer(toner_sign_cartridge);
     board.scanner().pace().set_speed(chosen.scanner_speed);
     board.person().signs = read_firmware();
     operator_desk_open(board.person(), chosen.state);
@@ -98,6 +101,15 @@ const char *running_thread_name()
 {
     const tx_thread *thread = tx_thread_identify();
     return thread ? thread->name : nullptr;
+}
+
+// A client's connection keeps a file open for a minute after its end, and Debian allows 1024.
+void allow_more_files()
+{
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
 }
 
 }  // namespace
@@ -110,6 +122,7 @@ int main(int argc, char **argv)
     if (chosen.panel)
         return panel_view_run(chosen.state);
 
+    allow_more_files();
     machine::fit_ram(ram_size);
     machine::use_host_entropy();
     machine::context core;
@@ -119,11 +132,8 @@ int main(int argc, char **argv)
     // A reset starts the program again, with what the printer keeps when it is off.
     board.on_reset([argv] {
         disconnect_terminal();
-        network_prepare_restart();
-        local_ports_prepare_restart();
-        // The network's sockets too: their clients would wait for ever.
-        close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
-        port_claims_prepare_restart();
+        ports_file_remove(chosen.state);
+        kept_files_prepare_restart();
         // The timer of machine::watch_for_long_steps() goes on, and would end a program that hasn't
         // called it yet.
         std::signal(SIGVTALRM, SIG_IGN);

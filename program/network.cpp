@@ -14,6 +14,7 @@
 #include "machine/network/tap_network.h"
 #include "machine/radio/networks.h"
 #include "program/air_port.h"
+#include "program/kept_files.h"
 #include "program/port_claim.h"
 #include "program/ports_file.h"
 #include "program/sane_folder.h"
@@ -21,16 +22,15 @@
 
 namespace {
 
-// The first one's port is claimed for all, and so settles which printer has an offset.
 constexpr struct {
     const char *name;
-    machine::port_forward forward;
+    claimed_port usual;
+    std::uint16_t printer_port;
 } services[] = {
-    {"ipp", {false, 8631, 631}}, {"http", {false, 8080, 80}},  {"https", {false, 8443, 443}},
-    {"lpd", {false, 8515, 515}}, {"raw", {false, 9100, 9100}}, {"scan", {false, 9200, 9200}},
-    {"snmp", {true, 8161, 161}}, {"mdns", {true, 8353, 5353}}, {"wsd", {false, 12499, 4499}},
+    {"ipp", {8631}, 631},        {"http", {8080}, 80},         {"https", {8443}, 443},
+    {"lpd", {8515}, 515},        {"raw", {9100}, 9100},        {"scan", {9200}, 9200},
+    {"snmp", {8161, true}, 161}, {"mdns", {8353, true}, 5353}, {"wsd", {12499}, 4499},
 };
-constexpr unsigned most_offsets = 10'000;
 
 // Until the printer answers, its time passes faster: nearly all of it goes by while the cable's
 // link settles and the address is confirmed.
@@ -38,13 +38,9 @@ constexpr unsigned start_speed = 40;
 // A printer with an address of its own never answers on the forwarded ports.
 constexpr std::chrono::seconds longest_start{10};
 
-// Set for the program that a firmware reset starts.
-constexpr const char *restart_variable = "PRINTER_RESTARTED_AT_OFFSET";
-
 struct {
     std::string state_folder;
-    bool has_forwards = false;
-    unsigned offset = 0;
+    std::map<std::string_view, std::uint16_t> ports;              // on this computer, by service
     machine::speed_request &start = *new machine::speed_request;  // used until the program ends
 } network;
 
@@ -54,64 +50,56 @@ void show_that_printer_answers()
     ports_file_write(network.state_folder);
 }
 
-bool try_offset(machine::local_network &local, unsigned offset)
+// A text as one word of a shell's command.
+std::string quote(const std::string &text)
 {
-    std::vector<machine::port_forward> moved;
-    for (const auto &service : services)
-        moved.emplace_back(service.forward).host_port += offset;
-    network.offset = offset;
-    return local.forward(moved);
-}
-
-bool claim_offset(machine::local_network &local, unsigned offset)
-{
-    std::vector<claimed_port> ports;
-    for (const auto &[name, forward] : services)
-        ports.push_back({static_cast<std::uint16_t>(forward.host_port + offset), forward.is_udp});
-    return port_claim(ports, [&] { return try_offset(local, offset); });
-}
-
-void claim_ports(machine::local_network &local)
-{
-    const char *before = std::getenv(restart_variable);
-    if (before && try_offset(local, static_cast<unsigned>(std::atoi(before))))
-        return;
-    for (unsigned offset = 0; offset < most_offsets; ++offset) {
-        if (claim_offset(local, offset))
-            return;
-    }
-    refuse("can't listen on 127.0.0.1; try --network none");
+    std::string word = "'";
+    for (char each : text)
+        word += each == '\'' ? "'\\''" : std::string{each};
+    return word + "'";
 }
 
 // What a user copies to try the printer.
 void announce()
 {
-    std::map<std::string_view, std::string> at;
-    for (const auto &[name, forward] : services)
-        at[name] = "://localhost:" + std::to_string(forward.host_port + network.offset);
-    std::string ipp = "ipp" + at["ipp"] + "/ipp/print";
+    auto at = [](std::string_view service) {
+        return "://localhost:" + std::to_string(network.ports[service]);
+    };
+    std::string ipp = "ipp" + at("ipp") + "/ipp/print";
     std::string sane =
-        sane_folder_write(network.state_folder, "http" + at["http"], "http" + at["wsd"]);
+        sane_folder_write(network.state_folder, "http" + at("http"), "http" + at("wsd"));
     std::string lines;
     auto add = [&lines](const std::string &line) { lines += "printer: " + line + "\n"; };
-    add("web pages  http" + at["http"] + "/");
+    add("web pages  http" + at("http") + "/");
     add("IPP        " + ipp);
-    add("raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] + "/auto");
+    add("raw, LPD   socket" + at("raw") + "  lpd" + at("lpd") + "/auto");
     add("to add it  sudo lpadmin -p brivan -E -m everywhere -v " + ipp);
-    add("to scan    SANE_CONFIG_DIR=" + sane + " scanimage -o page.png");
+    add("to scan    SANE_CONFIG_DIR=" + quote(sane) + " scanimage -o page.png");
     terminal_show(lines);
     show_that_printer_answers();
+}
+
+void forward_ports(machine::local_network &local)
+{
+    std::vector<claimed_port> usual;
+    for (const auto &service : services)
+        usual.push_back(service.usual);
+    std::vector<int> sockets = port_claim("network", usual);
+    for (std::size_t i = 0; i < sockets.size(); ++i) {
+        const auto &[name, claimed, printer_port] = services[i];
+        if (!local.forward({sockets[i], claimed.is_udp, printer_port}))
+            refuse(std::string{"can't forward a port: "} + std::strerror(errno));
+        network.ports[name] = port_of(sockets[i]);
+        ports_file_add(name, network.ports[name]);
+    }
 }
 
 void connect_locally(machine::cable &cable, machine::local_network::reach allowed)
 {
     // Never destroyed: its host thread runs until the program ends.
     static auto &local = *new machine::local_network{cable, allowed};
-    claim_ports(local);
+    forward_ports(local);
     local.is_guest = air_port_has;
-    for (const auto &[name, forward] : services)
-        ports_file_add(name, static_cast<std::uint16_t>(forward.host_port + network.offset));
-    network.has_forwards = true;
     local.start(announce);
 }
 
@@ -127,9 +115,11 @@ void use_tap(machine::cable &cable, const std::string &device)
 // Returns what takes the frames.
 machine::cable::frame_handler start_capture(machine::link_type link, const std::string &path)
 {
-    bool continues = std::getenv(restart_variable);
-    int file =
-        open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (continues ? O_APPEND : O_TRUNC), 0666);
+    bool continues = true;
+    int file = kept_file("capture-" + std::to_string(static_cast<int>(link)), [&] {
+        continues = false;
+        return open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    });
     if (file < 0)
         refuse("can't write \"" + path + "\": " + std::strerror(errno));
     auto store = [file, path](machine::frame_view record) mutable {
@@ -180,12 +170,6 @@ void network_connect(machine::board &board, const options &chosen)
 
 void network_firmware_started()
 {
-    if (!network.has_forwards)
+    if (network.ports.empty())
         show_that_printer_answers();
-}
-
-void network_prepare_restart()
-{
-    ports_file_remove(network.state_folder);
-    setenv(restart_variable, std::to_string(network.offset).c_str(), true);
 }

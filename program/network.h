@@ -9,5 +9,3 @@
 void network_connect(machine::board &board, const options &chosen);
 // Call it when all services have started.
 void network_firmware_started();
-// The program is about to start again: it is to keep its ports, and go on with its capture.
-void network_prepare_restart();

@@ -21,6 +21,7 @@
 
 #include "machine/core/core.h"
 #include "ports/relay/local_client.h"
+#include "program/kept_files.h"
 #include "program/local_port.h"
 
 namespace {
@@ -156,10 +157,13 @@ void accept_callers(int listener)
 void operator_desk_open(machine::printer_operator &person, const std::string &state_folder)
 {
     the_operator = &person;
-    // This printer holds the folder's lock, so a socket that is there is a dead one.
-    unlink((state_folder + "/" + socket_name).c_str());
-    int listener = make_socket();
-    if (attach(listener, state_folder, bind) && listen(listener, SOMAXCONN) == 0)
+    int listener = kept_file(socket_name, [&] {
+        // This printer holds the folder's lock, so a socket that is there is a dead one.
+        unlink((state_folder + "/" + socket_name).c_str());
+        int made = make_socket();
+        return attach(made, state_folder, bind) && listen(made, SOMAXCONN) == 0 ? made : -1;
+    });
+    if (listener >= 0)
         std::thread{accept_callers, listener}.detach();
     else
         std::fprintf(stderr, "printer: --do won't work on \"%s\": %s\n", state_folder.c_str(),

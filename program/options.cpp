@@ -15,6 +15,7 @@
 #include "common/base/text/str.h"
 #include "machine/engine/mechanism_clock.h"
 #include "machine/scanner/scanner_pace.h"
+#include "program/kept_files.h"
 
 namespace {
 
@@ -69,13 +70,16 @@ void make_writable_folder(const std::string &folder)
 // it, so this one is the owner's alone.
 void claim_folder(const std::string &folder)
 {
-    std::string path = folder + "/lock";
-    int lock = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    if (lock < 0)
-        refuse("can't open \"" + path + "\": " + std::strerror(errno));
-    if (flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
-        refuse("another printer uses the folder \"" + folder +
-               "\"; give this one its own: --state DIR");
+    kept_file("lock", [&] {
+        std::string path = folder + "/lock";
+        int lock = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, S_IRUSR | S_IWUSR);
+        if (lock < 0)
+            refuse("can't open \"" + path + "\": " + std::strerror(errno));
+        if (flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+            refuse("another printer uses the folder \"" + folder +
+                   "\"; give this one its own: --state DIR");
+        return lock;
+    });
 }
 
 }  // namespace

@@ -2,78 +2,92 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
-#include <fcntl.h>
-#include <sstream>
-#include <string>
+#include <cstring>
 #include <unistd.h>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <sys/un.h>
+
+#include "program/kept_files.h"
+#include "program/options.h"
 
 namespace {
 
-// The descriptors of the claims from before a firmware reset.
-constexpr const char *restart_variable = "PRINTER_RESTARTED_WITH_CLAIMS";
+constexpr std::uint16_t most_offsets = 10'000;
 
-std::string claims;  // descriptors, each with a space before it
-
-// A name that belongs to the network namespace, as the port does, and goes with its last
-// descriptor. Nobody connects to it.
-bool claim_among_printers(std::uint16_t number, std::vector<int> &held)
+void let_share(int socket, int shares)
 {
-    sockaddr_un name{.sun_family = AF_UNIX};
-    std::string text = "printer-port-" + std::to_string(number);
-    text.copy(name.sun_path + 1, sizeof name.sun_path - 1);
-    held.push_back(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    return bind(held.back(), reinterpret_cast<sockaddr *>(&name), sizeof name) == 0;
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &shares, sizeof shares);
+}
+
+bool listen_at_ipv4(const claimed_port &port, std::vector<int> &sockets)
+{
+    int own = socket(AF_INET, (port.is_udp ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0);
+    sockets.push_back(own);
+    sockaddr_in address{.sin_family = AF_INET,
+                        .sin_port = htons(port.number),
+                        .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    // Old connections of a server that has ended don't matter.
+    let_share(own, !port.is_udp);
+    return bind(own, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
+           (port.is_udp || listen(own, SOMAXCONN) == 0);
 }
 
 // Clients of "localhost" try ::1 first, where another user could listen. They are refused by a
 // socket that is bound but doesn't listen, or has a datagram socket's one peer, and go on to
 // 127.0.0.1.
-bool hold_at_ipv6(const claimed_port &port, std::vector<int> &held)
+bool hold_at_ipv6(const claimed_port &port, std::vector<int> &sockets)
 {
     int own = socket(AF_INET6, (port.is_udp ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0);
+    sockets.push_back(own);
     sockaddr_in6 address{
         .sin6_family = AF_INET6, .sin6_port = htons(port.number), .sin6_addr = in6addr_loopback};
     auto *itself = reinterpret_cast<sockaddr *>(&address);
-    // Old connections of a server that has ended don't matter, but nobody may share the port.
-    int shares = !port.is_udp;
-    setsockopt(own, SOL_SOCKET, SO_REUSEADDR, &shares, sizeof shares);
+    let_share(own, !port.is_udp);
     bool is_taken = bind(own, itself, sizeof address) != 0 && errno == EADDRINUSE;
-    shares = false;
-    setsockopt(own, SOL_SOCKET, SO_REUSEADDR, &shares, sizeof shares);
+    let_share(own, false);
     if (port.is_udp)
         connect(own, itself, sizeof address);
-    held.push_back(own);  // without IPv6 it holds nothing
-    return !is_taken;
+    return !is_taken;  // without IPv6 nobody can take it
+}
+
+// Returns the sockets at 127.0.0.1 and then those at ::1, or nothing. Printers that start together
+// meet at the first port.
+std::vector<int> claim_at(unsigned offset, std::vector<claimed_port> ports)
+{
+    std::vector<int> sockets;
+    for (claimed_port &port : ports)
+        port.number += offset;
+    auto listens = [&](const claimed_port &port) { return listen_at_ipv4(port, sockets); };
+    auto holds = [&](const claimed_port &port) { return hold_at_ipv6(port, sockets); };
+    if (std::ranges::all_of(ports, listens) && std::ranges::all_of(ports, holds))
+        return sockets;
+    int reason = errno;
+    std::ranges::for_each(sockets, close);
+    errno = reason;
+    return {};
 }
 
 }  // namespace
 
-bool port_claim(const std::vector<claimed_port> &ports, const std::function<bool()> &listen)
+std::vector<int> port_claim(const std::string &name, const std::vector<claimed_port> &usual)
 {
-    std::vector<int> held;
-    auto hold = [&](const claimed_port &port) { return hold_at_ipv6(port, held); };
-    bool is_claimed = claim_among_printers(ports.front().number, held) &&
-                      std::ranges::all_of(ports, hold) && listen();
-    for (int each : held) {
-        if (is_claimed)
-            claims += " " + std::to_string(each);
-        else
-            close(each);
-    }
-    return is_claimed;
+    std::vector<int> sockets = kept_files(name, [&] {
+        for (unsigned offset = 0; offset < most_offsets; ++offset) {
+            if (std::vector<int> claimed = claim_at(offset, usual); !claimed.empty())
+                return claimed;
+        }
+        refuse("can't listen on 127.0.0.1, at port " + std::to_string(usual.front().number) +
+               " or a later one: " + std::strerror(errno));
+    });
+    sockets.resize(usual.size());
+    return sockets;
 }
 
-void port_claims_prepare_restart()
+std::uint16_t port_of(int socket)
 {
-    if (const char *earlier = std::getenv(restart_variable))
-        claims += earlier;
-    std::istringstream descriptors{claims};
-    for (int claim; descriptors >> claim;)
-        fcntl(claim, F_SETFD, 0);
-    setenv(restart_variable, claims.c_str(), true);
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getsockname(socket, reinterpret_cast<sockaddr *>(&address), &size);
+    return ntohs(address.sin_port);
 }

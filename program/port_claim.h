@@ -1,9 +1,9 @@
-// port_claim.h: ports of 127.0.0.1 that other printers leave alone, also while this one's firmware
-// restarts and nothing listens there. Nobody else can listen at the same ports of ::1.
+// port_claim.h: the printer's sockets at 127.0.0.1, which it keeps over a firmware reset. Nobody
+// else can listen at the same ports of ::1, to which "localhost" leads too.
 #pragma once
 
 #include <cstdint>
-#include <functional>
+#include <string>
 #include <vector>
 
 struct claimed_port {
@@ -11,10 +11,8 @@ struct claimed_port {
     bool is_udp = false;
 };
 
-// Claims all of them or none. Returns false when another printer has the first one, when somebody
-// has one of them at ::1, to which "localhost" leads too, or when `listen` can't use them.
-bool port_claim(const std::vector<claimed_port> &ports, const std::function<bool()> &listen);
+// Returns a socket for each port; those for TCP listen. When somebody has one of the ports, at
+// either address, all move by the same offset. Ends the program when there is none that fits.
+std::vector<int> port_claim(const std::string &name, const std::vector<claimed_port> &usual);
 
-// Has the program that a firmware reset starts keep the claims. Call it after other descriptors
-// were marked to be closed then.
-void port_claims_prepare_restart();
+std::uint16_t port_of(int socket);

@@ -1,7 +1,8 @@
 #include "program/ports_file.h"
 
 #include <cstdio>
-#include <fstream>
+
+#include "program/text_file.h"
 
 namespace {
 
@@ -26,8 +27,7 @@ void ports_file_add(const std::string &name, std::uint16_t port)
 
 void ports_file_write(const std::string &state_folder)
 {
-    std::string path = path_in(state_folder), draft = path + ".new";
-    bool is_written = static_cast<bool>(std::ofstream{draft} << lines << std::flush);
-    if (!is_written || std::rename(draft.c_str(), path.c_str()) != 0)
+    std::string path = path_in(state_folder);
+    if (!text_file_write(path, lines))
         std::perror(("printer: can't write " + path).c_str());
 }

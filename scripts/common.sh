@@ -52,10 +52,12 @@ configure() {
 # build FOLDER TARGETS [CMAKE OPTION...]
 build() {
     local folder=$1 targets=$2
+    local foreign=(-ignore_readdir_race ! -writable ! -user "$(id -u)")
     shift 2
-    mkdir -p "$folder"
-    if [ ! -w "$folder" ]; then
-        echo "$folder belongs to another user. Remove it, and try again." >&2
+    if ! mkdir -p "$folder" || [ -n "$(find "$folder" "${foreign[@]}" -print -quit)" ]; then
+        [ -e "$top/build" ] && folder=$top/build || folder=$top
+        echo "Files in $folder belong to another user. Make them yours, and try again:" >&2
+        echo "    sudo chown -R $(id -un) ${folder@Q}" >&2
         return 1
     fi
     configure "$folder" "$@" || return

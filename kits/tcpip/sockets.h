@@ -50,6 +50,8 @@ enum tm_shutdown { TM_SHUT_RD, TM_SHUT_WR, TM_SHUT_RDWR };
 int tfShutdown(int socket, tm_shutdown how);
 
 int tfGetSockName(int socket, tm_sockaddr *own);
+// Fails with TM_ENOTCONN before the socket is connected.
+int tfGetPeerName(int socket, tm_sockaddr *peer);
 // The index of the interface that carries the connection, or that the socket is bound to; else 0.
 unsigned tcpip_socket_interface(int socket);
 
@@ -95,6 +97,11 @@ enum tm_socket_option {
     TM_IP_MULTICAST_IF,    // an interface index; 0: the default
     TM_IP_MULTICAST_LOOP,  // off unless set
     TM_IPV6_V6ONLY,        // before tfBind()
+    // Of a listener: seconds. tfAccept() gives only connections that have sent something, or have
+    // ended. The others wait in the backlog; when that is full, the one goes that has been silent
+    // for longest, and for at least so long. 0: all are given at once.
+    TM_TCP_DEFER_ACCEPT,
+    tm_socket_options,
 };
 int tfSetSockOpt(int socket, tm_socket_option option, int value);
 int tfGetSockOpt(int socket, tm_socket_option option, int *value);

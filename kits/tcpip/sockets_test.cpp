@@ -139,6 +139,9 @@ TEST_F(Sockets, serve_both_families_with_one_listener)
         test_socket accepted{tfAccept(listener.number(), &peer)};
         EXPECT_EQ(inet_addr_to_text(peer), inet_addr_to_text(address));
         EXPECT_EQ(peer.port, caller.port());
+        tm_sockaddr known;
+        EXPECT_EQ(tfGetPeerName(accepted.number(), &known), 0);
+        EXPECT_EQ(known, peer);
         EXPECT_EQ(tcpip_socket_interface(accepted.number()), 1u);
     }
 }
@@ -155,6 +158,29 @@ TEST_F(Sockets, leave_clients_beyond_the_backlog_unanswered)
     listener.accept();
     EXPECT_EQ(tfSelect(nullptr, &writable.set(second.number()), 10'000), 1);
     EXPECT_TRUE(second.write("x"));
+}
+
+TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
+{
+    tfListen(listener.number(), 3);
+    tfSetSockOpt(listener.number(), TM_TCP_DEFER_ACCEPT, 1);
+    stop_blocking(listener);
+    std::vector<test_socket> silent;
+    for (int i = 0; i < 3; ++i)
+        silent.push_back(test_socket::connect(port));
+    EXPECT_FALSE(listener.accept().is_open());
+    silent[1].write("x");
+    EXPECT_EQ(listener.accept().read(1), "x");
+
+    // The backlog is full again, and the first has been silent for longest.
+    silent.push_back(test_socket::connect(port));
+    tx_thread_sleep(2 * TX_TICKS_PER_SECOND);
+    test_socket::connect(port).write("y");
+    EXPECT_EQ(listener.accept().read(1), "y");
+    EXPECT_EQ(silent[0].read(1), "");
+    EXPECT_EQ(tfGetSocketError(silent[0].number()), TM_ECONNRESET);
+    silent[2].write("z");
+    EXPECT_EQ(listener.accept().read(1), "z");
 }
 
 TEST_F(Sockets, run_out_and_come_back)

@@ -36,7 +36,8 @@ void make_erased(const std::string &file, std::size_t size)
     // In pieces: to fill fresh memory takes longer than to write the file.
     std::array<std::byte, 64 * 1024> erased;
     erased.fill(erased_byte);
-    int descriptor = open(unfinished.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, owner_only);
+    std::remove(unfinished.c_str());  // or it might be another user's link to a file elsewhere
+    int descriptor = open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, owner_only);
     bool written = descriptor >= 0;
     for (std::size_t left = size, piece; written && left > 0; left -= piece) {
         piece = std::min(left, erased.size());

@@ -20,8 +20,9 @@ constexpr std::size_t fitted_place = chip_size;
 
 constexpr char model_name[] = "BT-3000";
 constexpr std::uint32_t yield_pages = 3000;
-constexpr std::uint8_t makers_digest[] = {0x97, 0xCF, 0xD7, 0xF0, 0x08, 0xF4, 0x88, 0xF1,
-                                          0x4C, 0x31, 0xE8, 0x41, 0x4F, 0x68, 0x7F, 0x55};
+// Of the cartridge that comes with a new printer.
+constexpr cartridge::digest first_digest{0x97, 0xCF, 0xD7, 0xF0, 0x08, 0xF4, 0x88, 0xF1,
+                                         0x4C, 0x31, 0xE8, 0x41, 0x4F, 0x68, 0x7F, 0x55};
 
 constexpr std::uint32_t all_toner = yield_pages * 10'000;
 constexpr unsigned low_percent = 10;
@@ -45,6 +46,7 @@ std::uint32_t get_number(std::span<const std::byte> place)
 cartridge::cartridge(stored_bytes &cells, std::function<void()> when_written)
     : cells_{cells}, when_written_{std::move(when_written)}
 {
+    set_signer([](auto) { return first_digest; });
     if (cells_.get()[fitted_place] == erased_byte)
         fit(kind::fresh);
 }
@@ -56,7 +58,7 @@ void cartridge::fit(kind which)
     std::memcpy(content.data(), model_name, sizeof model_name);
     put_number(std::span{content}.subspan(yield_place), yield_pages);
     if (which != kind::foreign)
-        std::memcpy(&content[digest_place], makers_digest, sizeof makers_digest);
+        std::memcpy(&content[digest_place], sign(content).data(), sizeof(digest));
     unsigned percent_used = which == kind::empty ? 100 : which == kind::low ? 100 - low_percent : 0;
     put_number(std::span{content}.subspan(counters_place), all_toner / 100 * percent_used);
     content[fitted_place] = std::byte{1};
@@ -78,7 +80,12 @@ bool cartridge::is_fitted() const
 
 bool cartridge::is_foreign() const
 {
-    return std::memcmp(&cells_.get()[digest_place], makers_digest, sizeof makers_digest) != 0;
+    return std::memcmp(&cells_.get()[digest_place], sign(cells_.get()).data(), sizeof(digest)) != 0;
+}
+
+cartridge::digest cartridge::sign(std::span<const std::byte> chip) const
+{
+    return signer_({reinterpret_cast<const std::uint8_t *>(chip.data()), digest_place});
 }
 
 unsigned cartridge::percent_left() const

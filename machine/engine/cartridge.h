@@ -1,14 +1,16 @@
 // cartridge.h: the toner cartridge, of which only its chip on the I2C bus is modelled.
 //
 //     0x00  identity  the model's name (12 bytes), its yield in pages at 5% coverage (4)
-//     0x10  digest    the first 16 bytes of the identity's HMAC-SHA256, with the maker's key
+//     0x10  digest    the maker's signature of the identity
 //     0x20  counters  toner used, in 1/10000 of such a page's (4), then the firmware's own
 //
 // Numbers are big-endian. Only the counters can be written, and only after the chip has been read:
 // so a write that was meant for the cartridge before it is lost.
 #pragma once
 
+#include <array>
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "machine/core/clock.h"
@@ -22,11 +24,15 @@ public:
     static constexpr std::size_t size = 0x31;  // the last byte is the model's: whether it is fitted
 
     enum class kind { fresh, low, empty, foreign };
+    using digest = std::array<std::uint8_t, 16>;
+    using signer = std::function<digest(std::span<const std::uint8_t> identity)>;
 
     // Erased cells are a new printer's, which comes with a cartridge. `when_written` is called
     // after each change of the counters.
     cartridge(stored_bytes &cells, std::function<void()> when_written);
 
+    // Who signs the cartridges for this printer from now on.
+    void set_signer(signer maker) { signer_ = std::move(maker); }
     void fit(kind which);
     void remove();
     bool is_fitted() const;
@@ -42,9 +48,11 @@ public:
 
 private:
     void store();
+    digest sign(std::span<const std::byte> chip) const;
 
     stored_bytes &cells_;
     std::function<void()> when_written_;
+    signer signer_;
     bool was_read_ = false;
     bool address_is_due_ = false;
     std::size_t position_ = 0;

@@ -57,6 +57,7 @@ public:
     // that the firmware expects, and a cartridge that runs low is replaced.
     void load(std::optional<paper_stack> stack);
     void set_cover_open(bool open);
+    void set_cartridge_signer(cartridge::signer maker) { cartridge_.set_signer(std::move(maker)); }
     // Without a kind the cartridge is taken out. From now on none is replaced by itself.
     void change_cartridge(std::optional<cartridge::kind> kind);
 

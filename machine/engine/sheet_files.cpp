@@ -85,7 +85,11 @@ int rename_unless_taken(const char *from, const char *to)
 
 int write_png(const sheet &printed, const std::string &file)
 {
-    std::FILE *output = std::fopen(file.c_str(), "wbe");
+    return write_png(printed, std::fopen(file.c_str(), "wbe"));
+}
+
+int write_png(const sheet &printed, std::FILE *output)
+{
     if (!output)
         return errno;
     auto give_up = [](png_structp png, const char *) { png_longjmp(png, 1); };
@@ -115,7 +119,9 @@ void sheet_files::prepare(std::shared_ptr<const sheet> next, std::function<void(
             earlier.join();
         std::error_code ignored;  // opening the file fails too
         std::filesystem::create_directories(folder_, ignored);
-        error_ = write_png(*next, unfinished_);
+        // Others who may write there could have made it a link to a file elsewhere.
+        std::remove(unfinished_.c_str());
+        error_ = write_png(*next, std::fopen(unfinished_.c_str(), "wbxe"));
         post([when_ready, at_work = std::move(at_work)] { when_ready(); });
     }};
 }

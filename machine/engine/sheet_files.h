@@ -4,6 +4,7 @@
 // name, sheet-000001.png and so on, at the moment when the sheet leaves the printer.
 #pragma once
 
+#include <cstdio>
 #include <functional>
 #include <string>
 #include <thread>
@@ -14,6 +15,8 @@ namespace machine {
 
 // Writes a grey PNG of the sheet's depth and resolution. Returns 0, or an errno value.
 int write_png(const sheet &printed, const std::string &file);
+// The same, to an open file, which it closes. Null means that errno says why there is none.
+int write_png(const sheet &printed, std::FILE *output);
 
 class sheet_files : public output_bin {
 public:

@@ -84,6 +84,19 @@ TEST_F(SheetFiles, hold_the_sheet_that_left_last_and_number_on)
     EXPECT_THAT(std::span{grey}.subspan(100 * 200 + 96, 5), ElementsAre(255, 170, 85, 0, 255));
 }
 
+// Under the name that the sheet has while it is written, others may have left a link.
+TEST_F(SheetFiles, replace_no_file_outside_of_their_folder)
+{
+    std::string elsewhere = folder + "/elsewhere", own = folder + "/own";
+    std::filesystem::create_directories(own);
+    std::ofstream{elsewhere} << "kept";
+    std::filesystem::create_symlink(elsewhere, own + "/.unfinished-" + std::to_string(getpid()));
+    machine::sheet_files bin{own, announce};
+    prepare(bin, sheet{{200, 200}});
+    EXPECT_TRUE(take(bin));
+    EXPECT_EQ(std::filesystem::file_size(elsewhere), 4u);
+}
+
 TEST_F(SheetFiles, refuse_a_sheet_when_the_folder_cannot_be_written)
 {
     std::ofstream{folder};

@@ -21,8 +21,8 @@ public:
 
     local_network(cable &to_printer, reach allowed);
 
-    // Before start(): opens all the host's ports, or none.
-    bool forward(std::span<const port_forward> forwards) { return slirp_.forward(forwards); }
+    // See slirp_host.
+    bool forward(const port_forward &wanted) { return slirp_.forward(wanted); }
     // Whether a station is a guest. Everybody else who asks for an address is taken for the
     // printer, by cable or by Wi-Fi, and gets the one that the forwards lead to.
     std::function<bool(const mac_address &)> is_guest = [](const mac_address &) { return false; };

@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
 """Real sockets against the running program: its forwards, its ports file and what it may reach."""
+import contextlib
 import os
 import pathlib
+import resource
 import select
 import socket
 import subprocess
@@ -54,6 +56,18 @@ class LocalNetwork(unittest.TestCase):
         for _ in range(50):
             with socket.create_connection(("127.0.0.1", own_ports()["http"]), PATIENCE) as client:
                 client.sendall(b"GET / HTTP/1.0\r\n\r\n")
+        self.assertTrue(web_server_answers())
+
+    def test_a_crowd_of_clients_leaves_files_for_the_printers_own_use(self):
+        process = int(os.environ["PRINTER_PID"])
+        usual = resource.prlimit(process, resource.RLIMIT_NOFILE)
+        resource.prlimit(process, resource.RLIMIT_NOFILE, (256, usual[1]))
+        self.addCleanup(resource.prlimit, process, resource.RLIMIT_NOFILE, usual)
+        with contextlib.ExitStack() as crowd:
+            for _ in range(300):
+                crowd.enter_context(socket.create_connection(("127.0.0.1", own_ports()["http"]), PATIENCE))
+            picture = STATE / "panel.png"
+            subprocess.run([PRINTER, "--state", STATE, "--do", f"panel {picture}"], check=True)
         self.assertTrue(web_server_answers())
 
     def test_it_reaches_nothing_itself(self):

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <csignal>
+#include <fcntl.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -15,8 +17,9 @@
 namespace machine {
 namespace {
 
-constexpr int backlog = 128;
 constexpr std::uint32_t longest_poll_ms = 1000;
+// For the printer's own files, such as sheets.
+constexpr rlim_t spare_descriptors = 64;
 
 constexpr struct {
     int slirp;
@@ -65,17 +68,6 @@ int events_of_descriptor(int index, void *list)
     return events;
 }
 
-// libslirp would share a UDP port with another program that allows it.
-bool udp_port_is_free(std::uint16_t port)
-{
-    int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    sockaddr_in own{
-        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = address_of("127.0.0.1")};
-    bool is_free = bind(probe, reinterpret_cast<sockaddr *>(&own), sizeof own) == 0;
-    close(probe);
-    return is_free;
-}
-
 // libslirp's send() to a client that has left would end the program.
 void block_broken_pipe_signal()
 {
@@ -100,33 +92,24 @@ slirp_host::slirp_host(cable::frame_handler deliver)
     slirp_ = slirp_new(&config, &callbacks, &to_printer_);
 }
 
-bool slirp_host::forward(std::span<const port_forward> forwards)
+// libslirp opens a socket of its own, at any port. The caller's takes its place.
+bool slirp_host::forward(const port_forward &wanted)
 {
-    in_addr loopback = address_of("127.0.0.1");
-    auto failed = std::ranges::find_if_not(forwards, [&](const port_forward &wanted) {
-        return (!wanted.is_udp || udp_port_is_free(wanted.host_port)) &&
-               slirp_add_hostfwd(slirp_, wanted.is_udp, loopback, wanted.host_port,
-                                 address_of(printer_address), wanted.printer_port) == 0;
-    });
-    if (failed == forwards.end())
-        return true;
-    for (const port_forward &opened : std::span{forwards.begin(), failed})
-        slirp_remove_hostfwd(slirp_, opened.is_udp, loopback, opened.host_port);
-    return false;
+    if (slirp_add_hostfwd(slirp_, wanted.is_udp, address_of("127.0.0.1"), 0,
+                          address_of(printer_address), wanted.printer_port) != 0)
+        return false;
+    std::uint32_t unused = 0;
+    list_descriptors(unused);
+    auto is_new = [this](const pollfd &each) {
+        return std::ranges::count(forward_descriptors_, each.fd) == 0;
+    };
+    int opened = std::ranges::find_if(descriptors_, is_new)->fd;
+    forward_descriptors_.push_back(opened);
+    return dup3(wanted.socket, opened, O_CLOEXEC) == opened;
 }
 
 void slirp_host::start()
 {
-    // So far the forwards are libslirp's only sockets.
-    std::uint32_t unused = 0;
-    list_descriptors(unused);
-    for (const pollfd &opened : descriptors_) {
-        forward_descriptors_.push_back(opened.fd);
-        // libslirp's own backlog is 1. A UDP port can't listen; libslirp would let another program
-        // share it, and take what arrives.
-        if (int shares = 0; listen(opened.fd, backlog) != 0)
-            setsockopt(opened.fd, SOL_SOCKET, SO_REUSEADDR, &shares, sizeof shares);
-    }
     std::thread{[this] {
         block_broken_pipe_signal();
         for (;;)
@@ -155,11 +138,21 @@ void slirp_host::wake() const
     eventfd_write(wake_up_, 1);
 }
 
+// The next client gets the lowest free descriptor.
+bool slirp_host::has_room() const
+{
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    int next = fcntl(wake_up_, F_DUPFD_CLOEXEC, 0);
+    close(next);
+    return next >= 0 && next + spare_descriptors < files.rlim_cur;
+}
+
 void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
 {
     descriptors_.clear();
     slirp_pollfds_fill(slirp_, &timeout_ms, add_descriptor, &descriptors_);
-    if (admits_clients_)
+    if (admits_clients_ && has_room())
         return;
     for (pollfd &listed : descriptors_) {
         if (std::ranges::count(forward_descriptors_, listed.fd) != 0)

@@ -16,8 +16,8 @@ struct Slirp;
 namespace machine {
 
 struct port_forward {
+    int socket;  // at a port of this computer; one for TCP listens
     bool is_udp;
-    std::uint16_t host_port;  // on 127.0.0.1
     std::uint16_t printer_port;
 };
 
@@ -31,8 +31,9 @@ public:
     // `deliver` is called on the core's host thread.
     explicit slirp_host(cable::frame_handler deliver);
 
-    // Before start(): opens all the host's ports, or none.
-    bool forward(std::span<const port_forward> forwards);
+    // Before start(). The socket stays the caller's. Returns false, with errno, when the host lets
+    // the program have no further one.
+    bool forward(const port_forward &wanted);
     void start();
 
     void send(frame_view sent);
@@ -41,6 +42,7 @@ public:
 
 private:
     void wake() const;
+    bool has_room() const;
     void list_descriptors(std::uint32_t &timeout_ms);
     void run_once();
 

@@ -24,16 +24,15 @@ using letters = std::vector<char32_t>;
 // Glyphs as the font's file writes them: rows of two or four hexadecimal digits.
 const std::map<std::string, letters> &glyphs()
 {
-    static const std::map<std::string, letters> known = [] {
-        std::map<std::string, letters> read;
-        std::ifstream file{font_file};
-        for (std::string line; std::getline(file, line);) {
-            std::size_t colon = line.find(':');
-            if (colon != std::string::npos)
-                read[line.substr(colon + 1)].push_back(std::stoul(line, nullptr, 16));
-        }
-        return read;
-    }();
+    static std::map<std::string, letters> known;
+    if (!known.empty())
+        return known;
+    std::ifstream file{font_file};  // if it can't be opened now, perhaps the next time
+    for (std::string line; std::getline(file, line);) {
+        std::size_t colon = line.find(':');
+        if (colon != std::string::npos)
+            known[line.substr(colon + 1)].push_back(std::stoul(line, nullptr, 16));
+    }
     return known;
 }
 

@@ -8,13 +8,14 @@
 #include "common/pages/job/print_job_info.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
+#include "common/print/manager/print_memory.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/smech.h"
 
 namespace {
 
 // Below this much memory for pages, the copier says that it has to wait.
-constexpr std::int32_t enough_print_memory = 3 * MiB;
+constexpr std::uint32_t enough_print_memory = 3 * MiB;
 
 smech_copy_layout layout_on_glass(const copied_page &copied)
 {
@@ -117,7 +118,7 @@ void copy_job::page_begins()
             send_band(band, rows, is_last);
         },
         [this] { return wait_for_memory(); });
-    if (print_mlimiter_get_available() < enough_print_memory) {
+    if (!print_memory_has_left(enough_print_memory)) {
         COPY_LOG(1, "printmem low:%d\n", print_mlimiter_get_available());
         report_low_memory();
     }
@@ -303,7 +304,7 @@ bool copy_job::wait_for_memory()
 
 bool copy_job::check_memory()
 {
-    if (!memory_is_low_ || print_mlimiter_get_available() <= enough_print_memory)
+    if (!memory_is_low_ || !print_memory_has_left(enough_print_memory))
         return false;
     memory_is_low_ = false;
     tell_(copyapp_copying, sheet_);

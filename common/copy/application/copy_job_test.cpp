@@ -7,6 +7,7 @@
 #include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
+#include "common/imaging/generators/nup_layout.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scanvar.h"
@@ -153,6 +154,33 @@ TEST_F(Copies, that_are_enlarged_fill_paper_longer_than_the_glass)
     constexpr int legal_height = 1400, margins = 50;
     EXPECT_GT(2 * copy_scan_area(plan, *settings).height, legal_height - margins);
     scanvar_delete(settings);
+}
+
+TEST_F(Copies, of_several_images_lie_where_the_engine_prints)
+{
+    CopyConf conf;
+    for (media_size_t paper : {media_a4, media_letter, media_jis_b5, media_a5}) {
+        conf.paper_size = paper;
+        const std::uint32_t end =
+            media_to_dots(media_size_find(paper)->dims.width) - 2 * print_margin_dots;
+        for (conf.resize = copy_resize_4up; conf.resize <= copy_resize_clone_4x4; ++conf.resize) {
+            copy_plan plan = copy_make_plan({.conf = conf});
+            plan.copied.from_feeder = true;
+            scanvar *settings = copy_make_scanvar(plan);
+            ASSERT_TRUE(settings);
+            const std::uint32_t hinches = copy_scan_area(plan, *settings).width;
+            const media_dims sheet = plan.sheet_dots();
+            PAGE_DATA page;
+            page.nup = {.images = static_cast<std::uint16_t>(plan.images),
+                        .sheet_width = sheet.width,
+                        .sheet_height = sheet.height};
+            EXPECT_LE(calc_nup_image_position(page, plan.images).x +
+                          hinches * 6 * plan.percentage / 100,
+                      end)
+                << media_size_name(paper) << ", resize code " << int{conf.resize};
+            scanvar_delete(settings);
+        }
+    }
 }
 
 // With the scanner's mechanism, whose feeder gives several pages.

@@ -242,11 +242,11 @@ scanvar *copy_make_scanvar(const copy_plan &plan)
 
 media_dims copy_plan::sheet_dots() const
 {
-    constexpr std::uint32_t width_step = 128, band_rows = 64;
+    constexpr std::uint32_t band_rows = 64;
     constexpr std::uint32_t letter_id_rows = 6400, a5_id_rows = 4800, id_rows = 6784;
     bool is_a5_card = copied.kind == copy_kind_id_card && copied.id_mode == copy_id_mode_a5;
     media_dims dots = media_size_find(is_a5_card ? media_a5 : paper)->dims;
-    dots = {media_to_dots(dots.width) / width_step * width_step, media_to_dots(dots.height)};
+    dots = {media_to_dots(dots.width) - 2 * print_margin_dots, media_to_dots(dots.height)};
     dots.height = (dots.height + band_rows / 2) / band_rows * band_rows;
     if (copied.kind == copy_kind_id_card)
         dots.height = is_a5_card || paper == media_a5 ? a5_id_rows

@@ -39,7 +39,7 @@ struct copy_plan {
 
     bool has_several_images() const { return images > 1; }
     bool is_clone() const { return copied.layout >= copy_layout_clone_2x2; }
-    // In 600 dpi, the resolution of all sheets.
+    // In 600 dpi, the resolution of all sheets. As wide as what can be printed.
     media_dims sheet_dots() const;
 };
 

@@ -196,6 +196,19 @@ TEST_F(Copies, become_posters_whose_sheets_join)
     }
 }
 
+TEST_F(Copies, become_posters_of_what_the_engine_prints)
+{
+    constexpr std::uint32_t copied_rows = 6848, printed_rows = 7016 - 2 * print_margin_dots;
+    picture page = make_picture(PLANAR_K, 8, copied_rows, 1, [](auto, auto) { return 0xFF; });
+    begin_job(GEN_POSTER_ID);
+    send_page(page, [](PAGE_DATA &record) {
+        record.copied.poster = copy_poster_2x2;
+        record.media_size = media_a4;
+    });
+    end_job();
+    EXPECT_EQ(sheet(0).rows, printed_rows);
+}
+
 TEST_F(Copies, that_are_cancelled_at_any_strip_leave_nothing_behind)
 {
     picture page = page_with_block(800, 300, 16);

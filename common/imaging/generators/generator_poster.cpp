@@ -55,10 +55,14 @@ bool poster_generator::transform(band_owner band)
 
 bool poster_generator::finish_page(page_owner page)
 {
-    const dots image = image_.view();
+    dots image = image_.view();
     const std::uint32_t factor = factor_of(page->copied.poster);
     if (image_.is_empty())
         return true;
+    // Rows that the engine cuts off would be missing where the sheets join.
+    if (const media_size_row *paper = media_size_find(page->media_size))
+        image.rows =
+            std::min(image.rows, media_to_dots(paper->dims.height) - 2 * print_margin_dots);
     GEN_TRACE("---cur_mode=%d, cur_quality=%d-----\n", page->copied.poster, page->copied.quality);
     GEN_TRACE("------------page_num=%d-----------\n", factor * factor);
     for (std::uint32_t part = 0; part < factor * factor; ++part) {

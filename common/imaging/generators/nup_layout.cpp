@@ -31,7 +31,7 @@ nup_pos_t place_2up(const PAGE_DATA &page, std::int32_t cell)
 
 nup_pos_t place_4up(const PAGE_DATA &page, std::int32_t cell)
 {
-    constexpr std::int32_t left = 107, right_of_middle = 91, top = 20;
+    constexpr std::int32_t left = 107, right_of_middle = 71, top = 20;
     auto [width, height] = size_of(page);
     std::int32_t column = cell % 2, row = cell / 2;
     if (page.nup.order != 0)
@@ -49,7 +49,7 @@ nup_pos_t place_9up(const PAGE_DATA &page, std::int32_t cell)
 
 nup_pos_t place_16up(const PAGE_DATA &page, std::int32_t cell)
 {
-    constexpr std::int32_t left = 47, shift = 45;  // of each row, upwards
+    constexpr std::int32_t left = 20, shift = 45;  // of each row, upwards
     auto [width, height] = size_of(page);
     std::int32_t column = cell % 4, row = cell / 4;
     return {column * width / 4 + left, row * height / 4 - row * shift};

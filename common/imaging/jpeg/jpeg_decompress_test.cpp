@@ -136,6 +136,40 @@ TEST_P(JpegFiles, decode_as_djpeg_does_however_they_are_fed)
 
 class JpegDecoder : public jpeg_test {};
 
+// The planes may be RGB or YCbCr. JFIF's marker counts first, then Adobe's, then the planes' names.
+TEST_F(JpegDecoder, tells_the_colour_space_as_djpeg_does)
+{
+    const picture source = picture::waves(100, 75, 3);
+    const std::string ycc = source.cjpeg("-sample 1x1"), rgb = source.cjpeg("-rgb");
+    const std::string jfif = ycc.substr(2, 18), adobe = rgb.substr(2, 16);
+    ASSERT_EQ(jfif.substr(4, 4) + adobe.substr(4, 5), "JFIFAdobe");
+    const std::string named = std::string{rgb}.erase(2, adobe.size());
+    std::string partly_named = replaced(named, jpeg_sof0, 12, 'b');
+    partly_named[partly_named.find("\xFF\xDA") + 9] = 'b';
+    const struct {
+        const char *name;
+        std::string file;
+    } cases[] = {
+        {"JFIF and Adobe", std::string{ycc}.insert(2 + jfif.size(), adobe)},
+        {"Adobe", std::string{ycc}.replace(2, jfif.size(), adobe)},
+        {"no marker", std::string{ycc}.erase(2, jfif.size())},
+        {"named R, G, B", named},
+        {"named R, G, b", partly_named},
+        {"JFIF, named R, G, B", std::string{named}.insert(2, jfif)},
+    };
+    for (const auto &c : cases) {
+        const picture expected = picture::of_jpeg(c.file);
+        decoding way;
+        ASSERT_GE(way.run(c.file), 0) << c.name;
+        EXPECT_EQ(way.rows.distance_to(expected).largest, 0) << c.name;
+        jpeg_dev_desc_t *encoder = jpeg_open(JPEG_SESS_MODE_ENCODE | jpeg_open_wait);
+        decoding by_software;
+        ASSERT_GE(by_software.run(c.file), 0) << c.name;
+        EXPECT_EQ(by_software.rows.distance_to(expected).largest, 0) << c.name;
+        jpeg_hw_close(encoder);
+    }
+}
+
 TEST_F(JpegDecoder, gives_cmyk_as_rgb)
 {
     decoding way;

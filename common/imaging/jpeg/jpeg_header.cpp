@@ -51,7 +51,7 @@ private:
 
     jpeg_info_t &info_;
     std::array<std::uint8_t, jpeg_most_planes> component_ids_{};
-    bool is_rgb_coded_ = false;
+    bool adobe_says_rgb_ = false;
 };
 
 bool has_few_planes(const char *parser, int count)
@@ -163,9 +163,11 @@ jpeg_header_result header_parser::parse_sos(byte_reader &in)
         info_.huff_dc_table_sel |= (tables >> 4 & 1) << place;
         info_.huff_ac_table_sel |= (tables & 1) << place;
     }
-    // The codec takes one scan, and its colour converter takes three planes for YCbCr.
+    // The codec takes one scan, and its colour converter takes three planes for YCbCr. Where they
+    // may be RGB, the software library knows which hint counts.
+    const bool may_be_rgb = adobe_says_rgb_ || as_text(component_ids_).starts_with("RGB");
     const bool suits_codec = planes == info_.planes && planes != jpeg_most_planes &&
-                             !(planes == color_planes && is_rgb_coded_);
+                             !(planes == color_planes && may_be_rgb);
     return suits_codec ? jpeg_header_parsed : jpeg_header_needs_software;
 }
 
@@ -262,7 +264,7 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
     info_ = {};
     JPEG_NOTE("jpeg.hdr: comp_buffer_len = %d.\n", bytes.size());
     const byte_span adobe = jpeg_find_segment(bytes, jpeg_app14, "Adobe");
-    is_rgb_coded_ = adobe.size() > adobe_transform_offset && adobe[adobe_transform_offset] == 0;
+    adobe_says_rgb_ = adobe.size() > adobe_transform_offset && adobe[adobe_transform_offset] == 0;
 
     byte_reader file{bytes};
     while (std::optional<segment> next = next_segment(file)) {

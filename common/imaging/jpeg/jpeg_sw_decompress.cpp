@@ -90,9 +90,7 @@ void file_reader::watch()
 void file_reader::read_header()
 {
     jpeg_read_header(this, TRUE);
-    if (num_components == rgb_planes)
-        jpeg_color_space = saw_Adobe_marker && Adobe_transform == 0 ? JCS_RGB : JCS_YCbCr;
-    else if (num_components != 1 && num_components != cmyk_planes)
+    if (jpeg_color_space == JCS_UNKNOWN)
         trap.fail("Unknown colour space");
 }
 

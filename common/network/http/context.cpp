@@ -21,11 +21,13 @@ struct {
     http_request_t last_handle = 0;
 } contexts;
 
-std::optional<tm_sockaddr> local_address_of(transport &line)
+// `get` is tfGetSockName or tfGetPeerName.
+std::optional<tm_sockaddr> address_of(transport &line, int (*get)(int socket, tm_sockaddr *address))
 {
-    if (const socket_transport *socket = line.socket())
-        return socket->local_address();
-    return std::nullopt;
+    tm_sockaddr address;
+    const socket_transport *socket = line.socket();
+    const bool is_known = socket && get(socket->number(), &address) == 0;
+    return is_known ? std::optional{address} : std::nullopt;
 }
 
 unsigned interface_to(transport &line)
@@ -70,10 +72,11 @@ std::shared_ptr<http_context> http_context::find(http_request_t handle)
 }
 
 http_context::http_context(transport &line, request_stream &requests, http_request_t new_handle)
-    : handle{new_handle}, head{requests.parser().head()}, local_address{local_address_of(line)},
-      interface_index{interface_to(line)}, is_secure{line.is_secure()}, line_{line},
-      requests_{requests}, response_{head.method == http_head, head.is_http_1_1},
-      awaits_continue_{head.expects_continue}
+    : handle{new_handle}, head{requests.parser().head()}, local_address{address_of(line,
+                                                                                   tfGetSockName)},
+      client_address{address_of(line, tfGetPeerName)}, interface_index{interface_to(line)},
+      is_secure{line.is_secure()}, line_{line}, requests_{requests},
+      response_{head.method == http_head, head.is_http_1_1}, awaits_continue_{head.expects_continue}
 {
     for (const http_pair &argument : head.arguments) {
         argument_names_.push_back(argument.name.c_str());

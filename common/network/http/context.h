@@ -38,8 +38,9 @@ public:
 
     const http_request_t handle;
     const request_head head;
-    const std::optional<tm_sockaddr> local_address;  // none for USB
-    const unsigned interface_index;                  // that leads to the client; 0 for USB
+    const std::optional<tm_sockaddr> local_address;   // none for USB
+    const std::optional<tm_sockaddr> client_address;  // none for USB
+    const unsigned interface_index;                   // that leads to the client; 0 for USB
     const bool is_secure;
 
     std::uint16_t port() const { return local_address ? local_address->port : 0; }

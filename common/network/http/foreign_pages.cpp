@@ -1,6 +1,5 @@
 #include "common/network/http/foreign_pages.h"
 
-#include <algorithm>
 #include <string>
 
 #include "common/network/http/context.h"
@@ -10,30 +9,35 @@
 
 namespace {
 
-// After a conflict, the name that mDNS announces ends in a number: "printer-2".
-bool is_numbered(std::string_view label, std::string_view name)
-{
-    std::string_view number = label.substr(std::min(label.size(), name.size()));
-    return str_equal_nocase(label.substr(0, name.size()), name) && number.size() > 1 &&
-           number[0] == '-' && number.find_first_not_of("0123456789", 1) == number.npos;
-}
-
 // Whether nobody else can say where the name leads.
-bool is_own_name(const std::string &name)
+bool is_own_name(std::string name)
 {
     if (name.starts_with('[') || str_equal_nocase(name, "localhost") ||
-        tfInetAddr(name.c_str()) != TM_INADDR_NONE || cert_mgr_has_name(name))
+        tfInetAddr(name.c_str()) != TM_INADDR_NONE)
         return true;
-    std::string_view host = name;
+    if (name.ends_with('.'))
+        name.pop_back();
+    if (host_has_link_name(name))
+        return true;
+    std::string_view domain = name, label = str_take_until(domain, ".");
+    if (str_equal_nocase(domain, "local") && net_service_is_enabled(net_service::bonjour))
+        return false;  // whoever wants it can announce it
     const host_identity self = current_host_identity();
-    if (host.ends_with('.'))
-        host.remove_suffix(1);
-    std::string_view label = str_take_until(host, "."), domain = host;
-    if (str_equal_nocase(domain, "local") && is_numbered(label, self.name))
-        return true;
-    return str_equal_nocase(label, self.name) &&
-           (domain.empty() || str_equal_nocase(domain, "local") ||
-            str_equal_nocase(domain, self.domain));
+    const bool only_dns_has_it = domain.empty() ? !net_service_is_enabled(net_service::llmnr) &&
+                                                      !net_service_is_enabled(net_service::nbns)
+                                                : str_equal_nocase(domain, self.domain);
+    return (only_dns_has_it && str_equal_nocase(label, self.name)) || cert_mgr_was_issued_for(name);
+}
+
+// In Firefox and WebKit, a page's script can change User-Agent, and it can empty Accept and
+// Accept-Language, but not remove them. Qt's programs don't send Accept. Node's send Sec-Fetch-Mode
+// without Sec-Fetch-Site; browsers send both or neither, and let no script touch them.
+bool is_from_browser(const request_head &head)
+{
+    auto has = [&](const char *name) { return http_find(head.fields, name) != nullptr; };
+    return http_names_browser(head) || has("Origin") ||
+           (has("Accept") && has("Accept-Language") &&
+            has("Sec-Fetch-Mode") == has("Sec-Fetch-Site"));
 }
 
 }  // namespace
@@ -43,10 +47,14 @@ const char *http_refuse_foreign_page(const http_context &request)
     const std::string *origin = http_find(request.head.fields, "Origin");
     if (origin && !str_equal_nocase(*origin, http_own_origin(request.handle)))
         return "The request comes from another site's page.";
-    // A page's GET to its own site has no Origin, but all browsers call themselves Mozilla.
-    bool is_browser = origin || request.head.field("User-Agent").starts_with("Mozilla/");
+    // A page's GET to its own site has no Origin.
     std::optional<http_host> host = http_parse_host(request.head.field("Host"));
-    if (is_browser && !(host && is_own_name(host->name)))
+    if (is_from_browser(request.head) && !(host && is_own_name(host->name)))
         return "This isn't the printer's own name. In a browser, use its IP address.";
     return nullptr;
+}
+
+bool http_names_browser(const request_head &head)
+{
+    return head.field("User-Agent").find("Gecko") != std::string_view::npos;
 }

@@ -34,6 +34,17 @@ int get_property(http_request_t request, Value *value, Get get)
     });
 }
 
+int get_address(http_request_t request, tm_sockaddr *address,
+                const std::optional<tm_sockaddr> http_context::*which)
+{
+    return with_request(request, [=](const http_context &context) {
+        if (!(context.*which))
+            return http_error_not_network;
+        *address = *(context.*which);
+        return 0;
+    });
+}
+
 int edit_header(http_request_t request, const std::function<bool(response_writer &)> &change)
 {
     return with_request(request,
@@ -128,12 +139,12 @@ int http_resource_is_secure(http_request_t request, bool *is_secure)
 
 int http_resource_get_local_address(http_request_t request, tm_sockaddr *address)
 {
-    return with_request(request, [=](const http_context &context) {
-        if (!context.local_address)
-            return http_error_not_network;
-        *address = *context.local_address;
-        return 0;
-    });
+    return get_address(request, address, &http_context::local_address);
+}
+
+int http_resource_get_client_address(http_request_t request, tm_sockaddr *address)
+{
+    return get_address(request, address, &http_context::client_address);
 }
 
 int http_resource_get_interface(http_request_t request, unsigned *index)

@@ -106,6 +106,8 @@ int http_resource_is_network(http_request_t request, bool *is_network);
 int http_resource_is_secure(http_request_t request, bool *is_secure);
 // Returns http_error_not_network for USB.
 int http_resource_get_local_address(http_request_t request, tm_sockaddr *address);
+// The same for the client's.
+int http_resource_get_client_address(http_request_t request, tm_sockaddr *address);
 // The index of the interface (see net_iface.h) that leads to the client; 0 for USB.
 int http_resource_get_interface(http_request_t request, unsigned *index);
 

@@ -175,9 +175,9 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
     };
     for (std::uint16_t port : {http_port, https_port}) {
         auto start = board_time();
-        test_socket silent = test_socket::connect(port);
-        silent.write(port == http_port ? "G" : "\x16");
-        EXPECT_EQ(seconds_until_closed(silent, start), 10);
+        test_socket client = test_socket::connect(port);
+        client.write(port == http_port ? "G" : "\x16");
+        EXPECT_EQ(seconds_until_closed(client, start), 10);
     }
 
     auto start = board_time();
@@ -213,8 +213,10 @@ TEST_F(HttpServer, serves_others_while_idle_clients_come_and_go)
 TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
 {
     test_client oldest{80};
+    oldest.get("/echo");
     board.run_for(1s);
     test_client newer{80};
+    newer.get("/echo");
     // These clients close, but the server keeps their connections, since their bodies are unread.
     for (unsigned i = 2; i < http_most_connections_of_port; ++i) {
         test_client busy{80};
@@ -442,6 +444,25 @@ TEST_F(HttpServer, refuses_what_the_page_of_another_site_sends)
     test_client{80}.write(form + "Origin: http://localhost\r\n\r\na=bc");
     board.run_for(1s);
     EXPECT_EQ(held.events.front(), http_event_header);
+}
+
+// Only programs may use any name. A page's script can change some fields, and remove none.
+TEST_F(HttpServer, knows_the_requests_of_browsers)
+{
+    const std::string node = "Accept: */*\r\nAccept-Language: *\r\nSec-Fetch-Mode: cors\r\n";
+    const std::pair<std::string, int> cases[] = {
+        {"User-Agent: Mozilla/5.0 (X11) Gecko/20100101 Firefox/140.0\r\n", 403},
+        {"User-Agent: curl/7.88\r\nAccept:\r\nAccept-Language:\r\n", 403},
+        {node + "Sec-Fetch-Site: same-origin\r\n", 403},
+        {node, 200},
+        {"User-Agent: Mozilla/5.0\r\nAccept-Language: en,*\r\n", 200},  // Qt
+        {"User-Agent: curl/7.88\r\nAccept: */*\r\n", 200},
+    };
+    for (const auto &[fields, status] : cases) {
+        test_client client{80};
+        client.host = "office.example";
+        EXPECT_EQ(client.get("/echo", fields).status, status) << fields;
+    }
 }
 
 TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)

@@ -1,8 +1,18 @@
 #include "common/network/sockets/host_identity.h"
 
+#include <algorithm>
+#include <map>
+
+#include "common/base/text/str.h"
 #include "common/network/interface/net_iface.h"
+#include "kits/kernel/guards.h"
 
 namespace {
+
+struct {
+    tx_mutex lock{.name = "link names", .inherit = true};
+    std::map<net_service, std::string> by_service;
+} link_names;
 
 std::vector<tm_in6_addr> ipv6_addresses(unsigned index)
 {
@@ -49,4 +59,18 @@ host_identity host_identity_on(unsigned interface)
     if (has_ipv6)
         self.ipv6 = ipv6_addresses(self.interface);
     return self;
+}
+
+void host_set_link_name(net_service service, const std::string &name)
+{
+    mutex_guard guard{link_names.lock};
+    link_names.by_service[service] = name;
+}
+
+bool host_has_link_name(std::string_view name)
+{
+    mutex_guard guard{link_names.lock};
+    return std::ranges::any_of(link_names.by_service, [=](const auto &each) {
+        return !name.empty() && str_equal_nocase(each.second, name);
+    });
 }

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "common/network/settings/service_settings.h"
 #include "kits/tcpip/address.h"
 
 struct host_identity {
@@ -23,3 +25,8 @@ struct host_identity {
 host_identity host_identity_on(unsigned interface);
 // On the main interface.
 host_identity current_host_identity();
+
+// By which name a name service leads other hosts on the link to the printer now, such as
+// "printer-2.local" when another one has "printer.local". Empty: by none. Any thread may call.
+void host_set_link_name(net_service service, const std::string &name);
+bool host_has_link_name(std::string_view name);

@@ -28,8 +28,13 @@ void tcp_service::run()
         follow_switch();
         remove_done_clients();
         accept_clients();
+        std::uint32_t ticks = TX_WAIT_FOREVER;
+        if (has_waiting_client()) {
+            end_longest_awaited_client();
+            ticks = host_pause_ticks;
+        }
         std::uint32_t events;
-        tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+        tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, ticks);
     }
 }
 
@@ -56,11 +61,31 @@ void tcp_service::remove_done_clients()
     });
 }
 
+bool tcp_service::has_waiting_client() const
+{
+    tm_fd_set listening;
+    return listening_ >= 0 && tfSelect(&listening.set(listening_), nullptr, 0) > 0;
+}
+
+void tcp_service::end_longest_awaited_client()
+{
+    client *longest = nullptr;
+    for (client &each : clients_) {
+        if (!each.is_leaving && each.host->is_too_long(true) &&
+            (!longest || each.host->ticks() > longest->host->ticks()))
+            longest = &each;
+    }
+    if (!longest)
+        return;
+    longest->is_leaving = true;
+    tfShutdown(longest->socket, TM_SHUT_RDWR);
+}
+
 void tcp_service::accept_clients()
 {
     auto entry = [](std::uintptr_t argument) {
         auto &self = *reinterpret_cast<client *>(argument);
-        self.service->definition_->serve(self.socket);
+        self.service->definition_->serve(self);
         tfClose(self.socket);
         self.is_done = true;
         self.service->update();

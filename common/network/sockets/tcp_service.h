@@ -1,13 +1,22 @@
 // tcp_service.h: a TCP port with a switch, and a thread for each of its clients.
 //
-// Clients beyond the limit wait in the listen backlog. Switching the service off closes the port;
+// Clients beyond the limit wait in the listen backlog. When that is too long for them, the one
+// leaves that the printer has waited for longest. Switching the service off closes the port;
 // connections that were accepted go on.
 #pragma once
 
 #include <cstdint>
 #include <list>
 
+#include "common/system/pipes/host_patience.h"
 #include "kits/kernel/kernel.h"
+
+struct tcp_client {
+    int socket;
+    host_wait wait;
+    // Of whoever waits for the client at the moment.
+    const host_wait *host = &wait;
+};
 
 struct tcp_service_definition {
     const char *name;
@@ -15,8 +24,8 @@ struct tcp_service_definition {
     std::uint16_t port;
     std::size_t most_clients;
     bool (*is_enabled)();
-    // Runs in the client's thread. The socket is closed afterwards.
-    void (*serve)(int socket);
+    // Runs in the client's thread. The socket is closed afterwards. It may be shut down meanwhile.
+    void (*serve)(tcp_client &client);
 };
 
 class tcp_service {
@@ -27,16 +36,18 @@ public:
     void update();
 
 private:
-    struct client {
+    struct client : tcp_client {
         tcp_service *service;
-        int socket;
         tx_thread thread;
+        bool is_leaving = false;
         bool is_done = false;
     };
 
     void run();
     void follow_switch();
     void remove_done_clients();
+    bool has_waiting_client() const;
+    void end_longest_awaited_client();
     void accept_clients();
 
     const tcp_service_definition *definition_ = nullptr;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 #include <vector>
 
 #include "common/network/http/http_reply.h"
@@ -19,6 +20,7 @@ constexpr std::string_view push_mode =
 constexpr std::string_view action_filter = "http://schemas.xmlsoap.org/ws/2006/02/devprof/Action";
 
 constexpr std::size_t most_subscriptions = 32;
+constexpr std::ptrdiff_t usual_subscriptions = 4;  // of one computer
 constexpr std::size_t longest_parameters = 4096;
 constexpr std::uint32_t longest_seconds = 3600;
 constexpr std::uint32_t delivery_timeout_ms = 5000;
@@ -44,6 +46,7 @@ struct receiver {
 struct subscription {
     event_subscription about;
     const web_service *service;
+    tm_sockaddr client;   // without its port
     std::string manager;  // where it is renewed and ended: a URI
     receiver notify_to;
     std::optional<receiver> end_to;
@@ -218,7 +221,40 @@ soap_result read_subscription(const service_call &call, subscription &wanted)
     wanted.notify_to = *notify_to;
     wanted.end_to = read_receiver(request.child({wse_namespace, "EndTo"}), interface);
     wanted.about = {soap_new_id(), notify_to->address};
+    http_resource_get_client_address(call.http, &wanted.client);
+    wanted.client.port = 0;
     return {};
+}
+
+// Whether a receiver subscribes to the same again, as after a restart.
+bool is_repeated(const subscription &earlier, const subscription &wanted)
+{
+    return earlier.client == wanted.client && earlier.service == wanted.service &&
+           earlier.notify_to.target.address == wanted.notify_to.target.address &&
+           earlier.actions == wanted.actions;
+}
+
+// Ends a subscription of the computer that has the most, if those are more than usual and than the
+// new one's computer would have, or else one that is repeated. Returns false if there is neither.
+bool make_room(const subscription &wanted)
+{
+    std::string id;
+    {
+        mutex_guard guard{subscriptions.lock};
+        auto places_of = [](const subscription &each) {
+            return std::ranges::count(subscriptions.all, each.client, &subscription::client);
+        };
+        const std::ptrdiff_t enough = std::max(usual_subscriptions, places_of(wanted) + 1);
+        auto candidates = subscriptions.all | std::views::filter([&](const subscription &each) {
+                              return places_of(each) > enough || is_repeated(each, wanted);
+                          });
+        auto chosen = std::ranges::max_element(candidates, {}, places_of);
+        if (chosen == candidates.end())
+            return false;
+        id = chosen->about.id;
+    }
+    remove_if([&](const subscription &each) { return each.about.id == id; });
+    return true;
 }
 
 // The service learns of the subscription before anything can end it.
@@ -286,8 +322,10 @@ soap_result subscriptions_subscribe(const web_service *service, service_call &ca
     if (soap_result result = read_subscription(call, wanted); result.fault)
         return result;
     xml_writer more{xml_writer::fragment};
-    if (!add(wanted, call.request, more))
-        return {&too_many};
+    while (!add(wanted, call.request, more)) {
+        if (!make_room(wanted))
+            return {&too_many};
+    }
     watch_expiry();
     xml_writer &out = call.answer;
     out.element("wse:SubscribeResponse", {{"xmlns:wse", wse_namespace}}, [&] {

@@ -115,6 +115,16 @@ TEST_F(JobManager, collates_in_runs_when_memory_is_short)
         << "later runs are as long as the first";
 }
 
+TEST_F(JobManager, collates_whole_sets_in_memory_that_others_give_back)
+{
+    mem_owner<void> taken{mem_malloc(mem_get_free_size() - 20 * MiB)};
+    mlimiter_recompute(nullptr);
+    taken.reset();
+    send_job(pages("abcdefghijkl", 600 * KiB), 2);
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "abcdefghijklabcdefghijkl");
+}
+
 TEST_F(JobManager, gives_up_collating_when_the_scanner_lacks_memory)
 {
     host sender{"JZJZ" + zj_chunk_bytes(zj_chunk_type::start_document, {{zj_item::quantity, 2}}) +

@@ -16,11 +16,6 @@ constexpr unsigned retries_before_alarm = 10;
 
 unsigned retries = 0;  // of all callers
 
-std::uint32_t available()
-{
-    return std::min(mem_get_limiter_headroom(print_mlimiter()), mem_get_free_size());
-}
-
 // The job manager may be keeping pages for collating.
 void tell_job_mgr()
 {
@@ -40,9 +35,16 @@ int scan_limiter_strategy(mlimiter_t *scan, std::uint32_t)
 
 }  // namespace
 
+bool print_memory_has_left(std::uint32_t size)
+{
+    if (mem_get_limiter_headroom(print_mlimiter()) < size)
+        mlimiter_recompute(print_mlimiter());
+    return std::min(mem_get_limiter_headroom(print_mlimiter()), mem_get_free_size()) >= size;
+}
+
 bool print_memory_pause()
 {
-    if (available() >= print_memory_reserve)
+    if (print_memory_has_left(print_memory_reserve))
         return false;
     tx_thread_relinquish();  // whole pages may still lie in the job manager's mailbox
     if (!job_mgr_holds_pages())
@@ -58,7 +60,7 @@ bool print_memory_wait_for(std::uint32_t size)
     // A page may still be on its way to the job manager, and a scan may end that has the memory.
     constexpr unsigned most_vain_tries = 20 * TX_TICKS_PER_SECOND / retry_ticks;
     auto is_there = [=] {
-        return available() >= size + for_small_records &&
+        return print_memory_has_left(size + for_small_records) &&
                mlimiter_largest_block(print_mlimiter()) >= size;
     };
     for (unsigned tries = 1, vain_tries = 0; !is_there(); ++tries) {
@@ -68,7 +70,6 @@ bool print_memory_wait_for(std::uint32_t size)
         if (tries % retries_before_alarm == 0)
             tell_job_mgr();
         tx_thread_sleep(retry_ticks);
-        mlimiter_recompute(print_mlimiter());
     }
     return true;
 }

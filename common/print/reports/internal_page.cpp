@@ -59,8 +59,10 @@ country_language language_of(std::uint8_t country_code)
 // The report before may wait for paper, and print jobs may hold the memory.
 void wait_until_possible(mlimiter_t *limiter)
 {
-    while (ipage_is_busy() || mlimiter_largest_block(limiter) < ipage_buffer_size)
+    while (ipage_is_busy() || mlimiter_largest_block(limiter) < ipage_buffer_size) {
         tx_thread_sleep(retry_ticks);
+        mlimiter_recompute(limiter);
+    }
 }
 
 void serve_request(std::uint32_t page_type)

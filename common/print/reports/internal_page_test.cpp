@@ -1,7 +1,7 @@
 // Reports on the whole printer, from the request to the sheet.
 #include "common/print/reports/internal_page.h"
 
-#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/pages/settings/printvar.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/reports/collector.h"
@@ -121,6 +121,16 @@ TEST_F(Reports, leave_nothing_behind_whatever_they_come_to)
     EXPECT_EQ(print(ipage_last_fax_report + 1), 0u) << "it has no builder";
     EXPECT_EQ(print(ipage_no_page), 0u);
     EXPECT_EQ(mem_get_free_size(), free_before);
+}
+
+TEST_F(Reports, take_the_memory_that_others_give_back)
+{
+    mem_owner<void> taken{mem_malloc(mem_get_free_size() - 4 * MiB)};
+    EXPECT_EQ(ipage_print_request(ipage_system_settings), 0);
+    board.run_for(5s);
+    EXPECT_EQ(sheets.size(), 0u);
+    taken.reset();
+    EXPECT_TRUE(wait_for_sheets(1));
 }
 
 TEST_F(Reports, come_out_all_when_a_host_asks_for_several)

@@ -1,5 +1,7 @@
 #include "common/print/toner/cartridge_chip.h"
 
+#include <algorithm>
+
 #include <openssl/crypto.h>
 #include <openssl/hmac.h>
 
@@ -14,25 +16,27 @@ constexpr std::uint32_t device_address = 0x50;
 constexpr std::uint32_t address_size = 1;
 
 constexpr std::uint32_t identity_size = 16;
-constexpr std::uint32_t digest_size = 16;
 constexpr std::uint32_t counters_size = 14;
-constexpr std::uint32_t counters_address = identity_size + digest_size;
+constexpr std::uint32_t counters_address = identity_size + sizeof(cartridge_digest);
 constexpr std::uint32_t chip_size = counters_address + counters_size;
 
 constexpr std::size_t whole_cache_lines = 64;
 
 i2c_handle_t *chip;
 
-bool is_genuine(byte_span identity, byte_span digest, byte_span key)
+}  // namespace
+
+cartridge_digest cartridge_sign(byte_span key, byte_span identity)
 {
     openssl_port_init();
-    std::uint8_t expected[EVP_MAX_MD_SIZE];
-    return HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), identity.data(),
-                identity.size(), expected, nullptr) &&
-           CRYPTO_memcmp(expected, digest.data(), digest.size()) == 0;
+    std::uint8_t code[EVP_MAX_MD_SIZE];
+    const bool is_made = HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()),
+                              identity.data(), identity.size(), code, nullptr);
+    DBG_ASSERT(is_made);
+    cartridge_digest digest;
+    std::copy_n(code, digest.size(), digest.begin());
+    return digest;
 }
-
-}  // namespace
 
 chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record)
 {
@@ -41,7 +45,8 @@ chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record)
         return chip_verdict::absent;
     byte_reader in{content};
     byte_span identity = in.bytes(identity_size);
-    if (!is_genuine(identity, in.bytes(digest_size), key))
+    const cartridge_digest expected = cartridge_sign(key, identity);
+    if (CRYPTO_memcmp(expected.data(), in.bytes(expected.size()).data(), expected.size()) != 0)
         return chip_verdict::foreign;
 
     *record = {};

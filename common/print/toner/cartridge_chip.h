@@ -8,6 +8,7 @@
 // Numbers are big-endian. The counters are one write, so a power failure leaves them old or new.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "common/base/bytes/byte_reader.h"
@@ -30,6 +31,10 @@ struct cartridge_record {
     std::uint32_t yield_pages = 0;
     cartridge_counters counters;
 };
+
+// What the maker of genuine cartridges writes beside the identity.
+using cartridge_digest = std::array<std::uint8_t, 16>;
+cartridge_digest cartridge_sign(byte_span key, byte_span identity);
 
 enum class chip_verdict : std::uint8_t { genuine, absent, foreign };
 

@@ -133,13 +133,18 @@ void publish(chip_verdict verdict, const cartridge_record &cartridge)
         notify(toner.level_listeners);
 }
 
+byte_span stored_key()
+{
+    const auto &key = toner.settings->key;
+    return as_byte_span({key, strnlen(key, sizeof key)});
+}
+
 chip_verdict read_cartridge(cartridge_record &cartridge)
 {
     cartridge = {};
     if (!dec_sensor_is_active(sensor_cartridge))
         return chip_verdict::absent;
-    const auto &key = toner.settings->key;
-    return cartridge_chip_read(as_byte_span({key, strnlen(key, sizeof key)}), &cartridge);
+    return cartridge_chip_read(stored_key(), &cartridge);
 }
 
 cartridge_counters take_usage()
@@ -297,6 +302,11 @@ cartridge_record toner_get_cartridge()
 {
     mutex_guard guard{toner.lock};
     return toner.cartridge;
+}
+
+cartridge_digest toner_sign_cartridge(byte_span identity)
+{
+    return cartridge_sign(stored_key(), identity);
 }
 
 void toner_interface_init()

@@ -3,6 +3,7 @@
 
 #include "common/print/toner/consumables.h"
 #include "common/settings/oid/oid_names.h"
+#include "machine/engine/print_engine.h"
 #include "testing/command.h"
 #include "testing/oid_values.h"
 #include "testing/printer_test.h"
@@ -101,9 +102,12 @@ TEST_F(Toner, never_writes_the_old_counters_to_a_new_cartridge)
 
 TEST_F(Toner, takes_a_cartridge_only_with_the_stored_key)
 {
+    board.engine().set_cartridge_signer(toner_sign_cartridge);
     run_command("toner key other");
     ASSERT_TRUE(wait_for_status(status_cartridge_mismatch));
     EXPECT_EQ(consumable_get_percent_remaining(0), 0);
-    run_command("toner key tesmar-cartridge");
+    order("cartridge new");
     ASSERT_TRUE(wait_for_status(status_ready));
+    run_command("toner key tesmar-cartridge");
+    ASSERT_TRUE(wait_for_status(status_cartridge_mismatch));
 }

@@ -52,8 +52,9 @@ void host_session::set_state(scan_app_state state, int line)
 
 void host_session::go_on()
 {
-    host_.begin_anew();
     refusals_ = scanman_count_refusals();
+    if (pipe_)
+        pipe_->host.enter(has_job() ? host_stage::has_scanner : host_stage::asks_scanner);
 }
 
 // --- the module's thread
@@ -87,17 +88,17 @@ void host_session::serve_host()
         return;
     hold_feeder_for_host();
     if (state_ == SCAN_APP_SCANNING && !waits_for_user_)
-        host_.end();  // it only has to take what comes: see wait_for_host()
+        pipe_->host.end();  // it only has to take what comes: see wait_for_host()
     else
-        host_.begin();
+        pipe_->host.begin();
     const scan_input::result came = input_.read(pipe_);
-    if (came == scan_input::broken || host_.is_too_long(false)) {
+    if (came == scan_input::broken || pipe_->host.is_too_long(false)) {
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
     } else if (came != scan_input::incomplete) {
         // Questions keep the scanner only as long as nobody else wants it.
         if (refusals_ == scanman_count_refusals())
-            host_.begin_anew();
+            pipe_->host.begin_anew();
         came == scan_input::siq_file ? parse_siq_file() : serve_request();
     }
     if (is_broken_)
@@ -177,16 +178,16 @@ void host_session::answer(std::uint32_t message, scan_pkt_status status, std::ui
 bool host_session::wait_for_host()
 {
     constexpr std::uint32_t step_ms = 500;
-    host_.begin();
+    pipe_->host.begin();
     while (!wait_for_writes(pipe_, step_ms)) {
-        if (host_has_left() || host_.is_too_long(false) ||
-            (is_interrupted_ && host_.ticks() > cancel_patience_ticks)) {
+        if (host_has_left() || pipe_->host.is_too_long(false) ||
+            (is_interrupted_ && pipe_->host.ticks() > cancel_patience_ticks)) {
             scanlog_print1("%s send data err,Abort current PIPE\n", __func__);
             is_broken_ = true;
             return false;
         }
     }
-    host_.end();
+    pipe_->host.end();
     return true;
 }
 
@@ -255,7 +256,7 @@ void host_session::rows(scan_rows rows)
         return;
     }
     // The strip before was about as large, and has been taken.
-    host_.count_moved(rows.rows * size_.bytes_per_row());
+    pipe_->host.count_moved(rows.rows * size_.bytes_per_row());
     static_cast<void>(data.release());
     std::uint32_t &sent = rows_sent_[rows.type];
     send(scanapp_send_plane_data(pipe_, size_, rows, sent));
@@ -279,7 +280,7 @@ void host_session::send_file()
     for (remote_page::piece &piece : page_.pieces()) {
         if (is_broken_ || !wait_for_host())
             break;
-        host_.count_moved(piece.length);
+        pipe_->host.count_moved(piece.length);
         send(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
     }
     page_.drop();

@@ -21,7 +21,6 @@
 #include "common/scan/to_host/scan_app.h"
 #include "common/scan/to_host/scan_channel.h"
 #include "common/scan/to_host/scan_setup.h"
-#include "common/system/pipes/host_patience.h"
 
 struct IOReg;
 
@@ -105,7 +104,6 @@ private:
     IOReg *pipe_ = nullptr;
     scan_input input_;
     scan_app_state state_ = SCAN_APP_IDLE;
-    host_wait host_{host_stage::has_scanner};
     std::uint32_t refusals_ = 0;  // of others, when the session last went on
     bool is_broken_ = false;      // a message to the host wasn't sent, or the host is silent
     bool is_released_ = false;    // the host wants nothing more of the job that is about to end

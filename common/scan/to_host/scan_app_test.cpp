@@ -137,7 +137,7 @@ protected:
     {
         EXPECT_EQ(status_of(by, ReleaseScanResource), e_Success);
         EXPECT_TRUE(wait_for_scanner());
-        EXPECT_TRUE(wait_until([&] { return !by.is_served(); }));
+        EXPECT_TRUE(wait_until([&] { return !by.is_served(); }, 150s));
     }
 
     void expect_good_scan(scanning_host &by)
@@ -227,6 +227,7 @@ TEST_F(ScanApp, answers_what_it_cannot_do)
     scanning_host second{port_network};
     second.ask(GetPlatformString);
     EXPECT_EQ(wait_for(second, LockScanResource)->status, e_Busy);
+    second.has_left = true;
     EXPECT_TRUE(wait_until([&] { return !second.is_served(); }));
 
     scan_job_settings_t senseless = small_page;

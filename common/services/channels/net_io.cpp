@@ -7,6 +7,7 @@
 #include "common/services/channels/net_io.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "common/base/lists/list.h"
@@ -26,7 +27,7 @@ constexpr int end_of_data = -1;
 constexpr int write_failed = -1;
 
 struct channel {
-    pipe_type type;
+    pipe_type type = e_Print;
     IOReg *pipe = nullptr;
     net_io_session *session = nullptr;
     bool is_connected = false;                                   // the parsers have the pipe
@@ -55,8 +56,6 @@ struct net_io_session : ATLISTENTRY {
     bool is_canceled = false;
     bool data_has_ended = false;
     bool read_is_interrupted = false;
-    std::uint32_t last_data = 0;  // in ticks; also that to the host
-    std::uint32_t last_job = 0;   // when a print job has last gone on, or a parser first read
 
     send_queue unsent;
     bool wants_send_data = true;
@@ -70,11 +69,13 @@ struct net_io_session : ATLISTENTRY {
 
 namespace {
 
+// One for each client of the raw port and of LPD, and one for the network job that is printed. So
+// it is the parsers who decide which of them has to wait.
+constexpr std::size_t print_channels = 2 * net_io_most_print_clients + 1;
+
 struct {
     tx_mutex lock{.name = "net_io", .inherit = true};
-    // The parsers take one print pipe at a time. Having several channels means that a client which
-    // connects and sends nothing keeps nobody waiting.
-    channel channels[6] = {{e_Print}, {e_Print}, {e_Print}, {e_Print}, {e_Scan}, {e_Scan}};
+    std::array<channel, print_channels + net_io_most_scan_clients> channels;
     ATLISTENTRY waiting{&waiting, &waiting};  // sessions may be opened before the start
 } io;
 
@@ -113,7 +114,6 @@ void on_print_job_event(print_job_event event, PrintJobInfo_t *info, void *conte
     net_io_session *session = static_cast<channel *>(context)->session;
     if (!session || session->job.info != info)
         return;
-    session->last_job = tx_time_get();
     net_io_job &job = session->job;
     if (event == print_job_event::started && session->is_active && !job.is_open) {
         job.is_open = true;
@@ -142,11 +142,16 @@ net_io_session *first_waiting(pipe_type type)
     return static_cast<net_io_session *>(entry);
 }
 
+bool is_free(const channel &c)
+{
+    return c.pipe && !c.session && !c.is_connected;
+}
+
 void bind_waiting_sessions()
 {
     mutex_guard guard{io.lock};
     for (channel &free : io.channels) {
-        if (!free.pipe || free.session || free.is_connected)
+        if (!is_free(free))
             continue;
         net_io_session *first = first_waiting(free.type);
         if (!first)
@@ -183,8 +188,6 @@ void activate(channel &c)
         session->job.info->ticket = session->ticket;
     // Without memory for the record nobody could follow or cancel the job, so nothing is read.
     session->data_has_ended = c.type == e_Print && !session->job.info;
-    session->last_data = tx_time_get();
-    session->last_job = 0;
     session->is_active = true;
     notify(*session, NET_IO_SESSION_EVENT_ACTIVE);
 }
@@ -192,6 +195,10 @@ void activate(channel &c)
 // Call it without the lock.
 void serve_sessions()
 {
+    for (channel &c : io.channels) {
+        if (is_free(c))
+            print_job_info_destroy(c.pipe);
+    }
     bind_waiting_sessions();
     for (channel &c : io.channels) {
         bool needs_job;
@@ -220,29 +227,6 @@ net_io_session *session_with_data(channel &c)
     return session && session->is_active && !session->data_has_ended ? session : nullptr;
 }
 
-bool was_silent_too_long(const net_io_session &session)
-{
-    return connmgr_gives_up_host(
-        session.type == e_Scan ? host_stage::scanning : host_stage::may_go_on, session.last_data);
-}
-
-// While others wait for a channel. Programs that watch the printer ask for its status now and then.
-bool is_in_the_way(const net_io_session &session)
-{
-    return session.type == e_Print && session.last_job != 0 && !session.job.is_open &&
-           first_waiting(e_Print) &&
-           tx_time_get() - session.last_job >=
-               host_patience_in(host_stage::sending_commands).wanted;
-}
-
-// A host takes a broken connection for a failure, and would send a cancelled job again. So it may
-// send the rest for a while.
-bool has_just_had_job(const net_io_session &session)
-{
-    return session.job.is_open &&
-           tx_time_get() - session.last_job < host_patience_in(host_stage::sending_commands).wanted;
-}
-
 int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
 {
     channel &c = *static_cast<channel *>(context);
@@ -250,8 +234,6 @@ int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_
     net_io_session *session = session_with_data(c);
     if (!session)
         return end_of_data;
-    if (timeout_ticks > 0 && session->last_job == 0)
-        session->last_job = tx_time_get();
     std::uint32_t timeout_ms =
         std::min(timeout_ticks, longest_receive_ms / TX_MSEC_PER_TICK) * TX_MSEC_PER_TICK;
     int got = session->functions.receive(buffer, length, &timeout_ms, session->user);
@@ -260,7 +242,6 @@ int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_
     bool is_interrupted = std::exchange(session->read_is_interrupted, false);
     if (got > 0) {
         session->job.octets += got;
-        session->last_data = tx_time_get();
         return got;
     }
     if (got == 0 || timeout_ms != 0)
@@ -296,8 +277,6 @@ int write_channel(void *context, void *buffer, std::uint32_t length, std::uint32
                      session->unsent.push(buffer, length);
     if (session)
         session->last_write_failed = !is_queued;
-    if (is_queued)
-        session->last_data = tx_time_get();
     if (!is_queued) {
         mem_free(buffer);
         return write_failed;
@@ -311,12 +290,6 @@ void on_pipe_finished(channel &c)
 {
     {
         mutex_guard guard{io.lock};
-        // The connection manager gives up half a second after a job. A connection may pause longer.
-        if (net_io_session *session = session_with_data(c);
-            session && !was_silent_too_long(*session) && !is_in_the_way(*session)) {
-            PipeConnect(c.pipe, c.type == e_Print);
-            return;
-        }
         c.is_connected = false;
         if (c.session && c.session->is_active)
             deactivate(*c.session);
@@ -333,9 +306,6 @@ int control_session(channel &c, int command)
         c.session->unsent.clear();
     if (command == e_Cancel)
         c.session->read_is_interrupted = true;
-    if ((command == pipe_brings_no_job && first_waiting(c.type) && !has_just_had_job(*c.session)) ||
-        (command == pipe_has_sent_commands && is_in_the_way(*c.session)))
-        c.session->data_has_ended = true;
     return command == pipe_send_error && c.session->last_write_failed;
 }
 
@@ -360,6 +330,8 @@ int control_channel(void *context, int command, void *argument)
 
 void net_io_init()
 {
+    std::for_each_n(io.channels.rbegin(), net_io_most_scan_clients,
+                    [](channel &c) { c.type = e_Scan; });
     for (channel &c : io.channels) {
         connmgr_port_t port{.read = read_channel,
                             .write = write_channel,
@@ -369,7 +341,6 @@ void net_io_init()
                             .type = c.type};
         c.pipe = connmgr_create_pipe(&port);
     }
-    printer_register_queue([] { return first_waiting(e_Print) != nullptr; });
     serve_sessions();
 }
 
@@ -400,6 +371,12 @@ int net_io_ready(net_io_session *session)
     }
     serve_sessions();
     return NET_IO_OK;
+}
+
+const host_wait *net_io_get_host(const net_io_session *session)
+{
+    mutex_guard guard{io.lock};
+    return session->bound ? &session->bound->pipe->host : nullptr;
 }
 
 void *net_io_get_send_data(net_io_session *session, std::uint32_t *length)

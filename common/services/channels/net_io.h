@@ -13,6 +13,7 @@
 // functions run under the module's lock: they must not wait, and must not close the session.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "common/system/pipes/connect_mgr.h"
@@ -20,6 +21,9 @@
 struct net_io_session;
 struct net_io_job;
 struct print_ticket;
+
+// Of each port.
+constexpr std::size_t net_io_most_print_clients = 16, net_io_most_scan_clients = 4;
 
 constexpr int NET_IO_OK = 0;
 constexpr int NET_IO_NO_MEMORY = -12;
@@ -53,6 +57,10 @@ void net_io_set_ticket(net_io_session *session, const print_ticket &ticket);
 // The data can be read. A session that still waits for a channel starts when it has one. May be
 // called again for more data once the session is inactive.
 int net_io_ready(net_io_session *session);
+
+// For how long the parsers have waited for the session's host. The record stays when the session is
+// closed. Null before the session has a channel.
+const host_wait *net_io_get_host(const net_io_session *session);
 
 // The next buffer that a parser has for the host, or null. The caller frees it with mem_free().
 // What a host leaves unread beyond 64 KiB is dropped on a print channel; a scan channel waits.

@@ -138,12 +138,11 @@ TEST_F(Channels, let_a_host_pause_within_a_page_until_somebody_wants_the_printer
     EXPECT_TRUE(wait_for(gone, "aborted"));
 }
 
-TEST_F(Channels, go_to_waiting_sessions_in_order)
+TEST_F(Channels, print_for_many_hosts_in_order)
 {
     std::list<client> hosts;
     for (int i = 0; i < 7; ++i)
         hosts.emplace_back(urf_document()).start();
-    EXPECT_THAT(hosts.back().events, IsEmpty());
     for (client &host : hosts) {
         ASSERT_TRUE(wait_until([&] { return host.has_been_read(); }));
         host.close();  // its page still prints

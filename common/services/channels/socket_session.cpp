@@ -4,7 +4,6 @@
 
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/pages/job/print_job_info.h"
-#include "common/system/platform/platform.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -13,15 +12,8 @@ constexpr int last_answers_timeout_ms = 2000;
 
 }  // namespace
 
-int socket_io_timeout_ms()
-{
-    std::uint16_t seconds;
-    plat_get_io_timeout(&seconds);
-    return seconds * 1000;
-}
-
-socket_session::socket_session(int socket, const options &chosen)
-    : socket_{socket}, options_{chosen}
+socket_session::socket_session(tcp_client &client, const options &chosen)
+    : client_{client}, options_{chosen}
 {
     tx_event_flags_create(wake_, "socket session");
 }
@@ -43,7 +35,7 @@ bool socket_session::run()
             static_cast<socket_session *>(self)->on_event(event);
         }};
     tm_sockaddr own;
-    tfGetSockName(socket_, &own);
+    tfGetSockName(client_.socket, &own);
     wifi_uap_print_job guest{options_.type == e_Print ? own : tm_sockaddr{}};
     if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
         return false;
@@ -51,8 +43,10 @@ bool socket_session::run()
         net_io_set_ticket(session_, {.copies = options_.copies,
                                      .end_is_marked = options_.length != until_closed});
     tfRegisterSocketCB(
-        socket_, [](int, int, void *self) { static_cast<socket_session *>(self)->wake(); },
+        client_.socket, [](int, int, void *self) { static_cast<socket_session *>(self)->wake(); },
         TM_CB_WRITE_READY, this);
+    if (const host_wait *host = net_io_get_host(session_))
+        client_.host = host;
     net_io_ready(session_);
 
     while (!is_over_) {
@@ -60,8 +54,9 @@ bool socket_session::run()
         tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
         send_answers(TM_MSG_DONTWAIT);
     }
-    tfRegisterSocketCB(socket_, nullptr, 0);
-    tfSetSockOpt(socket_, TM_SO_SNDTIMEO, last_answers_timeout_ms);
+    client_.host = &client_.wait;
+    tfRegisterSocketCB(client_.socket, nullptr, 0);
+    tfSetSockOpt(client_.socket, TM_SO_SNDTIMEO, last_answers_timeout_ms);
     send_answers(0);
     return true;
 }
@@ -76,11 +71,11 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
 {
     if (unread() == 0)
         return 0;
-    tfSetSockOpt(socket_, TM_SO_RCVTIMEO, static_cast<int>(*timeout_ms));
+    tfSetSockOpt(client_.socket, TM_SO_RCVTIMEO, static_cast<int>(*timeout_ms));
     int wanted = static_cast<int>(std::min<std::uint64_t>(size, unread()));
-    int got = tfRecv(socket_, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
+    int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
     if (got < 0)
-        *timeout_ms = tfGetSocketError(socket_) != TM_EWOULDBLOCK;
+        *timeout_ms = tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
     else
         received_ += got;
     return got;
@@ -105,10 +100,10 @@ void socket_session::send_answers(int flags)
                 return;
         }
         if (options_.sends_answers && answer_sent_ < answer_length_) {
-            int sent = tfSend(socket_, answer_.get() + answer_sent_,
+            int sent = tfSend(client_.socket, answer_.get() + answer_sent_,
                               static_cast<int>(answer_length_ - answer_sent_), flags);
             answer_sent_ += std::max(sent, 0);
-            bool is_broken = sent < 0 && tfGetSocketError(socket_) != TM_EWOULDBLOCK;
+            bool is_broken = sent < 0 && tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
             if (answer_sent_ < answer_length_ && !is_broken)
                 return;
         }

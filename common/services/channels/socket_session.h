@@ -5,11 +5,9 @@
 #include <limits>
 
 #include "common/base/memory/memory.h"
+#include "common/network/sockets/tcp_service.h"
 #include "common/services/channels/net_io.h"
 #include "kits/kernel/kernel.h"
-
-// The I/O time-out, for a socket's calls.
-int socket_io_timeout_ms();
 
 class socket_session {
 public:
@@ -22,7 +20,7 @@ public:
         bool sends_answers = false;  // otherwise the parsers' replies are dropped
     };
 
-    socket_session(int socket, const options &chosen);
+    socket_session(tcp_client &client, const options &chosen);
     ~socket_session();
     socket_session(const socket_session &) = delete;
     socket_session &operator=(const socket_session &) = delete;
@@ -42,7 +40,7 @@ private:
     void send_answers(int flags);
     void wake();
 
-    int socket_;
+    tcp_client &client_;
     options options_;
     net_io_session *session_ = nullptr;
     tx_event_flags wake_;

@@ -90,8 +90,7 @@ protected:
 
     void run_rounds(int count)
     {
-        use_every_print_channel(
-            [] { EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0); });
+        EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0);
         ipp_client{https_port}.ask(ipp_message(GET_JOBS));
         auto [memory, threads] = free_memory_and_threads();
         for (int round = 1; round <= count && !HasFailure(); ++round) {

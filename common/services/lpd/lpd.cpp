@@ -15,7 +15,6 @@
 #include "common/network/interface/net_iface.h"
 #include "common/network/log/net_log.h"
 #include "common/network/settings/service_settings.h"
-#include "common/network/sockets/tcp_service.h"
 #include "common/pages/status/print_status.h"
 #include "common/services/channels/socket_session.h"
 #include "kits/tcpip/sockets.h"
@@ -56,26 +55,27 @@ std::string label_of(std::string_view text)
 
 class connection {
 public:
-    explicit connection(int socket) : socket_{socket} {}
+    explicit connection(tcp_client &client) : client_{client} {}
 
-    int socket() const { return socket_; }
+    tcp_client &client() { return client_; }
 
-    // What comes between two data files shares one I/O time-out, so that nobody can trickle it.
-    void begin_commands() { commands_since_ = tx_time_get(); }
+    // What comes between two data files shares one time-out.
+    void begin_commands() { client_.wait.begin_anew(); }
 
     // False when the stream ends first.
     bool read(char *buffer, std::uint64_t count)
     {
-        for (int got; count > 0; buffer += got, count -= got) {
-            auto passed_ms = static_cast<int>((tx_time_get() - commands_since_) * TX_MSEC_PER_TICK);
-            int left_ms = socket_io_timeout_ms() - passed_ms;
-            if (left_ms <= 0)
+        tfSetSockOpt(client_.socket, TM_SO_RCVTIMEO, io_timeout_ms());
+        while (count > 0 && !client_.wait.is_too_long(false)) {
+            client_.wait.begin();
+            int got = tfRecv(client_.socket, buffer, static_cast<int>(count));
+            client_.wait.end();
+            if (got <= 0)
                 return false;
-            tfSetSockOpt(socket_, TM_SO_RCVTIMEO, left_ms);
-            if ((got = tfRecv(socket_, buffer, static_cast<int>(count))) <= 0)
-                return false;
+            buffer += got;
+            count -= got;
         }
-        return true;
+        return count == 0;
     }
 
     // Without its line feed. Empty at the end of the stream, and for a line that is too long.
@@ -97,8 +97,8 @@ public:
 
     void write(std::string_view text)
     {
-        tfSetSockOpt(socket_, TM_SO_SNDTIMEO, socket_io_timeout_ms());
-        tfSend(socket_, text.data(), static_cast<int>(text.size()));
+        tfSetSockOpt(client_.socket, TM_SO_SNDTIMEO, io_timeout_ms());
+        tfSend(client_.socket, text.data(), static_cast<int>(text.size()));
     }
 
     bool acknowledge(bool is_accepted = true)
@@ -109,8 +109,12 @@ public:
     }
 
 private:
-    int socket_;
-    std::uint32_t commands_since_ = tx_time_get();
+    static int io_timeout_ms()
+    {
+        return static_cast<int>(host_io_timeout_ticks() * TX_MSEC_PER_TICK);
+    }
+
+    tcp_client &client_;
 };
 
 struct file_header {
@@ -199,7 +203,7 @@ private:
         entry_->size = has_size ? file.size : 0;
         client_.acknowledge();
         last_file_.emplace(
-            client_.socket(),
+            client_.client(),
             socket_session::options{.length = has_size ? file.size : socket_session::until_closed,
                                     .copies = copies > 1 ? std::min(copies, most_copies) : 0});
         if (!last_file_->run() || !has_size)
@@ -236,9 +240,9 @@ std::string queue_state()
 }
 
 // The commands that start a queue or remove its jobs have nothing to do without a spool.
-void serve(int socket)
+void serve(tcp_client &waiting)
 {
-    connection client{socket};
+    connection client{waiting};
     std::string command = client.read_line();
     if (command[0] == receive_job) {
         client.acknowledge();
@@ -257,7 +261,7 @@ bool is_enabled()
 constexpr tcp_service_definition lpd_port{.name = "netLPD",
                                           .client_thread_name = "LPD client",
                                           .port = net_lpd_port,
-                                          .most_clients = 16,
+                                          .most_clients = net_io_most_print_clients,
                                           .is_enabled = is_enabled,
                                           .serve = serve};
 

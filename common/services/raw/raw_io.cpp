@@ -5,7 +5,6 @@
 
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/log/net_log.h"
-#include "common/network/sockets/tcp_service.h"
 #include "common/services/channels/socket_session.h"
 #include "common/services/discovery/mdns/mdns.h"
 #include "kits/tcpip/sockets.h"
@@ -24,27 +23,20 @@ bool is_from_browser(std::string_view start)
     return std::ranges::any_of(requests, [=](auto request) { return start.starts_with(request); });
 }
 
-// A client takes a channel only once it has sent data.
-bool wait_for_data(int socket)
+template <pipe_type type>
+void serve(tcp_client &client)
 {
     char start[5];
-    tfSetSockOpt(socket, TM_SO_RCVTIMEO, socket_io_timeout_ms());
-    int length = tfRecv(socket, start, sizeof start, TM_MSG_PEEK);
+    int length = tfRecv(client.socket, start, sizeof start, TM_MSG_PEEK | TM_MSG_DONTWAIT);
     if (length <= 0)
-        return false;
-    if (!is_from_browser({start, static_cast<std::size_t>(length)}))
-        return true;
-    LOG_LINE(net_log_raw_io, LOG_NOTICE, "RAW_IO: refused a web browser on socket %d\n", socket);
-    return false;
-}
-
-template <pipe_type type>
-void serve(int socket)
-{
-    if (!wait_for_data(socket))
         return;
-    LOG_LINE(net_log_raw_io, LOG_DEBUG, "RAW_IO: data on socket %d\n", socket);
-    if (!socket_session{socket, {.type = type, .sends_answers = true}}.run())
+    if (is_from_browser({start, static_cast<std::size_t>(length)})) {
+        LOG_LINE(net_log_raw_io, LOG_NOTICE, "RAW_IO: refused a web browser on socket %d\n",
+                 client.socket);
+        return;
+    }
+    LOG_LINE(net_log_raw_io, LOG_DEBUG, "RAW_IO: data on socket %d\n", client.socket);
+    if (!socket_session{client, {.type = type, .sends_answers = true}}.run())
         LOG_LINE(net_log_raw_io, LOG_ERR, "RAW_IO: no memory for a session\n");
 }
 
@@ -58,14 +50,14 @@ bool printing_is_enabled()
 constexpr tcp_service_definition print_port{.name = "netRawPrint",
                                             .client_thread_name = "Raw print client",
                                             .port = net_raw_print_port,
-                                            .most_clients = 16,
+                                            .most_clients = net_io_most_print_clients,
                                             .is_enabled = printing_is_enabled,
                                             .serve = serve<e_Print>};
 
 constexpr tcp_service_definition scan_port{.name = "netRawScan",
                                            .client_thread_name = "Raw scan client",
                                            .port = net_raw_scan_port,
-                                           .most_clients = 4,
+                                           .most_clients = net_io_most_scan_clients,
                                            .is_enabled = [] { return net_iface_main_index() != 0; },
                                            .serve = serve<e_Scan>};
 

@@ -37,17 +37,15 @@ TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
 {
     plat_set_io_timeout(10);
     std::string half = urf_document().substr(0, 100);
-    test_socket mute = connect(9100), stalled = start_job(half), vanishing = start_job(half);
+    test_socket stalled = start_job(half), vanishing = start_job(half);
     test_socket good = start_job(urf_document(2));
     good.end_writing();
     vanishing.reset();
     EXPECT_EQ(good.read_to_end(), "");
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 2);
-    for (test_socket *silent : {&mute, &stalled}) {
-        silent->read_to_end();
-        EXPECT_NE(tfGetSocketError(silent->number()), TM_EWOULDBLOCK);
-    }
+    stalled.read_to_end();
+    EXPECT_NE(tfGetSocketError(stalled.number()), TM_EWOULDBLOCK);
 }
 
 TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
@@ -93,22 +91,39 @@ TEST_F(RawPort, takes_the_rest_of_a_damaged_job_while_others_wait)
 
 TEST_F(RawPort, prints_for_a_host_whose_question_had_to_wait)
 {
-    const std::string document = urf_document();
-    test_socket slow = start_job(document.substr(0, 100));
+    test_socket slow = start_job(urf_header(4));
     board.run_for(1s);
     test_socket client = start_job("\033%-12345X@PJL ECHO one\r\n\033%-12345X");
-    std::size_t sent = 100;
-    for (; sent < 120; ++sent) {
-        slow.write(document.substr(sent, 1));
-        board.run_for(1s);
+    for (int page = 0; page < 4; ++page) {
+        board.run_for(6s);
+        slow.write(urf_page());
     }
-    slow.write(document.substr(sent));
     slow.end_writing();
     EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
     board.run_for(1s);
-    client.write(document);
+    client.write(urf_document());
     client.end_writing();
-    EXPECT_TRUE(wait_for_sheets(2));
+    EXPECT_TRUE(wait_for_sheets(5));
+}
+
+TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
+{
+    test_socket slow = start_job("\033%-12345X@PJL JOB\r\n@PJL SET COPIES=2\r\n");
+    test_socket service = start_job("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n");
+    const std::string question = "\0\xAC\0\x13"s + std::string(12, '\0');
+    for (int i = 1; i <= 3; ++i) {
+        start_job(urf_document()).end_writing();
+        for (int second = 0; second < 10; ++second) {
+            slow.write("@PJL COMMENT still rendering\r\n");
+            service.write(question);
+            EXPECT_FALSE(service.read_some().empty());
+            board.run_for(1s);
+        }
+        EXPECT_EQ(sheets.size(), i);
+    }
+    slow.write(urf_document());
+    slow.end_writing();
+    EXPECT_TRUE(wait_for_sheets(5));
 }
 
 TEST_F(RawPort, refuses_a_job_that_a_web_page_sends)

@@ -1,7 +1,6 @@
 #include "common/system/pipes/connect_mgr.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "common/base/debug/assert.h"
@@ -22,6 +21,8 @@ constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 // Pipes are served in time slices, so that a slow or endless one doesn't block the others.
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
+// How long a host may send commands while others wait.
+constexpr std::uint32_t turn_of_commands_ticks = TX_TICKS_PER_SECOND;
 
 // Page data doesn't hold so many given bytes by chance.
 constexpr std::size_t sure_signature_size = 7;
@@ -57,10 +58,8 @@ struct connection : connmgr_pipe {
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
     // The rest belongs to the connection manager's thread.
-    std::uint32_t order = 0;  // who called first
-    std::uint32_t last_data = 0;
+    std::uint32_t order = 0;      // who called first
     std::size_t newest_size = 0;  // of the data that came last
-    std::optional<std::uint32_t> nonsense_since;
     bool called_again = false;
     bool may_be_gzip = false;
     bool passing_over = false;  // what no parser knows
@@ -69,6 +68,7 @@ struct connection : connmgr_pipe {
     bool is_served = false;  // others of its type wait
     port_id port_number = port_none;
     const parser *language = nullptr;
+    bool was_named = false;  // the last language has no signature
     std::uint32_t parsed_from = 0;
     std::uint32_t parse_began = 0;
 };
@@ -226,12 +226,12 @@ void begin(connection &c)
 {
     c.stage = looking;
     c.order = ++cm.last_order;
-    c.last_data = tx_time_get();
+    c.host.begin_anew();
     c.called_again = false;
     c.passing_over = false;
     c.was_parsed = false;
-    c.nonsense_since.reset();
     c.pjl = {};
+    c.is_given_up = false;
     c.may_be_content = false;
     c.language = nullptr;
 }
@@ -239,6 +239,7 @@ void begin(connection &c)
 void close(connection &c)
 {
     pipe_recover(c);
+    c.host.end();
     c.held.reset();
     c.early.reset();
     c.is_served = false;
@@ -253,54 +254,67 @@ void close(connection &c)
         c.stage = idle;
 }
 
-// Over USB nothing else tells where data ends that is passed over, and the next job may be a good
-// one.
-bool is_between_jobs(connection &c)
-{
-    return c.held.view().empty() &&
-           (c.was_parsed || (c.passing_over && c.control(&c, pipe_port_id, nullptr) == port_usb));
-}
-
 host_stage stage_of_host(connection &c)
 {
-    if (c.language)  // its document is due
+    const int port = c.control(&c, pipe_port_id, nullptr);
+    const bool has_connection = port == port_network || port == port_wifi;
+    // What is left of a cancelled job, too. A host that can't send it would send the job again.
+    if (c.language || c.pjl.document_is_due || (c.passing_over && c.is_rest && has_connection))
         return host_stage::in_document;
-    return is_between_jobs(c) ? host_stage::after_document : host_stage::unknown_language;
+    // Over USB nothing else tells where data ends that is passed over, and the next job may be a
+    // good one.
+    if (c.held.view().empty() && !has_connection && (c.was_parsed || port == port_usb))
+        return host_stage::after_data;
+    if (c.passing_over)
+        return host_stage::sending_nonsense;
+    if (!c.held.view().empty())
+        return host_stage::unknown_language;
+    return c.type == e_Scan ? host_stage::asks_scanner : host_stage::between_jobs;
 }
 
-void offer_place(connection &c)
+// Drops what may stand between two jobs or commands.
+void drop_padding(connection &c)
 {
-    std::uint32_t now = tx_time_get();
-    if (now - c.nonsense_since.value_or(now) >=
-        host_patience_in(host_stage::sending_nonsense).wanted)
-        c.control(&c, pipe_brings_no_job, nullptr);
+    const std::size_t size = c.held.view().size();
+    if (!c.language && !c.passing_over)
+        c.held.drop(std::min(c.held.view().find_first_not_of(" \t\r\n\f"), size));
+}
+
+void wait_for_host(connection &c)
+{
+    c.host.begin();
+    // A host that goes on at once is served before others that wait.
+    if (c.host.ticks() >= host_pause_ticks)
+        c.is_served = false;
 }
 
 void look(connection &c)
 {
-    offer_place(c);
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
+        const bool was_empty = c.held.view().empty();
         int got = pipe_look(c);
-        if (got > 0) {
-            c.last_data = tx_time_get();
+        if (got > 0)
             c.newest_size = static_cast<std::size_t>(got);
-            c.nonsense_since = c.nonsense_since.value_or(c.last_data);
-        }
         if (c.damaged) {
             pipe_recover(c);
             pass_over(c);
             continue;
         }
-        bool is_all = got < 0 || connmgr_gives_up_host(stage_of_host(c), c.last_data);
+        drop_padding(c);
+        if (was_empty && !c.held.view().empty() && !c.passing_over)
+            c.host.begin_anew();
+        c.host.stage = stage_of_host(c);
+        bool is_all = got < 0 || c.is_given_up || c.host.is_too_long(false);
         switch (find_language(c, is_all)) {
         case found:
+            c.host.end();
             c.stage = waiting;
             return;
         case needs_more:
             if (is_all)
-                close(c);
-            if (is_all || got == 0)
-                return;
+                return close(c);
+            if (got == 0)
+                return wait_for_host(c);
             break;
         case look_again:
             break;
@@ -315,6 +329,7 @@ void hand_over(connection &c)
     c.is_served = c.type != e_Scan;
     c.parsed_from = c.position;
     c.parse_began = tx_time_get();
+    c.was_named = language->signature().empty();
     c.had_document = false;
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     cm.current_port = c.port_number;
@@ -330,12 +345,12 @@ void hand_over(connection &c)
     c.language = language;
 }
 
-// A host that has sent commands without a document lets others go first, unless it goes on at once.
-void let_others_go_first(connection &c)
+// A host that has sent only commands keeps nobody waiting.
+void make_way(connection &c)
 {
-    c.order = ++cm.last_order;
     c.is_served = false;
-    c.control(&c, pipe_has_sent_commands, nullptr);
+    if (connmgr_turn_is_over(&c))
+        c.order = ++cm.last_order;
 }
 
 // The parser has finished.
@@ -343,21 +358,18 @@ void take_back(connection &c)
 {
     c.stage = looking;
     c.was_parsed = true;
-    c.last_data = tx_time_get();
-    c.nonsense_since.reset();
+    c.host.begin_anew();
+    if (!c.had_document)
+        make_way(c);
     if (c.damaged) {
         pipe_recover(c);
         pass_over(c);
     } else if (c.passing_over && c.position != c.parsed_from) {
         pass_over(c);
-    } else if (c.position == c.parsed_from && !c.language) {
+    } else if (c.position == c.parsed_from && !c.language && !c.was_named) {
         // The parser refused the data, and would be given the same again.
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
-    } else if (!c.language && !c.had_document &&
-               (c.held.view().empty() ||
-                connmgr_gives_up_host(host_stage::sending_commands, c.parse_began))) {
-        let_others_go_first(c);
     }
     const connection *other = first_to_call([](auto &other) { return other.stage == parsing; });
     cm.current_port = other ? other->port_number : port_none;
@@ -451,6 +463,12 @@ int connmgr_select_language(IOReg *pipe, const char *name)
 void connmgr_pass_over(IOReg *pipe)
 {
     static_cast<connection *>(pipe)->passing_over = true;
+}
+
+bool connmgr_turn_is_over(const IOReg *pipe)
+{
+    const auto &c = *static_cast<const connection *>(pipe);
+    return tx_time_get() - c.parse_began >= turn_of_commands_ticks && printer_is_wanted();
 }
 
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)

@@ -27,9 +27,6 @@ enum pipe_command : int {
     e_ResetWrites = 9,         // forgets what wasn't sent yet
     e_Cancel = 13,             // ends a read that waits
     pipe_send_error = 15,      // asks whether the last write failed
-    // The port may end the connection if others wait for its place:
-    pipe_brings_no_job = 16,      // it has been sending what no parser knows
-    pipe_has_sent_commands = 17,  // but no document, this time
 };
 
 enum port_id : std::uint8_t {
@@ -59,6 +56,7 @@ struct pjl_settings {
     std::uint16_t copies = 0;
     std::uint8_t density = 0;
     bool economode = false;
+    bool document_is_due = false;  // the job has begun
 };
 
 struct IOReg {
@@ -75,6 +73,8 @@ struct IOReg {
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
     // Of a port that follows its print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
+    host_wait host;            // how long the parsers have waited for its data
+    bool is_given_up = false;  // that was too long, so the pipe finishes
     pjl_settings pjl;
     bool had_document = false;  // since a parser got the pipe
     // The job was found in the middle of another one's data, and may be part of a picture. It gets
@@ -87,8 +87,6 @@ void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 
 // Like write(), but gives a host that doesn't read host_pause_ticks only.
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
-
-bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since);
 
 // The texts are not copied.
 struct connmgr_parser_reg_t {
@@ -113,6 +111,10 @@ int connmgr_select_language(IOReg *pipe, const char *name);
 
 // Has the data up to the next universal exit language dropped after connmgr_end_parse().
 void connmgr_pass_over(IOReg *pipe);
+
+// Whether a host that only sends commands has had the parsers for long enough, and others wait. Its
+// parser ends between two commands then, and gets the rest later.
+bool connmgr_turn_is_over(const IOReg *pipe);
 
 // Whether the data begins with the signature of a parser for this pipe.
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data);

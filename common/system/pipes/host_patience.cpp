@@ -20,16 +20,6 @@ struct {
     std::optional<std::uint32_t> last_wanted;  // in vain
 } printer;
 
-// Whether somebody else has wanted the printer during this wait.
-bool printer_is_wanted(std::uint32_t ticks)
-{
-    // Whoever has asked shortly before it still waits.
-    bool was_asked_for = printer.last_wanted &&
-                         tx_time_get() - *printer.last_wanted < ticks + host_io_timeout_ticks();
-    return was_asked_for ||
-           std::ranges::any_of(printer.queues, [](queue_check check) { return check && check(); });
-}
-
 }  // namespace
 
 std::uint32_t host_io_timeout_ticks()
@@ -52,12 +42,12 @@ host_patience host_patience_in(host_stage stage)
     return patience;
 }
 
-void host_wait::begin()
+bool host_wait::begin()
 {
     if (is_waiting_)
-        return;
+        return false;
     since_ = tx_time_get() - waited_;
-    is_waiting_ = true;
+    return is_waiting_ = true;
 }
 
 void host_wait::end()
@@ -120,17 +110,18 @@ void printer_register_queue(queue_check has_waiting_jobs)
     *free = has_waiting_jobs;
 }
 
-// For callers that know no more than since when the host is silent.
-bool connmgr_gives_up_host(host_stage stage, std::uint32_t silent_since)
-{
-    const std::uint32_t silence = tx_time_get() - silent_since;
-    const host_patience patience = host_patience_in(stage);
-    return silence >= patience.alone || (silence >= patience.wanted && printer_is_wanted(silence));
-}
-
 void printer_want()
 {
     printer.last_wanted = tx_time_get();
+}
+
+bool printer_is_wanted(std::uint32_t ticks)
+{
+    // Whoever has asked shortly before it still waits.
+    bool was_asked_for = printer.last_wanted &&
+                         tx_time_get() - *printer.last_wanted < ticks + host_io_timeout_ticks();
+    return was_asked_for ||
+           std::ranges::any_of(printer.queues, [](queue_check check) { return check && check(); });
 }
 
 bool printer_gives_up(const host_wait &host)

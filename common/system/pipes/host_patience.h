@@ -29,11 +29,11 @@ enum class host_stage : std::uint8_t {
     unknown_language,  // too few bytes have come to tell
     in_document,       // more has to come
     may_go_on,         // what has come may be all
-    after_document,    // it was all, but another may follow at once
-    sending_commands,  // without a document
+    between_jobs,      // on a connection of its own
+    after_data,        // the same where all programs of the host share one
     sending_nonsense,  // which no parser knows
-    scanning,          // it mostly listens, and its parser gives it up earlier
-    has_scanner,       // and may be looking at a preview
+    asks_scanner,      // now and then, and has no job
+    has_scanner,       // and its user may be looking at a preview
 };
 
 struct host_patience {
@@ -47,13 +47,13 @@ constexpr host_patience host_patience_table[] = {
     /* after_answer     */ {3000, 0},
     /* before_job       */ {3000, 300},
     /* before_document  */ {30'000, 1000},
-    /* unknown_language */ {host_io_timeout, host_io_timeout},
+    /* unknown_language */ {host_io_timeout, 200},
     /* in_document      */ {30'000, host_io_timeout},
     /* may_go_on        */ {host_io_timeout, host_io_timeout},
-    /* after_document   */ {host_pause_ticks, host_pause_ticks},
-    /* sending_commands */ {0xFFFFFF00, host_io_timeout},
-    /* sending_nonsense */ {host_io_timeout, 200},
-    /* scanning         */ {13'000, 13'000},
+    /* between_jobs     */ {host_io_timeout, host_pause_ticks},
+    /* after_data       */ {host_pause_ticks, host_pause_ticks},
+    /* sending_nonsense */ {host_io_timeout, 0},
+    /* asks_scanner     */ {12'000, host_pause_ticks},
     /* has_scanner      */ {12'000, 12'000},
 };
 
@@ -64,10 +64,12 @@ host_patience host_patience_in(host_stage stage);
 // One thread at a time changes it; any may ask.
 class host_wait {
 public:
-    explicit host_wait(host_stage first = host_stage::may_go_on) : stage{first} {}
+    host_wait() = default;
+    explicit host_wait(host_stage first) : stage{first} {}
 
-    // From now on the printer has nothing to do until the host sends, or takes, something.
-    void begin();
+    // From now on the printer has nothing to do until the host sends, or takes, something. Returns
+    // false when it has been waiting already.
+    bool begin();
     void end();
     void count_moved(std::size_t bytes);
     void begin_anew();
@@ -81,7 +83,7 @@ public:
     // Whether the printer waits, or did a moment ago.
     bool is_awaited() const;
 
-    host_stage stage;
+    host_stage stage = host_stage::unknown_language;
 
 private:
     bool is_waiting_ = false;
@@ -99,5 +101,7 @@ void printer_register_queue(bool (*has_waiting_jobs)());
 // Somebody has asked for the printer in vain, and may come again.
 void printer_want();
 
-// Whether this host has to make way, since it has been silent too long.
+// Whether somebody else wants the printer, or has wanted it in the last `ticks`.
+bool printer_is_wanted(std::uint32_t ticks = 0);
+// Whether the host that has the printer must leave it, since it has been silent for too long.
 bool printer_gives_up(const host_wait &host);

@@ -28,6 +28,8 @@ int read_port(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::uint3
     if (!pipe.port.read)
         return end_of_data;
     int got = pipe.port.read(pipe.port.context, buffer, length, ticks);
+    if (got > 0)
+        pipe.host.count_moved(static_cast<std::size_t>(got));
     return got == port_timed_out ? 0 : got;
 }
 
@@ -103,6 +105,7 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
     std::uint32_t last_data = tx_time_get();
     std::uint32_t count = pipe.held.take(target, length);
     int got = 0;
+    const bool begins_wait = pipe.host.begin();
     while (count < length && (count == 0 || mode == pipe_read_all)) {
         std::uint32_t asked = tx_time_get();
         std::uint32_t left = patience - std::min(patience, asked - last_data);
@@ -117,6 +120,8 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
             tx_thread_sleep(1);  // some ports don't wait
         }
     }
+    if (begins_wait)
+        pipe.host.end();
     pipe.position += count;
     return count > 0 ? static_cast<int>(count) : got;
 }

@@ -50,7 +50,7 @@ public:
     bool blocking = true;
     bool is_accepted = false;
     int last_error = TM_ENOERROR;
-    std::array<int, TM_IPV6_V6ONLY + 1> options{};
+    std::array<int, tm_socket_options> options{};
     tm_interface *device = nullptr;
     tm_sockaddr local;  // port 0: not bound
     std::optional<tm_sockaddr> remote;

@@ -218,6 +218,16 @@ int tfGetSockName(int number, tm_sockaddr *own)
     });
 }
 
+int tfGetPeerName(int number, tm_sockaddr *peer)
+{
+    return with_socket(number, [&](tcpip::socket &socket) {
+        if (!socket.remote)
+            return -TM_ENOTCONN;
+        *peer = *socket.remote;
+        return 0;
+    });
+}
+
 unsigned tcpip_socket_interface(int number)
 {
     socket_ptr socket = tcpip::find_socket(number);

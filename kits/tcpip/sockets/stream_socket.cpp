@@ -80,13 +80,35 @@ int stream_socket::accept()
 {
     if (phase_ != phase::listening)
         return -TM_EINVAL;
-    if (waiting_.empty())
+    const auto first = std::ranges::find_if(waiting_, &stream_socket::may_be_accepted);
+    if (first == waiting_.end())
         return -TM_EWOULDBLOCK;
     if (!has_free_number())
         return -TM_EMFILE;
-    int accepted = enter_socket(std::move(waiting_.front()));
-    waiting_.pop_front();
-    return accepted;
+    std::shared_ptr<stream_socket> accepted = std::move(*first);
+    waiting_.erase(first);
+    accepted->listener_ = nullptr;
+    return enter_socket(std::move(accepted));
+}
+
+bool stream_socket::may_be_accepted() const
+{
+    return !options[TM_TCP_DEFER_ACCEPT] || conditions() & ~TM_CB_WRITE_READY;
+}
+
+bool stream_socket::has_room_for_client()
+{
+    if (waiting_.size() < backlog_)
+        return true;
+    // They stand in the order of their connections.
+    const auto silent = std::ranges::find_if_not(waiting_, &stream_socket::may_be_accepted);
+    const u32_t patience_ms = static_cast<u32_t>(options[TM_TCP_DEFER_ACCEPT] * ms_per_second);
+    if (silent == waiting_.end() ||
+        (tcp_ticks - (*silent)->connected_at_) * TCP_SLOW_INTERVAL < patience_ms)
+        return false;
+    (*silent)->close(true);
+    waiting_.erase(silent);
+    return true;
 }
 
 int stream_socket::connect(const tm_sockaddr &address)
@@ -270,7 +292,8 @@ void stream_socket::open_window()
 
 int stream_socket::conditions() const
 {
-    return (waiting_.empty() ? 0 : TM_CB_ACCEPT) | (unread_ != 0 ? TM_CB_RECV : 0) |
+    const bool has_client = std::ranges::any_of(waiting_, &stream_socket::may_be_accepted);
+    return (has_client ? TM_CB_ACCEPT : 0) | (unread_ != 0 ? TM_CB_RECV : 0) |
            (room_to_send() != 0 || write_shut_ ? TM_CB_WRITE_READY : 0) |
            (peer_ended_ || read_shut_ ? TM_CB_REMOTE_CLOSE : 0) |
            (options[TM_SO_ERROR] ? TM_CB_SOCKET_ERROR : 0);
@@ -318,16 +341,24 @@ void stream_socket::on_accept(tcp_pcb *connection)
     accepted.options[TM_SO_RCVTIMEO] = accepted.options[TM_SO_SNDTIMEO] = 0;
     accepted.device = device;
     accepted.local = from_lwip(connection->local_ip, connection->local_port);
+    accepted.listener_ = this;
     accepted.attach(connection);
     accepted.on_connected();
-    report(*this, TM_CB_ACCEPT);
+}
+
+void stream_socket::report_change(int events)
+{
+    report(*this, events);
+    if (listener_ && may_be_accepted())
+        report(*listener_, TM_CB_ACCEPT);
 }
 
 void stream_socket::on_connected()
 {
     phase_ = phase::connected;
+    connected_at_ = tcp_ticks;
     remote = from_lwip(pcb_->remote_ip, pcb_->remote_port);
-    report(*this, TM_CB_CONNECT_COMPLT | TM_CB_WRITE_READY);
+    report_change(TM_CB_CONNECT_COMPLT | TM_CB_WRITE_READY);
 }
 
 void stream_socket::on_data(pbuf_owner data)
@@ -341,7 +372,7 @@ void stream_socket::on_data(pbuf_owner data)
     }
     unread_ += data->tot_len;
     received_.push_back(std::move(data));
-    report(*this, TM_CB_RECV);
+    report_change(TM_CB_RECV);
 }
 
 void stream_socket::on_end_of_stream()
@@ -349,7 +380,7 @@ void stream_socket::on_end_of_stream()
     peer_ended_ = true;
     if (write_shut_)
         detach();
-    report(*this, TM_CB_REMOTE_CLOSE);
+    report_change(TM_CB_REMOTE_CLOSE);
 }
 
 // lwIP has freed the control block.
@@ -362,7 +393,7 @@ void stream_socket::on_gone(err_t reason)
         options[TM_SO_ERROR] = TM_ECONNREFUSED;
     else
         options[TM_SO_ERROR] = in_timers() ? TM_ETIMEDOUT : result_of(reason);
-    report(*this, TM_CB_SOCKET_ERROR);
+    report_change(TM_CB_SOCKET_ERROR);
 }
 
 }  // namespace tcpip

@@ -27,7 +27,8 @@ public:
     int listen(int backlog);
     // Returns the number of the oldest waiting connection.
     int accept();
-    bool backlog_is_full() const { return waiting_.size() >= backlog_; }
+    // Whether a further client may connect.
+    bool has_room_for_client();
 
     int conditions() const override;
     std::size_t bytes_to_read() const override { return unread_; }
@@ -52,6 +53,10 @@ private:
     void on_end_of_stream();
     void on_gone(err_t reason);
 
+    // Whether tfAccept() may give it.
+    bool may_be_accepted() const;
+    void report_change(int events);
+
     tcp_pcb *pcb_ = nullptr;  // null before the bind, and once the connection has ended
     phase phase_ = phase::unconnected;
     bool peer_ended_ = false;
@@ -64,6 +69,8 @@ private:
 
     std::size_t backlog_ = 0;
     std::deque<std::shared_ptr<stream_socket>> waiting_;
+    stream_socket *listener_ = nullptr;  // while it waits there
+    u32_t connected_at_ = 0;             // in lwIP's ticks
 };
 
 }  // namespace tcpip

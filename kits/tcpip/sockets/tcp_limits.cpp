@@ -36,19 +36,19 @@ tcp_pcb *find_connection(tcp_pcb *list, const tm_sockaddr &own, const tm_sockadd
     return nullptr;
 }
 
-bool backlog_is_full(const tm_sockaddr &own, const tm_interface &interface)
+bool has_room_for_client(const tm_sockaddr &own, const tm_interface &interface)
 {
     for (tcp_pcb_listen *pcb = tcp_listen_pcbs.listen_pcbs; pcb; pcb = pcb->next) {
-        const auto &listener = *static_cast<stream_socket *>(pcb->callback_arg);
+        auto &listener = *static_cast<stream_socket *>(pcb->callback_arg);
         if (listener.local.port == own.port && listener.serves(own, &interface))
-            return listener.backlog_is_full();
+            return listener.has_room_for_client();
     }
-    return false;
+    return true;
 }
 
 bool admit_client(const tm_sockaddr &own, const tm_sockaddr &peer)
 {
-    if (backlog_is_full(own, interface_of(ip_current_input_netif())))
+    if (!has_room_for_client(own, interface_of(ip_current_input_netif())))
         return false;
     // A client that uses its port again must not wait two minutes.
     if (tcp_pcb *earlier = find_connection(tcp_tw_pcbs, own, peer))

@@ -159,12 +159,15 @@ cert_summary cert_mgr_summary()
     return compute([] { return credentials_summary(manager.current.pair); });
 }
 
-bool cert_mgr_has_name(const std::string &host)
+bool cert_mgr_was_issued_for(const std::string &host)
 {
     mutex_guard guard{manager.lock};
     load();
-    return manager.current.context &&
-           compute([&] { return credentials_have_name(manager.current.pair, host); });
+    return manager.current.context && compute([&] {
+               const cert_summary summary = credentials_summary(manager.current.pair);
+               const bool is_own_work = summary.is_self_signed && summary.valid_until.empty();
+               return !is_own_work && credentials_have_name(manager.current.pair, host);
+           });
 }
 
 std::string cert_mgr_export()

@@ -22,8 +22,9 @@ struct cert_summary {
 };
 cert_summary cert_mgr_summary();
 
-// Whether the certificate was issued for this host name.
-bool cert_mgr_has_name(const std::string &host);
+// Whether somebody has issued the certificate for this host name. What the printer has signed
+// itself proves nothing: another host may have taken the name since.
+bool cert_mgr_was_issued_for(const std::string &host);
 
 // The certificate and its chain as PEM; never the key.
 std::string cert_mgr_export();

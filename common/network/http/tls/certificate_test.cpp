@@ -94,8 +94,9 @@ TEST_F(Certificates, a_signed_request_is_imported_without_a_key)
     ca.run("openssl verify -CAfile ca.pem -verify_hostname printer.example own.pem");
     test_client browser{443};
     browser.host = "printer.example";
-    const std::string fields = "User-Agent: Mozilla/5.0\r\n";
+    const std::string fields = "User-Agent: Gecko/1\r\n";
     EXPECT_EQ(browser.get("/", fields).status, 403);
+    EXPECT_FALSE(cert_mgr_was_issued_for("localhost")) << "by the printer itself";
     EXPECT_EQ(cert_mgr_import(issued, ""), cert_result::ok);
     EXPECT_EQ(browser.get("/", fields).status, 404);
     EXPECT_EQ(shown_names(), "printer.example authority");

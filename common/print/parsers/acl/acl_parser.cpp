@@ -58,37 +58,45 @@ int run_command(IOReg *pipe, std::uint16_t code, const std::uint8_t *block)
     return command.handler(pipe, block, command.context);
 }
 
-// Reads the next block. What is no block goes back into the pipe. The first byte is read by itself,
-// since a host waits for its answer behind an exit language, which is shorter than a block.
-bool read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
+enum class block_result : std::uint8_t { read, silent, other_data };
+
+// Reads the next block, if one has come. What is no block goes back into the pipe.
+// The first byte is read by itself, since a host waits for its answer behind an exit language,
+// which is shorter than a block.
+block_result read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
 {
     constexpr std::uint8_t prefix[] = {acl_prefix >> 8, acl_prefix & 0xFF};
-    if (pipe->read(pipe, block, 1, pipe_read_all) != 1)
-        return false;
+    if (pipe->read(pipe, block, 1, pipe_read_at_once) != 1)
+        return block_result::silent;
     std::uint32_t length = 1;
     if (block[0] == prefix[0])
         length += std::max(pipe->read(pipe, block + 1, acl_block_size - 1, pipe_read_all), 0);
     if (length == acl_block_size && block[1] == prefix[1])
-        return true;
+        return block_result::read;
     agPipeRewind(pipe, block, length);
-    return false;
+    return block_result::other_data;
 }
 
 int parse(IOReg *pipe)
 {
     pwr_active_guard awake{parser.power_uid};
-    std::uint32_t start = tx_time_get();
-    for (std::uint8_t block[acl_block_size]; read_block(pipe, block);) {
+    while (!connmgr_turn_is_over(pipe)) {
+        std::uint8_t block[acl_block_size];
+        const block_result came = read_block(pipe, block);
+        if (came == block_result::other_data)
+            return 0;
+        if (came == block_result::silent)
+            break;
         byte_reader fields{block};
         fields.skip(sizeof acl_prefix);
-        const std::uint32_t arrived = tx_time_get();
-        int result = run_command(pipe, fields.be16(), block);
-        start += tx_time_get() - arrived;  // the host can't help how long a command takes
-        if (result != 0 || connmgr_gives_up_host(host_stage::sending_commands, start)) {
+        if (run_command(pipe, fields.be16(), block) != 0) {
             connmgr_pass_over(pipe);
             return -1;
         }
+        pipe->host.begin_anew();
     }
+    // Others may have the parsers until the host goes on.
+    connmgr_select_language(pipe, languages[0].name);
     return 0;
 }
 

@@ -44,11 +44,15 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     if (!take_signature(pipe))
         return cmd_job_foreign;
 
+    // Its commands hold the parsers as its silence does.
+    pipe.host.stage = host_stage::in_document;
+    pipe.host.begin_anew();
+    pipe.host.begin();
     std::uint32_t started = tx_time_get();
     bool stopped = false;
     auto should_stop = [&] {
         return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
-                         (is_cancelled && is_cancelled());
+                         printer_gives_up(pipe.host) || (is_cancelled && is_cancelled());
     };
 
     // Without a context the job is read all the same, and nothing runs.
@@ -62,7 +66,7 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     // escape, so after a mismatch the match can restart at the mismatching character.
     std::size_t matched = 0;
     char ch;
-    while (matched < universal_exit_language.size() &&
+    while (!should_stop() && matched < universal_exit_language.size() &&
            pipe.read(&pipe, &ch, 1, pipe_read_briefly) == 1) {
         if (ch != universal_exit_language[matched]) {
             feed(universal_exit_language.substr(0, matched));
@@ -73,7 +77,10 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
         else
             feed({&ch, 1});
     }
+    if (stopped)
+        connmgr_pass_over(&pipe);
     feed(";");
     cmd_context_destroy(context);
+    pipe.host.end();
     return 0;
 }

@@ -146,16 +146,12 @@ pjl_outcome pjl_execute(std::string_view line, pjl_settings &settings)
 {
     word_reader words{line};
     std::string command = words.word();
-    if (command == "JOB")
-        return {.job_is_open = true};
-    if (command == "EOJ") {
+    if (command == "JOB" || command == "SET")
+        settings.document_is_due = true;
+    if (command == "EOJ")
         settings = {};
-        return {.job_is_open = false};
-    }
-    if (command == "SET") {
+    if (command == "SET")
         set_variable(words, settings);
-        return {.job_is_open = true};
-    }
     if (command == "ENTER" && words.word() == "LANGUAGE")
         return {.language = words.value()};
     if (command == "ECHO")

@@ -1,16 +1,14 @@
 // pjl_commands.h: carries out one line of PJL.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
 struct pjl_settings;
 
 struct pjl_outcome {
-    std::string answer;               // for the host
-    std::string language;             // in upper case, when the line enters one
-    std::optional<bool> job_is_open;  // true after JOB and SET, false after EOJ
+    std::string answer;    // for the host
+    std::string language;  // in upper case, when the line enters one
 };
 
 // `line` is what stands between "@PJL" and the line feed.

@@ -26,31 +26,24 @@ struct {
 // The PJL up to the next document.
 class pjl_session {
 public:
-    explicit pjl_session(IOReg &pipe)
-        : pipe_{pipe}, input_{pipe, parser.input, [start = tx_time_get()] {
-                                  return connmgr_gives_up_host(host_stage::sending_commands, start);
-                              }}
-    {
-    }
+    explicit pjl_session(IOReg &pipe) : pipe_{pipe}, input_{pipe, parser.input} {}
 
     void run()
     {
-        while (find_line()) {
+        while (!connmgr_turn_is_over(&pipe_) && find_line()) {
             pjl_outcome outcome = pjl_execute(read_line(), pipe_.pjl);
-            if (outcome.job_is_open)
-                document_is_due_ = *outcome.job_is_open;
             answer(outcome.answer);
+            pipe_.host.begin_anew();
             if (!outcome.language.empty() && !input_.starts_with(universal_exit_language))
                 return enter_language(outcome.language);
         }
     }
 
 private:
-    // A host that only asks for the status doesn't keep other hosts waiting with its silence. One
-    // that has begun a job gets the I/O time-out, or its settings would be lost.
+    // Others may have the parsers until the host goes on. The pipe keeps its settings meanwhile.
     bool find_line()
     {
-        while (document_is_due_ ? !input_.peek(1).empty() : input_.comes_soon()) {
+        while (input_.has_more()) {
             if (std::isspace(input_.peek(1)[0]))
                 input_.skip(1);
             else if (!input_.accept(universal_exit_language))
@@ -95,7 +88,6 @@ private:
 
     IOReg &pipe_;
     parser_input input_;
-    bool document_is_due_ = false;
     bool host_reads_ = true;
 };
 

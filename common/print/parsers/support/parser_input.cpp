@@ -12,6 +12,7 @@ parser_input::parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
                            std::function<bool()> should_stop)
     : pipe_{pipe}, buffer_{buffer}, unread_{buffer.first(0)}, should_stop_{std::move(should_stop)}
 {
+    set_stage(host_stage::may_go_on);
 }
 
 parser_input::~parser_input()
@@ -26,7 +27,7 @@ void parser_input::put_back(byte_span bytes)
 
 byte_span parser_input::without_next_job(byte_span arrived)
 {
-    bool is_due = has_begun_ && stage_ == host_stage::in_document;
+    bool is_due = has_begun_ && pipe_.host.stage == host_stage::in_document;
     std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_due ? 0 : 1);
     // After a pause, any signature is enough.
     if (is_due && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
@@ -43,7 +44,7 @@ byte_span parser_input::without_next_job(byte_span arrived)
     return arrived.first(own);
 }
 
-bool parser_input::read_pipe()
+bool parser_input::read_pipe(pipe_read_mode mode)
 {
     cpu_relax();
     if (end_ == input_end::not_yet && should_stop_ && should_stop_())
@@ -55,8 +56,7 @@ bool parser_input::read_pipe()
     // Over USB, the next read is to begin with a packet again.
     if (room.size() > usb_high_speed_packet_size)
         room = room.first(room.size() - room.size() % usb_high_speed_packet_size);
-    int count =
-        pipe_.read(&pipe_, room.data(), static_cast<std::uint32_t>(room.size()), pipe_read_briefly);
+    int count = pipe_.read(&pipe_, room.data(), static_cast<std::uint32_t>(room.size()), mode);
     if (count < 0)
         end_ = input_end::closed;
     byte_span arrived = without_next_job(room.first(static_cast<std::size_t>(std::max(count, 0))));
@@ -69,11 +69,10 @@ bool parser_input::read_pipe()
 bool parser_input::fill(std::size_t count)
 {
     DBG_ASSERT(count <= buffer_.size());
-    std::uint32_t last_data = tx_time_get();
     while (unread_.size() < count && end_ == input_end::not_yet) {
-        if (read_pipe())
-            last_data = tx_time_get();
-        else if (end_ == input_end::not_yet && connmgr_gives_up_host(stage_, last_data))
+        read_pipe();
+        pipe_.is_given_up = end_ == input_end::not_yet && printer_gives_up(pipe_.host);
+        if (pipe_.is_given_up)
             end_ = input_end::timed_out;
     }
     return unread_.size() >= count;
@@ -82,6 +81,11 @@ bool parser_input::fill(std::size_t count)
 bool parser_input::comes_soon()
 {
     return !unread_.empty() || read_pipe();
+}
+
+bool parser_input::has_more()
+{
+    return !unread_.empty() || read_pipe(pipe_read_at_once);
 }
 
 bool parser_input::starts_with(std::string_view text)

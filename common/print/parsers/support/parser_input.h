@@ -1,8 +1,8 @@
 // parser_input.h: buffered reading of a pipe, for parsers.
 //
-// A read waits as long as the host keeps sending, and between two pieces as long as a host may be
-// silent at that stage. Once the data has ended, for whatever reason, no more is read. What is left
-// in the buffer goes back into the pipe at the end, for the next parser.
+// A read waits as long as a host may be waited for at that stage. Once the data has ended, for
+// whatever reason, no more is read. What is left in the buffer goes back into the pipe at the end,
+// for the next parser.
 #pragma once
 
 #include <cstdint>
@@ -63,16 +63,22 @@ public:
 
     // Whether there is more before the host makes a pause. The data hasn't ended if there isn't.
     bool comes_soon();
+    // Whether there is more already.
+    bool has_more();
 
-    // What the host is to do next. At first it may go on.
-    void set_stage(host_stage stage) { stage_ = stage; }
+    // Something is complete, and this is what the host is to do next. At first it may go on.
+    void set_stage(host_stage stage)
+    {
+        pipe_.host.begin_anew();
+        pipe_.host.stage = stage;
+    }
 
     input_end end() const { return end_; }
 
 private:
     bool fill(std::size_t count);
-    // Adds to the buffer what comes before a pause.
-    bool read_pipe();
+    // Adds to the buffer what comes before a pause, or what is there.
+    bool read_pipe(pipe_read_mode mode = pipe_read_briefly);
     void put_back(byte_span bytes);
     // Puts back what belongs to the next job. Without any of this one, the data has ended.
     byte_span without_next_job(byte_span arrived);
@@ -84,7 +90,6 @@ private:
     byte_span unread_;
     std::function<bool()> should_stop_;
     input_end end_ = input_end::not_yet;
-    host_stage stage_ = host_stage::may_go_on;
     bool has_begun_ = false;
     bool has_paused_ = false;
 };

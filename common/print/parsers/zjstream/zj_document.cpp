@@ -207,6 +207,7 @@ private:
         print_page_end(page_.get());
         page_.reset();
         place_ = place::between_pages;
+        job_.input().set_stage(host_stage::in_document);
         return true;
     }
 

@@ -43,14 +43,18 @@ dns_name own_name()
     return {llmnr.self.name, {}};
 }
 
+void set_state(name_state state)
+{
+    llmnr.state = state;
+    host_set_link_name(net_service::llmnr, state == name_state::taken ? "" : llmnr.self.name);
+}
+
 // --- checking that the name is unique
 
 void take_next_step()
 {
-    if (llmnr.checks_left == 0) {
-        llmnr.state = name_state::unique;
-        return;
-    }
+    if (llmnr.checks_left == 0)
+        return set_state(name_state::unique);
     --llmnr.checks_left;
     dns_message query{.id = llmnr.query_id, .questions = {{own_name(), dns_any}}};
     for (const tm_sockaddr &group : groups)
@@ -60,7 +64,7 @@ void take_next_step()
 
 void start_checking(name_state meanwhile)
 {
-    llmnr.state = meanwhile;
+    set_state(meanwhile);
     llmnr.checks_left = checks;
     ++llmnr.query_id;
     if (meanwhile == name_state::taken)

@@ -54,10 +54,13 @@ TEST_F(Llmnr, follows_the_host_name_and_its_switch)
 
 TEST_F(Llmnr, leaves_a_name_to_its_owner_until_that_has_gone)
 {
+    oid_set_uint32(OID_NETWORK_NETBIOS_ENABLED, 0, 0);
     claim("attic", 0);
     EXPECT_TRUE(resolve("attic").empty());
+    EXPECT_FALSE(host_has_link_name("attic"));
     board.run_for(30s);
     EXPECT_EQ(resolve("attic").size(), 1);
+    EXPECT_TRUE(host_has_link_name("attic"));
 }
 
 TEST_F(Llmnr, gives_way_to_a_lower_address_that_checks_the_same_name)

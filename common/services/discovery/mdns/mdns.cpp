@@ -158,6 +158,11 @@ constexpr oid_callback_entry_t mdns_oids[] = {
     {OID_NETWORK_BONJOUR_SERVICE_NAME_WITH_PREFIX, get_instance_name},
 };
 
+void publish_host_name(bool is_enabled)
+{
+    host_set_link_name(net_service::bonjour, is_enabled ? names_in_use().host + ".local" : "");
+}
+
 // The records that a probe proposes. Reverse names follow from addresses, which were checked
 // already.
 bool is_probed(const dns_record &record)
@@ -247,6 +252,7 @@ void follow_changes(bool is_enabled, bool link_was_reset)
     if (chosen.instance != mdns.chosen.instance)
         mdns.instance_number = 1;
     mdns.chosen = chosen;
+    publish_host_name(is_enabled);
 
     mdns_zone zone =
         is_enabled ? mdns_build_zone(names_in_use(), mdns.self, mdns.product) : mdns_zone{};
@@ -274,6 +280,7 @@ void rename(bool host, bool instance)
     mdns.host_number += host;
     mdns.instance_number += instance;
     ++mdns.conflicts;
+    publish_host_name(true);
     mdns_names names = names_in_use();
     LOG_LINE(net_log_mdns, LOG_NOTICE, "MDNS: name conflict, trying \"%s\" on %s.local\n",
              names.instance.c_str(), names.host.c_str());

@@ -157,6 +157,23 @@ TEST_F(Mdns, takes_another_name_when_its_own_is_defended)
     EXPECT_EQ(instance(), dns_name("Attic (2)", ipp).wire());
 }
 
+TEST_F(Mdns, leaves_its_host_name_to_another_host)
+{
+    const std::string name = current_host_identity().name;
+    EXPECT_TRUE(host_has_link_name(name + ".local"));
+    const dns_record rival{.name = dns_name{name + ".local"},
+                           .type = dns_a,
+                           .dns_class = dns_class_internet | mdns_cache_flush,
+                           .ttl = 120,
+                           .data = dns_address_data(tm_ipv4(192, 168, 7, 66))};
+    announce(rival);
+    wait_for_probe();
+    announce(rival);
+    board.run_for(3s);
+    EXPECT_FALSE(host_has_link_name(name + ".local"));
+    EXPECT_TRUE(host_has_link_name(name + "-2.local"));
+}
+
 TEST_F(Mdns, waits_when_it_loses_against_a_probe_at_the_same_time)
 {
     net_set_bonjour_name("Attic");

@@ -147,6 +147,7 @@ void take_response(const dns_message &response, const tm_sockaddr &from)
     } else if (response.flags & dns_rcode_mask) {
         NET_LOG(LOG_WARNING, "NBNS: the name %.15s is in use\n", nbns.own.name.c_str());
         nbns.state = name_state::in_conflict;
+        host_set_link_name(net_service::nbns, "");
         nbns.service.cancel_timer();
     } else if (asks_server) {
         std::uint32_t ttl = response.answers[0].ttl;
@@ -172,7 +173,8 @@ void follow_changes(bool is_enabled, bool link_was_reset)
     nbns.state = name_state::none;
     nbns.own = wanted;
     if (wanted.address == 0)
-        return;
+        return host_set_link_name(net_service::nbns, "");
+    host_set_link_name(net_service::nbns, self.name.substr(0, name_size - 1));
     begin(wanted.server ? name_state::asking_server : name_state::claiming);
     take_next_step();
 }

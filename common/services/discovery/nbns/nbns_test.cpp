@@ -56,8 +56,12 @@ TEST_F(Nbns, claims_its_name_by_broadcast_and_then_answers_and_defends_it)
 
 TEST_F(Nbns, leaves_a_name_that_another_host_defends)
 {
-    reply(rename_to_attic(), 0xAD86);
+    oid_set_uint32(OID_NETWORK_LLMNR_ENABLED, 0, 0);
+    const machine::datagram request = rename_to_attic();
+    EXPECT_TRUE(host_has_link_name("attic"));
+    reply(request, 0xAD86);
     EXPECT_TRUE(query().empty());
+    EXPECT_FALSE(host_has_link_name("attic"));
 }
 
 TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)

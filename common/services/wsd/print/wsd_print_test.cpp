@@ -316,6 +316,26 @@ TEST_F(WsdPrint, takes_leave_of_subscribers_when_it_is_switched_off)
     EXPECT_THAT(events.take("SubscriptionEnd"), AllOf(HasSubstr(manager), HasSubstr(id)));
 }
 
+TEST_F(WsdPrint, has_places_for_other_subscribers_than_the_greedy_one)
+{
+    auto subscribe = [](print_client &client, int port) {
+        return client.subscribe("http://127.0.0.1:" + std::to_string(port) + "/");
+    };
+    constexpr char refused[] = "wse:EventSourceUnableToProcess ()";
+    print_client greedy, other;
+    other.socket = test_socket::connect(
+        {.family = TM_AF_INET6, .ipv6 = TM_IN6ADDR_LOOPBACK, .port = web_services_port});
+    for (int port = 1; port <= 32; ++port)
+        ASSERT_EQ(subscribe(greedy, port), "200");
+    EXPECT_EQ(subscribe(greedy, 33), refused);
+    EXPECT_EQ(subscribe(other, 1), "200");
+    const std::string kept = other.text("Identifier");
+    EXPECT_EQ(subscribe(greedy, 33), refused);
+    EXPECT_EQ(other.manage("GetStatus", kept), "200");
+    EXPECT_EQ(subscribe(greedy, 32), "200") << "it comes again";
+    EXPECT_EQ(other.manage("GetStatus", kept), "200");
+}
+
 // They accept connections, and say nothing.
 TEST_F(WsdPrint, prints_while_subscribers_are_silent)
 {
@@ -325,7 +345,7 @@ TEST_F(WsdPrint, prints_while_subscribers_are_silent)
     for (int i = 0; i < 31; ++i)
         EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/" + std::to_string(i)), "200");
     EXPECT_EQ(client.subscribe(events.address()), "200");
-    EXPECT_EQ(client.subscribe(events.address()), "wse:EventSourceUnableToProcess ()");
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:9/"), "wse:EventSourceUnableToProcess ()");
 
     std::uint32_t start = tx_time_get();
     std::string job = client.create_job();
@@ -392,7 +412,7 @@ protected:
 
     void run_rounds(unsigned count)
     {
-        use_every_print_channel([&] { print_page(); });
+        print_page();
         auto [memory, threads] = free_memory_and_threads();
         for (unsigned round = 1; round <= count && !HasFailure(); ++round) {
             SCOPED_TRACE(round);

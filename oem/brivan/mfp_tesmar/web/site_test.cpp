@@ -119,7 +119,7 @@ TEST_F(WebSite, opens_in_a_browser_by_its_address_and_its_own_names_only)
     const std::pair<std::string, int> hosts[] = {
         {"192.0.2.7:8080", 200},        {"[fe80::1]:8080", 200},
         {"localhost:8080", 200},        {own, 200},
-        {own + ".local", 200},          {own + "-2.local.", 200},
+        {own + ".local.", 200},         {own + "-2.local", 403},
         {own + ".lan.test:8080", 200},  {own + ".evil.example", 403},
         {own + "-2.evil.example", 403}, {"evil.example:8080", 403},
         {"a!b.evil.example", 403},
@@ -127,7 +127,8 @@ TEST_F(WebSite, opens_in_a_browser_by_its_address_and_its_own_names_only)
     for (const auto &[host, status] : hosts) {
         test_client client{http_port};
         client.host = host;
-        EXPECT_EQ(client.get("/", "User-Agent: Mozilla/5.0 (X11)\r\n").status, status) << host;
+        EXPECT_EQ(client.get("/", "User-Agent: Mozilla/5.0 (X11) Gecko\r\n").status, status)
+            << host;
         EXPECT_EQ(client.get("/", "Origin: http://" + host + "\r\n").status, status) << host;
         EXPECT_EQ(client.get("/", "User-Agent: curl/7.88.1\r\n").status, 200) << host;
     }
