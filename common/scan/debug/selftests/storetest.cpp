@@ -108,6 +108,11 @@ void test_multithreading()
 SCANERR scands_test()
 {
     scanlog_print2("%s\n", "scands_test");
+    // Somebody may have filled the store by hand.
+    for (const char *name : {"foo", "shared_key", "quit_flag"}) {
+        if (SCANERR scerr = scands_set(name, 0); scerr != SCANERR_NONE)
+            return scerr;
+    }
     test_name("foo");
     expect(strtable_test());
     test_name("foo7");
