@@ -134,8 +134,7 @@ bool do_cal(bool forceCalOn, const cal_cache_entry &entry)
 cal_error run_case(calibration_case &cal, bool force, bool do_analog, bool do_shading)
 {
     scanvar &sv = scanvar_current();
-    if (!sv.cal_white_digital_valid || !sv.cal_black_digital_valid)
-        scanvar_set_color_cal_targets(sv);
+    scanvar_complete_cal_targets(sv);
     scanvar_set_pic_bpp(sv, 16);
     pic_wdma_set_bpp(16);
     cal_horizontal_setup(cal);

@@ -48,22 +48,22 @@ int scan_cmd_config_cb(int argc, char **argv)
     if (argc <= 1)
         return CMD_USAGE_ERROR;
     cmd_printf("disabling all sticky config flags\n");
-    scan_set_debug_flags(0);
+    std::uint32_t flags = 0;
     for (int i = 1; i < argc; ++i) {
+        if (std::string_view{argv[i]} == "none") {
+            flags = 0;
+            break;
+        }
         auto keyword = std::ranges::find(keywords, argv[i], &config_keyword::name);
         if (keyword == std::end(keywords)) {
-            if (std::string_view{argv[i]} == "none") {
-                scan_set_debug_flags(0);
-                return CMD_OK;
-            }
             cmd_printf("unknown sticky config flag \"%s\"\n", argv[i]);
+            scan_post_request(SCAN_DBGMSG_CONFIG, flags);
             return CMD_USAGE_ERROR;
         }
         cmd_printf("%s", keyword->message);
-        scan_set_debug_flag(keyword->set, true);
-        scan_set_debug_flag(keyword->cleared, false);
+        flags = (flags | keyword->set) & ~keyword->cleared;
     }
-    return CMD_OK;
+    return scan_post_request(SCAN_DBGMSG_CONFIG, flags);
 }
 
 int scan_cmd_log_cb(int argc, char **argv)

@@ -4,9 +4,7 @@
 
 #include "common/base/shell/cmd.h"
 #include "common/scan/debug/scan_commands.h"
-#include "common/scan/manager/scantask.h"
 #include "common/scan/pipeline/pipe.h"
-#include "common/scan/support/scandbg.h"
 #include "kits/tcpip/address.h"
 
 namespace {
@@ -20,10 +18,7 @@ int scan_cmd_ip_cb(int argc, char **argv)
         cmd_printf("bad IP address \"%s\"\n", argv[1]);
         return CMD_USAGE_ERROR;
     }
-    std::uint32_t id;
-    const SCANERR scerr = scantask_add_request(
-        {.msgType = SMSG_DEBUG, .param1 = SCAN_DBGMSG_SET_IP, .param2 = address}, id);
-    return scerr == SCANERR_NONE ? CMD_OK : CMD_ERROR;
+    return scan_post_request(SCAN_DBGMSG_SET_IP, address);
 }
 
 constexpr std::array<const char *, 5> tap_names = {"off", "pic", "pie", "hp", "cutter"};

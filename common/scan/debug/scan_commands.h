@@ -1,6 +1,10 @@
 // scan_commands.h: the debug command "scan".
 #pragma once
 
+#include <cstdint>
+
+#include "common/scan/support/scandbg.h"
+
 void scan_cmdline_init();
 
 // For the sources of this folder, each of which registers its part of the command.
@@ -11,3 +15,7 @@ void scan_pipe_commands_init();
 void scan_store_commands_init();
 void scan_task_commands_init();
 void scan_var_commands_init();
+
+// Queues a request for the scan task, which serves it after the scan in progress. Returns the
+// command's result.
+int scan_post_request(scan_dbgmsg request, std::uint32_t param2 = 0);

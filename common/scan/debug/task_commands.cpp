@@ -12,6 +12,7 @@
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/sensor/scif.h"
+#include "common/scan/support/scan_config.h"
 #include "common/scan/support/scandbg.h"
 #include "common/scan/support/scanmem.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -37,6 +38,13 @@ SCANERR debug_pic(std::uint32_t, std::uint32_t code, void *)
     return pic_debug(code);
 }
 
+// A scan in progress keeps the switches that it began with.
+SCANERR set_config(std::uint32_t, std::uint32_t flags, void *)
+{
+    scan_set_debug_flags(flags);
+    return SCANERR_NONE;
+}
+
 SCANERR find_notch(std::uint32_t, std::uint32_t, void *)
 {
     return scanmech_notchfind();
@@ -55,27 +63,15 @@ struct request_handler {
 constexpr request_handler request_handlers[] = {
     {SCAN_DBGMSG_AFE_DUMP, dump_afe},   {SCAN_DBGMSG_SCIF_DUMP, dump_scif},
     {SCAN_DBGMSG_PIC, debug_pic},       {SCAN_DBGMSG_NOTCHFIND, find_notch},
-    {SCAN_DBGMSG_POST, test_mechanism},
+    {SCAN_DBGMSG_POST, test_mechanism}, {SCAN_DBGMSG_CONFIG, set_config},
 };
 
 // --- commands
 
-// Queues a request for the scan task. It runs after the scan in progress.
-int post(scan_dbgmsg request, std::uint32_t param2 = 0)
-{
-    std::uint32_t id;
-    SCANERR scerr =
-        scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request, .param2 = param2}, id);
-    if (scerr == SCANERR_NONE)
-        return CMD_OK;
-    cmd_printf("The scan task has too many requests; scerr=%d\n", scerr);
-    return CMD_ERROR;
-}
-
 template <scan_dbgmsg request>
 int post_without_words(int argc, char **)
 {
-    return argc == 1 ? post(request) : CMD_USAGE_ERROR;
+    return argc == 1 ? scan_post_request(request) : CMD_USAGE_ERROR;
 }
 
 int scan_cmd_cancel_cb(int argc, char **)
@@ -114,7 +110,7 @@ int scan_cmd_test_cb(int argc, char **argv)
         cmd_printf("unknown test \"%s\"\n", argv[1]);
         return CMD_USAGE_ERROR;
     }
-    return post(SCAN_DBGMSG_TEST, test->id);
+    return scan_post_request(SCAN_DBGMSG_TEST, test->id);
 }
 
 int scan_cmd_cont_start_cb(int argc, char **argv)
@@ -165,6 +161,17 @@ constexpr cmd_definition commands[] = {
 };
 
 }  // namespace
+
+int scan_post_request(scan_dbgmsg request, std::uint32_t param2)
+{
+    std::uint32_t id;
+    SCANERR scerr =
+        scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request, .param2 = param2}, id);
+    if (scerr == SCANERR_NONE)
+        return CMD_OK;
+    cmd_printf("The scan task has too many requests; scerr=%d\n", scerr);
+    return CMD_ERROR;
+}
 
 void scan_task_commands_init()
 {

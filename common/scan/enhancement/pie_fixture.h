@@ -1,6 +1,7 @@
 // pie_fixture.h: sends a picture through PIE, as the scan pipeline does.
 #pragma once
 
+#include <cmath>
 #include <cstring>
 #include <functional>
 #include <optional>
@@ -98,6 +99,21 @@ protected:
             scanvar_pop();
         });
         return result;
+    }
+
+    static double light_of(int level)
+    {
+        double value = level / 255.0;
+        return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
+    }
+
+    // What the PIC makes of a colour on the glass. Paper white gives the calibration's target.
+    static std::uint16_t sensed(const scanvar &sv, int level)
+    {
+        auto sample = static_cast<std::uint32_t>(light_of(level) * sv.cal_white_digital[0]);
+        if (!sv.pic_bdr_enable)
+            return static_cast<std::uint16_t>(sample);
+        return static_cast<std::uint16_t>(sv.pic_bdr_lut.data[sample >> 6] * 0x101);
     }
 
 private:

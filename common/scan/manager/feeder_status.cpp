@@ -72,10 +72,8 @@ bool scanman_publish_adf_event(std::uint8_t event, std::uint32_t value)
     for (const event_status &known : statuses) {
         if (known.event != event)
             continue;
-        if (known.stored_as) {
-            SCANERR scerr = scands_set(known.stored_as, value != 0);
-            DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
-        }
+        if (known.stored_as)
+            scands_set(known.stored_as, value != 0);
         scanman_obs_set_status(known.status, static_cast<std::int32_t>(value));
     }
     return event == ADF_EVENT_COVER && value != 0;

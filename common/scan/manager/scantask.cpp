@@ -106,18 +106,17 @@ void scantask_send_scan_ready()
 
 // --- requests
 
+// Debug commands may delete the entry, and fill the store.
 std::int32_t get_state()
 {
     std::int32_t state;
-    SCANERR scerr = scands_get("scanner_state", state);
-    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    scands_get_or_default("scanner_state", state, SCANNER_READY);
     return state;
 }
 
 void set_state(scanner_state state)
 {
-    SCANERR scerr = scands_set("scanner_state", state);
-    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    scands_set("scanner_state", state);
 }
 
 SCANERR run_scan(scanvar *sv)

@@ -7,6 +7,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/scan/quality/classes.h"
+#include "common/scan/quality/grey_ramp.h"
 #include "common/scan/quality/scan_quality.h"
 #include "common/scan/quality/siq.h"
 #include "common/scan/quality/siq_keywords.h"
@@ -18,7 +19,8 @@ namespace {
 struct class_name {
     const char *name;
     scan_class id;
-    scanvar *(*make)();  // null: files can't describe a scan of this class
+    scanvar *(*make)();               // null: files can't describe a scan of this class
+    scanvar *(*variant)() = nullptr;  // another kind of scan that the class's file changes
 };
 
 constexpr class_name class_names[] = {
@@ -27,15 +29,19 @@ constexpr class_name class_names[] = {
     {"Mono Copy Picture", SCAN_CLASS_MONO_COPY_PICTURE, scanplat_new_mono_copy_picture_scanvar},
     {"Mono Copy Film", SCAN_CLASS_MONO_COPY_FILM, scanplat_new_mono_copy_film_scanvar},
     {"Mono Copy Mixed", SCAN_CLASS_MONO_COPY_MIXED, scanplat_new_mono_copy_mixed_scanvar},
-    {"Color Copy Draft", SCAN_CLASS_COLOR_COPY_DRAFT},
-    {"Color Copy Text", SCAN_CLASS_COLOR_COPY_TEXT},
-    {"Color Copy Picture", SCAN_CLASS_COLOR_COPY_PICTURE},
-    {"Color Copy Film", SCAN_CLASS_COLOR_COPY_FILM},
-    {"Color Copy Mixed", SCAN_CLASS_COLOR_COPY_MIXED},
+    {"Color Copy Draft", SCAN_CLASS_COLOR_COPY_DRAFT, nullptr,
+     scanplat_new_color_copy_draft_scanvar},
+    {"Color Copy Text", SCAN_CLASS_COLOR_COPY_TEXT, nullptr, scanplat_new_color_copy_text_scanvar},
+    {"Color Copy Picture", SCAN_CLASS_COLOR_COPY_PICTURE, nullptr,
+     scanplat_new_color_copy_picture_scanvar},
+    {"Color Copy Film", SCAN_CLASS_COLOR_COPY_FILM, nullptr, scanplat_new_color_copy_film_scanvar},
+    {"Color Copy Mixed", SCAN_CLASS_COLOR_COPY_MIXED, nullptr,
+     scanplat_new_color_copy_mixed_scanvar},
     {"Color Scan Host", SCAN_CLASS_COLOR_SCAN_HOST, scanplat_new_smjob_color_scan_scanvar},
-    {"Mono Scan Host", SCAN_CLASS_MONO_SCAN_HOST, scanplat_new_smjob_mono_scan_scanvar},
-    {"Mono Fax Text", SCAN_CLASS_MONO_FAX_TEXT},
-    {"Mono Fax Mixed", SCAN_CLASS_MONO_FAX_MIXED},
+    {"Mono Scan Host", SCAN_CLASS_MONO_SCAN_HOST, scanplat_new_smjob_mono_scan_scanvar,
+     scanplat_new_smjob_mono0_scan_scanvar},
+    {"Mono Fax Text", SCAN_CLASS_MONO_FAX_TEXT, nullptr, scanplat_new_fax_text_scanvar},
+    {"Mono Fax Mixed", SCAN_CLASS_MONO_FAX_MIXED, nullptr, scanplat_new_fax_mixed_scanvar},
 };
 
 const class_name *find_class(std::int32_t id)
@@ -99,16 +105,24 @@ SCANERR apply_requests(const siqdata &set, scanvar &sv)
     return SCANERR_NONE;
 }
 
-// Anybody may send a file, and it lasts until the power goes. So it mustn't keep all scans of its
-// class from running.
-bool lets_scans_run(const class_name &which)
+// Anybody may send a file, and it lasts until the power goes. So it mustn't spoil all scans of its
+// class. Returns null when it doesn't, or what is wrong.
+const char *find_fault(const class_name &which)
 {
-    scanvar *sv = which.make ? which.make() : nullptr;
-    if (!sv)
-        return true;
-    const bool is_fit = scanvar_is_fit(sv);
-    scanvar_delete(sv);
-    return is_fit;
+    for (const auto make : {which.make, which.variant}) {
+        scanvar *sv = make ? make() : nullptr;
+        if (!sv)
+            continue;
+        scanvar_complete_cal_targets(*sv);
+        const char *fault = !scanvar_is_fit(sv) ? "no scan could run with it"
+                            : !scanvar_keeps_greys(*sv)
+                                ? "pages would come out blank, black or without tones"
+                                : nullptr;
+        scanvar_delete(sv);
+        if (fault)
+            return fault;
+    }
+    return nullptr;
 }
 
 siq_print_sink print_sink;
@@ -127,11 +141,12 @@ SCANERR siqdata_add_siqfile(std::string_view text)
     scanlog_print2(place ? "replacing old siq data of %d\n" : "adding siq data of %d\n",
                    set->class_id);
     stored_file before = std::exchange(place, std::move(set));
-    if (!lets_scans_run(which)) {
+    if (const char *fault = find_fault(which)) {
         place = std::move(before);
-        scanlog_print1("%s no scan could run with this file\n", __func__);
+        scanlog_print1("refused the image-quality file for \"%s\": %s\n", which.name, fault);
         return SCANERR_INVALID_PARAM;
     }
+    scanlog_print1("took the image-quality file for \"%s\"\n", which.name);
     scanlog_print2("%s ok\n", __func__);
     return SCANERR_NONE;
 }

@@ -18,7 +18,38 @@ protected:
     }
 };
 
-class ScanAfterQualityFile : public pie_test {};
+class ScanAfterQualityFile : public pie_test {
+protected:
+    // Scans ink beside paper, and returns by how much the paper is lighter, in the worst colour.
+    int find_contrast(scanvar *sv)
+    {
+        constexpr std::uint32_t size = 16;
+        constexpr int ink = 48, paper = 243;
+        const bool is_color = sv->cmode == SCAN_CMODE_COLOR;
+        sensor_picture from{2 * size, 60, is_color ? 3u : 1u};
+        for (std::uint32_t y = 0; y < from.height; ++y) {
+            for (std::uint32_t plane = 0; plane < from.planes; ++plane) {
+                std::fill_n(from.row(plane, y), size, sensed(*sv, ink));
+                std::fill_n(from.row(plane, y) + size, size, sensed(*sv, paper));
+            }
+        }
+        const finished_picture page = enhance(sv, from);
+        int least = 255;
+        for (std::uint32_t color = 0; color < from.planes; ++color)
+            least =
+                std::min(least, page.at(size + size / 2, 20, color) - page.at(size / 2, 20, color));
+        return least;
+    }
+};
+
+// A table or a matrix whose entries go from one value to another.
+std::string list(const char *name, int size, int first, int last)
+{
+    std::string text = std::string{name} + " = {";
+    for (int i = 0; i < size; ++i)
+        text += std::to_string(first + (last - first) * i / (size - 1)) + ",";
+    return text + "} ";
+}
 
 std::string printed;
 
@@ -96,6 +127,34 @@ TEST_F(QualityFile, is_refused_when_no_scan_could_run_with_it)
     scanvar_delete(sv);
 }
 
+TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
+{
+    const struct {
+        const char *name;
+        std::string settings;
+        bool fits;
+    } cases[] = {
+        {"Mono Fax Text", "hp_alg_invert_data = 1", true},
+        {"Mono Scan Host", "gamma = 25", true},
+        {"Mono Scan Host", "gamma = 100", false},  // black-and-white scans would be white
+        {"Mono Scan Host", "cal_led_pwm = 80 cal_led_exp = 50", true},
+        {"Color Scan Host", "cal_led_pwm = 15", false},
+        {"Color Scan Host", list("csc_b_lut", 257, 1023, 1023), false},
+        {"Color Scan Host", list("csc_rgb_matrix", 9, 0, 0), false},
+        {"Mono Copy Picture", "contrast = 200 brightness = 130 sharpness = 255", true},
+        {"Mono Copy Text", "black_clip = 199 white_clip = 200", true},
+        {"Mono Copy Text", "black_clip = 254 white_clip = 255", false},
+        {"Mono Copy Text", list("mf_var_coeff_y", 9, 0, 0) + "mf_enable_var_coeff = 1", false},
+        {"Mono Copy Draft", list("pic_bdr_lut", 1025, 255, 255), false},
+        {"Mono Copy Mixed", list("tcns_lut_y", 1024, 0, 255) + "tcns_enable = 1", true},
+        {"Mono Copy Mixed", list("tcns_lut_y", 1024, 255, 0) + "tcns_enable = 1", false},
+    };
+    for (const auto &[name, settings, fits] : cases)
+        EXPECT_EQ(siqdata_add_siqfile("name = \"" + std::string{name} + "\" " + settings),
+                  fits ? SCANERR_NONE : SCANERR_INVALID_PARAM)
+            << name << " " << settings.substr(0, 60);
+}
+
 TEST_F(QualityFile, wins_over_the_class_and_the_user)
 {
     scanvar *before = scanplat_new_mono_copy_text_scanvar();
@@ -168,18 +227,18 @@ TEST_F(QualityFile, may_describe_a_scan)
 // Anybody may send such a file. Whatever it holds, the next scan gives a picture, or is refused.
 TEST_F(ScanAfterQualityFile, never_halts)
 {
-    struct {
+    constexpr struct {
         const char *name;
         scanvar *(*make)();
-        sensor_picture picture;
-    } scans[] = {{"Color Scan Host", scanplat_new_smjob_color_scan_scanvar, {32, 60, 3}},
-                 {"Mono Scan Host", scanplat_new_smjob_mono_scan_scanvar, {32, 60, 1}},
-                 {"Mono Copy Text", scanplat_new_mono_copy_text_scanvar, {32, 60, 1}}};
+    } scans[] = {{"Color Scan Host", scanplat_new_smjob_color_scan_scanvar},
+                 {"Mono Scan Host", scanplat_new_smjob_mono_scan_scanvar},
+                 {"Mono Copy Text", scanplat_new_mono_copy_text_scanvar}};
+    constexpr int least_contrast = 60;
     const auto free_after_small_files = [&] {
-        for (auto &scan : scans) {
+        for (const auto &scan : scans) {
             siqdata_add_siqfile(std::string{"name = \""} + scan.name + "\" gamma = 18");
             scanvar *sv = scan.make();
-            enhance(sv, scan.picture);
+            find_contrast(sv);
             scanvar_delete(sv);
         }
         return mem_get_free_size();
@@ -188,7 +247,7 @@ TEST_F(ScanAfterQualityFile, never_halts)
     const std::uint32_t free_before = free_after_small_files();
     mutator mutate;
     unsigned pictures = 0;
-    for (auto &scan : scans) {
+    for (const auto &scan : scans) {
         scanvar *sv = scan.make();
         const std::string whole = print(*sv);
         scanvar_delete(sv);
@@ -204,10 +263,11 @@ TEST_F(ScanAfterQualityFile, never_halts)
             }
             siqdata_add_siqfile(text);
             sv = scan.make();
+            EXPECT_GE(find_contrast(sv), least_contrast) << text;
             scanvar_set_contrast(*sv, 120);
             scanvar_set_gamma(*sv, 20);
             if (scanvar_is_fit(sv)) {
-                enhance(sv, scan.picture);
+                find_contrast(sv);
                 ++pictures;
             }
             scanvar_delete(sv);

@@ -119,6 +119,12 @@ void scanvar_set_color_cal_targets(scanvar &sv)
     sv.cal_black_analog = {1280, 1280, 1280};
 }
 
+void scanvar_complete_cal_targets(scanvar &sv)
+{
+    if (!sv.cal_white_digital_valid || !sv.cal_black_digital_valid)
+        scanvar_set_color_cal_targets(sv);
+}
+
 scanvar *scanvar_new_mono_calibration()
 {
     scanvar *sv = scanvar_new_calibration();

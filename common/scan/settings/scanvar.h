@@ -228,6 +228,8 @@ scanvar *scanvar_new_color_calibration();
 // The product's usual targets.
 void scanvar_set_mono_cal_targets(scanvar &sv);
 void scanvar_set_color_cal_targets(scanvar &sv);
+// Sets them when the scan has none of its own.
+void scanvar_complete_cal_targets(scanvar &sv);
 
 // Whether a scan can run with these settings. A client asks before it lends the scanvar; the scan
 // task halts on one that doesn't fit.

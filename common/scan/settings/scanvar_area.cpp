@@ -47,10 +47,12 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
     sensor_margins margins;
     SCANERR scerr = scansen_get_margins(sv.hw_dpi_horiz, margins);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    auto leftmost = static_cast<std::uint32_t>(margins.left);
     auto rightmost = static_cast<std::uint32_t>(margins.left + margins.active);
     area.x += margins.left;
     auto right = static_cast<std::uint32_t>(area.x + area.width);
     if (scan_get_debug_flags() & SCAN_CONFIG_NOXMARGINS) {
+        leftmost = 0;
         area.x = 0;
         right = rightmost;
         scanlog_print2("%s setting horizontal pixel margins to max x=%d width=%d\n", who, area.x,
@@ -64,8 +66,7 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
     scerr = pic_marg_calc_fit(left, right, bits_per_pixel, pic_marg_fit_up);
     if (sv.line_rev) {
         // The client sees the right end first, so what was added comes from the left.
-        const std::uint32_t added =
-            std::min(right - wanted_right, left - static_cast<std::uint32_t>(margins.left));
+        const std::uint32_t added = std::min(right - wanted_right, left - leftmost);
         left -= added;
         right -= added;
     }

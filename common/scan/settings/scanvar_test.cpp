@@ -1,5 +1,6 @@
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scan_config.h"
 #include "common/scan/support/scands.h"
 #include "testing/board_test.h"
 
@@ -97,6 +98,16 @@ TEST_F(ScanSettings, refuse_areas_beside_the_glass)
     for (const scan_rectangle &area : bad)
         EXPECT_EQ(scanvar_set_area(*sv, area), SCANERR_INVALID_PARAM) << area.x << " " << area.y;
     EXPECT_EQ(scanvar_get_area(*sv), (scan_rectangle{0, 0, 850, 1100}));
+}
+
+TEST_F(ScanSettings, can_have_the_whole_width_of_the_sensor)
+{
+    scan_set_debug_flags(SCAN_CONFIG_NOXMARGINS);
+    for (scan_doc_src source : {SCAN_DOC_FLATBED, SCAN_DOC_ADF}) {
+        scanvar_set_document_source(*sv, source);
+        EXPECT_EQ(scanvar_calc_pixel_area(*sv), SCANERR_NONE) << source;
+        EXPECT_EQ(scanvar_get_pixel_area(*sv).x, 0);
+    }
 }
 
 TEST_F(ScanSettings, choose_the_format_by_the_depth)

@@ -1,5 +1,5 @@
 // scan_config.h: switches for tests, which hold for every scan until they are changed. The command
-// "scan config" sets them; they are lost at power-off.
+// "scan config" sets them between scans; they are lost at power-off.
 #pragma once
 
 #include <cstdint>

@@ -14,6 +14,7 @@ enum scan_dbgmsg : std::uint32_t {
     SCAN_DBGMSG_SET_IP = 5,  // param2: where the pipeline's debug taps send their rows
     SCAN_DBGMSG_POST = 7,    // the mechanism's self-test
     SCAN_DBGMSG_TEST = 8,    // param2: a test's id
+    SCAN_DBGMSG_CONFIG = 9,  // param2: the switches of scan_config.h
     SCAN_DBGMSG_USER = 0x10000,
 };
 

@@ -151,9 +151,8 @@ SCANERR cisx_test()
     scanlog_print2("%s\n", __func__);
     for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_MONO, SCAN_CMODE_COLOR, SCAN_CMODE_MONO}) {
         SCANERR scerr = cisx_test_simple(cmode, rows);
-        if (scerr == SCANERR_CANCELLED)
-            return SCANERR_NONE;
-        DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+        if (scerr != SCANERR_NONE)
+            return scerr == SCANERR_CANCELLED ? SCANERR_NONE : scerr;
     }
     scanlog_print1("%s done\n", __func__);
     return SCANERR_NONE;

@@ -30,10 +30,9 @@ SCANERR run_test(std::uint32_t, std::uint32_t id, void *param3)
         return SCANERR_NONE;
     }
     scanlog_print2("%s msg=%d test=%p\n", name, id, test);
-    SCANERR scerr = test();
-    DBG_ASSERT_VALUE(scerr == SCANERR_NONE || scerr == SCANERR_CANCELLED, scerr);
+    const SCANERR scerr = test();
     scanlog_print1("%s complete\n", name);
-    return SCANERR_NONE;
+    return scerr;
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "common/base/memory/mlimiter.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/debug/icetest/icetest.h"
@@ -146,6 +147,30 @@ TEST_F(ScannerSelfTests, run_between_scans)
         start(test);
         EXPECT_TRUE(ends()) << test;
     }
+}
+
+// Rows go on coming until the scan task has noticed.
+TEST_F(ScannerSelfTests, can_be_cancelled_while_rows_come)
+{
+    constexpr unsigned above_the_scan_task = 5;
+    unsigned usual;
+    tx_thread_priority_change(*tx_thread_identify(), above_the_scan_task, &usual);
+    for (scan_test_id test : {SCANTEST_PIC, SCANTEST_CISX}) {
+        for (auto moment = 0us; moment < 3ms; moment += 200us) {
+            start(test);
+            board.run_for(moment);
+            scantask_send_cancel();
+            cpu_spin_delay_usec(200);
+            EXPECT_TRUE(ends()) << test;
+        }
+    }
+}
+
+TEST_F(ScannerSelfTests, may_be_unable_to_run)
+{
+    scantest_register(SCANTEST_AFE, [] { return SCANERR_HARDWARE; });
+    start(SCANTEST_AFE);
+    EXPECT_TRUE(ends());
 }
 
 TEST_F(ScannerSelfTests, try_the_tables_and_the_dma_of_the_enhancement)

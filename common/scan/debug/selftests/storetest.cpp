@@ -27,6 +27,7 @@ void expect_value(const char *name, std::int32_t expected)
 void test_name(const char *name)
 {
     std::int32_t num32 = 0;
+    scands_delete(name);  // somebody may have tried it by hand
     expect(scands_get(name, num32), SCANERR_NO_ENTRY);
     expect(scands_get_or_default(name, num32, 99));
     DBG_ASSERT_VALUE(num32 == 99, num32);
@@ -107,6 +108,11 @@ void test_multithreading()
 SCANERR scands_test()
 {
     scanlog_print2("%s\n", "scands_test");
+    // Somebody may have filled the store by hand.
+    for (const char *name : {"foo", "shared_key", "quit_flag"}) {
+        if (SCANERR scerr = scands_set(name, 0); scerr != SCANERR_NONE)
+            return scerr;
+    }
     test_name("foo");
     expect(strtable_test());
     test_name("foo7");

@@ -59,6 +59,18 @@ void take_input(icebuf *buffer)
     icetest_interrupts_enable();
 }
 
+// What was on its way when the test was cancelled.
+void free_late_buffers()
+{
+    scan_msg_t message;
+    while (scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE) {
+        if (message.msgType != PIC_WDMA_MSG_DATA && message.msgType != ICETEST_MSG_DATA)
+            continue;
+        auto *buffer = static_cast<icebuf *>(message.param3);
+        icebuf_free(buffer);
+    }
+}
+
 }  // namespace
 
 SCANERR test_rows_fill_input(
@@ -132,6 +144,7 @@ void test_rows_stop(std::span<const std::uint8_t> pic_channels, SCANERR result)
     if (result != SCANERR_NONE) {
         icetest_idma_cancel();
         pic_wdma_cancel();
+        free_late_buffers();
     }
     pic_wdma_sanity();
     icetest_idma_sanity();

@@ -59,6 +59,26 @@ bool update(sensor &s)
     return std::exchange(s.reported, now) != now;
 }
 
+void forget_jam()
+{
+    const bool was_jammed = (ADF_ERR_FLAG & adf_error_jam) != 0;
+    adf_error_set(adf_error_jam, false);
+    if (was_jammed && scanman_get_state() == SMSTATE_IDLE)
+        scanman_publish_idle();
+}
+
+void report_paper_in_path()
+{
+    if (smech_paper_retraces()) {
+        tx_event_flags_set(edges, paper_in_path.code, TX_OR);  // look again soon
+    } else if (update(paper_in_path)) {
+        edge_place = scan_get_place(smot_feeder);
+        scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, paper_in_path.reported);
+        if (!paper_in_path.reported && !is_active(cover) && scanman_get_state() == SMSTATE_IDLE)
+            forget_jam();
+    }
+}
+
 void report_cover()
 {
     mechanics_sleep(cover_settle_ticks);
@@ -71,7 +91,8 @@ void report_cover()
         return;
     }
     adf_error_set(adf_error_cover_open | adf_error_mispick | adf_error_jam, false);
-    // During a pause, the last report may be of a sheet that has been taken out since.
+    // The sheet may have been taken out a moment ago. During a pause, that is reported later.
+    report_paper_in_path();
     if (is_active(paper_in_path)) {
         scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);
         adf_error_set(adf_error_jam, true);
@@ -88,20 +109,7 @@ void report_paper_present()
     if (!update(paper_present) || is_active(cover) || paper_in_path.reported)
         return;
     scanmech_send_adf_event(ADF_EVENT_PAPER_PRESENT, paper_present.reported);
-    const bool was_jammed = (ADF_ERR_FLAG & adf_error_jam) != 0;
-    adf_error_set(adf_error_jam, false);
-    if (was_jammed && scanman_get_state() == SMSTATE_IDLE)
-        scanman_publish_idle();
-}
-
-void report_paper_in_path()
-{
-    if (smech_paper_retraces()) {
-        tx_event_flags_set(edges, paper_in_path.code, TX_OR);  // look again soon
-    } else if (update(paper_in_path)) {
-        edge_place = scan_get_place(smot_feeder);
-        scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, paper_in_path.reported);
-    }
+    forget_jam();
 }
 
 void *adfsensor_task(void *)

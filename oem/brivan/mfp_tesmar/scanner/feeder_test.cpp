@@ -3,6 +3,7 @@
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/system/platform/platform.h"
 #include "common/system/power/pwr_schema.h"
+#include "oem/brivan/mfp_tesmar/scanner/feeder.h"
 #include "oem/brivan/mfp_tesmar/scanner/mechanism_fixture.h"
 
 namespace {
@@ -182,6 +183,33 @@ TEST_F(ScanMechanism, forgets_a_jam_when_the_user_moves_the_documents)
     board.run_for(1s);
     EXPECT_EQ(adf_get_error_flags(), 0);
     EXPECT_EQ(scanmanobs_get_status().status, SCANMAN_IDLE);
+}
+
+// The user takes the sheet out and closes the cover at once, or while the printer sleeps.
+TEST_F(ScanMechanism, forgets_a_jam_when_the_sheet_has_gone)
+{
+    scanman.g_curr_state = SMSTATE_IDLE;
+    machine::scan_mechanism &scanner = board.scanner();
+    machine::feeder &feeder = scanner.document_feeder();
+    for (bool is_noticed : {true, false}) {
+        feeder.load({white_page()});
+        on_scan_task(
+            [] { smot_step_move(smot_feeder, 1, feeder_endless, smot_reverse, false, 0); });
+        ASSERT_TRUE(board.wait_until([&] { return feeder.lever_is_up(); }));
+        on_scan_task([] { smech_soft_stop(smot_feeder); });
+        smech_report_jam();
+        if (is_noticed) {
+            feeder.set_cover_open(true);
+            scanner.touch_levers();
+            board.run_for(1s);
+        }
+        feeder.clear_path();
+        feeder.set_cover_open(false);
+        scanner.touch_levers();
+        board.run_for(5s);
+        EXPECT_EQ(adf_get_error_flags(), 0) << is_noticed;
+        EXPECT_EQ(scanmanobs_get_status().status, SCANMAN_IDLE) << is_noticed;
+    }
 }
 
 TEST_F(ScanMechanism, wakes_the_printer_to_take_a_sheet_back)
