@@ -89,7 +89,7 @@ private:
     bool is_waiting_ = false;
     // While it waits: when it would have begun without a break. Otherwise when it ended.
     std::uint32_t since_ = 0;
-    std::uint32_t waited_ = 0;  // otherwise
+    std::uint32_t waited_ = 0;  // in the waits that have ended
     std::size_t spare_bytes_ = 0;
 };
 
