@@ -194,7 +194,9 @@ verdict find_language(connection &c, bool is_all)
         return find_exit_language(c);
     if (c.may_be_gzip)
         return find_gzip(c, is_all);
-    if (c.language)
+    // The exit language may come instead of the document.
+    if (c.language &&
+        !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
         return found;
     if (verdict verdict = find_parser(c, is_all); verdict != look_again)
         return verdict;

@@ -77,12 +77,16 @@ TEST_F(Pjl, keeps_settings_until_the_end_of_the_job_or_the_connection)
 
 TEST_F(Pjl, waits_for_the_document_of_a_slow_host)
 {
-    std::string line = "@PJL SET COPIES=2\n";
-    host slow{line + document};
-    slow.piece = static_cast<std::uint32_t>(line.size());
-    slow.pause_ticks = 300;
-    serve(slow);
-    EXPECT_EQ(page().data.copies, 2u);
+    const std::string settings = "@PJL SET COPIES=2\n";
+    const std::pair<std::string, std::uint32_t> cases[] = {
+        {settings, 300}, {settings + "@PJL ENTER LANGUAGE=ZJS\n", 2000}};
+    for (const auto &[header, pause_ticks] : cases) {
+        host slow{header + document};
+        slow.piece = static_cast<std::uint32_t>(header.size());
+        slow.pause_ticks = pause_ticks;
+        serve(slow);
+        EXPECT_EQ(page().data.copies, 2u);
+    }
 }
 
 TEST_F(Pjl, keeps_no_settings_for_the_job_of_another_program)
