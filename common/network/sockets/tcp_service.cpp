@@ -6,6 +6,17 @@
 #include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
 
+namespace {
+
+// Then the client isn't waited for, though the parsers may not have noticed yet.
+bool has_unread_data(int socket)
+{
+    int bytes = 0;
+    return tfIoctl(socket, TM_FIONREAD, &bytes) == 0 && bytes > 0;
+}
+
+}  // namespace
+
 void tcp_service::start(const tcp_service_definition &definition)
 {
     net_check_created(definition.name, "events", tx_event_flags_create(wake_, definition.name));
@@ -71,7 +82,7 @@ void tcp_service::end_longest_awaited_client()
 {
     client *longest = nullptr;
     for (client &each : clients_) {
-        if (!each.is_leaving && each.host->is_too_long(true) &&
+        if (!each.is_leaving && each.host->is_too_long(true) && !has_unread_data(each.socket) &&
             (!longest || each.host->ticks() > longest->host->ticks()))
             longest = &each;
     }

@@ -246,6 +246,7 @@ void serve(tcp_client &waiting)
     std::string command = client.read_line();
     if (command[0] == receive_job) {
         client.acknowledge();
+        waiting.wait.stage = host_stage::may_go_on;
         for (job_receiver job{client}; job.receive_subcommand();) {
         }
     } else if (command[0] == short_queue_state || command[0] == long_queue_state) {

@@ -100,6 +100,22 @@ TEST_F(Lpd, closes_when_commands_trickle_in)
     EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
 }
 
+TEST_F(Lpd, lets_a_client_pause_within_its_job_while_many_others_wait)
+{
+    test_socket slow = connect(515);
+    slow.write("\2q\n" + control_file());
+    std::list<test_socket> others;
+    for (int i = 0; i < 20; ++i) {
+        others.push_back(connect(515));
+        others.back().write("\2q\n" + control_file());
+    }
+    board.run_for(10s);
+    slow.write(data_file(urf_document()));
+    slow.end_writing();
+    EXPECT_EQ(slow.read_to_end(), std::string(5, '\0'));
+    EXPECT_EQ(printed(), 1);
+}
+
 TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
 {
     EXPECT_THAT(talk("\3q\n"), HasSubstr("no entries"));

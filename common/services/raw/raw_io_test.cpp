@@ -4,6 +4,7 @@
 #include "common/services/channels/document_fixture.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/platform/platform.h"
+#include "kits/board/cpu.h"
 #include "testing/network_test.h"
 
 namespace {
@@ -124,6 +125,33 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
     slow.write(urf_document());
     slow.end_writing();
     EXPECT_TRUE(wait_for_sheets(5));
+}
+
+TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)
+{
+    constexpr int clients = 17;  // one more than are served at once
+    std::list<test_socket> sockets;
+    auto connect_all = [&](const std::string &data) {
+        for (int i = 0; i < clients; ++i)
+            sockets.push_back(start_job(data));
+    };
+    connect_all("\033%-12345X");
+    board.run_for(2s);
+    sockets.clear();  // the printer has waited for them
+
+    bool is_busy = true;
+    start_test_thread([&] {
+        connect_all(urf_document());
+        tx_thread_sleep(TX_TICKS_PER_SECOND / 2);
+        is_busy = false;
+    });
+    start_test_thread([&] {
+        while (is_busy) {
+            cpu_spin(100'000);
+            tx_thread_relinquish();
+        }
+    });
+    EXPECT_TRUE(wait_for_sheets(clients));
 }
 
 TEST_F(RawPort, refuses_a_job_that_a_web_page_sends)

@@ -61,7 +61,8 @@ struct connection : connmgr_pipe {
     std::uint32_t order = 0;      // who called first
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
-    bool may_be_gzip = false;
+    bool finds_gzip = false;    // as the port wants it
+    bool may_be_gzip = false;   // what comes next
     bool passing_over = false;  // what no parser knows
     bool is_rest = false;       // of a job that was cancelled or is damaged
     bool was_parsed = false;
@@ -111,6 +112,7 @@ void pass_over(connection &c)
     c.is_rest = c.was_parsed;
     c.is_served = false;
     c.language = nullptr;
+    c.pjl.document_is_due = false;
 }
 
 // After data that makes no sense, perhaps of a program that was stopped. What is left of a job that
@@ -192,7 +194,9 @@ verdict find_language(connection &c, bool is_all)
         return find_exit_language(c);
     if (c.may_be_gzip)
         return find_gzip(c, is_all);
-    if (c.language)
+    // The exit language may come instead of the document.
+    if (c.language &&
+        !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
         return found;
     if (verdict verdict = find_parser(c, is_all); verdict != look_again)
         return verdict;
@@ -228,6 +232,7 @@ void begin(connection &c)
     c.order = ++cm.last_order;
     c.host.begin_anew();
     c.called_again = false;
+    c.may_be_gzip = c.finds_gzip;
     c.passing_over = false;
     c.was_parsed = false;
     c.pjl = {};
@@ -259,8 +264,11 @@ host_stage stage_of_host(connection &c)
     const int port = c.control(&c, pipe_port_id, nullptr);
     const bool has_connection = port == port_network || port == port_wifi;
     // What is left of a cancelled job, too. A host that can't send it would send the job again.
-    if (c.language || c.pjl.document_is_due || (c.passing_over && c.is_rest && has_connection))
+    if (c.language || (has_connection && (c.pjl.document_is_due || (c.passing_over && c.is_rest))))
         return host_stage::in_document;
+    // Over USB another program may come instead, which must not get the settings.
+    if (c.pjl.document_is_due)
+        return host_stage::may_go_on;
     // Over USB nothing else tells where data ends that is passed over, and the next job may be a
     // good one.
     if (c.held.view().empty() && !has_connection && (c.was_parsed || port == port_usb))
@@ -283,9 +291,12 @@ void drop_padding(connection &c)
 void wait_for_host(connection &c)
 {
     c.host.begin();
+    if (c.host.ticks() < host_pause_ticks)
+        return;
     // A host that goes on at once is served before others that wait.
-    if (c.host.ticks() >= host_pause_ticks)
-        c.is_served = false;
+    c.is_served = false;
+    if (c.host.stage == host_stage::between_jobs)
+        c.pjl = {};
 }
 
 void look(connection &c)
@@ -358,6 +369,7 @@ void take_back(connection &c)
 {
     c.stage = looking;
     c.was_parsed = true;
+    c.may_be_gzip = c.finds_gzip && !c.gzip;
     c.host.begin_anew();
     if (!c.had_document)
         make_way(c);
@@ -395,7 +407,7 @@ void handle(const MESSAGE &message)
         --c->calls;
         c->called_again = c->stage != idle;
         if (c->stage == idle) {
-            c->may_be_gzip = message.param1 != 0;
+            c->finds_gzip = message.param1 != 0;
             begin(*c);
         }
     } else if (message.msgType == MSG_END_PARSE && c->stage == parsing) {

@@ -50,8 +50,8 @@ enum pipe_read_mode : int {
 
 struct PrintJobInfo_t;
 
-// What a host has set with PJL. It holds until the end of its job or of the connection. 0 leaves a
-// value to the document.
+// What a host has set with PJL. It holds until the end of its job, a pause behind its document, or
+// the end of the connection. 0 leaves a value to the document.
 struct pjl_settings {
     std::uint16_t copies = 0;
     std::uint8_t density = 0;

@@ -66,7 +66,7 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     // escape, so after a mismatch the match can restart at the mismatching character.
     std::size_t matched = 0;
     char ch;
-    while (!should_stop() && matched < universal_exit_language.size() &&
+    while (matched < universal_exit_language.size() && !should_stop() &&
            pipe.read(&pipe, &ch, 1, pipe_read_briefly) == 1) {
         if (ch != universal_exit_language[matched]) {
             feed(universal_exit_language.substr(0, matched));

@@ -34,7 +34,7 @@ public:
             pjl_outcome outcome = pjl_execute(read_line(), pipe_.pjl);
             answer(outcome.answer);
             pipe_.host.begin_anew();
-            if (!outcome.language.empty() && !input_.starts_with(universal_exit_language))
+            if (!outcome.language.empty())
                 return enter_language(outcome.language);
         }
     }

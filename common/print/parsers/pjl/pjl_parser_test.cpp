@@ -77,12 +77,42 @@ TEST_F(Pjl, keeps_settings_until_the_end_of_the_job_or_the_connection)
 
 TEST_F(Pjl, waits_for_the_document_of_a_slow_host)
 {
-    std::string line = "@PJL SET COPIES=2\n";
-    host slow{line + document};
-    slow.piece = static_cast<std::uint32_t>(line.size());
-    slow.pause_ticks = 300;
-    serve(slow);
-    EXPECT_EQ(page().data.copies, 2u);
+    const std::string settings = "@PJL SET COPIES=2\n";
+    const std::pair<std::string, std::uint32_t> cases[] = {
+        {settings, 300}, {settings + "@PJL ENTER LANGUAGE=ZJS\n", 2000}};
+    for (const auto &[header, pause_ticks] : cases) {
+        host slow{header + document};
+        slow.piece = static_cast<std::uint32_t>(header.size());
+        slow.pause_ticks = pause_ticks;
+        serve(slow);
+        EXPECT_EQ(page().data.copies, 2u);
+    }
+}
+
+TEST_F(Pjl, keeps_no_settings_for_the_job_of_another_program)
+{
+    const struct {
+        port_id port;
+        std::string first;
+        std::chrono::seconds pause;
+    } cases[] = {
+        {port_network, "@PJL SET COPIES=2\n" + document + exit_language, 3s},
+        {port_usb, "@PJL SET COPIES=2\n", 20s},  // it was stopped
+        {port_usb, "@PJL SET COPIES=2\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS", 3s},
+    };
+    for (const auto &[port, first, pause] : cases) {
+        SCOPED_TRACE(first);
+        host sender{first, port};
+        sender.has_left = false;
+        PipeConnect(sender.pipe, true);
+        board.run_for(pause);
+        sender.data = document;
+        sender.has_left = true;
+        sender.closed = 0;
+        serve(sender);
+        ASSERT_EQ(summary(), "1");
+        EXPECT_EQ(page().data.copies, 1u);
+    }
 }
 
 TEST_F(Pjl, is_not_held_up_by_a_host_that_reads_no_answers)
