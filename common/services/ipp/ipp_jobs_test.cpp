@@ -42,6 +42,7 @@ TEST_F(IppJobs, print_with_their_first_document_whatever_it_says)
     };
     EXPECT_EQ(send_document(false, urf_document())["job-state"], "9");
     EXPECT_EQ(send_document(false, urf_document()).status, 0x0509);
+    EXPECT_EQ(send_document(true, urf_document()).status, 0x0509);
     EXPECT_EQ(send_document(true, "").status, 0);
     EXPECT_EQ(sheets.size(), 1u);
 }

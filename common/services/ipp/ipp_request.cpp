@@ -118,7 +118,7 @@ int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_
     return got;
 }
 
-void ipp_discard_body(ipp_req_ctxt_t &req)
+bool ipp_discard_body(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
     // A client that was given up while it paused is to learn of it.
@@ -126,6 +126,7 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
         req.status == ipp_status::SRV_SERVICE_UNAVAILABLE
             ? connmgr_patience(host_stage::in_document).alone * TX_MSEC_PER_TICK
             : req.timeout_ms;
+    bool had_any = false;
     while (req.body == ipp_body::open) {
         char dropped[4096];
         std::uint32_t left_ms = patience_ms;
@@ -133,6 +134,7 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
         if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
                         left_ms);
+            had_any |= got > 0;
             continue;
         }
         if (left_ms == 0)
@@ -141,4 +143,5 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
             IPP_REQ_LOG(LOG_INFO, req, "HTTP error reading pipe\n");
         req.body = ipp_body::failed;
     }
+    return had_any;
 }

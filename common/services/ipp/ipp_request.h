@@ -63,5 +63,6 @@ ipp_read_result ipp_read_request(ipp_req_ctxt_t &req);
 bool ipp_read_ahead(ipp_req_ctxt_t &req);
 // The smjob_recv_func_t of the request's document. `user` is the request.
 int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user);
-// Reads and drops what is left, so that the body has ended or failed.
-void ipp_discard_body(ipp_req_ctxt_t &req);
+// Reads and drops what is left, so that the body has ended or failed. Returns whether there was
+// any.
+bool ipp_discard_body(ipp_req_ctxt_t &req);

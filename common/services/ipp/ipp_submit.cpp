@@ -208,11 +208,12 @@ ipp_status print_document(ipp_req_ctxt_t &req)
 
 // Whether the request only closes its job, as clients do after a document that wasn't marked as the
 // last.
-bool ipp_check_last_document(const ipp_attr_grps &reqattr)
+bool ipp_check_last_document(ipp_req_ctxt_t &req)
 {
     bool is_last = false;
-    ipp_get_bool_value(reqattr, "last-document", &is_last);
-    return is_last && !ipp_find_attr(ipp_find_operation_group(reqattr), "document-name");
+    ipp_get_bool_value(req.reqattr, "last-document", &is_last);
+    return is_last && !ipp_find_attr(ipp_find_operation_group(req.reqattr), "document-name") &&
+           !ipp_discard_body(req);
 }
 
 ipp_status check_print_job(ipp_req_ctxt_t &req)
@@ -268,6 +269,6 @@ ipp_status ipp_send_document(ipp_req_ctxt_t &req)
     if (job.state == SMJOB_STATE_CANCELED || !is_ipp_print(req))
         return CLI_NOT_POSSIBLE;
     if (job.num_documents > 0)
-        return ipp_check_last_document(req.reqattr) ? OK : SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
+        return ipp_check_last_document(req) ? OK : SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
     return job.state == SMJOB_STATE_PENDING_HELD ? print_document(req) : CLI_NOT_POSSIBLE;
 }
