@@ -150,6 +150,27 @@ TEST_F(IppJobs, are_stopped_at_the_panel_while_their_client_goes_on_sending)
     EXPECT_EQ(sheets.size(), 2u);
 }
 
+// CUPS learns of a cancel only from the state of the job, and not from its document's answer.
+TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_has_asked)
+{
+    for (std::uint32_t job : {0, 1}) {
+        const bool asks = job == 0;
+        order("load a4 0");
+        ipp_client client;
+        client.begin(ipp_message(PRINT_JOB) + urf_document());
+        ASSERT_TRUE(wait_for_status(status_paper_out));
+        order("press stop");
+        ASSERT_TRUE(wait_until_idle());
+        std::uint32_t end = tx_time_get();
+        board.run_for(5s);
+        if (asks) {
+            EXPECT_EQ(ask_about_job(job)["job-state"], "7");
+        }
+        EXPECT_EQ(client.finish()["job-state"], "7");
+        EXPECT_NEAR(tx_time_get() - end, (asks ? 6 : 10) * TX_TICKS_PER_SECOND, 100);
+    }
+}
+
 TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
 {
     order("load a4 0");

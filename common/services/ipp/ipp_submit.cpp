@@ -1,5 +1,6 @@
 // The operations that submit a job. A document is never stored: it stays in the connection until it
 // is its job's turn, and the response follows when the job has finished.
+#include "common/network/http/timing.h"
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/services/ipp/ipp_config_attr.h"
 #include "common/services/ipp/ipp_operations.h"
@@ -16,6 +17,8 @@ using enum ipp_status;
 constexpr std::uint32_t document_receive_buffer = 30720;
 // How often a waiting request checks that its client is still connected.
 constexpr std::uint32_t client_check_ticks = 50;
+// CUPS asks for the state of its job every 8 s.
+constexpr std::uint32_t longest_question_ticks = 10 * TX_TICKS_PER_SECOND;
 
 // --- checks
 
@@ -147,6 +150,21 @@ ipp_status ipp_status_from_job_reasons(const smjob_job_status &job)
     return OK;
 }
 
+// Whatever a document's status says, CUPS takes a job that somebody else has cancelled for
+// completed, unless it has asked for the job's state before.
+void let_client_ask(ipp_req_ctxt_t &req)
+{
+    if (smjob_is_end_known(req.job_id))
+        return;
+    ipp_discard_body(req);
+    http_deadline deadline{longest_question_ticks};
+    do
+        tx_thread_sleep(client_check_ticks);
+    while (!smjob_is_end_known(req.job_id) && !deadline.has_passed() &&
+           !http_resource_is_broken(req.http));
+    tx_thread_sleep(client_check_ticks);  // for the client to read what it was told
+}
+
 // Returns when the job has finished or the client has gone. Nobody uses the request afterwards.
 ipp_status wait_for_job(ipp_req_ctxt_t &req)
 {
@@ -169,6 +187,8 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         req.body = ipp_body::failed;
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
+    if (job.state == SMJOB_STATE_CANCELED)
+        let_client_ask(req);
     return status;
 }
 

@@ -53,6 +53,9 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
 
 int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
 int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
+// Whether the job's host knows how it ends, without an answer to its document.
+void smjob_set_end_known(std::uint32_t job_id);
+bool smjob_is_end_known(std::uint32_t job_id);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 
