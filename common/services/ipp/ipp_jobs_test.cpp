@@ -1,5 +1,6 @@
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/services/jobs/smjob.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "testing/gzip.h"
 
 using namespace testing;
@@ -169,6 +170,33 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
         EXPECT_EQ(client.finish()["job-state"], "7");
         EXPECT_NEAR(tx_time_get() - end, (asks ? 6 : 10) * TX_TICKS_PER_SECOND, 100);
     }
+}
+
+TEST_F(IppJobs, are_to_be_sent_again_when_the_printer_is_switched_off)
+{
+    order("load a4 0");
+    ipp_client stopped, clients[3];
+    stopped.begin(ipp_message(PRINT_JOB) + urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    order("press stop");
+    ASSERT_TRUE(wait_for_job_state(0, "7"));
+    for (ipp_client &client : clients) {
+        client.ask(ipp_message(CREATE_JOB));
+        client.begin(ipp_message(SEND_DOCUMENT,
+                                 job_id(1 + (&client - clients)) + boolean("last-document", true)) +
+                     urf_document());
+    }
+    ASSERT_TRUE(wait_for_job_state(1, "6"));
+    ipp_client pausing, late;
+    pausing.begin(ipp_message(PRINT_JOB) + urf_header(2) + urf_page(), urf_page().size());
+    late.begin(ipp_message(PRINT_JOB), urf_document().size());
+    board.run_for(1s);
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(stopped.finish()["job-state"], "7");
+    for (ipp_client *client : {&clients[0], &clients[1], &clients[2], &pausing, &late})
+        EXPECT_EQ(client->finish().status, 0x0502);
+    EXPECT_EQ(ask_about_job(1)["job-state"], "4") << "CUPS deletes a job that has ended";
+    EXPECT_EQ(ask(CREATE_JOB).status, 0x0502);
 }
 
 TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)

@@ -106,6 +106,8 @@ void ipp_smjob_status_event(std::uint32_t job_id, std::uint32_t events, void *us
 
 ipp_status create_job(ipp_req_ctxt_t &req)
 {
+    if (sys_job_mgr_is_shutting_down())
+        return SRV_SERVICE_UNAVAILABLE;
     smjob_job_ticket ticket;
     ipp_status status = make_ticket(req, ticket);
     if (!ipp_is_success(status))
@@ -142,6 +144,7 @@ ipp_status ipp_status_from_job_reasons(const smjob_job_status &job)
         case SMJOB_STATE_REASON_DOC_FORMAT_ERROR:
             return CLI_DOCUMENT_FORMAT_ERROR;
         case SMJOB_STATE_REASON_DOC_TRANSFER_ERROR:
+        case SMJOB_STATE_REASON_RESOURCES_ARE_NOT_READY:
             return SRV_SERVICE_UNAVAILABLE;  // CUPS sends the job again after no other status
         default:
             break;
@@ -161,7 +164,7 @@ void let_client_ask(ipp_req_ctxt_t &req)
     do
         tx_thread_sleep(client_check_ticks);
     while (!smjob_is_end_known(req.job_id) && !deadline.has_passed() &&
-           !http_resource_is_broken(req.http));
+           !http_resource_is_broken(req.http) && !sys_job_mgr_is_shutting_down());
     tx_thread_sleep(client_check_ticks);  // for the client to read what it was told
 }
 
@@ -207,9 +210,12 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     ipp_config_doc_ticket(req.reqattr, &document);
 
     wifi_uap_print_job guest{req.http};
+    req.host.emplace();
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
     smjob_await_document(req.job_id);
     if (!ipp_read_ahead(req)) {
+        if (sys_job_mgr_is_shutting_down())
+            return SRV_SERVICE_UNAVAILABLE;
         req.body = ipp_body::failed;
     } else if (smjob_add_document(req.job_id, &document, true) != 0) {
         IPP_REQ_LOG(LOG_DEBUG, req, "created job %d\n", req.job_id);
