@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/base/memory/memory.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "common/system/router/router.h"
 #include "kits/kernel/guards.h"
@@ -18,6 +19,9 @@ void count(PrintJobInfo_t &info, print_job_event event)
     case print_job_event::started:
         ++info.open_jobs;
         break;
+    case print_job_event::interrupted:
+        print_job_info_set_end_reason(&info, print_end_interrupted);
+        [[fallthrough]];
     case print_job_event::completed:
     case print_job_event::aborted:
     case print_job_event::canceled:
@@ -85,6 +89,12 @@ void print_job_info_report(PrintJobInfo_t *info, print_job_event event)
     count(*info, event);
     if (info->listener)
         info->listener(event, info, info->context);
+}
+
+print_job_event print_job_info_outcome_of_cancel()
+{
+    return sys_job_mgr_is_shutting_down() ? print_job_event::interrupted
+                                          : print_job_event::canceled;
 }
 
 void print_job_info_set_end_reason(PrintJobInfo_t *info, print_end_reason reason)

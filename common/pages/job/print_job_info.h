@@ -31,8 +31,9 @@ struct print_ticket {
     bool end_is_marked = false;
 };
 
-// Each job has one `started`, and then one of `completed`, `aborted` and `canceled`. `started` is
-// reported in the parser's thread, so before the pipe finishes; the others in the job manager's.
+// Each job has one `started`, and then one of `completed`, `aborted`, `canceled` and `interrupted`.
+// `started` is reported in the parser's thread, so before the pipe finishes; the others in the job
+// manager's.
 enum class print_job_event : std::uint8_t {
     started,
     paused,  // the printer waits for the user
@@ -41,13 +42,14 @@ enum class print_job_event : std::uint8_t {
     canceled,
     sheet_completed,
     resumed,
+    interrupted,  // because the printer is being switched off; print_end_interrupted says so too
 };
 
 enum print_end_reason : std::uint8_t {
     print_end_normal = 0,
     print_end_unsupported = 1,   // a kind of document that the printer can't print
     print_end_format_error = 2,  // damaged or cut short
-    print_end_interrupted = 3,   // the host has stopped sending
+    print_end_interrupted = 3,   // the host has stopped sending, or should send it again
 };
 
 // Must not wait for the print path.
@@ -84,5 +86,7 @@ PrintJobInfo_t *print_job_info_retain(PrintJobInfo_t *info);
 void print_job_info_release(PrintJobInfo_t *info);
 // Counts the event and tells the listener.
 void print_job_info_report(PrintJobInfo_t *info, print_job_event event);
+// What becomes of a job that the system job manager cancels or refuses now.
+print_job_event print_job_info_outcome_of_cancel();
 // Keeps the first reason.
 void print_job_info_set_end_reason(PrintJobInfo_t *info, print_end_reason reason);

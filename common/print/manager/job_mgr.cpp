@@ -34,6 +34,7 @@ struct current_job {
     print_job_event outcome = print_job_event::completed;
     bool input_is_over = false;
     bool is_stopped = false;  // no more of it is printed
+    bool was_whole = false;   // when it was stopped
     bool is_paused = false;
 
     PAGE_DATA *open_page = nullptr;
@@ -165,6 +166,7 @@ void stop_printing(print_job_event outcome)
     if (std::exchange(job.is_stopped, true))
         return;
     job.outcome = outcome;
+    job.was_whole = job.input_is_over;
     tell_print_mgr({.msgType = MSG_CANCELJOB});
 }
 
@@ -215,6 +217,14 @@ void follow_printer_status()
                               is_paused ? print_job_event::paused : print_job_event::resumed);
 }
 
+// The last sheets may have been on their way when the job was stopped.
+void drop_pages()
+{
+    if (job.was_whole && mgr.pages.is_empty())
+        job.outcome = print_job_event::completed;
+    mgr.pages.clear();
+}
+
 void finish_job()
 {
     tell_print_mgr({.msgType = MSG_JOBEND});
@@ -229,14 +239,14 @@ void advance()
     // A cancel reaches this module last, but the source may be waiting for the memory that the
     // pages hold. So they are dropped as soon as the cancel has begun.
     if (job.grant->JobResources->job_id == mgr.cancelling_job_id)
-        stop_printing(print_job_event::canceled);
+        stop_printing(print_job_info_outcome_of_cancel());
     if (port_info() && port_info()->cancel_requested)
         stop_job(print_job_event::canceled);
 
     if (!job.is_stopped)
         hand_out_sheets();
     else if (job.sheets_out == 0)
-        mgr.pages.clear();
+        drop_pages();
 
     if (job.input_is_over && mgr.pages.is_empty())
         finish_job();
@@ -272,7 +282,7 @@ void handle(const MESSAGE &message)
     case MSG_CANCELJOB:
         // Returning the grant answers it.
         if (message.param1 == SYS_START) {
-            stop_printing(print_job_event::canceled);
+            stop_printing(print_job_info_outcome_of_cancel());
             end_input();
         }
         return;

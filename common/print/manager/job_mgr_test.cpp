@@ -65,9 +65,9 @@ protected:
         print_job_info_listen(
             info,
             [](print_job_event event, PrintJobInfo_t *, void *events) {
-                static constexpr const char *names[] = {"started ", "paused ",   "completed ",
-                                                        "aborted ", "canceled ", "sheet ",
-                                                        "resumed "};
+                static constexpr const char *names[] = {"started ", "paused ",     "completed ",
+                                                        "aborted ", "canceled ",   "sheet ",
+                                                        "resumed ", "interrupted "};
                 *static_cast<std::string *>(events) += names[static_cast<int>(event)];
             },
             &events);
@@ -181,6 +181,24 @@ TEST_F(JobManager, lets_a_port_cancel_a_job_that_waits_for_another)
     order("load auto");
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(printed, "a");
+}
+
+TEST_F(JobManager, interrupts_a_job_when_the_printer_is_switched_off)
+{
+    PrintJobInfo_t &job = send_job(pages("abcdefgh"));
+    ASSERT_TRUE(wait_until([&] { return !printed.empty(); }));
+    sys_job_mgr_cancel_all();
+    EXPECT_THAT(events, testing::MatchesRegex("started (sheet )+interrupted "));
+    EXPECT_EQ(job.end_reason, print_end_interrupted);
+}
+
+TEST_F(JobManager, completes_a_job_whose_last_sheet_is_on_its_way_at_the_switch_off)
+{
+    send_job(pages("a"));
+    board.run_for(10ms);
+    EXPECT_EQ(events, "started ");
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(events, "started sheet completed ");
 }
 
 TEST_F(JobManager, aborts_a_job_at_a_page_that_cannot_be_decoded)

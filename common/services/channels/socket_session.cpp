@@ -4,6 +4,7 @@
 
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/pages/job/print_job_info.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -67,6 +68,11 @@ void socket_session::cancel()
         net_io_cancel(session_);
 }
 
+bool socket_session::was_interrupted() const
+{
+    return sys_job_mgr_is_shutting_down() && !net_io_was_canceled(session_);
+}
+
 int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *timeout_ms)
 {
     if (unread() == 0)
@@ -74,10 +80,13 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
     tfSetSockOpt(client_.socket, TM_SO_RCVTIMEO, static_cast<int>(*timeout_ms));
     int wanted = static_cast<int>(std::min<std::uint64_t>(size, unread()));
     int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
-    if (got < 0)
-        *timeout_ms = tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
-    else
+    if (got < 0) {
+        bool has_paused = *timeout_ms > 0;  // the switch-off doesn't wait for it
+        *timeout_ms = (has_paused && sys_job_mgr_is_shutting_down()) ||
+                      tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
+    } else {
         received_ += got;
+    }
     return got;
 }
 

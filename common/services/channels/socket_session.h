@@ -31,6 +31,9 @@ public:
     // Cancels what hasn't been printed yet.
     void cancel();
 
+    // The printer is being switched off, and nobody had cancelled the data before.
+    bool was_interrupted() const;
+
     // What the parsers have left of `length`.
     std::uint64_t unread() const { return options_.length - received_; }
 

@@ -96,23 +96,28 @@ TEST_F(IppAttributes, of_jobs_are_filtered_and_chosen)
     auto user = [](const char *name) { return keyword("requesting-user-name", name); };
     for (const char *name : {"ann", "bob", "ann", "ann", "ann"})
         ask(CREATE_JOB, user(name));
-    for (std::uint32_t job_id : {100, 101, 102, 103})
-        ask(CANCEL_JOB, integer("job-id", job_id));
+    for (std::uint32_t number : {0, 1, 2, 3})
+        ask(CANCEL_JOB, job_id(number));
 
     ipp_answer waiting = ask(GET_JOBS);
-    EXPECT_EQ(waiting["job-uri"], "ipp://printer:631/ipp/print/job-id:00000068");
+    const std::uint32_t first = smjob_first_job_id();
+    char uri[64];
+    std::snprintf(uri, sizeof uri, "ipp://printer:631/ipp/print/job-id:%08x", first + 4);
+    EXPECT_EQ(waiting["job-uri"], uri);
     EXPECT_EQ(waiting["job-state"], "absent");
     ipp_answer done =
         ask(GET_JOBS, user("ann") + keyword("which-jobs", "completed") + boolean("my-jobs", true) +
                           integer("limit", 2) + requested({"job-id", "job-state"}));
-    EXPECT_EQ(done["job-id"], "103 102");
+    EXPECT_EQ(done["job-id"], std::to_string(first + 3) + ' ' + std::to_string(first + 2));
     EXPECT_EQ(done["job-state"], "7 7");
 
-    ipp_answer job = ask_about_job(101);
+    ipp_answer job = ask_about_job(1);
     EXPECT_EQ(job.values.size(), 2 + 14u);
     EXPECT_EQ(job["job-originating-user-name"], "bob");
     std::string uuid = ask(GET_PRINTER_ATTR)["printer-uuid"];
-    EXPECT_EQ(job["job-uuid"], uuid.substr(0, uuid.size() - 4) + "0065");
+    std::string uri_of_job = job["job-uri"];
+    EXPECT_EQ(job["job-uuid"],
+              uuid.substr(0, uuid.size() - 4) + uri_of_job.substr(uri_of_job.size() - 4));
 }
 
 }  // namespace

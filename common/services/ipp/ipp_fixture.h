@@ -4,6 +4,7 @@
 #include "common/network/http/client_fixture.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/services/ipp/message/message_fixture.h"
+#include "common/services/jobs/smjob.h"
 #include "testing/printer_test.h"
 
 class ipp_client : public test_client {
@@ -38,9 +39,15 @@ inline ipp_answer ask(ipp_operation operation, const std::string &more = {},
     return ipp_client{}.ask(ipp_message(operation, more) + document);
 }
 
-inline ipp_answer ask_about_job(std::uint32_t job_id)
+// Names a job by its number since power-on, from 0.
+inline std::string job_id(std::uint32_t number)
 {
-    return ask(ipp_operation::GET_JOB_ATTR, integer("job-id", job_id));
+    return integer("job-id", smjob_first_job_id() + number);
+}
+
+inline ipp_answer ask_about_job(std::uint32_t number)
+{
+    return ask(ipp_operation::GET_JOB_ATTR, job_id(number));
 }
 
 inline std::string requested(std::initializer_list<const char *> names)
@@ -53,10 +60,10 @@ inline std::string requested(std::initializer_list<const char *> names)
 
 class ipp_test : public printer_test {
 protected:
-    [[nodiscard]] bool wait_for_job_state(std::uint32_t job_id, const std::string &state)
+    [[nodiscard]] bool wait_for_job_state(std::uint32_t number, const std::string &state)
     {
-        for (int i = 0; i < 600 && ask_about_job(job_id)["job-state"] != state; ++i)
+        for (int i = 0; i < 600 && ask_about_job(number)["job-state"] != state; ++i)
             board.run_for(250ms);
-        return ask_about_job(job_id)["job-state"] == state;
+        return ask_about_job(number)["job-state"] == state;
     }
 };

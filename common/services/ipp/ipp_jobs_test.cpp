@@ -1,5 +1,6 @@
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/services/jobs/smjob.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "testing/gzip.h"
 
 using namespace testing;
@@ -17,11 +18,10 @@ TEST_F(IppJobs, come_as_cups_sends_them)
     auto chunk = [](const std::string &data) {
         return (Message{} << std::hex << data.size() << "\r\n").GetString() + data + "\r\n";
     };
-    client.write(
-        "POST /ipp/print HTTP/1.1\r\nHost: printer\r\nContent-Type: application/ipp\r\n"
-        "Transfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n" +
-        chunk(ipp_message(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", true) +
-                                             keyword("compression", "gzip"))));
+    client.write("POST /ipp/print HTTP/1.1\r\nHost: printer\r\nContent-Type: application/ipp\r\n"
+                 "Transfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n" +
+                 chunk(ipp_message(SEND_DOCUMENT, job_id(0) + boolean("last-document", true) +
+                                                      keyword("compression", "gzip"))));
     ASSERT_EQ(client.read_answer().status, 100);
     client.write(chunk(gzip(urf_document(2))));
     board.run_for(3s);
@@ -39,11 +39,11 @@ TEST_F(IppJobs, print_with_their_first_document_whatever_it_says)
 {
     ask(CREATE_JOB);
     auto send_document = [](bool is_last, const std::string &document) {
-        return ask(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", is_last),
-                   document);
+        return ask(SEND_DOCUMENT, job_id(0) + boolean("last-document", is_last), document);
     };
     EXPECT_EQ(send_document(false, urf_document())["job-state"], "9");
     EXPECT_EQ(send_document(false, urf_document()).status, 0x0509);
+    EXPECT_EQ(send_document(true, urf_document()).status, 0x0509);
     EXPECT_EQ(send_document(true, "").status, 0);
     EXPECT_EQ(sheets.size(), 1u);
 }
@@ -73,7 +73,7 @@ TEST_F(IppJobs, get_their_attributes_into_the_ticket)
             collection("media-col", member("media-size", size) + member("media-type", name) +
                                         member("media-source", keyword("", "main"))));
     smjob_job_ticket ticket;
-    ASSERT_EQ(smjob_get_ticket(100, &ticket), SMJOB_OK);
+    ASSERT_EQ(smjob_get_ticket(smjob_first_job_id(), &ticket), SMJOB_OK);
     const smjob_print_doc_processing &print = ticket.processing.print;
     EXPECT_THAT(print.media_col,
                 FieldsAre(21000, 29700, 0, 0, 0, 0, StrEq("main"), StrEq(""), StrEq("top")));
@@ -88,24 +88,24 @@ TEST_F(IppJobs, say_what_was_wrong_with_the_document)
     EXPECT_EQ(ask(PRINT_JOB, "", std::string(300'000, 'x')).status, 0x040A);
     EXPECT_EQ(ask(PRINT_JOB, "", urf_document().substr(0, 100)).status, 0x0411);
     EXPECT_EQ(ask(PRINT_JOB).status, ipp_answer::none);
-    EXPECT_EQ(ask_about_job(102)["job-state"], "7");
+    EXPECT_EQ(ask_about_job(2)["job-state"], "7");
     EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
 }
 
 TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
 {
     const std::string job = urf_document();
-    ASSERT_EQ(ask(CREATE_JOB)["job-id"], "100");
+    ask(CREATE_JOB);
     ipp_client slow, late;
-    slow.begin(ipp_message(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", true)) +
+    slow.begin(ipp_message(SEND_DOCUMENT, job_id(0) + boolean("last-document", true)) +
                    job.substr(0, 100),
                job.size() - 100);
     late.begin(ipp_message(PRINT_JOB) + job.substr(0, 4), job.size() - 4);
     board.run_for(200s);
-    EXPECT_EQ(ask_about_job(100)["job-state"], "5");
+    EXPECT_EQ(ask_about_job(0)["job-state"], "5");
     EXPECT_EQ(ask(PRINT_JOB, "", job).status, 0);
     board.run_for(60s);
-    EXPECT_EQ(ask_about_job(100)["job-state"], "4");
+    EXPECT_EQ(ask_about_job(0)["job-state"], "4");
     slow.write(job.substr(100));
     EXPECT_EQ(slow.finish().status, 0x0502);
     late.write(job.substr(4));
@@ -121,16 +121,16 @@ TEST_F(IppJobs, are_cancelled_one_by_one)
         client.begin(ipp_message(PRINT_JOB) + urf_document());
         board.run_for(100ms);
     }
-    ASSERT_TRUE(wait_for_job_state(100, "6"));
+    ASSERT_TRUE(wait_for_job_state(0, "6"));
     board.run_for(300s);  // waiting doesn't count against a client
 
     EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 999)).status, 0x0406);
-    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 101)).status, 0);
+    EXPECT_EQ(ask(CANCEL_JOB, job_id(1)).status, 0);
     EXPECT_EQ(clients[1].finish().status, 0x0508);
-    EXPECT_EQ(ask_about_job(100)["job-state"], "6");
-    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 100)).status, 0);
+    EXPECT_EQ(ask_about_job(0)["job-state"], "6");
+    EXPECT_EQ(ask(CANCEL_JOB, job_id(0)).status, 0);
     EXPECT_EQ(clients[0].finish().status, 0x0508);
-    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 100)).status, 0x0404);
+    EXPECT_EQ(ask(CANCEL_JOB, job_id(0)).status, 0x0404);
 
     order("load auto");
     EXPECT_EQ(clients[2].finish()["job-state"], "9");
@@ -144,11 +144,59 @@ TEST_F(IppJobs, are_stopped_at_the_panel_while_their_client_goes_on_sending)
     ASSERT_TRUE(wait_for_sheets(1));
     order("press stop");
     board.run_for(2s);
-    EXPECT_EQ(ask_about_job(100)["job-state-reasons"], "job-canceled-at-device");
+    EXPECT_EQ(ask_about_job(0)["job-state-reasons"], "job-canceled-at-device");
     EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
     slow.write(urf_page());
     EXPECT_EQ(slow.finish()["job-state"], "7");
     EXPECT_EQ(sheets.size(), 2u);
+}
+
+// CUPS learns of a cancel only from the state of the job, and not from its document's answer.
+TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_has_asked)
+{
+    for (std::uint32_t job : {0, 1}) {
+        const bool asks = job == 0;
+        order("load a4 0");
+        ipp_client client;
+        client.begin(ipp_message(PRINT_JOB) + urf_document());
+        ASSERT_TRUE(wait_for_status(status_paper_out));
+        order("press stop");
+        ASSERT_TRUE(wait_until_idle());
+        std::uint32_t end = tx_time_get();
+        board.run_for(5s);
+        if (asks) {
+            EXPECT_EQ(ask_about_job(job)["job-state"], "7");
+        }
+        EXPECT_EQ(client.finish()["job-state"], "7");
+        EXPECT_NEAR(tx_time_get() - end, (asks ? 6 : 10) * TX_TICKS_PER_SECOND, 100);
+    }
+}
+
+TEST_F(IppJobs, are_to_be_sent_again_when_the_printer_is_switched_off)
+{
+    order("load a4 0");
+    ipp_client stopped, clients[3];
+    stopped.begin(ipp_message(PRINT_JOB) + urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    order("press stop");
+    ASSERT_TRUE(wait_for_job_state(0, "7"));
+    for (ipp_client &client : clients) {
+        client.ask(ipp_message(CREATE_JOB));
+        client.begin(ipp_message(SEND_DOCUMENT,
+                                 job_id(1 + (&client - clients)) + boolean("last-document", true)) +
+                     urf_document());
+    }
+    ASSERT_TRUE(wait_for_job_state(1, "6"));
+    ipp_client pausing, late;
+    pausing.begin(ipp_message(PRINT_JOB) + urf_header(2) + urf_page(), urf_page().size());
+    late.begin(ipp_message(PRINT_JOB), urf_document().size());
+    board.run_for(1s);
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(stopped.finish()["job-state"], "7");
+    for (ipp_client *client : {&clients[0], &clients[1], &clients[2], &pausing, &late})
+        EXPECT_EQ(client->finish().status, 0x0502);
+    EXPECT_EQ(ask_about_job(1)["job-state"], "4") << "CUPS deletes a job that has ended";
+    EXPECT_EQ(ask(CREATE_JOB).status, 0x0502);
 }
 
 TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
@@ -156,16 +204,16 @@ TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
     order("load a4 0");
     ipp_client read, queued;
     read.begin(ipp_message(PRINT_JOB) + urf_document());
-    ASSERT_TRUE(wait_for_job_state(100, "6"));
+    ASSERT_TRUE(wait_for_job_state(0, "6"));
     queued.begin(ipp_message(PRINT_JOB) + urf_document(), 1000);
-    ASSERT_TRUE(wait_for_job_state(101, "3"));
+    ASSERT_TRUE(wait_for_job_state(1, "3"));
     read.socket.reset();
     queued.socket.reset();
-    ASSERT_TRUE(wait_for_job_state(101, "8"));
+    ASSERT_TRUE(wait_for_job_state(1, "8"));
 
     order("load auto");
-    ASSERT_TRUE(wait_for_job_state(100, "9"));
-    EXPECT_EQ(ask_about_job(100)["job-state-reasons"], "job-completed-successfully");
+    ASSERT_TRUE(wait_for_job_state(0, "9"));
+    EXPECT_EQ(ask_about_job(0)["job-state-reasons"], "job-completed-successfully");
     EXPECT_EQ(sheets.size(), 1u);
 }
 

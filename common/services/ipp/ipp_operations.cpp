@@ -9,24 +9,39 @@ namespace {
 
 using enum ipp_status;
 
-// Only finds the job that the request names. The response then describes it.
-ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
+ipp_status find_job(ipp_req_ctxt_t &req, smjob_job_ticket &ticket)
 {
     std::optional<std::uint32_t> job_id = ipp_get_job_id(req.reqattr);
     if (!job_id)
         return CLI_BAD_REQUEST;
     // The ids of scan jobs come from the same counter, but those jobs aren't IPP's.
-    smjob_job_ticket ticket;
     if (smjob_get_ticket(*job_id, &ticket) != SMJOB_OK || ticket.job_type != SMJOB_TYPE_PRINT)
         return CLI_NOT_FOUND;
     req.job_id = *job_id;
     return OK;
 }
 
+// The response describes the job.
+ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
+{
+    smjob_job_ticket ticket;
+    smjob_job_status job;
+    ipp_status status = find_job(req, ticket);
+    if (status == OK && smjob_get_status(req.job_id, &job) == SMJOB_OK &&
+        smjob_is_finished(job.state))
+        smjob_set_end_known(req.job_id);
+    return status;
+}
+
 ipp_status _cancel_job(ipp_req_ctxt_t &req)
 {
-    if (ipp_status status = _get_job_attributes(req); status != OK)
+    smjob_job_ticket ticket;
+    if (ipp_status status = find_job(req, ticket); status != OK)
         return status;
+    std::string_view user = "anonymous";
+    ipp_get_string_value(req.reqattr, "requesting-user-name", &user);
+    if (user == ticket.originating_user_name)
+        smjob_set_end_known(req.job_id);
     return smjob_cancel(req.job_id) == SMJOB_FAIL ? CLI_NOT_POSSIBLE : OK;
 }
 

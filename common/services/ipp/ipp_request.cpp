@@ -1,5 +1,7 @@
 #include "common/services/ipp/ipp_request.h"
 
+#include <algorithm>
+
 #include "common/network/http/timing.h"
 #include "common/services/ipp/ipp_uri.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
@@ -92,12 +94,16 @@ bool ipp_read_ahead(ipp_req_ctxt_t &req)
     const std::uint32_t patience = host_patience_in(host_stage::before_document).alone;
     http_deadline deadline{patience};
     std::size_t count = 0;
-    while (count < sizeof req.tmp_buf) {
-        int got = read_or_give_up(req, req.tmp_buf + count, sizeof req.tmp_buf - count,
-                                  deadline.left() * TX_MSEC_PER_TICK);
-        if (got <= 0)
-            break;
-        count += static_cast<std::size_t>(got);
+    while (count < sizeof req.tmp_buf && req.body == ipp_body::open) {
+        std::uint32_t left_ms = std::min(deadline.left(), host_pause_ticks) * TX_MSEC_PER_TICK;
+        int got = http_resource_read_friendly(req, req.tmp_buf + count, sizeof req.tmp_buf - count,
+                                              &left_ms);
+        if (got > 0)
+            count += static_cast<std::size_t>(got);
+        else if (sys_job_mgr_is_shutting_down())
+            return false;
+        else if (deadline.has_passed())
+            req.body = ipp_body::failed;
     }
     http_resource_set_stage(req.http, host_stage::in_document);
     req.read_ahead = byte_span{req.tmp_buf}.first(count);
@@ -120,7 +126,7 @@ int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_
     return got;
 }
 
-void ipp_discard_body(ipp_req_ctxt_t &req)
+bool ipp_discard_body(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
     // A client that was given up while it paused is to learn of it.
@@ -128,19 +134,28 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
         req.status == ipp_status::SRV_SERVICE_UNAVAILABLE
             ? host_patience_in(host_stage::in_document).alone * TX_MSEC_PER_TICK
             : req.timeout_ms;
+    bool had_any = false;
+    http_deadline deadline{patience_ms / TX_MSEC_PER_TICK};
     while (req.body == ipp_body::open) {
         char dropped[4096];
-        std::uint32_t left_ms = patience_ms;
+        std::uint32_t left_ms = host_pause_ticks * TX_MSEC_PER_TICK;
         int got = http_resource_read_friendly(req, dropped, sizeof dropped, &left_ms);
         if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
                         left_ms);
+            had_any |= got > 0;
+            deadline = http_deadline{patience_ms / TX_MSEC_PER_TICK};
             continue;
         }
+        if (left_ms == 0 && sys_job_mgr_is_shutting_down())
+            break;  // the client finds its answer when it goes on
+        if (left_ms == 0 && !deadline.has_passed())
+            continue;
         if (left_ms == 0)
             IPP_REQ_LOG(LOG_INFO, req, "timed out waiting to drain pipe, indicate HTTP error\n");
         else
             IPP_REQ_LOG(LOG_INFO, req, "HTTP error reading pipe\n");
         req.body = ipp_body::failed;
     }
+    return had_any;
 }

@@ -5,10 +5,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "common/network/http/http_resource.h"
 #include "common/services/ipp/ipp_log.h"
 #include "common/services/ipp/message/ipp_wire.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "kits/kernel/kernel.h"
 
 // The service that the request's URI names.
@@ -41,6 +43,7 @@ struct ipp_req_ctxt_t {
     const ipp_attr *unsupported = nullptr;  // one of the request's, refused or substituted
 
     tx_semaphore job_finished{.name = "ipp_req"};
+    std::optional<sjm_host_to_tell> host;  // of a document, until it is answered
 
     ipp_operation operation() const { return ipp_operation{header.code}; }
 };
@@ -59,9 +62,10 @@ inline bool is_ipp_fax(const ipp_req_ctxt_t &req)
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req);
 
 // Waits for the first bytes of the document, by which the parsers know its language. False when
-// there are none, or the client pauses among them for too long.
+// there are none, the client pauses among them for too long, or the printer is being switched off.
 bool ipp_read_ahead(ipp_req_ctxt_t &req);
 // The smjob_recv_func_t of the request's document. `user` is the request.
 int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user);
-// Reads and drops what is left, so that the body has ended or failed.
-void ipp_discard_body(ipp_req_ctxt_t &req);
+// Reads and drops what is left, and returns whether there was any. The body has ended or failed
+// then, or its client pauses while the printer is being switched off.
+bool ipp_discard_body(ipp_req_ctxt_t &req);

@@ -37,7 +37,7 @@ TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
         {ipp_message(CANCEL_JOB, integer("job-id", 42)), 0x0406},
         {ipp_message(GET_JOB_ATTR, keyword("job-uri", "/ipp/print/job-id:64z")), 0x0400},
         {ipp_message(SEND_DOCUMENT, boolean("last-document", true)) + page, 0x0404},
-        {ipp_message(SEND_DOCUMENT, integer("job-id", 100)) + page, 0x0400},
+        {ipp_message(SEND_DOCUMENT, job_id(0)) + page, 0x0400},
         {ipp_message(PRINT_JOB, keyword("job-name", "caf\xE9")) + page, 0x0411},
         {ipp_message(PRINT_JOB, integer("requesting-user-name", 1)) + page, 0x0400},
         {ipp_message(PRINT_JOB, keyword("document-format", "application/pdf")) + page, 0x040A},
@@ -51,7 +51,7 @@ TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
     ipp_client client;
     for (int i = 0; const auto &[body, status] : cases)
         EXPECT_EQ(client.ask(body).status, status) << "case " << i++;
-    EXPECT_EQ(ask_about_job(100).status, 0x0406);
+    EXPECT_EQ(ask_about_job(0).status, 0x0406);
 }
 
 TEST_F(IppServer, takes_only_posts_of_its_own_type)

@@ -1,5 +1,6 @@
 // The operations that submit a job. A document is never stored: it stays in the connection until it
 // is its job's turn, and the response follows when the job has finished.
+#include "common/network/http/timing.h"
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/services/ipp/ipp_config_attr.h"
 #include "common/services/ipp/ipp_operations.h"
@@ -17,6 +18,8 @@ using enum ipp_status;
 constexpr std::uint32_t document_receive_buffer = 30720;
 // How often a waiting request checks that its client is still connected.
 constexpr std::uint32_t client_check_ticks = 50;
+// CUPS asks for the state of its job every 8 s.
+constexpr std::uint32_t longest_question_ticks = 10 * TX_TICKS_PER_SECOND;
 
 // --- checks
 
@@ -104,6 +107,8 @@ void ipp_smjob_status_event(std::uint32_t job_id, std::uint32_t events, void *us
 
 ipp_status create_job(ipp_req_ctxt_t &req)
 {
+    if (sys_job_mgr_is_shutting_down())
+        return SRV_SERVICE_UNAVAILABLE;
     smjob_job_ticket ticket;
     ipp_status status = make_ticket(req, ticket);
     if (!ipp_is_success(status))
@@ -140,12 +145,28 @@ ipp_status ipp_status_from_job_reasons(const smjob_job_status &job)
         case SMJOB_STATE_REASON_DOC_FORMAT_ERROR:
             return CLI_DOCUMENT_FORMAT_ERROR;
         case SMJOB_STATE_REASON_DOC_TRANSFER_ERROR:
+        case SMJOB_STATE_REASON_RESOURCES_ARE_NOT_READY:
             return SRV_SERVICE_UNAVAILABLE;  // CUPS sends the job again after no other status
         default:
             break;
         }
     }
     return OK;
+}
+
+// Whatever a document's status says, CUPS takes a job that somebody else has cancelled for
+// completed, unless it has asked for the job's state before.
+void let_client_ask(ipp_req_ctxt_t &req)
+{
+    if (smjob_is_end_known(req.job_id))
+        return;
+    ipp_discard_body(req);
+    http_deadline deadline{longest_question_ticks};
+    do
+        tx_thread_sleep(client_check_ticks);
+    while (!smjob_is_end_known(req.job_id) && !deadline.has_passed() &&
+           !http_resource_is_broken(req.http) && !sys_job_mgr_is_shutting_down());
+    tx_thread_sleep(client_check_ticks);  // for the client to read what it was told
 }
 
 // Returns when the job has finished or the client has gone. Nobody uses the request afterwards.
@@ -170,6 +191,8 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         req.body = ipp_body::failed;
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
+    if (job.state == SMJOB_STATE_CANCELED)
+        let_client_ask(req);
     return status;
 }
 
@@ -188,9 +211,12 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     ipp_config_doc_ticket(req.reqattr, &document);
 
     wifi_uap_print_job guest{req.http};
+    req.host.emplace();
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
     smjob_await_document(req.job_id);
     if (!ipp_read_ahead(req)) {
+        if (sys_job_mgr_is_shutting_down())
+            return SRV_SERVICE_UNAVAILABLE;
         req.body = ipp_body::failed;
     } else if (smjob_add_document(req.job_id, &document, true) != 0) {
         IPP_REQ_LOG(LOG_DEBUG, req, "created job %d\n", req.job_id);
@@ -209,11 +235,12 @@ ipp_status print_document(ipp_req_ctxt_t &req)
 
 // Whether the request only closes its job, as clients do after a document that wasn't marked as the
 // last.
-bool ipp_check_last_document(const ipp_attr_grps &reqattr)
+bool ipp_check_last_document(ipp_req_ctxt_t &req)
 {
     bool is_last = false;
-    ipp_get_bool_value(reqattr, "last-document", &is_last);
-    return is_last && !ipp_find_attr(ipp_find_operation_group(reqattr), "document-name");
+    ipp_get_bool_value(req.reqattr, "last-document", &is_last);
+    return is_last && !ipp_find_attr(ipp_find_operation_group(req.reqattr), "document-name") &&
+           !ipp_discard_body(req);
 }
 
 ipp_status check_print_job(ipp_req_ctxt_t &req)
@@ -272,6 +299,6 @@ ipp_status ipp_send_document(ipp_req_ctxt_t &req)
     if (job.state == SMJOB_STATE_CANCELED || !is_ipp_print(req))
         return CLI_NOT_POSSIBLE;
     if (job.num_documents > 0)
-        return ipp_check_last_document(req.reqattr) ? OK : SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
+        return ipp_check_last_document(req) ? OK : SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
     return job.state == SMJOB_STATE_PENDING_HELD ? print_document(req) : CLI_NOT_POSSIBLE;
 }

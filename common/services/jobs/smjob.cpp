@@ -224,6 +224,18 @@ int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket)
     return job ? SMJOB_OK : SMJOB_FAIL;
 }
 
+void smjob_set_end_known(std::uint32_t job_id)
+{
+    if (locked_job job{job_id})
+        job->is_end_known = true;
+}
+
+bool smjob_is_end_known(std::uint32_t job_id)
+{
+    locked_job job{job_id};
+    return !job || job->is_end_known;
+}
+
 int smjob_set_job_user_data(std::uint32_t job_id, void *user)
 {
     locked_job job{job_id};

@@ -18,6 +18,10 @@ void smjob_init();
 
 // --- a job's life
 
+// The id of the first job since power-on; the others follow in their order. It is a random one: a
+// host that asks for its job from before gets no other, and no web page can guess a job's address.
+std::uint32_t smjob_first_job_id();
+
 bool smjob_job_slot_available();
 // Returns the job's id, or 0. The status function may be null.
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
@@ -49,6 +53,9 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
 
 int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
 int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
+// Whether the job's host knows how it ends, without an answer to its document.
+void smjob_set_end_known(std::uint32_t job_id);
+bool smjob_is_end_known(std::uint32_t job_id);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 

@@ -295,7 +295,7 @@ int cancel_by_id(const char *name, char **arguments)
 {
     std::uint32_t job_id;
     bool is_number = str_to_u32(arguments[0], &job_id) == 0;
-    if (job_id < INITIAL_DOC_ID_VALUE || job_id > MAX_DOC_ID_VALUE) {
+    if (job_id == 0 || job_id > smjob_most_job_id) {
         cmd_printf(is_number ? "%s ERROR : Invalid jobid = %s \n" : "%s ERROR : Bad jobid = %s \n",
                    name, arguments[0]);
         return CMD_USAGE_ERROR;

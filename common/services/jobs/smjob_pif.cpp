@@ -18,6 +18,7 @@
 #include "common/services/jobs/smjob_names.h"
 #include "common/services/jobs/smjob_print_ticket.h"
 #include "common/services/jobs/smjob_table.h"
+#include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
 
@@ -132,11 +133,11 @@ void abort_job(net_io_job_end_reason_t end)
 
 // --- the channel's callbacks
 
-// Null when no more is to be read. Of a cancelled job that is at once, since the others wait until
-// its data has ended.
+// Null when no more is to be read. Of a job that was cancelled or interrupted that is at once,
+// since the others wait until its data has ended.
 const smjob_doc_ticket *document_to_read()
 {
-    if (net_io_was_canceled(pif.cur_session.channel))
+    if (net_io_was_canceled(pif.cur_session.channel) || sys_job_mgr_is_shutting_down())
         return nullptr;
     mutex_guard guard{smjob_lock};
     const smjob_job_entry &job = *pif.cur_session.job;
@@ -277,6 +278,8 @@ void on_data_read()
     enter(SMJOB_STATE_CLOSING);
     if (pif.cur_session.job_started)
         return;
+    if (sys_job_mgr_is_shutting_down())
+        return abort_job(NET_IO_JOB_END_INTERRUPTED);
     SMJOB_LOG(LOG_INFO,
               "SMJOBPIF: %s %08x session goes inactive without job start, abort and indicate "
               "unsupported doc format\n",

@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_scan.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "kits/board/entropy.h"
 
 tx_mutex smjob_lock{.name = "smjob", .inherit = true};
 
@@ -22,7 +24,8 @@ struct {
     smjob_job_entry *job_entry_list[slot_count] = {};
     ATLISTENTRY history;
     ATLISTENTRY print_queue;
-    std::uint32_t next_job_id = INITIAL_DOC_ID_VALUE;
+    std::uint32_t first_job_id;
+    std::uint32_t next_job_id;
     std::uint32_t next_doc_id = INITIAL_DOC_ID_VALUE;
 } g_smjob_active_stack;
 
@@ -42,28 +45,22 @@ bool is_free(const smjob_job_entry *occupant)
     return !occupant || (occupant->scan && occupant->is_finished());
 }
 
-std::uint32_t take_id(std::uint32_t &counter)
+std::uint32_t take_document_id()
 {
-    return std::exchange(counter, counter < MAX_DOC_ID_VALUE ? counter + 1 : INITIAL_DOC_ID_VALUE);
-}
-
-std::uint32_t smjob_mgr_increment_job_id()
-{
-    if (g_smjob_active_stack.next_job_id == MAX_DOC_ID_VALUE)
-        SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: Rollover to zero for next_job_id \n", __func__);
-    return take_id(g_smjob_active_stack.next_job_id);
+    std::uint32_t &next = g_smjob_active_stack.next_doc_id;
+    return std::exchange(next, next < MAX_DOC_ID_VALUE ? next + 1 : INITIAL_DOC_ID_VALUE);
 }
 
 // Returns the next id whose slot is free. There must be a free slot.
 std::uint32_t smjob_mgr_get_next_free_index()
 {
     for (;;) {
-        if (std::uint32_t id = smjob_mgr_increment_job_id(); is_free(slot_of(id)))
+        if (std::uint32_t id = g_smjob_active_stack.next_job_id++; is_free(slot_of(id)))
             return id;
     }
 }
 
-// Searches the history from the newest job on, since ids wrap around.
+// Searches the history from the newest job on.
 smjob_job_entry *smjob_mgr_get_job_entry(std::uint32_t job_id)
 {
     ATLISTENTRY *link = ATListTail(&g_smjob_active_stack.history);
@@ -136,6 +133,14 @@ void smjob_table_init()
 {
     ATInitList(&g_smjob_active_stack.history);
     ATInitList(&g_smjob_active_stack.print_queue);
+    // From the lower half, so that the ids never reach their end.
+    g_smjob_active_stack.first_job_id = 1 + board_random_word() % (smjob_most_job_id / 2);
+    g_smjob_active_stack.next_job_id = g_smjob_active_stack.first_job_id;
+}
+
+std::uint32_t smjob_first_job_id()
+{
+    return g_smjob_active_stack.first_job_id;
 }
 
 bool smjob_mgr_has_free_slot()
@@ -190,7 +195,7 @@ std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_h
                                      bool last_doc)
 {
     SMJOB_LOG(LOG_DEBUG, "SMJOBMGR: %s: last_doc = %s\n", __func__, last_doc ? "TRUE" : "FALSE");
-    std::uint32_t id = document->id = take_id(g_smjob_active_stack.next_doc_id);
+    std::uint32_t id = document->id = take_document_id();
     mem_owner<smjob_doc_handle> *end = &job.sm_doc;
     while (*end)
         end = &(*end)->next;
@@ -248,7 +253,7 @@ void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events)
 
 smjob_job_entry *smjob_mgr_get_sm_job(std::uint32_t job_id)
 {
-    if (job_id < INITIAL_DOC_ID_VALUE || job_id > MAX_DOC_ID_VALUE) {
+    if (job_id == 0 || job_id > smjob_most_job_id) {
         SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: Invalid job_id provided, out of range \n", __func__);
         return nullptr;
     }

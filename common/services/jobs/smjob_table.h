@@ -51,6 +51,7 @@ struct smjob_job_entry {
     smjob_link queue_link{{}, this};
     bool receive_error = false;
     bool cancel_requested = false;
+    bool is_end_known = false;   // to its host
     std::uint32_t created = 0;   // in ticks
     std::uint32_t deadline = 0;  // in ticks: for the next document, or for leaving the history
 

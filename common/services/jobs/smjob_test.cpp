@@ -95,7 +95,7 @@ const std::string canceled = "7 job-canceled-by-user";
 TEST_F(NetworkJobs, print_in_the_order_of_their_documents)
 {
     job first, second;
-    EXPECT_EQ(first.id, 100u);
+    EXPECT_EQ(second.id, first.id + 1);
     EXPECT_EQ(status_of(first.id), "4 job-data-insufficient");
     second.submit(urf_document(2));
     first.submit();
@@ -289,22 +289,23 @@ TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
 
 TEST_F(NetworkJobs, have_debug_commands)
 {
-    const std::pair<const char *, const char *> cases[] = {
+    const std::string id = std::to_string(smjob_first_job_id());
+    const std::pair<std::string, std::string> cases[] = {
         {"smjob get_config compression PRINT 1", "compression: gzip"},
         {"smjob get_config compression PRINT 2", "ERROR: bad index"},
         {"smjob get_config compression PRINT x", "Invalid index = x"},
         {"smjob get_config resolution FAXOUT 0", "resolution height: 200"},
         {"smjob get_config quality 2", "SMJOB_QUALITY_HIGH"},
-        {"smjob create job", "job_id = 100"},
-        {"smjob cancel jobid 99", "Invalid jobid = 99"},
-        {"smjob cancel jobid 100", "Successfully cancelled job with ID = 100"},
+        {"smjob create job", "job_id = " + id},
+        {"smjob cancel jobid 0", "Invalid jobid = 0"},
+        {"smjob cancel jobid " + id, "Successfully cancelled job with ID = " + id},
         {"smjob doc default print", "Print Format: application/octet-stream"},
         {"smjob dump all", "job name: smjob_debug_job_0"},
         {"smjob scan", "done retrieving image"},
         {"smjob print test none.JPG", "is_jpeg is TRUE"},
     };
-    for (auto [line, expected] : cases)
-        EXPECT_THAT(run_command(line), HasSubstr(expected)) << line;
+    for (const auto &[line, expected] : cases)
+        EXPECT_THAT(run_command(line.c_str()), HasSubstr(expected)) << line;
 
     int error;
     int file = ufs_creat(&error, "/tmp/page", UFS_PERMISSIONS);

@@ -19,9 +19,10 @@ constexpr std::size_t PRINT_CONTENT_OPTIMIZE_STR_LEN = 32;
 constexpr std::size_t COMPRESSION_STR_LEN = 16;
 constexpr std::size_t FORMAT_STR_LEN = 64;
 
-// The range of job ids and of document ids. 0 means none.
+// The ranges of document ids and of job ids. 0 means none.
 constexpr std::uint32_t INITIAL_DOC_ID_VALUE = 100;
 constexpr std::uint32_t MAX_DOC_ID_VALUE = 65536;
+constexpr std::uint32_t smjob_most_job_id = 0x7FFFFFFF;  // IPP's
 
 constexpr int SMJOB_OK = 0;
 constexpr int SMJOB_FAIL = -1;

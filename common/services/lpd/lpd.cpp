@@ -17,6 +17,7 @@
 #include "common/network/settings/service_settings.h"
 #include "common/pages/status/print_status.h"
 #include "common/services/channels/socket_session.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -198,6 +199,7 @@ private:
 
     bool receive_data_file(const file_header &file)
     {
+        sjm_host_to_tell host;
         bool has_size = file.size != 0 && file.size <= longest_known_size;
         auto copies = static_cast<std::uint32_t>(std::ranges::count(files_to_print_, file.name));
         entry_->size = has_size ? file.size : 0;
@@ -212,7 +214,8 @@ private:
         if (last_file_->unread() > 0)
             LOG_LINE(net_log_print, LOG_NOTICE, "LPD: job %s was cut short\n",
                      entry_->number.c_str());
-        return client_.acknowledge(last_file_->unread() == 0 && client_.read_end_of_file());
+        return client_.acknowledge(last_file_->unread() == 0 && client_.read_end_of_file() &&
+                                   !last_file_->was_interrupted());
     }
 
     connection &client_;

@@ -2,6 +2,7 @@
 
 #include "common/services/channels/document_fixture.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "testing/mutations.h"
 #include "testing/network_test.h"
 
@@ -130,6 +131,19 @@ TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
     EXPECT_EQ(client.read(6), std::string(6, '\0'));
     order("load auto");
     EXPECT_EQ(printed(), 0);
+}
+
+TEST_F(Lpd, refuses_a_file_that_the_switch_off_interrupts)
+{
+    order("unload");
+    send(urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    test_socket client = connect(515);
+    client.write("\2q\n" + data_file(urf_document()));
+    EXPECT_EQ(client.read(2), std::string(2, '\0'));
+    board.run_for(1s);
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(client.read(1), "\1");
 }
 
 TEST_F(Lpd, ten_clients_of_both_ports_at_once_get_their_sheets_unmixed)

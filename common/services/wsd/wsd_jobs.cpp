@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "common/services/jobs/smjob.h"
 #include "common/services/wsd/wsd_log.h"
 #include "kits/kernel/guards.h"
 #include "kits/posix/posix.h"
@@ -11,7 +12,6 @@ namespace {
 
 constexpr std::size_t most_jobs = 64;
 constexpr int most_ended_jobs = 5;
-constexpr std::uint32_t first_id = 123;
 
 constexpr const char *state_names[] = {"Aborted", "Canceled",     "Completed",  "Creating",
                                        "Pending", "Pending-Held", "Processing", "ProcessingStopped",
@@ -47,7 +47,7 @@ static_assert(std::size(reason_names) == static_cast<int>(wsd_reason::scanner_st
 struct {
     tx_mutex lock{.name = "wsd_job_history_lock", .inherit = true};
     std::vector<wsd_job> jobs;  // in the order of their creation, or of their end
-    std::uint32_t next_id = first_id;
+    std::uint32_t created = 0;  // since power-on
 } history;
 
 }  // namespace
@@ -84,7 +84,7 @@ std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
     });
     if ((protocol == wsd_protocol::scan && is_scanning) || history.jobs.size() >= most_jobs)
         return 0;
-    history.jobs.push_back({.id = history.next_id++,
+    history.jobs.push_back({.id = smjob_first_job_id() + history.created++,
                             .protocol = protocol,
                             .name = name,
                             .user_name = user_name,

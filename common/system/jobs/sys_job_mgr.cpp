@@ -22,6 +22,7 @@ constexpr unsigned priority = 15;
 constexpr std::uint32_t time_slice_ticks = 2;
 
 constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t answers_leave_ticks = 50;
 
 constexpr std::uint8_t refuse_when_busy = 1;
 constexpr std::uint32_t current_job = 0;  // param2 of a cancel by the user
@@ -41,6 +42,7 @@ struct {
     std::uint32_t storage[queue_length * message_words];
     std::uint32_t active = 0;
     bool shutting_down = false;
+    std::uint32_t hosts_to_tell = 0;
     unsigned power_client;
     job_status status;
 } sjm;
@@ -404,13 +406,31 @@ JOB_TYPES sjm_get_holder(resource_id resource)
     return job ? job->job_type : ejob_NULL;
 }
 
+sjm_host_to_tell::sjm_host_to_tell()
+{
+    ++sjm.hosts_to_tell;
+}
+
+sjm_host_to_tell::~sjm_host_to_tell()
+{
+    --sjm.hosts_to_tell;
+}
+
 void sys_job_mgr_cancel_all()
 {
+    bool has_hosts = sjm.hosts_to_tell > 0;
     ask_to_cancel(every_job);
     std::uint32_t start = tx_time_get();
     do
         tx_thread_sleep(1);
-    while (sjm.active > 0 && tx_time_get() - start < longest_cancel_ticks);
+    while (sjm.active + sjm.hosts_to_tell > 0 && tx_time_get() - start < longest_cancel_ticks);
+    if (has_hosts)
+        tx_thread_sleep(answers_leave_ticks);
+}
+
+bool sys_job_mgr_is_shutting_down()
+{
+    return sjm.shutting_down;
 }
 
 void sys_job_mgr_init()

@@ -92,8 +92,21 @@ std::uint32_t sjm_get_active_job_count();
 // The type of the job that has the resource; ejob_NULL when it is free.
 JOB_TYPES sjm_get_holder(resource_id resource);
 
+// Exists while a host waits to hear what has become of its job.
+class sjm_host_to_tell {
+public:
+    sjm_host_to_tell();
+    ~sjm_host_to_tell();
+    sjm_host_to_tell(const sjm_host_to_tell &) = delete;
+    sjm_host_to_tell &operator=(const sjm_host_to_tell &) = delete;
+};
+
 // For the shutdown: refuses all jobs from now on and those that wait, cancels the others, and
-// returns when none is left, or after half a minute: the caller may be part of a job itself.
+// returns when none is left and their hosts have been told, or after half a minute: the caller may
+// be part of a job itself.
 void sys_job_mgr_cancel_all();
+// Whether that has begun. Jobs that end from then on were interrupted, not cancelled: their hosts
+// should send them again.
+bool sys_job_mgr_is_shutting_down();
 
 void sys_job_mgr_init();

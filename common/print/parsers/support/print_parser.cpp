@@ -10,7 +10,7 @@ namespace {
 void report_refusal(IOReg &pipe)
 {
     print_job_info_report(pipe.job_info, print_job_event::started);
-    print_job_info_report(pipe.job_info, print_job_event::canceled);
+    print_job_info_report(pipe.job_info, print_job_info_outcome_of_cancel());
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "common/services/wsd/wsd_config.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/services/wsd/wsd_log.h"
+#include "common/system/jobs/sys_job_mgr.h"
 
 const soap_fault wsd_print_invalid_args{soap_fault::sender, "wprt:InvalidArgs",
                                         "At least one input argument is invalid "};
@@ -206,6 +207,7 @@ void wait_for_end(http_request_t http, std::uint32_t smjob_id, const document_st
 soap_result print_document(service_call &call, const wsd_job &job)
 {
     wifi_uap_print_job guest{call.http};
+    sjm_host_to_tell host;
     document_stream stream{*call.document};
     std::uint32_t smjob_id = create_smjob(job);
     smjob_doc_ticket document;

@@ -247,11 +247,12 @@ TEST_F(WsdPrint, takes_the_jobs_of_many_computers_and_remembers_the_last_ones)
     print_client client;
     std::vector<std::string> jobs(64);
     std::ranges::generate(jobs, [&] { return client.create_job(); });
-    EXPECT_EQ(jobs.front(), "123");
+    EXPECT_EQ(jobs.front(), std::to_string(smjob_first_job_id()));
     EXPECT_EQ(client.call("CreatePrintJob"), "wprt:ServerErrorNotAcceptingJobs ()");
     EXPECT_EQ(state_of(jobs[0]), "Pending JobIncoming");
     board.run_for(11s);
-    EXPECT_EQ(client.create_job(), "187") << "nobody needs the empty ones";
+    EXPECT_EQ(client.create_job(), std::to_string(smjob_first_job_id() + 64))
+        << "nobody needs the empty ones";
     EXPECT_EQ(state_of(jobs[58]), "");
     EXPECT_EQ(state_of(jobs[59]), "Aborted DocumentTimeoutError");
 }
