@@ -103,6 +103,10 @@ bool slirp_host::forward(const port_forward &wanted)
     auto is_new = [this](const pollfd &each) {
         return std::ranges::count(forward_descriptors_, each.fd) == 0;
     };
+    // Its clients' sockets have the same buffer. One that grew to megabytes would take nothing for
+    // minutes while a slow client empties it, and the printer would give the client up.
+    constexpr int send_buffer = 64 * 1024;
+    setsockopt(wanted.socket, SOL_SOCKET, SO_SNDBUF, &send_buffer, sizeof send_buffer);
     int opened = std::ranges::find_if(descriptors_, is_new)->fd;
     forward_descriptors_.push_back(opened);
     return dup3(wanted.socket, opened, O_CLOEXEC) == opened;

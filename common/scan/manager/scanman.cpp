@@ -252,13 +252,15 @@ bool scanman_takes_jobs()
 bool scanman_ask_for_job()
 {
     const bool may_come = scanman_takes_jobs();
-    scanman.refusals += !may_come;
+    if (!may_come)
+        scanman.last_refusal = tx_time_get();
     return may_come;
 }
 
-std::uint32_t scanman_count_refusals()
+bool scanman_is_wanted()
 {
-    return scanman.refusals;
+    constexpr std::uint32_t patience_ticks = 60 * TX_TICKS_PER_SECOND;
+    return scanman.last_refusal && tx_time_get() - *scanman.last_refusal < patience_ticks;
 }
 
 void scanman_wait_for_idle()

@@ -27,10 +27,11 @@ smstate scanman_get_state();
 // the next document, keeps the scanner. Whoever starts scans or tells of the scanner asks this.
 bool scanman_takes_jobs();
 
-// The same for who wants the scanner now. Refusals are counted, so that a host which has the
-// scanner and only asks questions makes way.
+// The same for who wants the scanner now.
 bool scanman_ask_for_job();
-std::uint32_t scanman_count_refusals();
+// Whether somebody was refused in the last minute, and may come again. A host that has the scanner
+// and only asks questions makes way then.
+bool scanman_is_wanted();
 
 // For a client that has cancelled its job. Waits for up to 200 s until the scanner is idle.
 void scanman_wait_for_idle();

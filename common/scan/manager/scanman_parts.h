@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <initializer_list>
+#include <optional>
 #include <span>
 
 #include "common/scan/manager/scan_counts.h"
@@ -27,7 +28,7 @@ struct scan_manager {
     std::uint32_t page_count;
     std::uint32_t failed_job;
     SCANERR failure;
-    std::uint32_t refusals;  // changed by whoever asks
+    std::optional<std::uint32_t> last_refusal;  // in ticks; changed by whoever asks
     scan_page_counts pages;
     // The client's mailbox was full. It may stay so for long: the manager goes on meanwhile, and
     // the scan task waits for room.

@@ -145,8 +145,9 @@ pixel develop(const scanvar &sv, double light)
 
 bool scanvar_keeps_greys(const scanvar &sv)
 {
-    // Of the light. The threshold of black-and-white scans may lie anywhere between.
-    constexpr double ink = 0.03, paper = 0.9;
+    // Of the light. The ink is the blackest there is, since high contrast may drop all others, and
+    // the threshold of black-and-white scans may lie anywhere between.
+    constexpr double ink = 0.01, paper = 0.9;
     constexpr int steps = 1000, least_contrast = 256, most_fall = 32;
     const pixel darkest = develop(sv, ink);
     pixel lightest = darkest;

@@ -24,7 +24,7 @@ protected:
     int find_contrast(scanvar *sv)
     {
         constexpr std::uint32_t size = 16;
-        constexpr int ink = 48, paper = 243;
+        constexpr int ink = 25, paper = 243;
         const bool is_color = sv->cmode == SCAN_CMODE_COLOR;
         sensor_picture from{2 * size, 60, is_color ? 3u : 1u};
         for (std::uint32_t y = 0; y < from.height; ++y) {
@@ -135,7 +135,7 @@ TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
         bool fits;
     } cases[] = {
         {"Mono Fax Text", "hp_alg_invert_data = 1", true},
-        {"Mono Scan Host", "gamma = 25", true},
+        {"Mono Scan Host", "gamma = 30", true},
         {"Mono Scan Host", "gamma = 100", false},  // black-and-white scans would be white
         {"Mono Scan Host", "cal_led_pwm = 80 cal_led_exp = 50", true},
         {"Color Scan Host", "cal_led_pwm = 15", false},
@@ -143,6 +143,7 @@ TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
         {"Color Scan Host", list("csc_rgb_matrix", 9, 0, 0), false},
         {"Mono Copy Picture", "contrast = 200 brightness = 130 sharpness = 255", true},
         {"Mono Copy Text", "black_clip = 199 white_clip = 200", true},
+        {"Mono Copy Text", "black_clip = 20 white_clip = 120", true},
         {"Mono Copy Text", "black_clip = 254 white_clip = 255", false},
         {"Mono Copy Text", list("mf_var_coeff_y", 9, 0, 0) + "mf_enable_var_coeff = 1", false},
         {"Mono Copy Draft", list("pic_bdr_lut", 1025, 255, 255), false},

@@ -52,7 +52,6 @@ void host_session::set_state(scan_app_state state, int line)
 
 void host_session::go_on()
 {
-    refusals_ = scanman_count_refusals();
     if (pipe_)
         pipe_->host.enter(has_job() ? host_stage::has_scanner : host_stage::asks_scanner);
 }
@@ -97,7 +96,7 @@ void host_session::serve_host()
         is_broken_ = true;
     } else if (came != scan_input::incomplete) {
         // Questions keep the scanner only as long as nobody else wants it.
-        if (refusals_ == scanman_count_refusals())
+        if (!scanman_is_wanted())
             pipe_->host.begin_anew();
         came == scan_input::siq_file ? parse_siq_file() : serve_request();
     }

@@ -104,9 +104,8 @@ private:
     IOReg *pipe_ = nullptr;
     scan_input input_;
     scan_app_state state_ = SCAN_APP_IDLE;
-    std::uint32_t refusals_ = 0;  // of others, when the session last went on
-    bool is_broken_ = false;      // a message to the host wasn't sent, or the host is silent
-    bool is_released_ = false;    // the host wants nothing more of the job that is about to end
+    bool is_broken_ = false;    // a message to the host wasn't sent, or the host is silent
+    bool is_released_ = false;  // the host wants nothing more of the job that is about to end
     std::atomic<bool> is_interrupted_ = false;
 
     scan_job_settings_t settings_;

@@ -269,19 +269,20 @@ TEST_F(ScanApp, lets_others_scan_beside_a_host_that_only_asks)
     EXPECT_EQ(status_of(*computer, GetPlatformString), e_Success);
     EXPECT_EQ(status_of(second, LockScanResource), e_Success);
 
-    auto ask_now_and_then = [&] {
-        for (int i = 0; i < 5; ++i) {
+    auto ask_now_and_then = [&](std::uint32_t wish) {
+        std::uint32_t status = e_Busy;
+        for (int i = 0; i < 5 && status == e_Busy; ++i) {
             board.run_for(50s);
             second.ask(GetADFStatus);
+            computer->ask(wish);
+            status = wait_for(*computer, LockScanResource)->status;
         }
-        return sjm_get_holder(resource_scanner);
+        return status;
     };
-    EXPECT_EQ(ask_now_and_then(), ejob_ScanToHost);
-    computer->ask(GetADFStatus);
-    EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Busy);
-    EXPECT_EQ(ask_now_and_then(), ejob_ScanToHost) << "nobody wants to scan";
+    EXPECT_EQ(ask_now_and_then(GetADFStatus), e_Busy) << "nobody wants to scan";
     EXPECT_EQ(status_of(*computer, LockScanResource), e_Busy);
-    EXPECT_EQ(ask_now_and_then(), ejob_NULL);
+    EXPECT_EQ(ask_now_and_then(GetADFStatus), e_Busy) << "somebody has tried once";
+    EXPECT_EQ(ask_now_and_then(LockScanResource), e_Success);
 }
 
 // --- ends before the end
