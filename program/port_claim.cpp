@@ -14,7 +14,7 @@
 namespace {
 
 constexpr std::uint16_t most_offsets = 10'000;
-// More at once would lose connections: the printer drops the oldest of 256 that are half open.
+// More at once would lose connections: the printer keeps only 256 that are half open.
 constexpr int most_waiting_clients = 128;
 
 void let_share(int socket, int shares)
