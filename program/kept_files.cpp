@@ -22,6 +22,8 @@ std::vector<int> kept_files(const std::string &name, const std::function<std::ve
         files.assign(std::istream_iterator<int>{numbers}, {});
     } else {
         files = open();
+        if (std::ranges::count(files, -1) > 0)
+            return files;  // the next program tries again
         std::ostringstream numbers;
         std::ranges::copy(files, std::ostream_iterator<int>{numbers, " "});
         setenv(variable.c_str(), numbers.str().c_str(), true);

@@ -14,6 +14,8 @@
 namespace {
 
 constexpr std::uint16_t most_offsets = 10'000;
+// More at once would lose connections: the printer keeps only 256 that are half open.
+constexpr int most_waiting_clients = 128;
 
 void let_share(int socket, int shares)
 {
@@ -30,7 +32,7 @@ bool listen_at_ipv4(const claimed_port &port, std::vector<int> &sockets)
     // Old connections of a server that has ended don't matter.
     let_share(own, !port.is_udp);
     return bind(own, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
-           (port.is_udp || listen(own, SOMAXCONN) == 0);
+           (port.is_udp || listen(own, most_waiting_clients) == 0);
 }
 
 // Clients of "localhost" try ::1 first, where another user could listen. They are refused by a

@@ -52,9 +52,10 @@ configure() {
 # build FOLDER TARGETS [CMAKE OPTION...]
 build() {
     local folder=$1 targets=$2
-    local foreign=(-ignore_readdir_race ! -writable ! -user "$(id -u)")
+    # Users who share a build have states of their own.
+    local foreign=(-name state -prune -o ! -writable ! -user "$(id -u)" -print -quit)
     shift 2
-    if ! mkdir -p "$folder" || [ -n "$(find "$folder" "${foreign[@]}" -print -quit)" ]; then
+    if ! mkdir -p "$folder" || [ -n "$(find "$folder" -ignore_readdir_race "${foreign[@]}")" ]; then
         [ -e "$top/build" ] && folder=$top/build || folder=$top
         echo "Files in $folder belong to another user. Make them yours, and try again:" >&2
         echo "    sudo chown -R $(id -un) ${folder@Q}" >&2

@@ -29,15 +29,16 @@ bool is_own_name(std::string name)
     return (only_dns_has_it && str_equal_nocase(label, self.name)) || cert_mgr_was_issued_for(name);
 }
 
-// In Firefox and WebKit, a page's script can change User-Agent, and it can empty Accept and
-// Accept-Language, but not remove them. Qt's programs don't send Accept. Node's send Sec-Fetch-Mode
-// without Sec-Fetch-Site; browsers send both or neither, and let no script touch them.
+// Only a browser's GET and HEAD may have no Origin. In Firefox and WebKit, a page's script can
+// change their User-Agent, and it can empty Accept and Accept-Language, but not remove them. Qt's
+// programs don't send Accept. Node's send Sec-Fetch-Mode without Sec-Fetch-Site; browsers send both
+// or neither, and let no script touch them.
 bool is_from_browser(const request_head &head)
 {
     auto has = [&](const char *name) { return http_find(head.fields, name) != nullptr; };
     return http_names_browser(head) || has("Origin") ||
-           (has("Accept") && has("Accept-Language") &&
-            has("Sec-Fetch-Mode") == has("Sec-Fetch-Site"));
+           ((head.method == http_get || head.method == http_head) && has("Accept") &&
+            has("Accept-Language") && has("Sec-Fetch-Mode") == has("Sec-Fetch-Site"));
 }
 
 }  // namespace
@@ -47,7 +48,6 @@ const char *http_refuse_foreign_page(const http_context &request)
     const std::string *origin = http_find(request.head.fields, "Origin");
     if (origin && !str_equal_nocase(*origin, http_own_origin(request.handle)))
         return "The request comes from another site's page.";
-    // A page's GET to its own site has no Origin.
     std::optional<http_host> host = http_parse_host(request.head.field("Host"));
     if (is_from_browser(request.head) && !(host && is_own_name(host->name)))
         return "This isn't the printer's own name. In a browser, use its IP address.";

@@ -463,6 +463,10 @@ TEST_F(HttpServer, knows_the_requests_of_browsers)
         client.host = "office.example";
         EXPECT_EQ(client.get("/echo", fields).status, status) << fields;
     }
+    test_client program{80};
+    program.host = "office.example";
+    EXPECT_EQ(program.post("/echo", "x", "Accept: */*\r\nAccept-Language: *\r\n").status, 200)
+        << "a browser's POST has an Origin";
 }
 
 TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
