@@ -97,9 +97,8 @@ enum tm_socket_option {
     TM_IP_MULTICAST_IF,    // an interface index; 0: the default
     TM_IP_MULTICAST_LOOP,  // off unless set
     TM_IPV6_V6ONLY,        // before tfBind()
-    // Of a listener: seconds. tfAccept() gives only connections that have sent something, or have
-    // ended. The others wait in the backlog; when that is full, the one goes that has been silent
-    // for longest, and for at least so long. 0: all are given at once.
+    // Of a listener: tfAccept() gives only connections that have sent something, or have ended. The
+    // others wait in the backlog; when that is full, the one goes that has been silent for longest.
     TM_TCP_DEFER_ACCEPT,
     tm_socket_options,
 };

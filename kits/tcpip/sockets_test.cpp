@@ -174,7 +174,6 @@ TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
 
     // The backlog is full again, and the first has been silent for longest.
     silent.push_back(test_socket::connect(port));
-    tx_thread_sleep(2 * TX_TICKS_PER_SECOND);
     test_socket::connect(port).write("y");
     EXPECT_EQ(listener.accept().read(1), "y");
     EXPECT_EQ(silent[0].read(1), "");

@@ -4,10 +4,10 @@
 
 int net_listen(const char *name, std::uint16_t port, tm_socket_callback on_client, void *user)
 {
-    constexpr int backlog = 128, longest_silence_s = 1;
+    constexpr int backlog = 128;
     int socket = tfSocket(TM_AF_INET6, TM_SOCK_STREAM);
     int on = 1;
-    tfSetSockOpt(socket, TM_TCP_DEFER_ACCEPT, longest_silence_s);
+    tfSetSockOpt(socket, TM_TCP_DEFER_ACCEPT, 1);
     if (socket < 0 || tfBind(socket, {.family = TM_AF_INET6, .port = port}) != 0 ||
         tfListen(socket, backlog) != 0 || tfIoctl(socket, TM_FIONBIO, &on) != 0) {
         int error = tfGetSocketError(socket);

@@ -102,9 +102,7 @@ bool stream_socket::has_room_for_client()
         return true;
     // They stand in the order of their connections.
     const auto silent = std::ranges::find_if_not(waiting_, &stream_socket::may_be_accepted);
-    const u32_t patience_ms = static_cast<u32_t>(options[TM_TCP_DEFER_ACCEPT] * ms_per_second);
-    if (silent == waiting_.end() ||
-        (tcp_ticks - (*silent)->connected_at_) * TCP_SLOW_INTERVAL < patience_ms)
+    if (silent == waiting_.end())
         return false;
     (*silent)->close(true);
     waiting_.erase(silent);
@@ -356,7 +354,6 @@ void stream_socket::report_change(int events)
 void stream_socket::on_connected()
 {
     phase_ = phase::connected;
-    connected_at_ = tcp_ticks;
     remote = from_lwip(pcb_->remote_ip, pcb_->remote_port);
     report_change(TM_CB_CONNECT_COMPLT | TM_CB_WRITE_READY);
 }

@@ -70,7 +70,6 @@ private:
     std::size_t backlog_ = 0;
     std::deque<std::shared_ptr<stream_socket>> waiting_;
     stream_socket *listener_ = nullptr;  // while it waits there
-    u32_t connected_at_ = 0;             // in lwIP's ticks
 };
 
 }  // namespace tcpip
