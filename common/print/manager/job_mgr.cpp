@@ -165,8 +165,8 @@ void stop_printing(print_job_event outcome)
 {
     if (std::exchange(job.is_stopped, true))
         return;
+    job.was_whole = job.input_is_over && job.outcome == print_job_event::completed;
     job.outcome = outcome;
-    job.was_whole = job.input_is_over;
     tell_print_mgr({.msgType = MSG_CANCELJOB});
 }
 

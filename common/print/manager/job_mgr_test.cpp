@@ -201,6 +201,15 @@ TEST_F(JobManager, completes_a_job_whose_last_sheet_is_on_its_way_at_the_switch_
     EXPECT_EQ(events, "started sheet completed ");
 }
 
+TEST_F(JobManager, never_completes_a_job_that_was_cut_short)
+{
+    send_job(page('a') + page('b').substr(0, 50));
+    board.run_for(10ms);
+    EXPECT_EQ(events, "started ");
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(events, "started sheet interrupted ");
+}
+
 TEST_F(JobManager, aborts_a_job_at_a_page_that_cannot_be_decoded)
 {
     PrintJobInfo_t &damaged = send_job(page('a') + page('b', "\xFF\x04") + page('c'));

@@ -146,6 +146,23 @@ TEST_F(Lpd, refuses_a_file_that_the_switch_off_interrupts)
     EXPECT_EQ(client.read(1), "\1");
 }
 
+TEST_F(Lpd, holds_up_no_switch_off_with_files_that_have_yet_to_come)
+{
+    order("unload");
+    send(urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    const std::string file = data_file(urf_document());
+    test_socket begun = connect(515), announced = connect(515);
+    begun.write("\2q\n" + file.substr(0, 100));
+    announced.write("\2q\n" + file.substr(0, file.find('\n') + 1));
+    board.run_for(1s);
+    const std::uint32_t start = tx_time_get();
+    sys_job_mgr_cancel_all();
+    EXPECT_LT(tx_time_get() - start, 3 * TX_TICKS_PER_SECOND);
+    for (test_socket *client : {&begun, &announced})
+        EXPECT_EQ(client->read(3), std::string("\0\0\1", 3));
+}
+
 TEST_F(Lpd, ten_clients_of_both_ports_at_once_get_their_sheets_unmixed)
 {
     constexpr unsigned clients = 10;
