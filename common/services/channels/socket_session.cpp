@@ -81,7 +81,7 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
     int wanted = static_cast<int>(std::min<std::uint64_t>(size, unread()));
     int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
     if (got < 0) {
-        bool has_paused = net_io_get_host(session_)->ticks() >= host_pause_ticks;
+        bool has_paused = client_.host->ticks() >= host_pause_ticks;
         // The switch-off doesn't wait for it.
         *timeout_ms = (has_paused && sys_job_mgr_is_shutting_down()) ||
                       tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
