@@ -21,13 +21,11 @@ struct {
     http_request_t last_handle = 0;
 } contexts;
 
-// `get` is tfGetSockName or tfGetPeerName.
-std::optional<tm_sockaddr> address_of(transport &line, int (*get)(int socket, tm_sockaddr *address))
+std::optional<tm_sockaddr> address_of(transport &line,
+                                      const tm_sockaddr &(socket_transport::*end)() const)
 {
-    tm_sockaddr address;
     const socket_transport *socket = line.socket();
-    const bool is_known = socket && get(socket->number(), &address) == 0;
-    return is_known ? std::optional{address} : std::nullopt;
+    return socket ? std::optional{(socket->*end)()} : std::nullopt;
 }
 
 unsigned interface_to(transport &line)
@@ -72,11 +70,12 @@ std::shared_ptr<http_context> http_context::find(http_request_t handle)
 }
 
 http_context::http_context(transport &line, request_stream &requests, http_request_t new_handle)
-    : handle{new_handle}, head{requests.parser().head()}, local_address{address_of(line,
-                                                                                   tfGetSockName)},
-      client_address{address_of(line, tfGetPeerName)}, interface_index{interface_to(line)},
-      is_secure{line.is_secure()}, line_{line}, requests_{requests},
-      response_{head.method == http_head, head.is_http_1_1}, awaits_continue_{head.expects_continue}
+    : handle{new_handle}, head{requests.parser().head()},
+      local_address{address_of(line, &socket_transport::local_address)},
+      client_address{address_of(line, &socket_transport::client_address)},
+      interface_index{interface_to(line)}, is_secure{line.is_secure()}, line_{line},
+      requests_{requests}, response_{head.method == http_head, head.is_http_1_1},
+      awaits_continue_{head.expects_continue}
 {
     for (const http_pair &argument : head.arguments) {
         argument_names_.push_back(argument.name.c_str());

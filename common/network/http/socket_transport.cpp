@@ -17,6 +17,7 @@ socket_transport::socket_transport(int socket) : socket_{socket}
 {
     tx_event_flags_create(events_, "http socket");
     tfGetSockName(socket_, &local_address_);
+    tfGetPeerName(socket_, &client_address_);
     tfSetSockOpt(socket_, TM_TCP_NODELAY, 1);
     tfSetSockOpt(socket_, TM_SO_KEEPALIVE, probe_after_seconds);
     tfRegisterSocketCB(socket_, on_socket_event,

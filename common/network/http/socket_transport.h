@@ -32,6 +32,7 @@ public:
 
     int number() const { return socket_; }
     const tm_sockaddr &local_address() const { return local_address_; }
+    const tm_sockaddr &client_address() const { return client_address_; }
 
 private:
     static void on_socket_event(int socket, int events, void *self);
@@ -40,6 +41,7 @@ private:
 
     const int socket_;
     tm_sockaddr local_address_;
+    tm_sockaddr client_address_;
     tx_event_flags events_;
     bool is_broken_ = false;
     bool has_client_closed_ = false;
