@@ -6,7 +6,7 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
 #include "common/panel/system_interface/ui_sys_print.h"
-#include "common/system/pipes/connect_mgr.h"
+#include "common/system/pipes/host_patience.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {

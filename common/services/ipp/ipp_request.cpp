@@ -5,7 +5,7 @@
 #include "common/network/http/timing.h"
 #include "common/services/ipp/ipp_uri.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
-#include "common/system/pipes/connect_mgr.h"
+#include "common/system/pipes/host_patience.h"
 
 namespace {
 

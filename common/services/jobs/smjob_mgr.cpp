@@ -5,7 +5,7 @@
 #include "common/network/threads/net_thread.h"
 #include "common/services/jobs/smjob_pif.h"
 #include "common/services/jobs/smjob_table.h"
-#include "common/system/pipes/connect_mgr.h"
+#include "common/system/pipes/host_patience.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "common/base/debug/assert.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_scan.h"
-#include "common/system/pipes/connect_mgr.h"
+#include "common/system/pipes/host_patience.h"
 #include "kits/board/entropy.h"
 
 tx_mutex smjob_lock{.name = "smjob", .inherit = true};
