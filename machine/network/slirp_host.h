@@ -43,6 +43,7 @@ public:
 private:
     void wake() const;
     bool has_room() const;
+    void drop_silent_client() const;
     void list_descriptors(std::uint32_t &timeout_ms);
     void run_once();
 
