@@ -1,5 +1,6 @@
 // main.cpp: switches the printer on.
 #include <csignal>
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -97,6 +98,16 @@ void set_up_engine(machine::board &board)
     operator_desk_open(board.person(), chosen.state);
 }
 
+// The printer's own files would take the place of those that were closed when it was started: it
+// would read its commands from one, and write the console's output into another.
+void open_standard_files()
+{
+    for (int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+        if (fcntl(file, F_GETFD) < 0)
+            open("/dev/null", O_RDWR);  // gets the lowest free number, which is this one
+    }
+}
+
 const char *running_thread_name()
 {
     const tx_thread *thread = tx_thread_identify();
@@ -116,6 +127,7 @@ void allow_more_files()
 
 int main(int argc, char **argv)
 {
+    open_standard_files();
     chosen = read_options(argc, argv);
     if (chosen.order)
         return operator_desk_call(chosen.state, *chosen.order);
