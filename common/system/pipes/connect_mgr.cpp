@@ -266,18 +266,12 @@ host_stage stage_of_host(connection &c)
     // What is left of a cancelled job, too. A host that can't send it would send the job again.
     if (c.language || (has_connection && (c.pjl.document_is_due || (c.passing_over && c.is_rest))))
         return host_stage::in_document;
-    // Over USB another program may come instead, which must not get the settings.
-    if (c.pjl.document_is_due)
-        return host_stage::may_go_on;
     // Over USB nothing else tells where data ends that is passed over, and the next job may be a
-    // good one.
-    if (c.held.view().empty() && !has_connection && (c.was_parsed || port == port_usb))
+    // good one. But settings wait for their document, until another program may have come.
+    if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
+        (c.was_parsed || port == port_usb))
         return host_stage::after_data;
-    if (c.passing_over)
-        return host_stage::sending_nonsense;
-    if (!c.held.view().empty())
-        return host_stage::unknown_language;
-    return c.type == e_Scan ? host_stage::asks_scanner : host_stage::between_jobs;
+    return c.type == e_Scan ? host_stage::asks_scanner : host_stage::may_go_on;
 }
 
 // Drops what may stand between two jobs or commands.
@@ -295,14 +289,13 @@ void wait_for_host(connection &c)
         return;
     // A host that goes on at once is served before others that wait.
     c.is_served = false;
-    if (c.host.stage == host_stage::between_jobs)
+    if (!c.language && !c.pjl.document_is_due)
         c.pjl = {};
 }
 
 void look(connection &c)
 {
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
-        const bool was_empty = c.held.view().empty();
         int got = pipe_look(c);
         if (got > 0)
             c.newest_size = static_cast<std::size_t>(got);
@@ -312,10 +305,8 @@ void look(connection &c)
             continue;
         }
         drop_padding(c);
-        if (was_empty && !c.held.view().empty() && !c.passing_over)
-            c.host.begin_anew();
         c.host.stage = stage_of_host(c);
-        bool is_all = got < 0 || c.is_given_up || c.host.is_too_long(false);
+        bool is_all = got < 0 || c.is_given_up || c.host.ticks_left() == 0;
         switch (find_language(c, is_all)) {
         case found:
             c.host.end();
@@ -370,8 +361,9 @@ void take_back(connection &c)
     c.stage = looking;
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
-    c.host.begin_anew();
-    if (!c.had_document)
+    if (c.had_document)
+        c.host.begin_anew();
+    else
         make_way(c);
     if (c.damaged) {
         pipe_recover(c);

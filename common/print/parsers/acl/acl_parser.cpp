@@ -93,7 +93,6 @@ int parse(IOReg *pipe)
             connmgr_pass_over(pipe);
             return -1;
         }
-        pipe->host.begin_anew();
     }
     // Others may have the parsers until the host goes on.
     connmgr_select_language(pipe, languages[0].name);
