@@ -119,9 +119,7 @@ bool slirp_host::forward(const port_forward &wanted)
         return false;
     std::uint32_t unused = 0;
     list_descriptors(unused);
-    auto is_new = [this](const pollfd &each) {
-        return std::ranges::count(forward_descriptors_, each.fd) == 0;
-    };
+    auto is_new = [this](const pollfd &each) { return !is_forward(each); };
     // Its clients' sockets have the same buffer. One that grew to megabytes would take nothing for
     // minutes while a slow client empties it, and the printer would give the client up.
     constexpr int send_buffer = 64 * 1024;
@@ -161,6 +159,11 @@ void slirp_host::wake() const
     eventfd_write(wake_up_, 1);
 }
 
+bool slirp_host::is_forward(const pollfd &listed) const
+{
+    return std::ranges::count(forward_descriptors_, listed.fd) != 0;
+}
+
 // The next client gets the lowest free descriptor.
 bool slirp_host::has_room() const
 {
@@ -188,12 +191,13 @@ void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
 {
     descriptors_.clear();
     slirp_pollfds_fill(slirp_, &timeout_ms, add_descriptor, &descriptors_);
-    if (admits_clients_ && has_room())
+    may_be_full_ = may_be_full_ && !has_room();
+    if (admits_clients_ && !may_be_full_)
         return;
     if (admits_clients_)
         drop_silent_client();
     for (pollfd &listed : descriptors_) {
-        if (std::ranges::count(forward_descriptors_, listed.fd) != 0)
+        if (is_forward(listed))
             listed.events = 0;
     }
 }
@@ -204,6 +208,9 @@ void slirp_host::run_once()
     list_descriptors(timeout_ms);
     descriptors_.push_back({.fd = wake_up_, .events = POLLIN});
     int ready = poll(descriptors_.data(), descriptors_.size(), static_cast<int>(timeout_ms));
+    may_be_full_ |= std::ranges::any_of(descriptors_, [this](const pollfd &each) {
+        return each.revents != 0 && is_forward(each);  // a client is let in
+    });
     slirp_pollfds_poll(slirp_, ready < 0, events_of_descriptor, &descriptors_);
 
     eventfd_t wake_ups;

@@ -42,6 +42,7 @@ public:
 
 private:
     void wake() const;
+    bool is_forward(const pollfd &listed) const;
     bool has_room() const;
     void drop_silent_client() const;
     void list_descriptors(std::uint32_t &timeout_ms);
@@ -59,6 +60,7 @@ private:
     std::vector<frame> to_printer_;
     std::vector<pollfd> descriptors_;
     std::vector<int> forward_descriptors_;
+    bool may_be_full_ = true;
 };
 
 }  // namespace machine
