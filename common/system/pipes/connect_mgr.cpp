@@ -21,8 +21,6 @@ constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 // Pipes are served in time slices, so that a slow or endless one doesn't block the others.
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
-// How long a host may send commands while others wait.
-constexpr std::uint32_t turn_of_commands_ticks = TX_TICKS_PER_SECOND;
 
 // Page data doesn't hold so many given bytes by chance.
 constexpr std::size_t sure_signature_size = 7;
@@ -71,7 +69,6 @@ struct connection : connmgr_pipe {
     const parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
     std::uint32_t parsed_from = 0;
-    std::uint32_t parse_began = 0;
 };
 
 struct {
@@ -330,7 +327,6 @@ void hand_over(connection &c)
     c.stage = parsing;
     c.is_served = c.type != e_Scan;
     c.parsed_from = c.position;
-    c.parse_began = tx_time_get();
     c.was_named = language->signature().empty();
     c.had_document = false;
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
@@ -347,14 +343,6 @@ void hand_over(connection &c)
     c.language = language;
 }
 
-// A host that has sent only commands keeps nobody waiting.
-void make_way(connection &c)
-{
-    c.is_served = false;
-    if (connmgr_turn_is_over(&c))
-        c.order = ++cm.last_order;
-}
-
 // The parser has finished.
 void take_back(connection &c)
 {
@@ -364,7 +352,7 @@ void take_back(connection &c)
     if (c.had_document)
         c.host.begin_anew();
     else
-        make_way(c);
+        c.is_served = false;  // a host that has sent only commands keeps nobody waiting
     if (c.damaged) {
         pipe_recover(c);
         pass_over(c);
@@ -467,12 +455,6 @@ int connmgr_select_language(IOReg *pipe, const char *name)
 void connmgr_pass_over(IOReg *pipe)
 {
     static_cast<connection *>(pipe)->passing_over = true;
-}
-
-bool connmgr_turn_is_over(const IOReg *pipe)
-{
-    const auto &c = *static_cast<const connection *>(pipe);
-    return tx_time_get() - c.parse_began >= turn_of_commands_ticks && printer_is_wanted();
 }
 
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)

@@ -30,7 +30,7 @@ public:
 
     void run()
     {
-        while (!connmgr_turn_is_over(&pipe_) && find_line()) {
+        while (find_line()) {
             pjl_outcome outcome = pjl_execute(read_line(), pipe_.pjl);
             answer(outcome.answer);
             if (!outcome.language.empty())
