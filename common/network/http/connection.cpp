@@ -153,9 +153,7 @@ bool connection::await_request()
 // Answers a header that is bad or late.
 bool connection::read_head()
 {
-    // A connection's first header shares its time with the TLS handshake.
-    if (line_.host().stage != host_stage::before_request)
-        line_.host().enter(host_stage::before_request);
+    line_.host().enter(host_stage::before_request);
     result head = requests_.read_head();
     if (head == result::ok || head == result::ended)
         return head == result::ok;

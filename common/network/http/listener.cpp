@@ -4,8 +4,6 @@
 #include <deque>
 #include <list>
 #include <map>
-#include <optional>
-#include <utility>
 
 #include "common/base/startup/stages.h"
 #include "common/network/http/connection.h"
@@ -16,6 +14,7 @@
 #include "common/network/http/timing.h"
 #include "common/network/http/tls/tls_transport.h"
 #include "common/network/listen/net_listen.h"
+#include "common/network/threads/client_threads.h"
 #include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
 
@@ -32,6 +31,7 @@ enum listener_event : std::uint32_t {
 struct client {
     explicit client(int number) : socket{number} {}
     std::uint16_t port() const { return socket.local_address().port; }
+    const host_wait &host() const { return socket.host(); }
 
     socket_transport socket;
     tx_thread thread;
@@ -86,60 +86,28 @@ void run_client(std::uintptr_t argument)
 
 // --- places for clients
 
-void remove_done_clients()
-{
-    listener.clients.remove_if([](client &each) {
-        if (!each.is_done)
-            return false;
-        tx_thread_terminate(each.thread);  // it may have been preempted in its last call
-        threads_delete(each.thread);
-        return true;
-    });
-}
-
 unsigned connections_of(std::uint16_t port)
 {
     return std::ranges::count_if(listener.clients,
                                  [=](const client &each) { return each.port() == port; });
 }
 
-bool may_lose_place(const client &each)
-{
-    const host_wait &host = each.socket.host();
-    return !each.socket.is_broken() &&
-           (each.socket.may_have_left || (host.is_awaited() && host.is_too_long(true)));
-}
-
-// Of all ports, or of one: who deserves the least patience, and was waited for longest.
-client *next_to_leave(std::optional<std::uint16_t> port)
-{
-    auto rank = [](const client &each) {
-        const host_wait &host = each.socket.host();
-        return std::pair{host_patience_in(host.stage).wanted, ~host.ticks()};
-    };
-    client *next = nullptr;
-    for (client &each : listener.clients) {
-        if ((!port || each.port() == *port) && may_lose_place(each) &&
-            (!next || rank(each) < rank(*next)))
-            next = &each;
-    }
-    return next;
-}
-
 // Returns false when all places are taken by clients with requests that go on.
 bool make_room(std::uint16_t port)
 {
-    remove_done_clients();
     for (;;) {
+        remove_done_clients(listener.clients);
         bool port_is_full = connections_of(port) >= http_most_connections_of_port;
         if (!port_is_full && listener.clients.size() < http_most_connections)
             return true;
-        client *leaving = next_to_leave(port_is_full ? std::optional{port} : std::nullopt);
+        client *leaving = next_client_to_leave(listener.clients, [=](const client &each) {
+            return (!port_is_full || each.port() == port) && !each.socket.is_broken() &&
+                   (each.socket.may_have_left || each.host().is_in_the_way());
+        });
         if (!leaving)
             return false;
         leaving->socket.cancel();  // if its resource is slow to notice, another is tried
         wait_for(client_done, TX_TICKS_PER_SECOND);
-        remove_done_clients();
     }
 }
 
@@ -219,7 +187,7 @@ void run_listener(std::uintptr_t)
             listener.refused.empty() ? TX_WAIT_FOREVER : listener.refused.front().close_at.left();
         if (wait_for(ports_changed | client_waits | client_done, ticks) & ports_changed)
             update_ports();
-        remove_done_clients();
+        remove_done_clients(listener.clients);
         close_refused_clients();
         accept_clients();
     }

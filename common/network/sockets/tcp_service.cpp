@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/network/listen/net_listen.h"
+#include "common/network/threads/client_threads.h"
 #include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
 
@@ -37,11 +38,12 @@ void tcp_service::run()
 {
     for (;;) {
         follow_switch();
-        remove_done_clients();
+        remove_done_clients(clients_);
         accept_clients();
         std::uint32_t ticks = TX_WAIT_FOREVER;
         if (has_waiting_client()) {
-            end_longest_awaited_client();
+            definition_->when_full();
+            end_client();
             ticks = host_pause_ticks;
         }
         std::uint32_t events;
@@ -61,35 +63,21 @@ void tcp_service::follow_switch()
     listening_ = net_listen(definition_->name, definition_->port, on_client, this);
 }
 
-void tcp_service::remove_done_clients()
-{
-    clients_.remove_if([](client &each) {
-        if (!each.is_done)
-            return false;
-        tx_thread_terminate(each.thread);  // it may have been preempted in its last call
-        threads_delete(each.thread);
-        return true;
-    });
-}
-
 bool tcp_service::has_waiting_client() const
 {
     tm_fd_set listening;
     return listening_ >= 0 && tfSelect(&listening.set(listening_), nullptr, 0) > 0;
 }
 
-void tcp_service::end_longest_awaited_client()
+void tcp_service::end_client()
 {
-    client *longest = nullptr;
-    for (client &each : clients_) {
-        if (!each.is_leaving && each.host->is_too_long(true) && !has_unread_data(each.socket) &&
-            (!longest || each.host->ticks() > longest->host->ticks()))
-            longest = &each;
-    }
-    if (!longest)
+    client *leaving = next_client_to_leave(clients_, [](const client &each) {
+        return !each.is_leaving && each.host().is_in_the_way() && !has_unread_data(each.socket);
+    });
+    if (!leaving)
         return;
-    longest->is_leaving = true;
-    tfShutdown(longest->socket, TM_SHUT_RDWR);
+    leaving->is_leaving = true;
+    tfShutdown(leaving->socket, TM_SHUT_RDWR);
 }
 
 void tcp_service::accept_clients()

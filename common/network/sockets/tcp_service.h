@@ -1,8 +1,7 @@
 // tcp_service.h: a TCP port with a switch, and a thread for each of its clients.
 //
-// Clients beyond the limit wait in the listen backlog. When that is too long for them, the one
-// leaves that the printer has waited for longest. Switching the service off closes the port;
-// connections that were accepted go on.
+// Clients beyond the limit wait in the listen backlog, until others that the printer has waited for
+// have left. Switching the service off closes the port; connections that were accepted go on.
 #pragma once
 
 #include <cstdint>
@@ -14,8 +13,9 @@
 struct tcp_client {
     int socket;
     host_wait wait;
-    // Of whoever waits for the client at the moment.
-    const host_wait *host = &wait;
+    const host_wait *parsers_wait = nullptr;  // while they read what the client sends
+
+    const host_wait &host() const { return parsers_wait ? *parsers_wait : wait; }
 };
 
 struct tcp_service_definition {
@@ -24,6 +24,8 @@ struct tcp_service_definition {
     std::uint16_t port;
     std::size_t most_clients;
     bool (*is_enabled)();
+    // While a client waits for a place, which is when others have to hurry.
+    void (*when_full)();
     // Runs in the client's thread. The socket is closed afterwards. It may be shut down meanwhile.
     void (*serve)(tcp_client &client);
 };
@@ -45,9 +47,8 @@ private:
 
     void run();
     void follow_switch();
-    void remove_done_clients();
     bool has_waiting_client() const;
-    void end_longest_awaited_client();
+    void end_client();
     void accept_clients();
 
     const tcp_service_definition *definition_ = nullptr;

@@ -23,8 +23,11 @@ constexpr std::uint32_t largest_feeder_reserve = 28 * 1024 * 1024;
 // Returns whether the host has taken all.
 bool wait_for_writes(IOReg *pipe, std::uint32_t ms)
 {
-    return pipe->control(pipe, pipe_wait_for_writes,
-                         reinterpret_cast<void *>(static_cast<std::uintptr_t>(ms))) == 0;
+    pipe->host.begin();
+    const int unsent = pipe->control(pipe, pipe_wait_for_writes,
+                                     reinterpret_cast<void *>(static_cast<std::uintptr_t>(ms)));
+    pipe->host.end();
+    return unsent == 0;
 }
 
 bool asks_to_lock(IOReg *pipe)
@@ -86,12 +89,11 @@ void host_session::serve_host()
     if (!listens())
         return;
     hold_feeder_for_host();
-    if (state_ == SCAN_APP_SCANNING && !waits_for_user_)
-        pipe_->host.end();  // it only has to take what comes: see wait_for_host()
-    else
-        pipe_->host.begin();
     const scan_input::result came = input_.read(pipe_);
-    if (came == scan_input::broken || pipe_->host.is_too_long(false)) {
+    // While it is scanning, it only has to take what comes.
+    if (state_ != SCAN_APP_SCANNING || waits_for_user_)
+        pipe_->host.begin();
+    if (came == scan_input::broken || pipe_->host.ticks_left() == 0) {
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
     } else if (came != scan_input::incomplete) {
@@ -177,16 +179,14 @@ void host_session::answer(std::uint32_t message, scan_pkt_status status, std::ui
 bool host_session::wait_for_host()
 {
     constexpr std::uint32_t step_ms = 500;
-    pipe_->host.begin();
     while (!wait_for_writes(pipe_, step_ms)) {
-        if (host_has_left() || pipe_->host.is_too_long(false) ||
+        if (host_has_left() || pipe_->host.ticks_left() == 0 ||
             (is_interrupted_ && pipe_->host.ticks() > cancel_patience_ticks)) {
             scanlog_print1("%s send data err,Abort current PIPE\n", __func__);
             is_broken_ = true;
             return false;
         }
     }
-    pipe_->host.end();
     return true;
 }
 
@@ -254,8 +254,6 @@ void host_session::rows(scan_rows rows)
         send(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
         return;
     }
-    // The strip before was about as large, and has been taken.
-    pipe_->host.count_moved(rows.rows * size_.bytes_per_row());
     static_cast<void>(data.release());
     std::uint32_t &sent = rows_sent_[rows.type];
     send(scanapp_send_plane_data(pipe_, size_, rows, sent));
@@ -279,7 +277,6 @@ void host_session::send_file()
     for (remote_page::piece &piece : page_.pieces()) {
         if (is_broken_ || !wait_for_host())
             break;
-        pipe_->host.count_moved(piece.length);
         send(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
     }
     page_.drop();

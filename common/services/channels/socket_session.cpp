@@ -46,8 +46,7 @@ bool socket_session::run()
     tfRegisterSocketCB(
         client_.socket, [](int, int, void *self) { static_cast<socket_session *>(self)->wake(); },
         TM_CB_WRITE_READY, this);
-    if (const host_wait *host = net_io_get_host(session_))
-        client_.host = host;
+    client_.parsers_wait = net_io_get_host(session_);
     net_io_ready(session_);
 
     while (!is_over_) {
@@ -55,7 +54,7 @@ bool socket_session::run()
         tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
         send_answers(TM_MSG_DONTWAIT);
     }
-    client_.host = &client_.wait;
+    client_.parsers_wait = nullptr;
     tfRegisterSocketCB(client_.socket, nullptr, 0);
     tfSetSockOpt(client_.socket, TM_SO_SNDTIMEO, last_answers_timeout_ms);
     send_answers(0);
@@ -81,7 +80,7 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
     int wanted = static_cast<int>(std::min<std::uint64_t>(size, unread()));
     int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
     if (got < 0) {
-        bool has_paused = client_.host->ticks() >= host_pause_ticks;
+        bool has_paused = client_.host().ticks() >= host_pause_ticks;
         // The switch-off doesn't wait for it.
         *timeout_ms = (has_paused && sys_job_mgr_is_shutting_down()) ||
                       tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;

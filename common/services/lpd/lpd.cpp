@@ -67,7 +67,7 @@ public:
     bool read(char *buffer, std::uint64_t count)
     {
         tfSetSockOpt(client_.socket, TM_SO_RCVTIMEO, io_timeout_ms());
-        while (count > 0 && !client_.wait.is_too_long(false)) {
+        while (count > 0 && client_.wait.ticks_left() > 0) {
             client_.wait.begin();
             int got = tfRecv(client_.socket, buffer, static_cast<int>(count));
             client_.wait.end();
@@ -249,7 +249,6 @@ void serve(tcp_client &waiting)
     std::string command = client.read_line();
     if (command[0] == receive_job) {
         client.acknowledge();
-        waiting.wait.stage = host_stage::may_go_on;
         for (job_receiver job{client}; job.receive_subcommand();) {
         }
     } else if (command[0] == short_queue_state || command[0] == long_queue_state) {
@@ -267,6 +266,7 @@ constexpr tcp_service_definition lpd_port{.name = "netLPD",
                                           .port = net_lpd_port,
                                           .most_clients = net_io_most_print_clients,
                                           .is_enabled = is_enabled,
+                                          .when_full = printer_want,
                                           .serve = serve};
 
 }  // namespace

@@ -61,6 +61,7 @@ TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
         {6, exit, exit},    // nothing but ends of jobs
         {6, exit + "@PJL ENTER LANGUAGE=ACL\r\n" + refused_command, "x"},
         {1, exit + "@PJL JOB\r\n", " "},  // a document that never comes
+        {16, exit, "@PJL ECHO\r\n"},      // questions, in all places
     };
     for (const auto &[count, first, more] : cases) {
         SCOPED_TRACE(first);
@@ -69,7 +70,7 @@ TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
             held.push_back(start_job(first));
         test_socket good = start_job(urf_document());
         good.end_writing();
-        for (int second = 0; second < 20; ++second) {
+        for (int second = 0; second < 30; ++second) {
             for (const test_socket &each : held)
                 each.write(more);
             board.run_for(1s);
@@ -125,6 +126,34 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
     slow.write(urf_document());
     slow.end_writing();
     EXPECT_TRUE(wait_for_sheets(5));
+}
+
+TEST_F(RawPort, keeps_crowds_that_pause_between_question_and_job)
+{
+    std::list<test_socket> clients;
+    for (int i = 0; i < 20; ++i)
+        clients.push_back(start_job("\033%-12345X@PJL ECHO one\r\n"));
+    for (test_socket &client : clients) {
+        EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
+        board.run_for(700ms);
+        client.write(urf_document());
+        client.end_writing();
+    }
+    EXPECT_TRUE(wait_for_sheets(20));
+}
+
+TEST_F(RawPort, counts_no_pause_from_before_others_wanted_to_print)
+{
+    const std::string document = urf_document();
+    test_socket slow = start_job(document.substr(0, 100));
+    board.run_for(60s);
+    slow.write(document.substr(100, 100));
+    board.run_for(100ms);
+    start_job(document).end_writing();
+    board.run_for(5s);
+    slow.write(document.substr(200));
+    slow.end_writing();
+    EXPECT_TRUE(wait_for_sheets(2));
 }
 
 TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)

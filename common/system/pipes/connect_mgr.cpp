@@ -21,8 +21,6 @@ constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 // Pipes are served in time slices, so that a slow or endless one doesn't block the others.
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
-// How long a host may send commands while others wait.
-constexpr std::uint32_t turn_of_commands_ticks = TX_TICKS_PER_SECOND;
 
 // Page data doesn't hold so many given bytes by chance.
 constexpr std::size_t sure_signature_size = 7;
@@ -71,7 +69,6 @@ struct connection : connmgr_pipe {
     const parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
     std::uint32_t parsed_from = 0;
-    std::uint32_t parse_began = 0;
 };
 
 struct {
@@ -266,18 +263,12 @@ host_stage stage_of_host(connection &c)
     // What is left of a cancelled job, too. A host that can't send it would send the job again.
     if (c.language || (has_connection && (c.pjl.document_is_due || (c.passing_over && c.is_rest))))
         return host_stage::in_document;
-    // Over USB another program may come instead, which must not get the settings.
-    if (c.pjl.document_is_due)
-        return host_stage::may_go_on;
     // Over USB nothing else tells where data ends that is passed over, and the next job may be a
-    // good one.
-    if (c.held.view().empty() && !has_connection && (c.was_parsed || port == port_usb))
+    // good one. But settings wait for their document, until another program may have come.
+    if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
+        (c.was_parsed || port == port_usb))
         return host_stage::after_data;
-    if (c.passing_over)
-        return host_stage::sending_nonsense;
-    if (!c.held.view().empty())
-        return host_stage::unknown_language;
-    return c.type == e_Scan ? host_stage::asks_scanner : host_stage::between_jobs;
+    return c.type == e_Scan ? host_stage::asks_scanner : host_stage::may_go_on;
 }
 
 // Drops what may stand between two jobs or commands.
@@ -295,14 +286,13 @@ void wait_for_host(connection &c)
         return;
     // A host that goes on at once is served before others that wait.
     c.is_served = false;
-    if (c.host.stage == host_stage::between_jobs)
+    if (!c.language && !c.pjl.document_is_due)
         c.pjl = {};
 }
 
 void look(connection &c)
 {
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
-        const bool was_empty = c.held.view().empty();
         int got = pipe_look(c);
         if (got > 0)
             c.newest_size = static_cast<std::size_t>(got);
@@ -312,10 +302,8 @@ void look(connection &c)
             continue;
         }
         drop_padding(c);
-        if (was_empty && !c.held.view().empty() && !c.passing_over)
-            c.host.begin_anew();
         c.host.stage = stage_of_host(c);
-        bool is_all = got < 0 || c.is_given_up || c.host.is_too_long(false);
+        bool is_all = got < 0 || c.is_given_up || c.host.ticks_left() == 0;
         switch (find_language(c, is_all)) {
         case found:
             c.host.end();
@@ -339,7 +327,6 @@ void hand_over(connection &c)
     c.stage = parsing;
     c.is_served = c.type != e_Scan;
     c.parsed_from = c.position;
-    c.parse_began = tx_time_get();
     c.was_named = language->signature().empty();
     c.had_document = false;
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
@@ -356,23 +343,16 @@ void hand_over(connection &c)
     c.language = language;
 }
 
-// A host that has sent only commands keeps nobody waiting.
-void make_way(connection &c)
-{
-    c.is_served = false;
-    if (connmgr_turn_is_over(&c))
-        c.order = ++cm.last_order;
-}
-
 // The parser has finished.
 void take_back(connection &c)
 {
     c.stage = looking;
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
-    c.host.begin_anew();
-    if (!c.had_document)
-        make_way(c);
+    if (c.had_document)
+        c.host.begin_anew();
+    else
+        c.is_served = false;  // a host that has sent only commands keeps nobody waiting
     if (c.damaged) {
         pipe_recover(c);
         pass_over(c);
@@ -475,12 +455,6 @@ int connmgr_select_language(IOReg *pipe, const char *name)
 void connmgr_pass_over(IOReg *pipe)
 {
     static_cast<connection *>(pipe)->passing_over = true;
-}
-
-bool connmgr_turn_is_over(const IOReg *pipe)
-{
-    const auto &c = *static_cast<const connection *>(pipe);
-    return tx_time_get() - c.parse_began >= turn_of_commands_ticks && printer_is_wanted();
 }
 
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)

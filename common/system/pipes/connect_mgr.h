@@ -112,10 +112,6 @@ int connmgr_select_language(IOReg *pipe, const char *name);
 // Has the data up to the next universal exit language dropped after connmgr_end_parse().
 void connmgr_pass_over(IOReg *pipe);
 
-// Whether a host that only sends commands has had the parsers for long enough, and others wait. Its
-// parser ends between two commands then, and gets the rest later.
-bool connmgr_turn_is_over(const IOReg *pipe);
-
 // Whether the data begins with the signature of a parser for this pipe.
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data);
 

@@ -31,48 +31,42 @@ std::uint32_t host_io_timeout_ticks()
 
 host_patience host_patience_in(host_stage stage)
 {
-    host_patience patience = host_patience_table[static_cast<std::size_t>(stage)];
-    for (std::uint32_t *ticks : {&patience.alone, &patience.wanted}) {
-        if (*ticks == host_io_timeout)
-            *ticks = host_io_timeout_ticks();
-        else if (*ticks == host_io_timeout_twice)
-            *ticks = 2 * host_io_timeout_ticks();
-    }
+    const std::uint32_t io_timeout = host_io_timeout_ticks();
+    const host_patience table[] = {
+        /* before_request  */ {1000, 0},
+        /* in_request      */ {2 * io_timeout, 1000},
+        /* after_answer    */ {3000, 0},
+        /* before_job      */ {3000, 300},
+        /* before_document */ {30'000, 1000},
+        /* in_document     */ {30'000, io_timeout},
+        /* may_go_on       */ {io_timeout, io_timeout},
+        /* after_data      */ {host_pause_ticks, host_pause_ticks},
+        /* asks_scanner    */ {12'000, io_timeout},
+        /* has_scanner     */ {12'000, 12'000},
+    };
+    host_patience patience = table[static_cast<std::size_t>(stage)];
     patience.alone = std::max(patience.alone, patience.wanted);  // the time-out may be set longer
     return patience;
 }
 
-bool host_wait::begin()
+void host_wait::count(bool goes_on_waiting)
 {
-    if (is_waiting_)
-        return false;
-    since_ = tx_time_get() - waited_;
-    return is_waiting_ = true;
-}
-
-void host_wait::end()
-{
-    waited_ = ticks();
-    since_ = tx_time_get();
-    is_waiting_ = false;
+    const std::uint32_t now = tx_time_get();
+    waited_ += is_waiting_ ? now - counted_ : 0;
+    counted_ = now;
+    is_waiting_ = goes_on_waiting;
 }
 
 void host_wait::count_moved(std::size_t bytes)
 {
-    spare_bytes_ += bytes;
-    const std::size_t made_up =
-        std::min<std::size_t>(spare_bytes_ / slowest_bytes_per_tick, ticks());
-    spare_bytes_ %= slowest_bytes_per_tick;
-    if (is_waiting_)
-        since_ += static_cast<std::uint32_t>(made_up);
-    else
-        waited_ -= static_cast<std::uint32_t>(made_up);
+    count(is_waiting_);
+    waited_ -= std::min(waited_, static_cast<std::uint32_t>(bytes / slowest_bytes_per_tick));
 }
 
 void host_wait::begin_anew()
 {
+    count(is_waiting_);
     waited_ = 0;
-    since_ = tx_time_get();
 }
 
 void host_wait::enter(host_stage new_stage)
@@ -83,13 +77,8 @@ void host_wait::enter(host_stage new_stage)
 
 std::uint32_t host_wait::ticks() const
 {
-    return is_waiting_ ? tx_time_get() - since_ : waited_;
-}
-
-bool host_wait::is_too_long(bool is_wanted) const
-{
-    const host_patience patience = host_patience_in(stage);
-    return ticks() >= (is_wanted ? patience.wanted : patience.alone);
+    const std::uint32_t now = tx_time_get();
+    return waited_ + (is_waiting_ ? now - counted_ : 0);
 }
 
 std::uint32_t host_wait::ticks_left() const
@@ -98,9 +87,10 @@ std::uint32_t host_wait::ticks_left() const
     return patience - std::min(patience, ticks());
 }
 
-bool host_wait::is_awaited() const
+bool host_wait::is_in_the_way() const
 {
-    return is_waiting_ || tx_time_get() - since_ < host_pause_ticks;
+    const bool is_awaited = is_waiting_ || tx_time_get() - counted_ < host_pause_ticks;
+    return is_awaited && ticks() >= host_patience_in(stage).wanted;
 }
 
 void printer_register_queue(queue_check has_waiting_jobs)
@@ -126,5 +116,5 @@ bool printer_is_wanted(std::uint32_t ticks)
 
 bool printer_gives_up(const host_wait &host)
 {
-    return host.is_too_long(false) || (host.is_too_long(true) && printer_is_wanted(host.ticks()));
+    return host.ticks_left() == 0 || (host.is_in_the_way() && printer_is_wanted(host.ticks()));
 }

@@ -30,6 +30,8 @@ int read_port(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::uint3
     int got = pipe.port.read(pipe.port.context, buffer, length, ticks);
     if (got > 0)
         pipe.host.count_moved(static_cast<std::size_t>(got));
+    if (got > 0 && pipe.type == e_Print && !printer_is_wanted())
+        pipe.host.begin_anew();  // the wait has cost nobody anything
     return got == port_timed_out ? 0 : got;
 }
 
@@ -105,7 +107,7 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
     std::uint32_t last_data = tx_time_get();
     std::uint32_t count = pipe.held.take(target, length);
     int got = 0;
-    const bool begins_wait = pipe.host.begin();
+    pipe.host.begin();
     while (count < length && (count == 0 || mode == pipe_read_all)) {
         std::uint32_t asked = tx_time_get();
         std::uint32_t left = patience - std::min(patience, asked - last_data);
@@ -120,8 +122,7 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
             tx_thread_sleep(1);  // some ports don't wait
         }
     }
-    if (begins_wait)
-        pipe.host.end();
+    pipe.host.end();
     pipe.position += count;
     return count > 0 ? static_cast<int>(count) : got;
 }
@@ -129,25 +130,28 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
 using port_write = int (*)(void *context, void *buffer, std::uint32_t length,
                            std::uint32_t timeout);
 
-int write_to(port_write write, void *context, void *buffer, std::uint32_t length,
-             std::uint32_t ticks = write_ticks)
+int write_to(IOReg *handle, port_write connmgr_port_t::*operation, void *buffer,
+             std::uint32_t length, std::uint32_t ticks = write_ticks)
 {
-    if (write)
-        return write(context, buffer, length, ticks);
-    mem_free(buffer);
-    return static_cast<int>(length);
+    auto &pipe = *static_cast<connmgr_pipe *>(handle);
+    const port_write write = pipe.port.*operation;
+    if (!write) {
+        mem_free(buffer);
+        return static_cast<int>(length);
+    }
+    int sent = write(pipe.port.context, buffer, length, ticks);
+    pipe.host.count_moved(static_cast<std::size_t>(std::max(sent, 0)));
+    return sent;
 }
 
-int pipe_write(IOReg *handle, void *buffer, std::uint32_t length)
+int pipe_write(IOReg *pipe, void *buffer, std::uint32_t length)
 {
-    const connmgr_port_t &port = static_cast<connmgr_pipe *>(handle)->port;
-    return write_to(port.write, port.context, buffer, length);
+    return write_to(pipe, &connmgr_port_t::write, buffer, length);
 }
 
-int pipe_write_status(IOReg *handle, void *buffer, std::uint32_t length)
+int pipe_write_status(IOReg *pipe, void *buffer, std::uint32_t length)
 {
-    const connmgr_port_t &port = static_cast<connmgr_pipe *>(handle)->port;
-    return write_to(port.write_status, port.context, buffer, length);
+    return write_to(pipe, &connmgr_port_t::write_status, buffer, length);
 }
 
 int pipe_control(IOReg *handle, int command, void *argument)
@@ -274,10 +278,9 @@ void pipe_recover(connmgr_pipe &pipe)
     pipe.damaged = false;
 }
 
-int pipe_write_briefly(IOReg *handle, void *buffer, std::uint32_t length)
+int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length)
 {
-    const connmgr_port_t &port = static_cast<connmgr_pipe *>(handle)->port;
-    return write_to(port.write, port.context, buffer, length, host_pause_ticks);
+    return write_to(pipe, &connmgr_port_t::write, buffer, length, host_pause_ticks);
 }
 
 void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)

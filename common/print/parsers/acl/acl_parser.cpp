@@ -80,7 +80,7 @@ block_result read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
 int parse(IOReg *pipe)
 {
     pwr_active_guard awake{parser.power_uid};
-    while (!connmgr_turn_is_over(pipe)) {
+    for (;;) {
         std::uint8_t block[acl_block_size];
         const block_result came = read_block(pipe, block);
         if (came == block_result::other_data)
@@ -93,7 +93,6 @@ int parse(IOReg *pipe)
             connmgr_pass_over(pipe);
             return -1;
         }
-        pipe->host.begin_anew();
     }
     // Others may have the parsers until the host goes on.
     connmgr_select_language(pipe, languages[0].name);

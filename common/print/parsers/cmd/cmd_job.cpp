@@ -44,13 +44,11 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     if (!take_signature(pipe))
         return cmd_job_foreign;
 
-    // Its commands hold the parsers as its silence does.
-    pipe.host.stage = host_stage::in_document;
-    pipe.host.begin_anew();
-    pipe.host.begin();
+    pipe.host.enter(host_stage::in_document);
     std::uint32_t started = tx_time_get();
     bool stopped = false;
     auto should_stop = [&] {
+        pipe.host.begin();  // its commands hold the parsers as its silence does
         return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
                          printer_gives_up(pipe.host) || (is_cancelled && is_cancelled());
     };

@@ -30,10 +30,9 @@ public:
 
     void run()
     {
-        while (!connmgr_turn_is_over(&pipe_) && find_line()) {
+        while (find_line()) {
             pjl_outcome outcome = pjl_execute(read_line(), pipe_.pjl);
             answer(outcome.answer);
-            pipe_.host.begin_anew();
             if (!outcome.language.empty())
                 return enter_language(outcome.language);
         }

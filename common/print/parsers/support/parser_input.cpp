@@ -12,7 +12,7 @@ parser_input::parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
                            std::function<bool()> should_stop)
     : pipe_{pipe}, buffer_{buffer}, unread_{buffer.first(0)}, should_stop_{std::move(should_stop)}
 {
-    set_stage(host_stage::may_go_on);
+    pipe_.host.stage = host_stage::may_go_on;
 }
 
 parser_input::~parser_input()

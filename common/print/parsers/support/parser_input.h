@@ -67,11 +67,7 @@ public:
     bool has_more();
 
     // Something is complete, and this is what the host is to do next. At first it may go on.
-    void set_stage(host_stage stage)
-    {
-        pipe_.host.begin_anew();
-        pipe_.host.stage = stage;
-    }
+    void set_stage(host_stage stage) { pipe_.host.enter(stage); }
 
     input_end end() const { return end_; }
 

@@ -1,0 +1,40 @@
+// client_threads.h: the clients of a server that gives each a thread of its own.
+//
+// A client has a `thread`, `is_done`, which the thread sets at its end, and `host()`, the record of
+// whoever waits for the client.
+#pragma once
+
+#include <list>
+#include <utility>
+
+#include "common/base/threads/threads.h"
+#include "common/system/pipes/host_patience.h"
+#include "kits/kernel/kernel.h"
+
+template <typename Client>
+void remove_done_clients(std::list<Client> &clients)
+{
+    clients.remove_if([](Client &each) {
+        if (!each.is_done)
+            return false;
+        tx_thread_terminate(each.thread);  // it may have been preempted in its last call
+        threads_delete(each.thread);
+        return true;
+    });
+}
+
+// Whose place a new client gets: among those that may lose theirs, the one that loses least, and
+// then the one that was waited for longest. Null when there is none.
+template <typename Client, typename Condition>
+Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
+{
+    auto rank = [](const Client &each) {
+        return std::pair{host_patience_in(each.host().stage).wanted, ~each.host().ticks()};
+    };
+    Client *next = nullptr;
+    for (Client &each : clients) {
+        if (may_leave(each) && (!next || rank(each) < rank(*next)))
+            next = &each;
+    }
+    return next;
+}
