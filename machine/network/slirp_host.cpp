@@ -4,6 +4,7 @@
 #include <arpa/inet.h>
 #include <csignal>
 #include <fcntl.h>
+#include <linux/tcp.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
 #include <thread>
@@ -66,6 +67,24 @@ int events_of_descriptor(int index, void *list)
     for (auto [slirp, host] : poll_events)
         events |= (*static_cast<std::vector<pollfd> *>(list))[index].revents & host ? slirp : 0;
     return events;
+}
+
+bool has_clients_waiting(int listener)
+{
+    pollfd asked{.fd = listener, .events = POLLIN};
+    return poll(&asked, 1, 0) == 1;
+}
+
+// How long a connection has stood on which nothing was sent in either direction, or -1.
+int silent_ms(int socket)
+{
+    constexpr std::uint8_t established = 1;  // only the C library's older tcp_info has its name
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    bool is_silent = getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+                     info.tcpi_state == established && info.tcpi_data_segs_in == 0 &&
+                     info.tcpi_data_segs_out == 0;
+    return is_silent ? static_cast<int>(info.tcpi_last_data_recv) : -1;
 }
 
 // libslirp's send() to a client that has left would end the program.
@@ -155,6 +174,19 @@ bool slirp_host::has_room() const
     return next >= 0 && next + spare_descriptors < files.rlim_cur;
 }
 
+// The printer drops silent clients only for new ones, which can't reach it without room.
+void slirp_host::drop_silent_client() const
+{
+    if (std::ranges::none_of(forward_descriptors_, has_clients_waiting))
+        return;
+    int longest = std::ranges::max(descriptors_, {}, [](const pollfd &each) {
+                      return silent_ms(each.fd);
+                  }).fd;
+    constexpr sockaddr nobody{.sa_family = AF_UNSPEC};
+    if (silent_ms(longest) >= 0)
+        connect(longest, &nobody, sizeof nobody);  // resets the connection
+}
+
 void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
 {
     descriptors_.clear();
@@ -162,6 +194,8 @@ void slirp_host::list_descriptors(std::uint32_t &timeout_ms)
     may_be_full_ = may_be_full_ && !has_room();
     if (admits_clients_ && !may_be_full_)
         return;
+    if (admits_clients_)
+        drop_silent_client();
     for (pollfd &listed : descriptors_) {
         if (is_forward(listed))
             listed.events = 0;

@@ -44,6 +44,7 @@ private:
     void wake() const;
     bool is_forward(const pollfd &listed) const;
     bool has_room() const;
+    void drop_silent_client() const;
     void list_descriptors(std::uint32_t &timeout_ms);
     void run_once();
 
