@@ -180,6 +180,15 @@ TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
     EXPECT_EQ(tfGetSocketError(silent[0].number()), TM_ECONNRESET);
     silent[2].write("z");
     EXPECT_EQ(listener.accept().read(1), "z");
+
+    // Those that have left without a word aren't in the way either.
+    for (int i = 0; i < 3; ++i)
+        test_socket::connect(port).close();
+    test_socket::connect(port).write("a");
+    test_socket late = listener.accept();
+    while (late.is_open() && late.read(1) != "a")
+        late = listener.accept();
+    EXPECT_TRUE(late.is_open());
 }
 
 TEST_F(Sockets, run_out_and_come_back)

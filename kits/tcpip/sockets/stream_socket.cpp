@@ -101,7 +101,9 @@ bool stream_socket::has_room_for_client()
     if (waiting_.size() < backlog_)
         return true;
     // They stand in the order of their connections.
-    const auto silent = std::ranges::find_if_not(waiting_, &stream_socket::may_be_accepted);
+    const auto silent = std::ranges::find_if(waiting_, [](const auto &each) {
+        return each->options[TM_TCP_DEFER_ACCEPT] && each->unread_ == 0;
+    });
     if (silent == waiting_.end())
         return false;
     (*silent)->close(true);
