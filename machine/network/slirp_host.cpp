@@ -78,12 +78,13 @@ bool has_clients_waiting(int listener)
 // How long a connection has stood on which nothing was sent in either direction, or -1.
 int silent_ms(int socket)
 {
-    constexpr std::uint8_t established = 1;  // only the C library's older tcp_info has its name
+    // Only the C library's older tcp_info has their names. In the second, the client has left.
+    constexpr std::uint8_t established = 1, close_wait = 8;
     tcp_info info{};
     socklen_t size = sizeof info;
     bool is_silent = getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-                     info.tcpi_state == established && info.tcpi_data_segs_in == 0 &&
-                     info.tcpi_data_segs_out == 0;
+                     (info.tcpi_state == established || info.tcpi_state == close_wait) &&
+                     info.tcpi_data_segs_in == 0 && info.tcpi_data_segs_out == 0;
     return is_silent ? static_cast<int>(info.tcpi_last_data_recv) : -1;
 }
 
