@@ -58,6 +58,12 @@ class LocalNetwork(unittest.TestCase):
                 client.sendall(b"GET / HTTP/1.0\r\n\r\n")
         self.assertTrue(web_server_answers())
 
+    def test_a_request_is_answered_behind_many_silent_clients(self):
+        with contextlib.ExitStack() as crowd:
+            for _ in range(600):
+                crowd.enter_context(socket.create_connection(("127.0.0.1", own_ports()["http"]), PATIENCE))
+            self.assertTrue(web_server_answers())
+
     def test_a_crowd_of_clients_leaves_files_for_the_printers_own_use(self):
         process = int(os.environ["PRINTER_PID"])
         usual = resource.prlimit(process, resource.RLIMIT_NOFILE)

@@ -28,10 +28,10 @@ int read_port(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::uint3
     if (!pipe.port.read)
         return end_of_data;
     int got = pipe.port.read(pipe.port.context, buffer, length, ticks);
-    if (got > 0)
-        pipe.host.count_moved(static_cast<std::size_t>(got));
     if (got > 0 && pipe.type == e_Print && !printer_is_wanted())
         pipe.host.begin_anew();  // the wait has cost nobody anything
+    else if (got > 0)
+        pipe.host.count_moved(static_cast<std::size_t>(got));
     return got == port_timed_out ? 0 : got;
 }
 
