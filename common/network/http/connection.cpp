@@ -186,9 +186,8 @@ bool connection::serve_request()
     bool may_go_on =
         is_answered && !request->closes_connection() &&
         (requests_.parser().is_done() || (!request->awaits_continue() && requests_.skip_body()));
-    if (line_.host().stage != host_stage::before_job)
-        line_.host().stage = host_stage::after_answer;
-    line_.host().begin_anew();
+    line_.host().enter(line_.host().stage() == host_stage::before_job ? host_stage::before_job
+                                                                      : host_stage::after_answer);
     if (may_go_on)
         return true;
     if (is_answered || is_usb())

@@ -186,11 +186,22 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
         trickling.write({&ch, 1});
         board.run_for(1s);
     }
-    EXPECT_EQ(seconds_until_closed(trickling.socket, start), 10);
+    EXPECT_EQ(seconds_until_closed(trickling.socket, start), 17);
 
     test_client kept{80};
     kept.get("/echo");
     EXPECT_EQ(seconds_until_closed(kept.socket, board_time()), 30);
+}
+
+TEST_F(HttpServer, waits_for_a_request_with_pauses_while_there_are_places)
+{
+    test_client client{80};
+    client.write("POST /echo HTTP/1.1\r\nContent-Length: 4\r\n\r\n");
+    for (int piece = 0; piece < 4; ++piece) {
+        board.run_for(11s);
+        client.write("x");
+    }
+    EXPECT_EQ(client.read_answer().status, 200);
 }
 
 TEST_F(HttpServer, serves_others_while_idle_clients_come_and_go)

@@ -25,7 +25,7 @@ public:
         host_.begin();
         int length = channel_.read(channel_.handle, buffer.data(), size, timeout_ticks);
         host_.end();
-        host_.count_moved(static_cast<std::size_t>(std::max(length, 0)));
+        host_.count_came(static_cast<std::size_t>(std::max(length, 0)));
         was_cancelled_ = length < 0;
         return was_cancelled_ ? ended : length;
     }

@@ -31,6 +31,7 @@ enum listener_event : std::uint32_t {
 struct client {
     explicit client(int number) : socket{number} {}
     std::uint16_t port() const { return socket.local_address().port; }
+    int number() const { return socket.number(); }
     const host_wait &host() const { return socket.host(); }
 
     socket_transport socket;
@@ -100,6 +101,7 @@ bool make_room(std::uint16_t port)
         bool port_is_full = connections_of(port) >= http_most_connections_of_port;
         if (!port_is_full && listener.clients.size() < http_most_connections)
             return true;
+        host_places::web_connection.want();
         client *leaving = next_client_to_leave(listener.clients, [=](const client &each) {
             return (!port_is_full || each.port() == port) && !each.socket.is_broken() &&
                    (each.socket.may_have_left || each.host().is_in_the_way());
@@ -141,8 +143,6 @@ void admit(int socket, std::uint16_t port)
     if (net_thread_create(added.thread, "HTTP Connection", run_client,
                           reinterpret_cast<std::uintptr_t>(&added)) != TX_SUCCESS)
         listener.clients.pop_back();
-    // Lets it read a request that is already there, so that it doesn't count as idle.
-    tx_thread_relinquish();
 }
 
 // One client from each port in turn, so that a flood on one port doesn't shut out the others.

@@ -15,6 +15,7 @@ constexpr int probe_after_seconds = 120;
 
 socket_transport::socket_transport(int socket) : socket_{socket}
 {
+    host_.hold(host_places::web_connection);
     tx_event_flags_create(events_, "http socket");
     tfGetSockName(socket_, &local_address_);
     tfGetPeerName(socket_, &client_address_);
@@ -74,7 +75,7 @@ int socket_transport::receive(std::span<char> buffer, std::uint32_t timeout_tick
         int length =
             tfRecv(socket_, buffer.data(), static_cast<int>(buffer.size()), TM_MSG_DONTWAIT);
         if (length > 0) {
-            host_.count_moved(static_cast<std::size_t>(length));
+            host_.count_came(static_cast<std::size_t>(length));
             return length;
         }
         if (!would_block(length))
@@ -90,7 +91,7 @@ bool socket_transport::send(std::string_view data)
     while (!data.empty() && !is_broken_) {
         int length = tfSend(socket_, data.data(), static_cast<int>(data.size()), TM_MSG_DONTWAIT);
         if (length > 0) {
-            host_.count_moved(static_cast<std::size_t>(length));
+            host_.count_taken(static_cast<std::size_t>(length));
             data.remove_prefix(static_cast<std::size_t>(length));
         } else if (!would_block(length) || !wait_for(may_send, host_.ticks_left())) {
             cancel();

@@ -7,17 +7,6 @@
 #include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
 
-namespace {
-
-// Then the client isn't waited for, though the parsers may not have noticed yet.
-bool has_unread_data(int socket)
-{
-    int bytes = 0;
-    return tfIoctl(socket, TM_FIONREAD, &bytes) == 0 && bytes > 0;
-}
-
-}  // namespace
-
 void tcp_service::start(const tcp_service_definition &definition)
 {
     net_check_created(definition.name, "events", tx_event_flags_create(wake_, definition.name));
@@ -42,7 +31,7 @@ void tcp_service::run()
         accept_clients();
         std::uint32_t ticks = TX_WAIT_FOREVER;
         if (has_waiting_client()) {
-            definition_->when_full();
+            definition_->place->want();
             end_client();
             ticks = host_pause_ticks;
         }
@@ -72,7 +61,7 @@ bool tcp_service::has_waiting_client() const
 void tcp_service::end_client()
 {
     client *leaving = next_client_to_leave(clients_, [](const client &each) {
-        return !each.is_leaving && each.host().is_in_the_way() && !has_unread_data(each.socket);
+        return !each.is_leaving && each.host().is_in_the_way();
     });
     if (!leaving)
         return;
@@ -85,7 +74,7 @@ void tcp_service::accept_clients()
     auto entry = [](std::uintptr_t argument) {
         auto &self = *reinterpret_cast<client *>(argument);
         self.service->definition_->serve(self);
-        tfClose(self.socket);
+        self.has_lost_job ? tfAbort(self.socket) : tfClose(self.socket);
         self.is_done = true;
         self.service->update();
     };
@@ -96,6 +85,7 @@ void tcp_service::accept_clients()
         client &added = clients_.emplace_back();
         added.service = this;
         added.socket = socket;
+        added.wait.hold(*definition_->place);
         if (net_thread_create(added.thread, definition_->client_thread_name, entry,
                               reinterpret_cast<std::uintptr_t>(&added)) != TX_SUCCESS) {
             tfAbort(socket);

@@ -12,9 +12,11 @@
 
 struct tcp_client {
     int socket;
-    host_wait wait;
+    host_wait wait{host_stage::until_closed};
     const host_wait *parsers_wait = nullptr;  // while they read what the client sends
+    bool has_lost_job = false;  // the connection is reset, since nothing else tells the client
 
+    int number() const { return socket; }
     const host_wait &host() const { return parsers_wait ? *parsers_wait : wait; }
 };
 
@@ -24,8 +26,7 @@ struct tcp_service_definition {
     std::uint16_t port;
     std::size_t most_clients;
     bool (*is_enabled)();
-    // While a client waits for a place, which is when others have to hurry.
-    void (*when_full)();
+    host_place *place;  // of a client
     // Runs in the client's thread. The socket is closed afterwards. It may be shut down meanwhile.
     void (*serve)(tcp_client &client);
 };

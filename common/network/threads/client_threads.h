@@ -1,7 +1,7 @@
 // client_threads.h: the clients of a server that gives each a thread of its own.
 //
-// A client has a `thread`, `is_done`, which the thread sets at its end, and `host()`, the record of
-// whoever waits for the client.
+// A client has a `thread`, `is_done`, which the thread sets at its end, the `number()` of its
+// socket, and `host()`, the record of whoever waits for the client.
 #pragma once
 
 #include <list>
@@ -10,6 +10,7 @@
 #include "common/base/threads/threads.h"
 #include "common/system/pipes/host_patience.h"
 #include "kits/kernel/kernel.h"
+#include "kits/tcpip/sockets.h"
 
 template <typename Client>
 void remove_done_clients(std::list<Client> &clients)
@@ -24,16 +25,21 @@ void remove_done_clients(std::list<Client> &clients)
 }
 
 // Whose place a new client gets: among those that may lose theirs, the one that loses least, and
-// then the one that was waited for longest. Null when there is none.
+// then the one that was waited for longest. Null when there is none. A client whose data lie unread
+// isn't waited for, though its thread may not have noticed yet.
 template <typename Client, typename Condition>
 Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
 {
     auto rank = [](const Client &each) {
-        return std::pair{host_patience_in(each.host().stage).wanted, ~each.host().ticks()};
+        return std::pair{host_patience_in(each.host().stage()).wanted, ~each.host().ticks()};
+    };
+    auto has_sent = [](const Client &each) {
+        int bytes = 0;
+        return tfIoctl(each.number(), TM_FIONREAD, &bytes) == 0 && bytes > 0;
     };
     Client *next = nullptr;
     for (Client &each : clients) {
-        if (may_leave(each) && (!next || rank(each) < rank(*next)))
+        if (may_leave(each) && !has_sent(each) && (!next || rank(each) < rank(*next)))
             next = &each;
     }
     return next;

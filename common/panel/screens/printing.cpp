@@ -30,7 +30,7 @@ uiapp_state_t UI_printing(uiapp_state_t state)
             if (screen.key == KEY_STOP)
                 cancelled_job = job;
             if (screen.key == KEY_START)
-                printer_want();  // for a copy
+                host_places::printer.want();  // for a copy
             key_err_measure(screen.key, screen.status);
         }
 

@@ -16,6 +16,7 @@
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanlog.h"
+#include "common/system/pipes/host_patience.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -330,6 +331,7 @@ void scanman_init()
     posix_create_message_queue(&scanman.mailbox, "/scanman", mailbox_size, sizeof(MESSAGE));
     router_register_mailbox(SCANMANID, scanman.mailbox);
     rm_register_resource(resource_scanner, SCANMANID);
+    host_places::scanner.watch(scanman_is_wanted);
     px_thread *thread;
     posix_create_thread(&thread, scanman_task, nullptr, "scanman", stack_size, priority);
 }

@@ -97,9 +97,6 @@ void host_session::serve_host()
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
     } else if (came != scan_input::incomplete) {
-        // Questions keep the scanner only as long as nobody else wants it.
-        if (!scanman_is_wanted())
-            pipe_->host.begin_anew();
         came == scan_input::siq_file ? parse_siq_file() : serve_request();
     }
     if (is_broken_)

@@ -437,6 +437,12 @@ bool net_io_was_canceled(net_io_session *session)
     return session->is_canceled || session->job.was_canceled;
 }
 
+bool net_io_was_given_up(net_io_session *session)
+{
+    mutex_guard guard{io.lock};
+    return net_io_job_get_end_reason(&session->job) == NET_IO_JOB_END_INTERRUPTED;
+}
+
 net_io_job_end_reason_t net_io_job_get_end_reason(const net_io_job *job)
 {
     switch (job && job->info ? job->info->end_reason : print_end_normal) {

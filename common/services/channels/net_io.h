@@ -108,6 +108,9 @@ void net_io_job_cancel(net_io_job *job);
 // follow in its data.
 bool net_io_was_canceled(net_io_session *session);
 
+// Whether the parsers have given up its host in the middle of a document.
+bool net_io_was_given_up(net_io_session *session);
+
 // A null job gives 0.
 net_io_job_end_reason_t net_io_job_get_end_reason(const net_io_job *job);
 std::uint32_t net_io_job_get_koctets(const net_io_job *job);  // received so far, rounded up

@@ -128,7 +128,7 @@ TEST_F(Channels, let_a_host_pause_within_a_page_until_somebody_wants_the_printer
 
     client wanted{job.substr(0, 100), client::stays_silent};
     begin(wanted);
-    printer_want();
+    host_places::printer.want();
     board.run_for(1s);
     EXPECT_TRUE(wanted.saw("aborted"));
 

@@ -31,26 +31,15 @@ int http_resource_read_friendly(ipp_req_ctxt_t &req, void *buffer, std::uint32_t
     return got;
 }
 
-// The same, but a time-out fails the body.
-int read_or_give_up(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
-                    std::uint32_t timeout_ms)
+// For the header and the attributes, where a time-out fails the body.
+int ipp_http_reader(void *context, void *buffer, std::uint32_t length)
 {
+    auto &req = *static_cast<ipp_req_ctxt_t *>(context);
+    std::uint32_t timeout_ms = req.timeout_ms;
     int got = http_resource_read_friendly(req, buffer, length, &timeout_ms);
     if (got < 0)
         req.body = ipp_body::failed;
     return got;
-}
-
-// The header and the attributes share one time-out, so that a client can't trickle them for ever.
-struct message_source {
-    ipp_req_ctxt_t &req;
-    http_deadline deadline{req.timeout_ms / TX_MSEC_PER_TICK};
-};
-
-int ipp_http_reader(void *context, void *buffer, std::uint32_t length)
-{
-    auto &[req, deadline] = *static_cast<message_source *>(context);
-    return read_or_give_up(req, buffer, length, deadline.left() * TX_MSEC_PER_TICK);
 }
 
 // Who asks which printers there are can't name one.
@@ -74,8 +63,7 @@ ipp_req_ctxt_t::ipp_req_ctxt_t(http_request_t handle)
 
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
 {
-    message_source source{req};
-    ipp_reader reader{ipp_http_reader, &source};
+    ipp_reader reader{ipp_http_reader, &req};
     if (!ipp_read_header(reader, &req.header)) {
         IPP_LOG(LOG_INFO, "IPP: [%s] reader fail\n", __func__);
         return ipp_read_result::cut_short;

@@ -73,6 +73,7 @@ public:
             client_.wait.end();
             if (got <= 0)
                 return false;
+            client_.wait.count_came(static_cast<std::size_t>(got));
             buffer += got;
             count -= got;
         }
@@ -266,7 +267,7 @@ constexpr tcp_service_definition lpd_port{.name = "netLPD",
                                           .port = net_lpd_port,
                                           .most_clients = net_io_most_print_clients,
                                           .is_enabled = is_enabled,
-                                          .when_full = printer_want,
+                                          .place = &host_places::print_connection,
                                           .serve = serve};
 
 }  // namespace

@@ -89,16 +89,22 @@ TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
     EXPECT_EQ(printed(), 0);
 }
 
-TEST_F(Lpd, closes_when_commands_trickle_in)
+TEST_F(Lpd, clients_whose_commands_trickle_in_make_way_for_a_job)
 {
-    test_socket client = connect(515);
-    client.write("\2q\n");
-    for (int second = 0; second < 16; ++second) {
-        client.write("\2");
+    std::list<test_socket> trickling;
+    for (int i = 0; i < 16; ++i) {
+        trickling.push_back(connect(515));
+        trickling.back().write("\2q\n");
+    }
+    test_socket good = connect(515);
+    good.write("\2q\n" + data_file(urf_document()));
+    good.end_writing();
+    for (int second = 0; second < 20; ++second) {
+        for (const test_socket &each : trickling)
+            each.write("\2");
         board.run_for(1s);
     }
-    EXPECT_EQ(client.read_to_end(), accepted);
-    EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
+    EXPECT_EQ(printed(), 1);
 }
 
 TEST_F(Lpd, lets_a_client_pause_within_its_job_while_many_others_wait)

@@ -52,7 +52,7 @@ constexpr tcp_service_definition print_port{.name = "netRawPrint",
                                             .port = net_raw_print_port,
                                             .most_clients = net_io_most_print_clients,
                                             .is_enabled = printing_is_enabled,
-                                            .when_full = printer_want,
+                                            .place = &host_places::print_connection,
                                             .serve = serve<e_Print>};
 
 constexpr tcp_service_definition scan_port{.name = "netRawScan",
@@ -60,7 +60,7 @@ constexpr tcp_service_definition scan_port{.name = "netRawScan",
                                            .port = net_raw_scan_port,
                                            .most_clients = net_io_most_scan_clients,
                                            .is_enabled = [] { return net_iface_main_index() != 0; },
-                                           .when_full = [] {},
+                                           .place = &host_places::scanner,
                                            .serve = serve<e_Scan>};
 
 }  // namespace

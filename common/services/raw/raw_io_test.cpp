@@ -91,20 +91,24 @@ TEST_F(RawPort, takes_the_rest_of_a_damaged_job_while_others_wait)
     }
 }
 
-TEST_F(RawPort, prints_for_a_host_whose_question_had_to_wait)
+TEST_F(RawPort, answers_a_question_while_a_job_is_read_and_prints_its_host_s_page_afterwards)
 {
     test_socket slow = start_job(urf_header(4));
     board.run_for(1s);
+    test_socket unfinished = start_job("@PJL ECHO no end"), flood = start_job({});
+    for (int i = 0; i < 1000; ++i)
+        flood.write("@PJL SET COPIES=2\n");
     test_socket client = start_job("\033%-12345X@PJL ECHO one\r\n\033%-12345X");
+    board.run_for(1s);
+    EXPECT_THAT(client.read_some(), HasSubstr("ECHO one"));
+    client.write(urf_document());
+    client.end_writing();
     for (int page = 0; page < 4; ++page) {
         board.run_for(6s);
+        EXPECT_EQ(sheets.size(), page);
         slow.write(urf_page());
     }
     slow.end_writing();
-    EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
-    board.run_for(1s);
-    client.write(urf_document());
-    client.end_writing();
     EXPECT_TRUE(wait_for_sheets(5));
 }
 
@@ -154,6 +158,50 @@ TEST_F(RawPort, counts_no_pause_from_before_others_wanted_to_print)
     slow.write(document.substr(200));
     slow.end_writing();
     EXPECT_TRUE(wait_for_sheets(2));
+}
+
+// The page has few bytes, but takes long to render.
+TEST_F(RawPort, keeps_a_host_whose_page_comes_in_pieces_while_others_wait)
+{
+    constexpr std::size_t rows = 1748, pieces = 6;
+    const std::string white_row = "\0\x80"s;
+    std::string piece;
+    for (std::size_t row = 0; row < rows / pieces + 1; ++row)
+        piece += white_row;
+    const std::string document = urf_document();
+    test_socket slow = start_job(document.substr(0, document.size() - urf_page().size() + 32));
+    start_job(document).end_writing();
+    for (std::size_t i = 0; i < pieces; ++i) {
+        slow.write(piece);
+        board.run_for(5s);
+    }
+    slow.end_writing();
+    EXPECT_TRUE(wait_for_sheets(2));
+}
+
+TEST_F(RawPort, gives_a_job_more_time_when_it_comes_again)
+{
+    const std::string document = urf_document();
+    for (bool is_lost : {true, false}) {
+        test_socket paused = start_job(document.substr(0, 100));
+        start_job(document).end_writing();
+        board.run_for(22s);
+        paused.write(document.substr(100));
+        board.run_for(1s);
+        EXPECT_EQ(paused.write("\n"), !is_lost);
+    }
+    EXPECT_TRUE(wait_for_sheets(3));
+}
+
+TEST_F(RawPort, keeps_the_connection_between_two_jobs)
+{
+    test_socket server = connect(9100);
+    for (int job = 1; job <= 3; ++job) {
+        server.write(urf_document());
+        start_job(urf_document()).end_writing();
+        board.run_for(25s);
+        EXPECT_EQ(sheets.size(), 2 * job);
+    }
 }
 
 TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)

@@ -438,7 +438,7 @@ void sys_job_mgr_init()
     subject_init(&sjm.status, SJM_JobStatus_ID);
     sjm.power_client = pwr_mgr_get_uid("SJM");
     rm_register_resource(resource_copy_path, no_module);
-    printer_register_queue([] {
+    host_places::printer.watch([] {
         const resource_t *printer = rm_find_resource(e_Printer);
         return std::ranges::any_of(job_table(), [=](const job_entry &job) {
             return job.stage == waiting && job.needs(printer);

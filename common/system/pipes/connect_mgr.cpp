@@ -38,6 +38,13 @@ struct parser {
             return {};
         return {registered.CompareString, registered.CmpStringSize};
     }
+
+    bool takes_commands() const { return registered.has_command; }
+    // A longer command than can be held is begun all the same.
+    bool can_begin(std::string_view data) const
+    {
+        return !takes_commands() || data.size() >= pipe_look_ahead || registered.has_command(data);
+    }
 };
 
 enum pipe_stage : std::uint8_t {
@@ -78,7 +85,6 @@ struct {
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
-    port_id current_port = port_none;
 } cm;
 
 template <typename Condition>
@@ -166,6 +172,8 @@ verdict find_parser(connection &c, bool is_all)
         if (data.starts_with(signature) && (!best || signature.size() > best->signature().size()))
             best = p;
     }
+    if (best && !is_all && !best->can_begin(data))
+        return needs_more;
     c.language = best;
     return best ? found : look_again;
 }
@@ -194,7 +202,7 @@ verdict find_language(connection &c, bool is_all)
     // The exit language may come instead of the document.
     if (c.language &&
         !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
-        return found;
+        return is_all || c.language->can_begin(data) ? found : needs_more;
     if (verdict verdict = find_parser(c, is_all); verdict != look_again)
         return verdict;
     if (data.starts_with(universal_exit_language))
@@ -268,7 +276,9 @@ host_stage stage_of_host(connection &c)
     if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
         (c.was_parsed || port == port_usb))
         return host_stage::after_data;
-    return c.type == e_Scan ? host_stage::asks_scanner : host_stage::may_go_on;
+    return c.type == e_Scan ? host_stage::asks_scanner
+           : has_connection ? host_stage::until_closed
+                            : host_stage::may_go_on;
 }
 
 // Drops what may stand between two jobs or commands.
@@ -302,7 +312,9 @@ void look(connection &c)
             continue;
         }
         drop_padding(c);
-        c.host.stage = stage_of_host(c);
+        // Between its documents a host has nothing but its connection.
+        c.host.hold(c.type == e_Scan ? host_places::scanner : host_places::print_connection);
+        c.host.set_stage(stage_of_host(c));
         bool is_all = got < 0 || c.is_given_up || c.host.ticks_left() == 0;
         switch (find_language(c, is_all)) {
         case found:
@@ -321,16 +333,24 @@ void look(connection &c)
     }
 }
 
+bool needs_printer(const connection &c)
+{
+    return c.type == e_Print && !c.language->takes_commands();
+}
+
 void hand_over(connection &c)
 {
+    c.is_served = needs_printer(c);
+    if (c.is_served) {
+        c.host.hold(host_places::printer);
+        c.host.set_stage(host_stage::in_document);
+    }
     const parser *language = std::exchange(c.language, nullptr);
     c.stage = parsing;
-    c.is_served = c.type != e_Scan;
     c.parsed_from = c.position;
     c.was_named = language->signature().empty();
     c.had_document = false;
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
-    cm.current_port = c.port_number;
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
     int result = router_try_send_msg(language->registered.ParserModuleID, &message);
     if (result == 0)
@@ -363,16 +383,12 @@ void take_back(connection &c)
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
     }
-    const connection *other = first_to_call([](auto &other) { return other.stage == parsing; });
-    cm.current_port = other ? other->port_number : port_none;
 }
 
 bool may_be_served(const connection &c)
 {
-    auto is_in_the_way = [&](const connection &other) {
-        return other.is_served && other.type == c.type && &other != &c;
-    };
-    return c.stage == waiting && !first_to_call(is_in_the_way);
+    auto is_in_the_way = [&](const connection &other) { return other.is_served && &other != &c; };
+    return c.stage == waiting && (!needs_printer(c) || !first_to_call(is_in_the_way));
 }
 
 // --- the thread
@@ -480,7 +496,14 @@ std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ig
 
 port_id connmgr_get_current_port()
 {
-    return cm.current_port;
+    const connection *current = nullptr;
+    auto rank = [](const connection &c) { return std::pair{c.is_served, c.order}; };
+    mutex_guard guard{cm.lock};
+    for (const connection *c = cm.connections; c; c = c->next) {
+        if (c->stage == parsing && (!current || rank(*c) > rank(*current)))
+            current = c;
+    }
+    return current ? current->port_number : port_none;
 }
 
 IOReg *connmgr_create_pipe(const connmgr_port_t *port)
@@ -528,8 +551,8 @@ void connect_mgr_init()
 {
     posix_create_message_queue(&cm.mailbox, "/connect_mgr", mailbox_size, sizeof(MESSAGE));
     router_register_mailbox(CMGRID, cm.mailbox);
-    printer_register_queue([] {
-        auto waits = [](const connection &c) { return c.type == e_Print && c.stage == waiting; };
+    host_places::printer.watch([] {
+        auto waits = [](const connection &c) { return c.stage == waiting && needs_printer(c); };
         return first_to_call(waits) != nullptr;
     });
     posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr", stack_size,

@@ -3,8 +3,8 @@
 //
 // A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
 // no data is left; then the port gets pipe_finished. Data that no parser knows is passed over up to
-// the next universal exit language. Pipes that are printed wait for each other; scan pipes don't,
-// since their parser tells a second host itself that it is busy.
+// the next universal exit language. Pipes that are printed wait for each other, but not for
+// commands. Nor do scan pipes, since their parser tells a second host itself that it is busy.
 #pragma once
 
 #include <cstdint>
@@ -98,6 +98,9 @@ struct connmgr_parser_reg_t {
     // Whether data that begins with the signature does so not just by chance. It gets at least 64
     // bytes, or all that the host sent at once. Null: long signatures count, short ones don't.
     bool (*is_document)(std::string_view data) = nullptr;
+    // Of a parser for commands: whether all of the next one has come. They need no printer, so they
+    // are carried out while others print, and their parser never waits for a slow host.
+    bool (*has_command)(std::string_view data) = nullptr;
 };
 int connmgr_register_parser(const connmgr_parser_reg_t *parser);
 
@@ -120,7 +123,8 @@ bool connmgr_knows_signature(const IOReg *pipe, std::string_view data);
 // or npos. The first `ignored` packets don't count.
 std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored);
 
-// Where the pipe that is being parsed comes from: the newest one, if there are several.
+// Where the pipe that is being parsed comes from. If there are several, it is the one that prints,
+// or else the newest.
 port_id connmgr_get_current_port();
 
 // --- for ports

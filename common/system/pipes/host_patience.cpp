@@ -1,8 +1,6 @@
 #include "common/system/pipes/host_patience.h"
 
 #include <algorithm>
-#include <array>
-#include <optional>
 
 #include "common/base/debug/assert.h"
 #include "common/system/platform/platform.h"
@@ -10,15 +8,12 @@
 
 namespace {
 
-// A host that is slower is waited for even while it sends.
-constexpr std::size_t slowest_bytes_per_tick = 5;
+// A host that is slower is waited for even while it sends. A page that is nearly white has few
+// bytes, however long it takes to render.
+constexpr std::size_t slowest_bytes_per_tick = 5, slowest_bytes_of_document_per_tick = 2;
 
-using queue_check = bool (*)();
-
-struct {
-    std::array<queue_check, 4> queues{};
-    std::optional<std::uint32_t> last_wanted;  // in vain
-} printer;
+// Times the usual patience.
+constexpr std::uint32_t most_patience = 4;
 
 }  // namespace
 
@@ -40,6 +35,7 @@ host_patience host_patience_in(host_stage stage)
         /* before_document */ {30'000, 1000},
         /* in_document     */ {30'000, io_timeout},
         /* may_go_on       */ {io_timeout, io_timeout},
+        /* until_closed    */ {5000, io_timeout},
         /* after_data      */ {host_pause_ticks, host_pause_ticks},
         /* asks_scanner    */ {12'000, io_timeout},
         /* has_scanner     */ {12'000, 12'000},
@@ -49,6 +45,32 @@ host_patience host_patience_in(host_stage stage)
     return patience;
 }
 
+// --- places
+
+void host_place::watch(bool (*has_waiting_hosts)())
+{
+    const auto free = std::ranges::find(queues_, nullptr);
+    DBG_ASSERT(free != queues_.end());
+    *free = has_waiting_hosts;
+}
+
+void host_place::want()
+{
+    last_wanted_ = tx_time_get();
+}
+
+bool host_place::is_wanted(std::uint32_t ticks) const
+{
+    // Whoever has asked shortly before it still waits.
+    bool was_asked_for =
+        last_wanted_ && tx_time_get() - *last_wanted_ < ticks + host_io_timeout_ticks();
+    return was_asked_for || std::ranges::any_of(queues_, [](auto has_waiting) {
+               return has_waiting && has_waiting();
+           });
+}
+
+// --- hosts
+
 void host_wait::count(bool goes_on_waiting)
 {
     const std::uint32_t now = tx_time_get();
@@ -57,10 +79,21 @@ void host_wait::count(bool goes_on_waiting)
     is_waiting_ = goes_on_waiting;
 }
 
-void host_wait::count_moved(std::size_t bytes)
+void host_wait::count_came(std::size_t bytes)
+{
+    if (bytes > 0 && !place_->is_wanted())
+        begin_anew();
+    else
+        count_taken(bytes);
+}
+
+void host_wait::count_taken(std::size_t bytes)
 {
     count(is_waiting_);
-    waited_ -= std::min(waited_, static_cast<std::uint32_t>(bytes / slowest_bytes_per_tick));
+    const std::size_t slowest = stage_ == host_stage::in_document
+                                    ? slowest_bytes_of_document_per_tick
+                                    : slowest_bytes_per_tick;
+    waited_ -= std::min(waited_, static_cast<std::uint32_t>(bytes / slowest));
 }
 
 void host_wait::begin_anew()
@@ -69,9 +102,9 @@ void host_wait::begin_anew()
     waited_ = 0;
 }
 
-void host_wait::enter(host_stage new_stage)
+void host_wait::enter(host_stage stage)
 {
-    stage = new_stage;
+    stage_ = stage;
     begin_anew();
 }
 
@@ -81,40 +114,33 @@ std::uint32_t host_wait::ticks() const
     return waited_ + (is_waiting_ ? now - counted_ : 0);
 }
 
+host_patience host_wait::patience() const
+{
+    host_patience patience = host_patience_in(stage_);
+    if (stage_ == host_stage::in_document)
+        patience.wanted *= place_->patience_;
+    return patience;
+}
+
 std::uint32_t host_wait::ticks_left() const
 {
-    const std::uint32_t patience = host_patience_in(stage).alone;
-    return patience - std::min(patience, ticks());
+    const std::uint32_t alone = patience().alone;
+    return alone - std::min(alone, ticks());
 }
 
 bool host_wait::is_in_the_way() const
 {
     const bool is_awaited = is_waiting_ || tx_time_get() - counted_ < host_pause_ticks;
-    return is_awaited && ticks() >= host_patience_in(stage).wanted;
+    return is_awaited && ticks() >= patience().wanted;
 }
 
-void printer_register_queue(queue_check has_waiting_jobs)
+bool host_wait::must_leave() const
 {
-    const auto free = std::ranges::find(printer.queues, nullptr);
-    DBG_ASSERT(free != printer.queues.end());
-    *free = has_waiting_jobs;
+    return ticks_left() == 0 || (is_in_the_way() && place_->is_wanted(ticks()));
 }
 
-void printer_want()
+void host_wait::send_away()
 {
-    printer.last_wanted = tx_time_get();
-}
-
-bool printer_is_wanted(std::uint32_t ticks)
-{
-    // Whoever has asked shortly before it still waits.
-    bool was_asked_for = printer.last_wanted &&
-                         tx_time_get() - *printer.last_wanted < ticks + host_io_timeout_ticks();
-    return was_asked_for ||
-           std::ranges::any_of(printer.queues, [](queue_check check) { return check && check(); });
-}
-
-bool printer_gives_up(const host_wait &host)
-{
-    return host.ticks_left() == 0 || (host.is_in_the_way() && printer_is_wanted(host.ticks()));
+    if (stage_ == host_stage::in_document)
+        place_->patience_ = place_->patience_ < most_patience ? 2 * place_->patience_ : 1;
 }

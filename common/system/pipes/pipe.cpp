@@ -28,10 +28,7 @@ int read_port(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::uint3
     if (!pipe.port.read)
         return end_of_data;
     int got = pipe.port.read(pipe.port.context, buffer, length, ticks);
-    if (got > 0 && pipe.type == e_Print && !printer_is_wanted())
-        pipe.host.begin_anew();  // the wait has cost nobody anything
-    else if (got > 0)
-        pipe.host.count_moved(static_cast<std::size_t>(got));
+    pipe.host.count_came(static_cast<std::size_t>(std::max(got, 0)));
     return got == port_timed_out ? 0 : got;
 }
 
@@ -140,7 +137,7 @@ int write_to(IOReg *handle, port_write connmgr_port_t::*operation, void *buffer,
         return static_cast<int>(length);
     }
     int sent = write(pipe.port.context, buffer, length, ticks);
-    pipe.host.count_moved(static_cast<std::size_t>(std::max(sent, 0)));
+    pipe.host.count_taken(static_cast<std::size_t>(std::max(sent, 0)));
     return sent;
 }
 

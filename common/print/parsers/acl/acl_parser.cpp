@@ -16,7 +16,16 @@
 
 namespace {
 
-constexpr parser_language languages[] = {{"ACL"}};
+constexpr std::uint8_t prefix[] = {acl_prefix >> 8, acl_prefix & 0xFF};
+
+// Something else may be shorter, such as the exit language, behind which a host waits for its
+// answer.
+bool has_block(std::string_view data)
+{
+    return data.size() >= acl_block_size || static_cast<std::uint8_t>(data[0]) != prefix[0];
+}
+
+constexpr parser_language languages[] = {{"ACL", {}, nullptr, has_block}};
 constexpr parser_identity identity{"ACLPar", "ACL", ACLPARSERID, languages, 4096};
 
 constexpr unsigned status_offset = 4;
@@ -58,43 +67,23 @@ int run_command(IOReg *pipe, std::uint16_t code, const std::uint8_t *block)
     return command.handler(pipe, block, command.context);
 }
 
-enum class block_result : std::uint8_t { read, silent, other_data };
-
-// Reads the next block, if one has come. What is no block goes back into the pipe.
-// The first byte is read by itself, since a host waits for its answer behind an exit language,
-// which is shorter than a block.
-block_result read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
-{
-    constexpr std::uint8_t prefix[] = {acl_prefix >> 8, acl_prefix & 0xFF};
-    if (pipe->read(pipe, block, 1, pipe_read_at_once) != 1)
-        return block_result::silent;
-    std::uint32_t length = 1;
-    if (block[0] == prefix[0])
-        length += std::max(pipe->read(pipe, block + 1, acl_block_size - 1, pipe_read_all), 0);
-    if (length == acl_block_size && block[1] == prefix[1])
-        return block_result::read;
-    agPipeRewind(pipe, block, length);
-    return block_result::other_data;
-}
-
+// Carries out one command, so that a host which sends them without end holds up nobody else's.
 int parse(IOReg *pipe)
 {
     pwr_active_guard awake{parser.power_uid};
-    for (;;) {
-        std::uint8_t block[acl_block_size];
-        const block_result came = read_block(pipe, block);
-        if (came == block_result::other_data)
-            return 0;
-        if (came == block_result::silent)
-            break;
-        byte_reader fields{block};
-        fields.skip(sizeof acl_prefix);
-        if (run_command(pipe, fields.be16(), block) != 0) {
-            connmgr_pass_over(pipe);
-            return -1;
-        }
+    std::uint8_t block[acl_block_size];
+    const auto length = static_cast<std::uint32_t>(
+        std::max(pipe->read(pipe, block, sizeof block, pipe_read_at_once), 0));
+    if (length < sizeof block || !std::equal(std::begin(prefix), std::end(prefix), block)) {
+        agPipeRewind(pipe, block, length);
+        return 0;
     }
-    // Others may have the parsers until the host goes on.
+    byte_reader fields{block};
+    fields.skip(sizeof acl_prefix);
+    if (run_command(pipe, fields.be16(), block) != 0) {
+        connmgr_pass_over(pipe);
+        return -1;
+    }
     connmgr_select_language(pipe, languages[0].name);
     return 0;
 }

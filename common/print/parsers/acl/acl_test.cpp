@@ -96,7 +96,7 @@ TEST_F(ServiceCommands, are_answered_after_a_slow_one_while_others_wait)
             return 0;
         },
         0);
-    printer_want();
+    host_places::printer.want();
     EXPECT_EQ(send(acl_block(slow) + acl_block(0x7777)), response(0x7777, false));
 }
 

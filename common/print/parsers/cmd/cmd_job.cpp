@@ -50,7 +50,7 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     auto should_stop = [&] {
         pipe.host.begin();  // its commands hold the parsers as its silence does
         return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
-                         printer_gives_up(pipe.host) || (is_cancelled && is_cancelled());
+                         pipe.host.must_leave() || (is_cancelled && is_cancelled());
     };
 
     // Without a context the job is read all the same, and nothing runs.

@@ -1,101 +1,111 @@
 #include "common/print/parsers/pjl/pjl_parser.h"
 
-#include <cctype>
+#include <algorithm>
 #include <cstring>
+#include <optional>
+#include <string>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/memory.h"
 #include "common/print/parsers/pjl/pjl_commands.h"
-#include "common/print/parsers/support/parser_input.h"
 #include "common/print/parsers/support/parser_thread.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
 
 constexpr std::string_view pjl_prefix = "@PJL";
-constexpr std::size_t longest_line = 1024;
+constexpr std::string_view comment = "@PJL COMMENT ";
 
-constexpr parser_language languages[] = {{"PJL", pjl_prefix}, {"PJL", universal_exit_language}};
+// Drops what stands between commands.
+std::string_view without_gap(std::string_view data)
+{
+    for (;;) {
+        data.remove_prefix(std::min(data.find_first_not_of(" \t\r\n\f\v"), data.size()));
+        if (!data.starts_with(universal_exit_language))
+            return data;
+        data.remove_prefix(universal_exit_language.size());
+    }
+}
+
+// Returns what stands between "@PJL" and the end of the next line; nothing when it hasn't come yet,
+// or something else follows. Some drivers end their last line with the exit language alone.
+std::optional<std::string_view> take_line(std::string_view &data)
+{
+    data = without_gap(data);
+    const std::size_t end = std::min(data.find('\n'), data.find(universal_exit_language));
+    if (!data.starts_with(pjl_prefix) || end == data.npos)
+        return std::nullopt;
+    const std::string_view line = data.substr(pjl_prefix.size(), end - pjl_prefix.size());
+    data.remove_prefix(data[end] == '\n' ? end + 1 : end);
+    return line;
+}
+
+bool has_line(std::string_view data)
+{
+    return take_line(data) || data.empty() ||
+           !(data.starts_with(pjl_prefix) || pjl_prefix.starts_with(data) ||
+             universal_exit_language.starts_with(data));
+}
+
+constexpr parser_language languages[] = {
+    {"PJL", pjl_prefix, nullptr, has_line},
+    {"PJL", universal_exit_language, nullptr, has_line},
+};
 constexpr parser_identity identity{"PJLPar", "PJL", PJLPARSERID, languages, 8192};
 
 struct {
     parser_thread thread;
-    std::uint8_t input[1024];
+    char input[1024];
 } parser;
 
-// The PJL up to the next document.
-class pjl_session {
-public:
-    explicit pjl_session(IOReg &pipe) : pipe_{pipe}, input_{pipe, parser.input} {}
-
-    void run()
-    {
-        while (find_line()) {
-            pjl_outcome outcome = pjl_execute(read_line(), pipe_.pjl);
-            answer(outcome.answer);
-            if (!outcome.language.empty())
-                return enter_language(outcome.language);
-        }
-    }
-
-private:
-    // Others may have the parsers until the host goes on. The pipe keeps its settings meanwhile.
-    bool find_line()
-    {
-        while (input_.has_more()) {
-            if (std::isspace(input_.peek(1)[0]))
-                input_.skip(1);
-            else if (!input_.accept(universal_exit_language))
-                return input_.accept(pjl_prefix);
-        }
+// Returns whether the host has taken it.
+bool send_answer(IOReg &pipe, std::string_view text)
+{
+    const auto size = static_cast<std::uint32_t>(text.size());
+    void *copy = mem_malloc(size);
+    if (!copy)
         return false;
-    }
+    std::memcpy(copy, text.data(), size);
+    return pipe_write_briefly(&pipe, copy, size) > 0;
+}
 
-    // Some drivers end their last line with the exit language alone. A line that is too long or
-    // has no end counts as empty.
-    std::string read_line()
-    {
-        std::string line;
-        while (!input_.accept("\n") && !input_.starts_with(universal_exit_language)) {
-            byte_span next = input_.take(1);
-            if (next.empty())
-                return {};
-            if (line.size() <= longest_line)
-                line += static_cast<char>(next[0]);
-        }
-        return line.size() <= longest_line ? line : std::string{};
-    }
+void enter_language(IOReg &pipe, const std::string &name)
+{
+    if (connmgr_select_language(&pipe, name.c_str()) == 0)
+        return;
+    dbg_printf("PJL: unknown language %s, flushing\n", name.c_str());
+    connmgr_pass_over(&pipe);
+}
 
-    // A host that has left one answer unread gets no more.
-    void answer(std::string_view text)
-    {
-        auto size = static_cast<std::uint32_t>(text.size());
-        void *copy = host_reads_ && size > 0 ? mem_malloc(size) : nullptr;
-        if (!copy)
-            return;
-        std::memcpy(copy, text.data(), size);
-        host_reads_ = pipe_write_briefly(&pipe_, copy, size) > 0;
+// Carries out the lines that have come whole, up to the next document.
+int parse(IOReg &pipe)
+{
+    const int length = pipe.read(&pipe, parser.input, sizeof parser.input, pipe_read_at_once);
+    const std::string_view all{parser.input, static_cast<std::size_t>(std::max(length, 0))};
+    std::string_view data = all;
+    std::string language;
+    bool host_reads = true;  // one that has left an answer unread gets no more
+    while (language.empty()) {
+        const auto line = take_line(data);
+        if (!line)
+            break;
+        pjl_outcome outcome = pjl_execute(*line, pipe.pjl);
+        if (!outcome.answer.empty())
+            host_reads = host_reads && send_answer(pipe, outcome.answer);
+        language = outcome.language;
     }
-
-    void enter_language(const std::string &name)
-    {
-        if (connmgr_select_language(&pipe_, name.c_str()) == 0)
-            return;
-        dbg_printf("PJL: unknown language %s, flushing\n", name.c_str());
-        connmgr_pass_over(&pipe_);
-    }
-
-    IOReg &pipe_;
-    parser_input input_;
-    bool host_reads_ = true;
-};
+    // A line that is too long counts as a comment, and one without an end isn't carried out.
+    if (data.size() == all.size())
+        data = all.size() == sizeof parser.input ? comment : std::string_view{};
+    agPipeRewind(&pipe, data.data(), static_cast<std::uint32_t>(data.size()));
+    if (!language.empty())
+        enter_language(pipe, language);
+    return 0;
+}
 
 }  // namespace
 
 void pjl_parser_init()
 {
-    parser.thread.start(identity, [](IOReg &pipe) {
-        pjl_session{pipe}.run();
-        return 0;
-    });
+    parser.thread.start(identity, parse);
 }

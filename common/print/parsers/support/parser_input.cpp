@@ -12,7 +12,7 @@ parser_input::parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
                            std::function<bool()> should_stop)
     : pipe_{pipe}, buffer_{buffer}, unread_{buffer.first(0)}, should_stop_{std::move(should_stop)}
 {
-    pipe_.host.stage = host_stage::may_go_on;
+    pipe_.host.set_stage(host_stage::may_go_on);
 }
 
 parser_input::~parser_input()
@@ -27,11 +27,11 @@ void parser_input::put_back(byte_span bytes)
 
 byte_span parser_input::without_next_job(byte_span arrived)
 {
-    bool is_due = has_begun_ && pipe_.host.stage == host_stage::in_document;
+    bool is_due = has_begun_ && pipe_.host.stage() == host_stage::in_document;
     std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_due ? 0 : 1);
     // After a pause, any signature is enough.
     if (is_due && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
-        pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb)
+        comes_over_usb())
         own = 0;
     if (own >= arrived.size())
         return arrived;
@@ -71,9 +71,11 @@ bool parser_input::fill(std::size_t count)
     DBG_ASSERT(count <= buffer_.size());
     while (unread_.size() < count && end_ == input_end::not_yet) {
         read_pipe();
-        pipe_.is_given_up = end_ == input_end::not_yet && printer_gives_up(pipe_.host);
-        if (pipe_.is_given_up)
-            end_ = input_end::timed_out;
+        if (end_ != input_end::not_yet || !pipe_.host.must_leave())
+            continue;
+        pipe_.host.send_away();
+        pipe_.is_given_up = true;
+        end_ = input_end::timed_out;
     }
     return unread_.size() >= count;
 }

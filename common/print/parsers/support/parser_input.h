@@ -67,7 +67,10 @@ public:
     bool has_more();
 
     // Something is complete, and this is what the host is to do next. At first it may go on.
-    void set_stage(host_stage stage) { pipe_.host.enter(stage); }
+    void enter(host_stage stage) { pipe_.host.enter(stage); }
+
+    // Then nothing tells that its data have ended.
+    bool comes_over_usb() const { return pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb; }
 
     input_end end() const { return end_; }
 

@@ -30,7 +30,7 @@ parser_job::parser_job(IOReg &pipe, DOCTYPE type, MODULE_ID destination,
 {
     DBG_ASSERT(job_);
     print_job_set_doc_type(job_, type);
-    input_.set_stage(host_stage::in_document);
+    input_.enter(host_stage::in_document);
     pipe.had_document = true;
     pipe.pjl.document_is_due = false;
 }

@@ -28,14 +28,15 @@ void parser_thread::start(const parser_identity &identity, pipe_handler serve)
         tx_queue_create(queue_, identity.queue_name, message_words, storage_, sizeof storage_);
     DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
     router_register_queue(identity.module, &queue_);
-    for (const auto &[name, signature, is_document] : identity.languages) {
+    for (const auto &[name, signature, is_document, has_command] : identity.languages) {
         connmgr_parser_reg_t registration{.ParserModuleID = identity.module,
                                           .CompareString = signature.data(),
                                           .CmpStringSize =
                                               static_cast<std::uint32_t>(signature.size()),
                                           .ParseString = name,
                                           .PipeType = e_Print,
-                                          .is_document = is_document};
+                                          .is_document = is_document,
+                                          .has_command = has_command};
         connmgr_register_parser(&registration);
     }
     Status = threads_create(
@@ -46,7 +47,7 @@ void parser_thread::start(const parser_identity &identity, pipe_handler serve)
     DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
 }
 
-// Print pipes wait for each other, so no other pipe comes while one is being served.
+// Pipes that are printed wait for each other, so no other comes while one is being served.
 void parser_thread::run()
 {
     SysWaitForInit();

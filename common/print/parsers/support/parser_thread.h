@@ -11,7 +11,9 @@
 struct parser_language {
     const char *name;            // in upper case, as in PJL's ENTER LANGUAGE
     std::string_view signature;  // what its data begins with; empty: it is only chosen by name
-    bool (*is_document)(std::string_view data) = nullptr;  // see connmgr_parser_reg_t
+    // See connmgr_parser_reg_t.
+    bool (*is_document)(std::string_view data) = nullptr;
+    bool (*has_command)(std::string_view data) = nullptr;
 };
 
 struct parser_identity {

@@ -207,7 +207,7 @@ private:
         print_page_end(page_.get());
         page_.reset();
         place_ = place::between_pages;
-        job_.input().set_stage(host_stage::in_document);
+        job_.input().enter(host_stage::in_document);
         return true;
     }
 
