@@ -57,13 +57,14 @@ void read_network(std::string_view text, options &chosen)
     }
 }
 
-void make_writable_folder(const std::string &folder)
+void make_writable_folder(const std::string &folder, const char *option)
 {
     std::error_code error;
     if (std::filesystem::create_directories(folder, error); error)
         refuse("can't make the folder \"" + folder + "\": " + error.message());
     if (access(folder.c_str(), W_OK) != 0)
-        refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno));
+        refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno) +
+               "; choose another: " + option + " DIR");
 }
 
 // Keeps the folder's lock until the program ends, however it does. Whoever may read a file can lock
@@ -165,9 +166,9 @@ options read_options(int argc, char **argv)
     if (chosen.sheets.empty())
         chosen.sheets = chosen.state + "/sheets";
     if (!chosen.order && !chosen.panel) {
-        make_writable_folder(chosen.state);
+        make_writable_folder(chosen.state, "--state");
         claim_folder(chosen.state);
-        make_writable_folder(chosen.sheets);
+        make_writable_folder(chosen.sheets, "--sheets");
     }
     return chosen;
 }

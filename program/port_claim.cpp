@@ -41,6 +41,8 @@ bool listen_at_ipv4(const claimed_port &port, std::vector<int> &sockets)
 bool hold_at_ipv6(const claimed_port &port, std::vector<int> &sockets)
 {
     int own = socket(AF_INET6, (port.is_udp ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0);
+    if (own == -1)
+        return true;  // without IPv6 nobody can take it
     sockets.push_back(own);
     sockaddr_in6 address{
         .sin6_family = AF_INET6, .sin6_port = htons(port.number), .sin6_addr = in6addr_loopback};
@@ -50,7 +52,7 @@ bool hold_at_ipv6(const claimed_port &port, std::vector<int> &sockets)
     let_share(own, false);
     if (port.is_udp)
         connect(own, itself, sizeof address);
-    return !is_taken;  // without IPv6 nobody can take it
+    return !is_taken;
 }
 
 // Returns the sockets at 127.0.0.1 and then those at ::1, or nothing. Printers that start together

@@ -148,7 +148,7 @@ TEST_F(EngineModel, has_an_operator_who_refuses_what_cannot_be_done)
 {
     using answer = machine::printer_operator::answer;
     for (const char *order : {"dance", "load", "load a3 5", "load a4 -1", "load 300x400 1", "jam",
-                              "open wide", "cartridge pink", "wait long"}) {
+                              "open wide", "cartridge pink", "wait 5 6"}) {
         answer given = board.person().carry_out(order);
         EXPECT_EQ(given.result, answer::refused) << order;
         EXPECT_NE(given.text, "") << order;

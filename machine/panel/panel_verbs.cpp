@@ -262,6 +262,17 @@ answer look(const panel_controller &panel, arguments words)
     return {answer::done};
 }
 
+// A number of sheets is the print engine's part of this order.
+answer wait(const firmware_signs &signs, const panel_controller &panel, arguments words)
+{
+    if (words.empty())
+        return {.is_over = [&signs] { return !signs.shows_work(); }};
+    const std::string &text = words[0];
+    if (words.size() > 1 || text.find_first_not_of("0123456789") == text.npos)
+        return {answer::refused};
+    return {.is_over = [&panel, text] { return describe(panel).find(text) != text.npos; }};
+}
+
 std::string key_names()
 {
     std::string names;
@@ -279,12 +290,8 @@ void add_panel_verbs(printer_operator &person, panel_controller &panel, const pa
                 [&](arguments words) { return press(person.signs, paper, panel, words); }});
     person.add({"tap", "KEY... | KEY COUNT | KEY long", "",
                 [&](arguments words) { return tap(panel, words); }});
-    // The print engine has the help for this, and waits for COUNT sheets alone.
-    person.add({"wait", "", "", [&signs = person.signs](arguments words) {
-                    if (!words.empty())
-                        return answer{answer::refused};
-                    return answer{.is_over = [&signs] { return !signs.shows_work(); }};
-                }});
+    person.add({"wait", "TEXT", "until the panel shows it, such as jam",
+                [&](arguments words) { return wait(person.signs, panel, words); }});
     person.add({"panel", "[braille | FILE.png]",
                 "say what the panel shows, draw it, or save a picture of it",
                 [&](arguments words) { return look(panel, words); }});

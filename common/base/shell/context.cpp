@@ -64,7 +64,9 @@ bool start_interpreter(cmd_context_t &context)
     if (context.interpreter.start() &&
         context.interpreter.eval(cmd_startup_script) == tcl_outcome::ok)
         return true;
-    dbg_printf("%s: the Tcl interpreter doesn't start\n", context.thread_name.c_str());
+    dbg_printf(
+        "%s: the Tcl interpreter doesn't start; is tcl_sandbox beside the printer's program?\n",
+        context.thread_name.c_str());
     return false;
 }
 

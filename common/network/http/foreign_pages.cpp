@@ -36,7 +36,7 @@ bool is_own_name(std::string name)
 bool is_from_browser(const request_head &head)
 {
     auto has = [&](const char *name) { return http_find(head.fields, name) != nullptr; };
-    return http_names_browser(head) || has("Origin") ||
+    return head.field("User-Agent").find("Gecko") != std::string_view::npos || has("Origin") ||
            ((head.method == http_get || head.method == http_head) && has("Accept") &&
             has("Accept-Language") && has("Sec-Fetch-Mode") == has("Sec-Fetch-Site"));
 }
@@ -52,9 +52,4 @@ const char *http_refuse_foreign_page(const http_context &request)
     if (is_from_browser(request.head) && !(host && is_own_name(host->name)))
         return "This isn't the printer's own name. In a browser, use its IP address.";
     return nullptr;
-}
-
-bool http_names_browser(const request_head &head)
-{
-    return head.field("User-Agent").find("Gecko") != std::string_view::npos;
 }

@@ -6,12 +6,6 @@
 #pragma once
 
 class http_context;
-struct request_head;
 
 // Why the request is refused; null if it isn't. Programs may use any name for the printer.
 const char *http_refuse_foreign_page(const http_context &request);
-
-// Whether the User-Agent is a browser's. What takes something away with a GET must refuse these:
-// every page can have its reader's browser send one, as for an image, and nothing tells whose page
-// it was. For such a request no page can change this field.
-bool http_names_browser(const request_head &head);

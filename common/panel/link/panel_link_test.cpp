@@ -46,6 +46,16 @@ TEST_F(PanelLink, gives_the_operator_time_to_see_what_a_key_does)
     EXPECT_THAT(order("press ok"), testing::StartsWith("Late"));
 }
 
+TEST_F(PanelLink, is_watched_by_an_operator_who_waits_for_a_text)
+{
+    start_test_thread([] {
+        tx_thread_sleep(100);
+        lcd_show_lines("Paper jam", "");
+    });
+    order("wait jam");
+    EXPECT_THAT(order("panel"), testing::StartsWith("Paper jam\n"));
+}
+
 TEST_F(PanelLink, shows_everything_again_after_a_reset_of_the_controller)
 {
     lcd_show_lines("Top", "Bottom");

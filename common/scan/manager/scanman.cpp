@@ -16,6 +16,7 @@
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanlog.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_patience.h"
 #include "kits/kernel/kernel.h"
 
@@ -261,7 +262,8 @@ bool scanman_ask_for_job()
 bool scanman_is_wanted()
 {
     constexpr std::uint32_t patience_ticks = 60 * TX_TICKS_PER_SECOND;
-    return scanman.last_refusal && tx_time_get() - *scanman.last_refusal < patience_ticks;
+    return sjm_is_awaited(resource_scanner) ||
+           (scanman.last_refusal && tx_time_get() - *scanman.last_refusal < patience_ticks);
 }
 
 void scanman_wait_for_idle()

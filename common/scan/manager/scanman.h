@@ -24,13 +24,13 @@ smstate scanman_get_state();
 
 // Whether a new job may ask for the scanner: it is idle, or its last job has all pages and only has
 // to end, so that the new one waits for a moment. A job that pauses, such as a copy that asks for
-// the next document, keeps the scanner. Whoever starts scans or tells of the scanner asks this.
+// the next document, keeps the scanner. Whoever tells of the scanner asks this.
 bool scanman_takes_jobs();
 
-// The same for who wants the scanner now.
+// The same for who wants the scanner now, and starts a scan if it may.
 bool scanman_ask_for_job();
-// Whether somebody was refused in the last minute, and may come again. A host that has the scanner
-// and only asks questions makes way then.
+// Whether a job waits for the scanner, or somebody was refused in the last minute and may come
+// again. A host that has the scanner and only asks questions makes way then.
 bool scanman_is_wanted();
 
 // For a client that has cancelled its job. Waits for up to 200 s until the scanner is idle.

@@ -64,6 +64,7 @@ constexpr scan_matrix ycc_to_rgb{4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 
 void set_fields(scanvar &sv, const quality_class &c)
 {
     sv.id = c.id;
+    sv.is_black_and_white = c.quality == scan_quality::mono_threshold;
     sv.cmode = c.cmode;
     sv.use_pie = true;
     sv.pieout = c.cmode == SCAN_CMODE_COLOR ? PIE_PIXEL_RGB : PIE_PIXEL_MONO;

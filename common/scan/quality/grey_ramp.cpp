@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -148,20 +149,14 @@ bool scanvar_keeps_greys(const scanvar &sv)
     // Of the light. The ink is the blackest there is, since high contrast may drop all others, and
     // the threshold of black-and-white scans may lie anywhere between.
     constexpr double ink = 0.01, paper = 0.9;
-    constexpr int steps = 1000, least_contrast = 256, most_fall = 32;
-    const pixel darkest = develop(sv, ink);
-    pixel lightest = darkest;
-    for (int step = 1; step <= steps; ++step) {
-        const pixel p = develop(sv, ink + (paper - ink) * step / steps);
-        for (std::size_t i = 0; i < p.size(); ++i) {
-            if (p[i] < lightest[i] - most_fall)
-                return false;
-            lightest[i] = std::max(lightest[i], p[i]);
-        }
-    }
+    constexpr int least_contrast = 256;
+    // Hosts may want a negative. A copy's paper must stay white.
+    const bool may_turn = sv.id == SCAN_CLASS_MONO_SCAN_HOST || sv.id == SCAN_CLASS_COLOR_SCAN_HOST;
+    pixel dark = develop(sv, ink), light = develop(sv, paper);
     for (std::size_t i = 0; i < count_planes(sv); ++i) {
-        if (darkest[i] > middle || lightest[i] < middle ||
-            lightest[i] - darkest[i] < least_contrast)
+        if (may_turn && dark[i] > light[i])
+            std::swap(dark[i], light[i]);
+        if (light[i] < middle || light[i] - dark[i] < least_contrast)
             return false;
     }
     return true;

@@ -3,6 +3,5 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// Whether greys from ink to paper come out rising, in each colour. Otherwise pages are blank,
-// black, or without tones.
+// Whether ink and paper come out different, in each colour. Otherwise pages are blank or black.
 bool scanvar_keeps_greys(const scanvar &sv);

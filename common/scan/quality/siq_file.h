@@ -25,7 +25,8 @@ struct siqdata {
     static constexpr std::size_t most_entries = 128;
 
     std::int32_t class_id = 0;
-    std::vector<siq_entry> entries;  // each keyword once
+    std::vector<siq_entry> entries;       // each keyword once
+    bool spares_black_and_white = false;  // these scans go on without it
 
     const siq_entry *find(std::int32_t id) const;
 };

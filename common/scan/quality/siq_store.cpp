@@ -62,7 +62,8 @@ stored_file &place_of(const class_name &which)
 stored_file stored_for(const scanvar &sv)
 {
     const class_name *which = find_class(sv.id);
-    return which ? place_of(*which) : nullptr;
+    stored_file set = which ? place_of(*which) : nullptr;
+    return set && set->spares_black_and_white && sv.is_black_and_white ? nullptr : set;
 }
 
 SCANERR parse(std::string_view text, siqdata &set)
@@ -107,22 +108,17 @@ SCANERR apply_requests(const siqdata &set, scanvar &sv)
 
 // Anybody may send a file, and it lasts until the power goes. So it mustn't spoil all scans of its
 // class. Returns null when it doesn't, or what is wrong.
-const char *find_fault(const class_name &which)
+const char *find_fault(scanvar *(*make)())
 {
-    for (const auto make : {which.make, which.variant}) {
-        scanvar *sv = make ? make() : nullptr;
-        if (!sv)
-            continue;
-        scanvar_complete_cal_targets(*sv);
-        const char *fault = !scanvar_is_fit(sv) ? "no scan could run with it"
-                            : !scanvar_keeps_greys(*sv)
-                                ? "pages would come out blank, black or without tones"
-                                : nullptr;
-        scanvar_delete(sv);
-        if (fault)
-            return fault;
-    }
-    return nullptr;
+    scanvar *sv = make();
+    if (!sv)
+        return nullptr;
+    scanvar_complete_cal_targets(*sv);
+    const char *fault = !scanvar_is_fit(sv)         ? "no scan could run with it"
+                        : !scanvar_keeps_greys(*sv) ? "pages would come out blank or black"
+                                                    : nullptr;
+    scanvar_delete(sv);
+    return fault;
 }
 
 siq_print_sink print_sink;
@@ -140,12 +136,14 @@ SCANERR siqdata_add_siqfile(std::string_view text)
     stored_file &place = place_of(which);
     scanlog_print2(place ? "replacing old siq data of %d\n" : "adding siq data of %d\n",
                    set->class_id);
-    stored_file before = std::exchange(place, std::move(set));
-    if (const char *fault = find_fault(which)) {
+    stored_file before = std::exchange(place, set);
+    if (const char *fault = find_fault(which.make ? which.make : which.variant)) {
         place = std::move(before);
         scanlog_print1("refused the image-quality file for \"%s\": %s\n", which.name, fault);
         return SCANERR_INVALID_PARAM;
     }
+    // What suits greys may leave black-and-white scans blank.
+    set->spares_black_and_white = which.make && which.variant && find_fault(which.variant);
     scanlog_print1("took the image-quality file for \"%s\"\n", which.name);
     scanlog_print2("%s ok\n", __func__);
     return SCANERR_NONE;

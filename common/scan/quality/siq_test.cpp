@@ -135,8 +135,9 @@ TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
         bool fits;
     } cases[] = {
         {"Mono Fax Text", "hp_alg_invert_data = 1", true},
-        {"Mono Scan Host", "gamma = 30", true},
-        {"Mono Scan Host", "gamma = 100", false},  // black-and-white scans would be white
+        {"Mono Scan Host", "gamma = 100", true},
+        {"Mono Scan Host", "black_clip = 0 brightness = 150", true},
+        {"Mono Scan Host", list("tcns_lut_y", 1024, 255, 0) + "tcns_enable = 1", true},
         {"Mono Scan Host", "cal_led_pwm = 80 cal_led_exp = 50", true},
         {"Color Scan Host", "cal_led_pwm = 15", false},
         {"Color Scan Host", list("csc_b_lut", 257, 1023, 1023), false},
@@ -154,6 +155,16 @@ TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
         EXPECT_EQ(siqdata_add_siqfile("name = \"" + std::string{name} + "\" " + settings),
                   fits ? SCANERR_NONE : SCANERR_INVALID_PARAM)
             << name << " " << settings.substr(0, 60);
+}
+
+TEST_F(QualityFile, spares_black_and_white_scans_that_it_would_leave_blank)
+{
+    for (const auto &[settings, gamma] : {std::pair{"gamma = 20", 20}, {"gamma = 100", 14}}) {
+        ASSERT_EQ(siqdata_add_siqfile(std::string{"name = \"Mono Scan Host\" "} + settings), 0);
+        scanvar *sv = scanplat_new_smjob_mono0_scan_scanvar();
+        EXPECT_EQ(sv->gamma, gamma);
+        scanvar_delete(sv);
+    }
 }
 
 TEST_F(QualityFile, wins_over_the_class_and_the_user)

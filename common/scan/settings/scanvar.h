@@ -93,6 +93,7 @@ struct scanvar {
 
     // --- what is asked for
     scan_class id;
+    bool is_black_and_white;  // by a threshold
     std::uint32_t dpi;
     scan_cmode cmode;
     scan_rectangle user_area_hinch;  // in hundredths of an inch, from the top left corner

@@ -5,7 +5,6 @@
 #include <charconv>
 
 #include "common/base/debug/assert.h"
-#include "common/network/http/foreign_pages.h"
 #include "common/network/http/http_reply.h"
 #include "common/services/escl/escl_documents.h"
 #include "common/services/escl/escl_jobs.h"
@@ -80,12 +79,8 @@ void handle_ScanJobs(http_request_t request, const request_head &head)
     if (head.method == http_post)
         return post_job(request);
     auto [job_id, operation] = eSCL_GetJobIdFromUri(head.path);
-    if (head.method == http_get && operation == "/NextDocument") {
-        if (http_names_browser(head))
-            return http_reply_status(request, http_forbidden,
-                                     "This takes a page from a scanning program.");
+    if (head.method == http_get && operation == "/NextDocument")
         return eSCL_NextDocument(request, job_id);
-    }
     bool is_cancelled = head.method == http_delete && eSCL_ScanJobs_Cancel(job_id);
     escl_reply_status(request, is_cancelled ? http_ok : http_not_found);
 }

@@ -92,14 +92,13 @@ TEST_F(Escl, is_free_while_a_page_waits_for_a_client_that_may_have_gone)
     expect_end("JobTimedOut");
 }
 
-// An image in any web page can name the job's URI. Programs made with Qt call themselves Mozilla.
-TEST_F(Escl, gives_a_program_the_page_that_a_browser_has_asked_for)
+// Those made with Electron do.
+TEST_F(Escl, gives_its_page_to_a_program_that_calls_itself_a_browser)
 {
     escl_client client;
+    client.host = "localhost";
     ASSERT_EQ(client.post_job(), 201);
-    const std::string document = client.job + "/NextDocument", agent = "User-Agent: Mozilla/5.0";
-    EXPECT_EQ(escl_client{}.get(document, agent + " (X11) Gecko/20100101\r\n").status, 403);
-    EXPECT_EQ(client.get(document, agent + "\r\n").status, 200);
+    EXPECT_EQ(client.get(client.job + "/NextDocument", "User-Agent: Gecko\r\n").status, 200);
 }
 
 TEST_F(Escl, is_busy_while_another_protocol_scans)

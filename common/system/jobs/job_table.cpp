@@ -104,11 +104,13 @@ job_entry *job_table_prepare(const sjm_start_record_t &request, const job_class_
     return job;
 }
 
-bool job_table_can_start(job_entry &job)
+bool job_table_can_start(job_entry &job, const resource_t *once_free)
 {
-    return (!job.kept || job.kept->free.count > 0) &&
-           std::ranges::all_of(job.recipe(),
-                               [](const job_grant &part) { return part.resource->free.count > 0; });
+    const auto is_free = [=](const resource_t *resource) {
+        return resource == once_free || resource->free.count > 0;
+    };
+    return (!job.kept || is_free(job.kept)) &&
+           std::ranges::all_of(job.recipe(), is_free, &job_grant::resource);
 }
 
 job_entry *job_table_next_waiting(std::uint32_t after_id)

@@ -40,8 +40,8 @@ std::span<job_entry> job_table();
 // full, or nobody has registered a resource that the job needs.
 job_entry *job_table_prepare(const sjm_start_record_t &request, const job_class_t &job_class);
 
-// Whether no other job holds one of its resources.
-bool job_table_can_start(job_entry &job);
+// Whether no other job holds one of its resources, or only `once_free`.
+bool job_table_can_start(job_entry &job, const resource_t *once_free = nullptr);
 
 // Both return null when there is none.
 job_entry *job_table_next_waiting(std::uint32_t after_id);

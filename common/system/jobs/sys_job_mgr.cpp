@@ -406,6 +406,14 @@ JOB_TYPES sjm_get_holder(resource_id resource)
     return job ? job->job_type : ejob_NULL;
 }
 
+bool sjm_is_awaited(resource_id id)
+{
+    const resource_t *resource = rm_find_resource(id);
+    return std::ranges::any_of(job_table(), [=](job_entry &job) {
+        return job.stage == waiting && job_table_can_start(job, resource);
+    });
+}
+
 sjm_host_to_tell::sjm_host_to_tell()
 {
     ++sjm.hosts_to_tell;

@@ -178,9 +178,11 @@ TEST_F(Jobs, keep_the_printer_awake)
 TEST_F(Jobs, start_in_the_order_of_asking_and_keep_nothing_while_they_wait)
 {
     ask(ejob_Copy);
-    ask(ejob_PrintIO);     // waits for the printer
-    ask(ejob_Copy);        // waits for both
+    ask(ejob_PrintIO);  // waits for the printer
+    ask(ejob_Copy);     // waits for both
+    EXPECT_FALSE(sjm_is_awaited(resource_scanner));
     ask(ejob_ScanToHost);  // begins when the first copy is scanned
+    EXPECT_TRUE(sjm_is_awaited(resource_scanner));
     EXPECT_EQ(sjm_get_active_job_count(), 1u);
     run_to_the_end();
     EXPECT_EQ(events, "1:0 1:1 2:0 3:0 4:0 4:1 1:2 2:1 2:2 3:1 4:2 3:2 ");

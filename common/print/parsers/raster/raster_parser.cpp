@@ -109,7 +109,7 @@ bool parse_document(parser_job &job)
 
 constexpr print_parser_definition definition{
     .identity = {"unirast_parser", "unirast_queue", URFPARSERID, languages},
-    .log_prefix = "URF",
+    .log_prefix = "Raster or JPEG",
     .resource = resource_urf_parser,
     .job_type = ejob_PrintIO,
     .doc_type = e_DOCUMENT,
