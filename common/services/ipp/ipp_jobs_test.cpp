@@ -172,6 +172,22 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
     }
 }
 
+TEST_F(IppJobs, hold_up_no_switch_off_while_they_come)
+{
+    ipp_client client;
+    client.begin(ipp_message(PRINT_JOB) + urf_header(0) + urf_page(), 1'000'000'000);
+    start_test_thread([&] {
+        while (client.write(urf_page()))
+            tx_thread_sleep(10);
+    });
+    ASSERT_TRUE(wait_for_sheets(1));
+    const std::uint32_t start = tx_time_get();
+    sys_job_mgr_cancel_all();
+    EXPECT_LT(tx_time_get() - start, 5 * TX_TICKS_PER_SECOND);
+    EXPECT_EQ(client.finish().status, 0x0502);
+    EXPECT_TRUE(client.is_closed_by_server());
+}
+
 TEST_F(IppJobs, are_to_be_sent_again_when_the_printer_is_switched_off)
 {
     order("load a4 0");
