@@ -211,3 +211,13 @@ unsigned http_listener_connections()
 {
     return static_cast<unsigned>(listener.clients.size());
 }
+
+// No kernel call lies between the first client and the last, so the list stays as it is.
+bool http_listener_has_client(const tm_sockaddr &client)
+{
+    return client == tm_sockaddr{} ||
+           std::ranges::any_of(listener.clients, [&](const struct client &each) {
+               return !each.is_done && !each.socket.is_broken() &&
+                      !each.socket.has_client_closed() && each.socket.client_address() == client;
+           });
+}

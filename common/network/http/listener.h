@@ -1,6 +1,8 @@
 // listener.h: accepts clients on the server's ports, and gives each a thread.
 #pragma once
 
+struct tm_sockaddr;
+
 constexpr unsigned http_most_connections = 64;
 // Print jobs hold their connections until they are printed. However many wait on one port, the web
 // site is there on another.
@@ -11,3 +13,6 @@ void http_listener_init();
 void http_listener_update_ports();
 
 unsigned http_listener_connections();
+// Whether the client at that end of a connection may send another request there. USB, which has no
+// address, is always there.
+bool http_listener_has_client(const tm_sockaddr &client);

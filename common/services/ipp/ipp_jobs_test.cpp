@@ -172,6 +172,45 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
     }
 }
 
+TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_asked)
+{
+    const std::string ann = job_id(0) + keyword("requesting-user-name", "ann");
+    order("load a4 0");
+    ipp_client client, host, watcher;
+    client.begin(ipp_message(PRINT_JOB, keyword("requesting-user-name", "ann")) + urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    auto ask_for_state = [](ipp_client &client, const std::string &about) {
+        return client.ask(ipp_message(GET_JOB_ATTR, about))["job-state"];
+    };
+    EXPECT_EQ(ask_for_state(watcher, job_id(0)), "6");
+    EXPECT_EQ(ask_for_state(host, ann), "6");
+    EXPECT_EQ(ask(CANCEL_JOB, ann).status, 0) << "by her phone";
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(ask_for_state(watcher, job_id(0)), "7");
+    EXPECT_EQ(ask(GET_JOB_ATTR, ann)["job-state"], "7");
+    board.run_for(5s);
+    std::uint32_t asked = tx_time_get();
+    EXPECT_EQ(ask_for_state(host, ann), "7");
+    EXPECT_EQ(client.finish()["job-state"], "7");
+    EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
+}
+
+TEST_F(IppJobs, hold_up_no_switch_off_while_they_come)
+{
+    ipp_client client;
+    client.begin(ipp_message(PRINT_JOB) + urf_header(0) + urf_page(), 1'000'000'000);
+    start_test_thread([&] {
+        while (client.write(urf_page()))
+            tx_thread_sleep(10);
+    });
+    ASSERT_TRUE(wait_for_sheets(1));
+    const std::uint32_t start = tx_time_get();
+    sys_job_mgr_cancel_all();
+    EXPECT_LT(tx_time_get() - start, 5 * TX_TICKS_PER_SECOND);
+    EXPECT_EQ(client.finish().status, 0x0502);
+    EXPECT_TRUE(client.is_closed_by_server());
+}
+
 TEST_F(IppJobs, are_to_be_sent_again_when_the_printer_is_switched_off)
 {
     order("load a4 0");

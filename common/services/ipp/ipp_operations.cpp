@@ -4,6 +4,7 @@
 #include "common/services/ipp/ipp_uri.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
 #include "common/services/jobs/smjob.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -21,16 +22,34 @@ ipp_status find_job(ipp_req_ctxt_t &req, smjob_job_ticket &ticket)
     return OK;
 }
 
-// The response describes the job.
+bool has_owners_name(const ipp_req_ctxt_t &req, const smjob_job_ticket &ticket)
+{
+    std::string_view user = "anonymous";
+    ipp_get_string_value(req.reqattr, "requesting-user-name", &user);
+    return user == ticket.originating_user_name;
+}
+
+// All that comes over USB has the same.
+tm_sockaddr client_of(const ipp_req_ctxt_t &req)
+{
+    tm_sockaddr client;
+    http_resource_get_client_address(req.http, &client);
+    return client;
+}
+
+// The response describes the job. CUPS keeps the connection over which it asks.
 ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
 {
     smjob_job_ticket ticket;
     smjob_job_status job;
     ipp_status status = find_job(req, ticket);
-    if (status == OK && smjob_get_status(req.job_id, &job) == SMJOB_OK &&
-        smjob_is_finished(job.state))
-        smjob_set_end_known(req.job_id);
-    return status;
+    if (status != OK || smjob_get_status(req.job_id, &job) != SMJOB_OK)
+        return status;
+    if (smjob_is_finished(job.state))
+        smjob_set_end_known(req.job_id, client_of(req));
+    else if (has_owners_name(req, ticket))
+        smjob_add_watcher(req.job_id, client_of(req));
+    return OK;
 }
 
 ipp_status _cancel_job(ipp_req_ctxt_t &req)
@@ -38,10 +57,8 @@ ipp_status _cancel_job(ipp_req_ctxt_t &req)
     smjob_job_ticket ticket;
     if (ipp_status status = find_job(req, ticket); status != OK)
         return status;
-    std::string_view user = "anonymous";
-    ipp_get_string_value(req.reqattr, "requesting-user-name", &user);
-    if (user == ticket.originating_user_name)
-        smjob_set_end_known(req.job_id);
+    if (has_owners_name(req, ticket))
+        smjob_set_end_known(req.job_id, client_of(req));
     return smjob_cancel(req.job_id) == SMJOB_FAIL ? CLI_NOT_POSSIBLE : OK;
 }
 

@@ -128,15 +128,16 @@ bool ipp_discard_body(ipp_req_ctxt_t &req)
         char dropped[4096];
         std::uint32_t left_ms = host_pause_ticks * TX_MSEC_PER_TICK;
         int got = http_resource_read_friendly(req, dropped, sizeof dropped, &left_ms);
+        had_any |= got > 0;
+        // The client looks for its answer while it sends, and when it goes on after a pause.
+        if (req.body == ipp_body::open && sys_job_mgr_is_shutting_down())
+            break;
         if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
                         left_ms);
-            had_any |= got > 0;
             deadline = http_deadline{patience_ms / TX_MSEC_PER_TICK};
             continue;
         }
-        if (left_ms == 0 && sys_job_mgr_is_shutting_down())
-            break;  // the client finds its answer when it goes on
         if (left_ms == 0 && !deadline.has_passed())
             continue;
         if (left_ms == 0)

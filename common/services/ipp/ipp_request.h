@@ -67,5 +67,5 @@ bool ipp_read_ahead(ipp_req_ctxt_t &req);
 // The smjob_recv_func_t of the request's document. `user` is the request.
 int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user);
 // Reads and drops what is left, and returns whether there was any. The body has ended or failed
-// then, or its client pauses while the printer is being switched off.
+// then, or the printer is being switched off.
 bool ipp_discard_body(ipp_req_ctxt_t &req);

@@ -1,7 +1,9 @@
 #include "common/services/jobs/smjob.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "common/network/http/listener.h"
 #include "common/services/jobs/smjob_cmd.h"
 #include "common/services/jobs/smjob_mgr.h"
 #include "common/services/jobs/smjob_pif.h"
@@ -224,16 +226,31 @@ int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket)
     return job ? SMJOB_OK : SMJOB_FAIL;
 }
 
-void smjob_set_end_known(std::uint32_t job_id)
+void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client)
 {
-    if (locked_job job{job_id})
-        job->is_end_known = true;
+    locked_job job{job_id};
+    if (!job)
+        return;
+    std::erase_if(job->watchers, [&](const tm_sockaddr &each) {
+        return each == client || !http_listener_has_client(each);
+    });
+    job->watchers.push_back(client);
+}
+
+void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client)
+{
+    locked_job job{job_id};
+    if (!job)
+        return;
+    job->is_end_known = true;
+    std::erase(job->watchers, client);
 }
 
 bool smjob_is_end_known(std::uint32_t job_id)
 {
     locked_job job{job_id};
-    return !job || job->is_end_known;
+    return !job ||
+           (job->is_end_known && std::ranges::none_of(job->watchers, http_listener_has_client));
 }
 
 int smjob_set_job_user_data(std::uint32_t job_id, void *user)

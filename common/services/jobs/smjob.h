@@ -13,6 +13,8 @@
 
 #include "common/services/jobs/smjob_types.h"
 
+struct tm_sockaddr;
+
 // Also registers the OIDs of the job values.
 void smjob_init();
 
@@ -53,8 +55,12 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
 
 int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
 int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
-// Whether the job's host knows how it ends, without an answer to its document.
-void smjob_set_end_known(std::uint32_t job_id);
+// The client follows the job over a connection, and may be its host.
+void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client);
+// The client knows how the job ends.
+void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
+// Whether the job's host knows that without an answer to its document: somebody does, and so do all
+// watchers that are still connected.
 bool smjob_is_end_known(std::uint32_t job_id);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);

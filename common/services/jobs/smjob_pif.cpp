@@ -415,9 +415,9 @@ int smjob_pif_cancel_job()
     smjob_job_entry &job = *pif.cur_session.job;
     if (std::exchange(job.cancel_requested, true))
         return SMJOB_OK;
-    smjob_mgr_set_status(
-        job, SMJOB_STATE_PROCESSING,
-        {SMJOB_STATE_REASON_PROCESSING_TO_STOP_POINT, SMJOB_STATE_REASON_JOB_CANCELED_BY_USER});
+    // With "job-canceled-by-user" here, CUPS would take the cancel for its own.
+    smjob_mgr_set_status(job, SMJOB_STATE_PROCESSING,
+                         {SMJOB_STATE_REASON_PROCESSING_TO_STOP_POINT});
     post(SMJOB_PIF_MSG_CANCEL_PRINT_JOB);
     return SMJOB_OK;
 }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <vector>
 
 #include "common/base/lists/list.h"
 #include "common/base/memory/memory.h"
@@ -15,6 +16,7 @@
 #include "common/scan/client/page_queue.h"
 #include "common/services/jobs/smjob_types.h"
 #include "kits/kernel/guards.h"
+#include "kits/tcpip/address.h"
 
 #define SMJOB_LOG(level, ...) LOG_LINE(net_log_sm_job, level, __VA_ARGS__)
 
@@ -51,9 +53,11 @@ struct smjob_job_entry {
     smjob_link queue_link{{}, this};
     bool receive_error = false;
     bool cancel_requested = false;
-    bool is_end_known = false;   // to its host
     std::uint32_t created = 0;   // in ticks
     std::uint32_t deadline = 0;  // in ticks: for the next document, or for leaving the history
+    bool is_end_known = false;   // to a client
+    // Clients that follow the job, and don't know its end yet.
+    std::vector<tm_sockaddr> watchers;
 
     // Scan jobs
     mem_owner<smjob_scan_job> scan;

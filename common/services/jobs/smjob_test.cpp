@@ -166,6 +166,7 @@ TEST_F(NetworkJobs, can_be_cancelled_at_every_stage)
         smjob_cancel(sent.id);
         EXPECT_EQ(outcome(sent.id), canceled) << turns;
         EXPECT_EQ(sent.told.back(), canceled);
+        EXPECT_THAT(sent.told, Not(Contains(AllOf(StartsWith("5"), HasSubstr("by-user")))));
     }
     job next;
     next.submit();

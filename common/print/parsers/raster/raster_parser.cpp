@@ -36,6 +36,7 @@ constexpr parser_language languages[] = {
 };
 
 constexpr std::size_t urf_preamble_size = 5;  // after the signature
+constexpr std::string_view pwg_name = "PwgRaster";
 constexpr std::uint32_t pages_unknown = 0;
 constexpr std::uint32_t pages_unknown_too = 0xFFFFFFFF;
 
@@ -60,12 +61,23 @@ bool print_page(parser_job &job, const raster_kind &kind)
     return true;
 }
 
+// Tells another page from what may stand behind a document, such as a newline. URF pages begin with
+// their depth, in whole bytes (a space would be that of CMYK, which can't be printed), and those of
+// CUPS raster with a name, which may be empty. In PWG raster it is always the same.
+bool may_begin_page(const raster_kind &kind, bool is_pwg, std::uint8_t byte)
+{
+    if (kind.is_urf)
+        return byte != 0 && byte != ' ' && byte % 8 == 0;
+    return is_pwg ? byte == pwg_name[0] : byte == 0 || byte > ' ';
+}
+
 // Nothing marks the last page: the document ends where the data does, or another job begins. A
 // count of pages is only used to tell a document that was cut short, and to spare a host that keeps
 // its connection the wait for the I/O time-out.
 bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announced)
 {
     parser_input &input = job.input();
+    const bool is_pwg = input.starts_with(pwg_name);
     for (std::uint32_t pages = 0;; ++pages) {
         bool may_be_over = pages > 0 && pages >= announced;
         bool has_all = may_be_over && announced != pages_unknown;
@@ -73,7 +85,9 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
         input.enter(must_go_on               ? host_stage::in_document
                     : input.comes_over_usb() ? host_stage::may_go_on
                                              : host_stage::until_closed);
-        if ((has_all && !input.comes_soon()) || input.peek(1).empty() || job.next_job_follows())
+        if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
+            (may_be_over && !may_begin_page(kind, is_pwg, input.peek(1)[0])) ||
+            job.next_job_follows())
             return may_be_over && input.end() != input_end::stopped &&
                    !(must_go_on && input.end() == input_end::timed_out);
         input.enter(host_stage::in_document);

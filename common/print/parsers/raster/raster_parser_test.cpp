@@ -100,6 +100,26 @@ TEST_F(Raster, ends_a_document_where_the_next_begins)
     EXPECT_EQ(unirast_last_job_aborted, 1);
 }
 
+// As from "(cat page.urf; echo)".
+TEST_F(Raster, leaves_what_stands_behind_a_document)
+{
+    const std::string pwg_page = cups_header(3, 1).replace(0, 9, "PwgRaster") + "\0\0\0"s;
+    for (const std::string &document :
+         {urf_start() + urf_small_page() + urf_small_page(),
+          urf_start(1) + urf_small_page() + urf_small_page(), "RaS2" + pwg_page + pwg_page}) {
+        for (const std::string &rest : {"\n"s, " "s, std::string(3000, '\0'), "\x1A"s}) {
+            send(document + rest + next_job);
+            EXPECT_EQ(summary(), "2 1") << document.substr(0, 4) << int{rest[0]};
+        }
+        send(document + '\n' + document);
+        EXPECT_EQ(summary(), "2 2") << document.substr(0, 4);
+    }
+    send(zj_document_bytes(zj_page()) + '\n' + zj_document_bytes(zj_page()) + "\0\0"s + next_job);
+    EXPECT_EQ(summary(), "1 1 1");
+    send(urf_start(2) + urf_small_page() + '\n');
+    EXPECT_EQ(summary(), "1!");
+}
+
 TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
 {
     const std::string urf = urf_start() + urf_small_page();

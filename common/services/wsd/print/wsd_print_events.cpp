@@ -1,6 +1,7 @@
 #include "common/services/wsd/print/wsd_print_events.h"
 
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "common/pages/status/print_status.h"
@@ -8,6 +9,7 @@
 #include "common/services/wsd/print/wsd_print.h"
 #include "common/services/wsd/print/wsd_print_elements.h"
 #include "common/services/wsd/wsd_jobs.h"
+#include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
 
@@ -167,7 +169,8 @@ void wsd_print_send_job_status(std::uint32_t job_id)
 void wsd_print_send_job_end(std::uint32_t job_id)
 {
     events.reset_pace(job_status);
-    events.post([=] { send_job_end(job_id); });
+    // A switch-off waits until the event has been sent.
+    events.post([=, host = std::make_shared<sjm_host_to_tell>()] { send_job_end(job_id); });
 }
 
 void wsd_print_send_event_rate()

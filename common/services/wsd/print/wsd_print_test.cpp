@@ -11,6 +11,7 @@
 #include "common/services/wsd/wsd.h"
 #include "common/services/wsd/wsd_fixture.h"
 #include "common/services/wsd/wsd_jobs.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "testing/mutations.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
@@ -315,6 +316,26 @@ TEST_F(WsdPrint, takes_leave_of_subscribers_when_it_is_switched_off)
     EXPECT_EQ(manager, "http://printer:4499/printer");
     wsd_set_enabled(false);
     EXPECT_THAT(events.take("SubscriptionEnd"), AllOf(HasSubstr(manager), HasSubstr(id)));
+}
+
+TEST_F(WsdPrint, stays_on_until_a_slow_subscriber_has_heard_of_the_end_of_its_job)
+{
+    event_receiver events{5357};
+    print_client client;
+    EXPECT_EQ(client.subscribe(events.address()), "200");
+    order("load a4 0");
+    std::string job = client.create_job();
+    start_test_thread([&, job] { print_client{}.send_document(job, urf_document(1)); });
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    bool is_off = false;
+    start_test_thread([&] {
+        sys_job_mgr_cancel_all();
+        is_off = true;
+    });
+    board.run_for(3s);
+    EXPECT_THAT(events.take("JobEndStateEvent"), HasSubstr("Aborted"));
+    EXPECT_FALSE(is_off);
+    EXPECT_TRUE(wait_until([&] { return is_off; }));
 }
 
 TEST_F(WsdPrint, has_places_for_other_subscribers_than_the_greedy_one)
