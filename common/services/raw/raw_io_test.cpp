@@ -204,6 +204,24 @@ TEST_F(RawPort, keeps_the_connection_between_two_jobs)
     }
 }
 
+TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)
+{
+    const std::string document = urf_document(), question = "@PJL ECHO\r\n";
+    test_socket slow = start_job(document.substr(0, 100));
+    std::list<test_socket> asking;
+    for (int second = 0; second < 40; ++second) {
+        if (second < 15 || second == 20)  // the last one finds all places taken
+            asking.push_back(start_job(question));
+        for (const test_socket &each : asking)
+            each.write(question);
+        board.run_for(1s);
+    }
+    EXPECT_THAT(asking.back().read_some(), HasSubstr("ECHO"));
+    slow.write(document.substr(100));
+    slow.end_writing();
+    EXPECT_TRUE(wait_for_sheets(1));
+}
+
 TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)
 {
     constexpr int clients = 17;  // one more than are served at once

@@ -84,6 +84,7 @@ public:
     // The count goes on.
     void set_stage(host_stage stage) { stage_ = stage; }
     void hold(host_place &place) { place_ = &place; }
+    bool holds(const host_place &place) const { return place_ == &place; }
 
     std::uint32_t ticks() const;
     // For how long the printer may still wait while nobody else wants the place.
