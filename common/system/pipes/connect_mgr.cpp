@@ -313,7 +313,8 @@ void look(connection &c)
         }
         drop_padding(c);
         // Between its documents a host has nothing but its connection.
-        c.host.hold(c.type == e_Scan ? host_places::scanner : host_places::print_connection);
+        c.host.hold(c.type == e_Scan ? host_places::scan_connection
+                                     : host_places::print_connection);
         c.host.set_stage(stage_of_host(c));
         bool is_all = got < 0 || c.is_given_up || c.host.ticks_left() == 0;
         switch (find_language(c, is_all)) {

@@ -62,7 +62,7 @@ private:
 };
 
 namespace host_places {
-inline host_place web_connection, print_connection, printer, scanner;
+inline host_place web_connection, print_connection, scan_connection, printer, scanner;
 inline host_place its_own;  // what nobody else can want
 }  // namespace host_places
 
