@@ -132,6 +132,19 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
     EXPECT_TRUE(wait_for_sheets(5));
 }
 
+TEST_F(RawPort, prints_for_nobody_else_between_the_documents_of_a_job)
+{
+    const std::string document = "\033%-12345X@PJL SET COPIES=1\r\n" + urf_document();
+    test_socket host = start_job(document.substr(0, 100));
+    board.run_for(1s);
+    start_job(urf_document(1, 200)).end_writing();
+    board.run_for(1s);
+    host.write(document.substr(100) + document + document);
+    ASSERT_TRUE(wait_for_sheets(4));
+    EXPECT_EQ(sheets[2].toner(), sheets[0].toner());
+    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
+}
+
 TEST_F(RawPort, keeps_crowds_that_pause_between_question_and_job)
 {
     std::list<test_socket> clients;
