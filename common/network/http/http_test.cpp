@@ -268,6 +268,32 @@ TEST_F(HttpServer, when_full_gives_up_the_client_that_has_left_its_request_longe
     EXPECT_EQ(clients.front().read_answer().status, 200);
 }
 
+TEST_F(HttpServer, when_full_serves_whoever_comes_beside_clients_that_trickle)
+{
+    std::list<test_client> clients;
+    for (unsigned i = 0; i < http_most_connections_of_port; ++i)
+        clients.emplace_back(80).write("POST /echo HTTP/1.1\r\nContent-Length: 99\r\n\r\n");
+    for (int second = 0; second < 12; ++second) {
+        for (test_client &client : clients)
+            client.write("x");
+        board.run_for(1s);
+    }
+    EXPECT_EQ(test_client{80}.get("/echo").status, 200);
+}
+
+TEST_F(HttpServer, when_full_gives_up_clients_that_go_on_asking_but_read_no_answers)
+{
+    const std::string page(200'000, 'x');
+    std::string requests = "POST /echo HTTP/1.1\r\nContent-Length: 200000\r\n\r\n" + page;
+    for (int i = 0; i < 2000; ++i)
+        requests += "GET /echo HTTP/1.1\r\n\r\n";
+    std::list<test_client> clients;
+    for (unsigned i = 0; i < http_most_connections_of_port; ++i)
+        clients.emplace_back(80).write(requests);
+    board.run_for(12s);
+    EXPECT_EQ(test_client{80}.get("/echo").status, 200);
+}
+
 TEST_F(HttpServer, when_full_waits_for_the_document_of_a_job)
 {
     http_resource_register(

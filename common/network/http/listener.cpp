@@ -101,7 +101,6 @@ bool make_room(std::uint16_t port)
         bool port_is_full = connections_of(port) >= http_most_connections_of_port;
         if (!port_is_full && listener.clients.size() < http_most_connections)
             return true;
-        host_places::web_connection.want();
         client *leaving = next_client_to_leave(listener.clients, [=](const client &each) {
             return (!port_is_full || each.port() == port) && !each.socket.is_broken() &&
                    (each.socket.may_have_left || each.host().is_in_the_way());
@@ -198,6 +197,9 @@ void run_listener(std::uintptr_t)
 void http_listener_init()
 {
     tx_event_flags_create(listener.events, "http listener");
+    // Who comes when a port is full is refused at once, so clients have to hurry before.
+    host_places::web_connection.watch(
+        [] { return listener.clients.size() > http_most_connections_of_port / 2; });
     tx_status status = net_thread_create(listener.thread, "HTTP Listener", run_listener);
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }

@@ -60,8 +60,10 @@ bool tcp_service::has_waiting_client() const
 
 void tcp_service::end_client()
 {
-    client *leaving = next_client_to_leave(clients_, [](const client &each) {
-        return !each.is_leaving && each.host().is_in_the_way();
+    // Whoever has the printer leaves it only for those who want to print.
+    client *leaving = next_client_to_leave(clients_, [this](const client &each) {
+        return !each.is_leaving && each.host().holds(*definition_->place) &&
+               each.host().is_in_the_way();
     });
     if (!leaving)
         return;

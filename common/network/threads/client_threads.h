@@ -26,7 +26,7 @@ void remove_done_clients(std::list<Client> &clients)
 
 // Whose place a new client gets: among those that may lose theirs, the one that loses least, and
 // then the one that was waited for longest. Null when there is none. A client whose data lie unread
-// isn't waited for, though its thread may not have noticed yet.
+// isn't waited for, though its thread may not have noticed yet, unless it leaves answers unread.
 template <typename Client, typename Condition>
 Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
 {
@@ -35,7 +35,9 @@ Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
     };
     auto has_sent = [](const Client &each) {
         int bytes = 0;
-        return tfIoctl(each.number(), TM_FIONREAD, &bytes) == 0 && bytes > 0;
+        tm_fd_set takes_answers;
+        return tfIoctl(each.number(), TM_FIONREAD, &bytes) == 0 && bytes > 0 &&
+               tfSelect(nullptr, &takes_answers.set(each.number()), 0) > 0;
     };
     Client *next = nullptr;
     for (Client &each : clients) {

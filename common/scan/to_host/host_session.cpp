@@ -55,8 +55,10 @@ void host_session::set_state(scan_app_state state, int line)
 
 void host_session::go_on()
 {
-    if (pipe_)
-        pipe_->host.enter(has_job() ? host_stage::has_scanner : host_stage::asks_scanner);
+    if (!pipe_)
+        return;
+    pipe_->host.hold(has_job() ? host_places::scanner : host_places::scan_connection);
+    pipe_->host.enter(has_job() ? host_stage::has_scanner : host_stage::asks_scanner);
 }
 
 // --- the module's thread

@@ -273,6 +273,7 @@ TEST_F(ScanApp, lets_others_scan_beside_a_host_that_only_asks)
         std::uint32_t status = e_Busy;
         for (int i = 0; i < 5 && status == e_Busy; ++i) {
             board.run_for(50s);
+            host_places::scan_connection.want();  // others only connect
             second.ask(GetADFStatus);
             computer->ask(wish);
             status = wait_for(*computer, LockScanResource)->status;

@@ -60,7 +60,7 @@ constexpr tcp_service_definition scan_port{.name = "netRawScan",
                                            .port = net_raw_scan_port,
                                            .most_clients = net_io_most_scan_clients,
                                            .is_enabled = [] { return net_iface_main_index() != 0; },
-                                           .place = &host_places::scanner,
+                                           .place = &host_places::scan_connection,
                                            .serve = serve<e_Scan>};
 
 }  // namespace

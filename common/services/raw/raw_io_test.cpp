@@ -132,6 +132,19 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
     EXPECT_TRUE(wait_for_sheets(5));
 }
 
+TEST_F(RawPort, prints_for_nobody_else_between_the_documents_of_a_job)
+{
+    const std::string document = "\033%-12345X@PJL SET COPIES=1\r\n" + urf_document();
+    test_socket host = start_job(document.substr(0, 100));
+    board.run_for(1s);
+    start_job(urf_document(1, 200)).end_writing();
+    board.run_for(1s);
+    host.write(document.substr(100) + document + document);
+    ASSERT_TRUE(wait_for_sheets(4));
+    EXPECT_EQ(sheets[2].toner(), sheets[0].toner());
+    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
+}
+
 TEST_F(RawPort, keeps_crowds_that_pause_between_question_and_job)
 {
     std::list<test_socket> clients;
@@ -202,6 +215,24 @@ TEST_F(RawPort, keeps_the_connection_between_two_jobs)
         board.run_for(25s);
         EXPECT_EQ(sheets.size(), 2 * job);
     }
+}
+
+TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)
+{
+    const std::string document = urf_document(), question = "@PJL ECHO\r\n";
+    test_socket slow = start_job(document.substr(0, 100));
+    std::list<test_socket> asking;
+    for (int second = 0; second < 40; ++second) {
+        if (second < 15 || second == 20)  // the last one finds all places taken
+            asking.push_back(start_job(question));
+        for (const test_socket &each : asking)
+            each.write(question);
+        board.run_for(1s);
+    }
+    EXPECT_THAT(asking.back().read_some(), HasSubstr("ECHO"));
+    slow.write(document.substr(100));
+    slow.end_writing();
+    EXPECT_TRUE(wait_for_sheets(1));
 }
 
 TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)

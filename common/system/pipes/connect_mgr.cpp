@@ -71,7 +71,8 @@ struct connection : connmgr_pipe {
     bool passing_over = false;  // what no parser knows
     bool is_rest = false;       // of a job that was cancelled or is damaged
     bool was_parsed = false;
-    bool is_served = false;  // others of its type wait
+    bool is_served = false;           // others wait for the printer
+    std::uint32_t last_document = 0;  // when it ended
     port_id port_number = port_none;
     const parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
@@ -294,14 +295,15 @@ void wait_for_host(connection &c)
     c.host.begin();
     if (c.host.ticks() < host_pause_ticks)
         return;
-    // A host that goes on at once is served before others that wait.
-    c.is_served = false;
     if (!c.language && !c.pjl.document_is_due)
         c.pjl = {};
 }
 
 void look(connection &c)
 {
+    // Others wait for the next document of a host that goes on at once, but not for its commands.
+    if (tx_time_get() - c.last_document >= host_pause_ticks)
+        c.is_served = false;
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
         int got = pipe_look(c);
         if (got > 0)
@@ -313,7 +315,8 @@ void look(connection &c)
         }
         drop_padding(c);
         // Between its documents a host has nothing but its connection.
-        c.host.hold(c.type == e_Scan ? host_places::scanner : host_places::print_connection);
+        c.host.hold(c.type == e_Scan ? host_places::scan_connection
+                                     : host_places::print_connection);
         c.host.set_stage(stage_of_host(c));
         bool is_all = got < 0 || c.is_given_up || c.host.ticks_left() == 0;
         switch (find_language(c, is_all)) {
@@ -340,8 +343,8 @@ bool needs_printer(const connection &c)
 
 void hand_over(connection &c)
 {
-    c.is_served = needs_printer(c);
-    if (c.is_served) {
+    if (needs_printer(c)) {
+        c.is_served = true;
         c.host.hold(host_places::printer);
         c.host.set_stage(host_stage::in_document);
     }
@@ -369,10 +372,10 @@ void take_back(connection &c)
     c.stage = looking;
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
-    if (c.had_document)
+    if (c.had_document) {
         c.host.begin_anew();
-    else
-        c.is_served = false;  // a host that has sent only commands keeps nobody waiting
+        c.last_document = tx_time_get();
+    }
     if (c.damaged) {
         pipe_recover(c);
         pass_over(c);

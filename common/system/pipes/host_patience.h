@@ -62,7 +62,7 @@ private:
 };
 
 namespace host_places {
-inline host_place web_connection, print_connection, printer, scanner;
+inline host_place web_connection, print_connection, scan_connection, printer, scanner;
 inline host_place its_own;  // what nobody else can want
 }  // namespace host_places
 
@@ -84,6 +84,7 @@ public:
     // The count goes on.
     void set_stage(host_stage stage) { stage_ = stage; }
     void hold(host_place &place) { place_ = &place; }
+    bool holds(const host_place &place) const { return place_ == &place; }
 
     std::uint32_t ticks() const;
     // For how long the printer may still wait while nobody else wants the place.

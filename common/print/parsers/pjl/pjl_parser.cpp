@@ -77,6 +77,11 @@ void enter_language(IOReg &pipe, const std::string &name)
     connmgr_pass_over(&pipe);
 }
 
+void put_back(IOReg &pipe, std::string_view data)
+{
+    agPipeRewind(&pipe, data.data(), static_cast<std::uint32_t>(data.size()));
+}
+
 // Carries out the lines that have come whole, up to the next document.
 int parse(IOReg &pipe)
 {
@@ -94,10 +99,14 @@ int parse(IOReg &pipe)
             host_reads = host_reads && send_answer(pipe, outcome.answer);
         language = outcome.language;
     }
-    // A line that is too long counts as a comment, and one without an end isn't carried out.
-    if (data.size() == all.size())
-        data = all.size() == sizeof parser.input ? comment : std::string_view{};
-    agPipeRewind(&pipe, data.data(), static_cast<std::uint32_t>(data.size()));
+    if (data.size() == sizeof parser.input) {
+        // A line that is too long counts as a comment. Its last bytes may begin the exit language.
+        put_back(pipe, data.substr(data.size() - universal_exit_language.size() + 1));
+        data = comment;
+    } else if (data.size() == all.size()) {
+        data = {};  // a line without an end isn't carried out
+    }
+    put_back(pipe, data);
     if (!language.empty())
         enter_language(pipe, language);
     return 0;
