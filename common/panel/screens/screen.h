@@ -90,12 +90,6 @@ bool panel_shows_work();
 uiapp_state_t jobsts_new(std::uint8_t state, const ui_status_rec &status);
 bool panel_is_job_screen(uiapp_state_t state);
 
-// --- an error that the user has passed over: other screens may use the display
-
-void ignore_err_set();
-void ignore_err_clear();
-bool ignore_err_get();
-
 // --- what keys mean on many screens
 
 // In an error: continue, confirm, or cancel the print job.
