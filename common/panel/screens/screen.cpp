@@ -311,8 +311,6 @@ static bool heeds_in_job(panel_key key, const ui_status_rec &status)
 {
     if (!informsgconfirm_get() && key == KEY_OK)
         return true;  // a message of the scanner outlives its job
-    if (ui_app_status_jobtype_get() == 0)
-        return key == KEY_OK || key == KEY_STOP || key == KEY_RETURN;  // the end of "Job cancel!"
     bool asks = status.msgT == MSG_CONFIRM_PROMPT;
     return key == KEY_STOP || (asks && (key == KEY_OK || key == KEY_START));
 }
@@ -333,6 +331,8 @@ bool panel_heeds(panel_key key)
         return heeds_in_error(key, on_show->status);
     if (on_show->kind_ == screen_of_job)
         return heeds_in_job(key, on_show->status);
+    if (on_show->kind_ == screen_is_notice)
+        return key == KEY_OK || key == KEY_STOP || key == KEY_RETURN;
     constexpr panel_key choosing[] = {KEY_UP,        KEY_DOWN, KEY_UP_HOLD,
                                       KEY_DOWN_HOLD, KEY_OK,   KEY_RETURN};
     if (on_show->kind_ == screen_is_question)
@@ -342,8 +342,7 @@ bool panel_heeds(panel_key key)
 
 bool panel_keeps_notice()
 {
-    return on_show && on_show->kind_ == screen_of_job && !on_show->shows_error_ &&
-           on_show->status.msgT == MSG_READY && ui_app_status_jobtype_get() == 0 &&
+    return on_show && on_show->kind_ == screen_is_notice && !on_show->shows_error_ &&
            informsgconfirm_get();
 }
 

@@ -28,6 +28,7 @@ enum panel_screen_kind : std::uint8_t {
     screen_is_home,
     screen_is_menu,      // ends a minute after the last key
     screen_is_question,  // takes no keys but its own
+    screen_is_notice,    // stays until a key is pressed
     screen_of_job,       // follows the status and handles the keys itself, also in an error
 };
 

@@ -184,6 +184,25 @@ TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
     EXPECT_THAT(press("copy"), testing::StartsWith("100%"));
 }
 
+TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    order("tap start");
+    ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
+    order("open");
+    sjm_cancel_current_job();
+    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+    for (const char *key : {"start", "ok", "stop"}) {
+        order(std::string{"tap "} + key);
+        EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
+    }
+    order("close");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    order("tap ok");
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
 TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
 {
     ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
