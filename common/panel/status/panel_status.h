@@ -53,8 +53,8 @@ ui_status_rec panel_last_status_get();
 panel_word combined_sts_get();
 bool comb_sts_paper_out();
 
-// --- an error of the printer that the user has passed over, in order to scan or to read a menu. It
-// comes after those of the scanner, and the display is free. That ends with the error.
+// --- an error of the printer that the user has passed over, in order to scan or to read a menu.
+// Until it changes, the display is free for screens, and for errors of the scanner.
 
 void ignore_err_set();
 void ignore_err_clear();
