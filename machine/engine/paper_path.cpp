@@ -66,6 +66,12 @@ void paper_path::deliver_first()
     ++delivered_;
 }
 
+void paper_path::clear_entrance()
+{
+    if (!sheets_.empty() && sheets_.back().lead < top_sensor_place)
+        sheets_.pop_back();
+}
+
 void paper_path::step()
 {
     int obstacle = nowhere;

@@ -53,6 +53,8 @@ public:
 
     // For the next sheet that is fed.
     void jam_next(jam_place place) { next_jam_ = place; }
+    // Takes out the sheet that still protrudes from the tray.
+    void clear_entrance();
     // Takes all paper out.
     void clear() { sheets_.clear(); }
     std::size_t sheets_inside() const { return sheets_.size(); }

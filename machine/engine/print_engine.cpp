@@ -197,6 +197,8 @@ bool print_engine::takes(paper_size size)
 void print_engine::load(std::optional<paper_stack> stack)
 {
     tray_ = stack;
+    if (!drive_.turns())  // otherwise the rollers hold it
+        path_.clear_entrance();
     set(banks_, pin_tray_has_paper, false);  // the hand lifts the sensor's lever
     set(banks_, pin_tray_has_paper, !tray_ || tray_->count > 0);
 }

@@ -133,6 +133,26 @@ TEST_F(EngineModel, jams_at_the_exit_when_the_bin_refuses)
     EXPECT_EQ(board.engine().path().sheets_delivered(), 0);
 }
 
+TEST_F(EngineModel, loses_a_sheet_with_the_stack_only_where_the_hand_reaches_it)
+{
+    machine::print_engine &engine = board.engine();
+    engine.path().jam_next(machine::jam_place::feed);
+    print(omitted::nothing);
+    engine.load(std::nullopt);
+    EXPECT_EQ(engine.path().sheets_inside(), 1);  // the rollers hold it
+    bus_write32(drive, 0);
+    engine.load(std::nullopt);
+    EXPECT_EQ(engine.path().sheets_inside(), 0);
+
+    engine.path().jam_next(machine::jam_place::middle);
+    set_pin(bank_b, pick_pin, false);
+    run(1, 180);
+    print(omitted::nothing);
+    bus_write32(drive, 0);
+    engine.load(std::nullopt);
+    EXPECT_EQ(engine.path().sheets_inside(), 1);
+}
+
 TEST_F(EngineModel, waits_for_a_late_firmware_but_not_for_a_dead_one)
 {
     set_pin(bank_d, heater_pin, true);

@@ -20,6 +20,8 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
+bool has_lost_copies = false;
+
 void cp_copying_draw()
 {
     ui_sys_copy_progress progress = ui_sys_copy_get_progress();
@@ -35,7 +37,11 @@ public:
         : is_card_{state == UI_STATE_COPYING_ID}, screen_{state, screen_of_job}
     {
     }
-    ~copying_screen() { ui_sys_print_err_ignore_set(false); }
+    ~copying_screen()
+    {
+        has_lost_copies = is_cancelled() && !is_stopped();
+        ui_sys_print_err_ignore_set(false);
+    }
 
     uiapp_state_t run()
     {
@@ -55,9 +61,8 @@ private:
     // Returns whether the screen stays.
     bool follow_job()
     {
-        bool runs = panel_is_copy_job(ui_app_status_jobtype_get());
         uiapp_state_t next = jobsts_new(screen_.home().copying, screen_.status);
-        if (runs || (tells_of_loss() && screen_.key == KEY_NONE && !panel_is_job_screen(next)))
+        if (panel_is_copy_job(ui_app_status_jobtype_get()))
             return true;
         screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
         return false;
@@ -65,14 +70,6 @@ private:
 
     bool is_stopped() const { return job_ != 0 && job_ == stopped_job_; }
     bool is_cancelled() const { return is_stopped() || ui_sys_copy_is_cancelled(); }
-
-    // The copy was given up, but not by the STOP key: by the feeder's cover, by a lack of memory,
-    // by a host. The user is told until a key is pressed.
-    bool tells_of_loss() const
-    {
-        return !is_stopped() && ui_sys_copy_is_cancelled() &&
-               !panel_is_copy_job(ui_app_status_jobtype_get());
-    }
 
     void answer(const char *text)
     {
@@ -118,9 +115,7 @@ private:
         bool printer_asks = screen_.status.sts == word_manual_duplex;
         if (printer_asks || panel_is_error(sts_msg().msgT) || notify_delay_active())
             return;
-        if (tells_of_loss())
-            panel_show(panel_text::job_cancelled);
-        else if (is_cancelled())
+        if (is_cancelled())
             panel_show(panel_text::cancelling);
         else if (question_.waits())
             panel_copy_show_prompt();
@@ -141,6 +136,27 @@ private:
 uiapp_state_t CP_copying(uiapp_state_t state)
 {
     return copying_screen{state}.run();
+}
+
+bool CP_has_lost_copies()
+{
+    return has_lost_copies;
+}
+
+uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
+{
+    ui_mode_set(state);
+    wifimgr_event_post(led_redraw);
+    panel_screen screen{state, screen_is_notice};
+    bool is_shown = false;  // not yet, or not while an error covers it
+    while (screen.next() && !(is_shown && screen.key != KEY_NONE)) {
+        if (screen.draws()) {
+            panel_show(panel_text::job_cancelled);
+            is_shown = true;
+        }
+    }
+    has_lost_copies = !is_shown || screen.key == KEY_NONE;
+    return screen.result();
 }
 
 bool panel_copy_needs_sides()

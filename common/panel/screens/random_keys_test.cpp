@@ -85,6 +85,7 @@ protected:
             [this] {
                 for (const char *remedy : remedies)
                     order(remedy);
+                board.run_for(1s);  // they may wake it
                 if (ui_mode_is_pwrsave())
                     order("press power");
                 // The first of the two may only end a notice.

@@ -23,7 +23,6 @@ constexpr std::uint32_t pass_ticks = 5;
 constexpr std::uint32_t inform_step_ticks = 10;
 constexpr unsigned inform_steps = 30;
 
-bool error_is_ignored = false;  // only for the thread of the screens
 panel_screen *on_show = nullptr;
 bool informs = false;  // the next key ends a notice
 
@@ -73,7 +72,7 @@ uiapp_state_t jobsts_new(std::uint8_t state, const ui_status_rec &status)
 {
     if (is_warming_up(status))
         return UI_STATE_WARMUP;
-    if (status.msgT != MSG_JOB && status.msgT != MSG_CONFIRM_PROMPT)
+    if (status.msgT != MSG_JOB && status.msgT != MSG_CONFIRM_PROMPT && !panel_is_error(status.msgT))
         return UI_STATE_STAY;
     std::uint8_t job = ui_app_status_jobtype_get();
     if (panel_is_print_job(job))
@@ -96,23 +95,6 @@ bool panel_is_job_screen(uiapp_state_t state)
     return (state >= UI_STATE_COPYING && state <= UI_STATE_COPYING_BILL) ||
            (state >= UI_STATE_SCANNING && state <= UI_STATE_SCANNING_FROM_MENU) ||
            (state >= UI_STATE_PRINTING && state <= UI_STATE_PRINTING_FROM_SCAN_MERGE);
-}
-
-// --- an error that was passed over
-
-void ignore_err_set()
-{
-    error_is_ignored = true;
-}
-
-void ignore_err_clear()
-{
-    error_is_ignored = false;
-}
-
-bool ignore_err_get()
-{
-    return error_is_ignored;
 }
 
 // --- keys
@@ -197,6 +179,11 @@ panel_screen::panel_screen(std::uint8_t state, panel_screen_kind kind)
 {
     if (kind == screen_is_menu)
         pnl_timeout_event_set(MENU_TIMEOUT_CNT_START_EVT);
+    bool needs_printer = kind == screen_of_job || (kind == screen_is_home && home_.key != KEY_SCAN);
+    if (needs_printer && ignore_err_get()) {
+        ignore_err_clear();
+        ui_status_event_set(ui_status_reevaluate);  // shows the error again
+    }
     pnl_sts_event_set(UI_EVT_REFRESH);
 }
 
@@ -244,14 +231,9 @@ bool panel_screen::next()
 
 void panel_screen::follow_status()
 {
-    if (panel_is_error(status.msgT)) {
-        shows_error_ = !ignore_err_get();
-        warmflg_set(warmup_done);  // or the scanner would wait for an engine that has stopped
-        return;
-    }
-    shows_error_ = false;
-    ignore_err_clear();
+    shows_error_ = panel_shows_error(status);
     uiapp_state_t next = jobsts_new(state_, status);
+    // In an error it is done, or the scanner would wait for an engine that has stopped.
     warmflg_set(next == UI_STATE_WARMUP ? warmup_runs : warmup_done);
     if (kind_ != screen_of_job && panel_is_job_screen(next))
         leave(next);
@@ -260,9 +242,8 @@ void panel_screen::follow_status()
 bool panel_screen::draws() const
 {
     // An error may have come since the pass began, while a notice or a menu was shown.
-    bool has_error = panel_is_error(sts_msg().msgT) && !ignore_err_get();
-    bool is_taken =
-        has_error || fw_update_running_get() || panel_keys_reserved_get() || notify_delay_active();
+    bool is_taken = panel_shows_error(sts_msg()) || fw_update_running_get() ||
+                    panel_keys_reserved_get() || notify_delay_active();
     if (is_over_ || shows_error_ || is_taken)
         return false;
     return key != KEY_NONE || status.msgT == MSG_READY || status.msgT == UNUSED || ignore_err_get();
@@ -272,11 +253,10 @@ bool panel_screen::draws() const
 // allows the menu.
 void panel_screen::handle_error_key()
 {
-    bool has_job = ui_app_status_jobtype_get() != 0;
-    if (key == KEY_SCAN && !has_job && !panel_is_error(scan_status_get().msgT)) {
+    if (key == KEY_SCAN && !panel_is_error(scan_status_get().msgT)) {
         ignore_err_set();
         leave(UI_STATE_SCAN_IDLE);
-    } else if (key == KEY_MENU && !has_job && print_status_get().sts == word_toner_life_end) {
+    } else if (key == KEY_MENU && status.sts == word_toner_life_end) {
         ignore_err_set();
         leave(home_.menu);
     } else {
@@ -331,8 +311,6 @@ static bool heeds_in_job(panel_key key, const ui_status_rec &status)
 {
     if (!informsgconfirm_get() && key == KEY_OK)
         return true;  // a message of the scanner outlives its job
-    if (ui_app_status_jobtype_get() == 0)
-        return key == KEY_OK || key == KEY_STOP || key == KEY_RETURN;  // the end of "Job cancel!"
     bool asks = status.msgT == MSG_CONFIRM_PROMPT;
     return key == KEY_STOP || (asks && (key == KEY_OK || key == KEY_START));
 }
@@ -353,6 +331,8 @@ bool panel_heeds(panel_key key)
         return heeds_in_error(key, on_show->status);
     if (on_show->kind_ == screen_of_job)
         return heeds_in_job(key, on_show->status);
+    if (on_show->kind_ == screen_is_notice)
+        return key == KEY_OK || key == KEY_STOP || key == KEY_RETURN;
     constexpr panel_key choosing[] = {KEY_UP,        KEY_DOWN, KEY_UP_HOLD,
                                       KEY_DOWN_HOLD, KEY_OK,   KEY_RETURN};
     if (on_show->kind_ == screen_is_question)
@@ -362,8 +342,7 @@ bool panel_heeds(panel_key key)
 
 bool panel_keeps_notice()
 {
-    return on_show && on_show->kind_ == screen_of_job && !on_show->shows_error_ &&
-           on_show->status.msgT == MSG_READY && ui_app_status_jobtype_get() == 0 &&
+    return on_show && on_show->kind_ == screen_is_notice && !on_show->shows_error_ &&
            informsgconfirm_get();
 }
 

@@ -28,6 +28,7 @@ enum panel_screen_kind : std::uint8_t {
     screen_is_home,
     screen_is_menu,      // ends a minute after the last key
     screen_is_question,  // takes no keys but its own
+    screen_is_notice,    // stays until a key is pressed
     screen_of_job,       // follows the status and handles the keys itself, also in an error
 };
 
@@ -89,12 +90,6 @@ bool panel_shows_work();
 // up, one of the states that cancel, or UI_STATE_STAY.
 uiapp_state_t jobsts_new(std::uint8_t state, const ui_status_rec &status);
 bool panel_is_job_screen(uiapp_state_t state);
-
-// --- an error that the user has passed over: other screens may use the display
-
-void ignore_err_set();
-void ignore_err_clear();
-bool ignore_err_get();
 
 // --- what keys mean on many screens
 

@@ -96,6 +96,18 @@ TEST_F(Screens, scan_while_the_engine_stopped_at_warming_up)
     EXPECT_THAT(press("start"), testing::StartsWith("USB Comm No Resp"));
 }
 
+TEST_F(Screens, stop_a_copy_that_began_in_an_error)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    order("open");
+    look();
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() != 0; }));
+    press("stop");
+    EXPECT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+}
+
 TEST_F(Screens, keep_the_scanners_message_until_ok)
 {
     ui_sys_status_post("scan", "email_size_over_server_limit");
@@ -172,6 +184,25 @@ TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
     EXPECT_THAT(press("copy"), testing::StartsWith("100%"));
 }
 
+TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    order("tap start");
+    ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
+    order("open");
+    sjm_cancel_current_job();
+    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+    for (const char *key : {"start", "ok", "stop"}) {
+        order(std::string{"tap "} + key);
+        EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
+    }
+    order("close");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    order("tap ok");
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
 TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
 {
     ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
@@ -185,6 +216,45 @@ TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
     press("stop");
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
     EXPECT_LT(sheets.size(), 99u);
+}
+
+// --- an error that was passed over in order to scan
+
+class PassedError : public panel_test {
+protected:
+    void SetUp() override
+    {
+        panel_test::SetUp();
+        order("open");
+        ASSERT_THAT(look(), testing::StartsWith("Close Cover"));
+        ASSERT_THAT(press("scan"), testing::StartsWith("Sig. scan/Merge"));
+        ASSERT_THAT(press("down"), testing::EndsWith("Merge scan"));
+    }
+};
+
+TEST_F(PassedError, is_shown_again_to_whoever_wants_to_copy)
+{
+    EXPECT_THAT(press("copy"), testing::StartsWith("Close Cover"));
+}
+
+TEST_F(PassedError, is_shown_while_a_job_waits_which_can_be_stopped)
+{
+    test_job job{{test_page{}}};
+    EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
+    press("stop");
+    EXPECT_TRUE(wait_until([&] { return job.is_over(); }));
+}
+
+TEST_F(PassedError, hides_no_other)
+{
+    ui_sys_status_post("scan", "ADF_cover_open");
+    EXPECT_THAT(look(), testing::StartsWith("Close ADF cover"));
+    ui_sys_status_post("scan", "idle");
+    EXPECT_THAT(look(), testing::StartsWith("Sig. scan/Merge"));
+    ui_sys_status_post("print", "no_toner");
+    EXPECT_THAT(look(), testing::StartsWith("No Cartridge"));
+    ui_sys_status_post("print", "door_open");
+    EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
 }
 
 // --- the order "press"

@@ -242,7 +242,7 @@ void show_error(const ui_status_rec &status)
         msg.keeps_awake = true;
         pwr_mgr_go_active_wait(msg.power_uid);
     }
-    if (msg.is_confirmed)
+    if (msg.is_confirmed && panel_shows_error(status))
         show(err_stsdisp(status));
 }
 

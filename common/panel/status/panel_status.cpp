@@ -28,6 +28,7 @@ struct {
     ui_status_rec last;
     ui_status_rec combined = idle;
     adf_paper_change adf_paper = adf_paper_none;
+    bool ignores_print_error = false;
 
     std::uint8_t job_type = 0;
     std::uint8_t io_port = port_none;
@@ -66,6 +67,7 @@ const ui_status_rec *find_first(bool (*has_it)(const ui_status_rec &))
 const ui_status_rec &choose_without_job()
 {
     constexpr bool (*by_importance[])(const ui_status_rec &) = {
+        panel_shows_error,
         [](const ui_status_rec &record) { return panel_is_error(record.msgT); },
         [](const ui_status_rec &record) { return record.msgT == MSG_NOTIFY; },
         [](const ui_status_rec &record) { return record.msgT == MSG_TRANSITORY; },
@@ -146,6 +148,7 @@ void file(const ui_status_rec &record)
 {
     mutex_guard guard{status.lock};
     status.last = record;
+    status.ignores_print_error &= record.M != word_print || record == status.print;
     if (record.M == word_print)
         status.print = record;
     else if (record.M == word_scan)
@@ -229,6 +232,30 @@ bool comb_sts_paper_out()
 {
     panel_word state = combined_sts_get();
     return state == word_paper_out || state == word_paper_out_all || state == word_paper_jam_input;
+}
+
+void ignore_err_set()
+{
+    mutex_guard guard{status.lock};
+    status.ignores_print_error = true;
+    sts_comb();
+}
+
+void ignore_err_clear()
+{
+    mutex_guard guard{status.lock};
+    status.ignores_print_error = false;
+    sts_comb();
+}
+
+bool ignore_err_get()
+{
+    return status.ignores_print_error;
+}
+
+bool panel_shows_error(const ui_status_rec &record)
+{
+    return panel_is_error(record.msgT) && !(record.M == word_print && status.ignores_print_error);
 }
 
 void status_post(std::string_view module, std::string_view state)

@@ -53,6 +53,17 @@ ui_status_rec panel_last_status_get();
 panel_word combined_sts_get();
 bool comb_sts_paper_out();
 
+// --- an error of the printer that the user has passed over, in order to scan or to read a menu.
+// Until it changes, the display is free for screens, and for errors of the scanner.
+
+void ignore_err_set();
+void ignore_err_clear();
+bool ignore_err_get();
+// Whether it is an error, and on the display.
+bool panel_shows_error(const ui_status_rec &status);
+
+// --- filing
+
 // Files a status of the panel's own. The pair must be in the status table.
 void status_post(std::string_view module, std::string_view state);
 // Files a status text, as the status poster sends them.

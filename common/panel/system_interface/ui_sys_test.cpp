@@ -108,7 +108,9 @@ TEST_F(SystemInterface, tries_to_feed_again_when_the_user_says_so)
     panel_user_err_recovery();
     EXPECT_TRUE(wait_for_status(status_printing));
     ASSERT_TRUE(wait_for_status(status_jam_at_feed));  // the sheet is still stuck
-    order("clear");
+    order("unload");
+    order("load auto");
+    panel_user_err_recovery();
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 1u);
 }

@@ -42,6 +42,7 @@ struct {
     bool disabled_by_wired_link = true;
     std::uint8_t active_uap = WIFI_INTF_UAP;
     unsigned uap_count = 0;
+    unsigned station_changes = 0, applied_station_changes = 0;
     delay_timer_t *wrong_key_timer = nullptr;
 } config;
 
@@ -87,11 +88,15 @@ void apply_access_point()
 // The printer's own network is off while the station has an ad hoc network.
 void apply_station()
 {
+    const unsigned changes = config.station_changes;
     bool is_ad_hoc = wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) == WIFI_AD_HOC;
     bool was_ad_hoc = std::exchange(config.is_ad_hoc, is_ad_hoc);
     if (is_ad_hoc && !was_ad_hoc)
         apply_access_point();
     apply_now(WIFI_INTF_STA, &wifi_chip::apply_station);
+    bool is_new = std::exchange(config.applied_station_changes, changes) != changes;
+    if (is_new && wifi_intf_get_sta_link_status() != Link_Error)
+        wifi_sta_clear_reasons();  // of an attempt with the old settings
     if (was_ad_hoc && !is_ad_hoc)
         apply_access_point();
 }
@@ -212,8 +217,14 @@ void WlanStartAdHocRejoinTimer()
 
 void startApplyStaTimer()
 {
+    ++config.station_changes;
     wifi_sta_clear_reasons();
     apply_station_soon();
+}
+
+bool wifi_config_station_is_applied()
+{
+    return config.applied_station_changes == config.station_changes;
 }
 
 void wifi_config_retry_station()

@@ -21,6 +21,8 @@ void wifi_config_init();
 // --- settings have changed. Each call starts the 1.75 s anew.
 
 void startApplyStaTimer();
+// Whether the station has begun anew with them. Until then, what was connected stays so.
+bool wifi_config_station_is_applied();
 void startApplyUapTimer();
 void startApplyWfdTimer();
 void startApplyUapPri0Timer();

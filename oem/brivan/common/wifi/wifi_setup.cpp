@@ -16,10 +16,7 @@ namespace {
 
 constexpr std::uint32_t poll_ticks = 5;
 constexpr unsigned radio_polls = 2400;
-constexpr unsigned change_polls = 600;
 constexpr unsigned connect_polls = 2400;
-constexpr unsigned polls_before_errors = 6;  // an old error may still stand
-constexpr unsigned address_polls = 1200;
 
 template <typename Condition>
 bool wait_until(unsigned polls, Condition condition)
@@ -70,13 +67,13 @@ void store(const acl_wifi_setup_t &setup)
 wifi_setup_result wait_for_connection(std::uint8_t sec_mode)
 {
     for (unsigned poll = 0; poll < connect_polls; ++poll) {
+        tx_thread_sleep(poll_ticks);
+        if (!wifi_config_station_is_applied())
+            continue;  // what can be seen is about the old settings
         if (wifi_intf_get_sta_link_status() == Link_Connected)
             return WIFI_SETUP_OK;
-        tx_thread_sleep(poll_ticks);
         if (wifi_intf_get_sta_status() == WLAN_SSID_NO_FOUND)
             return WIFI_SETUP_ERR_NO_SUCH_SSID;
-        if (poll < polls_before_errors)
-            continue;
         if (sec_mode == WIFI_SEC_WEP && wifi_sta_get_bad_wep_key())
             return WIFI_SETUP_ERR_BAD_WEP_KEY;
         if (sec_mode >= WIFI_SEC_WPA && wifi_sta_get_bad_passphrase())
@@ -123,17 +120,10 @@ wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup)
         return WIFI_SETUP_ERR_RADIO;
     }
 
-    // The old connection, if there is one, ends first.
-    bool was_connected = wifi_intf_get_sta_link_status() == Link_Connected;
     dbg_printf("%s    Use new ssid: %s\n", __func__, setup.ssid);
     store(setup);
     startApplyStaTimer();
-    if (was_connected &&
-        !wait_until(change_polls, [] { return wifi_intf_get_sta_link_status() != Link_Connected; }))
-        return WIFI_SETUP_ERR_TIMEOUT;
     wifi_setup_result result = wait_for_connection(setup.sec_mode);
-    if (result == WIFI_SETUP_OK)
-        wait_until(address_polls, [] { return wifi_intf_get_sta_status() == WLAN_CONNECTED; });
     dbg_printf("\nWifi Setup Result: %s\n", result == WIFI_SETUP_OK ? "success" : "fail");
     return result;
 }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/system/pipes/host_fixture.h"
@@ -60,6 +61,20 @@ TEST_F(WifiSetup, tells_nothing_of_an_earlier_failure)
 {
     wifi_sta_set(WLAN_SSID_NO_FOUND);
     EXPECT_EQ(Wifi_sta_Setup(setup_for("home", "home-network")), WIFI_SETUP_OK);
+}
+
+// While the printer still tries the settings of before, and may come to their end at any moment.
+TEST_F(WifiSetup, judges_only_the_new_settings)
+{
+    for (auto pause = 0ms; pause < 4s; pause += 500ms) {
+        EXPECT_EQ(Wifi_sta_Setup(setup_for("home", "wrong-password")),
+                  WIFI_SETUP_ERR_BAD_PASSPHRASE);
+        startApplyStaTimer();
+        board.run_for(pause);
+        EXPECT_EQ(Wifi_sta_Setup(setup_for("home", "home-network")), WIFI_SETUP_OK);
+        startApplyStaTimer();
+        board.run_for(pause);
+    }
 }
 
 TEST_F(WifiSetup, refuses_what_is_wrong)
