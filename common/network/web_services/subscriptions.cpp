@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <ranges>
 #include <vector>
 
 #include "common/network/http/http_reply.h"
@@ -245,11 +244,12 @@ bool make_room(const subscription &wanted)
             return std::ranges::count(subscriptions.all, each.client, &subscription::client);
         };
         const std::ptrdiff_t enough = std::max(usual_subscriptions, places_of(wanted) + 1);
-        auto candidates = subscriptions.all | std::views::filter([&](const subscription &each) {
-                              return places_of(each) > enough || is_repeated(each, wanted);
-                          });
-        auto chosen = std::ranges::max_element(candidates, {}, places_of);
-        if (chosen == candidates.end())
+        auto dispensable_places = [&](const subscription &each) -> std::ptrdiff_t {
+            const std::ptrdiff_t places = places_of(each);
+            return places > enough || is_repeated(each, wanted) ? places : 0;
+        };
+        auto chosen = std::ranges::max_element(subscriptions.all, {}, dispensable_places);
+        if (chosen == subscriptions.all.end() || dispensable_places(*chosen) == 0)
             return false;
         id = chosen->about.id;
     }
