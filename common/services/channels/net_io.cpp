@@ -186,6 +186,8 @@ void activate(channel &c)
     session->job.info = c.pipe->job_info;
     if (session->job.info)
         session->job.info->ticket = session->ticket;
+    // Of network jobs, which follow their session, one is printed at a time.
+    c.pipe->holds_up_others = session->job_event != nullptr;
     // Without memory for the record nobody could follow or cancel the job, so nothing is read.
     session->data_has_ended = c.type == e_Print && !session->job.info;
     session->is_active = true;

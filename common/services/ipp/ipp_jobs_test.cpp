@@ -195,6 +195,21 @@ TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
 }
 
+TEST_F(IppJobs, are_answered_at_once_when_their_host_has_no_other_connection_to_ask)
+{
+    const std::string ann = keyword("requesting-user-name", "ann"), job = job_id(0) + ann;
+    order("load a4 0");
+    ipp_client host;
+    EXPECT_EQ(host.ask(ipp_message(CREATE_JOB, ann)).status, 0);
+    EXPECT_EQ(host.ask(ipp_message(GET_JOB_ATTR, job)).status, 0);
+    host.begin(ipp_message(SEND_DOCUMENT, job + boolean("last-document", true)) + urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    EXPECT_EQ(ask(CANCEL_JOB, job).status, 0);
+    std::uint32_t cancelled = tx_time_get();
+    EXPECT_EQ(host.finish()["job-state"], "7");
+    EXPECT_LT(tx_time_get() - cancelled, 3 * TX_TICKS_PER_SECOND);
+}
+
 TEST_F(IppJobs, hold_up_no_switch_off_while_they_come)
 {
     ipp_client client;

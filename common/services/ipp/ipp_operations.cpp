@@ -29,14 +29,6 @@ bool has_owners_name(const ipp_req_ctxt_t &req, const smjob_job_ticket &ticket)
     return user == ticket.originating_user_name;
 }
 
-// All that comes over USB has the same.
-tm_sockaddr client_of(const ipp_req_ctxt_t &req)
-{
-    tm_sockaddr client;
-    http_resource_get_client_address(req.http, &client);
-    return client;
-}
-
 // The response describes the job. CUPS keeps the connection over which it asks.
 ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
 {
@@ -46,9 +38,9 @@ ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
     if (status != OK || smjob_get_status(req.job_id, &job) != SMJOB_OK)
         return status;
     if (smjob_is_finished(job.state))
-        smjob_set_end_known(req.job_id, client_of(req));
+        smjob_set_end_known(req.job_id, ipp_client_of(req));
     else if (has_owners_name(req, ticket))
-        smjob_add_watcher(req.job_id, client_of(req));
+        smjob_add_watcher(req.job_id, ipp_client_of(req));
     return OK;
 }
 
@@ -58,7 +50,7 @@ ipp_status _cancel_job(ipp_req_ctxt_t &req)
     if (ipp_status status = find_job(req, ticket); status != OK)
         return status;
     if (has_owners_name(req, ticket))
-        smjob_set_end_known(req.job_id, client_of(req));
+        smjob_set_end_known(req.job_id, ipp_client_of(req));
     return smjob_cancel(req.job_id) == SMJOB_FAIL ? CLI_NOT_POSSIBLE : OK;
 }
 

@@ -6,6 +6,7 @@
 #include "common/services/ipp/ipp_uri.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
 #include "common/system/pipes/host_patience.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -59,6 +60,13 @@ ipp_req_ctxt_t::ipp_req_ctxt_t(http_request_t handle)
 {
     http_resource_is_network(http, &is_network);
     http_resource_is_secure(http, &is_secure);
+}
+
+tm_sockaddr ipp_client_of(const ipp_req_ctxt_t &req)
+{
+    tm_sockaddr client;
+    http_resource_get_client_address(req.http, &client);
+    return client;
 }
 
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)

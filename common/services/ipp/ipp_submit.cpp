@@ -10,6 +10,7 @@
 #include "common/services/jobs/values/smjob_values.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/pipes/host_patience.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -214,6 +215,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     req.host.emplace();
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
     smjob_await_document(req.job_id);
+    smjob_remove_watcher(req.job_id, ipp_client_of(req));  // it can't ask until it is answered
     if (!ipp_read_ahead(req)) {
         if (sys_job_mgr_is_shutting_down())
             return SRV_SERVICE_UNAVAILABLE;

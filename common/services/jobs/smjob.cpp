@@ -237,6 +237,12 @@ void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client)
     job->watchers.push_back(client);
 }
 
+void smjob_remove_watcher(std::uint32_t job_id, const tm_sockaddr &client)
+{
+    if (locked_job job{job_id})
+        std::erase(job->watchers, client);
+}
+
 void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client)
 {
     locked_job job{job_id};

@@ -57,6 +57,7 @@ int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
 int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
 // The client follows the job over a connection, and may be its host.
 void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client);
+void smjob_remove_watcher(std::uint32_t job_id, const tm_sockaddr &client);
 // The client knows how the job ends.
 void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the job's host knows that without an answer to its document: somebody does, and so do all

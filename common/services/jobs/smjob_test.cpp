@@ -139,6 +139,16 @@ TEST_F(NetworkJobs, that_pause_make_way_for_those_that_wait)
     next.submit();
     EXPECT_EQ(outcome(next.id), completed);
     EXPECT_EQ(status_of(silent.id), "8 aborted-by-system submission-interrupted");
+
+    // All pages have come, but not the end of the data.
+    job whole, last;
+    whole.submit(urf_document(), job::stays_silent);
+    last.submit();
+    for (int i = 0; i < 5; ++i) {
+        board.run_for(8s);
+        whole.data += '\n';
+    }
+    EXPECT_EQ(status_of(last.id), completed);
 }
 
 TEST_F(NetworkJobs, stop_without_paper_and_go_on)

@@ -60,7 +60,7 @@ public:
 
     tcp_client &client() { return client_; }
 
-    // What comes between two data files shares one time-out.
+    // A data file is complete, so the wait for the next commands begins anew.
     void begin_commands() { client_.wait.begin_anew(); }
 
     // False when the stream ends first.

@@ -277,9 +277,9 @@ host_stage stage_of_host(connection &c)
     if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
         (c.was_parsed || port == port_usb))
         return host_stage::after_data;
-    return c.type == e_Scan ? host_stage::asks_scanner
-           : has_connection ? host_stage::until_closed
-                            : host_stage::may_go_on;
+    if (c.type == e_Scan)
+        return host_stage::asks_scanner;
+    return has_connection && !c.holds_up_others ? host_stage::until_closed : host_stage::may_go_on;
 }
 
 // Drops what may stand between two jobs or commands.
@@ -314,11 +314,13 @@ void look(connection &c)
             continue;
         }
         drop_padding(c);
-        // Between its documents a host has nothing but its connection.
-        c.host.hold(c.type == e_Scan ? host_places::scan_connection
-                                     : host_places::print_connection);
+        // Between its documents a host has nothing but its connection, unless others need its pipe.
+        c.host.hold(c.type == e_Scan    ? host_places::scan_connection
+                    : c.holds_up_others ? host_places::printer
+                                        : host_places::print_connection);
         c.host.set_stage(stage_of_host(c));
-        bool is_all = got < 0 || c.is_given_up || c.host.ticks_left() == 0;
+        bool is_silent = c.holds_up_others ? c.host.must_leave() : c.host.ticks_left() == 0;
+        bool is_all = got < 0 || c.is_given_up || is_silent;
         switch (find_language(c, is_all)) {
         case found:
             c.host.end();

@@ -73,7 +73,10 @@ struct IOReg {
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
     // Of a port that follows its print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
-    host_wait host;            // how long the parsers have waited for its data
+    host_wait host;  // how long the parsers have waited for its data
+    // Other hosts wait until the pipe has finished, and not only for its documents. The port says
+    // so before it connects the pipe.
+    bool holds_up_others = false;
     bool is_given_up = false;  // that was too long, so the pipe finishes
     pjl_settings pjl;
     bool had_document = false;  // since a parser got the pipe

@@ -61,14 +61,25 @@ bool print_page(parser_job &job, const raster_kind &kind)
     return true;
 }
 
-// Tells another page from what may stand behind a document, such as a newline. URF pages begin with
+// What may stand behind a document, such as a newline, and begins no page. URF pages begin with
 // their depth, in whole bytes (a space would be that of CMYK, which can't be printed), and those of
 // CUPS raster with a name, which may be empty. In PWG raster it is always the same.
-bool may_begin_page(const raster_kind &kind, bool is_pwg, std::uint8_t byte)
+bool is_padding(const raster_kind &kind, bool is_pwg, std::uint8_t byte)
 {
-    if (kind.is_urf)
-        return byte != 0 && byte != ' ' && byte % 8 == 0;
-    return is_pwg ? byte == pwg_name[0] : byte == 0 || byte > ' ';
+    if (byte > ' ' || byte == universal_exit_language[0])
+        return false;
+    return kind.is_urf ? byte % 8 != 0 || byte == 0 || byte == ' ' : is_pwg || byte != 0;
+}
+
+// Returns whether nothing else has come. Otherwise it is another page or job, or the data is
+// damaged. However much there is, no more is skipped than the buffer holds.
+bool skip_padding(parser_input &input, const raster_kind &kind, bool is_pwg)
+{
+    auto is_skipped = [&](std::uint8_t byte) { return is_padding(kind, is_pwg, byte); };
+    const byte_span arrived = input.peek_arrived();
+    const auto count = std::ranges::find_if_not(arrived, is_skipped) - arrived.begin();
+    input.skip(static_cast<std::uint32_t>(count));
+    return !input.has_more() || is_skipped(input.peek(1)[0]);
 }
 
 // Nothing marks the last page: the document ends where the data does, or another job begins. A
@@ -86,8 +97,7 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
                     : input.comes_over_usb() ? host_stage::may_go_on
                                              : host_stage::until_closed);
         if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
-            (may_be_over && !may_begin_page(kind, is_pwg, input.peek(1)[0])) ||
-            job.next_job_follows())
+            (may_be_over && skip_padding(input, kind, is_pwg)) || job.next_job_follows())
             return may_be_over && input.end() != input_end::stopped &&
                    !(must_go_on && input.end() == input_end::timed_out);
         input.enter(host_stage::in_document);

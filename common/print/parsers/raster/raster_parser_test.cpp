@@ -118,6 +118,8 @@ TEST_F(Raster, leaves_what_stands_behind_a_document)
     EXPECT_EQ(summary(), "1 1 1");
     send(urf_start(2) + urf_small_page() + '\n');
     EXPECT_EQ(summary(), "1!");
+    send(urf_start() + urf_small_page() + "\n\x33" + urf_small_page());
+    EXPECT_EQ(summary(), "1!") << "damaged";
 }
 
 TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
