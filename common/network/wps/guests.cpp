@@ -65,11 +65,11 @@ void note_pin(std::string_view pin, bool is_revealed)
 {
     known.change([&](known_pins &all) {
         if (is_revealed) {
-            std::ranges::rotate(all.pins, all.pins.end() - 1);
+            std::rotate(all.pins.begin(), all.pins.end() - 1, all.pins.end());
             all.pins.front() = digits_of(pin);
         } else {
-            std::ranges::fill(std::ranges::remove(all.pins, digits_of(pin)),
-                              decltype(digits_of(pin)){});
+            std::fill(std::remove(all.pins.begin(), all.pins.end(), digits_of(pin)), all.pins.end(),
+                      decltype(digits_of(pin)){});
         }
     });
 }
