@@ -58,7 +58,7 @@ build() {
     if ! mkdir -p "$folder" || [ -n "$(find "$folder" -ignore_readdir_race "${foreign[@]}")" ]; then
         [ -e "$top/build" ] && folder=$top/build || folder=$top
         echo "Files in $folder belong to another user. Make them yours, and try again:" >&2
-        echo "    sudo find ${folder@Q} -name state -prune -o -exec chown -h $(id -u) {} +" >&2
+        echo "    sudo find ${folder@Q} -name state -prune -o -execdir chown -h $(id -u) {} +" >&2
         return 1
     fi
     configure "$folder" "$@" || return

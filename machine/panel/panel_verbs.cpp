@@ -267,8 +267,10 @@ answer wait(const firmware_signs &signs, const panel_controller &panel, argument
 {
     if (words.empty())
         return {.is_over = [&signs] { return !signs.shows_work(); }};
-    const std::string &text = words[0];
-    if (words.size() > 1 || text.find_first_not_of("0123456789") == text.npos)
+    std::string text = words[0];
+    for (const std::string &word : words.subspan(1))
+        text += " " + word;
+    if (text.find_first_not_of("0123456789 ") == text.npos)
         return {answer::refused};
     return {.is_over = [&panel, text] { return describe(panel).find(text) != text.npos; }};
 }

@@ -52,7 +52,7 @@ TEST_F(PanelLink, is_watched_by_an_operator_who_waits_for_a_text)
         tx_thread_sleep(100);
         lcd_show_lines("Paper jam", "");
     });
-    order("wait jam");
+    order("wait Paper jam");
     EXPECT_THAT(order("panel"), testing::StartsWith("Paper jam\n"));
 }
 
