@@ -39,7 +39,7 @@ public:
     }
     ~copying_screen()
     {
-        has_lost_copies = is_cancelled() && !is_stopped();
+        has_lost_copies |= is_cancelled() && !is_stopped();
         ui_sys_print_err_ignore_set(false);
     }
 
@@ -151,7 +151,8 @@ uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
     bool is_shown = false;  // not yet, or not while an error covers it
     while (screen.next() && !(is_shown && screen.key != KEY_NONE)) {
         if (screen.draws()) {
-            panel_show(panel_text::job_cancelled);
+            // Others may have printed since then, and take it for their job.
+            panel_show(panel_text::copies, panel_text::job_cancelled);
             is_shown = true;
         }
     }

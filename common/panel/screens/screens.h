@@ -14,7 +14,7 @@ uiapp_state_t mfp_uiapp_scanning(uiapp_state_t state);  // while any scan runs
 uiapp_state_t UI_printing(uiapp_state_t state);
 uiapp_state_t UI_pwrsave(uiapp_state_t state);
 
-// The last copy was given up, but not by the STOP key: by the feeder, by a lack of memory, by a
+// A copy was given up, but not by the STOP key: by the feeder, by a lack of memory, by a
 // host. True until the user has read that.
 bool CP_has_lost_copies();
 

@@ -180,7 +180,7 @@ TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
     order("tap start");
     ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
     sjm_cancel_current_job();
-    EXPECT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    EXPECT_TRUE(wait_until([this] { return look().ends_with("Job cancel!"); }));
     EXPECT_THAT(press("copy"), testing::StartsWith("100%"));
 }
 
@@ -198,7 +198,14 @@ TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
         EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
     }
     order("close");
-    EXPECT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    EXPECT_TRUE(wait_until([this] { return look().ends_with("Job cancel!"); }));
+    {
+        test_job of_somebody_else{{test_page{}}};
+        ASSERT_TRUE(wait_for_sheets(1));
+    }
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_for_sheets(2));
+    EXPECT_TRUE(wait_until([this] { return look() == "Copies:\nJob cancel!"; }));
     order("tap ok");
     EXPECT_THAT(look(), testing::StartsWith("100%"));
 }
@@ -291,7 +298,7 @@ TEST_F(PressedKeys, are_not_lost_to_a_notice_that_waits_for_a_key)
     order("tap start");
     ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
     sjm_cancel_current_job();
-    ASSERT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    ASSERT_TRUE(wait_until([this] { return look().ends_with("Job cancel!"); }));
     const std::size_t before = sheets.size();
     press("start");
     EXPECT_TRUE(wait_for_sheets(before + 1));

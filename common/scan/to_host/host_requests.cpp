@@ -11,6 +11,7 @@
 #include "common/scan/support/scanlog.h"
 #include "common/scan/to_host/host_session.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
@@ -167,9 +168,14 @@ void host_session::tell_feeder()
     answer(GetADFStatus, has_feeder ? e_Success : e_Fail, has_paper);
     if (!has_feeder || has_paper)
         return;
+    // The panel's notice takes the next key, so whoever goes on asking causes only one.
+    constexpr std::uint32_t notice_again_ticks = 60 * TX_TICKS_PER_SECOND;
+    const std::uint32_t now = tx_time_get();
+    const auto last = std::exchange(found_feeder_empty_, now);
+    const bool goes_on_asking = last && now - *last < notice_again_ticks;
     if (adf_get_cover_state())
         scanapp_log_event(SCANAPP_EVENT_ADF_COVER_OPEN);
-    else if (!adf_get_paper_in_path())
+    else if (!adf_get_paper_in_path() && !goes_on_asking)
         scanapp_log_event(SCANAPP_NO_PAPER);
 }
 

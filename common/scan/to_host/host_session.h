@@ -15,6 +15,7 @@
 
 #include <array>
 #include <atomic>
+#include <optional>
 
 #include "common/scan/client/scan_client.h"
 #include "common/scan/to_host/remote_page.h"
@@ -107,6 +108,8 @@ private:
     bool is_broken_ = false;    // a message to the host wasn't sent, or the host is silent
     bool is_released_ = false;  // the host wants nothing more of the job that is about to end
     std::atomic<bool> is_interrupted_ = false;
+
+    std::optional<std::uint32_t> found_feeder_empty_;  // when it asked last
 
     scan_job_settings_t settings_;
     bool is_phone_ = false;

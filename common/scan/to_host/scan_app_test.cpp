@@ -251,6 +251,24 @@ TEST_F(ScanApp, goes_on_when_the_next_request_comes_at_once)
     release(*computer);
 }
 
+// The panel's notice of it takes the next key.
+TEST_F(ScanApp, tells_the_panel_only_once_of_an_empty_feeder_while_a_host_goes_on_asking)
+{
+    static int notices = 0;
+    Observer_t panel{.update = [](Observer_t *, Subject_t *) {
+        notices += scanapp_get_event() == SCANAPP_NO_PAPER;
+    }};
+    scanapp_attach_observer(&panel);
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(status_of(*computer, GetADFStatus), e_Success);
+        board.run_for(2s);
+    }
+    EXPECT_EQ(notices, 1);
+    board.run_for(60s);
+    status_of(*computer, GetADFStatus);
+    EXPECT_EQ(notices, 2);
+}
+
 TEST_F(ScanApp, leaves_the_scanner_to_others_while_a_host_drips_a_file)
 {
     ASSERT_EQ(status_of(*computer, LockScanResource), e_Success);
