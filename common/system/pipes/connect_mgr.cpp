@@ -265,10 +265,15 @@ void close(connection &c)
         c.stage = idle;
 }
 
+bool is_of_network(int port)
+{
+    return port == port_network || port == port_wifi;
+}
+
 host_stage stage_of_host(connection &c)
 {
     const int port = c.control(&c, pipe_port_id, nullptr);
-    const bool has_connection = port == port_network || port == port_wifi;
+    const bool has_connection = is_of_network(port);
     // What is left of a cancelled job, too. A host that can't send it would send the job again.
     if (c.language || (has_connection && (c.pjl.document_is_due || (c.passing_over && c.is_rest))))
         return host_stage::in_document;
@@ -277,9 +282,7 @@ host_stage stage_of_host(connection &c)
     if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
         (c.was_parsed || port == port_usb))
         return host_stage::after_data;
-    if (c.type == e_Scan)
-        return host_stage::asks_scanner;
-    return has_connection && !c.holds_up_others ? host_stage::until_closed : host_stage::may_go_on;
+    return c.type == e_Scan ? host_stage::asks_scanner : connmgr_stage_at_end(&c);
 }
 
 // Drops what may stand between two jobs or commands.
@@ -476,6 +479,13 @@ int connmgr_select_language(IOReg *pipe, const char *name)
 void connmgr_pass_over(IOReg *pipe)
 {
     static_cast<connection *>(pipe)->passing_over = true;
+}
+
+host_stage connmgr_stage_at_end(IOReg *pipe)
+{
+    const bool has_connection = is_of_network(pipe->control(pipe, pipe_port_id, nullptr));
+    return has_connection && !pipe->holds_up_others ? host_stage::until_closed
+                                                    : host_stage::may_go_on;
 }
 
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)

@@ -3,8 +3,8 @@
 //
 // A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
 // no data is left; then the port gets pipe_finished. Data that no parser knows is passed over up to
-// the next universal exit language. Pipes that are printed wait for each other, but not for
-// commands. Nor do scan pipes, since their parser tells a second host itself that it is busy.
+// the next universal exit language. Pipes that are printed wait for each other. Those with commands
+// don't wait, nor do scan pipes, since their parser tells a second host itself that it is busy.
 #pragma once
 
 #include <cstdint>
@@ -117,6 +117,9 @@ int connmgr_select_language(IOReg *pipe, const char *name);
 
 // Has the data up to the next universal exit language dropped after connmgr_end_parse().
 void connmgr_pass_over(IOReg *pipe);
+
+// What the pipe's host is to do next when all of its data may have come.
+host_stage connmgr_stage_at_end(IOReg *pipe);
 
 // Whether the data begins with the signature of a parser for this pipe.
 bool connmgr_knows_signature(const IOReg *pipe, std::string_view data);

@@ -16,13 +16,11 @@
 
 namespace {
 
-constexpr std::uint8_t prefix[] = {acl_prefix >> 8, acl_prefix & 0xFF};
-
 // Something else may be shorter, such as the exit language, behind which a host waits for its
 // answer.
 bool has_block(std::string_view data)
 {
-    return data.size() >= acl_block_size || static_cast<std::uint8_t>(data[0]) != prefix[0];
+    return data.size() >= acl_block_size || data[0] != acl_prefix >> 8;
 }
 
 constexpr parser_language languages[] = {{"ACL", {}, nullptr, has_block}};
@@ -74,12 +72,11 @@ int parse(IOReg *pipe)
     std::uint8_t block[acl_block_size];
     const auto length = static_cast<std::uint32_t>(
         std::max(pipe->read(pipe, block, sizeof block, pipe_read_at_once), 0));
-    if (length < sizeof block || !std::equal(std::begin(prefix), std::end(prefix), block)) {
+    byte_reader fields{block};
+    if (length < sizeof block || fields.be16() != acl_prefix) {
         agPipeRewind(pipe, block, length);
         return 0;
     }
-    byte_reader fields{block};
-    fields.skip(sizeof acl_prefix);
     if (run_command(pipe, fields.be16(), block) != 0) {
         connmgr_pass_over(pipe);
         return -1;

@@ -93,9 +93,7 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
         bool may_be_over = pages > 0 && pages >= announced;
         bool has_all = may_be_over && announced != pages_unknown;
         bool must_go_on = !may_be_over || job.ticket().end_is_marked;
-        input.enter(must_go_on               ? host_stage::in_document
-                    : input.comes_over_usb() ? host_stage::may_go_on
-                                             : host_stage::until_closed);
+        must_go_on ? input.enter(host_stage::in_document) : input.enter_end();
         if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
             (may_be_over && skip_padding(input, kind, is_pwg)) || job.next_job_follows())
             return may_be_over && input.end() != input_end::stopped &&

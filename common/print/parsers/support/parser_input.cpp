@@ -31,7 +31,7 @@ byte_span parser_input::without_next_job(byte_span arrived)
     std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_due ? 0 : 1);
     // After a pause, any signature is enough.
     if (is_due && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
-        comes_over_usb())
+        pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb)
         own = 0;
     if (own >= arrived.size())
         return arrived;
@@ -71,11 +71,11 @@ bool parser_input::fill(std::size_t count)
     DBG_ASSERT(count <= buffer_.size());
     while (unread_.size() < count && end_ == input_end::not_yet) {
         read_pipe();
-        if (end_ != input_end::not_yet || !pipe_.host.must_leave())
-            continue;
-        pipe_.host.send_away();
-        pipe_.is_given_up = true;
-        end_ = input_end::timed_out;
+        if (end_ == input_end::not_yet && pipe_.host.must_leave()) {
+            pipe_.host.send_away();
+            pipe_.is_given_up = true;
+            end_ = input_end::timed_out;
+        }
     }
     return unread_.size() >= count;
 }

@@ -68,9 +68,8 @@ public:
 
     // Something is complete, and this is what the host is to do next. At first it may go on.
     void enter(host_stage stage) { pipe_.host.enter(stage); }
-
-    // Then nothing tells that its data have ended.
-    bool comes_over_usb() const { return pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb; }
+    // The same when all may have come.
+    void enter_end() { pipe_.host.enter(connmgr_stage_at_end(&pipe_)); }
 
     input_end end() const { return end_; }
 
