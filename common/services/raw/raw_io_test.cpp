@@ -217,6 +217,31 @@ TEST_F(RawPort, keeps_the_connection_between_two_jobs)
     }
 }
 
+TEST_F(RawPort, prints_what_follows_a_banner_after_a_pause)
+{
+    test_socket server = start_job("Printed for Ann, room 12\r\n");
+    for (int job = 1; job <= 3; ++job) {
+        board.run_for(20s);
+        server.write(urf_header(0) + urf_page());
+    }
+    server.end_writing();
+    EXPECT_TRUE(wait_for_sheets(3));
+}
+
+TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
+{
+    const std::string page = urf_header(0) + urf_page();
+    test_socket till = start_job(page);
+    board.run_for(3s);
+    start_job(urf_document(1, 200)).end_writing();
+    for (int i = 0; i < 2; ++i) {
+        board.run_for(5s);
+        till.write(page);
+    }
+    ASSERT_TRUE(wait_for_sheets(4));
+    EXPECT_GT(sheets[1].toner(), sheets[0].toner());
+}
+
 TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)
 {
     const std::string document = urf_document(), question = "@PJL ECHO\r\n";

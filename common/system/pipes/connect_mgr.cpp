@@ -26,6 +26,9 @@ constexpr unsigned looks_in_a_turn = 64;
 constexpr std::size_t sure_signature_size = 7;
 constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
 
+// A computer may need so long to render the next file of its job.
+constexpr std::uint32_t rendering_ticks = 300;
+
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
 
 struct parser {
@@ -300,6 +303,9 @@ void wait_for_host(connection &c)
         return;
     if (!c.language && !c.pjl.document_is_due)
         c.pjl = {};
+    // After so long another job comes, even if nothing marks where it begins.
+    if (!c.is_rest && c.host.ticks() >= host_io_timeout_ticks())
+        c.passing_over = false;
 }
 
 void look(connection &c)
@@ -378,6 +384,12 @@ void take_back(connection &c)
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (c.had_document) {
+        if (c.host.pause_at_end() >= rendering_ticks) {  // what follows waits for its turn
+            c.is_served = false;
+            c.order = ++cm.last_order;
+        }
+        if (c.host.pause_at_end() >= host_io_timeout_ticks())  // and is another job
+            c.pjl = {};
         c.host.begin_anew();
         c.last_document = tx_time_get();
     }

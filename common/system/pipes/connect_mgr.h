@@ -3,8 +3,9 @@
 //
 // A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
 // no data is left; then the port gets pipe_finished. Data that no parser knows is passed over up to
-// the next universal exit language. Pipes that are printed wait for each other. Those with commands
-// don't wait, nor do scan pipes, since their parser tells a second host itself that it is busy.
+// the next universal exit language, or a long pause. Pipes that are printed wait for each other.
+// Those with commands don't wait, nor do scan pipes, since their parser tells a second host itself
+// that it is busy.
 #pragma once
 
 #include <cstdint>
@@ -102,7 +103,8 @@ struct connmgr_parser_reg_t {
     // bytes, or all that the host sent at once. Null: long signatures count, short ones don't.
     bool (*is_document)(std::string_view data) = nullptr;
     // Of a parser for commands: whether all of the next one has come. They need no printer, so they
-    // are carried out while others print, and their parser never waits for a slow host.
+    // are carried out while others print. Their parser waits for a host only while it reads data
+    // that follows a command.
     bool (*has_command)(std::string_view data) = nullptr;
 };
 int connmgr_register_parser(const connmgr_parser_reg_t *parser);

@@ -81,6 +81,9 @@ void host_wait::count(bool goes_on_waiting)
 
 void host_wait::count_came(std::size_t bytes)
 {
+    const bool may_be_all = stage_ == host_stage::may_go_on || stage_ == host_stage::until_closed;
+    if (bytes > 0 && may_be_all)
+        pause_at_end_ = std::max(pause_at_end_, ticks());
     if (bytes > 0 && !place_->is_wanted())
         begin_anew();
     else
@@ -105,6 +108,7 @@ void host_wait::begin_anew()
 void host_wait::enter(host_stage stage)
 {
     stage_ = stage;
+    pause_at_end_ = 0;
     begin_anew();
 }
 

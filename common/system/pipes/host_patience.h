@@ -99,6 +99,8 @@ public:
     void send_away();
 
     host_stage stage() const { return stage_; }
+    // How long it was silent before more came, when all could have come before that.
+    std::uint32_t pause_at_end() const { return pause_at_end_; }
 
 private:
     void count(bool goes_on_waiting);
@@ -107,6 +109,7 @@ private:
     host_place *place_ = &host_places::its_own;
     host_stage stage_ = host_stage::may_go_on;
     bool is_waiting_ = false;
+    std::uint32_t pause_at_end_ = 0;
     std::uint32_t waited_ = 0;   // until the last count
     std::uint32_t counted_ = 0;  // when that was
 };
