@@ -58,7 +58,7 @@ bool socket_session::run()
     tfRegisterSocketCB(client_.socket, nullptr, 0);
     tfSetSockOpt(client_.socket, TM_SO_SNDTIMEO, last_answers_timeout_ms);
     send_answers(0);
-    client_.has_lost_job = net_io_was_given_up(session_);
+    client_.has_lost_job = options_.length == until_closed && net_io_was_given_up(session_);
     return true;
 }
 

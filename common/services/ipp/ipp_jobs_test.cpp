@@ -113,6 +113,22 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
     EXPECT_EQ(sheets.size(), 2u);
 }
 
+TEST_F(IppJobs, end_when_their_host_is_given_up_and_its_connection_breaks)
+{
+    const std::string job = urf_document();
+    ask(CREATE_JOB);
+    ipp_client host;
+    host.begin(ipp_message(SEND_DOCUMENT, job_id(0) + boolean("last-document", true)) +
+                   job.substr(0, 100),
+               job.size() - 100);
+    board.run_for(2s);
+    EXPECT_EQ(ask(PRINT_JOB, "", job).status, 0);
+    EXPECT_TRUE(wait_for_job_state(0, "4"));
+    host.socket.reset();
+    board.run_for(5s);
+    EXPECT_EQ(ask_about_job(0)["job-state"], "8");
+}
+
 TEST_F(IppJobs, are_cancelled_one_by_one)
 {
     order("load a4 0");
@@ -170,6 +186,23 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
         EXPECT_EQ(client.finish()["job-state"], "7");
         EXPECT_NEAR(tx_time_get() - end, (asks ? 6 : 10) * TX_TICKS_PER_SECOND, 100);
     }
+}
+
+TEST_F(IppJobs, that_cannot_be_printed_are_answered_when_their_client_has_asked_if_it_can)
+{
+    const std::string damaged = urf_document().substr(0, 100);
+    const std::uint32_t begin = tx_time_get();
+    EXPECT_EQ(ask(PRINT_JOB, "", damaged).status, 0x0411);
+    EXPECT_LT(tx_time_get() - begin, TX_TICKS_PER_SECOND);
+
+    ask(CREATE_JOB);
+    ipp_client client;
+    client.begin(ipp_message(SEND_DOCUMENT, job_id(1) + boolean("last-document", true)) + damaged);
+    board.run_for(5s);
+    EXPECT_EQ(ask_about_job(1)["job-state"], "8");
+    const std::uint32_t asked = tx_time_get();
+    EXPECT_EQ(client.finish().status, 0x0411);
+    EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
 }
 
 TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_asked)

@@ -13,6 +13,7 @@
 #include "common/services/ipp/ipp_operations.h"
 #include "common/services/ipp/ipp_response.h"
 #include "common/services/ipp/ipp_vars.h"
+#include "common/services/jobs/smjob.h"
 
 namespace {
 
@@ -53,6 +54,12 @@ void send_response(const ipp_req_ctxt_t &req)
     http_resource_send_done(req.http);
 }
 
+bool is_held(std::uint32_t job_id)
+{
+    smjob_job_status job;
+    return smjob_get_status(job_id, &job) == SMJOB_OK && job.state == SMJOB_STATE_PENDING_HELD;
+}
+
 void serve(ipp_req_ctxt_t &req)
 {
     if (!is_switched_on(req))
@@ -79,6 +86,10 @@ void serve(ipp_req_ctxt_t &req)
     if (!job_http_error)
         return send_response(req);
     IPP_REQ_LOG(LOG_INFO, req, "HTTP error, reset connection\n");
+    // A host that was given up, and never heard of it, mustn't find its job waiting: CUPS would
+    // take that for completed.
+    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE && is_held(req.job_id))
+        smjob_detach(req.job_id);
     http_resource_reset(req.http);
 }
 

@@ -192,7 +192,10 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         req.body = ipp_body::failed;
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
-    if (job.state == SMJOB_STATE_CANCELED)
+    // After Print-Job a client learns the job's id only now.
+    const bool can_ask = req.operation() == ipp_operation::SEND_DOCUMENT;
+    if (job.state == SMJOB_STATE_CANCELED ||
+        (job.state == SMJOB_STATE_ABORTED && can_ask && status != SRV_SERVICE_UNAVAILABLE))
         let_client_ask(req);
     return status;
 }
@@ -229,8 +232,10 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     smjob_job_status job = status_of_job(req);
     if (job.num_documents > 0)
         return SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
-    if (job.state == SMJOB_STATE_CANCELED)
+    if (job.state == SMJOB_STATE_CANCELED) {
+        let_client_ask(req);
         return SRV_JOB_CANCELED;
+    }
     smjob_cancel(req.job_id);
     return SRV_INTERNAL_ERROR;
 }
