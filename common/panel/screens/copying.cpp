@@ -46,7 +46,7 @@ public:
     uiapp_state_t run()
     {
         while (screen_.next()) {
-            if (std::uint32_t job = ui_sys_current_job_id(); job != 0)
+            if (std::uint32_t job = ui_sys_current_copy_id(); job != 0)
                 job_ = job;
             question_.follow(screen_.status.sts == word_copy_user_input && !is_cancelled(), screen_,
                              panel_is_error(print_status_get().msgT));
@@ -126,7 +126,7 @@ private:
     bool is_card_;
     panel_screen screen_;
     next_page_question question_{ui_mode_copying};
-    // The last job at work. When it ends, the screen may go on with one that has waited.
+    // The last copy at work. When it ends, the screen may go on with one that has waited.
     std::uint32_t job_ = 0;
     std::uint32_t stopped_job_ = 0;  // by the key
 };

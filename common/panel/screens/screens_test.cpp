@@ -210,6 +210,20 @@ TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
     EXPECT_THAT(look(), testing::StartsWith("100%"));
 }
 
+TEST_F(Screens, say_nothing_of_copies_that_were_stopped_while_others_wait_to_print)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    press("down");  // 99 copies
+    order("tap start");
+    ASSERT_TRUE(wait_for_sheets(1));
+    test_job of_somebody_else{{test_page{}}};
+    order("tap stop");
+    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+    board.run_for(1s);
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
 TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
 {
     ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));

@@ -147,6 +147,11 @@ std::uint32_t ui_sys_current_job_id()
     return jobs.current.id;
 }
 
+std::uint32_t ui_sys_current_copy_id()
+{
+    return panel_is_copy_job(jobs.current.type) ? jobs.current.id : 0;
+}
+
 bool ui_sys_jobs_other_than_copy()
 {
     return count_running([](JOB_TYPES type) { return !panel_is_copy_job(type); }) > 0;

@@ -5,6 +5,8 @@
 
 // 0 without a job.
 std::uint32_t ui_sys_current_job_id();
+// 0 unless that job is a copy.
+std::uint32_t ui_sys_current_copy_id();
 
 // A job other than a copy has the printer or the scanner.
 bool ui_sys_jobs_other_than_copy();
