@@ -5,16 +5,22 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <fstream>
+#include <cstdlib>
 #include <map>
 #include <vector>
 
 #include "machine/panel/panel_controller.h"
 
+// The built program also runs where the font isn't installed.
+asm(".pushsection .rodata\n"
+    "unifont: .incbin \"/usr/share/unifont/unifont.hex\"\n"
+    ".byte 0\n"
+    ".popsection");
+extern "C" const char unifont[];
+
 namespace machine {
 namespace {
 
-constexpr char font_file[] = "/usr/share/unifont/unifont.hex";
 constexpr unsigned cell_width = 8;
 constexpr unsigned cell_height = 16;
 constexpr unsigned cells = panel_controller::width / cell_width;
@@ -22,17 +28,18 @@ constexpr unsigned cells = panel_controller::width / cell_width;
 using letters = std::vector<char32_t>;
 
 // Glyphs as the font's file writes them: rows of two or four hexadecimal digits.
-const std::map<std::string, letters> &glyphs()
+const std::map<std::string_view, letters> &glyphs()
 {
-    static std::map<std::string, letters> known;
-    if (!known.empty())
-        return known;
-    std::ifstream file{font_file};  // if it can't be opened now, perhaps the next time
-    for (std::string line; std::getline(file, line);) {
-        std::size_t colon = line.find(':');
-        if (colon != std::string::npos)
-            known[line.substr(colon + 1)].push_back(std::stoul(line, nullptr, 16));
-    }
+    static const std::map<std::string_view, letters> known = [] {
+        std::map<std::string_view, letters> found;
+        for (std::string_view rest = unifont; !rest.empty();) {
+            const std::size_t colon = rest.find(':'), end = rest.find('\n');
+            found[rest.substr(colon + 1, end - colon - 1)].push_back(
+                std::strtoul(rest.data(), nullptr, 16));
+            rest.remove_prefix(end + 1);
+        }
+        return found;
+    }();
     return known;
 }
 

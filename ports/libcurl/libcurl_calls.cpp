@@ -5,6 +5,7 @@
 // here.
 #include <cstdarg>
 #include <dlfcn.h>
+#include <type_traits>
 
 #include <curl/curl.h>
 
@@ -12,7 +13,7 @@
 #include "kits/kernel/outside.h"
 #include "ports/openssl/openssl_port.h"
 
-#define CALL(function, ...) in_library(function, #function)(__VA_ARGS__)
+#define CALL(function, ...) call(function, #function __VA_OPT__(, ) __VA_ARGS__)
 
 namespace {
 
@@ -35,18 +36,25 @@ void *library()
             static void *const once = load();  // two threads may come here
             found = once;
         });
-        DBG_ASSERT(found);
         loaded = found;
     }
     return loaded;
 }
 
-template <typename function>
-function *in_library(function &, const char *name)
+// Where the library isn't installed, everything fails.
+template <typename function, typename... arguments>
+auto call(function &, const char *name, arguments... values)
 {
-    void *found = dlsym(library(), name);
-    DBG_ASSERT(found);
-    return reinterpret_cast<function *>(found);
+    using result = std::invoke_result_t<function &, arguments...>;
+    if (library()) {
+        auto *found = reinterpret_cast<function *>(dlsym(library(), name));
+        DBG_ASSERT(found);
+        return found(values...);
+    }
+    if constexpr (std::is_pointer_v<result>)
+        return result{};
+    else
+        return result(CURLE_FAILED_INIT);
 }
 
 }  // namespace
@@ -90,7 +98,7 @@ void curl_easy_cleanup(CURL *transfer)
 
 const char *curl_easy_strerror(CURLcode code)
 {
-    return CALL(curl_easy_strerror, code);
+    return library() ? CALL(curl_easy_strerror, code) : "libcurl.so.4 isn't installed";
 }
 
 curl_slist *curl_slist_append(curl_slist *list, const char *text)
