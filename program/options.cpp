@@ -60,10 +60,11 @@ void read_network(std::string_view text, options &chosen)
 void make_writable_folder(const std::string &folder, const char *option)
 {
     std::error_code error;
-    if (std::filesystem::create_directories(folder, error); error)
-        refuse("can't make the folder \"" + folder + "\": " + error.message());
-    if (access(folder.c_str(), W_OK) != 0)
-        refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno) +
+    std::filesystem::create_directories(folder, error);
+    if (!error && access(folder.c_str(), W_OK) != 0)
+        error = {errno, std::system_category()};
+    if (error)
+        refuse("can't write the folder \"" + folder + "\": " + error.message() +
                "; choose another: " + option + " DIR");
 }
 

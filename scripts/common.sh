@@ -51,11 +51,15 @@ configure() {
 
 # build FOLDER TARGETS [CMAKE OPTION...]
 build() {
-    local folder=$1 targets=$2
+    local folder=$1 targets=$2 problem
     # Users who share a build have states of their own.
     local foreign=(-name state -prune -o ! -writable ! -user "$(id -u)" -print -quit)
     shift 2
-    if ! mkdir -p "$folder" || [ -n "$(find "$folder" -ignore_readdir_race "${foreign[@]}")" ]; then
+    if ! problem=$(LC_ALL=C mkdir -p "$folder" 2>&1) && [[ $problem != *"Permission denied" ]]; then
+        echo "$problem" >&2
+        return 1
+    fi
+    if [ -n "$problem" ] || [ -n "$(find "$folder" -ignore_readdir_race "${foreign[@]}")" ]; then
         [ -e "$top/build" ] && folder=$top/build || folder=$top
         echo "Files in $folder belong to another user. Make them yours, and try again:" >&2
         echo "    sudo find ${folder@Q} -name state -prune -o -execdir chown -h $(id -u) {} +" >&2
