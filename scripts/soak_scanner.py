@@ -209,6 +209,8 @@ class ScannerUser:
         return finish
 
     def go_to_copy_home(self):
+        if "Job cancel!" in self.printer.panel():  # behind which the question about paper may wait
+            self.printer.order("press ok")
         if "Reset paper?" in self.printer.panel():
             self.printer.order("press ok 3")
         self.printer.order("press copy")
