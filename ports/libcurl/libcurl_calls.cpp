@@ -5,6 +5,7 @@
 // here.
 #include <cstdarg>
 #include <dlfcn.h>
+#include <optional>
 #include <type_traits>
 
 #include <curl/curl.h>
@@ -28,7 +29,7 @@ void *load()
 
 void *library()
 {
-    static void *loaded;
+    static std::optional<void *> loaded;  // once for all, since some callers are outside already
     if (!loaded) {
         openssl_port_init();
         void *found;
@@ -38,7 +39,7 @@ void *library()
         });
         loaded = found;
     }
-    return loaded;
+    return *loaded;
 }
 
 // Where the library isn't installed, everything fails.

@@ -9,7 +9,13 @@ namespace {
 
 using enum ipp_operation;
 
-class IppJobs : public ipp_test {};
+class IppJobs : public ipp_test {
+protected:
+    static std::string last_document(unsigned job, const std::string &more = {})
+    {
+        return ipp_message(SEND_DOCUMENT, job_id(job) + boolean("last-document", true) + more);
+    }
+};
 
 TEST_F(IppJobs, come_as_cups_sends_them)
 {
@@ -115,18 +121,26 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
 
 TEST_F(IppJobs, end_when_their_host_is_given_up_and_its_connection_breaks)
 {
-    const std::string job = urf_document();
-    ask(CREATE_JOB);
-    ipp_client host;
-    host.begin(ipp_message(SEND_DOCUMENT, job_id(0) + boolean("last-document", true)) +
-                   job.substr(0, 100),
-               job.size() - 100);
-    board.run_for(2s);
-    EXPECT_EQ(ask(PRINT_JOB, "", job).status, 0);
-    EXPECT_TRUE(wait_for_job_state(0, "4"));
-    host.socket.reset();
-    board.run_for(5s);
-    EXPECT_EQ(ask_about_job(0)["job-state"], "8");
+    const std::string document = urf_document();
+    for (unsigned job : {0, 2}) {
+        const bool comes_again = job == 2;
+        ask(CREATE_JOB);
+        ipp_client host, again;
+        host.begin(last_document(job) + document.substr(0, 100), document.size() - 100);
+        board.run_for(2s);
+        EXPECT_EQ(ask(PRINT_JOB, "", document).status, 0);
+        EXPECT_TRUE(wait_for_job_state(job, "4"));
+        if (comes_again)
+            again.begin(last_document(job), document.size());
+        board.run_for(1s);
+        host.socket.reset();
+        board.run_for(5s);
+        EXPECT_EQ(ask_about_job(job)["job-state"], comes_again ? "4" : "8");
+        if (comes_again) {
+            again.write(document);
+            EXPECT_EQ(again.finish()["job-state"], "9");
+        }
+    }
 }
 
 TEST_F(IppJobs, are_cancelled_one_by_one)
@@ -197,12 +211,20 @@ TEST_F(IppJobs, that_cannot_be_printed_are_answered_when_their_client_has_asked_
 
     ask(CREATE_JOB);
     ipp_client client;
-    client.begin(ipp_message(SEND_DOCUMENT, job_id(1) + boolean("last-document", true)) + damaged);
+    client.begin(last_document(1) + damaged);
     board.run_for(5s);
     EXPECT_EQ(ask_about_job(1)["job-state"], "8");
-    const std::uint32_t asked = tx_time_get();
+    std::uint32_t asked = tx_time_get();
     EXPECT_EQ(client.finish().status, 0x0411);
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
+
+    ask(CREATE_JOB);
+    ipp_client driver;
+    asked = tx_time_get();
+    driver.begin(last_document(2, keyword("document-format", "application/octet-stream")) +
+                 damaged);
+    EXPECT_EQ(driver.finish().status, 0x0411);
+    EXPECT_LT(tx_time_get() - asked, TX_TICKS_PER_SECOND);
 }
 
 TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_asked)

@@ -3,6 +3,8 @@
 // holds up nobody else. Requests share nothing but the jobs and the OIDs, which have their locks.
 #include "common/services/ipp/ipp.h"
 
+#include <algorithm>
+
 #include "common/base/debug/assert.h"
 #include "common/base/text/str.h"
 #include "common/network/http/http_reply.h"
@@ -54,10 +56,12 @@ void send_response(const ipp_req_ctxt_t &req)
     http_resource_send_done(req.http);
 }
 
-bool is_held(std::uint32_t job_id)
+// Whether the job still waits for its document to come again, which nobody has begun to send.
+bool is_interrupted(std::uint32_t job_id)
 {
     smjob_job_status job;
-    return smjob_get_status(job_id, &job) == SMJOB_OK && job.state == SMJOB_STATE_PENDING_HELD;
+    return smjob_get_status(job_id, &job) == SMJOB_OK && job.state == SMJOB_STATE_PENDING_HELD &&
+           std::ranges::count(job.reasons, SMJOB_STATE_REASON_DOC_TRANSFER_ERROR) > 0;
 }
 
 void serve(ipp_req_ctxt_t &req)
@@ -88,7 +92,7 @@ void serve(ipp_req_ctxt_t &req)
     IPP_REQ_LOG(LOG_INFO, req, "HTTP error, reset connection\n");
     // A host that was given up, and never heard of it, mustn't find its job waiting: CUPS would
     // take that for completed.
-    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE && is_held(req.job_id))
+    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE && is_interrupted(req.job_id))
         smjob_detach(req.job_id);
     http_resource_reset(req.http);
 }

@@ -170,6 +170,20 @@ void let_client_ask(ipp_req_ctxt_t &req)
     tx_thread_sleep(client_check_ticks);  // for the client to read what it was told
 }
 
+// Whether CUPS must have heard of the job's end before its document is answered.
+bool must_ask_first(const ipp_req_ctxt_t &req, smjob_state_t state, ipp_status status)
+{
+    // After Print-Job a client learns the job's id only now.
+    if (state != SMJOB_STATE_ABORTED || req.operation() != ipp_operation::SEND_DOCUMENT)
+        return state == SMJOB_STATE_CANCELED;
+    // A driver's data is sent again, as raster, unless CUPS has asked before it hears of the error.
+    std::string_view format;
+    ipp_get_string_value(req.reqattr, "document-format", &format);
+    const bool comes_as_raster =
+        status == CLI_DOCUMENT_FORMAT_ERROR && format == "application/octet-stream";
+    return status != SRV_SERVICE_UNAVAILABLE && !comes_as_raster;
+}
+
 // Returns when the job has finished or the client has gone. Nobody uses the request afterwards.
 ipp_status wait_for_job(ipp_req_ctxt_t &req)
 {
@@ -192,10 +206,7 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         req.body = ipp_body::failed;
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
-    // After Print-Job a client learns the job's id only now.
-    const bool can_ask = req.operation() == ipp_operation::SEND_DOCUMENT;
-    if (job.state == SMJOB_STATE_CANCELED ||
-        (job.state == SMJOB_STATE_ABORTED && can_ask && status != SRV_SERVICE_UNAVAILABLE))
+    if (must_ask_first(req, job.state, status))
         let_client_ask(req);
     return status;
 }

@@ -131,6 +131,9 @@ int smjob_await_document(std::uint32_t job_id)
     locked_job job{job_id};
     if (!job)
         return SMJOB_FAIL;
+    if (job->job_status.state == SMJOB_STATE_PENDING_HELD)  // perhaps interrupted before
+        smjob_mgr_set_status(*job, SMJOB_STATE_PENDING_HELD,
+                             {SMJOB_STATE_REASON_JOB_DATA_INSUFFICIENT});
     smjob_mgr_await_document(*job);
     return SMJOB_OK;
 }

@@ -152,6 +152,15 @@ TEST_F(Lpd, refuses_a_file_that_the_switch_off_interrupts)
     EXPECT_EQ(client.read(1), "\1");
 }
 
+TEST_F(Lpd, refuses_a_file_whose_host_is_silent_while_others_wait)
+{
+    test_socket silent = connect(515);
+    silent.write("\2q\n" + data_file(urf_document()).substr(0, 100));
+    board.run_for(1s);
+    EXPECT_EQ(talk("\2q\n" + data_file(urf_document())), std::string(3, '\0'));
+    EXPECT_EQ(silent.read(3), std::string("\0\0\1", 3));
+}
+
 TEST_F(Lpd, holds_up_no_switch_off_with_files_that_have_yet_to_come)
 {
     order("unload");

@@ -219,13 +219,25 @@ TEST_F(RawPort, keeps_the_connection_between_two_jobs)
 
 TEST_F(RawPort, prints_what_follows_a_banner_after_a_pause)
 {
-    test_socket server = start_job("Printed for Ann, room 12\r\n");
+    test_socket server = connect(9100);
     for (int job = 1; job <= 3; ++job) {
+        server.write("Printed for Ann, room 12\r\n");
         board.run_for(20s);
         server.write(urf_header(0) + urf_page());
     }
     server.end_writing();
     EXPECT_TRUE(wait_for_sheets(3));
+}
+
+TEST_F(RawPort, keeps_the_settings_of_a_job_that_is_rendered_slowly)
+{
+    test_socket host = start_job("\033%-12345X@PJL SET COPIES=2\r\n");
+    for (int document = 1; document <= 2; ++document) {
+        host.write(urf_header(0) + urf_page());
+        board.run_for(20s);
+    }
+    host.end_writing();
+    EXPECT_TRUE(wait_for_sheets(4));
 }
 
 TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)

@@ -388,8 +388,6 @@ void take_back(connection &c)
             c.is_served = false;
             c.order = ++cm.last_order;
         }
-        if (c.host.pause_at_end() >= host_io_timeout_ticks())  // and is another job
-            c.pjl = {};
         c.host.begin_anew();
         c.last_document = tx_time_get();
     }

@@ -82,6 +82,15 @@ bool skip_padding(parser_input &input, const raster_kind &kind, bool is_pwg)
     return !input.has_more() || is_skipped(input.peek(1)[0]);
 }
 
+// Whether a page follows, and not text, such as a banner. The second byte of a URF page is a small
+// number.
+bool may_be_page(parser_input &input, const raster_kind &kind, bool is_pwg)
+{
+    if (kind.is_urf)
+        return input.peek(2).back() < ' ';
+    return !is_pwg || input.starts_with(pwg_name);
+}
+
 // Nothing marks the last page: the document ends where the data does, or another job begins. A
 // count of pages is only used to tell a document that was cut short, and to spare a host that keeps
 // its connection the wait for the I/O time-out.
@@ -96,7 +105,7 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
         must_go_on ? input.enter(host_stage::in_document) : input.enter_end();
         if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
             (may_be_over && skip_padding(input, kind, is_pwg)) || job.next_job_follows() ||
-            (!must_go_on && is_pwg && !input.starts_with(pwg_name)))  // but text, such as a banner
+            (!must_go_on && !may_be_page(input, kind, is_pwg)))
             return may_be_over && input.end() != input_end::stopped &&
                    !(must_go_on && input.end() == input_end::timed_out);
         input.enter(host_stage::in_document);

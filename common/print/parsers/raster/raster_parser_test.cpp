@@ -107,7 +107,8 @@ TEST_F(Raster, leaves_what_stands_behind_a_document)
     for (const std::string &document :
          {urf_start() + urf_small_page() + urf_small_page(),
           urf_start(1) + urf_small_page() + urf_small_page(), "RaS2" + pwg_page + pwg_page}) {
-        for (const std::string &rest : {"\n"s, " "s, std::string(3000, '\0'), "\x1A"s}) {
+        for (const std::string &rest :
+             {"\n"s, " "s, std::string(3000, '\0'), "\x1A"s, "For Ann\r\n"s}) {
             send(document + rest + next_job);
             EXPECT_EQ(summary(), "2 1") << document.substr(0, 4) << int{rest[0]};
         }
