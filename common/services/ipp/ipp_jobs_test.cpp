@@ -11,9 +11,9 @@ using enum ipp_operation;
 
 class IppJobs : public ipp_test {
 protected:
-    static std::string last_document(unsigned job, const std::string &more = {})
+    static std::string last_document(unsigned job)
     {
-        return ipp_message(SEND_DOCUMENT, job_id(job) + boolean("last-document", true) + more);
+        return ipp_message(SEND_DOCUMENT, job_id(job) + boolean("last-document", true));
     }
 };
 
@@ -202,29 +202,24 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
     }
 }
 
-TEST_F(IppJobs, that_cannot_be_printed_are_answered_when_their_client_has_asked_if_it_can)
+// CUPS asks about the printer then, and takes the job for completed unless it knows better.
+TEST_F(IppJobs, that_cannot_be_printed_have_their_host_wait_until_it_knows_their_state)
 {
     const std::string damaged = urf_document().substr(0, 100);
     const std::uint32_t begin = tx_time_get();
-    EXPECT_EQ(ask(PRINT_JOB, "", damaged).status, 0x0411);
+    ipp_client unaware, host;
+    EXPECT_EQ(unaware.ask(ipp_message(PRINT_JOB) + damaged).status, 0x0411);
+    EXPECT_EQ(unaware.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    ask(CREATE_JOB);
+    EXPECT_EQ(host.ask(last_document(1) + damaged).status, 0x0411);
     EXPECT_LT(tx_time_get() - begin, TX_TICKS_PER_SECOND);
 
-    ask(CREATE_JOB);
-    ipp_client client;
-    client.begin(last_document(1) + damaged);
+    host.begin(ipp_message(GET_PRINTER_ATTR));
     board.run_for(5s);
     EXPECT_EQ(ask_about_job(1)["job-state"], "8");
-    std::uint32_t asked = tx_time_get();
-    EXPECT_EQ(client.finish().status, 0x0411);
+    const std::uint32_t asked = tx_time_get();
+    EXPECT_EQ(host.finish().status, 0);
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
-
-    ask(CREATE_JOB);
-    ipp_client driver;
-    asked = tx_time_get();
-    driver.begin(last_document(2, keyword("document-format", "application/octet-stream")) +
-                 damaged);
-    EXPECT_EQ(driver.finish().status, 0x0411);
-    EXPECT_LT(tx_time_get() - asked, TX_TICKS_PER_SECOND);
 }
 
 TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_asked)

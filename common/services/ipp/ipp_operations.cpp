@@ -67,8 +67,13 @@ ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
     return req.header.version == 0 ? SRV_VERSION_NOT_SUPPORTED : OK;
 }
 
+// CUPS asks this when a document was refused, and then takes the job for completed, unless it knows
+// that it was aborted. The refusal can't wait for that: once CUPS knows, it doesn't make a driver's
+// job again, as raster.
 ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
 {
+    if (std::uint32_t job_id = smjob_take_refused(ipp_client_of(req)); job_id != 0)
+        ipp_let_client_ask(req, job_id);
     return check_printer_query(req, ipp_validate_get_printer_attributes(req.reqattr));
 }
 

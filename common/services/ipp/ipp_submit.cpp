@@ -155,35 +155,6 @@ ipp_status ipp_status_from_job_reasons(const smjob_job_status &job)
     return OK;
 }
 
-// Whatever a document's status says, CUPS takes a job that somebody else has cancelled for
-// completed, unless it has asked for the job's state before.
-void let_client_ask(ipp_req_ctxt_t &req)
-{
-    if (smjob_is_end_known(req.job_id))
-        return;
-    ipp_discard_body(req);
-    http_deadline deadline{longest_question_ticks};
-    do
-        tx_thread_sleep(client_check_ticks);
-    while (!smjob_is_end_known(req.job_id) && !deadline.has_passed() &&
-           !http_resource_is_broken(req.http) && !sys_job_mgr_is_shutting_down());
-    tx_thread_sleep(client_check_ticks);  // for the client to read what it was told
-}
-
-// Whether CUPS must have heard of the job's end before its document is answered.
-bool must_ask_first(const ipp_req_ctxt_t &req, smjob_state_t state, ipp_status status)
-{
-    // After Print-Job a client learns the job's id only now.
-    if (state != SMJOB_STATE_ABORTED || req.operation() != ipp_operation::SEND_DOCUMENT)
-        return state == SMJOB_STATE_CANCELED;
-    // A driver's data is sent again, as raster, unless CUPS has asked before it hears of the error.
-    std::string_view format;
-    ipp_get_string_value(req.reqattr, "document-format", &format);
-    const bool comes_as_raster =
-        status == CLI_DOCUMENT_FORMAT_ERROR && format == "application/octet-stream";
-    return status != SRV_SERVICE_UNAVAILABLE && !comes_as_raster;
-}
-
 // Returns when the job has finished or the client has gone. Nobody uses the request afterwards.
 ipp_status wait_for_job(ipp_req_ctxt_t &req)
 {
@@ -206,8 +177,12 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         req.body = ipp_body::failed;
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
-    if (must_ask_first(req, job.state, status))
-        let_client_ask(req);
+    // After Print-Job a client learns the job's id only now, and has nothing to ask.
+    const bool can_ask = req.operation() == ipp_operation::SEND_DOCUMENT;
+    if (job.state == SMJOB_STATE_CANCELED)
+        ipp_let_client_ask(req, req.job_id);
+    else if (job.state == SMJOB_STATE_ABORTED && can_ask && status != SRV_SERVICE_UNAVAILABLE)
+        smjob_set_refused_host(req.job_id, ipp_client_of(req));
     return status;
 }
 
@@ -244,7 +219,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     if (job.num_documents > 0)
         return SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
     if (job.state == SMJOB_STATE_CANCELED) {
-        let_client_ask(req);
+        ipp_let_client_ask(req, req.job_id);
         return SRV_JOB_CANCELED;
     }
     smjob_cancel(req.job_id);
@@ -267,6 +242,21 @@ ipp_status check_print_job(ipp_req_ctxt_t &req)
 }
 
 }  // namespace
+
+// Whatever a document's status says, CUPS takes a job that somebody else has cancelled for
+// completed, unless it has asked for the job's state before.
+void ipp_let_client_ask(ipp_req_ctxt_t &req, std::uint32_t job_id)
+{
+    if (smjob_is_end_known(job_id))
+        return;
+    ipp_discard_body(req);
+    http_deadline deadline{longest_question_ticks};
+    do
+        tx_thread_sleep(client_check_ticks);
+    while (!smjob_is_end_known(job_id) && !deadline.has_passed() &&
+           !http_resource_is_broken(req.http) && !sys_job_mgr_is_shutting_down());
+    tx_thread_sleep(client_check_ticks);  // for the client to read what it was told
+}
 
 ipp_status ipp_validate_job(ipp_req_ctxt_t &req)
 {

@@ -262,6 +262,24 @@ bool smjob_is_end_known(std::uint32_t job_id)
            (job->is_end_known && std::ranges::none_of(job->watchers, http_listener_has_client));
 }
 
+void smjob_set_refused_host(std::uint32_t job_id, const tm_sockaddr &client)
+{
+    if (locked_job job{job_id})
+        job->refused_host = client;
+}
+
+std::uint32_t smjob_take_refused(const tm_sockaddr &client)
+{
+    mutex_guard guard{smjob_lock};
+    smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
+    while (job && job->refused_host != client)
+        job = smjob_mgr_next_job(smjob_list::history, job);
+    if (!job)
+        return 0;
+    job->refused_host.reset();
+    return smjob_is_end_known(job->id()) ? 0 : job->id();
+}
+
 int smjob_set_job_user_data(std::uint32_t job_id, void *user)
 {
     locked_job job{job_id};

@@ -63,6 +63,10 @@ void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the job's host knows that without an answer to its document: somebody does, and so do all
 // watchers that are still connected.
 bool smjob_is_end_known(std::uint32_t job_id);
+// The client has sent the job over this connection, and hears that it can't be printed.
+void smjob_set_refused_host(std::uint32_t job_id, const tm_sockaddr &client);
+// Returns that job, once, if its end isn't known otherwise, and 0 without one.
+std::uint32_t smjob_take_refused(const tm_sockaddr &client);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <vector>
 
 #include "common/base/lists/list.h"
@@ -58,6 +59,7 @@ struct smjob_job_entry {
     bool is_end_known = false;   // to a client
     // Clients that follow the job, and don't know its end yet.
     std::vector<tm_sockaddr> watchers;
+    std::optional<tm_sockaddr> refused_host;
 
     // Scan jobs
     mem_owner<smjob_scan_job> scan;
