@@ -3,8 +3,6 @@
 // holds up nobody else. Requests share nothing but the jobs and the OIDs, which have their locks.
 #include "common/services/ipp/ipp.h"
 
-#include <algorithm>
-
 #include "common/base/debug/assert.h"
 #include "common/base/text/str.h"
 #include "common/network/http/http_reply.h"
@@ -16,6 +14,7 @@
 #include "common/services/ipp/ipp_response.h"
 #include "common/services/ipp/ipp_vars.h"
 #include "common/services/jobs/smjob.h"
+#include "kits/tcpip/address.h"
 
 namespace {
 
@@ -56,14 +55,6 @@ void send_response(const ipp_req_ctxt_t &req)
     http_resource_send_done(req.http);
 }
 
-// Whether the job still waits for its document to come again, which nobody has begun to send.
-bool is_interrupted(std::uint32_t job_id)
-{
-    smjob_job_status job;
-    return smjob_get_status(job_id, &job) == SMJOB_OK && job.state == SMJOB_STATE_PENDING_HELD &&
-           std::ranges::count(job.reasons, SMJOB_STATE_REASON_DOC_TRANSFER_ERROR) > 0;
-}
-
 void serve(ipp_req_ctxt_t &req)
 {
     if (!is_switched_on(req))
@@ -92,7 +83,8 @@ void serve(ipp_req_ctxt_t &req)
     IPP_REQ_LOG(LOG_INFO, req, "HTTP error, reset connection\n");
     // A host that was given up, and never heard of it, mustn't find its job waiting: CUPS would
     // take that for completed.
-    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE && is_interrupted(req.job_id))
+    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE &&
+        smjob_waits_for(req.job_id, ipp_client_of(req)))
         smjob_detach(req.job_id);
     http_resource_reset(req.http);
 }

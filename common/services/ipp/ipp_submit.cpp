@@ -182,7 +182,7 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
     if (job.state == SMJOB_STATE_CANCELED)
         ipp_let_client_ask(req, req.job_id);
     else if (job.state == SMJOB_STATE_ABORTED && can_ask && status != SRV_SERVICE_UNAVAILABLE)
-        smjob_set_refused_host(req.job_id, ipp_client_of(req));
+        smjob_set_refused(req.job_id);
     return status;
 }
 
@@ -203,8 +203,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     wifi_uap_print_job guest{req.http};
     req.host.emplace();
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
-    smjob_await_document(req.job_id);
-    smjob_remove_watcher(req.job_id, ipp_client_of(req));  // it can't ask until it is answered
+    smjob_await_document(req.job_id, ipp_client_of(req));
     if (!ipp_read_ahead(req)) {
         if (sys_job_mgr_is_shutting_down())
             return SRV_SERVICE_UNAVAILABLE;

@@ -126,14 +126,13 @@ std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t j
     return job_id;
 }
 
-int smjob_await_document(std::uint32_t job_id)
+int smjob_await_document(std::uint32_t job_id, const tm_sockaddr &host)
 {
     locked_job job{job_id};
     if (!job)
         return SMJOB_FAIL;
-    if (job->job_status.state == SMJOB_STATE_PENDING_HELD)  // perhaps interrupted before
-        smjob_mgr_set_status(*job, SMJOB_STATE_PENDING_HELD,
-                             {SMJOB_STATE_REASON_JOB_DATA_INSUFFICIENT});
+    job->host = host;
+    std::erase(job->watchers, host);  // it can't ask until it is answered
     smjob_mgr_await_document(*job);
     return SMJOB_OK;
 }
@@ -229,6 +228,12 @@ int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket)
     return job ? SMJOB_OK : SMJOB_FAIL;
 }
 
+bool smjob_waits_for(std::uint32_t job_id, const tm_sockaddr &host)
+{
+    locked_job job{job_id};
+    return job && job->job_status.state == SMJOB_STATE_PENDING_HELD && job->host == host;
+}
+
 void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client)
 {
     locked_job job{job_id};
@@ -238,12 +243,6 @@ void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client)
         return each == client || !http_listener_has_client(each);
     });
     job->watchers.push_back(client);
-}
-
-void smjob_remove_watcher(std::uint32_t job_id, const tm_sockaddr &client)
-{
-    if (locked_job job{job_id})
-        std::erase(job->watchers, client);
 }
 
 void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client)
@@ -262,21 +261,21 @@ bool smjob_is_end_known(std::uint32_t job_id)
            (job->is_end_known && std::ranges::none_of(job->watchers, http_listener_has_client));
 }
 
-void smjob_set_refused_host(std::uint32_t job_id, const tm_sockaddr &client)
+void smjob_set_refused(std::uint32_t job_id)
 {
     if (locked_job job{job_id})
-        job->refused_host = client;
+        job->is_refused = true;
 }
 
-std::uint32_t smjob_take_refused(const tm_sockaddr &client)
+std::uint32_t smjob_take_refused(const tm_sockaddr &host)
 {
     mutex_guard guard{smjob_lock};
     smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
-    while (job && job->refused_host != client)
+    while (job && !(job->is_refused && job->host == host))
         job = smjob_mgr_next_job(smjob_list::history, job);
     if (!job)
         return 0;
-    job->refused_host.reset();
+    job->is_refused = false;
     return smjob_is_end_known(job->id()) ? 0 : job->id();
 }
 

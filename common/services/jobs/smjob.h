@@ -28,8 +28,10 @@ bool smjob_job_slot_available();
 // Returns the job's id, or 0. The status function may be null.
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
                            std::uint32_t event_mask, void *user);
-// The job's next document is on its way, and its host may pause before the first byte.
-int smjob_await_document(std::uint32_t job_id);
+// The host has announced the job's next document, and may pause before the first byte.
+int smjob_await_document(std::uint32_t job_id, const tm_sockaddr &host);
+// Whether the job still waits for a document, and no other host has announced it since.
+bool smjob_waits_for(std::uint32_t job_id, const tm_sockaddr &host);
 // The last document queues the job. Returns the document's id, or 0 when memory is short or the job
 // doesn't wait for documents any more.
 std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *ticket,
@@ -57,16 +59,15 @@ int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
 int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
 // The client follows the job over a connection, and may be its host.
 void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client);
-void smjob_remove_watcher(std::uint32_t job_id, const tm_sockaddr &client);
 // The client knows how the job ends.
 void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the job's host knows that without an answer to its document: somebody does, and so do all
 // watchers that are still connected.
 bool smjob_is_end_known(std::uint32_t job_id);
-// The client has sent the job over this connection, and hears that it can't be printed.
-void smjob_set_refused_host(std::uint32_t job_id, const tm_sockaddr &client);
-// Returns that job, once, if its end isn't known otherwise, and 0 without one.
-std::uint32_t smjob_take_refused(const tm_sockaddr &client);
+// The job's host is told that it can't be printed, and may not know yet how that ends the job.
+void smjob_set_refused(std::uint32_t job_id);
+// Returns this host's refused job, once, and 0 without one or when its end is known.
+std::uint32_t smjob_take_refused(const tm_sockaddr &host);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 

@@ -8,7 +8,6 @@
 #pragma once
 
 #include <initializer_list>
-#include <optional>
 #include <vector>
 
 #include "common/base/lists/list.h"
@@ -59,7 +58,8 @@ struct smjob_job_entry {
     bool is_end_known = false;   // to a client
     // Clients that follow the job, and don't know its end yet.
     std::vector<tm_sockaddr> watchers;
-    std::optional<tm_sockaddr> refused_host;
+    tm_sockaddr host;         // that has sent the document, or begun to
+    bool is_refused = false;  // its host has been told, but not of the job's state
 
     // Scan jobs
     mem_owner<smjob_scan_job> scan;

@@ -104,8 +104,8 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
         bool must_go_on = !may_be_over || job.ticket().end_is_marked;
         must_go_on ? input.enter(host_stage::in_document) : input.enter_end();
         if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
-            (may_be_over && skip_padding(input, kind, is_pwg)) || job.next_job_follows() ||
-            (!must_go_on && !may_be_page(input, kind, is_pwg)))
+            (may_be_over && skip_padding(input, kind, is_pwg)) ||
+            (!must_go_on && !may_be_page(input, kind, is_pwg)) || job.next_job_follows())
             return may_be_over && input.end() != input_end::stopped &&
                    !(must_go_on && input.end() == input_end::timed_out);
         input.enter(host_stage::in_document);
