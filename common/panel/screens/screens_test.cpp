@@ -14,7 +14,19 @@
 #include "common/system/power/pwr_mgr.h"
 #include "testing/test_job.h"
 
-class Screens : public panel_test {};
+class Screens : public panel_test {
+protected:
+    // Returns when the first one is out.
+    bool begin_99_copies()
+    {
+        if (!wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }))
+            return false;
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+        press("down");
+        order("tap start");
+        return wait_for_sheets(1);
+    }
+};
 
 TEST_F(Screens, begin_with_the_copy_home)
 {
@@ -212,11 +224,7 @@ TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
 
 TEST_F(Screens, say_nothing_of_copies_that_were_stopped_while_others_wait_to_print)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
-    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
-    press("down");  // 99 copies
-    order("tap start");
-    ASSERT_TRUE(wait_for_sheets(1));
+    ASSERT_TRUE(begin_99_copies());
     test_job of_somebody_else{{test_page{}}};
     order("tap stop");
     ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
@@ -226,11 +234,7 @@ TEST_F(Screens, say_nothing_of_copies_that_were_stopped_while_others_wait_to_pri
 
 TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
 {
-    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
-    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
-    press("down");  // 99 copies
-    order("tap start");
-    ASSERT_TRUE(wait_for_sheets(1));
+    ASSERT_TRUE(begin_99_copies());
     ASSERT_TRUE(copyapp_id_copy_start_job());
     press("stop");
     EXPECT_TRUE(wait_until([this] { return look().starts_with("Back side: Start"); }));

@@ -242,8 +242,8 @@ ipp_status check_print_job(ipp_req_ctxt_t &req)
 
 }  // namespace
 
-// Whatever a document's status says, CUPS takes a job that somebody else has cancelled for
-// completed, unless it has asked for the job's state before.
+// Whatever a document's status says, CUPS takes a job that was refused, or that somebody else has
+// cancelled, for completed, unless it has asked for the job's state before.
 void ipp_let_client_ask(ipp_req_ctxt_t &req, std::uint32_t job_id)
 {
     if (smjob_is_end_known(job_id))
