@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <charconv>
 #include <cstring>
 #include <string_view>
 
@@ -42,13 +41,9 @@ int str_to_u32(const char *text, std::uint32_t *result)
         digits.remove_prefix(2);
         base = 16;
     }
-    std::uint32_t value = 0;
-    const char *end = digits.data() + digits.size();
-    auto [rest, error] = std::from_chars(digits.data(), end, value, base);
-    if (error != std::errc{} || rest != end)
-        return -1;
-    *result = value;
-    return 0;
+    const auto value = str_to_number<std::uint32_t>(digits, base);
+    *result = value.value_or(0);
+    return value ? 0 : -1;
 }
 
 unsigned hex_digit_value(char ch)

@@ -1,6 +1,7 @@
 // str.h: numbers, bytes and searches in texts.
 #pragma once
 
+#include <charconv>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -11,6 +12,16 @@
 // Reads a whole text as a number: hexadecimal after "0x", else decimal. Returns 0, or -1 with a
 // result of 0 for anything that isn't one number of 32 bits.
 int str_to_u32(const char *text, std::uint32_t *result);
+
+// The same for any type of number. Nothing for a text that isn't one, or has more than the number.
+template <typename Number>
+std::optional<Number> str_to_number(std::string_view text, int base = 10)
+{
+    Number number;
+    const char *end = text.data() + text.size();
+    auto [rest, error] = std::from_chars(text.data(), end, number, base);
+    return error == std::errc{} && rest == end ? std::optional{number} : std::nullopt;
+}
 
 // 0 for what is no hexadecimal digit.
 unsigned hex_digit_value(char ch);

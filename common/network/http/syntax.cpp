@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cctype>
-#include <charconv>
+
+#include "common/base/text/str.h"
 
 namespace {
 
@@ -111,13 +112,8 @@ std::optional<http_host> http_parse_host(std::string_view text)
         return std::nullopt;
     if (colon == text.npos)
         return host;
-    std::uint16_t port = 0;
-    const char *end = text.data() + text.size();
-    auto [stop, error] = std::from_chars(text.data() + colon + 1, end, port);
-    if (error != std::errc{} || stop != end || port == 0)
-        return std::nullopt;
-    host.port = port;
-    return host;
+    host.port = str_to_number<std::uint16_t>(text.substr(colon + 1)).value_or(0);
+    return host.port != 0 ? std::optional{host} : std::nullopt;
 }
 
 std::string_view http_main_value(std::string_view field)

@@ -1,8 +1,8 @@
 #include "common/network/web/web_values.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "common/base/text/str.h"
 #include "common/network/web/markup.h"
 #include "common/settings/nvram/nvram.h"
 #include "kits/kernel/guards.h"
@@ -44,10 +44,8 @@ bool apply(oid_t oid, const std::string &text, decltype(oid_set_string) *to_stri
 {
     if (oid_get_type(oid) == OID_TYPE_STRING)
         return to_string(oid, 0, text.c_str()) == 0;
-    std::uint32_t number = 0;
-    const char *end = text.data() + text.size();
-    auto [stop, error] = std::from_chars(text.data(), end, number);
-    return error == std::errc{} && stop == end && to_number(oid, 0, number) == 0;
+    const auto number = str_to_number<std::uint32_t>(text);
+    return number && to_number(oid, 0, *number) == 0;
 }
 
 bool is_offered(const web_value &value, const std::string &text)

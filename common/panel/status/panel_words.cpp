@@ -1,8 +1,9 @@
 #include "common/panel/status/panel_words.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iterator>
+
+#include "common/base/text/str.h"
 
 namespace {
 
@@ -21,11 +22,9 @@ panel_word status_word_index(std::string_view word)
     auto known = std::ranges::find(words, word);
     if (known != std::end(words))
         return static_cast<panel_word>(known - words);
-    std::uint16_t number;
-    const char *end = word.data() + word.size();
-    auto [rest, error] = std::from_chars(word.data(), end, number);
-    bool is_number = error == std::errc{} && rest == end && word[0] != '0';
-    return is_number && word.size() <= most_digits ? static_cast<panel_word>(number) : word_unknown;
+    const auto number = str_to_number<std::uint16_t>(word);
+    const bool is_plain = number && word[0] != '0' && word.size() <= most_digits;
+    return is_plain ? static_cast<panel_word>(*number) : word_unknown;
 }
 
 const char *panel_word_text(panel_word word)

@@ -1,12 +1,12 @@
 #include "common/scan/to_browser/http_scan_query.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iterator>
 #include <optional>
 #include <string_view>
 #include <utility>
 
+#include "common/base/text/str.h"
 #include "common/scan/client/scan_area.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
@@ -59,11 +59,8 @@ const Row *find(const Row (&table)[size], std::string_view name)
 
 std::optional<std::int32_t> read_number(std::string_view text)
 {
-    std::int32_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc{} || end != text.data() + text.size() || number < 0)
-        return std::nullopt;
-    return number;
+    const auto number = str_to_number<std::int32_t>(text);
+    return number >= 0 ? number : std::nullopt;
 }
 
 class query_reader {

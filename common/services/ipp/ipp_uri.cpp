@@ -1,8 +1,8 @@
 #include "common/services/ipp/ipp_uri.h"
 
-#include <charconv>
 #include <string>
 
+#include "common/base/text/str.h"
 #include "common/network/interface/net_iface.h"
 #include "common/services/ipp/ipp.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
@@ -73,10 +73,7 @@ std::optional<std::uint32_t> ipp_get_job_id(const ipp_attr_grps &reqattr)
     if (mark == uri.npos)
         return std::nullopt;
     uri.remove_prefix(mark + job_id_mark.size());
-    auto [end, error] = std::from_chars(uri.begin(), uri.end(), job_id, 16);
-    if (error != std::errc{} || end != uri.end())
-        return std::nullopt;
-    return job_id;
+    return str_to_number<std::uint32_t>(uri, 16);
 }
 
 const char *ipp_printer_path(const ipp_req_ctxt_t &req)

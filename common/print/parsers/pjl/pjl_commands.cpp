@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cctype>
-#include <charconv>
 
+#include "common/base/text/str.h"
 #include "common/pages/job/print_records.h"
 #include "common/pages/settings/page_counters.h"
 #include "common/pages/status/print_status.h"
@@ -62,10 +62,9 @@ private:
 template <typename Number>
 void set_number(Number &setting, const std::string &text, unsigned lowest, unsigned highest)
 {
-    unsigned number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error == std::errc{} && *end == '\0' && number >= lowest && number <= highest)
-        setting = static_cast<Number>(number);
+    const auto number = str_to_number<unsigned>(text);
+    if (number >= lowest && number <= highest)
+        setting = static_cast<Number>(*number);
 }
 
 void set_variable(word_reader &words, pjl_settings &settings)

@@ -1,8 +1,7 @@
 #include "common/services/wsd/print/wsd_print.h"
 
-#include <charconv>
-
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/services/wsd/print/wsd_print_elements.h"
 #include "common/services/wsd/print/wsd_print_events.h"
 #include "common/services/wsd/print/wsd_print_jobs.h"
@@ -20,10 +19,8 @@ constexpr soap_fault bad_rate{soap_fault::sender, "wprt:InvalidArgs",
 // Returns 0 for anything but a number from 1 to 600.
 std::uint32_t read_event_rate(std::string_view text)
 {
-    std::uint32_t rate = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), rate);
-    bool is_number = error == std::errc{} && end == text.data() + text.size();
-    return is_number && rate <= longest_event_rate ? rate : 0;
+    const std::uint32_t rate = str_to_number<std::uint32_t>(text).value_or(0);
+    return rate <= longest_event_rate ? rate : 0;
 }
 
 soap_result set_event_rate(service_call &call)

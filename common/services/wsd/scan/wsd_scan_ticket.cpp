@@ -1,11 +1,11 @@
 #include "common/services/wsd/scan/wsd_scan_ticket.h"
 
 #include <algorithm>
-#include <charconv>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "common/base/text/str.h"
 #include "common/services/wsd/wsd_elements.h"
 #include "common/services/wsd/wsd_log.h"
 
@@ -96,15 +96,12 @@ const xml_element_t *find(const xml_element_t *from, std::string_view path)
 
 int read_value(const wsd_scan_choice &choice, std::string_view text)
 {
-    int value = wsd_scan_ticket::unknown_value;
-    if (!choice.keywords.empty()) {
-        auto found = std::ranges::find(choice.keywords, text,
-                                       [](const char *each) { return std::string_view{each}; });
-        return found == choice.keywords.end() ? value
-                                              : static_cast<int>(found - choice.keywords.begin());
-    }
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return end == text.data() + text.size() ? value : wsd_scan_ticket::unknown_value;
+    if (choice.keywords.empty())
+        return str_to_number<int>(text).value_or(wsd_scan_ticket::unknown_value);
+    auto found = std::ranges::find(choice.keywords, text,
+                                   [](const char *each) { return std::string_view{each}; });
+    return found == choice.keywords.end() ? wsd_scan_ticket::unknown_value
+                                          : static_cast<int>(found - choice.keywords.begin());
 }
 
 wsd_scan_ticket::value_t read_element(const xml_element_t &parameters, const element_row &row)

@@ -4,7 +4,6 @@
 // One without adds a record. The page's own forms also send the `version` of the record that they
 // show, and are refused when somebody has changed or replaced it since then.
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 
 #include "common/base/digest/crc32.h"
@@ -119,9 +118,7 @@ const char *fill(tAddress_Book_Contact_Content &contact, const http_pairs &form)
 
 bool is_port(const std::string &text)
 {
-    std::uint16_t port = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
-    return error == std::errc{} && end == text.data() + text.size() && port != 0;
+    return str_to_number<std::uint16_t>(text).value_or(0) != 0;
 }
 
 const char *fill(Ftp_tAddress_Book_Contact_Content &server, const http_pairs &form)
