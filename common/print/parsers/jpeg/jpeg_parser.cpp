@@ -22,7 +22,7 @@ enum ticket_orientation : std::uint8_t {
 
 // --- where the picture goes
 
-page_turn turn_of(const jpeg_info_t &info, const print_ticket &ticket)
+page_turn turn_of(const jpeg_info_t &info, dot_size density, const print_ticket &ticket)
 {
     switch (ticket.orientation) {
     case landscape:
@@ -32,7 +32,9 @@ page_turn turn_of(const jpeg_info_t &info, const print_ticket &ticket)
     case reverse_portrait:
         return page_turn::half;
     default:  // every IPP ticket says portrait unless the user has chosen
-        return info.image_width > info.image_height ? page_turn::clockwise : page_turn::none;
+        return info.image_width * density.height > info.image_height * density.width
+                   ? page_turn::clockwise
+                   : page_turn::none;
     }
 }
 
@@ -150,7 +152,7 @@ bool print_file(parser_job &job, jpeg_file file)
     if (!read_header(job, *session, file))
         return false;
     dot_size density = density_of(file.bytes());
-    page_turn turn = turn_of(session->info, job.ticket());
+    page_turn turn = turn_of(session->info, density, job.ticket());
     if (turn == page_turn::clockwise && turn_file_clockwise(*session, file)) {
         if (!read_header(job, *session, file))
             return false;

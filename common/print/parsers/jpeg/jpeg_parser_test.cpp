@@ -149,6 +149,11 @@ TEST_F(JpegParser, follows_the_ticket)
     EXPECT_EQ(page().rows, 256u);
     send(at_150_dpi, {.media_size = media_a6, .scaling = print_scaling::fit});
     EXPECT_NEAR(page().rows, machine::dots_of_mm(138), 4);
+
+    std::string fax = picture::waves(64, 48, 1).cjpeg();
+    fax.replace(13, 5, "\1" + big_endian(204, 2) + big_endian(98, 2));
+    send(fax, unscaled);
+    EXPECT_NEAR(page().rows, 48 * 600 / 98, 4) << "it has more dots across, but isn't wide";
 }
 
 TEST_F(JpegParser, gives_all_memory_back_wherever_it_is_cancelled)
