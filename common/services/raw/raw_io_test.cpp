@@ -246,12 +246,12 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     test_socket till = start_job(page);
     board.run_for(3s);
     start_job(urf_document(1, 200)).end_writing();
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < 4; ++i) {
         board.run_for(5s);
         till.write(page);
     }
-    ASSERT_TRUE(wait_for_sheets(4));
-    EXPECT_GT(sheets[1].toner(), sheets[0].toner());
+    ASSERT_TRUE(wait_for_sheets(6));
+    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
 }
 
 TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)

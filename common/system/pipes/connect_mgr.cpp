@@ -66,7 +66,8 @@ struct connection : connmgr_pipe {
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
     // The rest belongs to the connection manager's thread.
-    std::uint32_t order = 0;      // who called first
+    std::uint32_t order = 0;  // who called first
+    std::uint32_t waits_since = 0;
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
     bool finds_gzip = false;    // as the port wants it
@@ -334,6 +335,7 @@ void look(connection &c)
         case found:
             c.host.end();
             c.stage = waiting;
+            c.waits_since = tx_time_get();
             return;
         case needs_more:
             if (is_all)
@@ -350,6 +352,16 @@ void look(connection &c)
 bool needs_printer(const connection &c)
 {
     return c.type == e_Print && !c.language->takes_commands();
+}
+
+// Documents that a host sends one by one stay together, unless others have waited for long.
+bool must_let_others_go_first(const connection &c)
+{
+    auto has_waited = [](const connection &other) {
+        return other.stage == waiting && needs_printer(other) &&
+               tx_time_get() - other.waits_since >= host_io_timeout_ticks();
+    };
+    return c.host.pause_at_end() >= rendering_ticks && first_to_call(has_waited);
 }
 
 void hand_over(connection &c)
@@ -384,7 +396,7 @@ void take_back(connection &c)
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (c.had_document) {
-        if (c.host.pause_at_end() >= rendering_ticks) {  // what follows waits for its turn
+        if (must_let_others_go_first(c)) {
             c.is_served = false;
             c.order = ++cm.last_order;
         }
