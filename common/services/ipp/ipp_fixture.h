@@ -13,7 +13,7 @@ public:
 
     std::string http_header(std::size_t content_length) const
     {
-        return "POST /ipp/print HTTP/1.1\r\nHost: " + host +
+        return "POST /ipp/print HTTP/1.1\r\nHost: " + host + "\r\nUser-Agent: " + agent +
                "\r\nContent-Type: application/ipp\r\nContent-Length: " +
                std::to_string(content_length) + "\r\n\r\n";
     }
@@ -31,6 +31,8 @@ public:
         begin(body);
         return finish();
     }
+
+    std::string agent = "CUPS/2.4.2";
 };
 
 inline ipp_answer ask(ipp_operation operation, const std::string &more = {},

@@ -119,27 +119,32 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
     EXPECT_EQ(sheets.size(), 2u);
 }
 
-TEST_F(IppJobs, end_when_their_host_is_given_up_and_its_connection_breaks)
+// CUPS takes a job that waits for its document for completed.
+TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_asks_about_them)
 {
     const std::string document = urf_document();
-    for (unsigned job : {0, 2}) {
-        const bool comes_again = job == 2;
+    enum { asks, comes_before, comes_after };
+    for (unsigned what : {asks, comes_before, comes_after}) {
+        const unsigned job = 2 * what;
         ask(CREATE_JOB);
         ipp_client host, again;
         host.begin(last_document(job) + document.substr(0, 100), document.size() - 100);
         board.run_for(2s);
         EXPECT_EQ(ask(PRINT_JOB, "", document).status, 0);
         EXPECT_TRUE(wait_for_job_state(job, "4"));
-        if (comes_again)
+        if (what == comes_before)
             again.begin(last_document(job), document.size());
         board.run_for(1s);
         host.socket.reset();
-        board.run_for(5s);
-        EXPECT_EQ(ask_about_job(job)["job-state"], comes_again ? "4" : "8");
-        if (comes_again) {
+        ipp_client asking;
+        asking.agent = what == comes_after ? "node" : host.agent;
+        EXPECT_EQ(asking.ask(ipp_message(GET_JOB_ATTR, job_id(job)))["job-state"],
+                  what == asks ? "8" : "4");
+        if (what == comes_before)
             again.write(document);
-            EXPECT_EQ(again.finish()["job-state"], "9");
-        }
+        else
+            again.begin(last_document(job) + document);
+        EXPECT_EQ(again.finish().status, what == asks ? 0x0404 : 0);
     }
 }
 
@@ -203,20 +208,24 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
 }
 
 // CUPS asks about the printer then, and takes the job for completed unless it knows better.
-TEST_F(IppJobs, that_cannot_be_printed_have_their_host_wait_until_it_knows_their_state)
+TEST_F(IppJobs, that_cannot_be_printed_have_cups_wait_until_it_knows_their_state)
 {
     const std::string damaged = urf_document().substr(0, 100);
     const std::uint32_t begin = tx_time_get();
-    ipp_client unaware, host;
+    ipp_client unaware, other, host;
     EXPECT_EQ(unaware.ask(ipp_message(PRINT_JOB) + damaged).status, 0x0411);
     EXPECT_EQ(unaware.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    other.agent = "node";
     ask(CREATE_JOB);
-    EXPECT_EQ(host.ask(last_document(1) + damaged).status, 0x0411);
+    EXPECT_EQ(other.ask(last_document(1) + damaged).status, 0x0411);
+    EXPECT_EQ(other.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    ask(CREATE_JOB);
+    EXPECT_EQ(host.ask(last_document(2) + damaged).status, 0x0411);
     EXPECT_LT(tx_time_get() - begin, TX_TICKS_PER_SECOND);
 
     host.begin(ipp_message(GET_PRINTER_ATTR));
     board.run_for(5s);
-    EXPECT_EQ(ask_about_job(1)["job-state"], "8");
+    EXPECT_EQ(ask_about_job(2)["job-state"], "8");
     const std::uint32_t asked = tx_time_get();
     EXPECT_EQ(host.finish().status, 0);
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);

@@ -81,11 +81,8 @@ void serve(ipp_req_ctxt_t &req)
     if (!job_http_error)
         return send_response(req);
     IPP_REQ_LOG(LOG_INFO, req, "HTTP error, reset connection\n");
-    // A host that was given up, and never heard of it, mustn't find its job waiting: CUPS would
-    // take that for completed.
-    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE &&
-        smjob_waits_for(req.job_id, ipp_client_of(req)))
-        smjob_detach(req.job_id);
+    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE)
+        smjob_set_host_lost(req.job_id, ipp_client_of(req));
     http_resource_reset(req.http);
 }
 

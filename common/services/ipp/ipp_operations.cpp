@@ -1,9 +1,12 @@
 #include "common/services/ipp/ipp_operations.h"
 
+#include <algorithm>
+
 #include "common/services/ipp/identify.h"
 #include "common/services/ipp/ipp_uri.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
 #include "common/services/jobs/smjob.h"
+#include "common/system/pipes/host_patience.h"
 #include "kits/tcpip/address.h"
 
 namespace {
@@ -29,18 +32,36 @@ bool has_owners_name(const ipp_req_ctxt_t &req, const smjob_job_ticket &ticket)
     return user == ticket.originating_user_name;
 }
 
+// Whether its host was given up in the document, and may send it again.
+bool is_interrupted(std::uint32_t job_id)
+{
+    smjob_job_status job;
+    return smjob_get_status(job_id, &job) == SMJOB_OK && job.state == SMJOB_STATE_PENDING_HELD &&
+           std::ranges::count(job.reasons, SMJOB_STATE_REASON_DOC_TRANSFER_ERROR) > 0;
+}
+
 // The response describes the job. CUPS keeps the connection over which it asks.
 ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
 {
     smjob_job_ticket ticket;
     smjob_job_status job;
     ipp_status status = find_job(req, ticket);
-    if (status != OK || smjob_get_status(req.job_id, &job) != SMJOB_OK)
+    if (status != OK)
         return status;
+    const bool is_watcher = ipp_is_cups(req) && has_owners_name(req, ticket);
+    if (is_watcher && is_interrupted(req.job_id)) {
+        tx_thread_sleep(host_pause_ticks);  // its connection may have broken just now
+        smjob_abort_if_host_lost(req.job_id);
+    }
+    if (smjob_get_status(req.job_id, &job) != SMJOB_OK)
+        return OK;
+    const tm_sockaddr client = ipp_client_of(req);
     if (smjob_is_finished(job.state))
-        smjob_set_end_known(req.job_id, ipp_client_of(req));
-    else if (has_owners_name(req, ticket))
-        smjob_add_watcher(req.job_id, ipp_client_of(req));
+        smjob_set_end_known(req.job_id, client);
+    else if (is_watcher)
+        smjob_add_watcher(req.job_id, client);
+    if (is_watcher && smjob_is_finished(job.state) && job.state != SMJOB_STATE_COMPLETED)
+        smjob_set_failure_told(req.job_id, client);
     return OK;
 }
 
@@ -67,13 +88,14 @@ ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
     return req.header.version == 0 ? SRV_VERSION_NOT_SUPPORTED : OK;
 }
 
-// CUPS asks this when a document was refused, and then takes the job for completed, unless it knows
-// that it was aborted. The refusal can't wait for that: once CUPS knows, it doesn't make a driver's
-// job again, as raster.
+// CUPS asks this when it has heard that its job failed, and then takes the job for completed,
+// unless it has heard the same over the connection that watches the job. The first answer can't
+// wait for that: a driver's job is only made again, as raster, by who doesn't know yet.
 ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
 {
-    if (std::uint32_t job_id = smjob_take_refused(ipp_client_of(req)); job_id != 0)
-        ipp_let_client_ask(req, job_id);
+    const std::uint32_t failed = ipp_is_cups(req) ? smjob_take_failure_told(ipp_client_of(req)) : 0;
+    if (failed != 0)
+        ipp_let_client_ask(req, failed);
     return check_printer_query(req, ipp_validate_get_printer_attributes(req.reqattr));
 }
 

@@ -60,6 +60,8 @@ inline bool is_ipp_fax(const ipp_req_ctxt_t &req)
 
 // The client's end of the connection. All that comes over USB has the same.
 tm_sockaddr ipp_client_of(const ipp_req_ctxt_t &req);
+// Whether it is CUPS, or a program that uses its library.
+bool ipp_is_cups(const ipp_req_ctxt_t &req);
 
 // Reads the header and the attributes, and finds the target.
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req);

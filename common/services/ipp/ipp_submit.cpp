@@ -178,11 +178,11 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
     ipp_status status = ipp_status_from_job_reasons(job);
     IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
     // After Print-Job a client learns the job's id only now, and has nothing to ask.
-    const bool can_ask = req.operation() == ipp_operation::SEND_DOCUMENT;
+    const bool can_ask = req.operation() == ipp_operation::SEND_DOCUMENT && ipp_is_cups(req);
     if (job.state == SMJOB_STATE_CANCELED)
         ipp_let_client_ask(req, req.job_id);
     else if (job.state == SMJOB_STATE_ABORTED && can_ask && status != SRV_SERVICE_UNAVAILABLE)
-        smjob_set_refused(req.job_id);
+        smjob_set_failure_told(req.job_id, ipp_client_of(req));
     return status;
 }
 
@@ -243,10 +243,11 @@ ipp_status check_print_job(ipp_req_ctxt_t &req)
 }  // namespace
 
 // Whatever a document's status says, CUPS takes a job that was refused, or that somebody else has
-// cancelled, for completed, unless it has asked for the job's state before.
+// cancelled, for completed, unless it has asked for the job's state before. Others believe the
+// status, and needn't wait.
 void ipp_let_client_ask(ipp_req_ctxt_t &req, std::uint32_t job_id)
 {
-    if (smjob_is_end_known(job_id))
+    if (smjob_is_end_known(job_id) || !ipp_is_cups(req))
         return;
     ipp_discard_body(req);
     http_deadline deadline{longest_question_ticks};

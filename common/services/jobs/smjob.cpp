@@ -132,6 +132,7 @@ int smjob_await_document(std::uint32_t job_id, const tm_sockaddr &host)
     if (!job)
         return SMJOB_FAIL;
     job->host = host;
+    job->has_lost_host = false;
     std::erase(job->watchers, host);  // it can't ask until it is answered
     smjob_mgr_await_document(*job);
     return SMJOB_OK;
@@ -228,10 +229,17 @@ int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket)
     return job ? SMJOB_OK : SMJOB_FAIL;
 }
 
-bool smjob_waits_for(std::uint32_t job_id, const tm_sockaddr &host)
+void smjob_set_host_lost(std::uint32_t job_id, const tm_sockaddr &host)
+{
+    if (locked_job job{job_id}; job && job->host == host)
+        job->has_lost_host = true;
+}
+
+void smjob_abort_if_host_lost(std::uint32_t job_id)
 {
     locked_job job{job_id};
-    return job && job->job_status.state == SMJOB_STATE_PENDING_HELD && job->host == host;
+    if (job && job->has_lost_host && job->job_status.state == SMJOB_STATE_PENDING_HELD)
+        smjob_detach(job_id);
 }
 
 void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client)
@@ -261,21 +269,21 @@ bool smjob_is_end_known(std::uint32_t job_id)
            (job->is_end_known && std::ranges::none_of(job->watchers, http_listener_has_client));
 }
 
-void smjob_set_refused(std::uint32_t job_id)
+void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client)
 {
-    if (locked_job job{job_id})
-        job->is_refused = true;
+    if (locked_job job{job_id}; job && !std::exchange(job->is_failure_told, true))
+        job->told_of_failure = client;
 }
 
-std::uint32_t smjob_take_refused(const tm_sockaddr &host)
+std::uint32_t smjob_take_failure_told(const tm_sockaddr &client)
 {
     mutex_guard guard{smjob_lock};
     smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
-    while (job && !(job->is_refused && job->host == host))
+    while (job && job->told_of_failure != client)
         job = smjob_mgr_next_job(smjob_list::history, job);
     if (!job)
         return 0;
-    job->is_refused = false;
+    job->told_of_failure.reset();
     return smjob_is_end_known(job->id()) ? 0 : job->id();
 }
 

@@ -30,8 +30,10 @@ std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t j
                            std::uint32_t event_mask, void *user);
 // The host has announced the job's next document, and may pause before the first byte.
 int smjob_await_document(std::uint32_t job_id, const tm_sockaddr &host);
-// Whether the job still waits for a document, and no other host has announced it since.
-bool smjob_waits_for(std::uint32_t job_id, const tm_sockaddr &host);
+// The host was given up, and its connection broke before it heard of that. It may send the document
+// again, but when it asks about the job instead, the job is aborted.
+void smjob_set_host_lost(std::uint32_t job_id, const tm_sockaddr &host);
+void smjob_abort_if_host_lost(std::uint32_t job_id);
 // The last document queues the job. Returns the document's id, or 0 when memory is short or the job
 // doesn't wait for documents any more.
 std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *ticket,
@@ -64,10 +66,11 @@ void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the job's host knows that without an answer to its document: somebody does, and so do all
 // watchers that are still connected.
 bool smjob_is_end_known(std::uint32_t job_id);
-// The job's host is told that it can't be printed, and may not know yet how that ends the job.
-void smjob_set_refused(std::uint32_t job_id);
-// Returns this host's refused job, once, and 0 without one or when its end is known.
-std::uint32_t smjob_take_refused(const tm_sockaddr &host);
+// The client is told that the job has failed. Only the first one counts.
+void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client);
+// Returns the job of whose failure this client was told, once; 0 without one, and when all who
+// watch it know its end.
+std::uint32_t smjob_take_failure_told(const tm_sockaddr &client);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 

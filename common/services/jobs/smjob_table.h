@@ -8,6 +8,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <vector>
 
 #include "common/base/lists/list.h"
@@ -58,8 +59,10 @@ struct smjob_job_entry {
     bool is_end_known = false;   // to a client
     // Clients that follow the job, and don't know its end yet.
     std::vector<tm_sockaddr> watchers;
-    tm_sockaddr host;         // that has sent the document, or begun to
-    bool is_refused = false;  // its host has been told, but not of the job's state
+    tm_sockaddr host;                            // that has sent the document, or begun to
+    bool has_lost_host = false;                  // it was given up, and its connection broke
+    bool is_failure_told = false;                // to a client
+    std::optional<tm_sockaddr> told_of_failure;  // the first one, until it asks on
 
     // Scan jobs
     mem_owner<smjob_scan_job> scan;
