@@ -21,6 +21,9 @@
 namespace {
 
 constexpr char end_key = 0x1D;  // Ctrl-]
+constexpr char delete_key = 0x7F;
+constexpr char escape_key = 0x1B;
+constexpr char cancel_key = 0x03, clear_key = 0x15;  // Ctrl-C and Ctrl-U empty the firmware's line
 constexpr char order_key = '!';
 constexpr char erase_line[] = "\r\x1B[K";
 constexpr std::size_t longest_piece = 4096;
@@ -100,6 +103,11 @@ bool is_enter(char key)
     return key == '\r' || key == '\n';
 }
 
+bool is_delete(char key)
+{
+    return key == '\b' || key == delete_key;
+}
+
 // Empty after Ctrl-], and when the terminal was closed.
 std::optional<char> read_key()
 {
@@ -110,7 +118,6 @@ std::optional<char> read_key()
 // Reads the rest of a line that began with "!". Returns false when read_key() has given nothing.
 bool read_order()
 {
-    constexpr char delete_key = 0x7F;
     std::string line{order_key};
     machine::post([] { terminal.prompt = terminal.open_line; });
     echo(line);
@@ -120,7 +127,7 @@ bool read_order()
             return false;
         if (is_enter(*key))
             break;
-        if (*key == '\b' || *key == delete_key) {
+        if (is_delete(*key)) {
             line.pop_back();
             echo("\b \b");
         } else if (std::isprint(static_cast<unsigned char>(*key))) {
@@ -141,14 +148,21 @@ bool read_order()
 // Returns at Ctrl-], and when the terminal was closed.
 void pass_keys_on()
 {
-    bool is_mid_line = false;
+    std::size_t length = 0;  // of the firmware's line
     while (std::optional<char> key = read_key()) {
-        if (*key == order_key && !is_mid_line) {
+        if (*key == order_key && length == 0) {
             if (!read_order())
                 return;
             continue;
         }
-        is_mid_line = !is_enter(*key);
+        if (is_enter(*key) || *key == cancel_key || *key == clear_key)
+            length = 0;
+        else if (is_delete(*key))
+            length -= length > 0;
+        else if (*key == escape_key)
+            length = longest_piece;  // an arrow may bring back a command
+        else if (std::isprint(static_cast<unsigned char>(*key)))
+            ++length;
         machine::post([text = std::string{*key}] { terminal.line->send(text); });
     }
 }
@@ -167,6 +181,16 @@ void carry_out_script_order(const std::string &line)
     std::string text;
     outside_call([&] { text = operator_desk_order(line.substr(1)).text; });
     terminal_show(text);
+}
+
+// Whether somebody types to the printer. A shell's background has the same terminal, and so has a
+// test that keeps the output for itself; there, Ctrl-C ends the test.
+bool has_user()
+{
+    const pid_t group = getpgrp(), foreground = tcgetpgrp(STDIN_FILENO);
+    if (foreground < 0)
+        return true;  // a terminal that somebody has made for the printer
+    return group == foreground && (group == getpid() || isatty(STDOUT_FILENO));
 }
 
 }  // namespace
@@ -194,6 +218,11 @@ void connect_terminal(machine::uart &line)
     line.connect(show);
     if (tcgetattr(STDIN_FILENO, &terminal.before) != 0)
         return;
+    if (!has_user()) {
+        std::fputs("The printer reads no keys, since it runs in the background or for a program.\n",
+                   stderr);
+        return;
+    }
     set_raw();
     std::thread{read_keys}.detach();
 }
