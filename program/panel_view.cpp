@@ -57,8 +57,9 @@ private:
 
 void show(const std::string &picture)
 {
+    const bool sleeps = picture.find("sleep") != picture.npos;  // says its lamp
     std::string screen = "\033[H";
-    for (char each : picture + '\n' + help)
+    for (char each : picture + (sleeps ? "The printer sleeps, and p wakes it.\n" : "\n") + help)
         screen += each == '\n' ? "\033[K\r\n" : std::string{each};
     std::fputs((screen + "\033[J").c_str(), stdout);  // no remains of a window that was narrow
     std::fflush(stdout);
