@@ -38,7 +38,8 @@ const char *ui_sys_status_type_name(std::uint32_t type);
 // The slot of the module with the most important status.
 unsigned ui_sys_status_overall();
 void ui_sys_status_send_overall();
-// Gives a response from the panel to the module that it names, or to the overall one.
+// Gives a response from the panel to the module that it names, or to the overall one. The
+// screens don't use it: they call the functions of panel/system_interface.
 int ui_sys_ui_response(const char *text);
 
 // For the debug command: what is in a slot. A free one has nulls.
