@@ -8,6 +8,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <termios.h>
 #include <thread>
@@ -188,9 +189,12 @@ void carry_out_script_order(const std::string &line)
 bool has_user()
 {
     const pid_t group = getpgrp(), foreground = tcgetpgrp(STDIN_FILENO);
+    const bool shows_output = isatty(STDOUT_FILENO);
+    // Either the terminal was made for the printer, or the test gave that a session of its own.
+    // Then the terminal belongs to another session, and can't be taken.
     if (foreground < 0)
-        return true;  // a terminal that somebody has made for the printer
-    return group == foreground && (group == getpid() || isatty(STDOUT_FILENO));
+        return shows_output || getsid(0) != getpid() || ioctl(STDIN_FILENO, TIOCSCTTY, 0) == 0;
+    return group == foreground && (shows_output || group == getpid());
 }
 
 }  // namespace
