@@ -5,12 +5,20 @@
 #include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
 #include "common/devices/config/hwconfig.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 #define SAY(...) LOG_LINE(log_id, LOG_NOTICE, __VA_ARGS__)
+
+// The chip resets shortly after. The next line of a script must not be read before.
+void reset_system()
+{
+    hwconfig_system_reset();
+    tx_thread_sleep(1);
+}
 
 void fail_assertion()
 {
@@ -48,8 +56,8 @@ constexpr struct {
     const char *name;
     void (*carry_out)();
 } subjects[] = {
-    {"reset", hwconfig_system_reset}, {"assert", fail_assertion},   {"ram", say_ram},
-    {"busspeed", say_bus_speed},      {"procspeed", say_cpu_speed}, {"asicid", say_asic_id},
+    {"reset", reset_system},     {"assert", fail_assertion},   {"ram", say_ram},
+    {"busspeed", say_bus_speed}, {"procspeed", say_cpu_speed}, {"asicid", say_asic_id},
     {"scanclk", say_scan_clock},
 };
 
