@@ -236,7 +236,8 @@ class Printer(RunningPrinter):
 def resources(printer):
     """Return the number of threads, and the bytes that each line of the firmware has allocated."""
     time.sleep(10)  # for connections to close
-    threads = len(re.findall(r"(?m)^ ?\d+ +\d+ +\d+ ", printer.command("threads")))
+    # Where no time server answers, the thread that looks for one comes and goes.
+    threads = len(re.findall(r"(?m)^ ?\d+ +\d+ +\d+ (?!sntp_look_up)", printer.command("threads")))
     dump = printer.command("slog clr; memory dump; slog dump")
     blocks = collections.Counter()
     for file, line, size in re.findall(r"\+\+\+ \w+ +(\S+) +(\d+) +\d+ +(\d+)", dump):
