@@ -254,6 +254,31 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     EXPECT_GT(sheets[3].toner(), sheets[0].toner());
 }
 
+TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
+{
+    const std::string document = urf_header(0) + urf_page();
+    test_socket slow = start_job("\033%-12345X@PJL SET COPIES=2\r\n" + document);
+    for (const std::string &next : {document, urf_page(), "Ann\n\033%-12345X" + document}) {
+        start_job(urf_document()).end_writing();
+        board.run_for(20s);
+        slow.write(next.substr(0, 1));
+        board.run_for(100ms);
+        slow.write(next.substr(1));
+    }
+    slow.end_writing();
+    EXPECT_TRUE(wait_for_sheets(11));
+}
+
+TEST_F(RawPort, breaks_the_connection_of_a_host_that_others_did_not_wait_for_in_its_header)
+{
+    test_socket slow = start_job(urf_header(0) + urf_page() + urf_page().substr(0, 3));
+    start_job(urf_document()).end_writing();
+    board.run_for(20s);
+    slow.write(urf_page().substr(3));
+    board.run_for(1s);
+    EXPECT_FALSE(slow.write("\n"));
+}
+
 TEST_F(RawPort, keeps_a_host_that_pauses_in_its_page_while_others_only_ask)
 {
     const std::string document = urf_document(), question = "@PJL ECHO\r\n";

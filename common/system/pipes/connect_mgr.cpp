@@ -29,6 +29,9 @@ constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multipl
 // A computer may need so long to render the next file of its job.
 constexpr std::uint32_t rendering_ticks = 300;
 
+// Text has no zeros, but each page's header begins with some.
+constexpr std::size_t page_start_size = 64;
+
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
 
 struct parser {
@@ -163,6 +166,20 @@ verdict pass_over_unknown(connection &c)
     return find_exit_language(c);
 }
 
+// What a host that has lost its turn goes on with may be a page.
+verdict find_next_page(connection &c, bool is_all)
+{
+    const std::string_view data = c.held.view();
+    const std::size_t end = std::min(data.find(universal_exit_language), page_start_size);
+    const bool is_page = data.substr(0, end).find('\0') != data.npos;
+    if (!is_page && data.size() < end && !is_all)
+        return needs_more;
+    const std::string_view start = std::exchange(c.goes_on_with, {});
+    if (is_page)
+        agPipeRewind(&c, start.data(), static_cast<std::uint32_t>(start.size()));
+    return look_again;
+}
+
 // Prefers the longest signature.
 verdict find_parser(connection &c, bool is_all)
 {
@@ -215,7 +232,7 @@ verdict find_language(connection &c, bool is_all)
     else if (universal_exit_language.starts_with(data) && !is_all)
         return needs_more;
     else
-        return pass_over_unknown(c);
+        return c.goes_on_with.empty() ? pass_over_unknown(c) : find_next_page(c, is_all);
     return look_again;
 }
 
@@ -247,6 +264,7 @@ void begin(connection &c)
     c.was_parsed = false;
     c.pjl = {};
     c.is_given_up = false;
+    c.goes_on_with = {};
     c.may_be_content = false;
     c.language = nullptr;
 }
@@ -302,7 +320,7 @@ void wait_for_host(connection &c)
     c.host.begin();
     if (c.host.ticks() < host_pause_ticks)
         return;
-    if (!c.language && !c.pjl.document_is_due)
+    if (!c.language && !c.pjl.document_is_due && c.goes_on_with.empty())
         c.pjl = {};
     // After so long another job comes, even if nothing marks where it begins.
     if (!c.is_rest && c.host.ticks() >= host_io_timeout_ticks())
@@ -376,6 +394,7 @@ void hand_over(connection &c)
     c.parsed_from = c.position;
     c.was_named = language->signature().empty();
     c.had_document = false;
+    c.goes_on_with = {};
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
     int result = router_try_send_msg(language->registered.ParserModuleID, &message);
@@ -396,11 +415,13 @@ void take_back(connection &c)
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (c.had_document) {
-        if (must_let_others_go_first(c)) {
+        const bool has_lost_turn = !c.goes_on_with.empty();
+        if (has_lost_turn || must_let_others_go_first(c)) {
             c.is_served = false;
             c.order = ++cm.last_order;
         }
-        c.host.begin_anew();
+        if (!has_lost_turn)
+            c.host.begin_anew();
         c.last_document = tx_time_get();
     }
     if (c.damaged) {

@@ -15,14 +15,18 @@ namespace {
 
 struct raster_kind {
     std::string_view signature;
+    std::string_view start;  // of a document that doesn't say how many pages it has
     bool is_urf;
     bool is_big_endian;
     bool is_compressed;
 };
 
 constexpr raster_kind kinds[] = {
-    {"UNIRAST", true, true, true}, {"RaS2", false, true, true},   {"2SaR", false, false, true},
-    {"RaS3", false, true, false},  {"3SaR", false, false, false},
+    {"UNIRAST", {"UNIRAST\0\0\0\0\0", 12}, true, true, true},
+    {"RaS2", "RaS2", false, true, true},
+    {"2SaR", "2SaR", false, false, true},
+    {"RaS3", "RaS3", false, true, false},
+    {"3SaR", "3SaR", false, false, false},
 };
 
 // Whatever name PJL has entered, the signature decides.
@@ -102,7 +106,7 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
         bool may_be_over = pages > 0 && pages >= announced;
         bool has_all = may_be_over && announced != pages_unknown;
         bool must_go_on = !may_be_over || job.ticket().end_is_marked;
-        must_go_on ? input.enter(host_stage::in_document) : input.enter_end();
+        must_go_on ? input.enter(host_stage::in_document) : input.enter_end(kind.start);
         if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
             (may_be_over && skip_padding(input, kind, is_pwg)) ||
             (!must_go_on && !may_be_page(input, kind, is_pwg)) || job.next_job_follows())

@@ -67,9 +67,14 @@ public:
     bool has_more();
 
     // Something is complete, and this is what the host is to do next. At first it may go on.
-    void enter(host_stage stage) { pipe_.host.enter(stage); }
-    // The same when all may have come.
-    void enter_end() { pipe_.host.enter(connmgr_stage_at_end(&pipe_)); }
+    void enter(host_stage stage, std::string_view start_of_next = {})
+    {
+        pipe_.host.enter(stage);
+        start_of_next_ = start_of_next;
+    }
+    // The same when all may have come. Others may print before the next page, which is then a
+    // document with this start.
+    void enter_end(std::string_view start) { enter(connmgr_stage_at_end(&pipe_), start); }
 
     input_end end() const { return end_; }
 
@@ -88,6 +93,7 @@ private:
     byte_span unread_;
     std::function<bool()> should_stop_;
     input_end end_ = input_end::not_yet;
+    std::string_view start_of_next_;
     bool has_begun_ = false;
     bool has_paused_ = false;
 };
