@@ -240,6 +240,49 @@ TEST_F(RawPort, keeps_the_settings_of_a_job_that_is_rendered_slowly)
     EXPECT_TRUE(wait_for_sheets(4));
 }
 
+TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
+{
+    const std::string page = urf_header(0) + urf_page();
+    test_socket till = start_job(page);
+    start_test_thread([] {
+        for (int job = 0; job < 2; ++job) {
+            test_socket host = start_job(urf_document(1, 200));
+            host.end_writing();
+            host.read_to_end();
+        }
+    });
+    for (int i = 0; i < 5; ++i) {
+        board.run_for(5s);
+        till.write(page);
+    }
+    ASSERT_TRUE(wait_for_sheets(8));
+    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
+    EXPECT_GT(sheets[5].toner(), sheets[0].toner());
+}
+
+TEST_F(RawPort, keeps_documents_together_beside_jobs_that_have_not_waited)
+{
+    plat_set_io_timeout(5);
+    start_test_thread([] {
+        for (int job = 0; job < 20; ++job) {
+            test_socket host = start_job(urf_document(1, 200));
+            host.end_writing();
+            host.read_to_end();
+            tx_thread_sleep(TX_TICKS_PER_SECOND / 3);
+        }
+    });
+    board.run_for(6s);
+    test_socket slow = connect(9100);
+    for (int i = 0; i < 2; ++i) {
+        slow.write(urf_header(0) + urf_page());
+        board.run_for(4s);
+    }
+    ASSERT_TRUE(wait_for_sheets(22));
+    auto is_light = [&](const auto &sheet) { return sheet.toner() < sheets[0].toner(); };
+    const auto first = std::ranges::find_if(sheets, is_light);
+    EXPECT_TRUE(is_light(first[1]));
+}
+
 TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
 {
     const std::string page = urf_header(0) + urf_page();
