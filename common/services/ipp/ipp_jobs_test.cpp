@@ -231,11 +231,30 @@ TEST_F(IppJobs, that_cannot_be_printed_have_cups_wait_until_it_knows_their_state
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
 }
 
+TEST_F(IppJobs, that_failed_without_their_host_have_it_wait_until_its_other_connection_knows)
+{
+    order("load a4 0");
+    ipp_client lost, host;
+    lost.begin(ipp_message(PRINT_JOB) + urf_document());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    lost.socket.reset();
+    board.run_for(1s);
+    order("press stop");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(host.ask(ipp_message(GET_JOB_ATTR, job_id(0)))["job-state"], "7");
+    host.begin(ipp_message(GET_PRINTER_ATTR));
+    board.run_for(5s);
+    EXPECT_EQ(ask_about_job(0)["job-state"], "7");
+    const std::uint32_t asked = tx_time_get();
+    EXPECT_EQ(host.finish().status, 0);
+    EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
+}
+
 TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_asked)
 {
     const std::string ann = job_id(0) + keyword("requesting-user-name", "ann");
     order("load a4 0");
-    ipp_client client, host, watcher;
+    ipp_client client, host, watcher, phone;
     client.begin(ipp_message(PRINT_JOB, keyword("requesting-user-name", "ann")) + urf_document());
     ASSERT_TRUE(wait_for_status(status_paper_out));
     auto ask_for_state = [](ipp_client &client, const std::string &about) {
@@ -243,12 +262,15 @@ TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_
     };
     EXPECT_EQ(ask_for_state(watcher, job_id(0)), "6");
     EXPECT_EQ(ask_for_state(host, ann), "6");
-    EXPECT_EQ(ask(CANCEL_JOB, ann).status, 0) << "by her phone";
+    EXPECT_EQ(phone.ask(ipp_message(CANCEL_JOB, ann)).status, 0);
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(ask_for_state(watcher, job_id(0)), "7");
-    EXPECT_EQ(ask(GET_JOB_ATTR, ann)["job-state"], "7");
-    board.run_for(5s);
+    EXPECT_EQ(ask_for_state(phone, ann), "7");
     std::uint32_t asked = tx_time_get();
+    EXPECT_EQ(phone.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    EXPECT_LT(tx_time_get() - asked, TX_TICKS_PER_SECOND);
+    board.run_for(5s);
+    asked = tx_time_get();
     EXPECT_EQ(ask_for_state(host, ann), "7");
     EXPECT_EQ(client.finish()["job-state"], "7");
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);

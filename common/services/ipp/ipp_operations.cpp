@@ -56,12 +56,12 @@ ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
     if (smjob_get_status(req.job_id, &job) != SMJOB_OK)
         return OK;
     const tm_sockaddr client = ipp_client_of(req);
-    if (smjob_is_finished(job.state))
+    if (!smjob_is_finished(job.state)) {
+        if (is_watcher)
+            smjob_add_watcher(req.job_id, client);
+    } else if (!is_watcher || !smjob_tell_lost_host(req.job_id, client)) {
         smjob_set_end_known(req.job_id, client);
-    else if (is_watcher)
-        smjob_add_watcher(req.job_id, client);
-    if (is_watcher && smjob_is_finished(job.state) && job.state != SMJOB_STATE_COMPLETED)
-        smjob_set_failure_told(req.job_id, client);
+    }
     return OK;
 }
 

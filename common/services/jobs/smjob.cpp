@@ -190,6 +190,7 @@ void smjob_detach(std::uint32_t job_id)
         if (job->scan)
             return;
         job->receive_error |= !std::exchange(job->data_done, true);
+        job->has_lost_host |= !http_listener_has_client(job->host);
         if (job_id != smjob_pif_get_cur_job_id()) {
             if (!job->is_finished()) {
                 smjob_mgr_set_status(
@@ -271,8 +272,19 @@ bool smjob_is_end_known(std::uint32_t job_id)
 
 void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client)
 {
-    if (locked_job job{job_id}; job && !std::exchange(job->is_failure_told, true))
+    if (locked_job job{job_id})
         job->told_of_failure = client;
+}
+
+bool smjob_tell_lost_host(std::uint32_t job_id, const tm_sockaddr &client)
+{
+    locked_job job{job_id};
+    if (!job || job->job_status.state == SMJOB_STATE_COMPLETED ||
+        !std::exchange(job->has_lost_host, false))
+        return false;
+    std::erase(job->watchers, client);
+    job->told_of_failure = client;
+    return true;
 }
 
 std::uint32_t smjob_take_failure_told(const tm_sockaddr &client)

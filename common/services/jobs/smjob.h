@@ -30,7 +30,7 @@ std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t j
                            std::uint32_t event_mask, void *user);
 // The host has announced the job's next document, and may pause before the first byte.
 int smjob_await_document(std::uint32_t job_id, const tm_sockaddr &host);
-// The host was given up, and its connection broke before it heard of that. It may send the document
+// The host's connection broke before it was answered. If it was given up, it may send the document
 // again, but when it asks about the job instead, the job is aborted.
 void smjob_set_host_lost(std::uint32_t job_id, const tm_sockaddr &host);
 void smjob_abort_if_host_lost(std::uint32_t job_id);
@@ -66,8 +66,11 @@ void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the job's host knows that without an answer to its document: somebody does, and so do all
 // watchers that are still connected.
 bool smjob_is_end_known(std::uint32_t job_id);
-// The client is told that the job has failed. Only the first one counts.
+// The host is told that the job has failed.
 void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client);
+// The same for the first client that asks about a failed job whose host has lost its connection: it
+// may be the host. Returns false when it isn't.
+bool smjob_tell_lost_host(std::uint32_t job_id, const tm_sockaddr &client);
 // Returns the job of whose failure this client was told, once; 0 without one, and when all who
 // watch it know its end.
 std::uint32_t smjob_take_failure_told(const tm_sockaddr &client);

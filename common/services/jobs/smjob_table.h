@@ -60,9 +60,8 @@ struct smjob_job_entry {
     // Clients that follow the job, and don't know its end yet.
     std::vector<tm_sockaddr> watchers;
     tm_sockaddr host;                            // that has sent the document, or begun to
-    bool has_lost_host = false;                  // it was given up, and its connection broke
-    bool is_failure_told = false;                // to a client
-    std::optional<tm_sockaddr> told_of_failure;  // the first one, until it asks on
+    bool has_lost_host = false;                  // its connection broke before it was answered
+    std::optional<tm_sockaddr> told_of_failure;  // the host, until it asks on
 
     // Scan jobs
     mem_owner<smjob_scan_job> scan;
