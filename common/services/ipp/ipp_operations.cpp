@@ -90,7 +90,7 @@ ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
 
 // CUPS asks this when it has heard that its job failed, and then takes the job for completed,
 // unless it has heard the same over the connection that watches the job. The first answer can't
-// wait for that: a driver's job is only made again, as raster, by who doesn't know yet.
+// wait for that: CUPS makes a driver's job again, as raster, only while it doesn't know yet.
 ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
 {
     const std::uint32_t failed = ipp_is_cups(req) ? smjob_take_failure_told(ipp_client_of(req)) : 0;

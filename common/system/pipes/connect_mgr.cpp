@@ -29,7 +29,7 @@ constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multipl
 // A computer may need so long to render the next file of its job.
 constexpr std::uint32_t rendering_ticks = 300;
 
-// Text has no zeros, but each page's header begins with some.
+// Text has no zeros, but each page's header has some within its first bytes.
 constexpr std::size_t page_start_size = 64;
 
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";

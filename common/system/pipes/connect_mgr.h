@@ -79,7 +79,8 @@ struct IOReg {
     // so before it connects the pipe.
     bool holds_up_others = false;
     bool is_given_up = false;  // that was too long, so the pipe finishes
-    // It was too long only for others, and behind a whole page. This makes a document of the next.
+    // Others waited, so the host has lost its turn behind a whole page. Its next page becomes a
+    // document with this before it.
     std::string_view goes_on_with;
     pjl_settings pjl;
     bool had_document = false;  // since a parser got the pipe
