@@ -29,7 +29,7 @@ constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multipl
 // A computer may need so long to render the next file of its job.
 constexpr std::uint32_t rendering_ticks = 300;
 
-// Text has no zeros, but each page's header has some within its first bytes.
+// Each page's header has zeros within its first bytes, and no line ends before them. Text has none.
 constexpr std::size_t page_start_size = 64;
 
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
@@ -172,7 +172,7 @@ verdict pass_over_unknown(connection &c)
 verdict find_next_page(connection &c, bool is_all)
 {
     const std::string_view data = c.held.view();
-    const std::size_t end = std::min(data.find(universal_exit_language), page_start_size);
+    const std::size_t end = std::min(data.find_first_of("\r\n\033"), page_start_size);
     const bool is_page = data.substr(0, end).find('\0') != data.npos;
     if (!is_page && data.size() < end && !is_all)
         return needs_more;
