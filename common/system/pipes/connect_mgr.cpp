@@ -29,7 +29,7 @@ constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multipl
 // A computer may need so long to render the next file of its job.
 constexpr std::uint32_t rendering_ticks = 300;
 
-// Each page's header has zeros within its first bytes, and no line ends before them. Text has none.
+// A page's header has a zero among its first bytes, before any line end. Text has no zeros.
 constexpr std::size_t page_start_size = 64;
 
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";

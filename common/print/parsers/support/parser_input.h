@@ -67,14 +67,18 @@ public:
     bool has_more();
 
     // Something is complete, and this is what the host is to do next. At first it may go on.
-    void enter(host_stage stage, std::string_view start_of_next = {})
+    void enter(host_stage stage)
     {
         pipe_.host.enter(stage);
-        start_of_next_ = start_of_next;
+        start_of_next_ = {};
     }
     // The same when all may have come. Others may print before the next page, which is then a
     // document with this start.
-    void enter_end(std::string_view start) { enter(connmgr_stage_at_end(&pipe_), start); }
+    void enter_end(std::string_view start)
+    {
+        enter(connmgr_stage_at_end(&pipe_));
+        start_of_next_ = start;
+    }
 
     input_end end() const { return end_; }
 
