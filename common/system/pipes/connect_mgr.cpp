@@ -8,6 +8,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
+#include "common/system/pipes/parser_registry.h"
 #include "common/system/pipes/pipe.h"
 #include "kits/kernel/guards.h"
 
@@ -22,8 +23,6 @@ constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
 
-// Page data doesn't hold so many given bytes by chance.
-constexpr std::size_t sure_signature_size = 7;
 constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
 
 // A computer may need so long to render the next file of its job.
@@ -33,25 +32,6 @@ constexpr std::uint32_t rendering_ticks = 300;
 constexpr std::size_t page_start_size = 64;
 
 constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
-
-struct parser {
-    connmgr_parser_reg_t registered;
-    parser *next;
-
-    std::string_view signature() const
-    {
-        if (!registered.CompareString)
-            return {};
-        return {registered.CompareString, registered.CmpStringSize};
-    }
-
-    bool takes_commands() const { return registered.has_command; }
-    // A longer command than can be held is begun all the same.
-    bool can_begin(std::string_view data) const
-    {
-        return !takes_commands() || data.size() >= pipe_look_ahead || registered.has_command(data);
-    }
-};
 
 enum pipe_stage : std::uint8_t {
     idle,
@@ -81,7 +61,7 @@ struct connection : connmgr_pipe {
     bool is_served = false;           // others wait for the printer
     std::uint32_t last_document = 0;  // when it ended
     port_id port_number = port_none;
-    const parser *language = nullptr;
+    const registered_parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
     std::uint32_t parsed_from = 0;
 };
@@ -89,7 +69,6 @@ struct connection : connmgr_pipe {
 struct {
     tx_mutex lock{.name = "connect_mgr", .inherit = true};  // of the list, the stages and the calls
     connection *connections = nullptr;
-    parser *parsers = nullptr;
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
@@ -168,6 +147,17 @@ verdict pass_over_unknown(connection &c)
     return find_exit_language(c);
 }
 
+verdict find_gzip(connection &c, bool is_all)
+{
+    std::string_view data = c.held.view();
+    if (data.size() < gzip_magic.size() && gzip_magic.starts_with(data) && !is_all)
+        return needs_more;
+    c.may_be_gzip = false;
+    if (data.starts_with(gzip_magic) && !pipe_inflate(c))
+        pass_over(c);
+    return look_again;
+}
+
 // What a host that has lost its turn goes on with may be a page.
 verdict find_next_page(connection &c, bool is_all)
 {
@@ -179,37 +169,6 @@ verdict find_next_page(connection &c, bool is_all)
     const std::string_view start = std::exchange(c.goes_on_with, {});
     if (is_page)
         agPipeRewind(&c, start.data(), static_cast<std::uint32_t>(start.size()));
-    return look_again;
-}
-
-// Prefers the longest signature.
-verdict find_parser(connection &c, bool is_all)
-{
-    std::string_view data = c.held.view();
-    const parser *best = nullptr;
-    for (const parser *p = cm.parsers; p; p = p->next) {
-        std::string_view signature = p->signature();
-        if (signature.empty() || p->registered.PipeType != c.type)
-            continue;
-        if (data.size() < signature.size() && signature.starts_with(data) && !is_all)
-            return needs_more;
-        if (data.starts_with(signature) && (!best || signature.size() > best->signature().size()))
-            best = p;
-    }
-    if (best && !is_all && !best->can_begin(data))
-        return needs_more;
-    c.language = best;
-    return best ? found : look_again;
-}
-
-verdict find_gzip(connection &c, bool is_all)
-{
-    std::string_view data = c.held.view();
-    if (data.size() < gzip_magic.size() && gzip_magic.starts_with(data) && !is_all)
-        return needs_more;
-    c.may_be_gzip = false;
-    if (data.starts_with(gzip_magic) && !pipe_inflate(c))
-        pass_over(c);
     return look_again;
 }
 
@@ -227,8 +186,12 @@ verdict find_language(connection &c, bool is_all)
     if (c.language &&
         !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
         return is_all || c.language->can_begin(data) ? found : needs_more;
-    if (verdict verdict = find_parser(c, is_all); verdict != look_again)
-        return verdict;
+    const auto parser = find_parser(c.type, data, is_all);
+    if (!parser)
+        return needs_more;
+    c.language = *parser;
+    if (c.language)
+        return found;
     if (data.starts_with(universal_exit_language))
         c.held.drop(universal_exit_language.size());
     else if (universal_exit_language.starts_with(data) && !is_all)
@@ -236,21 +199,6 @@ verdict find_language(connection &c, bool is_all)
     else
         return c.goes_on_with.empty() ? pass_over_unknown(c) : find_next_page(c, is_all);
     return look_again;
-}
-
-// Whether a job begins here, in the middle of other data.
-bool begins_surely(const IOReg &pipe, std::string_view data)
-{
-    for (const parser *p = cm.parsers; p; p = p->next) {
-        std::string_view signature = p->signature();
-        if (signature.empty() || !data.starts_with(signature) ||
-            p->registered.PipeType != pipe.type)
-            continue;
-        if (p->registered.is_document ? p->registered.is_document(data)
-                                      : signature.size() >= sure_signature_size)
-            return true;
-    }
-    return false;
 }
 
 // --- the life of a connection
@@ -403,7 +351,7 @@ void hand_over(connection &c)
         c.host.hold(host_places::printer);
         c.host.set_stage(host_stage::in_document);
     }
-    const parser *language = std::exchange(c.language, nullptr);
+    const registered_parser *language = std::exchange(c.language, nullptr);
     c.stage = parsing;
     c.parsed_from = c.position;
     c.was_named = language->signature().empty();
@@ -411,7 +359,7 @@ void hand_over(connection &c)
     c.goes_on_with = {};
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
-    int result = router_try_send_msg(language->registered.ParserModuleID, &message);
+    int result = router_try_send_msg(language->ParserModuleID, &message);
     if (result == 0)
         return;
     c.stage = looking;
@@ -495,19 +443,6 @@ void *connect_mgr_thread(void *)
 
 }  // namespace
 
-int connmgr_register_parser(const connmgr_parser_reg_t *registration)
-{
-    auto *added = new (mem_system) parser{*registration, nullptr};
-    if (!added)
-        return -1;
-    mutex_guard guard{cm.lock};
-    parser **place = &cm.parsers;
-    while (*place)
-        place = &(*place)->next;
-    *place = added;
-    return 0;
-}
-
 void connmgr_end_parse(IOReg *pipe, int result)
 {
     MESSAGE message{
@@ -517,14 +452,11 @@ void connmgr_end_parse(IOReg *pipe, int result)
 
 int connmgr_select_language(IOReg *pipe, const char *name)
 {
-    for (const parser *p = cm.parsers; p; p = p->next) {
-        if (p->registered.PipeType == pipe->type &&
-            std::string_view{p->registered.ParseString} == name) {
-            static_cast<connection *>(pipe)->language = p;
-            return 0;
-        }
-    }
-    return -1;
+    const registered_parser *parser = find_parser_by_name(pipe->type, name);
+    if (!parser)
+        return -1;
+    static_cast<connection *>(pipe)->language = parser;
+    return 0;
 }
 
 void connmgr_pass_over(IOReg *pipe)
@@ -539,22 +471,12 @@ host_stage connmgr_stage_at_end(IOReg *pipe)
                                                     : host_stage::may_go_on;
 }
 
-bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)
-{
-    for (const parser *p = cm.parsers; p; p = p->next) {
-        if (p->registered.PipeType == pipe->type && !p->signature().empty() &&
-            data.starts_with(p->signature()))
-            return true;
-    }
-    return false;
-}
-
 std::size_t connmgr_find_new_job(IOReg *pipe, std::string_view data, unsigned ignored)
 {
     if (pipe->control(pipe, pipe_port_id, nullptr) != port_usb)
         return data.npos;
     for (std::size_t at = ignored * usb_packet_size; at < data.size(); at += usb_packet_size) {
-        if (begins_surely(*pipe, data.substr(at)))
+        if (begins_surely(pipe->type, data.substr(at)))
             return at;
     }
     return data.npos;
