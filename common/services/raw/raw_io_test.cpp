@@ -252,7 +252,7 @@ TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
         }
     });
     for (int i = 0; i < 5; ++i) {
-        board.run_for(5s);
+        board.run_for(6s);
         till.write(page);
     }
     ASSERT_TRUE(wait_for_sheets(8));

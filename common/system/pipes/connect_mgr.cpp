@@ -49,8 +49,7 @@ struct connection : connmgr_pipe {
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
     // The rest belongs to the connection manager's thread.
-    std::uint32_t order = 0;  // who called first
-    std::uint32_t waits_since = 0;
+    std::uint32_t order = 0;      // who called first
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
     bool finds_gzip = false;    // as the port wants it
@@ -60,6 +59,7 @@ struct connection : connmgr_pipe {
     bool was_parsed = false;
     bool is_served = false;           // others wait for the printer
     std::uint32_t last_document = 0;  // when it ended
+    std::uint32_t paused = 0;         // ticks, between its documents
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
@@ -72,8 +72,6 @@ struct {
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
-    std::uint32_t last_end = 0;  // of a connection that had the printer
-    std::uint32_t last_waits_since = 0;
 } cm;
 
 template <typename Condition>
@@ -215,6 +213,7 @@ void begin(connection &c)
     c.pjl = {};
     c.is_given_up = false;
     c.goes_on_with = {};
+    c.paused = 0;
     c.may_be_content = false;
     c.language = nullptr;
 }
@@ -225,10 +224,7 @@ void close(connection &c)
     c.host.end();
     c.held.reset();
     c.early.reset();
-    if (std::exchange(c.is_served, false)) {
-        cm.last_end = tx_time_get();
-        cm.last_waits_since = c.waits_since;
-    }
+    c.is_served = false;
     if (c.called_again) {
         begin(c);
         return;
@@ -280,17 +276,6 @@ void wait_for_host(connection &c)
         c.passing_over = false;
 }
 
-bool needs_printer(const connection &c)
-{
-    return c.type == e_Print && !c.language->takes_commands();
-}
-
-bool may_be_served(const connection &c)
-{
-    auto is_in_the_way = [&](const connection &other) { return other.is_served && &other != &c; };
-    return c.stage == waiting && (!needs_printer(c) || !first_to_call(is_in_the_way));
-}
-
 void look(connection &c)
 {
     // Others wait for the next document of a host that goes on at once, but not for its commands.
@@ -317,10 +302,6 @@ void look(connection &c)
         case found:
             c.host.end();
             c.stage = waiting;
-            c.waits_since = tx_time_get();
-            // IPP's next job, and LPD's next file, have waited with the one before.
-            if (!may_be_served(c) && c.waits_since - cm.last_end < host_pause_ticks)
-                c.waits_since = cm.last_waits_since;
             return;
         case needs_more:
             if (is_all)
@@ -334,14 +315,9 @@ void look(connection &c)
     }
 }
 
-// Documents that a host sends one by one stay together, unless others have waited for long.
-bool must_let_others_go_first(const connection &c)
+bool needs_printer(const connection &c)
 {
-    auto has_waited = [](const connection &other) {
-        return other.stage == waiting && needs_printer(other) &&
-               tx_time_get() - other.waits_since >= host_io_timeout_ticks();
-    };
-    return c.host.pause_at_end() >= rendering_ticks && first_to_call(has_waited);
+    return c.type == e_Print && !c.language->takes_commands();
 }
 
 void hand_over(connection &c)
@@ -370,6 +346,19 @@ void hand_over(connection &c)
     c.language = language;
 }
 
+// Documents that a host sends one by one stay together, until its pauses add up. From then on it
+// lets others print whenever it pauses, as a till does all day.
+void share_printer(connection &c)
+{
+    const std::uint32_t most = host_io_timeout_ticks();
+    const std::uint32_t pause = c.goes_on_with.empty() ? c.host.pause_at_end() : most;
+    c.paused += pause;
+    if (pause >= rendering_ticks && c.paused >= most) {
+        c.is_served = false;
+        c.order = ++cm.last_order;
+    }
+}
+
 // The parser has finished.
 void take_back(connection &c)
 {
@@ -377,12 +366,8 @@ void take_back(connection &c)
     c.was_parsed = true;
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (c.had_document) {
-        const bool has_lost_turn = !c.goes_on_with.empty();
-        if (has_lost_turn || must_let_others_go_first(c)) {
-            c.is_served = false;
-            c.order = ++cm.last_order;
-        }
-        if (!has_lost_turn)
+        share_printer(c);
+        if (c.goes_on_with.empty())
             c.host.begin_anew();
         c.last_document = tx_time_get();
     }
@@ -396,6 +381,12 @@ void take_back(connection &c)
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
     }
+}
+
+bool may_be_served(const connection &c)
+{
+    auto is_in_the_way = [&](const connection &other) { return other.is_served && &other != &c; };
+    return c.stage == waiting && (!needs_printer(c) || !first_to_call(is_in_the_way));
 }
 
 // --- the thread
