@@ -301,9 +301,9 @@ TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
 {
     const std::string document = urf_header(0) + urf_page();
     test_socket slow = start_job("\033%-12345X@PJL SET COPIES=2\r\n" + document);
-    const std::string banner = "Ann\n";
-    for (const std::string &next :
-         {document, urf_page(), banner, document, banner + "\033%-12345X" + document}) {
+    const std::string banner = "Ann\n", picture = std::string{"II*\0", 4} + std::string(100, 'x');
+    for (const std::string &next : {document, urf_page(), picture, document, banner, document,
+                                    banner + "\033%-12345X" + document}) {
         start_job(urf_document()).end_writing();
         board.run_for(20s);
         slow.write(next.substr(0, 1));
@@ -311,7 +311,23 @@ TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
         slow.write(next.substr(1));
     }
     slow.end_writing();
-    EXPECT_TRUE(wait_for_sheets(13));
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 16);
+}
+
+TEST_F(RawPort, prints_no_more_behind_a_damaged_page_of_a_host_that_others_did_not_wait_for)
+{
+    const std::string document = urf_header(0) + urf_page();
+    test_socket slow = start_job(document);
+    for (const std::string &next :
+         {urf_page().substr(0, 32) + std::string(1000, '\x7F'), document}) {
+        start_job(urf_document()).end_writing();
+        board.run_for(20s);
+        slow.write(next);
+    }
+    slow.end_writing();
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 3);
 }
 
 TEST_F(RawPort, breaks_the_connection_of_a_host_that_others_did_not_wait_for_in_its_header)

@@ -161,11 +161,11 @@ verdict find_next_page(connection &c, bool is_all)
 {
     const std::string_view data = c.held.view();
     const std::size_t end = std::min(data.find_first_of("\r\n\033"), page_start_size);
-    const bool is_page = data.substr(0, end).find('\0') != data.npos;
-    if (!is_page && data.size() < end && !is_all)
+    c.is_page_guessed = data.substr(0, end).find('\0') != data.npos;
+    if (!c.is_page_guessed && data.size() < end && !is_all)
         return needs_more;
     const std::string_view start = std::exchange(c.goes_on_with, {});
-    if (is_page)
+    if (c.is_page_guessed)
         agPipeRewind(&c, start.data(), static_cast<std::uint32_t>(start.size()));
     return look_again;
 }
@@ -363,7 +363,8 @@ void share_printer(connection &c)
 void take_back(connection &c)
 {
     c.stage = looking;
-    c.was_parsed = true;
+    // What was no page after all is no rest of a job either.
+    c.was_parsed = !std::exchange(c.is_page_guessed, false);
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (c.had_document) {
         share_printer(c);

@@ -79,9 +79,10 @@ struct IOReg {
     // so before it connects the pipe.
     bool holds_up_others = false;
     bool is_given_up = false;  // that was too long, so the pipe finishes
-    // Others waited, so the host has lost its turn behind a whole page. Its next page becomes a
-    // document with this before it.
+    // The host was silent for too long behind a whole page, and has lost its turn. Its next page
+    // becomes a document with this before it.
     std::string_view goes_on_with;
+    bool is_page_guessed = false;  // until a page has begun
     pjl_settings pjl;
     bool had_document = false;  // since a parser got the pipe
     // The job was found in the middle of another one's data, and may be part of a picture. It gets

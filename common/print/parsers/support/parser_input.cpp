@@ -73,7 +73,7 @@ bool parser_input::fill(std::size_t count)
         read_pipe();
         if (end_ == input_end::not_yet && pipe_.host.must_leave()) {
             pipe_.host.send_away();
-            if (unread_.empty() && pipe_.host.ticks_left() > 0)
+            if (unread_.empty())
                 pipe_.goes_on_with = start_of_next_;
             pipe_.is_given_up = pipe_.goes_on_with.empty();
             end_ = input_end::timed_out;

@@ -63,6 +63,7 @@ void parser_job::start(document_copies copies)
 page_owner parser_job::new_page(document_copies copies)
 {
     copies = effective(copies);
+    pipe_.is_page_guessed = false;
     start(copies);
     page_owner page{print_page_create(job_)};
     DBG_ASSERT(page);
