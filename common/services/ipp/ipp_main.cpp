@@ -81,8 +81,7 @@ void serve(ipp_req_ctxt_t &req)
     if (!job_http_error)
         return send_response(req);
     IPP_REQ_LOG(LOG_INFO, req, "HTTP error, reset connection\n");
-    if (req.status == ipp_status::SRV_SERVICE_UNAVAILABLE)
-        smjob_set_host_lost(req.job_id, ipp_client_of(req));
+    smjob_set_host_lost(req.job_id, ipp_client_of(req));
     http_resource_reset(req.http);
 }
 

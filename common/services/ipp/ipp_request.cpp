@@ -73,7 +73,7 @@ bool ipp_is_cups(const ipp_req_ctxt_t &req)
 {
     char agent[256] = "";
     http_resource_get_header_value(req.http, "User-Agent", agent, sizeof agent);
-    return std::string_view{agent}.starts_with("CUPS/");
+    return std::string_view{agent}.starts_with("CUPS");
 }
 
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)

@@ -296,7 +296,7 @@ std::uint32_t smjob_take_failure_told(const tm_sockaddr &client)
     if (!job)
         return 0;
     job->told_of_failure.reset();
-    return smjob_is_end_known(job->id()) ? 0 : job->id();
+    return job->id();
 }
 
 int smjob_set_job_user_data(std::uint32_t job_id, void *user)

@@ -71,8 +71,7 @@ void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client);
 // The same for the first client that asks about a failed job whose host has lost its connection: it
 // may be the host. Returns false when it isn't.
 bool smjob_tell_lost_host(std::uint32_t job_id, const tm_sockaddr &client);
-// Returns the job of whose failure this client was told, once; 0 without one, and when all who
-// watch it know its end.
+// Returns the job of whose failure this client was told, once; 0 without one.
 std::uint32_t smjob_take_failure_told(const tm_sockaddr &client);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
