@@ -1,7 +1,9 @@
 #include "program/terminal.h"
 
+#include <atomic>
 #include <cctype>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -21,6 +23,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr char end_key = 0x1D;  // Ctrl-]
 constexpr char delete_key = 0x7F;
 constexpr char escape_key = 0x1B;
@@ -33,6 +37,7 @@ constexpr int output_failure_status = 1;
 struct {
     machine::uart *line = nullptr;
     bool is_raw = false;
+    std::atomic<bool> is_lent_to_others = false;
     termios before;
     termios raw;
     std::string open_line;  // what was shown since the last line feed, usually the prompt
@@ -40,9 +45,20 @@ struct {
     bool script_is_mid_line = false;
 } terminal;
 
+// A shell lends the terminal to one job at a time. Who is in the background when the user logs out
+// stays there, and goes on.
+bool is_in_background()
+{
+    if (const pid_t foreground = tcgetpgrp(STDIN_FILENO); foreground >= 0)
+        terminal.is_lent_to_others = foreground != getpgrp();
+    return terminal.is_lent_to_others;
+}
+
+// From the background, that would stop the program.
 void set_modes(const termios &modes)
 {
-    tcsetattr(STDIN_FILENO, TCSADRAIN, &modes);
+    if (!is_in_background())
+        tcsetattr(STDIN_FILENO, TCSADRAIN, &modes);
 }
 
 void give_back()
@@ -66,6 +82,7 @@ void set_raw()
     terminal.raw.c_lflag |= ISIG;
     terminal.raw.c_cc[VINTR] = terminal.raw.c_cc[VQUIT] = _POSIX_VDISABLE;
     std::signal(SIGCONT, on_continue);
+    std::signal(SIGTTIN, SIG_IGN);  // reading fails instead
     terminal.is_raw = true;
     set_modes(terminal.raw);
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
@@ -109,11 +126,19 @@ bool is_delete(char key)
     return key == '\b' || key == delete_key;
 }
 
-// Empty after Ctrl-], and when the terminal was closed.
+// Empty after Ctrl-], and when the terminal was closed. In the background there are no keys.
 std::optional<char> read_key()
 {
     char key;
-    return read(STDIN_FILENO, &key, 1) == 1 && key != end_key ? std::optional{key} : std::nullopt;
+    while (read(STDIN_FILENO, &key, 1) != 1) {
+        if (!isatty(STDIN_FILENO))
+            return std::nullopt;
+        do
+            std::this_thread::sleep_for(100ms);
+        while (is_in_background());
+        set_modes(terminal.raw);
+    }
+    return key != end_key ? std::optional{key} : std::nullopt;
 }
 
 // Reads the rest of a line that began with "!". Returns false when read_key() has given nothing.
@@ -189,12 +214,11 @@ void carry_out_script_order(const std::string &line)
 bool has_user()
 {
     const pid_t group = getpgrp(), foreground = tcgetpgrp(STDIN_FILENO);
-    const bool shows_output = isatty(STDOUT_FILENO);
-    // Either the terminal was made for the printer, or the test gave that a session of its own.
-    // Then the terminal belongs to another session, and can't be taken.
+    // Either the terminal was made for the printer, or the test, or su, gave that a session of its
+    // own. Then the terminal belongs to another session, and can't be taken.
     if (foreground < 0)
-        return shows_output || getsid(0) != getpid() || ioctl(STDIN_FILENO, TIOCSCTTY, 0) == 0;
-    return group == foreground && (shows_output || group == getpid());
+        return getsid(0) != getpid() || ioctl(STDIN_FILENO, TIOCSCTTY, 0) == 0;
+    return group == foreground && (group == getpid() || isatty(STDOUT_FILENO));
 }
 
 }  // namespace
@@ -204,7 +228,7 @@ void terminal_show(std::string_view lines)
     if (lines.empty())
         return;
     // On a screen they take the place of the open line, which moves down. Elsewhere they follow it.
-    bool is_screen = terminal.is_raw && isatty(STDOUT_FILENO);
+    bool is_screen = terminal.is_raw && isatty(STDOUT_FILENO) && !is_in_background();
     std::string open_line = terminal.open_line;
     if (is_screen)
         std::fputs(erase_line, stdout);
