@@ -93,7 +93,8 @@ ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
 // wait for that: CUPS makes a driver's job again, as raster, only while it doesn't know yet.
 ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
 {
-    ipp_let_client_ask(req, smjob_take_failure_told(ipp_client_of(req)));
+    if (const std::uint32_t failed = smjob_take_failure_told(ipp_client_of(req)); failed != 0)
+        ipp_let_client_ask(req, failed);
     return check_printer_query(req, ipp_validate_get_printer_attributes(req.reqattr));
 }
 
