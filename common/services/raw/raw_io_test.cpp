@@ -297,6 +297,19 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     EXPECT_GT(sheets[3].toner(), sheets[0].toner());
 }
 
+TEST_F(RawPort, lets_a_job_wait_for_one_long_document_only)
+{
+    test_socket server = connect(9100);
+    for (int page = 0; page < 15; ++page) {
+        server.write((page % 5 == 0 ? urf_header(0) : "") + urf_page());
+        board.run_for(4s);
+        if (page == 0)
+            start_job(urf_document(1, 200)).end_writing();
+    }
+    ASSERT_TRUE(wait_for_sheets(16));
+    EXPECT_GT(sheets[5].toner(), sheets[0].toner());
+}
+
 TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
 {
     const std::string document = urf_header(0) + urf_page();

@@ -60,6 +60,7 @@ struct connection : connmgr_pipe {
     bool is_served = false;           // others wait for the printer
     std::uint32_t last_document = 0;  // when it ended
     std::uint32_t paused = 0;         // ticks, between its documents
+    std::uint32_t waits_since = 0;
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
@@ -302,6 +303,7 @@ void look(connection &c)
         case found:
             c.host.end();
             c.stage = waiting;
+            c.waits_since = tx_time_get();
             return;
         case needs_more:
             if (is_all)
@@ -346,14 +348,18 @@ void hand_over(connection &c)
     c.language = language;
 }
 
-// Documents that a host sends one by one stay together, until its pauses add up. From then on it
-// lets others print whenever it pauses, as a till does all day.
+// Documents that a host sends one by one stay together, until somebody has waited for long, or its
+// pauses add up. From then on it lets others print whenever it pauses, as a till does all day.
 void share_printer(connection &c)
 {
     const std::uint32_t most = host_io_timeout_ticks();
     const std::uint32_t pause = c.goes_on_with.empty() ? c.host.pause_at_end() : most;
     c.paused += pause;
-    if (pause >= rendering_ticks && c.paused >= most) {
+    auto has_waited = [=](const connection &other) {
+        return other.stage == waiting && needs_printer(other) &&
+               tx_time_get() - other.waits_since >= most;
+    };
+    if (pause >= rendering_ticks && (c.paused >= most || first_to_call(has_waited))) {
         c.is_served = false;
         c.order = ++cm.last_order;
     }
