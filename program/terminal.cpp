@@ -73,6 +73,26 @@ void on_continue(int)
     set_modes(terminal.raw);
 }
 
+void catch_stop();
+
+// Some shells keep the modes in which a program stops. Without a shell, raise() returns at once.
+void on_stop(int)
+{
+    set_modes(terminal.before);
+    std::raise(SIGTSTP);
+    catch_stop();
+    set_modes(terminal.raw);
+}
+
+// For one time, so that the handler can stop the program.
+void catch_stop()
+{
+    struct sigaction action = {};
+    action.sa_handler = on_stop;
+    action.sa_flags = SA_RESTART | SA_ONSTACK | SA_RESETHAND | SA_NODEFER;
+    sigaction(SIGTSTP, &action, nullptr);
+}
+
 // Every key goes to the firmware, except Ctrl-] and Ctrl-Z.
 void set_raw()
 {
@@ -83,6 +103,8 @@ void set_raw()
     terminal.raw.c_cc[VINTR] = terminal.raw.c_cc[VQUIT] = _POSIX_VDISABLE;
     std::signal(SIGCONT, on_continue);
     std::signal(SIGTTIN, SIG_IGN);  // reading fails instead
+    if (std::signal(SIGTSTP, SIG_IGN) != SIG_IGN)
+        catch_stop();
     terminal.is_raw = true;
     set_modes(terminal.raw);
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
