@@ -242,8 +242,7 @@ TEST_F(RawPort, keeps_the_settings_of_a_job_that_is_rendered_slowly)
 
 TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
 {
-    const std::string page = urf_header(0) + urf_page();
-    test_socket till = start_job(page);
+    test_socket server = start_job(urf_header(0) + urf_page());
     start_test_thread([] {
         for (int job = 0; job < 2; ++job) {
             test_socket host = start_job(urf_document(1, 200));
@@ -251,13 +250,13 @@ TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
             host.read_to_end();
         }
     });
-    for (int i = 0; i < 5; ++i) {
-        board.run_for(6s);
-        till.write(page);
+    for (int page = 1; page < 10; ++page) {
+        board.run_for(4s);
+        server.write((page % 2 == 0 ? urf_header(0) : "") + urf_page());
     }
-    ASSERT_TRUE(wait_for_sheets(8));
-    EXPECT_GT(sheets[3].toner(), sheets[0].toner());
-    EXPECT_GT(sheets[5].toner(), sheets[0].toner());
+    ASSERT_TRUE(wait_for_sheets(12));
+    EXPECT_GT(sheets[4].toner(), sheets[0].toner());
+    EXPECT_GT(sheets[7].toner(), sheets[0].toner());
 }
 
 TEST_F(RawPort, keeps_documents_together_beside_jobs_that_have_not_waited)
@@ -295,6 +294,16 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     }
     ASSERT_TRUE(wait_for_sheets(6));
     EXPECT_GT(sheets[3].toner(), sheets[0].toner());
+
+    // By now its pauses have added up, so each job waits for one only.
+    for (int i = 0; i < 3; ++i) {
+        start_job(urf_document(1, 200)).end_writing();
+        board.run_for(5s);
+        till.write(page);
+    }
+    ASSERT_TRUE(wait_for_sheets(12));
+    for (int job : {6, 8, 10})
+        EXPECT_GT(sheets[job].toner(), sheets[0].toner());
 }
 
 TEST_F(RawPort, lets_a_job_wait_for_one_long_document_only)

@@ -73,6 +73,8 @@ struct {
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
+    std::uint32_t last_end = 0;  // of a connection that had the printer
+    std::uint32_t last_waits_since = 0;
 } cm;
 
 template <typename Condition>
@@ -225,7 +227,10 @@ void close(connection &c)
     c.host.end();
     c.held.reset();
     c.early.reset();
-    c.is_served = false;
+    if (std::exchange(c.is_served, false)) {
+        cm.last_end = tx_time_get();
+        cm.last_waits_since = c.waits_since;
+    }
     if (c.called_again) {
         begin(c);
         return;
@@ -277,6 +282,17 @@ void wait_for_host(connection &c)
         c.passing_over = false;
 }
 
+bool needs_printer(const connection &c)
+{
+    return c.type == e_Print && !c.language->takes_commands();
+}
+
+bool may_be_served(const connection &c)
+{
+    auto is_in_the_way = [&](const connection &other) { return other.is_served && &other != &c; };
+    return c.stage == waiting && (!needs_printer(c) || !first_to_call(is_in_the_way));
+}
+
 void look(connection &c)
 {
     // Others wait for the next document of a host that goes on at once, but not for its commands.
@@ -304,6 +320,9 @@ void look(connection &c)
             c.host.end();
             c.stage = waiting;
             c.waits_since = tx_time_get();
+            // IPP's next job, and LPD's next file, have waited with the one before.
+            if (!may_be_served(c) && c.waits_since - cm.last_end < host_pause_ticks)
+                c.waits_since = cm.last_waits_since;
             return;
         case needs_more:
             if (is_all)
@@ -315,11 +334,6 @@ void look(connection &c)
             break;
         }
     }
-}
-
-bool needs_printer(const connection &c)
-{
-    return c.type == e_Print && !c.language->takes_commands();
 }
 
 void hand_over(connection &c)
@@ -348,8 +362,8 @@ void hand_over(connection &c)
     c.language = language;
 }
 
-// Documents that a host sends one by one stay together, until somebody has waited for long, or its
-// pauses add up. From then on it lets others print whenever it pauses, as a till does all day.
+// Documents that a host sends one by one stay together, unless others have waited for long. Once
+// its pauses have added up, it lets others print whenever it pauses, as a till does all day.
 void share_printer(connection &c)
 {
     const std::uint32_t most = host_io_timeout_ticks();
@@ -388,12 +402,6 @@ void take_back(connection &c)
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
     }
-}
-
-bool may_be_served(const connection &c)
-{
-    auto is_in_the_way = [&](const connection &other) { return other.is_served && &other != &c; };
-    return c.stage == waiting && (!needs_printer(c) || !first_to_call(is_in_the_way));
 }
 
 // --- the thread
