@@ -49,7 +49,8 @@ struct connection : connmgr_pipe {
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
     // The rest belongs to the connection manager's thread.
-    std::uint32_t order = 0;      // who called first
+    std::uint32_t order = 0;  // who called first
+    std::uint32_t waits_since = 0;
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
     bool finds_gzip = false;    // as the port wants it
@@ -60,7 +61,6 @@ struct connection : connmgr_pipe {
     bool is_served = false;           // others wait for the printer
     std::uint32_t last_document = 0;  // when it ended
     std::uint32_t paused = 0;         // ticks, between its documents
-    std::uint32_t waits_since = 0;
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
