@@ -149,7 +149,7 @@ function(add_module_test)
     target_precompile_headers(${name}_test REUSE_FROM test_headers)
     set_target_properties(${name}_test PROPERTIES LINK_DEPENDS_NO_SHARED ON)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 120
-                         NO_PRETTY_VALUES PROPERTIES TIMEOUT 120)
+                         NO_PRETTY_VALUES PROPERTIES TIMEOUT 120 LABELS ${name})
 endfunction()
 
 function(firmware_test)
@@ -166,7 +166,8 @@ function(client_test script)
     add_test(NAME ${name}.${script}
              COMMAND ${CMAKE_SOURCE_DIR}/scripts/with-printer $<TARGET_FILE:printer> ${ARGN} --
                      ${CMAKE_CURRENT_SOURCE_DIR}/${script})
-    set_tests_properties(${name}.${script} PROPERTIES TIMEOUT 900)  # some download packages first
+    # Some download packages first.
+    set_tests_properties(${name}.${script} PROPERTIES TIMEOUT 900 LABELS ${name})
 endfunction()
 
 function(interpreter_test)
@@ -182,7 +183,7 @@ function(producer_test script)
     add_dependencies(${name}_test interpreter_alone)
     string(JOIN . case ${name} ${script} ${ARGN})
     add_test(NAME ${case} COMMAND ${CMAKE_CURRENT_SOURCE_DIR}/${script} ${ARGN})
-    set_tests_properties(${case} PROPERTIES TIMEOUT 300
+    set_tests_properties(${case} PROPERTIES TIMEOUT 300 LABELS ${name}
                          ENVIRONMENT INTERPRETER_ALONE=$<TARGET_FILE:interpreter_alone>)
 endfunction()
 
