@@ -16,14 +16,14 @@ constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 using enum panel_text;
 constexpr panel_text nothing = panel_text::count;
 
-// A range of states shows the texts from `top` on, one after another, or all the same.
+// A range of states shows one text, or with `last_top` those from `top` to there, one for each.
 struct status_text {
     panel_word module;
     panel_word first;
     panel_word last;
     panel_text top;
     panel_text bottom = nothing;
-    bool is_row = false;
+    panel_text last_top = top;
 };
 
 constexpr status_text errors[] = {
@@ -40,19 +40,27 @@ constexpr status_text errors[] = {
     {word_print, word_middle_jam_1, word_middle_jam_5, middle_jam},
     {word_print, word_middle_jam_6, word_print_step_too_short, middle_jam},
     {word_print, word_printer_internal_err_00, word_printer_internal_err_13, printer_error_00,
-     service_call, true},
+     service_call, printer_error_13},
     {word_print, word_engine_param_err, word_engine_param_sys_err, printer_error_14, service_call,
-     true},
+     printer_error_16},
     {word_scan, word_paper_jam, word_paper_jam, adf_paper_jam},
     {word_scan, word_miss_pick, word_miss_pick, adf_feed_failure},
     {word_scan, word_ADF_cover_open, word_ADF_cover_open, close_adf_cover},
     {word_scan, word_scan_fail, word_scan_fail, scan_failed},
     {word_scan, word_communication_err_21, word_communication_err_27, comm_error_21, cancel_ok,
-     true},
+     comm_error_27},
     {word_scan, word_memory_full, word_memory_full, memory_error},
-    {word_scan, word_file_aborted, word_send_file_failed, scanned_file_error, nothing, true},
-    {word_scan, word_scanner_error_11, word_scanner_error_16, scanner_error_11, service_call, true},
+    {word_scan, word_file_aborted, word_send_file_failed, scanned_file_error, nothing,
+     file_transfer_failed},
+    {word_scan, word_scanner_error_11, word_scanner_error_16, scanner_error_11, service_call,
+     scanner_error_16},
 };
+
+// Fails when somebody has put a text between those of a row in panel_text_list.inc.
+static_assert(std::ranges::all_of(errors, [](const status_text &each) {
+    return each.last_top == each.top ||
+           static_cast<int>(each.last_top) - static_cast<int>(each.top) == each.last - each.first;
+}));
 
 constexpr status_text prompts[] = {
     {word_scan, word_scan_next_page, word_scan_next_page, scan_next_start, end_scan_ok},
@@ -132,8 +140,8 @@ status_screen err_stsdisp(const ui_status_rec &status)
              status.sts);
     if (status.sts == word_communication_err_21 && !ui_sys_scan_wsd_running())
         return make_screen(choose_communication_error(), shown->bottom);
-    int offset = shown->is_row ? status.sts - shown->first : 0;
-    return make_screen(next_text(shown->top, offset), shown->bottom);
+    const panel_text top = next_text(shown->top, status.sts - shown->first);
+    return make_screen(std::min(top, shown->last_top), shown->bottom);
 }
 
 status_screen sts_prompt_get(const ui_status_rec &status)
