@@ -9,6 +9,9 @@
 //     settings.open("TRAY", 1);
 //     settings.change([=](tray_settings &s) { s.paper = paper; });
 //     use(settings->paper);
+//
+// A record whose size or version changes begins with its defaults: what users have set is lost. So
+// give a new setting a record of its own, or the record a `load` that reads the older version.
 #pragma once
 
 #include <cstring>
