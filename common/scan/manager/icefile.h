@@ -12,3 +12,5 @@ struct icefile_image_info {
 
 void icefile_set_image_info(const icefile_image_info &info);
 icefile_image_info icefile_get_image_info();
+// Whether a scan runs that takes one.
+bool icefile_is_awaited();

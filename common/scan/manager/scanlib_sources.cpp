@@ -53,6 +53,7 @@ SCANERR scanlib_run_from_icefile(scanvar &sv, std::uint32_t flags)
     }
     pipe_close();
     cal_done();
+    icefile_set_image_info({});
     return scerr;
 }
 
@@ -86,4 +87,9 @@ icefile_image_info icefile_get_image_info()
 {
     irq_guard guard;
     return image_info;
+}
+
+bool icefile_is_awaited()
+{
+    return icefile_get_image_info().total_rows > 0;
 }

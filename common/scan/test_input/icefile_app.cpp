@@ -54,7 +54,8 @@ void serve_host(IOReg *pipe)
     const SCANERR scerr = icefile_run_stream(pipe);
     if (scerr != SCANERR_NONE) {
         scanlog_print1("%s icefile fail scerr=%d\n", "icefileapp_run", scerr);
-        scantask_send_cancel();
+        if (icefile_is_awaited())
+            scantask_send_cancel();
         connmgr_pass_over(pipe);
     }
     connmgr_end_parse(pipe, 0);

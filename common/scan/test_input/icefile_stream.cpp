@@ -35,9 +35,11 @@ public:
 
     SCANERR run()
     {
-        SCANERR scerr = SCANERR_NONE;
-        while (scerr == SCANERR_NONE && !is_done_)
+        // While no scan waits for a picture, each packet is answered alone, and holds up nobody.
+        SCANERR scerr;
+        do
             scerr = serve_packet();
+        while (scerr == SCANERR_NONE && !is_done_ && is_awaited());
         return scerr;
     }
 
@@ -52,6 +54,9 @@ private:
     SCANERR read_words(std::array<std::uint32_t, count> &words);
     SCANERR send(icefile_opcode opcode, byte_span payload = {});
     SCANERR send_error(std::string_view text);
+
+    // A scan may have all its rows before the host closes the picture.
+    bool is_awaited() const { return input_.is_open() || icefile_is_awaited(); }
 
     IOReg *pipe_;
     icefile_input input_;
@@ -152,7 +157,7 @@ SCANERR stream::read(std::span<std::uint8_t> bytes)
             silent_seconds = 0;
             continue;
         }
-        if (got < 0 || ++silent_seconds > most_silent_seconds) {
+        if (got < 0 || ++silent_seconds > most_silent_seconds || !is_awaited()) {
             scanlog_print1(got < 0 ? "%s pipe_read() error: retcode=%d\n"
                                    : "%s pipe read timeout\n",
                            __func__, got);

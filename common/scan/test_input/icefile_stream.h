@@ -16,7 +16,8 @@
 
 struct IOReg;
 
-constexpr std::string_view icefile_magic = "\x1B\x5B\x35\x6D";
+// With the opcode's first bytes. In a terminal, the magic number alone makes text blink.
+constexpr std::string_view icefile_magic{"\x1B\x5B\x35\x6D\0\0\0", 7};
 
 // Serves the stream to its end. After a failure the scan should be cancelled.
 SCANERR icefile_run_stream(IOReg *pipe);

@@ -40,6 +40,20 @@ std::string error_packet(const std::string &text)
     return packet(error, text + '\0');
 }
 
+// Its rows get darker from top to bottom.
+std::string picture_for(const icefile_image_info &image)
+{
+    std::string pixels;
+    for (std::uint32_t y = 0; y < image.total_rows; ++y) {
+        for (std::uint32_t x = 0; x < image.pixels_per_row; ++x) {
+            const std::uint32_t pixel =
+                icetest_pixel(ICETEST_MONO, x, image.pixels_per_row - 1, 60000 - 90 * y);
+            pixels.append(reinterpret_cast<const char *>(&pixel), sizeof pixel);
+        }
+    }
+    return pixels;
+}
+
 }  // namespace
 
 class Icefile : public scan_test {
@@ -53,9 +67,9 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_ICEFILE);
     }
 
-    void start_scan(scanvar *settings)
+    void start_scan(scanvar *settings, int height = 100)
     {
-        scanvar_set_area(*settings, {0, 0, 424, 100});
+        scanvar_set_area(*settings, {0, 0, 424, height});
         client->ask_for_scanner();
         ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
         client->start(settings);
@@ -100,15 +114,7 @@ TEST_F(Icefile, scans_the_rows_that_a_host_sends)
     scan_set_debug_flags(SCAN_CONFIG_ICEFILE | SCAN_CONFIG_NOPIE);
     start_scan(scanplat_new_smjob_mono_scan_scanvar());
     const icefile_image_info image = icefile_get_image_info();
-    // Rows get darker from top to bottom.
-    std::string pixels;
-    for (std::uint32_t y = 0; y < image.total_rows; ++y) {
-        for (std::uint32_t x = 0; x < image.pixels_per_row; ++x) {
-            const std::uint32_t pixel =
-                icetest_pixel(ICETEST_MONO, x, image.pixels_per_row - 1, 60000 - 100 * y);
-            pixels.append(reinterpret_cast<const char *>(&pixel), sizeof pixel);
-        }
-    }
+    const std::string pixels = picture_for(image);
     // Pieces may end anywhere.
     const std::uint32_t bytes_per_line = 4 * image.pixels_per_row;
     const std::string answer =
@@ -126,6 +132,21 @@ TEST_F(Icefile, scans_the_rows_that_a_host_sends)
     }
 }
 
+TEST_F(Icefile, acknowledges_a_picture_that_is_closed_after_its_scan)
+{
+    start_scan(scanplat_new_smjob_mono_scan_scanvar(), 204);
+    const icefile_image_info image = icefile_get_image_info();
+    ASSERT_EQ(image.total_rows % icefile_input::lines_per_buffer, 0u);
+    host computer{open_packet + data_packet(4 * image.pixels_per_row, picture_for(image))};
+    computer.has_left = false;
+    PipeConnect(computer.pipe, false);
+    end_scan();
+    board.run_for(3s);
+    computer.data = packet(close_input);
+    board.run_for(3s);
+    EXPECT_TRUE(computer.answer.ends_with(packet(acknowledge)));
+}
+
 TEST_F(Icefile, answers_what_it_cannot_do)
 {
     EXPECT_EQ(answer_to(packet(7) + open_packet + packet(close_input)),
@@ -135,6 +156,20 @@ TEST_F(Icefile, answers_what_it_cannot_do)
     EXPECT_EQ(answer_to(packet(open_input, words({2, 0, 0, 0, 0, 0, 0})) + packet(close_input)),
               error_packet("open failed! scerr=-6") + error_packet("close failed! scerr=-14"));
     icefile_run_internal_page_request();  // the scan still waits for its picture
+    end_scan();
+}
+
+TEST_F(Icefile, leaves_other_scans_alone)
+{
+    start_scan(scanplat_new_smjob_mono_scan_scanvar());
+    EXPECT_EQ(answer_to("\033[5mblinking text, which is longer than a header\n"), "");
+    icefile_run_internal_page_request();  // the scan still waits for its picture
+    end_scan();
+
+    scan_set_debug_flags(0);
+    start_scan(scanplat_new_smjob_mono_scan_scanvar());
+    EXPECT_EQ(answer_to(open_packet + data_packet(4, "blue")),
+              error_packet("open failed! scerr=-6"));
     end_scan();
 }
 

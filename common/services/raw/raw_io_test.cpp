@@ -221,7 +221,7 @@ TEST_F(RawPort, prints_what_follows_a_banner_after_a_pause)
 {
     test_socket server = connect(9100);
     for (int job = 1; job <= 3; ++job) {
-        server.write("Ann\r\n");
+        server.write(job == 2 ? "\033[5mAnn\r\n" : "Ann\r\n");
         board.run_for(20s);
         server.write(urf_header(0) + urf_page());
     }
