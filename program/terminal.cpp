@@ -119,7 +119,12 @@ void show(std::uint8_t byte)
         terminal.open_line.clear();
     else if (terminal.open_line.size() < longest_piece)
         terminal.open_line += static_cast<char>(byte);
+    static const bool is_of_session = tcgetpgrp(STDOUT_FILENO) >= 0;
     if (std::putchar(byte) != EOF)
+        return;
+    // Once the session's terminal is closed, nothing more is shown, not even after a reset. A
+    // test's own terminal ends the program, as a closed pipe does.
+    if (errno == EIO && is_of_session && std::freopen("/dev/null", "w", stdout))
         return;
     std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
     abandon_program(output_failure_status);
