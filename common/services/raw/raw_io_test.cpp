@@ -319,6 +319,93 @@ TEST_F(RawPort, lets_a_job_wait_for_one_long_document_only)
     EXPECT_GT(sheets[5].toner(), sheets[0].toner());
 }
 
+TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
+{
+    const std::string document = urf_document();
+    test_socket servers[] = {connect(9100), connect(9100)};
+    for (int i = 0; i < 8; ++i) {
+        servers[i % 2].write(document.substr(0, 100));
+        board.run_for(1s);
+        if (i == 1)
+            start_job(urf_document(1, 200)).end_writing();
+        if (i > 0)
+            servers[(i - 1) % 2].write(document.substr(100));
+        board.run_for(2s);
+    }
+    ASSERT_TRUE(wait_for_sheets(8));
+    EXPECT_GT(sheets[2].toner(), sheets[0].toner());
+}
+
+TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
+{
+    const std::string exit{"\033%-12345X"}, document = urf_header(0) + urf_page();
+    test_socket server = connect(9100);
+    for (int job = 0; job < 5; ++job) {
+        server.write(exit + "@PJL JOB\r\n" + document);
+        board.run_for(1s);
+        start_job(urf_document(1, 200)).end_writing();
+        board.run_for(4s);
+        server.write(document + exit + "@PJL EOJ\r\n" + exit);
+    }
+    ASSERT_TRUE(wait_for_sheets(15));
+    for (int job = 0; job < 5; ++job)
+        EXPECT_GT(sheets[3 * job + 2].toner(), sheets[0].toner());
+}
+
+TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
+{
+    const std::string exit{"\033%-12345X"};
+    const std::string job = exit + "@PJL JOB\r\n" + urf_document() + exit + "@PJL EOJ\r\n" + exit;
+    test_socket server = connect(9100);
+    for (int cover = 0; cover < 7; ++cover) {
+        server.write(job.substr(0, 200));
+        board.run_for(1s);
+        start_job(urf_document(1, 200)).end_writing();
+        board.run_for(1s);
+        server.write(job.substr(200) + job);
+        board.run_for(2s);
+    }
+    ASSERT_TRUE(wait_for_sheets(21));
+    for (int cover = 0; cover < 7; ++cover)
+        EXPECT_GT(sheets[3 * cover + 2].toner(), sheets[0].toner());
+}
+
+TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
+{
+    const std::string exit{"\033%-12345X"}, document = urf_document();
+    const std::string next = document.substr(100) + exit + "@PJL EOJ\r\n" + exit + "@PJL JOB\r\n" +
+                             document.substr(0, 100);
+    test_socket server = start_job(exit + "@PJL JOB\r\n" + document.substr(0, 100));
+    for (int job = 0; job < 20; ++job) {
+        board.run_for(1s);
+        if (job == 0 || job == 17)
+            start_job(urf_document(1, 200)).end_writing();
+        server.write(next);
+    }
+    server.write(document.substr(100));
+    ASSERT_TRUE(wait_for_sheets(23));
+    std::vector<std::size_t> others;
+    for (std::size_t i = 0; i < sheets.size(); ++i) {
+        if (sheets[i].toner() > sheets[0].toner())
+            others.push_back(i);
+    }
+    EXPECT_THAT(others, testing::ElementsAre(10, 19));
+}
+
+TEST_F(RawPort, prints_for_others_also_when_the_timeout_is_short)
+{
+    plat_set_io_timeout(2);
+    const std::string page = urf_header(0) + urf_page();
+    test_socket till = start_job(page);
+    start_job(urf_document(1, 200)).end_writing();
+    for (int i = 0; i < 6; ++i) {
+        board.run_for(2200ms);
+        till.write(page);
+    }
+    ASSERT_TRUE(wait_for_sheets(8));
+    EXPECT_GT(sheets[1].toner(), sheets[0].toner());
+}
+
 TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
 {
     const std::string document = urf_header(0) + urf_page();

@@ -28,6 +28,10 @@ constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multipl
 // A computer may need so long to render the next file of its job.
 constexpr std::uint32_t rendering_ticks = 300;
 
+// CUPS sends a job's cover sheet, files and copies as PJL jobs of their own. More that follow each
+// other at once are a print server's.
+constexpr unsigned most_parts = 10;
+
 // A page's header has a zero among its first bytes, before any line end. Text has no zeros.
 constexpr std::size_t page_start_size = 64;
 
@@ -49,7 +53,7 @@ struct connection : connmgr_pipe {
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
     // The rest belongs to the connection manager's thread.
-    std::uint32_t order = 0;  // who called first
+    std::uint32_t order = 0;  // who called first, or whose document came first
     std::uint32_t waits_since = 0;
     std::size_t newest_size = 0;  // of the data that came last
     bool called_again = false;
@@ -58,9 +62,7 @@ struct connection : connmgr_pipe {
     bool passing_over = false;  // what no parser knows
     bool is_rest = false;       // of a job that was cancelled or is damaged
     bool was_parsed = false;
-    bool is_served = false;           // others wait for the printer
-    std::uint32_t last_document = 0;  // when it ended
-    std::uint32_t paused = 0;         // ticks, between its documents
+    bool is_served = false;  // others wait for the printer
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
     bool was_named = false;  // the last language has no signature
@@ -216,7 +218,6 @@ void begin(connection &c)
     c.pjl = {};
     c.is_given_up = false;
     c.goes_on_with = {};
-    c.paused = 0;
     c.may_be_content = false;
     c.language = nullptr;
 }
@@ -295,8 +296,8 @@ bool may_be_served(const connection &c)
 
 void look(connection &c)
 {
-    // Others wait for the next document of a host that goes on at once, but not for its commands.
-    if (tx_time_get() - c.last_document >= host_pause_ticks)
+    // Others wait for the next document of a job that goes on at once, but not for its commands.
+    if (tx_time_get() - c.pjl.last_document >= host_pause_ticks)
         c.is_served = false;
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
         int got = pipe_look(c);
@@ -319,6 +320,8 @@ void look(connection &c)
         case found:
             c.host.end();
             c.stage = waiting;
+            if (needs_printer(c))
+                c.order = ++cm.last_order;
             c.waits_since = tx_time_get();
             // IPP's next job, and LPD's next file, have waited with the one before.
             if (!may_be_served(c) && c.waits_since - cm.last_end < host_pause_ticks)
@@ -367,16 +370,16 @@ void hand_over(connection &c)
 void share_printer(connection &c)
 {
     const std::uint32_t most = host_io_timeout_ticks();
-    const std::uint32_t pause = c.goes_on_with.empty() ? c.host.pause_at_end() : most;
-    c.paused += pause;
+    // A host that has lost its turn has paused for long enough, however short the time-out.
+    const std::uint32_t pause =
+        c.goes_on_with.empty() ? c.host.pause_at_end() : std::max(most, rendering_ticks);
+    c.pjl.paused += pause;
     auto has_waited = [=](const connection &other) {
         return other.stage == waiting && needs_printer(other) &&
                tx_time_get() - other.waits_since >= most;
     };
-    if (pause >= rendering_ticks && (c.paused >= most || first_to_call(has_waited))) {
+    if (pause >= rendering_ticks && (c.pjl.paused >= most || first_to_call(has_waited)))
         c.is_served = false;
-        c.order = ++cm.last_order;
-    }
 }
 
 // The parser has finished.
@@ -390,7 +393,7 @@ void take_back(connection &c)
         share_printer(c);
         if (c.goes_on_with.empty())
             c.host.begin_anew();
-        c.last_document = tx_time_get();
+        c.pjl.last_document = tx_time_get();
     }
     if (c.damaged) {
         pipe_recover(c);
@@ -463,6 +466,17 @@ int connmgr_select_language(IOReg *pipe, const char *name)
         return -1;
     static_cast<connection *>(pipe)->language = parser;
     return 0;
+}
+
+void connmgr_end_job(IOReg *pipe)
+{
+    const pjl_job &job = pipe->pjl;
+    const unsigned parts = job.parts_before + 1;
+    // Over USB all jobs of a computer come through one connection.
+    const bool may_go_on =
+        parts < most_parts || static_cast<connection *>(pipe)->port_number == port_usb;
+    const bool goes_on = may_go_on && job.paused < rendering_ticks;
+    pipe->pjl = {.last_document = goes_on ? job.last_document : 0, .parts_before = parts};
 }
 
 void connmgr_pass_over(IOReg *pipe)

@@ -51,13 +51,17 @@ enum pipe_read_mode : int {
 
 struct PrintJobInfo_t;
 
-// What a host has set with PJL. It holds until the end of its job, a pause behind its document, or
-// the end of the connection. 0 leaves a value to the document.
-struct pjl_settings {
+// A host's job, and what it has set with PJL. It lasts until EOJ, a pause behind its document, or
+// the end of the connection.
+struct pjl_job {
+    // 0 leaves a value to the document.
     std::uint16_t copies = 0;
     std::uint8_t density = 0;
     bool economode = false;
-    bool document_is_due = false;  // the job has begun
+    bool document_is_due = false;
+    std::uint32_t last_document = 0;  // when it ended
+    std::uint32_t paused = 0;         // ticks, between the documents
+    unsigned parts_before = 0;        // jobs that it follows at once
 };
 
 struct IOReg {
@@ -83,7 +87,7 @@ struct IOReg {
     // becomes a document with this before it.
     std::string_view goes_on_with;
     bool is_page_guessed = false;  // until a page has begun
-    pjl_settings pjl;
+    pjl_job pjl;
     bool had_document = false;  // since a parser got the pipe
     // The job was found in the middle of another one's data, and may be part of a picture. It gets
     // no service access.
@@ -120,6 +124,9 @@ void connmgr_end_parse(IOReg *pipe, int result);
 // Selects the parser of that language for the pipe after connmgr_end_parse(). Returns 0, or -1 when
 // there is none.
 int connmgr_select_language(IOReg *pipe, const char *name);
+
+// The host has ended its job with EOJ. Others print now, unless what follows may belong to it.
+void connmgr_end_job(IOReg *pipe);
 
 // Has the data up to the next universal exit language dropped after connmgr_end_parse().
 void connmgr_pass_over(IOReg *pipe);

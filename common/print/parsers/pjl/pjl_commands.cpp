@@ -67,16 +67,16 @@ void set_number(Number &setting, const std::string &text, unsigned lowest, unsig
         setting = static_cast<Number>(*number);
 }
 
-void set_variable(word_reader &words, pjl_settings &settings)
+void set_variable(word_reader &words, pjl_job &job)
 {
     std::string name = words.word();
     std::string value = words.value();
     if (name == "COPIES")
-        set_number(settings.copies, value, 1, print_max_copies);
+        set_number(job.copies, value, 1, print_max_copies);
     else if (name == "DENSITY")
-        set_number(settings.density, value, print_density_min, print_density_max);
+        set_number(job.density, value, print_density_min, print_density_max);
     else if (name == "ECONOMODE" && (value == "ON" || value == "OFF"))
-        settings.economode = value == "ON";
+        job.economode = value == "ON";
 }
 
 // --- INFO
@@ -141,16 +141,16 @@ std::string answer_to(std::string command, std::string_view argument, const std:
 
 }  // namespace
 
-pjl_outcome pjl_execute(std::string_view line, pjl_settings &settings)
+pjl_outcome pjl_execute(std::string_view line, IOReg &pipe)
 {
     word_reader words{line};
     std::string command = words.word();
     if (command == "JOB" || command == "SET")
-        settings.document_is_due = true;
+        pipe.pjl.document_is_due = true;
     if (command == "EOJ")
-        settings = {};
+        connmgr_end_job(&pipe);
     if (command == "SET")
-        set_variable(words, settings);
+        set_variable(words, pipe.pjl);
     if (command == "ENTER" && words.word() == "LANGUAGE")
         return {.language = words.value()};
     if (command == "ECHO")

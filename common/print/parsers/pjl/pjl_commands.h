@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-struct pjl_settings;
+struct IOReg;
 
 struct pjl_outcome {
     std::string answer;    // for the host
@@ -12,4 +12,4 @@ struct pjl_outcome {
 };
 
 // `line` is what stands between "@PJL" and the line feed.
-pjl_outcome pjl_execute(std::string_view line, pjl_settings &settings);
+pjl_outcome pjl_execute(std::string_view line, IOReg &pipe);

@@ -94,7 +94,7 @@ int parse(IOReg &pipe)
         const auto line = take_line(data);
         if (!line)
             break;
-        pjl_outcome outcome = pjl_execute(*line, pipe.pjl);
+        pjl_outcome outcome = pjl_execute(*line, pipe);
         if (!outcome.answer.empty())
             host_reads = host_reads && send_answer(pipe, outcome.answer);
         language = outcome.language;
