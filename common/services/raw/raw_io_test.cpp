@@ -12,6 +12,9 @@ namespace {
 using namespace std::string_literals;
 using testing::HasSubstr;
 
+const std::string begin_job = "\033%-12345X@PJL JOB\r\n";
+const std::string end_job = "\033%-12345X@PJL EOJ\r\n\033%-12345X";
+
 class RawPort : public network_test {
 protected:
     static test_socket start_job(std::string_view data)
@@ -338,14 +341,14 @@ TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
 
 TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
 {
-    const std::string exit{"\033%-12345X"}, document = urf_header(0) + urf_page();
+    const std::string document = urf_header(0) + urf_page();
     test_socket server = connect(9100);
     for (int job = 0; job < 5; ++job) {
-        server.write(exit + "@PJL JOB\r\n" + document);
+        server.write(begin_job + document);
         board.run_for(1s);
         start_job(urf_document(1, 200)).end_writing();
         board.run_for(4s);
-        server.write(document + exit + "@PJL EOJ\r\n" + exit);
+        server.write(document + end_job);
     }
     ASSERT_TRUE(wait_for_sheets(15));
     for (int job = 0; job < 5; ++job)
@@ -354,8 +357,7 @@ TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
 
 TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
 {
-    const std::string exit{"\033%-12345X"};
-    const std::string job = exit + "@PJL JOB\r\n" + urf_document() + exit + "@PJL EOJ\r\n" + exit;
+    const std::string job = begin_job + urf_document() + end_job;
     test_socket server = connect(9100);
     for (int cover = 0; cover < 7; ++cover) {
         server.write(job.substr(0, 200));
@@ -372,17 +374,17 @@ TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
 
 TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
 {
-    const std::string exit{"\033%-12345X"}, document = urf_document();
-    const std::string next = document.substr(100) + exit + "@PJL EOJ\r\n" + exit + "@PJL JOB\r\n" +
-                             document.substr(0, 100);
-    test_socket server = start_job(exit + "@PJL JOB\r\n" + document.substr(0, 100));
+    const std::string document = urf_document();
+    const std::string start = begin_job + document.substr(0, 100);
+    const std::string rest = document.substr(100) + end_job;
+    test_socket server = start_job(start);
     for (int job = 0; job < 20; ++job) {
         board.run_for(1s);
         if (job == 0 || job == 17)
             start_job(urf_document(1, 200)).end_writing();
-        server.write(next);
+        server.write(rest + start);
     }
-    server.write(document.substr(100));
+    server.write(rest);
     ASSERT_TRUE(wait_for_sheets(23));
     std::vector<std::size_t> others;
     for (std::size_t i = 0; i < sheets.size(); ++i) {
