@@ -9,6 +9,7 @@
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
+#include "common/scan/pipeline/pipe.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scanlog.h"
 
@@ -57,7 +58,7 @@ void handle_adf_event(const MESSAGE &message)
         return;
     scanlog_print2("scanman received adf cover_open,cancel job,scanman_state=%d\n",
                    scanman.g_curr_state);
-    if (scanman.is_in({SMSTATE_RESOURCED, SMSTATE_SCANNING})) {
+    if (scanman.is_in({SMSTATE_RESOURCED, SMSTATE_SCANNING}) && !pipe_has_all_sheets()) {
         scanman_cancel_job();
         scanman_obs_set_status(SCANMAN_SCAN_CANCEL);
     }

@@ -39,6 +39,16 @@ protected:
         board.scanner().touch_levers();
     }
 
+    scanvar *begin_scan()
+    {
+        scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+        scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+        client->ask_for_scanner();
+        EXPECT_TRUE(client->wait_for(MSG_ACKRECIPE));
+        client->start(settings);
+        return settings;
+    }
+
     // Each is cut at its own top: the bar lies an inch below.
     void expect_sheets_cut_at_their_tops(std::size_t sheets)
     {
@@ -155,6 +165,21 @@ TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
     load(4);
     scands_set("pipecut_move_distance_rows", 100);
     expect_sheets_cut_at_their_tops(4);
+}
+
+TEST_F(feeder_scan, ends_well_when_the_cover_is_opened_behind_the_last_sheet)
+{
+    load(1);
+    scanvar *settings = begin_scan();
+    machine::feeder &feeder = board.scanner().document_feeder();
+    while (feeder.sheets_delivered() == 0)
+        client->step(1);
+    feeder.set_cover_open(true);
+    board.scanner().touch_levers();
+    EXPECT_TRUE(client->wait_for(MSG_SCAN_JOBEND));
+    ASSERT_EQ(client->pages.size(), 1u);
+    EXPECT_TRUE(client->pages[0].has_ended);
+    scanvar_delete(settings);
 }
 
 TEST_F(feeder_scan, finds_the_top_of_each_sheet_while_other_pages_are_computed)

@@ -288,6 +288,11 @@ void pipe_close()
     scanpipe = {};
 }
 
+bool pipe_has_all_sheets()
+{
+    return scanpipe.feeder_is_empty;
+}
+
 ATLISTENTRY &pipe_get_held_buffers()
 {
     return held_buffers;

@@ -34,6 +34,10 @@ SCANERR pipe_wait();
 void pipe_cancel();
 void pipe_close();
 
+// A scan from the feeder goes on, but only for the last rows of its last sheet: an open cover does
+// it no harm. Any thread may ask.
+bool pipe_has_all_sheets();
+
 // The raw rows of a pass, as icebufs. Who takes one gives it back to the PIC's write DMA.
 ATLISTENTRY &pipe_get_held_buffers();
 

@@ -223,6 +223,13 @@ void pipe_cutter_flush()
     }
 }
 
+bool pipe_cutter_has_markers()
+{
+    bool found = false;
+    for_open_channels([&](std::uint8_t, const cutter_channel &ch) { found |= ch.has_marker; });
+    return found;
+}
+
 unsigned pipe_cutter_count_open_channels(std::uint8_t page_side)
 {
     unsigned count = 0;

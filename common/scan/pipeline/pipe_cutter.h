@@ -36,5 +36,7 @@ void pipe_cutter_add_marker(std::int32_t rownum);
 void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offset);
 // Sends all that is held.
 void pipe_cutter_flush();
+// Whether a marker is still to come into effect.
+bool pipe_cutter_has_markers();
 
 unsigned pipe_cutter_count_open_channels(std::uint8_t page_side);

@@ -25,6 +25,8 @@ constexpr char who[] = "pipe_wait";
 // In 300ths of an inch.
 constexpr std::uint32_t longest_gap = 2300;
 constexpr std::uint32_t longest_sheet = 5000;
+// An open cover stops the paper, but is reported only when a fast scan has taken half an inch more.
+constexpr std::uint32_t safe_way_out = 225;
 
 constexpr std::uint32_t most_pickups = 4;  // and one more
 constexpr std::uint32_t pickup_ticks = 20;
@@ -122,6 +124,21 @@ pipe_end follow_gap(std::uint32_t end_rows)
     scanlog_print2("%s end of input at (row - bofrow)=%d pipecut_lenght = %d \n", who, distance,
                    end_rows);
     return end_document();
+}
+
+bool is_feeder_empty()
+{
+    return !feeder.path.in_page && feeder.sheets != 0 && !adf_get_paper_present() &&
+           rows_behind(feeder.path.bof) > static_cast<std::int32_t>(to_rows(safe_way_out));
+}
+
+// Behind the last sheet the document ends, as soon as its page is complete.
+pipe_end follow_open_cover()
+{
+    if (scanpipe.feeder_is_empty)
+        return pipe_cutter_has_markers() ? pipe_end{} : end_document();
+    scanlog_print1("adf cover open !!!! stop motor and cancel!!!\n");
+    return SCANERR_ADF_COVER_OPEN;
 }
 
 pipe_end follow_sheet()
@@ -222,10 +239,9 @@ pipe_end pipe_feeder_count_rows(std::uint32_t rows)
     path.row_counter += rows;
     const std::uint32_t end_rows = to_rows(longest_gap);
     log_place(end_rows);
-    if (adf_get_cover_state()) {
-        scanlog_print1("adf cover open !!!! stop motor and cancel!!!\n");
-        return SCANERR_ADF_COVER_OPEN;
-    }
+    if (adf_get_cover_state())
+        return follow_open_cover();
+    scanpipe.feeder_is_empty = is_feeder_empty();
     if (pipe_end end = path.in_page ? follow_sheet() : follow_gap(end_rows))
         return end;
     adf_page_gapper_update_distance(feeder.gapper, rows);

@@ -43,6 +43,7 @@ struct pipe_state {
     bool use_cutter;
     bool waits_for_cmdq;
     bool lacks_memory;         // for buffers whose rows the client has
+    bool feeder_is_empty;      // all sheets are out
     std::uint32_t last_moved;  // in ticks: when a buffer last went from one stage to another
     std::array<pipe_stage_state, pipe_stages> stages;
     pipe_stage last_stage;  // whose buffers the client, or the cutter, gets
