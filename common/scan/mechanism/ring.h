@@ -29,6 +29,9 @@ public:
         return value;
     }
 
+    // What was pushed last. Only for a ring that isn't empty.
+    T &back() { return entries_[(end_ + slots - 1) % slots]; }
+
     template <class Visitor>
     void for_each(Visitor visit) const
     {

@@ -49,6 +49,10 @@ INSTANTIATE_TEST_SUITE_P(
             "two_markers_in_one_buffer", 50, {10, 20, 110, 120}, "10-49 50-50> 110-149 150-150> "},
         cut_case{
             "of_long_sheets", 20, {10, 200, 260, 400}, "10-19 20-39 40-44> 260-279 280-294> ", 35},
+        cut_case{"that_begin_below_their_sheet",
+                 20,
+                 {170, 105, 250, 290},
+                 "105-119 120-120> 250-259 260-279 280-290> "},
         cut_case{"low_ones", 50, {10, 200, 260, 400}, "10-14> 260-264> ", 5},
         cut_case{"none", 20, {}, ""}),
     [](const auto &info) { return info.param.name; });

@@ -197,7 +197,13 @@ void pipe_cutter_add_marker(std::int32_t rownum)
 {
     scanlog_print2("%s rownum=%d\n", "pipe_cutter_add_marker", rownum);
     for_open_channels([=](std::uint8_t, cutter_channel &ch) {
-        ch.markers.push(rownum + ch.page_side_offset);
+        const std::int32_t row = rownum + ch.page_side_offset;
+        if (ch.has_marker) {
+            // A sheet may end above the scan's area: then its page begins with its last row.
+            std::int32_t &before = ch.markers.is_empty() ? ch.curr_marker : ch.markers.back();
+            before = std::min(before, row);
+        }
+        ch.markers.push(row);
         if (!ch.has_marker)
             take_next_marker(ch);
     });
