@@ -75,6 +75,7 @@ void copy_job::granted(const job_resources &grant)
         tell_(copyapp_from_feeder, sheet_);
     else
         warm_engine_up(warm_up_for(plan_) == warm_up::at_once);
+    wait_for_self_test();
     scanvar *settings = copy_make_scanvar(plan_);
     if (!settings)
         report_low_memory();

@@ -11,6 +11,7 @@
 #include "common/print/manager/job_mgr.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scanvar.h"
+#include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "machine/scanner/scan_mechanism.h"
@@ -61,6 +62,29 @@ TEST_F(Copies, begin_with_the_users_choices_and_keep_them)
     EXPECT_EQ(copyapp_get_copy_flatbed_scans(), 1u);
     EXPECT_THAT(events.seen, testing::ElementsAre(copyapp_requested, copyapp_copying, copyapp_page,
                                                   copyapp_ended));
+}
+
+class CopiesAtPowerOn : public printer_test {
+protected:
+    CopiesAtPowerOn() { has_scan_mechanism = true; }
+};
+
+TEST_F(CopiesAtPowerOn, begin_at_once_and_scan_when_the_scanner_has_tested_itself)
+{
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    auto area_of_copy = [this] {
+        EXPECT_TRUE(wait_until(
+            [] { return scanman_get_state() == SMSTATE_SCANNING && scanvar_peek() != nullptr; }));
+        const scan_rectangle area = scanvar_get_area(*scanvar_peek());
+        EXPECT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
+        return area;
+    };
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_until(copyapp_is_copy_job)) << "or else STOP doesn't end it";
+    EXPECT_EQ(scanman_get_state(), SMSTATE_NONE);
+    const scan_rectangle early = area_of_copy();
+    ASSERT_TRUE(copyapp_start_job());
+    EXPECT_EQ(area_of_copy(), early);
 }
 
 TEST_F(Copies, can_be_cancelled_while_they_wait_for_another)

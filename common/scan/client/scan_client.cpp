@@ -6,6 +6,7 @@
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/smech.h"
 #include "common/scan/settings/scanvar.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -142,6 +143,12 @@ void scan_client::start_again()
 {
     if (stage_ == stage::has_scanner)
         run_pass();
+}
+
+void scan_client::wait_for_self_test() const
+{
+    while (!cancelling_ && scanman_get_state() == SMSTATE_NONE && scan_is_online())
+        tx_thread_sleep(1);
 }
 
 void scan_client::run_pass()

@@ -70,6 +70,9 @@ protected:
     virtual void pass_ended() { finish(); }
     // Scanner and settings are gone already; a new request() may follow at once.
     virtual void ended(scan_end how) = 0;
+    // The scanner's self-test finds where the glass and the sheets lie: it must be over before the
+    // module computes a scan's area. A cancel also ends the wait.
+    void wait_for_self_test() const;
     // Why the job failed, as far as it is known. For ended().
     SCANERR failure() const { return failure_; }
 

@@ -55,6 +55,7 @@ public:
 private:
     void granted(const job_resources &) override
     {
+        wait_for_self_test();
         if (starts_at_once)
             start(make_settings());
     }
@@ -113,6 +114,22 @@ protected:
 
     test_application *application;
 };
+
+using ScanClientAtPowerOn = scan_test;
+
+TEST_F(ScanClientAtPowerOn, begins_when_the_scanner_has_tested_itself)
+{
+    auto *application = new test_application;
+    smstate state = SMSTATE_NONE;
+    application->make_settings = [&] {
+        state = scanman_get_state();
+        return scanplat_new_smjob_mono_scan_scanvar();
+    };
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    application->run_until_end();
+    EXPECT_NE(state, SMSTATE_NONE);
+}
 
 TEST_F(ScanClient, scans_twice_in_one_job)
 {

@@ -53,7 +53,7 @@ public:
     void take_answer(bool wants_next_page);
 
 private:
-    void granted(const job_resources &) override { start(scan_file_new_scanvar(job_.request)); }
+    void granted(const job_resources &) override;
     void page_size(const scan_page_size &size) override;
     void page_begins() override;
     void rows(scan_rows rows) override;
@@ -103,6 +103,12 @@ bool scan_to_file_client::begin(scan_file_job job)
     is_interrupted_ = waits_for_answer_ = false;
     app.counter.change([](scan_nvramcfg_info &counter) { ++counter.scan_count; });
     return request(ejob_ScanToFile, true);
+}
+
+void scan_to_file_client::granted(const job_resources &)
+{
+    wait_for_self_test();
+    start(scan_file_new_scanvar(job_.request));
 }
 
 void scan_to_file_client::ended(scan_end how)

@@ -143,6 +143,7 @@ void host_session::apply_settings()
         scanapp_log_event(SCANAPP_COMMUNICATION_ERR);
         return fail_job(SCANERR_INVALID_PARAM);
     }
+    wait_for_self_test();
     SCANERR scerr = scanapp_create_scanvar(settings_, is_phone_, prepared_);
     if (scerr == SCANERR_NONE)
         scerr = setup_scan_params(*prepared_, settings_, choice_);
