@@ -35,9 +35,13 @@ scan_rectangle scan_area_for_sensor(const scanvar &settings, scan_rectangle regi
         }
     } else if (settings.doc_src == SCAN_DOC_ADF) {
         scan_feeder_margins margins;
-        if (scanmech_get_adf_margins(dpi, settings.cmode, margins) == SCANERR_NONE)
+        if (scanmech_get_adf_margins(dpi, settings.cmode, margins) == SCANERR_NONE) {
             // The left margin is where the middle of each sheet passes.
-            region.x = std::max(0, find_left_in_feeder(region, margins.left_margin_hinches));
+            region.x = find_left_in_feeder(region, margins.left_margin_hinches);
+            // What lies beyond the sensor is left out.
+            region.width += std::min(0, region.x);
+            region.x = std::max(0, region.x);
+        }
     }
     return region;
 }

@@ -266,6 +266,21 @@ TEST_F(ScanArea, reaches_the_far_edges_of_the_glass)
     EXPECT_EQ(area.y + area.height, 1169);
 }
 
+TEST_F(ScanArea, ends_at_the_edge_of_a_sheet_in_the_feeder)
+{
+    wait_for_scanner();
+    scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+    scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+    // The sensor sees its left edge last.
+    auto left_edge = [=](std::int32_t width) {
+        const scan_rectangle area = scan_area_for_sensor(*settings, {300, 0, width, 400});
+        return area.x + area.width;
+    };
+    EXPECT_EQ(left_edge(850), left_edge(550));
+    EXPECT_EQ(scan_area_for_sensor(*settings, {0, 0, 856, 400}).width, 856);
+    scanvar_delete(settings);
+}
+
 // A Letter sheet, cut short, with a dark square around this place.
 std::shared_ptr<const machine::picture> sheet_with_square(unsigned x, unsigned y)
 {

@@ -16,6 +16,7 @@ struct escl_wish {
     const char *source = "Platen", *color = "Grayscale8", *format = "image/jpeg";
     int dpi = 75;
     int width = 1200, height = 600;  // in 1/300 inch
+    int left = 0;
 };
 
 inline std::string escl_settings(const escl_wish &wish)
@@ -27,6 +28,7 @@ inline std::string escl_settings(const escl_wish &wish)
                         out.element("ScanRegion", [&] {
                             out.element("Height", wish.height);
                             out.element("Width", wish.width);
+                            out.element("XOffset", wish.left);
                         });
                     });
                     out.element("InputSource", wish.source);

@@ -134,10 +134,11 @@ escl_job_info describe(const escl_job_param_t &job)
 
 // --- new jobs
 
+// Cuts off what lies beyond the end, and doesn't move the rest.
 void clamp_side(std::int32_t &offset, std::int32_t &length, std::int32_t min, std::int32_t max)
 {
-    length = std::clamp(length, min, max);
-    offset = std::clamp(offset, 0, max - length);
+    offset = std::clamp(offset, 0, max - min);
+    length = std::clamp(length, min, max - offset);
 }
 
 void eSCL_ClampScanRegion(ippscan_settings_t &settings)

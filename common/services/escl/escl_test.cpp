@@ -50,6 +50,13 @@ TEST_F(Escl, brings_a_page_to_its_client)
     }
 }
 
+TEST_F(Escl, leaves_out_what_lies_beyond_the_glass)
+{
+    escl_client client;
+    ASSERT_EQ(client.post_job({.width = 2550, .left = 1350}), 201);
+    EXPECT_EQ(size_of(client.next_document().body), (std::pair{300, 150}));
+}
+
 TEST_F(Escl, gives_one_pdf_document)
 {
     put_sheets_into_the_feeder();
