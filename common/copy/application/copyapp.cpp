@@ -259,6 +259,11 @@ bool copyapp_scanner_online()
     return scan_is_online();
 }
 
+bool copyapp_is_waiting()
+{
+    return app.is_requested && !app.is_copying;
+}
+
 // --- the log
 
 void copyapp_set_debug_level(std::int32_t level)

@@ -77,6 +77,8 @@ struct copyapp_observer_data_t : Subject_t {
 void copyapp_observer_attach(Observer_t *observer);
 
 bool copyapp_scanner_online();
+// A copy was asked for, and waits for the printer or the scanner.
+bool copyapp_is_waiting();
 
 // Of the running copy, or else those of the next.
 copy_choice copyapp_get_choice();

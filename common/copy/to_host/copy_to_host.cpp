@@ -9,6 +9,7 @@
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/copy/application/copy_log.h"
+#include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/copy/to_host/cth_commands.h"
 #include "common/pages/job/print_records.h"
@@ -211,11 +212,12 @@ void serve(const MESSAGE &message)
 
 // --- commands, in the thread of the service commands
 
-// One host at a time. The response goes ahead of the job's packets.
+// One host at a time, and none before a copy that waits for the printer: the copier has room for
+// one job. The response goes ahead of the job's packets.
 void start_job(IOReg *pipe)
 {
     IOReg *nobody = nullptr;
-    bool is_free = cth.pipe.compare_exchange_strong(nobody, pipe);
+    bool is_free = !copyapp_is_waiting() && cth.pipe.compare_exchange_strong(nobody, pipe);
     acl_send_status(pipe, acl_copy, is_free);
     if (is_free && sjm_request_job({.job_type = ejob_CopyToHost, .requester = COPYTOHOSTID}) != 0)
         cth.pipe = nullptr;

@@ -1,9 +1,11 @@
 #include "common/copy/to_host/copy_to_host.h"
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/copy/to_host/link_header.h"
 #include "common/print/parsers/acl/block_fixture.h"
+#include "common/print/parsers/support/documents_fixture.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -82,6 +84,20 @@ TEST_F(CopyToHost, gives_up_a_host_that_takes_nothing)
             sjm_cancel_current_job();
         EXPECT_TRUE(wait_until(is_over, is_cancelled ? 2s : 30s));
     }
+}
+
+TEST_F(CopyToHost, is_refused_while_another_copy_waits_for_the_printer)
+{
+    order("unload");
+    send(zj_document_bytes(zj_page()));
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    copyapp_set_copy_kind(copy_kind_id_card);
+    ASSERT_TRUE(copyapp_start_job());
+    host &program = send(enter_acl + acl_block(acl_copy, 0) + exit_language);
+    board.run_for(10s);
+    EXPECT_EQ(copyapp_get_copy_kind(), copy_kind_id_card);
+    ASSERT_EQ(program.answer.size(), acl_block_size);
+    EXPECT_EQ(program.answer[5], 0);
 }
 
 TEST_F(CopyToHost, says_which_settings_it_refuses)
