@@ -64,6 +64,11 @@ void host_session::serve_request()
 
 void host_session::lock()
 {
+    // A program that was started again on the USB host knows nothing of the cancelled job.
+    if (state_ == SCAN_APP_DEVCANCEL) {
+        untold_abort_.reset();
+        set_state(SCAN_APP_IDLE);
+    }
     if (!scan_is_online() || state_ != SCAN_APP_IDLE) {
         scanlog_print1("%s is_alive=%d state=%d sending FAILURE!\n", __func__, scan_is_online(),
                        state_);

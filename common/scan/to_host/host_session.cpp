@@ -91,6 +91,7 @@ void host_session::serve_host()
     if (!listens())
         return;
     hold_feeder_for_host();
+    tell_of_abort();
     const scan_input::result came = input_.read(pipe_);
     // While it is scanning, it only has to take what comes.
     if (state_ != SCAN_APP_SCANNING || waits_for_user_)
@@ -112,6 +113,9 @@ void host_session::connect(IOReg *pipe)
     // A host that has only asked goes on afterwards.
     if (pipe_ && state_ == SCAN_APP_IDLE && !input_.is_incomplete())
         end_session();
+    // One whose job was cancelled may pause, but not keep others out.
+    if (untold_abort_ && !wait_for_writes(pipe_, cancel_patience_ticks * TX_MSEC_PER_TICK))
+        lose_host();
     if (pipe_) {
         if (asks_to_lock(pipe))
             scanman_ask_for_job();
@@ -132,6 +136,7 @@ void host_session::end_session()
     wait_for_writes(pipe_, last_answer_ms);
     connmgr_end_parse(std::exchange(pipe_, nullptr), 0);
     is_released_ = is_broken_ = false;
+    untold_abort_.reset();
     scanman_set_comm_error(false);
     set_state(SCAN_APP_IDLE);
     scanapp_log_event(SCANAPP_IDLE);
@@ -179,14 +184,22 @@ bool host_session::wait_for_host()
 {
     constexpr std::uint32_t step_ms = 500;
     while (!wait_for_writes(pipe_, step_ms)) {
-        if (host_has_left() || pipe_->host.ticks_left() == 0 ||
-            (is_interrupted_ && pipe_->host.ticks() > cancel_patience_ticks)) {
+        if (host_has_left() || pipe_->host.ticks_left() == 0) {
             scanlog_print1("%s send data err,Abort current PIPE\n", __func__);
             is_broken_ = true;
             return false;
         }
+        if (is_interrupted_ && pipe_->host.ticks() > cancel_patience_ticks)
+            return false;
     }
     return true;
+}
+
+// A host that pauses hears of its job's end when it has taken what came before.
+void host_session::tell_of_abort()
+{
+    if (untold_abort_ && wait_for_writes(pipe_, 0))
+        answer(e_AbortJob, *std::exchange(untold_abort_, std::nullopt));
 }
 
 // Leaves its requests for later.
@@ -274,7 +287,8 @@ void host_session::send_file()
 {
     send(scanapp_send_page_header(pipe_, size_, page_.rows(), page_.length()));
     for (remote_page::piece &piece : page_.pieces()) {
-        if (is_broken_ || !wait_for_host())
+        is_broken_ = is_broken_ || !wait_for_host();  // the file's length is told already
+        if (is_broken_)
             break;
         send(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
     }
@@ -345,10 +359,12 @@ void host_session::ended(scan_end how)
     if (state_ == SCAN_APP_LOCKING || is_released_)
         return end_session();
     const SCANERR why = how == scan_end::failed ? failure() : SCANERR_NONE;
-    if (state_ != SCAN_APP_LOCKED)
-        answer(e_AbortJob, scanapp_feeder_status(why == SCANERR_ADF_EMPTY       ? e_Mispick
-                                                 : why == SCANERR_OUT_OF_MEMORY ? e_Fail
-                                                                                : e_Success));
+    if (state_ != SCAN_APP_LOCKED) {
+        untold_abort_ = scanapp_feeder_status(why == SCANERR_ADF_EMPTY       ? e_Mispick
+                                              : why == SCANERR_OUT_OF_MEMORY ? e_Fail
+                                                                             : e_Success);
+        tell_of_abort();
+    }
     set_state(SCAN_APP_DEVCANCEL);
     if (adf_get_error_flags() == 0)
         scanapp_log_event(SCANAPP_DEVICE_CANCEL);

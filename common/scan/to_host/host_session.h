@@ -63,6 +63,7 @@ private:
     void answer(std::uint32_t message, scan_pkt_status status = e_Success,
                 std::uint32_t param1 = 0);
     bool wait_for_host();
+    void tell_of_abort();
     bool host_has_left();
     void hold_feeder_for_host();
     bool comes_over_wifi() const;
@@ -108,6 +109,7 @@ private:
     bool is_broken_ = false;    // a message to the host wasn't sent, or the host is silent
     bool is_released_ = false;  // the host wants nothing more of the job that is about to end
     std::atomic<bool> is_interrupted_ = false;
+    std::optional<scan_pkt_status> untold_abort_;
 
     std::optional<std::uint32_t> found_feeder_empty_;  // when it asked last
 

@@ -148,6 +148,17 @@ protected:
         release(by);
     }
 
+    // Its host takes nothing more.
+    void cancel_paused_scan()
+    {
+        start(*computer, long_scan);
+        wait_for(*computer, e_ScanData);
+        computer->takes_nothing = true;
+        board.run_for(4s);
+        sjm_cancel_current_job();
+        ASSERT_TRUE(wait_for_scanner());
+    }
+
     std::map<std::uint32_t, int> others;  // the messages that were passed over
     std::optional<scanning_host> computer;
 };
@@ -368,6 +379,28 @@ TEST_P(ScanAppEnds, free_the_scanner_and_all_memory)
     EXPECT_TRUE(wait_until([&] { return !computer->is_served(); }, 150s));
     computer->answer.clear();
     EXPECT_NEAR(mem_get_free_size(), free_before, 1000);
+    expect_good_scan(*computer);
+}
+
+TEST_F(ScanApp, tells_a_host_that_has_paused_of_a_cancel)
+{
+    cancel_paused_scan();
+    computer->takes_nothing = false;
+    EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);
+    release(*computer);
+}
+
+TEST_F(ScanApp, serves_the_next_host_when_one_pauses_after_its_job_was_cancelled)
+{
+    cancel_paused_scan();
+    scanning_host next{port_network};
+    expect_good_scan(next);
+}
+
+TEST_F(ScanApp, serves_a_program_that_starts_again_after_its_job_was_cancelled)
+{
+    cancel_paused_scan();
+    computer->takes_nothing = false;
     expect_good_scan(*computer);
 }
 
