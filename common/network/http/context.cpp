@@ -244,6 +244,11 @@ bool http_context::check_client()
     return is_open();
 }
 
+bool http_context::may_have_left()
+{
+    return check_client() && line_.socket() && line_.socket()->may_have_left;
+}
+
 void http_context::wait()
 {
     tx_semaphore_get(changed_, check_ticks);

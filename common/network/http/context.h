@@ -61,6 +61,7 @@ public:
     void end(outcome how);
     // Returns whether the request is still open.
     bool check_client();
+    bool may_have_left();
 
     // Counts the buffers that a data resource holds.
     void lend_buffer() { ++lent_buffers_; }

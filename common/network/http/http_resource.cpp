@@ -162,6 +162,12 @@ bool http_resource_is_broken(http_request_t request)
     return with_request(request, [](http_context &context) { return context.check_client(); }) != 0;
 }
 
+bool http_resource_may_have_left(http_request_t request)
+{
+    return with_request(request, [](http_context &context) { return context.may_have_left(); }) ==
+           0;
+}
+
 // --- the body
 
 int http_resource_read(http_request_t request, void *buffer, std::uint32_t length, int *timeout_ms)

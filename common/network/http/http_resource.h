@@ -114,6 +114,9 @@ int http_resource_get_interface(http_request_t request, unsigned *index);
 // True when the request has ended, or its client has gone. Doesn't wait. A resource that waits long
 // within its callback calls this about once a second, since nothing else watches the client then.
 bool http_resource_is_broken(http_request_t request);
+// True when the client has closed its half of the connection since its request. Those that have
+// left do so, and a few that still read the answer. Doesn't wait either.
+bool http_resource_may_have_left(http_request_t request);
 
 // Where the client believes the printer to be. It may have come through a port forward, so URIs for
 // it are made from this and never from the printer's own address and ports.

@@ -46,6 +46,9 @@ public:
     void begin(http_request_t request, scanvar *wanted);
     void take_event(const MESSAGE &message);
 
+    // Any thread. The browser that waits for the scanner, if there is one.
+    http_request_t waiting_browser() const { return job_id() ? no_browser : request_.load(); }
+
 private:
     void granted(const job_resources &) override { start(std::exchange(wanted_, nullptr)); }
     void page_size(const scan_page_size &size) override { size_ = size; }
@@ -226,10 +229,25 @@ bool post(http_resource_event_t event, http_request_t request, scanvar *wanted =
     return router_send_msg(HTTPSCANAPPID, &message) == 0;
 }
 
+// Whoever leaves while another job has the scanner gives the place to the next browser.
+bool take_place_of_leaver()
+{
+    const http_request_t waiting = app.scan->waiting_browser();
+    if (!http_resource_may_have_left(waiting))
+        return false;
+    post(http_event_aborted, waiting);
+    for (std::uint32_t ticks = 0; ticks < TX_TICKS_PER_SECOND; ++ticks) {
+        if (!app.is_busy.exchange(true))
+            return true;
+        tx_thread_sleep(1);
+    }
+    return false;
+}
+
 // A second browser is refused here, since the module's thread may be waiting for the first one.
 http_status_t ask_for_scan(http_request_t request, const http_pairs &arguments)
 {
-    if (app.is_busy.exchange(true))
+    if (app.is_busy.exchange(true) && !take_place_of_leaver())
         return http_service_unavailable;
     scanvar *wanted = nullptr;
     http_status_t status = http_scan_read_query(arguments, wanted);

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "common/copy/application/copyapp.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "common/network/http/client_fixture.h"
 #include "common/scan/manager/scanman.h"
@@ -103,6 +104,21 @@ TEST_F(HttpScan, ends_the_job_when_the_browser_goes)
             free_before = mem_get_free_size();
         EXPECT_NEAR(mem_get_free_size(), free_before, 100'000);
     }
+}
+
+TEST_F(HttpScan, gives_the_place_of_a_browser_that_has_left_to_the_next)
+{
+    const std::string request =
+        "POST /dev/scan?dpi=75 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n";
+    ASSERT_TRUE(copyapp_start_id_job());
+    board.run_for(5s);  // it keeps the scanner for the card's other side
+    test_client{http_port}.write(request);
+    board.run_for(1s);
+    test_client next{http_port};
+    next.write(request);
+    board.run_for(2s);
+    copyapp_copy_input(copy_answer_cancel);
+    EXPECT_EQ(next.read_answer().status, 200);
 }
 
 TEST_F(HttpScan, drops_the_connection_when_the_job_is_cancelled)
