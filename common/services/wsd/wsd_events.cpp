@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr std::size_t longest_queue = 32;
+// Jobs may end faster than a subscriber takes the news.
+constexpr std::size_t longest_queue = 500;
 
 std::uint32_t event_rate = 1;
 
@@ -38,32 +39,46 @@ void wsd_event_thread::start(const char *name)
             reinterpret_cast<std::uintptr_t>(this)));
 }
 
-void wsd_event_thread::post(work work)
+void wsd_event_thread::add(entry added)
 {
     {
         mutex_guard guard{lock_};
-        if (queue_.size() >= longest_queue) {
+        auto earlier =
+            added.about ? std::ranges::find(queue_, added.about, &entry::about) : queue_.end();
+        if (earlier != queue_.end()) {
+            *earlier = std::move(added);
+        } else if (queue_.size() < longest_queue) {
+            // News of the printer doesn't wait for that of all its jobs.
+            const bool is_of_printer = added.about && added.about->id == 0;
+            queue_.insert(is_of_printer ? queue_.begin() : queue_.end(), std::move(added));
+        } else {
             WSD_LOG(LOG_NOTICE, "WSD: %s: an event is lost\n", thread_.name);
             return;
         }
-        queue_.push_back(std::move(work));
     }
     tx_semaphore_put(posted_);
 }
 
-void wsd_event_thread::post_paced(unsigned kind, work work)
+void wsd_event_thread::post(work work)
 {
-    {
-        mutex_guard guard{lock_};
-        paces_[kind].pending = std::move(work);
-    }
-    tx_semaphore_put(posted_);
+    add({{}, false, std::move(work)});
 }
 
-void wsd_event_thread::reset_pace(unsigned kind)
+void wsd_event_thread::post_latest(wsd_event_topic about, work work)
+{
+    add({about, false, std::move(work)});
+}
+
+void wsd_event_thread::post_paced(wsd_event_topic about, work work)
+{
+    add({about, true, std::move(work)});
+}
+
+void wsd_event_thread::reset_pace(wsd_event_topic about)
 {
     mutex_guard guard{lock_};
-    paces_[kind] = {};
+    std::erase_if(queue_, [=](const entry &each) { return each.about == about; });
+    std::erase_if(rests_, [=](const rest &each) { return each.about == about; });
 }
 
 void wsd_event_thread::run()
@@ -77,38 +92,42 @@ void wsd_event_thread::run()
     }
 }
 
+// Those with and without a topic take turns. Either may come faster than a slow subscriber takes
+// them.
 wsd_event_thread::work wsd_event_thread::take_next()
 {
     mutex_guard guard{lock_};
-    for (pace &each : paces_) {
-        if (each.ticks_left() > 0 || !each.pending)
-            continue;
-        each.quiet_since = tx_time_get();
-        each.is_quiet = true;
-        return std::exchange(each.pending, nullptr);
-    }
-    if (queue_.empty())
+    std::erase_if(rests_, [](const rest &each) { return each.ticks_left() == 0; });
+    auto is_due = [this](const entry &each) {
+        return !each.about || std::ranges::count(rests_, *each.about, &rest::about) == 0;
+    };
+    auto next = std::ranges::find_if(queue_, [&](const entry &each) {
+        return each.about.has_value() != had_topic_ && is_due(each);
+    });
+    if (next == queue_.end())
+        next = std::ranges::find_if(queue_, is_due);
+    if (next == queue_.end())
         return nullptr;
-    work next = std::move(queue_.front());
-    queue_.pop_front();
-    return next;
+    had_topic_ = next->about.has_value();
+    if (next->is_paced)
+        rests_.push_back({*next->about, tx_time_get()});
+    work what = std::move(next->what);
+    queue_.erase(next);
+    return what;
 }
 
 std::uint32_t wsd_event_thread::ticks_until_next()
 {
     mutex_guard guard{lock_};
     std::uint32_t ticks = TX_WAIT_FOREVER;
-    for (pace &each : paces_) {
-        if (each.pending)
-            ticks = std::min(ticks, each.ticks_left());
-    }
+    for (const rest &each : rests_)
+        ticks = std::min(ticks, each.ticks_left());
     return ticks;
 }
 
-std::uint32_t wsd_event_thread::pace::ticks_left()
+std::uint32_t wsd_event_thread::rest::ticks_left() const
 {
-    std::uint32_t passed = tx_time_get() - quiet_since;
-    std::uint32_t period = event_rate * TX_TICKS_PER_SECOND;
-    is_quiet = is_quiet && passed < period;
-    return is_quiet ? period - passed : 0;
+    const std::uint32_t passed = tx_time_get() - since;
+    const std::uint32_t period = event_rate * TX_TICKS_PER_SECOND;
+    return passed < period ? period - passed : 0;
 }

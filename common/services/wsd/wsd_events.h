@@ -1,16 +1,17 @@
 // wsd_events.h: a service's thread for its events. Subscribers are slow, or silent, so only this
 // thread ever waits for them.
 //
-//     events.post([id] { send_job_end(id); });
-//     events.post_paced(job_status, [id] { send_job_status(id); });
+//     events.post([job] { send_job_end(job); });
+//     events.post_paced({job_status, id}, [id] { send_job_status(id); });
 //
-// The functions run in the thread, one after another, and call web_service_notify(). They look the
-// values up themselves, so that an event tells the latest.
+// The functions run in the thread, one after another, and call web_service_notify(). Those that are
+// paced look the values up themselves, so that an event tells the latest.
 #pragma once
 
-#include <array>
 #include <deque>
 #include <functional>
+#include <optional>
+#include <vector>
 
 #include "kits/kernel/kernel.h"
 
@@ -18,31 +19,45 @@
 std::uint32_t wsd_get_event_rate();
 void wsd_set_event_rate(std::uint32_t seconds);
 
+// What an event is about: a job, or the printer itself.
+struct wsd_event_topic {
+    unsigned kind = 0;
+    std::uint32_t id = 0;  // of the job
+
+    bool operator==(const wsd_event_topic &) const = default;
+};
+
 class wsd_event_thread {
 public:
     using work = std::function<void()>;
-    static constexpr unsigned most_paced_kinds = 4;
 
     void start(const char *name);
 
-    // Never waits. Drops the work, and logs that, when 32 others wait.
+    // Never waits. Drops the work, and logs that, when 500 others wait.
     void post(work work);
 
-    // At once, and from then on only once in each period of the event rate: of what is posted
-    // meanwhile, the last is done.
-    void post_paced(unsigned kind, work work);
-    // Forgets what is still to be done of that kind, and lets the next one pass at once.
-    void reset_pace(unsigned kind);
+    // The same, but takes the place of what is still to be done about that topic.
+    void post_latest(wsd_event_topic about, work work);
+    // The same, but only once in each period of the event rate. The first is done at once.
+    void post_paced(wsd_event_topic about, work work);
+    // Forgets what is still to be done about that topic, and lets what comes next pass at once.
+    void reset_pace(wsd_event_topic about);
 
 private:
-    struct pace {
-        std::uint32_t ticks_left();
+    struct entry {
+        std::optional<wsd_event_topic> about;
+        bool is_paced;
+        work what;
+    };
+    // After a paced event, for one period.
+    struct rest {
+        std::uint32_t ticks_left() const;
 
-        work pending;
-        bool is_quiet = false;  // for one period of the event rate
-        std::uint32_t quiet_since = 0;
+        wsd_event_topic about;
+        std::uint32_t since;
     };
 
+    void add(entry added);
     void run();
     work take_next();
     std::uint32_t ticks_until_next();
@@ -50,6 +65,7 @@ private:
     tx_thread thread_;
     tx_mutex lock_;
     tx_semaphore posted_;
-    std::deque<work> queue_;
-    std::array<pace, most_paced_kinds> paces_;
+    std::deque<entry> queue_;
+    std::vector<rest> rests_;
+    bool had_topic_ = false;  // what was done last
 };

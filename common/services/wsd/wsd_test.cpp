@@ -167,14 +167,34 @@ TEST_F(Wsd, paces_events)
     auto add = [=](int what) { return [=] { done.push_back({what, tx_time_get() - start}); }; };
     wsd_set_event_rate(10);
     events.start("Test events");
-    events.post_paced(0, add(1));
+    events.post_paced({}, add(1));
     board.run_for(1s);
     for (int i : {2, 3, 4})
-        events.post_paced(0, add(i));
+        events.post_paced({}, add(i));
     events.post(add(5));
     board.run_for(20s);
     EXPECT_THAT(done, ElementsAre(Pair(1, Le(2u)), Pair(5, AllOf(Ge(100u), Le(102u))),
                                   Pair(4, AllOf(Ge(1000u), Le(1002u)))));
+}
+
+TEST_F(Wsd, sends_no_event_last_while_a_subscriber_is_slow)
+{
+    static wsd_event_thread events;
+    static std::vector<int> done;
+    auto add = [](int what) {
+        return [=] {
+            done.push_back(what);
+            tx_thread_sleep(100);
+        };
+    };
+    events.start("Test events");
+    for (int i : {1, 2, 3})
+        events.post(add(i));
+    for (unsigned i : {4, 5})
+        events.post_paced({.id = i}, add(static_cast<int>(i)));
+    events.post_paced({}, add(6));  // the printer's own
+    board.run_for(10s);
+    EXPECT_THAT(done, ElementsAre(1, 6, 2, 4, 3, 5));
 }
 
 }  // namespace

@@ -13,7 +13,7 @@
 
 namespace {
 
-enum paced_kind : unsigned { status_summary, job_status };
+enum topic_kind : unsigned { status_summary, condition_update, job_status };
 
 wsd_event_thread events;
 
@@ -135,13 +135,11 @@ void send_job_status(std::uint32_t id)
         });
 }
 
-void send_job_end(std::uint32_t id)
+void send_job_end(const wsd_job &job)
 {
-    std::optional<wsd_job> job = wsd_find_job(wsd_protocol::print, id);
-    if (job)
-        notify("JobEndStateEvent", [&](xml_writer &out) {
-            out.element("wprt:JobEndState", [&] { wsd_print_write_job_end(out, *job); });
-        });
+    notify("JobEndStateEvent", [&](xml_writer &out) {
+        out.element("wprt:JobEndState", [&] { wsd_print_write_job_end(out, job); });
+    });
 }
 
 }  // namespace
@@ -163,14 +161,14 @@ void wsd_print_events_init()
 
 void wsd_print_send_job_status(std::uint32_t job_id)
 {
-    events.post_paced(job_status, [=] { send_job_status(job_id); });
+    events.post_paced({job_status, job_id}, [=] { send_job_status(job_id); });
 }
 
-void wsd_print_send_job_end(std::uint32_t job_id)
+void wsd_print_send_job_end(const wsd_job &job)
 {
-    events.reset_pace(job_status);
+    events.reset_pace({job_status, job.id});
     // A switch-off waits until the event has been sent.
-    events.post([=, host = std::make_shared<sjm_host_to_tell>()] { send_job_end(job_id); });
+    events.post([=, host = std::make_shared<sjm_host_to_tell>()] { send_job_end(job); });
 }
 
 void wsd_print_send_event_rate()
@@ -187,10 +185,10 @@ void wsd_print_send_event_rate()
 
 void wsd_print_send_status(print_status word)
 {
-    events.post_paced(status_summary, [=] {
+    events.post_paced({status_summary}, [=] {
         notify("PrinterStatusSummaryEvent", [=](xml_writer &out) {
             out.element("wprt:StatusSummary", [&] { wsd_print_write_state(out, word); });
         });
     });
-    events.post([=] { update_conditions(word); });
+    events.post_latest({condition_update}, [=] { update_conditions(word); });
 }

@@ -5,10 +5,12 @@
 
 #include "common/pages/status/status_words.h"
 
+struct wsd_job;
+
 void wsd_print_events_init();
 
 void wsd_print_send_job_status(std::uint32_t job_id);
-void wsd_print_send_job_end(std::uint32_t job_id);
+void wsd_print_send_job_end(const wsd_job &job);
 void wsd_print_send_event_rate();
 // As if the print system had this status.
 void wsd_print_send_status(print_status word);

@@ -60,7 +60,7 @@ print_work &work_of(wsd_job &job)
 void report_end(const std::optional<wsd_job> &job)
 {
     if (job)
-        wsd_print_send_job_end(job->id);
+        wsd_print_send_job_end(*job);
 }
 
 // --- jobs that get no document

@@ -377,6 +377,34 @@ TEST_F(WsdPrint, prints_while_subscribers_are_silent)
     EXPECT_EQ(client.subscribe(events.address()), "200") << "the silent ones have gone";
 }
 
+// Its thread stands still for 5 s, in which many jobs end.
+TEST_F(WsdPrint, tells_the_end_of_every_job_though_a_subscriber_is_silent)
+{
+    test_socket silent = test_socket::listen(5358);
+    event_receiver events{5357};
+    print_client client;
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/"), "200");
+    EXPECT_EQ(client.subscribe(events.address()), "200");
+    std::vector<std::string> jobs;
+    for (int i = 0; i < 8; ++i) {
+        jobs.push_back(client.create_job());
+        client.cancel(jobs.back());
+    }
+    for (const std::string &job : jobs)
+        EXPECT_THAT(events.take("JobEndStateEvent"), HasSubstr("<wprt:JobId>" + job + '<'));
+}
+
+TEST_F(WsdPrint, tells_the_state_of_jobs_that_change_together)
+{
+    event_receiver events{5357};
+    print_client client;
+    EXPECT_EQ(client.subscribe(events.address()), "200");
+    const std::string jobs[] = {client.create_job(), client.create_job(), client.create_job()};
+    client.cancel(client.create_job());
+    for (const std::string &job : jobs)
+        EXPECT_THAT(events.take("JobStatusEvent"), HasSubstr("<wprt:JobId>" + job + '<'));
+}
+
 class WsdPrintStorm : public WsdPrint {
 protected:
     void receive(const machine::sheet &) override {}

@@ -12,7 +12,7 @@
 
 namespace {
 
-enum paced_kind : unsigned { job_status };
+enum topic_kind : unsigned { job_status };
 
 constexpr int condition_id = 1543;  // there is never more than one
 
@@ -42,14 +42,13 @@ void wsd_scan_event_handle_job_status(std::uint32_t job_id)
     });
 }
 
-void wsd_scan_event_handle_job_end_state(std::uint32_t job_id)
+void wsd_scan_event_handle_job_end_state(const std::optional<wsd_job> &job)
 {
-    WSD_LOG(LOG_DEBUG, "WSD-SCAN-EVENT: %s: job_id=%d\n", __func__, job_id);
-    std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, job_id);
     if (!job) {
         WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: job_info is NULL\n", __func__);
         return;
     }
+    WSD_LOG(LOG_DEBUG, "WSD-SCAN-EVENT: %s: job_id=%d\n", __func__, job->id);
     web_service_notify(wsd_scan_service, "JobEndStateEvent", [&](xml_writer &out) {
         out.element("wscn:JobEndState", [&] {
             out.element("wscn:JobId", job->id);
@@ -128,14 +127,14 @@ void on_scanner_status(Observer_t *, Subject_t *)
 
 void wsd_scan_post_job_status(std::uint32_t job_id)
 {
-    events.post_paced(job_status, [=] { wsd_scan_event_handle_job_status(job_id); });
+    events.post_paced({job_status, job_id}, [=] { wsd_scan_event_handle_job_status(job_id); });
 }
 
 void wsd_scan_post_job_end(std::uint32_t job_id)
 {
-    events.reset_pace(job_status);
-    events.post([=] {
-        wsd_scan_event_handle_job_end_state(job_id);
+    events.reset_pace({job_status, job_id});
+    events.post([job = wsd_find_job(wsd_protocol::scan, job_id)] {
+        wsd_scan_event_handle_job_end_state(job);
         tell_state("Idle");
     });
 }
