@@ -1,6 +1,8 @@
 #include "common/print/parsers/jpeg/jpeg_parser.h"
 
 #include <algorithm>
+#include <optional>
+#include <string>
 #include <utility>
 
 #include "common/imaging/jpeg/jpeg_decompress.h"
@@ -165,18 +167,50 @@ bool print_file(parser_job &job, jpeg_file file)
     return print_page(job, *session, file, layout);
 }
 
+// Telephones append depth maps, which the photo's XMP data list behind the photo itself.
+std::string find_appendix_list(byte_span photo)
+{
+    constexpr std::string_view item = "<Container:Item";
+    const std::string_view xmp =
+        as_text(jpeg_find_segment(photo, jpeg_app1, "http://ns.adobe.com/xap/1.0/\0"sv));
+    const std::size_t second = xmp.find(item, xmp.find(item) + 1);
+    return std::string{xmp.substr(std::min(second, xmp.size()))};
+}
+
+// Returns the next photo if its first bytes were taken for a listed file. Programs that edit photos
+// keep the list and drop the files, so only the length tells.
+std::optional<jpeg_file> skip_listed_files(parser_job &job, std::string list)
+{
+    parser_input &input = job.input();
+    while (!list.empty() && input.comes_soon() && input.starts_with(jpeg_signature)) {
+        jpeg_file file = jpeg_receive_file(job);
+        const std::size_t place = list.find("Item:Length=\"" + std::to_string(file.size) + '"');
+        if (place == list.npos)
+            return file;
+        list.erase(0, place + 1);
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 bool jpeg_print_picture(parser_job &job)
 {
-    jpeg_file file = jpeg_receive_file(job);
-    if (!file.data)
-        return false;
-    // Cameras append previews and gain maps as further files, and announce them in this segment.
-    const bool has_appendix = !jpeg_find_segment(file.bytes(), jpeg_app2, "MPF\0"sv).empty();
-    if (!print_file(job, std::move(file)))
-        return false;
-    if (has_appendix)
-        jpeg_skip_appendix(job);
+    std::optional<jpeg_file> file = jpeg_receive_file(job);
+    while (file) {
+        if (!file->data)
+            return false;
+        // Cameras append previews and gain maps as further files, and announce them in this
+        // segment.
+        const bool has_appendix = !jpeg_find_segment(file->bytes(), jpeg_app2, "MPF\0"sv).empty();
+        std::string list = find_appendix_list(file->bytes());
+        if (!print_file(job, *std::move(file)))
+            return false;
+        if (has_appendix) {
+            jpeg_skip_appendix(job);
+            break;
+        }
+        file = skip_listed_files(job, std::move(list));
+    }
     return true;
 }

@@ -11,5 +11,6 @@ class parser_job;
 
 constexpr std::string_view jpeg_signature = "\xFF\xD8\xFF";
 
-// Reads one file, from its signature on. Returns whether its page was sent.
+// Reads one photo, from its signature on, and the files that a camera has appended to it. A photo
+// that comes in place of these is printed, too. Returns whether all pages were sent.
 bool jpeg_print_picture(parser_job &job);

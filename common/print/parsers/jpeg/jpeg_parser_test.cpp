@@ -86,13 +86,18 @@ TEST_F(JpegParser, finds_the_end_of_each_file)
 {
     const std::string thumbnail = "\xFF\xE1" + big_endian(file.size() + 2, 2) + file;
     const std::string appendix_note = "\xFF\xE2" + big_endian(6, 2) + std::string{"MPF", 4};
+    const std::string xmp = std::string{"http://ns.adobe.com/xap/1.0/", 29} +
+                            "<Container:Item/><Container:Item Item:Length=\"" +
+                            std::to_string(file.size()) + "\"/>";
+    const std::string list = "\xFF\xE1" + big_endian(xmp.size() + 2, 2) + xmp;
     auto with = [&](const std::string &segment) { return std::string{file}.insert(2, segment); };
     for (std::uint32_t piece : {1, 5, 4096}) {
-        host sender{file + with(thumbnail) + with(appendix_note) + file + exit_language + file};
+        host sender{file + with(thumbnail) + with(list) + file + with(appendix_note) + file +
+                    exit_language + file};
         sender.piece = piece;
         serve(sender, unscaled);
         connmgr_unregister_pipe(sender.pipe);
-        EXPECT_EQ(summary(), "1 1 1 1");
+        EXPECT_EQ(summary(), "1 1 2 1");
     }
 }
 
