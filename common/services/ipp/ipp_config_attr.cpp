@@ -32,11 +32,22 @@ void take_resolution(const ipp_attr_value *value, smjob_resolution_t &field)
         field = resolution;
 }
 
-void take_media(const ipp_attr_value *value, std::uint32_t &media_size)
+// The name of paper that the printer doesn't know says how large it is.
+void take_media(const ipp_attr_value *value, smjob_print_doc_processing &print)
 {
-    int code = value ? smjob_get_media_size_code_by_name(as_text(value->data)) : -1;
+    const std::string_view name = value ? as_text(value->data) : "";
+    int code = smjob_get_media_size_code_by_name(name);
     if (code >= 0)
-        media_size = code;
+        print.media_size = code;
+    if (code >= 0 && media_size_is_known(print.media_size))
+        return;
+    const media_dims dims = smjob_get_media_dims_by_name(name);
+    // A page that is longer than the paper jams. So only custom paper, which is on offer, may be
+    // longer than A4.
+    if (dims.height > media_size_find(media_a4)->dims.height && !name.starts_with("custom_"))
+        return;
+    print.media_col.x_dimension = static_cast<std::int32_t>(dims.width);
+    print.media_col.y_dimension = static_cast<std::int32_t>(dims.height);
 }
 
 constexpr struct {
@@ -97,7 +108,7 @@ const ipp_attr *ipp_config_job_ticket(const ipp_attr_grps &reqattr, smjob_job_ti
     print.media_size = media_size_default;
     take_number(value("orientation-requested"), processing.orientation);
     take_resolution(value("printer-resolution"), processing.resolution);
-    take_media(value("media"), print.media_size);
+    take_media(value("media"), print);
     take_media_col(value("media-col"), print.media_col);
     take_text(value("output-bin"), print.media_col.output_bin);
     take_text(value("print-color-mode"), print.color_mode);

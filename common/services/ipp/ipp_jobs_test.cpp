@@ -89,6 +89,26 @@ TEST_F(IppJobs, get_their_attributes_into_the_ticket)
     EXPECT_EQ(ticket.processing.orientation, SMJOB_ORIENTATION_AUTO);
 }
 
+TEST_F(IppJobs, take_the_size_of_other_paper_from_its_name)
+{
+    constexpr struct {
+        const char *name;
+        int width, height;
+    } papers[] = {{"custom_card_120x170mm", 12000, 17000},
+                  {"na_index-4x6_4x6in", 10160, 15240},
+                  {"om_folio_210x330mm", 0, 0},  // would jam on A4
+                  {"custom_x_1e99x1in", 0, 0},
+                  {"plain", 0, 0}};
+    std::uint32_t id = smjob_first_job_id();
+    for (const auto &[name, width, height] : papers) {
+        ask(CREATE_JOB, job_group + keyword("media", name));
+        smjob_job_ticket ticket;
+        ASSERT_EQ(smjob_get_ticket(id++, &ticket), SMJOB_OK);
+        EXPECT_EQ(ticket.processing.print.media_col.x_dimension, width) << name;
+        EXPECT_EQ(ticket.processing.print.media_col.y_dimension, height) << name;
+    }
+}
+
 TEST_F(IppJobs, say_what_was_wrong_with_the_document)
 {
     EXPECT_EQ(ask(PRINT_JOB, "", std::string(300'000, 'x')).status, 0x040A);

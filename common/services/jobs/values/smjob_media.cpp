@@ -1,5 +1,7 @@
 #include "common/services/jobs/values/smjob_media.h"
 
+#include <charconv>
+#include <cmath>
 #include <span>
 
 #include "common/network/log/net_log.h"
@@ -153,6 +155,23 @@ int smjob_get_media_size_code_by_name(std::string_view pwg_name)
             return static_cast<int>(size.code);
     }
     return code_by_name(g_sm_media_size_map, pwg_name);
+}
+
+media_dims smjob_get_media_dims_by_name(std::string_view pwg_name)
+{
+    constexpr double longest = 1000;
+    const std::string_view dims = pwg_name.substr(pwg_name.rfind('_') + 1);
+    const double unit = dims.ends_with("mm") ? 100 : media_units_per_inch;
+    const char *end = dims.data() + dims.size();
+    double width = 0, height = 0;
+    const char *x = std::from_chars(dims.data(), end, width).ptr;
+    if (x == end || *x != 'x')
+        return {};
+    std::from_chars(x + 1, end, height);
+    const bool is_possible = width > 0 && width < longest && height > 0 && height < longest;
+    return is_possible ? media_dims{static_cast<std::uint32_t>(std::lround(width * unit)),
+                                    static_cast<std::uint32_t>(std::lround(height * unit))}
+                       : media_dims{};
 }
 
 int smjob_get_media_type_code_by_name(std::string_view keyword)

@@ -2,6 +2,7 @@
 // a name aren't published.
 #pragma once
 
+#include "common/pages/media/media.h"
 #include "common/services/jobs/smjob_types.h"
 
 struct smjob_media_size {
@@ -25,3 +26,5 @@ const char *smjob_get_media_size_name_by_code(std::uint32_t code);
 const char *smjob_get_media_type_name_by_code(std::uint16_t code);
 int smjob_get_media_size_code_by_name(std::string_view pwg_name);
 int smjob_get_media_type_code_by_name(std::string_view keyword);
+// What any name of that kind ends with, such as "custom_card_120x170mm". 0 x 0 for others.
+media_dims smjob_get_media_dims_by_name(std::string_view pwg_name);
