@@ -123,18 +123,12 @@ void continue_printing()
         ui_print.on_continue(nullptr, 0, 0);
 }
 
-// Returns whether the word is to be shown.
-bool follow_prompt(std::uint32_t word)
+void follow_prompt(std::uint32_t word)
 {
     switch (word) {
     case status_ready:
         ui_print.last_error_job = 0;
         ui_print.is_prompting = ui_print.is_answered = false;
-        break;
-    case status_tray_empty:
-        if (ui_print.is_prompting || ui_print.is_answered)
-            return false;
-        ui_print.is_prompting = true;
         break;
     case status_manual_duplex:
     case 0xE5001221:
@@ -149,7 +143,6 @@ bool follow_prompt(std::uint32_t word)
         if (begins_page(word))
             ui_print.is_prompting = ui_print.is_answered = false;
     }
-    return true;
 }
 
 // --- the status
@@ -188,8 +181,7 @@ void handle_prn_evt(std::uint32_t word, DOCTYPE document)
         return;
     }
     const char *state = begins_page(word) ? state_of_page(document) : ui_sys_print_state_of(word);
-    if (!follow_prompt(word))
-        return;
+    follow_prompt(word);
     if (state)
         ui_sys_status_post("print", state);
     else if (std::ranges::find(silent_words, word) == std::end(silent_words))

@@ -71,6 +71,27 @@ TEST_F(SystemInterface, tells_again_of_a_tray_that_is_emptied_again)
     }
 }
 
+TEST_F(SystemInterface, tells_again_of_an_empty_tray_when_another_error_has_ended)
+{
+    order("unload");
+    ASSERT_TRUE(wait_for_state(word_paper_out_all));
+    order("open");
+    ASSERT_TRUE(wait_for_state(word_door_open));
+    order("close");
+    EXPECT_TRUE(wait_for_state(word_paper_out_all)) << panel_word_text(sts_msg().sts);
+}
+
+TEST_F(SystemInterface, tells_of_an_empty_tray_when_a_job_is_stopped_between_its_sides)
+{
+    test_job job{std::vector<test_page>(4), {.first_back = 2}};
+    ASSERT_TRUE(wait_for_state(word_manual_duplex));
+    order("unload");
+    board.run_for(1s);
+    EXPECT_EQ(sts_msg().sts, word_manual_duplex);
+    panel_cancel_job();
+    EXPECT_TRUE(wait_for_state(word_paper_out_all)) << panel_word_text(sts_msg().sts);
+}
+
 TEST_F(SystemInterface, forgets_the_paper_out_of_a_cancelled_job)
 {
     order("load a6 1");
