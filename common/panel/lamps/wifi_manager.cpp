@@ -12,6 +12,7 @@
 #include "common/panel/lamps/panel_timers.h"
 #include "common/panel/lamps/wifi_attempt.h"
 #include "common/panel/screens/ui_state.h"
+#include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/panel_status.h"
 #include "common/panel/texts/panel_texts.h"
@@ -126,6 +127,7 @@ void begin_wps()
     wifimgr_event_post(led_wifi_acts);
     lcd_show_lines(panel_text_get(panel_text::press_wps_on_router), "");
     tx_thread_sleep(hint_ticks);
+    ui_status_show_again();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/scan_start.h"
 #include "common/panel/screens/screen.h"
+#include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "kits/kernel/kernel.h"
@@ -81,6 +82,7 @@ bool panel_scan_send()
         return start.has_begun();
     if (start.has_begun())
         panel_scan_cancel();
+    ui_status_show_again();
     pnl_sts_event_set(UI_EVT_REFRESH);
     return true;
 }

@@ -157,6 +157,7 @@ static void wait_for_reader()
         tx_thread_sleep(inform_step_ticks);
     }
     informs = false;
+    ui_status_show_again();
     pnl_sts_event_set(UI_EVT_REFRESH);
 }
 

@@ -98,6 +98,21 @@ TEST_F(Screens, name_an_open_cover)
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
 }
 
+TEST_F(Screens, name_an_error_again_when_a_notice_has_covered_it)
+{
+    auto shows = [this](const char *text) {
+        return wait_until([=, this] { return look().starts_with(text); }, 6s);
+    };
+    order("unplug");
+    order("open");
+    ASSERT_TRUE(shows("Close Cover"));
+    order("tap wifi long");
+    EXPECT_TRUE(shows("Pre. WPS on rou."));
+    EXPECT_TRUE(shows("Close Cover"));
+    panel_inform(panel_text::connection_failed);
+    EXPECT_TRUE(shows("Close Cover"));
+}
+
 TEST_F(Screens, scan_while_the_engine_stopped_at_warming_up)
 {
     ui_sys_status_post("print", "warm_up");

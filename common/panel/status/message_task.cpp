@@ -372,6 +372,13 @@ void ui_status_event_set(std::uint8_t event)
         tx_event_flags_set(msg.events, 1u << event, TX_OR);
 }
 
+void ui_status_show_again()
+{
+    ui_status_rec status = sts_msg();
+    if (panel_is_error(status.msgT) || status.msgT == MSG_CONFIRM_PROMPT)
+        ui_status_event_set(ui_status_reevaluate);
+}
+
 void ui_status_msg_listener(const char *text)
 {
     {

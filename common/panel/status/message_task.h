@@ -17,6 +17,8 @@ enum ui_status_event : std::uint8_t {
     ui_status_registration_ends,
 };
 void ui_status_event_set(std::uint8_t event);
+// For whoever has drawn over the display: an error or a question there is shown again.
+void ui_status_show_again();
 
 // The listener for the status poster.
 void ui_status_msg_listener(const char *text);
