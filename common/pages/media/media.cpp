@@ -81,5 +81,5 @@ std::uint16_t media_type_table_at(int index)
 
 bool media_type_is_known(std::uint32_t code)
 {
-    return std::ranges::find(types, code) != std::end(types);
+    return code == media_type_thin || std::ranges::find(types, code) != std::end(types);
 }

@@ -46,6 +46,7 @@ enum media_type_t : std::uint16_t {
     media_type_envelope = 259,
     media_type_heavy = 260,
     media_type_labels = 261,
+    media_type_thin = 263,  // the panel's; network clients have no name for it
     media_type_light = 264,
     media_type_cardstock = 283,
     media_type_extra_heavy = 286,

@@ -86,6 +86,8 @@ TEST(PaperMenu, offers_every_paper)
                   1)
             << size.name;
     }
+    for (const panel_menu_item &type : paper_menu.items[1].submenu->items)
+        EXPECT_TRUE(media_type_is_known(static_cast<std::uint32_t>(type.value))) << type.value;
 }
 
 TEST_F(Menus, store_the_sleep_time)

@@ -32,7 +32,7 @@ constexpr panel_menu_item types[] = {
     {panel_text::transparency, media_type_transparency},
     {panel_text::card_stock, media_type_extra_heavy},
     {panel_text::label, media_type_labels},
-    {panel_text::thin, 263},
+    {panel_text::thin, media_type_thin},
 };
 
 int get_size()

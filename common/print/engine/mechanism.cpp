@@ -18,9 +18,9 @@ constexpr struct {
     media_type_t type;
     int celsius;
 } fuser_targets[] = {
-    {media_type_transparency, 175}, {media_type_light, 175},       {media_type_heavy, 188},
-    {media_type_labels, 188},       {media_type_thick, 188},       {media_type_envelope, 195},
-    {media_type_cardstock, 195},    {media_type_extra_heavy, 195},
+    {media_type_transparency, 175}, {media_type_light, 175},     {media_type_thin, 175},
+    {media_type_heavy, 188},        {media_type_labels, 188},    {media_type_thick, 188},
+    {media_type_envelope, 195},     {media_type_cardstock, 195}, {media_type_extra_heavy, 195},
 };
 
 // Since the start.

@@ -55,7 +55,7 @@ constexpr setting_word zooms[] = {
 constexpr setting_word paper_types[] = {
     {media_type_labels, "Label"},         {media_type_transparency, "Transparency"},
     {media_type_envelope, "Envelope"},    {media_type_extra_heavy, "Card stock"},
-    {media_type_thick, "Thick"},          {263, "Thin"},
+    {media_type_thick, "Thick"},          {media_type_thin, "Thin"},
     {media_type_cardstock, "Card stock"}, {media_type_heavy, "Thick"},
     {media_type_light, "Thin"},           {media_type_plain, "Plain"},
 };

@@ -22,6 +22,7 @@ constexpr auto paper_sizes = [] {
 
 constexpr web_choice paper_types[] = {
     {media_type_plain, "Plain"},
+    {media_type_thin, "Thin"},
     {media_type_light, "Light"},
     {media_type_heavy, "Heavy"},
     {media_type_extra_heavy, "Extra heavy"},
