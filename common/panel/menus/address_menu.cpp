@@ -1,9 +1,11 @@
 // address_menu.cpp: chooses from the address books where the next scan goes, and shows what they
 // hold. Addresses are entered on the web pages.
+#include <algorithm>
 #include <cstdio>
 #include <functional>
 #include <vector>
 
+#include "common/base/text/str.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/scan_choices.h"
@@ -16,7 +18,7 @@ using group = tAddress_Book_Contact_Group_Content;
 using server = Ftp_tAddress_Book_Contact_Content;
 
 constexpr int entries_per_jump = 5;  // while a key is held
-constexpr std::size_t longest_name = 12;
+constexpr unsigned name_cells = 12;
 
 // --- lists
 
@@ -28,21 +30,25 @@ struct name_list {
     std::function<uiapp_state_t(int place)> take, show;
 };
 
-// The last characters of a long one, in which similar names differ.
-std::string_view shown_part(std::string_view name)
+std::string_view end_of(std::string_view name)
 {
-    std::size_t start = name.size();
-    for (std::size_t characters = 0; start > 0 && characters < longest_name;) {
-        const bool is_first_byte = (name[--start] & 0xC0) != 0x80;
-        characters += is_first_byte;
-    }
-    return name.substr(start);
+    while (panel_text_cells(name) > name_cells)
+        str_take_utf8(name);
+    return name;
+}
+
+// The end of a long one, in which similar names differ. Those that end alike differ before it, and
+// are cut by the display.
+std::string_view shown_part(const name_list &list, std::string_view name)
+{
+    const std::string_view end = end_of(name);
+    return std::ranges::count(list.names, end, end_of) > 1 ? name : end;
 }
 
 void draw(const name_list &list, int place)
 {
     char line[64];
-    const std::string_view name = shown_part(list.names[place]);
+    const std::string_view name = shown_part(list, list.names[place]);
     std::snprintf(line, sizeof line, "%02d %.*s", place + 1, static_cast<int>(name.size()),
                   name.data());
     lcd_show_lines(panel_text_get(list.title),

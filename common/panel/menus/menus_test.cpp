@@ -272,6 +272,16 @@ TEST_F(AddressMenus, choose_a_contact)
     EXPECT_EQ(press("up"), "Email Add.\n01 Ann");
 }
 
+TEST_F(AddressMenus, show_where_names_in_wide_letters_differ)
+{
+    add_contact("北京分公司财务部张三", "zhang@example.org");
+    add_contact("北京华联科技有限公司", "beijing@example.org");
+    add_contact("上海天元科技有限公司", "shanghai@example.org");
+    enter("Scan to Email");
+    EXPECT_EQ(press("ok"), "Email Add.\n01 司财务部张三");
+    EXPECT_THAT(press("down"), testing::StartsWith("Email Add.\n02 北京华联"));
+}
+
 TEST_F(AddressMenus, forget_a_contact_that_has_changed_and_any_when_the_printer_sleeps)
 {
     add_contact("Ann", "ann@example.org");
