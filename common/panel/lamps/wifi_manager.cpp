@@ -155,7 +155,9 @@ void wifi_attempt_cancel()
 
 void wps_connect()
 {
-    bool rests = wifi_attempt.link == Link_Down || wifi_attempt.link == Link_Error;
+    // Not as last seen: the WPS PIN mode has only just switched the station off.
+    const panel_wifi_link link = panel_wifi_get_link();
+    const bool rests = link == Link_Down || link == Link_Error;
     if (rests && !wifi_attempt.is_wps) {
         begin_wps();
         return;

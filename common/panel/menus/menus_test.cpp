@@ -9,6 +9,7 @@
 #include "common/panel/screens/language.h"
 #include "common/panel/screens/panel_fixture.h"
 #include "common/panel/screens/scan_choices.h"
+#include "common/panel/system_interface/ui_sys_wireless.h"
 #include "common/system/platform/platform.h"
 
 class Menus : public panel_test {
@@ -122,6 +123,22 @@ TEST_F(Menus, tell_why_wifi_refused_somebody)
     wifi_sta_set_bad_passphrase(true);
     enter("WiFi status");
     EXPECT_THAT(look(), testing::EndsWith("Wrong passphrase"));
+}
+
+TEST_F(Menus, offer_a_pin_when_the_network_refuses_the_passphrase)
+{
+    order("unplug");
+    ui_sys_wireless_station_set_enabled(true);
+    press("menu");
+    enter("System set");
+    enter("Network set");
+    enter("Wireless conf.");
+    wifi_sta_set_bad_passphrase(true);
+    wifi_sta_set(WLAN_ASSOCIATING);  // it is just tried again
+    board.run_for(1s);
+    enter("WPS PIN mode");
+    board.run_for(5s);
+    EXPECT_THAT(look(), testing::StartsWith("Linking WPS..."));
 }
 
 TEST_F(Menus, close_a_minute_after_the_last_key)

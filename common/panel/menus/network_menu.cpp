@@ -112,6 +112,8 @@ uiapp_state_t show_outcome(joining outcome, uiapp_state_t state)
 // While it runs, only the held Wi-Fi key ends it.
 uiapp_state_t join_with_pin(uiapp_state_t state)
 {
+    const bool has_network = ui_sys_wireless_station_get_link_status() == Link_Error ||
+                             ui_sys_wireless_station_has_bad_passphrase();
     ui_sys_wireless_station_set_enabled(false);
     ui_sys_wireless_set_wps_pin_enabled(true);
     std::string pin = wps_generate_pin();
@@ -128,8 +130,13 @@ uiapp_state_t join_with_pin(uiapp_state_t state)
             pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
             return UI_STATE_MENU;
         }
-        if (joining progress = follow_joining(screen.events); progress != joining::runs)
-            return show_outcome(progress, state);
+        if (joining progress = follow_joining(screen.events); progress != joining::runs) {
+            const uiapp_state_t next = show_outcome(progress, state);
+            // The attempt's end has switched the station off, but its network may be back later.
+            if (progress == joining::failed && has_network)
+                ui_sys_wireless_station_set_enabled(true);
+            return next;
+        }
         if (screen.draws())
             lcd_show_lines(panel_text_get(panel_text::linking_wps), std::string_view{line});
     }
@@ -138,7 +145,12 @@ uiapp_state_t join_with_pin(uiapp_state_t state)
 
 uiapp_state_t begin_pin_mode(uiapp_state_t state)
 {
-    if (wifi_timeout_running() || ui_sys_wireless_station_get_link_status() != 0) {
+    // A refused passphrase is no obstacle, even while it is tried again: the network's may have
+    // changed.
+    const wifi_link_status_t link = ui_sys_wireless_station_get_link_status();
+    const bool is_connecting =
+        link == Link_Connecting && !ui_sys_wireless_station_has_bad_passphrase();
+    if (wifi_timeout_running() || link == Link_Connected || is_connecting) {
         LOG_LINE(log_id, LOG_NOTICE, "%s:wifi connecting,can't start WPS PIN code,\n", __func__);
         panel_inform(panel_text::connecting_wifi, panel_text::please_stop);
         return UI_STATE_STAY;
