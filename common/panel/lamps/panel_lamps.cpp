@@ -119,9 +119,10 @@ void show_work(std::uint32_t events, const ui_status_rec &status)
 
 void show_scan_start(std::uint32_t events, const ui_status_rec &status)
 {
-    if (has(events, led_working) || status.msgT == MSG_JOB)
+    bool is_error = panel_is_error(status.msgT);
+    if (status.msgT == MSG_JOB || (has(events, led_working) && !is_error))
         show_ready(lamp_blinks_slowly);
-    else if (has(events, led_ready) || !panel_is_error(status.msgT))
+    else if (has(events, led_ready) || !is_error)
         informsgconfirm_get() ? show_ready(lamp_on) : show_error();
 }
 

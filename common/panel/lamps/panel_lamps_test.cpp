@@ -42,6 +42,13 @@ TEST_F(PanelLamps, show_work_again_after_an_error)
     EXPECT_EQ(look(), "lamps: copy, ready blinks slowly\n");
 }
 
+TEST_F(PanelLamps, show_an_error_that_ends_the_question_for_the_next_page)
+{
+    ui_sys_status_post("scan", "ADF_cover_open");
+    EXPECT_EQ(look(), "lamps: copy, error\n");
+    EXPECT_EQ(look(UI_STATE_SCAN_START, led_working), "lamps: copy, error\n");
+}
+
 TEST_F(PanelLamps, end_their_test_on_whatever_screen_comes)
 {
     EXPECT_EQ(look(UI_STATE_INIT, led_test), "lamps: first, copy, scan, wifi, ready, last\n");
