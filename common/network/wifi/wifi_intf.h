@@ -43,7 +43,9 @@ int wifi_intf_get_uap_client_count();
 // --- Wi-Fi Protected Setup
 
 bool wifi_intf_is_wps_running();
-void wifi_intf_set_wps_running(bool running);
+// Whether the station registers, and not a guest: its connections serve only that.
+bool wifi_intf_is_station_in_wps();
+void wifi_intf_set_wps_running(std::uint8_t vif, bool running);
 // Stops it, and waits a moment until it has stopped.
 void wifi_intf_wait_for_wps_end();
 

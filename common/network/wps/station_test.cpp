@@ -157,4 +157,18 @@ TEST_P(WpsStation, returns_to_its_old_network_after_a_failure)
     EXPECT_TRUE(has_address());
 }
 
+TEST_P(WpsStation, comes_back_while_a_guest_may_register)
+{
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    ASSERT_TRUE(has_address());
+    run_command("wifi uap wps start");
+    board.run_for(5s);
+    home.access_point().stop();
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 60s));
+    home.access_point().start(home.settings());
+    ASSERT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 130s));
+    EXPECT_TRUE(has_address());
+}
+
 }  // namespace

@@ -213,10 +213,10 @@ void wps_ended(std::uint8_t iface, wps_state_t state)
         wifi_sta_set(shown);
     else
         wifi_intf_set_uap_state(shown);
-    wifi_intf_set_wps_running(false);
+    wifi_intf_set_wps_running(iface, false);
     wps_set_state(state);
     // Changes of the station's settings were put off meanwhile.
-    if (is_station || !wlan_sta_is_connected()) {
+    if (is_station || !wlan_sta_is_connected() || !wifi_config_station_is_applied()) {
         MESSAGE update{.msgType = MSG_WIRELESS_UPDATE, .param1 = WIFI_INTF_STA};
         router_send_msg_nowait(WIRELESSCONFIGID, &update);
     }

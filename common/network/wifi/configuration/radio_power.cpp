@@ -286,7 +286,7 @@ void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const
         return;
     std::strncpy(wps->ssid, ssid ? ssid : "", sizeof wps->ssid - 1);
     std::strncpy(wps->pin, pin ? pin : "", sizeof wps->pin - 1);
-    wifi_intf_set_wps_running(true);
+    wifi_intf_set_wps_running(iface, true);
     wps_set_state(WPS_STATE_PROCESSING);
     wifi_radio_enable();  // may restart the radio
     if (radio.state == on) {

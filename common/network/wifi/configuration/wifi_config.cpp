@@ -88,6 +88,10 @@ void apply_access_point()
 // The printer's own network is off while the station has an ad hoc network.
 void apply_station()
 {
+    if (wifi_intf_is_wps_running()) {
+        ++config.station_changes;  // not applied yet, so wps_ended() asks again
+        return;
+    }
     const unsigned changes = config.station_changes;
     bool is_ad_hoc = wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) == WIFI_AD_HOC;
     bool was_ad_hoc = std::exchange(config.is_ad_hoc, is_ad_hoc);

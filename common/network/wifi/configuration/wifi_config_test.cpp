@@ -82,6 +82,23 @@ TEST_F(WifiAlone, answers_over_the_air)
     EXPECT_GT(oid_number(OID_NETWORK_STAT_TOT_PACKETS_XMITTED), 0u);
 }
 
+TEST_F(WifiAlone, follows_what_has_changed_while_it_admitted_a_guest)
+{
+    const auto leaves_after = [&](auto change) {
+        wifi_intf_set_wps_running(WIFI_INTF_UAP, true);
+        change();
+        board.run_for(5s);
+        wps_ended(WIFI_INTF_UAP, WPS_STATE_TIMEOUT);
+        return wait_until([] { return !wlan_sta_is_connected(); }, 30s);
+    };
+    join_home();
+    ASSERT_TRUE(has_address());
+    EXPECT_TRUE(leaves_after([&] { board.ethernet().plug(); }));
+    board.ethernet().unplug();
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+    EXPECT_TRUE(leaves_after([] { run_command("wifi sta disable"); }));
+}
+
 TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)
 {
     join_home();

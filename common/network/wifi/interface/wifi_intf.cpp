@@ -26,6 +26,7 @@ constexpr std::int32_t bar_limits[] = {-70, -60, -50, -35};
 struct {
     bool user_wifi_off = false;
     bool wps_running = false;
+    std::uint8_t wps_vif = WIFI_INTF_STA;
 } wifi;
 
 }  // namespace
@@ -119,8 +120,14 @@ bool wifi_intf_is_wps_running()
     return wifi.wps_running;
 }
 
-void wifi_intf_set_wps_running(bool running)
+bool wifi_intf_is_station_in_wps()
 {
+    return wifi.wps_running && wifi.wps_vif == WIFI_INTF_STA;
+}
+
+void wifi_intf_set_wps_running(std::uint8_t vif, bool running)
+{
+    wifi.wps_vif = vif;
     wifi.wps_running = running;
 }
 

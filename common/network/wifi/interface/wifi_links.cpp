@@ -188,7 +188,7 @@ const net_wlan_stats_t &net_wlan_get_stats()
 void wifi_intf_sta_set_link_status(wifi_intf_link_event_t event)
 {
     WIFI_LOG(LOG_INFO, "%s: evnt = %d\n", __func__, event);
-    if (event == WIFI_INTF_LINK_EVENT_UP && (!station.enabled || wifi_intf_is_wps_running())) {
+    if (event == WIFI_INTF_LINK_EVENT_UP && (!station.enabled || wifi_intf_is_station_in_wps())) {
         WIFI_LOG(LOG_INFO, "%s: Change LINK_UP to LINK_DOWN due to %s.\n", __func__,
                  station.enabled ? "wps is running" : "WLAN driver disable");
         event = WIFI_INTF_LINK_EVENT_DOWN;

@@ -78,7 +78,7 @@ void note_adhoc_link(dlan_interface &iface, bool is_sensed)
 void lose_link(dlan_interface &iface)
 {
     dbg_printf("mosl_recv_event: link down?\n");
-    if (wifi_intf_is_wps_running()) {
+    if (wifi_intf_is_station_in_wps()) {
         dbg_printf("WPS is still running, don't disconn.\n");
         return;
     }

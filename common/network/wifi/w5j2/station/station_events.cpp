@@ -16,7 +16,7 @@ void wlan_sta_event_disconnect(dlan_priv_rec &priv)
 {
     if (!priv.link_up)
         return;
-    if (wifi_intf_is_wps_running())
+    if (wifi_intf_is_station_in_wps())
         WIFI_LOG(LOG_INFO, "WPS is still running, not dis-connect.\n");
     else
         wlan_reset_connection(priv);
