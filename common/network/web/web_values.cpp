@@ -110,6 +110,7 @@ std::optional<web_fault> store_all(std::span<const web_change> changes)
         web_after_put_back(changes.first(count));
         return fault_of(*change.value, " could not be set.");
     }
+    web_after_save(changes);
     return std::nullopt;
 }
 

@@ -62,5 +62,7 @@ struct web_change {
 };
 // Each of the changes is valid by itself. Do they fit each other, and what stays as it is?
 std::optional<web_fault> web_check_together(std::span<const web_change> changes);
+// They have all been set.
+void web_after_save(std::span<const web_change> changes);
 // These were set and have been put back, since a later one failed.
 void web_after_put_back(std::span<const web_change> changes);

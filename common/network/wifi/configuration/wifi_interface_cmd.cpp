@@ -61,9 +61,12 @@ int run_mac_filter_mode(int argc, char **argv)
 
 // --- texts and keys. Secrets are never shown.
 
-// While the station is off, what is stored for it has no effect.
-void warn_if_off(std::uint8_t iface)
+// A search for a router's button would put the new network off. While the station is off, what is
+// stored for it has no effect.
+void network_was_entered(std::uint8_t iface)
 {
+    if (iface == WIFI_INTF_STA && wifi_intf_is_station_in_wps())
+        wifi_intf_wait_for_wps_end();
     if (iface == WIFI_INTF_STA && !wifi_intf_get_var(iface, WIFI_IS_ENABLED))
         cmd_printf("The station is off. \"wifi sta enable\" switches it on.\n");
 }
@@ -76,7 +79,7 @@ int run_text(int argc, char **argv)
     std::uint8_t iface = wifi_cmd_iface(argv[0]);
     if (argc == 2) {
         wifi_intf_set_text(iface, text, argv[1]);
-        warn_if_off(iface);
+        network_was_entered(iface);
     }
     cmd_append_result("%s", wifi_intf_get_text(iface, text).c_str());
     return CMD_OK;
@@ -94,7 +97,7 @@ int run_wpa_passphrase(int argc, char **argv)
     }
     std::uint8_t iface = wifi_cmd_iface(argv[0]);
     wifi_intf_set_passphrase(iface, argv[1]);
-    warn_if_off(iface);
+    network_was_entered(iface);
     return CMD_OK;
 }
 
@@ -121,7 +124,7 @@ int run_wep_key(int argc, char **argv)
         wifi_intf_set_var(iface, WIFI_SEC_MODE, key.empty() ? WIFI_SEC_OPEN : WIFI_SEC_WEP);
         wifi_intf_set_var_wep_key(iface, *index, key);
         wifi_intf_set_var(iface, WIFI_WEP_KEY_LEN, static_cast<std::uint8_t>(key.size()));
-        warn_if_off(iface);
+        network_was_entered(iface);
     }
     cmd_append_result("%u", *index);
     return CMD_OK;

@@ -6,6 +6,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/settings/service_settings.h"
+#include "common/network/wifi/wifi_intf.h"
 #include "common/services/ipp/ipp.h"
 #include "common/services/wsd/wsd.h"
 #include "common/settings/oid/oid_names.h"
@@ -128,6 +129,16 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
     if (gateway != 0 && (gateway & mask) != (address & mask))
         return web_fault{gateway_name, "Gateway is not in the printer's subnet."};
     return std::nullopt;
+}
+
+// A search for a router's button puts the station's settings off, and the panel switches the
+// station off when its time is over. Whoever only switches the station on goes on waiting for the
+// button.
+void web_after_save(std::span<const web_change> changes)
+{
+    constexpr oid_t network_oids[] = {OID_WIFI_INTF_SSID, OID_WIFI_INTF_WPA_PASSPHRASE};
+    if (touches(changes, network_oids) && wifi_intf_is_station_in_wps())
+        wifi_intf_wait_for_wps_end();
 }
 
 void web_after_put_back(std::span<const web_change> changes)

@@ -5,7 +5,7 @@
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/network/wifi/interface/wifi_events.h"
-#include "common/network/wps/wps.h"
+#include "common/network/wps/module_fixture.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/oid/oid_names.h"
@@ -431,4 +431,52 @@ TEST_F(WebSite, stores_uploaded_firmware_and_restarts)
     EXPECT_THAT(upload("/admin/firmware", {{"firmware", image}}).body,
                 HasSubstr("The printer restarts"));
     EXPECT_TRUE(wait_until([&] { return was_reset; }));
+}
+
+class WebSiteByWifi : public wps_module_test {
+protected:
+    void SetUp() override
+    {
+        wps_module_test::SetUp();
+        http_set_password("secret", 6);
+    }
+};
+INSTANTIATE_WITH_EACH_MODULE(WebSiteByWifi);
+
+TEST_P(WebSiteByWifi, joins_a_network_although_the_wifi_key_was_pressed)
+{
+    order("press wifi long");
+    ASSERT_TRUE(wait_until(wifi_intf_is_wps_running, 2s));
+    post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=home-network");
+    EXPECT_TRUE(has_address());
+}
+
+TEST_P(WebSiteByWifi, joins_what_a_script_enters_after_the_wifi_key)
+{
+    order("press wifi long");
+    ASSERT_TRUE(wait_until(wifi_intf_is_wps_running, 2s));
+    post("/settings.xml", settings_xml_write({{"OID_WIFI_INTF_SSID", "home"},
+                                              {"OID_WIFI_INTF_WPA_PASSPHRASE", "home-network"}}));
+    EXPECT_TRUE(has_address());
+}
+
+TEST_P(WebSiteByWifi, goes_on_waiting_for_the_button_when_the_station_is_switched_on)
+{
+    run_command("wifi sta disable");
+    board.run_for(5s);
+    order("press wifi long");
+    ASSERT_TRUE(wait_until(wifi_intf_is_wps_running, 2s));
+    post("/wifi.html", "OID_WIFI_INTF_ENABLED=1");
+    board.run_for(5s);
+    EXPECT_TRUE(wifi_intf_is_wps_running());
+}
+
+TEST_P(WebSiteByWifi, goes_on_waiting_for_a_guest_when_a_network_is_entered)
+{
+    board.run_for(30s);
+    run_command("wifi uap wps start");
+    board.run_for(5s);
+    post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=home-network");
+    board.run_for(5s);
+    EXPECT_TRUE(wifi_intf_is_wps_running());
 }
