@@ -106,6 +106,15 @@ TEST_F(W5j2, lists_all_networks_while_it_tries_a_wrong_passphrase)
     }
 }
 
+// Its address is fixed, so only the passphrase keeps it out.
+TEST_F(W5j2, is_in_no_network_with_a_wrong_passphrase)
+{
+    run_command("net config 192.168.7.50 255.255.255.0 192.168.7.1");
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase other-words");
+    EXPECT_FALSE(has_address());
+}
+
 TEST_F(W5j2, starts_a_module_again_that_hangs)
 {
     module.core()->is_silent = true;

@@ -17,6 +17,8 @@ std::span<const dlan_command_row> wlan_station_commands();
 int wlan_ops_sta_handle_request(dlan_priv_rec &priv, dlan_request_rec &request);
 // The event is dlan_adapter.event_code, with event_data.
 void wlan_ops_sta_process_event(dlan_priv_rec &priv);
+// The keys of its network are there, so data may pass.
+void wlan_handshake_done(dlan_priv_rec &priv);
 // The module has told its bands and its region. Returns -1 when no channels are known for them.
 int wlan_region_apply();
 

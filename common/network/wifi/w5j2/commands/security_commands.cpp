@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
 
 namespace {
 
@@ -91,10 +92,8 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 {
     std::uint16_t action = body.le16();
     body.skip(6);
-    if (action != dlan_set || !(body.le16() & KEY_GROUP))
-        return true;
-    priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
-    priv.scan_held = false;
+    if (action == dlan_set && body.le16() & KEY_GROUP)
+        wlan_handshake_done(priv);
     return true;
 }
 

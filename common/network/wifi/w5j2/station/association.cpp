@@ -131,7 +131,8 @@ bool wlan_ret_802_11_associate(dlan_priv_rec &priv, byte_reader body, dlan_reque
     take_connection(priv);
     WIFI_LOG(LOG_INFO, "wlan_ret_802_11_associate\n");
     wifi_sta_set(WLAN_ASSOCIATED);
-    wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
+    if (!priv.scan_held)
+        wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
     wlan_raise_os_event(priv, DLAN_EVENT_CONNECTED, priv.joined_bss.bssid);
     wlan_report_obss_params(priv);
     return true;

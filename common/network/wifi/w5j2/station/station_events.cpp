@@ -1,5 +1,6 @@
 // station_events.cpp: what the module reports of the station's network.
 #include <algorithm>
+#include <utility>
 
 #include "common/network/wifi/interface/wifi_driver.h"
 #include "common/network/wifi/w5j2/data/data.h"
@@ -79,8 +80,7 @@ void wants_to_sleep(dlan_priv_rec &, byte_span)
 void port_released(dlan_priv_rec &priv, byte_span)
 {
     constexpr std::uint32_t report = 17;
-    priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
-    priv.scan_held = false;
+    wlan_handshake_done(priv);
     wlan_raise_os_event(priv, report);
 }
 
@@ -182,6 +182,13 @@ void wlan_ops_sta_process_event(dlan_priv_rec &priv)
             return wlan_raise_os_event(priv, row.report,
                                        data.first(std::min<std::size_t>(row.size, data.size())));
     wlan_raise_os_event(priv, DLAN_EVENT_IGNORED);
+}
+
+void wlan_handshake_done(dlan_priv_rec &priv)
+{
+    priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
+    if (std::exchange(priv.scan_held, false))
+        wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
 }
 
 void wlan_reset_connection(dlan_priv_rec &priv)
