@@ -121,12 +121,12 @@ void receive_in_order(dlan_priv_rec &priv, const rx_descriptor &descriptor, dlan
     wifi_address source = priv.is_station() && priv.net_mode == WLAN_INFRASTRUCTURE
                               ? priv.joined_bss.bssid
                               : address_at(frame->data(), 6);
-    wlan_tx_peer *peer = wlan_wmm_find_peer(priv, source);
-    if (peer && !is_request && descriptor.priority < wlan_tids)
-        peer->last_received[descriptor.priority] = descriptor.sequence;
     // An access point numbers its frames for all by themselves.
     bool is_in_session =
         is_request || !priv.is_station() || address_at(frame->data(), 0) == priv.mac_addr;
+    wlan_tx_peer *peer = wlan_wmm_find_peer(priv, source);
+    if (peer && is_in_session && !is_request && descriptor.priority < wlan_tids)
+        peer->last_received[descriptor.priority] = descriptor.sequence;
     wlan_ba_rx_session *session =
         is_in_session ? wlan_rx_reorder_find(priv, descriptor.priority, source) : nullptr;
     if (session)

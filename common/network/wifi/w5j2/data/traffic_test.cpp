@@ -93,6 +93,17 @@ TEST_F(W5j2Traffic, begins_a_session_after_the_frames_that_have_come)
     }
 }
 
+// An access point numbers them by themselves.
+TEST_F(W5j2Traffic, keeps_the_numbers_of_frames_for_all_out_of_sessions)
+{
+    dlan_priv_rec &station = dlan_station();
+    const wlan_tx_peer *point = wlan_wmm_find_peer(station, station.joined_bss.bssid);
+    auto last = point->last_received[0];
+    test_socket::udp(0, "computer").send_to({.ipv4 = tm_ipv4(192, 168, 7, 255), .port = 9}, "all");
+    board.run_for(1s);
+    EXPECT_EQ(point->last_received[0], last);
+}
+
 TEST_F(W5j2Traffic, asks_another_network_for_sessions_that_the_last_one_declined)
 {
     wlan_tid_ranks &best_effort = wlan_data_of(dlan_station()).ranks[0];
