@@ -46,7 +46,7 @@ bool reassociate(dlan_interface &iface)
         return false;
     if (find_lost_network(iface, network)) {
         if (info.wep_on)
-            wosl_req_remove_keys(iface);
+            wosl_req_renew_wep_keys(iface);
         // By its place in the table, since another network may have the same name.
         network.ssid = {};
         wosl_req_bss_start(iface, network);

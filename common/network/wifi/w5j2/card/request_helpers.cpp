@@ -74,10 +74,10 @@ int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel)
     return has_moved ? 0 : DLAN_FAILED;
 }
 
-int wosl_req_remove_keys(dlan_interface &iface)
+int wosl_req_renew_wep_keys(dlan_interface &iface)
 {
-    constexpr std::uint32_t all_keys = 255;
-    return send_record(iface, WLAN_REQ_KEY, dlan_key{.remove = 1, .index = all_keys});
+    return send_record(iface, WLAN_REQ_KEY,
+                       dlan_key{.index = dlan_current_wep_key, .make_current = 1});
 }
 
 // --- the interface

@@ -34,7 +34,8 @@ int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer = {});
 int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info);
 // Moves an ad hoc network.
 int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel);
-int wosl_req_remove_keys(dlan_interface &iface);
+// The module forgets them when it loses its network.
+int wosl_req_renew_wep_keys(dlan_interface &iface);
 
 // --- the interface
 
