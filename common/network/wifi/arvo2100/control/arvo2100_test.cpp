@@ -1,3 +1,4 @@
+#include <deque>
 #include <random>
 
 #include "common/base/memory/memory.h"
@@ -20,6 +21,25 @@ TEST_F(Arvo2100, lists_the_networks_around)
 {
     std::string list = run_command("wifi scan");
     EXPECT_THAT(list, testing::HasSubstr("home"));
+}
+
+// Also when a far access point of theirs is heard first.
+TEST_F(Arvo2100, lists_the_nearest_networks_of_a_crowd)
+{
+    std::deque<machine::access_point_mac> crowd;
+    auto add = [&](const std::string &name, unsigned channel, int dbm) {
+        auto number = static_cast<std::uint8_t>(crowd.size());
+        crowd
+            .emplace_back(board.air(), machine::mac_address{2, 0, 0, 0, 8, number},
+                          machine::access_point_events{}, dbm)
+            .start({.name = name, .channel = channel});
+    };
+    add("campus", 1, -85);
+    add("campus", 6, -40);
+    for (unsigned i = 0; i < 80; ++i)
+        add("neighbour " + std::to_string(i), 7 + i % 5, -70);
+    EXPECT_THAT(run_command("wifi scan"),
+                testing::AllOf(testing::HasSubstr("home"), testing::HasSubstr("campus")));
 }
 
 TEST_F(Arvo2100, uses_the_channels_of_the_country_at_once)

@@ -1,6 +1,7 @@
 // scan.cpp: looks for networks: for the one that the station is to join, for a pressed WPS button,
 // for a user who wants a list, or for the least crowded channel.
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "common/network/wifi/arvo2100/messages/wsm.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-constexpr std::size_t max_results = 80;
+constexpr std::size_t max_results = MAX_SSID_NAMES;
 constexpr std::uint32_t least_channel_ms = 45, most_channel_ms = 75;
 constexpr unsigned scan_limit_s = 10;
 constexpr unsigned slowest_retry_s = 60;
@@ -22,6 +23,7 @@ enum scan_purpose : std::uint8_t { nothing, join, list, choose_channel };
 struct {
     scan_purpose purpose = nothing;
     bool is_found = false;
+    std::string wanted;  // counts as the nearest network
     std::vector<arvo_scan_result> results;
     std::vector<std::uint8_t> loads;
 } scan;
@@ -76,6 +78,7 @@ int begin(arvowifi_vif &vif, scan_purpose purpose, byte_span ssid)
     arvowifi_ieee80211_channel_country();
     scan.purpose = purpose;
     scan.is_found = false;
+    scan.wanted = as_text(ssid);
     vif.wps_found = 0;
     int error = arvowifi_scan_start(vif, ssid);
     if (error != 0)
@@ -87,15 +90,23 @@ int begin(arvowifi_vif &vif, scan_purpose purpose, byte_span ssid)
 
 // --- results
 
+int nearness(const arvo_scan_result &network)
+{
+    return as_text({network.ssid, network.ssid_len}) == scan.wanted ? 0 : network.signal;
+}
+
 void collect(const wifi_elements &elements, const wifi_header &header, std::uint16_t capability,
              std::int8_t signal)
 {
     auto is_same = [&](const arvo_scan_result &known) {
         return std::ranges::equal(byte_span{known.ssid, known.ssid_len}, elements.ssid);
     };
-    if (elements.ssid.empty() || elements.ssid[0] == 0 || scan.results.size() >= max_results ||
-        std::ranges::any_of(scan.results, is_same))
+    if (elements.ssid.empty() || elements.ssid[0] == 0)
         return;
+    if (auto known = std::ranges::find_if(scan.results, is_same); known != scan.results.end()) {
+        known->signal = std::max(known->signal, signal);  // of the network's nearest access point
+        return;
+    }
     arvo_scan_result result{.ssid_len = static_cast<std::uint8_t>(elements.ssid.size()),
                             .bssid = header.third,
                             .channel =
@@ -107,6 +118,8 @@ void collect(const wifi_elements &elements, const wifi_header &header, std::uint
     std::ranges::copy(elements.ssid, result.ssid);
     WIFI_LOG(LOG_DEBUG, "SSID: %.*s\n", result.ssid_len, result.ssid);
     scan.results.push_back(result);
+    if (scan.results.size() > max_results)
+        scan.results.erase(std::ranges::min_element(scan.results, {}, nearness));
 }
 
 // An open twin of a network with a passphrase isn't that network.

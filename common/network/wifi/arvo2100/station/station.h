@@ -28,7 +28,7 @@ struct arvo_scan_result {
     std::uint8_t security;
     bool wps, wps_button;
 };
-// Of the last scan; at most 80, each name once.
+// Of the last scan; the nearest ones, each name once.
 const std::vector<arvo_scan_result> &arvo_scan_results();
 std::uint8_t arvowifi_security_code(bool privacy, const wifi_elements &elements);
 

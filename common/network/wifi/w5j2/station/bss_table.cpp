@@ -69,17 +69,27 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     return entry;
 }
 
+unsigned wlan_bss_table::distance(const bss_entry &entry) const
+{
+    return !wanted_.empty() && entry.ssid == wanted_ ? 0 : entry.signal;
+}
+
 void wlan_bss_table::store(bss_entry entry)
 {
     auto known = std::ranges::find_if(entries_, [&](const bss_entry &other) {
         return other.bssid == entry.bssid && other.ssid == entry.ssid;
     });
-    if (known != entries_.end())
+    if (known != entries_.end()) {
         *known = std::move(entry);
-    else if (entries_.size() < capacity)
+    } else if (entries_.size() < capacity) {
         entries_.push_back(std::move(entry));
-    else
-        entries_.back() = std::move(entry);
+    } else {
+        auto farthest =
+            std::ranges::max_element(entries_.rbegin(), entries_.rend(), {},
+                                     [this](const bss_entry &other) { return distance(other); });
+        if (distance(entry) <= distance(*farthest))
+            *farthest = std::move(entry);
+    }
 }
 
 void wlan_bss_table::forget(const std::string &ssid)

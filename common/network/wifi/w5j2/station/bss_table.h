@@ -16,8 +16,11 @@ class wlan_bss_table {
 public:
     static constexpr std::size_t capacity = 64;
 
-    // Replaces what was known of the same network. When the table is full, the last one goes.
+    // Replaces what was known of the same network. When the table is full, the farthest one
+    // goes, which may be the new one.
     void store(bss_entry entry);
+    // Networks of this name count as near. Empty: none.
+    void look_for(std::string ssid) { wanted_ = std::move(ssid); }
     void clear() { entries_.clear(); }
     void forget(const std::string &ssid);
     // The module has taken over a network's clock.
@@ -28,5 +31,8 @@ public:
     const bss_entry *find(const wifi_address &bssid, const std::string &ssid) const;
 
 private:
+    unsigned distance(const bss_entry &entry) const;
+
     std::vector<bss_entry> entries_;
+    std::string wanted_;
 };

@@ -30,6 +30,7 @@ struct scan_plan {
     std::vector<std::uint8_t> header;  // mode (1), BSSID (6), and the TLVs before the channels
     std::vector<scan_channel_item> channels;
     bool is_specific = false;  // one network is wanted
+    std::string ssid;          // its name, if that is known
 };
 
 // --- what to look for
@@ -164,6 +165,8 @@ std::optional<scan_plan> wlan_scan_setup(const dlan_priv_rec &priv, const user_s
     scan_plan plan;
     wanted_networks wanted = read_wanted(user);
     plan.is_specific = wanted.is_specific();
+    if (!wanted.ssids.empty())
+        plan.ssid = wanted.ssids.front().first;
     plan.header.resize(longest_header);
     byte_writer out{plan.header};
     write_header(out, priv, wanted);
@@ -354,6 +357,7 @@ int wlan_start_scan(dlan_priv_rec &priv, dlan_request_rec *request, const user_s
         return refuse(DLAN_BAD_ARGUMENT);
     if (!user || !user->keep_previous)
         station_state.networks.clear();
+    station_state.networks.look_for(plan->ssid);
     if (!wlan_scan_queue_commands(priv, request, *plan)) {
         wlan_flush_scan_pending();
         return refuse(DLAN_SETUP_FAILED);

@@ -95,4 +95,17 @@ TEST(W5j2Networks, replace_the_last_one_when_the_table_is_full)
     EXPECT_TRUE(table.entries().empty());
 }
 
+TEST(W5j2Networks, stay_in_a_full_table_when_they_are_near_or_wanted)
+{
+    wlan_bss_table table;
+    table.look_for("wanted");
+    for (std::uint8_t i = 0; i < wlan_bss_table::capacity; ++i)
+        table.store({.bssid = {i}, .ssid = "far", .signal = 60});
+    table.store({.bssid = {100}, .ssid = "wanted", .signal = 90});
+    table.store({.bssid = {101}, .ssid = "near", .signal = 40});
+    table.store({.bssid = {102}, .ssid = "far", .signal = 60});
+    EXPECT_TRUE(table.find({100}, "wanted"));
+    EXPECT_TRUE(table.find({101}, "near"));
+}
+
 }  // namespace
