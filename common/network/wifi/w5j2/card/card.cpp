@@ -147,6 +147,7 @@ int wosl_add_card(std::uint16_t card_type)
 {
     WIFI_LOG(LOG_DEBUG, "wosl_add_card!\n");
     create_card();
+    wosl_forget_sleep();  // the last module may have gone while it slept
     std::ranges::for_each(card.interfaces, forget_connection);
     if (card_type != supported_card) {
         WIFI_LOG(LOG_DEBUG, "Unknown or Unsupported USB WLAN Device\n");

@@ -20,6 +20,7 @@ void wosl_create_requests();
 void wosl_end_scan();
 // Host sleep has begun or ended.
 void wosl_note_host_sleep(bool is_active);
+void wosl_forget_sleep();
 
 // --- the station comes back to its network
 

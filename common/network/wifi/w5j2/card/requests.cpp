@@ -182,6 +182,11 @@ void wosl_hs_cancel(dlan_interface &iface)
     send_host_sleep(iface, dlan_no_host_sleep);
 }
 
+void wosl_forget_sleep()
+{
+    state.is_suspended = state.is_host_sleep_active = false;
+}
+
 void wosl_note_host_sleep(bool is_active)
 {
     state.is_host_sleep_active = is_active;

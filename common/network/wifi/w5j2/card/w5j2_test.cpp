@@ -286,6 +286,15 @@ TEST_F(W5j2AtHome, has_its_own_network_on_the_same_channel)
     EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("Current Channel: 6"));
 }
 
+TEST_F(W5j2AtHome, starts_again_after_it_was_lost_while_it_slept)
+{
+    run_command("wifi usbsuspend");
+    board.usb_host().unplug();
+    ASSERT_TRUE(wait_until([] { return !WlanIsRadioOn(); }));
+    board.usb_host().plug_again();
+    EXPECT_TRUE(wait_until(WlanIsRadioOn, 60s));
+}
+
 // The supplicant would join again as soon as the module is switched on for a scan.
 TEST_F(W5j2AtHome, leaves_no_supplicant_behind_when_wifi_is_switched_off)
 {
