@@ -31,6 +31,14 @@ TEST_F(w5j2_test, looks_for_two_more_minutes_when_it_is_asked_again)
     EXPECT_EQ(wps_get_state(), WPS_STATE_TIMEOUT);
 }
 
+// Its module has come, but doesn't have its network yet.
+TEST_F(w5j2_test, waits_for_guests_from_the_start)
+{
+    run_command("wifi uap wps start");
+    board.run_for(30s);
+    EXPECT_TRUE(wifi_intf_is_wps_running());
+}
+
 // It never comes to the point.
 TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
 {

@@ -6,11 +6,13 @@
 #include <optional>
 #include <utility>
 
+#include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/keys/eapol_key.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/wps/wps_parts.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/network/wps/guests.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
@@ -30,6 +32,21 @@ std::optional<dlan_uap_bss_config_rec> wps_wlan_get_bss_config()
         return command.config;
     WIFI_LOG(LOG_WARNING, "ERR:UAP_BSS_CONFIG get is not supported by %s\n", "uap0");
     return std::nullopt;
+}
+
+// A module that has just come gets its network's name later.
+std::optional<dlan_uap_bss_config_rec> wait_for_network()
+{
+    constexpr unsigned limit_s = 20;
+    std::optional<dlan_uap_bss_config_rec> config = wps_wlan_get_bss_config();
+    const bool is_wanted = wifi_uap_may_start(wifi_uap_get_settings());
+    for (unsigned i = 0; i < limit_s && is_wanted && config && config->ssid.length == 0; ++i) {
+        if (wps_user_abort())
+            break;
+        tx_thread_sleep(TX_TICKS_PER_SECOND);
+        config = wps_wlan_get_bss_config();
+    }
+    return config;
 }
 
 // A guest couldn't find a hidden network, and a filter would keep it out.
@@ -260,7 +277,9 @@ private:
 
 wps_state_t wps_registrar_start(const wps_method &method)
 {
-    std::optional<dlan_uap_bss_config_rec> config = wps_wlan_get_bss_config();
+    std::optional<dlan_uap_bss_config_rec> config = wait_for_network();
+    if (wps_user_abort())
+        return WPS_STATE_CANCEL;
     if (!config || !can_admit_guests(*config))
         return WPS_STATE_FAILURE;
     if (wps_registrar_set_ie(method) != 0) {
