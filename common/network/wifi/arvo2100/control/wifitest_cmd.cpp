@@ -200,6 +200,7 @@ int arvo_etf_stop_tx(const settings &)
     }
     test.is_sending = false;
     int result = set_channel(false, running);
+    tx_thread_sleep(poll_ticks);  // the module ends its last scan, and refuses another until then
     return_to_networks();
     return result;
 }

@@ -50,6 +50,15 @@ TEST_F(Wifitest, sends_although_the_station_is_searching)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 30s));
 }
 
+TEST_F(Wifitest, can_follow_another_at_once)
+{
+    run_command("wifitest startTX ch6 rt540");
+    board.run_for(1s);
+    run_command("wifitest stopTX");
+    EXPECT_THAT(run_command("wifitest startTX ch11 rt540"),
+                testing::Not(testing::HasSubstr("refuses")));
+}
+
 TEST_F(Wifitest, leaves_the_networks_only_for_its_time)
 {
     auto is_back = [&] {
