@@ -1,8 +1,11 @@
 // threads_cmd.cpp: the commands that list the threads and measure their stacks.
 #include <algorithm>
+#include <cstdarg>
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/threads/threads.h"
 
@@ -25,59 +28,70 @@ std::vector<const tx_thread *> created_threads()
     return threads;
 }
 
+// Printing may take a while, in which threads end and their records are freed. So a list is made
+// whole before any of it is printed.
+void add(std::string &list, const char *format, ...)
+{
+    char text[256];
+    std::va_list arguments;
+    va_start(arguments, format);
+    dbg_vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    list += text;
+}
+
 const char *name_or_unknown(const char *name)
 {
     return name ? name : "unknown";
 }
 
-void print_wait(const tx_thread &thread)
+void add_wait(std::string &list, const tx_thread &thread)
 {
     switch (thread.state) {
     case TX_EVENT_FLAG: {
         const auto *group = static_cast<const tx_event_flags *>(thread.waits_for);
-        cmd_printf(" evgroup %s(%p)=0x%x; waiting for 0x%x; option is 0x%x",
-                   name_or_unknown(group->name), group, group->flags, thread.wanted_flags,
-                   thread.flags_option);
+        add(list, " evgroup %s(%p)=0x%x; waiting for 0x%x; option is 0x%x",
+            name_or_unknown(group->name), group, group->flags, thread.wanted_flags,
+            thread.flags_option);
         break;
     }
     case TX_SEMAPHORE_SUSP: {
         const auto *semaphore = static_cast<const tx_semaphore *>(thread.waits_for);
-        cmd_printf(" semaphore %s(%p)=%lu; %lu threads waiting", name_or_unknown(semaphore->name),
-                   semaphore, semaphore->count, semaphore->waiters.count);
+        add(list, " semaphore %s(%p)=%lu; %lu threads waiting", name_or_unknown(semaphore->name),
+            semaphore, semaphore->count, semaphore->waiters.count);
         break;
     }
     case TX_MUTEX_SUSP: {
         const auto *mutex = static_cast<const tx_mutex *>(thread.waits_for);
-        cmd_printf(" mutex %s(%p)=%lu; owned by %p %s", name_or_unknown(mutex->name), mutex,
-                   mutex->count, mutex->owner,
-                   mutex->owner ? name_or_unknown(mutex->owner->name) : "");
+        add(list, " mutex %s(%p)=%lu; owned by %p %s", name_or_unknown(mutex->name), mutex,
+            mutex->count, mutex->owner, mutex->owner ? name_or_unknown(mutex->owner->name) : "");
         break;
     }
     case TX_QUEUE_SUSP: {
         const auto *queue = static_cast<const tx_queue *>(thread.waits_for);
-        cmd_printf(" queue %s(%p)", name_or_unknown(queue->name), queue);
+        add(list, " queue %s(%p)", name_or_unknown(queue->name), queue);
         break;
     }
     case TX_SLEEP:
-        cmd_printf(" %lu ticks", tx_thread_ticks_left(thread));
+        add(list, " %lu ticks", tx_thread_ticks_left(thread));
         break;
     default:
         break;
     }
 }
 
-void print_thread(const tx_thread &thread, const columns &columns)
+void add_thread(std::string &list, const tx_thread &thread, const columns &columns)
 {
-    cmd_printf("%2d %2d %2d %-22.22s %10d  %p %p %6d", thread.priority, thread.threshold,
-               thread.slice_left, name_or_unknown(thread.name), thread.run_count,
-               tx_thread_stack_pointer(thread), thread.stack_start, thread.stack_size);
+    add(list, "%2d %2d %2d %-22.22s %10d  %p %p %6d", thread.priority, thread.threshold,
+        thread.slice_left, name_or_unknown(thread.name), thread.run_count,
+        tx_thread_stack_pointer(thread), thread.stack_start, thread.stack_size);
     if (columns.highwater)
-        cmd_printf(" %6d", threads_stack_highwater(thread));
+        add(list, " %6d", threads_stack_highwater(thread));
     if (columns.unused)
-        cmd_printf(" %6d", threads_stack_unused(thread));
-    cmd_printf(" %8.8x %-14s", threads_wait_address(thread), threads_state_name(thread.state));
-    print_wait(thread);
-    cmd_printf("\n");
+        add(list, " %6d", threads_stack_unused(thread));
+    add(list, " %8.8x %-14s", threads_wait_address(thread), threads_state_name(thread.state));
+    add_wait(list, thread);
+    add(list, "\n");
 }
 
 bool take_option(std::string_view option, columns &columns)
@@ -115,8 +129,10 @@ int list_threads(int argc, char **argv)
                columns.highwater ? "   High" : "", columns.unused ? "   Free" : "");
     auto threads = created_threads();
     std::ranges::stable_sort(threads, {}, &tx_thread::priority);
+    std::string list;
     for (const tx_thread *thread : threads)
-        print_thread(*thread, columns);
+        add_thread(list, *thread, columns);
+    cmd_printf("%s", list.c_str());
     return CMD_OK;
 }
 
@@ -125,13 +141,15 @@ int check_stacks(int argc, char **)
     if (argc != 1)
         return CMD_USAGE_ERROR;
     cmd_printf("name                        size      highwater remaining remaining_percent\n");
+    std::string list;
     for (const tx_thread *thread : created_threads()) {
         std::uint32_t remaining = threads_stack_unused(*thread);
         auto percent =
             static_cast<std::uint32_t>(std::uint64_t{remaining} * 100 / thread->stack_size);
-        cmd_printf("%-22.22s %10d %10d %10d %10d%%\n", thread->name ? thread->name : "No Name",
-                   thread->stack_size, thread->stack_size - remaining, remaining, percent);
+        add(list, "%-22.22s %10d %10d %10d %10d%%\n", thread->name ? thread->name : "No Name",
+            thread->stack_size, thread->stack_size - remaining, remaining, percent);
     }
+    cmd_printf("%s", list.c_str());
     return CMD_OK;
 }
 

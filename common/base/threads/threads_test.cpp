@@ -1,6 +1,7 @@
 #include "common/base/threads/threads.h"
 
 #include <cstring>
+#include <utility>
 
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/context.h"
@@ -107,4 +108,24 @@ TEST_F(ThreadHelpers, check_every_stack)
 {
     start("deep", use_stack, 300000);
     EXPECT_THAT(run("os stackcheck"), ContainsRegex("\ndeep +[0-9]+ +3[0-9]+ +[0-9]+ +4[0-9]%\n"));
+}
+
+TEST_F(ThreadHelpers, list_threads_that_are_deleted_meanwhile)
+{
+    static tx_thread *passing;
+    auto drop = [](void *, const char *, std::uint32_t) {
+        if (!passing)
+            return;
+        tx_thread_terminate(*passing);
+        threads_delete(*passing);
+        delete std::exchange(passing, nullptr);
+    };
+    cmd_init();
+    threads_cmd_register();
+    for (const char *list : {"threads", "os stackcheck"}) {
+        passing = new tx_thread;
+        threads_create(
+            *passing, "passing", [](std::uintptr_t) {}, 0, 0, 30, 30, 0, false);
+        cmd_context_exec(cmd_context_create("test", cmd_serial_user), list, drop, nullptr);
+    }
 }
