@@ -41,11 +41,13 @@ constexpr int halt_status = 3;
 options chosen;
 
 // Types a script's lines, each when the one before it is answered. This thread has the least urgent
-// priority: when it runs, the firmware has nothing else to do.
+// priority: when it runs, the firmware has nothing else to do. When the printer is switched off at
+// the script's end, the output has to find its reader before.
 void run_script(std::uintptr_t)
 {
     do {
-        while (!terminal_is_read() || !dbg_console_is_idle())
+        while (!terminal_is_read() || !dbg_console_is_idle() ||
+               (!chosen.stay_on && !terminal_is_shown()))
             tx_thread_sleep(1);
     } while (terminal_send_next_line());
     if (!chosen.stay_on)

@@ -8,13 +8,16 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <optional>
+#include <poll.h>
 #include <string>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <termios.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 #include "kits/kernel/outside.h"
 #include "machine/core/core.h"
@@ -33,6 +36,11 @@ constexpr char order_key = '!';
 constexpr char erase_line[] = "\r\x1B[K";
 constexpr std::size_t longest_piece = 4096;
 constexpr int output_failure_status = 1;
+constexpr int off_patience_ms = 5000;       // with a reader, when the printer is switched off
+constexpr int report_patience_ms = 60'000;  // when it is reset or has halted
+constexpr int largest_pipe = 1024 * 1024;   // that Linux gives to everybody
+constexpr std::size_t most_held = 1024 * 1024;
+constexpr std::string_view missing_text = "\n(Text is missing here, since nobody read it.)\n";
 
 struct {
     machine::uart *line = nullptr;
@@ -43,6 +51,8 @@ struct {
     std::string open_line;  // what was shown since the last line feed, usually the prompt
     std::string prompt;     // the open line in which the user began to type an order
     bool script_is_mid_line = false;
+    std::string held;  // output that has found no room yet, and perhaps a note that more is missing
+    bool waits_for_room = false;
 } terminal;
 
 // A shell lends the terminal to one job at a time. Who is in the background when the user logs out
@@ -110,15 +120,19 @@ void set_raw()
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
 }
 
-// The serial line ends lines with CR LF; the terminal gets only the line feed.
-void show(std::uint8_t byte)
+// A negative patience has no end.
+bool output_has_room(int patience_ms)
 {
-    if (byte == '\r')
-        return;
-    if (byte == '\n')
-        terminal.open_line.clear();
-    else if (terminal.open_line.size() < longest_piece)
-        terminal.open_line += static_cast<char>(byte);
+    pollfd output{.fd = STDOUT_FILENO, .events = POLLOUT, .revents = 0};
+    int ready;
+    do
+        ready = poll(&output, 1, patience_ms);
+    while (ready < 0 && errno == EINTR);
+    return ready > 0;
+}
+
+void write_out(char byte)
+{
     static const bool is_of_session = tcgetpgrp(STDOUT_FILENO) >= 0;
     if (std::putchar(byte) != EOF)
         return;
@@ -128,6 +142,48 @@ void show(std::uint8_t byte)
         return;
     std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
     abandon_program(output_failure_status);
+}
+
+// Writes what there is room for, and the rest when there is room again.
+void write_held(int patience_ms)
+{
+    std::size_t written = 0;
+    while (written < terminal.held.size() && output_has_room(patience_ms))
+        write_out(terminal.held[written++]);
+    terminal.held.erase(0, written);
+    if (terminal.held.empty() || std::exchange(terminal.waits_for_room, true))
+        return;
+    std::thread{[] {
+        output_has_room(-1);
+        machine::post([] {
+            terminal.waits_for_room = false;
+            write_held(0);
+        });
+    }}.detach();
+}
+
+// A test may read the output late or never, and a terminal may hang. That must not stop the
+// printer, so text without room is held.
+void put(std::string_view text)
+{
+    if (terminal.held.size() < most_held)
+        terminal.held += text;
+    else if (!terminal.held.ends_with(missing_text))
+        terminal.held += missing_text;
+    write_held(0);
+}
+
+// The serial line ends lines with CR LF; the terminal gets only the line feed.
+void show(std::uint8_t byte)
+{
+    if (byte == '\r')
+        return;
+    if (byte == '\n')
+        terminal.open_line.clear();
+    else if (terminal.open_line.size() < longest_piece)
+        terminal.open_line += static_cast<char>(byte);
+    const char shown = static_cast<char>(byte);
+    put({&shown, 1});
 }
 
 void show_text(std::string_view text)
@@ -258,7 +314,7 @@ void terminal_show(std::string_view lines)
     bool is_screen = terminal.is_raw && isatty(STDOUT_FILENO) && !is_in_background();
     std::string open_line = terminal.open_line;
     if (is_screen)
-        std::fputs(erase_line, stdout);
+        put(erase_line);
     else if (!open_line.empty())
         show('\n');
     show_text(lines);
@@ -270,6 +326,7 @@ void connect_terminal(machine::uart &line)
 {
     terminal.line = &line;
     std::setvbuf(stdout, nullptr, _IONBF, 0);
+    fcntl(STDOUT_FILENO, F_SETPIPE_SZ, largest_pipe);  // the user of a pager reads late
     line.connect(show);
     if (tcgetattr(STDIN_FILENO, &terminal.before) != 0)
         return;
@@ -317,15 +374,22 @@ bool terminal_is_read()
     return terminal.line->unread() == 0;
 }
 
-void disconnect_terminal()
+bool terminal_is_shown()
 {
     terminal.line->finish_sending();
+    return terminal.held.empty();
+}
+
+void disconnect_terminal(bool is_off)
+{
+    terminal.line->finish_sending();
+    write_held(is_off ? off_patience_ms : report_patience_ms);
     give_back();
 }
 
 void end_program(int status)
 {
-    terminal.line->finish_sending();
+    disconnect_terminal(status == 0);
     abandon_program(status);
 }
 

@@ -20,9 +20,12 @@ bool terminal_is_script();
 bool terminal_send_next_line();
 // Whether the firmware has read all that was sent.
 bool terminal_is_read();
+// Whether nothing of the output still waits for its reader.
+bool terminal_is_shown();
 
-// Shows the remaining output, and restores the terminal's modes.
-void disconnect_terminal();
+// Shows the remaining output, and restores the terminal's modes. Waits for a reader who is late,
+// but not for long when the printer is switched off.
+void disconnect_terminal(bool is_off = false);
 // Does that and ends the program.
 [[noreturn]] void end_program(int status);
 // Ends it without showing the rest. Any host thread may call this.
