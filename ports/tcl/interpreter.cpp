@@ -128,6 +128,8 @@ tcl_outcome tcl_interpreter::run(tcl_message_kind kind, std::string_view text)
     result_ = std::move(message.words[1]);
     if (message.words[0] == "incomplete")
         return tcl_outcome::incomplete;
+    if (message.words[0] == "in quotes")
+        return tcl_outcome::in_quotes;
     return message.words[0] == "ok" ? tcl_outcome::ok : tcl_outcome::error;
 }
 

@@ -13,7 +13,7 @@
 
 #include "ports/tcl/messages.h"
 
-enum class tcl_outcome { ok, error, incomplete };
+enum class tcl_outcome { ok, error, incomplete, in_quotes };
 
 // All of it is for one firmware thread.
 class tcl_interpreter {
@@ -39,7 +39,7 @@ public:
 
     tcl_outcome eval(std::string_view script);
     // Adds to a stream, and runs what it holds if that is a complete command now. A NUL at the end
-    // of the text runs it in any case.
+    // of the text runs it in any case. What isn't complete may end in quotes.
     tcl_outcome feed(std::string_view text);
     // Of the last script that ended.
     const std::string &result() const { return result_; }

@@ -64,6 +64,8 @@ TEST_F(TclInterpreter, runs_a_stream_command_by_command)
     EXPECT_EQ(interpreter.feed({"\0", 1}), ok);
     EXPECT_EQ(interpreter.result(), "one;two\n");
     EXPECT_EQ(interpreter.feed(";"), incomplete) << "a blank command is none";
+    EXPECT_EQ(interpreter.feed("set a \"one;"), in_quotes);
+    EXPECT_EQ(interpreter.feed("\";"), ok);
 }
 
 // --- what a stranger's print job would try

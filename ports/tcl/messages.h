@@ -13,7 +13,7 @@ enum class tcl_message_kind : char {
     bind,  // the names of commands that the printer answers; no answer
     eval,  // a script
     feed,  // more of a stream of commands; a NUL at the end runs what is pending
-    done,  // "ok", "error" or "incomplete", and the result
+    done,  // "ok", "error", "incomplete" or "in quotes", and the result
     call,  // the name of a bound command, and its arguments
     reply  // "ok" or "error", and the result
 };

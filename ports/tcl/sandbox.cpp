@@ -93,6 +93,11 @@ bool is_complete(const std::string &text)
     return (text.ends_with('\n') || text.ends_with(';')) && Tcl_CommandComplete(text.c_str());
 }
 
+bool is_in_quotes(const std::string &text)
+{
+    return !Tcl_CommandComplete(text.c_str()) && Tcl_CommandComplete((text + '"').c_str());
+}
+
 void feed(const std::string &text)
 {
     pending += text;
@@ -105,7 +110,7 @@ void feed(const std::string &text)
     if (complete && !blank)
         eval(script);
     else
-        send({tcl_message_kind::done, {"incomplete", ""}});
+        send({tcl_message_kind::done, {is_in_quotes(pending) ? "in quotes" : "incomplete", ""}});
 }
 
 // Asks the printer to run one of its commands.

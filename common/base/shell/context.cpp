@@ -77,6 +77,11 @@ void bind_new_commands(cmd_context_t &context)
     context.interpreter.bind(std::move(names));
 }
 
+bool is_pending(tcl_outcome outcome)
+{
+    return outcome == tcl_outcome::incomplete || outcome == tcl_outcome::in_quotes;
+}
+
 // Runs the caller's text. The interpreter is started lazily, since that takes longer than all the
 // rest of a boot, and restarted after a script has crashed it.
 void run_text(cmd_context_t &context)
@@ -88,7 +93,7 @@ void run_text(cmd_context_t &context)
     bind_new_commands(context);
     context.outcome = context.is_stream ? context.interpreter.feed(context.text)
                                         : context.interpreter.eval(context.text);
-    if (context.outcome == tcl_outcome::incomplete)
+    if (is_pending(context.outcome))
         return;
     cmd_context_write(context, context.interpreter.result());
     cmd_context_write(context, "\r\n\r\n");
@@ -236,7 +241,7 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
         if (!ends_command && held.size() < held_size)
             continue;
         tcl_outcome outcome = submit(*context, std::exchange(held, {}), true);
-        if (outcome == tcl_outcome::incomplete)
+        if (is_pending(outcome))
             continue;
         result = outcome == tcl_outcome::ok ? 0 : -1;
         if (result != 0)
@@ -244,6 +249,11 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
     }
     tx_semaphore_put(context->producer);
     return result;
+}
+
+bool cmd_context_is_in_quotes(const cmd_context_t *context)
+{
+    return context->outcome == tcl_outcome::in_quotes;
 }
 
 bool cmd_context_redirect(const char *script, cmd_output output, void *user_data)

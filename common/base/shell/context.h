@@ -34,6 +34,8 @@ int cmd_context_exec(cmd_context_t *context, const char *line, cmd_output output
 // of the data is dropped. Returns the last command's result, or 0 when none ran.
 int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t length,
                      cmd_output output, void *user_data);
+// Whether what is pending after that ends in quotes.
+bool cmd_context_is_in_quotes(const cmd_context_t *context);
 
 // The calling thread's context, or null.
 cmd_context_t *cmd_context_current();

@@ -18,6 +18,8 @@ constexpr unsigned thread_priority = 15;
 constexpr std::uint32_t time_slice_ticks = 2;
 constexpr unsigned queue_length = 10;
 constexpr std::uint32_t longest_command = 126;
+// Between the lines of a command, which somebody may type.
+constexpr std::uint32_t longest_pause_ticks = 30 * TX_TICKS_PER_SECOND;
 
 struct dbghttp_msg_t {
     http_request_t request;
@@ -66,16 +68,24 @@ void dbghttp_run(const posted_command &command)
     started = tx_time_get();
     cmd_context_feed(context, command.text, command.length, dbghttp_cmd_output, nullptr);
     cmd_context_feed(context, ";", 1, dbghttp_cmd_output, nullptr);
+    if (cmd_context_is_in_quotes(context))
+        cmd_context_feed(context, "", 1, dbghttp_cmd_output, nullptr);
 }
 
+// A command in braces may come in several requests. What isn't whole would swallow all later ones,
+// so a NUL ends it: at once in quotes, where nobody wants the semicolon, or else after a pause.
 void dbghttp_cmd_thread(std::uintptr_t)
 {
     SAY(LOG_INFO, "\nCONSOLE: Command thread is now running!\n");
-    for (;;) {
+    for (std::uint32_t patience = TX_WAIT_FOREVER;;) {
         posted_command *command;
-        tx_status status = tx_queue_receive(console.commands, &command, TX_WAIT_FOREVER);
-        DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
-        dbghttp_run(*mem_owner<posted_command>{command});
+        if (tx_queue_receive(console.commands, &command, patience) == TX_SUCCESS) {
+            dbghttp_run(*mem_owner<posted_command>{command});
+            patience = longest_pause_ticks;
+        } else {
+            dbghttp_run({.length = 1});
+            patience = TX_WAIT_FOREVER;
+        }
     }
 }
 

@@ -67,6 +67,25 @@ TEST_F(HttpConsole, runs_a_command_and_returns_what_it_printed)
     EXPECT_EQ(get().body, "");
 }
 
+TEST_F(HttpConsole, takes_a_long_command_in_pieces)
+{
+    for (const char *piece : {"foreach i {6 7} {", "puts [expr $i*$i]", "}"}) {
+        post(piece);
+        board.run_for(5s);
+    }
+    await_output("49");
+}
+
+TEST_F(HttpConsole, begins_afresh_after_a_command_without_its_end)
+{
+    for (const char *command : {"puts \"no end", "puts {no end"}) {
+        post(command);
+        await_output("missing ");
+    }
+    post("expr 6*7");
+    await_output("42\r\n");
+}
+
 TEST_F(HttpConsole, ends_an_endless_command_after_a_minute)
 {
     post("while 1 {catch {msleep 100000000}}");

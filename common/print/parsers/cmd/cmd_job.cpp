@@ -77,7 +77,8 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     }
     if (stopped)
         connmgr_pass_over(&pipe);
-    feed(";");
+    // A NUL ends also a command that isn't whole, so that the host gets an error.
+    feed({"", 1});
     cmd_context_destroy(context);
     pipe.host.end();
     return 0;

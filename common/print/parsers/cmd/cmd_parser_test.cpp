@@ -55,6 +55,13 @@ TEST_F(CommandJob, runs_the_last_command_without_its_end)
     EXPECT_THAT(host.answer, EndsWith("42\n\r\n\r\n"));
 }
 
+TEST_F(CommandJob, says_that_the_last_command_is_not_whole)
+{
+    host host{"@CMDputs {no end"};
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_THAT(host.answer, HasSubstr("missing close-brace"));
+}
+
 TEST_F(CommandJob, ends_at_the_exit_language_after_another_escape)
 {
     host host{"@CMDputs a\n\033\033%-12\033" + exit_language + "puts b\n"};
