@@ -144,8 +144,6 @@ std::uint32_t copyapp_get_total_copy_pages();
 std::uint32_t copyapp_get_copy_flatbed_scans();
 // Those that were not for copies.
 std::uint32_t copyapp_get_scan_only_flatbed_scans();
-// 0, or the error of the flash.
-int copyapp_clear_page_counts();
 
 // Loads all of it, and registers the OIDs.
 void copyapp_init_copy_config();

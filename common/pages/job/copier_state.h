@@ -14,3 +14,6 @@ void copyapp_notify_memory_low();
 
 // A copied page has been delivered.
 void copyapp_count_copy_page(media_size_t size);
+
+// Sets the counters of all copied and scanned pages to 0. Returns 0, or the error of the flash.
+int copyapp_clear_page_counts();

@@ -125,6 +125,7 @@ void handle_canceljob(const MESSAGE &message)
         scanman_state_transition(SMSTATE_ENDING);
         blocking_wait_for_scantask_ready();
     }
+    scanman_store_pages();
     scanman.cached_sv = nullptr;
     if (!scanman.is_in({SMSTATE_IDLE}))
         scanman_state_transition(SMSTATE_IDLE);
@@ -223,7 +224,6 @@ void *scanman_task(void *)
     scanman_obs_set_status(SCANMAN_INITIALIZING);
     scan_cmdline_init();
     scantask_start(scanman_msg_send);
-    scanman.pages = Scanman_get_fp_scan_counts();
     std::vector<MESSAGE> early = wait_for_scantask_start();
     scan_acl_register();
     if (scan_is_online())

@@ -29,7 +29,7 @@ struct scan_manager {
     std::uint32_t failed_job;
     SCANERR failure;
     std::optional<std::uint32_t> last_refusal;  // in ticks; changed by whoever asks
-    scan_page_counts pages;
+    scan_page_counts new_pages;                 // that the totals don't have yet
     // The client's mailbox was full. It may stay so for long: the manager goes on meanwhile, and
     // the scan task waits for room.
     std::deque<MESSAGE> for_client;
@@ -38,6 +38,9 @@ struct scan_manager {
     bool is_in(std::initializer_list<smstate> states) const;
 };
 extern scan_manager scanman;
+
+// Adds the new pages to the totals.
+void scanman_store_pages();
 
 // Enters a state and publishes it. The log tells who did.
 void scanman_state_transition(smstate state, int line = __builtin_LINE());

@@ -122,7 +122,8 @@ void handle_page_end(const MESSAGE &message)
     scanlog_print2("scanman received pageend in state=%d\n", scanman.g_curr_state);
     check_scanning();
     forward(message, MSG_SCAN_PAGEEND);
-    ++(scanman.sv->doc_src == SCAN_DOC_FLATBED ? scanman.pages.flatbed : scanman.pages.feeder);
+    scan_page_counts &pages = scanman.new_pages;
+    ++(scanman.sv->doc_src == SCAN_DOC_FLATBED ? pages.flatbed : pages.feeder);
 }
 
 void handle_scan_end(const MESSAGE &message)
@@ -132,7 +133,7 @@ void handle_scan_end(const MESSAGE &message)
     DBG_ASSERT_TEXT("sys_msg.param3 != NULL", message.param3);
     scan_set_keep_cal(true);
     scanman_state_transition(SMSTATE_DONE);
-    Scanman_set_fp_scan_counts(scanman.pages);
+    scanman_store_pages();
     forward(message, MSG_SCAN_JOBEND);
 }
 
@@ -186,6 +187,13 @@ constexpr message_handler scan_handlers[] = {
 };
 
 }  // namespace
+
+void scanman_store_pages()
+{
+    const scan_page_counts total = Scanman_get_fp_scan_counts();
+    const scan_page_counts added = std::exchange(scanman.new_pages, {});
+    Scanman_set_fp_scan_counts({total.flatbed + added.flatbed, total.feeder + added.feeder});
+}
 
 void scanman_send_to_client()
 {

@@ -90,9 +90,12 @@ TEST_F(ScanJob, scans_again_with_the_same_settings)
     for (int i = 0; i < 3; ++i)
         scan(settings);  // the scan task may not be ready yet for the next one
     EXPECT_EQ(client->pages.size(), 3u);
+    EXPECT_EQ(Scanman_get_fp_scan_counts().flatbed, 3u);
+    Scanman_set_fp_scan_counts({});  // a service command clears them
+    scan(settings);
+    EXPECT_EQ(Scanman_get_fp_scan_counts().flatbed, 1u);
     scanvar_delete(settings);
     give_scanner_back();
-    EXPECT_EQ(Scanman_get_fp_scan_counts().flatbed, 3u);
 }
 
 TEST_F(ScanJob, gives_pages_of_the_size_that_is_asked_for)

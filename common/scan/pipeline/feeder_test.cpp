@@ -1,5 +1,6 @@
 // feeder_test.cpp: sheets from the document feeder, through the stages behind PIE.
 #include "common/base/memory/mlimiter.h"
+#include "common/scan/manager/scan_counts.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scands.h"
@@ -105,6 +106,20 @@ TEST_P(FeederStages, give_every_sheet)
     scanvar_delete(settings);
     wait_for_scanner();
     EXPECT_EQ(scanmem_limiter()->current, 0u);
+}
+
+TEST_F(feeder_scan, is_cancelled_by_an_open_cover_and_counts_what_came_before)
+{
+    load(2);
+    scanvar *settings = begin_scan();
+    ASSERT_TRUE(client->wait_for(MSG_SCAN_PAGEEND));
+    board.scanner().document_feeder().set_cover_open(true);
+    board.scanner().touch_levers();
+    while (!client->was_cancelled)
+        ASSERT_NE(client->step(10 * TX_TICKS_PER_SECOND), 0u);
+    wait_for_scanner();
+    EXPECT_EQ(Scanman_get_fp_scan_counts().feeder, 1u);
+    scanvar_delete(settings);
 }
 
 struct shortage_case {

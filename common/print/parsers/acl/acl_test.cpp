@@ -7,6 +7,9 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/service_access.h"
 #include "common/base/startup/stages.h"
+#include "common/copy/settings/copy_conf.h"
+#include "common/copy/settings/copy_counters.h"
+#include "common/pages/job/copier_state.h"
 #include "common/pages/settings/page_counters.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/parsers/acl/burn_flash.h"
@@ -52,6 +55,7 @@ protected:
         connect_mgr_init();
         start_platform();
         page_counters_init();
+        copy_counters_init();
         acl_init();
         pjl_parser_init();
         aclburnflash_attach_observer(
@@ -103,6 +107,7 @@ TEST_F(ServiceCommands, are_answered_after_a_slow_one_while_others_wait)
 TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
 {
     page_counters_add(media_a5);
+    copyapp_count_copy_page(media_a5);
     EXPECT_THAT(send(acl_block(acl_read_counters), port_network),
                 EndsWith("\0\0\0\1\0\0\0\1"s + std::string(16, '\0')));
     for (acl_code code :
@@ -116,6 +121,7 @@ TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
     EXPECT_EQ(send(acl_block(acl_clear_counters), port_network),
               response(acl_clear_counters, true));
     EXPECT_EQ(page_counters_get(pages_total), 0u);
+    EXPECT_EQ(copyapp_get_total_copy_pages(), 0u);
 }
 
 TEST_F(ServiceCommands, store_a_sound_image_and_restart)

@@ -5,6 +5,7 @@
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/memory/memory.h"
 #include "common/base/version/version.h"
+#include "common/pages/job/copier_state.h"
 #include "common/pages/settings/page_counters.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/print/parsers/acl/log.h"
@@ -65,7 +66,7 @@ int read_counters(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 int clear_counters(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 {
     page_counters_clear();
-    acl_send_status(pipe, acl_clear_counters, true);
+    acl_send_status(pipe, acl_clear_counters, copyapp_clear_page_counts() == 0);
     return 0;
 }
 
