@@ -71,6 +71,11 @@ int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hos
     return 0;
 }
 
+void dns_set_servers()
+{
+    set_servers(false);
+}
+
 void dns_init()
 {
     tx_status res = tx_mutex_create(dns.lock, "dns", true);

@@ -16,6 +16,10 @@ int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
 // A name that is too long for the buffer is a failure.
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len);
 
+// Gives the interface's present servers to the TCP/IP stack. Call it before the stack looks up a
+// name by itself.
+void dns_set_servers();
+
 // Registers the command "dns" too.
 void dns_init();
 void dns_cmd_register();

@@ -66,6 +66,14 @@ TEST_F(Dns, uses_the_servers_of_the_renewed_lease)
     EXPECT_THAT(take_servers_asked(), ElementsAre(second)) << "the address is static now";
 }
 
+TEST_F(Dns, knows_its_servers_when_the_first_look_up_is_for_a_ping)
+{
+    EXPECT_THAT(run_command("net ping mail.lan.test"), testing::Not(HasSubstr("could not open")));
+    EXPECT_THAT(take_servers_asked(), ElementsAre(lan.server.address));
+    EXPECT_THAT(run_command("net ping no.lan.test"), HasSubstr("could not open"));
+    EXPECT_EQ(take_servers_asked().size(), 1u);
+}
+
 TEST_F(Dns, tries_the_other_server_after_a_failure)
 {
     lan.dns.failure = 2;

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/network/dns/dns.h"
 #include "common/network/interface/net_iface_ctxt.h"
 #include "kits/tcpip/diagnostics.h"
 #include "kits/tcpip/sockets.h"
@@ -92,6 +93,7 @@ int ping(int argc, char **argv)
     if (argc != 2)
         return CMD_USAGE_ERROR;
     NET_LOG(LOG_NOTICE, "NET: pinging \"%s\"\n", argv[1]);
+    dns_set_servers();
     int session = tfPingOpenStart(argv[1], log_ping_reply);
     if (session < 0) {
         cmd_printf("DBGNET: ping could not open socket : %s\n",
