@@ -188,6 +188,7 @@ TEST(XLerrors, drop_the_page_and_are_reported_as_the_session_asks)
         interpreter_run run =
             interpreter_run_job(job(page(drawing) + page(drawing + op(SetROP)) + page(""), mode));
         EXPECT_EQ(!run.replies.empty(), replies) << mode;
+        EXPECT_THAT(run.messages, HasSubstr("MissingAttribute")) << mode;
         ASSERT_EQ(run.pages.size(), pages) << mode;
         EXPECT_EQ(has_ink(run.pages.back(), 3500, 3500), pages == 1);
     }
@@ -200,6 +201,7 @@ TEST(XLerrors, the_end_of_the_data_drops_the_open_page)
         interpreter_run run = interpreter_run_job(whole.substr(0, whole.size() - uel.size() - cut));
         EXPECT_EQ(run.pages.size(), 1u);
         EXPECT_EQ(run.replies, "");
+        EXPECT_NE(run.messages, "");
     }
 }
 

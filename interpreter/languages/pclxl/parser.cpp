@@ -6,6 +6,8 @@
 #include "interpreter/languages/pclxl/parser.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
 
 #include "interpreter/graphics/page/page_context.h"
 #include "interpreter/host/cancel.h"
@@ -188,12 +190,26 @@ void abandon_work()
     XLcompleteSheet();
 }
 
+// For the user of scripts/render, and for the printer's log. A job may want no report itself.
+void tell_host_of_failure()
+{
+    bool is_complete = XLtopFrame().state <= XLS_OUTSIDE_SESSION;
+    if (XLend.error == XLerror::NoProblem && is_complete)
+        return;
+    char text[80];
+    std::snprintf(text, sizeof text, "PCLXL: the job ended early: %s\n",
+                  XLend.error == XLerror::NoProblem ? "no more data" : XLerrorName(XLend.error));
+    host().JuxioWriteData(text, static_cast<std::int32_t>(std::strlen(text)));
+}
+
 int end_job(loop_end end)
 {
     if (end == ended_by_escape) {
         pclUngetChar();
         return NODE_EOJ_NORMAL;
     }
+    if (end == ended_by_failure)
+        tell_host_of_failure();
     abandon_work();
     int event = XLflushToUEL();
     if (end == ended_by_cancel) {
