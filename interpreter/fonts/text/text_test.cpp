@@ -64,3 +64,9 @@ TEST(Text, advances_by_whole_units_unless_the_spacing_was_set)
     EXPECT_EQ(advance("^(s0p11h4099T"), 540);
     EXPECT_NEAR(advance("^&k10.9H"), 545, 1);
 }
+
+// Groff repeats it over the whole expression, and relies on its width.
+TEST(Text, has_the_bar_of_a_root)
+{
+    EXPECT_NEAR(ink_of(start + "^(8M^(s1p20v0s0b4101T\xb0\xb0").width, 240, 20);
+}
