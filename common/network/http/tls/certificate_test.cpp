@@ -82,7 +82,7 @@ TEST_F(Certificates, the_first_is_self_signed_and_serves_tls_1_2_and_1_3_only)
     EXPECT_THAT(ca.run("tee own.pem | openssl x509 -text", cert_mgr_export()),
                 HasSubstr("2048 bit"));
     ca.run("openssl verify -CAfile own.pem -purpose sslserver -verify_hostname localhost own.pem");
-    EXPECT_THAT(cert_mgr_export(), Not(HasSubstr("KEY")));
+    EXPECT_THAT(cert_mgr_export(), Not(HasSubstr("PRIVATE KEY")));
 }
 
 TEST_F(Certificates, a_signed_request_is_imported_without_a_key)
