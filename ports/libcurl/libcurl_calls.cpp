@@ -122,7 +122,12 @@ CURLUcode curl_url_set(CURLU *url, CURLUPart part, const char *text, unsigned fl
     return CALL(curl_url_set, url, part, text, flags);
 }
 
-CURLUcode curl_url_get(CURLU *url, CURLUPart part, char **text, unsigned flags)
+// To newer versions of the library, the URL is const: it has the type that the header gives it.
+template <typename url, typename... others>
+url first_argument(CURLUcode (*)(url, others...));
+
+CURLUcode curl_url_get(decltype(first_argument(curl_url_get)) url, CURLUPart part, char **text,
+                       unsigned flags)
 {
     return CALL(curl_url_get, url, part, text, flags);
 }

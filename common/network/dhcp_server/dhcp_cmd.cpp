@@ -1,5 +1,6 @@
 #include "common/network/dhcp_server/dhcp_cmd.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "common/base/shell/cmd.h"

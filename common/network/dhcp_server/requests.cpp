@@ -271,7 +271,8 @@ private:
     {
         write_header(type, address);
         bool wants_mask = true;
-        for (std::uint8_t wanted : request_.find(option_wanted_options).value_or(byte_span{})) {
+        byte_span wanted_options = request_.find(option_wanted_options).value_or(byte_span{});
+        for (std::uint8_t wanted : wanted_options) {
             if (wanted == option_subnet_mask && std::exchange(wants_mask, false))
                 write_option(option_subnet_mask, leases_.configData().subnetMask);
             if (wanted == option_lease_time)

@@ -92,7 +92,7 @@ int draw_piece(ipage_writer &writer, float size, int x, int y, std::u16string_vi
     std::uint16_t room[longest_run];
     std::span<std::uint16_t> codes{room, piece.size()};
     std::ranges::transform(piece, room, ipage_glyph_code);
-    if (std::ranges::max(codes) > UINT8_MAX)
+    if (std::ranges::any_of(codes, [](std::uint16_t code) { return code > UINT8_MAX; }))
         return ipage_draw_text16_in_font(writer, size, x, y, codes);
     std::uint8_t narrow[longest_run];
     std::ranges::copy(codes, narrow);

@@ -211,7 +211,8 @@ void wlan_fail_start()
 
 void dlan_attach_adapter()
 {
-    dlan_adapter = {};
+    dlan_adapter_rec fresh;  // GCC 14 takes parts of a nameless one for uninitialised
+    dlan_adapter = std::move(fresh);
     dlan_adapter.removed = false;
     dlan_adapter.hw_status = DLAN_INITIALISING;
     for (std::uint8_t index = 0; index < dlan_interfaces; ++index) {
