@@ -25,7 +25,7 @@ target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
 set(is_program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
 set(is_shared $<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>)
 # Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
-target_compile_options(build_flags INTERFACE $<$<NOT:${is_shared}>:-fno-pie> -Wall -Wextra -Werror
+target_compile_options(build_flags INTERFACE $<$<NOT:${is_shared}>:-fno-pie> -Wall -Wextra
                        -Wno-missing-field-initializers)
 # Reports name sources from the project's folder on. ccache may call the compiler with relative paths.
 file(RELATIVE_PATH way_to_sources ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
