@@ -53,7 +53,10 @@ if(MOLD)
 endif()
 if(PRINTER_SANITIZE)
     set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-sanitize=null)
-    target_compile_options(build_flags INTERFACE ${sanitizers})
+    # The variables of threads stay on their stacks, in the memory that the board's devices reach.
+    target_compile_options(build_flags INTERFACE ${sanitizers}
+                           $<$<CXX_COMPILER_ID:GNU>:--param=asan-use-after-return=0>
+                           $<$<CXX_COMPILER_ID:Clang>:-fsanitize-address-use-after-return=never>)
     target_link_options(build_flags INTERFACE ${sanitizers})
 endif()
 if(PRINTER_FUZZ)
