@@ -22,12 +22,15 @@ guest_prepare() {
     cp "$all/bin/busybox" "$root/bin/"
     copy_tools "$all" "$root"
     needs() {
-        local file other
-        file=$(find "$all/lib/modules/$version" -name "${1//[-_]/[-_]}.ko")
-        [[ -n $file ]] || { echo "this kernel has no module $1" >&2; return 1; }
-        [[ -e $root/modules/${file##*/} ]] && return
+        local name=${1//[-_]/[-_]}.ko packed file other
+        ! grep -q "/$name$" "$all/lib/modules/$version/modules.builtin" || return 0
+        packed=$(find "$all/lib/modules/$version" -name "$name" -o -name "$name.xz")
+        [[ -n $packed ]] || { echo "this kernel has no module $1" >&2; return 1; }
+        file=$root/modules/$(basename "$packed" .xz)
+        [[ -e $file ]] && return
+        xz -dcf "$packed" >"$file"  # which copies what isn't packed
         for other in $(tr '\0' '\n' <"$file" | sed -n 's/^depends=//p' | tr , ' '); do needs "$other"; done
-        cp "$file" "$root/modules/" && echo "${file##*/}" >>"$root/modules/order"
+        echo "${file##*/}" >>"$root/modules/order"
     }
     for module in $modules; do needs "$module"; done
     mkdir -p "$cache"
