@@ -30,9 +30,8 @@ constexpr std::chrono::hours longest_wait = 3h;
 }  // namespace
 
 test_board::test_board(const std::string &state_folder, machine::stored_bytes::keep what)
-    : board{state_folder, what}, patience_{[] {
-          give_up("The test has waited for three hours of the board's time.");
-      }}
+    : board{state_folder, what},
+      patience_{[] { give_up("The test has waited for three hours of the board's time."); }}
 {
     keep_message_history();
     patience_.after(longest_wait);

@@ -50,8 +50,8 @@ std::string image(const std::string &folder, const char *name)
 }  // namespace
 
 board::board(const std::string &state_folder, stored_bytes::keep what)
-    : on_chip_memory_(on_chip_size), eeprom_cells_{eeprom::size, image(state_folder, "eeprom.bin"),
-                                                   what},
+    : on_chip_memory_(on_chip_size),
+      eeprom_cells_{eeprom::size, image(state_folder, "eeprom.bin"), what},
       flash_cells_{spi_flash::size, image(state_folder, "flash.bin"), what},
       timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
               timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}},

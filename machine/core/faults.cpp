@@ -92,7 +92,7 @@ void catch_host_faults()
     core_thread = pthread_self();
     stack_t stack{.ss_sp = signal_stack, .ss_flags = 0, .ss_size = sizeof signal_stack};
     sigaltstack(&stack, nullptr);
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_sigaction = on_signal;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     for (int number : {SIGSEGV, SIGBUS, SIGILL, SIGFPE})
@@ -109,7 +109,7 @@ void raise_data_abort(std::uint32_t address)
 void watch_for_long_steps(const char *(*thread_name)())
 {
     running_thread_name = thread_name;
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_handler = on_long_step_timer;
     action.sa_flags = SA_RESTART | SA_ONSTACK;
     sigaction(SIGVTALRM, &action, nullptr);

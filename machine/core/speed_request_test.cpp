@@ -61,8 +61,7 @@ TEST_F(SpeedRequest, of_mechanics_leaves_time_outs_as_they_are)
 {
     tx_timer timer{};
     static std::uint32_t expired_at;
-    tx_timer_create(
-        timer, "", [](std::uintptr_t) { expired_at = tx_time_get(); }, 0, 20, 0, true);
+    tx_timer_create(timer, "", [](std::uintptr_t) { expired_at = tx_time_get(); }, 0, 20, 0, true);
     const std::uint32_t start = tx_time_get();
     machine::speed_request motors{machine::speed_request::scope::mechanics};
     motors.hold(1000);

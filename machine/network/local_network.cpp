@@ -18,9 +18,8 @@ constexpr std::size_t most_guests = 100;
 
 // libslirp's DHCP server would grant other addresses than the one that the forwards lead to.
 local_network::local_network(cable &to_printer, reach allowed)
-    : cable_{to_printer}, reach_{allowed}, slirp_{[this](frame_view arriving) {
-          pass_to_printer(arriving);
-      }}
+    : cable_{to_printer}, reach_{allowed},
+      slirp_{[this](frame_view arriving) { pass_to_printer(arriving); }}
 {
     dhcp_.address = ip(slirp_host::printer_address);
     dhcp_.mask = ip(slirp_host::mask);

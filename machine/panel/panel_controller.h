@@ -78,7 +78,7 @@ private:
     true_event held_{[this] { let_go(); }};
     true_event ask_{[this] { request_attention(); }};
 
-    std::array<std::uint8_t, width *height / 8> pixels_ = {};
+    std::array<std::uint8_t, width * height / 8> pixels_ = {};
     std::array<std::uint8_t, lamp_count> lamps_;
     nanoseconds last_change_{0};
 

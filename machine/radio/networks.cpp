@@ -32,8 +32,8 @@ access_point_settings home_network::settings()
 }
 
 neighbour_networks::neighbour_networks(air &around)
-    : cafe_{around, random_mac(), {}, cafe_signal}, nameless_{
-                                                        around, random_mac(), {}, nameless_signal}
+    : cafe_{around, random_mac(), {}, cafe_signal},
+      nameless_{around, random_mac(), {}, nameless_signal}
 {
     cafe_.start({.name = "cafe", .channel = 1});
     nameless_.start({.is_hidden = true, .channel = 11});

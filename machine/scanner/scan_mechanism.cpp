@@ -97,11 +97,10 @@ void drive(board_pins &pins, pin which, bool high)
 }  // namespace
 
 scan_mechanism::scan_mechanism(const wiring &wires)
-    : pins_{wires.pins}, front_end_{wires.front_end}, flatbed_{flatbed_wires, wires.pins, wires.pwm,
-                                                               wires.flatbed_block},
-      paper_{paper_wires, wires.pins, wires.pwm, wires.feeder_block}, lever_moves_{[this] {
-          drive(pins_, pin_path_lever, !lever_was_up_);
-      }}
+    : pins_{wires.pins}, front_end_{wires.front_end},
+      flatbed_{flatbed_wires, wires.pins, wires.pwm, wires.flatbed_block},
+      paper_{paper_wires, wires.pins, wires.pwm, wires.feeder_block},
+      lever_moves_{[this] { drive(pins_, pin_path_lever, !lever_was_up_); }}
 {
     wires.voltages.connect(adc_flatbed_current, [this] { return flatbed_.sense_volts(); });
     wires.voltages.connect(adc_paper_current, [this] { return paper_.sense_volts(); });

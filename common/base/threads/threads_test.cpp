@@ -69,8 +69,7 @@ TEST_F(ThreadHelpers, list_what_threads_wait_for)
     static tx_queue queue{.name = "jobs"};
     static std::uint32_t storage[4];
     tx_queue_create(queue, "jobs", 1, storage, sizeof(storage));
-    start(
-        "reader", [](std::uintptr_t) { tx_semaphore_get(semaphore, TX_WAIT_FOREVER); }, 0);
+    start("reader", [](std::uintptr_t) { tx_semaphore_get(semaphore, TX_WAIT_FOREVER); }, 0);
     tx_thread others[2];
     threads_create(
         others[0], nullptr,
@@ -124,8 +123,7 @@ TEST_F(ThreadHelpers, list_threads_that_are_deleted_meanwhile)
     threads_cmd_register();
     for (const char *list : {"threads", "os stackcheck"}) {
         passing = new tx_thread;
-        threads_create(
-            *passing, "passing", [](std::uintptr_t) {}, 0, 0, 30, 30, 0, false);
+        threads_create(*passing, "passing", [](std::uintptr_t) {}, 0, 0, 30, 30, 0, false);
         cmd_context_exec(cmd_context_create("test", cmd_serial_user), list, drop, nullptr);
     }
 }

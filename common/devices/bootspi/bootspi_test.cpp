@@ -95,9 +95,8 @@ TEST_F(BootFlash, keeps_what_is_written_across_pages_and_blocks)
     std::iota(std::begin(bytes), std::end(bytes), std::uint8_t{1});
     constexpr std::uint32_t address = 4 * block_size - 128;
     bool writable = true;
-    board.flash_cells().on_change([&](machine::change_state) {
-        writable &= board.pins().get({GPIO_BANK_A, 22});
-    });
+    board.flash_cells().on_change(
+        [&](machine::change_state) { writable &= board.pins().get({GPIO_BANK_A, 22}); });
     EXPECT_EQ(bspi_write(flash, bytes, address, sizeof bytes), sizeof bytes);
     EXPECT_TRUE(writable) << "the protecting pin was low in a change";
     EXPECT_FALSE(board.pins().get({GPIO_BANK_A, 22}));

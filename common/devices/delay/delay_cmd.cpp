@@ -15,8 +15,7 @@ delay_timer_t *repeating = nullptr;
 
 delay_timer_t *start(std::uint32_t msec, bool repeat)
 {
-    return delay_msec_start(
-        msec, [](std::uintptr_t) {}, timer_get_usec() / 100, repeat);
+    return delay_msec_start(msec, [](std::uintptr_t) {}, timer_get_usec() / 100, repeat);
 }
 
 int run_delay(int argc, char **argv)

@@ -31,8 +31,8 @@ std::uint32_t running_test = 0;
 class test_buffer : public std::span<std::uint8_t> {
 public:
     test_buffer(std::uint32_t width, std::uint32_t lines, std::uint8_t filling = unwritten)
-        : width{width}, lines{lines}, memory_{mem_malloc_uncached(nullptr, width * lines, 32,
-                                                                  __FILE__, __LINE__)}
+        : width{width}, lines{lines},
+          memory_{mem_malloc_uncached(nullptr, width * lines, 32, __FILE__, __LINE__)}
     {
         if (!memory_) {
             cmd_printf("%s - PIPR test %d: Failed to get data buffer!\n", "pipr_run_test",

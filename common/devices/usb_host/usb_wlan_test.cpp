@@ -37,10 +37,8 @@ constexpr wlan_transport transport = {
                 machine::usb_host_port::installed()->unplug();
             return note("start");
         },
-    .complete =
-        [](const rtu_message &message, unsigned pipe, void *context) {
-            driver.ended.push_back({message.ErrorCode, pipe, context});
-        },
+    .complete = [](const rtu_message &message, unsigned pipe,
+                   void *context) { driver.ended.push_back({message.ErrorCode, pipe, context}); },
     .stop = [] { note("stop"); },
     .removed = [] { note("removed"); },
     .suspend =

@@ -13,10 +13,7 @@ struct ufs_errno_entry_t {
     const char *description;
 };
 
-#define ERROR_ROW(code, text)                                                                      \
-    {                                                                                              \
-        code, #code, text " : " #code                                                              \
-    }
+#define ERROR_ROW(code, text) {code, #code, text " : " #code}
 
 constexpr ufs_errno_entry_t errors[] = {
     {0, "OKAY", "Okay"},

@@ -40,9 +40,8 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        start_web_server([] {
-            http_usb_serve({http_usb_ipp_a, nullptr, read_from_host, write_to_host});
-        });
+        start_web_server(
+            [] { http_usb_serve({http_usb_ipp_a, nullptr, read_from_host, write_to_host}); });
         plat_set_io_timeout(5);
         http_resource_register("/echo", http_ipp_port, nullptr, echo_resource, nullptr);
     }

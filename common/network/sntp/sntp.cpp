@@ -130,8 +130,7 @@ void open_socket()
         sntp.socket = tfSocket(TM_AF_INET, TM_SOCK_DGRAM, TM_IP_PROTOUDP);
     if (sntp.socket < 0)
         return log_socket_error("SNTP: socket failed:  %d %s\n");
-    tfRegisterSocketCB(
-        sntp.socket, [](int, int, void *) { post(SNTP_MSG_DATA); }, TM_CB_RECV);
+    tfRegisterSocketCB(sntp.socket, [](int, int, void *) { post(SNTP_MSG_DATA); }, TM_CB_RECV);
     if (sntp.state == run_state::never_started || !sntp.queue.empty())
         post(SNTP_MSG_POLL);
     if (sntp.state != run_state::never_started)

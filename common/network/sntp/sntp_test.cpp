@@ -28,8 +28,7 @@ protected:
 
     int add_clock()
     {
-        return sntp_register_clock(
-            100, [] { return ticks; }, [] { ++updates; }, &handle);
+        return sntp_register_clock(100, [] { return ticks; }, [] { ++updates; }, &handle);
     }
 
     std::vector<datagram> take_requests()

@@ -134,7 +134,7 @@ void ice_dma_init(ice_dma_mm &mm, const char *name, const ice_dma_driver &drv,
     DBG_ASSERT_TEXT("drv->max_queue_depth > 0", drv.max_queue_depth > 0);
     mm = {.channels = channels, .drv = &drv};
     str_copy(mm.name, sizeof mm.name, name);
-    for (std::uint8_t number = 0; ice_dma_channel & ch : channels)
+    for (std::uint8_t number = 0; ice_dma_channel &ch : channels)
         reset(ch, number++);
 }
 

@@ -65,10 +65,7 @@ INSTANTIATE_TEST_SUITE_P(
                   300, 16},
         page_case{"150_dpi", false, [](scanvar &sv) { scanvar_set_dpi(sv, 150); }, 640, 150, 8},
         page_case{"200_dpi", true, [](scanvar &sv) { scanvar_set_dpi(sv, 200); }, 853, 200, 24},
-        page_case{"enlarged", false,
-                  [](scanvar &sv) {
-                      scanvar_set_xyscale(sv, {{4, 1}, {4, 1}});
-                  },
+        page_case{"enlarged", false, [](scanvar &sv) { scanvar_set_xyscale(sv, {{4, 1}, {4, 1}}); },
                   5120, 1200, 8},
         page_case{"stretched", true,
                   [](scanvar &sv) {
@@ -78,10 +75,7 @@ INSTANTIATE_TEST_SUITE_P(
                   },
                   5954, 720, 24},
         page_case{"five_times", false,
-                  [](scanvar &sv) {
-                      scanvar_set_xyscale(sv, {{3, 1}, {5, 1}});
-                  },
-                  3840, 1500, 8},
+                  [](scanvar &sv) { scanvar_set_xyscale(sv, {{3, 1}, {5, 1}}); }, 3840, 1500, 8},
         page_case{"smoothed", false, [](scanvar &sv) { sv.sw_filter = 2; }, 1280, 300, 8},
         page_case{"halftone", false,
                   [](scanvar &sv) {

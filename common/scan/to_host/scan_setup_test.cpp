@@ -32,23 +32,15 @@ TEST_F(ScanSetup, refuses_values_out_of_their_range)
     using settings_t = scan_job_settings_t;
     const std::function<void(settings_t &)> good[] = {
         [](settings_t &) {},
-        [](settings_t &s) {
-            s.window = {0, 100, 10, 110};
-        },
+        [](settings_t &s) { s.window = {0, 100, 10, 110}; },
         [](settings_t &s) { s.window.bottom = 1472; },
         [](settings_t &s) { s.data_type = 2, s.bits_per_pixel = 16; },
         [](settings_t &s) { s.data_type = 2, s.flags |= 1; },
     };
     const std::function<void(settings_t &)> bad[] = {
-        [](settings_t &s) {
-            s.window = {0, 100, 100, 109};
-        },
-        [](settings_t &s) {
-            s.window = {500, 0, 100, 100};
-        },
-        [](settings_t &s) {
-            s.window = {-2147483647, -2147483647, 2147483647, 2147483647};
-        },
+        [](settings_t &s) { s.window = {0, 100, 100, 109}; },
+        [](settings_t &s) { s.window = {500, 0, 100, 100}; },
+        [](settings_t &s) { s.window = {-2147483647, -2147483647, 2147483647, 2147483647}; },
         [](settings_t &s) { s.resolution = 9600; },
         [](settings_t &s) { s.resolution = -1; },
         [](settings_t &s) { s.bits_per_pixel = 12; },

@@ -106,7 +106,7 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
 {
     std::list<ipp_client> silent(30);
     std::string request = ipp_message(PRINT_JOB);
-    for (int i = 0; ipp_client & client : silent)
+    for (int i = 0; ipp_client &client : silent)
         client.begin(request.substr(0, ++i * 6), 1000);
     board.run_for(1s);
     auto asked = machine::now();

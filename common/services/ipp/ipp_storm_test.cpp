@@ -114,7 +114,7 @@ protected:
 TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
 {
     std::list<ipp_client> clients(12);
-    for (unsigned bar_rows = 0; ipp_client & client : clients)
+    for (unsigned bar_rows = 0; ipp_client &client : clients)
         client.begin(ipp_message(PRINT_JOB) + urf_document(1, bar_rows += 8));
     ASSERT_TRUE(wait_until([&] { return toner.size() == clients.size(); }, 600s));
     for (ipp_client &client : clients)

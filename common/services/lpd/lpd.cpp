@@ -49,8 +49,7 @@ struct {
 std::string label_of(std::string_view text)
 {
     std::string label{text.substr(0, longest_label)};
-    std::ranges::replace_if(
-        label, [](unsigned char ch) { return ch < ' ' || ch == 0x7F; }, '?');
+    std::ranges::replace_if(label, [](unsigned char ch) { return ch < ' ' || ch == 0x7F; }, '?');
     return label;
 }
 

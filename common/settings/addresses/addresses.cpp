@@ -29,9 +29,7 @@ struct text_field {
 };
 
 #define TEXT_FIELD(record, field)                                                                  \
-    {                                                                                              \
-        offsetof(record, field), sizeof(record::field), offsetof(record, field##_length)           \
-    }
+    {offsetof(record, field), sizeof(record::field), offsetof(record, field##_length)}
 
 constexpr text_field contact_fields[] = {
     TEXT_FIELD(contact, name),

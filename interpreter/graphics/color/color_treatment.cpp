@@ -58,7 +58,7 @@ csTreatmentTable make_table(Value value)
 csTreatmentTable make_table(const treatment &how)
 {
     return make_table(
-        [&how](const int(&node)[3], int channel) { return node_value(how, node, channel); });
+        [&how](const int (&node)[3], int channel) { return node_value(how, node, channel); });
 }
 
 }  // namespace
@@ -68,7 +68,7 @@ const csTreatmentTable *csTreatment(int colorTreatment)
     static const csTreatmentTable tables[] = {
         make_table(brighter),
         make_table(
-            [](const int(&node)[3], int channel) { return std::max(16 * node[channel] - 1, 0); }),
+            [](const int (&node)[3], int channel) { return std::max(16 * node[channel] - 1, 0); }),
         make_table(vivid),
         make_table(deep),
     };

@@ -27,9 +27,8 @@ NFline::NFline(const NFpath &path, NFfillRule rule, const PPRounding &rounding,
     : rule(rule), rounding(rounding), window(window), row(window.y0), nextExchange(window.y0)
 {
     path.forEachEdge([this](PDIpoint from, PDIpoint to) { add_edge(from, to); });
-    std::ranges::sort(waiting, {}, [](const NFedge &edge) {
-        return std::pair{edge.firstRow, edge.top.x};
-    });
+    std::ranges::sort(waiting, {},
+                      [](const NFedge &edge) { return std::pair{edge.firstRow, edge.top.x}; });
 }
 
 void NFline::add_edge(PDIpoint from, PDIpoint to)

@@ -354,16 +354,12 @@ TEST(HostileValues, neither_halt_nor_hang_any_operation)
                 [&] { pathArcTo(state, point(), point(), value(), tangents); },
                 [&] { pathClipEvenOdd(state); },
                 [&] { pathClipNonZero(state); },
-                [&] {
-                    pathClipRectangle(state, {value(), value(), value(), value()});
-                },
+                [&] { pathClipRectangle(state, {value(), value(), value(), value()}); },
                 [&] { pathFromClip(state); },
                 [&] { PDIfillNonZero(state); },
                 [&] { pathSetFlags(state, PATH_CHARACTER | PATH_FAST_FILL); },
                 [&] { pathStroke(state); },
-                [&] {
-                    PDIhatch(state, {std::max(value(), 40.0f), value(), 0, NF_EVEN_ODD});
-                },
+                [&] { PDIhatch(state, {std::max(value(), 40.0f), value(), 0, NF_EVEN_ODD}); },
             };
             for (int step = 0; step < 5; ++step) {
                 pathMoveTo(state, point());

@@ -11,7 +11,7 @@
 #include "interpreter/languages/hpgl/hpgl.h"
 
 // The error numbers of the language. A command ends at its first error.
-enum [[nodiscard]] GLresult : int{GL_OK, GL_UNRECOGNIZED, GL_WRONG_COUNT, GL_OUT_OF_RANGE};
+enum [[nodiscard]] GLresult : int { GL_OK, GL_UNRECOGNIZED, GL_WRONG_COUNT, GL_OUT_OF_RANGE };
 
 constexpr int GL_END = -1;
 constexpr int GL_ESC = 27;

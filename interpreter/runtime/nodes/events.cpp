@@ -12,10 +12,7 @@ struct event_name {
     const char *name;
 };
 
-#define EVENT(event)                                                                               \
-    {                                                                                              \
-        event, #event                                                                              \
-    }
+#define EVENT(event) {event, #event}
 
 constexpr event_name node_events[] = {
     EVENT(NODE_UNUSED),

@@ -36,8 +36,8 @@ constexpr std::uint32_t control_reset = 1u << 15;
 
 jbig_block::jbig_block(std::uint32_t base, kind abilities, interrupt_line core,
                        interrupt_line input, interrupt_line output)
-    : kind_{abilities}, interrupt_{core}, input_{"JBIG input", raster_dma::input, input,
-                                                 [this] { schedule(); }},
+    : kind_{abilities}, interrupt_{core},
+      input_{"JBIG input", raster_dma::input, input, [this] { schedule(); }},
       output_{"JBIG output", raster_dma::output, output, [this] { schedule(); }}
 {
     attach(base, register_page, *this);

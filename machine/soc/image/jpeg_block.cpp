@@ -131,8 +131,8 @@ void jpeg_block::top_registers::write(std::uint32_t offset, std::uint32_t value)
 }
 
 jpeg_block::jpeg_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, core_{core_size, core_interrupt_enable,
-                                    interrupts_.input(core_input)},
+    : interrupts_{interrupt},
+      core_{core_size, core_interrupt_enable, interrupts_.input(core_input)},
       top_{*this, base + 0x2000}, converter_{base + 0x3000}, formatter_in_{base + 0x4000},
       formatter_out_{base + 0x6000}, pixels_in_(*this, "JPEG pixel input", base + 0x5000, 0,
                                                 udma::links_with_regions, channel_interrupt_enable),

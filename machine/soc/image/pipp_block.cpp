@@ -54,8 +54,8 @@ std::uint32_t pipp_block::channel::line_bytes()
 }
 
 pipp_block::pipp_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt},
-      converter_{base + converter * part_distance}, splitter_{base + splitter * part_distance}
+    : interrupts_{interrupt}, converter_{base + converter * part_distance},
+      splitter_{base + splitter * part_distance}
 {
     attach(base, register_page, *this);
     for (unsigned i = 0; i < input_count; ++i)

@@ -56,17 +56,16 @@ pipr_block::input_channel::input_channel(std::uint32_t base, interrupt_line inte
 }
 
 pipr_block::pipr_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, inputs_{{base + input_0_base, interrupts_.input(0),
-                                       [this] { schedule(); }},
-                                      {base + input_1_base, interrupts_.input(1),
-                                       [this] { schedule(); }}},
+    : interrupts_{interrupt},
+      inputs_{{base + input_0_base, interrupts_.input(0), [this] { schedule(); }},
+              {base + input_1_base, interrupts_.input(1), [this] { schedule(); }}},
       contone_pad_{base + contone_pad_base}, text_pad_{base + text_pad_base},
       scaler_{base + scaler_base}, tone_table_{base + tone_table_base, 2 * register_page},
-      threshold_{base + threshold_base, 8 * register_page}, diffusion_{base + diffusion_base,
-                                                                       3 * register_page},
-      yipi_{base + yipi_base}, edger_{base + edger_base}, accumulator_{base + accumulator_base},
-      mip_{base + mip_base}, output_{"PIPR output", raster_dma::output,
-                                     interrupts_.input(output_interrupt), [this] { schedule(); }}
+      threshold_{base + threshold_base, 8 * register_page},
+      diffusion_{base + diffusion_base, 3 * register_page}, yipi_{base + yipi_base},
+      edger_{base + edger_base}, accumulator_{base + accumulator_base}, mip_{base + mip_base},
+      output_{"PIPR output", raster_dma::output, interrupts_.input(output_interrupt),
+              [this] { schedule(); }}
 {
     attach(base, register_page, *this);
     attach(base + output_base, register_page, output_);

@@ -40,8 +40,8 @@ constexpr std::uint32_t control_owned = 1u << 16;
 
 raster_dma::raster_dma(const char *name, direction way, interrupt_line interrupt,
                        std::function<void()> on_buffer, chain kind)
-    : name_{name}, direction_{way}, chain_{kind}, interrupt_{interrupt}, on_buffer_{
-                                                                             std::move(on_buffer)}
+    : name_{name}, direction_{way}, chain_{kind}, interrupt_{interrupt},
+      on_buffer_{std::move(on_buffer)}
 {
 }
 

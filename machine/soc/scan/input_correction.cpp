@@ -37,8 +37,8 @@ constexpr unsigned unused_input = 4;
 }  // namespace
 
 input_correction::input_correction(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, margins_{base + 0x2000},
-      second_margins_{base + 0x19000}, scaler_{base + 0x5000}, write_dma_common_{base + 0x10000},
+    : interrupts_{interrupt}, margins_{base + 0x2000}, second_margins_{base + 0x19000},
+      scaler_{base + 0x5000}, write_dma_common_{base + 0x10000},
       tone_table_{base + 0x6000, 2 * register_page}, chip_gaps_{base + 0x1A000},
       shading_{base + 0x8000, base + 0xB000, {interrupts_, unused_input}},
       channels_{raster_dma{"PIC write DMA 0",

@@ -156,19 +156,15 @@ pie_block::pie_block(std::uint32_t base, interrupt_line interrupt)
            changed_,
            {{reg_matrix, 9, 16}, {rgb_overflow, 3, 10}, {rgb_curves, 3 * rgb_curve_size / 4, 10}}},
       srgb_{base + part_srgb, register_page, changed_, {{reg_matrix, 9, 14}}},
-      tcns_{base + part_tcns, tcns_size, changed_}, ycc_{base + part_ycc,
-                                                         register_page,
-                                                         changed_,
-                                                         {{reg_matrix, 9, 14}}},
-      align_{base + part_align, register_page, changed_}, filter_{base + part_filter, register_page,
-                                                                  changed_},
-      scale_{base + part_scale, register_page, changed_, scaler_}, shift_{base + part_shift,
-                                                                          register_page, changed_},
-      depogo_{base + part_depogo, register_page, changed_}, statistics_{base + part_statistics,
-                                                                        register_page,
-                                                                        changed_,
-                                                                        {{0x200, 3 * 128, 24},
-                                                                         {0x800, 32, 12}}},
+      tcns_{base + part_tcns, tcns_size, changed_},
+      ycc_{base + part_ycc, register_page, changed_, {{reg_matrix, 9, 14}}},
+      align_{base + part_align, register_page, changed_},
+      filter_{base + part_filter, register_page, changed_},
+      scale_{base + part_scale, register_page, changed_, scaler_},
+      shift_{base + part_shift, register_page, changed_},
+      depogo_{base + part_depogo, register_page, changed_},
+      statistics_{
+          base + part_statistics, register_page, changed_, {{0x200, 3 * 128, 24}, {0x800, 32, 12}}},
       output_{base + part_output, {pending_, output_input}, [this] { schedule(); }}
 {
     attach(base, register_page, *this);

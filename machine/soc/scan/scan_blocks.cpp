@@ -14,9 +14,8 @@ struct scan_blocks::models {
     input_correction correction{0xF9680000, interrupt(11)};
     chip_interleave interleave{0xF9610000, interrupt(46),
                                [this](const sensor_line &line) { correction.take_line(line); }};
-    scan_interface interface {
-        0xF9640000, interrupt(38), [this](const sensor_line &line) { interleave.take_line(line); }
-    };
+    scan_interface interface{0xF9640000, interrupt(38),
+                             [this](const sensor_line &line) { interleave.take_line(line); }};
     pie_block enhancement{0xF96C0000, interrupt(10)};
     test_input test{0xF9600000, interrupt(47),
                     [this](const sensor_line &line) { interleave.take_line(line); }};

@@ -42,8 +42,8 @@ struct scale {
 
 shading_stage::shading_stage(std::uint32_t registers, std::uint32_t table_engine,
                              interrupt_line interrupt)
-    : registers_{registers}, engine_{"shading table DMA", raster_dma::input, interrupt,
-                                     [this] { read_table(); }}
+    : registers_{registers},
+      engine_{"shading table DMA", raster_dma::input, interrupt, [this] { read_table(); }}
 {
     attach(table_engine, register_page, engine_);
 }

@@ -100,7 +100,7 @@ struct jpeg_area_t {
 
 // Takes the output in the area. Returns it filled with the next buffer, its size and its lines, or
 // null to stop.
-using jpeg_ready_callback = jpeg_area_t *(*)(jpeg_session_t *session, jpeg_area_t *area);
+using jpeg_ready_callback = jpeg_area_t *(*)(jpeg_session_t *, jpeg_area_t *area);
 // A buffer has been used up. More input goes into the area if there is one (the software decoder),
 // else to jpeg_add_incoming_data().
 using jpeg_more_callback = int (*)(jpeg_session_t *session, jpeg_area_t *area, bool last);

@@ -63,7 +63,7 @@ void wifi_sort_scan_info(scan_info &found)
     std::span networks{found.entries, found.count};
     std::ranges::stable_sort(networks, std::greater{},
                              [](const scan_entry &entry) { return int{entry.signal_dbm}; });
-    for (std::uint8_t rank = 1; scan_entry & entry : networks) {
+    for (std::uint8_t rank = 1; scan_entry &entry : networks) {
         entry.signal_dbm =
             static_cast<std::int8_t>(std::clamp<int>(entry.signal_dbm, weakest_dbm, 0));
         entry.signal_bars = wifi_rssi_to_bars(entry.signal_dbm);

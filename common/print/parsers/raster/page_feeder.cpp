@@ -47,10 +47,9 @@ dot_rect unturned_window(const page_layout &layout)
 page_feeder::page_feeder(parser_job &job, page_owner page, pixel_format format, dot_size size,
                          const page_layout &layout)
     : page_{std::move(page)}, format_{format}, size_{size}, scaled_{unturned_size(layout)},
-      window_{unturned_window(layout)}, keeps_rgb_{format == pixel_format::rgb &&
-                                                   layout.turn == page_turn::none &&
-                                                   size.width == scaled_.width &&
-                                                   size.height == scaled_.height},
+      window_{unturned_window(layout)},
+      keeps_rgb_{format == pixel_format::rgb && layout.turn == page_turn::none &&
+                 size.width == scaled_.width && size.height == scaled_.height},
       scaler_{size, scaled_, window_}, strips_{job,
                                                page_.get(),
                                                {layout.visible().width, layout.visible().height},

@@ -24,8 +24,8 @@ parser_job::parser_job(IOReg &pipe, DOCTYPE type, MODULE_ID destination,
                        std::function<bool()> was_cancelled)
     : pipe_{pipe}, destination_{destination}, was_cancelled_{std::move(was_cancelled)},
       ticket_{pipe.job_info ? pipe.job_info->ticket : print_ticket{}},
-      input_buffer_{print_buffer(input_buffer_size)}, input_{pipe, bytes_of(input_buffer_),
-                                                             [this] { return is_cancelled(); }},
+      input_buffer_{print_buffer(input_buffer_size)},
+      input_{pipe, bytes_of(input_buffer_), [this] { return is_cancelled(); }},
       job_{print_job_create(print_mlimiter(), &pipe)}
 {
     DBG_ASSERT(job_);

@@ -59,7 +59,7 @@ int put(oid_reply &reply, const char *text)
 }
 
 template <typename Number>
-requires std::is_integral_v<Number> || std::is_enum_v<Number>
+    requires std::is_integral_v<Number> || std::is_enum_v<Number>
 int put(oid_reply &reply, Number number)
 {
     return reply.put(static_cast<std::uint32_t>(number));

@@ -75,12 +75,12 @@ std::optional<notch_edges> join(std::optional<unsigned> upper, std::optional<uns
 std::optional<notch_edges> smech_notch_edges_by_step(notch_image image)
 {
     const auto row = [=](unsigned i) { return row_mean(image, i); };
-    const auto upper = find_edge(
-        row, [&](unsigned i) { return row(i - 1); }, last_upper_row, step_limit);
+    const auto upper =
+        find_edge(row, [&](unsigned i) { return row(i - 1); }, last_upper_row, step_limit);
 
     const auto column = [=](unsigned i) { return column_mean(image, i, upper.value_or(0)); };
-    const auto left = find_edge(
-        column, [&](unsigned i) { return column(i - 1); }, notch_columns - 1, step_limit);
+    const auto left =
+        find_edge(column, [&](unsigned i) { return column(i - 1); }, notch_columns - 1, step_limit);
     return join(upper, left);
 }
 
@@ -88,8 +88,8 @@ std::optional<notch_edges> smech_notch_edges_by_level(notch_image image)
 {
     const auto row = [=](unsigned i) { return row_mean(image, i); };
     const int row_level = level_of(row, 5, 20);
-    const auto upper = find_edge(
-        row, [=](unsigned) { return row_level; }, last_upper_row, level_limit);
+    const auto upper =
+        find_edge(row, [=](unsigned) { return row_level; }, last_upper_row, level_limit);
 
     const unsigned top = upper.value_or(0);
     const int column_level =

@@ -318,10 +318,7 @@ struct config_tlv {
     void (*parse)(byte_reader value, config_rec &) = nullptr;
 };
 
-#define NUMBER(name, ...)                                                                          \
-    {                                                                                              \
-        offsetof(config_rec, name), sizeof config_rec::name, __VA_ARGS__                           \
-    }
+#define NUMBER(name, ...) {offsetof(config_rec, name), sizeof config_rec::name, __VA_ARGS__}
 
 constexpr config_tlv tlvs[] = {
     {uap_tlv_mac_addr, {}, write_mac_addr, parse_mac_addr},

@@ -231,7 +231,7 @@ int get_encode(dlan_interface &iface, wireless_request &request)
     if (!config)
         return -EFAULT;
     answer.flags = config->auth_mode == 1 || config->auth_mode == 0x80 ? IW_ENCODE_RESTRICTED
-                   : config->auth_mode == 0                            ? IW_ENCODE_OPEN
+                   : config->auth_mode == 0 ? IW_ENCODE_OPEN
                                             : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
     byte_span key;
     if (config->protocol == UAP_WEP) {

@@ -206,9 +206,7 @@ TEST_P(HastyUser, finds_the_printer_at_home)
         "wifi uap enable",
     };
     const std::function<void()> accidents[] = {
-        [&] {
-            home.access_point().throw_out({2, 0, 0, 0, 2, 1});
-        },
+        [&] { home.access_point().throw_out({2, 0, 0, 0, 2, 1}); },
         [&] { home.access_point().start(home.settings()); },
         [&] {
             board.usb_host().unplug();

@@ -60,7 +60,7 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
         value = static_cast<std::int16_t>(body.le16());
     if (body.failed())
         return false;
-    const std::int16_t(&r)[8] = priv.signal;
+    const std::int16_t (&r)[8] = priv.signal;
     const int values[] = {r[4],        r[6],        r[0], r[2], r[4] - r[5], r[6] - r[7],
                           r[0] - r[1], r[2] - r[3], r[5], r[7], r[1],        r[3]};
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)

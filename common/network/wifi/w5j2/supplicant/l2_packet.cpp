@@ -10,8 +10,8 @@ constexpr std::size_t longest_frame = 2300;
 
 l2_packet_t::l2_packet_t(event_loop &loop, const char *interface_name, const wifi_address &own,
                          receiver receive)
-    : loop_{loop}, own_{own}, receive_{std::move(receive)}, socket_{
-                                                                raw_socket_open(wifi_eapol_type)}
+    : loop_{loop}, own_{own}, receive_{std::move(receive)},
+      socket_{raw_socket_open(wifi_eapol_type)}
 {
     if (!is_open())
         return;
