@@ -7,11 +7,11 @@
 using panel_wifi_link = wifi_link_status_t;
 constexpr panel_wifi_link Link_Device_Connecting{4};
 panel_wifi_link panel_wifi_get_link();
+// The station has no network, and won't have one soon: at most it tries a refused passphrase again.
+bool panel_wifi_rests();
 bool panel_wifi_wps_runs();
 // It has ended, and the printer knows no new network.
 bool panel_wifi_wps_failed();
-// Whether WPS is to use a PIN, whose session the menu starts itself.
-bool panel_wifi_uses_pin();
 
 // These wait.
 void panel_wifi_stop();

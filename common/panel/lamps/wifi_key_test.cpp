@@ -1,4 +1,6 @@
 // The Wi-Fi key, with each of the Wi-Fi modules.
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wps/module_fixture.h"
 #include "common/panel/screens/ui_state.h"
 
@@ -31,6 +33,29 @@ TEST_P(WifiKey, joins_although_wifi_was_off)
         home.registrar().press_button();
         EXPECT_TRUE(has_address()) << scans;
         board.run_for(hint_time);
+    }
+}
+
+TEST_P(WifiKey, joins_while_a_refused_passphrase_is_tried_again)
+{
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase an-older-one");
+    for (wifi_link_status_t link : {Link_Error, Link_Connecting})
+        ASSERT_TRUE(wait_until([=] { return wifi_intf_get_sta_link_status() == link; }, 60s));
+    order("press wifi long");
+    home.registrar().press_button();
+    EXPECT_TRUE(has_address());
+}
+
+// As the menu has begun it, when a job or an error has taken the display.
+TEST_P(WifiKey, ends_a_search_with_a_pin_and_keeps_the_network)
+{
+    for (const char *key : {"press stop", "press wifi long"}) {
+        run_command("wifi sta wps start pin 12345670");
+        board.run_for(5s);
+        order(key);
+        EXPECT_TRUE(ends_with(WPS_STATE_CANCEL, 15s)) << key;
+        EXPECT_TRUE(wifi_intf_get_var(WIFI_INTF_STA, WIFI_IS_ENABLED)) << key;
     }
 }
 

@@ -119,15 +119,17 @@ void begin_wps()
     wifi_attempt.is_wps = true;
     if (!wifi_timeout_running())
         wifi_timeout_start();
-    if (panel_wifi_uses_pin()) {
-        wifimgr_event_post(led_wifi_acts);
-        return;  // push-button pairing would end the session with the PIN
-    }
     wifi_attempt.action = wifi_action::begin_wps;
     wifimgr_event_post(led_wifi_acts);
     lcd_show_lines(panel_text_get(panel_text::press_wps_on_router), "");
     tx_thread_sleep(hint_ticks);
     ui_status_show_again();
+}
+
+// With a PIN. Its end leaves the station's settings as they are.
+bool menu_runs_wps()
+{
+    return wifi_intf_is_station_in_wps() && !wifi_attempt.is_wps;
 }
 
 }  // namespace
@@ -155,15 +157,15 @@ void wifi_attempt_cancel()
 
 void wps_connect()
 {
-    // Not as last seen: the WPS PIN mode has only just switched the station off.
-    const panel_wifi_link link = panel_wifi_get_link();
-    const bool rests = link == Link_Down || link == Link_Error;
-    if (rests && !wifi_attempt.is_wps) {
+    if (panel_wifi_rests() && !wifi_attempt.is_wps) {
         begin_wps();
         return;
     }
     log_key(describe_cancel());
-    wifi_attempt_cancel();
+    if (menu_runs_wps())
+        panel_wifi_stop_wps();
+    else
+        wifi_attempt_cancel();
     wifi_timeout_stop();
 }
 
@@ -180,6 +182,6 @@ void press_WiFi(panel_key key)
         LOG_LINE(log_id, LOG_NOTICE, "press_WiFi:ethernet line insert,please remove it\n");
     else if (key == KEY_WIFI_HOLD)
         wps_connect();
-    else if (key == KEY_STOP && wifi_timeout_running() && !panel_is_wifi_job())
+    else if (key == KEY_STOP && (wifi_timeout_running() || menu_runs_wps()) && !panel_is_wifi_job())
         wps_connect();
 }

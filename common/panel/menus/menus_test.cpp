@@ -139,6 +139,9 @@ TEST_F(Menus, offer_a_pin_when_the_network_refuses_the_passphrase)
     enter("WPS PIN mode");
     board.run_for(5s);
     EXPECT_THAT(look(), testing::StartsWith("Linking WPS..."));
+    order("tap wifi long");
+    board.run_for(5s);
+    EXPECT_TRUE(ui_sys_wireless_station_get_enabled());
 }
 
 TEST_F(Menus, close_a_minute_after_the_last_key)

@@ -112,31 +112,21 @@ uiapp_state_t show_outcome(joining outcome, uiapp_state_t state)
 // While it runs, only the held Wi-Fi key ends it.
 uiapp_state_t join_with_pin(uiapp_state_t state)
 {
-    const bool has_network = ui_sys_wireless_station_get_link_status() == Link_Error ||
-                             ui_sys_wireless_station_has_bad_passphrase();
-    ui_sys_wireless_station_set_enabled(false);
-    ui_sys_wireless_set_wps_pin_enabled(true);
-    std::string pin = wps_generate_pin();
+    // The station's settings stay, since its network may be back later.
+    const std::string pin = wps_generate_pin();
     ui_sys_wireless_station_start_wps(pin.c_str());
-    wps_connect();
-    ui_sys_wireless_set_wps_pin_enabled(false);
     pnl_timeout_event_set(WPS_TIMEOUT_CNT_START_EVT);
 
     std::string line = panel_text_get(panel_text::wps_pin) + pin;
     panel_screen screen{state, screen_is_question};
     while (screen.next()) {
         if (screen.key == KEY_WIFI_HOLD) {
-            press_WiFi(screen.key);
+            ui_sys_wireless_station_stop_WPS();
             pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
             return UI_STATE_MENU;
         }
-        if (joining progress = follow_joining(screen.events); progress != joining::runs) {
-            const uiapp_state_t next = show_outcome(progress, state);
-            // The attempt's end has switched the station off, but its network may be back later.
-            if (progress == joining::failed && has_network)
-                ui_sys_wireless_station_set_enabled(true);
-            return next;
-        }
+        if (joining progress = follow_joining(screen.events); progress != joining::runs)
+            return show_outcome(progress, state);
         if (screen.draws())
             lcd_show_lines(panel_text_get(panel_text::linking_wps), std::string_view{line});
     }
@@ -145,12 +135,7 @@ uiapp_state_t join_with_pin(uiapp_state_t state)
 
 uiapp_state_t begin_pin_mode(uiapp_state_t state)
 {
-    // A refused passphrase is no obstacle, even while it is tried again: the network's may have
-    // changed.
-    const wifi_link_status_t link = ui_sys_wireless_station_get_link_status();
-    const bool is_connecting =
-        link == Link_Connecting && !ui_sys_wireless_station_has_bad_passphrase();
-    if (wifi_timeout_running() || link == Link_Connected || is_connecting) {
+    if (!panel_wifi_rests() || panel_wifi_wps_runs() || wifi_timeout_running()) {
         LOG_LINE(log_id, LOG_NOTICE, "%s:wifi connecting,can't start WPS PIN code,\n", __func__);
         panel_inform(panel_text::connecting_wifi, panel_text::please_stop);
         return UI_STATE_STAY;

@@ -10,7 +10,17 @@ panel_wifi_link panel_wifi_get_link()
 {
     if (wifi_intf_get_uap_status() == WIFI_UAP_EVENT_WPS_CONNECTING)
         return Link_Device_Connecting;
+    if (wifi_intf_is_station_in_wps())
+        return Link_Connecting;  // although it may be switched off
     return panel_wifi_link{ui_sys_wireless_station_get_link_status()};
+}
+
+bool panel_wifi_rests()
+{
+    const panel_wifi_link link = panel_wifi_get_link();
+    if (link == Link_Connecting)
+        return ui_sys_wireless_station_has_bad_passphrase() && !panel_wifi_wps_runs();
+    return link == Link_Down || link == Link_Error;
 }
 
 bool panel_wifi_wps_runs()
@@ -21,11 +31,6 @@ bool panel_wifi_wps_runs()
 bool panel_wifi_wps_failed()
 {
     return !panel_wifi_wps_runs() && wps_get_state() > WPS_STATE_SUCCESS;
-}
-
-bool panel_wifi_uses_pin()
-{
-    return ui_sys_wireless_get_wps_pin_enabled();
 }
 
 void panel_wifi_stop()
