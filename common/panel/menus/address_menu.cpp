@@ -37,12 +37,25 @@ std::string_view end_of(std::string_view name)
     return name;
 }
 
-// The end of a long one, in which similar names differ. Those that end alike differ before it, and
-// are cut by the display.
+// As the display cuts it, which has a cell more where no mark follows.
+std::string_view start_of(std::string_view name)
+{
+    while (panel_text_cells(name) > name_cells + 1)
+        name = str_cut_utf8(name, name.size() - 1);
+    return name;
+}
+
+// The end of a long one, in which similar names differ. Where others end alike, but fewer of them
+// begin alike, the display cuts it.
 std::string_view shown_part(const name_list &list, std::string_view name)
 {
-    const std::string_view end = end_of(name);
-    return std::ranges::count(list.names, end, end_of) > 1 ? name : end;
+    auto count_ends = [&](std::string_view like) {
+        return std::ranges::count(list.names, end_of(like), end_of);
+    };
+    const auto begins = std::ranges::count_if(list.names, [&](std::string_view other) {
+        return start_of(other) == start_of(name) && count_ends(other) > 1;
+    });
+    return begins > 0 && begins < count_ends(name) ? name : end_of(name);
 }
 
 void draw(const name_list &list, int place)

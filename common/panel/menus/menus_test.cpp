@@ -302,6 +302,27 @@ TEST_F(AddressMenus, show_where_names_in_wide_letters_differ)
     EXPECT_THAT(press("down"), testing::StartsWith("Email Add.\n02 北京华联"));
 }
 
+TEST_F(AddressMenus, show_the_part_in_which_more_names_differ)
+{
+    for (const std::string department : {"Accounting dept. ", "Marketing dept. "})
+        for (const char *town : {"Berlin", "Munich", "Vienna"})
+            add_contact(department + town, "office@example.org");
+    for (const char *name :
+         {"Reception dept. Bremen", "Reception dept. Prague", "Reception dept. Berlin"})
+        add_contact(name, "office@example.org");
+    enter("Scan to Email");
+    EXPECT_EQ(press("ok"), "Email Add.\n01 dept. Berlin");
+    EXPECT_EQ(press("up"), "Email Add.\n09 Reception dep");
+}
+
+TEST_F(AddressMenus, show_the_beginnings_that_differ_in_their_last_letter)
+{
+    add_contact("Workstation 1 (Accounting)", "one@example.org");
+    add_contact("Workstation 2 (Accounting)", "two@example.org");
+    enter("Scan to Email");
+    EXPECT_EQ(press("ok"), "Email Add.\n01 Workstation 1");
+}
+
 TEST_F(AddressMenus, forget_a_contact_that_has_changed_and_any_when_the_printer_sleeps)
 {
     add_contact("Ann", "ann@example.org");
