@@ -48,9 +48,11 @@ void wsd_event_thread::add(entry added)
         if (earlier != queue_.end()) {
             *earlier = std::move(added);
         } else if (queue_.size() < longest_queue) {
-            // News of the printer doesn't wait for that of all its jobs.
-            const bool is_of_printer = added.about && added.about->id == 0;
-            queue_.insert(is_of_printer ? queue_.begin() : queue_.end(), std::move(added));
+            // News of the printer doesn't wait for that of all its jobs, only for its own.
+            auto place = added.is_of_printer()
+                             ? std::ranges::find_if_not(queue_, &entry::is_of_printer)
+                             : queue_.end();
+            queue_.insert(place, std::move(added));
         } else {
             WSD_LOG(LOG_NOTICE, "WSD: %s: an event is lost\n", thread_.name);
             return;

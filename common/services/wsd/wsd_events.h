@@ -45,6 +45,8 @@ public:
 
 private:
     struct entry {
+        bool is_of_printer() const { return about && about->id == 0; }
+
         std::optional<wsd_event_topic> about;
         bool is_paced;
         work what;

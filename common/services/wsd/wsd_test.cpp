@@ -193,8 +193,9 @@ TEST_F(Wsd, sends_no_event_last_while_a_subscriber_is_slow)
     for (unsigned i : {4, 5})
         events.post_paced({.id = i}, add(static_cast<int>(i)));
     events.post_paced({}, add(6));  // the printer's own
+    events.post_latest({.kind = 1}, add(7));
     board.run_for(10s);
-    EXPECT_THAT(done, ElementsAre(1, 6, 2, 4, 3, 5));
+    EXPECT_THAT(done, ElementsAre(1, 6, 2, 7, 3, 4, 5));
 }
 
 }  // namespace
