@@ -49,7 +49,9 @@ void feeder::move(double length)
     }
     was_opened_ = was_opened_ && !path_.empty();
     while (length > 0 && !tray_.empty() && (path_.empty() || path_.back().end() > gap)) {
-        path_.push_back({tray_.front(), path_.empty() ? length : path_.back().end() - gap});
+        // One that was left inside may be further ahead.
+        const double ahead = path_.empty() ? length : path_.back().end() - gap;
+        path_.push_back({tray_.front(), std::min(ahead, length)});
         tray_.pop_front();
     }
 }
