@@ -65,6 +65,10 @@ build() {
         echo "    sudo find ${folder@Q} -name state -prune -o -execdir chown -h $(id -u) {} +" >&2
         return 1
     fi
+    # In a container, ccache may find no folder for its files. Even when disabled, it wants a home.
+    CCACHE_RECACHE=1 ccache c++ -x c++ -c /dev/null -o "$folder/empty.$$.o" 2>/dev/null ||
+        export CCACHE_DISABLE=1 HOME="${HOME:-/}"
+    rm -f "$folder/empty.$$.o"
     configure "$folder" "$@" || return
     # Printers that are started side by side share the folder, and build one after the other.
     set -- flock "$folder" cmake --build "$folder" --target $targets -- ${JOBS:+-j "$JOBS"}
