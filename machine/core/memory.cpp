@@ -21,6 +21,7 @@ namespace machine {
 namespace {
 
 constexpr std::size_t page = 4096;
+const std::size_t guard = sysconf(_SC_PAGESIZE);    // ARM64 hosts may have larger pages
 constexpr std::size_t smallest_stack = 512 * 1024;  // the host's libraries need that much
 constexpr std::uintptr_t stacks_end = 0x7FFF8000;
 
@@ -96,7 +97,7 @@ void fit_ram(std::uint32_t size)
 {
     dl_iterate_phdr(add_to_image, nullptr);
     memory.ram = {map(ram_base, size, -1), size};
-    memory.next_stack = ram_base + size + page;
+    memory.next_stack = ram_base + size + guard;
     memory.fill_file = make_fill_file();
 #if defined(MACHINE_ADDRESS_SANITIZER)
     __lsan_register_root_region(memory.ram.data(), size);  // the firmware keeps host pointers there
@@ -128,7 +129,7 @@ std::span<std::byte> take_stack(std::size_t size)
     // below each stack catches overflows.
     for (std::size_t at = 0; at < size; at += smallest_stack)
         map(start + at, smallest_stack, memory.fill_file);
-    memory.next_stack += size + page;
+    memory.next_stack += size + guard;
     return {reinterpret_cast<std::byte *>(start), size};
 }
 
