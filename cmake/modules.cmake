@@ -24,9 +24,10 @@ add_library(build_flags INTERFACE)
 target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
 set(is_program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
 set(is_shared $<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>)
-# Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
+# Pointers into the program must fit the 32-bit registers of the hardware: no PIE. Newer libraries
+# deprecate functions that have no successor in older ones.
 target_compile_options(build_flags INTERFACE $<$<NOT:${is_shared}>:-fno-pie> -Wall -Wextra
-                       -Wno-missing-field-initializers)
+                       -Wno-missing-field-initializers -Wno-deprecated-declarations)
 # Reports name sources from the project's folder on. ccache may call the compiler with relative paths.
 file(RELATIVE_PATH way_to_sources ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
 target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=

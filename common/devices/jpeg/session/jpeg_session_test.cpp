@@ -45,7 +45,7 @@ TEST_F(JpegSession, only_narrows_limits)
                             {46, 1, 1},       {47, 0, 13200},
                             {48, 1, -1}};
     const auto session = create(JPEG_SESS_MODE_ENCODE);
-    for (auto [id, value, expected] : cases) {
+    for (const auto &[id, value, expected] : cases) {
         jpeg_set_session_limit(session.get(), id, value);
         EXPECT_EQ(jpeg_get_session_limit(session.get(), id), expected) << id;
     }

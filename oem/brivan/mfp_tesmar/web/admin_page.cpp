@@ -91,9 +91,9 @@ void site_change_password(const site_request &request)
     if (!form)
         return;
     std::string password = value_of(*form, password_name);
-    std::optional<web_fault> fault = password == value_of(*form, "again")
-                                         ? web_save({{password_name, password}})
-                                         : web_fault{password_name, "The two passwords differ."};
+    std::optional<web_fault> fault = web_fault{password_name, "The two passwords differ."};
+    if (password == value_of(*form, "again"))
+        fault = web_save({{password_name, password}});
     if (fault)
         site_show_fault(request, *fault);
     else
