@@ -1,5 +1,6 @@
 #include "common/imaging/jpeg/jpeg_compress.h"
 
+#include "common/devices/jpeg/jpeg_dev.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "common/imaging/jpeg/jpeg_header.h"
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
@@ -190,6 +191,22 @@ TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
     }
     EXPECT_LT((tx_time_get() - start) * TX_MSEC_PER_TICK, 200u);
     jpeg_strip_compress_close(session);
+}
+
+TEST_F(JpegCompress, does_not_wait_for_a_picture_that_has_the_codec)
+{
+    const picture source = picture::waves(100, 16, 1);
+    jpeg_dev_desc_t *decoder = jpeg_open(JPEG_SESS_MODE_DECODE | jpeg_open_wait);
+    jpeg_session_t *session = jpeg_strip_compress_open(false);
+    ASSERT_EQ(jpeg_strip_compress_init(session, 16, 16, 100, 0, 0, 1, 80), 1);
+    std::uint32_t bytes = 0;
+    auto count = [&](const void *, std::uint32_t length) { bytes += length; };
+    jpeg_strip_compress_set_callbacks(session, count, count);
+    EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 8, false, false), 1);
+    EXPECT_EQ(bytes, 20u) << "the header, for which clients wait";
+    EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 8, true, false), 1);
+    jpeg_strip_compress_close(session);
+    jpeg_hw_close(decoder);
 }
 
 TEST_F(JpegCompress, closes_a_strip_compressor_at_any_time)

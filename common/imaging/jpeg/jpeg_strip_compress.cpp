@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/imaging/jpeg/jpeg_strip_path.h"
 #include "kits/board/cpu.h"
@@ -66,6 +67,8 @@ void end_page(strip_compressor &self, bool pad)
 jpeg_session_t *jpeg_strip_compress_open(bool software)
 {
     JPEG_INFO("jpeg.compress.strip: %s:enter\n");
+    // A picture that is printed may wait for paper with the decoder open.
+    software = software || jpeg_get_decoder_desc()->driver_open;
     jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
     mem_owner<strip_compressor> self{new (mem_system) strip_compressor};
     if (session && self)

@@ -6,7 +6,7 @@
 // the page is scanned, and a page takes little memory.
 //
 // One thread uses a compressor from open to close. Only one can be open on the codec; a second
-// waits.
+// waits. While a picture that is printed has the codec, the software library does the work.
 #pragma once
 
 #include "common/devices/jpeg/session/jpeg_session.h"

@@ -33,6 +33,9 @@ public:
 
     bool add_row(byte_span pixels) override
     {
+        // At once, since the rest of a small file comes only when the page ends.
+        if (writer_.rows_written() == 0)
+            hand_out(jpeg_jfif_header(format_.x_density), false);
         return checked(write_row(pixels) &&
                        (writer_.rows_written() < format_.image_height || writer_.finish()));
     }
@@ -65,8 +68,9 @@ private:
         JPEG_INFO("jpeg.compress.strip: %s enter\n");
         if (patched_height_ > 0 && session_.bytes_generated == 0)
             jpeg_patch_height(coded, patched_height_);
+        const std::size_t sent = session_.bytes_generated == 0 ? jpeg_jfif_header(0).size() : 0;
         session_.bytes_generated += static_cast<int>(coded.size());
-        hand_out(coded, is_last);
+        hand_out(coded.subspan(sent), is_last);
     }
 
     bool checked(bool is_well) const
