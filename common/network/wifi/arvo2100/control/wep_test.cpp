@@ -57,11 +57,13 @@ protected:
     const arvowifi_vif &vif = arvo_access_point();
 };
 
-TEST_F(Arvo2100AdmitsWep, guests_with_the_key)
+TEST_F(Arvo2100AdmitsWep, guests_with_the_key_also_when_another_has_left)
 {
     start_network("open");
-    wifi_phone phone{board.air(), 3};
-    ASSERT_TRUE(join(phone, std::string{as_text(vif.config.name())}, std::string{short_key}));
+    wifi_phone phone{board.air(), 3}, another{board.air(), 4};
+    for (wifi_phone *guest : {&phone, &another})
+        ASSERT_TRUE(join(*guest, std::string{as_text(vif.config.name())}, std::string{short_key}));
+    another.guest.leave();
     phone.stack.configure("192.168.223.3");
     test_socket web =
         test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 80}, phone.name.c_str());

@@ -149,7 +149,8 @@ int arvowifi_set_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
 void arvowifi_del_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
 {
     key_buffer *key = arvowifi_find_key(vif, is_pairwise, vif.is_station() ? 0 : link_id);
-    if (!key)
+    // The others still need the WEP key when a guest leaves.
+    if (!key || (key->type == 0 && is_pairwise))
         return;
     wsm_cmd_send(WSM_REMOVE_KEY, key->request, vif.id);
     *key = {};
