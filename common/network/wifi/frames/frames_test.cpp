@@ -60,6 +60,25 @@ TEST(WifiSecurityElements, are_read_as_they_were_written)
     }
 }
 
+// An access point may count keys that it doesn't list, or add a byte.
+TEST(WifiSecurityElements, are_read_without_a_wrong_end)
+{
+    for (const bytes &end : {bytes{0}, bytes{1, 0}}) {
+        bytes element = written([](byte_writer &out) {
+            wifi_write_security_element(out, {.protocol = WIFI_PROTOCOL_RSN,
+                                              .group = WIFI_CIPHER_CCMP,
+                                              .pairwise = WIFI_CIPHER_CCMP,
+                                              .key_mgmt = WIFI_KEY_MGMT_PSK});
+        });
+        element.insert(element.end(), end.begin(), end.end());
+        element[1] += static_cast<std::uint8_t>(end.size());
+        auto found = wifi_read_security_element(element);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->key_mgmt, WIFI_KEY_MGMT_PSK);
+        EXPECT_TRUE(found->pmkids.empty());
+    }
+}
+
 TEST(WifiEthernet, comes_back_as_it_was)
 {
     bytes ethernet{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 8, 0, 'x', 'y'};

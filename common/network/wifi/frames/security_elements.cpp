@@ -101,10 +101,14 @@ std::optional<wifi_security> wifi_read_security_element(byte_span element)
         found.pairwise = read_suites(in, oui, ciphers);
     if (in.left() > 0)
         found.key_mgmt = read_suites(in, oui, key_mgmts_of(found.protocol));
-    if (in.left() > 0)
+    // The printer uses nothing of what follows, so a wrong end doesn't matter.
+    if (in.left() > 1)
         found.capabilities = in.le16();
-    if (is_rsn && in.left() > 0)
-        found.pmkids = in.bytes(in.le16() * pmkid_length);
+    if (is_rsn && in.left() > 1) {
+        std::size_t length = in.le16() * pmkid_length;
+        if (length <= in.left())
+            found.pmkids = in.bytes(length);
+    }
     if (in.failed())
         return std::nullopt;
     return found;
