@@ -1,6 +1,7 @@
 #include "common/copy/application/copyapp.h"
 #include "common/panel/link/panel_link.h"
 #include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/firmware_screens.h"
 #include "common/panel/screens/homes.h"
 #include "common/panel/screens/panel_fixture.h"
 #include "common/panel/status/message_task.h"
@@ -12,6 +13,7 @@
 #include "common/services/ipp/identify.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/pwr_mgr.h"
+#include "machine/engine/print_engine.h"
 #include "testing/test_job.h"
 
 class Screens : public panel_test {
@@ -191,6 +193,14 @@ TEST_F(Screens, forget_the_question_about_paper_in_an_error)
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
 }
 
+TEST_F(Screens, forget_a_key_that_came_during_a_notice_about_firmware)
+{
+    aclburnflash_notify_observers(burn_failed);
+    order("tap up");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }, 5s));
+    EXPECT_EQ(copy_choices.copies, 1);
+}
+
 TEST_F(Screens, go_on_after_an_update_that_failed)
 {
     aclburnflash_notify_observers(burn_programming);
@@ -198,6 +208,14 @@ TEST_F(Screens, go_on_after_an_update_that_failed)
     aclburnflash_notify_observers(burn_failed);
     EXPECT_EQ(look(), "FW update failed\n");
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }, 5s));
+}
+
+TEST_F(Screens, take_no_key_for_an_answer_that_came_before_the_question)
+{
+    aclburnflash_notify_observers(burn_checking_version);
+    order("tap start");
+    EXPECT_EQ(look(), "Checking FW ver.\nNo Shutdown");
+    EXPECT_FALSE(firmware_screens_ask(panel_text::ask_download_firmware));
 }
 
 TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
@@ -352,4 +370,20 @@ TEST_F(PressedKeys, are_refused_when_they_have_no_effect)
     test_job job{std::vector<test_page>(20)};
     ASSERT_TRUE(wait_for_sheets(1));
     EXPECT_THAT(complaint_about("press start"), testing::HasSubstr("Printing..."));
+}
+
+class KeysAtTheStart : public panel_test {
+protected:
+    void SetUp() override
+    {
+        board.engine().set_speed(1);
+        machine::event press{[this] { board.person().carry_out("tap up"); }};
+        press.after(3s);
+        panel_test::SetUp();
+    }
+};
+
+TEST_F(KeysAtTheStart, have_no_effect_later)
+{
+    EXPECT_EQ(copy_choices.copies, 1);
 }

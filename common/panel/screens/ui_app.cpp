@@ -66,6 +66,7 @@ uiapp_state_t uiapp_init_state(uiapp_state_t)
     LOG_LINE(log_id, LOG_NOTICE, "=UI init=T:%d\n", tx_time_get());
     panel_show(panel_text::warming_up);
     for (std::uint32_t start = tx_time_get();;) {
+        panel_key_get();  // has no effect yet, and must not have one later
         ui_status_rec status = sts_msg();
         bool is_known = status.msgT != UNUSED || tx_time_get() - start >= status_limit_ticks;
         if (is_known && jobsts_new(UI_STATE_INIT, status) != UI_STATE_WARMUP)
