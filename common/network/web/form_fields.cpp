@@ -44,16 +44,18 @@ std::string control(const web_value &value, const std::string &text, const std::
 
 }  // namespace
 
-std::string web_form_field(const web_value &value, const std::string &text, bool is_wrong)
+std::string web_form_field(const web_value &value, const std::string &text,
+                           const std::string &fault)
 {
     std::string common = attribute("id", value.name) + attribute("name", value.name);
-    if (is_wrong)
+    if (!fault.empty())
         common += R"( aria-invalid="true" autofocus)";
+    const std::string hint = fault.empty() ? value.rule : fault;
     std::string rule;
-    if (*value.rule) {
+    if (!hint.empty()) {
         std::string id = std::string{value.name} + "-rule";
         common += attribute("aria-describedby", id);
-        rule = "<small" + attribute("id", id) + '>' + markup_escape(value.rule) + "</small>";
+        rule = "<small" + attribute("id", id) + '>' + markup_escape(hint) + "</small>";
     }
     return "<div" + attribute("class", value.kind == web_kind::toggle ? "toggle" : "field") +
            "><label" + attribute("for", value.name) + '>' + markup_escape(value.label) +

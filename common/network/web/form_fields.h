@@ -1,6 +1,8 @@
-// form_fields.h: the HTML of a setting within a form: its label, its control and its rule.
+// form_fields.h: the HTML of a setting within a form: its label, its control, and its rule or its
+// fault.
 #pragma once
 
 #include "common/network/web/web_values.h"
 
-std::string web_form_field(const web_value &value, const std::string &text, bool is_wrong);
+std::string web_form_field(const web_value &value, const std::string &text,
+                           const std::string &fault);

@@ -138,15 +138,16 @@ std::string page_filler::field_for(std::string_view name) const
     const web_value *value = web_find_value(name);
     if (!value || !value->is_writable())
         return {};
-    bool is_wrong = context_.wrong_name == name;
+    // Browsers go to the wrong field, so the notice at the top may be out of sight.
+    std::string fault = context_.wrong_name == name ? text_of("fault") : "";
     if (value->kind == web_kind::secret)
-        return web_form_field(*value, "", is_wrong);
+        return web_form_field(*value, "", fault);
     std::optional<std::string> text = web_read(*value);
     for (const http_pair &entered : context_.entered) {
         if (entered.name == name)
             text = entered.value;
     }
-    return text ? web_form_field(*value, *text, is_wrong) : "";
+    return text ? web_form_field(*value, *text, fault) : "";
 }
 
 bool page_filler::holds(std::string_view condition) const

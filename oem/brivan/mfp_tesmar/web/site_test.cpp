@@ -279,7 +279,7 @@ TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)
         {"/email.html", good + "OID_NETWORK_SMTP_SERVER=smtp%3A%2F%2Fmail", 400, "server is not"},
         {"/email.html", good + "OID_NETWORK_SMTP_USER_NAME=Ann+Lee", 400, "User is not valid"},
         {"/network.html", good + "OID_NETWORK_IPV4_PRIMARY_DNS=192.0.2.7", 400, "only with"},
-        {"/admin/password", "OID_HTTP_ADMIN_PASSWORD=a&again=b", 400, "differ"},
+        {"/admin/password", "OID_HTTP_ADMIN_PASSWORD=a&again=b", 400, "differ.</small>"},
         {"/admin/password", "", 400, "1 to 32"},
         {"/admin/certificate", "x", 400, "malformed"},
         {"/settings.xml", "<!DOCTYPE s [<!ENTITY a 'x'><!ENTITY b '&a;&a;&a;'>]>" + xml, 400,

@@ -50,6 +50,7 @@ constexpr web_choice ipv4_methods[] = {
 };
 
 constexpr char short_text[] = "Up to 63 bytes.";
+constexpr char email_address[] = "An e-mail address of up to 63 bytes.";
 constexpr char optional_address[] = "0.0.0.0 stands for none.";
 
 using enum web_kind;
@@ -119,10 +120,10 @@ constexpr web_value values[] = {
     {NAMED(OID_NETWORK_SMTP_USER_NAME), setting, "User",
      "The account's e-mail address, which is also the sender. Up to 63 bytes."},
     {NAMED(OID_NETWORK_SMTP_USER_PASSWORD), secret, "Password", "Up to 63 bytes."},
-    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS1), setting, "First address", short_text},
-    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS2), setting, "Second address", short_text},
-    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS3), setting, "Third address", short_text},
-    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS4), setting, "Fourth address", short_text},
+    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS1), setting, "First address", email_address},
+    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS2), setting, "Second address", email_address},
+    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS3), setting, "Third address", email_address},
+    {NAMED(OID_NETWORK_SMTP_CLIENT_ADDRESS4), setting, "Fourth address", email_address},
     {NAMED(OID_NETWORK_CLIENT_ADDRESS1_ENABLE), toggle, "Send to the first address"},
     {NAMED(OID_NETWORK_CLIENT_ADDRESS2_ENABLE), toggle, "Send to the second address"},
     {NAMED(OID_NETWORK_CLIENT_ADDRESS3_ENABLE), toggle, "Send to the third address"},

@@ -1,6 +1,9 @@
 // site.js: comforts. Every page works without them.
 "use strict";
 
+// Tabs, bookmarks and screen readers tell the pages apart by it.
+document.title = `${document.querySelector("h1").textContent} - ${document.title}`;
+
 const refreshMilliseconds = 2000;
 
 // Replaces the status only when it has changed, so that a selection or a screen reader keeps its place.
@@ -31,6 +34,14 @@ if (method) {
   const follow = () => (document.getElementById("manual").disabled = method.value !== manual);
   method.addEventListener("change", follow);
   follow();
+}
+
+// The books count a text's bytes, trimmed. What they refuse would have to be typed again.
+for (const input of document.querySelectorAll("details [maxlength]")) {
+  input.addEventListener("input", () => {
+    const isTooLong = new TextEncoder().encode(input.value.trim()).length > input.maxLength;
+    input.setCustomValidity(isTooLong ? "This is too long for the printer." : "");
+  });
 }
 
 for (const button of document.querySelectorAll("[data-confirm]")) {
