@@ -43,12 +43,13 @@ struct {
     std::uint8_t active_uap = WIFI_INTF_UAP;
     unsigned uap_count = 0;
     unsigned station_changes = 0, applied_station_changes = 0;
+    std::array<bool, hardware + 1> is_posted{};  // an interface waits in the queue
     delay_timer_t *wrong_key_timer = nullptr;
 } config;
 
-void post(const MESSAGE &message)
+bool post(const MESSAGE &message)
 {
-    tx_queue_send(config.queue, &message, TX_NO_WAIT);
+    return tx_queue_send(config.queue, &message, TX_NO_WAIT) == TX_SUCCESS;
 }
 
 void restart(tx_timer &timer, std::uint32_t ticks)
@@ -159,8 +160,11 @@ void wconfigMsgProc(const MESSAGE &message)
     WlanCheckRadioNeeded();
     for (;;) {
         MESSAGE message;
-        if (tx_queue_receive(config.queue, &message, TX_WAIT_FOREVER) == TX_SUCCESS)
-            wconfigMsgProc(message);
+        if (tx_queue_receive(config.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
+            continue;
+        if (message.msgType == MSG_WIRELESS_UPDATE)
+            config.is_posted[message.param1] = false;
+        wconfigMsgProc(message);
     }
 }
 
@@ -196,7 +200,11 @@ void wifi_config_init()
 
 void wConfigPostApply(std::uint8_t iface)
 {
-    post({.msgType = MSG_WIRELESS_UPDATE, .param1 = iface});
+    // One that waits finds the newest settings. Another would break off the connection that it
+    // begins.
+    if (!std::exchange(config.is_posted[iface], true) &&
+        !post({.msgType = MSG_WIRELESS_UPDATE, .param1 = iface}))
+        config.is_posted[iface] = false;
 }
 
 unsigned wifi_config_uap_count()

@@ -4,6 +4,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/network/interface/net_iface.h"
+#include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
@@ -97,6 +98,20 @@ TEST_F(WifiAlone, follows_what_has_changed_while_it_admitted_a_guest)
     board.ethernet().unplug();
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(leaves_after([] { run_command("wifi sta disable"); }));
+}
+
+// Each time the connection begins anew.
+TEST_F(WifiAlone, applies_what_several_have_asked_for_once)
+{
+    join_home();
+    ASSERT_TRUE(has_address());
+    unsigned scans = chip.scans;
+    for (int i = 0; i < 4; ++i)
+        wConfigPostApply(WIFI_INTF_STA);
+    board.run_for(10s);
+    EXPECT_GT(chip.scans, scans);
+    EXPECT_LE(chip.scans, scans + 2);
+    EXPECT_TRUE(wlan_sta_is_connected());
 }
 
 TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)
