@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
+#include <iterator>
 #include <vector>
 
 #include "common/base/text/str.h"
@@ -45,17 +46,30 @@ std::string_view start_of(std::string_view name)
     return name;
 }
 
-// The end of a long one, in which similar names differ. Where others end alike, but fewer of them
-// begin alike, the display cuts it.
+// The end of a long one, in which similar names differ. Where others have that too, the words that
+// the fewest of them all have; the display cuts what follows.
 std::string_view shown_part(const name_list &list, std::string_view name)
 {
-    auto count_ends = [&](std::string_view like) {
-        return std::ranges::count(list.names, end_of(like), end_of);
+    auto count = [](const auto &names, std::string_view part) {
+        return std::ranges::count_if(names, [part](std::string_view other) {
+            return other.find(part) != std::string_view::npos;
+        });
     };
-    const auto begins = std::ranges::count_if(list.names, [&](std::string_view other) {
-        return start_of(other) == start_of(name) && count_ends(other) > 1;
+    std::vector<std::string_view> similar;  // the other ones are known by their ends
+    std::ranges::copy_if(list.names, std::back_inserter(similar), [&](std::string_view other) {
+        return count(list.names, end_of(other)) > 1;
     });
-    return begins > 0 && begins < count_ends(name) ? name : end_of(name);
+    std::string_view shown = end_of(name);
+    auto fewest = count(similar, shown);
+    for (std::string_view words = name; panel_text_cells(words) > name_cells;) {
+        if (const auto sharing = count(similar, start_of(words)); sharing < fewest) {
+            fewest = sharing;
+            shown = words;
+        }
+        const std::size_t blank = words.find(' ');
+        words.remove_prefix(blank == std::string_view::npos ? words.size() : blank + 1);
+    }
+    return shown;
 }
 
 void draw(const name_list &list, int place)

@@ -302,25 +302,28 @@ TEST_F(AddressMenus, show_where_names_in_wide_letters_differ)
     EXPECT_THAT(press("down"), testing::StartsWith("Email Add.\n02 北京华联"));
 }
 
-TEST_F(AddressMenus, show_the_part_in_which_more_names_differ)
+TEST_F(AddressMenus, show_the_words_in_which_long_names_differ)
 {
-    for (const std::string department : {"Accounting dept. ", "Marketing dept. "})
-        for (const char *town : {"Berlin", "Munich", "Vienna"})
-            add_contact(department + town, "office@example.org");
-    for (const char *name :
-         {"Reception dept. Bremen", "Reception dept. Prague", "Reception dept. Berlin"})
+    constexpr std::pair<const char *, const char *> cases[] = {
+        {"Accounting dept. Berlin", "dept. Berlin"},
+        {"Accounting dept. Munich", "dept. Munich"},
+        {"Workstation 1 (first floor)", "Workstation 1"},
+        {"Workstation 2 (first floor)", "Workstation 2"},
+        {"Oberhausener, Ann (Example Ltd)", "Ann (Example"},
+        {"Oberhausener, Bob (Example Ltd)", "Bob (Example"},
+        {"Administration front office", "Administratio"},
+        {"Administration Miller", "ation Miller"},
+        {"Accommodation front office", "Accommodation"},
+        {"Accommodation Baker", "dation Baker"},
+    };
+    for (auto [name, part] : cases)
         add_contact(name, "office@example.org");
     enter("Scan to Email");
-    EXPECT_EQ(press("ok"), "Email Add.\n01 dept. Berlin");
-    EXPECT_EQ(press("up"), "Email Add.\n09 Reception dep");
-}
-
-TEST_F(AddressMenus, show_the_beginnings_that_differ_in_their_last_letter)
-{
-    add_contact("Workstation 1 (Accounting)", "one@example.org");
-    add_contact("Workstation 2 (Accounting)", "two@example.org");
-    enter("Scan to Email");
-    EXPECT_EQ(press("ok"), "Email Add.\n01 Workstation 1");
+    press("ok");
+    for (auto [name, part] : cases) {
+        EXPECT_THAT(look(), testing::EndsWith(part)) << name;
+        press("down");
+    }
 }
 
 TEST_F(AddressMenus, forget_a_contact_that_has_changed_and_any_when_the_printer_sleeps)
