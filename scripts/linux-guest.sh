@@ -11,12 +11,25 @@ command -v qemu-system-x86_64 >/dev/null ||
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 
+depends() { LC_ALL=C apt-cache depends "$1" | sed -n 's/^  Depends: //p'; }
+
 guest_prepare() {
-    [[ ! -e $cache/base.cpio ]] || return 0
+    local lock
+    mkdir -p "$cache"
+    exec {lock}<"$cache"
+    flock "$lock"  # others wait, and find it done
+    [[ -e $cache/base.cpio ]] || guest_make
+    exec {lock}<&-
+}
+
+guest_make() {
     local kernel version all root=$work/root module
-    kernel=$(apt-cache depends linux-image-amd64 | awk '/Depends/ {print $2; exit}')
-    version=${kernel#linux-image-}
-    all=$("$(dirname "${BASH_SOURCE[0]}")/unpack" "$kernel" busybox-static $packages)
+    version=$(depends linux-image-amd64 | sed -n 's/^linux-image-//p')
+    # From Debian 14 on, the kernel's files are in packages that its own depends on.
+    all=$("$(dirname "${BASH_SOURCE[0]}")/unpack" "linux-image-$version" \
+        $(depends "linux-image-$version" | grep -F -- "-$version") busybox-static $packages)
+    kernel=$all/boot/vmlinuz-$version
+    [[ -e $kernel ]] || kernel=$all/lib/modules/$version/vmlinuz
     mkdir -p "$root"/{bin,dev,proc,sys,tmp,usr,share,etc,var/lib,run,tools,modules}
     ln -s usr/lib "$root/lib" && ln -s usr/lib64 "$root/lib64" && ln -s ../run "$root/var/run"
     cp "$all/bin/busybox" "$root/bin/"
@@ -25,7 +38,7 @@ guest_prepare() {
         local name=${1//[-_]/[-_]}.ko packed file other
         ! grep -q "/$name$" "$all/lib/modules/$version/modules.builtin" || return 0
         packed=$(find "$all/lib/modules/$version" -name "$name" -o -name "$name.xz")
-        [[ -n $packed ]] || { echo "this kernel has no module $1" >&2; return 1; }
+        [[ -n $packed ]] || return 0  # newer kernels have some of them in their libraries
         file=$root/modules/$(basename "$packed" .xz)
         [[ -e $file ]] && return
         xz -dcf "$packed" >"$file"  # which copies what isn't packed
@@ -33,8 +46,7 @@ guest_prepare() {
         echo "${file##*/}" >>"$root/modules/order"
     }
     for module in $modules; do needs "$module"; done
-    mkdir -p "$cache"
-    cp "$all/boot/vmlinuz-$version" "$cache/kernel.$$" && mv "$cache/kernel.$$" "$cache/kernel"
+    cp "$kernel" "$cache/kernel.$$" && mv "$cache/kernel.$$" "$cache/kernel"
     cp "$root/bin/busybox" "$cache/busybox.$$" && mv "$cache/busybox.$$" "$cache/busybox"
     guest_pack "$root" >"$cache/base.$$"
     mv "$cache/base.$$" "$cache/base.cpio"
