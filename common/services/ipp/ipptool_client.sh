@@ -23,7 +23,7 @@ ppmmake orange 8 64 | cjpeg -grayscale >gray.jpg
 
 for uri in "ipp://localhost:$IPP_PORT/ipp/print" "ipps://localhost:$HTTPS_PORT/ipp/print"; do
     for version in 1.1 2.0; do
-        if ! HOME=$work timeout 300 ipptool -t -T 60 -V $version -d filetype=image/urf -f page.urf "$uri" \
+        if ! HOME=$work LC_ALL=C timeout 300 ipptool -t -T 60 -V $version -d filetype=image/urf -f page.urf "$uri" \
             ./ipp-$version.test >report || grep -q '\[FAIL\]' report; then
             cat report >&2
             exit 1
