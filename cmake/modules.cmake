@@ -76,7 +76,8 @@ function(add_layers name address)
         add_library(${name} SHARED)
         target_link_options(${name} PRIVATE -fuse-ld=lld LINKER:--image-base=${address},--apply-dynamic-relocs)
         add_custom_command(TARGET ${name} POST_BUILD
-                           COMMAND python3 ${CMAKE_SOURCE_DIR}/cmake/fix_address.py $<TARGET_FILE:${name}>)
+                           COMMAND python3 ${CMAKE_SOURCE_DIR}/cmake/fix_address.py $<TARGET_FILE:${name}>
+                           VERBATIM)
     else()
         add_library(${name} STATIC)
     endif()
