@@ -129,7 +129,7 @@ void access_point_mac::answer_association(const air_frame &heard, const mpdu_hea
     append_rates(body);
     bool has_qos = settings_.has_11n && find_vendor_element(elements, vendor_wmm);
     if (has_qos)
-        append_vendor_element(body, vendor_wmm, wmm_parameters);
+        append_11n(body);  // newer Linux kernels no longer take it from the beacon
     bool is_first = header.kind == frame_kind::association_request;
     transmit_management(is_first ? frame_kind::association_response
                                  : frame_kind::reassociation_response,

@@ -131,17 +131,21 @@ bytes access_point_mac::announcement(frame_kind kind, const mac_address &to, boo
         append_tim(mpdu);
     append_element(mpdu, element_erp, bytes{0});
     append(mpdu, security_elements_[true]);
-    if (settings_.has_11n) {
-        bytes operation(22);
-        operation[0] = static_cast<std::uint8_t>(settings_.channel);
-        append_element(mpdu, element_ht_capabilities, ht_capabilities);
-        append_element(mpdu, element_ht_operation, operation);
-        append_vendor_element(mpdu, vendor_wmm, wmm_parameters);
-    }
+    if (settings_.has_11n)
+        append_11n(mpdu);
     append(mpdu, security_elements_[false]);
     append(mpdu,
            kind == frame_kind::beacon ? settings_.beacon_elements : settings_.response_elements);
     return mpdu;
+}
+
+void access_point_mac::append_11n(bytes &to) const
+{
+    bytes operation(22);
+    operation[0] = static_cast<std::uint8_t>(settings_.channel);
+    append_element(to, element_ht_capabilities, ht_capabilities);
+    append_element(to, element_ht_operation, operation);
+    append_vendor_element(to, vendor_wmm, wmm_parameters);
 }
 
 void access_point_mac::append_tim(bytes &to) const

@@ -116,6 +116,7 @@ private:
     void use_group_key();
 
     bytes announcement(frame_kind kind, const mac_address &to, bool is_named) const;
+    void append_11n(bytes &to) const;
     void append_tim(bytes &to) const;
     void send_beacon();
     void send_waiting_group_frames();

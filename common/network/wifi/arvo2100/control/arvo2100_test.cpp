@@ -120,16 +120,16 @@ TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
 
 TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
 {
-    constexpr unsigned rates = 23, at_36 = 11, at_54 = 13;
+    constexpr unsigned rates = 23, at_39 = 18, at_65 = 21;
     machine::bytes report(8 + 4 * rates);
     auto count = [&](unsigned table, unsigned rate) -> std::uint8_t & {
         return report[8 + 2 * (table * rates + rate)];
     };
-    count(1, at_36) = count(1, at_54) = 100;
-    count(0, at_54) = 90;
+    count(1, at_39) = count(1, at_65) = 100;
+    count(0, at_65) = 90;
     arvo_rate_report(report);
     arvo_rate_report(report);
-    EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("36000 kbps"));
+    EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("39000 kbps"));
 }
 
 TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)
