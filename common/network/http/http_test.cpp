@@ -133,7 +133,6 @@ TEST_F(HttpServer, refuses_bad_requests_and_closes)
         {post + "Content-Length: 18446744073709551617\r\n\r\nx", 400},
         {post + "Content-Length: 9999999999999\r\n\r\n", 413},
         {post + "Content-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400},
-        {post + "Transfer-Encoding: gzip\r\n\r\n", 501},
         {post + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n", 501},
         {chunked + "zz\r\n", 400},
         {chunked + "1\r\ntoo long\r\n0\r\n\r\n", 400},
@@ -157,6 +156,11 @@ TEST_F(HttpServer, refuses_bad_requests_and_closes)
         EXPECT_EQ(client.send(request).status, status) << request.substr(0, 99);
         EXPECT_TRUE(client.is_closed_by_server()) << request.substr(0, 99);
     }
+
+    test_client without_an_end{80};  // newer Beasts refuse it themselves, with 400
+    EXPECT_THAT(without_an_end.send(post + "Transfer-Encoding: gzip\r\n\r\n").status,
+                testing::AnyOf(400, 501));
+    EXPECT_TRUE(without_an_end.is_closed_by_server());
 
     test_client too_long{80};
     EXPECT_EQ(too_long.send(post + "Content-Length: 1\r\n\r\nx and more\r\n\r\n").body, "x");

@@ -20,6 +20,9 @@ with_ppmtolj() {
         ppmtolj -delta -resolution 300 | tail -c +13
 }
 
+# From 10.08 on, Ghostscript has no pcl3.
+if [ "$producer" = pcl3 ] && ! gs -h | grep -w pcl3 >/dev/null; then exit 0; fi
+
 # Ghostscript shifts its rasters for the margins of particular printers. The registration is changed
 # to take that back.
 case $producer in
