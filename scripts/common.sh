@@ -10,7 +10,7 @@ need_packages() {
     [ ${#missing[@]} -gt 0 ] || return 0
     if [ "$(id -u)" != 0 ]; then
         echo "These packages are missing. Install them with:" >&2
-        echo "    sudo apt-get install --no-install-recommends ${missing[*]}" >&2
+        echo "    sudo apt-get update; sudo apt-get install --no-install-recommends ${missing[*]}" >&2
         exit 1
     fi
     echo "Installing ${missing[*]}" >&2
