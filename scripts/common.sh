@@ -38,6 +38,9 @@ show_progress() {
 configure() {
     local folder=$1 wanted="$top ${*:2}"
     shift
+    # Here, clangd looks for how to compile what is open in an editor.
+    [ -e "${folder%/*}/compile_commands.json" ] ||
+        ln -sf "${folder##*/}/compile_commands.json" "${folder%/*}/" 2>/dev/null
     [ "$(cat "$folder/configured" 2>/dev/null)" != "$wanted" ] || return 0
     echo "Preparing a build in $folder. The first one takes a few minutes." >&2
     set -- cmake -S "$top" -B "$folder" -G Ninja "$@"
