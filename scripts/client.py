@@ -25,7 +25,7 @@ def check(what, is_good):
 check.failures = 0
 
 
-def wait_for(condition, what, patience=60):
+def wait_for(condition, what, patience=PATIENCE):
     """Return the first true value of the condition."""
     end = time.monotonic() + patience
     while not (value := condition()):
