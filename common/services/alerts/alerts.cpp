@@ -1,6 +1,7 @@
 #include "common/services/alerts/alerts.h"
 
-#include <memory>
+#include <atomic>
+#include <tuple>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/startup/stages.h"
@@ -25,6 +26,7 @@ constexpr std::uint32_t network_poll_ticks = TX_TICKS_PER_SECOND;
 // --- the kinds of alert
 
 enum alert_kind : std::uint8_t { toner_low, toner_end, paper_empty, paper_jam, alert_kinds };
+constexpr std::uint32_t test_mail = alert_kinds;
 
 constexpr struct {
     const char *name;
@@ -64,18 +66,15 @@ constexpr char alert_text[] =
     "%s Printer\r\n"
     "*********************************\r\n";
 
-struct net_email_msg_t {
-    email_message *test;  // owned by the reader; null for an alert
-    std::uintptr_t kind;
-};
-
 struct {
     tx_thread thread;
-    net_queue<net_email_msg_t, 2> queue;
+    net_queue<std::uint32_t, 2> queue;  // kinds of alert, or test_mail
     Observer_t observer;
     std::uint32_t last_alert[alert_kinds] = {};  // 0: never
     bool is_testing = false;
     int test_result = 0;
+    email_message test;  // the newest one
+    std::atomic<bool> is_test_outdated = false;
 } alerts;
 
 // --- in the thread that changes the print status
@@ -90,7 +89,7 @@ void print_status_updater(Observer_t *, Subject_t *subject)
         if (before != 0 && now - before < kinds[kind].pause_ticks)
             return;
         before = now;
-        alerts.queue.send({nullptr, kind});
+        alerts.queue.send(kind);
     }
 }
 
@@ -109,6 +108,11 @@ int send_mail(const email_message &message)
         EMAIL_LOG(LOG_ERR, "email failed to send to (%s): %s (%d)\n", recipient,
                   email_result_text(result), result);
     return result;
+}
+
+auto account_of(const email_message &message)
+{
+    return std::tie(message.server, message.port, message.username, message.password);
 }
 
 std::string alert_body(const char *error)
@@ -151,13 +155,18 @@ void email_main(std::uintptr_t)
     while (net_iface_get_ipv4_configured(net_iface_main_index(), &is_ready), !is_ready)
         tx_thread_sleep(network_poll_ticks);
     for (;;) {
-        net_email_msg_t message = alerts.queue.receive();
-        if (!message.test) {
-            email_send_alert(static_cast<alert_kind>(message.kind));
+        std::uint32_t kind = alerts.queue.receive();
+        if (kind != test_mail) {
+            email_send_alert(static_cast<alert_kind>(kind));
             continue;
         }
         EMAIL_LOG(LOG_INFO, "Start sending email for test\n");
-        alerts.test_result = send_mail(*std::unique_ptr<email_message>{message.test});
+        do {
+            alerts.is_test_outdated = false;
+            email_message message = alerts.test;
+            message.is_cancelled = &alerts.is_test_outdated;
+            alerts.test_result = send_mail(message);
+        } while (alerts.is_test_outdated);
         alerts.is_testing = false;
         EMAIL_LOG(LOG_INFO, "End sending email for test\n");
     }
@@ -175,16 +184,25 @@ int email_get_test_result()
     return alerts.test_result;
 }
 
+bool email_was_tested(const email_message &message)
+{
+    return account_of(message) == account_of(alerts.test);
+}
+
 bool email_post_test_mail(const email_message &message)
 {
-    if (alerts.is_testing)
+    if (alerts.is_testing && email_was_tested(message))
         return true;
-    auto copy = std::make_unique<email_message>(message);
+    alerts.test = message;
+    if (alerts.is_testing) {
+        alerts.is_test_outdated = true;
+        return true;
+    }
     alerts.is_testing = true;  // first, since the mail may have failed when send() returns
-    if (alerts.queue.send({copy.get(), 0}) != TX_SUCCESS)
-        return alerts.is_testing = false;
-    copy.release();
-    return true;
+    if (alerts.queue.send(test_mail) == TX_SUCCESS)
+        return true;
+    alerts.test = {};
+    return alerts.is_testing = false;
 }
 
 void email_init()

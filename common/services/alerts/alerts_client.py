@@ -8,6 +8,7 @@ import logging
 import os
 import pathlib
 import re
+import socket
 import sys
 import unittest
 
@@ -62,6 +63,15 @@ class Emails(unittest.TestCase):
         self.assertEqual(self.try_account(), 67)
         set_value(SMTP_PORT, UNUSED_PORT)
         self.assertEqual(self.try_account(), 7)
+
+    def test_a_corrected_account_is_tried_at_once(self):
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            set_value(SMTP_PORT, silent.getsockname()[1])
+            set_value(TEST_MAIL, "{{}}")
+            with silent.accept()[0]:
+                set_value(SMTP_PORT, self.mailbox.port)
+                self.assertEqual(self.try_account(), 0)
+        self.assertEqual(len(self.mailbox.mails), 1)
 
     def test_an_empty_tray_sends_a_mail_to_each_enabled_address(self):
         set_value(ALERT_PAPER_EMPTY, 1)

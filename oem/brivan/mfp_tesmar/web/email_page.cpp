@@ -8,6 +8,7 @@ http_pairs site_email_variables()
 {
     int result = email_get_test_result();
     return {{"is_testing", email_get_testing() ? "1" : ""},
+            {"is_tested", email_was_tested(email_from_settings()) ? "1" : ""},
             {"test_fault", result == 0 ? "" : email_result_text(result)}};
 }
 

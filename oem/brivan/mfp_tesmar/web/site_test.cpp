@@ -233,6 +233,17 @@ TEST_F(WebSite, saves_a_form_and_shows_its_texts_as_text)
     EXPECT_EQ(value("OID_NETWORK_SMTP_SERVER"), "mail.example.org");
 }
 
+TEST_F(WebSite, forgets_a_test_mail_when_the_account_changes)
+{
+    auto has_failed = [this] {
+        return page("/email.html").find("test mail was not sent") != std::string::npos;
+    };
+    post("/email/test", "");  // there is no account yet
+    EXPECT_TRUE(wait_until(has_failed));
+    post("/email.html", "OID_NETWORK_SMTP_SERVER=mail.example.org");
+    EXPECT_FALSE(has_failed());
+}
+
 TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
 {
     // Like a page that is being computed, this keeps the thread that writes the settings waiting.
