@@ -53,7 +53,8 @@ if(MOLD)
     target_link_options(build_flags INTERFACE $<${is_program}:-fuse-ld=mold>)
 endif()
 if(PRINTER_SANITIZE)
-    set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-sanitize=null)
+    set(sanitizers -fsanitize=address,undefined,float-cast-overflow -fno-sanitize-recover=undefined,float-cast-overflow
+        -fno-sanitize=null)
     # The variables of threads stay on their stacks, in the memory that the board's devices reach.
     target_compile_options(build_flags INTERFACE ${sanitizers}
                            $<$<CXX_COMPILER_ID:GNU>:--param=asan-use-after-return=0>
