@@ -379,7 +379,12 @@ void w5j2_core::set_groups(command &in)
 
 void w5j2_core::set_filter(command &in)
 {
+    constexpr std::uint16_t wep_is_on = 0x0008;
     filter_ = byte_reader{in.body}.le16();
+    // With this bit off, a WEP key counts only as a group's in a network of WPA.
+    if (!(filter_ & wep_is_on) && !station_->keys().has_pairwise())
+        for (link_keys *own : {&station_->keys(), &adhoc_->keys()})
+            own->forget();
     answer(in, in.body);
 }
 

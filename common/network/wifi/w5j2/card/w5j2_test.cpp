@@ -67,6 +67,22 @@ TEST_F(W5j2, comes_back_to_a_network_with_a_wep_key)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
 
+TEST_F(W5j2, joins_a_network_that_has_no_wep_key_any_more)
+{
+    machine::access_point_settings settings = home.settings();
+    settings.security = {.type = machine::network_security::kind::wep};
+    settings.security.wep_keys[0] = {'a', 'b', 'c', 'd', 'e'};
+    home.access_point().start(settings);
+    run_command("wifi sta wep_key 0 abcde");
+    run_command("wifi sta ssid home");
+    ASSERT_TRUE(has_address());
+    settings.security = {};
+    home.access_point().start(settings);
+    lan.dhcp_messages.clear();
+    run_command("wifi sta security open");
+    EXPECT_TRUE(wait_until([&] { return !lan.dhcp_messages.empty(); }, 60s));
+}
+
 TEST_F(W5j2, joins_a_hidden_network)
 {
     machine::access_point_mac point{board.air(), {2, 0, 0, 0, 9, 9}, {}};
@@ -102,6 +118,7 @@ TEST_F(W5j2, comes_back_to_a_network_with_a_wep_group_key)
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
     ASSERT_TRUE(has_address());
+    EXPECT_FALSE(lan.dhcp_messages.empty());
     home.access_point().throw_out({2, 0, 0, 0, 2, 1});
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
