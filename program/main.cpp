@@ -35,7 +35,6 @@
 
 namespace {
 
-constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 constexpr int halt_status = 3;
 
 options chosen;
@@ -137,7 +136,7 @@ int main(int argc, char **argv)
         return panel_view_run(chosen.state);
 
     allow_more_files();
-    machine::fit_ram(ram_size);
+    machine::fit_ram(product_ram_size);
     machine::use_host_entropy();
     machine::context core;
     machine::catch_host_faults();

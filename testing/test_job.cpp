@@ -11,7 +11,7 @@
 
 namespace {
 
-// The product has no PNM parser, so its place is free.
+// The product never starts its PNM parser, so that one's place is free.
 constexpr MODULE_ID source_id = PNMPARSERID;
 constexpr resource_id source_resource = resource_pnm_parser;
 constexpr unsigned priority = 15;

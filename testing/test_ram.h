@@ -4,6 +4,6 @@
 
 #include <cstdint>
 
-constexpr std::uint32_t product_ram_size = 128 * 1024 * 1024;
+#include "oem/brivan/mfp_tesmar/init/startup.h"
 
 inline std::uint32_t test_ram_size = 32 * 1024 * 1024;

@@ -70,8 +70,8 @@ std::optional<video_block::line> video_block::fetch_row()
 
 std::optional<video_block::line> video_block::next_line()
 {
-    if (margin_left_ > 0) {
-        --margin_left_;
+    if (top_lines_left_ > 0) {
+        --top_lines_left_;
         return std::nullopt;
     }
     std::optional<line> row = rows_left_ > 0 ? fetch_row() : std::nullopt;
@@ -95,7 +95,7 @@ void video_block::set_armed(bool armed)
     state_ = armed ? state::armed : state::stopped;
     if (!armed)
         return descriptors_.clear();
-    margin_left_ = top_;
+    top_lines_left_ = top_;
     rows_left_ = rows_;
     toner_ = 0;
     has_underrun_ = false;

@@ -60,7 +60,7 @@ private:
     state state_ = state::stopped;
     std::uint32_t status_ = 0;
     std::uint32_t depth_ = 1, left_ = 0, top_ = 0, width_ = 0, rows_ = 0;
-    std::uint32_t margin_left_ = 0;  // lines until the first row
+    std::uint32_t top_lines_left_ = 0;  // until the first row
     std::uint32_t rows_left_ = 0;
     std::uint32_t toner_ = 0;
     bool has_underrun_ = false;

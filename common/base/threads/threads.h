@@ -3,7 +3,7 @@
 
 #include "kits/kernel/kernel.h"
 
-// Creates a kernel thread whose stack use can be measured afterwards. Returns the kernel's status.
+// The same as tx_thread_create(). Returns the kernel's status.
 tx_status threads_create(tx_thread &thread, const char *name, tx_entry entry,
                          std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
                          unsigned threshold, std::uint32_t time_slice, bool auto_start);

@@ -125,5 +125,6 @@ TEST_F(ThreadHelpers, list_threads_that_are_deleted_meanwhile)
         passing = new tx_thread;
         threads_create(*passing, "passing", [](std::uintptr_t) {}, 0, 0, 30, 30, 0, false);
         cmd_context_exec(cmd_context_create("test", cmd_serial_user), list, drop, nullptr);
+        EXPECT_EQ(passing, nullptr) << list << " printed nothing";
     }
 }

@@ -35,7 +35,7 @@ constexpr std::uint32_t phy_flags_of[] = {
 int wait_for_mdio()
 {
     if (reg_poll(mac.platform->base + gmac_gmii_address, 0, gmii_busy, mdio_poll_usec, mdio_polls,
-                 reg_poll_until_equal) == 0)
+                 poll_until::equals) == 0)
         return ETH_MAC_OK;
     ETH_ERROR("ETH_MAC: timeout waiting for MDIO not busy (reg_data=0x%08x)\n",
               gmac_read(gmac_gmii_address));

@@ -73,7 +73,7 @@ bool i2c_await(i2c_register offset, std::uint32_t mask, std::uint32_t value, std
                int attempts)
 {
     return reg_poll(i2c_register_address(offset), value, mask, usec, attempts,
-                    reg_poll_until_equal) == 0;
+                    poll_until::equals) == 0;
 }
 
 void i2c_begin(const i2c_handle_t &i2c, i2c_place place)

@@ -30,8 +30,8 @@ int utils_poll_masked(std::uint32_t (*read)(), std::uint32_t expected, std::uint
 }
 
 int reg_poll(std::uint32_t address, std::uint32_t value, std::uint32_t mask,
-             std::uint32_t delay_usec, int attempts, reg_poll_mode mode)
+             std::uint32_t delay_usec, int attempts, poll_until sense)
 {
     auto read = [=] { return bus_read32(address); };
-    return poll(read, value, mask, delay_usec, std::max(attempts, 0), mode == reg_poll_until_equal);
+    return poll(read, value, mask, delay_usec, std::max(attempts, 0), sense == poll_until::equals);
 }

@@ -11,8 +11,6 @@ enum class poll_until : std::uint8_t { differs, equals };
 int utils_poll_masked(std::uint32_t (*read)(), std::uint32_t expected, std::uint32_t mask,
                       std::uint32_t delay_usec, std::uint32_t maximum, poll_until sense);
 
-enum reg_poll_mode : int { reg_poll_until_different, reg_poll_until_equal };
-
 // The same for a register.
 int reg_poll(std::uint32_t address, std::uint32_t value, std::uint32_t mask,
-             std::uint32_t delay_usec, int attempts, reg_poll_mode mode);
+             std::uint32_t delay_usec, int attempts, poll_until sense);

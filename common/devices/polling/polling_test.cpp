@@ -53,10 +53,10 @@ TEST(RegisterPoll, reads_until_the_masked_bits_fit)
     slow_device device;
     machine::attach(base, 4, device);
 
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 0, reg_poll_until_equal), -1);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 0, poll_until::equals), -1);
     EXPECT_EQ(device.reads, 0);
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, reg_poll_until_equal), -1);
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 10, 5, reg_poll_until_equal), 0);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, poll_until::equals), -1);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 10, 5, poll_until::equals), 0);
     EXPECT_EQ(device.reads, 3);
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, reg_poll_until_different), -1);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, poll_until::differs), -1);
 }

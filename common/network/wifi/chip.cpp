@@ -7,6 +7,9 @@
 
 namespace {
 
+constexpr std::uint32_t poll_ticks = 10;
+constexpr std::uint32_t switch_limit_ticks = 10 * TX_TICKS_PER_SECOND;
+
 constexpr wifi_chip no_chip{};
 
 struct {
@@ -41,4 +44,15 @@ wifi_chip_use::wifi_chip_use() : chip_{attached.current}
 wifi_chip_use::~wifi_chip_use()
 {
     --attached.users;
+}
+
+bool wifi_chip_switch(std::uint8_t vif, bool on)
+{
+    wifi_chip_call(on ? &wifi_chip::turn_on : &wifi_chip::turn_off, vif);
+    for (std::uint32_t i = 0; i < switch_limit_ticks && WlanIsRadioOn(); i += poll_ticks) {
+        if (wifi_chip_use chip; chip->is_up && chip->is_up(vif) == on)
+            return true;
+        tx_thread_sleep(poll_ticks);
+    }
+    return false;
 }

@@ -144,6 +144,10 @@ private:
     const wifi_chip *chip_;
 };
 
+// Switches an interface on or off, and waits until it is. Returns false when the module doesn't
+// follow within 10 s, or has gone.
+bool wifi_chip_switch(std::uint8_t vif, bool on);
+
 // Calls an entry, or answers -1 when the module has none.
 template <typename... Parameters, typename... Arguments>
 int wifi_chip_call(int (*wifi_chip::*entry)(Parameters...), Arguments... arguments)

@@ -15,7 +15,7 @@ constexpr std::size_t longest_ssid = 32, longest_key = 64;
 
 int now_ms()
 {
-    return static_cast<int>(tx_time_get() * 10);
+    return static_cast<int>(tx_time_get() * TX_MSEC_PER_TICK);
 }
 
 // --- messages to the registrar

@@ -18,8 +18,7 @@
 
 namespace {
 
-constexpr std::uint32_t settle_ticks = 100, poll_ticks = 10;
-constexpr std::uint32_t switch_limit_ticks = 10 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t settle_ticks = 100;
 constexpr std::uint32_t stack_size = 14336;
 
 struct {
@@ -53,21 +52,6 @@ void wps_walk_timer_cb(std::uintptr_t)
         wps_walk_timer_stop();
 }
 
-// Returns false when the module doesn't follow.
-bool switch_station(bool on)
-{
-    wifi_chip_call(on ? &wifi_chip::turn_on : &wifi_chip::turn_off, std::uint8_t{WIFI_INTF_STA});
-    for (std::uint32_t i = 0; i < switch_limit_ticks && WlanIsRadioOn(); i += poll_ticks) {
-        {
-            wifi_chip_use chip;
-            if (chip->is_up && chip->is_up(WIFI_INTF_STA) == on)
-                return true;
-        }
-        tx_thread_sleep(poll_ticks);
-    }
-    return false;
-}
-
 bool has_switch()
 {
     wifi_chip_use chip;
@@ -77,7 +61,8 @@ bool has_switch()
 // Whatever the station was doing ends. Some modules leave that to their driver.
 bool leave_network()
 {
-    return !has_switch() || (switch_station(false) && switch_station(true));
+    return !has_switch() ||
+           (wifi_chip_switch(WIFI_INTF_STA, false) && wifi_chip_switch(WIFI_INTF_STA, true));
 }
 
 // Returns WPS_STATE_PROCESSING when somebody may come into the printer's own network.

@@ -49,7 +49,7 @@ void sccplite_init()
     sccplite_halt();
     bus_write_bits(base + CPU_CTRL, control_reset, control_reset);
     cpu_spin_delay_usec(10);
-    int result = reg_poll(base + CPU_CTRL, 0, control_reset, 10, 11, reg_poll_until_equal);
+    int result = reg_poll(base + CPU_CTRL, 0, control_reset, 10, 11, poll_until::equals);
     DBG_ASSERT_TEXT("0", result == 0);
 
     for (std::uint32_t offset = BPTR0; offset <= GPIO_OE; offset += 4)

@@ -34,7 +34,7 @@ struct {
     scan_request *running;
     std::uint32_t next_id;
     scos_sem lock;
-    scos_sem ready_signal;  // posted once for each request
+    scos_sem ready_signal;  // posted for each request, also when there was no room for it
 } task_queue;
 
 class queue_guard {

@@ -192,7 +192,7 @@ void stmotor_skip_to_ramp_down(stmotor_t &motor)
     LOG_LINE(smot_log_id, LOG_DEBUG, "0.cmd_remain=%d,step_moved=%ld\n", static_cast<int>(left),
              static_cast<long>(done));
     for (; left > 0; --left) {
-        if (reg_poll(motor.base + step_empty, 0, 1, 0, most_polls, reg_poll_until_equal) != 0)
+        if (reg_poll(motor.base + step_empty, 0, 1, 0, most_polls, poll_until::equals) != 0)
             break;
         motor.set_bits(step_action, action_abort, true);
     }

@@ -32,17 +32,27 @@ enum cisx_register : std::uint32_t {
     intpend = cisx_base + 0x18,
     intack = cisx_base + 0x1C,
 };
-constexpr std::uint32_t CISX_INT_CISXCFG_BYPASS_MASK = 1u << 24;
-constexpr std::uint32_t CISX_INT_CISXCFG_NUMCHANS_MASK = 0x3000;
-constexpr unsigned bypass_bit = 24;
-constexpr unsigned color_bit = 22;
+
+// CisxCfg. Its lowest two bits append a segment to the one before it.
+constexpr unsigned bypass_bit = 24, color_bit = 22;
+constexpr register_field three_channels = {12, 2, 3};
+constexpr std::uint32_t CISX_INT_CISXCFG_BYPASS_MASK = 1u << bypass_bit;
+constexpr std::uint32_t CISX_INT_CISXCFG_NUMCHANS_MASK = three_channels.mask();
+constexpr register_field pace_field(std::uint32_t pace)
+{
+    return {16, 4, pace};
+}
+constexpr register_field sensor_field(std::uint32_t config)
+{
+    return {8, 3, config};
+}
 
 constexpr std::uint32_t odma_soft_reset = 0x34;
 constexpr std::uint32_t odma_cfg_after_reset = 0x60000;
 
 constexpr unsigned interrupt = 46;
 constexpr std::int32_t default_pace = 10;
-constexpr std::uint32_t default_config_field = 3;
+constexpr std::uint32_t default_sensor_config = 3;
 constexpr unsigned segments = CISX_ODMA_NUM_CHANNELS;
 constexpr std::int32_t rows = 2;  // the block fills one while it reads the other
 
@@ -97,7 +107,7 @@ void set_pace(std::int32_t pace)
 {
     SCANERR scerr = scands_get_or_default("cbiout_pace", pace, pace);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
-    register_set(CisxCfg, {{16, 4, static_cast<std::uint32_t>(pace)}});
+    register_set(CisxCfg, {pace_field(static_cast<std::uint32_t>(pace))});
 }
 
 void set_pixels(std::uint32_t channel, const cisx_segment &segment)
@@ -204,7 +214,7 @@ void cisx_set_cbiout_pace()
     cisx_reset();
     cisx_irq_enable_all();
     set_pace(default_pace);
-    register_set(CisxCfg, {{12, 2, 3}, {8, 3, default_config_field}});
+    register_set(CisxCfg, {three_channels, sensor_field(default_sensor_config)});
     cisx_set_bypass(true);
 }
 
@@ -245,7 +255,7 @@ SCANERR cisx_open(scan_cmode cmode, const cisxsensor &sensor, std::uint32_t num_
         cisx_close();
         return SCANERR_OUT_OF_MEMORY;
     }
-    register_set(CisxCfg, {{color_bit, 1, cmode != SCAN_CMODE_MONO}, {8, 3, sensor.config}});
+    register_set(CisxCfg, {{color_bit, 1, cmode != SCAN_CMODE_MONO}, sensor_field(sensor.config)});
     return SCANERR_NONE;
 }
 

@@ -1,6 +1,5 @@
 #include "common/system/jobs/sjm_cmd.h"
 
-#include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
 #include "common/system/jobs/job_table.h"
 
@@ -43,8 +42,5 @@ constexpr cmd_definition commands[] = {
 
 void sjm_cmd_init()
 {
-    for (const cmd_definition &command : commands) {
-        int i_res = cmd_register(command);
-        DBG_ASSERT(CMD_OK == i_res);
-    }
+    cmd_register_all(commands);
 }

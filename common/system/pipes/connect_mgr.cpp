@@ -52,7 +52,8 @@ struct connection : connmgr_pipe {
     pipe_stage stage = idle;
     std::uint32_t calls = 0;  // messages on their way that say there is data
 
-    // The rest belongs to the connection manager's thread.
+    // Only the connection manager's thread changes the stage and what follows. While a parser has
+    // the pipe, connmgr_select_language() and connmgr_pass_over() do so in the parser's thread.
     std::uint32_t order = 0;  // who called first, or whose document came first
     std::uint32_t waits_since = 0;
     std::size_t newest_size = 0;  // of the data that came last
@@ -70,7 +71,7 @@ struct connection : connmgr_pipe {
 };
 
 struct {
-    tx_mutex lock{.name = "connect_mgr", .inherit = true};  // of the list, the stages and the calls
+    tx_mutex lock{.name = "connect_mgr", .inherit = true};  // of the list and the calls
     connection *connections = nullptr;
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
@@ -550,8 +551,10 @@ int PipeConnect(IOReg *handle, bool detect_gzip)
     }
     MESSAGE message{.msgType = MSG_START_PARSE, .param1 = detect_gzip, .param3 = handle};
     int result = router_send_msg(CMGRID, &message);
-    if (result != 0)
+    if (result != 0) {
+        mutex_guard guard{cm.lock};
         --static_cast<connection *>(handle)->calls;
+    }
     return result;
 }
 

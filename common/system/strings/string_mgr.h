@@ -31,7 +31,7 @@ std::uint8_t string_mgr_get_default_language();
 int string_mgr_set_language(std::uint8_t language);
 int string_mgr_set_default_language(std::uint8_t language);
 
-// Languages of the stored settings. -11 for a null pointer.
+// The same languages; setting them this way doesn't tell the observers. -11 for a null pointer.
 int string_mgr_config_get_language(std::uint8_t *language);
 int string_mgr_config_get_default_language(std::uint8_t *language);
 // -1 for a language that has no texts. The default becomes the current one too.

@@ -1,9 +1,14 @@
 // startup.h: from the first instruction to a running printer, and back.
 #pragma once
 
+#include <cstdint>
+
 #include "common/base/startup/shutdown.h"
 
 struct tx_thread;
+
+// On the product's board. The firmware reads it from the boot words.
+constexpr std::uint32_t product_ram_size = 128 * 1024 * 1024;
 
 // The interrupt of the kernel's tick.
 constexpr unsigned tick_interrupt = 54;

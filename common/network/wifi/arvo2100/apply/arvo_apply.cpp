@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr std::uint32_t poll_ticks = 10;
-constexpr std::uint32_t switch_limit_ticks = 10 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t station_poll_ticks = 50;
 constexpr unsigned station_polls = 10;
 
@@ -30,14 +28,8 @@ bool is_up(std::uint8_t vif)
 // Returns false when the module doesn't follow, or has gone.
 bool switch_vif(std::uint8_t vif, bool on)
 {
-    if (is_up(vif) == on)
+    if (is_up(vif) == on || wifi_chip_switch(vif, on))
         return true;
-    wifi_chip_call(on ? &wifi_chip::turn_on : &wifi_chip::turn_off, vif);
-    for (std::uint32_t i = 0; i < switch_limit_ticks && WlanIsRadioOn(); i += poll_ticks) {
-        if (is_up(vif) == on)
-            return true;
-        tx_thread_sleep(poll_ticks);
-    }
     WIFI_LOG(LOG_ERR, "WLAN: interface %d doesn't go %s\n", vif, on ? "on" : "off");
     return false;
 }

@@ -13,7 +13,6 @@ namespace {
 
 constexpr unsigned priority = 12, stack_size = 20480;
 constexpr unsigned max_timeouts = 32;
-constexpr unsigned ms_per_tick = 1000 / TX_TICKS_PER_SECOND;
 
 enum role : std::uint8_t { any, station, access_point };
 
@@ -204,7 +203,7 @@ int arvowifi_wpa_event_run(arvowifi_vif &vif, arvo_wpa_event id, std::function<v
 int arvowifi_eloop_register_timeout(unsigned seconds, unsigned milliseconds, arvo_timeout handler,
                                     void *first_context, std::uintptr_t second_context)
 {
-    unsigned ticks = std::max(1u, (seconds * 1000 + milliseconds) / ms_per_tick);
+    unsigned ticks = std::max(1u, (seconds * 1000 + milliseconds) / TX_MSEC_PER_TICK);
     if (!store({handler, first_context, second_context, asic_pwr_get_system_ticks() + ticks})) {
         WIFI_LOG(LOG_ERR, "arvowifi_eloop_register_timeout:err\n");
         return -1;

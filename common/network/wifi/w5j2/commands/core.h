@@ -89,6 +89,12 @@ struct peer_entry {
     std::uint8_t power_save = 0;
 };
 
+enum dlan_wep_state : std::uint8_t {
+    WEP_ON,
+    WEP_OFF,
+    WEP_KEY_CHANGED,  // not on yet: a key was stored, and none has been made current
+};
+
 struct dlan_priv_rec {
     std::uint8_t if_index = 0;  // 0 station, 1 the printer's own network
     std::uint8_t if_type = 0;   // as the module knows it: 0 station, 1 access point
@@ -137,7 +143,7 @@ struct dlan_priv_rec {
     // --- security
 
     bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false, sec_chip_psk_on = false;
-    std::uint8_t sec_wep_state = 1;  // 0 on, 1 off, 2 on, and a key has changed
+    dlan_wep_state sec_wep_state = WEP_OFF;
     std::uint32_t sec_auth_mode = 0xFF, sec_encrypt_mode = 0;
     dlan_wep_key sec_wep_slots[4];
     std::uint8_t sec_wep_tx_index = 0;

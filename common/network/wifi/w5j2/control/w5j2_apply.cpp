@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t custom_ie_command = 0x89FD;
 constexpr std::uint16_t custom_ie_type = 0x0169;
 
 struct custom_ie_slot_t {

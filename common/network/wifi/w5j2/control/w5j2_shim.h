@@ -59,6 +59,7 @@ int WlanDisableEncryption();
 // Commands of the access point's interface and of the scans.
 int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
+constexpr std::uint32_t custom_ie_command = 0x89FD;  // elements for the frames of "uap0"
 
 // --- the entries of the Wi-Fi layer's record
 

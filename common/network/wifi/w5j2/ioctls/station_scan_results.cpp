@@ -56,9 +56,8 @@ void add_rates(byte_writer &out, const bss_entry &entry, bool is_joined_ad_hoc)
 // Security and vendors' elements.
 void add_elements(byte_writer &out, const bss_entry &entry)
 {
-    constexpr std::uint8_t wapi = 68;
     wifi_visit_elements(entry.elements(), [&](std::uint8_t id, byte_span element) {
-        if (id == WIFI_ELEMENT_RSN || id == wapi || id == WIFI_ELEMENT_VENDOR)
+        if (id == WIFI_ELEMENT_RSN || id == WIFI_ELEMENT_WAPI || id == WIFI_ELEMENT_VENDOR)
             add_point(out, IWEVGENIE, 0, element);
     });
 }

@@ -15,7 +15,6 @@ namespace {
 constexpr std::uint8_t ad_hoc_type = 2;
 constexpr std::size_t name_field = 32;
 constexpr std::uint16_t protects_slow_stations = 0x2000;  // in the receive filter
-constexpr std::uint8_t wep_on = 0;
 
 enum ibss_state : std::uint8_t { IBSS_STARTED = 1, IBSS_JOINED = 2 };
 
@@ -44,7 +43,7 @@ void write_channel_element(byte_writer &out, std::uint8_t channel)
 
 std::uint16_t privacy(const dlan_priv_rec &priv)
 {
-    bool is_on = priv.sec_wep_state == wep_on || priv.ibss_aes_key_len != 0 || priv.sec_wpa_on ||
+    bool is_on = priv.sec_wep_state == WEP_ON || priv.ibss_aes_key_len != 0 || priv.sec_wpa_on ||
                  priv.sec_chip_psk_on;
     return is_on ? WLAN_CAPABILITY_PRIVACY : 0;
 }

@@ -19,7 +19,6 @@ constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_RATES = 0x0001, WLAN_TL
                         WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_TSF = 0x0113,
                         WLAN_TLV_AUTH_TYPE = 0x011F;
 constexpr std::uint16_t leaving = 3;  // as a reason
-constexpr std::uint8_t wep_on = 0;
 constexpr std::uint32_t automatic_auth = 0xFF;
 constexpr std::size_t longest_response = 500;
 
@@ -67,7 +66,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     if (priv.sec_auth_mode != automatic_auth)
         append_le16(
             body, WLAN_TLV_AUTH_TYPE,
-            static_cast<std::uint16_t>(priv.sec_wep_state == wep_on ? priv.sec_auth_mode : 0));
+            static_cast<std::uint16_t>(priv.sec_wep_state == WEP_ON ? priv.sec_auth_mode : 0));
     bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
     if (!uses_ht)
         wlan_append_channel_band(body, network.is_5ghz(), network.channel);

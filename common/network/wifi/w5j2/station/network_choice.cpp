@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr std::uint8_t wep_on = 0, wep_off = 1;
-
 bool band_is_allowed(const bss_entry &network)
 {
     return dlan_adapter.sta_band_set & (network.is_5ghz() ? WLAN_BANDS_5GHZ : WLAN_BANDS_2GHZ);
@@ -57,13 +55,12 @@ bool wlan_is_network_usable(const dlan_priv_rec &priv, const bss_entry &network,
     if (priv.sec_chip_psk_on)
         return is_protected &&
                (has_known_cipher(priv, network, wpa) || has_known_cipher(priv, network, rsn));
-    constexpr std::uint8_t wapi = 68;
     if (priv.sec_wapi_on)
-        return !network.element(wapi).empty();
-    if (priv.sec_wep_state == wep_on)
+        return !network.element(WIFI_ELEMENT_WAPI).empty();
+    if (priv.sec_wep_state == WEP_ON)
         return !priv.sec_wpa_on && !priv.sec_rsn_on && priv.ibss_aes_key_len == 0 &&
                network.has_privacy();
-    if (priv.sec_wep_state != wep_off)
+    if (priv.sec_wep_state != WEP_OFF)
         return false;
     if (priv.sec_wpa_on)
         return !wpa.empty() && has_known_cipher(priv, network, wpa);

@@ -269,7 +269,7 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     info.min_power_dbm = priv.tx_power_min_dbm;
     info.ibss_state = priv.ibss_state;
     info.noise_floor = priv.signal[1];
-    info.wep_on = priv.sec_wep_state == 0;
+    info.wep_on = priv.sec_wep_state == WEP_ON;
     info.host_sleep_configured = dlan_adapter.host_sleep_configured;
     info.bssid = network.bssid;
     info.listen_interval = priv.listen_interval;

@@ -9,9 +9,7 @@ namespace {
 
 constexpr std::uint16_t wep_filter = 0x0008;
 constexpr std::size_t longest_elements = 256;
-constexpr std::uint8_t wapi_element = 68;
 constexpr std::uint32_t longest_wep_key = 13, longest_key = 32, ccmp_key = 16;
-enum wep_state : std::uint8_t { WEP_ON, WEP_OFF, WEP_KEY_CHANGED };
 
 // --- elements
 
@@ -40,7 +38,7 @@ int wlan_store_wapi_elem(dlan_priv_rec &priv, byte_span element)
 {
     if (store(priv.sec_wapi_elem, element) != 0)
         return -1;
-    priv.sec_wapi_on = !element.empty() && element[0] == wapi_element;
+    priv.sec_wapi_on = !element.empty() && element[0] == WIFI_ELEMENT_WAPI;
     return 0;
 }
 
@@ -311,7 +309,7 @@ int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element)
         priv.wps_active = false;
         return wlan_store_wpa_elem(priv, element);
     }
-    if (element[0] == wapi_element)
+    if (element[0] == WIFI_ELEMENT_WAPI)
         return wlan_store_wapi_elem(priv, element);
     if (vendor_of(element) == WIFI_VENDOR_WPS && !priv.wps_active)
         return store(priv.wps_elem_saved, element.size() < least_wps ? byte_span{} : element);

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr unsigned ms_per_tick = 1000 / TX_TICKS_PER_SECOND;
 constexpr std::uint32_t longest_wait_ms = 100;
 
 std::int32_t ticks_until(std::uint32_t due)
@@ -28,7 +27,8 @@ void event_loop::remove_read_sock(int socket)
 
 void event_loop::add_timeout(unsigned milliseconds, handler expired, void *context)
 {
-    timeout added{tx_time_get() + (milliseconds + ms_per_tick - 1) / ms_per_tick, expired, context};
+    timeout added{tx_time_get() + (milliseconds + TX_MSEC_PER_TICK - 1) / TX_MSEC_PER_TICK, expired,
+                  context};
     auto later = std::ranges::find_if(timeouts_, [&](const timeout &t) {
         return static_cast<std::int32_t>(t.due - added.due) > 0;
     });
@@ -66,7 +66,7 @@ std::uint32_t event_loop::ms_to_wait() const
     if (timeouts_.empty())
         return longest_wait_ms;
     std::int32_t ticks = std::max(0, ticks_until(timeouts_.front().due));
-    return std::min(longest_wait_ms, static_cast<std::uint32_t>(ticks) * ms_per_tick);
+    return std::min(longest_wait_ms, static_cast<std::uint32_t>(ticks) * TX_MSEC_PER_TICK);
 }
 
 void event_loop::run_first_timeout()

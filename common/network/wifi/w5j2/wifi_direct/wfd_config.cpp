@@ -44,7 +44,6 @@ wfd_config wfd_config_create()
 // and bytes.
 int wfd_configure()
 {
-    constexpr std::uint32_t custom_ie_command = 0x89FD;
     constexpr std::uint16_t custom_ie_type = 0x0169, all_frames = 0xFFFF;
     constexpr std::size_t longest = 256, header_size = 6;
     wfd_attributes attributes = wifidirect_build_config_ies(wfd_config_create());

@@ -75,7 +75,6 @@ public:
     // An empty list asks for all slots. Returns 0 or -1.
     int exchange()
     {
-        constexpr std::uint32_t custom_ie_command = 0x89FD;
         length_.le16(static_cast<std::uint16_t>(out_.size() - header_size));
         if (!out_.failed() && w5j2_command("uap0", custom_ie_command, 0, buffer_.data(), 0) >= 0)
             return 0;
