@@ -6,6 +6,7 @@
 
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
+#include "common/base/threads/threads.h"
 #include "common/panel/screens/screen.h"
 #include "common/print/toner/toner.h"
 #include "common/scan/manager/scanman.h"
@@ -59,8 +60,8 @@ void open_console()
     static tx_thread script;
     dbg_serial_in_resume();
     if (terminal_is_script())
-        tx_thread_create(script, "script", run_script, 0, 0, TX_PRIORITIES - 1, TX_PRIORITIES - 1,
-                         0, true);
+        threads_start(script, "script", run_script,
+                      {.stack_size = 0, .priority = TX_PRIORITIES - 1, .time_slice = 0});
 }
 
 void when_started()

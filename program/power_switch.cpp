@@ -5,6 +5,7 @@
 #include <semaphore.h>
 #include <thread>
 
+#include "common/base/threads/threads.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/start.h"
@@ -13,7 +14,6 @@
 
 namespace {
 
-constexpr unsigned priority = 15;
 // `timeout` signals the program and then its whole process group, which is one press.
 constexpr std::chrono::seconds time_of_one_press{1};
 
@@ -83,7 +83,7 @@ void power_switch_catch_signals()
 
 void power_switch_start()
 {
-    tx_thread_create(power.thread, "power switch", shut_down, 0, 0, priority, priority, 0, true);
+    threads_start(power.thread, "power switch", shut_down, {.stack_size = 0, .time_slice = 0});
 }
 
 void power_switch_bypass_firmware()

@@ -13,9 +13,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_FILESYSTEM);
 constexpr char ram_volume[] = "tmp";
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice = 2;
 
 struct {
     tx_thread thread;
@@ -77,8 +74,7 @@ bool mount_added_volume(const char *name, bool format)
 void fs_thread_start()
 {
     SysInitRegister(1);
-    threads_create(file_system.thread, "FS_wrapper_thread", bring_up, 0, stack_size, priority,
-                   priority, time_slice, true);
+    threads_start(file_system.thread, "FS_wrapper_thread", bring_up);
 }
 
 void file_system_wait_until_ready()

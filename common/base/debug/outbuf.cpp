@@ -26,7 +26,6 @@ namespace {
 
 constexpr unsigned ring_size = 8192;
 constexpr unsigned block_size = 512;
-constexpr std::uint32_t stack_size = 8192;
 constexpr unsigned own_priority = 30;
 
 constexpr std::uint32_t data_queued = 1;
@@ -147,8 +146,8 @@ void dbg_outbuf_init()
     tx_mutex_create(out.receivers_lock, "DbgRcvr", true);
     tx_event_flags_create(out.flags, "SerialOut");
     tx_event_flags_set(out.flags, ring_drained, TX_OR);
-    threads_create(out.thread, "SerialOut", dbg_outbuf_thread, 0, stack_size, own_priority,
-                   own_priority, 0, true);
+    threads_start(out.thread, "SerialOut", dbg_outbuf_thread,
+                  {.priority = own_priority, .time_slice = 0});
 }
 
 void dbg_outbuf_put(std::string_view text)

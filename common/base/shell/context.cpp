@@ -14,9 +14,6 @@
 
 namespace {
 
-constexpr unsigned idle_priority = 31;
-constexpr std::uint32_t time_slice_ticks = 10;
-constexpr std::uint32_t stack_size = 20000;
 constexpr std::uint32_t delete_retry_ticks = 50;
 constexpr std::uint32_t stop_check_ticks = 10;
 constexpr std::size_t held_size = 1024;
@@ -188,9 +185,11 @@ cmd_context_t *cmd_context_create(const char *name, cmd_user user,
     auto *context = new (mem_system) cmd_context_t{name, user, std::move(should_stop)};
     if (!context)
         return nullptr;
-    if (threads_create(context->thread, context->thread_name.c_str(), cmd_context_thread,
-                       reinterpret_cast<std::uintptr_t>(context), stack_size, idle_priority,
-                       idle_priority, time_slice_ticks, true) != TX_SUCCESS) {
+    if (threads_start(context->thread, context->thread_name.c_str(), cmd_context_thread,
+                      {.stack_size = 20000,
+                       .priority = 31,
+                       .time_slice = 10,
+                       .argument = reinterpret_cast<std::uintptr_t>(context)}) != TX_SUCCESS) {
         mem_delete(context);
         return nullptr;
     }

@@ -3,10 +3,26 @@
 
 #include "kits/kernel/kernel.h"
 
+// What most services have.
+struct thread_needs {
+    std::uint32_t stack_size = 8192;
+    unsigned priority = 15;  // 0 is the most urgent
+    std::uint32_t time_slice =
+        2;  // ticks, then the next of equal priority runs; 0: when this waits
+    std::uintptr_t argument = 0;
+};
+
 // The same as tx_thread_create(). Returns the kernel's status.
 tx_status threads_create(tx_thread &thread, const char *name, tx_entry entry,
                          std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
                          unsigned threshold, std::uint32_t time_slice, bool auto_start);
+// Creates a thread that runs at once.
+inline tx_status threads_start(tx_thread &thread, const char *name, tx_entry entry,
+                               const thread_needs &needs = {})
+{
+    return threads_create(thread, name, entry, needs.argument, needs.stack_size, needs.priority,
+                          needs.priority, needs.time_slice, true);
+}
 // Refused with TX_DELETE_ERROR until the thread has ended.
 tx_status threads_delete(tx_thread &thread);
 

@@ -8,6 +8,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/copy/application/copy_log.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
@@ -21,9 +22,6 @@
 namespace {
 
 constexpr std::uint32_t queue_depth = 10;
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice = 2;
 
 struct {
     tx_thread thread;
@@ -298,6 +296,5 @@ void copy_to_host_init()
     rm_register_resource(resource_copy_to_host, COPYTOHOSTID);
     tx_queue_create(cth.queue, "CTH", message_words, cth.messages, sizeof cth.messages);
     router_register_queue(COPYTOHOSTID, &cth.queue);
-    tx_thread_create(cth.thread, "CTHPar", CTHParserEntry, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(cth.thread, "CTHPar", CTHParserEntry);
 }

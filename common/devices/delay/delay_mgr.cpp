@@ -14,8 +14,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
 
-constexpr unsigned thread_priority = 13;
-constexpr std::uint32_t stack_size = 4096;
 constexpr unsigned queue_length = 10;
 
 struct delay_subscription_t {
@@ -143,7 +141,7 @@ void delay_mgr_init()
                                           sizeof(delay_timer_t *) / sizeof(std::uint32_t),
                                           manager.queue_storage, sizeof manager.queue_storage);
     DBG_ASSERT_VALUE(TX_SUCCESS == txRetCode, txRetCode);
-    txRetCode = threads_create(manager.thread, "tDelayMgrRcvMsg", delay_mgr_thread, 0, stack_size,
-                               thread_priority, thread_priority, 1, true);
+    txRetCode = threads_start(manager.thread, "tDelayMgrRcvMsg", delay_mgr_thread,
+                              {.stack_size = 4096, .priority = 13, .time_slice = 1});
     DBG_ASSERT_VALUE(TX_SUCCESS == txRetCode, txRetCode);
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 13;
 constexpr unsigned queue_length = 4;
 
 // Among the video block's.
@@ -131,8 +129,8 @@ void dec_laser_init()
     dbg_register_assert_hook(dec_laser_stop);
 
     tx_queue_create(laser.queue, "Dec Laser Msg Queue", 1, laser.storage, sizeof laser.storage);
-    threads_create(laser.thread, "tDecLaserMgrRcvMsg", follow_mirror, 0, stack_size, priority,
-                   priority, 0, true);
+    threads_start(laser.thread, "tDecLaserMgrRcvMsg", follow_mirror,
+                  {.stack_size = 4096, .priority = 13, .time_slice = 0});
     irq_attach_handler(video->interrupts[laser_interrupt], irq_unvectored, serve_interrupt, 0);
     irq_enable(video->interrupts[laser_interrupt]);
     cmd_register("lsu", "Show or switch the laser scanning unit", "[on | off | type <number>]",

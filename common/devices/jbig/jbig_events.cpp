@@ -11,9 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 2048;
-constexpr unsigned priority = 5;
-constexpr std::uint32_t time_slice = 2;
 // One event for each descriptor, and the core's.
 constexpr std::uint32_t queue_depth = JBIG_MAX_BUFFERS + 1;
 constexpr std::uint32_t backlog_log_step = 20;
@@ -148,8 +145,8 @@ void jbig_events_init(const jbig_block_t &block)
     tx_status tx_result = tx_queue_create(service.queue, name.queue, message_words, service.storage,
                                           sizeof service.storage);
     DBG_ASSERT_VALUE(TX_SUCCESS == tx_result, tx_result);
-    threads_create(service.thread, name.thread, serve_events, block.number, stack_size, priority,
-                   priority, time_slice, true);
+    threads_start(service.thread, name.thread, serve_events,
+                  {.stack_size = 2048, .priority = 5, .argument = block.number});
     int sys_result = router_register_queue(name.mailbox, &service.queue);
     DBG_ASSERT(OK == sys_result);
 }

@@ -3,6 +3,7 @@
 
 #include <iterator>
 
+#include "common/base/debug/assert.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/interrupt/irq.h"
@@ -19,9 +20,6 @@ constexpr std::uint32_t reg_interrupt_status = pipp_base + 0x08;
 constexpr unsigned interrupt = 15;
 constexpr unsigned interrupt_slot = 16;
 constexpr std::uint32_t queue_depth = 100;
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 5;
-constexpr std::uint32_t time_slice = 2;
 constexpr char power_name[] = "pipp";
 constexpr std::uint8_t power_group = 3;
 
@@ -195,8 +193,8 @@ void pipp_init()
     pipp_pwr_init();
     tx_queue_create(pipp.queue, "", sizeof(pipp_msg_t) / sizeof(std::uint32_t), pipp.messages,
                     sizeof pipp.messages);
-    threads_create(pipp.thread, "pipp_thread", pipp_thread_func, 0, stack_size, priority, priority,
-                   time_slice, true);
+    threads_start(pipp.thread, "pipp_thread", pipp_thread_func,
+                  {.stack_size = 4096, .priority = 5});
     pipp_cmd_init();
     PIPP_TRACE("%s EXIT\n", __func__);
 }

@@ -29,9 +29,6 @@ constexpr std::uint32_t status_output = 1u << NUM_PIPR_IDMA_CHANNELS;
 constexpr unsigned interrupt = 14;
 constexpr unsigned interrupt_slot = 16;
 constexpr std::uint32_t queue_depth = 25;
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 5;
-constexpr std::uint32_t time_slice = 2;
 constexpr char power_name[] = "pipr";
 constexpr std::uint8_t power_group = 3;
 
@@ -282,7 +279,7 @@ void pipr_init()
     tx_mutex_create(pipr.lock, "pipr open close mutex", true);
     tx_queue_create(pipr.queue, "PIPR QUEUE", sizeof(pipr_event_t) / sizeof(std::uint32_t),
                     pipr.events, sizeof pipr.events);
-    threads_create(pipr.thread, "pipr_thread", pipr_thread_func, 0, stack_size, priority, priority,
-                   time_slice, true);
+    threads_start(pipr.thread, "pipr_thread", pipr_thread_func,
+                  {.stack_size = 4096, .priority = 5});
     pipr_cmd_init();
 }

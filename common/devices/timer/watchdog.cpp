@@ -89,7 +89,7 @@ void watchdog_start(std::uint32_t seconds)
     started = true;
     watchdog_set_config(seconds * counts_per_second, TIMER_BASE_100_MSEC);
     watchdog_enable();
-    tx_status status =
-        threads_create(watchdog.thread, "WDT", watchdog_thread, seconds, 2048, 15, 15, 2, true);
+    tx_status status = threads_start(watchdog.thread, "WDT", watchdog_thread,
+                                     {.stack_size = 2048, .argument = seconds});
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }

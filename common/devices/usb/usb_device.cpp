@@ -1,6 +1,7 @@
 // usb_device.cpp: the device thread, which does all of the controller's interrupt work.
 #include <utility>
 
+#include "common/base/debug/assert.h"
 #include "common/base/observer/observer.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr unsigned thread_priority = 1;
 constexpr std::uint32_t write_watchdog_ticks = 30000;
 constexpr std::uint32_t restart_ticks = 102;  // long enough for any host to notice
 constexpr std::uint16_t self_powered = 1;
@@ -227,8 +227,8 @@ int usb_dev_controller_open()
     usb_dev_apply_speed_choice();
     usb_dc_set_status(usb_status_device, self_powered);
     port.is_open = true;
-    tx_status status = threads_create(port.thread, "USB2PrtDeviceThread", run_device_thread, 0,
-                                      2048, thread_priority, thread_priority, 2, true);
+    tx_status status = threads_start(port.thread, "USB2PrtDeviceThread", run_device_thread,
+                                     {.stack_size = 2048, .priority = 1});
     return failed(status, "tx_thread_create USB2PrtDeviceThread failed") ? -1 : 0;
 }
 

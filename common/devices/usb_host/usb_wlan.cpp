@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "common/base/threads/threads.h"
 #include "common/devices/config/usb_config.h"
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/usb_host/urb_contexts.h"
@@ -38,7 +39,6 @@ constexpr const char *chip_messages[] = {
 constexpr std::uintptr_t remote_wakeup = 3, stop_thread = 0xDEAD;
 
 constexpr unsigned queue_depth = 20;
-constexpr unsigned stack_size = 8192, priority = 15;
 constexpr std::uint32_t check_period_ms = 1000;
 constexpr unsigned max_pipes = 5;
 constexpr std::uint8_t bulk = 2;
@@ -210,8 +210,7 @@ void open_module(rtu_device *device, const rtu_interface_descriptor *interface,
         return;
     }
     card.device = device;
-    tx_thread_create(card.thread, card.transport->thread_name, run_completions, 0, stack_size,
-                     priority, priority, 1, true);
+    threads_start(card.thread, card.transport->thread_name, run_completions, {.time_slice = 1});
     card.transport->start(card_type);
     RTUSendSetup(card.pipes[0], 0, set_feature, feature_remote_wakeup, 0, 0, nullptr);
     USB_HOST_LOG(LOG_INFO, "USBWlanInitDevice done\n");

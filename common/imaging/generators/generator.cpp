@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t time_slice = 2;
-
 }  // namespace
 
 void generator::start()
@@ -23,8 +21,10 @@ void generator::start()
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
     router_register_queue(identity_.module, &queue_);
     rm_register_resource(identity_.resource, identity_.module);
-    threads_create(thread_, identity_.thread_name, run, reinterpret_cast<std::uintptr_t>(this),
-                   identity_.stack_size, identity_.priority, identity_.priority, time_slice, true);
+    threads_start(thread_, identity_.thread_name, run,
+                  {.stack_size = identity_.stack_size,
+                   .priority = identity_.priority,
+                   .argument = reinterpret_cast<std::uintptr_t>(this)});
 }
 
 void generator::run(std::uintptr_t address)

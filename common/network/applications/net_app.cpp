@@ -4,6 +4,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
+#include "common/base/threads/threads.h"
 #include "common/network/log/net_log.h"
 #include "common/network/threads/net_thread.h"
 #include "kits/kernel/guards.h"
@@ -107,7 +108,7 @@ void net_app_init()
                       tx_semaphore_create(registry.started, "netAppInit", 0));
     create_objects_once();
     net_check_created("NETAPP", "thread task_net_drvr",
-                      net_thread_create(registry.thread, "netApp", run_applications));
+                      threads_start(registry.thread, "netApp", run_applications));
 
     tx_status threadx_rcode = tx_semaphore_get(registry.started, init_timeout_ticks);
     DBG_ASSERT_VALUE(threadx_rcode == TX_SUCCESS, threadx_rcode);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/base/threads/threads.h"
 #include "common/network/dhcp_server/dhcp_cmd.h"
 #include "common/network/dhcp_server/dhcp_log.h"
 #include "common/network/dhcp_server/dhcp_settings.h"
@@ -137,7 +138,7 @@ void DHCPD_Server_Start()
     dhcpd_server_stop();  // one that has ended by itself still has its thread
     server.is_wanted = server.has_thread = true;
     net_check_created("DHCPS", "thread",
-                      net_thread_create(server.thread, "Orvanta DHCP Mini Server", dhcpServerMain));
+                      threads_start(server.thread, "Orvanta DHCP Mini Server", dhcpServerMain));
 }
 
 void dhcpd_server_stop()

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/http/connection.h"
-#include "common/network/threads/net_thread.h"
 
 namespace {
 
@@ -90,7 +91,7 @@ void http_usb_serve(const http_usb_channel &channel)
     usb_server *server = std::ranges::find(servers, channel.interface, &usb_server::interface);
     DBG_ASSERT(server != std::end(servers));
     server->channel = channel;
-    tx_status status = net_thread_create(server->thread, server->thread_name, run_server,
-                                         reinterpret_cast<std::uintptr_t>(server));
+    tx_status status = threads_start(server->thread, server->thread_name, run_server,
+                                     {.argument = reinterpret_cast<std::uintptr_t>(server)});
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }

@@ -5,7 +5,9 @@
 #include <list>
 #include <map>
 
+#include "common/base/debug/assert.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/http/connection.h"
 #include "common/network/http/log.h"
 #include "common/network/http/registry.h"
@@ -15,7 +17,6 @@
 #include "common/network/http/tls/tls_transport.h"
 #include "common/network/listen/net_listen.h"
 #include "common/network/threads/client_threads.h"
-#include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -139,8 +140,8 @@ void admit(int socket, std::uint16_t port)
     if (!make_room(port))
         return refuse(socket, port);
     client &added = listener.clients.emplace_back(socket);
-    if (net_thread_create(added.thread, "HTTP Connection", run_client,
-                          reinterpret_cast<std::uintptr_t>(&added)) != TX_SUCCESS)
+    if (threads_start(added.thread, "HTTP Connection", run_client,
+                      {.argument = reinterpret_cast<std::uintptr_t>(&added)}) != TX_SUCCESS)
         listener.clients.pop_back();
 }
 
@@ -200,7 +201,7 @@ void http_listener_init()
     // Who comes when a port is full is refused at once, so clients have to hurry before.
     host_places::web_connection.watch(
         [] { return listener.clients.size() > http_most_connections_of_port / 2; });
-    tx_status status = net_thread_create(listener.thread, "HTTP Listener", run_listener);
+    tx_status status = threads_start(listener.thread, "HTTP Listener", run_listener);
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }
 

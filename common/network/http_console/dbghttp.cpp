@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr unsigned thread_priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 constexpr unsigned queue_length = 10;
 constexpr std::uint32_t longest_command = 126;
 // Between the lines of a command, which somebody may type.
@@ -226,8 +224,7 @@ void create_queue(tx_queue &queue, const char *name, Message (&storage)[queue_le
 
 void create_thread(tx_thread &thread, const char *name, tx_entry entry, std::uint32_t stack_size)
 {
-    tx_status status = threads_create(thread, name, entry, 0, stack_size, thread_priority,
-                                      thread_priority, time_slice_ticks, true);
+    tx_status status = threads_start(thread, name, entry, {.stack_size = stack_size});
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/asic/power/asic_pwr.h"
 #include "common/network/applications/net_app.h"
 #include "common/network/interface/net_iface_ctxt.h"
@@ -18,7 +19,6 @@
 namespace {
 
 constexpr std::uint32_t init_timeout_ticks = 10 * TX_TICKS_PER_SECOND;
-constexpr unsigned timer_thread_priority = 12;
 constexpr std::uint32_t timer_period_ticks = 5;
 constexpr std::uint32_t stack_tick_ms = 100;
 constexpr std::int32_t shortest_sleep_s = 2, longest_sleep_s = 12 * 24 * 3600;
@@ -139,8 +139,8 @@ void net_iface_create_recv_thread(net_iface_ctxt &iface)
 {
     dbg_snprintf(iface.recv_thread_name, sizeof iface.recv_thread_name, "netRecv_%s", iface.name());
     net_check_created("NET", iface.recv_thread_name,
-                      net_thread_create(iface.recv_thread, iface.recv_thread_name,
-                                        net_iface_recv_interface, iface.iface_enum));
+                      threads_start(iface.recv_thread, iface.recv_thread_name,
+                                    net_iface_recv_interface, {.argument = iface.iface_enum}));
 }
 
 void net_iface_attach_link(net_iface_ctxt &iface)
@@ -184,8 +184,8 @@ void net_iface_start(std::uintptr_t)
     }
     NET_LOG(LOG_DEBUG, "NET: %s: starting threads\n", __func__);
     net_check_created("NET", "thread task_net_timer",
-                      net_thread_create(g_net_ctxt.timer_thread, "netTimer", net_iface_treck_timer,
-                                        0, timer_thread_priority));
+                      threads_start(g_net_ctxt.timer_thread, "netTimer", net_iface_treck_timer,
+                                    {.priority = 12}));
     net_iface_debug_init();
     net_iface_raw_init();
     net_utils_init();
@@ -213,7 +213,7 @@ int net_iface_init(std::span<const net_link_config_row_t> links)
     net_check_created("NET", "init semaphore",
                       tx_semaphore_create(g_net_ctxt.started, "netInit", 0));
     net_check_created("NET", "thread task_net_drvr",
-                      net_thread_create(g_net_ctxt.driver_thread, "netDrvr", net_iface_start));
+                      threads_start(g_net_ctxt.driver_thread, "netDrvr", net_iface_start));
     tx_status threadx_rcode = tx_semaphore_get(g_net_ctxt.started, init_timeout_ticks);
     if (threadx_rcode != TX_SUCCESS)
         NET_LOG(LOG_ERR, "NET: network init failed!\n");

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <utility>
 
+#include "common/base/threads/threads.h"
 #include "common/network/link/net_link_records.h"
 #include "common/network/threads/net_mailbox.h"
 #include "common/network/threads/net_thread.h"
@@ -317,5 +318,5 @@ void net_link_state_start()
                                post<NET_LINK_MSG_ENABLE_LINKS>, composite.members[0]);
     }
     net_check_created("NET_LINK", "thread net_link_start",
-                      net_thread_create(state_machine.thread, "netLink", net_link_state_loop));
+                      threads_start(state_machine.thread, "netLink", net_link_state_loop));
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/base/threads/threads.h"
 #include "common/network/listen/net_listen.h"
 #include "common/network/threads/client_threads.h"
 #include "common/network/threads/net_thread.h"
@@ -12,9 +13,9 @@ void tcp_service::start(const tcp_service_definition &definition)
     net_check_created(definition.name, "events", tx_event_flags_create(wake_, definition.name));
     definition_ = &definition;
     auto entry = [](std::uintptr_t self) { reinterpret_cast<tcp_service *>(self)->run(); };
-    net_check_created(
-        definition.name, "thread",
-        net_thread_create(thread_, definition.name, entry, reinterpret_cast<std::uintptr_t>(this)));
+    net_check_created(definition.name, "thread",
+                      threads_start(thread_, definition.name, entry,
+                                    {.argument = reinterpret_cast<std::uintptr_t>(this)}));
 }
 
 void tcp_service::update()
@@ -88,8 +89,8 @@ void tcp_service::accept_clients()
         added.service = this;
         added.socket = socket;
         added.wait.hold(*definition_->place);
-        if (net_thread_create(added.thread, definition_->client_thread_name, entry,
-                              reinterpret_cast<std::uintptr_t>(&added)) != TX_SUCCESS) {
+        if (threads_start(added.thread, definition_->client_thread_name, entry,
+                          {.argument = reinterpret_cast<std::uintptr_t>(&added)}) != TX_SUCCESS) {
             tfAbort(socket);
             clients_.pop_back();
         }

@@ -1,4 +1,4 @@
-// net_thread.h: the threads and message queues of the network core, which are all made alike.
+// net_thread.h: the message queues of the network core, which are all made alike.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +8,6 @@
 #include "common/base/threads/threads.h"
 #include "common/network/log/net_log.h"
 #include "kits/kernel/kernel.h"
-
-constexpr unsigned net_thread_priority = 15;
-
-// The thread starts at once.
-inline tx_status net_thread_create(tx_thread &thread, const char *name, tx_entry entry,
-                                   std::uintptr_t argument = 0,
-                                   unsigned priority = net_thread_priority)
-{
-    constexpr std::uint32_t stack_size = 8192;
-    constexpr std::uint32_t time_slice_ticks = 2;
-    return threads_create(thread, name, entry, argument, stack_size, priority, priority,
-                          time_slice_ticks, true);
-}
 
 // The kernel refuses to create an object only when it is misused, so that is logged and halts.
 inline void net_check_created(const char *module, const char *object, tx_status threadx_rcode)

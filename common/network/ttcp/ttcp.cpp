@@ -10,6 +10,7 @@
 #include "common/base/debug/memlog.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
+#include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/network/ttcp/ttcp_transfer.h"
 #include "common/system/pipes/acl.h"
@@ -95,7 +96,7 @@ bool start_thread()
         dbg_printf("  TTCP Create Message Queue Error status 0x%X\n", status);
         return false;
     }
-    tx_status status = net_thread_create(ttcp.thread, "TTCP (network test)", run_queued_tests);
+    tx_status status = threads_start(ttcp.thread, "TTCP (network test)", run_queued_tests);
     if (status != TX_SUCCESS)
         dbg_printf("  TTCP Thread Create Error status 0x%X\n", status);
     return status == TX_SUCCESS;

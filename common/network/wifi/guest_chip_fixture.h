@@ -11,6 +11,7 @@
 #include <functional>
 #include <string>
 
+#include "common/base/threads/threads.h"
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/interface/wifi_events.h"
@@ -122,7 +123,7 @@ private:
     {
         if (self->starts++ == 0) {
             tx_semaphore_create(self->waiting_, "guest", 0);
-            tx_thread_create(self->thread_, "guest", run, 0, 16384, 15, 15, 0, true);
+            threads_start(self->thread_, "guest", run, {.stack_size = 16384, .time_slice = 0});
         }
         wifi_chip_attach(chip);
         return 0;

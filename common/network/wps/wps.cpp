@@ -19,7 +19,6 @@
 namespace {
 
 constexpr std::uint32_t settle_ticks = 100;
-constexpr std::uint32_t stack_size = 14336;
 
 struct {
     tx_queue queue;  // WPSID
@@ -154,9 +153,8 @@ void startWPSThread()
     tx_queue_create(wps.queue, "wpsMsgQ", message_words, wps.storage, sizeof wps.storage);
     router_register_queue(WPSID, &wps.queue);
     net_check_created("WPS", "WPS (WiFi Setup)",
-                      threads_create(wps.thread, "WPS (WiFi Setup)", arvo_wpsThreadFunc, 0,
-                                     stack_size, net_thread_priority, net_thread_priority, 1,
-                                     true));
+                      threads_start(wps.thread, "WPS (WiFi Setup)", arvo_wpsThreadFunc,
+                                    {.stack_size = 14336, .time_slice = 1}));
     WIFI_LOG(LOG_INFO, "WPS: <== startWPSThread\n");
 }
 

@@ -5,6 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/link/net_link.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/panel/display/panel_display.h"
@@ -28,10 +29,6 @@ constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t all_requests = 0x7FFFF;
 constexpr std::uint32_t pass_ticks = 5;
 constexpr std::uint32_t hint_ticks = 500;
-
-constexpr unsigned priority = 15;
-constexpr std::uint32_t stack_size = 8192;
-constexpr std::uint32_t time_slice = 2;
 
 struct {
     tx_event_flags events;
@@ -137,8 +134,7 @@ bool menu_runs_wps()
 void wifimgr_start()
 {
     tx_event_flags_create(manager.events, "wifimgr_EventFlags");
-    tx_thread_create(manager.thread, "ui_wifimgr_task", wifimgr_task, 0, stack_size, priority,
-                     priority, time_slice, true);
+    threads_start(manager.thread, "ui_wifimgr_task", wifimgr_task);
 }
 
 void wifimgr_event_post(wifimgr_request request)

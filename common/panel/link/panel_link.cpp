@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/pages/status/panel_notices.h"
 #include "common/panel/link/key_input.h"
 #include "common/panel/link/panel_bus.h"
@@ -25,10 +26,6 @@ constexpr std::size_t line_header_size = 6;
 constexpr std::size_t lamps_header_size = 3;
 constexpr std::size_t version_size = 7;
 constexpr unsigned cell_width = 8;
-
-constexpr unsigned priority = 15;
-constexpr std::uint32_t stack_size = 8192;
-constexpr std::uint32_t time_slice = 2;
 
 struct shown_line {
     panel_line_pixels pixels = {};
@@ -191,8 +188,7 @@ void panel_link_init()
     tx_mutex_create(pnl.lock, "panel frames", true);
     key_input_init();
     panel_bus_init([] { signal(key_arrived); });
-    tx_thread_create(pnl.thread, "ui_pnl_spi_task", spi_task, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(pnl.thread, "ui_pnl_spi_task", spi_task);
     signal(key_arrived);  // the pin may be low since before the interrupt was attached
 }
 

@@ -5,6 +5,7 @@
 
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/link/panel_link.h"
@@ -22,9 +23,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
-constexpr unsigned priority = 15;
-constexpr std::uint32_t stack_size = 16384;
-constexpr std::uint32_t time_slice = 2;
 constexpr std::uint32_t pass_ticks = 5;
 
 struct {
@@ -135,6 +133,5 @@ void panel_app_init()
     mfp_uiapp_scan_config_init();
     panel_language_init();
     SysInitRegister(1);
-    tx_thread_create(app.thread, "ui_app_task", uiapp_task, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(app.thread, "ui_app_task", uiapp_task, {.stack_size = 16384});
 }

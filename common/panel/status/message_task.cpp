@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "common/base/debug/logger.h"
+#include "common/base/threads/threads.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/panel_lamps.h"
 #include "common/panel/screens/ui_state.h"
@@ -33,9 +34,6 @@ constexpr unsigned hold_steps = 30;
 constexpr std::uint32_t hold_step_ticks = 10;
 
 constexpr std::size_t longest_text = 150;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t stack_size = 8192;
-constexpr std::uint32_t time_slice = 2;
 
 // The newest text of each module, so that none is lost, however fast they come.
 struct waiting_text {
@@ -362,8 +360,7 @@ void msg_task_start()
     tx_mutex_create(msg.texts_lock, "ui_status_msg_semaphore", true);
     tx_mutex_create(msg.confirm_lock, "InfoConfirmSem", true);
     msg.power_uid = pwr_mgr_get_uid("mfp_ui");
-    tx_thread_create(msg.thread, "ui_Errhandle_task", msg_task, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(msg.thread, "ui_Errhandle_task", msg_task);
 }
 
 void ui_status_event_set(std::uint8_t event)

@@ -18,7 +18,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_ENGINE);
-constexpr std::uint32_t stack_size = 8192;
 constexpr unsigned collector_priority = 13;
 constexpr unsigned control_priority = 14;
 constexpr std::uint32_t queue_length = 32;
@@ -218,7 +217,7 @@ int follow_power(std::uint8_t level, std::uint8_t)
 
 void create_thread(tx_thread &thread, const char *name, tx_entry entry, unsigned priority)
 {
-    threads_create(thread, name, entry, 0, stack_size, priority, priority, 0, true);
+    threads_start(thread, name, entry, {.priority = priority, .time_slice = 0});
 }
 
 }  // namespace

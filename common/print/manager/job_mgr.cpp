@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
@@ -20,9 +21,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t queue_length = 64;
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 
 constexpr std::uint32_t observer_key = 0x4A4D4752;
 constexpr std::uint32_t event_look_again = 1;
@@ -372,8 +370,6 @@ void job_mgr_init()
     mgr.status_observer = {.update = look_again, .subject_observer_oid_key = observer_key};
     pec_attachobserver_printstatus(&mgr.status_observer);
 
-    threads_create(mgr.thread, "tJobMgr", job_mgr_thread, 0, stack_size, priority, priority,
-                   time_slice_ticks, true);
-    threads_create(mgr.event_thread, "tJobMgrEvent", event_thread, 0, stack_size, priority,
-                   priority, time_slice_ticks, true);
+    threads_start(mgr.thread, "tJobMgr", job_mgr_thread);
+    threads_start(mgr.event_thread, "tJobMgrEvent", event_thread);
 }

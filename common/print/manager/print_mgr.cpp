@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
@@ -14,9 +15,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t queue_length = 50;
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 
 struct sheet {
     PAGE_DATA *page;
@@ -292,7 +290,6 @@ void print_mgr_init()
         tx_queue_create(pm.queue, "PrintMgrQueue", message_words, pm.storage, sizeof pm.storage);
     DBG_ASSERT(result == TX_SUCCESS);
     router_register_queue(PRINTMGRID, &pm.queue);
-    result = threads_create(pm.thread, "PrintMgr", print_mgr_thread, 0, stack_size, priority,
-                            priority, time_slice_ticks, true);
+    result = threads_start(pm.thread, "PrintMgr", print_mgr_thread);
     DBG_ASSERT(result == TX_SUCCESS);
 }

@@ -21,9 +21,6 @@
 namespace {
 
 constexpr std::uint32_t queue_length = 10;
-constexpr std::uint32_t stack_size = 16384;
-constexpr unsigned priority = 20;
-constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t retry_ticks = 10;
 
 struct {
@@ -180,7 +177,7 @@ void internal_page_init()
                                        service.storage, sizeof service.storage);
     DBG_ASSERT_TEXT("tx_status == TX_SUCCESS", status == TX_SUCCESS);
     router_register_queue(IPAGEID, &service.queue);
-    status = threads_create(service.thread, "internal_page", internal_page_thread, 0, stack_size,
-                            priority, priority, time_slice_ticks, true);
+    status = threads_start(service.thread, "internal_page", internal_page_thread,
+                           {.stack_size = 16384, .priority = 20});
     DBG_ASSERT_TEXT("tx_status == TX_SUCCESS", status == TX_SUCCESS);
 }

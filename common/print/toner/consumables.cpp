@@ -22,8 +22,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_CONSUMABLES);
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
 
 constexpr unsigned low_percent = 10;
 constexpr unsigned level_step_percent = 10;
@@ -314,8 +312,7 @@ void toner_interface_init()
     toner.settings.open("TONR", 1);
     toner.power_uid = pwr_mgr_get_uid("toner");
     tx_queue_create(toner.queue, "toner queue", 1, toner.storage, sizeof toner.storage);
-    threads_create(toner.thread, "Toner_check_thread", run_toner_thread, 0, stack_size, priority,
-                   priority, 0, true);
+    threads_start(toner.thread, "Toner_check_thread", run_toner_thread, {.time_slice = 0});
     consumable_oids_init();
     cmd_register_all(commands);
 }

@@ -13,8 +13,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_VIDEO);
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 7;
 
 // Together 120 ms of paper.
 constexpr std::uint32_t strip_count = 4;
@@ -160,6 +158,5 @@ void print_video_init()
         static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, strip_count * strip_size));
     DBG_ASSERT(video.memory != nullptr);
     tx_event_flags_create(video.events, "video events");
-    threads_create(video.thread, "video_thread", run_video_thread, 0, stack_size, priority,
-                   priority, 0, true);
+    threads_start(video.thread, "video_thread", run_video_thread, {.priority = 7, .time_slice = 0});
 }

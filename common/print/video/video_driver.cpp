@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 6;
 constexpr unsigned queue_length = 8;
 
 // A monochrome engine uses the first channel only.
@@ -132,8 +130,8 @@ void video_init()
 
     tx_semaphore_create(video.free, "VIDEO", 1);
     tx_queue_create(video.queue, "video driver queue", 1, video.storage, sizeof video.storage);
-    threads_create(video.thread, "video_driver", report_progress, 0, stack_size, priority, priority,
-                   0, true);
+    threads_start(video.thread, "video_driver", report_progress,
+                  {.stack_size = 4096, .priority = 6, .time_slice = 0});
     irq_attach_handler(config->interrupts[channel], 0, serve_interrupt, 0);
     irq_enable(config->interrupts[channel]);
 }

@@ -5,6 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/support/scanlog.h"
@@ -17,8 +18,6 @@ namespace {
 
 constexpr std::uint32_t MSG_ICEFILE_INTERNAL_PAGE = 601;
 constexpr std::uint32_t queue_depth = 100;
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 15, time_slice = 2;
 
 struct {
     tx_queue queue;
@@ -104,6 +103,5 @@ void icefileapp_onetime_init()
     DBG_ASSERT(retcode == 0);
     tx_queue_create(app.queue, "icefile", message_words, app.messages, sizeof app.messages);
     router_register_queue(ICEFILEAPPID, &app.queue);
-    tx_thread_create(app.thread, "icefile", icefileapp_task, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(app.thread, "icefile", icefileapp_task, {.stack_size = 4096});
 }

@@ -10,6 +10,7 @@
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/http/http_reply.h"
 #include "common/scan/client/jpeg_quality.h"
 #include "common/scan/client/scan_client.h"
@@ -26,8 +27,6 @@ namespace {
 
 constexpr char path[] = "/dev/scan";
 constexpr std::uint32_t queue_depth = 100;
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 16, time_slice = 2;
 constexpr std::uint32_t piece_size = 32768;
 
 constexpr std::size_t longest_form = 1024;
@@ -310,6 +309,6 @@ void http_scan_init()
     rm_register_resource(resource_http_scan, HTTPSCANAPPID);
     cmd_register("httpscan", nullptr, nullptr, nullptr, nullptr);
     cmd_register("httpscan start", "start a http scan", nullptr, nullptr, http_scan_cmd_start);
-    tx_thread_create(app.thread, "httpscantask App", http_scan_task, 0, stack_size, priority,
-                     priority, time_slice, true);
+    threads_start(app.thread, "httpscantask App", http_scan_task,
+                  {.stack_size = 4096, .priority = 16});
 }

@@ -10,6 +10,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/mlimiter.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/imaging/jpeg/jpeg_page_file.h"
 #include "common/scan/client/jpeg_quality.h"
@@ -26,8 +27,6 @@
 namespace {
 
 constexpr std::uint32_t queue_depth = 20;
-constexpr std::uint32_t stack_size = 30720;
-constexpr unsigned priority = 15, time_slice = 2;
 constexpr std::uint32_t question_delay_ticks = 50;  // until the panel has shown the scan's end
 
 // Numbers the files, so that no name comes twice. Printers that send to the same folder begin at
@@ -344,6 +343,5 @@ void scan_to_file_init()
     rm_register_resource(resource_scan_to_file, SCANTOMEMCARDAPPID);
     app.counter.open("SPCT", 1, load_counter);
     scan_to_file_cmd_register();
-    tx_thread_create(app.thread, "ScanToFile", scan_to_file_task, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(app.thread, "ScanToFile", scan_to_file_task, {.stack_size = 30720});
 }

@@ -2,6 +2,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/scan/to_host/host_session.h"
 #include "common/scan/to_host/push_scan.h"
 #include "common/system/pipes/connect_mgr.h"
@@ -9,8 +10,6 @@
 namespace {
 
 constexpr std::uint32_t queue_depth = 20;
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 16, time_slice = 2;
 
 constexpr connmgr_parser_reg_t parsers[] = {
     {SCANPARSEID, "\x41\x53\x50\x01", 4, "scan", e_Scan},
@@ -98,6 +97,5 @@ void ScanAppInit()
     tx_queue_create(app.queue, "/scanapp", message_words, app.messages, sizeof app.messages);
     router_register_queue(SCANPARSEID, &app.queue);
     rm_register_resource(resource_scan_to_host, SCANPARSEID);
-    tx_thread_create(app.thread, "Scan App", scanapp_task, 0, stack_size, priority, priority,
-                     time_slice, true);
+    threads_start(app.thread, "Scan App", scanapp_task, {.priority = 16});
 }

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 81920;
-constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t network_poll_ticks = TX_TICKS_PER_SECOND;
 
 // --- the kinds of alert
@@ -210,10 +208,9 @@ void email_init()
     email_cmd_register();
     email_test_mail_init();
     net_check_created("email", "queue", alerts.queue.create("netSendEmail"));
-    net_check_created("email", "thread",
-                      threads_create(alerts.thread, "EMAIL Start Send", email_main, 0, stack_size,
-                                     net_thread_priority, net_thread_priority, time_slice_ticks,
-                                     true));
+    net_check_created(
+        "email", "thread",
+        threads_start(alerts.thread, "EMAIL Start Send", email_main, {.stack_size = 81920}));
     alerts.observer = {.update = print_status_updater,
                        .subject_observer_oid_key = PrintJobMgr_PrintStatus_ID};
     pec_attachobserver_printstatus(&alerts.observer);

@@ -2,6 +2,7 @@
 
 #include "common/base/observer/observer.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/services/jobs/smjob_pif.h"
 #include "common/services/jobs/smjob_table.h"
@@ -73,7 +74,7 @@ void smjob_mgr_init(const char *name)
     smjob_pif_attach_done_observer(smjob_pif_job_done_observer);
     host_places::printer.watch(
         [] { return smjob_mgr_next_job(smjob_list::print_queue, nullptr) != nullptr; });
-    net_check_created("SMJOBMGR", name, net_thread_create(mgr.thread, name, smjob_mgr_loop));
+    net_check_created("SMJOBMGR", name, threads_start(mgr.thread, name, smjob_mgr_loop));
 }
 
 void smjob_mgr_notify_new_job()

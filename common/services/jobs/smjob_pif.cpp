@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "common/base/observer/observer.h"
+#include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/services/channels/net_io.h"
 #include "common/services/jobs/smjob_names.h"
@@ -380,7 +381,7 @@ void smjob_pif_init(const char *name)
     pif.name = name;
     subject_init(&pif.done, done_subject_key);
     net_check_created("SMJOBPIF", "msg_queue", pif.queue.create(name));
-    net_check_created("SMJOBPIF", "thread", net_thread_create(pif.thread, name, pif_loop));
+    net_check_created("SMJOBPIF", "thread", threads_start(pif.thread, name, pif_loop));
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s: successful \n", __func__);
 }
 

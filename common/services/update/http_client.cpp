@@ -3,6 +3,7 @@
 #include <cstring>
 #include <optional>
 
+#include "common/base/threads/threads.h"
 #include "common/base/version/version.h"
 #include "common/network/threads/net_thread.h"
 #include "common/print/parsers/acl/burn_flash.h"
@@ -13,8 +14,6 @@
 #define HTTPC_LOG(level, ...) LOG_LINE(net_log_httpc, level, __VA_ARGS__)
 
 namespace {
-
-constexpr std::uint32_t stack_size = 81920;
 
 enum http_client_request : std::uint32_t {
     request_config = 215,
@@ -113,7 +112,7 @@ void http_client_init()
     update_server_init();
     oid_register(oids);
     net_check_created("httpc", "queue", client.queue.create("httpctimerMsgQ"));
-    net_check_created("httpc", "thread",
-                      threads_create(client.thread, "httpctimerThread", run_client, 0, stack_size,
-                                     net_thread_priority, net_thread_priority, 2, true));
+    net_check_created(
+        "httpc", "thread",
+        threads_start(client.thread, "httpctimerThread", run_client, {.stack_size = 81920}));
 }

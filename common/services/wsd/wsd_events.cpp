@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/services/wsd/wsd_log.h"
 #include "kits/kernel/guards.h"
@@ -31,12 +32,12 @@ void wsd_event_thread::start(const char *name)
 {
     tx_mutex_create(lock_, name, true);
     tx_semaphore_create(posted_, name, 0);
-    net_check_created(
-        "WSD", name,
-        net_thread_create(
-            thread_, name,
-            [](std::uintptr_t self) { reinterpret_cast<wsd_event_thread *>(self)->run(); },
-            reinterpret_cast<std::uintptr_t>(this)));
+    net_check_created("WSD", name,
+                      threads_start(thread_, name,
+                                    [](std::uintptr_t self) {
+                                        reinterpret_cast<wsd_event_thread *>(self)->run();
+                                    },
+                                    {.argument = reinterpret_cast<std::uintptr_t>(this)}));
 }
 
 void wsd_event_thread::add(entry added)

@@ -33,7 +33,6 @@ constexpr std::uint32_t eeprom_page_size = 16;
 constexpr std::uint32_t flag_changed = 1u << 0;
 constexpr std::uint32_t flag_report = 1u << 1;  // the thread tells when all is written
 
-constexpr std::uint32_t write_stack_size = 4096;
 constexpr unsigned write_priority = 20;  // behind the services whose settings it writes
 constexpr std::uint32_t retry_ticks = 10 * 60 * TX_TICKS_PER_SECOND;
 
@@ -103,8 +102,8 @@ void create_objects()
     tx_event_flags_create(nvram.events, "NVRAMWR");
     nvram.power_client = pwr_mgr_get_uid("nvram");
     tx_status tx_status =
-        threads_create(nvram.write_thread, "NVRAMWriteThread", run_write_thread, 0,
-                       write_stack_size, write_priority, write_priority, 0, true);
+        threads_start(nvram.write_thread, "NVRAMWriteThread", run_write_thread,
+                      {.stack_size = 4096, .priority = write_priority, .time_slice = 0});
     DBG_ASSERT_VALUE(tx_status == TX_SUCCESS, tx_status);
     nvram_cmd_init(nvram.flash, nvram.eeprom);
     nvram.started = true;

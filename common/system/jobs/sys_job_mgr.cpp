@@ -17,9 +17,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 12);
 constexpr std::uint32_t queue_length = 100;
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 
 constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t answers_leave_ticks = 50;
@@ -454,7 +451,6 @@ void sys_job_mgr_init()
     });
     tx_queue_create(sjm.queue, "SJMQ", message_words, sjm.storage, sizeof sjm.storage);
     router_register_queue(SJMID, &sjm.queue);
-    threads_create(sjm.thread, "SJM", sjm_thread, 0, stack_size, priority, priority,
-                   time_slice_ticks, true);
+    threads_start(sjm.thread, "SJM", sjm_thread, {.stack_size = 4096});
     sjm_cmd_init();
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 2048;
-constexpr unsigned priority = 15;
 constexpr unsigned most_ports = 4;
 
 // What the user has chosen.
@@ -96,7 +94,7 @@ void erp_mgr_add_port(bool (*is_connected)())
 void erp_mgr_init()
 {
     asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, prepare_for_sleep);
-    threads_create(erp.thread, "Erp mgr", run, 0, stack_size, priority, priority, 0, true);
+    threads_start(erp.thread, "Erp mgr", run, {.stack_size = 2048, .time_slice = 0});
     int status = cmd_register("erp", "Show when the printer switches itself off to save energy", "",
                               nullptr, show, cmd_harmless);
     if (status != CMD_OK)

@@ -12,8 +12,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 15;
 
 // From this group on no other thread runs, since the devices that they need are being switched off.
 constexpr unsigned first_quiet_group = 9;
@@ -146,6 +144,6 @@ void run(std::uintptr_t)
 void pwr_mgr_start()
 {
     pwr_schema_init();
-    threads_create(manager.thread, "pwr mgr", run, 0, stack_size, priority, priority, 0, true);
+    threads_start(manager.thread, "pwr mgr", run, {.stack_size = 4096, .time_slice = 0});
     pwr_cmd_init();
 }

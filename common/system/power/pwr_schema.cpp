@@ -17,8 +17,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
-constexpr std::uint32_t stack_size = 2048;
-constexpr unsigned priority = 31;
 
 // The block "PWRS".
 constexpr std::uint32_t block_version = 1;
@@ -172,7 +170,8 @@ void pwr_schema_init()
     schema.platform_observer.update = [](Observer_t *, Subject_t *) { follow_platform(); };
     plat_var_attach_observer(&schema.platform_observer);
     asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, prepare_for_sleep);
-    threads_create(schema.thread, "pwr schema", run, 0, stack_size, priority, priority, 0, true);
+    threads_start(schema.thread, "pwr schema", run,
+                  {.stack_size = 2048, .priority = 31, .time_slice = 0});
 }
 
 void pwr_schema_apply()

@@ -7,8 +7,6 @@
 namespace {
 
 constexpr std::uint32_t ticks_an_hour = 60 * 60 * TX_TICKS_PER_SECOND;
-constexpr std::uint32_t stack_size = 2048;
-constexpr unsigned priority = 30;
 
 tx_thread thread;
 
@@ -24,7 +22,7 @@ void count_hours(std::uintptr_t)
 
 void statistics_config_init()
 {
-    tx_status status = threads_create(thread, "statistics", count_hours, 0, stack_size, priority,
-                                      priority, 0, true);
+    tx_status status = threads_start(thread, "statistics", count_hours,
+                                     {.stack_size = 2048, .priority = 30, .time_slice = 0});
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/base/threads/threads.h"
 #include "common/network/interface/net_iface_raw.h"
 #include "common/network/link/ethernet/net_eth_parts.h"
 #include "common/network/raw_socket/raw_socket.h"
@@ -297,7 +298,7 @@ int net_eth_init(net_link_api_funcs_t *api_funcs)
     net_eth_power_init();
     net_eth_register_dbg_cmds();
     net_check_created("NET_ETH", "thread net_eth_thread",
-                      net_thread_create(g_net_eth.thread, "netLinkEth", net_eth_worker));
+                      threads_start(g_net_eth.thread, "netLinkEth", net_eth_worker));
     return NET_ETH_OK;
 }
 

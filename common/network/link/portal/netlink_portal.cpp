@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/ethernet/eth_frame.h"
 #include "common/network/dns/dns_message.h"
 #include "common/network/interface/net_iface.h"
@@ -129,7 +130,7 @@ void netlink_portal_init()
     net_check_created("PORTAL", "semaphore",
                       tx_semaphore_create(g_netlink_portal_ctxt.waiting, "portal", 0));
     net_check_created("PORTAL", "thread",
-                      net_thread_create(g_netlink_portal_ctxt.thread, "netlink_portal", run));
+                      threads_start(g_netlink_portal_ctxt.thread, "netlink_portal", run));
     g_netlink_portal_ctxt.initialized = true;
 }
 

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/usb_host/usb_wlan.h"
 #include "common/network/threads/net_thread.h"
@@ -160,7 +161,7 @@ void radio_power_init()
 {
     tx_event_flags_create(radio.wlan_startup_shutdown_flags, "wlan_startup_shutdown_flags");
     net_check_created("WLAN", "wlanStartStop",
-                      net_thread_create(radio.thread, "wlanStartStop", wlanStartStopThreadFunc));
+                      threads_start(radio.thread, "wlanStartStop", wlanStartStopThreadFunc));
 }
 
 bool WlanIsRadioOn()

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/delay/delay_msec.h"
 #include "common/network/threads/net_thread.h"
 #include "common/network/wifi/chip.h"
@@ -195,7 +196,7 @@ void wifi_config_init()
     startWPSThread();
     wireless_register_cmds();
     net_check_created("WLAN", "twconfig",
-                      net_thread_create(config.thread, "twconfig", wconfigThreadFunc));
+                      threads_start(config.thread, "twconfig", wconfigThreadFunc));
 }
 
 void wConfigPostApply(std::uint8_t iface)

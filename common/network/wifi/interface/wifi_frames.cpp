@@ -4,6 +4,7 @@
 // each interface in turn. What the module receives is queued until the stack takes it.
 #include <algorithm>
 
+#include "common/base/threads/threads.h"
 #include "common/network/interface/net_iface_raw.h"
 #include "common/network/raw_socket/raw_socket.h"
 #include "common/network/threads/net_thread.h"
@@ -141,7 +142,7 @@ void wifi_frames_init()
     wifi.uap_registration = raw_socket_register_protocol("uap0", uap_send_raw);
     net_check_created(
         "WLAN", "xmit thread",
-        net_thread_create(wifi.xmit_thread, "wifi_intf_xmit_thread", wifi_intf_xmit_thread));
+        threads_start(wifi.xmit_thread, "wifi_intf_xmit_thread", wifi_intf_xmit_thread));
 }
 
 void wifi_intf_open(std::uint8_t vif, tm_interface *interface)

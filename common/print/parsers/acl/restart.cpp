@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 15;
 // A job that waits for paper never ends by itself.
 constexpr unsigned longest_wait_seconds = 60;
 
@@ -40,6 +38,6 @@ void run_restart(std::uintptr_t)
 void acl_request_restart()
 {
     if (!std::exchange(restart.is_requested, true))
-        threads_create(restart.thread, "ACL restart", run_restart, 0, stack_size, priority,
-                       priority, 0, true);
+        threads_start(restart.thread, "ACL restart", run_restart,
+                      {.stack_size = 4096, .time_slice = 0});
 }

@@ -18,8 +18,6 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
-constexpr std::uint32_t stack_size = 128 * 1024;
-constexpr unsigned priority = 15;
 constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
 constexpr std::uint32_t heap_alignment = 64;
 constexpr std::uint32_t no_job_ticks = 20;
@@ -69,8 +67,8 @@ void jux_start(void (*run)())
     jux.run = run;
     tx_semaphore_create(jux.report_has_come, "JuxPar", 0);
     ipage_set_ready_listener([] { tx_semaphore_put(jux.report_has_come); });
-    tx_status status = threads_create(jux.thread, "JuxPar", run_interpreter, 0, stack_size,
-                                      priority, priority, 0, true);
+    tx_status status = threads_start(jux.thread, "JuxPar", run_interpreter,
+                                     {.stack_size = 128 * 1024, .time_slice = 0});
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
 }
 

@@ -15,9 +15,6 @@
 namespace {
 
 constexpr std::uint32_t queue_length = 20;
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 
 // The interpreter's page begins at the corner of its printable area, this far from both edges.
 constexpr std::uint32_t printable_origin = 100;
@@ -258,6 +255,5 @@ void pcl_relay_init()
     router_register_queue(PCLPARSERID, &relay.queue);
     rm_register_resource(resource_pcl_parser, PCLPARSERID);
     jux_set_page_receiver(&receiver);
-    threads_create(relay.thread, "PCLPar", relay_thread, 0, stack_size, priority, priority,
-                   time_slice_ticks, true);
+    threads_start(relay.thread, "PCLPar", relay_thread);
 }

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t cancel_poll_ticks = 10;
 
 bool port_has_cancelled(const IOReg *pipe)
@@ -39,11 +37,10 @@ void parser_thread::start(const parser_identity &identity, pipe_handler serve)
                                           .has_command = has_command};
         connmgr_register_parser(&registration);
     }
-    Status = threads_create(
+    Status = threads_start(
         thread_, identity.thread_name,
         [](std::uintptr_t self) { reinterpret_cast<parser_thread *>(self)->run(); },
-        reinterpret_cast<std::uintptr_t>(this), identity.stack_size, priority, priority,
-        time_slice_ticks, true);
+        {.stack_size = identity.stack_size, .argument = reinterpret_cast<std::uintptr_t>(this)});
     DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "common/base/debug/assert.h"
 #include "common/base/memory/mlimiter.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
@@ -52,10 +53,11 @@ public:
         router_register_queue(JOBMGRID, &queue_);
         rm_register_resource(e_Printer, JOBMGRID);
         *sjm_find_job_class(ejob_PrintIO) = {ejob_PrintIO, 1, {e_Printer}, no_resource};
-        threads_create(
-            thread_, "recorder",
-            [](std::uintptr_t self) { reinterpret_cast<job_recorder *>(self)->run(); },
-            reinterpret_cast<std::uintptr_t>(this), 16 * KiB, 15, 15, 0, true);
+        threads_start(thread_, "recorder",
+                      [](std::uintptr_t self) { reinterpret_cast<job_recorder *>(self)->run(); },
+                      {.stack_size = 16 * KiB,
+                       .time_slice = 0,
+                       .argument = reinterpret_cast<std::uintptr_t>(this)});
         SysInitDone(0);
     }
 

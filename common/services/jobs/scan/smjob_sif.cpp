@@ -17,9 +17,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 30720;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t mailbox_length = 20;
 constexpr std::uint32_t look_after_pages_ticks = 5 * TX_TICKS_PER_SECOND;
 
@@ -228,8 +225,7 @@ void smjob_sif_init()
     rm_register_resource(resource_network_scan, SMJOB_SCAN_APP_ID);
     g_sif_ctxt.scan = new (mem_system) network_scan;
     DBG_ASSERT(g_sif_ctxt.scan);
-    threads_create(g_sif_ctxt.thread, "smjob_sif", smjob_sif_state_loop, 0, stack_size, priority,
-                   priority, time_slice_ticks, true);
+    threads_start(g_sif_ctxt.thread, "smjob_sif", smjob_sif_state_loop, {.stack_size = 30720});
 }
 
 int smjob_sif_start_scan(std::uint32_t job_id)

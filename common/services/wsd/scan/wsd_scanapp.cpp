@@ -17,9 +17,6 @@
 
 namespace {
 
-constexpr std::uint32_t stack_size = 6144;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t mailbox_length = 20;
 constexpr std::uint32_t look_after_pages_ticks = 10;
 constexpr std::uint32_t panel_ticks = 50;  // until the panel has taken a status
@@ -245,8 +242,7 @@ void wsd_scanapp_init()
     rm_register_resource(resource_wsd_scan, WSD_SCAN_APP_ID);
     app.scan = new (mem_system) wsd_application;
     DBG_ASSERT(app.scan);
-    threads_create(app.thread, "WSD_ScanApp", wsd_scanapp_task, 0, stack_size, priority, priority,
-                   time_slice_ticks, true);
+    threads_start(app.thread, "WSD_ScanApp", wsd_scanapp_task, {.stack_size = 6144});
 }
 
 bool wsd_scanapp_is_ready()

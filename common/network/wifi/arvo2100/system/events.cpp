@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr unsigned priority = 12, stack_size = 20480;
 constexpr unsigned max_timeouts = 32;
 
 enum role : std::uint8_t { any, station, access_point };
@@ -227,8 +226,8 @@ void arvo_events_start()
 {
     if (events.thread.state == TX_TERMINATED && !events.thread.core) {
         tx_event_flags_create(events.arvo_wpa_event_wake, "arvo_wpa_event_wake");
-        threads_create(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread, 0, stack_size,
-                       priority, priority, 1, true);
+        threads_start(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread,
+                      {.stack_size = 20480, .priority = 12, .time_slice = 1});
         asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, limit_sleep);
     }
     events.is_running = true;

@@ -19,7 +19,6 @@ constexpr unsigned data_in = 1, data_out = 2;  // pipes
 constexpr unsigned max_pending = 6;
 constexpr std::size_t rx_size = 2048, tx_size = 1680;
 constexpr std::size_t least_transfer = 1538, packet_size = 512;
-constexpr unsigned priority = 14, stack_size = 20480;
 constexpr std::uint32_t check_ticks = 10;
 constexpr std::uint32_t awake_ms = 2000;  // a scan takes one second
 
@@ -335,8 +334,8 @@ void arvo_bh_start()
 {
     if (!bh.thread.core) {
         tx_event_flags_create(bh.bh_wq, "bh_wq");
-        threads_create(bh.thread, "arvo_bh", arvo_usb_bh, 0, stack_size, priority, priority, 1,
-                       true);
+        threads_start(bh.thread, "arvo_bh", arvo_usb_bh,
+                      {.stack_size = 20480, .priority = 14, .time_slice = 1});
     }
     for (rx_slot &slot : bh.rx)
         slot.is_busy = false;

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::uint32_t retry_ms = 10'000;
-constexpr unsigned stack_size = 16384, priority = 15, time_slice = 20;
 
 struct {
     tx_thread thread;
@@ -81,8 +80,8 @@ bool reassociate(dlan_interface &iface)
 void wosl_create_reassociation()
 {
     tx_event_flags_create(service.wanted, "wosl_reassoc_service");
-    threads_create(service.thread, "wosl_reassoc_service", wosl_reassoc_thread, 0, stack_size,
-                   priority, priority, time_slice, true);
+    threads_start(service.thread, "wosl_reassoc_service", wosl_reassoc_thread,
+                  {.stack_size = 16384, .time_slice = 20});
 }
 
 void wosl_start_reassociation(std::uint32_t ms)

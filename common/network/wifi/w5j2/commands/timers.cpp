@@ -9,7 +9,6 @@
 namespace {
 
 constexpr std::uint32_t tick_ms = 10;
-constexpr unsigned stack_size = 16384, priority = 15;
 
 // A difference of ticks, which may have wrapped.
 bool is_over(std::uint32_t due, std::uint32_t now)
@@ -24,7 +23,7 @@ struct dlan_timer_thread {
     {
         if (!thread.core) {
             tx_event_flags_create(changed, "wosl_timers");
-            threads_create(thread, "wosl_timers", run, 0, stack_size, priority, priority, 1, true);
+            threads_start(thread, "wosl_timers", run, {.stack_size = 16384, .time_slice = 1});
         }
         tx_event_flags_set(changed, 1, TX_OR);
     }

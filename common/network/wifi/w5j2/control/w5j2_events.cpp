@@ -8,6 +8,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/system/router/router.h"
@@ -130,7 +131,7 @@ void dlanevent_init()
     router_register_queue(WIFIEVENTID, &events.queue);
     tx_mutex_create(events.lock, "dlan_event_mutex", false);
     net_check_created("WLAN", "dlan_drvr_events",
-                      net_thread_create(events.thread, "dlan_drvr_events", dlanevent_thread));
+                      threads_start(events.thread, "dlan_drvr_events", dlanevent_thread));
 }
 
 void dlanevent_post(const char *iface, const void *data, std::uint32_t length)

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr unsigned priority = 6, stack_size = 8192, time_slice_ticks = 4;
 constexpr unsigned poll_ticks = 10, delete_ticks = 50;
 constexpr unsigned first_scan_ms = 100;
 constexpr char interface_name[] = "dlan0";
@@ -90,8 +89,7 @@ int start_thread()
 {
     take_events();  // those that came too late for the last one
     sup.status = SUP_STARTING;
-    threads_create(sup.thread, "WPA Supplicant", sup_thread_main, 0, stack_size, priority, priority,
-                   time_slice_ticks, true);
+    threads_start(sup.thread, "WPA Supplicant", sup_thread_main, {.priority = 6, .time_slice = 4});
     while (sup.status == SUP_STARTING)
         tx_thread_sleep(poll_ticks);
     if (sup.status == SUP_RUNNING)
