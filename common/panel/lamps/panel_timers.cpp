@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "common/base/debug/logger.h"
 #include "common/network/link/net_link.h"
 #include "common/panel/lamps/wifi_attempt.h"
 #include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/system/platform/platform.h"
@@ -13,8 +13,6 @@
 #include "kits/kernel/kernel.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 constexpr std::uint32_t count_ticks = 2;  // 20 ms
 constexpr unsigned per_second = 50;
@@ -145,7 +143,7 @@ void wifi_timer(std::uintptr_t)
 {
     if (wifi_attempt.link == Link_Connected)
         return;
-    LOG_LINE(log_id, LOG_NOTICE, "wifi_timer:wifi timeout,link:%d\n", wifi_attempt.link);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "wifi_timer:wifi timeout,link:%d\n", wifi_attempt.link);
     wifi_attempt_cancel();
 }
 
@@ -173,14 +171,14 @@ void wifi_timeout_start()
     tx_timer_deactivate(timers.wifi_limit);
     tx_timer_change(timers.wifi_limit, wifi_timeout_ticks, 0);
     bool runs = tx_timer_activate(timers.wifi_limit) == TX_SUCCESS;
-    LOG_LINE(log_id, LOG_NOTICE, "wifi time out crtl:timer start %s\n", runs ? "OK" : "NG");
+    LOG_LINE(panel_log_id, LOG_NOTICE, "wifi time out crtl:timer start %s\n", runs ? "OK" : "NG");
 }
 
 void wifi_timeout_stop()
 {
     bool stopped = tx_timer_deactivate(timers.wifi_limit) == TX_SUCCESS;
     pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
-    LOG_LINE(log_id, LOG_NOTICE, "wifi time out crtl:timer stop %s\n", stopped ? "OK" : "NG");
+    LOG_LINE(panel_log_id, LOG_NOTICE, "wifi time out crtl:timer stop %s\n", stopped ? "OK" : "NG");
 }
 
 bool wifi_timeout_running()

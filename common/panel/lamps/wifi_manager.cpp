@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/network/link/net_link.h"
@@ -12,6 +11,7 @@
 #include "common/panel/lamps/panel_lamps.h"
 #include "common/panel/lamps/panel_timers.h"
 #include "common/panel/lamps/wifi_attempt.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/ui_state.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
@@ -25,7 +25,6 @@ wifi_attempt_state wifi_attempt;
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t all_requests = 0x7FFFF;
 constexpr std::uint32_t pass_ticks = 5;
 constexpr std::uint32_t hint_ticks = 500;
@@ -43,16 +42,16 @@ void wifi_mgr_action()
     case wifi_action::none:
         break;
     case wifi_action::stop:
-        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:stop wifi-2-\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "wifi_mgr:stop wifi-2-\n");
         panel_wifi_stop();
         break;
     case wifi_action::stop_wps:
-        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:stop wps-2-\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "wifi_mgr:stop wps-2-\n");
         panel_wifi_stop_wps();
         panel_wifi_stop();
         break;
     case wifi_action::begin_wps:
-        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:start new wps connect-2-\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "wifi_mgr:start new wps connect-2-\n");
         panel_wifi_begin_wps();
         break;
     }
@@ -78,7 +77,7 @@ void switch_toner_save()
     std::uint8_t on = plat_oem_settings().toner_save == 0;
     plat_set_oem_setting(&oem_settings_record::toner_save, on);
     wifimgr_event_post(led_toner_save);
-    LOG_LINE(log_id, LOG_NOTICE, "press_WiFi: one key for toner save:%d\n", on);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "press_WiFi: one key for toner save:%d\n", on);
 }
 
 // The page tells how to connect, so the printer's own network must be on the air.
@@ -94,7 +93,7 @@ void print_setup_page()
 
 void log_key(const char *line)
 {
-    LOG_LINE(log_id, LOG_NOTICE, line, wifi_intf_get_sta_status(), wifi_attempt.link);
+    LOG_LINE(panel_log_id, LOG_NOTICE, line, wifi_intf_get_sta_status(), wifi_attempt.link);
 }
 
 const char *describe_cancel()
@@ -175,7 +174,7 @@ void press_WiFi(panel_key key)
     if (key == KEY_WIFI)
         print_setup_page();
     else if (is_wired)
-        LOG_LINE(log_id, LOG_NOTICE, "press_WiFi:ethernet line insert,please remove it\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "press_WiFi:ethernet line insert,please remove it\n");
     else if (key == KEY_WIFI_HOLD)
         wps_connect();
     else if (key == KEY_STOP && (wifi_timeout_running() || menu_runs_wps()) && !panel_is_wifi_job())

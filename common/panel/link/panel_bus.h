@@ -9,9 +9,7 @@
 #include <cstdint>
 #include <span>
 
-#include "common/base/debug/logger.h"
-
-constexpr logger_log_id_t panel_log_id = logger_id(LOG_CNTRL_PANEL);
+#include "common/panel/panel_log.h"
 
 constexpr std::size_t panel_longest_frame = 264;
 

@@ -1,8 +1,8 @@
 // firmware_menu.cpp: looks for newer firmware, and has it stored when the user agrees. What happens
 // is on the display by itself: see firmware_screens.h.
-#include "common/base/debug/logger.h"
 #include "common/panel/link/panel_update.h"
 #include "common/panel/menus/menu.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_network.h"
@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t step_ticks = 10, limit_ticks = 36000;
 
 // Returns false when the time is over.
@@ -30,7 +29,7 @@ bool wait_for(Condition is_over)
         pnl_timeout_event_set(MENU_TIMEOUT_CNT_RESTART_EVT);
         tx_thread_sleep(step_ticks);
     }
-    LOG_LINE(log_id, LOG_NOTICE, "FW download fail timeout:%ds\n", limit_ticks / 100);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "FW download fail timeout:%ds\n", limit_ticks / 100);
     return false;
 }
 

@@ -1,11 +1,11 @@
 // main_menu.cpp: the top of the main menu, with reports and versions.
 #include <cstdio>
 
-#include "common/base/debug/logger.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_link.h"
 #include "common/panel/menus/menu.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/screen.h"
@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
-
 // --- reports
 
 // Takes no key until the report is printed. One that prints nothing is given up after a while.
@@ -26,7 +24,7 @@ uiapp_state_t print_report(uiapp_state_t)
 {
     constexpr unsigned steps = 100;
     constexpr std::uint32_t step_ticks = 10;
-    LOG_LINE(log_id, LOG_NOTICE, "mfp_info_report_request:%d\n", page);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "mfp_info_report_request:%d\n", page);
     ipage_print_request(page);
     for (unsigned i = 0; i < steps && sts_msg().msgT != MSG_JOB; ++i) {
         panel_key_get();

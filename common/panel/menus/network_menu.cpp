@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <string>
 
-#include "common/base/debug/logger.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/wifi/settings/network_names.h"
 #include "common/network/wps/wps.h"
@@ -12,6 +11,7 @@
 #include "common/panel/lamps/panel_wifi.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/menus/menu.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_network.h"
@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint8_t main_interface = 0;
 
 bool has_ethernet()
@@ -42,7 +41,7 @@ void set_ipv4(int options)
 {
     std::uint8_t state = ui_sys_net_iface_state();
     if (state != IPV4_UNCONFIGURED && state != IPV4_CONFIGURED) {
-        LOG_LINE(log_id, LOG_NOTICE, "%s: can't change IPv4 setting<--\n", __func__);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s: can't change IPv4 setting<--\n", __func__);
         panel_inform(panel_text::configuring_ipv4, panel_text::retry_later);
         return;
     }
@@ -136,7 +135,8 @@ uiapp_state_t join_with_pin(uiapp_state_t state)
 uiapp_state_t begin_pin_mode(uiapp_state_t state)
 {
     if (!panel_wifi_rests() || panel_wifi_wps_runs() || wifi_timeout_running()) {
-        LOG_LINE(log_id, LOG_NOTICE, "%s:wifi connecting,can't start WPS PIN code,\n", __func__);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:wifi connecting,can't start WPS PIN code,\n",
+                 __func__);
         panel_inform(panel_text::connecting_wifi, panel_text::please_stop);
         return UI_STATE_STAY;
     }

@@ -1,8 +1,8 @@
 // system_menu.cpp: the settings of the machine.
-#include "common/base/debug/logger.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/language.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/system_interface/ui_sys_platform.h"
@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t notice_ticks = 200;
 
 bool has_power_switch()
@@ -137,7 +136,7 @@ void mfp_restore_default()
         constexpr std::uint32_t enable = 1;
         usb_ippdevice_set_enable(&enable);
     }
-    LOG_LINE(log_id, LOG_NOTICE, "%s: restore default SUCCESS========\n", __func__);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: restore default SUCCESS========\n", __func__);
     panel_show(panel_text::restored, panel_text::please_restart);
     for (;;)
         tx_thread_sleep(step_ticks);

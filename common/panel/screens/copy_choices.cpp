@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_scales.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -13,8 +13,6 @@
 copy_choices_t copy_choices;
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 struct layout_row {
     std::uint8_t layout;
@@ -89,8 +87,8 @@ bool start_copies()
     copyapp_set_copy_kind(choices.kind);
     copyapp_set_layout_resize(is_card ? std::uint8_t{copy_layout_2in1} : layout.code);
     copyapp_set_id_copy_mode(choices.id_mode);
-    LOG_LINE(log_id, LOG_NOTICE, "CP_START:kind:%d,layout:%d,percent:%d,copies:%d\n", choices.kind,
-             choices.layout, copy_zoom_percentage(), choices.copies);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "CP_START:kind:%d,layout:%d,percent:%d,copies:%d\n",
+             choices.kind, choices.layout, copy_zoom_percentage(), choices.copies);
     return is_card ? ui_sys_copy_copyid_jobstart(conf) : ui_sys_copy_startjob(conf);
 }
 

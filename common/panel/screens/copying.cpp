@@ -1,10 +1,10 @@
 // copying.cpp: the screen while copies are made.
 #include <cstdio>
 
-#include "common/base/debug/logger.h"
 #include "common/copy/application/copyapp.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/next_page.h"
 #include "common/panel/screens/screen.h"
@@ -17,8 +17,6 @@
 #include "common/scan/mechanism/adf_sensors.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 bool has_lost_copies = false;
 
@@ -73,7 +71,7 @@ private:
 
     void answer(const char *text)
     {
-        LOG_LINE(log_id, LOG_NOTICE, "CP_copying: %s\n", text);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "CP_copying: %s\n", text);
         ui_sys_copy_response(text);
     }
 
@@ -102,7 +100,7 @@ private:
             if (!is_cancelled())
                 answer("cancel");
             else
-                LOG_LINE(log_id, LOG_NOTICE, "CP_copying:cancelled,not cancel again\n");
+                LOG_LINE(panel_log_id, LOG_NOTICE, "CP_copying:cancelled,not cancel again\n");
             stopped_job_ = job_;
             break;
         default:

@@ -1,9 +1,9 @@
 #include "common/panel/screens/firmware_screens.h"
 
-#include "common/base/debug/logger.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/link/panel_link.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/ui_state.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t observer_acl_code_download_ID = BURNFLASH_EVENT_ID;
 
 constexpr std::uint32_t reading_ticks = 300;
@@ -60,7 +59,7 @@ void FW_update(Observer_t *observer, Subject_t *subject)
     VALIDATE_OBJECT_KEY(observer, Observer_t, subject_observer_oid_key,
                         observer_acl_code_download_ID);
     burn_flash_state state = aclburnflash_get_state(subject);
-    LOG_LINE(log_id, LOG_NOTICE, "FW_update: %d\n", state);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "FW_update: %d\n", state);
     if (state == burn_version_check_failed)
         hold_screens(false);
     for (const auto &screen : screens) {

@@ -1,7 +1,7 @@
 #include "common/panel/screens/identify.h"
 
-#include "common/base/debug/logger.h"
 #include "common/panel/link/panel_keys.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t limit_ticks = 3000;
 
 bool is_asking = false;
@@ -32,7 +31,7 @@ int airprn_identify()
     pnl_sts_event_set(UI_EVT_REFRESH);
     pwr_mgr_start_idle_timer();
     panel_show(panel_text::identify, panel_text::yourself_ok);
-    LOG_LINE(log_id, LOG_NOTICE, "airprn_identify:T:%d\n", tx_time_get());
+    LOG_LINE(panel_log_id, LOG_NOTICE, "airprn_identify:T:%d\n", tx_time_get());
 
     panel_word state = combined_sts_get();
     bool is_confirmed = false;

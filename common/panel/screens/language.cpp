@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "common/base/debug/logger.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/ui_state.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_platform.h"
@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint16_t acl_panel_language = 0xFF22;
 
 // The command numbers them so.
@@ -51,7 +50,7 @@ std::uint8_t mfp_panel_language_get()
 
 void mfp_panel_language_set(std::uint8_t code, bool redraws)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "%s: %d===\n", __func__, code);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: %d===\n", __func__, code);
     ui_sys_set_country_code(code);
     Language(mfp_panel_language_get());
     if (redraws)

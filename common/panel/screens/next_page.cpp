@@ -1,7 +1,7 @@
 #include "common/panel/screens/next_page.h"
 
-#include "common/base/debug/logger.h"
 #include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/panel_events.h"
 
 next_page_question::next_page_question(std::uint8_t work) : work_{work}
@@ -37,7 +37,7 @@ void next_page_question::follow(bool waits, panel_screen &screen, bool busy)
     count(waits && (counts_ || !busy));
     ui_mode_set(waits ? ui_mode_copy_waits : work_);
     if (waits && screen.events & UI_EVT_NEXTPAGE_TIMEOUT) {
-        LOG_LINE(logger_id(LOG_CNTRL_PANEL), LOG_NOTICE, "ui mode %d:wait next T out\n", work_);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "ui mode %d:wait next T out\n", work_);
         screen.key = KEY_OK;
     }
 }

@@ -1,8 +1,8 @@
 // power_save.cpp: the screen while the printer saves power. It draws nothing, and wakes the printer
 // when there is a reason to.
-#include "common/base/debug/logger.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_keys.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/identify.h"
 #include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/screen.h"
@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t pass_ticks = 5;
 
 void wake(pwr_mgr_cause_t cause)
@@ -59,7 +58,7 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
     ui_mode_set(UI_STATE_PWRSAVE);
     scan_choices.destination = scan_to_pc;  // the next user may be somebody else
     wifimgr_event_post(led_sleep);
-    LOG_LINE(log_id, LOG_NOTICE, "UI_pwrsave: enter,T:%d\n", tx_time_get());
+    LOG_LINE(panel_log_id, LOG_NOTICE, "UI_pwrsave: enter,T:%d\n", tx_time_get());
     for (;;) {
         std::uint32_t events = pnl_sts_event_wait();
         panel_key key = panel_key_get();
@@ -77,7 +76,7 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
     pnl_sts_event_clear(UI_EVT_PWRSAVE);
     pwr_mgr_start_idle_timer();
     ui_mode_set(home.home);
-    LOG_LINE(log_id, LOG_NOTICE, "UI_pwrsave: abort power sts_to:%d,T:%d\n", home.home,
+    LOG_LINE(panel_log_id, LOG_NOTICE, "UI_pwrsave: abort power sts_to:%d,T:%d\n", home.home,
              tx_time_get());
     return home.home;
 }

@@ -1,6 +1,6 @@
 // printing.cpp: the screen while a job prints.
-#include "common/base/debug/logger.h"
 #include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/message_task.h"
@@ -11,13 +11,11 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
-
 }  // namespace
 
 uiapp_state_t UI_printing(uiapp_state_t state)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "UI_printing:md from:%d\n", state);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "UI_printing:md from:%d\n", state);
     ui_mode_set(UI_STATE_PRINTING);
     wifimgr_event_post(led_working);
     std::uint32_t cancelled_job = 0;
@@ -25,7 +23,7 @@ uiapp_state_t UI_printing(uiapp_state_t state)
     while (screen.next()) {
         std::uint32_t job = ui_sys_current_job_id();
         if (screen.key == KEY_STOP && job != 0 && job == cancelled_job) {
-            LOG_LINE(log_id, LOG_NOTICE, "UI_printing:cancelled one time\n");
+            LOG_LINE(panel_log_id, LOG_NOTICE, "UI_printing:cancelled one time\n");
         } else {
             if (screen.key == KEY_STOP)
                 cancelled_job = job;

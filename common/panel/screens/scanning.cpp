@@ -1,5 +1,5 @@
 // scanning.cpp: the screen while a scan runs, whoever asked for it.
-#include "common/base/debug/logger.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/next_page.h"
 #include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/scan_start.h"
@@ -14,8 +14,6 @@
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 class scanning_screen {
 public:
@@ -53,7 +51,7 @@ private:
 
     void answer(const char *text)
     {
-        LOG_LINE(log_id, LOG_NOTICE, "%s: %s\n", __func__, text);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s: %s\n", __func__, text);
         if (ui_app_status_jobtype_get() == ejob_ScanToFile)
             scantofile_process_user_feedback(text);
         else

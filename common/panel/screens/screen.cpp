@@ -4,11 +4,11 @@
 #include <iterator>
 #include <utility>
 
-#include "common/base/debug/logger.h"
 #include "common/copy/application/copyapp.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_link.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/cloud_prompt.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t pass_ticks = 5;
 constexpr std::uint32_t inform_step_ticks = 10;
 constexpr unsigned inform_steps = 30;
@@ -59,7 +58,7 @@ void end_message()
     info_confirm_lock();
     informsgconfirm_set(true);
     info_confirm_unlock();
-    LOG_LINE(log_id, LOG_NOTICE, "%s:OK,infor confirm:%d\n", "key_err_measure", 1);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:OK,infor confirm:%d\n", "key_err_measure", 1);
     status_post("scan", "idle");
     ui_status_event_set(ui_status_reevaluate);
 }
@@ -117,7 +116,7 @@ void key_err_measure(panel_key key, const ui_status_rec &status)
         break;
     case KEY_STOP:
         if (panel_is_print_job(ui_app_status_jobtype_get())) {
-            LOG_LINE(log_id, LOG_NOTICE, "%s:OK\n", __func__);
+            LOG_LINE(panel_log_id, LOG_NOTICE, "%s:OK\n", __func__);
             panel_cancel_job();
         }
         break;
@@ -212,8 +211,9 @@ bool panel_screen::next()
     status = sts_msg();
     key = panel_keys_reserved_get() ? KEY_NONE : panel_key_repeat(panel_key_get());
     if (key != KEY_NONE)
-        LOG_LINE(log_id, LOG_NOTICE, "ui state %d:key:0x%x,msgT:%d,M:%d,sts:%d,errflg:%d,T:%d\n",
-                 state_, key, status.msgT, status.M, status.sts, shows_error_, tx_time_get());
+        LOG_LINE(panel_log_id, LOG_NOTICE,
+                 "ui state %d:key:0x%x,msgT:%d,M:%d,sts:%d,errflg:%d,T:%d\n", state_, key,
+                 status.msgT, status.M, status.sts, shows_error_, tx_time_get());
     bool has_job = ui_app_status_jobtype_get() != 0;
     if (events & UI_EVT_PWRSAVE && !has_job && (!shows_error_ || !informsgconfirm_get())) {
         end_message();
@@ -270,7 +270,7 @@ void panel_screen::handle_common_key()
 {
     if (kind_ == screen_is_menu && events & UI_EVT_MENU_TIMEOUT) {
         const panel_home &home = *panel_home_by_key(home_.key);
-        LOG_LINE(log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home.home);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home.home);
         leave(home.home);
         return;
     }

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/link/panel_link.h"
 #include "common/panel/menus/menu.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/firmware_screens.h"
 #include "common/panel/screens/language.h"
 #include "common/panel/screens/scan_choices.h"
@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t pass_ticks = 5;
 
 struct {
@@ -34,10 +33,10 @@ struct {
 
 int PWR_save(std::uint8_t level, std::uint8_t)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "PWR_save:level:%d\n", level);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "PWR_save:level:%d\n", level);
     // The keys belong to a question or to an update: the display must stay.
     if (level == pwr_mgr_reduced_power_e && panel_keys_reserved_get())
-        LOG_LINE(log_id, LOG_NOTICE, "PWR_save:FW upgrading,T:%d\n", tx_time_get());
+        LOG_LINE(panel_log_id, LOG_NOTICE, "PWR_save:FW upgrading,T:%d\n", tx_time_get());
     else if (level == pwr_mgr_on_e)
         pnl_sts_event_set(UI_EVT_WAKEUP);
     else
@@ -61,7 +60,7 @@ uiapp_state_t uiapp_init_state(uiapp_state_t)
     constexpr std::uint32_t first_look_ticks = 10, status_limit_ticks = 300;
     tx_thread_sleep(first_look_ticks);
     wifimgr_event_post(led_test);
-    LOG_LINE(log_id, LOG_NOTICE, "=UI init=T:%d\n", tx_time_get());
+    LOG_LINE(panel_log_id, LOG_NOTICE, "=UI init=T:%d\n", tx_time_get());
     panel_show(panel_text::warming_up);
     for (std::uint32_t start = tx_time_get();;) {
         panel_key_get();  // has no effect yet, and must not have one later
@@ -120,7 +119,7 @@ void uiapp_task(std::uintptr_t)
     panel_version_request();
     SysInitSetStage4();
     for (;;) {
-        LOG_LINE(log_id, LOG_NOTICE, "uiapp_task:uists_to:%d,T:%d\n", state, tx_time_get());
+        LOG_LINE(panel_log_id, LOG_NOTICE, "uiapp_task:uists_to:%d,T:%d\n", state, tx_time_get());
         state = run_screen(state);
         tx_thread_sleep(pass_ticks);
     }

@@ -1,7 +1,7 @@
 #include "common/panel/status/cloud_prompt.h"
 
-#include "common/base/debug/logger.h"
 #include "common/panel/link/panel_keys.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/panel_status.h"
@@ -10,8 +10,6 @@
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 struct {
     bool is_active = false;
@@ -38,7 +36,7 @@ void cloud_prompt_end()
     if (!prompt.is_active)
         return;
     prompt.is_active = false;
-    LOG_LINE(log_id, LOG_NOTICE, "gcp_timer:exit,update UI\n");
+    LOG_LINE(panel_log_id, LOG_NOTICE, "gcp_timer:exit,update UI\n");
     ui_status_event_set(ui_status_reevaluate);
     pnl_sts_event_set(UI_EVT_GCP);
 }
@@ -48,9 +46,9 @@ void cloud_prompt_take_key()
     panel_key key = panel_key_get();
     if (key == KEY_START) {
         gcpp_oem_registration_confirm();
-        LOG_LINE(log_id, LOG_NOTICE, "gcp_timer:START\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "gcp_timer:START\n");
     } else if (key == KEY_STOP) {
-        LOG_LINE(log_id, LOG_NOTICE, "gcp_timer:STOP,ret:%d\n", gcpp_registration_cancel());
+        LOG_LINE(panel_log_id, LOG_NOTICE, "gcp_timer:STOP,ret:%d\n", gcpp_registration_cancel());
     } else {
         return;
     }

@@ -5,10 +5,10 @@
 #include <cstdio>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
 #include "common/base/threads/threads.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/panel_lamps.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/ui_state.h"
 #include "common/panel/status/cloud_prompt.h"
 #include "common/panel/status/panel_calls.h"
@@ -23,8 +23,6 @@
 #include "kits/kernel/guards.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 constexpr std::uint32_t text_arrived = 1;
 constexpr std::uint32_t all_events = 0x7FFFF;
@@ -152,7 +150,7 @@ tray_paper_change tell_of_tray()
         return tray_paper_unchanged;
     tray_paper_change change = ui_tray_paper_sts_get();
     if (change == tray_paper_put_in) {
-        LOG_LINE(log_id, LOG_NOTICE, "msg_task: PAPER_PRESENT\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: PAPER_PRESENT\n");
         if (adf_paper_event_get() == adf_paper_put_in) {
             adf_paper_event_clear();
             forget_adf_paper();
@@ -160,7 +158,7 @@ tray_paper_change tell_of_tray()
         }
         pnl_sts_event_set(UI_EVT_TRAY_PAPER_PRESENT);
     } else if (change == tray_paper_taken_out) {
-        LOG_LINE(log_id, LOG_NOTICE, "msg_task: PAPER_REMOVED\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: PAPER_REMOVED\n");
         pnl_sts_event_set(UI_EVT_TRAY_PAPER_REMOVED);
     }
     return change;
@@ -178,7 +176,7 @@ bool tell_of_feeder(tray_paper_change tray)
         return true;
     }
     msg.adf_paper_counts = change == adf_paper_put_in;
-    LOG_LINE(log_id, LOG_NOTICE, "msg_task: adf %s\n",
+    LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: adf %s\n",
              msg.adf_paper_counts ? "PAPER_PRESENT" : "PAPER_REMOVED");
     pnl_timeout_event_set(msg.adf_paper_counts ? ADF_PAPER_STAND_TIME_CNT_START_EVT
                                                : ADF_PAPER_STAND_TIME_CNT_STOP_EVT);
@@ -223,7 +221,7 @@ void err_wake_release()
     if (!msg.keeps_awake)
         return;
     if (ui_mode_is_pwrsave()) {
-        LOG_LINE(log_id, LOG_NOTICE, "err_stsdisp: still in pwrsave******\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "err_stsdisp: still in pwrsave******\n");
         return;
     }
     pwr_mgr_go_idle(msg.power_uid);
@@ -272,7 +270,7 @@ void notify_delay(const ui_status_rec &status)
     }
     msg.holds = false;
     if (msg.key_ends_hold)
-        LOG_LINE(log_id, LOG_NOTICE, "notify_delay: KEY clear informsg delay\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "notify_delay: KEY clear informsg delay\n");
     if (msg.key_ends_hold && passes) {
         combsts_set(word_idle);
         pnl_sts_event_set(UI_EVT_REFRESH);
@@ -305,7 +303,8 @@ void handle_status()
         mutex_guard guard{msg.confirm_lock};
         msg.comm_err_latched = false;
         msg.is_confirmed = false;
-        LOG_LINE(log_id, LOG_NOTICE, "%s: comm_err,informsgconfirm:%d\n", "mfp_msgevent_thread", 0);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s: comm_err,informsgconfirm:%d\n",
+                 "mfp_msgevent_thread", 0);
     }
 }
 
@@ -345,7 +344,7 @@ void handle(std::uint32_t events)
 
 void msg_task(std::uintptr_t)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "msg_task: UI err handle*****\n");
+    LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: UI err handle*****\n");
     for (;;) {
         handle(ui_status_event_wait());
         tx_thread_sleep(pass_ticks);

@@ -5,8 +5,8 @@
 #include <initializer_list>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
 #include "common/base/text/str.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/screens/ui_state.h"
 #include "common/panel/status/panel_calls.h"
 #include "common/panel/status/sys_status.h"
@@ -15,8 +15,6 @@
 #include "kits/kernel/guards.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 constexpr ui_status_rec idle{.msgT = MSG_READY, .M = word_scan, .sts = word_idle};
 
@@ -118,7 +116,7 @@ void sts_comb()
     if (chosen == status.combined)
         return;
     status.combined = chosen;
-    LOG_LINE(log_id, LOG_NOTICE,
+    LOG_LINE(panel_log_id, LOG_NOTICE,
              "sts_msg_set:jobT:%d\n  P:msgT:%d,M:%d,sts:%d\n  S:msgT:%d,M:%d,sts:%d\n"
              "  C:msgT:%d,M:%d,sts:%d\n  Comb:msgT:%d,M:%d,sts:%d\n",
              status.job_type, status.print.msgT, status.print.M, status.print.sts, status.scan.msgT,
@@ -168,7 +166,7 @@ void read_parameters(ui_status_rec &record, std::string_view text)
     if (number.empty() || str_to_u32(std::string{number}.c_str(), &count) != 0 || count == 0)
         return;
     if (count > record.params.size()) {
-        LOG_LINE(log_id, LOG_ERR, "unknow param numb\n");
+        LOG_LINE(panel_log_id, LOG_ERR, "unknow param numb\n");
         return;
     }
     record.count = count;
@@ -276,7 +274,7 @@ void status_text_apply(std::string_view text)
 void combsts_set(panel_word state)
 {
     mutex_guard guard{status.lock};
-    LOG_LINE(log_id, LOG_NOTICE, "combsts_set:sts:%d\n", state);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "combsts_set:sts:%d\n", state);
     if (state == word_idle) {
         bool print_stays = status.print.sts == word_toner_low || status.print.sts == word_warm_up;
         if (status.combined.msgT == MSG_READY)
@@ -335,8 +333,8 @@ void ui_app_status_jobtype_set(std::uint16_t job_type)
     status.io_port = job_type == 0              ? port_none
                      : job_type == network_scan ? port_wifi
                                                 : connmgr_get_current_port();
-    LOG_LINE(log_id, LOG_NOTICE, "%s: jobtype=%d,job_ioport:%d\n", "ui_app_status_jobtype_set",
-             status.job_type, status.io_port);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: jobtype=%d,job_ioport:%d\n",
+             "ui_app_status_jobtype_set", status.job_type, status.io_port);
 }
 
 bool panel_is_wifi_job()

@@ -4,14 +4,12 @@
 #include <cstdio>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/panel/texts/panel_texts.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 using enum panel_text;
 constexpr panel_text nothing = panel_text::count;
@@ -118,8 +116,8 @@ status_screen describe_unknown(const ui_status_rec &status)
 {
     constexpr std::uint32_t fatal_class = 0x7C000000;
     constexpr int number_column = 12;
-    LOG_LINE(log_id, LOG_NOTICE, "err_stsdisp: unknow priority 1 err,M:%d,status:%d\n", status.M,
-             status.sts);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "err_stsdisp: unknow priority 1 err,M:%d,status:%d\n",
+             status.M, status.sts);
     status_screen screen =
         make_screen(nothing, status.code == fatal_class ? service_call : nothing);
     const char *text = get_text(unknown_error);
@@ -136,7 +134,7 @@ status_screen err_stsdisp(const ui_status_rec &status)
     const status_text *shown = find(errors, status);
     if (!shown)
         return describe_unknown(status);
-    LOG_LINE(log_id, LOG_NOTICE, "err_stsdisp: %s,status:%d\n", panel_word_text(status.sts),
+    LOG_LINE(panel_log_id, LOG_NOTICE, "err_stsdisp: %s,status:%d\n", panel_word_text(status.sts),
              status.sts);
     if (status.sts == word_communication_err_21 && !ui_sys_scan_wsd_running())
         return make_screen(choose_communication_error(), shown->bottom);
@@ -147,10 +145,11 @@ status_screen err_stsdisp(const ui_status_rec &status)
 status_screen sts_prompt_get(const ui_status_rec &status)
 {
     if (const status_text *shown = find(prompts, status)) {
-        LOG_LINE(log_id, LOG_NOTICE, "sts_confirm_prompt: %s\n", panel_word_text(status.sts));
+        LOG_LINE(panel_log_id, LOG_NOTICE, "sts_confirm_prompt: %s\n", panel_word_text(status.sts));
         return make_screen(shown->top, shown->bottom);
     }
-    LOG_LINE(log_id, LOG_NOTICE, "sts_confirm_prompt: unknow priority 1 err sts:%d,\n", status.sts);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "sts_confirm_prompt: unknow priority 1 err sts:%d,\n",
+             status.sts);
     return {};
 }
 

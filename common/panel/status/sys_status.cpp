@@ -7,15 +7,14 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/devices/delay/delay_msec.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/sys_status_table.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::size_t listener_count = 5;
 constexpr std::uint32_t transitory_ms = 3000;
 
@@ -113,7 +112,8 @@ int ui_sys_status_post(const char *module, const char *state, ui_sys_data_block_
     const ui_sys_status_t *row = ui_sys_status_find(module, state);
     if (!row || !slot) {
         ui_sys_data_free(data);
-        LOG_LINE(log_id, LOG_ERR, "Unknown status with module=%s and state=%s\n", module, state);
+        LOG_LINE(panel_log_id, LOG_ERR, "Unknown status with module=%s and state=%s\n", module,
+                 state);
         return 0;
     }
     slot->status = row;
@@ -173,7 +173,7 @@ int ui_sys_ui_response(const char *text)
     const ui_sys_module_t *module = &poster.modules[ui_sys_status_overall()];
     char action[32];
     if (response.find('?') != response.npos) {
-        LOG_LINE(log_id, LOG_DEBUG, "UI listener received event: %s\n", text);
+        LOG_LINE(panel_log_id, LOG_DEBUG, "UI listener received event: %s\n", text);
         std::string_view name = ui_sys_param_find(response, "module");
         response = ui_sys_param_find(response, "action");
         if (name.empty() || response.empty())

@@ -3,11 +3,11 @@
 #include <cstdio>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/shutdown.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys_cmd.h"
@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t stack_size = 8192;
 constexpr std::uint32_t shutdown_ticks = 500;
 
@@ -59,7 +58,7 @@ void ui_sys_init()
 
 void ui_sys_notify_ui_of_event(const char *module, const char *event, ui_sys_data_block_t *data)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "Event notification: %s, %s\n", module, event);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "Event notification: %s, %s\n", module, event);
     auto write = [&](char *to, std::size_t size) {
         if (!data)
             return std::snprintf(to, size, "scope=module&module=%s&event=%s", module, event);

@@ -4,10 +4,10 @@
 #include <string_view>
 #include <utility>
 
-#include "common/base/debug/logger.h"
 #include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t COPY_EVENT_ID = 0x55434F50;
 
 struct {
@@ -97,7 +96,7 @@ void ask_user()
 void copy_event_cb(Observer_t *, Subject_t *subject)
 {
     auto *copier = static_cast<copyapp_observer_data_t *>(subject);
-    LOG_LINE(log_id, LOG_NOTICE, "%s:cp sts:%d,T:%d\n", "copy_event_cb", copier->event,
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:cp sts:%d,T:%d\n", "copy_event_cb", copier->event,
              tx_time_get());
     switch (copier->event) {
     case copyapp_idle:
@@ -140,7 +139,7 @@ bool can_start(const char *who)
                                ? "%s:copy pending...\n"
                                : nullptr;
     if (obstacle)
-        LOG_LINE(log_id, LOG_NOTICE, obstacle, who);
+        LOG_LINE(panel_log_id, LOG_NOTICE, obstacle, who);
     return !obstacle;
 }
 
@@ -248,7 +247,7 @@ void ui_sys_contscan_stop()
 
 void send_cal_graph_end_ui_event()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "%s: send out send_cal_graph_end_ui_event\n", __func__);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: send out send_cal_graph_end_ui_event\n", __func__);
     ui_sys_data_block_t *data = ui_sys_data_new();
     ui_sys_data_add_int(data, 1);
     ui_sys_notify_ui_of_event("scan", "cal_graph_end", data);

@@ -4,8 +4,8 @@
 #include <array>
 #include <utility>
 
-#include "common/base/debug/logger.h"
 #include "common/pages/status/print_status.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_status.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t observer_key = 0x55494A42;
 
 struct running_job {
@@ -90,8 +89,8 @@ void post_idle_after(JOB_TYPES type)
 void take_start(running_job job)
 {
     auto [before, now] = replace(0, job);
-    LOG_LINE(log_id, LOG_NOTICE, "%s:JOB START new,type:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
-             job.type, job.id, sjm_job_started, tx_time_get());
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:JOB START new,type:%d,id:%d,sts:%d, T:%d\n",
+             "sjm_event_cb", job.type, job.id, sjm_job_started, tx_time_get());
     show(before, now);
     if (panel_is_copy_job(job.type) && count_copies() == 1)
         ui_sys_copy_job_begins();
@@ -100,7 +99,7 @@ void take_start(running_job job)
 void take_end(running_job job)
 {
     auto [before, now] = replace(job.id, {});
-    LOG_LINE(log_id, LOG_NOTICE, "\n%s:JOB DONE,jobT:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
+    LOG_LINE(panel_log_id, LOG_NOTICE, "\n%s:JOB DONE,jobT:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
              job.type, job.id, sjm_job_done, tx_time_get());
     show(before, now);
     if (panel_is_copy_job(job.type))
@@ -112,7 +111,7 @@ void take_end(running_job job)
 // Its paper-out or feed jam stays until the engine has given up the job, and interests nobody.
 void take_cancel(running_job job)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "%s:job cancelling, T:%d\n", "sjm_event_cb", tx_time_get());
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:job cancelling, T:%d\n", "sjm_event_cb", tx_time_get());
     if (panel_is_copy_job(job.type))
         ui_sys_copy_job_cancels();
     if (!panel_is_scan_job(job.type) && comb_sts_paper_out())

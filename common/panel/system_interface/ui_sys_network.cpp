@@ -3,6 +3,7 @@
 #include "common/base/debug/logger.h"
 #include "common/network/dns/dns.h"
 #include "common/network/link/net_link.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/services/discovery/mdns/mdns.h"
@@ -209,7 +210,7 @@ void ui_sys_net_restore_defaults()
 void ui_sys_net_info_init()
 {
     auto redraw = [](std::uint32_t, std::uintptr_t) {
-        LOG_LINE(logger_id(LOG_CNTRL_PANEL), LOG_NOTICE, "msg_task: ip change\n");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: ip change\n");
         pnl_sts_event_set(UI_EVT_REFRESH);
     };
     net_iface_register_event_cb(index_of(0), NET_IFACE_EVENT_IPV4, redraw, 0);

@@ -3,19 +3,17 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/network/http/http_login.h"
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/link/ethernet/net_eth.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/system_interface/ui_sys_network.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "common/system/strings/string_mgr.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 }  // namespace
 
@@ -121,7 +119,8 @@ const char *ui_sys_get_firmware_date_code()
 {
     const char *version = "";
     plat_get_firmware_version(&version);
-    LOG_LINE(log_id, LOG_NOTICE, "%s datecode: %s!\n", "ui_system_interface_platform", version);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s datecode: %s!\n", "ui_system_interface_platform",
+             version);
     return version;
 }
 

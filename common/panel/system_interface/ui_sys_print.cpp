@@ -5,9 +5,9 @@
 #include <string_view>
 #include <utility>
 
-#include "common/base/debug/logger.h"
 #include "common/pages/settings/printvar.h"
 #include "common/pages/status/print_status.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t PRINT_EVENT_ID = 0x50524E54;
 
 struct {
@@ -154,12 +153,12 @@ bool is_ignored(std::uint32_t word)
     if (!stops_for_paper(word))
         return false;
     if (ui_print.ignores_errors && (job == ui_print.last_error_job || job == 0)) {
-        LOG_LINE(log_id, LOG_NOTICE, "%s:ignore prn sts\n", "handle_print_event");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:ignore prn sts\n", "handle_print_event");
         return true;
     }
     if (std::exchange(ui_print.ignores_errors, false))
-        LOG_LINE(log_id, LOG_NOTICE, "%s:other job err,jobid=%d-%d\n", "handle_print_event", job,
-                 ui_print.last_error_job);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:other job err,jobid=%d-%d\n", "handle_print_event",
+                 job, ui_print.last_error_job);
     ui_print.last_error_job = job;
     return false;
 }
@@ -174,7 +173,7 @@ void handle_prn_evt(std::uint32_t word, DOCTYPE document)
         ui_status_event_set(ui_status_reevaluate);
         return;
     }
-    LOG_LINE(log_id, LOG_NOTICE, "handle_prn_evt:0x%08x,doc_type:%d,T:%d\n", word, document,
+    LOG_LINE(panel_log_id, LOG_NOTICE, "handle_prn_evt:0x%08x,doc_type:%d,T:%d\n", word, document,
              tx_time_get());
     if (is_ignored(word)) {
         ui_print.last_word = 0xFF;  // so that it is shown when it comes for another job
@@ -185,7 +184,7 @@ void handle_prn_evt(std::uint32_t word, DOCTYPE document)
     if (state)
         ui_sys_status_post("print", state);
     else if (std::ranges::find(silent_words, word) == std::end(silent_words))
-        LOG_LINE(log_id, LOG_NOTICE, "%s:unknow prn sts, T:%d\n", "handle_print_event",
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:unknow prn sts, T:%d\n", "handle_print_event",
                  tx_time_get());
 }
 
@@ -301,13 +300,13 @@ void ui_tray_paper_sts_change_notify(tray_paper_change change)
         return;
     if (plat_oem_settings().paper_inform != 1) {
         ui_print.tray = tray_paper_unchanged;
-        LOG_LINE(log_id, LOG_NOTICE, "%s:ignore tray paper sts change\n",
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:ignore tray paper sts change\n",
                  "ui_tray_paper_sts_change_notify");
         return;
     }
     ui_print.tray = change;
-    LOG_LINE(log_id, LOG_NOTICE, "%s:tray_paper_change_sts:%d\n", "ui_tray_paper_sts_change_notify",
-             change);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:tray_paper_change_sts:%d\n",
+             "ui_tray_paper_sts_change_notify", change);
     if (change != tray_paper_unchanged)
         ui_status_event_set(ui_status_reevaluate);
 }

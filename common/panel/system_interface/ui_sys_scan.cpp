@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "common/base/debug/logger.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t SCAN_EVENT_ID = 0xD85E1E4D;
 constexpr std::uint8_t no_country = 0xFF;
 
@@ -118,7 +117,7 @@ void post_initializing()
     plat_get_country_code(&country);
     scan.device = device_initializing;
     if (country == no_country)
-        LOG_LINE(log_id, LOG_NOTICE,
+        LOG_LINE(panel_log_id, LOG_NOTICE,
                  "%s: Engine initialization delayed due to being in generic mode\n",
                  "scanner_event_cb");
     else
@@ -138,8 +137,8 @@ void take_paper(bool present)
     if (std::exchange(scan.sensor_has_paper, present) == present ||
         (!present && !scan.panel_has_paper))
         return;
-    LOG_LINE(log_id, LOG_NOTICE, present ? "%s: ADF paper inserted\n" : "%s: ADF paper removed\n",
-             "scanner_event_cb");
+    LOG_LINE(panel_log_id, LOG_NOTICE,
+             present ? "%s: ADF paper inserted\n" : "%s: ADF paper removed\n", "scanner_event_cb");
     scan.panel_has_paper = present;
     post(present ? "paper_present" : "paper_removed");
 }
@@ -164,7 +163,7 @@ void take_closed_cover()
 
 void take_cover(bool open)
 {
-    LOG_LINE(log_id, LOG_NOTICE,
+    LOG_LINE(panel_log_id, LOG_NOTICE,
              open ? "%s: SCANMAN_EVENT_ADF_COVER_OPEN==========\n"
                   : "%s: SCANMAN_EVENT_ADF_COVER_CLOSED,scan_device_state:%d==========\n",
              "scanner_event_cb", scan.device);
@@ -190,7 +189,8 @@ void take_row(const post_row<Status> (&rows)[count], Status status)
 void scanner_event_cb(Observer_t *, Subject_t *)
 {
     scanman_obs_status now = scanmanobs_get_status();
-    LOG_LINE(log_id, LOG_INFO, "%s:%d, T:%d\n", "scanner_event_cb", now.status, tx_time_get());
+    LOG_LINE(panel_log_id, LOG_INFO, "%s:%d, T:%d\n", "scanner_event_cb", now.status,
+             tx_time_get());
     switch (now.status) {
     case SCANMAN_IDLE:
     case SCANMAN_SCAN_COMPLETE:
@@ -224,7 +224,7 @@ void scanner_event_cb(Observer_t *, Subject_t *)
 void scanapp_event_cb(Observer_t *, Subject_t *)
 {
     const scanapp_event event = scanapp_get_event();
-    LOG_LINE(log_id, LOG_INFO, "%s:%d, T:%d\n", "scanapp_event_cb", event, tx_time_get());
+    LOG_LINE(panel_log_id, LOG_INFO, "%s:%d, T:%d\n", "scanapp_event_cb", event, tx_time_get());
     if (event == SCANAPP_WAITING_FOR_USER_INPUT)
         scan.waits_for_page = true;
     take_row(host_rows, event);
@@ -235,7 +235,7 @@ void scanapp_event_cb(Observer_t *, Subject_t *)
 void scantofile_event_cb(Observer_t *, Subject_t *)
 {
     const scantofile_status status = scantofile_obs_get_status();
-    LOG_LINE(log_id, LOG_INFO, "%s:%d, T:%d\n", "scantofile_event_cb", status, tx_time_get());
+    LOG_LINE(panel_log_id, LOG_INFO, "%s:%d, T:%d\n", "scantofile_event_cb", status, tx_time_get());
     take_row(file_rows, status);
     if (status == SCANTOFILE_USER_INPUT)
         scan.waits_for_page = true;
@@ -288,7 +288,7 @@ void wsdscan2pc_event_cb(Observer_t *, Subject_t *subject)
 int scan_process_user_feedback(const char *answer)
 {
     const std::string_view text = answer;
-    LOG_LINE(log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
     const bool was_asked = std::exchange(scan.waits_for_page, false);
     if (text == "ok" && was_asked)
         scanapp_user_feedback(scanapp_next_page);
@@ -300,7 +300,7 @@ int scan_process_user_feedback(const char *answer)
 int scantofile_process_user_feedback(const char *answer)
 {
     const std::string_view text = answer;
-    LOG_LINE(log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
     const bool was_asked = std::exchange(scan.waits_for_page, false);
     if (text == "ok" && was_asked)
         scan_to_file_merge_input(e_SCAN_NEXT);

@@ -3,16 +3,14 @@
 #include <algorithm>
 #include <string_view>
 
-#include "common/base/debug/logger.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wps/wps.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/status/sys_status.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
 std::uint8_t get(std::uint8_t iface, wifi_number number)
 {
@@ -21,7 +19,7 @@ std::uint8_t get(std::uint8_t iface, wifi_number number)
 
 void set(std::uint8_t iface, wifi_number number, std::uint8_t value)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "In %s set %d: %d\n", iface == WIFI_INTF_STA ? "Sta" : "uAP",
+    LOG_LINE(panel_log_id, LOG_NOTICE, "In %s set %d: %d\n", iface == WIFI_INTF_STA ? "Sta" : "uAP",
              number, value);
     wifi_intf_set_var(iface, number, value);
 }
@@ -43,7 +41,7 @@ void log_wps(wps_state_t event, std::uint32_t seconds_left)
     static bool is_running = false;
     const bool is_end = event >= WPS_STATE_SUCCESS;
     if (!is_end || is_running)
-        LOG_LINE(log_id, LOG_NOTICE, lines[event], seconds_left);
+        LOG_LINE(panel_log_id, LOG_NOTICE, lines[event], seconds_left);
     is_running = event == WPS_STATE_PROCESSING || event == WPS_STATE_CONNECTING;
 }
 
@@ -135,7 +133,7 @@ void ui_sys_wireless_station_get_mac(std::uint8_t (&address)[6])
 
 void ui_sys_wireless_station_start_wps(const char *pin)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "%s:started WPS with PIN\n", __func__);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:started WPS with PIN\n", __func__);
     wirelessStartWPS(WIFI_INTF_STA, WPS_ENROLLEE, nullptr, pin);
 }
 
@@ -146,7 +144,7 @@ void ui_sys_wireless_station_refresh_wps()
 
 void ui_sys_wireless_station_stop_WPS()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "%s: user Stopping WPS!\n", __func__);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: user Stopping WPS!\n", __func__);
     wifi_intf_wait_for_wps_end();
 }
 

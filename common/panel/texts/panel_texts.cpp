@@ -6,8 +6,8 @@
 #include <iterator>
 #include <span>
 
-#include "common/base/debug/logger.h"
 #include "common/panel/display/panel_display.h"
+#include "common/panel/panel_log.h"
 #include "common/panel/texts/panel_language.h"
 
 namespace {
@@ -93,7 +93,7 @@ const char *panel_text_get(panel_text which)
 
 void Language(std::uint8_t code)
 {
-    LOG_LINE(logger_id(LOG_CNTRL_PANEL), LOG_NOTICE, "Language:%d,menu index:%d\n", code,
+    LOG_LINE(panel_log_id, LOG_NOTICE, "Language:%d,menu index:%d\n", code,
              static_cast<int>(text_count));
     lcd_guard guard;
     texts = english;
