@@ -9,7 +9,8 @@ constexpr int CMD_OK = 0;
 constexpr int CMD_ERROR = -1;
 constexpr int CMD_USAGE_ERROR = -2;  // the shell then prints the usage line
 
-// argv[0] is the command's whole path.
+// argv[0] is the command's whole path. Handlers read numbers with str_to_u32(), and answer
+// CMD_USAGE_ERROR to other texts.
 using cmd_handler = int (*)(int argc, char **argv);
 
 // Who may run a command. Print jobs and the HTTP console get only the harmless ones, unless service
