@@ -21,9 +21,6 @@ namespace {
 constexpr int longest_file_name = 255;
 constexpr int longest_path = 272;
 
-// How files are opened and made in the file-system interface.
-constexpr int write_mode = 6, create_flags = 41, directory_mode = 7;
-
 struct PJLvolume {
     int partition;
     char name[4];  // "0:", also the partition's alias
@@ -234,7 +231,7 @@ public:
     {
         if (!wanted)
             return;
-        handle = FSIopen(files.path, write_mode, create_flags);
+        handle = FSIopen(files.path, FSI_FILEMODE, FSI_DOWNLOAD);
         if (handle < 0) {
             PJLtrace("PJLFSDownload: FSIopen(%s) error %d\n", files.path, handle);
             PJLfsErrorCode(handle);
@@ -318,7 +315,7 @@ int PJLfsdeleteCMD(STnode *node, int, std::span<PJLtoken> parameters)
 
 int PJLfsmkdirCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
-    return change_file(node, parameters, FSImkdir, directory_mode);
+    return change_file(node, parameters, FSImkdir, FSI_DIRECTORYMODE);
 }
 
 int PJLfsinitCMD(STnode *node, int, std::span<PJLtoken> parameters)

@@ -139,9 +139,9 @@ bool create_outbuf(channelEchoState *state, std::int32_t szOutput)
 std::int32_t open_destination(channelEchoState *state, const echo_destination &destination)
 {
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Initializing destination: %s\n", destination.pathName);
-    int handle = FSIopen(destination.pathName, 0, 6);
+    int handle = FSIopen(destination.pathName, 0, FSI_APPEND);
     if (handle == FSI_NOTFOUND)
-        handle = FSIopen(destination.pathName, 6, 10);
+        handle = FSIopen(destination.pathName, FSI_FILEMODE, FSI_CREATE);
     state->handle = handle < 0 ? -1 : handle;
     if (handle < 0)
         return -1;

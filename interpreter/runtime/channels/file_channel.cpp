@@ -10,9 +10,7 @@
 
 namespace {
 
-constexpr std::int32_t query_answer = -8561294;
-
-enum { from_start, from_here, from_end };
+constexpr std::int32_t query_answer = -8561294;  // no event; what it means isn't known
 
 struct iofsState {
     int handle;  // -1 while no file is open
@@ -55,7 +53,7 @@ bool iofsOpen(IOchannel *channel)
     if (state.handle >= 0)
         return true;
     DBGassert(config_of(channel).pathName[0]);
-    int handle = FSIopen(config_of(channel).pathName, 0, 0);
+    int handle = FSIopen(config_of(channel).pathName, 0, FSI_READ);
     if (handle < 0)
         return false;
     state.handle = handle;
@@ -153,7 +151,7 @@ std::int32_t fsSeek(IOchannel *channel, std::int32_t offset)
 {
     if (!iofsOpen(channel))
         return -1;
-    return FSIseek(state_of(channel).handle, offset, from_start) < 0 ? -1 : 0;
+    return FSIseek(state_of(channel).handle, offset, FSI_FROMSTART) < 0 ? -1 : 0;
 }
 
 std::int32_t fs_size(IOchannel *channel)
@@ -161,9 +159,9 @@ std::int32_t fs_size(IOchannel *channel)
     if (!iofsOpen(channel))
         return -1;
     int handle = state_of(channel).handle;
-    int here = FSIseek(handle, 0, from_here);
-    int size = here < 0 ? -1 : FSIseek(handle, 0, from_end);
-    if (size < 0 || FSIseek(handle, here, from_start) < 0)
+    int here = FSIseek(handle, 0, FSI_FROMPOSITION);
+    int size = here < 0 ? -1 : FSIseek(handle, 0, FSI_FROMEND);
+    if (size < 0 || FSIseek(handle, here, FSI_FROMSTART) < 0)
         return -1;
     return size;
 }

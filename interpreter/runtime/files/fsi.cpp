@@ -249,7 +249,8 @@ int FSIseek(int handle, int offset, int whence)
     open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->seek(file->device, offset, whence) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIseek: handle %d %s+%d returns %d\n", handle,
-             whence == 0 || whence == 1 ? names[whence] : "END", offset, result);
+             whence == FSI_FROMSTART || whence == FSI_FROMPOSITION ? names[whence] : "END", offset,
+             result);
     return result;
 }
 

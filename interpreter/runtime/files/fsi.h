@@ -17,8 +17,17 @@ enum FSIerror : int {
     FSI_CROSSDEVICE = -18,
     FSI_NODEVICE = -19,
     FSI_NOHANDLE = -24,
+    FSI_DISKFULL = -28,
     FSI_BADCONTEXT = -203
 };
+
+enum FSIwhence : int { FSI_FROMSTART, FSI_FROMPOSITION, FSI_FROMEND };
+
+// How FSIopen() is asked for a file. What the single bits mean is known to device types alone.
+enum FSIflags : int { FSI_READ = 0, FSI_APPEND = 6, FSI_CREATE = 10, FSI_DOWNLOAD = 41 };
+
+// The mode of what is created.
+constexpr int FSI_FILEMODE = 6, FSI_DIRECTORYMODE = 7;
 
 constexpr int FSI_MAXPARTS = 8;
 constexpr int FSI_MAXPATH = 200;
@@ -78,6 +87,7 @@ int FSIwrite(int handle, const void *buffer, int count);
 int FSIseek(int handle, int offset, int whence);
 int FSIfstat(int handle, FSIstat *status);
 
+// `argument` is handed to the device type as it is.
 int FSIdelete(const char *path, int argument);
 int FSImkdir(const char *path, int mode);
 int FSIrename(const char *path, const char *newPath, int argument);

@@ -32,7 +32,7 @@ inline const FSIdeviceOps testing_volume_ops = {
         },
     .open =
         [](int, const char *path, int, int flags, int *device) {
-            if (flags)
+            if (flags != FSI_READ && flags != FSI_APPEND)
                 volume.files[path].clear();
             else if (!volume.files.contains(path))
                 return int{FSI_NOTFOUND};
@@ -66,7 +66,7 @@ inline const FSIdeviceOps testing_volume_ops = {
         [](int device, const void *buffer, int count) {
             std::string &content = volume.files[volume.open[device].path];
             if (content.size() + count > volume.capacity)
-                return -28;
+                return int{FSI_DISKFULL};
             content.append(static_cast<const char *>(buffer), count);
             return count;
         },
