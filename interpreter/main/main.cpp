@@ -8,8 +8,8 @@
 #include "interpreter/runtime/bios/bios.h"
 #include "interpreter/runtime/bios/switches.h"
 #include "interpreter/runtime/debug/dbg.h"
-#include "interpreter/runtime/files/host_options.h"
 #include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/options/host_options.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {

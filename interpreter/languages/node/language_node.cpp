@@ -12,10 +12,10 @@
 #include "interpreter/output/drivers/od.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/runtime/debug/dbg.h"
-#include "interpreter/runtime/files/host_options.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/node_io.h"
+#include "interpreter/runtime/options/host_options.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {

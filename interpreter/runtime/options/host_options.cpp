@@ -1,4 +1,4 @@
-#include "interpreter/runtime/files/host_options.h"
+#include "interpreter/runtime/options/host_options.h"
 
 #include <cstdlib>
 #include <optional>
