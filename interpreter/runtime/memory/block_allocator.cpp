@@ -20,12 +20,7 @@ static_assert(sizeof(PMblockHeader) == 16 && alignof(std::max_align_t) <= 16);
 
 constexpr std::size_t max_blocks = (1 << 24) - 1;  // what a header can count
 
-// Options in the memory module's trace mask.
-constexpr std::uint32_t PM_STRIPE = 0x40;         // new and free memory hold patterns
-constexpr std::uint32_t PM_VERIFY = 0x80;         // every free block is checked again and again
-constexpr std::uint32_t PM_CHKLEAK = 0x2000;      // list what is left at the end
-constexpr std::uint32_t PM_STRIPEFREE = 0x10000;  // only free memory holds its pattern
-constexpr std::uint32_t PM_CHKOVERRUN = 0x80000;  // a pattern follows each allocation
+// With these options, free memory holds its pattern.
 constexpr std::uint32_t PM_FILL_FREE = PM_STRIPE | PM_VERIFY | PM_STRIPEFREE;
 
 // Levels of its traces.

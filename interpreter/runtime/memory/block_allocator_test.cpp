@@ -9,6 +9,7 @@
 #include "interpreter/runtime/memory/allocator_reports.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/block_map.h"
+#include "interpreter/runtime/memory/pool.h"
 
 namespace {
 
@@ -225,13 +226,13 @@ TEST_P(WatchedAllocator, keeps_contents_through_a_life_of_resizing)
     EXPECT_EQ(stats.freeSpans, 1u);
 }
 
-constexpr std::uint32_t stripe = 0x40, verify = 0x80, leaks = 0x2000, guards = 0x80000;
 INSTANTIATE_TEST_SUITE_P(Options, WatchedAllocator,
-                         testing::Values(0, verify, guards, stripe | verify | guards));
+                         testing::Values(0, PM_VERIFY, PM_CHKOVERRUN,
+                                         PM_STRIPE | PM_VERIFY | PM_CHKOVERRUN));
 
 class GuardedAllocator : public BlockAllocator {
 protected:
-    GuardedAllocator() : BlockAllocator(guards | leaks) {}
+    GuardedAllocator() : BlockAllocator(PM_CHKOVERRUN | PM_CHKLEAK) {}
 };
 
 TEST_F(GuardedAllocator, reports_overruns_and_leaks)
