@@ -120,6 +120,7 @@ void bitfieldVerify()
 // Blocks that became free.
 void give_up(std::uint32_t first, std::uint32_t blocks)
 {
+    PMreveal(block_address(first), blocks * BLOCKSIZE);  // caches hide what they keep
     if (has(PM_FILL_FREE))
         std::memset(block_address(first), FREE_PATTERN, blocks * BLOCKSIZE);
     if (hides_free_memory())

@@ -9,6 +9,7 @@
 #include "interpreter/runtime/memory/allocator_reports.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/memory/block_map.h"
+#include "interpreter/runtime/memory/poison.h"
 #include "interpreter/runtime/memory/pool.h"
 
 namespace {
@@ -207,6 +208,7 @@ TEST_P(WatchedAllocator, keeps_contents_through_a_life_of_resizing)
         ASSERT_EQ(std::count(last.memory, last.memory + last.size, last.value),
                   std::ptrdiff_t(last.size));
         if (random() % 2 == 0) {
+            PMhide(last.memory, last.size);  // as a cache does before it gives memory back
             bitfieldFree(last.memory);
             live.pop_back();
         } else if (void *moved = bitfieldRealloc(last.memory, size)) {
