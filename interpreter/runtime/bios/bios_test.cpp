@@ -8,12 +8,12 @@ namespace {
 
 using testing::HasSubstr;
 
-class Floor : public hosted_test {
+class Bios : public hosted_test {
 protected:
-    Floor() { BIOSPrologue(); }
+    Bios() { BIOSPrologue(); }
 };
 
-TEST_F(Floor, takes_its_memory_once_and_on_whole_blocks)
+TEST_F(Bios, takes_its_memory_once_and_on_whole_blocks)
 {
     HostOperations operations = host();
     operations.INFgetJuxheap = [](void **base, std::size_t *size) {
@@ -30,7 +30,7 @@ TEST_F(Floor, takes_its_memory_once_and_on_whole_blocks)
     EXPECT_EQ(BIOSMemSize(), 8388608u - 0x39);
 }
 
-TEST_F(Floor, reports_a_host_without_memory)
+TEST_F(Bios, reports_a_host_without_memory)
 {
     HostOperations operations = host();
     operations.INFgetJuxheap = [](void **base, std::size_t *) { *base = nullptr; };
@@ -42,7 +42,7 @@ TEST_F(Floor, reports_a_host_without_memory)
 }
 
 // The host's thread must stop, and what is printed on the way must come to an end.
-TEST_F(Floor, stops_the_host_after_a_fatal_error)
+TEST_F(Bios, stops_the_host_after_a_fatal_error)
 {
     console.clear();
     EXPECT_THROW(BIOSResetNVRAM(), interpreter_stopped);
@@ -69,7 +69,7 @@ TEST(Switches, are_found_and_emptied)
         EXPECT_STREQ(emptied, "");
 }
 
-TEST_F(Floor, lists_every_debug_module)
+TEST_F(Bios, lists_every_debug_module)
 {
     dbgUsage();
     EXPECT_THAT(console, HasSubstr("   -DA    Debug               -Dd    Output Driver     \n"));

@@ -54,8 +54,7 @@ struct IOchannel {
     std::uint32_t inputTimeout;       // ms; not 0: instead of the time-out of the channel's jobs
     std::uint32_t outputRetryPeriod;  // ms
     channelEchoState *echo;
-    std::optional<std::uint32_t>
-        silentSince;  // when a read that has timed out began; PJL clears it
+    std::optional<std::uint32_t> silentSince;  // start of a read that timed out; PJL clears it
 
     // The job that PJL's JOB and EOJ commands enclose.
     std::int32_t inJob;
@@ -70,7 +69,7 @@ struct IOchannel {
     std::uint32_t bytesConsumed;  // both wrap around
     std::uint32_t bytesProduced;
 
-    // Of the channel's kind.
+    // What the channel's kind keeps.
     ioHeaderOmnibus *omnibus;
     void *configuration;
     void *kindState;

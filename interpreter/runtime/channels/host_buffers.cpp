@@ -64,9 +64,8 @@ void free_ioHeaderObject(ioHeaderOmnibus *omnibus, ioHeaderObject *buffer)
 }
 
 // Reads from the host behind what was received.
-std::int32_t usbFill(ioHeaderOmnibus *omnibus, int block_flag)
+std::int32_t usbFill(ioHeaderOmnibus *omnibus)
 {
-    DBGassert(!block_flag);
     std::int32_t index = omnibus->receivedIndex;
     std::int32_t count =
         host().INFread(omnibus->receivedBuffer->data + index, USB_BUFFER_SIZE - index);
@@ -98,7 +97,7 @@ std::int32_t deliver_rest_of_older(ioHeaderOmnibus *omnibus, const std::uint8_t 
 
 std::int32_t receive(ioHeaderOmnibus *omnibus, const std::uint8_t **data)
 {
-    return usbFill(omnibus, 0) > 0 ? deliver_rest_of_newest(omnibus, data) : 0;
+    return usbFill(omnibus) > 0 ? deliver_rest_of_newest(omnibus, data) : 0;
 }
 
 // 0, or the event that says why there can't be another buffer now.

@@ -62,6 +62,7 @@ std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::in
     apply_taken(channel, channel->operations.output(channel, buffer, count));
     if (!channel->outputQueue)
         return 0;
+    // Without a timer, what stays queued waits for the next submission.
     channel->outputRetryTimer = setTimer(channel->outputRetryPeriod, retry, channel);
     return channel->outputRetryTimer ? 0 : 1;
 }

@@ -31,8 +31,8 @@ struct bitfieldStats {
     std::uint32_t waste;  // bytes
 };
 
-// Takes over the pool. Returns 0, or another value when it holds no block. The options of the
-// memory module's trace mask are read here, once.
+// Takes over the pool. Returns 0, or another value when it holds no block. The options in the
+// memory module's trace mask (pool.h) are read here, once.
 int bitfieldProlog(void *base, std::size_t size);
 
 // Lists what is still allocated, when asked to; every later request fails.

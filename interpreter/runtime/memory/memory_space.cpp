@@ -18,7 +18,7 @@ constexpr std::uint32_t trace_start = 0x40;
 constexpr std::uint32_t trace_system = 0x20;  // of the system module
 
 constexpr int max_full_failures = 5;
-constexpr int max_cycles = 1000;  // a job
+constexpr int max_cycles = 1000;  // a page
 constexpr double megabyte = 1048576;
 
 bool reports_sizes()

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A pool with reclaimers that note their calls and may hold memory to give back.
+// Notes its calls, and gives back the memory that it holds.
 struct reclaimer {
     char name;
     void *hoard = nullptr;

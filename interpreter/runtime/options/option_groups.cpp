@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int store_bytes = 8192 / 8;
+constexpr int store_bytes = 1024;
 constexpr char signature[] = "Quelp Jux 53469    12";
 constexpr int signature_bytes = sizeof signature - 1;
 

@@ -21,7 +21,7 @@ protected:
 // anywhere would overlap its neighbour.
 TEST_F(Options, fill_the_store_without_gaps)
 {
-    std::string owners(8192, '.');
+    std::string owners(8192, '.');  // of each bit: 's' the signature, 'o' an option
     owners.replace(0, 168, 168, 's');
     int fields = 1;
     for (int entity = 1; entity <= OMMAXENTITY; ++entity)
@@ -60,12 +60,13 @@ TEST_F(Options, keep_each_of_their_values)
 
 TEST_F(Options, start_from_the_factory_values_and_stay_until_they_are_invalidated)
 {
-    EXPECT_EQ(OMGetDefaultEnum(OMLANGUAGE, OMSYSTEM), 185);
+    EXPECT_STREQ(OMNameOfValue(OMLANGUAGE, OMSYSTEM, OMGetDefaultEnum(OMLANGUAGE, OMSYSTEM)),
+                 "ENGLISH");
     EXPECT_EQ(OMGetCurrentInt(XRESOLUTION, OMSYSTEM), 600);
     EXPECT_EQ(OMGetDefaultInt(NCPU, OMSYSTEM), -1);
 
     OMSetDefaultInt(OMNCOPIES, OMSYSTEM, 999);
-    EXPECT_EQ(OMnvGetField(963, 10), 998u);
+    EXPECT_EQ(OMnvGetField(963, 10), 998u) << "where older settings have it";
     OMFactoryToDefault(OMGROUP_LANGUAGE);
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 999);
     OMnvInvalidate();

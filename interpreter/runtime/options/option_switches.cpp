@@ -65,7 +65,7 @@ int startupOM2(int argc, char **argv)
         if (!value && i + 1 < argc)
             value = argv[++i];
         faults += !set_by_name(key, value);
-        *taken = *argv[i] = '\0';
+        *taken = *argv[i] = '\0';  // the switch, and a value that stands apart
     }
     return faults;
 }

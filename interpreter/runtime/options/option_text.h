@@ -26,7 +26,8 @@ int OMEnumCount(int option, int entity);
 int OMEntityOptionCount(int entity);
 
 // The lowest value of an option as text, and the next one up or down from the text in the buffer.
-// At the end the text stays, or with `wrap` goes on at the other end.
+// At the end the text stays, or with `wrap` goes on at the other end. Booleans and strings have no
+// order: their lowest value is the current one, and a step changes nothing.
 void OMLastValueText(int option, int entity, char *buffer, int buflen, int *length);
 void OMStepUpText(int wrap, int option, int entity, char *buffer, int buflen, int *length);
 void OMStepDownText(int wrap, int option, int entity, char *buffer, int buflen, int *length);
