@@ -4,12 +4,10 @@
 #include <new>
 
 #include "interpreter/output/buffers/pools.h"
+#include "interpreter/render/surface/allocator.h"
 #include "interpreter/runtime/memory/block_allocator.h"
-#include "interpreter/runtime/memory/memory_space.h"
 
 namespace {
-
-constexpr int allocation_flags = 2;  // reclaimers get them
 
 BMcontextRecord **find_context(const void *context)
 {
@@ -39,7 +37,7 @@ void BuffMgrcalcHighWater()
 
 bool allocate_buffer(PMspace *space, BMpool &pool, BMpoolEntry &entry)
 {
-    entry.buffer = PMallocate(space, pool.size, allocation_flags);
+    entry.buffer = PMallocate(space, pool.size, DLALLOC_RESOURCE);
     if (!entry.buffer) {
         BMtrace(BMTRACE_POOLS, "BuffMgrAdjustAllocations: Buffer alloc failed!\n");
         return false;
@@ -81,7 +79,7 @@ void reduce_pool(BMpool &pool)
     }
 }
 
-// Small buffers go at once, or when their holders release them.
+// Free buffers go at once. Those that are held go with the first adjustment after their release.
 int enlarge_buffers(BMpool &pool)
 {
     int result = BM_OK;
@@ -104,7 +102,7 @@ int enlarge_buffers(BMpool &pool)
 int grow_pool(PMspace *space, BMpool &pool)
 {
     void *entries = PMreallocate(space, pool.entries, pool.required.count * sizeof(BMpoolEntry),
-                                 allocation_flags);
+                                 DLALLOC_RESOURCE);
     if (!entries) {
         BMtrace(BMTRACE_POOLS, "BuffMgrAdjustAllocations: Pool realloc failed!\n");
         return BM_NO_MEMORY;
@@ -202,7 +200,7 @@ int BuffMgrAddRequirements(PMspace *space, const void *context,
     DBGassert(space && context && requirements);
     BMcontextRecord *record = *find_context(context);
     if (!record) {
-        void *memory = PMallocate(space, sizeof *record, allocation_flags);
+        void *memory = PMallocate(space, sizeof *record, DLALLOC_RESOURCE);
         if (!memory)
             return BM_NO_MEMORY;
         record = new (memory) BMcontextRecord{BMmanager.contexts, context, {}};

@@ -183,7 +183,7 @@ command cmprchoose_adap(adaptive_area &area, const std::uint8_t *row, const std:
         if (!shorter)
             return;
         best = {how, 1, free, output.size()};
-        free = area.rows[free == area.rows[0]];
+        free = free == area.rows[0] ? area.rows[1] : area.rows[0];
     };
     row_output delta(free, width);
     keep_if_shorter(delta_row, encode_delta(row, seed ? seed : blank_row, width, delta), delta);

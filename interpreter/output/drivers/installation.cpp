@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_install = 0x40;
 constexpr int resolution = 600;
 
 struct driver_row {
@@ -81,7 +80,7 @@ int installAllDrivers()
     for (driver_row &row : drivers) {
         row.is_installed = false;
         if (row.driver != environment.selected) {
-            DBGprint(DBGOUTPUTDRIVER, trace_install, "The %s driver will not be installed\n",
+            DBGprint(DBGOUTPUTDRIVER, OD_TRACE_INSTALL, "The %s driver will not be installed\n",
                      row.name);
             continue;
         }

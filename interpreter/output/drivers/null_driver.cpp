@@ -21,7 +21,6 @@ constexpr ODconfig config = {
     .reserved2 = 0,
 };
 
-const ODenvironment *environment;
 bool upNRunnin;
 int pages;
 int bands;  // of this page
@@ -34,7 +33,6 @@ void NULLstartup(const ODenvironment *pde)
 {
     DBGprint(DBGENGINE, trace_pages, "NULL startup\n");
     DBGassert(pde != NULL);
-    environment = pde;
     pages = 0;
     upNRunnin = true;
 }

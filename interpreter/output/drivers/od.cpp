@@ -12,7 +12,6 @@ struct ODdriverEntry {
 
 namespace {
 
-constexpr std::uint32_t trace_install = 0x40;
 constexpr std::uint32_t trace_capabilities = 0x80;
 
 ODdriverEntry *slots;
@@ -94,7 +93,7 @@ int ODInstall(int driver, const char *name, const ODenvironment *environment,
     *entry = {driver, name, operations, installed};
     installed = entry;
 
-    DBGprint(DBGOUTPUTDRIVER, trace_install, "Installing %s driver\n", name);
+    DBGprint(DBGOUTPUTDRIVER, OD_TRACE_INSTALL, "Installing %s driver\n", name);
     BIOSprintf("[ODInstall]Installing %s driver\n", name);
     operations->startup(environment);
     ++installed_count;
@@ -114,7 +113,7 @@ void ODUninstall(int driver)
     pCurrent->next = freeDrivers;
     freeDrivers = pCurrent;
 
-    DBGprint(DBGOUTPUTDRIVER, trace_install, "Unplugging %s driver\n", pCurrent->name);
+    DBGprint(DBGOUTPUTDRIVER, OD_TRACE_INSTALL, "Unplugging %s driver\n", pCurrent->name);
     pCurrent->operations->shutdown();
     --installed_count;
 }

@@ -8,9 +8,10 @@ struct physQueue;  // a page on its way to the engine (interpreter/output/queue)
 constexpr int OD_PAGE_OUTPUT_QUEUE = 1024;  // hands pages to the host
 constexpr int OD_NULL = 128;                // counts and drops them
 
+// What a driver says of itself. Only `devMask` and `capacity` are read.
 struct ODconfig {
     std::uint32_t format;
-    std::uint32_t devMask;  // the bits below
+    std::uint32_t devMask;  // the bits below, and others that nobody reads
     std::uint32_t capabilities[2];
     std::uint32_t capacity;
     std::uint32_t reserved1;
@@ -77,6 +78,8 @@ struct ODdriverOps {
     void (*abortbanding)(physQueue *page);
     void (*abortpage)(physQueue *page);
 };
+
+constexpr std::uint32_t OD_TRACE_INSTALL = 0x40;  // in the mask of DBGOUTPUTDRIVER
 
 // The registry. Numbers of drivers that aren't installed stop the interpreter, except where a
 // result says so.

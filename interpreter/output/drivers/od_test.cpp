@@ -66,9 +66,9 @@ TEST_F(OutputDrivers, offer_two_render_models)
     EXPECT_EQ(renderModelFindByName("g4"), nullptr);
     ASSERT_NE(renderModelFindByName("g2"), nullptr);
     EXPECT_EQ(renderModelFindByName("g2")->value, 2);
-    EXPECT_EQ(renderModelFind(8 + 1, 0, -1)->value, 1);
-    EXPECT_EQ(renderModelFind(8 + 1, 2, 0)->value, 2);
-    EXPECT_EQ(renderModelFind(3, 1, -1), nullptr);
+    EXPECT_EQ(renderModelFind(COLORSPACE_K, 0, -1)->value, 1);
+    EXPECT_EQ(renderModelFind(COLORSPACE_K, 2, 0)->value, 2);
+    EXPECT_EQ(renderModelFind(COLORSPACE_RGB, 1, -1), nullptr);
     EXPECT_STREQ(renderModelLookup(OMrenderModel::G1)->name, "g1");
     EXPECT_THROW(renderModelLookup(RENDER_NONE), interpreter_stopped);
     EXPECT_THROW(renderModelLookup(5), interpreter_stopped);

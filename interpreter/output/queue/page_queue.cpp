@@ -14,7 +14,12 @@
 
 namespace {
 
-constexpr std::uint32_t trace_steps = 0x40;
+// Trace levels. traceTimed() takes the number of a bit.
+constexpr int timed_pages = 6;
+constexpr int timed_jobs = 7;
+constexpr std::uint32_t trace_steps = 1 << timed_pages;
+
+constexpr int only_renderer = 1;
 
 struct {
     std::uint32_t jobs;
@@ -106,13 +111,13 @@ void launch(QMrenderer renderer, STjob *job)
     case QM_OK_LAUNCH_PAGE:
         take_granted_paper();
         qman.pq.busy = 1;
-        renderer(&qman.pq, &qman.page, 1, QM_PRINT_THIS_ONE);
+        renderer(&qman.pq, &qman.page, only_renderer, QM_PRINT_THIS_ONE);
         count_printed_copies();
         jobSideLaunched(job);
         jobSidePrinted(job);
         return;
     case QM_DISCARD_PAGE:
-        renderer(&qman.pq, &qman.page, 1, QM_DISCARD_PAGE);
+        renderer(&qman.pq, &qman.page, only_renderer, QM_DISCARD_PAGE);
         jobSideFlushed(job);
         return;
     }
@@ -149,7 +154,7 @@ void QMstartjob(STjob *)
 
 void QMendjob(STjob *job)
 {
-    traceTimed(DBGPRINTQUEUE, 7, "QMendjob(%p)", static_cast<void *>(job));
+    traceTimed(DBGPRINTQUEUE, timed_jobs, "QMendjob(%p)", static_cast<void *>(job));
     accumTimeEndJob();
 }
 
@@ -161,7 +166,7 @@ void QMnewpage(QMrenderer renderer, void *page, int driver, STjob *job, std::int
     physQueue *pq = &qman.pq;
     DBGassert(!pq->busy);
     DBGprint(DBGPRINTQUEUE, trace_steps, "QMnewpage() -- ");
-    traceTimed(DBGPRINTQUEUE, 6, "page at %p", page);
+    traceTimed(DBGPRINTQUEUE, timed_pages, "page at %p", page);
     if (copies > 1 && !paperDesc->simplex && qman.pages == 0)
         BIOSprintf(
             "depending on driver design, multiple copies with duplex may not be supported\n");
@@ -181,7 +186,8 @@ void QMnewpage(QMrenderer renderer, void *page, int driver, STjob *job, std::int
     pq->etc = qman.page.paperDesc;
     pq->driver = ODGetVector(driver);
 
-    jobPageQueued(job, 1, copies < 0, 0);
+    constexpr int renderings = 1, is_duplexed = 0;  // each side comes as a page of its own
+    jobPageQueued(job, renderings, copies < 0, is_duplexed);
     eventPost(SIDEQUEUED, job, __FILE__, __LINE__);
     launch(renderer, job);
     eventPost(SIDECOMPLETE, job, __FILE__, __LINE__);

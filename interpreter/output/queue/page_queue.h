@@ -80,7 +80,8 @@ struct QMpage {
     std::uint16_t copiesLaunched;
 };
 
-// `how` is QM_PRINT_THIS_ONE or QM_DISCARD_PAGE. Clears `busy` when it is done with the queue.
+// `how` is QM_PRINT_THIS_ONE or QM_DISCARD_PAGE, and `instance` is the renderer's number in traces.
+// Clears `busy` when it is done with the queue.
 using QMrenderer = void (*)(physQueue *queue, QMpage *page, int instance, int how);
 
 int QMinit();  // 0, or -1 when memory is lacking

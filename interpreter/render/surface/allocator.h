@@ -14,7 +14,7 @@
 #include "interpreter/runtime/records/ref_ptr.h"
 
 // What an allocation is for. Reclaimers get these flags.
-constexpr int DLALLOC_RESOURCE = 2;      // screens, tiles, patterns
+constexpr int DLALLOC_RESOURCE = 2;      // screens, tiles, patterns, the buffer manager's buffers
 constexpr int DLALLOC_LIST = 8;          // contexts, entries, clips, glyphs, patches
 constexpr int DLALLOC_REQUIREMENT = 16;  // lists for the buffer manager
 

@@ -177,11 +177,20 @@ private:
                 visit(x, y);
     }
 
-    bool is_source_opaque() const { return transparency == 1 || transparency == 3; }
-    bool is_pattern_opaque() const { return transparency == 2 || transparency == 3; }
+    bool is_source_opaque() const
+    {
+        return transparency == SourceOpaquePatternTransparent ||
+               transparency == SourceOpaquePatternOpaque;
+    }
+    bool is_pattern_opaque() const
+    {
+        return transparency == SourceTransparentPatternOpaque ||
+               transparency == SourceOpaquePatternOpaque;
+    }
     bool is_white_and_transparent() const
     {
-        return transparency <= 1 && !cell_mask && !paints_ink && rop != 0;
+        return !is_pattern_opaque() && transparency != TransparentMask && !cell_mask &&
+               !paints_ink && rop != 0;
     }
 
     int combine(int d, int s, int p) const
