@@ -81,7 +81,8 @@ struct HostOperations {
     std::int32_t (*EndOfJob)();                                  // a page language ended its job
 
     // Finished pages. One set holds one page; a page must be finished before the next is added,
-    // also one that was aborted. Bands are bytes, with the leftmost pixel in the highest bits.
+    // also one that was aborted. Bands are bytes, with the leftmost pixel in the highest bits. The
+    // answer to a band is 0, or 3 to be offered it again.
     PageOutputQueueSet *(*CreatePageOutputQueueSet)(std::int32_t first, std::int32_t second,
                                                     std::int32_t third, std::int32_t fourth,
                                                     std::int32_t fifth, void *data,

@@ -23,7 +23,7 @@ enum BMclass : std::uint8_t {
     BMClassScanline,
     BMClassRLE,
     BMClassTag,
-    BMClassRBand,
+    BMClassRBand,  // R is for render
     BMClassRMask,
     BMClassRDecompress,
     BMClassRContext,

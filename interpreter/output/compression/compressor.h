@@ -9,7 +9,8 @@
 #include "interpreter/render/surface/color_format.h"
 #include "interpreter/render/surface/surface.h"
 
-// Its operations are called through the functions below.
+// Its operations are called through the functions below. `lossyAllowed`, `format` and `flag` are
+// for compressors of other kinds: those here don't read them.
 struct CMPRCompressor : RefCountObject {
     std::uint32_t (*evaluate)(CMPRCompressor *compressor, int lossyAllowed, DLcolorFormat format,
                               const DLsurfaceData *surfaceData, int *numSurfaceData, int flag);
@@ -30,7 +31,7 @@ using CMPRcompressorList = CMPRCompressor * [CMPR_LIST_DIM + 1];
 int cmprprolog();
 void cmprepilog();
 
-// Appends the standard compressors to a list, with a reference to each.
+// Appends the standard compressors to a list, with a reference to each: LZW, Adaptive, Defragment.
 void CMPRGetStandardCompressors(CMPRcompressorList &compressors);
 
 // These neither take nor drop a reference.
@@ -49,7 +50,8 @@ std::int32_t CMPRCompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat f
                                      DLsurfaceData *surfaceData, int numSurfaceData,
                                      DLallocator *const *allocatorList, int mayReplace);
 
-// Returns the number of bytes written: the plane's uncompressed size, or it failed.
+// Returns the number of bytes written: the plane's uncompressed size, or it failed. The offset must
+// be 0.
 std::int32_t CMPRDecompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat format,
                                        const DLsurfaceData *surfaceData, void *decompressBuffer,
                                        std::uint32_t decompressOffset,

@@ -1,5 +1,6 @@
 // Planes must come back as they were, and damaged ones must not do any harm.
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
@@ -104,7 +105,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 {
     if (size < 4)
         return 0;
-    CMPRCompressor *compressor = compressors()[data[0] & 1];
+    CMPRCompressor *compressor = compressors()[data[0] & 1];  // LZW or Adaptive
     int width = 3 + data[1] * 7;
     if (data[0] & 2)
         expand_anything(compressor, data + 3, size - 3, width, data[2] + 1);

@@ -78,7 +78,7 @@ protected:
         operations.AddBandToPageOutputQueuePage = [](PageOutputQueuePage *to, std::int32_t,
                                                      const void *, std::int32_t count) {
             if (refusals-- > 0)
-                return 3;
+                return 3;  // offer it again
             to->bytes += count;
             return 0;
         };

@@ -152,7 +152,8 @@ int poqdrvr_getconfig(const ODconfig **pConfig)
     return 1;
 }
 
-// The host refuses a page while it still holds the one before.
+// The host refuses a page while it still holds the one before. The five numbers of a set are always
+// these, and mean nothing to it.
 int poqdrvr_startpage(physQueue *page, const ODpageCallbacks *done, ODbandQueued bandDone)
 {
     PageOutputDescription description = describe(*page);

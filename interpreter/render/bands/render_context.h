@@ -32,7 +32,7 @@ public:
     // Copies the plane into a surface of the same size, or lends it to a record without data.
     DLresult DLRender(DLsurface *destination) override;
 
-    // Of the planeK planes of `surface`, or without one of the band.
+    // Sums up the planeK planes of `surface`, or without one the band.
     std::uint32_t Checksum(const DLsurface *surface) override;
 
     DLresult DLQueryValue(int code, void *valuePtr) override;
