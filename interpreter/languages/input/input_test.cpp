@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "interpreter/alone/fixture.h"
 #include "interpreter/runtime/channels/host_buffers.h"
@@ -23,7 +24,7 @@ int answer(STnode *node, int event, void *)
     if (event != NODE_START_JOB)
         return nodeUsualAnswer(node, event);
     pclInitiateInput(node, 1000);
-    reading();
+    std::exchange(reading, nullptr)();
     pclTerminateInput();
     return NODE_EOJ_NORMAL;
 }
@@ -39,6 +40,7 @@ std::string run(const std::string &data, std::function<void()> read)
     };
     interpreter_run result = interpreter_run_job(enter + data, {.on_start = install});
     EXPECT_EQ(result.exit_code, 0) << result.console;
+    EXPECT_FALSE(reading) << "the data never came";
     return result.replies;
 }
 

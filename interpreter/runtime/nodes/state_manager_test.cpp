@@ -77,6 +77,7 @@ TEST_F(StateManager, drops_the_job_of_a_node_that_cannot_start)
     install("BROKEN", refuse_to_start);
     std::size_t used = bitfieldBytesInUse();
     run("nobody gets this");
+    EXPECT_EQ(host_messages, "st: OUT_OF_MEMORY from BROKEN\n");
     EXPECT_EQ(input, "");
     EXPECT_EQ(bitfieldBytesInUse(), used);
 }
