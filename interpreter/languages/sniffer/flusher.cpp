@@ -16,8 +16,6 @@ namespace {
 constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_scan = 0x80;
 
-constexpr std::uint32_t stack_size = 18000;
-constexpr std::uint16_t priority = 23;
 constexpr char ps_end_of_job = '\x04';
 
 class end_mark_finder {
@@ -135,6 +133,6 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 
 int flusherInstall()
 {
-    return pipelineInstall(
-        nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0, stack_size, priority));
+    return pipelineInstall(nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0,
+                                          NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY));
 }

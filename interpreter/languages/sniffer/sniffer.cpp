@@ -24,7 +24,6 @@ constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_input = 0x80;
 constexpr std::uint32_t trace_jobs = 0x40;  // of the job module
 
-constexpr std::uint32_t stack_size = 18000;
 constexpr std::uint16_t priority = 29;
 
 struct snifferContext {
@@ -269,6 +268,6 @@ const char *snifferResultName(int result)
 int installsniffer()
 {
     last = {};
-    return pipelineInstall(
-        nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, stack_size, priority));
+    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0,
+                                          NODE_USUAL_STACK_SIZE, priority));
 }

@@ -83,11 +83,14 @@ struct STnodeType {
     STnodeTask task;   // null for nodes that only send events
     STnodeInfo info;
     STnodeSniff sniff;  // null when the type takes no part in sniffing
+
+    // Recorded only: all nodes share one thread.
     std::uint32_t typeFlag1;
     std::uint32_t typeFlag2;
-    std::uint32_t stackSize;  // recorded only, as is the priority
+    std::uint32_t stackSize;
     std::uint16_t priority;
     int preemptResources;
+
     int permanentResources;  // its nodes may keep their state between jobs
     STapplicationHooks hooks;
 };
@@ -118,6 +121,9 @@ struct STnode {
     void *fontContext;
     void *sharedState;  // of PCL 5 and PCL XL
 };
+
+constexpr std::uint32_t NODE_USUAL_STACK_SIZE = 18000;
+constexpr std::uint16_t NODE_LANGUAGE_PRIORITY = 23;
 
 // Node types. A stack size or priority of 0 means the usual one. Null when memory is lacking.
 int nodeTypePrologue();

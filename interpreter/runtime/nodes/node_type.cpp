@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t usual_stack_size = 18000;
 constexpr std::uint16_t usual_priority = 1;
 
 STnodeType *nodeTypes;
@@ -39,7 +38,7 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
     nodeType->sniff = sniff;
     nodeType->typeFlag1 = typeFlag1;
     nodeType->typeFlag2 = typeFlag2;
-    nodeType->stackSize = stackSize ? stackSize : usual_stack_size;
+    nodeType->stackSize = stackSize ? stackSize : NODE_USUAL_STACK_SIZE;
     nodeType->priority = priority ? priority : usual_priority;
     listAppend(nodeTypes, nodeType);
     return nodeType;
