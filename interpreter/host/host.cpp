@@ -4,8 +4,6 @@
 #include <cstdlib>
 #include <cstring>
 
-// Until a host is installed, the interpreter runs in a plain process: no data, no options, no
-// pages, its console on the standard error, and a clock that only moves when somebody sleeps.
 namespace {
 
 constexpr std::size_t heap_size = 8 << 20;

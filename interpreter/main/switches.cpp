@@ -1,4 +1,5 @@
 #include "interpreter/main/switches.h"
+
 #include <cstdlib>
 #include <cstring>
 

@@ -60,7 +60,7 @@ void show_buffer_two(const reader &in)
     pclWindow = {start, start, start + in.bufferTwo.size()};
 }
 
-// Of the bytes in both buffers.
+// How many bytes of both buffers are used.
 std::size_t bytes_used(const reader &in)
 {
     return (is_in_buffer_one(in) ? 0 : in.kept) + (pclWindow.cursor - pclWindow.start);
@@ -205,6 +205,7 @@ int pclSkipToUEL()
 {
     for (UELfinder finder;;) {
         int byte = pclInput();
+        // While the input is offline, an abort ends the job but not its data.
         if (byte == NODE_EOJ_ABORTED && !input.current->end_event)
             continue;
         if (byte < 0)

@@ -152,9 +152,10 @@ bool follow_duplexer(language_node &self)
 
 void set_object_defaults()
 {
+    constexpr int high_lpi = 1, medium_lpi = 2;
     PDI1setObjectType(PDI_RASTER);
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
-        PDI1setHalftone(type, type == PDI_VECTOR ? 2 : 1);
+        PDI1setHalftone(type, type == PDI_VECTOR ? medium_lpi : high_lpi);
         PDI1setAdaptiveHalftoning(type, 1);
     }
     PDI1nr.colorTrapping = 0;

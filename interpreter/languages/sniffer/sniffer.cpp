@@ -22,7 +22,7 @@ constexpr std::uint32_t trace_best = 0x8;
 constexpr std::uint32_t trace_decision = 0x10;
 constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_input = 0x80;
-constexpr std::uint32_t trace_jobs = 0x40;  // of the job module
+constexpr std::uint32_t trace_jobs = 0x40;  // in the mask of DBGJOBS
 
 constexpr std::uint16_t priority = 29;
 
@@ -126,7 +126,9 @@ const char *snifferProcessData(const snifferContext &context)
             best = name;
             best_end = end;
         } else if (result == SNIFF_UNKNOWN) {
-            (std::strcmp(name, context.defaultName) ? other_is_unsure : default_is_unsure) = true;
+            bool is_default = !std::strcmp(name, context.defaultName);
+            default_is_unsure |= is_default;
+            other_is_unsure |= !is_default;
         }
         trace_best_result(best, best_end - context.buffer, false);
     }

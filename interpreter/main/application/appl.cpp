@@ -248,7 +248,7 @@ int installAppl()
 {
     STnodeType *nodeType = nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
-    if (!nodeType && DBGenabled(DBG))
-        BIOSprintf("installAppl: cannot create appl nodeType\n");
+    if (!nodeType)
+        DBGwarn(DBG, "installAppl: cannot create appl nodeType\n");
     return pipelineInstall(nodeType);
 }

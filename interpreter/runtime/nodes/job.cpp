@@ -67,9 +67,9 @@ int jobPrologue()
 int jobEpilogue()
 {
     while (STjob *job = jobs) {
-        if (!job->permanent && DBGenabled(DBGJOBS))
-            BIOSprintf("jobEpilogue: unexpected job remains: %s %s [%u]\n", job->name,
-                       job->namePipeline, job->id);
+        if (!job->permanent)
+            DBGwarn(DBGJOBS, "jobEpilogue: unexpected job remains: %s %s [%u]\n", job->name,
+                    job->namePipeline, job->id);
         job->permanent = 0;
         jobDelete(job);
     }
@@ -97,8 +97,8 @@ STjob *jobCreateRequest(const char *name, const char *namePipeline, IOchannel *c
     STjob *job = jobCreate(name, namePipeline);
     if (job)
         jobAssignRequest(job, name, namePipeline, channel, 0);
-    else if (DBGenabled(DBGJOBS))
-        BIOSprintf("jobCreateRequest: cannot jobCreate %s %s\n", name, namePipeline);
+    else
+        DBGwarn(DBGJOBS, "jobCreateRequest: cannot jobCreate %s %s\n", name, namePipeline);
     return job;
 }
 

@@ -46,9 +46,9 @@ int nodeDelete(STnode *node, int force)
     DBGassert(!nodeValidate(node));
     DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeDelete: %s {%s} with force=%d\n", node->name,
              nodeGetStatusName(node), force);
-    if (node->job && DBGenabled(DBGNODES))
-        BIOSprintf("nodeDelete: %s node has the wrong state to delete: job {%s}\n\n", node->name,
-                   node->job->name);
+    if (node->job)
+        DBGwarn(DBGNODES, "nodeDelete: %s node has the wrong state to delete: job {%s}\n\n",
+                node->name, node->job->name);
     bool node_found = listRemove(nodes, node);
     DBGassert(node_found);
     bitfieldFree(node);

@@ -10,8 +10,8 @@
 //     NODE_RETURN        return 0
 //
 // Each answer runs the state manager, and maybe whole jobs on other nodes, before it comes back.
-// A null node, type or job given to any function here stops the interpreter, as does an answer that
-// would break the order above.
+// A null node, type or job given to any function here stops the interpreter. An answer that would
+// break the order above is refused, which stops it within nodeServe().
 #pragma once
 
 #include <cstdint>

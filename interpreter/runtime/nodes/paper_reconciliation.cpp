@@ -91,10 +91,9 @@ int pageReconciliation(PAGEREQUEST *pageRequest)
             DBGwarn(DBGSTATEMANAGER, "No front panel;  %s automatically granted and set in %s\n",
                     size_name(sizeRequested), source_name(tray->source));
             OMSetCurrentEnum(tray->size_option, OMPRINTER, sizeRequested);
-        } else if (!sizeRequested && tray->source != source_requested &&
-                   DBGenabled(DBGSTATEMANAGER)) {
-            BIOSprintf("No front panel;  %s automatically switched to %s\n",
-                       source_name(source_requested), source_name(tray->source));
+        } else if (!sizeRequested && tray->source != source_requested) {
+            DBGwarn(DBGSTATEMANAGER, "No front panel;  %s automatically switched to %s\n",
+                    source_name(source_requested), source_name(tray->source));
         }
     }
     DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES,
