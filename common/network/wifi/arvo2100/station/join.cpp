@@ -65,6 +65,9 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
 {
     arvo_note_abilities(arvo_link_of(0), elements);
     const arvo_bss &bss = vif.bss;
+    // An access point names 802.11n also to a station whose cipher rules it out.
+    if (!bss.ht)
+        arvo_link_of(0).has_ht = false;
     std::uint8_t mode[8] = {0x1F, bss.short_preamble};
     byte_writer{std::span{mode}.subspan(4)}.le32(arvowifi_rate_mask_to_hw(bss.rates.basic));
     std::uint8_t period =
