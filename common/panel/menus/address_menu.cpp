@@ -62,7 +62,11 @@ std::string_view shown_part(const name_list &list, std::string_view name)
     std::string_view shown = end_of(name);
     auto fewest = count(similar, shown);
     for (std::string_view words = name; panel_text_cells(words) > name_cells;) {
-        if (const auto sharing = count(similar, start_of(words)); sharing < fewest) {
+        // "Maria Smith" is also part of "Anna Maria Smith", but begins differently.
+        const std::string_view part = start_of(words);
+        const auto sharing =
+            words == name ? std::ranges::count(similar, part, start_of) : count(similar, part);
+        if (sharing < fewest) {
             fewest = sharing;
             shown = words;
         }

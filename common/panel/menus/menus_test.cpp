@@ -315,6 +315,8 @@ TEST_F(AddressMenus, show_the_words_in_which_long_names_differ)
         {"Administration Miller", "ation Miller"},
         {"Accommodation front office", "Accommodation"},
         {"Accommodation Baker", "dation Baker"},
+        {"Maria Schmidt-Hofmann", "Maria Schmidt"},
+        {"Anna Maria Schmidt-Hofmann", "Anna Maria Sc"},
     };
     for (auto [name, part] : cases)
         add_contact(name, "office@example.org");
