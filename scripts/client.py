@@ -145,7 +145,7 @@ class Printer(RunningPrinter):
         self.process = subprocess.Popen(
             [program, "--state", state, "--exit-on-halt", *options], stdin=subprocess.PIPE, bufsize=0,
             stdout=open(state / "console", "w"), stderr=open(state / "errors", "w"))
-        wait_for((state / "ports").exists, "the start")
+        wait_for((state / "ports").exists, "the start", 60)
         super().__init__(state, program)
 
     def __enter__(self):
