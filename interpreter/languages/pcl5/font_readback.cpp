@@ -77,12 +77,11 @@ void report_scalable(const FONT &font, bool extended)
 
 void report_bitmap(const FONT &font, bool extended)
 {
-    bool is_resident = font.Origin == OrgRomSys;
     std::array<int, most_sets> own;
     std::span<const int> sets = std::span(own).first(HPSymSetsThatMachFont(own, font));
     if (reports_selection())
         sets = {&HPActiveRequest().symSet, 1};
-    else if (is_resident)
+    else if (font.Origin == OrgRomSys)
         sets = HPbitmapFontSets;
 
     for (int set : sets) {
@@ -92,14 +91,14 @@ void report_bitmap(const FONT &font, bool extended)
             MakeFontExtLines(font,
                              row == HPbitmapFontSets.end() ? 0 : row - HPbitmapFontSets.begin());
     }
-    if (reports_selection())
-        PCLMsgOut("LOCTYPE=%d\r\nLOCUNIT=1\r\n",
-                  is_resident ? LOCATION_INTERNAL : LOCATION_DOWNLOADED);
 }
 
 void HPFontInfoLines(const FONT &font, bool extended)
 {
     font.scalable ? report_scalable(font, extended) : report_bitmap(font, extended);
+    if (reports_selection())
+        PCLMsgOut("LOCTYPE=%d\r\nLOCUNIT=1\r\n",
+                  font.Origin == OrgRomSys ? LOCATION_INTERNAL : LOCATION_DOWNLOADED);
 }
 
 bool is_in_location(const FONT &font)

@@ -77,7 +77,7 @@ TEST(Pcl5Readback, answers_inquiries)
         {"^*s4t2u2I", "INFO PATTERNS\r\nERROR=NONE"},
         {"^*s1t2I", "INFO PATTERNS\r\nIDLIST=\"7\"\r\nLOCTYPE=4\r\nLOCUNIT=1"},
         {"^)0N^)s1p14v1s3b4101T\016^*s1t0I",
-         "INFO FONTS\r\nSELECT=\"<Esc>)0N<Esc>)s1p14.0v1s3b4101T\""},
+         "INFO FONTS\r\nSELECT=\"<Esc>)0N<Esc>)s1p14.0v1s3b4101T\"\r\nLOCTYPE=3\r\nLOCUNIT=1"},
     };
     for (const auto &[inquiry, answer] : cases)
         EXPECT_EQ(print(stored + inquiry).replies, "PCL\r\n" + answer + "\r\n\f");
