@@ -17,8 +17,9 @@ enum HPsign : std::uint8_t { REL_NONE, REL_PLUS, REL_MINUS, REL_ERROR };
 constexpr int FRACTION_ONE = 10000;
 
 struct HPcommand {
-    char opening;    // the character after ESC
-    char group;      // the lower-case letter after that, or a blank
+    char opening;  // the character after ESC
+    // The lower-case letter after that. Without one, a blank after "(", ")" and "%", else "?".
+    char group;
     char finalChar;  // as it came: in lower case when the sequence goes on
     HPsign rel;
     std::int32_t value;     // the magnitude's integer part; at most 65535, except for "(s"

@@ -100,7 +100,7 @@ void HPDoParen(const HPcommand &command)
 
 void select_by_id(const HPcommand &command)
 {
-    HPSelectFontByID(HPID(std::min(command.value, PCL_MAX_VALUE)), request_of(command));
+    HPSelectFontByID(HPID(std::min(command.value, MAX_NUMERIC_ID)), request_of(command));
 }
 
 // 0 is 10 characters an inch, 2 is 16.67, and 4 is 12.

@@ -29,7 +29,7 @@ struct HPsourceState {
 
 extern HPsourceState HPsource;
 
-int HPReadMacroByte();
+int HPReadMacroByte();  // HPReadByte() while a macro plays or is being defined
 
 inline int HPReadByte()
 {
