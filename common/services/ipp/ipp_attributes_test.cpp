@@ -32,26 +32,32 @@ TEST_F(IppAttributes, have_what_driverless_clients_need)
     };
     for (const auto &[name, expected] : cases)
         EXPECT_THAT(printer[name], expected) << name;
-    // All rows, but for the versions of PDF, the colour speed and mopria-certified.
+    // Two in the operation group, and all 95 of the printer but for the versions of PDF, the colour
+    // speed and mopria-certified.
     EXPECT_EQ(printer.values.size(), 2 + 95 - 3u);
 }
 
 TEST_F(IppAttributes, are_chosen_by_group_and_by_name)
 {
     auto names = [](const ipp_answer &answer) {
-        std::string found;
+        std::vector<std::string> found;
         for (const char *name : {"printer-name", "sides-default", "media-col-database",
-                                 "mopria-certified", "ipp-features-supported"})
-            found += answer.values.contains(name) ? name[0] + std::string{name[1]} + " " : "";
+                                 "mopria-certified", "ipp-features-supported"}) {
+            if (answer.values.contains(name))
+                found.push_back(name);
+        }
         return found;
     };
-    EXPECT_EQ(names(ask(GET_PRINTER_ATTR)), "pr si ip ");
-    EXPECT_EQ(names(ask(CUPS_GET_PRINTERS, requested({"job-template"}))), "si ");
-    EXPECT_EQ(names(ipp_client{}.ask(ipp_message(CUPS_GET_PRINTERS, "", ""))), "pr si ip ");
-    EXPECT_EQ(
+    const auto by_group = ElementsAre("printer-name", "sides-default", "ipp-features-supported");
+    EXPECT_THAT(names(ask(GET_PRINTER_ATTR)), by_group);
+    EXPECT_THAT(names(ask(CUPS_GET_PRINTERS, requested({"job-template"}))),
+                ElementsAre("sides-default"));
+    EXPECT_THAT(names(ipp_client{}.ask(ipp_message(CUPS_GET_PRINTERS, "", ""))), by_group);
+    EXPECT_THAT(
         names(ask(GET_PRINTER_ATTR, requested({"printer-description", "media-col-database"}))),
-        "pr me ip ");
-    EXPECT_EQ(names(ask(GET_PRINTER_ATTR, requested({"mopria-certified", "unknown"}))), "mo ");
+        ElementsAre("printer-name", "media-col-database", "ipp-features-supported"));
+    EXPECT_THAT(names(ask(GET_PRINTER_ATTR, requested({"mopria-certified", "unknown"}))),
+                ElementsAre("mopria-certified"));
 
     ipp_answer fax = ipp_client{}.ask(
         ipp_message(GET_PRINTER_ATTR, requested({"all", "ipp-features-supported", "printer-state"}),
@@ -109,7 +115,7 @@ TEST_F(IppAttributes, of_jobs_are_filtered_and_chosen)
         ask(GET_JOBS, user("ann") + keyword("which-jobs", "completed") + boolean("my-jobs", true) +
                           integer("limit", 2) + requested({"job-id", "job-state"}));
     EXPECT_EQ(done["job-id"], std::to_string(first + 3) + ' ' + std::to_string(first + 2));
-    EXPECT_EQ(done["job-state"], "7 7");
+    EXPECT_EQ(done["job-state"], job_canceled + ' ' + job_canceled);
 
     ipp_answer job = ask_about_job(1);
     EXPECT_EQ(job.values.size(), 2 + 14u);

@@ -60,6 +60,10 @@ inline std::string requested(std::initializer_list<const char *> names)
     return values;
 }
 
+// Values of "job-state".
+const std::string job_pending = "3", job_held = "4", job_processing = "5", job_stopped = "6",
+                  job_canceled = "7", job_aborted = "8", job_completed = "9";
+
 class ipp_test : public printer_test {
 protected:
     [[nodiscard]] bool wait_for_job_state(std::uint32_t number, const std::string &state)

@@ -8,6 +8,7 @@ using namespace testing;
 namespace {
 
 using enum ipp_operation;
+using enum ipp_status;
 
 class IppJobs : public ipp_test {
 protected:
@@ -20,7 +21,8 @@ protected:
 TEST_F(IppJobs, come_as_cups_sends_them)
 {
     ipp_client client{https_port};
-    ASSERT_EQ(client.ask(ipp_message(CREATE_JOB, keyword("job-name", "letter")))["job-state"], "4");
+    ASSERT_EQ(client.ask(ipp_message(CREATE_JOB, keyword("job-name", "letter")))["job-state"],
+              job_held);
     auto chunk = [](const std::string &data) {
         return (Message{} << std::hex << data.size() << "\r\n").GetString() + data + "\r\n";
     };
@@ -34,7 +36,7 @@ TEST_F(IppJobs, come_as_cups_sends_them)
     client.write(chunk(""));
 
     ipp_answer job = client.finish();
-    EXPECT_EQ(job.status, 0);
+    EXPECT_EQ(job.status, OK);
     EXPECT_EQ(job["job-name"], "letter");
     EXPECT_EQ(job["job-state-reasons"], "job-completed-successfully");
     EXPECT_EQ(job["job-impressions-completed"], "2");
@@ -47,10 +49,11 @@ TEST_F(IppJobs, print_with_their_first_document_whatever_it_says)
     auto send_document = [](bool is_last, const std::string &document) {
         return ask(SEND_DOCUMENT, job_id(0) + boolean("last-document", is_last), document);
     };
-    EXPECT_EQ(send_document(false, urf_document())["job-state"], "9");
-    EXPECT_EQ(send_document(false, urf_document()).status, 0x0509);
-    EXPECT_EQ(send_document(true, urf_document()).status, 0x0509);
-    EXPECT_EQ(send_document(true, "").status, 0);
+    EXPECT_EQ(send_document(false, urf_document())["job-state"], job_completed);
+    EXPECT_EQ(send_document(false, urf_document()).status,
+              SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED);
+    EXPECT_EQ(send_document(true, urf_document()).status, SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED);
+    EXPECT_EQ(send_document(true, "").status, OK);
     EXPECT_EQ(sheets.size(), 1u);
 }
 
@@ -62,7 +65,7 @@ TEST_F(IppJobs, take_their_attributes_to_the_paper)
     ipp_answer job =
         ask(PRINT_JOB, job_group + integer("copies", 0) + keyword("media", "iso_a5_148x210mm"),
             urf_document());
-    EXPECT_EQ(job.status, 0x0001);
+    EXPECT_EQ(job.status, OK_IGNORED_OR_SUBSTITUTED_ATTRIBUTES);
     EXPECT_EQ(job["!copies"], "0");
     ASSERT_EQ(sheets.size(), 3u);
     EXPECT_NEAR(sheets[2].size().width, sheets[0].size().length, 2);
@@ -111,11 +114,12 @@ TEST_F(IppJobs, take_the_size_of_other_paper_from_its_name)
 
 TEST_F(IppJobs, say_what_was_wrong_with_the_document)
 {
-    EXPECT_EQ(ask(PRINT_JOB, "", std::string(300'000, 'x')).status, 0x040A);
-    EXPECT_EQ(ask(PRINT_JOB, "", urf_document().substr(0, 100)).status, 0x0411);
+    EXPECT_EQ(ask(PRINT_JOB, "", std::string(300'000, 'x')).status,
+              CLI_DOCUMENT_FORMAT_NOT_SUPPORTED);
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document().substr(0, 100)).status, CLI_DOCUMENT_FORMAT_ERROR);
     EXPECT_EQ(ask(PRINT_JOB).status, ipp_answer::none);
-    EXPECT_EQ(ask_about_job(2)["job-state"], "7");
-    EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
+    EXPECT_EQ(ask_about_job(2)["job-state"], job_canceled);
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, OK);
 }
 
 TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
@@ -128,14 +132,14 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
                job.size() - 100);
     late.begin(ipp_message(PRINT_JOB) + job.substr(0, 4), job.size() - 4);
     board.run_for(200s);
-    EXPECT_EQ(ask_about_job(0)["job-state"], "5");
-    EXPECT_EQ(ask(PRINT_JOB, "", job).status, 0);
+    EXPECT_EQ(ask_about_job(0)["job-state"], job_processing);
+    EXPECT_EQ(ask(PRINT_JOB, "", job).status, OK);
     board.run_for(60s);
-    EXPECT_EQ(ask_about_job(0)["job-state"], "4");
+    EXPECT_EQ(ask_about_job(0)["job-state"], job_held);
     slow.write(job.substr(100));
-    EXPECT_EQ(slow.finish().status, 0x0502);
+    EXPECT_EQ(slow.finish().status, SRV_SERVICE_UNAVAILABLE);
     late.write(job.substr(4));
-    EXPECT_EQ(late.finish().status, 0) << "its job hadn't begun";
+    EXPECT_EQ(late.finish().status, OK) << "its job hadn't begun";
     EXPECT_EQ(sheets.size(), 2u);
 }
 
@@ -150,8 +154,8 @@ TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_as
         ipp_client host, again;
         host.begin(last_document(job) + document.substr(0, 100), document.size() - 100);
         board.run_for(2s);
-        EXPECT_EQ(ask(PRINT_JOB, "", document).status, 0);
-        EXPECT_TRUE(wait_for_job_state(job, "4"));
+        EXPECT_EQ(ask(PRINT_JOB, "", document).status, OK);
+        EXPECT_TRUE(wait_for_job_state(job, job_held));
         if (what == comes_before)
             again.begin(last_document(job), document.size());
         board.run_for(1s);
@@ -159,12 +163,12 @@ TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_as
         ipp_client asking;
         asking.agent = what == comes_after ? "node" : host.agent;
         EXPECT_EQ(asking.ask(ipp_message(GET_JOB_ATTR, job_id(job)))["job-state"],
-                  what == asks ? "8" : "4");
+                  what == asks ? job_aborted : job_held);
         if (what == comes_before)
             again.write(document);
         else
             again.begin(last_document(job) + document);
-        EXPECT_EQ(again.finish().status, what == asks ? 0x0404 : 0);
+        EXPECT_EQ(again.finish().status, what == asks ? CLI_NOT_POSSIBLE : OK);
     }
 }
 
@@ -176,19 +180,19 @@ TEST_F(IppJobs, are_cancelled_one_by_one)
         client.begin(ipp_message(PRINT_JOB) + urf_document());
         board.run_for(100ms);
     }
-    ASSERT_TRUE(wait_for_job_state(0, "6"));
+    ASSERT_TRUE(wait_for_job_state(0, job_stopped));
     board.run_for(300s);  // waiting doesn't count against a client
 
-    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 999)).status, 0x0406);
-    EXPECT_EQ(ask(CANCEL_JOB, job_id(1)).status, 0);
-    EXPECT_EQ(clients[1].finish().status, 0x0508);
-    EXPECT_EQ(ask_about_job(0)["job-state"], "6");
-    EXPECT_EQ(ask(CANCEL_JOB, job_id(0)).status, 0);
-    EXPECT_EQ(clients[0].finish().status, 0x0508);
-    EXPECT_EQ(ask(CANCEL_JOB, job_id(0)).status, 0x0404);
+    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 999)).status, CLI_NOT_FOUND);
+    EXPECT_EQ(ask(CANCEL_JOB, job_id(1)).status, OK);
+    EXPECT_EQ(clients[1].finish().status, SRV_JOB_CANCELED);
+    EXPECT_EQ(ask_about_job(0)["job-state"], job_stopped);
+    EXPECT_EQ(ask(CANCEL_JOB, job_id(0)).status, OK);
+    EXPECT_EQ(clients[0].finish().status, SRV_JOB_CANCELED);
+    EXPECT_EQ(ask(CANCEL_JOB, job_id(0)).status, CLI_NOT_POSSIBLE);
 
     order("load auto");
-    EXPECT_EQ(clients[2].finish()["job-state"], "9");
+    EXPECT_EQ(clients[2].finish()["job-state"], job_completed);
     EXPECT_EQ(sheets.size(), 1u);
 }
 
@@ -200,9 +204,9 @@ TEST_F(IppJobs, are_stopped_at_the_panel_while_their_client_goes_on_sending)
     order("press stop");
     board.run_for(2s);
     EXPECT_EQ(ask_about_job(0)["job-state-reasons"], "job-canceled-at-device");
-    EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, OK);
     slow.write(urf_page());
-    EXPECT_EQ(slow.finish()["job-state"], "7");
+    EXPECT_EQ(slow.finish()["job-state"], job_canceled);
     EXPECT_EQ(sheets.size(), 2u);
 }
 
@@ -220,9 +224,9 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
         std::uint32_t end = tx_time_get();
         board.run_for(5s);
         if (asks) {
-            EXPECT_EQ(ask_about_job(job)["job-state"], "7");
+            EXPECT_EQ(ask_about_job(job)["job-state"], job_canceled);
         }
-        EXPECT_EQ(client.finish()["job-state"], "7");
+        EXPECT_EQ(client.finish()["job-state"], job_canceled);
         EXPECT_NEAR(tx_time_get() - end, (asks ? 6 : 10) * TX_TICKS_PER_SECOND, 100);
     }
 }
@@ -233,21 +237,21 @@ TEST_F(IppJobs, that_cannot_be_printed_have_cups_wait_until_it_knows_their_state
     const std::string damaged = urf_document().substr(0, 100);
     const std::uint32_t begin = tx_time_get();
     ipp_client unaware, other, host;
-    EXPECT_EQ(unaware.ask(ipp_message(PRINT_JOB) + damaged).status, 0x0411);
-    EXPECT_EQ(unaware.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    EXPECT_EQ(unaware.ask(ipp_message(PRINT_JOB) + damaged).status, CLI_DOCUMENT_FORMAT_ERROR);
+    EXPECT_EQ(unaware.ask(ipp_message(GET_PRINTER_ATTR)).status, OK);
     other.agent = "node";
     ask(CREATE_JOB);
-    EXPECT_EQ(other.ask(last_document(1) + damaged).status, 0x0411);
-    EXPECT_EQ(other.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    EXPECT_EQ(other.ask(last_document(1) + damaged).status, CLI_DOCUMENT_FORMAT_ERROR);
+    EXPECT_EQ(other.ask(ipp_message(GET_PRINTER_ATTR)).status, OK);
     ask(CREATE_JOB);
-    EXPECT_EQ(host.ask(last_document(2) + damaged).status, 0x0411);
+    EXPECT_EQ(host.ask(last_document(2) + damaged).status, CLI_DOCUMENT_FORMAT_ERROR);
     EXPECT_LT(tx_time_get() - begin, TX_TICKS_PER_SECOND);
 
     host.begin(ipp_message(GET_PRINTER_ATTR));
     board.run_for(5s);
-    EXPECT_EQ(ask_about_job(2)["job-state"], "8");
+    EXPECT_EQ(ask_about_job(2)["job-state"], job_aborted);
     const std::uint32_t asked = tx_time_get();
-    EXPECT_EQ(host.finish().status, 0);
+    EXPECT_EQ(host.finish().status, OK);
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
 }
 
@@ -261,12 +265,12 @@ TEST_F(IppJobs, that_failed_without_their_host_have_it_wait_until_its_other_conn
     board.run_for(1s);
     order("press stop");
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_EQ(host.ask(ipp_message(GET_JOB_ATTR, job_id(0)))["job-state"], "7");
+    EXPECT_EQ(host.ask(ipp_message(GET_JOB_ATTR, job_id(0)))["job-state"], job_canceled);
     host.begin(ipp_message(GET_PRINTER_ATTR));
     board.run_for(5s);
-    EXPECT_EQ(ask_about_job(0)["job-state"], "7");
+    EXPECT_EQ(ask_about_job(0)["job-state"], job_canceled);
     const std::uint32_t asked = tx_time_get();
-    EXPECT_EQ(host.finish().status, 0);
+    EXPECT_EQ(host.finish().status, OK);
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
 }
 
@@ -280,19 +284,19 @@ TEST_F(IppJobs, that_others_have_cancelled_are_answered_when_their_own_host_has_
     auto ask_for_state = [](ipp_client &client, const std::string &about) {
         return client.ask(ipp_message(GET_JOB_ATTR, about))["job-state"];
     };
-    EXPECT_EQ(ask_for_state(watcher, job_id(0)), "6");
-    EXPECT_EQ(ask_for_state(host, ann), "6");
-    EXPECT_EQ(phone.ask(ipp_message(CANCEL_JOB, ann)).status, 0);
+    EXPECT_EQ(ask_for_state(watcher, job_id(0)), job_stopped);
+    EXPECT_EQ(ask_for_state(host, ann), job_stopped);
+    EXPECT_EQ(phone.ask(ipp_message(CANCEL_JOB, ann)).status, OK);
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_EQ(ask_for_state(watcher, job_id(0)), "7");
-    EXPECT_EQ(ask_for_state(phone, ann), "7");
+    EXPECT_EQ(ask_for_state(watcher, job_id(0)), job_canceled);
+    EXPECT_EQ(ask_for_state(phone, ann), job_canceled);
     std::uint32_t asked = tx_time_get();
-    EXPECT_EQ(phone.ask(ipp_message(GET_PRINTER_ATTR)).status, 0);
+    EXPECT_EQ(phone.ask(ipp_message(GET_PRINTER_ATTR)).status, OK);
     EXPECT_LT(tx_time_get() - asked, TX_TICKS_PER_SECOND);
     board.run_for(5s);
     asked = tx_time_get();
-    EXPECT_EQ(ask_for_state(host, ann), "7");
-    EXPECT_EQ(client.finish()["job-state"], "7");
+    EXPECT_EQ(ask_for_state(host, ann), job_canceled);
+    EXPECT_EQ(client.finish()["job-state"], job_canceled);
     EXPECT_NEAR(tx_time_get() - asked, TX_TICKS_PER_SECOND, 50);
 }
 
@@ -301,13 +305,13 @@ TEST_F(IppJobs, are_answered_at_once_when_their_host_has_no_other_connection_to_
     const std::string ann = keyword("requesting-user-name", "ann"), job = job_id(0) + ann;
     order("load a4 0");
     ipp_client host;
-    EXPECT_EQ(host.ask(ipp_message(CREATE_JOB, ann)).status, 0);
-    EXPECT_EQ(host.ask(ipp_message(GET_JOB_ATTR, job)).status, 0);
+    EXPECT_EQ(host.ask(ipp_message(CREATE_JOB, ann)).status, OK);
+    EXPECT_EQ(host.ask(ipp_message(GET_JOB_ATTR, job)).status, OK);
     host.begin(ipp_message(SEND_DOCUMENT, job + boolean("last-document", true)) + urf_document());
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    EXPECT_EQ(ask(CANCEL_JOB, job).status, 0);
+    EXPECT_EQ(ask(CANCEL_JOB, job).status, OK);
     std::uint32_t cancelled = tx_time_get();
-    EXPECT_EQ(host.finish()["job-state"], "7");
+    EXPECT_EQ(host.finish()["job-state"], job_canceled);
     EXPECT_LT(tx_time_get() - cancelled, 3 * TX_TICKS_PER_SECOND);
 }
 
@@ -323,7 +327,7 @@ TEST_F(IppJobs, hold_up_no_switch_off_while_they_come)
     const std::uint32_t start = tx_time_get();
     sys_job_mgr_cancel_all();
     EXPECT_LT(tx_time_get() - start, 5 * TX_TICKS_PER_SECOND);
-    EXPECT_EQ(client.finish().status, 0x0502);
+    EXPECT_EQ(client.finish().status, SRV_SERVICE_UNAVAILABLE);
     EXPECT_TRUE(client.is_closed_by_server());
 }
 
@@ -334,24 +338,24 @@ TEST_F(IppJobs, are_to_be_sent_again_when_the_printer_is_switched_off)
     stopped.begin(ipp_message(PRINT_JOB) + urf_document());
     ASSERT_TRUE(wait_for_status(status_paper_out));
     order("press stop");
-    ASSERT_TRUE(wait_for_job_state(0, "7"));
+    ASSERT_TRUE(wait_for_job_state(0, job_canceled));
     for (ipp_client &client : clients) {
         client.ask(ipp_message(CREATE_JOB));
         client.begin(ipp_message(SEND_DOCUMENT,
                                  job_id(1 + (&client - clients)) + boolean("last-document", true)) +
                      urf_document());
     }
-    ASSERT_TRUE(wait_for_job_state(1, "6"));
+    ASSERT_TRUE(wait_for_job_state(1, job_stopped));
     ipp_client pausing, late;
     pausing.begin(ipp_message(PRINT_JOB) + urf_header(2) + urf_page(), urf_page().size());
     late.begin(ipp_message(PRINT_JOB), urf_document().size());
     board.run_for(1s);
     sys_job_mgr_cancel_all();
-    EXPECT_EQ(stopped.finish()["job-state"], "7");
+    EXPECT_EQ(stopped.finish()["job-state"], job_canceled);
     for (ipp_client *client : {&clients[0], &clients[1], &clients[2], &pausing, &late})
-        EXPECT_EQ(client->finish().status, 0x0502);
-    EXPECT_EQ(ask_about_job(1)["job-state"], "4") << "CUPS deletes a job that has ended";
-    EXPECT_EQ(ask(CREATE_JOB).status, 0x0502);
+        EXPECT_EQ(client->finish().status, SRV_SERVICE_UNAVAILABLE);
+    EXPECT_EQ(ask_about_job(1)["job-state"], job_held) << "CUPS deletes a job that has ended";
+    EXPECT_EQ(ask(CREATE_JOB).status, SRV_SERVICE_UNAVAILABLE);
 }
 
 TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
@@ -359,15 +363,15 @@ TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
     order("load a4 0");
     ipp_client read, queued;
     read.begin(ipp_message(PRINT_JOB) + urf_document());
-    ASSERT_TRUE(wait_for_job_state(0, "6"));
+    ASSERT_TRUE(wait_for_job_state(0, job_stopped));
     queued.begin(ipp_message(PRINT_JOB) + urf_document(), 1000);
-    ASSERT_TRUE(wait_for_job_state(1, "3"));
+    ASSERT_TRUE(wait_for_job_state(1, job_pending));
     read.socket.reset();
     queued.socket.reset();
-    ASSERT_TRUE(wait_for_job_state(1, "8"));
+    ASSERT_TRUE(wait_for_job_state(1, job_aborted));
 
     order("load auto");
-    ASSERT_TRUE(wait_for_job_state(0, "9"));
+    ASSERT_TRUE(wait_for_job_state(0, job_completed));
     EXPECT_EQ(ask_about_job(0)["job-state-reasons"], "job-completed-successfully");
     EXPECT_EQ(sheets.size(), 1u);
 }

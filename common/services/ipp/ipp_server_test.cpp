@@ -10,6 +10,7 @@ using namespace testing;
 namespace {
 
 using enum ipp_operation;
+using enum ipp_status;
 
 class IppServer : public ipp_test {};
 class IppOverUsb : public usb_test {};
@@ -20,38 +21,44 @@ TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
     const std::string fax = "ipp://printer/ipp/faxout",
                       large = keyword("a", std::string(40'000, 'x'));
     const std::string copies = job_group + integer("copies", 100);
-    const std::pair<std::string, int> cases[] = {
-        {"", 0x0400},
-        {good.substr(0, 30), 0x0400},
-        {std::string(2, '\0') + good.substr(2), 0x0503},
-        {good.substr(0, 7) + '\0' + good.substr(8), 0x0400},
-        {ipp_message(GET_PRINTER_ATTR, large + large), 0x0408},
-        {ipp_message(GET_JOBS, "", "invalid"), 0x0400},
-        {ipp_message(GET_JOBS, "", "ipp://printer"), 0x0000},
-        {ipp_message(GET_JOBS, keyword("which-jobs", "all")), 0x040B},
-        {ipp_message(GET_JOBS, keyword("limit", "one")), 0x0400},
-        {ipp_message(GET_JOBS, keyword("which-jobs", std::string(256, 'x'))), 0x0409},
-        {ipp_message(PAUSE_PRINTER), 0x0501},
-        {ipp_message(IDENTIFY_PRINTER), 0x0000},
-        {ipp_message(CANCEL_JOB), 0x0400},
-        {ipp_message(CANCEL_JOB, integer("job-id", 42)), 0x0406},
-        {ipp_message(GET_JOB_ATTR, keyword("job-uri", "/ipp/print/job-id:64z")), 0x0400},
-        {ipp_message(SEND_DOCUMENT, boolean("last-document", true)) + page, 0x0404},
-        {ipp_message(SEND_DOCUMENT, job_id(0)) + page, 0x0400},
-        {ipp_message(PRINT_JOB, keyword("job-name", "caf\xE9")) + page, 0x0411},
-        {ipp_message(PRINT_JOB, integer("requesting-user-name", 1)) + page, 0x0400},
-        {ipp_message(PRINT_JOB, keyword("document-format", "application/pdf")) + page, 0x040A},
-        {ipp_message(PRINT_JOB, keyword("compression", "deflate")) + page, 0x040F},
-        {ipp_message(PRINT_JOB, boolean("ipp-attribute-fidelity", true) + copies) + page, 0x040B},
-        {ipp_message(VALIDATE_JOB, copies), 0x0001},
-        {ipp_message(PRINT_JOB, "", fax) + page, 0x0400},
-        {ipp_message(CREATE_JOB, "", fax), 0x0406},
-        {ipp_message(VALIDATE_JOB, keyword("document-format", "image/urf"), fax), 0x040A},
+    const std::pair<std::string, ipp_status> cases[] = {
+        {"", CLI_BAD_REQUEST},
+        {good.substr(0, 30), CLI_BAD_REQUEST},
+        {std::string(2, '\0') + good.substr(2), SRV_VERSION_NOT_SUPPORTED},
+        {good.substr(0, 7) + '\0' + good.substr(8), CLI_BAD_REQUEST},
+        {ipp_message(GET_PRINTER_ATTR, large + large), CLI_REQUEST_ENTITY_TOO_LARGE},
+        {ipp_message(GET_JOBS, "", "invalid"), CLI_BAD_REQUEST},
+        {ipp_message(GET_JOBS, "", "ipp://printer"), OK},
+        {ipp_message(GET_JOBS, keyword("which-jobs", "all")),
+         CLI_ATTRIBUTES_OR_VALUES_NOT_SUPPORTED},
+        {ipp_message(GET_JOBS, keyword("limit", "one")), CLI_BAD_REQUEST},
+        {ipp_message(GET_JOBS, keyword("which-jobs", std::string(256, 'x'))),
+         CLI_REQUEST_VALUE_TOO_LONG},
+        {ipp_message(PAUSE_PRINTER), SRV_OPERATION_NOT_SUPPORTED},
+        {ipp_message(IDENTIFY_PRINTER), OK},
+        {ipp_message(CANCEL_JOB), CLI_BAD_REQUEST},
+        {ipp_message(CANCEL_JOB, integer("job-id", 42)), CLI_NOT_FOUND},
+        {ipp_message(GET_JOB_ATTR, keyword("job-uri", "/ipp/print/job-id:64z")), CLI_BAD_REQUEST},
+        {ipp_message(SEND_DOCUMENT, boolean("last-document", true)) + page, CLI_NOT_POSSIBLE},
+        {ipp_message(SEND_DOCUMENT, job_id(0)) + page, CLI_BAD_REQUEST},
+        {ipp_message(PRINT_JOB, keyword("job-name", "caf\xE9")) + page, CLI_DOCUMENT_FORMAT_ERROR},
+        {ipp_message(PRINT_JOB, integer("requesting-user-name", 1)) + page, CLI_BAD_REQUEST},
+        {ipp_message(PRINT_JOB, keyword("document-format", "application/pdf")) + page,
+         CLI_DOCUMENT_FORMAT_NOT_SUPPORTED},
+        {ipp_message(PRINT_JOB, keyword("compression", "deflate")) + page,
+         CLI_COMPRESSION_NOT_SUPPORTED},
+        {ipp_message(PRINT_JOB, boolean("ipp-attribute-fidelity", true) + copies) + page,
+         CLI_ATTRIBUTES_OR_VALUES_NOT_SUPPORTED},
+        {ipp_message(VALIDATE_JOB, copies), OK_IGNORED_OR_SUBSTITUTED_ATTRIBUTES},
+        {ipp_message(PRINT_JOB, "", fax) + page, CLI_BAD_REQUEST},
+        {ipp_message(CREATE_JOB, "", fax), CLI_NOT_FOUND},
+        {ipp_message(VALIDATE_JOB, keyword("document-format", "image/urf"), fax),
+         CLI_DOCUMENT_FORMAT_NOT_SUPPORTED},
     };
     ipp_client client;
     for (int i = 0; const auto &[body, status] : cases)
         EXPECT_EQ(client.ask(body).status, status) << "case " << i++;
-    EXPECT_EQ(ask_about_job(0).status, 0x0406);
+    EXPECT_EQ(ask_about_job(0).status, CLI_NOT_FOUND);
 }
 
 TEST_F(IppServer, takes_only_posts_of_its_own_type)
@@ -110,7 +117,7 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
         client.begin(request.substr(0, ++i * 6), 1000);
     board.run_for(1s);
     auto asked = machine::now();
-    EXPECT_EQ(ask(GET_PRINTER_ATTR).status, 0);
+    EXPECT_EQ(ask(GET_PRINTER_ATTR).status, OK);
     EXPECT_LT(machine::now() - asked, 100ms);
 
     board.run_for(400s);
@@ -122,7 +129,7 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
 TEST_F(IppServer, answers_503_without_memory)
 {
     ipp_client client;
-    ASSERT_EQ(client.ask(ipp_message(GET_JOBS)).status, 0);
+    ASSERT_EQ(client.ask(ipp_message(GET_JOBS)).status, OK);
     std::vector<mem_owner<void>> all;
     for (std::uint32_t size = 1 << 26; size >= 4096; size /= 2) {
         while (void *block = mem_malloc(size))
@@ -131,7 +138,7 @@ TEST_F(IppServer, answers_503_without_memory)
     client.begin(ipp_message(GET_PRINTER_ATTR));
     EXPECT_EQ(client.read_answer().status, 503);
     all.clear();
-    EXPECT_EQ(ask(GET_PRINTER_ATTR).status, 0);
+    EXPECT_EQ(ask(GET_PRINTER_ATTR).status, OK);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@ using namespace testing;
 namespace {
 
 using enum ipp_operation;
+using enum ipp_status;
 
 class IppStorm : public ipp_test {
 protected:
@@ -90,7 +91,7 @@ protected:
 
     void run_rounds(int count)
     {
-        EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0);
+        EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, OK);
         ipp_client{https_port}.ask(ipp_message(GET_JOBS));
         auto [memory, threads] = free_memory_and_threads();
         for (int round = 1; round <= count && !HasFailure(); ++round) {
@@ -99,7 +100,7 @@ protected:
             if (round % 10 == 0)
                 settle();
         }
-        EXPECT_EQ(ask(PRINT_JOB, "", urf_document())["job-state"], "9");
+        EXPECT_EQ(ask(PRINT_JOB, "", urf_document())["job-state"], job_completed);
         // The heap's own bookkeeping moves a little with its fragments.
         EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <ostream>
 #include <string>
 #include <vector>
 
@@ -60,6 +61,12 @@ inline std::string ipp_message(ipp_operation operation, const std::string &more 
            delimiter(ipp_tag::END_OF_ATTRIBUTES);
 }
 
+// For the messages of failed tests.
+inline std::ostream &operator<<(std::ostream &out, ipp_status status)
+{
+    return out << "IPP status 0x" << std::hex << static_cast<int>(status) << std::dec;
+}
+
 // The values of each attribute as one text, with blanks between them and braces around collections.
 // Attributes with one name are joined, and those of the unsupported group get a "!" before theirs.
 struct ipp_answer {
@@ -68,7 +75,7 @@ struct ipp_answer {
     {
         byte_reader in{as_byte_span(body)};
         in.skip(2);
-        status = in.be16();
+        status = ipp_status{in.be16()};
         in.skip(4);
         std::string prefix, name;
         for (ipp_tag tag; (tag = ipp_tag{in.u8()}) != ipp_tag::END_OF_ATTRIBUTES && !in.failed();) {
@@ -91,8 +98,8 @@ struct ipp_answer {
         return values.contains(name) ? values.at(name) : "absent";
     }
 
-    static constexpr int none = -1;
-    int status = none;
+    static constexpr ipp_status none{0xFFFF};
+    ipp_status status = none;
     std::map<std::string, std::string> values;
 
 private:
