@@ -53,6 +53,11 @@ public:
         return answer.status;
     }
 
+    std::uint32_t job_id() const
+    {
+        return static_cast<std::uint32_t>(std::stoul(job.substr(job.rfind('/') + 1)));
+    }
+
     http_answer next_document() { return get(job + "/NextDocument"); }
 
     int delete_job() { return send("DELETE " + job + " HTTP/1.1\r\nHost: printer\r\n\r\n").status; }

@@ -4,6 +4,7 @@
 #include "common/base/memory/memory.h"
 #include "common/copy/application/copyapp.h"
 #include "common/scan/manager/scanman_parts.h"
+#include "common/services/channels/channel_fixture.h"
 #include "common/services/escl/escl_fixture.h"
 #include "common/services/jobs/smjob.h"
 
@@ -188,13 +189,11 @@ TEST_F(Escl, tells_that_the_scanner_has_ended_the_job)
                   201);
         ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
         scanman_cancel_job(failure);
-        auto job_id =
-            static_cast<std::uint32_t>(std::stoul(client.job.substr(client.job.rfind('/') + 1)));
         void *data;
         std::int32_t length;
-        while (smjob_retrieve_image(job_id, &data, &length, -1) == SMJOB_OK)
+        while (smjob_retrieve_image(client.job_id(), &data, &length, -1) == SMJOB_OK)
             mem_free(data);
-        smjob_cancel(job_id);
+        smjob_cancel(client.job_id());
         board.run_for(1s);
         EXPECT_THAT(client.status(),
                     AllOf(HasSubstr("<pwg:JobState>Aborted<"),
@@ -283,16 +282,6 @@ protected:
         ASSERT_TRUE(wait_for_scanner(70s));
         if (lingering.size() > 3)
             lingering.pop_front();
-    }
-
-    static unsigned thread_count()
-    {
-        unsigned count = 1;
-        tx_thread *first = tx_thread_created_ring();
-        for (tx_thread *thread = first->created_next; thread != first;
-             thread = thread->created_next)
-            ++count;
-        return count;
     }
 
     // The table of jobs keeps the newest 256 of them.

@@ -332,19 +332,29 @@ TEST(PrintTicket, takes_what_the_printer_has_and_leaves_the_rest_to_the_document
     smjob_print_doc_processing &print = wanted.processing.print;
     print.media_size = 8;  // A3
     wanted.processing.orientation = SMJOB_ORIENTATION_AUTO;
-    EXPECT_THAT(smjob_to_print_ticket(wanted),
-                FieldsAre(0, false, media_size_default, _, media_type_default,
-                          print_scaling::automatic, 4, 0, true));
+    print_ticket ticket = smjob_to_print_ticket(wanted);
+    EXPECT_EQ(ticket.copies, 0u);
+    EXPECT_FALSE(ticket.collate);
+    EXPECT_EQ(ticket.media_size, media_size_default);
+    EXPECT_EQ(ticket.media_type, media_type_default);
+    EXPECT_EQ(ticket.scaling, print_scaling::automatic);
+    EXPECT_EQ(ticket.quality, SMJOB_QUALITY_NORMAL);
+    EXPECT_EQ(ticket.orientation, 0);
+    EXPECT_TRUE(ticket.end_is_marked);
 
     print.copies = 3;
     print.media_col = {.x_dimension = 20990, .y_dimension = 29704, .media_type = "labels"};
     smjob_set_text(print.print_scaling, "fill");
-    EXPECT_THAT(smjob_to_print_ticket(wanted),
-                FieldsAre(3, _, media_a4, _, media_type_labels, print_scaling::fill, _, _, _));
+    ticket = smjob_to_print_ticket(wanted);
+    EXPECT_EQ(ticket.copies, 3u);
+    EXPECT_EQ(ticket.media_size, media_a4);
+    EXPECT_EQ(ticket.media_type, media_type_labels);
+    EXPECT_EQ(ticket.scaling, print_scaling::fill);
 
     print.media_col = {.x_dimension = 12000, .y_dimension = 20000};
-    EXPECT_THAT(smjob_to_print_ticket(wanted),
-                FieldsAre(_, _, media_custom, media_dims{12000, 20000}, _, _, _, _, _));
+    ticket = smjob_to_print_ticket(wanted);
+    EXPECT_EQ(ticket.media_size, media_custom);
+    EXPECT_EQ(ticket.custom_size, (media_dims{12000, 20000}));
 }
 
 }  // namespace

@@ -67,10 +67,14 @@ protected:
         if (!image.begin_page({pixels, pixels, static_cast<std::uint32_t>(page.height), 8}))
             return false;
         std::string copy = page.pixels;
-        for (std::uint32_t y = 0; y < rows; y += 16) {
-            std::uint32_t count = std::min(16u, rows - y);
+        constexpr std::uint32_t most_rows = 16;
+        for (std::uint32_t y = 0; y < rows; y += most_rows) {
+            std::uint32_t count = std::min(most_rows, rows - y);
             auto *data = reinterpret_cast<std::uint8_t *>(copy.data()) + y * pixels;
-            if (!image.add_rows({data, count, 16, {}, 0, y + count == rows}))
+            if (!image.add_rows({.data = data,
+                                 .rows = count,
+                                 .max_rows = most_rows,
+                                 .last = y + count == rows}))
                 return false;
         }
         return image.end_page();
@@ -92,7 +96,7 @@ protected:
 
 TEST_F(SmjobImage, has_the_size_that_was_asked_for)
 {
-    image.begin_job(pages, {false, false, 300, 150, 120});
+    image.begin_job(pages, {.dpi = 300, .width = 150, .height = 120});
     const picture page = picture::waves(160, 100, 1, 1);
     ASSERT_TRUE(scan(page, 100));
     ASSERT_TRUE(image.end_job());
@@ -106,7 +110,7 @@ TEST_F(SmjobImage, has_the_size_that_was_asked_for)
 
 TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
 {
-    image.begin_job(pages, {false, false, 300, 160, 100});
+    image.begin_job(pages, {.dpi = 300, .width = 160, .height = 100});
     const picture page = picture::waves(160, 100, 1, 1);
     ASSERT_TRUE(scan(page, 100));
     ASSERT_TRUE(scan(page, 56));
@@ -122,7 +126,7 @@ TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
 
 TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
 {
-    image.begin_job(pages, {true, false, 600, 1600, 1600});
+    image.begin_job(pages, {.is_pdf = true, .dpi = 600, .width = 1600, .height = 1600});
     const picture noisy = picture::waves(1600, 1600, 1, 256);
     EXPECT_TRUE(scan(noisy, 1600));
     next_page();
@@ -133,7 +137,7 @@ TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
     EXPECT_FALSE(scan(noisy, 1600));
     others.clear();
     image.drop();
-    image.begin_job(pages, {true, false, 600, 160, 100});
+    image.begin_job(pages, {.is_pdf = true, .dpi = 600, .width = 160, .height = 100});
     EXPECT_TRUE(scan(picture::waves(160, 100, 1), 100));
     image.drop();
     EXPECT_TRUE(next_page().starts_with("%PDF-1.7")) << "the next document is a new one";

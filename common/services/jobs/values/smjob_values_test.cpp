@@ -5,6 +5,7 @@
 #include "common/pages/media/media.h"
 #include "common/pages/settings/printvar.h"
 #include "common/services/channels/document_fixture.h"
+#include "common/services/jobs/values/smjob_printer_state.h"
 #include "common/settings/oid/oid_names.h"
 #include "machine/network/test_lan.h"
 #include "testing/oid_values.h"
@@ -68,23 +69,23 @@ TEST_F(JobValues, name_the_site_by_ipv6_while_there_is_no_ipv4_address)
 
 TEST_F(JobValues, follow_the_printers_state)
 {
-    auto expect = [&](std::uint32_t state, std::vector<std::string> reasons) {
+    auto expect = [&](smjob_printer_state_t state, std::vector<std::string> reasons) {
         EXPECT_TRUE(wait_until([&] {
             return number_of(OID_SM_PRINTER_STATE) == state &&
                    texts_of(OID_SM_PRINTER_STATE_REASONS) == reasons;
         })) << PrintToString(texts_of(OID_SM_PRINTER_STATE_REASONS));
     };
-    expect(3, {"none"});
+    expect(SMJOB_PRINTER_IDLE, {"none"});
     order("load a4 0");
-    expect(3, {"media-empty-warning"});
+    expect(SMJOB_PRINTER_IDLE, {"media-empty-warning"});
     EXPECT_THAT(texts_of(OID_SM_INPUT_TRAY_STATUS), ElementsAre("11"));
     send(urf_document());
-    expect(5, {"media-empty-error"});
+    expect(SMJOB_PRINTER_STOPPED, {"media-empty-error"});
     order("load auto");
-    expect(4, {"none"});
+    expect(SMJOB_PRINTER_PROCESSING, {"none"});
     ASSERT_TRUE(wait_until_idle());
     order("cartridge low");
-    expect(3, {"toner-low-warning"});
+    expect(SMJOB_PRINTER_IDLE, {"toner-low-warning"});
 }
 
 }  // namespace
