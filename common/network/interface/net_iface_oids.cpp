@@ -34,7 +34,7 @@ int for_interface(oid_t, std::uint32_t oid_index, Value &value)
 template <getter get>
 constexpr oid_callback_entry_t read_only(oid_t oid)
 {
-    return {.oid = oid, .get = for_interface<get, oid_reply>, .values = 0};
+    return {.oid = oid, .get = for_interface<get, oid_reply>, .values = any_number_of_values};
 }
 
 template <getter get, setter set, setter test>

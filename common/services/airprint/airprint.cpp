@@ -16,8 +16,6 @@ constexpr std::uint32_t marker_low_percent = 10;
 
 // --- OIDs
 
-constexpr std::uint32_t any_number_of_values = 0;
-
 int get_marker(oid_t oid, std::uint32_t index, oid_reply &reply)
 {
     if (index >= consumable_get_num_consumables())

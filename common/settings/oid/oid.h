@@ -76,6 +76,9 @@ struct oid_value {
     std::span<const std::byte> bytes;
 };
 
+// As `values` below: only the callbacks know where the list ends.
+constexpr std::uint32_t any_number_of_values = 0;
+
 // Called one at a time. A missing `get` or `set` means that the value can't be read or written. The
 // test is asked before each set; without one every value is fine.
 struct oid_callback_entry_t {
@@ -83,7 +86,7 @@ struct oid_callback_entry_t {
     int (*get)(oid_t oid, std::uint32_t index, oid_reply &reply) = nullptr;
     int (*set)(oid_t oid, std::uint32_t index, const oid_value &value) = nullptr;
     int (*test)(oid_t oid, std::uint32_t index, const oid_value &value) = nullptr;
-    std::uint32_t values = 1;  // indexes behind them are refused; 0: the callbacks know the end
+    std::uint32_t values = 1;  // indexes behind them are refused
 };
 
 // The entries are not copied. Each OID has one owner. May be called before oid_controller_init().

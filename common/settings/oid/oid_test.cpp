@@ -58,7 +58,7 @@ constexpr oid_callback_entry_t entries[] = {
     {text_oid, get_text, set_text},
     {number_oid, get_number, set_number, refuse_odd},
     {bytes_oid, get_bytes},
-    {.oid = list_oid, .get = get_item, .values = 0},
+    {.oid = list_oid, .get = get_item, .values = any_number_of_values},
 };
 
 }  // namespace

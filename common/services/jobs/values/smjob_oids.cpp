@@ -98,8 +98,6 @@ int answer(oid_reply &reply, int (*get)(Parameters...), auto... arguments)
 
 // --- kinds of rows
 
-constexpr std::uint32_t any_number_of_values = 0;
-
 // Gives what the function returns.
 template <auto get>
 constexpr oid_callback_entry_t single(oid_t oid)
