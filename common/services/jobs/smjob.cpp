@@ -5,6 +5,7 @@
 
 #include "common/network/http/listener.h"
 #include "common/services/jobs/smjob_cmd.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_mgr.h"
 #include "common/services/jobs/smjob_pif.h"
 #include "common/services/jobs/smjob_scan.h"

@@ -7,6 +7,7 @@
 #include "common/base/text/str.h"
 #include "common/files/ufs/ufs.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_mgr.h"
 #include "common/services/jobs/smjob_names.h"
 #include "common/services/jobs/smjob_pif.h"

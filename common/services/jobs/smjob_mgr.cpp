@@ -4,6 +4,7 @@
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_pif.h"
 #include "common/services/jobs/smjob_table.h"
 #include "common/system/pipes/host_patience.h"

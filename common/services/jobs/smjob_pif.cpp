@@ -16,6 +16,7 @@
 #include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
 #include "common/services/channels/net_io.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_names.h"
 #include "common/services/jobs/smjob_print_ticket.h"
 #include "common/services/jobs/smjob_table.h"

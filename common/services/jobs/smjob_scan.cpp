@@ -3,6 +3,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_table.h"
 
 namespace {

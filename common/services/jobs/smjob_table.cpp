@@ -5,6 +5,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_scan.h"
 #include "common/system/pipes/host_patience.h"
 #include "kits/board/entropy.h"

@@ -13,13 +13,10 @@
 
 #include "common/base/lists/list.h"
 #include "common/base/memory/memory.h"
-#include "common/network/log/net_log.h"
 #include "common/scan/client/page_queue.h"
 #include "common/services/jobs/smjob_types.h"
 #include "kits/kernel/guards.h"
 #include "kits/tcpip/address.h"
-
-#define SMJOB_LOG(level, ...) LOG_LINE(net_log_sm_job, level, __VA_ARGS__)
 
 extern tx_mutex smjob_lock;
 
@@ -56,7 +53,7 @@ struct smjob_job_entry {
     bool cancel_requested = false;
     std::uint32_t created = 0;   // in ticks
     std::uint32_t deadline = 0;  // in ticks: for the next document, or for leaving the history
-    bool is_end_known = false;   // to a client
+    bool is_end_known = false;   // to a client; see smjob.h
     // Clients that follow the job, and don't know its end yet.
     std::vector<tm_sockaddr> watchers;
     tm_sockaddr host;                            // that has sent the document, or begun to

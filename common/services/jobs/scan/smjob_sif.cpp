@@ -12,6 +12,7 @@
 #include "common/services/jobs/scan/smjob_sif_image.h"
 #include "common/services/jobs/scan/smjob_sif_settings.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/smjob_scan.h"
 #include "common/services/jobs/smjob_table.h"
 
@@ -144,7 +145,7 @@ void network_scan::pass_ended()
     finish();
 }
 
-// After a cancel, the module is only told of the end.
+// Has the job fail unless all is good. Only ended() follows then.
 void network_scan::check(bool is_good)
 {
     if (is_good) {

@@ -6,7 +6,7 @@
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 #include "common/scan/client/jpeg_quality.h"
 #include "common/scan/client/page_queue.h"
-#include "common/services/jobs/smjob_table.h"
+#include "common/services/jobs/smjob_log.h"
 
 namespace {
 

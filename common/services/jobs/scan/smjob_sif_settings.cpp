@@ -5,7 +5,7 @@
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/services/jobs/scan/ippscan_settings.h"
-#include "common/services/jobs/smjob_table.h"
+#include "common/services/jobs/smjob_log.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <span>
 
-#include "common/network/log/net_log.h"
 #include "common/pages/media/media.h"
 #include "common/pages/settings/printvar.h"
+#include "common/services/jobs/smjob_log.h"
 
 namespace {
 
@@ -106,8 +106,7 @@ const char *smjob_get_default_media_name()
 {
     std::uint32_t code = default_size_code();
     const char *name = smjob_get_media_size_name_by_code(code);
-    LOG_LINE(net_log_sm_job, LOG_DEBUG, "NET: sm_job default papersize is %s pagesize is %d\n",
-             name, code);
+    SMJOB_LOG(LOG_DEBUG, "NET: sm_job default papersize is %s pagesize is %d\n", name, code);
     return name;
 }
 
@@ -118,8 +117,7 @@ std::uint32_t smjob_oem_get_default_media_size_index()
          ++index) {
         if (size.code != default_size_code())
             continue;
-        LOG_LINE(net_log_sm_job, LOG_DEBUG, "%s - get default media size: %s\n", __func__,
-                 size.name);
+        SMJOB_LOG(LOG_DEBUG, "%s - get default media size: %s\n", __func__, size.name);
         return index;
     }
     return 0;

@@ -1,8 +1,8 @@
 #include "common/services/jobs/values/smjob_values.h"
 
-#include "common/network/log/net_log.h"
 #include "common/pages/media/media.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_log.h"
 #include "common/services/jobs/values/smjob_config.h"
 #include "common/system/platform/platform.h"
 
@@ -66,8 +66,8 @@ void set_scan_defaults(smjob_scan_doc_processing &scan)
 int smjob_get_default_ticket(smjob_type_t type, smjob_job_ticket *ticket)
 {
     if (type >= SMJOB_TYPE_FAXOUT) {
-        LOG_LINE(net_log_sm_job, LOG_ERR,
-                 "SMJOB: %s: Invalid job_type or job_ticket pointer provided \n", __func__);
+        SMJOB_LOG(LOG_ERR, "SMJOB: %s: Invalid job_type or job_ticket pointer provided \n",
+                  __func__);
         return SMJOB_FAIL;
     }
     *ticket = {.job_type = type};
