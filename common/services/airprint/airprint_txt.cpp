@@ -47,7 +47,8 @@ struct txt_list {
         net_mdns_txt_entry_t *place = std::find_if(entries, entries + count, has_the_name);
         if (place == std::end(entries))
             return false;
-        count += place == entries + count;
+        if (place == entries + count)
+            ++count;
         *place = entry;
         return true;
     }

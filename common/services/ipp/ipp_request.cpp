@@ -133,12 +133,11 @@ bool ipp_discard_body(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
     // A client that was given up while it paused is to learn of it.
-    std::uint32_t patience_ms =
-        req.status == ipp_status::SRV_SERVICE_UNAVAILABLE
-            ? host_patience_in(host_stage::in_document).alone * TX_MSEC_PER_TICK
-            : req.timeout_ms;
+    const std::uint32_t patience = req.status == ipp_status::SRV_SERVICE_UNAVAILABLE
+                                       ? host_patience_in(host_stage::in_document).alone
+                                       : req.timeout_ms / TX_MSEC_PER_TICK;
     bool had_any = false;
-    http_deadline deadline{patience_ms / TX_MSEC_PER_TICK};
+    http_deadline deadline{patience};
     while (req.body == ipp_body::open) {
         char dropped[4096];
         std::uint32_t left_ms = host_pause_ticks * TX_MSEC_PER_TICK;
@@ -150,7 +149,7 @@ bool ipp_discard_body(ipp_req_ctxt_t &req)
         if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
                         left_ms);
-            deadline = http_deadline{patience_ms / TX_MSEC_PER_TICK};
+            deadline = http_deadline{patience};
             continue;
         }
         if (left_ms == 0 && !deadline.has_passed())

@@ -24,6 +24,8 @@ void smjob_init();
 // host that asks for its job from before gets no other, and no web page can guess a job's address.
 std::uint32_t smjob_first_job_id();
 
+// Whether there is room for one more. Without any, the job that has waited longest for its document
+// is cancelled, if it has waited long enough.
 bool smjob_job_slot_available();
 // Returns the job's id, or 0. The status function may be null.
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
@@ -59,20 +61,6 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
 
 int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
 int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
-// The client follows the job over a connection, and may be its host.
-void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client);
-// The client knows how the job ends.
-void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
-// Whether the job's host knows that without an answer to its document: somebody does, and so do all
-// watchers that are still connected.
-bool smjob_is_end_known(std::uint32_t job_id);
-// The host is told that the job has failed.
-void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client);
-// The same for the first client that asks about a failed job whose host has lost its connection: it
-// may be the host. Returns false when it isn't.
-bool smjob_tell_lost_host(std::uint32_t job_id, const tm_sockaddr &client);
-// Returns the job of whose failure this client was told, once; 0 without one.
-std::uint32_t smjob_take_failure_told(const tm_sockaddr &client);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 
@@ -95,6 +83,29 @@ const smjob_doc_ticket *smjob_get_first_doc_ticket(std::uint32_t job_id);
 const smjob_doc_ticket *smjob_get_next_doc_ticket(std::uint32_t job_id,
                                                   const smjob_doc_ticket *ticket);
 
-// Print to the debug console.
+// --- who knows how a job has ended
+//
+// Whatever the answer to its document says, CUPS takes a job that has failed for completed, unless
+// it has seen the job's state before. It asks for that over another connection, every few seconds.
+// So the protocol lets it ask first, and these functions tell whether it has.
+
+// The client has asked about an unfinished job, and will ask again. It may be the job's host.
+void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client);
+// The client has seen the state of the finished job, or has cancelled the job itself.
+void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
+// Whether the host must have seen it: somebody has, and so have all watchers that are still
+// connected.
+bool smjob_is_end_known(std::uint32_t job_id);
+// The host learns from the answer to its document that the job has failed, and goes on with another
+// question. Before that one is answered, smjob_take_failure_told() gives the job's id, once; for
+// other clients it gives 0.
+void smjob_set_failure_told(std::uint32_t job_id, const tm_sockaddr &client);
+std::uint32_t smjob_take_failure_told(const tm_sockaddr &client);
+// The same for a host whose connection broke before the answer: the first client that asks about
+// the failed job is taken for it. False: the job has no such host, or somebody has asked already.
+bool smjob_tell_lost_host(std::uint32_t job_id, const tm_sockaddr &client);
+
+// --- printed to the debug console
+
 void smjob_dump_job_ticket(const smjob_job_ticket *ticket);
 void smjob_dump_doc_ticket(const smjob_doc_ticket *ticket, smjob_type_t type);

@@ -60,7 +60,7 @@ void add_user_name(request, const ipp_job &job, ipp_attr_grps &out)
     out.add_text(NAME_WITHOUT_LANGUAGE, job.ticket.originating_user_name);
 }
 
-// IPP requires these attributes, but jobs keep no times.
+// IPP requires these attributes, but the status of a job has no times.
 void add_no_time(request, const ipp_job &, ipp_attr_grps &out)
 {
     out.add_number(INTEGER, 0);
