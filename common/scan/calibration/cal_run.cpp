@@ -184,13 +184,12 @@ SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
                             std::uint8_t cal_mode, std::uint32_t)
 {
     static constexpr char who[] = "cal_load_from_cache";
-    constexpr std::uint8_t calibration_off = 1;
     scanlog_print2("%s dpi=%ld cmode=%d\n", who, dpi, cmode);
     if (scan_get_debug_flags() & SCAN_CONFIG_NOCAL) {
         scanlog_print2("nocal is set so not loading cached cal\n");
         return SCANERR_NONE;
     }
-    if (cal_mode == calibration_off) {
+    if (cal_mode == SCAN_CAL_MODE_OFF) {
         scanlog_print2("cal scanvar is disabled so not loading cached cal\n");
         return SCANERR_NONE;
     }

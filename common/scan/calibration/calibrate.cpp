@@ -169,8 +169,7 @@ int calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode,
     cal_pic_bypass_all();
     calibration_case cal{.hres = dpi, .vres = dpi, .cmode = cmode};
     cal_error calerr = CALERR_NONE;
-    constexpr std::uint8_t calibration_off = 1;
-    if (scanvar_current().cal_mode != calibration_off &&
+    if (scanvar_current().cal_mode != SCAN_CAL_MODE_OFF &&
         !(scan_get_debug_flags() & SCAN_CONFIG_NOCAL))
         calerr = run_case(cal, force, do_analog, do_shading);
     cal_done();

@@ -8,6 +8,7 @@
 #include "common/base/debug/assert.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/buffers/icebuf.h"
+#include "common/scan/enhancement/pie_scale.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanlib.h"
 #include "common/scan/manager/scantask.h"
@@ -18,7 +19,6 @@
 
 namespace {
 
-constexpr std::uint32_t PIE_WDMA_MAX_ROWS = 16;
 constexpr std::uint32_t most_rows = 3507;
 constexpr std::uint32_t longest_row = 65535;  // in bytes
 constexpr std::uint32_t memory_patience_seconds = 5;
@@ -140,7 +140,7 @@ SCANERR send_strips(const fake_page &page)
     for (std::uint32_t pending_rows = page.rows; pending_rows > 0;) {
         if (is_cancelled())
             return SCANERR_CANCELLED;
-        std::uint32_t num_rows = std::min(PIE_WDMA_MAX_ROWS, pending_rows);
+        std::uint32_t num_rows = std::min<std::uint32_t>(PIE_WDMA_MAX_ROWS, pending_rows);
         bool last = num_rows == pending_rows;
         std::uint8_t *data = alloc_strip(page, strip, num_rows, last);
         if (!data) {

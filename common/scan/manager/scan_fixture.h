@@ -89,6 +89,12 @@ public:
         return std::exchange(returned, nullptr);
     }
 
+    void return_grant()
+    {
+        if (grant_)
+            sjm_return_grant(std::exchange(grant_, nullptr));
+    }
+
     std::vector<scanned_page> pages;
     scanvar *returned = nullptr;  // with MSG_SCAN_JOBEND
     bool was_cancelled = false;
@@ -132,14 +138,6 @@ private:
         mem_free(rows.data);
     }
 
-public:
-    void return_grant()
-    {
-        if (grant_)
-            sjm_return_grant(std::exchange(grant_, nullptr));
-    }
-
-private:
     job_resources *grant_ = nullptr;
     scan_page_size size_{};
     tx_queue queue_;

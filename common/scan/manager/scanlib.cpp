@@ -18,8 +18,8 @@
 namespace {
 
 constexpr char who[] = "scanlib2_setup_and_run";
-constexpr std::uint32_t sensor_bitmask = 1;  // the product's one sensor
 constexpr std::int32_t cancel_patience_usec = 1'000'000;
+constexpr std::uint8_t after_success = 0, after_failure = 1;  // how a page of the mechanism ends
 
 void tell_manager(scan_msg_type type)
 {
@@ -72,8 +72,9 @@ SCANERR run_calibration(const scanvar &sv)
     }
     scanvar_push(cal_sv);
     tell_manager(SMSG_CAL_START);
-    auto scerr = static_cast<SCANERR>(
-        calibrate(sensor_bitmask, cal_sv->hw_dpi_horiz, cal_sv->cmode, true, false, true));
+    constexpr bool force = true, do_analog = false, do_shading = true;
+    auto scerr = static_cast<SCANERR>(calibrate(scanlib_sensor_bitmask, cal_sv->hw_dpi_horiz,
+                                                cal_sv->cmode, force, do_analog, do_shading));
     if (scerr != SCANERR_NONE) {
         scanlog_print1("calibration failed; DO NOT scanning\n");
         report_bad_pixels();
@@ -94,7 +95,9 @@ SCANERR run_pass(const scanvar &sv)
         scanlog_print1("%s scanlib2_setup failed scerr=%d\n", who, scerr);
         return scerr;
     }
-    scerr = cal_load_from_cache(sv.hw_dpi_horiz, sv.cmode, true, sv.cal_mode, sensor_bitmask);
+    constexpr bool count_use = true;
+    scerr = cal_load_from_cache(sv.hw_dpi_horiz, sv.cmode, count_use, sv.cal_mode,
+                                scanlib_sensor_bitmask);
     DBG_ASSERT_VALUE(scerr == 0, scerr);
     scerr = scanlib2_run(0);
     if (scerr != SCANERR_NONE)
@@ -110,18 +113,18 @@ SCANERR scan_page(scanvar *&sv)
     if (scerr != SCANERR_NONE) {
         scanlog_print1("%s scanmech_prepare failed scerr=%d\n", who, scerr);
         if (scerr == SCANERR_CANCELLED)
-            scanmech_done(1);
+            scanmech_done(after_failure);
         return scerr;
     }
     scerr = run_pass(*sv);
     if (scerr == SCANERR_OUT_OF_MEMORY)
         smech_keep_documents();
     if (scerr != SCANERR_NONE) {
-        scanmech_done(1);
+        scanmech_done(after_failure);
         return scerr;
     }
     scanlib_return_scanvar(sv);
-    scerr = scanmech_done(0);
+    scerr = scanmech_done(after_success);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s scanmech_done() failed scerr=%d\n", who, scerr);
     return scerr;

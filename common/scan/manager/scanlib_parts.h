@@ -6,6 +6,8 @@
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scan_msg.h"
 
+constexpr std::uint32_t scanlib_sensor_bitmask = 1;  // the product's one sensor
+
 // Marks a run of the library, and gives the messages of the scan to `client`, which may be null.
 void scanlib_begin_run(scan_callback client);
 void scanlib_end_run();

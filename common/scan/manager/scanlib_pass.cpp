@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t sensor_bitmask = 1;  // the product's one sensor
-
 struct {
     bool is_running;
     scan_callback scan_callback_fn;  // the client of the running scan
@@ -27,7 +25,7 @@ SCANERR set_up(scanvar &sv)
         if (SCANERR scerr = scanvar_calc_pixel_area(sv); scerr != SCANERR_NONE)
             return scerr;
     }
-    scanimg_open(sv.cmode, sv.hw_dpi_horiz, sensor_bitmask);
+    scanimg_open(sv.cmode, sv.hw_dpi_horiz, scanlib_sensor_bitmask);
     if (SCANERR scerr = scanimg_setup(); scerr != SCANERR_NONE) {
         scanimg_close();
         return scerr;

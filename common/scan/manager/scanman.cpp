@@ -42,7 +42,7 @@ void handle_resources(const MESSAGE &message)
 {
     scanman.cancel_reported = false;
     scanlog_print2("scanman received resources in state=%d\n", scanman.g_curr_state);
-    // While the scanner is out of service it has no other state.
+    // A scanner that is out of service from the start becomes idle only with its first cancel.
     DBG_ASSERT_TEXT_VALUE("g_curr_state==SMSTATE_IDLE", scanman.is_in({SMSTATE_IDLE, SMSTATE_NONE}),
                           scanman.g_curr_state);
     DBG_ASSERT_TEXT("job_resources==NULL", !scanman.grant);

@@ -8,7 +8,7 @@
 #include "common/scan/support/scan_msg.h"
 
 enum smstate : std::uint8_t {
-    SMSTATE_NONE,  // the scanner hasn't started, or is out of service
+    SMSTATE_NONE,  // the scanner hasn't started, or was out of service from the start
     SMSTATE_IDLE,
     SMSTATE_RESOURCED,  // a job has the scanner
     SMSTATE_SCANNING,

@@ -33,7 +33,7 @@ struct scan_manager {
     // The client's mailbox was full. It may stay so for long: the manager goes on meanwhile, and
     // the scan task waits for room.
     std::deque<MESSAGE> for_client;
-    tx_semaphore room{.name = "scan rows", .count = 20};
+    tx_semaphore room{.name = "scan rows", .count = 20};  // buffers of rows on their way
 
     bool is_in(std::initializer_list<smstate> states) const;
 };

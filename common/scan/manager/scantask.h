@@ -19,8 +19,9 @@ struct smirb;
 // Starts the thread. The manager gets SMSG_SCAN_INIT when all parts have started.
 void scantask_start(scan_callback manager);
 
-// The next three return SCANERR_OUT_OF_MEMORY when too many requests wait. Queues a scan and
-// borrows its settings.
+// The next three return SCANERR_OUT_OF_MEMORY when too many requests wait.
+
+// Queues a scan, and borrows its settings.
 SCANERR scantask_scan_start(scanvar *sv, std::uint32_t &id);
 SCANERR scantask_ioctl_request(smirb *request, std::uint32_t &id);
 SCANERR scantask_add_request(const scan_msg_t &message, std::uint32_t &id);

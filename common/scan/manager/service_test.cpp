@@ -183,6 +183,7 @@ TEST_P(ScannerCommand, is_answered)
 
 TEST_F(ScannerServices, pass_their_self_tests)
 {
+    // "scands" fills the store, and has to find room in it when it runs again.
     for (const char *name : {"scands", "scands", "scanlib", "scantask"}) {
         run(("scan test " + std::string{name}).c_str());
         std::uint32_t id;  // of a request behind the test

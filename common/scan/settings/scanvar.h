@@ -87,6 +87,7 @@ using scan_triple = std::array<T, 3>;
 using scan_matrix = std::array<std::int32_t, 9>;  // row by row
 
 constexpr std::uint32_t SCANVAR_COOKIE = 0x82DEC2E6;
+constexpr std::uint8_t SCAN_CAL_MODE_OFF = 1;
 
 struct scanvar {
     std::uint32_t cookie;
@@ -119,7 +120,7 @@ struct scanvar {
     scan_triple<std::uint16_t> cal_white_analog, cal_black_analog;
     bool white_clip_valid, black_clip_valid;
     scan_triple<std::uint16_t> white_clip, black_clip;  // 0 to 255
-    std::uint8_t cal_mode;                              // 1: off, 2: the scan needs a calibration
+    std::uint8_t cal_mode;                              // SCAN_CAL_MODE_OFF, or 2: it is needed
     bool capture_cal;                                   // the client gets the calibration's results
     bool cal_gray;
     bool cal_analog_offset_valid;

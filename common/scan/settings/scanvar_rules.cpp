@@ -73,7 +73,8 @@ bool has_scaler(const scanvar &sv)
 // The blocks count the bytes of a row with 16 bits. So the largest scales serve small areas only.
 bool has_row_length(const scanvar &sv)
 {
-    constexpr std::int64_t longest_row = 65535, widest = 900;
+    constexpr std::int64_t longest_row = 65535;
+    constexpr std::int64_t widest = 900;  // in hundredths of an inch: the sensor sees no more
     std::int64_t width = std::min<std::int64_t>(sv.user_area_hinch.width, widest);
     std::int64_t pixels =
         width * sv.hw_dpi_horiz / 100 * sv.pie_scale.x.numer / sv.pie_scale.x.denom;

@@ -15,7 +15,7 @@
 
 namespace {
 
-// For so long it may take nothing while its job is being cancelled.
+// For so long a host may take nothing while its job is being cancelled.
 constexpr std::uint32_t cancel_patience_ticks = 250;
 
 constexpr std::uint32_t largest_feeder_reserve = 28 * 1024 * 1024;

@@ -40,7 +40,8 @@ enum scanapp_answer : std::uint8_t {
     scanapp_cancel = 2
 };
 
-// Any thread. Without a question, only scanapp_cancel has an effect.
+// Any thread. Without a question, scanapp_next_page has no effect, and scanapp_finish makes the
+// page that is being scanned the last one of a push scan.
 void scanapp_user_feedback(scanapp_answer answer);
 
 // --- for the part that serves the computer

@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::int32_t smallest_window = 10;
 constexpr std::int32_t largest_term = 32767;  // of a scale
-constexpr std::uint8_t cal_mode_off = 1;
 
 enum source : int { from_flatbed = 1, from_feeder = 2, from_feeder_by_hand = 3 };
 enum scan_type : std::int32_t { mono = 0, color = 1, unknown_color = 2 };
@@ -210,7 +209,7 @@ SCANERR setup_scan_params(scanvar &sv, const scan_job_settings_t &settings,
         scanlog_print2("%s cal to host enabled\n", __func__);
     }
     if (settings.skips_calibration()) {
-        scanvar_set_cal_mode(sv, cal_mode_off);
+        scanvar_set_cal_mode(sv, SCAN_CAL_MODE_OFF);
         scanlog_print2("%s disable cal for this scan\n", __func__);
     }
     choice.started_from_adf = scancap_get().has_adf && adf_get_paper_present();

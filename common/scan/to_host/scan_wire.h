@@ -19,6 +19,7 @@
 #include <string_view>
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/scan/buffers/scan_data_type.h"
 
 struct scan_page_size;
 struct scan_rows;
@@ -90,7 +91,7 @@ struct scan_job_settings_t {
     std::int32_t reserved2[2] = {};
     std::int32_t RemoteScan = 0;  // not 0: each page travels as one JPEG file
     std::int32_t flags = 0;
-    std::int32_t data_type = 14;  // of scan_data_type
+    std::int32_t data_type = SCAN_DATA_TYPE_RGB;
     scan_window window = {0, 0, 1180, 856};
     scan_window scannable_area = {0, 0, 1472, 864};  // the host's values don't count
     std::int32_t scan_type = 1;                      // 0 mono, 1 colour
