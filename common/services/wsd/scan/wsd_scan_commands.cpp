@@ -1,17 +1,17 @@
 #include "common/services/wsd/scan/wsd_scan_commands.h"
 
-#include <cstdlib>
-
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/services/wsd/wsd_log.h"
 
 namespace {
 
-std::uint32_t number(const char *text)
+// Reads the one argument that a command has: a handle, or the id of a job.
+bool read_number(int argc, char **argv, std::uint32_t &number)
 {
-    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 10));
+    return argc == 2 && str_to_u32(argv[1], &number) == 0;
 }
 
 // --- scanning
@@ -24,9 +24,10 @@ void wsd_scan_cp_scan_done(std::uint32_t job_id, wsd_scanto_status status)
 
 int wsd_scan_cmd_scan(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle service;
+    if (!read_number(argc, argv, service))
         return CMD_USAGE_ERROR;
-    std::uint32_t job_id = wsd_scanto_start_scan(number(argv[1]), wsd_scan_cp_scan_done);
+    std::uint32_t job_id = wsd_scanto_start_scan(service, wsd_scan_cp_scan_done);
     if (job_id == 0)
         cmd_printf("\nThe scanner is busy or an invalid service_handle\n");
     else
@@ -38,9 +39,9 @@ int wsd_scan_cmd_scan(int argc, char **argv)
 
 int wsd_scan_cmd_cancel(int argc, char **argv)
 {
-    if (argc != 2)
+    std::uint32_t job_id;
+    if (!read_number(argc, argv, job_id))
         return CMD_USAGE_ERROR;
-    std::uint32_t job_id = number(argv[1]);
     cmd_printf(wsd_scanto_cancel_job(job_id) == 0 ? "\n Scan job id=%d has been cancelled\n"
                                                   : "\nUnable to cancel scan job id=%d\n",
                job_id);
@@ -57,12 +58,13 @@ int wsd_scan_cmd_print_history(int argc, char **)
 
 int wsd_scan_cmd_print_job(int argc, char **argv)
 {
-    if (argc != 2)
+    std::uint32_t job_id;
+    if (!read_number(argc, argv, job_id))
         return CMD_USAGE_ERROR;
-    if (std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, number(argv[1])))
+    if (std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, job_id))
         wsd_job_dump("", *job);
     else
-        cmd_printf("Job ID=%d is not in the job history\n", number(argv[1]));
+        cmd_printf("Job ID=%d is not in the job history\n", job_id);
     return CMD_OK;
 }
 
@@ -103,7 +105,8 @@ int wsd_scan_cmd_hosts(int argc, char **)
 
 int wsd_scan_cmd_services(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle host;
+    if (!read_number(argc, argv, host))
         return CMD_USAGE_ERROR;
     if (wsd_scanto_list_hosts().empty()) {
         cmd_printf("Host list is empty\n");
@@ -111,7 +114,7 @@ int wsd_scan_cmd_services(int argc, char **argv)
     }
     unsigned long count = 0;
     for (const wsd_scan_dest_t &each : wsd_scanto_list_destinations()) {
-        if (each.host == number(argv[1]))
+        if (each.host == host)
             cmd_printf("\n%4lu: Destination                   =%s\n"
                        "      handle                        =%u\n",
                        ++count, each.scan_dest.c_str(), each.service);
@@ -121,36 +124,40 @@ int wsd_scan_cmd_services(int argc, char **argv)
 
 int wsd_scan_cmd_get_srv_name(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle service;
+    if (!read_number(argc, argv, service))
         return CMD_USAGE_ERROR;
-    if (auto destination = wsd_scanto_find_destination(number(argv[1])))
+    if (auto destination = wsd_scanto_find_destination(service))
         cmd_printf("name: serv_name=%s\n", destination->scan_dest.c_str());
     return CMD_OK;
 }
 
 int wsd_scan_cmd_get_srv_host(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle service;
+    if (!read_number(argc, argv, service))
         return CMD_USAGE_ERROR;
-    if (auto destination = wsd_scanto_find_destination(number(argv[1])))
+    if (auto destination = wsd_scanto_find_destination(service))
         cmd_printf("host_handle=%u\n", destination->host);
     return CMD_OK;
 }
 
 int wsd_scan_cmd_get_host_name(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle host;
+    if (!read_number(argc, argv, host))
         return CMD_USAGE_ERROR;
-    cmd_printf("host_name: %s\n", wsd_scanto_get_host_name(number(argv[1])).c_str());
+    cmd_printf("host_name: %s\n", wsd_scanto_get_host_name(host).c_str());
     return CMD_OK;
 }
 
 int wsd_scan_cmd_get_host_addr(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle host;
+    if (!read_number(argc, argv, host))
         return CMD_USAGE_ERROR;
     for (const wsd_scanto_host_t &each : wsd_scanto_list_hosts()) {
-        if (each.host == number(argv[1]))
+        if (each.host == host)
             cmd_printf("host_addr: %s\n", each.ip_addr.c_str());
     }
     return CMD_OK;
@@ -191,21 +198,22 @@ int wsd_scan_cmd_browse_host_stop(int argc, char **)
 
 int wsd_scan_cmd_browse_srv_start(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle host;
+    if (!read_number(argc, argv, host))
         return CMD_USAGE_ERROR;
     browse_reports = 0;
     cmd_printf("srv_browse_handle=%u\n",
-               wsd_scanto_service_browse_start(number(argv[1]), wsd_scan_browse_report,
-                                               "Browse Services"));
+               wsd_scanto_service_browse_start(host, wsd_scan_browse_report, "Browse Services"));
     return CMD_OK;
 }
 
 int wsd_scan_cmd_browse_srv_stop(int argc, char **argv)
 {
-    if (argc != 2)
+    wsd_handle browse;
+    if (!read_number(argc, argv, browse))
         return CMD_USAGE_ERROR;
-    if (wsd_scanto_browse_stop(number(argv[1])) != 0)
-        cmd_printf("Invalid browse_handle=%u\n", number(argv[1]));
+    if (wsd_scanto_browse_stop(browse) != 0)
+        cmd_printf("Invalid browse_handle=%u\n", browse);
     return CMD_OK;
 }
 
