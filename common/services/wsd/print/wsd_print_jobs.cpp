@@ -1,8 +1,8 @@
 #include "common/services/wsd/print/wsd_print_jobs.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "common/base/text/str.h"
 #include "common/network/timers/net_timer.h"
 #include "common/network/web_services/attachment.h"
 #include "common/network/wifi/interface/uap_print_jobs.h"
@@ -279,8 +279,7 @@ void wait_for_another_document(std::uint32_t id)
 soap_result wsd_print_find_job(const service_call &call, const char *detail, wsd_job &job)
 {
     std::string_view text = call.request.child_text({wsd_print_namespace, "JobId"});
-    std::uint32_t id = 0;
-    std::from_chars(text.data(), text.data() + text.size(), id);
+    const std::uint32_t id = str_to_number<std::uint32_t>(text).value_or(0);
     if (std::optional<wsd_job> found = wsd_find_job(wsd_protocol::print, id)) {
         job = *found;
         return {};

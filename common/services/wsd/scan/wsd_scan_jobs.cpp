@@ -2,6 +2,7 @@
 #include <optional>
 #include <utility>
 
+#include "common/base/text/str.h"
 #include "common/network/http/http_reply.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scancap.h"
@@ -234,8 +235,8 @@ const soap_fault wsd_scan_job_id_not_found{soap_fault::sender, "wscn:ClientError
 
 std::optional<wsd_job> wsd_scan_find_job(const service_call &call)
 {
-    return wsd_find_job(wsd_protocol::scan, static_cast<std::uint32_t>(std::strtoul(
-                                                child_text(call, "JobId").c_str(), nullptr, 10)));
+    const std::string id = child_text(call, "JobId");
+    return wsd_find_job(wsd_protocol::scan, str_to_number<std::uint32_t>(id).value_or(0));
 }
 
 int wsd_scan_cancel_job(std::uint32_t job_id)
