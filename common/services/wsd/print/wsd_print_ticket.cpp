@@ -57,9 +57,11 @@ std::string default_type()
     return wsd_print_type_name(wsd_print_get_trays().default_media_type);
 }
 
+constexpr char number_up[] = "NumberUp";
+
 // A row for each element of "DocumentProcessing".
 struct ticket_row {
-    const char *group;  // around it and its neighbours, or null
+    const char *group;  // the element around it and its neighbours: number_up, or null
     const char *name;
     words (*allowed)();
     std::string (*preset)() = nullptr;  // else the first that is allowed
@@ -70,9 +72,9 @@ constexpr ticket_row ticket_rows[] = {
     {nullptr, "MediaSizeName", supported_media_sizes, default_size},
     {nullptr, "MediaType", supported_media_types, default_type},
     {nullptr, "MediaColor", listed<&capabilities::media_colors>},
-    {"wprt:NumberUp", "PagesPerSheet", listed<&capabilities::pages_per_sheet>,
+    {number_up, "PagesPerSheet", listed<&capabilities::pages_per_sheet>,
      [] { return std::string{"0"}; }},
-    {"wprt:NumberUp", "Direction", listed<&capabilities::directions>},
+    {number_up, "Direction", listed<&capabilities::directions>},
     {nullptr, "Orientation", listed<&capabilities::orientations>},
     {nullptr, "Resolution", supported_resolutions, nullptr, true},
     {nullptr, "PrintQuality", listed<&capabilities::qualities>},
@@ -99,9 +101,9 @@ void write_ticket_rows(xml_writer &out, Write write)
         if (group == next)
             return;
         if (group)
-            out.end(group);
+            out.end(std::string{"wprt:"} + group);
         if (next)
-            out.begin(next);
+            out.begin(std::string{"wprt:"} + next);
         group = next;
     };
     for (const ticket_row &row : ticket_rows) {
@@ -115,7 +117,7 @@ const xml_element_t *find_ticket_element(const xml_element_t &processing, const 
 {
     const xml_element_t *place = &processing;
     if (row.group)
-        place = place->child({wsd_print_namespace, "NumberUp"});
+        place = place->child({wsd_print_namespace, row.group});
     return place ? place->child({wsd_print_namespace, row.name}) : nullptr;
 }
 
