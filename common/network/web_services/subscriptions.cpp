@@ -67,7 +67,7 @@ struct {
 
 // --- the end of a subscription
 
-// Tells the services about those that `is_over` chooses, without the lock.
+// Removes those that `is_over` chooses, and then tells their services, without the lock.
 template <typename Condition>
 std::vector<subscription> remove_if(Condition is_over)
 {

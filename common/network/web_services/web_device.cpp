@@ -30,7 +30,7 @@ constexpr tm_sockaddr groups[] = {
 // An interface gets its addresses one after another, those of IPv6 some seconds after the link.
 // Each time the device says Hello, and repeats it, since datagrams get lost.
 constexpr std::uint32_t settle_ms = 500, repeat_ms = 250, last_address_ms = 5000;
-constexpr int hellos = 3;
+constexpr int copies_of_hello = 3;
 
 struct {
     udp_service service;
@@ -86,7 +86,7 @@ std::string write_message(const char *name, soap_header header, const soap_conte
 void say_hello()
 {
     for (std::size_t i = 0; i < std::size(groups); ++i) {
-        if (device.hellos_left == hellos)
+        if (device.hellos_left == copies_of_hello)
             device.hellos[i] =
                 write_message("Hello", {.to = discovery_address}, [&](xml_writer &out) {
                     write_description(out, groups[i], device.self);
@@ -215,18 +215,19 @@ void follow_changes(bool is_enabled, bool link_was_reset)
         return;
     }
     device.self = self;
-    device.hellos_left = hellos;
+    device.hellos_left = copies_of_hello;
     device.service.set_timer(settle_ms);
 }
 
+// Says Hello, and after the last one looks whether more addresses have come.
 void take_next_step()
 {
     if (device.hellos_left == 0) {
         if (!device.owner.has_changed(device.self))
             return;
-        device.hellos_left = hellos;
+        device.hellos_left = copies_of_hello;
     }
-    if (device.hellos_left == hellos)
+    if (device.hellos_left == copies_of_hello)
         describe_device(device.self);
     say_hello();
     device.service.set_timer(--device.hellos_left > 0 ? repeat_ms : last_address_ms);

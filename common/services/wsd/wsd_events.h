@@ -4,8 +4,8 @@
 //     events.post([job] { send_job_end(job); });
 //     events.post_paced({job_status, id}, [id] { send_job_status(id); });
 //
-// The functions run in the thread, one after another, and call web_service_notify(). Those that are
-// paced look the values up themselves, so that an event tells the latest.
+// The functions run in the thread, one after another, and call web_service_notify(). One about a
+// topic takes the place of the one that still waits, so that an event tells the latest.
 #pragma once
 
 #include <deque>
@@ -51,12 +51,12 @@ private:
         bool is_paced;
         work what;
     };
-    // After a paced event, for one period.
+    // The pause after a paced event: one period in which nothing is done about its topic.
     struct rest {
         std::uint32_t ticks_left() const;
 
         wsd_event_topic about;
-        std::uint32_t since;
+        std::uint32_t since;  // in ticks
     };
 
     void add(entry added);

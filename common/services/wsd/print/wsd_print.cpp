@@ -63,12 +63,12 @@ constexpr service_operation operations[] = {
 
 // --- commands
 
-template <std::uint32_t word>
+template <print_status word>
 int force_status(int argc, char **)
 {
     if (argc != 1)
         return CMD_USAGE_ERROR;
-    wsd_print_send_status(static_cast<print_status>(word));
+    wsd_print_send_status(word);
     return CMD_OK;
 }
 
@@ -101,11 +101,11 @@ int run_switch(int argc, char **argv)
 constexpr cmd_definition commands[] = {
     {"wsd_prt", nullptr, nullptr, nullptr, nullptr},
     {"wsd_prt status", nullptr, nullptr, nullptr, nullptr},
-    {"wsd_prt status door", "force the door WSD status", nullptr, nullptr, force_status<0xE6100801>},
-    {"wsd_prt status paperout", "force the paper out WSD status", nullptr, nullptr, force_status<0xE6100C01>},
-    {"wsd_prt status paperjam", "force the paperjam WSD status", nullptr, nullptr, force_status<0xE6100D82>},
-    {"wsd_prt status printing", "force the printing WSD status", nullptr, nullptr, force_status<0x20001801>},
-    {"wsd_prt status manual_duplex", "force the manual duplex WSD status", nullptr, nullptr, force_status<0xE5001221>},
+    {"wsd_prt status door", "force the door WSD status", nullptr, nullptr, force_status<status_cover_open>},
+    {"wsd_prt status paperout", "force the paper out WSD status", nullptr, nullptr, force_status<status_paper_out>},
+    {"wsd_prt status paperjam", "force the paperjam WSD status", nullptr, nullptr, force_status<status_jam_at_feed>},
+    {"wsd_prt status printing", "force the printing WSD status", nullptr, nullptr, force_status<status_printing>},
+    {"wsd_prt status manual_duplex", "force the manual duplex WSD status", nullptr, nullptr, force_status<status_manual_duplex>},
     {"wsd_prt rate", "set the dpws event rate", "<rate>", "<rate> is 1-600", run_rate},
     {"wsd_prt enable", "WSD enable", nullptr, nullptr, run_switch<true>},
     {"wsd_prt disable", "WSD disable", nullptr, nullptr, run_switch<false>},

@@ -173,14 +173,15 @@ struct state_row {
     const char *state, *primary_reason, *reason;
 };
 
+// The classes without a name never occur in this printer.
 constexpr state_row states[] = {
-    {0x18, "Processing", "None", "None"},
+    {status_class_printing, "Processing", "None", "None"},
     {0x84, "Processing", "None", "None"},
-    {0x08, "Stopped", "DoorOpen", "None"},
-    {0x0C, "Stopped", "MediaEmpty", "MediaEmpty"},
-    {0x0D, "Stopped", "MediaJam", "MediaJam"},
+    {status_class_cover, "Stopped", "DoorOpen", "None"},
+    {status_class_paper_out, "Stopped", "MediaEmpty", "MediaEmpty"},
+    {status_class_jam, "Stopped", "MediaJam", "MediaJam"},
     {0x0E, "Stopped", "MediaJam", "MediaJam"},
-    {0x12, "Stopped", "MediaNeeded", "MediaNeeded"},
+    {status_class_prompt, "Stopped", "MediaNeeded", "MediaNeeded"},
     {0x29, "Stopped", "OutputAreaFull", "OutputAreaFull"},
     {0x0F, "Stopped", "AttentionRequired", "AttentionRequired"},
     {0x22, "Stopped", "AttentionRequired", "AttentionRequired"},

@@ -17,11 +17,10 @@
 #include "common/services/wsd/wsd_log.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
-const soap_fault wsd_print_invalid_args{soap_fault::sender, "wprt:InvalidArgs",
-                                        "At least one input argument is invalid "};
-
 namespace {
 
+constexpr soap_fault invalid_args{soap_fault::sender, "wprt:InvalidArgs",
+                                  "At least one input argument is invalid "};
 constexpr soap_fault not_found{soap_fault::sender, "wprt:ClientErrorJobIdNotFound",
                                "Specified JobId not found"};
 constexpr soap_fault several_documents{
@@ -293,7 +292,7 @@ soap_result wsd_print_create_job(service_call &call)
 {
     const xml_element_t *ticket = call.request.child({wsd_print_namespace, "PrintTicket"});
     if (const char *refused = ticket ? wsd_print_check_ticket(*ticket) : nullptr)
-        return {&wsd_print_invalid_args, refused};
+        return {&invalid_args, refused};
     const xml_element_t *about =
         ticket ? ticket->child({wsd_print_namespace, "JobDescription"}) : nullptr;
     auto text = [=](const char *name) {
@@ -355,7 +354,7 @@ soap_result wsd_print_cancel_job(service_call &call)
         job.reason = wsd_reason::job_canceled_by_user;
     });
     if (!can_end)
-        return {&wsd_print_invalid_args, "JobId"};
+        return {&invalid_args, "JobId"};
     if (smjob_id == 0) {
         report_end(wsd_end_job(job.id, wsd_state::canceled, wsd_reason::job_canceled_by_user));
     } else {

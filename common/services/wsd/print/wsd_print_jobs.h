@@ -8,8 +8,6 @@
 
 #include "common/network/web_services/web_service.h"
 
-extern const soap_fault wsd_print_invalid_args;
-
 soap_result wsd_print_create_job(service_call &call);
 soap_result wsd_print_send_document(service_call &call);
 soap_result wsd_print_add_document(service_call &call);

@@ -17,7 +17,9 @@ enum topic_kind : unsigned { job_status };
 constexpr int condition_id = 1543;  // there is never more than one
 
 wsd_event_thread events;
-const char *known_condition = nullptr;  // that subscribers were told; for the events' thread
+// What subscribers were told, as wsd_scan_get_condition() gave it. Each of its texts has one
+// address, so pointers are compared. Only the events' thread uses this.
+const char *known_condition = nullptr;
 
 void write_reason(xml_writer &out, const char *list, const char *element, const char *reason)
 {

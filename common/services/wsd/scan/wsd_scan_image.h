@@ -20,7 +20,6 @@ struct wsd_image_params {
     wsd_scan_color color = wsd_rgb;
     std::uint32_t dpi = 0;
 
-    std::uint32_t bits_per_pixel() const;
     std::uint32_t bytes_per_line() const;
     std::uint32_t file_size() const;
 };

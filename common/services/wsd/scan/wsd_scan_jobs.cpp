@@ -21,6 +21,7 @@ namespace {
 using element = wsd_scan_element;
 
 constexpr std::uint32_t poll_ticks = 10;
+constexpr std::uint32_t paper_out_ticks = 10;  // until the panel has taken this status
 // Clients give up after 5 s.
 constexpr std::uint32_t longest_scanner_wait_ticks = 3 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t longest_size_wait_ticks = 25 * TX_TICKS_PER_SECOND;
@@ -30,6 +31,7 @@ constexpr std::uint32_t longest_data_wait_ticks = 30 * TX_TICKS_PER_SECOND;
 constexpr soap_fault format_not_supported{soap_fault::sender,
                                           "wscn:ClientErrorDocumentFormatNotSupported",
                                           "Format parameter value not supported"};
+// Clients get the reasons of these two as they stand: one ends in a blank.
 constexpr soap_fault invalid_ticket{soap_fault::sender, "wscn:InvalidArgs",
                                     "At least one input argument is invalid "};
 constexpr soap_fault invalid_args{soap_fault::sender, "wscn:InvalidArgs",
@@ -147,7 +149,7 @@ void report_empty_feeder(std::uint32_t job_id, wsd_scan_details &details)
     wsd_scanto_scan_done(wsd_scanto_status::cancelled, job_id);
     wsd_scan_post_job_end(job_id);
     wsd_scan_status_notify(WSDSCAN_ADF_PAPER_OUT);
-    tx_thread_sleep(poll_ticks);
+    tx_thread_sleep(paper_out_ticks);
     wsd_scan_status_notify(WSDSCAN_IDLE);
 }
 

@@ -19,7 +19,7 @@ constexpr struct {
     {scanplat_new_wsd_color_scan_scanvar, PIE_PIXEL_RGB},
 };
 
-// From -1000 to 1000, to percent.
+// From -1000 to 1000, to the scanner's 0 to 200 percent.
 int map_contrast_or_brightness(int value)
 {
     return (value + 1000) / 10;
@@ -31,6 +31,7 @@ void set_exposure(scanvar &sv, const wsd_scan_ticket &ticket)
     scanvar_set_contrast(sv,
                          map_contrast_or_brightness(ticket[element::contrast]) + usual_contrast);
     scanvar_set_brightness(sv, map_contrast_or_brightness(ticket[element::brightness]));
+    // From -100 to 100, to the same 0 to 200 percent.
     scanvar_set_sharpness(sv, ticket[element::sharpness] + 100);
 }
 

@@ -5,6 +5,7 @@
 #include "common/base/memory/memory.h"
 #include "common/copy/application/copyapp.h"
 #include "common/scan/client/page_queue.h"
+#include "common/services/channels/channel_fixture.h"
 #include "common/services/wsd/scan/wsd_scan_fixture.h"
 #include "common/services/wsd/scan/wsd_scan_image.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
@@ -33,15 +34,6 @@ bitmap read_bitmap(const std::string &file)
     std::memcpy(&read.bits, &file[28], 2);
     read.rows = std::string_view{file}.substr(read.data_offset);
     return read;
-}
-
-unsigned count_threads()
-{
-    unsigned count = 1;
-    tx_thread *first = tx_thread_created_ring();
-    for (tx_thread *thread = first->created_next; thread != first; thread = thread->created_next)
-        ++count;
-    return count;
 }
 
 class WsdScan : public wsd_scan_test {};
@@ -182,7 +174,6 @@ TEST_F(WsdScan, is_free_after_a_cancel_and_after_a_client_that_left)
 
     wsd_scan_client leaving;
     ASSERT_EQ(leaving.create_job({.dpi = 300, .width = 8500, .height = 11700}), 200);
-    leaving.answer = {};
     leaving.write("POST /scanner HTTP/1.1\r\nHost: printer\r\n");
     leaving.socket.reset();
 
@@ -325,7 +316,7 @@ protected:
             EXPECT_NE(client.retrieve_image(), "");
         }
         board.run_for(100s);
-        return {mem_get_free_size(), count_threads()};
+        return {mem_get_free_size(), thread_count()};
     }
 
     void run_rounds(int count)

@@ -18,6 +18,7 @@ constexpr const char *input_sources[] = {"Platen", "ADF"};
 constexpr const char *film_scan_modes[] = {"NotApplicable", "ColorSlideFilm", "ColorNegativeFilm",
                                            "BlackandWhiteNegativeFilm"};
 constexpr const char *content_types[] = {"Auto", "Text", "Photo", "Mixed"};
+constexpr int photo = 2;  // of the content types
 constexpr const char *not_supported[] = {"false", "0"};
 constexpr const char *rotations[] = {"0"};
 constexpr const char *colors[] = {"BlackAndWhite1", "Grayscale8", "RGB24"};
@@ -49,7 +50,7 @@ constexpr element_row rows[] = {
     {"", "ImagesToTransfer", {.min = 0, .max = 20, .preset = 1}},
     {"", "InputSource", {.keywords = input_sources, .preset = wsd_platen}},
     {"", "FilmScanMode", {.keywords = film_scan_modes}, presence::optional},
-    {"", "ContentType", {.keywords = content_types, .preset = 2}},
+    {"", "ContentType", {.keywords = content_types, .preset = photo}},
     {"", "InputSize/DocumentSizeAutoDetect", {.keywords = not_supported}, presence::optional},
     {"", "InputSize/InputMediaSize/Width", {.min = 0, .max = max_width, .preset = max_width}, presence::unless_size_is_detected},
     {"", "InputSize/InputMediaSize/Height", {.min = 0, .max = max_height, .preset = max_height}, presence::unless_size_is_detected},
