@@ -50,7 +50,8 @@ struct subscription {
     receiver notify_to;
     std::optional<receiver> end_to;
     std::vector<std::string> actions;  // none: all events
-    std::uint32_t expires;             // in ticks
+    std::uint32_t begun = tx_time_get();
+    std::uint32_t expires;  // in ticks, too
 
     std::uint32_t ticks_left() const
     {
@@ -360,10 +361,13 @@ soap_result subscriptions_unsubscribe(const web_service *, service_call &call)
     return result;
 }
 
-void web_services_end_subscriptions()
+void web_services_end_subscriptions(std::uint32_t ended_at)
 {
+    auto is_earlier = [=](const subscription &each) {
+        return static_cast<std::int32_t>(each.begun - ended_at) <= 0;
+    };
     std::vector<delivery> farewells;
-    for (const subscription &each : remove_if([](const subscription &) { return true; })) {
+    for (const subscription &each : remove_if(is_earlier)) {
         if (!each.end_to)
             continue;
         auto write = [&](xml_writer &out) {

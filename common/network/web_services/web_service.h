@@ -69,5 +69,6 @@ void web_service_register(const web_service &service);
 void web_service_notify(const web_service &service, const char *event, const soap_content &write,
                         std::string_view only_address = {});
 
-// The services end: takes leave of all subscribers, and waits as long as the above.
-void web_services_end_subscriptions();
+// The services have ended: takes leave of those who had subscribed until then (a time in ticks),
+// and waits as long as the above.
+void web_services_end_subscriptions(std::uint32_t ended_at);

@@ -159,7 +159,7 @@ int wsd_set_enabled(bool enabled)
     int result = settings.change([=](wsd_perm_vars_t &vars) { vars.enabled = enabled; });
     web_device_update();
     if (!enabled)
-        wsd_print_events().post(web_services_end_subscriptions);
+        wsd_print_events().post([now = tx_time_get()] { web_services_end_subscriptions(now); });
     return result;
 }
 

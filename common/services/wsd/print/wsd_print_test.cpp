@@ -318,6 +318,26 @@ TEST_F(WsdPrint, takes_leave_of_subscribers_when_it_is_switched_off)
     EXPECT_THAT(events.take("SubscriptionEnd"), AllOf(HasSubstr(manager), HasSubstr(id)));
 }
 
+// The thread that takes leave of the earlier subscribers still waits for the silent one.
+TEST_F(WsdPrint, keeps_those_who_subscribe_after_it_was_switched_off_and_on)
+{
+    test_socket silent = test_socket::listen(5358);
+    print_client client;
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/"), "200");
+    client.create_job();
+    board.run_for(1s);
+    wsd_set_enabled(false);
+    board.run_for(1s);
+    wsd_set_enabled(true);
+    board.run_for(1s);
+    event_receiver events{5357};
+    print_client next;
+    EXPECT_EQ(next.subscribe(events.address()), "200");
+    board.run_for(5s);
+    next.create_job();
+    EXPECT_THAT(events.take("JobStatusEvent"), Not(IsEmpty()));
+}
+
 TEST_F(WsdPrint, stays_on_until_a_slow_subscriber_has_heard_of_the_end_of_its_job)
 {
     event_receiver events{5357};
