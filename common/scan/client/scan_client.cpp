@@ -9,12 +9,6 @@
 #include "common/scan/support/scan_hw_error.h"
 #include "kits/kernel/guards.h"
 
-namespace {
-
-constexpr std::uint8_t refuse_when_busy = 1;
-
-}  // namespace
-
 scan_client::scan_client(MODULE_ID module, resource_id own_resource)
     : module_{module}, own_resource_{own_resource}
 {

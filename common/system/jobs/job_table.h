@@ -17,7 +17,7 @@ struct job_grant : job_resources {
 };
 
 struct job_entry : sjm_recipe_t {
-    // Those of its class, and the requester's own.
+    // The resources of its class, and the requester's own.
     static constexpr std::size_t most_grants = std::size(job_class_t{}.resources) + 1;
 
     job_stage stage = job_stage::no_job;

@@ -21,7 +21,6 @@ constexpr std::uint32_t queue_length = 100;
 constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t answers_leave_ticks = 50;
 
-constexpr std::uint8_t refuse_when_busy = 1;
 constexpr std::uint32_t current_job = 0;  // param2 of a cancel by the user
 constexpr std::uint32_t every_job = 1;
 

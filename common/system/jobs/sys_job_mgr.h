@@ -33,11 +33,13 @@ const char *sjm_job_type_name(std::uint32_t type);
 
 // --- asking for a job
 
+constexpr std::uint8_t refuse_when_busy = 1;
+
 struct sjm_start_record_t {
     IOReg *pipe = nullptr;  // that the job's data comes from, if it comes from one
     JOB_TYPES job_type;
     resource_id resource = no_resource;  // the requester's own, ahead of those of the job's class
-    std::uint8_t flag = 0;               // 1: refuse the job rather than have it wait
+    std::uint8_t flag = 0;               // 0: the job waits its turn; or refuse_when_busy
     MODULE_ID requester;                 // gets MSG_NAKRECIPE when the job is refused
 };
 // Returns -1 when memory is short.

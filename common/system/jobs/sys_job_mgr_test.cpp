@@ -82,6 +82,7 @@ struct worker {
     std::uint32_t storage[20 * message_words];
 };
 
+// "2:1 " says that job 2 has started: the second number is a sjm_job_status_t.
 std::string events;
 
 void note(Observer_t *, Subject_t *subject)
@@ -200,8 +201,8 @@ TEST_F(Jobs, run_side_by_side_when_they_need_different_resources)
 TEST_F(Jobs, are_refused_when_they_cannot_run)
 {
     ask(ejob_Faxout);  // nobody has a fax line
-    ask(ejob_ScanToHost, SCANPARSEID, 1);
-    ask(ejob_ScanToHost, SCANPARSEID, 1);  // won't wait
+    ask(ejob_ScanToHost, SCANPARSEID, refuse_when_busy);
+    ask(ejob_ScanToHost, SCANPARSEID, refuse_when_busy);
     run_to_the_end();
     EXPECT_EQ(of(resource_copy).refusals, 1);
     EXPECT_EQ(of(resource_scan_to_host).refusals, 1);
@@ -299,7 +300,7 @@ TEST_F(Jobs, are_cancelled_in_order_past_a_full_mailbox)
     }
     sjm_cancel_job(resource_scanner, JOBMGRID);
     // The manager still serves others.
-    ask(ejob_PrintIO, COPYAPPID, 1);
+    ask(ejob_PrintIO, COPYAPPID, refuse_when_busy);
     while (of(resource_copy).step()) {
     }
     EXPECT_EQ(of(resource_copy).refusals, 1);
