@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
@@ -15,17 +14,17 @@
 #include "common/print/manager/page_queue.h"
 #include "common/print/manager/print_memory.h"
 #include "common/print/manager/sheet_messages.h"
+#include "common/print/print_log.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t queue_length = 64;
 
 constexpr std::uint32_t observer_key = 0x4A4D4752;
 constexpr std::uint32_t event_look_again = 1;
 
-// From the grant to its return.
+// The job that has the printer, from its grant until that is returned.
 struct current_job {
     job_resources *grant = nullptr;
     JOB_DATA *data = nullptr;  // from MSG_JOBSTART on
@@ -77,7 +76,7 @@ void start_job(JOB_DATA *data)
 {
     DBG_ASSERT(IS_JOB_DATA(data) && !job.data);
     job.data = data;
-    LOG_LINE(log_id, LOG_INFO, "[JMGR]job %d starts: %s\n", job.grant->JobResources->job_id,
+    LOG_LINE(print_log_id, LOG_INFO, "[JMGR]job %d starts: %s\n", job.grant->JobResources->job_id,
              doc_type_name(data->DocType));
     printvar_set_doc_type(data->DocType);
     if (!job.is_stopped)
@@ -140,7 +139,8 @@ void relieve_memory()
 {
     if (!mgr.pages.holds_only_an_open_run())
         return;
-    LOG_LINE(log_id, LOG_WARNING, "[JMGR]memory is short: collating up to page %d\n", job.pages);
+    LOG_LINE(print_log_id, LOG_WARNING, "[JMGR]memory is short: collating up to page %d\n",
+             job.pages);
     mgr.pages.end_run();
 }
 
@@ -198,7 +198,7 @@ void take_sheet_back(PAGE_DATA *page, sheet_outcome outcome)
     if (outcome == sheet_delivered) {
         report_sheet(page);
     } else if (sheet_has_bad_data(outcome)) {
-        LOG_LINE(log_id, LOG_ERR, "[JMGR]job aborted: page %d can't be decoded\n",
+        LOG_LINE(print_log_id, LOG_ERR, "[JMGR]job aborted: page %d can't be decoded\n",
                  page->page_number);
         print_job_info_set_end_reason(port_info(), print_end_format_error);
         stop_job(print_job_event::aborted);

@@ -16,7 +16,8 @@ constexpr std::uint32_t memory_beside_printing = memory_for_a_scan + 18 * MiB;
 // What parsers leave of the rest to the generators.
 constexpr std::uint32_t print_memory_reserve = 16 * MiB;
 
-// Counts what others have given back since the heap was shared out.
+// Whether print jobs may take `size` bytes more, with what other users of the heap have given back
+// by now.
 bool print_memory_has_left(std::uint32_t size);
 
 // For a parser, before it takes more data. Returns false at once while the reserve is there, or

@@ -4,16 +4,15 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/pages/status/panel_notices.h"
 #include "common/print/manager/sheet_messages.h"
+#include "common/print/print_log.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t queue_length = 50;
 
 struct sheet {
@@ -101,7 +100,7 @@ void answer_prompt()
 // These two may run in the print manager's own thread, so they can't wait for its mailbox.
 void continue_at_prompt(void *, std::uint32_t, std::uint32_t)
 {
-    MESSAGE message{.msgType = MSG_CONTPRINT};
+    MESSAGE message{.msgType = MSG_USER_INPUT};
     router_send_msg_nowait(PRINTMGRID, &message);
 }
 
@@ -167,7 +166,7 @@ void take_sheet_back(const PAGE_DATA *page, sheet_outcome outcome)
 
 void end_stall()
 {
-    LOG_LINE(log_id, LOG_INFO, "[PMGR]stall ends, %d sheets weren't printed\n",
+    LOG_LINE(print_log_id, LOG_INFO, "[PMGR]stall ends, %d sheets weren't printed\n",
              pm.engine.unprinted);
     pm.engine.is_stalled = false;
     pm.engine.unprinted = 0;
@@ -243,7 +242,6 @@ void handle(const MESSAGE &message)
         take_tray_state(message.param1 != 0);
         break;
     case MSG_PAPER_ADDED:
-    case MSG_CONTPRINT:
     case MSG_USER_INPUT:
         answer_prompt();
         break;
