@@ -178,7 +178,7 @@ struct PAGE_DATA {
     bool collate = false;
     std::uint32_t copies = 1;
 
-    // Of the copier's request to feed the first sheet early.
+    // Only in the copier's request to warm up for a page (MSG_PREPRINT).
     media_type_t preprint_media_type = media_type_default;
     std::uint8_t preprint_tray = 0;
 

@@ -59,6 +59,6 @@ void print_mode_update(PAGE_DATA *page);
 std::uint32_t print_mode_get_input_bpp(const print_mode_t *print_mode);
 std::uint32_t print_mode_get_in_res_x(const print_mode_t *print_mode);
 std::uint32_t print_mode_get_out_res_x(const print_mode_t *print_mode);
-// Of an output row, in pixels and in bytes.
+// The length of an output row, in pixels and in bytes.
 std::uint32_t print_mode_get_plane_width(const print_mode_t *print_mode);
 std::uint32_t print_mode_get_output_line_bytes(const print_mode_t *print_mode);

@@ -29,7 +29,7 @@ int printvar_set_default_media_type(const std::uint16_t *type);
 std::uint32_t printvar_get_cached_media_size();
 void printvar_set_cached_media_size(std::uint32_t size);
 
-// Of the job that is printing, or that printed last.
+// The document type of the job that is printing, or that printed last.
 int printvar_get_doc_type(DOCTYPE *type);
 void printvar_set_doc_type(DOCTYPE type);
 

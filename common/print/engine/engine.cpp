@@ -36,7 +36,7 @@ enum control_message : std::uint32_t {
     msg_shut_down,
 };
 
-// In "engine err flags".
+// Bits of "engine err flags".
 enum engine_event : std::uint32_t {
     cover_event = 0x01,
     tray_event = 0x02,

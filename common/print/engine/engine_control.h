@@ -13,7 +13,7 @@
 void engine_control_start(void (*on_error)(print_status error));
 
 void engine_control_tick();
-// However briefly.
+// The cover was opened or closed, however briefly.
 void engine_control_cover_moved();
 void engine_control_tray_moved();
 void engine_control_cancel();

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr std::uint32_t longest_lock_time = engine_ticks_of_ms(6000);
-constexpr std::uint32_t longest_standstill = engine_ticks_of_ms(200);
+constexpr std::uint32_t longest_lock_ticks = engine_ticks_of_ms(6000);
+constexpr std::uint32_t longest_standstill_ticks = engine_ticks_of_ms(200);
 
 constexpr int plain_celsius = 180;
 constexpr struct {
@@ -23,7 +23,7 @@ constexpr struct {
     {media_type_envelope, 195},     {media_type_cardstock, 195}, {media_type_extra_heavy, 195},
 };
 
-// Since the start.
+// What has happened since mechanism_start().
 struct run_state {
     bool runs = false;
     bool is_ready = false;
@@ -51,7 +51,7 @@ std::optional<print_status> fault_of(fuser_state state)
 std::optional<print_status> fault_of(laser_state state)
 {
     mechanism.laser_was_ready = mechanism.laser_was_ready || state == laser_state::ready;
-    bool may_still_start = !mechanism.laser_was_ready && mechanism.ticks < longest_lock_time;
+    bool may_still_start = !mechanism.laser_was_ready && mechanism.ticks < longest_lock_ticks;
     if (state == laser_state::ready || may_still_start)
         return std::nullopt;
     return state == laser_state::no_beam ? status_no_beam : status_no_mirror_lock;
@@ -62,7 +62,7 @@ bool motor_stands()
     std::uint32_t position = stepper_get_position();
     bool has_moved = std::exchange(mechanism.position, position) != position;
     mechanism.ticks_standing = has_moved ? 0 : mechanism.ticks_standing + 1;
-    return mechanism.ticks_standing > longest_standstill;
+    return mechanism.ticks_standing > longest_standstill_ticks;
 }
 
 }  // namespace

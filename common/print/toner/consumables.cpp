@@ -44,8 +44,8 @@ struct {
     bool must_read = false;
 
     tx_mutex usage_lock{.name = "TONER_MSG_MUTEX", .inherit = true};
-    cartridge_counters usage;  // what the chip doesn't know yet
-    std::uint32_t odd_dots = 0;
+    cartridge_counters usage;          // what the chip doesn't know yet
+    std::uint32_t dots_left_over = 0;  // too few for a toner unit
 
     tx_mutex lock{.name = "TONER_mutex", .inherit = true};
     cartridge_record cartridge;
@@ -285,13 +285,13 @@ void toner_add_sheet(media_size_t size, std::uint32_t black_dots)
     page_counter counter = page_counter_of(size);
     {
         mutex_guard guard{toner.usage_lock};
-        toner.odd_dots += black_dots;
-        add(toner.usage, {.toner_used = toner.odd_dots / black_dots_per_toner_unit,
+        toner.dots_left_over += black_dots;
+        add(toner.usage, {.toner_used = toner.dots_left_over / black_dots_per_toner_unit,
                           .sheets = 1,
                           .a4_letter_sheets = counter == pages_a4_letter,
                           .a5_sheets = counter == pages_a5,
                           .b5_executive_sheets = counter == pages_b5_executive});
-        toner.odd_dots %= black_dots_per_toner_unit;
+        toner.dots_left_over %= black_dots_per_toner_unit;
     }
     wake_thread();
 }

@@ -110,8 +110,8 @@ void page_reader::copy_rows(std::uint8_t *to, std::uint32_t rows) const
     for (; rows > 0; --rows, to += stride_, from += band.geometry.bytes_per_row()) {
         std::memcpy(to, from, whole_bytes);
         std::memset(to + whole_bytes, 0, stride_ - whole_bytes);
-        if (bits % 8 != 0)
-            to[whole_bytes] = from[whole_bytes] & 0xFF00 >> bits % 8;
+        if (bits % 8 != 0)  // the first bits of one more byte
+            to[whole_bytes] = from[whole_bytes] & (0xFF00 >> bits % 8);
     }
 }
 

@@ -20,7 +20,7 @@ struct video_result {
     std::uint32_t black_dots = 0;
 };
 
-// When idle. The page is read until print_video_finish().
+// Only when idle. The page is read until print_video_finish().
 void print_video_start(const PAGE_DATA &page);
 video_phase print_video_get_phase();
 // Stops the page if it isn't done, and makes the thread idle.

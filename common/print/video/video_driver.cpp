@@ -29,7 +29,7 @@ enum video_register : std::uint32_t {
 constexpr std::uint32_t control_armed = 0x1;
 constexpr std::uint32_t status_page_done = 0x2;
 constexpr std::uint32_t status_underrun = 0x4;
-constexpr std::uint32_t toner_of_black_dot = 3;
+constexpr std::uint32_t toner_of_black_dot = 3;  // in reg_toner, at either depth
 
 struct {
     tx_semaphore free;
