@@ -64,6 +64,19 @@ TEST_F(Copies, begin_with_the_users_choices_and_keep_them)
                                                   copyapp_ended));
 }
 
+TEST_F(Copies, take_the_users_choices_with_them)
+{
+    CopyConf choices = copyapp_nvram_get_saved_copy_conf();
+    choices.copies = 2;
+    ASSERT_TRUE(copyapp_nvram_set_job_copy_conf(choices));
+    for (unsigned sheets : {2u, 3u}) {
+        ASSERT_TRUE(copyapp_start_job());
+        ASSERT_TRUE(wait_for_end());
+        ASSERT_TRUE(wait_until_idle());
+        EXPECT_EQ(sheet_count, sheets);
+    }
+}
+
 class CopiesAtPowerOn : public printer_test {
 protected:
     CopiesAtPowerOn() { has_scan_mechanism = true; }

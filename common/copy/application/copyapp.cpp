@@ -89,6 +89,7 @@ bool request(JOB_TYPES type, const copy_choice &choice)
         app.requested = choice;
         app.is_requested = true;
     }
+    copyapp_nvram_get_copy_conf();  // the job settings were for this copy only
     notify(copyapp_requested, 0);
     return true;
 }
