@@ -2,7 +2,7 @@
 // job's class names.
 //
 // Of a copy with several images on a sheet, or with two sides, the job waits for the user between
-// two scans. Everything but request() and cancel() runs in the copier's thread.
+// two scans. All that is declared here runs in the copier's thread, except interrupted().
 #pragma once
 
 #include <atomic>
@@ -18,7 +18,8 @@
 
 class copy_job final : public scan_client {
 public:
-    // `tell` informs the observers. `choose` gives the settings of a copy that begins.
+    // `tell` informs the observers. `choose` gives the settings of a copy that begins, and
+    // `release` forgets them when it has ended.
     copy_job(void (*tell)(copyapp_event event, std::uint32_t value),
              copy_choice (*choose)(bool to_host), void (*release)());
 

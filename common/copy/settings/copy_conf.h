@@ -35,7 +35,7 @@ enum copy_resize_t : std::uint8_t {
     copy_resize_clone_3x3 = 17,
     copy_resize_clone_4x4 = 18,
     copy_resize_custom = 22,  // by `resize_percentage`
-    copy_resize_region = 23,  // the same, of the scan region
+    copy_resize_region = 23,  // the same, for the debug command "copy region"
 };
 constexpr std::uint32_t copy_min_percentage = 25;
 constexpr std::uint32_t copy_max_percentage = 400;
@@ -85,7 +85,7 @@ struct CopyConf {
     std::uint8_t reserved_43 = 0;
     struct {
         std::uint32_t x = 0, y = 0, width = 0, height = 0;
-    } region;
+    } region;  // only stored: copies don't keep to it
     std::uint32_t tint_red = 6;
     std::uint32_t tint_blue = 6;
     std::uint32_t tint_green = 6;

@@ -1,5 +1,6 @@
 #include "common/copy/to_host/copy_to_host.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/copy/to_host/cth_commands.h"
+#include "common/copy/to_host/link_header.h"
 #include "common/pages/job/print_records.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"
@@ -38,7 +40,6 @@ struct {
     std::atomic<bool> is_cancelled = false;  // the thread may still wait for the host
     bool host_is_gone = false;
     std::uint32_t width = 0;  // of the current page, in pixels
-    std::uint32_t packet_number = 0;
 } cth;
 
 // --- what the host gets
@@ -84,15 +85,11 @@ void write(std::uint8_t *data, std::uint32_t size)
 
 void cth_send_status(cth_status status)
 {
+    const auto content = cth_make_header(status);
     std::uint8_t *packet = new_packet(cth_status_size);
-    ++cth.packet_number;
     if (!packet)
         return;
-    byte_writer fields{{packet, cth_status_size}};
-    fields.be32(cth_magic);
-    fields.be32(status);
-    fields.fill(2 * sizeof(std::uint32_t));
-    fields.be32(cth.packet_number);
+    std::ranges::copy(content, packet);
     write(packet, cth_status_size);
 }
 

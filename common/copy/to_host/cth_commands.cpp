@@ -11,17 +11,11 @@ namespace {
 
 bool parse_cth_copy_resize(byte_reader in)
 {
-    constexpr std::uint8_t codes[] = {copy_resize_none,
-                                      copy_resize_none,
-                                      copy_resize_4up,
-                                      copy_resize_2up,
-                                      2,
-                                      3,
-                                      1,
-                                      copy_resize_custom,
-                                      copy_resize_none,
-                                      4,
-                                      5};
+    constexpr copy_resize_t codes[] = {
+        copy_resize_none,  copy_resize_none,     copy_resize_4up,  copy_resize_2up,
+        copy_a4_to_letter, copy_letter_to_a4,    copy_full_page,   copy_resize_custom,
+        copy_resize_none,  copy_legal_to_letter, copy_legal_to_a4,
+    };
     std::uint8_t choice = in.u8();
     std::uint8_t code = choice < std::size(codes) ? codes[choice] : codes[0];
     return copyapp_nvram_set_resize(code, in.be16());

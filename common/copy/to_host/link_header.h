@@ -1,10 +1,10 @@
-// link_header.h: the header of every record that a copy sends to a host.
-//
-//     0x788ABEFD   code   0   0   number of the header, from 1      five words, big-endian
+// link_header.h: the status packets that a copy sends to a host. copy_to_host.h has their layout.
 #pragma once
 
 #include <array>
 #include <cstdint>
 
-// For the one thread that sends them.
-std::array<std::uint8_t, 20> cth_make_header(std::uint32_t code);
+#include "common/copy/to_host/copy_to_host.h"
+
+// Numbers the packets from 1 on. For the one thread that sends them.
+std::array<std::uint8_t, cth_status_size> cth_make_header(std::uint32_t status);

@@ -3,9 +3,8 @@
 //     type                                 "mono" (the default) or "color"
 //     dpi                                  75, 150, 300 or 600; anything else counts as 300
 //     brightness, contrast, sharpness      in percent, 0 to 300
-//     xn, xd, yn, yd                       the scale, as numerators and denominators. It counts
-//     only
-//                                          when all four are there.
+//     xn, xd, yn, yd                       the scale, as numerators and denominators; it counts
+//                                          only when all four are there
 //
 // They count in their order: "type" begins with new settings, and so drops the tones before it.
 #pragma once

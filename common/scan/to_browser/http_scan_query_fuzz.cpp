@@ -19,15 +19,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
     auto query = http_decode_form({reinterpret_cast<const char *>(data), size});
     if (!query)
         return -1;
-    std::vector<const char *> names, values;
-    for (const auto &[name, value] : *query) {
-        names.push_back(name.c_str());
-        values.push_back(value.c_str());
-    }
     const std::uint32_t free_before = mem_get_free_size();
     scanvar *settings = nullptr;
-    const http_status_t status = http_scan_read_query(
-        {names.data(), values.data(), static_cast<std::uint32_t>(names.size())}, settings);
+    const http_status_t status = http_scan_read_query(*query, settings);
     if ((status == http_ok) != (settings != nullptr) || (settings && !scanvar_is_fit(settings)))
         std::abort();
     if (settings)

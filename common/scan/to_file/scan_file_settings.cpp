@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "common/base/debug/dbg.h"
+#include "common/pages/media/media.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
@@ -11,17 +12,15 @@
 
 namespace {
 
-struct media_size {
-    std::uint32_t width, height;  // in hundredths of a millimetre
-};
-constexpr media_size media[] = {
+// In the order of scan_file_size, in hundredths of a millimetre.
+constexpr media_dims media[] = {
     {21000, 29700}, {14800, 21000}, {21000, 14800}, {18200, 25700}, {21600, 29700},
     {21590, 27940}, {9000, 5500},   {21590, 35560}, {21590, 33020}, {17300, 24900},
 };
 
 constexpr std::int32_t hundredths_of_an_inch(std::uint32_t length)
 {
-    return static_cast<std::int32_t>(length * 100 / 2540);
+    return static_cast<std::int32_t>(length * 100 / media_units_per_inch);
 }
 
 // What the source can hold.

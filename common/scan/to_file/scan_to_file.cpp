@@ -41,12 +41,12 @@ struct scan_file_job {
     std::string directory;
 };
 
-// All but interrupted() runs in the thread "ScanToFile".
+// Runs in the thread "ScanToFile", except begin() and interrupted().
 class scan_to_file_client : public scan_client {
 public:
     scan_to_file_client() : scan_client{SCANTOMEMCARDAPPID, resource_scan_to_file} {}
 
-    // In the thread that asks for the job.
+    // Returns whether the job was asked for.
     bool begin(scan_file_job job);
 
     void take_answer(bool wants_next_page);

@@ -37,6 +37,8 @@ constexpr struct {
     {"Paper Jam", &net_smtp_vars::alert_paper_jam, 500},
 };
 
+constexpr std::uint32_t last_jam_status = 0xE6100D48;  // this engine doesn't report it
+
 constexpr struct {
     std::uint32_t first, last;
     alert_kind kind;
@@ -45,7 +47,7 @@ constexpr struct {
     {status_cartridge_life_end, status_cartridge_life_end, toner_end},
     {status_paper_out, status_paper_out, paper_empty},
     {status_jam_at_feed, status_jam_at_feed, paper_empty},  // no sheet came out of the tray
-    {status_jam_at_exit, 0xE6100D48, paper_jam},
+    {status_jam_at_exit, last_jam_status, paper_jam},
 };
 
 constexpr char alert_text[] =
@@ -146,11 +148,17 @@ void email_send_alert(alert_kind kind)
     }
 }
 
+bool email_network_ready()
+{
+    bool has_address = false;
+    net_iface_get_ipv4_configured(net_iface_main_index(), &has_address);
+    return has_address;
+}
+
 void email_main(std::uintptr_t)
 {
     SysWaitForInit();
-    bool is_ready = false;
-    while (net_iface_get_ipv4_configured(net_iface_main_index(), &is_ready), !is_ready)
+    while (!email_network_ready())
         tx_thread_sleep(network_poll_ticks);
     for (;;) {
         std::uint32_t kind = alerts.queue.receive();
