@@ -1,11 +1,11 @@
 #include "common/network/email/email_cmd.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 #include <strings.h>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/network/email/email.h"
 #include "common/system/platform/product.h"
@@ -20,25 +20,32 @@ struct command_session {
 };
 std::optional<command_session> current;
 
+// 0 for other texts, which email_cmd_getset() refuses.
 std::uint32_t number_of(const char *text)
 {
-    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 0));
+    std::uint32_t number;
+    str_to_u32(text, &number);
+    return number;
 }
 
 constexpr struct {
     const char *name;
     void (*set)(email_message &, const char *value);
+    bool is_number = false;
 } parameters[] = {
-    {"debug", [](email_message &to, const char *value) { to.debug = number_of(value) != 0; }},
+    {"debug", [](email_message &to, const char *value) { to.debug = number_of(value) != 0; }, true},
     {"server", [](email_message &to, const char *value) { to.server = value; }},
     {"from", [](email_message &to, const char *value) { to.from = value; }},
     {"to", [](email_message &to, const char *value) { to.to.push_back(value); }},
     {"cc", [](email_message &to, const char *value) { to.cc.push_back(value); }},
     {"subject", [](email_message &to, const char *value) { to.subject = value; }},
     {"body", [](email_message &to, const char *value) { to.body = value; }},
-    {"port", [](email_message &to,
-                const char *value) { to.port = static_cast<std::uint16_t>(number_of(value)); }},
-    {"ssl", [](email_message &to, const char *value) { to.ssl = number_of(value) != 0; }},
+    {"port",
+     [](email_message &to, const char *value) {
+         to.port = static_cast<std::uint16_t>(number_of(value));
+     },
+     true},
+    {"ssl", [](email_message &to, const char *value) { to.ssl = number_of(value) != 0; }, true},
     {"username", [](email_message &to, const char *value) { to.username = value; }},
     {"password", [](email_message &to, const char *value) { to.password = value; }},
 };
@@ -86,7 +93,8 @@ int email_cmd_getset(int argc, char **argv)
     const char *name = argv[1], *value = argv[2];
     auto chosen = std::ranges::find_if(
         parameters, [&](const auto &each) { return strcasecmp(each.name, name) == 0; });
-    if (chosen == std::end(parameters))
+    std::uint32_t number;
+    if (chosen == std::end(parameters) || (chosen->is_number && str_to_u32(value, &number) != 0))
         return CMD_USAGE_ERROR;
     bool is_secret = chosen->name == std::string_view{"password"};
     if (is_secret)
@@ -123,7 +131,8 @@ std::string_view name_in(std::string_view path)
 
 int email_cmd_attach(int argc, char **argv)
 {
-    if (argc < 2)
+    std::uint32_t has_data = 1;
+    if (argc < 2 || (argc > 2 && str_to_u32(argv[2], &has_data) != 0))
         return CMD_USAGE_ERROR;
     const char *path = argv[1];
     gloss_stat_t status;
@@ -135,7 +144,6 @@ int email_cmd_attach(int argc, char **argv)
         cmd_printf("Can't find attachment file (%s)\n", path);
         return CMD_OK;
     }
-    bool has_data = argc < 3 || std::atoi(argv[2]) != 0;
     std::string_view name = name_in(path);
     int result = has_data ? current->mail.attach(name, path)
                           : current->mail.attach(name, std::span<const std::byte>{});

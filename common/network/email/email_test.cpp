@@ -1,8 +1,11 @@
 #include "common/network/email/email.h"
 
+#include "common/network/email/email_cmd.h"
 #include "common/network/email/mime.h"
 #include "common/network/email/smtp_settings.h"
 #include "common/settings/oid/oid_names.h"
+#include "testing/board_test.h"
+#include "testing/command.h"
 #include "testing/power_test.h"
 #include "testing/settings_store.h"
 
@@ -121,6 +124,17 @@ TEST_F(SmtpSettings, refuse_what_is_too_long)
         EXPECT_NE(oid_set_string(OID_NETWORK_SMTP_SERVER, 0, std::string(64, 't').c_str()), 0);
         EXPECT_EQ(oid_text(OID_NETWORK_SMTP_SERVER), std::string(63, 's'));
     });
+}
+
+class EmailCommands : public board_test {};
+
+TEST_F(EmailCommands, take_no_word_for_a_number)
+{
+    email_cmd_register();
+    run_command("email open");
+    EXPECT_THAT(run_command("email getset port 0x24b"), HasSubstr("Set email port to 0x24b"));
+    for (const char *line : {"email getset port smtp", "email getset ssl yes"})
+        EXPECT_THAT(run_command(line), HasSubstr("Usage")) << line;
 }
 
 }  // namespace

@@ -1,20 +1,15 @@
 #include "common/scan/to_file/scan_to_file_cmd.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 
 namespace {
 
 enum send_mode : std::uint32_t { to_ftp = 1, to_contact = 2, to_group = 3 };
-
-std::uint32_t number_of(const char *text)
-{
-    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 0));
-}
 
 template <typename Record, std::size_t size>
 std::optional<scan_destination> find(std::span<const Record> book, char (Record::*name_field)[size],
@@ -43,24 +38,27 @@ std::optional<scan_destination> find_destination(std::uint32_t mode, std::string
 // The quality is taken for the sake of old scripts. Pages have their own.
 int start_scan(int argc, char **argv)
 {
-    if (argc != 8)
+    std::uint32_t dpi, type, mode;
+    if (argc != 8 || str_to_u32(argv[3], &dpi) != 0 || str_to_u32(argv[5], &type) != 0 ||
+        str_to_u32(argv[6], &mode) != 0)
         return CMD_USAGE_ERROR;
-    const char *directory = argv[1], *dpi = argv[3], *name = argv[7];
+    const char *directory = argv[1], *name = argv[7];
     const std::string_view color = argv[4];
     if (color != "color" && color != "mono")
         return CMD_USAGE_ERROR;
-    const auto destination = find_destination(number_of(argv[6]), name);
+    const auto destination = find_destination(mode, name);
     if (!destination) {
         cmd_printf("The address book has no %s\n", name);
         return CMD_ERROR;
     }
     const scan_to_file_request request{
         .colorMode = color == "color" ? scan_file_color::color : scan_file_color::grey,
-        .dpi = number_of(dpi),
-        .FileFormat = static_cast<scan_file_type>(std::min(number_of(argv[5]), 2u))};
+        .dpi = dpi,
+        .FileFormat = static_cast<scan_file_type>(std::min(type, 2u))};
     if (scan_to_file_start_job(directory, request, *destination) == 0)
         return CMD_OK;
-    cmd_printf("Fail to start scan to file job (%s %s %s %s)\n", directory, argv[2], dpi, argv[4]);
+    cmd_printf("Fail to start scan to file job (%s %s %s %s)\n", directory, argv[2], argv[3],
+               argv[4]);
     return CMD_ERROR;
 }
 
