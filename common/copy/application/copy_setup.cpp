@@ -190,7 +190,6 @@ copy_plan copy_make_plan(const copy_choice &choice)
                        !row.make_mono || (conf.color_mode == COPY_CMODE_COLOR && row.make_color),
                    .print_dpi = row.print_dpi,
                    .print_quality = row.print_quality,
-                   .tray = conf.tray,
                    .collate = conf.collate != 0};
     plan.copied = {.kind = choice.kind,
                    .quality = row.recorded,

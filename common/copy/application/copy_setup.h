@@ -30,7 +30,6 @@ struct copy_plan {
     media_type_t paper_type = media_type_default;
     std::uint8_t density = 0;
     std::uint8_t print_quality = 0;
-    std::uint8_t tray = 0;
     std::uint32_t copies = 1;
     bool collate = false;
     bool turns_documents = false;  // manual duplex
