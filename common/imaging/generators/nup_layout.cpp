@@ -71,7 +71,7 @@ constexpr std::int32_t any_mode = -1, half_of_sheet = -1;
 
 constexpr card_row found_cards[] = {
     {copy_id_mode_half, {{700, 100}, {700, 1600}}},
-    {2, {{150, 1000}, {2500, 1000}}},
+    {copy_id_mode_side_by_side, {{150, 1000}, {2500, 1000}}},
     {copy_id_mode_a5, {{50, 100}, {50, 2500}}},
     {any_mode, {{100, 800}, {100, 4200}}},
 };
@@ -79,7 +79,7 @@ constexpr card_row found_cards[] = {
 // The scanned area has its place on the sheet already.
 constexpr card_row scanned_areas[] = {
     {copy_id_mode_half, {{1500, 0}, {1500, 1700}}},
-    {2, {{0, 450}, {2500, 450}}},
+    {copy_id_mode_side_by_side, {{0, 450}, {2500, 450}}},
     {copy_id_mode_a5, {{0, 0, 1}, {0, 2500, 1}}},
     {any_mode, {{0, 0}, {0, half_of_sheet}}},
 };
@@ -144,10 +144,10 @@ nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool bo
     const std::int32_t column = width / 2 - left_of_middle;
     if (!both_found)
         return {column, half + top};
-    switch (std::int32_t{page.copied.id_mode}) {
+    switch (page.copied.id_mode) {
     case copy_id_mode_half:
         return {column, side == 2 ? 1500 : top};
-    case 2:
+    case copy_id_mode_side_by_side:
         return {side == 2 ? width / 2 + 160 : 240, top};
     case copy_id_mode_a5:
         return {width / 2, half + top};

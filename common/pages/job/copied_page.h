@@ -43,6 +43,7 @@ enum copy_poster_t : std::uint8_t {
 enum copy_id_mode_t : std::uint8_t {
     copy_id_mode_full = 0,
     copy_id_mode_half = 1,
+    copy_id_mode_side_by_side = 2,
     copy_id_mode_a5 = 3,
 };
 

@@ -308,8 +308,6 @@ constexpr panel_menu copy_paper_menu = {panel_text::paper_setting, paper_items};
 
 // --- ID cards
 
-constexpr std::uint8_t id_mode_half_left_right = 2;
-
 void set_id_mode(int mode)
 {
     copy_choices.id_mode = mode;
@@ -324,7 +322,7 @@ void set_id_mode(int mode)
 constexpr panel_menu_item arrangements[] = {
     {panel_text::full_up_down, copy_id_mode_full},
     {panel_text::half_up_down, copy_id_mode_half},
-    {panel_text::half_left_right, id_mode_half_left_right},
+    {panel_text::half_left_right, copy_id_mode_side_by_side},
     {panel_text::a5_length, copy_id_mode_a5},
 };
 constexpr panel_menu arrangement_menu = {panel_text::arrangement, arrangements,

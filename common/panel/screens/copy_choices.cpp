@@ -17,18 +17,18 @@ namespace {
 struct layout_row {
     std::uint8_t layout;
     bool is_poster;
-    std::uint8_t code;  // of the copier
+    std::uint8_t code;  // as copyapp_set_layout_resize() takes it
     std::uint16_t percentage;
 };
 
 constexpr layout_row layouts[] = {
-    {0, false, 0, 100},
-    {copy_resize_2up, false, 1, 70},
-    {copy_resize_4up_portrait, false, 2, 50},
+    {0, false, copy_layout_none, 100},
+    {copy_resize_2up, false, copy_layout_2in1, 70},
+    {copy_resize_4up_portrait, false, copy_layout_4in1, 50},
     {copy_resize_4up, false, 3, 50},
-    {copy_resize_clone_2x2, false, 4, 50},
-    {copy_resize_clone_3x3, false, 5, 33},
-    {copy_resize_clone_4x4, false, 6, 25},
+    {copy_resize_clone_2x2, false, copy_layout_clone_2x2, 50},
+    {copy_resize_clone_3x3, false, copy_layout_clone_3x3, 33},
+    {copy_resize_clone_4x4, false, copy_layout_clone_4x4, 25},
     {copy_poster_2x2, true, 7, 200},
     {copy_poster_3x3, true, 8, 300},
     {copy_poster_4x4, true, 9, 400},
