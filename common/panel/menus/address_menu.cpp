@@ -114,7 +114,7 @@ uiapp_state_t run_list(const name_list &list, uiapp_state_t state)
         else if (screen.key == KEY_STOP && list.show)
             next = list.show(place);
         else if (screen.key == KEY_START)
-            start_pushscan(state);
+            panel_menu_start();
         else if (screen.key == KEY_RETURN)
             screen.leave(UI_STATE_STAY);
         else if (screen.key == KEY_MENU)

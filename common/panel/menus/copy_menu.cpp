@@ -131,7 +131,7 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
         else if (screen.key == KEY_MENU)
             screen.leave(UI_STATE_MENU);
         else if (screen.key == KEY_START)
-            panel_menu_start(state);
+            panel_menu_start();
         else if (may_change && (screen.key == KEY_UP || screen.key == KEY_UP_HOLD))
             percentage = change_percentage(percentage, step);
         else if (may_change && (screen.key == KEY_DOWN || screen.key == KEY_DOWN_HOLD))

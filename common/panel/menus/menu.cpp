@@ -10,7 +10,7 @@
 
 namespace {
 
-void (*start_action)(uiapp_state_t state) = nullptr;  // of the innermost menu that has one
+void (*start_action)() = nullptr;  // of the innermost menu that has one
 
 class start_guard {
 public:
@@ -23,7 +23,7 @@ public:
     start_guard &operator=(const start_guard &) = delete;
 
 private:
-    void (*outer_)(uiapp_state_t state);
+    void (*outer_)();
 };
 
 // Moves among the items that are shown.
@@ -96,10 +96,10 @@ uiapp_state_t choose(const panel_menu &menu, const panel_menu_item &item, uiapp_
 
 }  // namespace
 
-void panel_menu_start(uiapp_state_t state)
+void panel_menu_start()
 {
     if (start_action)
-        start_action(state);
+        start_action();
 }
 
 uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
@@ -134,7 +134,7 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
                 screen.leave(UI_STATE_MENU);
             break;
         case KEY_START:
-            panel_menu_start(state);
+            panel_menu_start();
             break;
         default:
             break;

@@ -29,7 +29,7 @@ struct panel_menu {
     void (*set)(int value) = nullptr;
     bool has_numbers = true;  // without them, the menu begins at the present choice
     // What the START key does, here and in the menus below.
-    void (*start)(uiapp_state_t state) = nullptr;
+    void (*start)() = nullptr;
 
     // A question takes no keys but its own, and ends with one of the events, or with an error.
     bool is_question = false;
@@ -47,7 +47,7 @@ void panel_menu_open(const panel_menu &menu, panel_screen &home);
 
 // What START does in the innermost open menu that has an action for it. For screens that a menu's
 // item runs.
-void panel_menu_start(uiapp_state_t state);
+void panel_menu_start();
 
 // Shows what `draw` draws, anew after each event, until it is left.
 uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state);

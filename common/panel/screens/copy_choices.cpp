@@ -175,7 +175,7 @@ unsigned copy_zoom_percentage()
     return scale ? scale->shown : copy_choices.conf.resize_percentage;
 }
 
-void CP_start(uiapp_state_t)
+void CP_start()
 {
     if (ui_app_status_jobtype_get() != 0 || warmflg_get() != warmup_done)
         return;

@@ -37,4 +37,4 @@ void copy_choose_manual_duplex(bool on);
 unsigned copy_zoom_percentage();
 
 // Starts the copies, unless a job runs or the feeder is empty that they need.
-void CP_start(uiapp_state_t state);
+void CP_start();

@@ -116,7 +116,7 @@ void handle_key(panel_screen &screen)
         panel_menu_open(copy_menu(), screen);
         break;
     case KEY_START:
-        CP_start(screen.home().home);
+        CP_start();
         break;
     case KEY_STOP:
         copy_choices.copies = 1;

@@ -139,14 +139,10 @@ bool scan_warn_of_empty_group()
     return true;
 }
 
-void start_pushscan(uiapp_state_t)
+void start_pushscan()
 {
-    if (ui_app_status_jobtype_get() != 0 || warmflg_get() == warmup_runs ||
-        scan_choices.scan_job_started)
-        return;
-    scan_choices.scan_job_started = true;
-    start_scan();
-    scan_choices.scan_job_started = false;
+    if (ui_app_status_jobtype_get() == 0 && warmflg_get() != warmup_runs)
+        start_scan();
 }
 
 void mfp_uiapp_scan_config_init()

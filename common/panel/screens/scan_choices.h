@@ -50,7 +50,6 @@ struct scan_choices_t {
     // Of a mailbox or server: a copy of its entry in the address book.
     std::string name;
     scan_destination address;
-    bool scan_job_started = false;
 };
 extern scan_choices_t scan_choices;
 
@@ -62,6 +61,6 @@ std::uint8_t scan_format_of_next();
 bool scan_warn_of_empty_group();
 
 // START on a scan screen. Says what is wrong when no scan begins.
-void start_pushscan(uiapp_state_t state);
+void start_pushscan();
 
 void mfp_uiapp_scan_config_init();

@@ -28,7 +28,7 @@ void handle_key(panel_screen &screen)
         panel_menu_open(scan_choices.merges ? merge_scan_menu : single_scan_menu, screen);
         break;
     case KEY_START:
-        start_pushscan(screen.home().home);
+        start_pushscan();
         break;
     case KEY_MENU:
         screen.leave(screen.home().menu);
