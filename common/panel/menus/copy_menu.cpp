@@ -239,17 +239,13 @@ void ask_for_feeder(bool on)
         panel_inform(panel_text::put_on_feeder);
 }
 
-constexpr panel_menu_item switches[] = {
-    {panel_text::close, 0},
-    {panel_text::open, 1},
-};
-constexpr panel_menu collate_menu = {panel_text::collate, switches,
+constexpr panel_menu collate_menu = {panel_text::collate, panel_switches,
                                      [] { return int{conf.collate}; },
                                      [](int on) {
                                          copy_choose_collate(on);
                                          ask_for_feeder(on);
                                      }};
-constexpr panel_menu duplex_menu = {panel_text::manual_duplex, switches,
+constexpr panel_menu duplex_menu = {panel_text::manual_duplex, panel_switches,
                                     [] { return int{conf.manual_duplex}; },
                                     [](int on) {
                                         copy_choose_manual_duplex(on);
@@ -328,7 +324,7 @@ constexpr panel_menu_item arrangements[] = {
 constexpr panel_menu arrangement_menu = {panel_text::arrangement, arrangements,
                                          [] { return int{copy_choices.id_mode}; }, set_id_mode};
 
-constexpr panel_menu correction_menu = {panel_text::auto_correction, switches,
+constexpr panel_menu correction_menu = {panel_text::auto_correction, panel_switches,
                                         [] { return int{conf.auto_deskew}; },
                                         [](int on) {
                                             conf.auto_deskew = on;

@@ -59,6 +59,12 @@ uiapp_state_t panel_page(uiapp_state_t state)
 
 // --- for is_shown: what the model has
 
+// What switches a setting off and on.
+inline constexpr panel_menu_item panel_switches[] = {
+    {panel_text::close, 0},
+    {panel_text::open, 1},
+};
+
 bool menu_has_network();  // Ethernet or Wi-Fi
 bool menu_has_wifi();
 bool menu_has_feeder();

@@ -58,11 +58,7 @@ constexpr panel_menu ipv4_menu = {
     panel_text::ipv4, ipv4_methods,
     [] { return static_cast<int>(ui_sys_net_get_ipv4_config_options(main_interface)); }, set_ipv4};
 
-constexpr panel_menu_item switches[] = {
-    {panel_text::close, 0},
-    {panel_text::open, 1},
-};
-constexpr panel_menu ipv6_menu = {panel_text::ipv6, switches,
+constexpr panel_menu ipv6_menu = {panel_text::ipv6, panel_switches,
                                   [] { return int{ui_sys_net_get_ipv6_enabled(main_interface)}; },
                                   [](int on) { ui_sys_net_set_ipv6_enabled(main_interface, on); }};
 

@@ -30,14 +30,10 @@ bool is_busy()
     return true;
 }
 
-constexpr panel_menu_item switches[] = {
-    {panel_text::close, 0},
-    {panel_text::open, 1},
-};
-constexpr panel_menu toner_menu = {panel_text::toner_save_set, switches,
+constexpr panel_menu toner_menu = {panel_text::toner_save_set, panel_switches,
                                    [] { return int{ui_sys_get_ink_saving()}; },
                                    [](int on) { ui_sys_set_ink_saving(on); }};
-constexpr panel_menu paper_tip_menu = {panel_text::load_paper_tip, switches,
+constexpr panel_menu paper_tip_menu = {panel_text::load_paper_tip, panel_switches,
                                        [] { return int{ui_sys_get_paper_inform()}; },
                                        [](int on) { ui_sys_set_paper_inform(on); }};
 

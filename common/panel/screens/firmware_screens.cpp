@@ -4,7 +4,7 @@
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/link/panel_link.h"
 #include "common/panel/panel_log.h"
-#include "common/panel/screens/ui_state.h"
+#include "common/panel/screens/screen.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/print/parsers/acl/burn_flash.h"
@@ -86,18 +86,18 @@ void firmware_screens_init()
 
 bool firmware_screens_ask(panel_text question)
 {
-    constexpr std::uint32_t limit_ticks = 12000, pass_ticks = 5;
+    constexpr std::uint32_t limit_ticks = 12000;
     hold_screens(true);
     fw_update_running_set(false);  // the keys have an effect
     panel_key key = KEY_NONE;
-    for (std::uint32_t waited = 0; waited < limit_ticks; waited += pass_ticks) {
+    for (std::uint32_t waited = 0; waited < limit_ticks; waited += panel_pass_ticks) {
         // An error or a notice may have covered it, while START still means yes.
         lcd_show_lines(panel_text_get(question), panel_text_get(panel_text::yes_start_no_stop));
         key = panel_key_get_modal();
         if (key == KEY_START || key == KEY_STOP)
             break;
         pwr_mgr_start_idle_timer();
-        tx_thread_sleep(pass_ticks);
+        tx_thread_sleep(panel_pass_ticks);
     }
     panel_keys_reserve(false);
     if (key != KEY_START)

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t pass_ticks = 5;
-
 void wake(pwr_mgr_cause_t cause)
 {
     pwr_mgr_set_sleep_cause(cause);
@@ -71,7 +69,7 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
             pnl_sts_event_set(events & (UI_EVT_ADF_PAPER | UI_EVT_TRAY_PAPER_PRESENT));
             break;
         }
-        tx_thread_sleep(pass_ticks);
+        tx_thread_sleep(panel_pass_ticks);
     }
     pnl_sts_event_clear(UI_EVT_PWRSAVE);
     pwr_mgr_start_idle_timer();

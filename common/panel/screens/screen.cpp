@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr std::uint32_t pass_ticks = 5;
 constexpr std::uint32_t inform_step_ticks = 10;
 constexpr unsigned inform_steps = 30;
 
@@ -204,7 +203,7 @@ bool panel_screen::next()
     if (is_over_)
         return false;
     if (has_passed_)
-        tx_thread_sleep(pass_ticks);
+        tx_thread_sleep(panel_pass_ticks);
     has_passed_ = true;
 
     events = pnl_sts_event_wait();

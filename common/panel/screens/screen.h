@@ -24,6 +24,9 @@
 #include "common/panel/status/panel_status.h"
 #include "common/panel/texts/panel_texts.h"
 
+// Between two looks at keys, events and status.
+constexpr std::uint32_t panel_pass_ticks = 5;
+
 enum panel_screen_kind : std::uint8_t {
     screen_is_home,
     screen_is_menu,      // ends a minute after the last key

@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr std::uint32_t pass_ticks = 5;
-
 struct {
     tx_thread thread;
     int power_driver = 0;
@@ -68,7 +66,7 @@ uiapp_state_t uiapp_init_state(uiapp_state_t)
         bool is_known = status.msgT != UNUSED || tx_time_get() - start >= status_limit_ticks;
         if (is_known && jobsts_new(UI_STATE_INIT, status) != UI_STATE_WARMUP)
             break;
-        tx_thread_sleep(pass_ticks);
+        tx_thread_sleep(panel_pass_ticks);
     }
     wifimgr_event_post(led_test_ends);
     return UI_STATE_COPY_IDLE;
@@ -121,7 +119,7 @@ void uiapp_task(std::uintptr_t)
     for (;;) {
         LOG_LINE(panel_log_id, LOG_NOTICE, "uiapp_task:uists_to:%d,T:%d\n", state, tx_time_get());
         state = run_screen(state);
-        tx_thread_sleep(pass_ticks);
+        tx_thread_sleep(panel_pass_ticks);
     }
 }
 
