@@ -27,6 +27,7 @@ public:
         constexpr char32_t replacement = U'?';
         while (!text.empty() && count_ < letters_.size())
             letters_[count_++] = str_take_utf8(text).value_or(replacement);
+        // Hebrew, Arabic and their neighbours, and the forms of joined letters.
         bool needs_order = std::ranges::any_of(
             get(), [](char32_t each) { return (each >= 0x590 && each < 0x900) || each >= 0xFB1D; });
         if (needs_order)

@@ -11,12 +11,6 @@
 
 constexpr unsigned panel_cells = 16;
 
-// Signs in its texts. A level is shown by five bars.
-#define PANEL_FULL_BAR "\u25AE"
-#define PANEL_EMPTY_BAR "\u25AF"
-#define PANEL_START_SIGN "\u25B6"
-#define PANEL_STOP_SIGN "\u25A0"
-
 struct panel_line {
     constexpr panel_line() = default;
     constexpr panel_line(const char *shown) : text{shown} {}
@@ -29,8 +23,8 @@ struct panel_line {
     bool is_marked = false;  // "*" in the last cell, or in Arabic in the first: the present choice
 };
 
-// Several threads draw. Whoever must look at the printer's state before it draws holds the lock
-// from there on; lcd_show_lines() may be called with and without it.
+// Several threads draw, and each of these functions takes the lock. Whoever changes more than one
+// thing that drawing depends on, as the language does, holds it meanwhile.
 void lcd_lock();
 void lcd_unlock();
 

@@ -1,4 +1,4 @@
-// The build makes the file: see make_font.py.
+// The build makes the file PANEL_FONT: see make_font.py.
 #include "common/panel/display/panel_font.h"
 
 #include <algorithm>

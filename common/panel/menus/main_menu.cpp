@@ -18,7 +18,7 @@ namespace {
 
 // --- reports
 
-// Takes no key until the report is printed. One that prints nothing is given up after a while.
+// Takes no key until the report's job begins. After 10 s, none will.
 template <ipage_type_t page>
 uiapp_state_t print_report(uiapp_state_t)
 {

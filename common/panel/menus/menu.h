@@ -12,6 +12,7 @@
 #include "common/panel/texts/panel_texts.h"
 
 struct panel_menu;
+class panel_screen;
 
 struct panel_menu_item {
     panel_text text;
@@ -27,7 +28,9 @@ struct panel_menu {
     std::span<const panel_menu_item> items;
     int (*get)() = nullptr;  // the present choice
     void (*set)(int value) = nullptr;
-    bool has_numbers = true;  // without them, the menu begins at the present choice
+    // Without them, the items are levels: the menu begins at the present one, and the up key raises
+    // it.
+    bool has_numbers = true;
     // What the START key does, here and in the menus below.
     void (*start)() = nullptr;
 
@@ -42,7 +45,6 @@ struct panel_menu {
 uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state);
 
 // The same from a home, which leaves with the menu's answer.
-class panel_screen;
 void panel_menu_open(const panel_menu &menu, panel_screen &home);
 
 // What START does in the innermost open menu that has an action for it. For screens that a menu's
@@ -57,13 +59,13 @@ uiapp_state_t panel_page(uiapp_state_t state)
     return panel_page_run(draw, state);
 }
 
-// --- for is_shown: what the model has
-
 // What switches a setting off and on.
 inline constexpr panel_menu_item panel_switches[] = {
     {panel_text::close, 0},
     {panel_text::open, 1},
 };
+
+// --- for is_shown: what the model has
 
 bool menu_has_network();  // Ethernet or Wi-Fi
 bool menu_has_wifi();
@@ -76,22 +78,22 @@ extern const panel_menu system_menu;
 extern const panel_menu network_settings_menu;
 extern const panel_menu network_information_menu;
 extern const panel_menu scan_settings_menu;
-// Of the scan homes.
+// What OK opens in the scan homes.
 extern const panel_menu single_scan_menu;
 extern const panel_menu merge_scan_menu;
 extern const panel_menu mailbox_menu;
 // The list of FTP servers for the next scan.
 uiapp_state_t panel_choose_server(uiapp_state_t state);
-// Of the print settings.
+// The paper in the tray.
 extern const panel_menu paper_menu;
 extern const std::span<const panel_menu_item> paper_type_items;
 // "Reset paper?", and then its size and type.
 extern const panel_menu paper_question;
 
-// Of the copies that are chosen: see copy_choices.h.
+// The settings of the copies that are chosen: see copy_choices.h.
 const panel_menu &copy_menu();
 
-// The screens of the states 30 to 35.
+// The screen of the states UI_STATE_MENU_FROM_COPY to UI_STATE_MENU.
 uiapp_state_t mfp_uiapp_mainmenu_level1(uiapp_state_t state);
 
 // Looks for newer firmware, and has it stored when the user agrees.

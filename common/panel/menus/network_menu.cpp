@@ -24,7 +24,7 @@ constexpr std::uint8_t main_interface = 0;
 
 bool has_ethernet()
 {
-    return plat_net_supported() || !plat_wifi_supported();
+    return plat_net_supported();
 }
 
 void show_value(panel_text title, const std::string &value)

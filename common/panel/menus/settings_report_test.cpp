@@ -38,7 +38,7 @@ TEST_F(MenuSettingsPage, shows_what_the_menus_have_stored)
     EXPECT_EQ(english.last_y(), last_y);
 
     copyapp_nvram_set_brightness(3);
-    copyapp_nvram_set_resize(8, 100);
+    copyapp_nvram_set_resize(copy_b5_to_a4, 100);
     page_texts chinese = page(ipage_chinese);
     EXPECT_EQ(chinese.row(luminosity_y), "浓度|:|手动");
     EXPECT_EQ(chinese.row(zoom_y), "缩放|:|115% B5->A4");

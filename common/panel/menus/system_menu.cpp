@@ -90,6 +90,23 @@ constexpr panel_menu off_menu = {panel_text::auto_off_set, off_items};
 
 // --- restore of the defaults, which the next start carries out
 
+[[noreturn]] void mfp_restore_default()
+{
+    constexpr std::uint32_t step_ticks = 10;
+    fw_update_running_set(true);
+    panel_show(panel_text::restoring, panel_text::no_shutdown);
+    tx_thread_sleep(notice_ticks);
+    plat_set_restore_pending(1);
+    if (plat_net_supported() && plat_wifi_supported()) {
+        constexpr std::uint32_t enable = 1;
+        usb_ippdevice_set_enable(&enable);
+    }
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: restore default SUCCESS========\n", __func__);
+    panel_show(panel_text::restored, panel_text::please_restart);
+    for (;;)
+        tx_thread_sleep(step_ticks);
+}
+
 constexpr panel_menu_item restore_items[] = {
     {panel_text::yes, 1},
     {panel_text::no, 0},
@@ -120,20 +137,3 @@ constexpr panel_menu_item system_items[] = {
 }  // namespace
 
 constexpr panel_menu system_menu = {panel_text::system_set, system_items};
-
-void mfp_restore_default()
-{
-    constexpr std::uint32_t step_ticks = 10;
-    fw_update_running_set(true);
-    panel_show(panel_text::restoring, panel_text::no_shutdown);
-    tx_thread_sleep(notice_ticks);
-    plat_set_restore_pending(1);
-    if (plat_net_supported() && plat_wifi_supported()) {
-        constexpr std::uint32_t enable = 1;
-        usb_ippdevice_set_enable(&enable);
-    }
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: restore default SUCCESS========\n", __func__);
-    panel_show(panel_text::restored, panel_text::please_restart);
-    for (;;)
-        tx_thread_sleep(step_ticks);
-}

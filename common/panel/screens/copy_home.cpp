@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/menus/menu.h"
@@ -20,7 +19,7 @@
 
 namespace {
 
-constexpr std::uint32_t step_when_held = 10;
+constexpr int step_when_held = 10;
 
 copy_kind_t kind_of(uiapp_state_t home)
 {
@@ -110,7 +109,7 @@ void handle_key(panel_screen &screen)
         change_copies(step_when_held);
         break;
     case KEY_DOWN_HOLD:
-        change_copies(-static_cast<int>(step_when_held));
+        change_copies(-step_when_held);
         break;
     case KEY_OK:
         panel_menu_open(copy_menu(), screen);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/screens/ui_state.h"

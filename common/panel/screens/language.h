@@ -1,4 +1,4 @@
-// language.h: the panel's language, and the restore of all settings.
+// language.h: the panel's language.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,3 @@ void mfp_panel_language_set(std::uint8_t code, bool redraws);
 
 // Registers the service command 0xFF22, by which a host chooses the language.
 void panel_language_init();
-
-// Has the next start restore the defaults, asks for a restart, and doesn't return.
-[[noreturn]] void mfp_restore_default();

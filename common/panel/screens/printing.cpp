@@ -9,10 +9,6 @@
 #include "common/system/pipes/host_patience.h"
 #include "common/system/power/pwr_mgr.h"
 
-namespace {
-
-}  // namespace
-
 uiapp_state_t UI_printing(uiapp_state_t state)
 {
     LOG_LINE(panel_log_id, LOG_NOTICE, "UI_printing:md from:%d\n", state);

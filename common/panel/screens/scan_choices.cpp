@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/base/debug/logger.h"
 #include "common/network/email/email.h"
 #include "common/panel/screens/scan_start.h"
 #include "common/panel/screens/screen.h"

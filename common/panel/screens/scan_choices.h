@@ -7,11 +7,11 @@
 #include <cstdint>
 #include <string>
 
-#include "common/panel/screens/ui_state.h"
 #include "common/scan/to_file/scan_to_file.h"
 
 enum scan_color : std::uint8_t { scan_mono, scan_grey, scan_in_color };
 enum scan_format : std::uint8_t { scan_jpeg, scan_tiff, scan_pdf };
+// 3 and 6 are sizes that the panel doesn't offer.
 enum scan_scope : std::uint8_t {
     scan_full_platen,
     scan_a4,
@@ -27,7 +27,7 @@ struct ui_scan_config_t {
     std::uint8_t colorMode = scan_in_color;
     std::uint8_t docsize = scan_a4;
     std::uint8_t reserved_3 = 0;
-    std::uint32_t dpi = 2;  // 75, 150, 300 or 600
+    std::uint32_t dpi = 2;  // 0 to 3 for 75, 150, 300 and 600
     std::uint8_t FileFormat = scan_pdf;
     std::uint8_t reserved_9 = 0;
     std::uint16_t MaxMailSize = 10240;  // in KiB

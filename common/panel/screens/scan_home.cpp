@@ -1,12 +1,12 @@
 // scan_home.cpp: the home screens for scans: of single pages, and of several into one file.
+#include <string>
+
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
-
-#include <string>
 
 namespace {
 

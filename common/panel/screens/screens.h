@@ -6,6 +6,8 @@
 
 #include "common/panel/screens/ui_state.h"
 
+class panel_screen;
+
 uiapp_state_t CP_idle(uiapp_state_t state);             // the homes for copies
 uiapp_state_t CP_copying(uiapp_state_t state);          // while they are made
 uiapp_state_t CP_tell_of_loss(uiapp_state_t state);     // before a home: see CP_has_lost_copies()
@@ -23,5 +25,4 @@ bool panel_asks_about_paper(std::uint32_t events);
 
 // What every home does: asks about new paper in the tray, and tells of paper in the feeder. Returns
 // false when it must leave with *next.
-class panel_screen;
 bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next);

@@ -23,7 +23,7 @@ void ui_mode_set(std::uint8_t mode)
 
 bool ui_mode_is_pwrsave()
 {
-    return ui.mode == UI_STATE_PWRSAVE || ui.mode >= UI_STATE_PWRSAVE_FROM_COPY;
+    return ui.mode == UI_STATE_PWRSAVE;
 }
 
 ui_warmup warmflg_get()

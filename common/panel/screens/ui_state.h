@@ -47,8 +47,8 @@ enum uiapp_state_t : std::uint8_t {
     UI_STATE_PWRSAVE_FROM_SCAN = 124,
 };
 
-// The screen on show: the home's state, UI_STATE_MENU, UI_STATE_PRINTING, UI_STATE_PWRSAVE, or one
-// of these two.
+// The screen on show: the home's state, UI_STATE_MENU, UI_STATE_PRINTING, UI_STATE_SCAN_START while
+// anything is scanned, UI_STATE_PWRSAVE, or one of these two.
 constexpr std::uint8_t ui_mode_copying = 8;
 constexpr std::uint8_t ui_mode_copy_waits = 45;
 std::uint8_t ui_mode_get();
