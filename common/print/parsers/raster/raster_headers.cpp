@@ -75,40 +75,22 @@ std::optional<raster_page> page_of(parser_job &job, const header_fields &fields,
 
 class cups_header {
 public:
-    enum field : std::size_t {
-        collate = 264,
-        dpi_x = 276,
-        dpi_y = 280,
-        copies = 340,
-        width = 372,
-        height = 376,
-        bits_per_pixel = 388,
-        bytes_per_row = 392,
-        color_order = 396,  // 0: the colours of a pixel lie together
-        color_space = 400,
-        // Floating-point numbers, in points; the image's edges count from the lower left corner.
-        page_width = 428,
-        page_height = 432,
-        image_left = 436,
-        image_top = 448,
-    };
-
     cups_header(byte_span bytes, bool is_big_endian) : bytes_{bytes}, is_big_endian_{is_big_endian}
     {
     }
 
-    std::uint32_t number(field offset) const
+    std::uint32_t number(cups_field::offset field) const
     {
-        byte_reader in{bytes_.subspan(offset)};
+        byte_reader in{bytes_.subspan(field)};
         return is_big_endian_ ? in.be32() : in.le32();
     }
 
     // 0 for what is no sensible length.
-    std::int64_t dots(field offset) const
+    std::int64_t dots(cups_field::offset field) const
     {
         constexpr float points_per_inch = 72;
         constexpr float longest = 200 * points_per_inch;
-        auto points = std::bit_cast<float>(number(offset));
+        auto points = std::bit_cast<float>(number(field));
         return points > 0 && points < longest
                    ? std::lround(points * print_dots_per_inch / points_per_inch)
                    : 0;
@@ -124,9 +106,9 @@ private:
 void add_margins(raster_page &page, const cups_header &header)
 {
     constexpr std::int64_t rounding = media_to_dots(100);
-    dot_size whole{header.dots(cups_header::page_width), header.dots(cups_header::page_height)};
-    dot_rect image{header.dots(cups_header::image_left),
-                   whole.height - header.dots(cups_header::image_top), page.image.width,
+    dot_size whole{header.dots(cups_field::page_width), header.dots(cups_field::page_height)};
+    dot_rect image{header.dots(cups_field::image_left),
+                   whole.height - header.dots(cups_field::image_top), page.image.width,
                    page.image.height};
     if (whole.width > 0 && whole.height > 0 && image.top >= 0 &&
         image.left + image.width <= whole.width + rounding &&
@@ -165,20 +147,20 @@ std::optional<raster_page> urf_read_header(parser_job &job, byte_span header)
 std::optional<raster_page> cups_read_header(parser_job &job, byte_span bytes, bool is_big_endian)
 {
     cups_header header{bytes, is_big_endian};
-    header_fields fields{.color_space = header.number(cups_header::color_space),
-                         .bits = header.number(cups_header::bits_per_pixel),
-                         .width = header.number(cups_header::width),
-                         .height = header.number(cups_header::height),
-                         .dpi_x = header.number(cups_header::dpi_x),
-                         .dpi_y = header.number(cups_header::dpi_y)};
+    header_fields fields{.color_space = header.number(cups_field::color_space),
+                         .bits = header.number(cups_field::bits_per_pixel),
+                         .width = header.number(cups_field::width),
+                         .height = header.number(cups_field::height),
+                         .dpi_x = header.number(cups_field::dpi_x),
+                         .dpi_y = header.number(cups_field::dpi_y)};
     std::optional<raster_page> page = page_of(job, fields, cups_formats);
     if (!page)
         return std::nullopt;
-    if (page->format == pixel_format::rgb && header.number(cups_header::color_order) != 0)
+    if (page->format == pixel_format::rgb && header.number(cups_field::color_order) != 0)
         return refuse(job, print_end_unsupported, "colours in bands or planes");
-    if (header.number(cups_header::bytes_per_row) != page->row_bytes())
+    if (header.number(cups_field::bytes_per_row) != page->row_bytes())
         return refuse(job, print_end_format_error, "a page's row length doesn't fit its width");
-    page->copies = {header.number(cups_header::copies), header.number(cups_header::collate) != 0};
+    page->copies = {header.number(cups_field::copies), header.number(cups_field::collate) != 0};
     add_margins(*page, header);
     return page;
 }

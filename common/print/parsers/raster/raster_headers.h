@@ -15,6 +15,27 @@
 constexpr std::size_t urf_header_size = 32;
 constexpr std::size_t cups_header_size = 1796;
 
+// Where the fields of a CUPS raster header lie, with 32 bits each.
+namespace cups_field {
+enum offset : std::size_t {
+    collate = 264,
+    dpi_x = 276,
+    dpi_y = 280,
+    copies = 340,
+    width = 372,
+    height = 376,
+    bits_per_pixel = 388,
+    bytes_per_row = 392,
+    color_order = 396,  // 0: the colours of a pixel lie together
+    color_space = 400,
+    // Floating-point numbers, in points; the image's edges count from the lower left corner.
+    page_width = 428,
+    page_height = 432,
+    image_left = 436,
+    image_top = 448,
+};
+}  // namespace cups_field
+
 struct raster_page {
     pixel_format format;
     dot_size pixels;

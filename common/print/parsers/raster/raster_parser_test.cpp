@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "common/print/parsers/raster/raster_headers.h"
 #include "common/print/parsers/support/parser_test.h"
 
 using namespace std::string_literals;
@@ -12,15 +13,20 @@ namespace {
 
 const std::string next_job = exit_language + urf_start() + urf_small_page();
 
-using cups_fields = std::map<std::size_t, std::uint32_t>;  // by offset
+using cups_fields = std::map<cups_field::offset, std::uint32_t>;
 
 // 8 by 1 pixels at 600 dpi, unless the fields say otherwise.
 std::string cups_header(std::uint32_t color_space, std::uint32_t bits, cups_fields fields = {},
                         bool is_big_endian = true)
 {
-    fields.insert(
-        {{276, 600}, {280, 600}, {372, 8}, {376, 1}, {388, bits}, {392, bits}, {400, color_space}});
-    std::string header(1796, '\0');
+    fields.insert({{cups_field::dpi_x, 600},
+                   {cups_field::dpi_y, 600},
+                   {cups_field::width, 8},
+                   {cups_field::height, 1},
+                   {cups_field::bits_per_pixel, bits},
+                   {cups_field::bytes_per_row, bits},
+                   {cups_field::color_space, color_space}});
+    std::string header(cups_header_size, '\0');
     for (auto [offset, value] : fields)
         header.replace(offset, 4, big_endian(is_big_endian ? value : __builtin_bswap32(value)));
     return header;
@@ -33,7 +39,7 @@ class Raster : public parser_test {};
 TEST_F(Raster, unpacks_every_kind_of_row)
 {
     // A square page, so that none is turned. Its first row is black, black, white, black, white.
-    const cups_fields square{{376, 8}};
+    const cups_fields square{{cups_field::height, 8}};
     const std::string grey = "\0\0\xFF\0\xFF\xFF\xFF\xFF"s;
     auto eight_times = [](const std::string &row) {
         std::string rows;
@@ -72,9 +78,11 @@ TEST_F(Raster, puts_a_cups_image_inside_its_margins)
 {
     auto points = [](float value) { return std::bit_cast<std::uint32_t>(value); };
     send("RaS3" +
-         cups_header(
-             0, 8,
-             {{428, points(420)}, {432, points(595)}, {436, points(36)}, {448, points(595 - 72)}}) +
+         cups_header(0, 8,
+                     {{cups_field::page_width, points(420)},
+                      {cups_field::page_height, points(595)},
+                      {cups_field::image_left, points(36)},
+                      {cups_field::image_top, points(595 - 72)}}) +
          std::string(8, '\0'));
     const PAGE_DATA &data = page().data;
     EXPECT_EQ(std::tuple(data.media_size, data.left, data.top), std::tuple(media_a5, 300u, 600u));
@@ -82,7 +90,7 @@ TEST_F(Raster, puts_a_cups_image_inside_its_margins)
 
 TEST_F(Raster, takes_copies_from_the_ticket_before_the_document)
 {
-    const std::string document = "RaS2" + cups_header(3, 1, {{340, 2}}) + "\0\0\0"s;
+    const std::string document = "RaS2" + cups_header(3, 1, {{cups_field::copies, 2}}) + "\0\0\0"s;
     send(document, {.copies = 1});
     EXPECT_EQ(std::pair(page().data.copies, page().data.collate), std::pair(2u, false));
     send(document, {.copies = 5});
@@ -139,12 +147,13 @@ TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
         {"rows beyond the page", urf + urf_header(4, 4) + "\4\3\0"s},
         {"no width", urf + urf_header(0, 4)},
         {"no resolution", urf + urf_header(4, 4, 0)},
-        {"wrong row length", pwg + cups_header(18, 8, {{392, 7}})},
+        {"wrong row length", pwg + cups_header(18, 8, {{cups_field::bytes_per_row, 7}})},
         {"2400 dpi", urf + urf_header(4, 4, 2400), print_end_unsupported},
         {"huge", urf + urf_header(0x80000000, 4), print_end_unsupported},
         {"16 bits", urf + urf_header(4, 4, 600, 16), print_end_unsupported},
         {"CMYK", pwg + cups_header(6, 32), print_end_unsupported},
-        {"planes", pwg + cups_header(19, 24, {{396, 2}}), print_end_unsupported},
+        {"planes", pwg + cups_header(19, 24, {{cups_field::color_order, 2}}),
+         print_end_unsupported},
     };
     for (const auto &bad : cases) {
         send(bad.document + "the rest" + next_job);
