@@ -40,9 +40,14 @@ struct host {
 
     static int write(void *context, void *buffer, std::uint32_t length, std::uint32_t)
     {
-        static_cast<host *>(context)->answer.append(static_cast<char *>(buffer), length);
+        host &self = *static_cast<host *>(context);
+        const bool is_taken = self.unsent_bytes <= self.most_unsent_bytes;
+        if (is_taken) {
+            self.answer.append(static_cast<char *>(buffer), length);
+            self.unsent_bytes += length;
+        }
         mem_free(buffer);
-        return static_cast<int>(length);
+        return is_taken ? static_cast<int>(length) : -1;
     }
 
     static int control(void *context, int command, void *argument)
@@ -52,6 +57,8 @@ struct host {
             tx_thread_sleep(reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
             return 1;
         }
+        if (command == pipe_wait_for_writes)
+            self.unsent_bytes = 0;
         if (command == pipe_finished) {
             ++self.closed;
             if (self.when_closed)
@@ -69,6 +76,8 @@ struct host {
     bool is_endless = false;
     bool takes_nothing = false;
     std::string answer;
+    std::size_t unsent_bytes = 0;  // until somebody waits for writes
+    std::size_t most_unsent_bytes = SIZE_MAX;
     int closed = 0;
     std::function<void()> when_closed;
     IOReg *pipe;

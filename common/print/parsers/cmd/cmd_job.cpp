@@ -1,15 +1,21 @@
 #include "common/print/parsers/cmd/cmd_job.h"
 
 #include <cstring>
+#include <functional>
 #include <string>
 #include <string_view>
 
 #include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/base/shell/context.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
+
+// A network connection drops what the host hasn't taken beyond 64 KiB.
+constexpr std::uint32_t most_unsent_bytes = 32 * KiB;
+constexpr std::uintptr_t stop_check_ms = 100;
 
 bool take_signature(IOReg &pipe)
 {
@@ -26,15 +32,28 @@ bool take_signature(IOReg &pipe)
     return false;
 }
 
-// The output of the commands, back to the host.
-void cmd_parser_write(void *pipe, const char *text, std::uint32_t length)
+// The output of the commands goes back to the host, and waits for it.
+struct host_output {
+    IOReg &pipe;
+    std::function<bool()> should_stop;
+    std::uint32_t unsent_bytes = 0;  // at most
+};
+
+void cmd_parser_write(void *user_data, const char *text, std::uint32_t length)
 {
     void *copy = mem_malloc(length);
     if (!copy)
         return;
     std::memcpy(copy, text, length);
-    auto *channel = static_cast<IOReg *>(pipe);
-    channel->write(channel, copy, length);
+    auto &[pipe, should_stop, unsent_bytes] = *static_cast<host_output *>(user_data);
+    pipe.write(&pipe, copy, length);
+    unsent_bytes += length;
+    if (unsent_bytes < most_unsent_bytes)
+        return;
+    while (!should_stop() && pipe.control(&pipe, pipe_wait_for_writes,
+                                          reinterpret_cast<void *>(stop_check_ms)) != 0) {
+    }
+    unsent_bytes = 0;
 }
 
 }  // namespace
@@ -55,10 +74,11 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
 
     // Without a context the job is read all the same, and nothing runs.
     cmd_context_t *context = cmd_context_create("@CMD", cmd_remote_user, should_stop);
+    host_output output{pipe, should_stop};
     auto feed = [&](std::string_view text) {
         if (!should_stop())
             cmd_context_feed(context, text.data(), static_cast<std::uint32_t>(text.size()),
-                             cmd_parser_write, &pipe);
+                             cmd_parser_write, &output);
     };
     // Hold back bytes that may be the start of the exit language. Only its first character is an
     // escape, so after a mismatch the match can restart at the mismatching character.

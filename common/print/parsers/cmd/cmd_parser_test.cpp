@@ -1,5 +1,6 @@
 #include "common/print/parsers/cmd/cmd_parser.h"
 
+#include <cstring>
 #include <string>
 
 #include "common/base/debug/console.h"
@@ -45,6 +46,14 @@ TEST_F(CommandJob, answers_on_the_channel_it_came_from)
     EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
     EXPECT_EQ(host.answer, "hello\n\r\n\r\n");
     EXPECT_EQ(rest_of(host.pipe), "next job");
+}
+
+TEST_F(CommandJob, loses_nothing_of_a_long_answer)
+{
+    host host{"@CMDstring repeat x 300000\n"};
+    host.most_unsent_bytes = 65'536;
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_EQ(host.answer.size(), 300'000 + std::strlen("\r\n\r\n"));
 }
 
 TEST_F(CommandJob, runs_the_last_command_without_its_end)
