@@ -63,7 +63,7 @@ struct connection : connmgr_pipe {
     bool passing_over = false;  // what no parser knows
     bool is_rest = false;       // of a job that was cancelled or is damaged
     bool was_parsed = false;
-    bool is_served = false;  // others wait for the printer
+    bool is_served = false;  // it has the printer to itself, also between its documents
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
     bool was_named = false;  // the last language has no signature

@@ -24,7 +24,7 @@ enum pipe_type : std::uint8_t { e_Print = 0, e_Scan = 1 };
 enum pipe_command : int {
     pipe_finished = 1,         // the connection manager has finished with the pipe
     pipe_port_id = 6,          // asks for one of port_id
-    pipe_wait_for_writes = 8,  // at most the argument's milliseconds; not 0: some haven't been sent
+    pipe_wait_for_writes = 8,  // at most the argument's milliseconds; 0 when all have been sent
     e_ResetWrites = 9,         // forgets what wasn't sent yet
     e_Cancel = 13,             // ends a read that waits
     pipe_send_error = 15,      // asks whether the last write failed
@@ -82,7 +82,7 @@ struct IOReg {
     // Other hosts wait until the pipe has finished, and not only for its documents. The port says
     // so before it connects the pipe.
     bool holds_up_others = false;
-    bool is_given_up = false;  // that was too long, so the pipe finishes
+    bool is_given_up = false;  // the host was silent for too long, so the pipe finishes
     // The host was silent for too long behind a whole page, and has lost its turn. Its next page
     // becomes a document with this before it.
     std::string_view goes_on_with;

@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <iterator>
 
-#include "common/base/debug/logger.h"
 #include "common/system/router/router.h"
+#include "common/system/router/router_log.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
 
 struct message_name {
     std::uint32_t message;
@@ -34,7 +32,7 @@ const char *DecodeSysMsgEnum(std::uint32_t message)
     auto found = std::ranges::lower_bound(messages, message, {}, &message_name::message);
     if (found != std::end(messages) && found->message == message)
         return found->name;
-    LOG_LINE(log_id, LOG_INFO,
+    LOG_LINE(router_log_id, LOG_INFO,
              "DecodeSysMsgEnum: enum=0x%X=%d out of range: MSG_LAST_MSG=0x%X=%d\n", message,
              message, MSG_LAST_MSG, MSG_LAST_MSG);
     return "*** Unrecognized AGMSG";

@@ -1,13 +1,11 @@
 #include "common/system/router/router.h"
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
+#include "common/system/router/router_log.h"
 #include "common/system/router/watch.h"
 #include "kits/posix/posix.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
 
 tx_queue *tx_MailBoxes[NUMBERIDS];
 px_queue *mq_MailBoxes[NUMBERIDS];
@@ -18,7 +16,7 @@ router_watcher watch;
 int report_missing(MODULE_ID module, const MESSAGE *message)
 {
     if (!missing_was_reported[module])
-        LOG_LINE(log_id, LOG_ERR, "no mailbox for %s (%d), msg %d LOST !!\n",
+        LOG_LINE(router_log_id, LOG_ERR, "no mailbox for %s (%d), msg %d LOST !!\n",
                  router_module_name(module), module, message->msgType);
     missing_was_reported[module] = true;
     return router_no_mailbox;
@@ -72,7 +70,7 @@ int router_send_msg_nowait(MODULE_ID module, const MESSAGE *message)
 {
     int result = send_within(module, message, false);
     if (result != 0)
-        LOG_LINE(log_id, LOG_ERR, "tx_queue_send() msg %d failed to %d, MSG LOST !!\n",
+        LOG_LINE(router_log_id, LOG_ERR, "tx_queue_send() msg %d failed to %d, MSG LOST !!\n",
                  message->msgType, module);
     return result;
 }

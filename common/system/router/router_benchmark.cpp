@@ -1,8 +1,8 @@
 // Messages from many modules to one.
 #include <benchmark/benchmark.h>
 
+#include "common/base/threads/threads.h"
 #include "common/system/router/router.h"
-#include "kits/kernel/kernel.h"
 
 namespace {
 
@@ -20,7 +20,7 @@ void message_of_eight_senders(benchmark::State &state)
             router_send_msg(SJMID, &message);
     };
     for (tx_thread &thread : threads)
-        tx_thread_create(thread, "sender", send, 0, 0, 15, 15, 2, true);
+        threads_start(thread, "sender", send);
 
     MESSAGE message;
     for (auto _ : state)

@@ -4,6 +4,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/threads/posix_ostools.h"
+#include "common/base/threads/threads.h"
 #include "common/system/router/message_names.h"
 
 namespace {
@@ -60,7 +61,8 @@ TEST_P(Router, keeps_every_message_and_each_senders_order_in_a_storm)
         }
     };
     for (std::uint32_t i = 0; i < senders; ++i)
-        tx_thread_create(threads[i], "sender", send, i, 1024, 12 + i, 12 + i, 1, true);
+        threads_start(threads[i], "sender", send,
+                      {.stack_size = 1024, .priority = 12 + i, .time_slice = 1, .argument = i});
 
     std::uint32_t free_memory = mem_get_free_size();
     std::uint32_t expected[senders] = {};

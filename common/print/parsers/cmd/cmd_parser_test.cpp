@@ -173,6 +173,7 @@ protected:
         if (entry.callback && entry.access == cmd_harmless) {
             host anybody{"@CMD" + path};
             cmd_parser_parse(*anybody.pipe);
+            EXPECT_NE(anybody.answer, "") << path;
             board.run_for(100ms);
             EXPECT_EQ(board.take_console(), "") << path;
         }

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/debug/memlog.h"
 #include "common/base/format/format.h"
 #include "common/base/memory/memory.h"
@@ -13,11 +12,11 @@
 #include "common/base/threads/threads.h"
 #include "common/devices/timer/timer.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
+#include "common/print/print_log.h"
 #include "common/print/reports/collector.h"
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
 constexpr std::uint32_t heap_alignment = 64;
 constexpr std::uint32_t no_job_ticks = 20;
@@ -37,7 +36,7 @@ void show_line()
     if (jux.line_length == 0)
         return;
     logger_memlog_printf("%.*s", jux.line_length, jux.line);
-    LOG_LINE(log_id, LOG_NOTICE, "%.*s", jux.line_length, jux.line);
+    LOG_LINE(print_log_id, LOG_NOTICE, "%.*s", jux.line_length, jux.line);
     jux.line_length = 0;
 }
 
@@ -57,7 +56,7 @@ void wait_for_report(std::uint32_t ticks)
 void run_interpreter(std::uintptr_t)
 {
     jux.run();
-    LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux returns\n");
+    LOG_LINE(print_log_id, LOG_ERR, "JuxIF - Jux returns\n");
 }
 
 }  // namespace
@@ -75,7 +74,7 @@ void jux_start(void (*run)())
 void jux_stop(std::int32_t code)
 {
     show_line();
-    LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
+    LOG_LINE(print_log_id, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
     for (;;)
         tx_thread_suspend(jux.thread);
 }
@@ -96,13 +95,13 @@ std::int32_t INFread(void *buffer, std::int32_t maximum)
 
 void INFgetJuxheap(void **base, std::size_t *size)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "INFgetJuxheap\n");
+    LOG_LINE(print_log_id, LOG_NOTICE, "INFgetJuxheap\n");
     mlimiter_t *limiter = mlimiter_by_name("print");
     mlimiter_start(limiter);
     *base = mem_malloc_limited(limiter, heap_size, heap_alignment, __FILE__, __LINE__);
     *size = heap_size;
     if (!*base)
-        LOG_LINE(log_id, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
+        LOG_LINE(print_log_id, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
     DBG_ASSERT_TEXT("juxheap", *base != nullptr);
 }
 
@@ -124,36 +123,36 @@ void JuxioSleep(std::uint32_t ticks)
 
 void JuxioWriteData(const char *text, std::int32_t length)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "%.*s", length, text);
+    LOG_LINE(print_log_id, LOG_NOTICE, "%.*s", length, text);
 }
 
 void JuxioInit(std::int32_t, std::int32_t)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "JuxioInit\n");
+    LOG_LINE(print_log_id, LOG_NOTICE, "JuxioInit\n");
 }
 
 std::int32_t EndOfJob()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "EndOfJob\n");
+    LOG_LINE(print_log_id, LOG_NOTICE, "EndOfJob\n");
     ipage_taken_up();  // in case it produced no page
     return 0;
 }
 
 void InfSetCancelFlag()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "InfSetCancelFlag called\n");
+    LOG_LINE(print_log_id, LOG_NOTICE, "InfSetCancelFlag called\n");
     jux.cancelled = true;
 }
 
 std::int32_t InfGetCancelFlag()
 {
     if (jux.cancelled)
-        LOG_LINE(log_id, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
+        LOG_LINE(print_log_id, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
     return jux.cancelled;
 }
 
 void InfClearCancelFlag()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "InfClearCancelFlag called\n");
+    LOG_LINE(print_log_id, LOG_NOTICE, "InfClearCancelFlag called\n");
     jux.cancelled = false;
 }

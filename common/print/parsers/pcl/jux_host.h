@@ -1,5 +1,5 @@
-// jux_host.h: what the firmware does for its page-description interpreter: a thread, memory and
-// data. Finished pages: see page_output_queue.h.
+// jux_host.h: what the firmware does for its page-description interpreter, "Jux" in names and logs:
+// a thread, memory and data. Finished pages: see page_output_queue.h.
 //
 // The interpreter lies in a higher layer and knows nothing of the firmware; the product's start-up
 // connects the two. These operations are called from the interpreter's thread, but for

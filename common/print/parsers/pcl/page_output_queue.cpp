@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/pages/job/print_job_api.h"
+#include "common/print/print_log.h"
 #include "common/print/reports/collector.h"
 #include "kits/kernel/kernel.h"
 
@@ -23,7 +23,6 @@ struct PageOutputQueuePage {
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::int32_t nothing_to_finish = 10;
 constexpr std::uint32_t print_wait_ticks = 10;
 constexpr int most_print_waits = 72000;
@@ -63,9 +62,9 @@ void wait_for_receiver()
             TX_SUCCESS)
             return;
         if (waits % waits_per_message == 0)
-            LOG_LINE(log_id, LOG_NOTICE, "Jux waiting for page to print out\n");
+            LOG_LINE(print_log_id, LOG_NOTICE, "Jux waiting for page to print out\n");
     }
-    LOG_LINE(log_id, LOG_ERR, "Jux page failed to printout\n");
+    LOG_LINE(print_log_id, LOG_ERR, "Jux page failed to printout\n");
 }
 
 }  // namespace
@@ -94,30 +93,31 @@ PageOutputQueueSet *CreatePageOutputQueueSet(jux_page_callback callback)
 {
     if (!std::exchange(output.job_is_open, true)) {
         output.job_pages_left = ipage_page_count;
-        LOG_LINE(log_id, LOG_NOTICE, "Jux IF:get internal page counter = %d\n", ipage_page_count);
+        LOG_LINE(print_log_id, LOG_NOTICE, "Jux IF:get internal page counter = %d\n",
+                 ipage_page_count);
         ipage_taken_up();
     }
     output.set = {.callback = callback, .complete = false};
     output.sets += 1;
-    LOG_LINE(log_id, LOG_NOTICE, "Jux created queue set %d\n", output.sets);
+    LOG_LINE(print_log_id, LOG_NOTICE, "Jux created queue set %d\n", output.sets);
     return &output.set;
 }
 
 PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page)
 {
     if (!set) {
-        LOG_LINE(log_id, LOG_NOTICE, "No set for page\n");
+        LOG_LINE(print_log_id, LOG_NOTICE, "No set for page\n");
         return nullptr;
     }
     if (output.page_in_use) {
-        LOG_LINE(log_id, LOG_NOTICE, "Page already in use\n");
+        LOG_LINE(print_log_id, LOG_NOTICE, "Page already in use\n");
         return nullptr;
     }
     output.page_in_use = true;
     output.page = {
         .description = page, .number = output.page.number + 1, .bytes_left = page_bytes(page)};
     output.page.description.copies = std::max(page.copies, 1);
-    LOG_LINE(log_id, LOG_NOTICE, "Jux adds page %d to queue set %d\n", output.page.number,
+    LOG_LINE(print_log_id, LOG_NOTICE, "Jux adds page %d to queue set %d\n", output.page.number,
              output.sets);
     tx_event_flags_set(output.events, ~receiver_is_done, TX_AND);
     output.receiver->page_start(output.page.description);
@@ -126,7 +126,7 @@ PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const 
 
 std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set)
 {
-    LOG_LINE(log_id, LOG_NOTICE, "Jux says no more pages for set, marking complete\n");
+    LOG_LINE(print_log_id, LOG_NOTICE, "Jux says no more pages for set, marking complete\n");
     set->complete = true;
     return 0;
 }
@@ -149,10 +149,10 @@ std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_
 std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page)
 {
     if (!page) {
-        LOG_LINE(log_id, LOG_NOTICE, "No page to finish\n");
+        LOG_LINE(print_log_id, LOG_NOTICE, "No page to finish\n");
         return nothing_to_finish;
     }
-    LOG_LINE(log_id, LOG_NOTICE, "Jux finished bands for page %d [%d]\n", page->number,
+    LOG_LINE(print_log_id, LOG_NOTICE, "Jux finished bands for page %d [%d]\n", page->number,
              output.sets);
     output.page_in_use = false;
     output.was_active = true;
@@ -169,7 +169,7 @@ void DestroyPageOutputQueueSet(PageOutputQueueSet *set)
 {
     if (!set)
         return;
-    LOG_LINE(log_id, LOG_NOTICE, "Jux destroying queue set %d\n", output.sets);
+    LOG_LINE(print_log_id, LOG_NOTICE, "Jux destroying queue set %d\n", output.sets);
     wait_for_receiver();
     output.sets -= 1;
 }

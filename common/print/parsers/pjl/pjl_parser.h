@@ -6,7 +6,8 @@
 //     @PJL ECHO text                    @PJL INFO ID | STATUS | PAGECOUNT
 //
 // Other lines are ignored, and a document in an unknown language is dropped. Without ENTER LANGUAGE
-// a document is known by its signature. Settings last until EOJ or the end of the connection.
+// a document is known by its signature. Settings last until EOJ, a pause behind the document, or
+// the end of the connection.
 //
 // The interpreter has a PJL of its own, which only the printer's report pages reach.
 #pragma once
