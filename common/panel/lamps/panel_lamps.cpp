@@ -14,7 +14,8 @@ namespace {
 struct {
     panel_lamp_states states;
     panel_word last_state = word_digit_0;  // only for the message task
-} lamps = {.states = {1, 1, 1, 1, 1, 1, 1, 1}};
+} lamps = {
+    .states = {lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off}};
 
 void light(panel_lamp lamp, panel_lamp_state state)
 {

@@ -10,9 +10,7 @@
 //                                                   with an Ethernet cable plugged in
 //   scan status      UI_EVT_SCANSTS_TICK, 2 s       silently after 120 s
 //   enter power save UI_EVT_LP_TICK, 200 ms         silently after 60 s
-//   paper in feeder  -                              UI_EVT_REFRESH after 3 s; the status is idle
-//   then cloud            -                              UI_EVT_GCP when the prompt has been
-//   answered
+//   paper in feeder  -                              UI_EVT_REFRESH and the status idle after 3 s
 #pragma once
 
 // Creates the timers.

@@ -25,7 +25,7 @@ wifi_attempt_state wifi_attempt;
 
 namespace {
 
-constexpr std::uint32_t all_requests = 0x7FFFF;
+constexpr std::uint32_t all_requests = (2u << led_test_ends) - 1;
 constexpr std::uint32_t pass_ticks = 5;
 constexpr std::uint32_t hint_ticks = 500;
 

@@ -13,6 +13,13 @@
 
 constexpr std::size_t panel_longest_frame = 264;
 
+enum panel_command : std::uint8_t {
+    panel_sets_lamps = 0x01,
+    panel_draws_line = 0x02,
+    panel_tells_version = 0x04,
+    panel_tells_key = 0x80,  // or its answer, while it gets new firmware
+};
+
 // Opens the two pins. `wake` is called in interrupt context when the controller has a key or an
 // answer.
 void panel_bus_init(void (*wake)());

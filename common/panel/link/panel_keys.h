@@ -23,8 +23,8 @@ enum panel_key : std::uint8_t {
     KEY_UP_HOLD,  // held for a second
     KEY_DOWN_HOLD,
     KEY_WIFI_HOLD,
-    KEY_HOLD_RELEASE,  // after one of these three
-    KEY_LAST_CODE = 34,
+    KEY_HOLD_RELEASE,    // after one of these three
+    KEY_LAST_CODE = 34,  // those before it are on panels with a fax
 };
 
 // The key that waits, or KEY_NONE. Restarts the idle time of the printer and of the menus.
@@ -36,7 +36,7 @@ bool panel_keys_reserved_get();
 
 // Repeats a held up or down key. Call it in each pass with the key just read; returns the key to
 // act on. While a key is held it raises UI_EVT_KEY, so that the caller's next wait returns. With an
-// acceleration, the period falls to a half and then to a quarter.
+// acceleration, the period falls to a half after so many seconds, and later to a quarter.
 panel_key panel_key_repeat(panel_key key, std::uint32_t period_ticks = 60,
                            std::uint32_t acceleration = 0);
 

@@ -8,6 +8,7 @@
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/pages/status/panel_notices.h"
+#include "common/panel/lamps/panel_lamps.h"
 #include "common/panel/link/key_input.h"
 #include "common/panel/link/panel_bus.h"
 #include "kits/kernel/guards.h"
@@ -65,7 +66,9 @@ bool send_line(unsigned line, const panel_line_pixels &pixels)
 {
     constexpr std::size_t check_place = line_header_size + panel_line_size;
     std::uint8_t first_page = static_cast<std::uint8_t>(2 * line);
-    std::array<std::uint8_t, check_place + 2> frame = {0x02, 0x01, 0x03, 0x00, first_page, 0x10};
+    // What the bytes around the page mean is the controller's secret.
+    std::array<std::uint8_t, check_place + 2> frame = {panel_draws_line, 0x01, 0x03, 0x00,
+                                                       first_page,       0x10};
     append_cells(&frame[line_header_size], pixels);
     frame[check_place] = panel_check_byte({frame.data(), check_place});
     return !panel_bus_deliver("LCD", frame, check_place + 1).empty();
@@ -74,7 +77,7 @@ bool send_line(unsigned line, const panel_line_pixels &pixels)
 bool send_lamps(const panel_lamp_states &lamps)
 {
     constexpr std::size_t check_place = lamps_header_size + panel_lamp_count;
-    std::array<std::uint8_t, check_place + 2> frame = {0x01, 0x00, panel_lamp_count};
+    std::array<std::uint8_t, check_place + 2> frame = {panel_sets_lamps, 0x00, panel_lamp_count};
     std::ranges::copy(lamps, &frame[lamps_header_size]);
     frame[check_place] = panel_check_byte({frame.data(), check_place});
     return !panel_bus_deliver("LED", frame, check_place + 1).empty();
@@ -87,7 +90,8 @@ bool is_version(std::span<const std::uint8_t> text)
 
 void read_version()
 {
-    static constexpr std::uint8_t frame[4 + 1 + version_size] = {0x04, 0x00, 0x07, 0x03};
+    static constexpr std::uint8_t frame[4 + 1 + version_size] = {panel_tells_version, 0x00,
+                                                                 version_size, 0x03};
     constexpr std::size_t answer_place = 4;
     panel_bus_guard guard;
     std::span<const std::uint8_t> received = panel_bus_deliver("Version", frame, answer_place);
@@ -101,7 +105,7 @@ void read_version()
 
 std::uint8_t read_key()
 {
-    static constexpr std::uint8_t frame[] = {0x80, 0x00, 0x01, 0x81, 0x00, 0x00};
+    static constexpr std::uint8_t frame[] = {panel_tells_key, 0x00, 0x01, 0x81, 0x00, 0x00};
     panel_bus_guard guard;
     std::span<const std::uint8_t> received = panel_bus_deliver("KEY", frame, 4);
     return received.empty() ? 0 : received[5];
@@ -182,7 +186,6 @@ void spi_task(std::uintptr_t)
 
 void panel_link_init()
 {
-    constexpr std::uint8_t lamp_off = 1;
     pnl.lamps.fill(lamp_off);
     tx_event_flags_create(pnl.events, "pnl_EventFlags");
     tx_mutex_create(pnl.lock, "panel frames", true);

@@ -59,7 +59,7 @@ void send_packet(command code, std::span<const std::uint8_t> data)
 // CMD_NONE when the controller is silent for too long.
 answer wait_for_answer()
 {
-    static constexpr std::uint8_t question[] = {0x80, 0x00, 0x01, 0x81};
+    static constexpr std::uint8_t question[] = {panel_tells_key, 0x00, 0x01, 0x81};
     for (std::uint32_t i = 0; i < answer_timeout_ticks; ++i) {
         tx_thread_sleep(1);
         if (!panel_asks_for_attention())

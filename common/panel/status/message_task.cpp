@@ -25,7 +25,7 @@
 namespace {
 
 constexpr std::uint32_t text_arrived = 1;
-constexpr std::uint32_t all_events = 0x7FFFF;
+constexpr std::uint32_t all_events = (2u << ui_status_registration_ends) - 1;
 constexpr std::uint32_t pass_ticks = 2;
 
 constexpr unsigned hold_steps = 30;
@@ -186,13 +186,6 @@ bool tell_of_feeder(tray_paper_change tray)
 
 // --- what the display shows
 
-bool is_shown_module(panel_word module)
-{
-    constexpr panel_word silent[] = {word_system, word_platform, word_wireless, word_wps,
-                                     word_network};
-    return std::ranges::find(silent, module) == std::end(silent);
-}
-
 void confirm(const ui_status_rec &last)
 {
     mutex_guard guard{msg.confirm_lock};
@@ -297,7 +290,7 @@ void handle_status()
     apply_texts();
     ui_status_rec last = panel_last_status_get();
     bool is_feeder_event = tell_of_feeder(tell_of_tray());
-    if (is_shown_module(last.M))
+    if (panel_shows_module(last.M))
         show_status(last, is_feeder_event);
     if (waits_for_ok(last.M, last.sts)) {
         mutex_guard guard{msg.confirm_lock};

@@ -25,7 +25,7 @@ void ui_status_msg_listener(const char *text);
 
 // --- a message that waits for the user's OK
 
-// Holds off the task, which changes the two values below.
+// Holds off the task, which changes the value below.
 void info_confirm_lock();
 void info_confirm_unlock();
 // Whether none waits.

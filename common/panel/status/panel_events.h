@@ -6,7 +6,7 @@
 // --- events for the screens. Any thread, interrupt handler or timer may raise them.
 
 enum panel_event : std::uint32_t {
-    UI_EVT_MSG_CONFIRM = 0x1,  // a status message waits for the user's confirmation
+    UI_EVT_MSG_CONFIRM = 0x1,  // a new status, while no message waits for the user's OK
     UI_EVT_KEY = 0x2,
     UI_EVT_REFRESH = 0x4,
     UI_EVT_MENU_TIMEOUT = 0x8,  // 60 s without a key
@@ -21,7 +21,7 @@ enum panel_event : std::uint32_t {
     UI_EVT_NEXTPAGE_TICK = 0x1000,
     UI_EVT_TRAY_PAPER_PRESENT = 0x4000,
     UI_EVT_TRAY_PAPER_REMOVED = 0x8000,
-    UI_EVT_GCP = 0x10000,
+    UI_EVT_GCP = 0x10000,  // the question about the cloud has gone
 };
 
 void pnl_sts_event_set(std::uint32_t events);

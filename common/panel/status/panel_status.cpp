@@ -28,7 +28,7 @@ struct {
     adf_paper_change adf_paper = adf_paper_none;
     bool ignores_print_error = false;
 
-    std::uint8_t job_type = 0;
+    std::uint8_t job_type = ejob_NULL;
     std::uint8_t io_port = port_none;
 } status;
 
@@ -105,7 +105,7 @@ const ui_status_rec &choose_for_copy()
 void sts_comb()
 {
     ui_status_rec chosen = status.combined;
-    if (status.job_type == 0)
+    if (status.job_type == ejob_NULL)
         chosen = choose_without_job();
     else if (panel_is_print_job(status.job_type))
         chosen = status.print;
@@ -153,9 +153,7 @@ void file(const ui_status_rec &record)
         file_scan(record);
     else if (record.M == word_copy && record.sts != word_copy_page_count)
         status.copy = record;
-    constexpr panel_word silent[] = {word_system, word_platform, word_wireless, word_wps,
-                                     word_network};
-    if (std::ranges::find(silent, record.M) == std::end(silent))
+    if (panel_shows_module(record.M))
         sts_comb();
 }
 
@@ -256,6 +254,13 @@ bool panel_shows_error(const ui_status_rec &record)
     return panel_is_error(record.msgT) && !(record.M == word_print && status.ignores_print_error);
 }
 
+bool panel_shows_module(panel_word module)
+{
+    constexpr panel_word silent[] = {word_system, word_platform, word_wireless, word_wps,
+                                     word_network};
+    return std::ranges::find(silent, module) == std::end(silent);
+}
+
 void status_post(std::string_view module, std::string_view state)
 {
     file(make_record(module, state));
@@ -303,17 +308,19 @@ void adf_paper_event_clear()
 
 bool panel_is_print_job(std::uint8_t type)
 {
-    return is_one_of(type, {1, 19, 24});
+    return is_one_of(type, {ejob_PrintIO, ejob_zjs_host_print, ejob_PCL});
 }
 
 bool panel_is_copy_job(std::uint8_t type)
 {
-    return is_one_of(type, {7, 8, 25, 27});
+    return is_one_of(type, {ejob_Copy, ejob_CopyToHost, ejob_Poster_Copy, ejob_ID_Copy});
 }
 
 bool panel_is_scan_job(std::uint8_t type)
 {
-    return is_one_of(type, {9, 10, 11, 16, 17, 18, 20, 21, 22, 23});
+    return is_one_of(type, {ejob_ScanToHost, ejob_ScanCal, ejob_DemoScanApp, ejob_ThumbnailPhoto,
+                            ejob_HttpScan, ejob_WsdScanApp, ejob_GsoapScanApp, ejob_ScanToEmail,
+                            ejob_ScanToMemCard, ejob_SmJobScanApp});
 }
 
 std::uint8_t ui_app_status_jobtype_get()
@@ -328,16 +335,16 @@ std::uint8_t ui_app_status_ioport_get()
 
 void ui_app_status_jobtype_set(std::uint16_t job_type)
 {
-    constexpr std::uint8_t network_scan = 23;  // doesn't pass the connection manager
     status.job_type = static_cast<std::uint8_t>(job_type);
-    status.io_port = job_type == 0              ? port_none
-                     : job_type == network_scan ? port_wifi
-                                                : connmgr_get_current_port();
+    // Scans for the network don't pass the connection manager.
+    status.io_port = job_type == ejob_NULL           ? port_none
+                     : job_type == ejob_SmJobScanApp ? port_wifi
+                                                     : connmgr_get_current_port();
     LOG_LINE(panel_log_id, LOG_NOTICE, "%s: jobtype=%d,job_ioport:%d\n",
              "ui_app_status_jobtype_set", status.job_type, status.io_port);
 }
 
 bool panel_is_wifi_job()
 {
-    return status.job_type != 0 && status.io_port == port_wifi;
+    return status.job_type != ejob_NULL && status.io_port == port_wifi;
 }

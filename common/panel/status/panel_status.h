@@ -34,9 +34,9 @@ struct ui_status_rec {
     };
 
     ui_sys_status_type_t msgT = UNUSED;
-    std::uint32_t code = 0;  // of the status table: see sys_status.h
-    panel_word M = word_digit_0;
-    panel_word sts = word_digit_0;
+    std::uint32_t code = 0;         // of the status table: see sys_status.h
+    panel_word M = word_digit_0;    // the module
+    panel_word sts = word_digit_0;  // its state
     std::uint16_t count = 0;
     std::array<parameter, 8> params = {};
 
@@ -62,6 +62,9 @@ bool ignore_err_get();
 // Whether it is an error, and on the display.
 bool panel_shows_error(const ui_status_rec &status);
 
+// Whether the panel shows a module's status: not that of settings and networks.
+bool panel_shows_module(panel_word module);
+
 // --- filing
 
 // Files a status of the panel's own. The pair must be in the status table.
@@ -80,9 +83,9 @@ void panel_status_init();
 
 // --- the job that the panel shows
 
-// Of the system job manager (JOB_TYPES); 0 when none runs.
+// Its type, one of JOB_TYPES: ejob_NULL when none runs.
 std::uint8_t ui_app_status_jobtype_get();
-// The connection manager's port from which it came, or 8.
+// The connection manager's port from which it came, or port_none.
 std::uint8_t ui_app_status_ioport_get();
 void ui_app_status_jobtype_set(std::uint16_t job_type);
 

@@ -9,10 +9,10 @@ struct status_screen {
     const char *bottom = "";
 };
 
-// Of an error. One without a text of its own is shown with the number of its state.
+// The screen of an error. One without a text of its own is shown with the number of its state.
 status_screen err_stsdisp(const ui_status_rec &status);
 
-// Of a prompt that waits for the user, or a notice that passes.
+// The screen of a prompt that waits for the user, or of a notice that passes.
 status_screen sts_prompt_get(const ui_status_rec &status);
 
 // "Register GCP?"

@@ -30,7 +30,7 @@ void ui_sys_net_set_ipv4_method(std::uint8_t iface, bool dynamic);
 std::string ui_sys_net_get_ipv6_link_local_addr(std::uint8_t iface);
 std::string ui_sys_net_get_ipv6_preferred_addr(std::uint8_t iface);
 std::string ui_sys_net_get_ipv6_next_preferred_addr(std::uint8_t iface);
-// Of the preferred address. Returns false without one.
+// Describes the preferred address. Returns false without one.
 bool ui_sys_net_get_ipv6_addr_info(std::uint8_t iface, net_iface_ipv6_addr_info *info);
 std::string ui_sys_net_get_manual_ipv6_addr(std::uint8_t iface);
 void ui_sys_net_set_manual_ipv6_addr(std::uint8_t iface, const char *address);

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "common/base/debug/assert.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/network/http/http_login.h"
 #include "common/network/interface/net_iface_vars.h"
@@ -12,10 +11,6 @@
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "common/system/strings/string_mgr.h"
-
-namespace {
-
-}  // namespace
 
 bool ui_sys_get_ink_saving()
 {
@@ -187,8 +182,7 @@ int ui_sys_pwr_wake_bit_set(unsigned bit, bool on)
 
 int ui_sys_pwr_request(std::uint32_t argument)
 {
-    constexpr std::uint32_t user_request = 2;
-    return pwr_mgr_request_state(user_request, argument);
+    return pwr_mgr_request_state(pwr_mgr_full_wake, argument);
 }
 
 std::uint16_t ui_sys_pwr_idle_seconds_get()

@@ -38,7 +38,7 @@ std::uint8_t ui_sys_get_country_code();
 void ui_sys_set_country_code(std::uint8_t code);
 std::uint8_t ui_sys_get_oem_country_code();
 
-// Of texts outside the panel: see string_mgr.h.
+// The language of texts outside the panel: see string_mgr.h.
 std::uint8_t ui_sys_get_language();
 void ui_sys_set_language(std::uint8_t language);
 std::uint8_t ui_sys_get_default_language();

@@ -20,10 +20,11 @@
 namespace {
 
 constexpr std::uint32_t PRINT_EVENT_ID = 0x50524E54;
+constexpr std::uint32_t no_word = 0xFF;
 
 struct {
     Observer_t status_observer, prompt_observer;
-    std::uint32_t last_word = 0xFF;
+    std::uint32_t last_word = no_word;
     std::uint16_t repeats = 0;
     std::uint32_t last_error_job = 0;
     bool ignores_errors = false;
@@ -36,6 +37,7 @@ struct {
 
 // --- what each word means to the panel
 
+// The words without a name belong to other engines, and this printer's never sets them.
 constexpr struct {
     std::uint32_t first, last;
     const char *state;
@@ -176,7 +178,7 @@ void handle_prn_evt(std::uint32_t word, DOCTYPE document)
     LOG_LINE(panel_log_id, LOG_NOTICE, "handle_prn_evt:0x%08x,doc_type:%d,T:%d\n", word, document,
              tx_time_get());
     if (is_ignored(word)) {
-        ui_print.last_word = 0xFF;  // so that it is shown when it comes for another job
+        ui_print.last_word = no_word;  // so that it is shown when it comes for another job
         return;
     }
     const char *state = begins_page(word) ? state_of_page(document) : ui_sys_print_state_of(word);

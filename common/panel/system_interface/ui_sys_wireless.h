@@ -23,7 +23,7 @@ void ui_sys_wireless_microap_set_enabled(bool enabled);
 bool ui_sys_wireless_get_wifi_direct_enabled();
 void ui_sys_wireless_set_wifi_direct_enabled(bool enabled);
 
-// Of all interfaces, and of the radio.
+// The settings of all interfaces, and of the radio.
 void ui_sys_wireless_restore_defaults();
 
 // --- Wi-Fi Protected Setup
