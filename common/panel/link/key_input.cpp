@@ -34,8 +34,7 @@ struct {
     bool console_reads = false;
     bool console_writes = false;
 
-    bool power_key_was_pressed = false;
-    std::uint32_t power_key_tick = 0;
+    std::uint32_t power_key_tick = 0;  // when it last worked
 
     panel_key held = KEY_NONE;  // at the panel, whether the screens have seen it or not
     panel_key repeated = KEY_NONE;
@@ -113,17 +112,17 @@ void follow_held_key(panel_key key)
         keys.held = KEY_NONE;
 }
 
-// The power key works only while the printer has nothing to do, and not twice within a second.
+// The power key works only while the printer has nothing to do, and not twice within a second: some
+// people press it twice, and the second press would undo the first.
 bool accepts_power_key()
 {
     if (ui_app_status_jobtype_get() != 0 || sts_msg().msgT != MSG_READY)
         return false;
     std::uint32_t tick = asic_pwr_get_system_ticks();  // the printer may sleep between two presses
-    if (keys.power_key_was_pressed && tick - keys.power_key_tick < power_key_ticks) {
+    if (tick - keys.power_key_tick < power_key_ticks) {
         LOG_LINE(panel_log_id, LOG_NOTICE, "press PWR_SAVE key interval time < 1s ===\n");
         return false;
     }
-    keys.power_key_was_pressed = !keys.power_key_was_pressed;
     keys.power_key_tick = tick;
     return true;
 }

@@ -88,6 +88,18 @@ TEST_F(PanelLink, reads_a_key_while_the_printer_saves_power)
     EXPECT_TRUE(wait_until([] { return panel_key_get_modal() == KEY_OK; }, 500ms));
 }
 
+TEST_F(PanelLink, takes_a_double_press_of_the_power_key_for_one)
+{
+    for (int i = 0; i < 3; ++i) {
+        board.run_for(1s);
+        for (panel_key expected : {KEY_PWRSAVE_WAKEUP, KEY_NONE}) {
+            board.panel().press(KEY_PWRSAVE_WAKEUP);
+            board.run_for(300ms);
+            EXPECT_EQ(panel_key_get_modal(), expected) << i;
+        }
+    }
+}
+
 TEST_F(PanelLink, reads_the_version)
 {
     panel_version_request();
