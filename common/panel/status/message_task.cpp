@@ -50,6 +50,7 @@ struct {
     tx_mutex confirm_lock;
     bool is_confirmed = true;
     bool comm_err_latched = false;
+    status_screen unread;  // the message that waits for OK
 
     unsigned power_uid = 0;
     bool keeps_awake = false;  // for an error
@@ -223,10 +224,18 @@ void err_wake_release()
     msg.keeps_awake = false;
 }
 
+// A notice or an error may have covered it, and may have ended.
+void show_unread_message()
+{
+    ui_status_rec print = print_status_get();
+    show(panel_shows_error(print) ? err_stsdisp(print) : msg.unread);
+}
+
 void show_error(const ui_status_rec &status)
 {
     if (!msg.is_confirmed && msg.comm_err_latched) {
         err_wake_release();
+        show_unread_message();
     } else if (!msg.keeps_awake) {
         msg.keeps_awake = true;
         pwr_mgr_go_active_wait(msg.power_uid);
@@ -296,6 +305,7 @@ void handle_status()
         mutex_guard guard{msg.confirm_lock};
         msg.comm_err_latched = false;
         msg.is_confirmed = false;
+        msg.unread = panel_is_error(last.msgT) ? err_stsdisp(last) : sts_prompt_get(last);
         LOG_LINE(panel_log_id, LOG_NOTICE, "%s: comm_err,informsgconfirm:%d\n",
                  "mfp_msgevent_thread", 0);
     }

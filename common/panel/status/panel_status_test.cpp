@@ -1,5 +1,6 @@
 #include "common/panel/status/panel_status.h"
 
+#include "common/panel/display/panel_display.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/screens/ui_state.h"
 #include "common/panel/status/message_task.h"
@@ -50,6 +51,21 @@ TEST_F(PanelStatus, keeps_a_communication_error_until_it_is_confirmed)
     ui_sys_status_post("scan", "idle");
     board.run_for(100ms);
     EXPECT_EQ(sts_msg().sts, word_communication_err_21);
+    order("press ok");
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
+TEST_F(PanelStatus, shows_an_unread_message_when_what_covered_it_has_gone)
+{
+    ui_sys_status_post("print", "door_open");
+    ui_sys_status_post("scan", "memory_low");
+    ui_sys_status_post("scan", "idle");
+    EXPECT_THAT(look(), testing::StartsWith("Close Cover\n"));
+    ui_sys_status_post("print", "idle");
+    EXPECT_THAT(look(), testing::StartsWith("Low Memory:   OK\n"));
+    lcd_show_lines("A notice", "");
+    ui_status_show_again();
+    EXPECT_THAT(look(), testing::StartsWith("Low Memory:   OK\n"));
 }
 
 TEST_F(PanelStatus, shows_a_notice_for_three_seconds_or_until_a_key)
