@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_metrics = 0x100;
-
 bool is_blank(std::int32_t mapped)
 {
     return mapped == CHAR_BLANK || mapped == CHAR_UNDEFINED;
@@ -17,7 +15,7 @@ bool is_blank(std::int32_t mapped)
 FRSresult reported(const char *caller, const char *callee, int code, FRSresult result)
 {
     if (result == FRS_OK)
-        DBGprint(DBGPDI1, trace_metrics, "%s(%d) font \"%.*s\" code %d\n", caller, code,
+        DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "%s(%d) font \"%.*s\" code %d\n", caller, code,
                  FONT_NAME(*PDIf), PDI1xlat(code));
     else if (result == FRS_ILLEGALCODE)
         DBGwarn(DBGPDI1, "%s(%d), \"%.*s\" - illegal code\n", caller, code, FONT_NAME(*PDIf));
@@ -96,8 +94,8 @@ FRSresult PDI1metrics(int code, PDIcharMetrics &metrics)
         PDIf->scalable ? scalable_metrics(PDI1xlat(code), metrics) : bitmap_metrics(code, metrics);
     if (reported("PDI1metrics", "FRSmetrics", code, result) == FRS_OK) {
         auto [width, left, right] = metrics;
-        DBGprint(DBGPDI1, trace_metrics, "  width %f,%f; lsb %f,%f; rsb %f,%f\n", width.x, width.y,
-                 left.x, left.y, right.x, right.y);
+        DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "  width %f,%f; lsb %f,%f; rsb %f,%f\n", width.x,
+                 width.y, left.x, left.y, right.x, right.y);
     }
     return result;
 }

@@ -14,8 +14,9 @@ using enum XLfontResult;
 
 constexpr int truetype_technology = 1, bitmap_technology = 254;
 constexpr int bitmap_format = 0, truetype_format = 1, highest_class = 2;
-constexpr int resolution_segment = 0x4252, vendor_segment = 0x5649, null_segment = 0xffff;
-constexpr int unbound_set = 56;
+constexpr int resolution_segment = 'B' << 8 | 'R', vendor_segment = 'V' << 8 | 'I';
+constexpr int null_segment = 0xffff;
+constexpr int unbound_set = PDIparseSymbolSet("1X");
 
 int XLdl = XL_NO_FONT;  // the font that receives characters
 
@@ -118,6 +119,7 @@ XLfontResult XLscadd(XLFONT *font, std::uint16_t code, byte_span data)
     std::size_t expected = byte_reader(data.subspan(2)).be16() + 2;
     if (data.size() < empty_of_class_0 || data.size() != expected)
         return data.size() > expected ? ExtraData : MissingData;
+    // What is too short for a glyph is accepted, but not stored.
     if (data.size() < shortest_of_others && (data[1] != 0 || data.size() != empty_of_class_0))
         return NoProblem;
     auto [result, affects_others] = PDIsclinsert(font->engineHandle, code, data);

@@ -16,7 +16,8 @@ URW = pathlib.Path("/usr/share/fonts/opentype/urw-base35")
 URW_METRICS = pathlib.Path("/usr/share/fonts/type1/urw-base35")
 DEJAVU = pathlib.Path("/usr/share/fonts/truetype/dejavu")
 EM = 2048
-GROFF_EM = 26458  # devlj4's advances are those of this size, in 1/1200 inch
+GROFF_EM = 26458  # devlj4's advances are those of this size, in 1/1200 inch; FRS_ADVANCE_EM
+SHORT_POINT_EM = 26346  # the same size where a point is 1/72.307 inch
 SHORT_POINT_TYPEFACES = {4099, 4101, 4102, 4113, 4116, 4140, 4148, 4168, 4197, 4297, 4362}
 PICTURE_SETS = {16686: "19M", 45358: "19M", 31402: "579L", 45101: "14L"}
 END = 0x100
@@ -87,7 +88,7 @@ def pitch(typeface, face_name, groff_font):
     if not groff_font:
         return round(face_metrics(face_name)[0] * EM / 1000)
     space = int(re.search(r"spacewidth (\d+)", (sources.DEVLJ4 / groff_font).read_text("latin-1"))[1])
-    return round(space * EM / (26346 if typeface in SHORT_POINT_TYPEFACES else GROFF_EM))
+    return round(space * EM / (SHORT_POINT_EM if typeface in SHORT_POINT_TYPEFACES else GROFF_EM))
 
 
 def describe(number, row):

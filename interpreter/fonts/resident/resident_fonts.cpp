@@ -60,6 +60,8 @@ const FRSresidentFont *FFPCLnextSearchFont(const FRSresidentFont &font)
     return nullptr;
 }
 
+// From 1 on stand the proportional fonts, from 6 on the monospaced ones, both in the same order:
+// serif, serif bold, sans-serif, sans-serif bold.
 const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif)
 {
     return search_fonts[(monospaced ? 6 : 1) + (weight > 1) + (serif ? 0 : 2)];

@@ -40,13 +40,13 @@ bool isAmong(int value, std::initializer_list<int> values)
 std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
 {
     if (code == 0xf161 && isAmong(font.typeface, {courier, courier_ps, letter_gothic}))
-        return 0x2310;
+        return u'⌐';
     if (code == 0xf232 && font.typeface == arial && font.weight == 0)
         return 'i';
     // clang-format off
-    return replace(code, {{0xf151, 0x2019}, {0xf15f, 0xa4}, {0xf160, 0x2113}, {0xf163, 0xac},
-                          {0xf165, 0xb6}, {0xf166, 0x40}, {0xf167, 0xae}, {0xf168, 0xa9},
-                          {0xf169, 0x2122}, {0xf16c, 0x7b}, {0xf16d, 0x7d}, {0xf187, 0x2d8},
+    return replace(code, {{0xf151, u'’'}, {0xf15f, u'¤'}, {0xf160, u'ℓ'}, {0xf163, u'¬'},
+                          {0xf165, u'¶'}, {0xf166, '@'}, {0xf167, u'®'}, {0xf168, u'©'},
+                          {0xf169, u'™'}, {0xf16c, '{'}, {0xf16d, '}'}, {0xf187, u'˘'},
                           {0xf188, 0xefee}});
     // clang-format on
 }
@@ -56,19 +56,19 @@ std::uint16_t FFPCLnextSearchCode(const FRSresidentFont &font, std::uint16_t cod
 {
     bool arabic = isAmong(font.typeface, {naskh, koufi, ryadh});
     bool hebrew = isAmong(font.typeface, {miryam, david, narkis});
-    if ((arabic || hebrew) && isAmong(code, {197, 8216, 8224, 8225, 8242, 8364, 8243, 8230, 8722}))
+    if ((arabic || hebrew) && isAmong(code, {u'Å', u'‘', u'†', u'‡', u'′', u'€', u'″', u'…', u'−'}))
         return no_code;
     if (!arabic)
         return code;
-    if (isAmong(code, {42, 8217, 8725, 402}))
+    if (isAmong(code, {'*', u'’', u'∕', u'ƒ'}))
         return no_code;
-    return replace(code, {{1645, 42},
-                          {61258, 33},
-                          {61263, 44},
-                          {61267, 45},
-                          {61268, 46},
-                          {61280, 94},
-                          {61283, 126}});
+    return replace(code, {{0x66d, '*'},  // the Arabic star
+                          {0xef4a, '!'},
+                          {0xef4f, ','},
+                          {0xef53, '-'},
+                          {0xef54, '.'},
+                          {0xef60, '^'},
+                          {0xef63, '~'}});
 }
 
 bool isEuropeanLetter(std::uint16_t code)

@@ -32,8 +32,10 @@ bool name_matches(const char *name, std::string_view text)
 int walk_to_named(CHARSET from, int direction)
 {
     for (CHARSET i = from; i >= 0 && i < rows; i += direction)
-        if (SymSetTabs[i].pjlName)
-            return SymSetTabs[listed = i].value;
+        if (SymSetTabs[i].pjlName) {
+            listed = i;
+            return SymSetTabs[i].value;
+        }
     return -1;
 }
 
