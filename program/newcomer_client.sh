@@ -29,6 +29,12 @@ order glass "$work/chart.png"
 "$top/scripts/compare-copy" chart.png scan.png >/dev/null
 SANE_CONFIG_DIR=$PRINTER_STATE/sane scanimage -o scan.png
 "$top/scripts/compare-copy" chart.png scan.png >/dev/null
+# A scan that has lost its greys isn't true to the chart.
+/usr/bin/python3 -c 'from PIL import Image
+chart = Image.open("chart.png")
+chart.paste(255, (0, 2950, *chart.size))
+chart.save("white.png", dpi=chart.info["dpi"])'
+! "$top/scripts/compare-copy" chart.png white.png &>/dev/null || fail 'a scan without greys is called true'
 order press copy start
 order wait 5
 "$top/scripts/compare-copy" chart.png "$PRINTER_STATE/sheets/sheet-000005.png" >/dev/null
