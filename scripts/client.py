@@ -43,7 +43,7 @@ def comes_true(condition, patience=30):
 
 
 def processor_seconds(pid):
-    """Of a process, with its threads that have ended."""
+    """The processor time of a process, with its threads that have ended."""
     user, system = pathlib.Path(f"/proc/{pid}/stat").read_text().rpartition(")")[2].split()[11:13]
     return (int(user) + int(system)) / os.sysconf("SC_CLK_TCK")
 
@@ -233,17 +233,22 @@ class Printer(RunningPrinter):
                                     {"Content-Type": "application/ipp"}))
 
 
+def allocated_blocks(printer):
+    """Return the sizes of the blocks that each line of the firmware has allocated."""
+    dump, blocks = printer.command("slog clr; memory dump; slog dump"), collections.defaultdict(list)
+    for file, line, size in re.findall(r"\+\+\+ \w+ +(\S+) +(\d+) +\d+ +(\d+)", dump):
+        if file != "history.cpp":  # the console remembers what is typed here
+            blocks[f"{file}:{line}"].append(int(size))
+    return blocks
+
+
 def resources(printer):
     """Return the number of threads, and the bytes that each line of the firmware has allocated."""
     time.sleep(10)  # for connections to close
     # Where no time server answers, the thread that looks for one comes and goes.
     threads = len(re.findall(r"(?m)^ ?\d+ +\d+ +\d+ (?!sntp_look_up)", printer.command("threads")))
-    dump = printer.command("slog clr; memory dump; slog dump")
-    blocks = collections.Counter()
-    for file, line, size in re.findall(r"\+\+\+ \w+ +(\S+) +(\d+) +\d+ +(\d+)", dump):
-        if file != "history.cpp":  # the console remembers what is typed here
-            blocks[f"{file}:{line}"] += int(size)
-    return threads, blocks
+    blocks = {origin: sum(sizes) for origin, sizes in allocated_blocks(printer).items()}
+    return threads, collections.Counter(blocks)
 
 
 def check_resources(printer, before, slack=4096):

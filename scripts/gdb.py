@@ -10,15 +10,13 @@ host thread, so gdb's own list doesn't know them.
 """
 import gdb
 
-MOST_FRAMES = 30
-
 gdb.execute("set breakpoint pending on")  # test programs load the firmware as a library
 
 
 def frames(pointer):
     """Yield the return addresses of a chain of frame pointers."""
     word = gdb.lookup_type("unsigned long")
-    while pointer and MOST_FRAMES:
+    while pointer:
         saved = gdb.Value(pointer).cast(word.pointer())
         try:
             caller, address = int(saved[0]), int(saved[1])

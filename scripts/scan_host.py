@@ -77,7 +77,7 @@ class UsbChannel:
         self.into, self.out = self.find_endpoints()
 
     def find_endpoints(self):
-        """Of the interface's first setting: where the host reads, and where it writes."""
+        """The endpoints of the interface's first setting: where the host reads, and where it writes."""
         descriptors = self.host.finish(self.host.submit(0, wanted=1024, setup=b"\x80\6\0\2\0\0\0\4"))
         bulk, interface = {}, None
         while descriptors:

@@ -8,7 +8,7 @@
 #include "machine/core/context.h"
 #include "machine/core/memory.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
-#include "testing/test_ram.h"
+#include "testing/kernel_start.h"
 
 // Switches it on, waits until it is ready, and goes on as a kernel thread of priority 16. Once a
 // process.
@@ -20,7 +20,7 @@ inline void start_fuzzed_printer()
     [[maybe_unused]] static auto *volatile running = new machine::context;
     [[maybe_unused]] static auto *volatile board =
         new machine::board{{}, machine::stored_bytes::keep::changes};
-    firmware_start_as(self, "fuzzer", 16);
+    firmware_start_as(self, "fuzzer", test_priority);
     tx_thread_sleep(20 * TX_TICKS_PER_SECOND);
     // No static destructors: without the interfaces, the stack's multicast groups would seem lost.
     std::atexit([] { std::_Exit(0); });

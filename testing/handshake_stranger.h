@@ -63,7 +63,7 @@ private:
         air_.send(*this, std::move(frame));
     }
 
-    // Of unicasts. What arrives twice has its number twice.
+    // Looks at enciphered unicasts, but not at those that are sent again: they keep their number.
     void check_numbers(const machine::air_frame &seen)
     {
         constexpr std::uint8_t long_iv = 0x20;

@@ -31,7 +31,7 @@ protected:
         return start({.endpoint = {endpoint}, .data = {data.begin(), data.end()}});
     }
 
-    // For the transfer that was started last. When the time is over it is cancelled, and gives
+    // Waits for the transfer that was started last. When the time is over, cancels it and returns
     // no_answer.
     machine::usb_result finish(const pending &transfer, std::chrono::nanoseconds limit = 30s)
     {
