@@ -2,6 +2,7 @@
 // hold. Addresses are entered on the web pages.
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <functional>
 #include <iterator>
 #include <vector>
@@ -229,11 +230,13 @@ uiapp_state_t choose_from(uiapp_state_t state)
         return UI_STATE_STAY;
     }
     list.is_marked = [&](int place) {
-        return scan_choices.destination == book.kind && scan_choices.name == list.names[place];
+        const auto &record = records[place];
+        const auto *chosen = std::get_if<std::decay_t<decltype(record)>>(&scan_choices.address);
+        return scan_choices.destination == book.kind && chosen &&
+               std::memcmp(chosen, &record, sizeof record) == 0;
     };
     list.take = [&](int place) {
         scan_choices.destination = book.kind;
-        scan_choices.name = list.names[place];
         scan_choices.address = records[place];
         scan_warn_of_empty_group();
         return UI_STATE_STAY;

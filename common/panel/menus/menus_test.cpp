@@ -292,6 +292,16 @@ TEST_F(AddressMenus, choose_a_contact)
     EXPECT_EQ(press("up"), "Email Add.\n01 Ann");
 }
 
+TEST_F(AddressMenus, mark_only_the_chosen_one_of_two_contacts_with_one_name)
+{
+    add_contact("Ann", "ann@example.org");
+    add_contact("Ann", "ann@example.com");
+    enter("Scan to Email");
+    press("ok");
+    EXPECT_EQ(press("ok"), "Email Add.\n01 Ann         *");
+    EXPECT_EQ(press("down"), "Email Add.\n02 Ann");
+}
+
 TEST_F(AddressMenus, show_where_names_in_wide_letters_differ)
 {
     add_contact("北京分公司财务部张三", "zhang@example.org");

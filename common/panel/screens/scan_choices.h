@@ -5,7 +5,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "common/scan/to_file/scan_to_file.h"
 
@@ -48,7 +47,6 @@ struct scan_choices_t {
     bool merges = false;  // several pages into one file
     scandesttype_t destination = scan_to_pc;
     // Of a mailbox or server: a copy of its entry in the address book.
-    std::string name;
     scan_destination address;
 };
 extern scan_choices_t scan_choices;
