@@ -147,6 +147,7 @@ void panel_show(panel_text top)
 
 static void wait_for_reader()
 {
+    panel_key_get();  // a key that was pressed before the notice came doesn't end it
     panel_word state = combined_sts_get();
     informs = true;
     for (unsigned i = 0; i < inform_steps; ++i) {

@@ -25,6 +25,21 @@ protected:
         order("tap start");
         return wait_for_sheets(1);
     }
+
+    // It takes the order, and does nothing by itself.
+    void ask_computer_to_scan()
+    {
+        constexpr std::uint8_t set_configuration = 9;
+        constexpr unsigned orders = 3;
+        auto ignore = [](const machine::usb_result &) {};
+        auto is_attached = std::make_shared<bool>();
+        board.usb().plug({true, [=](bool) { *is_attached = true; }});
+        ASSERT_TRUE(wait_until([=] { return *is_attached; }));
+        board.usb().submit({.setup = {0, set_configuration, 1}, .done = ignore});
+        board.usb().submit({.endpoint = {orders, true}, .wanted = 7, .done = ignore});
+        press("scan");
+        order("tap start");
+    }
 };
 
 TEST_F(Screens, begin_with_the_copy_home)
@@ -120,6 +135,15 @@ TEST_F(Screens, scan_while_the_engine_stopped_at_warming_up)
     EXPECT_THAT(look(), testing::StartsWith("No Cartridge"));
     EXPECT_THAT(press("scan"), testing::StartsWith("Sig. scan/Merge"));
     EXPECT_THAT(press("start"), testing::StartsWith("USB Comm No Resp"));
+}
+
+TEST_F(Screens, say_that_the_computer_has_not_answered_also_when_a_key_came_meanwhile)
+{
+    ask_computer_to_scan();
+    board.run_for(3s);
+    order("tap start");
+    board.run_for(8s);
+    EXPECT_THAT(look(), testing::StartsWith("PC unresponsive"));
 }
 
 TEST_F(Screens, stop_a_copy_that_began_in_an_error)
