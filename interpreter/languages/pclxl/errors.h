@@ -125,7 +125,9 @@ bool XLcheckDevice(PDIresult result);
 
 const char *XLerrorName(XLerror code);
 
-// Levels of the trace mask of DBGPCLXL.
+// Levels of the trace mask of DBGPCLXL. The device interface uses 0x4 and 0x100 for its patterns
+// and dither tables.
 constexpr std::uint32_t XL_TRACE_PARSER = 0x2;
+constexpr std::uint32_t XL_TRACE_SCAN_LINES = 0x8;
 constexpr std::uint32_t XL_TRACE_STATE = 0x40;
 constexpr std::uint32_t XL_TRACE_REPLIES = 0x100;

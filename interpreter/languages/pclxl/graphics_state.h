@@ -104,7 +104,7 @@ struct XLGraphicsState {
     XLuse<XLHalftone> halftone;
     std::uint8_t colorSpace = XL_RGB_SPACE;  // all but the gray one count as RGB
     RefPtr<XLpalette> palette;
-    std::uint8_t rop = 252;
+    std::uint8_t rop = ROP_SOURCE | ROP_PATTERN;
     bool sourceTransparent = false, paintTransparent = false;
 
     NFfillRule fillMode = NF_NON_ZERO, clipMode = NF_NON_ZERO;

@@ -147,7 +147,8 @@ void execute(int tag)
 
 void trace_tag(int tag)
 {
-    // Besides the operators: the bindings, and the tags of attribute IDs and data lengths.
+    // Besides the operators: escape, the bindings, the tags of attribute IDs and data lengths, and
+    // 0xba, whose meaning nobody knows.
     constexpr int others[] = {escape, '(', ')', 0xba, 0xf8, 0xf9, 0xfa, 0xfb};
     if (XLisOperatorTag(tag) || std::ranges::count(others, tag) != 0)
         BIOSprintf("PCLXL() tag: %s\n", XLtagName(tag));

@@ -13,8 +13,6 @@ namespace {
 
 using enum XLattr;
 
-constexpr std::uint8_t rop_keeping_page = 170;
-
 // The points that follow an operator.
 struct point_list {
     int count = XLgetAttrUbyteOrUint16(NumberOfPoints);
@@ -135,7 +133,7 @@ void XLpaintFill()
 {
     PDI1setObjectType(PDI_VECTOR);
     bool paints = XLgs.brush.kind != XLBrushSource::NONE ||
-                  (XLropIgnoresPattern(XLgs.rop) && XLgs.rop != rop_keeping_page);
+                  (XLropIgnoresPattern(XLgs.rop) && XLgs.rop != ROP_DESTINATION);
     if (!paints || !XLenableBrush())
         return;
     pathKept kept(pPDIstate);

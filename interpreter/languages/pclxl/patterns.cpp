@@ -72,7 +72,7 @@ std::uint8_t *take_next_line()
     return definition.pixels + std::size_t{1} * definition.next_line++ * definition.row_bytes;
 }
 
-// With one byte for each pixel: an index, or a gray.
+// A pattern has one byte for each pixel: an index, or a gray.
 void store_row(byte_span row)
 {
     std::uint8_t *to = take_next_line();

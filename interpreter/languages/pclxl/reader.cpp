@@ -13,8 +13,9 @@ XLdataSourceState XLdataSource;
 namespace {
 
 constexpr int long_length_tag = 0xfa, short_length_tag = 0xfb;
-constexpr std::size_t input_levels =
-    32;  // the channel, and the streams that run one inside the other
+
+// The channel, and the streams that run one inside the other.
+constexpr std::size_t input_levels = 32;
 
 struct {
     std::array<XLStreamFrame, input_levels> frames;

@@ -80,7 +80,7 @@ private:
 // Between OpenDataSource and CloseDataSource, operators may have data behind them.
 struct XLdataSourceState {
     bool isOpen = false;
-    bool lowByteFirst = false;  // of points and scan lines
+    bool lowByteFirst = false;  // for points and scan lines
 };
 
 extern XLdataSourceState XLdataSource;

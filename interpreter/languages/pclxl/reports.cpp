@@ -24,7 +24,7 @@ constexpr std::size_t error_line_length = 79, warning_line_length = 132;
 constexpr std::size_t max_warnings = 25;
 constexpr std::string_view heading = "PCL XL error";
 
-// In dots at 600 dpi.
+// Layout of a report page, in dots at 600 dpi.
 constexpr int left_margin = 240, first_baseline = 600, line_step = 151, font_size = 100;
 
 struct report_mode {

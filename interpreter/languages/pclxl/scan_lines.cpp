@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_runs = 0x8;
 constexpr int line_header_size = 7;
 
 struct scan {
@@ -42,10 +41,11 @@ int wrapping_origin()
     PDImatrix ctm = ctmGet(pPDIstate);
     PDIpoint origin{ctm.tx, ctm.ty};
     ctmInverseTransformDelta(pPDIstate, origin);
-    DBGprint(DBGPCLXL, trace_runs, "CTM.a : %f, b : %f\n", ctm.a, ctm.b);
-    DBGprint(DBGPCLXL, trace_runs, "CTM.c : %f, d : %f\n", ctm.c, ctm.d);
-    DBGprint(DBGPCLXL, trace_runs, "CTM.Tx: %f, Ty: %f\n", ctm.tx, ctm.ty);
-    DBGprint(DBGPCLXL, trace_runs, "X_origin: %f, X_origin32: %d\n", origin.x, PDItoInt(origin.x));
+    DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "CTM.a : %f, b : %f\n", ctm.a, ctm.b);
+    DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "CTM.c : %f, d : %f\n", ctm.c, ctm.d);
+    DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "CTM.Tx: %f, Ty: %f\n", ctm.tx, ctm.ty);
+    DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "X_origin: %f, X_origin32: %d\n", origin.x,
+             PDItoInt(origin.x));
     return PDItoInt(origin.x);
 }
 
@@ -67,14 +67,15 @@ void read_line(scan &scan)
         return;
     int x = XLreadCoordinate(XL_SINT16_POINTS), y = XLreadCoordinate(XL_SINT16_POINTS);
     int pairs = XLreadCoordinate(XL_UINT16_POINTS), type = XLreadByte();
-    DBGprint(DBGPCLXL, trace_runs, "XStart, YStart:  %d %d\n", x, y);
+    DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "XStart, YStart:  %d %d\n", x, y);
     if (!XLcheck(type <= XL_UINT16_POINTS, XLerror::IllegalDataValue) ||
         !scan.take(pairs * (type == XL_UINT16_POINTS ? 4 : 2)))
         return;
 
     auto advance = [&](int which) {
         int step = XLreadCoordinate(type), before = std::exchange(x, scan.wrap(x + step));
-        DBGprint(DBGPCLXL, trace_runs, "X = %d + x%d(==%d) = %d\n", before, which, step, x);
+        DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "X = %d + x%d(==%d) = %d\n", before, which, step,
+                 x);
         return step;
     };
     for (int i = 0; i < pairs && !XLfailed(); ++i) {

@@ -11,7 +11,7 @@ struct XLSessionState {
     PDImatrix pageDefaultCTM;
     std::uint16_t pageCopies = 1;
 
-    // Of the previous page.
+    // Settings of the previous page.
     std::optional<int> orientation;
     std::optional<int> paperCode;  // none after a custom size too
     std::optional<int> binding;    // of the last DuplexPageMode
@@ -25,7 +25,7 @@ void doComment();
 void doOpenDataSource();
 void doCloseDataSource();
 
-// Frees what the session has defined. Harmless without one.
+// Frees what doesn't outlast a session, as streams and fonts do. Harmless without one.
 void XLcloseSession();
 
 // From the attributes Measure and UnitsPerMeasure. Always positive.
