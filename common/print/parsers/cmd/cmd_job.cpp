@@ -6,15 +6,12 @@
 #include <string_view>
 
 #include "common/base/memory/memory.h"
-#include "common/base/memory/mlimiter.h"
 #include "common/base/shell/context.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
 
-// A network connection drops what the host hasn't taken beyond 64 KiB.
-constexpr std::uint32_t most_unsent_bytes = 32 * KiB;
 constexpr std::uintptr_t stop_check_ms = 100;
 
 bool take_signature(IOReg &pipe)
@@ -32,28 +29,31 @@ bool take_signature(IOReg &pipe)
     return false;
 }
 
-// The output of the commands goes back to the host, and waits for it.
 struct host_output {
     IOReg &pipe;
     std::function<bool()> should_stop;
-    std::uint32_t unsent_bytes = 0;  // at most
 };
 
-void cmd_parser_write(void *user_data, const char *text, std::uint32_t length)
+int write_copy(IOReg &pipe, const char *text, std::uint32_t length)
 {
     void *copy = mem_malloc(length);
     if (!copy)
-        return;
+        return -1;
     std::memcpy(copy, text, length);
-    auto &[pipe, should_stop, unsent_bytes] = *static_cast<host_output *>(user_data);
-    pipe.write(&pipe, copy, length);
-    unsent_bytes += length;
-    if (unsent_bytes < most_unsent_bytes)
+    return pipe.write(&pipe, copy, length);
+}
+
+// The output of the commands goes back to the host. A network connection refuses more while the
+// host has too much to take, but USB keeps it all, also for a program that never reads.
+void cmd_parser_write(void *user_data, const char *text, std::uint32_t length)
+{
+    auto &[pipe, should_stop] = *static_cast<host_output *>(user_data);
+    if (write_copy(pipe, text, length) >= 0)
         return;
     while (!should_stop() && pipe.control(&pipe, pipe_wait_for_writes,
                                           reinterpret_cast<void *>(stop_check_ms)) != 0) {
     }
-    unsent_bytes = 0;
+    write_copy(pipe, text, length);
 }
 
 }  // namespace

@@ -56,6 +56,15 @@ TEST_F(CommandJob, loses_nothing_of_a_long_answer)
     EXPECT_EQ(host.answer.size(), 300'000 + std::strlen("\r\n\r\n"));
 }
 
+TEST_F(CommandJob, needs_no_reader_where_nothing_is_dropped)
+{
+    host host{"@CMDstring repeat x 300000\n"};
+    host.takes_nothing = true;
+    const std::uint32_t begun = tx_time_get();
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_LT(tx_time_get() - begun, 10 * TX_TICKS_PER_SECOND);
+}
+
 TEST_F(CommandJob, runs_the_last_command_without_its_end)
 {
     host host{"@CMDset a 6; wrong; puts [expr $a * 7]"};
