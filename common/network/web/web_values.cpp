@@ -48,21 +48,17 @@ bool apply(oid_t oid, const std::string &text, decltype(oid_set_string) *to_stri
     return number && to_number(oid, 0, *number) == 0;
 }
 
-// Whether the value's kind allows it.
 bool is_offered(const web_value &value, const std::string &text)
 {
-    if (value.kind == web_kind::toggle)
-        return str_to_number<std::uint32_t>(text).value_or(2) <= 1;
-    return value.kind != web_kind::choice ||
-           std::ranges::any_of(value.choices, [&](const web_choice &choice) {
-               return std::to_string(choice.number) == text;
-           });
+    return std::ranges::any_of(value.choices, [&](const web_choice &choice) {
+        return std::to_string(choice.number) == text;
+    });
 }
 
 bool is_valid(const web_change &change)
 {
     return change.text.size() <= longest_text && markup_is_printable(change.text) &&
-           is_offered(*change.value, change.text) &&
+           (change.value->kind != web_kind::choice || is_offered(*change.value, change.text)) &&
            apply(change.value->oid, change.text, oid_test_string, oid_test_uint32);
 }
 
