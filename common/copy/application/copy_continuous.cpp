@@ -55,14 +55,10 @@ void *copycont(void *)
     for (;;) {
         if (!(take_wishes(TX_WAIT_FOREVER) & start_wish))
             continue;
-        CopyConf conf = copyapp_nvram_get_job_copy_conf();
-        const std::uint32_t copies = conf.copies;
-        conf.copies = 1;
-        copyapp_nvram_set_copy_conf(conf);
+        const std::uint32_t copies = copyapp_nvram_get_saved_copy_conf().copies;
+        copyapp_nvram_set_num_copies(1);
         copy_until_stopped();
-        conf = copyapp_nvram_get_job_copy_conf();
-        conf.copies = copies;
-        copyapp_nvram_set_job_copy_conf(conf);
+        copyapp_nvram_set_num_copies(copies);
     }
 }
 

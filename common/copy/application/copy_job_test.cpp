@@ -130,7 +130,7 @@ TEST_F(Copies, go_on_for_the_time_that_was_asked_for_last)
     board.run_for(30s);
     EXPECT_EQ(sheet_count, after_two);
     EXPECT_EQ(copyapp_nvram_get_job_copy_conf().copies, 3u);
-    EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().copies, 1u);
+    EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().copies, 3u);
 }
 
 TEST_F(Copies, that_cannot_be_scanned_leave_the_printer_free)
