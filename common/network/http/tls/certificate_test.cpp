@@ -103,6 +103,20 @@ TEST_F(Certificates, a_signed_request_is_imported_without_a_key)
     EXPECT_EQ(cert_mgr_summary().subject, "C=DE, O=Müller & Co, CN=printer.example");
 }
 
+TEST_F(Certificates, files_with_the_ciphers_of_older_programs_are_imported)
+{
+    ca.issue("old");
+    for (const char *command : {
+             "openssl pkcs12 -export -legacy -in old.pem -inkey old.key -passout pass:pw",
+             "cat old.pem; openssl pkcs8 -topk8 -v1 PBE-MD5-DES -provider legacy -provider default "
+             "-in old.key -passout pass:pw",
+         }) {
+        std::string file = ca.run(command);
+        EXPECT_EQ(cert_mgr_import(file, "wrong"), cert_result::unreadable_key) << command;
+        EXPECT_EQ(cert_mgr_import(file, "pw"), cert_result::ok) << command;
+    }
+}
+
 TEST_F(Certificates, a_bad_import_leaves_the_old_pair)
 {
     ca.issue("one");

@@ -181,6 +181,8 @@ cert_result credentials_read(std::string_view file, const std::string &password,
 {
     if (file.empty())
         return cert_result::no_certificate;
+    // macOS and older programs encrypt with RC2 or DES, which only this provider has.
+    const openssl_owner<OSSL_PROVIDER> old_ciphers{OSSL_PROVIDER_try_load(nullptr, "legacy", 1)};
     openssl_owner<PKCS12> archive{d2i_PKCS12_bio(reader_of(file).get(), nullptr)};
     cert_result result =
         archive ? read_pkcs12(archive.get(), password, *read) : read_pem(file, password, *read);

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include <openssl/pkcs12.h>
+#include <openssl/provider.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
@@ -12,6 +13,7 @@ struct openssl_deleter {
     void operator()(BIO *object) const { BIO_free(object); }
     void operator()(EVP_PKEY *object) const { EVP_PKEY_free(object); }
     void operator()(GENERAL_NAMES *object) const { GENERAL_NAMES_free(object); }
+    void operator()(OSSL_PROVIDER *object) const { OSSL_PROVIDER_unload(object); }
     void operator()(PKCS12 *object) const { PKCS12_free(object); }
     void operator()(SSL *object) const { SSL_free(object); }
     void operator()(SSL_CTX *object) const { SSL_CTX_free(object); }
