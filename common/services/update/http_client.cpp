@@ -24,7 +24,8 @@ struct {
     tx_thread thread;
     net_queue<http_client_request, 2> queue;
     http_config_state config = http_config_downloading;
-    std::optional<update_offer> newer;
+    std::optional<update_offer> newer;  // forgotten with the next request for the configuration
+    update_offer chosen;                // what is downloaded
     http_download_state download = http_download_idle;
 } client;
 
@@ -49,7 +50,7 @@ void get_config()
 
 void upgrade()
 {
-    update_image image = update_server_get_image(*client.newer);
+    update_image image = update_server_get_image(client.chosen);
     if (image.size == 0) {
         client.download = http_download_failed;
         return;
@@ -98,6 +99,7 @@ int http_client_start_upgrade()
 {
     if (!client.newer || client.download == http_download_runs)
         return -1;
+    client.chosen = *client.newer;
     client.download = http_download_runs;
     return client.queue.send(request_upgrade) == TX_SUCCESS ? 0 : -1;
 }
