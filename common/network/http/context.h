@@ -52,6 +52,7 @@ public:
     int read(std::span<char> buffer, int *timeout_ms);
     bool send_continue();
     bool set_receive_buffer(std::uint32_t bytes);
+    // Takes no lock, so only who has just found the context may call this.
     host_wait &host() { return line_.host(); }
     // Has `change` add to the answer's header.
     bool edit_header(const std::function<bool(response_writer &)> &change);
@@ -75,7 +76,8 @@ public:
     void wait();
     // The handle is stale from now on. Returns when no other thread uses the connection any more.
     void close();
-    // The client may hold its body back for good, or send it all the same.
+    // The client waits for "100 Continue": it may hold its body back for good, or send it all the
+    // same.
     bool awaits_continue() const { return awaits_continue_; }
     bool closes_connection() const { return closes_connection_; }
 

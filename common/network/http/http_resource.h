@@ -150,8 +150,8 @@ int http_resource_read(http_request_t request, void *buffer, std::uint32_t lengt
 int http_resource_send_continue(http_request_t request);
 int http_resource_set_rcvbuf(http_request_t request, std::uint32_t bytes);
 
-// Of a print job, so that the client's connection is kept for as long as its job. `before_job`
-// holds beyond the answer, until the client's next request.
+// Says how far the client's print job is, so that its connection is kept for as long as the job.
+// `before_job` holds beyond the answer, until the client's next request.
 int http_resource_set_stage(http_request_t request, host_stage stage);
 
 // --- the answer: status, header fields, send_header, data, send_done. The calls wait for a slow

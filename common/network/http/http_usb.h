@@ -26,5 +26,6 @@ struct http_usb_channel {
     int (*write)(void *handle, void *buffer, std::uint32_t size);
 };
 
-// Once for each channel. May be called during start-up, also before http_init().
+// Begins to serve a channel; called once for each. May be called during start-up, also before
+// http_init().
 void http_usb_serve(const http_usb_channel &channel);

@@ -16,7 +16,7 @@ public:
 
     // These wait as long as the client's stage allows.
 
-    // For the first byte of the next request.
+    // Waits for the first byte of the next request.
     result await_request();
     result read_head();
     // Reads what is left of the body. Returns false when it is malformed or has stalled.
@@ -25,7 +25,7 @@ public:
     // Stores the number of bytes as soon as there are any; 0 at the end of the body.
     result read_body(std::span<char> output, std::uint32_t ticks, std::size_t *length);
 
-    // Of the request that read_head() began.
+    // The parser of the request that read_head() began.
     const request_parser &parser() const { return *parser_; }
 
 private:

@@ -8,7 +8,7 @@
 
 namespace {
 
-// By http_status_t.
+// What the status line says, by http_status_t.
 constexpr std::string_view status_texts[] = {
     "",
     "200 OK",
@@ -34,7 +34,7 @@ constexpr std::string_view status_texts[] = {
 };
 static_assert(std::size(status_texts) == http_not_implemented + 1);
 
-// By http_content_type_t.
+// The values of Content-Type, by http_content_type_t.
 constexpr std::string_view content_types[] = {
     "text/html; charset=utf-8",
     "text/xml; charset=utf-8",

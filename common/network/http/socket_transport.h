@@ -27,7 +27,7 @@ public:
     bool is_broken() const { return is_broken_; }
     // The client sends no more. It may still read, and what it has sent may still be unread.
     bool has_client_closed() const { return has_client_closed_; }
-    // The same after its request has been read.
+    // The client had closed when its request had been read whole: http_context finds that out.
     bool may_have_left = false;
 
     int number() const { return socket_; }

@@ -17,7 +17,7 @@ struct http_pair {
 };
 using http_pairs = std::vector<http_pair>;
 
-// Without blanks and tabs at either end.
+// The text without the blanks and tabs at its ends.
 std::string_view http_trim(std::string_view text);
 
 // The value of the first pair with that name, in any case; or null.
@@ -35,6 +35,6 @@ struct http_host {
 // "printer.local:631". Nothing for a text that isn't safe to put into a URI.
 std::optional<http_host> http_parse_host(std::string_view text);
 
-// Of a field like `form-data; name="key"`: what stands before the parameters, and one of them.
+// In a field like `form-data; name="key"`: what stands before the parameters, and the value of one.
 std::string_view http_main_value(std::string_view field);
 std::optional<std::string> http_parameter(std::string_view field, std::string_view name);

@@ -68,7 +68,6 @@ std::uint32_t dbghttp_send_capture(http_request_t request)
     if (http_resource_send_data(request, text.get(), length) == 0)
         text.release();
     else
-        LOG_LINE(dbghttp_log_id, LOG_INFO,
-                 "\nCONSOLE: resource send data failed, possible network shutdown!\n");
+        DBGHTTP_LOG(LOG_INFO, "resource send data failed, possible network shutdown!\n");
     return length;
 }

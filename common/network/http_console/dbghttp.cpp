@@ -47,8 +47,6 @@ struct {
     mem_owner<posted_command> posted;
 } console;
 
-#define SAY(level, ...) LOG_LINE(dbghttp_log_id, level, __VA_ARGS__)
-
 // --- the thread that runs the commands
 
 void dbghttp_cmd_output(void *, const char *text, std::uint32_t length)
@@ -74,7 +72,7 @@ void dbghttp_run(const posted_command &command)
 // so a NUL ends it: at once in quotes, where nobody wants the semicolon, or else after a pause.
 void dbghttp_cmd_thread(std::uintptr_t)
 {
-    SAY(LOG_INFO, "\nCONSOLE: Command thread is now running!\n");
+    DBGHTTP_LOG(LOG_INFO, "Command thread is now running!\n");
     for (std::uint32_t patience = TX_WAIT_FOREVER;;) {
         posted_command *command;
         if (tx_queue_receive(console.commands, &command, patience) == TX_SUCCESS) {
@@ -115,15 +113,15 @@ void begin_request(const dbghttp_msg_t &message)
     console.method = method_of(header);
     if (console.method == POST)
         console.posted.reset(new (mem_system) posted_command{});
-    SAY(LOG_DEBUG,
-        "\nCONSOLE: Task received HEADER_DATA:"
-        "\nCONSOLE:     state: %u"
-        "\nCONSOLE:   request: %u"
-        "\nCONSOLE:     event: %u"
-        "\nCONSOLE:   bfrSize: %u"
-        "\nCONSOLE:    buffer: %.*s\n",
-        console.method, message.request, message.event, message.size,
-        static_cast<int>(header.size()), header.data());
+    DBGHTTP_LOG(LOG_DEBUG,
+                "Task received HEADER_DATA:"
+                "\nCONSOLE:     state: %u"
+                "\nCONSOLE:   request: %u"
+                "\nCONSOLE:     event: %u"
+                "\nCONSOLE:   bfrSize: %u"
+                "\nCONSOLE:    buffer: %.*s\n",
+                console.method, message.request, message.event, message.size,
+                static_cast<int>(header.size()), header.data());
 }
 
 void dbghttp_post_append(std::string_view data)
@@ -134,7 +132,7 @@ void dbghttp_post_append(std::string_view data)
     std::size_t fits = std::min<std::size_t>(data.size(), longest_command - command.length);
     command.length += static_cast<std::uint32_t>(data.copy(command.text + command.length, fits));
     if (fits < data.size())
-        SAY(LOG_INFO, "\nCONSOLE: POST buffer has been truncated at %u bytes\n", longest_command);
+        DBGHTTP_LOG(LOG_INFO, "POST buffer has been truncated at %u bytes\n", longest_command);
 }
 
 void hand_over_command()
@@ -152,11 +150,11 @@ void answer_request(const dbghttp_msg_t &message)
                  http_resource_send_header(message.request) == 0;
     if (console.method == GET && heard) {
         std::uint32_t sent = dbghttp_send_capture(message.request);
-        SAY(LOG_DEBUG, "\nCONSOLE: Task sent %u GET_BODY_DATA_END bytes\n", sent);
+        DBGHTTP_LOG(LOG_DEBUG, "Task sent %u GET_BODY_DATA_END bytes\n", sent);
     }
     if (console.method == POST) {
         dbghttp_post_append(text_of(message));
-        SAY(LOG_DEBUG, "\nCONSOLE: Task received %u POST_BODY_DATA_END bytes\n", message.size);
+        DBGHTTP_LOG(LOG_DEBUG, "Task received %u POST_BODY_DATA_END bytes\n", message.size);
         hand_over_command();
     }
     end_request();
@@ -186,7 +184,7 @@ void serve_event(const dbghttp_msg_t &message)
     case http_event_body:
         if (is_served && console.method == POST) {
             dbghttp_post_append(text_of(message));
-            SAY(LOG_DEBUG, "\nCONSOLE: Task received %u POST_BODY_DATA bytes\n", message.size);
+            DBGHTTP_LOG(LOG_DEBUG, "Task received %u POST_BODY_DATA bytes\n", message.size);
         }
         dbghttp_release_buffer(message);
         break;
@@ -197,7 +195,7 @@ void serve_event(const dbghttp_msg_t &message)
             refuse_request(message.request);
         dbghttp_release_buffer(message);
         if (http_resource_send_done(message.request) != 0)
-            SAY(LOG_ERR, "\nCONSOLE: Task faled to send complete, possible network disconnect\n");
+            DBGHTTP_LOG(LOG_ERR, "Task faled to send complete, possible network disconnect\n");
         break;
     default:
         if (is_served)
@@ -237,7 +235,7 @@ void dbghttp_task(std::uintptr_t)
     create_thread(console.command_thread, "Dbg HTTP Command", dbghttp_cmd_thread, 8192);
     int status = http_register_resource("/console", 0, dbghttp_event, http_access::administrator);
     DBG_ASSERT_TEXT_VALUE("status == OK", status == 0, status);
-    SAY(LOG_INFO, "\nCONSOLE: Task thread is now running!\n");
+    DBGHTTP_LOG(LOG_INFO, "Task thread is now running!\n");
     for (;;) {
         dbghttp_msg_t message;
         tx_queue_receive(console.events, &message, TX_WAIT_FOREVER);

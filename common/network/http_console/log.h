@@ -3,4 +3,4 @@
 
 #include "common/network/log/net_log.h"
 
-constexpr logger_log_id_t dbghttp_log_id = net_log_http_console;
+#define DBGHTTP_LOG(level, ...) LOG_LINE(net_log_http_console, level, "\nCONSOLE: " __VA_ARGS__)

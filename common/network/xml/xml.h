@@ -33,7 +33,7 @@ struct xml_element_t {
     std::vector<std::unique_ptr<xml_element_t>> children;
 
     bool is(const xml_name &name) const { return name == xml_name{name_space, local}; }
-    // A child's, or null.
+    // The first child of that name, or null.
     const xml_element_t *child(const xml_name &name) const;
     // The text of a child, or empty.
     std::string_view child_text(const xml_name &name) const;

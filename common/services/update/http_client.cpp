@@ -7,11 +7,10 @@
 #include "common/base/version/version.h"
 #include "common/network/threads/net_thread.h"
 #include "common/print/parsers/acl/burn_flash.h"
+#include "common/services/update/log.h"
 #include "common/services/update/update_server.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
-
-#define HTTPC_LOG(level, ...) LOG_LINE(net_log_httpc, level, __VA_ARGS__)
 
 namespace {
 

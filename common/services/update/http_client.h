@@ -1,6 +1,6 @@
 // http_client.h: looks for newer firmware on the user's own server, and stores it when asked to.
 //
-// Both requests return at once, and not 0 when they are refused. What happens to the firmware is
+// Both requests return at once: 0, or -1 when they are refused. What happens to the firmware is
 // also reported to the observers of burn_flash.h.
 #pragma once
 
@@ -13,7 +13,8 @@ enum http_config_state : std::uint32_t {
 };
 
 // Asks what the server offers. OID_HTTPC_UPGRADE_CFG_DOWNLOADED then gives the state above, and
-// OID_HTTPC_UPGRADE_NEED_EXEC gives 1 when that is newer than the running and the stored firmware.
+// OID_HTTPC_UPGRADE_NEED_EXEC gives 1 when the offer is newer than the running and the stored
+// firmware.
 int http_client_get_config();
 
 enum http_download_state : std::uint8_t {

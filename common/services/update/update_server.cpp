@@ -9,14 +9,12 @@
 
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
-#include "common/network/log/net_log.h"
 #include "common/network/wifi/keys/crypto.h"
 #include "common/print/parsers/acl/burn_flash.h"
+#include "common/services/update/log.h"
 #include "common/settings/nvram/stored_record.h"
 #include "kits/kernel/outside.h"
 #include "ports/libcurl/libcurl_port.h"
-
-#define HTTPC_LOG(level, ...) LOG_LINE(net_log_httpc, level, __VA_ARGS__)
 
 namespace {
 
