@@ -15,13 +15,14 @@ namespace {
 constexpr unsigned pie_interrupt = 10;
 constexpr std::uint32_t reset_usec = 1;
 
+// These give the processor access to a stage's table.
 constexpr unsigned bde_access_bit = 1;
 constexpr unsigned csc_access_bit = 4;
 constexpr unsigned tcns_access_bit = 1;
-
-constexpr std::uint32_t csc_lut_words = 256;
-constexpr std::uint32_t csc_lut_bytes = 4 * csc_lut_words;
-constexpr std::uint32_t matrix_words = 9;
+constexpr std::uint32_t bde_open = pie_bypass | 1u << bde_access_bit;
+constexpr std::uint32_t csc_open = pie_bypass | 1u << csc_access_bit;
+constexpr std::uint32_t tcns_open = pie_bypass | 1u << tcns_access_bit;
+constexpr std::uint32_t bde_not_mode_2 = 1u << 2;
 
 struct pixel_format {
     scan_pieout pieout;
@@ -60,23 +61,23 @@ void pie_reset_blocks()
     register_set_bit(PIECI_CBIR, 0, false);
 
     pie_rdma_reset();
-    bus_write32(PIE_BDE_CFG, 3);
-    pie_fill(PIE_BDE_LUT, 256);
+    bus_write32(PIE_BDE_CFG, bde_open);
+    pie_fill(PIE_BDE_LUT, pie_bde_lut_words);
     bus_write32(PIE_BDE_CFG, PIE_BDE_CFG_R);
     pie_cstats_reset();
     piecs_reset();
 
-    bus_write32(PIE_CSC_RGB_CCR, 0x11);
-    pie_fill(PIE_CSC_RGB_MATRIX, matrix_words);
+    bus_write32(PIE_CSC_RGB_CCR, csc_open);
+    pie_fill(PIE_CSC_RGB_MATRIX, pie_matrix_words);
     for (std::uint32_t color = 0; color < 3; ++color)
-        pie_fill(PIE_CSC_LUTS + color * csc_lut_bytes, csc_lut_words + 1);
+        pie_fill(PIE_CSC_LUTS + color * pie_csc_lut_bytes, pie_csc_lut_words + 1);
     bus_write32(PIE_CSC_RGB_CCR, PIE_CSC_CCR_R);
     bus_write32(PIE_CSC_ESR_CCR, PIE_CSC_CCR_R);
-    pie_fill(PIE_CSC_ESR_MATRIX, matrix_words);
+    pie_fill(PIE_CSC_ESR_MATRIX, pie_matrix_words);
     bus_write32(PIE_CSC_YCC_CCR, PIE_CSC_CCR_R);
-    pie_fill(PIE_CSC_YCC_MATRIX, matrix_words);
+    pie_fill(PIE_CSC_YCC_MATRIX, pie_matrix_words);
 
-    bus_write32(PIE_TCNS_CR, 3);
+    bus_write32(PIE_TCNS_CR, tcns_open);
     pie_fill(PIE_TCNS_LUT, PIE_TCNS_LUT_SIZE);
     bus_write32(PIE_TCNS_CR, PIE_TCNS_CR_R);
 
@@ -201,19 +202,20 @@ void pie_bde_set_cpu_access(bool on)
 
 void pie_bde_set_lut(int mode, const std::uint32_t *lut)
 {
-    bus_write32(PIE_BDE_CFG, mode == 2 ? 3 : 7);
-    for (std::uint32_t i = 0; i < 256; ++i) {
+    bus_write32(PIE_BDE_CFG, mode == 2 ? bde_open : bde_open | bde_not_mode_2);
+    for (std::uint32_t i = 0; i < pie_bde_lut_words; ++i) {
         std::uint32_t address = PIE_BDE_LUT + 4 * i;
         DBG_ASSERT_TEXT_VALUE("*ptr32==0", bus_read32(address) == 0, address);
         bus_write32(address, lut[i] & 0x3FFF);
     }
-    bus_write_bits(PIE_BDE_CFG, 3, 0);
+    bus_write_bits(PIE_BDE_CFG, bde_open, 0);
 }
 
 // --- colour spaces
 
 void pie_csc_set_bypass(bool on)
 {
+    // Bit 0, and others whose meaning nobody knows.
     constexpr struct {
         std::uint32_t address, bits;
     } converters[] = {{PIE_CSC_RGB_CCR, 0x09}, {PIE_CSC_ESR_CCR, 0x43}, {PIE_CSC_YCC_CCR, 0x23}};
@@ -232,15 +234,15 @@ void pie_csc_set_lut(const std::uint32_t *lut_data, int lut)
                     "lut==PIE_CSC_BLUE_LUT",
                     lut >= PIE_CSC_RED_LUT && lut <= PIE_CSC_BLUE_LUT);
     auto color = static_cast<std::uint32_t>(lut);
-    for (std::uint32_t i = 0; i < csc_lut_words; ++i)
-        bus_write32(PIE_CSC_LUTS + color * csc_lut_bytes + 4 * i, lut_data[i] & 0x3FF);
-    bus_write32(PIE_CSC_RED_OVERFLOW + 4 * color, lut_data[csc_lut_words] & 0x3FF);
+    for (std::uint32_t i = 0; i < pie_csc_lut_words; ++i)
+        bus_write32(PIE_CSC_LUTS + color * pie_csc_lut_bytes + 4 * i, lut_data[i] & 0x3FF);
+    bus_write32(PIE_CSC_RED_OVERFLOW + 4 * color, lut_data[pie_csc_lut_words] & 0x3FF);
 }
 
 void pie_csc_setup()
 {
     const scanvar &sv = scanvar_current();
-    bus_write32(PIE_CSC_RGB_CCR, 0x11);
+    bus_write32(PIE_CSC_RGB_CCR, csc_open);
     load_matrix(PIE_CSC_RGB_MATRIX, sv.csc_rgb_matrix);
     if (sv.csc_rgb_lut_valid && !sv.csc_r_lut_valid && !sv.csc_g_lut_valid && !sv.csc_b_lut_valid) {
         for (int lut : {PIE_CSC_RED_LUT, PIE_CSC_GREEN_LUT, PIE_CSC_BLUE_LUT})
@@ -255,11 +257,11 @@ void pie_csc_setup()
     if (!sv.csc_rgbsrgb_bypass)
         bus_write32(PIE_CSC_RGB_CCR, 0);
 
-    bus_write32(PIE_CSC_ESR_CCR, 1);
+    bus_write32(PIE_CSC_ESR_CCR, pie_bypass);
     load_matrix(PIE_CSC_ESR_MATRIX, sv.csc_rgbycc_matrix);
     if (!sv.csc_rgbycc_bypass)
         bus_write32(PIE_CSC_ESR_CCR, 0);
-    bus_write32(PIE_CSC_YCC_CCR, 1);
+    bus_write32(PIE_CSC_YCC_CCR, pie_bypass);
     load_matrix(PIE_CSC_YCC_MATRIX, sv.csc_yccrgb_matrix);
     if (!sv.csc_yccrgb_bypass)
         bus_write32(PIE_CSC_YCC_CCR, 0);

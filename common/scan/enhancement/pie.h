@@ -11,7 +11,7 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// Of a scan_pieout. Any other number is a programming error.
+// For a scan_pieout; any other number is a programming error.
 std::uint32_t pie_bits_per_pixel(int pieout);
 std::uint32_t pie_bytes_per_pixel(int pieout);
 // The data type that buffers with such pixels carry.
@@ -57,7 +57,7 @@ void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
 
 void pie_bde_set_bypass(bool on);
 void pie_bde_set_cpu_access(bool on);
-// 256 entries of 14 bits.
+// The table has 256 entries of 14 bits. Nobody knows what the modes mean.
 void pie_bde_set_lut(int mode, const std::uint32_t *lut);
 
 enum pie_csc_lut_t {
@@ -68,7 +68,7 @@ enum pie_csc_lut_t {
 };
 void pie_csc_set_bypass(bool on);
 void pie_csc_set_cpu_access(bool on);
-// 257 entries of 10 bits. The last is for values above the table.
+// The table has 256 entries of 10 bits, and one more for the values above them.
 void pie_csc_set_lut(const std::uint32_t *lut_data, int lut);
 
 void pie_tcns_set_bypass(bool on);
@@ -85,7 +85,7 @@ void pie_filter_set_5x5(bool on);
 
 struct pie_int_counts_t {
     std::uint32_t count;
-    std::uint32_t rdma[6], wdma[6];
+    std::uint32_t rdma[6], wdma[6];  // always 0: pie_dma_dump_counters() counts the channels
 };
 void pie_clear_int_counts();
 pie_int_counts_t pie_get_int_counts();

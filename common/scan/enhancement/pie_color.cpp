@@ -18,6 +18,8 @@ enum color_shift_register : std::uint32_t {
     CCSRSR = 0xF96EC014,
 };
 
+constexpr register_field unknown_mode_off = {1, 1, 0};  // in CCSCR
+
 enum statistics_register : std::uint32_t {
     CSTATS_CFG = 0xF96F8000,
     CSTATS_LM = 0xF96F8004,
@@ -76,7 +78,7 @@ void piecs_setup(std::uint32_t rows, const piecs_settings &settings)
     DBG_ASSERT_TEXT_VALUE("round_mode < 3", settings.round_mode < 3, settings.round_mode);
     for (std::uint32_t mode : mmode)
         DBG_ASSERT_TEXT_VALUE("mmode[i] < 3", mode < 3, mode);
-    register_set(CCSCR, {{4, 5, rows}, {1, 1, 0}, {2, 2, settings.round_mode}});
+    register_set(CCSCR, {{4, 5, rows}, unknown_mode_off, {2, 2, settings.round_mode}});
     bus_write32(CCSMMR, mmode[0] | mmode[1] << 4 | mmode[2] << 8);
     bus_write32(CCSMWR, mult[0] | mult[1] << 8 | mult[2] << 16);
 }

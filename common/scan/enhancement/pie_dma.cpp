@@ -25,12 +25,17 @@ enum core_register : std::uint32_t {
 };
 
 constexpr unsigned enable_bit = 0;
+constexpr std::uint32_t core_control_bits = 3;  // nobody knows their meaning
 constexpr std::uint32_t uipr_done = 1u << 1;
 constexpr std::uint32_t uipr_second = 1u << 2;
 constexpr std::uint32_t core_int_allowed = 1u << 0;
 constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;
 
 constexpr std::uint32_t packer_reset = 0x30;  // 8 bits a sample
+
+// What PIE's interrupt register names.
+constexpr std::uint32_t pending_read = 7;  // a bit for each channel
+constexpr std::uint32_t pending_write = 1u << 4;
 
 struct dma_port {
     std::uint32_t base;
@@ -71,7 +76,7 @@ void reset(const dma_port &port)
     bus_write32(port.base + core_int_clear, ~0u);
     bus_write32(port.base + UDMA_UCR, 0);
     if (port.reads) {
-        bus_write_bits(port.base + core_control, 3, 0);
+        bus_write_bits(port.base + core_control, core_control_bits, 0);
         bus_write32(port.base + core_rows, 0);
     }
     bus_write32(port.base + core_line_bytes, 0);
@@ -363,9 +368,9 @@ void pie_wdma_close_channels()
 void pie_dma_isr(std::uint32_t pending)
 {
     ++interrupts;
-    if (pending & 1u << 4)
+    if (pending & pending_write)
         serve(write_port, write_completion);
-    if (pending & 7) {
+    if (pending & pending_read) {
         for (dma_port &port : read_ports)
             serve(port, read_completion);
     }

@@ -26,15 +26,19 @@ constexpr std::uint32_t pie_depth_8 = 3, pie_depth_16 = 4;
 
 constexpr std::uint32_t PIE_BDE_CFG = 0xF96C8000;
 constexpr std::uint32_t PIE_BDE_LUT = 0xF96C8400;
+constexpr std::uint32_t pie_bde_lut_words = 256;
 
 constexpr std::uint32_t PIE_CSC_RGB_CCR = 0xF96CC000;
 constexpr std::uint32_t PIE_CSC_RGB_MATRIX = 0xF96CC100;
 constexpr std::uint32_t PIE_CSC_RED_OVERFLOW = 0xF96CC400;  // green and blue follow
-constexpr std::uint32_t PIE_CSC_LUTS = 0xF96CE000;          // likewise, 0x400 apart
+constexpr std::uint32_t PIE_CSC_LUTS = 0xF96CE000;          // red, green and blue
+constexpr std::uint32_t pie_csc_lut_words = 256;
+constexpr std::uint32_t pie_csc_lut_bytes = 4 * pie_csc_lut_words;
 constexpr std::uint32_t PIE_CSC_ESR_CCR = 0xF96D0000;
 constexpr std::uint32_t PIE_CSC_ESR_MATRIX = 0xF96D0100;
 constexpr std::uint32_t PIE_CSC_YCC_CCR = 0xF96DC000;
 constexpr std::uint32_t PIE_CSC_YCC_MATRIX = 0xF96DC100;
+constexpr std::uint32_t pie_matrix_words = 9;
 
 constexpr std::uint32_t PIE_TCNS_CR = 0xF96D8000;
 constexpr std::uint32_t PIE_TCNS_LUT = 0xF96D9000;
@@ -52,6 +56,7 @@ constexpr std::uint32_t PIE_FILTER_COEFF_CHROMA = 0xF96E4130;
 
 constexpr std::uint32_t PIE_SCALE_CFG = 0xF96E8000;
 
+// What the registers hold after a reset.
 constexpr std::uint32_t PIE_BDE_CFG_R = 1;
 constexpr std::uint32_t PIE_CSC_CCR_R = 1;
 constexpr std::uint32_t PIE_TCNS_CR_R = 1;
@@ -61,6 +66,7 @@ constexpr std::uint32_t PIE_SCALE_CFG_R = 0x101;
 
 // Bit 0 takes a stage out of the way, in all of them but the filter.
 constexpr unsigned pie_bypass_bit = 0;
+constexpr std::uint32_t pie_bypass = 1u << pie_bypass_bit;
 
 void pie_fill(std::uint32_t address, std::uint32_t words, std::uint32_t value = 0);
 void pie_filter_reset();

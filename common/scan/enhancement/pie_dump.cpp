@@ -11,7 +11,7 @@ constexpr int filter_words_per_line = 4;
 
 void dump_registers(std::uint32_t address, int words)
 {
-    std::uint32_t copy[256];
+    std::uint32_t copy[pie_csc_lut_words];  // the longest of them
     for (int i = 0; i < words; ++i)
         copy[i] = bus_read32(address + 4 * static_cast<std::uint32_t>(i));
     pie_dump_words(copy, words);
@@ -51,12 +51,12 @@ void pie_csc_dump()
                bus_read32(PIE_CSC_ESR_CCR), bus_read32(PIE_CSC_YCC_CCR));
     pie_csc_set_cpu_access(true);
     for (std::uint32_t color = 0; color < 3; ++color) {
-        dump_registers(PIE_CSC_LUTS + color * 0x400, 256);
+        dump_registers(PIE_CSC_LUTS + color * pie_csc_lut_bytes, pie_csc_lut_words);
         dump_registers(PIE_CSC_RED_OVERFLOW + color * 4, 1);
     }
     pie_csc_set_cpu_access(false);
     for (std::uint32_t matrix : {PIE_CSC_RGB_MATRIX, PIE_CSC_ESR_MATRIX, PIE_CSC_YCC_MATRIX})
-        dump_registers(matrix, 9);
+        dump_registers(matrix, pie_matrix_words);
 }
 
 void pie_tcns_dump()

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr std::uint32_t packed_rgb = 1;
+
 std::uint32_t format_code(int pieout)
 {
     switch (pieout) {
@@ -19,7 +21,7 @@ std::uint32_t format_code(int pieout)
     case PIE_PIXEL_PLANE:
         return 4;
     case PIE_PIXEL_RGB:
-        return 1;
+        return packed_rgb;
     default:
         DBG_ASSERT_TEXT_VALUE("0", !"a pixel format", pieout);
     }
@@ -40,7 +42,8 @@ void pie_depogo_config(int pieout, std::uint32_t strip_size_out, std::uint32_t p
     DBG_ASSERT(strip_size_out <= PIE_WDMA_MAX_ROWS);
     DBG_ASSERT_TEXT_VALUE("0", pieout != PIE_PIXEL_PLANE, pieout);
     std::uint32_t format = format_code(pieout);
-    register_write(PIE_DEPOGOIZER_CFG, {{0, 3, format}, {3, 1, format == 1}, {4, 3, pie_depth_8}});
+    register_write(PIE_DEPOGOIZER_CFG,
+                   {{0, 3, format}, {3, 1, format == packed_rgb}, {4, 3, pie_depth_8}});
     register_write(PIE_DEPOGOIZER_STRIPP, {{24, 5, strip_size_out}, {0, 18, pixels_out}});
 }
 

@@ -9,10 +9,7 @@
 
 namespace {
 
-constexpr std::uint32_t one = 0x10000;  // in 16.16
-constexpr std::uint32_t largest_scale = 0xFFFFF;
-constexpr std::int32_t colorshift_rows = 2;
-constexpr std::int32_t filter_rows = 4;
+constexpr std::uint32_t one = pie_scale_one;
 constexpr std::int32_t pixels_out_unit = 32;
 
 std::uint32_t ratio(std::int32_t numer, std::int32_t denom)
@@ -42,9 +39,9 @@ void pie_xy_calc_scale(pie_scale *scale, int mode)
     x_scale = linear ? ratio(x_denom, x_numer) : ratio_rounded_up(x_numer, x_denom);
     y_scale = linear ? ratio(y_denom, y_numer) : ratio(y_numer, y_denom);
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEX_SCALE(scale->x_scale)==scale->x_scale",
-                    x_scale <= largest_scale);
+                    x_scale <= pie_largest_scale);
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEY_SCALE(scale->y_scale)==scale->y_scale",
-                    y_scale <= largest_scale);
+                    y_scale <= pie_largest_scale);
 }
 
 void pie_xy_calc_expected_pixels(std::int32_t pixels_in, std::uint32_t x_scale, int mode,
@@ -105,8 +102,8 @@ int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mo
 
 int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode)
 {
-    const std::int32_t cs = strip->use_cs ? colorshift_rows : 0;
-    const std::int32_t mf = strip->use_mf ? filter_rows : 0;
+    const std::int32_t cs = strip->use_cs ? pie_colorshift_rows : 0;
+    const std::int32_t mf = strip->use_mf ? pie_filter_rows : 0;
     strip->overlap_rows = cs + mf;
     strip->xy_in = PIE_RDMA_MAX_ROWS - cs - mf;
     strip->xy_out = strip->wdma_out = 0;
@@ -124,7 +121,8 @@ void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const p
                      std::int32_t extra_pad, int mode, pie_row *row)
 {
     scanlog_print2("%s ppr=%d psize=%d pout=%d\n", __func__, pixels_in, pixel_size, pieout);
-    DBG_ASSERT_TEXT("scale->x_scale!=0", scale->x_scale != 0 && scale->x_scale <= largest_scale);
+    DBG_ASSERT_TEXT("scale->x_scale!=0",
+                    scale->x_scale != 0 && scale->x_scale <= pie_largest_scale);
     DBG_ASSERT_TEXT("pixel_size==16", pixel_size == 8 || pixel_size == 16);
     std::int32_t pixels;
     pie_xy_calc_expected_pixels(pixels_in, scale->x_scale, mode, &pixels);

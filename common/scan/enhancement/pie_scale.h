@@ -14,6 +14,14 @@
 constexpr int PIE_RDMA_MAX_ROWS = 21;
 constexpr int PIE_WDMA_MAX_ROWS = 16;
 
+// Rows that a stage takes of each strip: the colour shift at its end, the filter half of them at
+// each end.
+constexpr std::int32_t pie_colorshift_rows = 2;
+constexpr std::int32_t pie_filter_rows = 4;
+
+constexpr std::uint32_t pie_scale_one = 0x10000;  // in 16.16
+constexpr std::uint32_t pie_largest_scale = 0xFFFFF;
+
 struct pie_scale {
     std::int32_t x_numer, x_denom, y_numer, y_denom;
     std::uint32_t x_scale, y_scale;

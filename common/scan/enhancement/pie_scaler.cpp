@@ -32,7 +32,7 @@ constexpr const char *register_names[] = {
 
 constexpr unsigned linear_bit = 8;
 constexpr std::uint32_t cfg_for_scans = 0x70000;
-constexpr std::uint32_t one = 0x10000;
+constexpr std::uint32_t one = pie_scale_one;
 
 std::uint32_t word(std::int32_t value)
 {
@@ -65,9 +65,9 @@ void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t s
     DBG_ASSERT_TEXT("scaler_mode==PIE_XY_SCALER_RAPR",
                     !linear || (x_numer >= x_denom && y_numer >= y_denom));
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEX_SCALE(scale->x_scale)==scale->x_scale",
-                    x_scale != 0 && x_scale <= 0xFFFFF);
+                    x_scale != 0 && x_scale <= pie_largest_scale);
     DBG_ASSERT_TEXT("PIE_SCALE_SCALEY_SCALE(scale->y_scale)==scale->y_scale",
-                    y_scale != 0 && y_scale <= 0xFFFFF);
+                    y_scale != 0 && y_scale <= pie_largest_scale);
     DBG_ASSERT_TEXT("strip_size_out==(strip_size_in * scale->y_scale) / (1<<16)",
                     word(strip_rows_out) ==
                         (linear ? word(pie_xy_calc_linear_mode_strip_size(strip_rows_in, y_scale))

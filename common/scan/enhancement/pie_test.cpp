@@ -94,7 +94,6 @@ double mean(const plane &from, double left, double right, double top, double bot
 }
 
 class PieStrips : public pie_test {};
-class PieGeometry : public pie_test {};
 
 }  // namespace
 

@@ -29,7 +29,6 @@ struct piems_strip_state {
 struct piems_side {
     ice_dma_mm mm;
     std::span<piems_strip_state> states;
-    std::uint32_t (*bit_of)(unsigned channel);  // for the strip synchroniser
     // Loads the channel's next strip, if it can be done now.
     bool (*load_strip)(struct piems_bank &bank, std::uint8_t channel);
 };

@@ -181,9 +181,7 @@ void piems_rdma_init()
     for (std::uint8_t i = 0; i < PIEMS_NUM_BANKS; ++i) {
         piems_bank &bank = banks[i];
         bank.banknum = i;
-        bank.read = {.states = bank.read_channel_strip_state,
-                     .bit_of = stripdma_read,
-                     .load_strip = piems_load_read_strip};
+        bank.read = {.states = bank.read_channel_strip_state, .load_strip = piems_load_read_strip};
         init_side(bank, bank.read, "piemsrdma", pie_rdma_get_driver(), bank.read_channels);
         char name[sizeof bank.strips.name];
         dbg_snprintf(name, sizeof name, "piemsdma %d", i);
@@ -196,7 +194,6 @@ void piems_wdma_init()
 {
     for (piems_bank &bank : banks) {
         bank.write = {.states = bank.write_channel_strip_state,
-                      .bit_of = stripdma_write,
                       .load_strip = piems_load_write_strip};
         init_side(bank, bank.write, "piemswdma", pie_wdma_get_driver(), bank.write_channels);
     }

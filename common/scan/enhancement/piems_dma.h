@@ -4,12 +4,12 @@
 // A strip may lie across two buffers. Each channel has at most one strip in the block; when that is
 // finished, a message makes the scan task load the next: SMSG_PIEMS_RDMA_LAUNCH and
 // SMSG_PIEMS_WDMA_LAUNCH, with the bank and the channel, answered by piems_rdma_strip_done() and
-// piems_wdma_strip_done() (through piemux.h). Buffers come back as completion messages of type 1
-// and 2, as soon as no later strip needs them.
+// piems_wdma_strip_done() (through piemux.h). Buffers come back in messages SMSG_PIE_RDMA_DATA and
+// SMSG_PIE_WDMA_DATA, as soon as no later strip needs them.
 //
-// A bank holds what belongs to one sensor. All but the first are for a second sensor. Operations
-// act on the current bank. All of them run in the scan task, with PIE's interrupts off where they
-// change lists while channels run.
+// A bank holds what belongs to one sensor. Scans use the first alone. Operations act on the current
+// bank. All of them run in the scan task, with PIE's interrupts off where they change lists while
+// channels run.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@
 
 constexpr std::uint8_t PIEMS_NUM_BANKS = 2;
 
-// A read channel that waits for rows keeps up to so many buffers.
+// A read channel that waits for rows keeps up to this many buffers.
 constexpr int PIEMS_RDMA_KEPT_BUFFERS = 4;
 
 // A strip was finished: param1 is the bank, param2 the channel.

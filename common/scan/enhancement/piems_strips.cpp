@@ -6,8 +6,7 @@
 
 namespace {
 
-constexpr std::int32_t colorshift_pad = 2;
-constexpr std::int32_t filter_pad = 2;  // above, and below
+constexpr std::int32_t filter_pad = pie_filter_rows / 2;  // above, and below
 
 void set_scaler_strip(piems_side piems_bank::*side, int scaler_strip_size, int y_numer, int y_denom,
                       std::uint32_t y_scale)
@@ -51,7 +50,7 @@ void piems_next_strip(const piems_side &side, std::uint8_t channel)
         strip[STRIP_READ_LAST] += filter_pad;
     }
     if (ms->cs_pad)
-        strip[STRIP_READ_LAST] += colorshift_pad;
+        strip[STRIP_READ_LAST] += pie_colorshift_rows;
     ms->strip_ready = true;
 }
 
@@ -71,7 +70,7 @@ void piems_rdma_set_cs_pad()
 {
     piems_for_open_channels_of(&piems_bank::read, [](piems_strip_state &ms, ice_dma_channel &) {
         if (!ms.cs_pad)
-            ms.xy_strip_size -= colorshift_pad;
+            ms.xy_strip_size -= pie_colorshift_rows;
         ms.cs_pad = true;
     });
 }
@@ -81,7 +80,7 @@ void piems_rdma_set_mf_pad()
     int cnt = 0;
     piems_for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &) {
         if (!ms.mf_pad)
-            ms.xy_strip_size = ms.dma_strip_size - 2 * filter_pad;
+            ms.xy_strip_size = ms.dma_strip_size - pie_filter_rows;
         ms.mf_pad = true;
         ++cnt;
     });

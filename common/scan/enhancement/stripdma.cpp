@@ -8,38 +8,37 @@ namespace {
 
 constexpr std::uint32_t write_bits = 0xFFFF, read_bits = write_bits << 16;
 
-void check_mask(const stripdma &stripdma, std::uint32_t new_mask)
+void check_mask(const stripdma &sd, std::uint32_t new_mask)
 {
     DBG_ASSERT(new_mask);
-    if ((new_mask & stripdma.strip_complete_mask) == new_mask)
+    if ((new_mask & sd.strip_complete_mask) == new_mask)
         return;
-    scanlog_print1("%s %s read=0x%04x write=0x%04x\n", "stripdma_try_push", stripdma.name,
-                   new_mask >> 16, new_mask & write_bits);
-    stripdma_dump(stripdma);
+    scanlog_print1("%s %s read=0x%04x write=0x%04x\n", "stripdma_try_push", sd.name, new_mask >> 16,
+                   new_mask & write_bits);
+    stripdma_dump(sd);
     DBG_ASSERT_TEXT_VALUE("(new_mask & stripdma->strip_complete_mask) == new_mask", false,
                           new_mask);
 }
 
 // Frees the oldest strips that all channels have done.
-void retire(stripdma &stripdma)
+void retire(stripdma &sd)
 {
-    while (stripdma.bottom != stripdma.top &&
-           stripdma.bottom->mask == stripdma.strip_complete_mask) {
-        --stripdma.num_pending;
-        DBG_ASSERT_TEXT("stripdma->num_pending >=0", stripdma.num_pending >= 0);
-        stripdma.bottom->mask = 0;
-        stripdma.bottom = stripdma.bottom->next;
-        if (stripdma.top->next->mask == 0 && !stripdma.stall)
-            stripdma.top = stripdma.top->next;
+    while (sd.bottom != sd.top && sd.bottom->mask == sd.strip_complete_mask) {
+        --sd.num_pending;
+        DBG_ASSERT_TEXT("stripdma->num_pending >=0", sd.num_pending >= 0);
+        sd.bottom->mask = 0;
+        sd.bottom = sd.bottom->next;
+        if (sd.top->next->mask == 0 && !sd.stall)
+            sd.top = sd.top->next;
     }
 }
 
-void open_channels(stripdma &stripdma, std::span<const std::uint8_t> channels, unsigned shift)
+void open_channels(stripdma &sd, const char *who, std::span<const std::uint8_t> channels,
+                   std::uint32_t (*bit_of)(unsigned channel))
 {
     for (std::uint8_t channel : channels)
-        stripdma.strip_complete_mask |= 1u << (shift + channel);
-    scanlog_print2("%s mask=%x\n", shift ? "stripdma_open_read" : "stripdma_open_write",
-                   stripdma.strip_complete_mask);
+        sd.strip_complete_mask |= bit_of(channel);
+    scanlog_print2("%s mask=%x\n", who, sd.strip_complete_mask);
 }
 
 }  // namespace
@@ -57,18 +56,18 @@ void stripdma_set_complete_mask(stripdma &sd, std::uint32_t mask)
     sd.strip_complete_mask = mask;
 }
 
-void stripdma_open_read(stripdma &stripdma, std::span<const std::uint8_t> channels)
+void stripdma_open_read(stripdma &sd, std::span<const std::uint8_t> channels)
 {
     DBG_ASSERT_TEXT("((stripdma->strip_complete_mask>>16) & 0xffff) == 0",
-                    (stripdma.strip_complete_mask & read_bits) == 0);
-    open_channels(stripdma, channels, 16);
+                    (sd.strip_complete_mask & read_bits) == 0);
+    open_channels(sd, __func__, channels, stripdma_read);
 }
 
-void stripdma_open_write(stripdma &stripdma, std::span<const std::uint8_t> channels)
+void stripdma_open_write(stripdma &sd, std::span<const std::uint8_t> channels)
 {
     DBG_ASSERT_TEXT("((stripdma->strip_complete_mask) & 0xffff) == 0",
-                    (stripdma.strip_complete_mask & write_bits) == 0);
-    open_channels(stripdma, channels, 0);
+                    (sd.strip_complete_mask & write_bits) == 0);
+    open_channels(sd, __func__, channels, stripdma_write);
 }
 
 void stripdma_close(stripdma &sd)
@@ -102,19 +101,19 @@ SCANERR stripdma_done(stripdma &sd, std::uint32_t mask)
     return mask == 0 ? SCANERR_NONE : SCANERR_NO_ENTRY;
 }
 
-void stripdma_stall(stripdma &stripdma)
+void stripdma_stall(stripdma &sd)
 {
-    if (stripdma.stall) {
-        ++stripdma.dupstall;
+    if (sd.stall) {
+        ++sd.dupstall;
         return;
     }
-    stripdma.stall = true;
-    stripdma_slot *slot = stripdma.bottom;
+    sd.stall = true;
+    stripdma_slot *slot = sd.bottom;
     while (slot->mask != 0) {
         slot = slot->next;
-        DBG_ASSERT_TEXT("stripdma->top != stripdma->bottom", slot != stripdma.bottom);
+        DBG_ASSERT_TEXT("stripdma->top != stripdma->bottom", slot != sd.bottom);
     }
-    stripdma.top = slot;
+    sd.top = slot;
 }
 
 void stripdma_unstall(stripdma &sd)

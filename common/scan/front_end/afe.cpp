@@ -2,15 +2,13 @@
 
 #include <algorithm>
 
-#include "common/base/debug/logger.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/scan/front_end/front_end_log.h"
 #include "common/scan/front_end/ht82v42sccplite.h"
 #include "common/scan/mechanism/scan_cmdq.h"
 #include "kits/kernel/mechanics.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_SCAN, 6);
 
 enum afe_register : std::uint32_t {
     HT82V42_REG_SETUP1 = 1,
@@ -92,15 +90,15 @@ void afe_write_reg(unsigned, std::uint32_t regnum, std::uint32_t data)
 
 void afe_write_pga(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue)
 {
-    LOG_LINE(log_id, LOG_DEBUG, "\nafe_write_pga!! R:G:B:%d :%d :%d\n", red & 0xFF, green & 0xFF,
-             blue & 0xFF);
+    LOG_LINE(front_end_log_id, LOG_DEBUG, "\nafe_write_pga!! R:G:B:%d :%d :%d\n", red & 0xFF,
+             green & 0xFF, blue & 0xFF);
     write_colours(device, reg_gains, red, green, blue);
 }
 
 void afe_write_dac(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue)
 {
-    LOG_LINE(log_id, LOG_DEBUG, "\nafe_write_dac!! R:G:B:%d :%d :%d\n", red & 0xFF, green & 0xFF,
-             blue & 0xFF);
+    LOG_LINE(front_end_log_id, LOG_DEBUG, "\nafe_write_dac!! R:G:B:%d :%d :%d\n", red & 0xFF,
+             green & 0xFF, blue & 0xFF);
     write_colours(device, reg_offsets, red, green, blue);
 }
 
@@ -133,5 +131,5 @@ void afe_get_info(afe_info_t *info)
 
 void afe_dump()
 {
-    LOG_LINE(log_id, LOG_INFO, "AFE_ht82v42@%s: enter\n", "afe_dump");
+    LOG_LINE(front_end_log_id, LOG_INFO, "AFE_ht82v42@%s: enter\n", "afe_dump");
 }

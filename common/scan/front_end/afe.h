@@ -23,7 +23,7 @@ void sccplite_acyc_stop();
 
 // --- calibration results
 
-// In percent: 100 is no gain.
+// In percent: 100 is no gain, and 845 the most that the chip has. Calibration stays below 800.
 void scansen_set_afe_gains(unsigned device, std::uint32_t red, std::uint32_t green,
                            std::uint32_t blue);
 // In steps of a 16-bit sample.

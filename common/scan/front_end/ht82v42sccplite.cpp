@@ -1,14 +1,12 @@
 #include "common/scan/front_end/ht82v42sccplite.h"
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/front_end/afe.h"
+#include "common/scan/front_end/front_end_log.h"
 #include "common/scan/front_end/sccplite.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_SCAN, 6);
 
 // The program's first words. It clears the command when that is done.
 enum mailbox_word : unsigned { CMD, FWADDR, FWDATA, DEBUG };
@@ -28,7 +26,7 @@ constexpr std::uint32_t program[] = {
 
 void dump()
 {
-    LOG_LINE(log_id, LOG_ERR,
+    LOG_LINE(front_end_log_id, LOG_ERR,
              "ht82v42 sccplite dump: CMD=0x%04x,FWADDR=0x%04x,FWDATA=0x%04x,DEBUG=0x%04x\n",
              sccplite_read_word(CMD), sccplite_read_word(FWADDR), sccplite_read_word(FWDATA),
              sccplite_read_word(DEBUG));
@@ -49,7 +47,7 @@ void carry_out(command given)
 
 void ht82v42_sccplite_onetime_init()
 {
-    LOG_LINE(log_id, LOG_INFO, "%s: init\n", "ht82v42_sccplite_onetime_init");
+    LOG_LINE(front_end_log_id, LOG_INFO, "%s: init\n", "ht82v42_sccplite_onetime_init");
     sccplite_halt();
     sccplite_init();
     ht82v42_sccplite_load();

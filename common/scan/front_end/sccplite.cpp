@@ -1,14 +1,12 @@
 #include "common/scan/front_end/sccplite.h"
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/polling/polling.h"
+#include "common/scan/front_end/front_end_log.h"
 #include "kits/board/bus.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_SCAN, 6);
 
 constexpr std::uint32_t base = 0xF8180000;
 enum sccplite_register : std::uint32_t {
@@ -26,6 +24,9 @@ constexpr std::uint32_t control_run = 1u << 0;
 constexpr std::uint32_t control_reset = 1u << 31;
 constexpr std::uint32_t control_after_reset = 4;
 constexpr std::uint32_t SCCPLITE_REG_IPTR_INSTRPTR_MASK = 0x3FF;
+
+constexpr std::uint32_t reset_poll_usec = 10;
+constexpr int reset_polls = 11;
 
 constexpr unsigned memory_words = 1024;
 constexpr std::uint32_t no_operation = 0x1200;
@@ -48,8 +49,9 @@ void sccplite_init()
 {
     sccplite_halt();
     bus_write_bits(base + CPU_CTRL, control_reset, control_reset);
-    cpu_spin_delay_usec(10);
-    int result = reg_poll(base + CPU_CTRL, 0, control_reset, 10, 11, poll_until::equals);
+    cpu_spin_delay_usec(reset_poll_usec);
+    int result = reg_poll(base + CPU_CTRL, 0, control_reset, reset_poll_usec, reset_polls,
+                          poll_until::equals);
     DBG_ASSERT_TEXT("0", result == 0);
 
     for (std::uint32_t offset = BPTR0; offset <= GPIO_OE; offset += 4)
@@ -100,9 +102,9 @@ void sccplite_write_word(unsigned word, std::uint32_t value)
 
 void sccplite_dump()
 {
-    LOG_LINE(log_id, LOG_ERR, "%s\n", "sccplite_dump");
+    LOG_LINE(front_end_log_id, LOG_ERR, "%s\n", "sccplite_dump");
     for (unsigned i = 0; i < std::size(dumped); ++i)
-        LOG_LINE(log_id, LOG_ERR, "%s=0x%08x%s", dumped[i].name,
+        LOG_LINE(front_end_log_id, LOG_ERR, "%s=0x%08x%s", dumped[i].name,
                  bus_read32(base + dumped[i].offset),
                  i % dumped_a_line == dumped_a_line - 1 ? "\n" : " ");
 }

@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <span>
 
-// Resets it. Then it stands, and its memory is full of instructions that do nothing.
+// Resets the coprocessor. Then it stands, and its memory is full of instructions that do nothing.
 void sccplite_init();
 
 // Up to 1023 words of 16 bits, from the memory's first word on.
 void sccplite_load_program(std::span<const std::uint32_t> program);
-// Where it begins, from 0 to 1023.
+// The word where it begins to run, from 0 to 1023.
 void sccplite_set_iptr(std::uint32_t iptr);
 void sccplite_run();
 void sccplite_halt();

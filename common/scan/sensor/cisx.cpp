@@ -47,6 +47,12 @@ constexpr register_field sensor_field(std::uint32_t config)
     return {8, 3, config};
 }
 
+// What opening a channel sets. Nobody knows the other bits that it clears, and the interrupts that
+// it leaves out.
+constexpr register_field burst = {8, 3, 4};
+constexpr std::uint32_t odma_interrupts = ~(1u << 8);
+constexpr std::uint32_t idma_interrupts = ~(1u << 3);
+
 constexpr std::uint32_t odma_soft_reset = 0x34;
 constexpr std::uint32_t odma_cfg_after_reset = 0x60000;
 
@@ -129,12 +135,12 @@ int open_channel(cisx_channel &cch, std::uint32_t bytes_per_row)
     for (std::int32_t i = 0; i < rows; ++i)
         cch.desc_list.list[i].config_flags = 0;
     bool writes = &cch != &idma;
-    register_set(cch.engine + ddma_cfg, {{0, 2, 0}, {8, 3, 4}, {ddma_cfg_enable_bit, 1, 1}});
+    register_set(cch.engine + ddma_cfg, {{0, 2, 0}, burst, {ddma_cfg_enable_bit, 1, 1}});
     if (writes)
         register_set(cch.engine + ddma_cfg, {{17, 5, 0}});
     else
         register_set_bit(cch.engine + ddma_cfg, 24, false);
-    bus_write32(cch.engine + ddma_int_en, writes ? 0xFFFFFEFF : 0xFFFFFFF7);
+    bus_write32(cch.engine + ddma_int_en, writes ? odma_interrupts : idma_interrupts);
     return 0;
 }
 

@@ -268,17 +268,19 @@ std::uint32_t scanimg_calc_sclkper_from_line_time(std::uint32_t line_time)
                    cmode, dpi, sclkper);
 
     std::uint32_t scan_mhz = hwconfig_scan_mhz();
-    std::uint32_t scanx_in_usec = (sclkper * pixper * 32 + scan_mhz / 2) / scan_mhz;
+    std::uint32_t scanx_in_usec =
+        (sclkper * pixper * scif_sclkper_pixels + scan_mhz / 2) / scan_mhz;
     scanlog_print2("%s scanx_in_usec=%d\n", __func__, scanx_in_usec);
     if (line_time < scanx_in_usec)
         scanlog_print1("%s scan line should be increased from %d to %d\n", __func__, line_time,
                        scanx_in_usec);
-    return line_time * scan_mhz / (pixper * 32);
+    return line_time * scan_mhz / (pixper * scif_sclkper_pixels);
 }
 
 std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper)
 {
-    return safeint_div_round(sclkper * scanimg_get_pixper() * 32, hwconfig_scan_mhz());
+    return safeint_div_round(sclkper * scanimg_get_pixper() * scif_sclkper_pixels,
+                             hwconfig_scan_mhz());
 }
 
 std::uint32_t scanimg_get_line_time()

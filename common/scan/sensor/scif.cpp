@@ -18,8 +18,7 @@ constexpr unsigned interrupt_bit = 2;
 constexpr unsigned reset_bit = 4;
 constexpr std::uint32_t SCIF_SCTRL_INTERRUPTS = 1u << interrupt_bit | 1u << 7;
 
-constexpr unsigned color_bit = 31;  // of SCFG2
-constexpr unsigned first_led_bit = 16;
+constexpr unsigned first_led_bit = 16;  // of SCFG2
 
 constexpr std::uint32_t SCAN_CFG1_R = 0xF000;
 constexpr std::uint32_t SCAN_STAT_R = SCIF_SSTAT_QEMPTY;
@@ -92,7 +91,7 @@ void scif_reset()
     DBG_ASSERT_TEXT_VALUE(
         "((*SCIF_SSTAT) & ~(SCIF_SSTAT_SCANYR|SCIF_SSTAT_UNEXPSYNC))==SCAN_STAT_R",
         status == SCAN_STAT_R, status);
-    bus_write32(CFGARB, 1);
+    bus_write32(CFGARB, 1u << cfgarb_parallel_bit);
 }
 
 void scif_soft_reset()
@@ -105,7 +104,7 @@ void scif_soft_reset()
 
 void scif_set_cmode(scan_cmode cmode)
 {
-    register_set_bit(SCFG2, color_bit, cmode != SCAN_CMODE_MONO);
+    register_set_bit(SCFG2, scfg2_color_bit, cmode != SCAN_CMODE_MONO);
 }
 
 void scif_set_scanx(std::uint32_t scanx)
@@ -115,7 +114,7 @@ void scif_set_scanx(std::uint32_t scanx)
 
 void scif_set_dual_sensor(bool second)
 {
-    register_set(CFGARB, {{0, 1, 1}, {1, 1, second}});
+    register_set(CFGARB, {{cfgarb_parallel_bit, 1, 1}, {cfgarb_second_sensor_bit, 1, second}});
 }
 
 std::uint32_t scif_calc_pixper(std::uint32_t sensor_freq_khz)
@@ -135,12 +134,12 @@ std::uint32_t scif_get_pixper()
 
 std::uint32_t scif_calc_sclkper(scan_cmode, std::uint32_t, std::uint32_t scanx)
 {
-    return safeint_div_round(scanx, 32);
+    return safeint_div_round(scanx, scif_sclkper_pixels);
 }
 
-void scif_set_mcfg(scif_line_start start, bool flag)
+void scif_set_mcfg(scif_line_start start, bool of_flatbed)
 {
-    register_write(MCFG, {{13, 2, start}, {11, 1, flag}});
+    register_write(MCFG, {{13, 2, start}, {11, 1, of_flatbed}});
 }
 
 void scif_clock(bool enable)

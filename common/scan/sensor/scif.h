@@ -30,14 +30,16 @@ void scif_set_pixper(std::uint32_t pixper);
 std::uint32_t scif_get_pixper();
 
 // The shortest period of a line, in units of 32 pixels.
+constexpr std::uint32_t scif_sclkper_pixels = 32;
 std::uint32_t scif_calc_sclkper(scan_cmode cmode, std::uint32_t dpi, std::uint32_t scanx);
 
-// What the first line waits for, once the clock and the queue run.
+// What the first line waits for, once the clock and the queue run: nothing, or the start of the
+// flatbed's motor or the feeder's.
 enum scif_line_start : std::uint8_t {
-    scif_lines_wait_for_motor = 0,  // the flatbed's with `flag`, else the feeder's
+    scif_lines_wait_for_motor = 0,
     scif_lines_free = 2,
 };
-void scif_set_mcfg(scif_line_start start, bool flag);
+void scif_set_mcfg(scif_line_start start, bool of_flatbed);
 
 // --- running
 

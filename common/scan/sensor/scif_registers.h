@@ -52,3 +52,10 @@ enum scif_register : std::uint32_t {
     LPWM1 = scif_base + 0xE0,
     LPWM2 = scif_base + 0xE8,
 };
+
+constexpr unsigned scfg2_color_bit = 31;
+
+// The paths from the sensor: CFGARB.
+constexpr unsigned cfgarb_parallel_bit = 0;
+constexpr unsigned cfgarb_second_sensor_bit = 1;
+constexpr unsigned cfgarb_external_bit = 16;

@@ -50,7 +50,8 @@ std::uint32_t pack_start_pulse(const scan_sensor_conf &conf)
 
 void write_scfg1(const scan_sensor_conf &conf)
 {
-    std::uint32_t value = bus_read32(SCFG1) & 1u << 20;
+    constexpr std::uint32_t kept = 1u << 20;  // nobody knows its meaning
+    std::uint32_t value = bus_read32(SCFG1) & kept;
     for (unsigned i = 0; i < std::size(conf.flags); ++i)
         value |= std::uint32_t{conf.flags[i]} << (31 - i);
     constexpr struct {
@@ -81,7 +82,8 @@ void write_clocks(const scan_sensor_conf &conf)
 void scif_set_cfgarb(bool enable_external, bool enable_parallel)
 {
     DBG_ASSERT(enable_external || enable_parallel);
-    register_set(CFGARB, {{16, 1, enable_external}, {0, 1, enable_parallel}});
+    register_set(CFGARB, {{cfgarb_external_bit, 1, enable_external},
+                          {cfgarb_parallel_bit, 1, enable_parallel}});
 }
 
 // Lets a developer try other values without a new firmware.
@@ -115,8 +117,10 @@ void print_line(std::span<const named_register> registers)
 
 void scif_sensor_setup(const scan_sensor_conf &conf)
 {
-    // The pixel's period comes later.
-    register_write(SCFG2, {{31, 1, 1}, {30, 1, conf.enable}, {26, 2, conf.mode}, {0, 8, 0xFF}});
+    // The scan's colour mode and the pixel's period come later.
+    register_write(
+        SCFG2, {{scfg2_color_bit, 1, 1}, {30, 1, conf.enable}, {26, 2, conf.mode}, {0, 8, 0xFF}});
+    // Nobody knows what these two do.
     bus_write32(SCTRL, 1u << 6);
     bus_write32(SCYCLE, 0x001F001F);
     register_write(

@@ -1,13 +1,7 @@
-#include "kits/board/bus.h"
-#include <algorithm>
-#include <numeric>
-
 #include "common/scan/sensor/scan_lines_fixture.h"
+#include "common/scan/sensor/scif_registers.h"
+#include "kits/board/bus.h"
 #include "machine/core/clock.h"
-
-using testing::Each;
-using testing::Gt;
-using testing::Lt;
 
 class SensorLines : public scan_lines_fixture {};
 
@@ -113,5 +107,5 @@ TEST_F(SensorLines, go_on_where_registers_are_overridden)
     scan_sensor_conf conf;
     conf.enable_external = true;
     scif_sensor_setup(conf);
-    EXPECT_EQ(bus_read32(0xF9640008), 0x12345678u);
+    EXPECT_EQ(bus_read32(SCFG3), 0x12345678u);
 }

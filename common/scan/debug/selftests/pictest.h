@@ -36,6 +36,8 @@ SCANERR pic_run_tests();
 SCANERR picdma_descrip_test();
 // Each pixel that the shading stage corrects, against the model below.
 void pictest_prnudsnu();
+// Tables and pixels begin with the given values, and each entry and pixel is larger by one than the
+// last. `quad` is the same for all.
 void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint32_t prnu_start,
                        std::uint32_t dsnu_start, std::uint8_t quad, std::uint32_t pixel_start,
                        const prnudsnu_config &config);

@@ -174,10 +174,10 @@ SCANERR run_dma_tests()
 
 SCANERR picdma_descrip_test()
 {
-    constexpr unsigned pic_source = 11;
+    constexpr unsigned pic_source = 11, pic_slot = 1;
     scanlog_print2("%s steal the PIC interrupt\n", __func__);
     pic_interrupt_detach();
-    irq_attach_handler(pic_source, 1, tst_pic_interrupt, 0);
+    irq_attach_handler(pic_source, pic_slot, tst_pic_interrupt, 0);
     irq_enable(pic_source);
     pic_wdma_reset();
 

@@ -11,6 +11,7 @@
 #include "common/scan/correction/pic_margins.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/debug/selftests/scantest.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/support/scanlog.h"
 
@@ -155,11 +156,10 @@ void pic_prnudsnu_validate(const pictest_run &run, const icebuf &buffer, std::ui
 void collect(const pictest_run &run, std::uint32_t pixel_start, const tables &table,
              const prnudsnu_config &config)
 {
-    constexpr std::int32_t wait_usec = 5'000'000;
     std::uint32_t rows_done[PIC_WDMA_NUM_CHANNELS] = {};
     for (std::size_t left = run.channels.size() * buffers; left > 0; --left) {
         scan_msg_t message;
-        SCANERR scerr = scos_mq_recv_timeout(scantask_get_msgq(), message, wait_usec);
+        SCANERR scerr = scos_mq_recv_timeout(scantask_get_msgq(), message, scantest_wait_usec);
         DBG_ASSERT_VALUE(scerr == SCANERR_NONE && message.msgType == PIC_WDMA_MSG_DATA, scerr);
         auto *buffer = static_cast<icebuf *>(message.param3);
         ice_dma_invalidate(buffer->data, buffer->datalen);

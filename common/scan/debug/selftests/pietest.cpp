@@ -13,9 +13,7 @@
 namespace {
 
 constexpr std::uint32_t all_ones = 0xFFFFFFFF;
-constexpr int bde_entries = 256;
 constexpr int csc_colors = 3;
-constexpr std::uint32_t csc_lut_stride = 0x400;
 
 void expect(std::uint32_t address, std::uint32_t value, const char *text)
 {
@@ -82,7 +80,7 @@ void test_csc_matrices()
         {PIE_CSC_RGB_MATRIX, 0xFFFF}, {PIE_CSC_ESR_MATRIX, 0x3FFF}, {PIE_CSC_YCC_MATRIX, 0x3FFF}};
     for (std::uint32_t written : {0u, all_ones}) {
         for (auto [address, kept] : matrices) {
-            for (std::uint32_t word = address; word < address + 9 * 4; word += 4) {
+            for (std::uint32_t word = address; word < address + 4 * pie_matrix_words; word += 4) {
                 bus_write32(word, written);
                 expect(word, written & kept, "*ptr32==value");
             }
@@ -111,10 +109,10 @@ void pie_bde_test_memory()
     } runs[] = {{2, all_ones, 0x3FFF}, {1, 0x71717171, 0x3171}};
     scanlog_print2("%s\n", __func__);
     for (auto [mode, written, kept] : runs) {
-        std::vector<std::uint32_t> table(bde_entries, written);
+        std::vector<std::uint32_t> table(pie_bde_lut_words, written);
         pie_bde_set_lut(mode, table.data());
         pie_bde_set_cpu_access(true);
-        for (std::uint32_t i = 0; i < bde_entries; ++i)
+        for (std::uint32_t i = 0; i < pie_bde_lut_words; ++i)
             expect(PIE_BDE_LUT + 4 * i, kept, "PIE_BDE_LUT[i]==PIE_BDE_LUT_ENTRY(value)");
         pie_bde_set_cpu_access(false);
         pie_reset();
@@ -140,7 +138,7 @@ void pie_csc_test_memory()
     pie_csc_set_cpu_access(true);
     for (std::uint32_t color = 0; color < csc_colors; ++color) {
         for (std::uint32_t i = 0; i + 1 < lut.size(); ++i)
-            expect(PIE_CSC_LUTS + color * csc_lut_stride + 4 * i, lut[i], "ptr32[i]==lut[i]");
+            expect(PIE_CSC_LUTS + color * pie_csc_lut_bytes + 4 * i, lut[i], "ptr32[i]==lut[i]");
         expect(PIE_CSC_RED_OVERFLOW + 4 * color, lut.back(), overflows[color]);
     }
     pie_csc_set_cpu_access(false);

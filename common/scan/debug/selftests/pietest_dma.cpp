@@ -4,6 +4,7 @@
 #include "common/base/debug/assert.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/debug/selftests/pietest.h"
+#include "common/scan/debug/selftests/scantest.h"
 #include "common/scan/enhancement/pie.h"
 #include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/manager/scantask.h"
@@ -15,7 +16,6 @@ constexpr std::uint32_t pixels = 4992;
 constexpr std::uint32_t strip_rows = 16;
 constexpr std::int32_t total_rows = 192;
 constexpr int buffers = total_rows / strip_rows;
-constexpr std::int32_t wait_usec = 5'000'000;
 
 constexpr std::uint16_t mono_sample = 0x4D6D;
 constexpr std::uint16_t color_samples[] = {0x5272, 0x4767, 0x4262};
@@ -44,7 +44,8 @@ void pie_dma_message_loop(std::uint32_t pie_wait)
 {
     while (pie_wait != 0) {
         scan_msg_t message;
-        if (scos_mq_recv_timeout(scantask_get_msgq(), message, wait_usec) != SCANERR_NONE) {
+        if (scos_mq_recv_timeout(scantask_get_msgq(), message, scantest_wait_usec) !=
+            SCANERR_NONE) {
             scanlog_print1("%s no messages; wait some more.\n", __func__);
             pie_rdma_dump();
             pie_wdma_dump();

@@ -29,6 +29,9 @@ void scantest_register(scan_test_id id, scan_test test);
 // Registers the tests of this folder, and serves the requests for all.
 SCANERR scantest_onetime_init();
 
+// How long a test waits for the next rows.
+constexpr std::int32_t scantest_wait_usec = 5'000'000;
+
 // Four runs of 100 lines, without data.
 SCANERR scantest_run_all_tests();
 // Keeps the sensor running until it is cancelled.

@@ -161,11 +161,11 @@ void open_output(scan_cmode cmode, std::uint32_t num_lines, pictest_run &run)
 // SCANERR_TIMEDOUT: PIC hasn't written all of them.
 SCANERR collect_output(const pictest_run &run)
 {
-    constexpr std::int32_t wait_usec = 5'000'000;
     scanlog_print2("%s waiting for PIC to finish...\n", "scantest_sensor_with_data");
     for (std::size_t left = run.channels.size(); left > 0; --left) {
         scan_msg_t message;
-        if (scos_mq_recv_timeout(scantask_get_msgq(), message, wait_usec) != SCANERR_NONE) {
+        if (scos_mq_recv_timeout(scantask_get_msgq(), message, scantest_wait_usec) !=
+            SCANERR_NONE) {
             scanlog_print1("%s gave up waiting for PIC\n", "scantest_sensor_with_data");
             return SCANERR_TIMEDOUT;
         }

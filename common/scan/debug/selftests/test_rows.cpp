@@ -8,12 +8,11 @@
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/debug/selftests/scantest.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/support/scanlog.h"
 
 namespace {
-
-constexpr std::int32_t wait_usec = 5'000'000;
 
 // What a stage of the test still owes.
 struct progress {
@@ -103,7 +102,8 @@ SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)
     start_input();
     while (output.channels != 0 || input.channels != 0) {
         scan_msg_t message;
-        if (scos_mq_recv_timeout(scantask_get_msgq(), message, wait_usec) == SCANERR_TIMEDOUT) {
+        if (scos_mq_recv_timeout(scantask_get_msgq(), message, scantest_wait_usec) ==
+            SCANERR_TIMEDOUT) {
             scanlog_print1("%s no messages; wait some more.\n", __func__);
             scanlog_print1("icetest_wait=0x%x pic_wait=0x%x\n", input.channels, output.channels);
             scanlog_print1("icetest_received_rows=%d pic_received_rows=%d\n", input.total,
