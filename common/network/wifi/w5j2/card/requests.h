@@ -63,10 +63,8 @@ int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes);  // 256
 // Has the module wake the printer, while the port is suspended. Returns whether it does.
 bool wosl_hs_enable(dlan_interface &iface);
 void wosl_hs_cancel(dlan_interface &iface);
-void wosl_join_wait_release();
 
-// --- the radar check, which lasts until the module reports
-
+// Starts the radar check. Doesn't wait for the module's report.
 int wosl_req_join_wait(dlan_interface &iface);
 
 // --- commands that a user has made. The answer replaces the command. Return 0 or a negative error

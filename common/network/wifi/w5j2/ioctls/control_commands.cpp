@@ -38,7 +38,6 @@ int run_version(dlan_interface &, wireless_request &request)
 // Brings the module and the driver back to where they were after the start.
 int run_warm_reset(dlan_interface &iface, wireless_request &)
 {
-    wosl_join_wait_release();
     int result = wosl_reset_connections(iface, true);
     wosl_reset_priv_state(dlan_station_interface());
     wosl_reset_priv_state(dlan_uap_interface());
