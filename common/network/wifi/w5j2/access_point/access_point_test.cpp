@@ -132,13 +132,13 @@ TEST_F(AccessPoint, sends_its_elements_again_after_a_reset)
     const std::uint8_t element[] = {221, 3, 1, 2, 3};
     auto count_stored = [&] {
         dlan_request_rec list{WLAN_REQ_CUSTOM_IE, DLAN_GET};
-        list.set(4, 0x0169, 2);
+        list.set(4, DLAN_CUSTOM_IE_TYPE, 2);
         EXPECT_EQ(wosl_request_ioctl(uap, list), DLAN_DONE);
         return std::ranges::search(list.payload, element).size();
     };
     ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
     EXPECT_EQ(count_stored(), sizeof element);
-    ASSERT_EQ(send_bss_ctl_ioctl(2), 0);
+    ASSERT_EQ(send_bss_ctl_ioctl(UAP_RESET), 0);
     EXPECT_EQ(count_stored(), 0u);
     ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
     EXPECT_EQ(count_stored(), sizeof element);

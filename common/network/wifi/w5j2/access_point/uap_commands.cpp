@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/station/station.h"
@@ -11,7 +12,7 @@ namespace {
 // --- 0x00B0: the configuration, or one part of it. Action (2), TLVs. A get without TLVs asks for
 // all.
 
-constexpr std::uint16_t custom_ie_tlv = 0x0169, wapi_tlv = 0x015E;
+constexpr std::uint16_t wapi_tlv = 0x015E;
 
 void write_tlv(byte_writer &out, std::uint16_t type, byte_span value)
 {
@@ -47,8 +48,8 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
         byte_reader list{order.data};
         std::uint16_t type = list.le16();
         byte_span entries = list.bytes(list.le16());
-        if (type == custom_ie_tlv && !list.failed())
-            write_tlv(out, custom_ie_tlv, entries);
+        if (type == DLAN_CUSTOM_IE_TYPE && !list.failed())
+            write_tlv(out, DLAN_CUSTOM_IE_TYPE, entries);
         break;
     }
     default:
@@ -232,22 +233,25 @@ bool answer_reset(dlan_priv_rec &priv, byte_reader, dlan_request_rec *)
 }
 
 constexpr dlan_command_row own_commands[] = {
-    {0x0016, build_counters, read_counters},
-    {0x005E, build_key, nullptr},
-    {0x00AE, nullptr, nullptr},
-    {0x00AF, nullptr, answer_reset},
-    {0x00B0, build_configuration, read_configuration},
-    {0x00B1, nullptr, nullptr},
-    {0x00B2, nullptr, nullptr},
-    {0x00B3, nullptr, read_stations},
-    {0x00B5, build_deauthentication, nullptr},
-    {0x0103, build_byte_pair, read_byte_pair},
+    {WLAN_CMD_MIB_VALUE, build_counters, read_counters},
+    {WLAN_CMD_KEY_MATERIAL, build_key, nullptr},
+    {WLAN_CMD_UAP_EMPTY_AE, nullptr, nullptr},
+    {WLAN_CMD_UAP_SYS_RESET, nullptr, answer_reset},
+    {WLAN_CMD_UAP_SYS_CONFIGURE, build_configuration, read_configuration},
+    {WLAN_CMD_UAP_BSS_START, nullptr, nullptr},
+    {WLAN_CMD_UAP_BSS_STOP, nullptr, nullptr},
+    {WLAN_CMD_UAP_STA_LIST, nullptr, read_stations},
+    {WLAN_CMD_UAP_STA_DEAUTH, build_deauthentication, nullptr},
+    {WLAN_CMD_UAP_BYTE_PAIR, build_byte_pair, read_byte_pair},
 };
 
 // Hardware, radio, rates, versions, sleep, block acknowledgement.
-constexpr std::uint16_t shared_commands[] = {0x0003, 0x001C, 0x007F, 0x008F, 0x0097,
-                                             0x00A9, 0x00AA, 0x00CE, 0x00CF, 0x00D0,
-                                             0x00D5, 0x00D6, 0x00D9, 0x00DF, 0x00E4};
+constexpr std::uint16_t shared_commands[] = {
+    WLAN_CMD_HARDWARE_SPEC, WLAN_CMD_RADIO_CONTROL,  WLAN_CMD_TX_RATE_QUERY,
+    WLAN_CMD_CONFIG_DATA,   WLAN_CMD_VERSION_EXT,    WLAN_CMD_FUNC_INIT,
+    WLAN_CMD_FUNC_SHUTDOWN, WLAN_CMD_ADDBA_REQUEST,  WLAN_CMD_ADDBA_RESPONSE,
+    WLAN_CMD_DELBA,         WLAN_CMD_EMPTY_D5,       WLAN_CMD_TX_RATE_CONFIG,
+    WLAN_CMD_TX_BUFFER,     WLAN_CMD_AMSDU_SETTINGS, WLAN_CMD_PS_MODE};
 
 std::vector<dlan_command_row> all_commands()
 {
@@ -255,8 +259,8 @@ std::vector<dlan_command_row> all_commands()
     for (std::uint16_t code : shared_commands)
         if (const dlan_command_row *row = wlan_find_station_command(code))
             rows.push_back(*row);
-    if (const dlan_command_row *host_sleep = wlan_find_station_command(0x00E5))
-        rows.push_back({0x00E5, build_host_sleep, host_sleep->answer});
+    if (const dlan_command_row *host_sleep = wlan_find_station_command(WLAN_CMD_HOST_SLEEP))
+        rows.push_back({WLAN_CMD_HOST_SLEEP, build_host_sleep, host_sleep->answer});
     return rows;
 }
 

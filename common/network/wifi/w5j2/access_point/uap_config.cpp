@@ -29,7 +29,7 @@ constexpr bool is_age_out(std::uint32_t value)
 }
 constexpr bool is_auth_mode(std::uint32_t value)
 {
-    return value <= 1 || value == 255;
+    return value == DLAN_AUTH_OPEN || value == DLAN_AUTH_SHARED_KEY || value == DLAN_AUTH_AUTOMATIC;
 }
 constexpr bool never(std::uint32_t)
 {

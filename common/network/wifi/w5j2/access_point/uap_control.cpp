@@ -5,8 +5,6 @@ int wosl_uap_bss_ctrl(dlan_interface &iface, std::uint32_t order)
     constexpr wlan_request requests[] = {WLAN_REQ_BSS_START, WLAN_REQ_BSS_STOP, WLAN_REQ_UAP_RESET};
     if (order >= std::size(requests))
         return -EINVAL;
-    if (order == UAP_RESET)
-        wosl_join_wait_release();
     dlan_request_rec request{requests[order], DLAN_SET};
     if (wosl_request_ioctl(iface, request) != 0)
         return -EFAULT;

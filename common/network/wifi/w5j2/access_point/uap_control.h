@@ -3,8 +3,7 @@
 
 #include "common/network/wifi/w5j2/card/requests.h"
 
-enum uap_order : std::uint32_t { UAP_START, UAP_STOP, UAP_RESET };
-// Returns 0 or a negative error number.
+// `order` is a uap_order, and others are refused. Returns 0 or a negative error number.
 int wosl_uap_bss_ctrl(dlan_interface &iface, std::uint32_t order);
 
 // Return 0 or -1. To change single fields, begin with wosl_uap_cfg_init().

@@ -153,27 +153,26 @@ int radio(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// le32 action (other than 0: set), le32 index of the rate, or 255 for automatic
+// le32 action (other than 0: set), le32 number of the rate, or 255 for automatic
 int rate(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t automatic_at = 4, rate_at = 12;
     constexpr std::uint32_t automatic = dlan_interface::automatic_rate;
     auto *words = caller<std::uint32_t>(request);
     bool is_set = words[0] != 0;
-    if (is_set && words[1] > 19 && words[1] != 44 && words[1] != automatic)
+    if (is_set && !is_rate_number(words[1]))
         return -EINVAL;
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, is_set ? DLAN_SET : DLAN_GET};
     if (is_set && words[1] == automatic)
-        rate.set(automatic_at, 1);
+        rate.set(rate_automatic_at, 1);
     else if (is_set)
-        rate.set(rate_at, words[1]);
+        rate.set(rate_value_at, words[1]);
     int result = ask(iface, rate);
     if (result != 0)
         return result;
     if (is_set)
         iface.fixed_rate = static_cast<std::uint16_t>(words[1]);
     else
-        words[1] = rate.get(automatic_at) ? automatic : rate.get(rate_at);
+        words[1] = rate.get(rate_automatic_at) ? automatic : rate.get(rate_value_at);
     return 0;
 }
 
@@ -213,7 +212,7 @@ int host_sleep(dlan_interface &iface, wireless_request &request)
 int set_wapi_protocol(dlan_interface &iface, bool on)
 {
     dlan_uap_bss_config_rec config = wosl_uap_cfg_init();
-    config.auth_mode = 0;
+    config.auth_mode = DLAN_AUTH_OPEN;
     config.protocol = on ? UAP_WAPI : UAP_OPEN;
     int status = wosl_uap_set_config(iface, config);
     return status == 0 && on ? wosl_uap_bss_ctrl(iface, UAP_START) : status;
@@ -235,9 +234,10 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
         return -EINVAL;
     std::uint8_t key_management = flags & with_passphrase ? 2 : 1;
     // Version, key management, pairwise cipher, group cipher, capabilities
-    const std::uint8_t element[] = {0x44,           20, 1, 0,    1,    0,    0x00, 0x14, 0x72,
-                                    key_management, 1,  0, 0x00, 0x14, 0x72, 1,    0x00, 0x14,
-                                    0x72,           1,  0, 0};
+    constexpr std::uint8_t id = WIFI_ELEMENT_WAPI;
+    const std::uint8_t element[] = {id, 20, 1,    0,    1,    0, 0x00, 0x14, 0x72, key_management,
+                                    1,  0,  0x00, 0x14, 0x72, 1, 0x00, 0x14, 0x72, 1,
+                                    0,  0};
     dlan_request_rec generic{WLAN_REQ_GENERIC_IE, DLAN_SET};
     generic.set(length_at, sizeof element);
     std::ranges::copy(element, generic.bytes(element_at, sizeof element).begin());
@@ -321,8 +321,7 @@ constexpr struct uap_command {
 
 int wosl_uap_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request)
 {
-    constexpr std::uint32_t first_described = 0x8BE0;
-    if (!request.data.pointer && number < first_described)
+    if (!request.data.pointer && number < first_command_number)
         return -EFAULT;
     std::span<const uap_command> all{commands};
     const uap_command *command = wosl_find_command(all, number, request.data.flags);

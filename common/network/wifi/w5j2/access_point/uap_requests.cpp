@@ -1,13 +1,11 @@
-
 // uap_requests.cpp: what the driver's core does for the printer's own network, beside what it does
 // for both interfaces.
 #include <algorithm>
 
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
 namespace {
-
-constexpr std::uint8_t wapi_element = 0x44;
 
 std::uint16_t action_of(const dlan_request_rec &request)
 {
@@ -18,16 +16,17 @@ int set_mac_address(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
         std::ranges::copy(request.bytes(4, priv.mac_addr.size()), priv.mac_addr.begin());
-    return wlan_issue_command(priv, {0x00B0, action_of(request), request.sub_id()}, &request);
+    return wlan_issue_command(
+        priv, {WLAN_CMD_UAP_SYS_CONFIGURE, action_of(request), request.sub_id()}, &request);
 }
 
 // Also back to the defaults of what the core keeps.
 int reset(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    dlan_adapter.host_sleep_conditions = 7;
-    dlan_adapter.host_sleep_gpio = 0xFF;
-    dlan_adapter.host_sleep_gap = 200;
-    return wlan_issue_command(priv, {0x00AF, dlan_set}, &request);
+    dlan_adapter.host_sleep_conditions = dlan_usual_wake_conditions;
+    dlan_adapter.host_sleep_gpio = dlan_usual_wake_gpio;
+    dlan_adapter.host_sleep_gap = dlan_usual_wake_gap;
+    return wlan_issue_command(priv, {WLAN_CMD_UAP_SYS_RESET, dlan_set}, &request);
 }
 
 int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
@@ -65,14 +64,15 @@ int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
     constexpr std::size_t longest = 256;
     std::size_t length = request.get(8);
     if (request.op != DLAN_SET || request.get(4) != 0 ||
-        (length != 0 && request.get(12, 1) != wapi_element))
+        (length != 0 && request.get(12, 1) != WIFI_ELEMENT_WAPI))
         return DLAN_DONE;
     if (length > longest)
         return request.fail(DLAN_BAD_ARGUMENT);
     auto element = request.bytes(12, length);
     priv.sec_wapi_elem.assign(element.begin(), element.end());
     priv.sec_wapi_on = !element.empty();
-    return wlan_issue_command(priv, {0x00B0, dlan_set, request.sub_id(), element}, &request);
+    return wlan_issue_command(
+        priv, {WLAN_CMD_UAP_SYS_CONFIGURE, dlan_set, request.sub_id(), element}, &request);
 }
 
 // --- power save of the module while it has no stations: flags (2), mode (2), parameters
@@ -80,20 +80,23 @@ int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
 int set_power_mode(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::size_t mode_at = 6, record_size = 28;
-    constexpr std::uint16_t on = 0xFF, off = 0xFE;
     constexpr struct {
         std::uint16_t action;
-        std::uint32_t features;
-    } modes[] = {{off, 0x0300}, {on, 0x0200}, {on, 0x0100}};
+        std::uint32_t kinds;  // of sleep: the module knows what the two are
+    } modes[] = {{wlan_ps_disable, SLEEP_AS_ACCESS_POINT},
+                 {wlan_ps_enable, 0x0200},
+                 {wlan_ps_enable, 0x0100}};
 
     byte_span record = request.bytes(4, record_size);
     if (request.op == DLAN_GET)
-        return wlan_issue_command(priv, {0x00E4, dlan_get, 0x0300, record}, &request);
+        return wlan_issue_command(priv, {WLAN_CMD_PS_MODE, dlan_get, SLEEP_AS_ACCESS_POINT, record},
+                                  &request);
     std::uint32_t mode = request.get(mode_at, 2);
     const auto &order = modes[mode < std::size(modes) ? mode : 0];
-    int status = wlan_issue_command(priv, {0x00E4, order.action, order.features, record}, &request);
-    if (status == DLAN_PENDING && order.action == off)
-        wlan_issue_command(priv, {0x00E4, dlan_get});
+    int status =
+        wlan_issue_command(priv, {WLAN_CMD_PS_MODE, order.action, order.kinds, record}, &request);
+    if (status == DLAN_PENDING && order.action == wlan_ps_disable)
+        wlan_issue_command(priv, {WLAN_CMD_PS_MODE, dlan_get});
     return status;
 }
 
@@ -106,22 +109,22 @@ constexpr struct uap_request_row {
     int (*run)(dlan_priv_rec &, dlan_request_rec &);
     std::uint16_t command = 0, action = 0;
 } requests[] = {
-    {WLAN_REQ_BSS_START, nullptr, 0x00B1, dlan_set},
-    {WLAN_REQ_BSS_STOP, nullptr, 0x00B2, dlan_set},
+    {WLAN_REQ_BSS_START, nullptr, WLAN_CMD_UAP_BSS_START, dlan_set},
+    {WLAN_REQ_BSS_STOP, nullptr, WLAN_CMD_UAP_BSS_STOP, dlan_set},
     {WLAN_REQ_MAC_ADDRESS, set_mac_address},
-    {WLAN_REQ_UAP_CONFIG, nullptr, 0x00B0, by_op},
-    {WLAN_REQ_UAP_DEAUTHENTICATE, nullptr, 0x00B5, dlan_set},
+    {WLAN_REQ_UAP_CONFIG, nullptr, WLAN_CMD_UAP_SYS_CONFIGURE, by_op},
+    {WLAN_REQ_UAP_DEAUTHENTICATE, nullptr, WLAN_CMD_UAP_STA_DEAUTH, dlan_set},
     {WLAN_REQ_UAP_RESET, reset},
-    {WLAN_REQ_STATISTICS, nullptr, 0x0016, dlan_get},
+    {WLAN_REQ_STATISTICS, nullptr, WLAN_CMD_MIB_VALUE, dlan_get},
     {WLAN_REQ_FW_INFO, tell_firmware},
     {WLAN_REQ_BSS_INFO, tell_state},
-    {WLAN_REQ_UAP_STATIONS, nullptr, 0x00B3, dlan_get},
-    {WLAN_REQ_KEY, nullptr, 0x005E, dlan_set},
+    {WLAN_REQ_UAP_STATIONS, nullptr, WLAN_CMD_UAP_STA_LIST, dlan_get},
+    {WLAN_REQ_KEY, nullptr, WLAN_CMD_KEY_MATERIAL, dlan_set},
     {WLAN_REQ_WAPI_ENABLED, tell_wapi},
     {WLAN_REQ_UAP_PS_MODE, set_power_mode},
     {WLAN_REQ_GENERIC_IE, set_element},
-    {WLAN_REQ_EMPTY_D5, nullptr, 0x00D5, dlan_set},
-    {WLAN_REQ_UAP_BYTE_PAIR, nullptr, 0x0103, by_op},
+    {WLAN_REQ_EMPTY_D5, nullptr, WLAN_CMD_EMPTY_D5, dlan_set},
+    {WLAN_REQ_UAP_BYTE_PAIR, nullptr, WLAN_CMD_UAP_BYTE_PAIR, by_op},
 };
 
 // Radio, versions, rates, host sleep, the user's own commands, custom elements.
@@ -149,6 +152,6 @@ int wlan_uap_request_entry(dlan_priv_rec &priv, dlan_request_rec &request)
 
 std::uint16_t wlan_uap_init_commands(dlan_priv_rec &priv)
 {
-    constexpr std::uint16_t configuration = 0x00B0;
-    return wlan_issue_command(priv, {configuration, dlan_get}) == DLAN_PENDING ? configuration : 0;
+    constexpr std::uint16_t last = WLAN_CMD_UAP_SYS_CONFIGURE;
+    return wlan_issue_command(priv, {last, dlan_get}) == DLAN_PENDING ? last : 0;
 }

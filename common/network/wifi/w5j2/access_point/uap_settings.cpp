@@ -166,9 +166,9 @@ int bss_configure(const wifi_intf_info_t &settings)
     return status;
 }
 
-int send_bss_ctl_ioctl(std::uint32_t value)
+int send_bss_ctl_ioctl(uap_order order)
 {
-    int status = wosl_uap_bss_ctrl(dlan_uap_interface(), value);
+    int status = wosl_uap_bss_ctrl(dlan_uap_interface(), order);
     if (status != 0)
         WIFI_LOG(LOG_DEBUG, "ERR: send_bss_ctl_ioctl failure\n");
     return status == 0 ? 0 : -1;

@@ -46,7 +46,7 @@ int set_security(config_rec &config, std::string_view value)
     });
     if (mode == std::end(security_modes))
         return -EFAULT;
-    config.auth_mode = 0;
+    config.auth_mode = DLAN_AUTH_OPEN;
     config.protocol = mode->protocol;
     config.key_management = mode->key_management;
     config.wpa_ciphers = mode->wpa_ciphers;
@@ -59,10 +59,9 @@ int set_security(config_rec &config, std::string_view value)
 
 int set_wep_key(config_rec &config, std::string_view value)
 {
-    constexpr std::size_t key_size = 13;
-    if (value.size() != key_size)
+    if (value.size() != DLAN_WEP_104)
         return -EFAULT;
-    config.wep_keys[0] = {.is_default = 1, .length = key_size};
+    config.wep_keys[0] = {.is_default = 1, .length = DLAN_WEP_104};
     std::ranges::copy(value, config.wep_keys[0].bytes);
     return 0;
 }

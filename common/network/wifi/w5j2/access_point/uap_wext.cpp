@@ -12,9 +12,6 @@ namespace {
 
 using config_rec = dlan_uap_bss_config_rec;
 
-constexpr std::int32_t mhz = 100'000;  // in units of 10 Hz, as frequencies come
-constexpr std::uint8_t ethernet = 1;   // an address family
-
 int set_config(dlan_interface &iface, const config_rec &config)
 {
     return wosl_uap_set_config(iface, config) == 0 ? 0 : -EFAULT;
@@ -30,7 +27,7 @@ std::optional<config_rec> read_config(dlan_interface &iface)
 
 int set_address(dlan_interface &iface, wireless_request &request)
 {
-    if (request.address.family != ethernet)
+    if (request.address.family != wext_ethernet)
         return -EINVAL;
     bool wanted = !utils_is_all_zero(request.address.bytes, 6);
     return wanted == iface.bss_started ? 0
@@ -39,7 +36,7 @@ int set_address(dlan_interface &iface, wireless_request &request)
 
 int get_address(dlan_interface &iface, wireless_request &request)
 {
-    request.address = {.family = ethernet};
+    request.address = {.family = wext_ethernet};
     if (iface.bss_started)
         std::ranges::copy(iface.mac_addr, request.address.bytes);
     return 0;
@@ -56,7 +53,7 @@ int set_frequency(dlan_interface &iface, wireless_request &request)
 {
     const auto &wanted = request.frequency;
     std::int32_t channel =
-        wanted.exponent == 1 ? (wanted.mantissa / mhz - 2412) / 5 + 1 : wanted.mantissa;
+        wanted.exponent == 1 ? (wanted.mantissa / wext_mhz - 2412) / 5 + 1 : wanted.mantissa;
     if (channel < 1 || channel > 164)
         return -EINVAL;
     auto current = read_config(iface);
@@ -76,7 +73,7 @@ int get_frequency(dlan_interface &iface, wireless_request &request)
     if (!config)
         return -EFAULT;
     std::uint32_t frequency = wosl_uap_channel_to_freq(config->channel, is_5ghz(*config));
-    request.frequency = {static_cast<std::int32_t>(frequency) * mhz, 1, config->channel, 0};
+    request.frequency = {static_cast<std::int32_t>(frequency) * wext_mhz, 1, config->channel, 0};
     return 0;
 }
 
@@ -100,7 +97,7 @@ int get_range(dlan_interface &iface, wireless_request &request)
     for (const auto &channel : std::span{config->channels}.first(config->channel_count))
         channels.push_back({.m = static_cast<std::int32_t>(wosl_uap_channel_to_freq(
                                      channel.number, channel.flags & UAP_5GHZ)) *
-                                 mhz,
+                                 wext_mhz,
                             .e = 1,
                             .i = channel.number});
     auto &range = *static_cast<iw_range *>(request.data.pointer);
@@ -187,7 +184,6 @@ auto find_default_key(auto &config)
 
 int set_encode(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t wep_40 = 5, wep_104 = 13;
     const auto &given = request.data;
     unsigned number = given.flags & IW_ENCODE_INDEX;
     if (number > wifi_wep_keys)
@@ -200,7 +196,7 @@ int set_encode(dlan_interface &iface, wireless_request &request)
         config.wep_keys[i].index = i;
 
     if (!(given.flags & IW_ENCODE_NOKEY) && given.length != 0) {
-        if (given.length > wep_104)
+        if (given.length > DLAN_WEP_104)
             return -E2BIG;
         auto default_key = find_default_key(*current);
         if (number == 0 && default_key == std::end(current->wep_keys))
@@ -208,7 +204,7 @@ int set_encode(dlan_interface &iface, wireless_request &request)
         auto &key = config.wep_keys[number != 0 ? number - 1 : default_key - current->wep_keys];
         config.protocol = UAP_WEP;
         key.is_default = 1;
-        key.length = given.length <= wep_40 ? wep_40 : wep_104;
+        key.length = given.length <= DLAN_WEP_40 ? DLAN_WEP_40 : DLAN_WEP_104;
         std::copy_n(static_cast<const std::uint8_t *>(given.pointer), given.length, key.bytes);
     } else if (given.flags & IW_ENCODE_DISABLED) {
         config.protocol = UAP_OPEN;
@@ -216,9 +212,9 @@ int set_encode(dlan_interface &iface, wireless_request &request)
         config.wep_keys[number - 1] = current->wep_keys[number - 1];
         config.wep_keys[number - 1].is_default = 1;
     }
-    std::uint16_t mode = given.flags & 0xF000;
+    std::uint16_t mode = given.flags & IW_ENCODE_MODE;
     if (mode == IW_ENCODE_OPEN || mode == IW_ENCODE_RESTRICTED)
-        config.auth_mode = mode == IW_ENCODE_RESTRICTED;
+        config.auth_mode = mode == IW_ENCODE_RESTRICTED ? DLAN_AUTH_SHARED_KEY : DLAN_AUTH_OPEN;
     return set_config(iface, config);
 }
 
@@ -230,9 +226,11 @@ int get_encode(dlan_interface &iface, wireless_request &request)
     auto config = read_config(iface);
     if (!config)
         return -EFAULT;
-    answer.flags = config->auth_mode == 1 || config->auth_mode == 0x80 ? IW_ENCODE_RESTRICTED
-                   : config->auth_mode == 0 ? IW_ENCODE_OPEN
-                                            : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
+    answer.flags =
+        config->auth_mode == DLAN_AUTH_SHARED_KEY || config->auth_mode == DLAN_AUTH_NETWORK_EAP
+            ? IW_ENCODE_RESTRICTED
+        : config->auth_mode == DLAN_AUTH_OPEN ? IW_ENCODE_OPEN
+                                              : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
     byte_span key;
     if (config->protocol == UAP_WEP) {
         auto used = find_default_key(*config);
@@ -357,7 +355,8 @@ int set_auth(dlan_interface &iface, wireless_request &request)
         break;
     case IW_AUTH_80211_AUTH_ALG:
         if (value == IW_AUTH_ALG_OPEN_SYSTEM || value == IW_AUTH_ALG_SHARED_KEY)
-            config.auth_mode = value == IW_AUTH_ALG_SHARED_KEY;
+            config.auth_mode =
+                value == IW_AUTH_ALG_SHARED_KEY ? DLAN_AUTH_SHARED_KEY : DLAN_AUTH_OPEN;
         break;
     default:
         return -EOPNOTSUPP;
@@ -389,9 +388,9 @@ int get_auth(dlan_interface &iface, wireless_request &request)
         answer |= config->key_management & (IW_AUTH_KEY_MGMT_802_1X | IW_AUTH_KEY_MGMT_PSK);
         return 0;
     case IW_AUTH_80211_AUTH_ALG:
-        answer = config->auth_mode == 1      ? IW_AUTH_ALG_SHARED_KEY
-                 : config->auth_mode == 0x80 ? IW_AUTH_ALG_LEAP
-                                             : IW_AUTH_ALG_OPEN_SYSTEM;
+        answer = config->auth_mode == DLAN_AUTH_SHARED_KEY    ? IW_AUTH_ALG_SHARED_KEY
+                 : config->auth_mode == DLAN_AUTH_NETWORK_EAP ? IW_AUTH_ALG_LEAP
+                                                              : IW_AUTH_ALG_OPEN_SYSTEM;
         return 0;
     case IW_AUTH_WPA_ENABLED:
         answer = (config->protocol & UAP_WPA_AND_WPA2) != 0;

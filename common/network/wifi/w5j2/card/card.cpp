@@ -126,7 +126,7 @@ constexpr w5j2_driver driver{
         [](byte_span element) { return wlan_set_assoc_elem(dlan_station(), element); },
     .run_wps = wps_main,
     .configure_access_point = bss_configure,
-    .switch_access_point = [](bool on) { return send_bss_ctl_ioctl(on ? 0 : 1); },
+    .switch_access_point = [](bool on) { return send_bss_ctl_ioctl(on ? UAP_START : UAP_STOP); },
     .send = wosl_hard_start_xmit,
     .has_queued_frames =
         [](std::uint8_t vif) {

@@ -44,7 +44,7 @@ struct dlan_interface {
     std::uint16_t fixed_rate = automatic_rate;  // set again after each join
     char nickname[16]{};
     std::uint8_t signal_level = 0, noise_level = 0;  // as in the module's last answer
-    std::uint8_t heartbeat_flags[2]{};
+    std::uint8_t heartbeat_flags[2]{};  // whether each timer of WLAN_REQ_IDLE_TIMERS runs
 
     static constexpr std::uint16_t automatic_rate = 255;
 
@@ -103,4 +103,5 @@ int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_
 int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
 // The printer's own network, which ../access_point defines. They return 0 or -1.
 int bss_configure(const wifi_intf_info_t &settings);
-int send_bss_ctl_ioctl(std::uint32_t value);  // 0 start, 1 stop, 2 reset
+enum uap_order : std::uint32_t { UAP_START, UAP_STOP, UAP_RESET };
+int send_bss_ctl_ioctl(uap_order order);

@@ -184,8 +184,6 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
         if (std::exchange(iface.wext_scan_pending, false))
             wosl_send_scan_event();
         return;
-    case DLAN_EVENT_REPORT_READY:
-        return wosl_join_wait_release();
     case DLAN_EVENT_COMMAND_TIMEOUT:
         // Nothing else brings back a module that hangs.
         return wConfigHwSettingChanged();

@@ -54,7 +54,7 @@ bool reassociate(dlan_interface &iface)
         return false;
     if (iface.fixed_rate != dlan_interface::automatic_rate) {
         dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
-        rate.set(12, iface.fixed_rate);
+        rate.set(rate_value_at, iface.fixed_rate);
         wosl_request_ioctl(iface, rate);
     }
     return true;

@@ -172,7 +172,7 @@ namespace {
 
 constexpr std::size_t longest_command = 2048, command_at = 8;
 
-// The command stands at `at` in the user's buffer, and the answer replaces it.
+// The answer replaces the command in the user's buffer, which has `room` bytes from there on.
 int run_user_command(dlan_interface &iface, std::uint8_t *command, std::size_t length,
                      std::size_t room, std::size_t &answered)
 {
@@ -247,8 +247,7 @@ int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
 
 int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span element)
 {
-    constexpr std::uint16_t management_elements = 0x0169;
-    custom_ie_list list{.tlv_type = management_elements};
+    custom_ie_list list{.tlv_type = DLAN_CUSTOM_IE_TYPE};
     custom_ie_entry &entry = list.entries[0];
     if (element.size() > sizeof entry.ie_bytes)
         return -EINVAL;

@@ -22,7 +22,6 @@ struct {
     bool is_suspended = false;
     bool is_host_sleep_active = false;
     tx_event_flags host_sleep;
-    bool is_join_waiting = false;
 } state;
 
 void forget(tx_event_flags &group)
@@ -213,12 +212,5 @@ void wosl_resume()
 
 int wosl_req_join_wait(dlan_interface &iface)
 {
-    int status = wosl_set_value(iface, WLAN_REQ_RADAR_CHECK, 0);
-    state.is_join_waiting = state.is_join_waiting || status == DLAN_DONE;
-    return status;
-}
-
-void wosl_join_wait_release()
-{
-    state.is_join_waiting = false;
+    return wosl_set_value(iface, WLAN_REQ_RADAR_CHECK, 0);
 }

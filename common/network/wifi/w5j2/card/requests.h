@@ -21,6 +21,10 @@ void wosl_post_request(dlan_interface &iface, std::unique_ptr<dlan_request_rec> 
 int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value);
 int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &value);
 
+// WLAN_REQ_RATE_CONFIG: whether the rate is automatic, whether it is given by its number (0) or in
+// 500 kbit/s (1), and the rate.
+constexpr std::size_t rate_automatic_at = 4, rate_kind_at = 8, rate_value_at = 12;
+
 // --- the network
 
 // Starts a scan, for one name or for all. Another one waits until the first has reported. The
@@ -60,10 +64,8 @@ int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes);  // 256
 bool wosl_hs_enable(dlan_interface &iface);
 void wosl_hs_cancel(dlan_interface &iface);
 
-// --- the radar check, which lasts until the module reports
-
+// Starts the radar check. Doesn't wait for the module's report.
 int wosl_req_join_wait(dlan_interface &iface);
-void wosl_join_wait_release();
 
 // --- commands that a user has made. The answer replaces the command. Return 0 or a negative error
 // number.

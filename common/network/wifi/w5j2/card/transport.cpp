@@ -48,11 +48,9 @@ void handle_read_error(const rtu_message &message, unsigned pipe)
 {
     if (message.ErrorCode == RTU_ERROR_DISCONNECTED)
         return wosl_card_lost();
-    if (message.ErrorCode == RTU_ERROR_CANCELED && !wlan_pipe_was_suspended(pipe))
-        return;
-    if (wlan_pipe_was_suspended(pipe) || message.ErrorCode == RTU_ERROR_CANCELED)
+    if (wlan_pipe_was_suspended(pipe))
         return wlan_usb_submit_rx_urb(pipe);
-    if (is_module_powered())
+    if (message.ErrorCode != RTU_ERROR_CANCELED && is_module_powered())
         dbg_printf("ErrorCode = %s\nNot resubmitted\n", RTUErrorText(message.ErrorCode));
 }
 

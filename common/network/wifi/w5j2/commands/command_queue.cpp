@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t command_type = 0xF00DFACE;  // before each command and answer
 constexpr std::size_t largest_command = 5120;
 constexpr std::size_t most_commands = 30;
 constexpr std::uint32_t answer_time_ms = 60'000, consent_time_ms = 2'000;
@@ -98,7 +97,7 @@ void handle_refusal(const command &refused, byte_reader body)
         wlan_flush_scan_pending();
         wlan_raise_os_event(*refused.priv, DLAN_EVENT_SCAN_REPORT);
     }
-    bool enables_sleep = body.le16() == wlan_ps_enable && body.le16() & 0x10;
+    bool enables_sleep = body.le16() == wlan_ps_enable && body.le16() & SLEEP_BETWEEN_BEACONS;
     if (refused.code == WLAN_CMD_PS_MODE && enables_sleep && refused.priv->net_mode == WLAN_IBSS)
         dlan_adapter.power_save_mode = false;
 }
@@ -164,10 +163,11 @@ void wlan_command_timeout()
 
 int write_command(byte_span bytes)
 {
-    dlan_buffer transfer = wlan_alloc_buffer(sizeof command_type + bytes.size(), 0, DLAN_COMMAND);
+    dlan_buffer transfer =
+        wlan_alloc_buffer(sizeof dlan_command_type + bytes.size(), 0, DLAN_COMMAND);
     std::span<std::uint8_t> data = transfer->data();
-    std::memcpy(data.data(), &command_type, sizeof command_type);
-    std::ranges::copy(bytes, data.begin() + sizeof command_type);
+    std::memcpy(data.data(), &dlan_command_type, sizeof dlan_command_type);
+    std::ranges::copy(bytes, data.begin() + sizeof dlan_command_type);
     queue.is_being_written = true;
     if (wlan_write_data_async(transfer, DLAN_COMMAND_PORT) == dlan_write::started)
         return 0;
@@ -190,7 +190,7 @@ int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
     auto refuse = [&](std::uint32_t why) { return request ? request->fail(why) : DLAN_FAILED; };
     bool is_reset = dlan_adapter.hw_status == DLAN_RESET && order.code != WLAN_CMD_FUNC_INIT;
     if (dlan_adapter.removed || is_reset)
-        return refuse(1);
+        return refuse(DLAN_NO_MODULE);
     if (queue.pending.size() + queue.scans.size() >= most_commands)
         return refuse(DLAN_NO_MEMORY);
     command built{&priv, order.code, order.code == 0, request, {}};

@@ -22,6 +22,7 @@ enum dlan_status : int { DLAN_DONE = 0, DLAN_PENDING = 1, DLAN_FAILED = -1 };
 
 enum dlan_result : std::uint32_t {
     DLAN_OK = 0,
+    DLAN_NO_MODULE = 1,  // it has gone, or takes nothing while it is reset
     DLAN_REFUSED_BY_CHIP = 3,
     DLAN_BAD_FRAME = 0x80000001,
     DLAN_TRANSFER_FAILED = 0x80000003,

@@ -60,12 +60,13 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
         value = static_cast<std::int16_t>(body.le16());
     if (body.failed())
         return false;
+    constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each
     const std::int16_t (&r)[8] = priv.signal;
     const int values[] = {r[4],        r[6],        r[0], r[2], r[4] - r[5], r[6] - r[7],
                           r[0] - r[1], r[2] - r[3], r[5], r[7], r[1],        r[3]};
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
-    request->set(4, 0x0FFF, 2);
+    request->set(4, has_all_values, 2);
     for (std::size_t at = 6; int value : values) {
         request->set(at, static_cast<std::uint32_t>(value), 2);
         at += 2;
@@ -135,16 +136,15 @@ bool answer_mac_address(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 
 // --- MIB objects, whose number is the order's sub_id
 
-enum mib_object : std::uint16_t { MIB_802_11D = 9, MIB_802_11H = 10 };
+enum mib_object : std::uint16_t { MIB_802_11D = 9, MIB_802_11H = 10, MIB_TEMPERATURE = 34 };
 
 bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     constexpr std::uint16_t room = 128;
-    constexpr std::uint32_t has_no_value = 34;
     bool is_set = order.action == dlan_set;
     body.le16(is_set);
     body.le16(static_cast<std::uint16_t>(order.sub_id));
-    if (order.sub_id == has_no_value && is_set) {
+    if (order.sub_id == MIB_TEMPERATURE && is_set) {
         body.le16(0);
     } else if (is_set) {
         body.le16(2);
@@ -168,9 +168,8 @@ bool answer_mib(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request
     }
     if (was_set && object == MIB_802_11H)
         priv.dot11h_active = value & 1;
-    constexpr std::uint16_t has_32_bits = 34;
     if (!was_set)
-        reply(request, 4, object == has_32_bits ? value | upper_half << 16 : value);
+        reply(request, 4, object == MIB_TEMPERATURE ? value | upper_half << 16 : value);
     return true;
 }
 
@@ -336,7 +335,6 @@ bool answer_sleep_period(dlan_priv_rec &, byte_reader body, dlan_request_rec *re
 
 bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
-    constexpr std::uint8_t merged = 3;
     std::uint16_t action = body.le16();
     body.skip(2);
     wifi_address bssid{};
@@ -347,7 +345,7 @@ bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_r
     priv.joined_bss.bssid = bssid;
     priv.joined_bss.beacon_period = body.le16();
     priv.joined_bss.atim_window = body.le16();
-    priv.ibss_state = merged;
+    priv.ibss_state = IBSS_MERGED;
     return true;
 }
 

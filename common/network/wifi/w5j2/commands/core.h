@@ -41,9 +41,8 @@ struct dlan_buffer_rec {
     dlan_buffer_kind kind = DLAN_DATA;
     std::uint32_t flags = 0;
     std::uint8_t if_index = 0;
-    std::uint8_t priority = 0;  // 0 to 7
-    std::uint32_t arrived_tick =
-        0;  // when the frame came from the network side, or from the module
+    std::uint8_t priority = 0;       // 0 to 7
+    std::uint32_t arrived_tick = 0;  // from the network side, or from the module
 
     // The Wi-Fi layer's frame of which this is a copy. It gets it back.
     std::uint8_t *upper_frame = nullptr;
@@ -95,6 +94,13 @@ enum dlan_wep_state : std::uint8_t {
     WEP_KEY_CHANGED,  // not on yet: a key was stored, and none has been made current
 };
 
+enum dlan_ibss_state : std::uint8_t {
+    IBSS_NONE,
+    IBSS_STARTED,
+    IBSS_JOINED,
+    IBSS_MERGED,  // with another one, whose BSSID it has now
+};
+
 struct dlan_priv_rec {
     std::uint8_t if_index = 0;  // 0 station, 1 the printer's own network
     std::uint8_t if_type = 0;   // as the module knows it: 0 station, 1 access point
@@ -129,7 +135,7 @@ struct dlan_priv_rec {
     std::uint16_t ibss_beacon_period = 100, ibss_atim_window = 0;
     std::uint8_t ibss_channel = 6;
     bool ibss_peer_seen = false;
-    std::uint8_t ibss_state = 0;  // 1 started, 2 joined
+    dlan_ibss_state ibss_state = IBSS_NONE;
     bool ibss_chan_stale = false;
     std::uint8_t ibss_aes_key[16]{};
     std::uint8_t ibss_aes_key_len = 0;
@@ -144,7 +150,7 @@ struct dlan_priv_rec {
 
     bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false, sec_chip_psk_on = false;
     dlan_wep_state sec_wep_state = WEP_OFF;
-    std::uint32_t sec_auth_mode = 0xFF, sec_encrypt_mode = 0;
+    std::uint32_t sec_auth_mode = DLAN_AUTH_AUTOMATIC, sec_encrypt_mode = 0;
     dlan_wep_key sec_wep_slots[4];
     std::uint8_t sec_wep_tx_index = 0;
     std::vector<std::uint8_t> sec_wpa_elem, sec_wapi_elem;  // whole elements
@@ -189,7 +195,10 @@ enum dlan_power_state : std::uint8_t {
     DLAN_ASLEEP,
 };
 
-constexpr std::uint32_t dlan_no_host_sleep = 0xFFFFFFFF;
+// What wakes the sleeping printer: conditions, whose bits only the module knows, a pin and a delay.
+constexpr std::uint32_t dlan_no_host_sleep = 0xFFFFFFFF;  // instead of conditions
+constexpr std::uint32_t dlan_usual_wake_conditions = 7;
+constexpr std::uint8_t dlan_usual_wake_gpio = 0xFF, dlan_usual_wake_gap = 200;
 
 struct dlan_adapter_rec {
     dlan_hw_status hw_status = DLAN_NOT_READY;
@@ -220,20 +229,21 @@ struct dlan_adapter_rec {
     std::uint16_t event_code = 0;
     std::vector<std::uint8_t> event_data;
 
-    // --- the data port: one transfer at a time, unless `data` allows more
-
-    bool data_port_busy = false;
+    bool data_port_busy = false;  // it takes no frame until the next one has been written
 
     // --- sleep. The module dozes between beacons, and deeper while the printer sleeps.
 
     dlan_power_state power_state = DLAN_AWAKE;
     bool power_save_mode = true;
     bool sleep_confirmed = false, wakeup_pending = false;
-    bool tx_sleep_gate = false;  // and "allowed", which is the same word
-    bool tx_sleep_enable = false, tx_paused = false, null_frame_owed = false;
+    // With WLAN_REQ_SLEEP_PERIOD it also sleeps after each frame that is marked as the last.
+    bool tx_sleep_gate = false;    // the module has been told a period
+    bool tx_sleep_enable = false;  // and has slept since: the last frame is marked
+    bool tx_paused = false;        // the last frame has been sent: nothing more until it wakes
+    bool null_frame_owed = false;  // it wasn't marked, so an empty one must follow
     bool host_sleep_configured = false, host_sleep_active = false;
-    std::uint32_t host_sleep_conditions = 7;
-    std::uint8_t host_sleep_gpio = 0xFF, host_sleep_gap = 200;
+    std::uint32_t host_sleep_conditions = dlan_usual_wake_conditions;
+    std::uint8_t host_sleep_gpio = dlan_usual_wake_gpio, host_sleep_gap = dlan_usual_wake_gap;
     std::vector<std::uint8_t> hs_extra_tlv;  // 68 bytes at most
     std::uint32_t cmd_timeout_count = 0;     // in a row
 

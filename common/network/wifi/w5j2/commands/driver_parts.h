@@ -68,4 +68,13 @@ const dlan_command_row *wlan_find_value_command(std::uint16_t code);
 
 constexpr std::uint16_t wlan_response_bit = 0x8000;
 constexpr std::size_t wlan_command_header = 8;
+// Before each transfer of the command port.
+constexpr std::uint32_t dlan_command_type = 0xF00DFACE;  // a command, or its answer
+constexpr std::uint32_t dlan_event_type = 0xBEEFFACE;
+
+// WLAN_CMD_PS_MODE: its actions, beside dlan_get, and a set of what they concern.
 constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;
+enum wlan_sleep_kind : std::uint32_t {
+    SLEEP_BETWEEN_BEACONS = 0x10,
+    SLEEP_AS_ACCESS_POINT = 0x300,
+};

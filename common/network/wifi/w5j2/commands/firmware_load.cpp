@@ -13,7 +13,7 @@ constexpr std::size_t header_size = 16, longest_data = 600, largest_answer = 204
 constexpr std::uint32_t last_block = 4;
 constexpr unsigned attempts = 3;
 constexpr std::uint32_t block_time_ms = 100, start_time_ms = 2000;
-constexpr std::uint32_t event_type = 0xBEEFFACE, firmware_ready = 7;
+constexpr std::uint32_t firmware_ready = 7;  // an event
 
 bool send_block(std::span<std::uint8_t> block)
 {
@@ -59,7 +59,7 @@ int wlan_usb_await_firmware_ready()
     if (wlan_read_data_sync(event, start_time_ms) < 8)
         return -1;
     byte_reader in{event};
-    return in.le32() == event_type && in.le32() == firmware_ready ? 0 : -1;
+    return in.le32() == dlan_event_type && in.le32() == firmware_ready ? 0 : -1;
 }
 
 }  // namespace

@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t answer_type = 0xF00DFACE, event_type = 0xBEEFFACE;
 constexpr std::size_t longest_frame = 4100;
 
 struct arrival {
@@ -47,9 +46,9 @@ void handle_command_port(byte_span transfer)
 {
     byte_reader in{transfer};
     switch (in.le32()) {
-    case answer_type:
+    case dlan_command_type:
         return wlan_handle_command_response(in.rest());
-    case event_type:
+    case dlan_event_type:
         return dispatch_event(in);
     default:
         WIFI_LOG(LOG_WARNING, "W5J2: unknown transfer of %d bytes\n", transfer.size());

@@ -32,7 +32,7 @@ struct dlan_connection_info {
     std::uint32_t media_connected;
     std::uint32_t radio_on;
     std::uint32_t max_power_dbm, min_power_dbm;
-    std::uint32_t ibss_state;
+    std::uint32_t ibss_state;  // a dlan_ibss_state
     std::int32_t noise_floor;
     std::uint32_t wep_on;
     std::uint32_t host_sleep_configured;
@@ -68,6 +68,14 @@ static_assert(sizeof(user_scan_config) == 750);
 
 // --- keys
 
+enum dlan_auth_mode : std::uint32_t {
+    DLAN_AUTH_OPEN = 0,
+    DLAN_AUTH_SHARED_KEY = 1,
+    DLAN_AUTH_NETWORK_EAP = 0x80,
+    DLAN_AUTH_AUTOMATIC = 0xFF,
+};
+
+constexpr std::uint32_t DLAN_WEP_40 = 5, DLAN_WEP_104 = 13;  // lengths of WEP keys
 constexpr std::uint32_t dlan_pairwise_key = 0x40000000;
 constexpr std::uint32_t dlan_current_wep_key = 255;
 
@@ -104,7 +112,7 @@ struct dlan_uap_bss_config_rec {
     std::uint16_t rts_threshold, fragmentation_threshold, retry_limit, spare_190;
     std::uint32_t pairwise_timeout, pairwise_retries, group_timeout, group_retries;
     std::uint8_t preamble, band_config, channel, spare_211;
-    std::uint16_t auth_mode, protocol, key_management;
+    std::uint16_t auth_mode, protocol, key_management;  // the first is a dlan_auth_mode
     struct {
         std::uint8_t index, is_default;
         std::uint16_t length;
@@ -137,6 +145,7 @@ static_assert(sizeof(dlan_uap_bss_config_rec) == 816);
 
 constexpr std::uint16_t CUSTOM_IE_AUTO_INDEX = 0xFFFF;
 constexpr std::size_t DLAN_CUSTOM_IE_HDR_SIZE = 6;
+constexpr std::uint16_t DLAN_CUSTOM_IE_TYPE = 0x0169;
 
 struct custom_ie_entry {
     std::uint16_t index;
@@ -148,7 +157,7 @@ static_assert(sizeof(custom_ie_entry) == DLAN_CUSTOM_IE_HDR_SIZE + 256);
 
 // In a request and in a command, the entries have only as many bytes as they need.
 struct custom_ie_list {
-    std::uint16_t tlv_type;
+    std::uint16_t tlv_type;     // DLAN_CUSTOM_IE_TYPE
     std::uint16_t list_length;  // of all entries, in bytes
     custom_ie_entry entries[4];
 };

@@ -100,7 +100,7 @@ constexpr value_command value_commands[] = {
      {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 2}}},
     {WLAN_REQ_SLEEP_TIMING,
      0,
-     0x0066,
+     WLAN_CMD_PM_SLEEP_TIMING,
      12,
      {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 1}, {20, 4, 9, 1}, {24, 4, 10, 2}}},
     {WLAN_REQ_REGISTER, 1, WLAN_CMD_MAC_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},

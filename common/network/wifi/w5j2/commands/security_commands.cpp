@@ -30,7 +30,7 @@ bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
         const dlan_wep_key &key = priv.sec_wep_slots[slot];
         if (key.length == 0)
             continue;
-        if (key.length != 5 && key.length != 13)
+        if (key.length != DLAN_WEP_40 && key.length != DLAN_WEP_104)
             return false;
         body.le16(tlv_key);
         body.le16(static_cast<std::uint16_t>(key.length + 8));
@@ -203,7 +203,7 @@ bool wlan_ret_supplicant_profile(dlan_priv_rec &, byte_reader body, dlan_request
 constexpr std::size_t measurement_size = 20, report_size = 28, token_at = 6;
 
 struct {
-    std::uint8_t last_token = 0, pending_token = 0;
+    std::uint8_t last_token = 0, pending_token = 0;  // 0: none
     std::array<std::uint8_t, report_size> report{};
 } measurement;
 
@@ -247,17 +247,18 @@ std::span<const dlan_command_row> wlan_security_commands()
     return rows;
 }
 
-int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement request,
-                             dlan_request_rec *waiting)
+int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement wanted,
+                             dlan_request_rec *request)
 {
-    if (request.token == 0) {
-        measurement.last_token += measurement.last_token == UINT8_MAX ? 2 : 1;
-        request.token = measurement.last_token;
+    if (wanted.token == 0) {
+        measurement.last_token =
+            measurement.last_token == UINT8_MAX ? 1 : measurement.last_token + 1;
+        wanted.token = measurement.last_token;
     }
-    measurement.pending_token = request.token;
+    measurement.pending_token = wanted.token;
     return wlan_issue_command(
-        priv, {.code = WLAN_CMD_REPORT_REQUEST, .action = dlan_set, .data = dlan_bytes_of(request)},
-        waiting);
+        priv, {.code = WLAN_CMD_REPORT_REQUEST, .action = dlan_set, .data = dlan_bytes_of(wanted)},
+        request);
 }
 
 byte_span wlan_measurement_report()

@@ -5,6 +5,7 @@
 
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/station/regions.h"
 
 namespace {
 
@@ -21,26 +22,25 @@ bool issue(dlan_priv_rec &priv, const dlan_command_order &order)
 
 bool wlan_adapter_init_commands(dlan_priv_rec &priv)
 {
-    constexpr std::uint32_t beacon_sleep = 0x10;
     return issue(priv, {.code = WLAN_CMD_FUNC_INIT}) &&
            issue(priv, {.code = WLAN_CMD_HARDWARE_SPEC}) &&
            issue(priv, {.code = WLAN_CMD_TX_BUFFER,
                         .action = dlan_set,
                         .data = dlan_bytes_of(dlan_adapter.txbuf_cfg_size)}) &&
-           (!dlan_adapter.power_save_mode ||
-            issue(priv,
-                  {.code = WLAN_CMD_PS_MODE, .action = wlan_ps_enable, .sub_id = beacon_sleep}));
+           (!dlan_adapter.power_save_mode || issue(priv, {.code = WLAN_CMD_PS_MODE,
+                                                          .action = wlan_ps_enable,
+                                                          .sub_id = SLEEP_BETWEEN_BEACONS}));
 }
 
 // Returns the last command's code, or 0. The module's own address comes with its specification.
 std::uint16_t wlan_ops_sta_init_commands(dlan_priv_rec &priv)
 {
-    constexpr std::uint32_t ht_setting = 1;
+    constexpr std::uint32_t amsdu_setting = 1;  // what it means is the module's secret
     bool is_queued = issue(priv, {.code = WLAN_CMD_TX_RATE_CONFIG}) &&
                      issue(priv, {.code = WLAN_CMD_TX_POWER_LEVEL}) &&
-                     issue(priv, {.code = WLAN_CMD_HT_SETTINGS,
+                     issue(priv, {.code = WLAN_CMD_AMSDU_SETTINGS,
                                   .action = dlan_set,
-                                  .data = dlan_bytes_of(ht_setting)}) &&
+                                  .data = dlan_bytes_of(amsdu_setting)}) &&
                      issue(priv, {.code = WLAN_CMD_PACKET_FILTER,
                                   .action = dlan_set,
                                   .data = dlan_bytes_of(priv.rx_filter_bits)});
@@ -89,9 +89,7 @@ void take_bands(dlan_priv_rec &priv, std::uint32_t capabilities)
 
 void take_region(std::uint16_t code)
 {
-    constexpr std::uint16_t region_code_table[] = {0x10, 0x20, 0x30, 0x32, 0x40, 0x41, 0x50, 0xFF};
-    bool is_known = std::ranges::find(region_code_table, code) != std::end(region_code_table);
-    dlan_adapter.region_id = is_known ? code : region_code_table[0];
+    dlan_adapter.region_id = wlan_region_is_known(code) ? code : wlan_region_codes[0];
     dlan_adapter.region_id_bg = dlan_adapter.region_id_a =
         static_cast<std::uint8_t>(dlan_adapter.region_id);
 }

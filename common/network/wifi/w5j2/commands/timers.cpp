@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr std::uint32_t tick_ms = 10;
-
 // A difference of ticks, which may have wrapped.
 bool is_over(std::uint32_t due, std::uint32_t now)
 {
@@ -78,7 +76,8 @@ private:
 void dlan_timer::start(std::uint32_t ms, void (*expired)())
 {
     stop();
-    due_ = tx_time_get() + std::max<std::uint32_t>((ms + tick_ms - 1) / tick_ms, 1);
+    due_ =
+        tx_time_get() + std::max<std::uint32_t>((ms + TX_MSEC_PER_TICK - 1) / TX_MSEC_PER_TICK, 1);
     expired_ = expired;
     dlan_timer_thread::add(*this);
 }

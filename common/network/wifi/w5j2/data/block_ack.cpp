@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::uint16_t ask_for_session = 0x00CE, answer_peer = 0x00CF, end_session = 0x00D0;
 constexpr std::uint16_t status_declined = 37, reason_timeout = 39;
 constexpr std::uint8_t result_no_answer = 2;
 constexpr std::size_t most_tx_sessions = 2;  // of both interfaces
@@ -43,7 +42,8 @@ bool request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &
     out.u8(last_token);
     out.le16(static_cast<std::uint16_t>(tid << 2 | data.ba_tx_window << 6 | immediate));
     out.le16(static_cast<std::uint16_t>(data.ba_timeout));
-    return wlan_issue_command(priv, {.code = ask_for_session, .data = record}) != DLAN_FAILED;
+    return wlan_issue_command(priv, {.code = WLAN_CMD_ADDBA_REQUEST, .data = record}) !=
+           DLAN_FAILED;
 }
 
 bool request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
@@ -55,7 +55,7 @@ bool request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address 
     out.bytes(peer);
     out.le16(static_cast<std::uint16_t>(tid << 12 | (is_initiator ? with_own_initiative : 0)));
     out.le16(reason);
-    return wlan_issue_command(priv, {.code = end_session, .action = action, .data = record}) !=
+    return wlan_issue_command(priv, {.code = WLAN_CMD_DELBA, .action = action, .data = record}) !=
            DLAN_FAILED;
 }
 
@@ -184,9 +184,9 @@ bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 }
 
 constexpr dlan_command_row rows[] = {
-    {ask_for_session, copy_record, wlan_resp_addba},
-    {answer_peer, wlan_prepare_addba_rsp, wlan_ret_addba_rsp},
-    {end_session, copy_record, wlan_resp_delba},
+    {WLAN_CMD_ADDBA_REQUEST, copy_record, wlan_resp_addba},
+    {WLAN_CMD_ADDBA_RESPONSE, wlan_prepare_addba_rsp, wlan_ret_addba_rsp},
+    {WLAN_CMD_DELBA, copy_record, wlan_resp_delba},
 };
 
 }  // namespace
@@ -250,7 +250,7 @@ void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event)
 
 void wlan_ba_peer_request(dlan_priv_rec &priv, byte_span event)
 {
-    wlan_issue_command(priv, {.code = answer_peer, .action = dlan_set, .data = event});
+    wlan_issue_command(priv, {.code = WLAN_CMD_ADDBA_RESPONSE, .action = dlan_set, .data = event});
 }
 
 void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event)

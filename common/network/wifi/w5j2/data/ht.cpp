@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr std::uint16_t ht_settings = 0x00CD;
 constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_ht_operation = 0x003D,
                         tlv_coexistence = 0x0048, tlv_extended_capabilities = 0x007F,
                         tlv_channel_band = 0x0101;
@@ -54,10 +53,10 @@ std::array<std::uint8_t, 16> mcs_set(std::uint32_t user_words)
 
 bool build_values(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
-    constexpr std::size_t most_values = 6;
+    constexpr std::size_t values_size = 6;
     body.le16(order.action);
     body.bytes(order.data);
-    body.fill(most_values - std::min(order.data.size(), most_values));
+    body.fill(values_size - std::min(order.data.size(), values_size));
     return true;
 }
 
@@ -103,9 +102,9 @@ bool wlan_resp_amsdu_ctl(dlan_priv_rec &, byte_reader body, dlan_request_rec *re
 }
 
 constexpr dlan_command_row rows[] = {
-    {ht_settings, build_values, wlan_resp_ht_settings},
+    {WLAN_CMD_HT_SETTINGS, build_values, wlan_resp_ht_settings},
     {WLAN_CMD_TX_BUFFER, build_txbuf_size, answer_txbuf_size},
-    {WLAN_CMD_HT_SETTINGS, build_amsdu_ctl, wlan_resp_amsdu_ctl},
+    {WLAN_CMD_AMSDU_SETTINGS, build_amsdu_ctl, wlan_resp_amsdu_ctl},
 };
 
 }  // namespace
@@ -296,7 +295,7 @@ int beamforming_request(dlan_priv_rec &priv, dlan_request_rec &request)
 template <std::uint16_t code>
 int setting_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::size_t values_size = code == ht_settings ? 6 : 2;
+    constexpr std::size_t values_size = code == WLAN_CMD_HT_SETTINGS ? 6 : 2;
     std::uint16_t action = request.op == DLAN_SET ? dlan_set : dlan_get;
     return wlan_issue_command(
         priv, {.code = code, .action = action, .data = request.bytes(4, values_size)}, &request);
@@ -306,13 +305,13 @@ constexpr struct {
     wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {WLAN_REQ_HT_TX_SETTINGS, setting_request<ht_settings>},
+    {WLAN_REQ_HT_TX_SETTINGS, setting_request<WLAN_CMD_HT_SETTINGS>},
     {WLAN_REQ_HT_CAPABILITIES, ht_capabilities_request},
     {WLAN_REQ_BA_DECLINE, ba_decline_request},
     {WLAN_REQ_AGGREGATION, aggregation_request},
     {WLAN_REQ_BA_PARAMETERS, ba_parameters_request},
     {WLAN_REQ_TX_BUFFER, txbuf_request},
-    {WLAN_REQ_AMSDU_SETTINGS, setting_request<WLAN_CMD_HT_SETTINGS>},
+    {WLAN_REQ_AMSDU_SETTINGS, setting_request<WLAN_CMD_AMSDU_SETTINGS>},
     {WLAN_REQ_MCS_SET, mcs_request},
     {WLAN_REQ_BEAMFORMING, beamforming_request},
 };

@@ -60,7 +60,7 @@ TEST_F(W5j2Traffic, reaches_three_megabytes_a_second)
     EXPECT_GE(exchange(6'000'000), 3000u);
 }
 
-TEST_F(W5j2Traffic, stays_in_order_in_a_session_of_block_acknowledgement)
+TEST_F(W5j2Traffic, flows_in_a_session_of_block_acknowledgement)
 {
     std::array<std::uint8_t, 14> request{};
     byte_writer out{request};

@@ -15,6 +15,13 @@ inline int ask(dlan_interface &iface, dlan_request_rec &request)
     return wosl_request_ioctl(iface, request) == 0 ? 0 : -EFAULT;
 }
 
+// A rate by its number: one of 802.11b and 802.11g, the highest MCS, or 255 for automatic.
+constexpr bool is_rate_number(std::uint32_t value)
+{
+    constexpr std::uint32_t last_legacy = 19, highest_mcs = 44;
+    return value <= last_legacy || value == highest_mcs || value == dlan_interface::automatic_rate;
+}
+
 // control_commands.cpp
 int run_version(dlan_interface &, wireless_request &);
 int run_warm_reset(dlan_interface &, wireless_request &);

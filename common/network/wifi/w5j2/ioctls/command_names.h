@@ -14,8 +14,11 @@
 
 #include "common/base/text/str.h"
 
+constexpr std::uint32_t first_command_number = 0x8BE0;
+
 struct wireless_command_name {
-    std::uint32_t number;  // below 0x8BE0 a sub-command, of the last family with these arguments
+    // Below first_command_number it is a sub-command of the family with these arguments.
+    std::uint32_t number;
     std::uint16_t set_arguments, get_arguments;  // type and largest count
     char name[64];                               // empty: begins a family
 };

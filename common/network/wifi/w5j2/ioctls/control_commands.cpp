@@ -38,7 +38,6 @@ int run_version(dlan_interface &, wireless_request &request)
 // Brings the module and the driver back to where they were after the start.
 int run_warm_reset(dlan_interface &iface, wireless_request &)
 {
-    wosl_join_wait_release();
     int result = wosl_reset_connections(iface, true);
     wosl_reset_priv_state(dlan_station_interface());
     wosl_reset_priv_state(dlan_uap_interface());
@@ -90,24 +89,22 @@ int run_reassociation(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// A rate by its index, or 255 for automatic.
 int run_rate(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t automatic_at = 4, rate_at = 12;
-    constexpr std::uint32_t automatic = 255, last_legacy = 19, highest_mcs = 44;
+    constexpr std::uint32_t automatic = dlan_interface::automatic_rate;
     if (request.data.length == 0) {
         dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
         int result = ask(iface, rate);
         if (result == 0)
-            reply(request, rate.get(automatic_at) ? automatic : rate.get(rate_at));
+            reply(request, rate.get(rate_automatic_at) ? automatic : rate.get(rate_value_at));
         return result;
     }
     auto value = static_cast<std::uint32_t>(integers_of(request)[0]);
-    if (value > last_legacy && value != highest_mcs && value != automatic)
+    if (!is_rate_number(value))
         return -EINVAL;
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
-    rate.set(automatic_at, value == automatic);
-    rate.set(rate_at, value);
+    rate.set(rate_automatic_at, value == automatic);
+    rate.set(rate_value_at, value);
     int result = ask(iface, rate);
     if (result == 0)
         iface.fixed_rate = static_cast<std::uint16_t>(value);

@@ -22,14 +22,13 @@ protected:
     static int run(dlan_interface &iface, std::span<const wireless_command_name> names,
                    std::string_view name, void *buffer, std::uint16_t &length)
     {
-        constexpr std::uint32_t first_number = 0x8BE0;
         auto row = std::ranges::find(names, name, &wireless_command_name::name);
         if (row == names.end())
             return -ENOENT;
         wireless_request request;
         request.data = {buffer, length, 0};
         std::uint32_t number = row->number;
-        if (number < first_number) {
+        if (number < first_command_number) {
             request.data.flags = static_cast<std::uint16_t>(number);
             number = std::ranges::find_if(names, [&](const wireless_command_name &family) {
                          return family.name[0] == 0 && family.set_arguments == row->set_arguments &&

@@ -20,7 +20,7 @@ constexpr bool is_sleep_period(std::int32_t value)
 }
 constexpr bool is_authentication(std::int32_t value)
 {
-    return in<0, 1>(value) || value == 255;
+    return value == DLAN_AUTH_OPEN || value == DLAN_AUTH_SHARED_KEY || value == DLAN_AUTH_AUTOMATIC;
 }
 constexpr bool is_priority(std::int32_t value)
 {

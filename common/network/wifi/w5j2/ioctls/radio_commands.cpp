@@ -164,14 +164,15 @@ int run_ht_setting(dlan_interface &iface, wireless_request &request, const priva
     return 0;
 }
 
-// --- bands: those of the station, those of an ad hoc network, its channel and its bandwidth
+// --- bands (sets of wlan_band): those of the station, those of an ad hoc network, its channel and
+// its bandwidth
 
 int run_bands(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::int32_t station_bands[] = {1, 3, 2, 8, 11, 10, 4, 5, 7, 6, 31, 30, 20},
                            ad_hoc_bands[] = {1, 3, 2, 8, 11, 10, 4, 16, 20},
                            bandwidths[] = {0, 1, 3};
-    constexpr std::int32_t with_bandwidth = 8 | 16;
+    constexpr std::int32_t with_bandwidth = WLAN_BAND_GN | WLAN_BAND_AN;
 
     auto values = integers_of(request);
     if (values.size() > 4)

@@ -77,7 +77,9 @@ constexpr std::size_t longest_tspec = 63;  // what fits the request of either co
 byte_span read_tspec(byte_reader &in)
 {
     std::size_t length = in.le32();
-    return length <= longest_tspec ? in.bytes(length) : (in.fail(), byte_span{});
+    if (length > longest_tspec)
+        in.fail();
+    return in.bytes(length);
 }
 
 }  // namespace

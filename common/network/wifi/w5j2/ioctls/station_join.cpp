@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint8_t ethernet = 1;  // an address family
-
 // What the station returns to after a lost link.
 int remember_network(dlan_interface &iface)
 {
@@ -113,7 +111,7 @@ int wosl_wext_get_essid(dlan_interface &iface, wireless_request &request)
 
 int wosl_wext_set_wap(dlan_interface &iface, wireless_request &request)
 {
-    if (request.address.family != ethernet)
+    if (request.address.family != wext_ethernet)
         return -EINVAL;
     mutex_guard guard{wlan_scan_lock()};
     wifi_address wanted;
@@ -146,7 +144,7 @@ int wosl_wext_get_wap(dlan_interface &iface, wireless_request &request)
 {
     dlan_connection_info info{};
     wosl_req_bss_info(iface, info);
-    request.address = {.family = ethernet};
+    request.address = {.family = wext_ethernet};
     if (info.media_connected)
         std::ranges::copy(info.bssid, request.address.bytes);
     return 0;

@@ -6,13 +6,6 @@
 
 namespace {
 
-constexpr std::uint32_t open_system = 0, shared_key = 1, network_eap = 0x80, automatic = 0xFF;
-
-constexpr std::size_t wep_40 = 5, wep_104 = 13;
-constexpr unsigned wep_keys = 4;
-constexpr std::uint16_t auth_flags = 0xF000, auth_open = IW_ENCODE_OPEN,
-                        auth_shared = IW_ENCODE_RESTRICTED;
-
 int error_of(int status)
 {
     return status == 0 ? 0 : -EFAULT;
@@ -40,13 +33,13 @@ int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
 {
     const auto &given = request.data;
     dlan_key key{};
-    if ((given.flags & IW_ENCODE_INDEX) > wep_keys)
+    if ((given.flags & IW_ENCODE_INDEX) > wifi_wep_keys)
         return -EINVAL;
     if (!(given.flags & IW_ENCODE_NOKEY) && given.length != 0) {
-        if (given.length > wep_104)
+        if (given.length > DLAN_WEP_104)
             return -EINVAL;
         key.index = key_index(given.flags);
-        key.length = given.length <= wep_40 ? wep_40 : wep_104;
+        key.length = given.length <= DLAN_WEP_40 ? DLAN_WEP_40 : DLAN_WEP_104;
         std::copy_n(static_cast<const std::uint8_t *>(given.pointer), given.length, key.bytes);
     } else if (given.flags & IW_ENCODE_DISABLED) {
         key.disable = 1;
@@ -55,20 +48,20 @@ int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
         key.make_current = 1;
     }
     int result = set_key(iface, key);
-    if (result != 0 || !(given.flags & (auth_open | auth_shared)))
+    if (result != 0 || !(given.flags & (IW_ENCODE_OPEN | IW_ENCODE_RESTRICTED)))
         return result;
-    std::uint16_t mode = given.flags & auth_flags;
+    std::uint16_t mode = given.flags & IW_ENCODE_MODE;
     return error_of(wosl_set_value(iface, WLAN_REQ_AUTH_MODE,
-                                   mode == auth_open     ? open_system
-                                   : mode == auth_shared ? shared_key
-                                                         : automatic));
+                                   mode == IW_ENCODE_OPEN         ? DLAN_AUTH_OPEN
+                                   : mode == IW_ENCODE_RESTRICTED ? DLAN_AUTH_SHARED_KEY
+                                                                  : DLAN_AUTH_AUTOMATIC));
 }
 
 int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t room = 16;
     auto &answer = request.data;
-    if ((answer.flags & IW_ENCODE_INDEX) > wep_keys)
+    if ((answer.flags & IW_ENCODE_INDEX) > wifi_wep_keys)
         return -EINVAL;
     std::uint32_t mode = 0;
     if (wosl_get_value(iface, WLAN_REQ_AUTH_MODE, mode) != 0)
@@ -79,10 +72,11 @@ int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
         return -EFAULT;
     auto key = wanted.read<dlan_key>();
 
-    answer.flags = mode == shared_key || mode == network_eap ? auth_shared
-                   : mode == open_system                     ? auth_open
-                   : mode == automatic                       ? auth_open | auth_shared
-                                                             : auth_open | IW_ENCODE_DISABLED;
+    answer.flags = mode == DLAN_AUTH_SHARED_KEY || mode == DLAN_AUTH_NETWORK_EAP
+                       ? IW_ENCODE_RESTRICTED
+                   : mode == DLAN_AUTH_OPEN      ? IW_ENCODE_OPEN
+                   : mode == DLAN_AUTH_AUTOMATIC ? IW_ENCODE_OPEN | IW_ENCODE_RESTRICTED
+                                                 : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
     auto *out = static_cast<std::uint8_t *>(answer.pointer);
     std::fill_n(out, room, 0);
     if (key.length != 0) {
@@ -104,7 +98,8 @@ int wosl_wext_set_encode_ext(dlan_interface &iface, wireless_request &request)
     constexpr std::uint16_t wapi = 0x20;
     const auto &given = *static_cast<const iw_encode_ext *>(request.data.pointer);
     unsigned number = request.data.flags & IW_ENCODE_INDEX;
-    if (number < 1 || number > wep_keys || request.data.length < sizeof given + given.key_len ||
+    if (number < 1 || number > wifi_wep_keys ||
+        request.data.length < sizeof given + given.key_len ||
         given.key_len > sizeof dlan_key::bytes)
         return -EINVAL;
 
@@ -113,7 +108,7 @@ int wosl_wext_set_encode_ext(dlan_interface &iface, wireless_request &request)
     std::copy_n(given.key, given.key_len, key.bytes);
     if (given.key_len == 0 && request.data.flags & IW_ENCODE_DISABLED) {
         key.remove = 1;
-    } else if (given.key_len <= wep_104) {
+    } else if (given.key_len <= DLAN_WEP_104) {
         key.make_current = (given.ext_flags & IW_ENCODE_EXT_SET_TX_KEY) != 0;
     } else if (given.alg == wapi) {
         key.is_wapi = 1;
@@ -186,10 +181,10 @@ int wosl_wext_set_auth(dlan_interface &iface, wireless_request &request)
         return error_of(wosl_set_value(iface, WLAN_REQ_ENCRYPT_MODE, mode_of_ciphers(value)));
     case IW_AUTH_80211_AUTH_ALG:
         return error_of(wosl_set_value(iface, WLAN_REQ_AUTH_MODE,
-                                       value == IW_AUTH_ALG_OPEN_SYSTEM  ? open_system
-                                       : value == IW_AUTH_ALG_SHARED_KEY ? shared_key
-                                       : value == IW_AUTH_ALG_LEAP       ? network_eap
-                                                                         : automatic));
+                                       value == IW_AUTH_ALG_OPEN_SYSTEM  ? DLAN_AUTH_OPEN
+                                       : value == IW_AUTH_ALG_SHARED_KEY ? DLAN_AUTH_SHARED_KEY
+                                       : value == IW_AUTH_ALG_LEAP       ? DLAN_AUTH_NETWORK_EAP
+                                                                         : DLAN_AUTH_AUTOMATIC));
     case IW_AUTH_WPA_ENABLED:
         return error_of(wosl_set_value(iface, WLAN_REQ_WPA_ENABLED, value));
     case wapi_flag:
@@ -226,9 +221,9 @@ int wosl_wext_get_auth(dlan_interface &iface, wireless_request &request)
     case IW_AUTH_80211_AUTH_ALG:
         if (wosl_get_value(iface, WLAN_REQ_AUTH_MODE, value) != 0)
             return -EFAULT;
-        answer = value == shared_key    ? IW_AUTH_ALG_SHARED_KEY
-                 : value == network_eap ? IW_AUTH_ALG_LEAP
-                                        : IW_AUTH_ALG_OPEN_SYSTEM;
+        answer = value == DLAN_AUTH_SHARED_KEY    ? IW_AUTH_ALG_SHARED_KEY
+                 : value == DLAN_AUTH_NETWORK_EAP ? IW_AUTH_ALG_LEAP
+                                                  : IW_AUTH_ALG_OPEN_SYSTEM;
         return 0;
     case IW_AUTH_WPA_ENABLED:
         if (wosl_get_value(iface, WLAN_REQ_WPA_ENABLED, value) != 0)

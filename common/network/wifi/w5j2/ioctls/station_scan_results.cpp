@@ -70,20 +70,18 @@ struct signal_level {
 void add_network(byte_writer &out, const bss_entry &entry, std::size_t index, signal_level signal,
                  bool is_joined_ad_hoc)
 {
-    constexpr std::int32_t mhz = 100'000;
-    constexpr std::uint8_t unknown_noise = 160;
-    sockaddr address{.sa_family = 1};
+    sockaddr address{.sa_family = wext_ethernet};
     std::ranges::copy(entry.bssid, address.sa_data);
     add_event(out, SIOCGIWAP, address);
     add_point(out, SIOCGIWESSID, (index + 1) & 0xFF, as_byte_span(entry.ssid));
     add_event(out, SIOCGIWMODE, entry.mode() == WLAN_IBSS ? IW_MODE_ADHOC : IW_MODE_MASTER);
     add_event(out, SIOCGIWFREQ,
-              iw_freq{.m = entry.frequency * mhz, .e = 1, .flags = IW_FREQ_FIXED});
+              iw_freq{.m = entry.frequency * wext_mhz, .e = 1, .flags = IW_FREQ_FIXED});
     add_event(out, IWEVQUAL,
               iw_quality{.qual = wosl_rssi_to_quality(signal.dbm),
                          .level = static_cast<std::uint8_t>(signal.dbm),
                          .noise = signal.noise_floor == 0
-                                      ? unknown_noise
+                                      ? wext_unknown_noise
                                       : static_cast<std::uint8_t>(signal.noise_floor)});
     add_point(out, SIOCGIWENCODE, entry.has_privacy() ? IW_ENCODE_NOKEY : IW_ENCODE_DISABLED, {});
     add_rates(out, entry, is_joined_ad_hoc);
@@ -108,7 +106,7 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
     // Asked for beforehand, since the table may change while somebody waits for the module.
     constexpr unsigned average_of_data = 3;
     std::int16_t values[12];
-    bool is_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == 1;
+    bool is_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == IBSS_STARTED;
     if (is_ad_hoc && wosl_req_signal(iface, values) != 0)
         return -EFAULT;
 

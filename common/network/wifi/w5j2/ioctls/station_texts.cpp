@@ -9,6 +9,7 @@
 #include "common/network/wifi/w5j2/ioctls/station_scan.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/ioctls/text_fields.h"
+#include "common/network/wifi/w5j2/station/regions.h"
 
 namespace {
 
@@ -61,12 +62,11 @@ text_reply show_signal(dlan_interface &iface, std::string_view)
 
 text_reply show_speed(dlan_interface &iface, std::string_view)
 {
-    constexpr std::size_t kind_at = 8, rate_at = 12;
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
-    rate.set(kind_at, 1);
+    rate.set(rate_kind_at, 1);
     if (wosl_request_ioctl(iface, rate) != 0)
         return std::nullopt;
-    return format("LinkSpeed %d\n", rate.get(rate_at) / 2);
+    return format("LinkSpeed %d\n", rate.get(rate_value_at) / 2);
 }
 
 text_reply show_address(dlan_interface &iface, std::string_view)
@@ -104,14 +104,12 @@ text_reply set_country(dlan_interface &iface, std::string_view command)
 
 // --- bands: those in use (4), and those that the module has (20)
 
-constexpr std::uint32_t bands_2ghz = 0x0B, bands_5ghz = 0x14;
-
 text_reply show_band(dlan_interface &iface, std::string_view)
 {
     std::uint32_t bands = 0;
     if (wosl_get_value(iface, WLAN_REQ_BANDS, bands) != 0)
         return std::nullopt;
-    bool has_2ghz = bands & bands_2ghz, has_5ghz = bands & bands_5ghz;
+    bool has_2ghz = bands & WLAN_BANDS_2GHZ, has_5ghz = bands & WLAN_BANDS_5GHZ;
     return format("Band %d\n", has_2ghz == has_5ghz ? 0 : has_2ghz ? 2 : 1);
 }
 
@@ -127,9 +125,9 @@ text_reply set_band(dlan_interface &iface, std::string_view command)
         return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, supported) == 0);
     case '1':
         return ok_if(supported & WLAN_BAND_A &&
-                     wosl_set_value(iface, WLAN_REQ_BANDS, bands_5ghz) == 0);
+                     wosl_set_value(iface, WLAN_REQ_BANDS, WLAN_BANDS_5GHZ) == 0);
     case '2':
-        return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, bands_2ghz) == 0);
+        return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, WLAN_BANDS_2GHZ) == 0);
     default:
         return std::nullopt;
     }

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr std::int32_t mhz = 100'000;  // in units of 10 Hz, as frequencies come
 constexpr std::int32_t half_megabit = 500'000;
 
 int error_of(int status)
@@ -19,14 +18,16 @@ int error_of(int status)
 
 // --- channel and mode. The core numbers the modes otherwise.
 
+constexpr std::size_t channel_at = 4, mhz_at = 8;
+
 int set_frequency(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t channel_at = 4, mhz_at = 8;
     const auto &wanted = request.frequency;
     dlan_request_rec channel{WLAN_REQ_CHANNEL, DLAN_SET};
     bool is_frequency = wanted.exponent == 1;
-    channel.set(is_frequency ? mhz_at : channel_at,
-                static_cast<std::uint32_t>(is_frequency ? wanted.mantissa / mhz : wanted.mantissa));
+    channel.set(
+        is_frequency ? mhz_at : channel_at,
+        static_cast<std::uint32_t>(is_frequency ? wanted.mantissa / wext_mhz : wanted.mantissa));
     if (wosl_request_ioctl(iface, channel) != 0)
         return -EFAULT;
     return error_of(wosl_adhoc_channel_change(iface, channel.get(channel_at)));
@@ -37,8 +38,8 @@ int get_frequency(dlan_interface &iface, wireless_request &request)
     dlan_request_rec channel{WLAN_REQ_CHANNEL, DLAN_GET};
     if (wosl_request_ioctl(iface, channel) != 0)
         return -EFAULT;
-    request.frequency = {static_cast<std::int32_t>(channel.get(8)) * mhz, 1,
-                         static_cast<std::uint8_t>(channel.get(4)), IW_FREQ_FIXED};
+    request.frequency = {static_cast<std::int32_t>(channel.get(mhz_at)) * wext_mhz, 1,
+                         static_cast<std::uint8_t>(channel.get(channel_at)), IW_FREQ_FIXED};
     return 0;
 }
 
@@ -101,27 +102,27 @@ int get_retries(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- rate: automatic (4), kind (8): here in 500 kbit/s, and the rate itself (12)
+// --- rate, in 500 kbit/s
 
 int set_rate(dlan_interface &iface, wireless_request &request)
 {
     bool is_automatic = request.parameter.value == -1;
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
-    rate.set(4, is_automatic);
-    rate.set(8, 1);
+    rate.set(rate_automatic_at, is_automatic);
+    rate.set(rate_kind_at, 1);
     if (!is_automatic)
-        rate.set(12, static_cast<std::uint32_t>(request.parameter.value / half_megabit));
+        rate.set(rate_value_at, static_cast<std::uint32_t>(request.parameter.value / half_megabit));
     return error_of(wosl_request_ioctl(iface, rate));
 }
 
 int get_rate(dlan_interface &iface, wireless_request &request)
 {
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
-    rate.set(8, 1);
+    rate.set(rate_kind_at, 1);
     if (wosl_request_ioctl(iface, rate) != 0)
         return -EFAULT;
-    request.parameter.fixed = rate.get(4) == 0;
-    request.parameter.value = static_cast<std::int32_t>(rate.get(12)) * half_megabit;
+    request.parameter.fixed = rate.get(rate_automatic_at) == 0;
+    request.parameter.value = static_cast<std::int32_t>(rate.get(rate_value_at)) * half_megabit;
     return 0;
 }
 
@@ -199,7 +200,7 @@ int get_range(dlan_interface &iface, wireless_request &request)
     wosl_req_bss_info(iface, info);
     std::vector<iw_freq> channels;
     for (const dlan_channel &channel : wosl_req_channel_list(iface))
-        channels.push_back({.m = static_cast<std::int32_t>(channel.frequency_mhz) * mhz,
+        channels.push_back({.m = static_cast<std::int32_t>(channel.frequency_mhz) * wext_mhz,
                             .e = 1,
                             .i = static_cast<std::uint8_t>(channel.number)});
     auto &range = *static_cast<iw_range *>(request.data.pointer);
@@ -278,7 +279,6 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
 {
     // Places in the counters: of damaged frames, retries and missing acknowledgements.
     constexpr std::size_t station_counters[] = {10, 2, 7}, uap_counters[] = {15, 7, 12};
-    constexpr std::uint8_t unknown_noise = 160;
     const auto &places = iface.is_station() ? station_counters : uap_counters;
     iw_statistics told{};
     dlan_request_rec counters{WLAN_REQ_STATISTICS, DLAN_GET};
@@ -293,7 +293,7 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
         return told;
     told.qual = {.qual = wosl_rssi_to_quality(static_cast<std::int8_t>(iface.signal_level)),
                  .level = iface.signal_level,
-                 .noise = iface.noise_level ? iface.noise_level : unknown_noise,
+                 .noise = iface.noise_level ? iface.noise_level : wext_unknown_noise,
                  .updated = IW_QUAL_ALL_UPDATED};
     return told;
 }

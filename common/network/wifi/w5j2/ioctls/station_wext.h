@@ -44,6 +44,10 @@ int wosl_wext_set_priv(dlan_interface &, wireless_request &);
 
 // --- for both interfaces
 
+constexpr std::int32_t wext_mhz = 100'000;        // frequencies are in units of 10 Hz
+constexpr std::uint8_t wext_ethernet = 1;         // the family of an address
+constexpr std::uint8_t wext_unknown_noise = 160;  // -96 dBm
+
 int wext_accept(dlan_interface &, wireless_request &);
 int wext_refuse(dlan_interface &, wireless_request &);
 int wext_get_name(dlan_interface &, wireless_request &);

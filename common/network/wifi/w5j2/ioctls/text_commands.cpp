@@ -26,9 +26,11 @@ void reply(wireless_request &request, std::string_view text, std::size_t length)
         std::ranges::copy(text, static_cast<char *>(request.data.pointer));
 }
 
-// --- passphrase: "1;ssid=home;passphrase=secret". The first field says what to do.
+// The first character of a text says what to do.
+enum text_action : std::uint32_t { to_read, to_set, to_clear };
 
-enum passphrase_action : std::uint32_t { read_passphrase, set_passphrase, clear_passphrase };
+// --- passphrase: "1;ssid=home;passphrase=secret"
+
 enum credential_kind : std::uint16_t { a_passphrase = 1, a_key = 2, no_credential = 3 };
 
 constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
@@ -87,7 +89,7 @@ int add_field(dlan_request_rec &core, std::uint32_t action, std::string_view tex
         return name->size() <= each.name.size() &&
                strncasecmp(name->c_str(), each.name.data(), name->size()) == 0;
     });
-    if (field == std::end(passphrase_fields) || (field->only_to_set && action != set_passphrase))
+    if (field == std::end(passphrase_fields) || (field->only_to_set && action != to_set))
         return -EINVAL;
     return field->add(core, *value);
 }
@@ -118,16 +120,16 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
     std::string_view text = text_of(request);
     auto first = take_field(text, ';');
     std::uint32_t action = first ? parse_leading_hex(*first) : 0;
-    if (!first || first->size() != 1 || action > clear_passphrase)
+    if (!first || first->size() != 1 || action > to_clear)
         return -EINVAL;
-    dlan_request_rec core{WLAN_REQ_PASSPHRASE, action == read_passphrase ? DLAN_GET : DLAN_SET};
+    dlan_request_rec core{WLAN_REQ_PASSPHRASE, action == to_read ? DLAN_GET : DLAN_SET};
     while (auto field = take_field(text, ';'))
         if (int result = add_field(core, action, *field); result != 0)
             return result;
-    if (action == clear_passphrase)
+    if (action == to_clear)
         core.set(kind_at, no_credential, 2);
     int result = ask(iface, core);
-    if (result == 0 && action == read_passphrase) {
+    if (result == 0 && action == to_read) {
         std::string answer = describe_network(core);
         reply(request, answer, answer.size());
     }
@@ -141,7 +143,7 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t index_at = 12, length_at = 20, key_at = 24, peer_at = 56, flags_at = 84,
                           aes_key_size = 16, reply_size = 32;
-    constexpr std::uint32_t pairwise = 0x40000000, set_flags = 12, remove_flags = 0x80000000;
+    constexpr std::uint32_t set_flags = 12, remove_flags = 0x80000000;
     dlan_connection_info info{};
     wosl_req_bss_info(iface, info);
     if (info.net_mode != WLAN_IBSS || info.media_connected)
@@ -153,16 +155,16 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
 
     bool is_get = request.data.length == 1;
     dlan_request_rec key{WLAN_REQ_KEY, is_get ? DLAN_GET : DLAN_SET};
-    key.set(index_at, pairwise);
+    key.set(index_at, dlan_pairwise_key);
     key.set(length_at, aes_key_size);
     if (!is_get) {
         std::string_view text = text_of(request);
         std::uint32_t action = parse_leading_hex(text);
-        if (action != set_passphrase && action != clear_passphrase)
+        if (action != to_set && action != to_clear)
             return -EINVAL;
-        if (action == set_passphrase && text.size() > 2)
+        if (action == to_set && text.size() > 2)
             parse_hex_bytes(text.substr(2), key.bytes(key_at, aes_key_size));
-        key.set(flags_at, action == set_passphrase ? set_flags : remove_flags);
+        key.set(flags_at, action == to_set ? set_flags : remove_flags);
         std::ranges::fill(key.bytes(peer_at, bssid_size), 0xFF);
     }
     int result = ask(iface, key);

@@ -52,6 +52,7 @@ std::uint32_t parse_leading_hex(std::string_view text)
 
 void parse_hex_bytes(std::string_view text, std::span<std::uint8_t> bytes)
 {
+    // The first other character ends the text.
     auto digit = [&](std::size_t i) {
         std::uint8_t value = 0;
         if (i < text.size() && parse_digits(text.substr(i, 1), 16, value) != text.data() + i + 1)

@@ -16,8 +16,6 @@ constexpr std::uint8_t ad_hoc_type = 2;
 constexpr std::size_t name_field = 32;
 constexpr std::uint16_t protects_slow_stations = 0x2000;  // in the receive filter
 
-enum ibss_state : std::uint8_t { IBSS_STARTED = 1, IBSS_JOINED = 2 };
-
 void write_padded(byte_writer &out, byte_span bytes, std::size_t size)
 {
     bytes = bytes.first(std::min(bytes.size(), size));
@@ -179,7 +177,7 @@ bool wlan_build_adhoc_join(dlan_priv_rec &priv, const dlan_command_order &, byte
 
 // --- answers
 
-void begin_network(dlan_priv_rec &priv, ibss_state state)
+void begin_network(dlan_priv_rec &priv, dlan_ibss_state state)
 {
     priv.joined_bss = station_state.target;
     priv.conn_band = priv.joined_bss.band;

@@ -104,7 +104,7 @@ TEST_F(W5j2Station, starts_an_ad_hoc_network)
     ASSERT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_BSS_MODE, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
     ASSERT_EQ(join("own"), 0);
-    EXPECT_EQ(dlan_station().ibss_state, 1);
+    EXPECT_EQ(dlan_station().ibss_state, IBSS_STARTED);
     EXPECT_NE(dlan_station().joined_bss.bssid, wifi_address{});
 }
 

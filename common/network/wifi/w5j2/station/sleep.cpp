@@ -11,7 +11,6 @@
 
 namespace {
 
-enum sleep_kind : std::uint32_t { SLEEP_BETWEEN_BEACONS = 0x10, SLEEP_AS_ACCESS_POINT = 0x300 };
 constexpr std::uint16_t activate = 2;  // as an action of 0x00E5
 constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_inactivity = 0x016B;
 constexpr std::size_t longest_extra = 68;

@@ -207,7 +207,7 @@ void wlan_reset_connection(dlan_priv_rec &priv)
     priv.sec_encrypt_mode = 0;
     priv.rate_auto = true;
     if (priv.net_mode == WLAN_IBSS) {
-        priv.ibss_state = 0;
+        priv.ibss_state = IBSS_NONE;
         priv.ibss_peer_seen = false;
         priv.ibss_chan_stale = true;
     }
