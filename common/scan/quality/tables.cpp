@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int tones = 1024;
 constexpr unsigned y_shift = 22, cr_shift = 11;
 constexpr int curve_top = 1023;
 
@@ -63,7 +62,7 @@ void quality_build_mono_tones(scanvar &sv)
     float white = sv.white_clip[0] + 127 * (1 - static_cast<float>(sv.brightness) / 100);
     clip_levels clip{sv.black_clip[0], static_cast<int>(std::clamp(white, 0.0f, 65535.0f))};
     tone_line line{.black = {4.0f * static_cast<float>(clip.black), 0},
-                   .white = {4.0f * static_cast<float>(clip.white), tones}};
+                   .white = {4.0f * static_cast<float>(clip.white), tone_levels}};
     if (sv.contrast != 100)
         line = tone_line_rotate(static_cast<float>(sv.contrast) / 100, line);
     tone_line_fill_lut(sv.tcns_lut.entries(), line);
@@ -78,11 +77,12 @@ void quality_build_color_tones(scanvar &sv)
     scanlog_print2("%s contrast=%d brightness=%d\n", "init_color_tcns_lut", sv.contrast,
                    sv.brightness);
     auto byte = [](double tone) {
-        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tones - 1.0)) / 4;
+        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tone_levels - 1.0)) / 4;
     };
-    for (int i = 0; i < tones; ++i) {
-        std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tones);
-        std::uint32_t chroma = byte((i - tones / 2) * (sv.contrast / 100.0) + tones / 2);
+    for (int i = 0; i < tone_levels; ++i) {
+        std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tone_levels);
+        std::uint32_t chroma =
+            byte((i - tone_levels / 2) * (sv.contrast / 100.0) + tone_levels / 2);
         sv.tcns_lut.data[i] = y << y_shift | chroma << cr_shift | chroma;
     }
 }
