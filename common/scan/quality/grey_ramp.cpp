@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "common/scan/quality/tables.h"
+
 namespace {
 
 constexpr int brightest = 1023, middle = 512;
@@ -94,7 +96,7 @@ pixel mix(const matrix_stage &stage, const scan_matrix &factors, const pixel &p)
 
 int apply_tones(const scanvar &sv, std::size_t plane, int sample)
 {
-    constexpr unsigned first_bits[] = {22, 0, 11};
+    constexpr unsigned first_bits[] = {tones_y_bit, tones_cb_bit, tones_cr_bit};
     return widen_byte(look_up(sv.tcns_lut_valid, sv.tcns_lut, sample) >> first_bits[plane]);
 }
 

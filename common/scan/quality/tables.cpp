@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr unsigned y_shift = 22, cr_shift = 11;
 constexpr int curve_top = 1023;
 
 // Clip levels on the 8-bit scale. Hosts may set any, so white is kept above black.
@@ -67,7 +66,7 @@ void quality_build_mono_tones(scanvar &sv)
         line = tone_line_rotate(static_cast<float>(sv.contrast) / 100, line);
     tone_line_fill_lut(sv.tcns_lut.entries(), line);
     for (std::uint32_t &entry : sv.tcns_lut.entries())
-        entry = (entry & 0xFF) << y_shift;
+        entry = (entry & 0xFF) << tones_y_bit;
 }
 
 void quality_build_color_tones(scanvar &sv)
@@ -83,7 +82,7 @@ void quality_build_color_tones(scanvar &sv)
         std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tone_levels);
         std::uint32_t chroma =
             byte((i - tone_levels / 2) * (sv.contrast / 100.0) + tone_levels / 2);
-        sv.tcns_lut.data[i] = y << y_shift | chroma << cr_shift | chroma;
+        sv.tcns_lut.data[i] = y << tones_y_bit | chroma << tones_cb_bit | chroma << tones_cr_bit;
     }
 }
 
@@ -91,7 +90,7 @@ void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> bytes)
 {
     if (make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
         std::ranges::transform(bytes, sv.tcns_lut.data,
-                               [](std::uint32_t byte) { return byte << y_shift; });
+                               [](std::uint32_t byte) { return byte << tones_y_bit; });
 }
 
 void scanvar_build_pic_tone(scanvar &sv)

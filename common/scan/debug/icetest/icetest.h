@@ -1,5 +1,5 @@
 // icetest.h: the block that feeds the scan blocks from memory, in place of the image sensor.
-// Self-tests use it, on the scan task.
+// Self-tests use it on the scan task, and common/scan/test_input while a scan runs.
 //
 // It reads one 32-bit word for each pixel, and one line for each colour plane:
 //
