@@ -28,6 +28,16 @@ bool make(bool &valid, uint32_array &table, std::int32_t size)
     return uint32_array_ensure(valid, table, size) == SCANERR_NONE && table.data;
 }
 
+// Black-and-white scans have their threshold here. More brightness lowers it, as more light would,
+// and less never raises it above paper.
+clip_levels move_threshold(const scanvar &sv, const clip_levels &clip)
+{
+    constexpr int below_paper = 170;
+    const int moved =
+        std::min(clip.black * 100 / std::max(sv.brightness, 1), std::max(clip.black, below_paper));
+    return {moved, moved + clip.white - clip.black};
+}
+
 double brighten(double share, int gamma)
 {
     return std::pow(share, 10.0 / std::max(gamma, 1));
@@ -98,6 +108,8 @@ void scanvar_build_pic_tone(scanvar &sv)
     if (!make(sv.pic_bdr_lut_valid, sv.pic_bdr_lut, PIC_BDR_LUT_SIZE))
         return;
     clip_levels clip{sv, 0};
+    if (sv.is_black_and_white)
+        clip = move_threshold(sv, clip);
     scanlog_print2("%s gamma=%d bc=%d wc=%d\n", "init_scan_pic_bdr_lut", sv.gamma, clip.black,
                    clip.white);
     constexpr int size = PIC_BDR_LUT_SIZE;
