@@ -28,8 +28,7 @@ std::uint32_t flush_request;
 
 std::uint32_t get_seconds()
 {
-    constexpr std::uint32_t ticks_a_second = 100;
-    return tx_time_get() / ticks_a_second;
+    return tx_time_get() / TX_TICKS_PER_SECOND;
 }
 
 }  // namespace

@@ -37,7 +37,6 @@ struct calibration_case {
     scanimg_percents exp = {100, 100, 100};
     scan_triple<float> gain = {1, 1, 1};
     scan_triple<std::int32_t> offset = {};
-    scan_triple<bool> led_enable = {};
     cal_band_counts pixelsInBand[3] = {};
 
     unsigned colors() const { return cmode == SCAN_CMODE_COLOR ? 3 : 1; }

@@ -28,7 +28,7 @@ struct cal_rows {
     }
 };
 
-// The inner steps. A pass that fails leaves nothing open.
+// The steps of cal_run_pass(). One that fails leaves nothing open.
 cal_error cal_scan_lines_open(const char *who, scan_target_type target);
 cal_error cal_scan_lines_run(const char *who);
 cal_rows cal_get_pixel_buffers(scan_cmode cmode);

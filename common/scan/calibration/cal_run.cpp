@@ -22,6 +22,8 @@
 
 namespace {
 
+constexpr char window_log[] = "init_pdlut_using_cached";  // who puts the window's table in place
+
 bool cal_too_many_bad_pixels;
 bool cisx_started;
 
@@ -61,28 +63,26 @@ void set_sensor(const scanvar &sv, const cal_cache_entry &entry)
 // "scan ds set cal_debug 2" shows the window.
 void print_window(const scanvar &sv, const cal_cache_entry &entry)
 {
-    static constexpr char who[] = "init_pdlut_using_cached";
     std::int32_t debug;
     scands_get_or_default("cal_debug", debug, 0);
     if (debug <= 1)
         return;
     const scan_rectangle &inches = sv.user_area_hinch, &pixels = sv.scan_area_pixels;
-    scanlog_print1("%s cached orig=%p cur=%p width=%d\n", who, entry.prnudsnu_lut,
+    scanlog_print1("%s cached orig=%p cur=%p width=%d\n", window_log, entry.prnudsnu_lut,
                    entry.cur_prnudsnu_lut, entry.pixels);
-    scanlog_print1("%s hinch x=%ld y=%ld width=%ld height=%ld\n", who, inches.x, inches.y,
+    scanlog_print1("%s hinch x=%ld y=%ld width=%ld height=%ld\n", window_log, inches.x, inches.y,
                    inches.width, inches.height);
-    scanlog_print1("%s pixel x=%ld y=%ld width=%ld height=%ld\n", who, pixels.x, pixels.y,
+    scanlog_print1("%s pixel x=%ld y=%ld width=%ld height=%ld\n", window_log, pixels.x, pixels.y,
                    pixels.width, pixels.height);
 }
 
 // Cuts the whole lines' table to the scan's window. Returns its size.
 std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
 {
-    static constexpr char who[] = "init_pdlut_using_cached";
     sensor_margins margins;
     const SCANERR scerr = scansen_get_margins(sv.hw_dpi_horiz, margins);
     DBG_ASSERT_TEXT("retcode==0", scerr == SCANERR_NONE);
-    scanlog_print2("%s sensor margins left=%ld active=%ld right=%ld\n", who, margins.left,
+    scanlog_print2("%s sensor margins left=%ld active=%ld right=%ld\n", window_log, margins.left,
                    margins.active, margins.right);
     print_window(sv, entry);
     const scan_rectangle area = scanvar_get_pixel_area(sv);
@@ -103,9 +103,9 @@ std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
 // Into the fast memory, when it has room.
 const std::uint8_t *place_table(std::uint8_t *table, std::uint32_t bytes)
 {
-    static constexpr char who[] = "init_pdlut_using_cached";
     auto fast = static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_SHADING, bytes, 0));
-    scanlog_print2("%s using numbytes=%d of %s memory\n", who, bytes, fast ? "fast" : "regular");
+    scanlog_print2("%s using numbytes=%d of %s memory\n", window_log, bytes,
+                   fast ? "fast" : "regular");
     if (fast) {
         std::copy_n(table, bytes, fast);
         fast_table = {fast, bytes};

@@ -17,7 +17,7 @@ SCANERR cal_cisx_start(const scanvar &sv);
 SCANERR prnudsnu_sanity_check(scan_cmode cmode);
 // Takes every correction of the sensor's pixels out of the way.
 void cal_pic_bypass_all();
-// After each run: gives up what the two above took.
+// After each run: gives up what cal_load_from_cache() and cal_cisx_start() took.
 void cal_done();
 
 // Whether the last calibration found too many bad pixels. The flag stays until it is cleared.

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr char who[] = "cal_calc_digital_correction";
+constexpr char pass_log[] = "get_data_and_average";
 
 // A clean line of each colour.
 using cal_lines = std::vector<std::uint16_t>[3];
@@ -23,8 +24,8 @@ using cal_lines = std::vector<std::uint16_t>[3];
 cal_error average_strip(const calibration_case &cal, const cal_rows &rows, cal_lines &lines)
 {
     scif_set_led_enables(false, false, false);
-    scanlog_print2("%s num_rows_in_buffer=%d pixels_per_row=%d\n", "get_data_and_average",
-                   rows.num_rows, rows.ppr);
+    scanlog_print2("%s num_rows_in_buffer=%d pixels_per_row=%d\n", pass_log, rows.num_rows,
+                   rows.ppr);
     for (unsigned color = 0; color < cal.colors(); ++color) {
         std::uint32_t start = 0, end = rows.num_rows;
         // A short pass lies wholly on the strip.
@@ -33,12 +34,10 @@ cal_error average_strip(const calibration_case &cal, const cal_rows &rows, cal_l
             cal_error calerr =
                 find_cal_strip(rows.samples[color], rows.ppr, rows.num_rows, start, end);
             if (calerr != CALERR_NONE) {
-                scanlog_print1("%s find_cal_strip failed: calerr=%d\n", "get_data_and_average",
-                               calerr);
+                scanlog_print1("%s find_cal_strip failed: calerr=%d\n", pass_log, calerr);
                 return calerr;
             }
-            scanlog_print2("%s nr=%d sr=%u er=%u\n", "get_data_and_average", rows.num_rows, start,
-                           end);
+            scanlog_print2("%s nr=%d sr=%u er=%u\n", pass_log, rows.num_rows, start, end);
         }
         const std::uint16_t *samples = rows.row(color, start).data();
         cal_error calerr =
@@ -59,7 +58,7 @@ cal_error get_data_and_average(const calibration_case &cal, bool light, cal_line
     cal_send_triple(cal_tag_led_enable, scan_triple<bool>{light, light, light});
     scanmech_enable_motor_motion(light);
     return cal_run_pass(
-        "get_data_and_average", light ? SCAN_TARGET_CAL_ALT : SCAN_TARGET_CAL_STILL,
+        pass_log, light ? SCAN_TARGET_CAL_ALT : SCAN_TARGET_CAL_STILL,
         [&] {
             scanimg_set_analog_offset(0, cal.offset);
             scanimg_set_analog_gain(0, cal_gain_percents(cal.gain));

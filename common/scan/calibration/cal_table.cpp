@@ -101,6 +101,7 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
             consecutive = 0;
         }
 
+        // A hundredth of the black target, before the gain.
         const std::uint32_t left_over = targets.black * gain_of_one / gain / 100;
         std::uint32_t dsnu = black[i] > left_over ? (black[i] - left_over) >> dsnu_shift : 0;
         if (dsnu >= max_digital_correction) {

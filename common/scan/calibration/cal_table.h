@@ -1,7 +1,8 @@
 // cal_table.h: computes the shading table of one colour from a white and a black line.
 //
-// The correction of a pixel is (sample - DSNU) * (1 + PRNU / 1024): it brings the pixel's white to
-// the white target, and its black to the black one. pic_shading.h tells the entries' layout.
+// The correction of a pixel is (sample - DSNU) * (1 + PRNU / 1024). It brings the pixel's black to
+// a hundredth of the black target, and puts its white above that by the difference of both targets.
+// pic_shading.h tells the entries' layout.
 #pragma once
 
 #include <cstdint>
@@ -20,10 +21,13 @@ struct cal_limits {
     bool stop_on_bad_pixels = true;
 };
 
-// What came out. The first counts pixels that need too much gain.
 struct cal_statistics {
-    std::uint32_t bad_prnu, bad_dsnu, max_gains, replaced, num_clusters;
-    std::uint32_t longest_run;  // of bad pixels, when it was too long
+    std::uint32_t bad_prnu;      // pixels that need too much gain
+    std::uint32_t bad_dsnu;      // pixels whose black is too light
+    std::uint32_t max_gains;     // of the bad pixels: those that got the largest gain
+    std::uint32_t replaced;      // of the bad pixels: those that are marked for replacement
+    std::uint32_t num_clusters;  // clusters with more bad pixels than are marked
+    std::uint32_t longest_run;   // of bad pixels, when it was too long
     cal_band_counts in_band;
 };
 

@@ -26,7 +26,6 @@ struct {
     scan_triple<std::int32_t> offset;
     scan_triple<float> gain = {1, 1, 1};
     scanimg_percents pwm = {100, 100, 100}, exp = {100, 100, 100};
-    scan_triple<bool> led_enable;
 } cal_saved_analog;
 
 cal_error report(const char *step, cal_error calerr)
@@ -63,7 +62,7 @@ cal_error calibrate_analog(calibration_case &cal)
     smech_set_flag_state(smech_analog_done);
     scanimg_set_sensor_init_flag(true);
     scif_clock(false);
-    cal_saved_analog = {cal.offset, cal.gain, cal.pwm, cal.exp, cal.led_enable};
+    cal_saved_analog = {cal.offset, cal.gain, cal.pwm, cal.exp};
     scanimg_set_analog_offset(0, cal.offset);
     scanimg_force_analog_gain(0, cal_gain_percents(cal.gain));
     scanimg_apply_afe();
@@ -77,7 +76,6 @@ cal_error calibrate_shading(calibration_case &cal, cal_cache_entry &entry)
     cal.gain = cal_saved_analog.gain;
     cal.pwm = cal_saved_analog.pwm;
     cal.exp = cal_saved_analog.exp;
-    cal.led_enable = cal_saved_analog.led_enable;
     if (cal.cmode == SCAN_CMODE_MONO) {
         if (cal_error calerr = cal_dummy_scan(); calerr != CALERR_NONE)
             return calerr;

@@ -71,7 +71,8 @@ protected:
     }
 };
 
-// Of the means; the others change with the noise.
+// How far the columns' means are apart. Noise changes single ones, so twenty at a time are
+// averaged.
 double spread(const std::vector<double> &means)
 {
     std::vector<double> smooth;

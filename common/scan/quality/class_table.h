@@ -6,8 +6,9 @@
 #include "common/scan/quality/classes.h"
 #include "common/scan/settings/scanvar.h"
 
-// The filter's coefficients are one corner of a kernel of 5 x 5, in 9 bits each. The sums of A to E
-// and Z are 1, with the shift and the scale factor that belong to them.
+// The filter's coefficients are one corner of a kernel of 5 x 5. Only the lowest 9 bits of each
+// count, and 11 of the last. Greys keep their level when the kernel's sum is 1, after the shift and
+// times scale_factor / 2048.
 struct quality_kernel {
     scan_matrix coefficients{};
     std::int32_t shift = 0, scale_factor = 0;

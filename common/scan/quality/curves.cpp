@@ -127,7 +127,10 @@ void quality_load_calibrated_curves()
         return file[offset] | file[offset + 1] << 8 | file[offset + 2] << 16 |
                std::uint32_t{file[offset + 3]} << 24;
     };
-    if (length != file.size() || word(1032) != 1 || word(2060) == 0) {
+    // Two of the values tell whether somebody has filled the file.
+    constexpr std::size_t first_green = (block_words + 1) * 4,
+                          first_blue = (2 * block_words + 1) * 4;
+    if (length != file.size() || word(first_green) != 1 || word(first_blue) == 0) {
         scanlog_print2("-------cal_curve can't be used!!---------\n");
         return;
     }

@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "common/scan/quality/tables.h"
+
 namespace {
 
 constexpr int brightest = 1023, middle = 512;
@@ -94,11 +96,11 @@ pixel mix(const matrix_stage &stage, const scan_matrix &factors, const pixel &p)
 
 int apply_tones(const scanvar &sv, std::size_t plane, int sample)
 {
-    constexpr unsigned first_bits[] = {22, 0, 11};
+    constexpr unsigned first_bits[] = {tones_y_bit, tones_cb_bit, tones_cr_bit};
     return widen_byte(look_up(sv.tcns_lut_valid, sv.tcns_lut, sample) >> first_bits[plane]);
 }
 
-// Of the kernel's 5 x 5 factors, most stand for four or two.
+// The kernel has 5 x 5 factors. Most of the nine that are set stand for four or two of them.
 int filter(const scanvar &sv, std::size_t plane, int sample)
 {
     constexpr int times[] = {4, 4, 2, 4, 4, 2, 2, 2, 1};
@@ -146,8 +148,8 @@ pixel develop(const scanvar &sv, double light)
 
 bool scanvar_keeps_greys(const scanvar &sv)
 {
-    // Of the light. The ink is the blackest there is, since high contrast may drop all others, and
-    // the threshold of black-and-white scans may lie anywhere between.
+    // Shares of the light. The ink is the blackest there is, since high contrast may drop all
+    // others, and the threshold of black-and-white scans may lie anywhere between.
     constexpr double ink = 0.01, paper = 0.9;
     constexpr int least_contrast = 256;
     // Hosts may want a negative. A copy's paper must stay white.

@@ -154,3 +154,20 @@ TEST_F(ScanQuality, survives_settings_without_sense)
         scanvar_delete(sv);
     }
 }
+
+// Even at its ends, ink stays black and paper white.
+TEST_F(ScanQuality, whitens_more_greys_in_black_and_white_with_more_brightness)
+{
+    std::vector<patch> greys;
+    for (int level = 0; level < 256; level += 15)
+        greys.push_back({level, level, level});
+    std::vector<std::ptrdiff_t> white;
+    for (std::int32_t brightness : {0, 60, 100, 140, 200}) {
+        scanvar *sv = scanplat_new_wsd_bw_scan_scanvar();
+        EXPECT_EQ(scanvar_set_brightness(*sv, brightness), SCANERR_NONE);
+        white.push_back(std::ranges::count_if(scan(sv, greys),
+                                              [](const patch &found) { return found.red >= 128; }));
+        scanvar_delete(sv);
+    }
+    EXPECT_THAT(white, testing::ElementsAre(3, 6, 9, 11, 12));
+}

@@ -15,7 +15,7 @@ void scanvar_siq_merge(scanvar &sv);
 void scanvar_siq_print(const scanvar &sv);
 
 // Build these tables again after a change of what they depend on: sharpness; gamma, clip levels and
-// tint; gamma and clip levels.
+// tint; gamma and clip levels, and the brightness of black-and-white scans.
 SCANERR scanvar_build_sharpening(scanvar &sv);
 void scanvar_build_color_curves(scanvar &sv);
 void scanvar_build_pic_tone(scanvar &sv);

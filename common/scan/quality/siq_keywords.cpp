@@ -5,6 +5,7 @@
 
 #include "common/scan/quality/siq.h"
 #include "common/scan/quality/siq_kinds.h"
+#include "common/scan/quality/tables.h"
 #include "common/scan/settings/scanvar_settings.h"
 
 namespace {
@@ -258,11 +259,11 @@ constexpr siq_keyword keywords[] = {
     setting<table<&scanvar::csc_b_lut, &scanvar::csc_b_lut_valid, PIE_CSC_RGB_LUT_SIZE>>(
         "csc_b_lut", 340, {.taken = "overriding csc blue lut\n", .when = &scanvar::csc_enable}),
     setting<flag<&scanvar::tcns_enable>>("tcns_enable", 640, {.taken = "overriding TCNS bool\n"}),
-    setting<lane<&scanvar::tcns_lut, &scanvar::tcns_lut_valid, PIE_TCNS_LUT_SIZE, 22>>(
+    setting<lane<&scanvar::tcns_lut, &scanvar::tcns_lut_valid, PIE_TCNS_LUT_SIZE, tones_y_bit>>(
         "tcns_lut_y", 641, {.taken = "overriding TCNS Y LUT\n", .when = &scanvar::tcns_enable}),
-    setting<lane<&scanvar::tcns_lut, &scanvar::tcns_lut_valid, PIE_TCNS_LUT_SIZE, 0>>(
+    setting<lane<&scanvar::tcns_lut, &scanvar::tcns_lut_valid, PIE_TCNS_LUT_SIZE, tones_cb_bit>>(
         "tcns_lut_cb", 642, {.taken = "overriding TCNS CB LUT\n", .when = &scanvar::tcns_enable}),
-    setting<lane<&scanvar::tcns_lut, &scanvar::tcns_lut_valid, PIE_TCNS_LUT_SIZE, 11>>(
+    setting<lane<&scanvar::tcns_lut, &scanvar::tcns_lut_valid, PIE_TCNS_LUT_SIZE, tones_cr_bit>>(
         "tcns_lut_cr", 643, {.taken = "overriding TCNS CR LUT\n", .when = &scanvar::tcns_enable}),
     setting<flag<&scanvar::cis_colorshift_enable>>("cis_colorshift_enable", 675,
                                                    {.taken = "overriding cis colorshift bool\n"}),

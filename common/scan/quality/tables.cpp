@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int tones = 1024;
-constexpr unsigned y_shift = 22, cr_shift = 11;
 constexpr int curve_top = 1023;
 
 // Clip levels on the 8-bit scale. Hosts may set any, so white is kept above black.
@@ -28,6 +26,16 @@ struct clip_levels {
 bool make(bool &valid, uint32_array &table, std::int32_t size)
 {
     return uint32_array_ensure(valid, table, size) == SCANERR_NONE && table.data;
+}
+
+// Black-and-white scans have their threshold here. More brightness lowers it, as more light would,
+// and less never raises it above paper.
+clip_levels move_threshold(const scanvar &sv, const clip_levels &clip)
+{
+    constexpr int below_paper = 170;
+    const int moved =
+        std::min(clip.black * 100 / std::max(sv.brightness, 1), std::max(clip.black, below_paper));
+    return {moved, moved + clip.white - clip.black};
 }
 
 double brighten(double share, int gamma)
@@ -63,12 +71,12 @@ void quality_build_mono_tones(scanvar &sv)
     float white = sv.white_clip[0] + 127 * (1 - static_cast<float>(sv.brightness) / 100);
     clip_levels clip{sv.black_clip[0], static_cast<int>(std::clamp(white, 0.0f, 65535.0f))};
     tone_line line{.black = {4.0f * static_cast<float>(clip.black), 0},
-                   .white = {4.0f * static_cast<float>(clip.white), tones}};
+                   .white = {4.0f * static_cast<float>(clip.white), tone_levels}};
     if (sv.contrast != 100)
         line = tone_line_rotate(static_cast<float>(sv.contrast) / 100, line);
     tone_line_fill_lut(sv.tcns_lut.entries(), line);
     for (std::uint32_t &entry : sv.tcns_lut.entries())
-        entry = (entry & 0xFF) << y_shift;
+        entry = (entry & 0xFF) << tones_y_bit;
 }
 
 void quality_build_color_tones(scanvar &sv)
@@ -78,12 +86,13 @@ void quality_build_color_tones(scanvar &sv)
     scanlog_print2("%s contrast=%d brightness=%d\n", "init_color_tcns_lut", sv.contrast,
                    sv.brightness);
     auto byte = [](double tone) {
-        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tones - 1.0)) / 4;
+        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tone_levels - 1.0)) / 4;
     };
-    for (int i = 0; i < tones; ++i) {
-        std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tones);
-        std::uint32_t chroma = byte((i - tones / 2) * (sv.contrast / 100.0) + tones / 2);
-        sv.tcns_lut.data[i] = y << y_shift | chroma << cr_shift | chroma;
+    for (int i = 0; i < tone_levels; ++i) {
+        std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tone_levels);
+        std::uint32_t chroma =
+            byte((i - tone_levels / 2) * (sv.contrast / 100.0) + tone_levels / 2);
+        sv.tcns_lut.data[i] = y << tones_y_bit | chroma << tones_cb_bit | chroma << tones_cr_bit;
     }
 }
 
@@ -91,7 +100,7 @@ void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> bytes)
 {
     if (make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
         std::ranges::transform(bytes, sv.tcns_lut.data,
-                               [](std::uint32_t byte) { return byte << y_shift; });
+                               [](std::uint32_t byte) { return byte << tones_y_bit; });
 }
 
 void scanvar_build_pic_tone(scanvar &sv)
@@ -99,6 +108,8 @@ void scanvar_build_pic_tone(scanvar &sv)
     if (!make(sv.pic_bdr_lut_valid, sv.pic_bdr_lut, PIC_BDR_LUT_SIZE))
         return;
     clip_levels clip{sv, 0};
+    if (sv.is_black_and_white)
+        clip = move_threshold(sv, clip);
     scanlog_print2("%s gamma=%d bc=%d wc=%d\n", "init_scan_pic_bdr_lut", sv.gamma, clip.black,
                    clip.white);
     constexpr int size = PIC_BDR_LUT_SIZE;

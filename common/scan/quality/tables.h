@@ -10,6 +10,9 @@
 
 #include "common/scan/settings/scanvar.h"
 
+// An entry of the tone table has 8 bits for Y, Cb and Cr, which begin here.
+constexpr unsigned tones_y_bit = 22, tones_cb_bit = 0, tones_cr_bit = 11;
+
 // Contrast and brightness for grey: the tone line, between the first clip levels.
 void quality_build_mono_tones(scanvar &sv);
 // The same for colour: brightness moves Y, contrast stretches the colours.

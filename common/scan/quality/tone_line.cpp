@@ -10,7 +10,6 @@ namespace {
 
 constexpr double pi = std::numbers::pi;
 constexpr double margin = pi / 1000;  // from the vertical and the horizontal
-constexpr float tones = 1024;
 
 struct polar {
     float length, angle;
@@ -73,6 +72,6 @@ void tone_line_fill_lut(std::span<std::uint32_t> table, const tone_line &line)
     const float intercept = y1 - slope * x1;
     for (std::size_t i = 0; i < table.size(); ++i) {
         float y = static_cast<float>(i) * slope + intercept;
-        table[i] = y < 0 ? 0 : y >= tones ? 255 : static_cast<std::uint32_t>(y / 4.0);
+        table[i] = y < 0 ? 0 : y >= tone_levels ? 255 : static_cast<std::uint32_t>(y / 4.0);
     }
 }

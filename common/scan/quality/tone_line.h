@@ -1,10 +1,12 @@
-// tone_line.h: the mono tone curve begins as a straight line in a plane of 1024 x 1024 tones, from
+// tone_line.h: the mono tone curve begins as a straight line in a square plane of tones, from
 // the black point at the bottom to the white point at the top. Contrast turns the line about its
 // middle; its ends keep their distance from there.
 #pragma once
 
 #include <cstdint>
 #include <span>
+
+constexpr int tone_levels = 1024;  // in each direction of the plane
 
 struct tone_point {
     float x, y;

@@ -20,7 +20,8 @@ struct pager_hooks {
     void (*page_end)();
 };
 
-enum pager_option : std::uint8_t { PAGER_EQUALISE = 1 };  // 1: spread the greys of turned pages
+// With the value 1, PAGER_EQUALISE spreads the greys of turned pages.
+enum pager_option : std::uint8_t { PAGER_EQUALISE = 1 };
 
 struct pager {
     char name[33];

@@ -1,5 +1,6 @@
 // scan_config.h: switches for tests, which hold for every scan until they are changed. The command
-// "scan config" sets them between scans; they are lost at power-off.
+// "scan config" sets them between scans; they are lost at power-off. NOBPR, NOJOBNOTCH,
+// SCANFROMHOME, NOESD, NOPS, PP_FORCE and PP_ON change nothing.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,6 @@ enum scan_config_flag : std::uint32_t {
     SCAN_CONFIG_PIPENET = 0x40,
     SCAN_CONFIG_NOCAL = 0x80,
     SCAN_CONFIG_ICEFILE = 0x100,
-    SCAN_CONFIG_HOST_AREA = 0x200,  // scan to host clears it
     SCAN_CONFIG_NOPIE = 0x400,
     SCAN_CONFIG_NOLEDS = 0x800,
     SCAN_CONFIG_CALONLY = 0x1000,

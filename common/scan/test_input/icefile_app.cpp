@@ -89,7 +89,7 @@ void scan_icefile_commands_init()
     cmd_register("scan icefile start", "start the icefile app", nullptr, nullptr,
                  [](int argc, char **) -> int {
                      if (argc > 1)
-                         return -2;
+                         return CMD_USAGE_ERROR;
                      icefile_run_internal_page_request();
                      return CMD_OK;
                  });

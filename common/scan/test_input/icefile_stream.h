@@ -16,7 +16,8 @@
 
 struct IOReg;
 
-// With the opcode's first bytes. In a terminal, the magic number alone makes text blink.
+// What a stream begins with: the magic number, and three bytes of the first opcode. The number
+// alone may be text for a terminal, which blinks by it.
 constexpr std::string_view icefile_magic{"\x1B\x5B\x35\x6D\0\0\0", 7};
 
 // Serves the stream to its end. After a failure the scan should be cancelled.

@@ -19,6 +19,7 @@ enum icetest_register : std::uint32_t {
     int_pend = icetest_base + 0x14,
     int_ack = icetest_base + 0x18,
 };
+enum config_bit : unsigned { input_type_2_bit = 0, path_on_bit = 1, path_off_bit = 2 };
 constexpr std::uint32_t engine = icetest_base + 0x40;
 constexpr std::uint32_t dma_soft_reset = engine + 0x30;
 
@@ -132,18 +133,19 @@ void icetest_setup()
     icetest_interrupts_disable();
     icetest_reset();
     bus_write32(int_en, ~0u);
+    // What these bits mean isn't known.
     register_set(engine + ddma_cfg, {{0, 2, 0}, {8, 3, 5}, {24, 1, 0}});
 }
 
 void icetest_set_input_type(int type)
 {
     DBG_ASSERT_VALUE(type == 1 || type == 2, type);
-    register_set_bit(config, 0, type == 2);
+    register_set_bit(config, input_type_2_bit, type == 2);
 }
 
 void icetest_enable_path(bool on)
 {
-    register_set(config, {{1, 1, on}, {2, 1, !on}});
+    register_set(config, {{path_on_bit, 1, on}, {path_off_bit, 1, !on}});
     if (on)
         icetest_interrupts_enable();
     else

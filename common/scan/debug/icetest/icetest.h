@@ -1,11 +1,12 @@
 // icetest.h: the block that feeds the scan blocks from memory, in place of the image sensor.
-// Self-tests use it, on the scan task.
+// Self-tests use it on the scan task, and common/scan/test_input while a scan runs.
 //
 // It reads one 32-bit word for each pixel, and one line for each colour plane:
 //
-//     bits 0-15  value        bit 16  first of its line       bits 18-20  colour: 0 to 2, or 3 for
-//     mono
-//                             bit 17  last of its line
+//     bits 0-15    value
+//     bit 16       first of its line
+//     bit 17       last of its line
+//     bits 18-20   colour: 0 to 2, or 3 for mono
 //
 // A test gives it buffers through the manager "icetestidma", and gets them back with messages
 // ICETEST_MSG_DATA; or it runs a single descriptor and waits for it.
@@ -27,7 +28,8 @@ SCANERR icetest_onetime_init();
 void icetest_reset();
 // Resets the block and prepares its DMA.
 void icetest_setup();
-void icetest_set_input_type(int type);  // 1 or 2
+// 1 or 2. All callers take 2; what 1 is for isn't known.
+void icetest_set_input_type(int type);
 void icetest_enable_path(bool on);
 void icetest_interrupts_enable();
 // Returns whether any was enabled.
