@@ -113,8 +113,7 @@ bool has_memory()
 
 void refill_last_stage()
 {
-    const producer &last =
-        producer_of(scanpipe.last_stage == stage_filter ? stage_pie_write : scanpipe.last_stage);
+    const producer &last = producer_of(scanpipe.last_stage);
     if (last.stage != stage_pic) {
         pipe_lists_guard guard;
         last.refill(scanpipe.last_rows_per_buffer);
