@@ -162,9 +162,8 @@ void pipe_add_cmdq_rows(std::uint8_t channel)
 
 void pipe_refill()
 {
-    if (!has_memory())
-        return;
-    refill_last_stage();
+    if (has_memory())
+        refill_last_stage();
     scanpipe.lacks_memory = !has_memory();
 }
 
