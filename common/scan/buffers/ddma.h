@@ -36,7 +36,7 @@ void ddma_descriptor_flush(ddma_descriptor *desc);
 // Before a look at what the engine may have changed.
 void ddma_descriptor_invalidate(const ddma_descriptor *desc);
 void ddma_descriptor_dump(const ddma_descriptor *desc);
-// A single one. SCANERR_OUT_OF_MEMORY, with null.
+// A descriptor without a ring. Returns SCANERR_OUT_OF_MEMORY, with null, when memory is short.
 SCANERR ddma_descriptor_alloc_single(ddma_descriptor *&desc);
 void ddma_descriptor_free_single(ddma_descriptor *&desc);
 

@@ -49,7 +49,7 @@ protected:
         ASSERT_EQ(ice_dma_open(mm, opened, num_empties, rows, 64, ICEBUF_TEST), num_empties);
     }
 
-    // The buffer of the newest message.
+    // The buffer of the next message.
     icebuf *receive(bool &last)
     {
         scan_msg_t message{};

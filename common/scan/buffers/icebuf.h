@@ -68,7 +68,7 @@ struct icebuf {
 
 std::uint8_t *ice_dma_alloc(std::uint32_t size);
 std::uint8_t *ice_dma_alloc_system(std::uint32_t size);
-// Before the processor reads what a DMA wrote. Whole cache lines.
+// Lets the processor read what a DMA wrote. For whole cache lines.
 void ice_dma_invalidate(const void *data, std::uint32_t size);
 
 // --- descriptors

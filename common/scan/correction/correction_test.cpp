@@ -1,10 +1,10 @@
-#include "kits/board/bus.h"
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
 #include "common/scan/correction/pic_shading.h"
 #include "common/scan/sensor/scan_lines_fixture.h"
+#include "kits/board/bus.h"
 
 namespace {
 

@@ -34,12 +34,15 @@ enum pic_register : std::uint32_t {
     BDRCR = pic_bdr_table + PIC_BDR_LUT_SIZE * 4,
 };
 
+constexpr std::uint32_t soft_reset = 1u << 0;
 constexpr std::uint32_t enable_interrupt = 0x100;
 constexpr std::uint32_t pending_overflow = 1u << 0;
 constexpr std::uint32_t normaliser_interrupt = 1u << 0;
 constexpr std::uint32_t PIC_ADCN_ANR_R = 0x10D;
 constexpr std::uint32_t scale_of_one = 0x10000;
-constexpr unsigned bdr_access_bit = 1;
+constexpr std::uint32_t scale_mask = 0x1FFFF;
+constexpr unsigned scaler_bypass_bit = 0;
+constexpr unsigned bdr_bypass_bit = 0, bdr_access_bit = 1;
 
 constexpr unsigned interrupt = 11;
 constexpr unsigned interrupt_slot = 1;
@@ -89,7 +92,7 @@ SCANERR pic_onetime_init()
 
 void pic_reset()
 {
-    bus_write32(PCR, 1);
+    bus_write32(PCR, soft_reset);
     cpu_spin_delay_usec(1);
     bus_write32(PCR, 0);
     bus_write32(IENR, 0);
@@ -101,7 +104,7 @@ void pic_reset()
     pic_hs_set_bypass(true);
     pic_hs_set_scale(scale_of_one);
     pic_marg_reset();
-    bus_write32(BDRCR, 1);
+    bus_write32(BDRCR, 1u << bdr_bypass_bit);
     write_bdr_table({});
     pic_wdma_reset();
     pic_chipgap_reset();
@@ -204,12 +207,12 @@ void pic_ant_write(pic_ant_position position, std::uint32_t color, std::uint32_t
 
 void pic_hs_set_bypass(bool on)
 {
-    register_set_bit(HSCR, 0, on);
+    register_set_bit(HSCR, scaler_bypass_bit, on);
 }
 
 void pic_hs_set_scale(std::uint32_t scale)
 {
-    bus_write32(HSSR, scale & 0x1FFFF);
+    bus_write32(HSSR, scale & scale_mask);
 }
 
 std::uint32_t pic_hs_calc_scale(std::uint32_t pixels_in, std::uint32_t pixels_out)
@@ -233,7 +236,7 @@ std::uint32_t pic_hs_calc_row(std::uint32_t pixels_in, std::uint32_t numer, std:
 
 void pic_bdr_set_bypass(bool on)
 {
-    register_set_bit(BDRCR, 0, on);
+    register_set_bit(BDRCR, bdr_bypass_bit, on);
 }
 
 void pic_bdr_load(std::span<const std::uint32_t> table)

@@ -52,6 +52,7 @@ SCANERR pic_set_dual_channel_enabled(bool on);
 // --- the normaliser, which takes the converter's samples
 
 void pic_adcnorm_set_bits(std::uint32_t abits);
+// Bits 6, 7 and 8 of ANR. Nobody knows what they mean.
 void pic_adcnorm_set_afe_flag(bool on);
 void pic_adcnorm_set_input_flag(bool on);
 void pic_adcnorm_set_pulse_bit(bool on);

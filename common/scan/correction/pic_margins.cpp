@@ -29,6 +29,7 @@ enum chipgap_register : std::uint32_t {
     REV0 = pic_chipgap_base + 0x18,
     REV1 = pic_chipgap_base + 0x1C,
 };
+constexpr unsigned chipgap_bypass_bit = 0;
 constexpr unsigned insert_registers = 4;
 constexpr unsigned gaps_per_register = 4;
 constexpr std::uint32_t insert_bits = 0x0F0F0F0F;
@@ -133,7 +134,7 @@ void pic_chipgap_reset()
     for (unsigned i = 0; i < insert_registers; ++i)
         DBG_ASSERT_TEXT_VALUE("chipgap_regs->INSERT==0x0f0f0f0f",
                               bus_read32(insert_register(i)) == insert_bits, i);
-    bus_write32(CFG, 1);
+    bus_write32(CFG, 1u << chipgap_bypass_bit);
     bus_write32(LOCAT, 0);
     for (unsigned i = 0; i < insert_registers; ++i)
         bus_write32(insert_register(i), 0);
@@ -147,7 +148,7 @@ SCANERR pic_chipgap_get_entry(std::uint32_t, pic_chipgap_entry &entry)
 
 void pic_chipgap_set_bypass(bool on)
 {
-    register_set_bit(CFG, 0, on);
+    register_set_bit(CFG, chipgap_bypass_bit, on);
 }
 
 void pic_chipgap_set_location(std::uint32_t first_gap_offset, std::uint32_t gap_to_gap_width)

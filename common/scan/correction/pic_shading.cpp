@@ -37,11 +37,15 @@ enum bypass_bit : unsigned {
     bypass_all = 8,
 };
 
+// What the block wants after a reset, from its first register on and in PDR38. Nobody knows what
+// these mean.
 constexpr std::uint32_t first_words[] = {0, 0, 0x200, 0x200, 0x200, 0, 0x200, 0x200, 0x200};
+constexpr std::uint32_t pdr38_after_reset = 0x38;
 
 constexpr std::uint32_t dma = pic_shading_dma_base;
 constexpr std::uint32_t dma_soft_reset = dma + 0x30;
 constexpr std::uint32_t line_width_valid = 1u << 31;
+constexpr std::uint32_t line_width_bytes = 0x000FFFFF;
 
 // The product has one sensor, so the numbers are all there is to select.
 std::uint32_t prnudsnu_block;
@@ -75,7 +79,7 @@ void pic_prnudsnu_reset()
     pic_prnudsnu_dma_reset();
     bus_write32(PDCR1, 0);
     bus_write32(PDCR2, 1u << bypass_all);
-    bus_write32(PDR38, 0x38);
+    bus_write32(PDR38, pdr38_after_reset);
     for (unsigned i = 0; i < std::size(first_words); ++i)
         bus_write32(pic_shading_base + 4 * i, first_words[i]);
 }
@@ -271,7 +275,7 @@ void pic_prnudsnu_dma_set_length(std::uint32_t len)
 {
     dma_descriptor->length = len;
     bus_write32(dma + ddma_line_size,
-                line_width_valid | (bus_read32(dma + ddma_line_size) & 0xFFF00000) | len);
+                line_width_valid | (bus_read32(dma + ddma_line_size) & ~line_width_bytes) | len);
 }
 
 std::uint32_t pic_prnudsnu_dma_get_length()

@@ -36,7 +36,7 @@ void pic_prnudsnu_set_quad(std::uint32_t sf1, std::uint32_t sf2, std::uint32_t e
 void pic_prnudsnu_set_bypass_bpr(bool on);
 void pic_prnudsnu_set_bypass_dsnu(bool on);
 void pic_prnudsnu_set_bypass_prnu(bool on);
-void pic_prnudsnu_set_pdcr2_bit3(bool on);
+void pic_prnudsnu_set_pdcr2_bit3(bool on);  // nobody knows what it means; calibration sets it
 void pic_prnudsnu_set_bypass_quad(bool on);
 void pic_prnudsnu_set_bypass_all(bool on);
 bool pic_prnudsnu_get_bypass_prnu();
@@ -51,6 +51,7 @@ struct prnudsnu_config {
     std::uint32_t prnu_mult, prnu_shift, prnu_offset;
     std::uint32_t dsnu_mult, dsnu_shift, dsnu_offset;
 };
+// Sets the table's format and its scaling. The quadratic factors and the bypasses are set apart.
 void pic_prnudsnu_set_config(const prnudsnu_config &config);
 
 // Packs entries of 32 bits. The table must be zeroed, and large enough.

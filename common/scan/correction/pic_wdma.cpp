@@ -20,8 +20,9 @@ enum common_register : std::uint32_t {
     DWCIS = pic_wdma_base + 0x08,
 };
 constexpr std::uint32_t default_routing = 0x210;
+constexpr unsigned output_mode_bit = 16;
 
-// Of a channel, beside what all engines have.
+// Registers that a channel has beside those of every engine.
 constexpr std::uint32_t data_val = 0x30;
 constexpr std::uint32_t soft_reset = 0x34;
 
@@ -233,12 +234,12 @@ void pic_wdma_set_cfg_low(std::uint32_t flag)
 
 void pic_wdma_set_output_mode(pic_wdma_output mode)
 {
-    register_set(DWOCR, {{16, 2, mode}});
+    register_set(DWOCR, {{output_mode_bit, 2, mode}});
 }
 
 pic_wdma_output pic_wdma_get_output_mode()
 {
-    return static_cast<pic_wdma_output>(bus_read32(DWOCR) >> 16 & 3);
+    return static_cast<pic_wdma_output>(bus_read32(DWOCR) >> output_mode_bit & 3);
 }
 
 void pic_wdma_set_routing()

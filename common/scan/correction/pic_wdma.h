@@ -19,11 +19,11 @@ struct ddma_descriptor;
 constexpr std::uint8_t PIC_WDMA_NUM_CHANNELS = 3;
 constexpr std::uint32_t PIC_WDMA_MSG_DATA = 100;
 
-// From pic_onetime_init().
+// For pic_onetime_init() alone.
 void pic_wdma_onetime_init();
 // The manager, for everything that this header doesn't do.
 ice_dma_mm &pic_wdma_get_manager();
-// What a channel's ring holds.
+// The number of descriptors in a channel's ring.
 int pic_wdma_get_max_descriptors();
 
 // --- for all channels
@@ -34,7 +34,7 @@ void pic_wdma_set_bpp(std::uint32_t bits_per_pixel);  // 8 or 16
 enum pic_wdma_bitpack : std::uint8_t { pic_wdma_16_bits = 0, pic_wdma_8_bits = 1 };
 void pic_wdma_set_bitpack_mode(pic_wdma_bitpack mode);
 pic_wdma_bitpack pic_wdma_get_bitpack_mode();
-void pic_wdma_set_cfg_low(std::uint32_t flag);
+void pic_wdma_set_cfg_low(std::uint32_t flag);  // 0 or 1; nobody knows what it means
 enum pic_wdma_output : std::uint8_t { pic_wdma_discard = 1, pic_wdma_to_memory = 2 };
 void pic_wdma_set_output_mode(pic_wdma_output mode);
 pic_wdma_output pic_wdma_get_output_mode();
@@ -66,7 +66,7 @@ std::uint32_t pic_wdma_channel_regs(std::uint8_t channel);
 void pic_wdma_channel_start_at(std::uint8_t channel, ddma_descriptor *desc,
                                std::uint32_t line_size);
 
-// From the interrupt handler of PIC.
+// For PIC's interrupt handler alone.
 void pic_wdma_interrupt();
 
 // --- debugging

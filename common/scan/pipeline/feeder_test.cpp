@@ -125,19 +125,22 @@ TEST_F(feeder_scan, is_cancelled_by_an_open_cover_and_counts_what_came_before)
 struct shortage_case {
     const char *name;
     bool in_page;  // or before the first one
+    std::uint32_t free_at_start;
+    int sheets_left;
 };
 
 class FeederInShortMemory : public feeder_scan,
                             public testing::WithParamInterface<shortage_case> {};
 
 INSTANTIATE_TEST_SUITE_P(Moments, FeederInShortMemory,
-                         testing::Values(shortage_case{"at_the_start", false},
-                                         shortage_case{"in_the_first_page", true}),
+                         testing::Values(shortage_case{"at_the_start", false, 10 * MiB, 3},
+                                         // The cutter holds more rows than there are buffers for.
+                                         shortage_case{"of_buffers", false, 15 * MiB, 3},
+                                         shortage_case{"in_the_first_page", true, 0, 2}),
                          [](const auto &info) { return info.param.name; });
 
 TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
 {
-    constexpr std::uint32_t enough_for_calibration = 10 * MiB;
     load(3);
     std::vector<void *> others;
     const auto leave = [&](std::uint32_t bytes) {
@@ -152,7 +155,7 @@ TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
     scanvar_set_dpi(*settings, 600);
     scanvar_set_document_source(*settings, SCAN_DOC_ADF);
     if (!GetParam().in_page)
-        leave(enough_for_calibration);
+        leave(GetParam().free_at_start);
     client->ask_for_scanner();
     ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
     client->start(settings);
@@ -167,7 +170,7 @@ TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
     EXPECT_EQ(scanman_get_failure(), SCANERR_OUT_OF_MEMORY);
     wait_for_scanner();
     const machine::feeder &feeder = board.scanner().document_feeder();
-    EXPECT_EQ(feeder.sheets_in_tray(), GetParam().in_page ? 2 : 3);
+    EXPECT_EQ(feeder.sheets_in_tray(), GetParam().sheets_left);
     EXPECT_EQ(feeder.sheets_inside(), 0);
     scanvar_delete(settings);
     for (void *other : others)

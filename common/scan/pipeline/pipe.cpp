@@ -26,6 +26,7 @@ pipe_state scanpipe;
 namespace {
 
 constexpr char who[] = "pipe_start";
+constexpr std::uint32_t rows_per_buffer_without_pie = 15;
 
 ATLISTENTRY held_buffers;
 
@@ -135,7 +136,7 @@ SCANERR start_stages(std::uint32_t pixels_per_row, const pipe_rows &rows, bool o
                                 : "pipe_start_pic_only",
                    pixels_per_row, rows.scanner, rows.pie);
     pipe_buffer_counts buffers = count_buffers(sv);
-    std::uint32_t rows_per_buffer = one_buffer ? rows.scanner : 15;
+    std::uint32_t rows_per_buffer = one_buffer ? rows.scanner : rows_per_buffer_without_pie;
     pie_scale scale{};
     pie_strip strip{};
     if (use_pie) {

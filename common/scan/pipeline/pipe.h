@@ -21,7 +21,7 @@ enum pipe_flag : std::uint32_t {
 
 SCANERR pipe_onetime_init();
 
-// The rows that the sensor and the PIE must deliver, for so many rows of the scan's area.
+// For so many rows of the scan's area: the rows that the sensor delivers, and those that PIE uses.
 struct pipe_rows {
     std::uint32_t scanner, pie;
 };

@@ -113,8 +113,7 @@ bool has_memory()
 
 void refill_last_stage()
 {
-    const producer &last =
-        producer_of(scanpipe.last_stage == stage_filter ? stage_pie_write : scanpipe.last_stage);
+    const producer &last = producer_of(scanpipe.last_stage);
     if (last.stage != stage_pic) {
         pipe_lists_guard guard;
         last.refill(scanpipe.last_rows_per_buffer);
@@ -163,9 +162,8 @@ void pipe_add_cmdq_rows(std::uint8_t channel)
 
 void pipe_refill()
 {
-    if (!has_memory())
-        return;
-    refill_last_stage();
+    if (has_memory())
+        refill_last_stage();
     scanpipe.lacks_memory = !has_memory();
 }
 

@@ -28,7 +28,7 @@ constexpr std::uint32_t longest_sheet = 5000;
 // An open cover stops the paper, but is reported only when a fast scan has taken half an inch more.
 constexpr std::uint32_t safe_way_out = 225;
 
-constexpr std::uint32_t most_pickups = 4;  // and one more
+constexpr std::uint32_t most_pickups = 5;
 constexpr std::uint32_t pickup_ticks = 20;
 
 struct {
@@ -91,7 +91,7 @@ void restart_feeding()
 
 pipe_end try_next_sheet()
 {
-    if (feeder.pickup_count > most_pickups) {
+    if (feeder.pickup_count >= most_pickups) {
         feeder.pickup_count = 0;
         return fail_with_jam();
     }

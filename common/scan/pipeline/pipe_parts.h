@@ -16,7 +16,7 @@
 #include "common/scan/enhancement/pie_scale.h"
 #include "common/scan/pipeline/pipe.h"
 
-// Each sends messages for its finished buffers. The stages of software have two sides too.
+// All but the filter send messages for finished buffers. Stages of software have two sides too.
 enum pipe_stage : std::uint8_t {
     stage_pic,
     stage_margins_read,
@@ -32,7 +32,7 @@ enum pipe_stage : std::uint8_t {
 struct pipe_stage_state {
     std::span<const std::uint8_t> channels;  // none: the scan doesn't have the stage
     std::uint8_t waiting;                    // a bit for each channel whose last buffer is to come
-    std::uint32_t rows;                      // of channel 0 and the others, that have come
+    std::uint32_t rows;                      // that have come, of all channels
 };
 
 struct pipe_state {

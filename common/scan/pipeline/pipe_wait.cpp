@@ -31,7 +31,7 @@
 namespace {
 
 constexpr char who[] = "pipe_wait";
-constexpr std::uint32_t SMSG_AFE_FAILURE = 150;
+constexpr std::uint32_t SMSG_AFE_FAILURE = 150;  // this product's front end never sends it
 
 // --- where buffers go
 
@@ -110,7 +110,7 @@ void recycle(icebuf *&buffer, bool)
 struct stage_messages {
     std::uint32_t message;
     pipe_stage stage;
-    const char *done;  // of a channel's end
+    const char *done;  // printed when a channel has sent its last buffer
     pipe_tap tap;
     void (*route)(icebuf *&buffer, bool last);  // consumes the buffer
 };
