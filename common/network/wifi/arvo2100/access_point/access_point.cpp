@@ -31,7 +31,7 @@ void write_fixed_fields(byte_writer &out, const arvowifi_vif &vif)
 {
     out.fill(8);
     out.le16(arvo_beacon_interval);
-    out.le16(vif.config.privacy ? 0x0431 : 0x0421);
+    out.le16(arvo_own_capability(vif.config));
 }
 
 std::vector<std::uint8_t> arvowifi_beacon_template(const arvowifi_vif &vif)
@@ -83,10 +83,14 @@ void dismiss(arvowifi_vif &vif, const wifi_address &station)
     }
 }
 
+//     flags | band | channel (2) | ATIM window (4) | beacon interval (4) | DTIM period
+//         | short preambles | pause before a probe request | length of the name | name (32)
+//         | basic rates (4) | 802.11n (4)
 int wsm_start(const arvowifi_vif &vif)
 {
+    constexpr std::uint8_t second_interface = 0x10;
     return wsm_request(WSM_START, vif.id, [&](byte_writer &out) {
-        out.u8(vif.id == 0 ? 0 : 0x10);
+        out.u8(vif.id == WIFI_INTF_STA ? 0 : second_interface);
         out.u8(0);
         out.le16(vif.channel);
         out.le32(0);
@@ -171,7 +175,7 @@ int arvowifi_ap_start_bss(arvowifi_vif &vif)
              vif.config.ssid);
     int error = wsm_start(vif);
     wsm_write_mib(MIB_INACTIVITY, inactivity_setting, vif.id);
-    wsm_write_mib_u32(MIB_100E, 63, vif.id);
+    wsm_write_mib_u32(MIB_100E, mib_100e_in_network, vif.id);
     wsm_set_doze(false, vif.id);
     if (error == 0) {
         vif.join_status = ARVO_AP_STARTED;

@@ -19,15 +19,6 @@ namespace {
 constexpr std::size_t challenge_size = 128, max_authenticated = 32;
 constexpr std::uint32_t association_limit = 5 * TX_TICKS_PER_SECOND;
 
-enum status_code : std::uint16_t {
-    SUCCESS = 0,
-    UNSPECIFIED = 1,
-    WRONG_ALGORITHM = 13,
-    WRONG_TRANSACTION = 14,
-    CHALLENGE_FAILED = 15,
-    FULL = 17,
-};
-
 // Somebody who has authenticated, or who has a challenge to answer. It takes no link: those who
 // don't go on can't keep others out.
 struct candidate {
@@ -60,19 +51,19 @@ candidate &add_candidate(const wifi_address &mac)
 // --- authentication
 
 // Returns the status code, and the element that the answer carries.
-status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
-                       std::vector<std::uint8_t> &answer)
+arvo_status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+                            std::vector<std::uint8_t> &answer)
 {
     byte_reader in{frame};
-    in.skip(24);
+    in.skip(arvo_mgmt_header);
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     bool is_shared_key = vif.config.auth_alg != 0;
     if (algorithm != vif.config.auth_alg)
-        return WRONG_ALGORITHM;
+        return ARVO_STATUS_WRONG_ALGORITHM;
     if (transaction != 1 && !(is_shared_key && transaction == 3))
-        return WRONG_TRANSACTION;
+        return ARVO_STATUS_WRONG_TRANSACTION;
     if (station == vif.mac_addr || wifi_is_group(station))
-        return UNSPECIFIED;
+        return ARVO_STATUS_UNSPECIFIED;
     if (transaction == 1) {
         candidate &fresh = add_candidate(station);
         fresh.is_authenticated = !is_shared_key;
@@ -82,16 +73,16 @@ status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_addr
             answer = {WIFI_ELEMENT_CHALLENGE, challenge_size};
             answer.insert(answer.end(), fresh.challenge.begin(), fresh.challenge.end());
         }
-        return SUCCESS;
+        return ARVO_STATUS_SUCCESS;
     }
     // Only the key proves anything: the challenge itself went out in the clear.
     bool is_enciphered = frame[1] & WIFI_PROTECTED;
     candidate *known = find_candidate(station);
     byte_span text = wifi_read_elements(wifi_elements_of(frame)).challenge;
     if (!known || !is_enciphered || !std::ranges::equal(text, known->challenge))
-        return CHALLENGE_FAILED;
+        return ARVO_STATUS_CHALLENGE_FAILED;
     known->is_authenticated = true;
-    return SUCCESS;
+    return ARVO_STATUS_SUCCESS;
 }
 
 void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
@@ -100,11 +91,11 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
     if (std::uint8_t link_id = arvowifi_find_link_id(station))
         arvowifi_sta_del(vif, link_id);
     std::vector<std::uint8_t> element;
-    status_code status = check_auth(vif, frame, station, element);
-    byte_reader in{frame.subspan(24)};
+    arvo_status_code status = check_auth(vif, frame, station, element);
+    byte_reader in{frame.subspan(arvo_mgmt_header)};
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
-    std::vector<std::uint8_t> answer(30 + element.size());
+    std::vector<std::uint8_t> answer(arvo_mgmt_header + 6 + element.size());
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, station, vif.mac_addr);
     out.le16(algorithm);
@@ -116,33 +107,33 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
 
 // --- association
 
-status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
-                  std::uint8_t &link_id)
+arvo_status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+                       std::uint8_t &link_id)
 {
     wifi_elements elements = wifi_read_elements(wifi_elements_of(frame));
     if (!std::ranges::equal(elements.ssid, vif.config.name()) || elements.rates.empty() ||
         !wifi_intf_mac_filter_admits(wifi_uap_get_settings(), station.data()))
-        return UNSPECIFIED;
+        return ARVO_STATUS_UNSPECIFIED;
     link_id = arvowifi_sta_alloc(vif, station);
     if (link_id == 0)
-        return FULL;
+        return ARVO_STATUS_FULL;
     arvo_note_abilities(arvo_link_of(link_id), elements);
-    int status = apsecd_assoc_event(vif, frame, link_id);
-    if (status == SUCCESS && arvowifi_sta_add(vif, link_id) != 0)
-        status = UNSPECIFIED;
-    if (status != SUCCESS)
+    arvo_status_code status = apsecd_assoc_event(vif, frame, link_id);
+    if (status == ARVO_STATUS_SUCCESS && arvowifi_sta_add(vif, link_id) != 0)
+        status = ARVO_STATUS_UNSPECIFIED;
+    if (status != ARVO_STATUS_SUCCESS)
         arvowifi_sta_del(vif, link_id);
-    return static_cast<status_code>(status);
+    return status;
 }
 
 void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
 {
     std::uint8_t link_id = 0;
-    status_code status = admit(vif, frame, station, link_id);
+    arvo_status_code status = admit(vif, frame, station, link_id);
     std::vector<std::uint8_t> answer(1560);
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_ASSOC_RESPONSE, station, vif.mac_addr);
-    out.le16(vif.config.privacy ? 0x0431 : 0x0421);
+    out.le16(arvo_own_capability(vif.config));
     out.le16(status);
     out.le16(static_cast<std::uint16_t>(link_id | 0xC000));
     wifi_write_rates(out, wifi_all_rates);
@@ -161,8 +152,8 @@ void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wif
 {
     constexpr std::uint8_t category = 3, request = 0, response = 1;
     constexpr std::uint16_t declined = 37;
-    constexpr std::size_t answer_size = 24 + 9;
-    byte_reader in{frame.subspan(24)};
+    constexpr std::size_t answer_size = arvo_mgmt_header + 9;
+    byte_reader in{frame.subspan(arvo_mgmt_header)};
     bool is_request = in.u8() == category && in.u8() == request;
     std::uint8_t token = in.u8();
     byte_span parameters = in.bytes(4);
@@ -199,7 +190,7 @@ void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
     std::uint8_t link_id = arvowifi_find_link_id(station);
     switch (header->kind) {
     case WIFI_AUTH:
-        if (frame.size() >= 30)
+        if (frame.size() >= arvo_mgmt_header + 6)
             arvowifi_rx_ap_auth(vif, frame, station);
         break;
     case WIFI_ASSOC_REQUEST: {

@@ -10,7 +10,6 @@ namespace {
 
 constexpr int channels = 13;
 constexpr std::uint8_t usual_channel = 2, quiet = 109;
-constexpr std::uint32_t poll_ticks = 10;
 
 unsigned weight_of(int signal)
 {
@@ -60,8 +59,7 @@ std::uint8_t arvo_autoChann_Select(arvowifi_vif &vif)
     unsigned end = std::min<unsigned>(first + arvo_channel_count(), channels + 1);
     unsigned chosen = std::max<unsigned>(usual_channel, first);
     if (arvo_scan_channels(vif) == 0) {
-        while (arvowifi_scan_is_running())
-            tx_thread_sleep(poll_ticks);
+        arvo_wait_for_scan();
         if (!arvo_scan_results().empty())
             chosen = choose(first, end);
     }

@@ -44,18 +44,18 @@ void set_key(wifi_credentials &credentials, std::string_view key)
 // user's. Empty when the WEP key can't be one.
 std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
 {
-    constexpr std::uint16_t wpa = 4, wpa2 = 0x80, wpa_or_wpa2 = 0x100;
-    wifi_credentials credentials{.key_management = 1};
+    wifi_credentials credentials{.key_management = ARVO_KEYS_WEP_OR_NONE};
     if (info.sec_mode == WIFI_SEC_OPEN)
         return credentials;
     if (info.sec_mode != WIFI_SEC_WEP) {
-        credentials.key_management = info.sec_mode == WIFI_SEC_WPA    ? wpa
-                                     : info.sec_mode == WIFI_SEC_WPA2 ? wpa2
-                                                                      : wpa_or_wpa2;
+        credentials.key_management = info.sec_mode == WIFI_SEC_WPA    ? ARVO_KEYS_WPA
+                                     : info.sec_mode == WIFI_SEC_WPA2 ? ARVO_KEYS_WPA2
+                                                                      : ARVO_KEYS_WPA_OR_WPA2;
         set_key(credentials, info.wpa_passphrase);
         return credentials;
     }
-    credentials.authentication = info.wep_auth_mode == WIFI_WEP_SHARED ? 0x200 : 1;
+    credentials.authentication =
+        info.wep_auth_mode == WIFI_WEP_SHARED ? ARVO_AUTH_WEP_SHARED : ARVO_AUTH_WEP_OPEN;
     std::string_view text = info.wep_key[info.wep_cur_key % wifi_wep_keys];
     std::string key = wifi_read_wep_key(text);
     if (key.empty() && !(text.empty() && info.wep_auth_mode == WIFI_WEP_OPEN)) {

@@ -19,20 +19,19 @@ namespace {
 
 constexpr std::uint32_t poll_ticks = 10, scan_limit_ticks = 15 * TX_TICKS_PER_SECOND;
 
-// See chip.h.
 arvo_security_mode mode_of(const wifi_credentials &credentials)
 {
     switch (credentials.key_management) {
-    case 4:
+    case ARVO_KEYS_WPA:
         return ARVO_MODE_WPA;
-    case 0x80:
+    case ARVO_KEYS_WPA2:
         return ARVO_MODE_WPA2;
-    case 0x100:
+    case ARVO_KEYS_WPA_OR_WPA2:
         return ARVO_MODE_WPA_AND_WPA2;
     default:
-        return credentials.authentication == 0x200 ? ARVO_MODE_WEP_SHARED
-               : credentials.authentication == 1   ? ARVO_MODE_WEP
-                                                   : ARVO_MODE_OPEN;
+        return credentials.authentication == ARVO_AUTH_WEP_SHARED ? ARVO_MODE_WEP_SHARED
+               : credentials.authentication == ARVO_AUTH_WEP_OPEN ? ARVO_MODE_WEP
+                                                                  : ARVO_MODE_OPEN;
     }
 }
 
@@ -41,11 +40,11 @@ byte_span key_of(const wifi_credentials &credentials)
     return as_byte_span({credentials.key, credentials.key_length});
 }
 
-std::uint8_t security_of(std::uint8_t code)
+std::uint8_t security_of(arvo_security_mode mode)
 {
     constexpr std::uint8_t modes[] = {WIFI_SEC_OPEN, WIFI_SEC_WEP,  WIFI_SEC_WEP,
                                       WIFI_SEC_WPA,  WIFI_SEC_WPA2, WIFI_SEC_WPA2};
-    return modes[code];
+    return modes[mode];
 }
 
 // Another scan, or an attempt to join, may be on the way.
@@ -241,12 +240,11 @@ int arvo_wifi_scan_network(const char *ssid, scan_info &found)
     arvo_wifi_on(WIFI_INTF_STA);
     if (start_scan(as_byte_span(ssid ? ssid : "")) != 0)
         return -1;
-    while (arvowifi_scan_is_running())
-        tx_thread_sleep(poll_ticks);
+    arvo_wait_for_scan();
     if (!arvo_wifi_is_ready())
         return -1;
     for (const arvo_scan_result &network : arvo_scan_results()) {
-        if (network.security != 1 && found.count < MAX_SSID_NAMES)
+        if (network.security != ARVO_MODE_WEP && found.count < MAX_SSID_NAMES)
             list(network, found);
     }
     return 0;

@@ -76,5 +76,6 @@ protected:
         }
     }
 
-    observed_arvo2100 module{board.air(), {2, 0, 0, 0, 2, 1}};
+    static constexpr machine::mac_address module_address{2, 0, 0, 0, 2, 1};
+    observed_arvo2100 module{board.air(), module_address};
 };

@@ -1,3 +1,4 @@
+// The printer in a Wi-Fi network, and with guests in its own.
 #include <deque>
 #include <random>
 
@@ -93,7 +94,7 @@ protected:
 
 TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
 {
-    home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+    home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(has_address());
@@ -102,7 +103,7 @@ TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
 
 TEST_F(Arvo2100AtHome, stays_when_its_key_is_renewed)
 {
-    home.access_point().renew_pairwise_key({2, 0, 0, 0, 2, 1});
+    home.access_point().renew_pairwise_key(module_address);
     EXPECT_FALSE(wait_until([] { return !wlan_sta_is_connected(); }, 10s));
     EXPECT_TRUE(answers());
 }
@@ -506,7 +507,7 @@ TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
         std::uint32_t start = tx_time_get();
         start_test_thread([&, from = from] { from->write(data); });
         EXPECT_EQ(to->read(data.size()).size(), data.size());
-        std::uint32_t ms = (tx_time_get() - start) * 10;
+        std::uint32_t ms = (tx_time_get() - start) * TX_MSEC_PER_TICK;
         EXPECT_GE(data.size() / 1000 / ms, 3u) << ms << " ms";
     }
 }

@@ -21,7 +21,7 @@ namespace {
 constexpr int last_channel = 14, first_wide = 3, last_wide = 11;
 constexpr int tone_rate = 65;
 constexpr std::uint8_t tone_index = 4;
-constexpr std::uint32_t poll_ticks = 10;
+constexpr std::uint32_t last_scan_ticks = 10;
 
 struct {
     bool has_radio = false;  // the station and the printer's own network wait until it ends
@@ -140,6 +140,7 @@ int set_channel(bool start, const settings &wanted)
     });
 }
 
+// The layout is in ../station/scan.cpp.
 int arvo_etf_tx_scan(std::uint8_t rate, const settings &wanted)
 {
     int channel = wanted.is_wide ? wanted.channel - 2 : wanted.channel;
@@ -200,7 +201,7 @@ int arvo_etf_stop_tx(const settings &)
     }
     test.is_sending = false;
     int result = set_channel(false, running);
-    tx_thread_sleep(poll_ticks);  // the module ends its last scan, and refuses another until then
+    tx_thread_sleep(last_scan_ticks);  // the module refuses another scan until then
     return_to_networks();
     return result;
 }
@@ -294,8 +295,7 @@ void arvo_etf_reset_sta_mode()
     arvo_wifi_off(WIFI_INTF_STA);
     arvo_wifi_on(WIFI_INTF_STA);
     // The module refuses a test while it scans.
-    while (arvowifi_scan_is_running())
-        tx_thread_sleep(poll_ticks);
+    arvo_wait_for_scan();
 }
 
 int start_test(std::span<const check> checks, int (*run)(const settings &), const settings &wanted)

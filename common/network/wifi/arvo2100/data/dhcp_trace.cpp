@@ -1,12 +1,12 @@
 #include "common/network/wifi/arvo2100/data/dhcp_trace.h"
 
+#include "common/devices/ethernet/eth_frame.h"
 #include "common/network/wifi/wifi_log.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
 
 constexpr std::size_t ethernet_type = 12, ip_source = 26, bootp = 42, magic = 278, option = 284;
-constexpr std::uint16_t ipv4 = 0x0800;
 constexpr std::uint32_t dhcp_magic = 0x63825363;
 
 std::uint32_t last_sent, last_received;  // in ms
@@ -18,7 +18,8 @@ std::uint32_t be32_at(byte_span frame, std::size_t offset)
 
 bool is_dhcp(byte_span frame)
 {
-    return frame.size() > option && byte_reader{frame.subspan(ethernet_type)}.be16() == ipv4 &&
+    return frame.size() > option &&
+           byte_reader{frame.subspan(ethernet_type)}.be16() == ETH_TYPE_IPV4 &&
            be32_at(frame, magic) == dhcp_magic;
 }
 

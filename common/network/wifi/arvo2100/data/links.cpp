@@ -73,9 +73,9 @@ arvo_cipher_room arvo_room_of(std::uint32_t suite)
     switch (suite) {
     case 0:
         return {};
-    case 0x000FAC02:
+    case ARVO_SUITE_TKIP:
         return {8, 12};
-    case 0x000FAC04:
+    case ARVO_SUITE_CCMP:
         return {8, 8};
     default:
         return {4, 4};

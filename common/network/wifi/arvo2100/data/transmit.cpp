@@ -3,9 +3,11 @@
 #include <optional>
 #include <utility>
 
+#include "common/devices/ethernet/eth_frame.h"
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
 #include "common/network/wifi/arvo2100/data/links.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/transport/transport.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
@@ -164,7 +166,7 @@ void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
     arvowifi_vif &vif = hw_priv.vifs[frame.if_id];
     byte_reader in{frame.mpdu};
     std::uint8_t kind = in.u8();
-    in.skip(25);
+    in.skip(arvo_mgmt_header - 1 + 2);  // and the capability
     bool is_admission = (kind == WIFI_ASSOC_RESPONSE || kind == WIFI_REASSOC_RESPONSE) &&
                         in.le16() == 0 && !in.failed();
     if (is_admission && vif.is_access_point())
@@ -244,9 +246,8 @@ void arvowifi_tx_start(arvowifi_vif &vif, byte_span ethernet, unsigned options)
     std::optional<std::uint32_t> suite = suite_for(vif, frame, is_eapol);
     if (!suite)
         return;
-    constexpr std::uint16_t ipv4 = 0x0800;
     constexpr std::size_t service_byte = 15;
-    if (wifi_ethernet_type(ethernet) == ipv4 && ethernet.size() > service_byte)
+    if (wifi_ethernet_type(ethernet) == ETH_TYPE_IPV4 && ethernet.size() > service_byte)
         frame.tid = ethernet[service_byte] >> 5;
     arvo_cipher_room room = arvo_room_of(*suite);
     frame.mpdu.resize(ethernet.size() + 32 + room.iv + room.icv);

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr std::uint32_t wep40 = 0x000FAC01, tkip = 0x000FAC02, ccmp = 0x000FAC04,
-                        wep104 = 0x000FAC05;
 constexpr std::size_t request_size = 44, max_wep_key = 16;
 constexpr std::uint8_t no_type = 255;
 
@@ -37,12 +35,12 @@ std::uint32_t arvowifi_key_cipher(const arvowifi_vif &vif, bool is_pairwise)
 std::uint8_t arvowifi_key_type(std::uint32_t suite, bool is_pairwise)
 {
     switch (suite) {
-    case wep40:
-    case wep104:
+    case ARVO_SUITE_WEP40:
+    case ARVO_SUITE_WEP104:
         return 0;
-    case tkip:
+    case ARVO_SUITE_TKIP:
         return is_pairwise ? 3 : 2;
-    case ccmp:
+    case ARVO_SUITE_CCMP:
         return is_pairwise ? 5 : 4;
     default:
         return no_type;
@@ -169,7 +167,8 @@ int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t ciphe
     if (cipher != WIFI_CIPHER_WEP40 && cipher != WIFI_CIPHER_WEP104)
         return -1;
     arvo_pending_key &pending = vif.pending_key;
-    pending.pairwise_suite = pending.group_suite = cipher == WIFI_CIPHER_WEP40 ? wep40 : wep104;
+    pending.pairwise_suite = pending.group_suite =
+        cipher == WIFI_CIPHER_WEP40 ? ARVO_SUITE_WEP40 : ARVO_SUITE_WEP104;
     pending.length = cipher == WIFI_CIPHER_WEP40 ? 5 : 13;
     pending.index = key_index;
     std::copy_n(key, pending.length, pending.data);

@@ -138,7 +138,9 @@ int wsm_set_template(wsm_template type, byte_span frame, unsigned if_id, std::ui
 
 int wsm_set_doze(bool allowed, unsigned if_id)
 {
-    return wsm_write_mib_u32(MIB_OPERATIONAL_MODE, allowed ? 0x12 : 0x10, if_id);
+    constexpr std::uint32_t dozes = 0x02, ignores_more_data = 0x10;
+    return wsm_write_mib_u32(MIB_OPERATIONAL_MODE, ignores_more_data | (allowed ? dozes : 0),
+                             if_id);
 }
 
 int wsm_reset(unsigned if_id)

@@ -1,6 +1,9 @@
 // wsm.h: requests to the ARVO2100's firmware.
 //
-//     length (2) | id (2): bits 0 to 5 and 10 to 15 of the message, 6 to 9 the interface | payload
+//     length (2) | id (2) | payload
+//
+// Bits 6 to 9 of the id are the interface, and bits 13 to 15 a counter (see
+// ../transport/transport.h). The others name the message.
 //
 // One request is on its way at a time, and each has one answer. All calls here wait for it, so the
 // bottom half must not make them. They return 0 or an error: -22 refused, -3 the module has gone.
@@ -64,6 +67,10 @@ enum wsm_mib : std::uint16_t {
     MIB_MAC_ADDRESS = 0x103A,
     MIB_EFUSE = 0x103C,
 };
+// MIB_100E of an interface that is in a network, and 0 otherwise. Its meaning is the maker's
+// secret.
+constexpr std::uint32_t mib_100e_in_network = 63;
+
 int wsm_write_mib(wsm_mib id, byte_span data, unsigned if_id);
 int wsm_write_mib_u32(wsm_mib id, std::uint32_t value, unsigned if_id);
 // Returns the bytes copied, or an error.

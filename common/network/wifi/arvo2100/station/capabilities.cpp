@@ -15,14 +15,14 @@ constexpr std::uint8_t all_queues = 15;
 constexpr unsigned txop_unit_us = 32;
 constexpr std::uint32_t receive_lifetime = 200;
 
-// By WMM's number of the category.
+// WMM's numbers.
+enum category : std::uint8_t { best_effort, background, video, voice, categories };
 struct edca {
     std::uint8_t aifsn;
-    std::uint16_t cw_min, cw_max;
-    std::uint16_t txop;  // in 32 us
+    std::uint16_t cw_min, cw_max;  // contention window, in slots
+    std::uint16_t txop;            // in 32 us
 };
-enum category : std::uint8_t { best_effort, background, video, voice, categories };
-// Contention windows as exponents.
+// Here the windows are exponents, as in beacons, and go to the module like that.
 constexpr edca defaults[categories] = {{7, 4, 10, 0}, {3, 4, 10, 0}, {2, 3, 4, 94}, {2, 2, 3, 47}};
 
 void read_parameters(byte_span element, edca (&queues)[categories])

@@ -18,11 +18,17 @@ constexpr struct {
     std::uint32_t country;
     range channels;
 } known_countries[] = {
-    {7, {1, 14}},  {44, {1, 14}}, {11, {1, 11}}, {77, {1, 11}},
-    {88, {1, 11}}, {95, {1, 11}}, {42, {3, 7}},
+    {7, {1, 14}},   // others that share the channels of Japan
+    {44, {1, 14}},  // Japan
+    {11, {1, 11}},  // Canada
+    {77, {1, 11}},  // others that share the channels of Canada
+    {88, {1, 11}},  // Taiwan
+    {95, {1, 11}},  // United States
+    {42, {3, 7}},   // Israel
 };
+constexpr range elsewhere{1, 13};
 
-range allowed{1, 13};
+range allowed = elsewhere;
 
 int arvowifi_set_channel_type(arvowifi_vif &vif)
 {
@@ -54,7 +60,7 @@ void arvowifi_ieee80211_channel_country()
     oid_get_uint32(OID_PLATFORM_COUNTRY_CODE, 0, &code);
     WIFI_LOG(LOG_INFO, "%s reg code = %d\n", __func__, code);
     auto known = std::ranges::find_if(known_countries, [=](auto &c) { return c.country == code; });
-    allowed = known == std::end(known_countries) ? range{1, 13} : known->channels;
+    allowed = known == std::end(known_countries) ? elsewhere : known->channels;
 }
 
 std::uint8_t arvo_first_channel()

@@ -16,13 +16,7 @@
 namespace {
 
 constexpr unsigned join_limit_s = 5;
-constexpr std::uint8_t first_retry_s = 2, slowest_retry_s = 60, after_slowest_s = 10;
-constexpr std::uint16_t block_size_a = 63, block_size_b = 0;
-
-int write_mib_100e(std::uint16_t first, std::uint16_t second, unsigned if_id)
-{
-    return wsm_write_mib_u32(MIB_100E, first | static_cast<std::uint32_t>(second) << 16, if_id);
-}
+constexpr std::uint8_t first_retry_s = 2, after_slowest_s = 10;
 
 void sta_scan_start_timer_func(void *context, std::uintptr_t)
 {
@@ -39,6 +33,11 @@ void arvowifi_sta_join_timeout(void *context, std::uintptr_t)
         arvowifi_sta_connect_fail(vif);
 }
 
+//     kind of network | band | channel (2) | BSSID (6) | ATIM window (2) | short preambles
+//         | probe first | DTIM period | flags | length of the name (4) | name (32)
+//         | beacon interval (4) | basic rates (4) | 802.11n (4)
+//
+// What the flags mean is the maker's secret.
 int wsm_join(const arvowifi_vif &vif)
 {
     return wsm_request(WSM_JOIN, vif.id, [&](byte_writer &out) {
@@ -87,7 +86,7 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
     if (error == 0)
         error = wsm_write_mib_u32(MIB_BEACON_WAKEUP, period, vif.id);
     if (error == 0 && bss.ht)
-        error = write_mib_100e(block_size_a, block_size_b, vif.id);
+        error = wsm_write_mib_u32(MIB_100E, mib_100e_in_network, vif.id);
     if (error == 0 && arvo_link_of(0).has_wmm)
         error = arvo_set_edca(vif, elements.wmm_parameters);
     return error;
@@ -167,7 +166,7 @@ void arvowifi_join_start(arvowifi_vif &vif)
 {
     arvo_make_way(vif);
     wsm_set_doze(true, vif.id);
-    write_mib_100e(block_size_a, block_size_b, vif.id);
+    wsm_write_mib_u32(MIB_100E, mib_100e_in_network, vif.id);
     if (wsm_join(vif) != 0) {
         WIFI_LOG(LOG_WARNING, "wsm_join cmd send fail\n");
         arvowifi_sta_connect_fail(vif);
@@ -188,7 +187,7 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     if (vif.refusals.has_untried())
         vif.scan_retry_interval = first_retry_s;
     else
-        vif.scan_retry_interval = vif.scan_retry_interval >= slowest_retry_s
+        vif.scan_retry_interval = vif.scan_retry_interval >= arvo_slowest_retry_s
                                       ? after_slowest_s
                                       : static_cast<std::uint8_t>(vif.scan_retry_interval + 5);
     if (vif.refusals.all_refuse()) {
@@ -212,7 +211,7 @@ void arvowifi_sta_deauth(arvowifi_vif &vif)
     wsm_reset(vif.id);
     wsm_set_doze(true, vif.id);
     wsm_write_mib_u32(MIB_1025, 0, vif.id);
-    write_mib_100e(0, 0, vif.id);
+    wsm_write_mib_u32(MIB_100E, 0, vif.id);
     arvo_link_close(0);
     vif.bss = {};
 }
@@ -228,7 +227,7 @@ void arvowifi_sta_leave(arvowifi_vif &vif)
 void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(26);
+    in.skip(arvo_mgmt_header + 2);  // and the capability
     std::uint16_t status = in.le16(), association_id = in.le16();
     if (in.failed() || vif.assoc_ok)
         return;

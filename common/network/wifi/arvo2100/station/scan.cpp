@@ -10,13 +10,14 @@
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
 constexpr std::size_t max_results = MAX_SSID_NAMES;
 constexpr std::uint32_t least_channel_ms = 45, most_channel_ms = 75;
 constexpr unsigned scan_limit_s = 10;
-constexpr unsigned slowest_retry_s = 60;
+constexpr std::size_t timestamp = 8, beacon_interval = 2;  // sizes; then comes the capability
 
 enum scan_purpose : std::uint8_t { nothing, join, list, choose_channel };
 
@@ -35,6 +36,11 @@ void scan_timed_out(void *, std::uintptr_t)
 }
 
 // The module puts the wanted name into the probe request.
+//
+//     band | in the background | flags | rate | pause between scans (4)
+//         | probe requests on a channel | channels | names | pause before a probe request
+//     for each channel: number (4) | least time (4) | most time (4), in ms | 0 (4)
+//     for each name: length (4) | name (32)
 int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
 {
     if (int error = wsm_set_template(TEMPLATE_PROBE_REQUEST, arvowifi_probe_req_build(vif), vif.id);
@@ -43,11 +49,14 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
     bool is_joined = vif.join_status == ARVO_JOINED;
     bool is_passive = scan.purpose == choose_channel;
     bool has_name = is_passive || !ssid.empty();
+    constexpr int joined = 0x01, second_interface = 0x10, passive = 0x40;  // flags
     return wsm_request(WSM_SCAN, vif.id, [&](byte_writer &out) {
         std::uint8_t channels = arvo_channel_count();
         out.u8(0);
         out.u8(is_joined);
-        out.u8(is_passive ? 0x40 : (is_joined ? 1 : 0) | (vif.id == 0 ? 0 : 0x10));
+        out.u8(is_passive
+                   ? passive
+                   : (is_joined ? joined : 0) | (vif.id == WIFI_INTF_STA ? 0 : second_interface));
         out.u8(0);
         out.le32(0x0001E000);
         out.u8(is_passive ? 0 : 2);
@@ -90,6 +99,16 @@ int begin(arvowifi_vif &vif, scan_purpose purpose, byte_span ssid)
 
 // --- results
 
+arvo_security_mode arvowifi_security_code(std::uint16_t capability, const wifi_elements &elements)
+{
+    bool wpa = wifi_has(elements.wpa);
+    if (wifi_has(elements.rsn))
+        return wpa ? ARVO_MODE_WPA_AND_WPA2 : ARVO_MODE_WPA2;
+    if (wpa)
+        return ARVO_MODE_WPA;
+    return capability & arvo_privacy_bit ? ARVO_MODE_WEP : ARVO_MODE_OPEN;
+}
+
 int nearness(const arvo_scan_result &network)
 {
     return as_text({network.ssid, network.ssid_len}) == scan.wanted ? 0 : network.signal;
@@ -112,7 +131,7 @@ void collect(const wifi_elements &elements, const wifi_header &header, std::uint
                             .channel =
                                 wifi_has(elements.channel) ? elements.channel[0] : std::uint8_t{0},
                             .signal = signal,
-                            .security = arvowifi_security_code(capability & 0x10, elements),
+                            .security = arvowifi_security_code(capability, elements),
                             .wps = wifi_has(elements.wps),
                             .wps_button = arvo_wps_is_pressed(elements.wps)};
     std::ranges::copy(elements.ssid, result.ssid);
@@ -123,26 +142,25 @@ void collect(const wifi_elements &elements, const wifi_header &header, std::uint
 }
 
 // An open twin of a network with a passphrase isn't that network.
-bool fits_security(const arvowifi_security_config &config, std::uint8_t code)
+bool fits_security(const arvowifi_security_config &config, arvo_security_mode offered)
 {
-    enum : std::uint8_t { open, wep, wpa = 3, wpa2, both };
     switch (config.mode) {
     case ARVO_MODE_OPEN:
-        return code == open;
     case ARVO_MODE_WEP:
+        return offered == config.mode;
     case ARVO_MODE_WEP_SHARED:
-        return code == wep;
+        return offered == ARVO_MODE_WEP;
     case ARVO_MODE_WPA2:
-        return code == wpa2 || code == both;
+        return offered == ARVO_MODE_WPA2 || offered == ARVO_MODE_WPA_AND_WPA2;
     default:
-        return code >= wpa;
+        return offered >= ARVO_MODE_WPA;
     }
 }
 
 void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
               const wifi_elements &elements, std::int8_t signal)
 {
-    byte_reader fixed{frame.subspan(header.length + 8)};
+    byte_reader fixed{frame.subspan(header.length + timestamp)};
     byte_span all = wifi_elements_of(frame);
     bss = {.bssid = header.third, .channel = elements.channel[0], .signal = signal};
     bss.beacon_interval = fixed.le16();
@@ -150,7 +168,7 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
     bss.dtim_period = wifi_has(elements.tim) ? std::max<std::uint8_t>(elements.tim[1], 1) : 1;
     bss.wpa = wifi_has(elements.wpa) || wifi_has(elements.rsn);
     bss.wps = wifi_has(elements.wps);
-    bss.privacy = bss.capability & 0x10;
+    bss.privacy = bss.capability & arvo_privacy_bit;
     bss.ht = wifi_has(elements.ht_capabilities);
     bss.wmm = wifi_has(elements.wmm_info) || wifi_has(elements.wmm_parameters);
     bss.short_preamble = wifi_has(elements.erp) && !(elements.erp[0] & 4);
@@ -179,8 +197,8 @@ void end_search(arvowifi_vif &vif)
         WIFI_LOG(LOG_INFO, "scan fail again [%d]s\n", vif.scan_retry_interval);
         // Somebody is on the way to the router's button.
         if (!vif.wps_running)
-            vif.scan_retry_interval =
-                static_cast<std::uint8_t>(std::min(vif.scan_retry_interval + 2u, slowest_retry_s));
+            vif.scan_retry_interval = static_cast<std::uint8_t>(
+                std::min<unsigned>(vif.scan_retry_interval + 2u, arvo_slowest_retry_s));
         arvowifi_sta_scan_later(vif);
         return;
     }
@@ -189,14 +207,6 @@ void end_search(arvowifi_vif &vif)
 }
 
 }  // namespace
-
-std::uint8_t arvowifi_security_code(bool privacy, const wifi_elements &elements)
-{
-    bool wpa = wifi_has(elements.wpa), rsn = wifi_has(elements.rsn);
-    if (wpa || rsn)
-        return static_cast<std::uint8_t>(2 + (wpa ? 1 : 0) + (rsn ? 2 : 0));
-    return privacy;
-}
 
 bool arvo_wps_is_pressed(byte_span wps)
 {
@@ -276,6 +286,13 @@ bool arvowifi_scan_is_running()
     return scan.purpose != nothing && !hw_priv.stopped;
 }
 
+void arvo_wait_for_scan()
+{
+    constexpr std::uint32_t poll_ticks = 10;
+    while (arvowifi_scan_is_running())
+        tx_thread_sleep(poll_ticks);
+}
+
 const std::vector<arvo_scan_result> &arvo_scan_results()
 {
     return scan.results;
@@ -295,7 +312,8 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
         arvowifi_process_chanswitch(vif, elements);
     if (scan.purpose == nothing || !wifi_has(elements.ssid) || all.empty())
         return;
-    std::uint16_t capability = byte_reader{frame.subspan(header.length + 10)}.le16();
+    std::uint16_t capability =
+        byte_reader{frame.subspan(header.length + timestamp + beacon_interval)}.le16();
     if (scan.purpose != join) {
         collect(elements, header, capability, signal);
         return;
@@ -311,7 +329,7 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
         std::ranges::copy(elements.ssid, vif.config.ssid);
     } else {
         if (!std::ranges::equal(elements.ssid, vif.config.name()) ||
-            !fits_security(vif.config, arvowifi_security_code(capability & 0x10, elements)))
+            !fits_security(vif.config, arvowifi_security_code(capability, elements)))
             return;
         vif.refusals.heard(header.third);
         if (scan.is_found && !is_preferred(vif, header.third, signal))

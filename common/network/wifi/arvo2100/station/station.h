@@ -8,7 +8,7 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-// --- any thread
+// --- any thread but the event thread
 
 // Looks for the network until it is there, joins it, and comes back to it. `key_mgmt` is that of
 // arvowifi_security_config. Returns 0, or -1 or -2 for a name or key that is too long.
@@ -18,19 +18,18 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::ui
 // interface is down, -5 a scan is running, -6 the printer is joining a network.
 int arvowifi_scan_process(arvowifi_vif &vif, byte_span ssid);
 bool arvowifi_scan_is_running();
+void arvo_wait_for_scan();
 
 struct arvo_scan_result {
     std::uint8_t ssid[32], ssid_len;
     wifi_address bssid;
     std::uint8_t channel;
     std::int8_t signal;
-    // 0 open, 1 WEP, 3 WPA, 4 WPA2, 5 both
-    std::uint8_t security;
+    arvo_security_mode security;  // never ARVO_MODE_WEP_SHARED, which isn't heard
     bool wps, wps_button;
 };
 // Of the last scan; the nearest ones, each name once.
 const std::vector<arvo_scan_result> &arvo_scan_results();
-std::uint8_t arvowifi_security_code(bool privacy, const wifi_elements &elements);
 
 // --- event thread
 

@@ -9,13 +9,11 @@
 
 namespace {
 
-constexpr std::uint16_t capability_open = 0x0421, capability_privacy = 0x0431;
-constexpr std::uint16_t wrong_algorithm = 13;
 constexpr unsigned challenge_transaction = 2, answer_transaction = 3, last_transaction = 4;
 
 void send_auth(arvowifi_vif &vif, unsigned transaction, byte_span challenge)
 {
-    std::vector<std::uint8_t> frame(30 + challenge.size());
+    std::vector<std::uint8_t> frame(arvo_mgmt_header + 6 + challenge.size());
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, vif.bss.bssid, vif.bss.bssid);
     out.le16(vif.config.auth_alg);
@@ -30,7 +28,7 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     std::vector<std::uint8_t> frame(1500);
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_ASSOC_REQUEST, vif.bss.bssid, vif.bss.bssid);
-    out.le16(vif.config.privacy ? capability_privacy : capability_open);
+    out.le16(arvo_own_capability(vif.config));
     out.le16(vif.bss.beacon_interval);
     wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
     wifi_write_rates(out, vif.bss.rates.supported > 14 ? vif.bss.rates.supported : wifi_all_rates);
@@ -55,12 +53,12 @@ void refuse(arvowifi_vif &vif, std::uint16_t status)
 void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(24);
+    in.skip(arvo_mgmt_header);
     std::uint16_t algorithm = in.le16(), transaction = in.le16(), status = in.le16();
     if (in.failed() || vif.assoc_ok)
         return;
     if (status != 0 || algorithm != vif.config.auth_alg) {
-        refuse(vif, status != 0 ? status : wrong_algorithm);
+        refuse(vif, status != 0 ? status : std::uint16_t{ARVO_STATUS_WRONG_ALGORITHM});
         return;
     }
     bool is_shared_key = vif.config.auth_alg != 0;
@@ -74,7 +72,7 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
 void leave(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(24);
+    in.skip(arvo_mgmt_header);
     std::uint16_t reason = in.le16();
     WIFI_LOG(LOG_INFO, "arvowifi_rx_sta_mgmtframe() ---deauth %d\n", reason);
     arvowifi_event_notify(vif, ARVO_DEAUTH, reason);

@@ -37,6 +37,15 @@ bool arvo_may_use_channel(unsigned channel);
 
 // --- capabilities.cpp
 
+// In the field "capability" of beacons, requests and responses.
+constexpr std::uint16_t arvo_privacy_bit = 0x0010;
+// What the printer says there.
+inline std::uint16_t arvo_own_capability(const arvowifi_security_config &config)
+{
+    constexpr std::uint16_t short_preambles_and_slots = 0x0421;
+    return config.privacy ? short_preambles_and_slots | arvo_privacy_bit
+                          : short_preambles_and_slots;
+}
 void arvo_write_ht_capabilities(byte_writer &out);
 void arvo_write_ht_operation(byte_writer &out, std::uint8_t channel);
 // Takes what the access point says of its queues, or the defaults, and tells the module.

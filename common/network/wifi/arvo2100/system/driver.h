@@ -26,6 +26,7 @@ enum arvo_join_status : std::uint8_t { ARVO_IDLE = 0, ARVO_JOINED = 2, ARVO_AP_S
 
 constexpr unsigned arvo_vifs = 2;
 constexpr unsigned arvo_max_links = 8;  // link ids 1 to 8; 0 is the station's access point
+constexpr std::uint8_t arvo_slowest_retry_s = 60;
 
 enum arvo_security_mode : std::uint8_t {
     ARVO_MODE_OPEN,
@@ -34,6 +35,17 @@ enum arvo_security_mode : std::uint8_t {
     ARVO_MODE_WPA,
     ARVO_MODE_WPA2,
     ARVO_MODE_WPA_AND_WPA2,
+};
+
+// The answer to a station that wants to authenticate or associate.
+enum arvo_status_code : std::uint16_t {
+    ARVO_STATUS_SUCCESS = 0,
+    ARVO_STATUS_UNSPECIFIED = 1,
+    ARVO_STATUS_WRONG_ALGORITHM = 13,
+    ARVO_STATUS_WRONG_TRANSACTION = 14,
+    ARVO_STATUS_CHALLENGE_FAILED = 15,
+    ARVO_STATUS_FULL = 17,
+    ARVO_STATUS_INVALID_ELEMENT = 40,
 };
 
 // The network that an interface is to join or to run.
@@ -73,9 +85,16 @@ struct arvo_bss {
     std::vector<std::uint8_t> elements;  // all of them
 };
 
-// For arvowifi_set_key(). Suites are selectors, such as 0x000FAC04 for CCMP.
+enum arvo_cipher_suite : std::uint32_t {
+    ARVO_SUITE_WEP40 = 0x000FAC01,
+    ARVO_SUITE_TKIP = 0x000FAC02,
+    ARVO_SUITE_CCMP = 0x000FAC04,
+    ARVO_SUITE_WEP104 = 0x000FAC05,
+};
+
+// For arvowifi_set_key().
 struct arvo_pending_key {
-    std::uint32_t pairwise_suite = 0, group_suite = 0;
+    std::uint32_t pairwise_suite = 0, group_suite = 0;  // an arvo_cipher_suite, or 0
     std::uint8_t data[32]{};
     std::uint8_t length = 0, index = 0;
 };
@@ -97,7 +116,7 @@ struct arvowifi_vif {
     bool connected = false;   // and the handshake is done; set by `wpa`
     bool connecting = false;  // an attempt is running, or the next one is waiting
     bool is_moving = false;   // the network changes its channel, and wants silence until then
-    std::uint8_t scan_retry_interval = 5;  // in seconds
+    std::uint8_t scan_retry_interval = 5;  // in seconds; grows until arvo_slowest_retry_s
     wifi_refusals refusals;                // of the wanted network's access points
     arvo_supplicant_t *supplicant = nullptr;
 

@@ -96,7 +96,7 @@ void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_fram
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
                           wifi_frame_kind kind)
 {
-    std::vector<std::uint8_t> frame(26);
+    std::vector<std::uint8_t> frame(arvo_mgmt_header + 2);
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, kind, to, vif.is_station() ? vif.bss.bssid : vif.mac_addr);
     out.le16(reason);

@@ -22,6 +22,6 @@ void arvowifi_follow_channel(const arvowifi_vif &station);
 // Frames for management that every part sends. Any thread.
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
                           wifi_frame_kind kind = WIFI_DEAUTH);
-// A management frame's first 24 bytes.
+constexpr std::size_t arvo_mgmt_header = 24;
 void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,
                             const wifi_address &to, const wifi_address &bssid);

@@ -10,8 +10,6 @@
 
 namespace {
 
-enum status_code : int { SUCCESS = 0, UNSPECIFIED = 1, FULL = 17, INVALID_ELEMENT = 40 };
-
 struct mode_settings {
     std::uint32_t key_mgmt;
     std::uint32_t pairwise, group;  // WEP's follow from the key
@@ -82,23 +80,24 @@ byte_span element_for(const arvowifi_security_config &config, byte_span elements
     return found;
 }
 
-status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span elements, apsecd_sta &station)
+arvo_status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span elements,
+                                        apsecd_sta &station)
 {
     bool comes_for_wps = (vif.wps_pbc_active || vif.wps_pin_active) &&
                          !wifi_find_vendor_element(elements, WIFI_VENDOR_WPS).empty();
     if (comes_for_wps)
-        return SUCCESS;
+        return ARVO_STATUS_SUCCESS;
     byte_span element = element_for(vif.config, elements);
     if (element.empty())
-        return INVALID_ELEMENT;
+        return ARVO_STATUS_INVALID_ELEMENT;
     std::optional<wifi_security> suites = apsecd_validate_wpa_ie(vif.config, element);
     if (!suites)
-        return INVALID_ELEMENT;
+        return ARVO_STATUS_INVALID_ELEMENT;
     if (suites->pairwise == WIFI_CIPHER_TKIP && arvo_link_of(station.link_id).has_ht)
-        return UNSPECIFIED;
+        return ARVO_STATUS_UNSPECIFIED;
     station.suites = *suites;
     station.wpa_ie.assign(element.begin(), element.end());
-    return SUCCESS;
+    return ARVO_STATUS_SUCCESS;
 }
 
 }  // namespace
@@ -148,25 +147,25 @@ int apsecd_start_security(arvowifi_vif &vif)
     return 0;
 }
 
-int apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id)
+arvo_status_code apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id)
 {
     const arvowifi_security_config &config = vif.config;
     if (link_id == 0 || link_id > arvo_max_links)
-        return FULL;
+        return ARVO_STATUS_FULL;
     std::optional<wifi_header> header = wifi_read_header(request);
     if (!header)
-        return UNSPECIFIED;
+        return ARVO_STATUS_UNSPECIFIED;
     auto station = std::make_unique<apsecd_sta>();
     station->address = header->transmitter;
     station->link_id = link_id;
     if (config.protocols != 0) {
-        status_code status = apsecd_check_assoc_ies(vif, wifi_elements_of(request), *station);
-        if (status != SUCCESS)
+        arvo_status_code status = apsecd_check_assoc_ies(vif, wifi_elements_of(request), *station);
+        if (status != ARVO_STATUS_SUCCESS)
             return status;
     }
     apsec_sta_del(vif, station->address);
     vif.authenticator->stations[link_id - 1u] = std::move(station);
-    return SUCCESS;
+    return ARVO_STATUS_SUCCESS;
 }
 
 void apsecd_assoc_answered(arvowifi_vif &vif, std::uint8_t link_id)

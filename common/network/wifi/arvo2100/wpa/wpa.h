@@ -32,9 +32,8 @@ void apsecd_ap_free(arvowifi_vif &vif);
 // Settles the suites, installs the group key and starts the network with arvowifi_ap_start_bss().
 // Returns 0 or an error.
 int apsecd_start_security(arvowifi_vif &vif);
-// Checks the security element in a station's association request. Returns the status code of the
-// answer: 0, or 1, 17, 40.
-int apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id);
+// Checks the security element in a station's association request.
+arvo_status_code apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_id);
 // The module has delivered the association response: begin the handshake, or WPS.
 void apsecd_assoc_answered(arvowifi_vif &vif, std::uint8_t link_id);
 // The station has gone.

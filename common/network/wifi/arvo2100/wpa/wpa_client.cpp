@@ -10,9 +10,11 @@
 namespace {
 
 constexpr unsigned join_limit_s = 11, handshake_limit_s = 10;
-constexpr std::uint8_t slowest_retry_s = 60, retry_after_wpa_s = 5;
+constexpr std::uint8_t retry_after_wpa_s = 5;
 
 void give_up(arvowifi_vif &vif);
+
+// The numbers in the log tell who has ended the attempt.
 
 void wpa_authen_assc_timeout(void *vif, std::uintptr_t)
 {
@@ -63,7 +65,7 @@ void wpa_deauthen(arvowifi_vif &vif)
     *wpa_s = {};
     limit_join(vif, false);
     wpa_set_handshake_timeout(vif, false);
-    if (vif.scan_retry_interval < slowest_retry_s)
+    if (vif.scan_retry_interval < arvo_slowest_retry_s)
         ++vif.scan_retry_interval;
     WIFI_LOG(LOG_INFO, "wpa_deauthen\n");
 }
