@@ -13,7 +13,7 @@
 
 namespace {
 
-std::string hex_text(byte_span bytes)
+std::string mac_text(byte_span bytes)
 {
     tm_mac_addr mac{};
     std::copy_n(bytes.begin(), std::min(bytes.size(), mac.size()), mac.begin());
@@ -61,7 +61,7 @@ void show_leases()
         cmd_printf("    (%d) %-15s %s%s (%s)\n", ++count,
                    inet_addr_to_text(lease.ipAddress).c_str(),
                    lease.state == dhcpd_state::in_use ? "in use by  " : "offered to ",
-                   hex_text(as_byte_span(lease.hw_addr)).c_str(),
+                   mac_text(as_byte_span(lease.hw_addr)).c_str(),
                    lease.hostname.empty() ? "no hostname" : str_printable(lease.hostname).c_str());
     });
     if (count == 0)
@@ -77,7 +77,7 @@ void show_reservations(const dhcpd_info_t &info)
             continue;
         std::uint32_t address = dhcpd_address_beside(info.serverAddress, each.ip_index);
         cmd_printf("IP Index is %d IP Address: %s - MAC Address %s\n", each.ip_index,
-                   inet_addr_to_text(address).c_str(), hex_text(each.hw_addr()).c_str());
+                   inet_addr_to_text(address).c_str(), mac_text(each.hw_addr()).c_str());
         ++count;
     }
     if (count == 0)
