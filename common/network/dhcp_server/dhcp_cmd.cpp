@@ -1,7 +1,6 @@
 #include "common/network/dhcp_server/dhcp_cmd.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "common/base/shell/cmd.h"
 #include "common/base/text/printable.h"
@@ -112,13 +111,13 @@ int server_address(int argc, char **argv)
 
 int range(int argc, char **argv)
 {
-    if (argc != 1 && argc != 3)
+    std::uint32_t first = 0, last = 0;
+    if (argc != 1 &&
+        (argc != 3 || str_to_u32(argv[1], &first) != 0 || str_to_u32(argv[2], &last) != 0))
         return CMD_USAGE_ERROR;
-    int first = argc == 3 ? std::atoi(argv[1]) : 0, last = argc == 3 ? std::atoi(argv[2]) : 0;
     if (0 < first && first < last && last < 256) {
         dhcpd_var_change([=](dhcpd_info_t &info) {
-            info.startAddress =
-                dhcpd_address_beside(info.serverAddress, static_cast<unsigned>(first));
+            info.startAddress = dhcpd_address_beside(info.serverAddress, first);
             info.numAddresses = static_cast<std::uint8_t>(last - first + 1);
         });
         if (dhcpd_server_is_running())
@@ -131,15 +130,24 @@ int range(int argc, char **argv)
 
 // --- reservations
 
+bool read_index(const char *text, std::uint8_t *ip_index)
+{
+    std::uint32_t number;
+    if (str_to_u32(text, &number) != 0 || number > UINT8_MAX)
+        return false;
+    *ip_index = static_cast<std::uint8_t>(number);
+    return true;
+}
+
 int add_reservation(int argc, char **argv)
 {
-    if (argc != 3)
+    std::uint8_t ip_index;
+    if (argc != 3 || !read_index(argv[1], &ip_index))
         return CMD_USAGE_ERROR;
-    std::uint8_t mac[7];
     constexpr int mac_size = 6;
+    std::uint8_t mac[mac_size + 1];  // one more, to notice a longer address
     if (hex_to_bytes(argv[2], mac, sizeof mac) != mac_size)
         return CMD_OK;
-    auto ip_index = static_cast<std::uint8_t>(std::atoi(argv[1]));
     if (dhcpd_var_reserve_list_add(ip_index, {mac, mac_size}) != 0)
         cmd_printf("Reserved list is full.\n");
     else
@@ -149,9 +157,10 @@ int add_reservation(int argc, char **argv)
 
 int remove_reservation(int argc, char **argv)
 {
-    if (argc != 2)
+    std::uint8_t ip_index;
+    if (argc != 2 || !read_index(argv[1], &ip_index))
         return CMD_USAGE_ERROR;
-    dhcpd_var_reserve_list_remove(static_cast<std::uint8_t>(std::atoi(argv[1])));
+    dhcpd_var_reserve_list_remove(ip_index);
     cmd_printf("Remove IP index %s from the reserved list.\n", argv[1]);
     return CMD_OK;
 }
