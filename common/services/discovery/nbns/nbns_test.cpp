@@ -86,4 +86,22 @@ TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)
     EXPECT_EQ(sent_from(137).at(0).to.address, lan.server.address);
 }
 
+TEST_F(Nbns, registers_with_a_name_server_that_starts_later)
+{
+    unsigned index = net_iface_main_index();
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+    net_iface_set_var_ipv4_wins_addr(index, tm_ipv4(192, 168, 7, 1));
+    board.run_for(30s);
+    rename_to_attic();
+    board.run_for(10s);
+    EXPECT_EQ(query().size(), 1);
+
+    lan.datagrams.clear();
+    board.run_for(10min);
+    std::vector<machine::datagram> sent = sent_from(137);
+    ASSERT_FALSE(sent.empty());
+    EXPECT_EQ(sent.back().to.address, lan.server.address);
+    EXPECT_EQ(query().size(), 1);
+}
+
 }  // namespace
