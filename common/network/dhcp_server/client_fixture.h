@@ -6,18 +6,8 @@
 #include <string>
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/network/dhcp_server/requests.h"
 #include "kits/tcpip/address.h"
-
-enum dhcp_message : std::uint8_t {
-    discover = 1,
-    offer,
-    request,
-    decline,
-    ack,
-    nak,
-    release,
-    inform,
-};
 
 // Options by their code, with their data.
 using dhcp_options = std::map<int, std::string>;
@@ -32,27 +22,27 @@ struct dhcp_client {
 
     std::uint8_t number;  // the last byte of its hardware address
 
-    std::string message(dhcp_message type, dhcp_options options = {},
+    std::string message(dhcp_message_type type, dhcp_options options = {},
                         std::uint32_t ciaddr = 0) const
     {
-        std::uint8_t bytes[548];
+        std::uint8_t bytes[dhcpd_message_size];
         byte_writer out{bytes};
-        out.be32(0x01010600);
+        out.be32(0x01010600);        // a request over Ethernet
         out.be32(0x1000u + number);  // xid
         out.be32(0x8000);            // secs, flags
         out.le32(ciaddr);
-        out.fill(12);
+        out.fill(12);  // yiaddr, siaddr, giaddr
         out.text({"\x02\0\0\0\x03", 5});
         out.u8(number);
-        out.fill(10 + 192);
-        out.be32(0x63825363);
-        options[53] = {static_cast<char>(type)};
+        out.fill(10 + 192);    // the rest of chaddr, sname, file
+        out.be32(0x63825363);  // magic cookie
+        options[option_message_type] = {static_cast<char>(type)};
         for (const auto &[code, data] : options) {
             out.u8(static_cast<std::uint8_t>(code));
             out.u8(static_cast<std::uint8_t>(data.size()));
             out.text(data);
         }
-        out.u8(255);
+        out.u8(option_end);
         return std::string{as_text(out.written())};
     }
 };
@@ -61,18 +51,21 @@ struct dhcp_reply {
     explicit dhcp_reply(std::string_view message)
     {
         byte_reader in{as_byte_span(message)};
-        in.skip(4);
+        in.skip(4);  // op, htype, hlen, hops
         xid = in.be32();
-        in.skip(8);
+        in.skip(8);  // secs, flags, ciaddr
         address = in.le32();
-        in.skip(220);
-        for (std::uint8_t code; (code = in.u8()) != 255 && !in.failed();)
+        in.skip(220);  // all up to the options
+        for (std::uint8_t code; (code = in.u8()) != option_end && !in.failed();)
             options[code] = in.text(in.u8());
         is_whole = !in.failed() && in.left() == 0;
     }
 
-    dhcp_message type() const { return dhcp_message(options.at(53)[0]); }
-    std::uint32_t lease_s() const { return byte_reader{as_byte_span(options.at(51))}.be32(); }
+    dhcp_message_type type() const { return dhcp_message_type(options.at(option_message_type)[0]); }
+    std::uint32_t lease_s() const
+    {
+        return byte_reader{as_byte_span(options.at(option_lease_time))}.be32();
+    }
 
     std::uint32_t xid = 0;
     std::uint32_t address = 0;

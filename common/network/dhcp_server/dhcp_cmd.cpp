@@ -1,7 +1,6 @@
 #include "common/network/dhcp_server/dhcp_cmd.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "common/base/shell/cmd.h"
 #include "common/base/text/printable.h"
@@ -13,7 +12,7 @@
 
 namespace {
 
-std::string hex_text(byte_span bytes)
+std::string mac_text(byte_span bytes)
 {
     tm_mac_addr mac{};
     std::copy_n(bytes.begin(), std::min(bytes.size(), mac.size()), mac.begin());
@@ -61,7 +60,7 @@ void show_leases()
         cmd_printf("    (%d) %-15s %s%s (%s)\n", ++count,
                    inet_addr_to_text(lease.ipAddress).c_str(),
                    lease.state == dhcpd_state::in_use ? "in use by  " : "offered to ",
-                   hex_text(as_byte_span(lease.hw_addr)).c_str(),
+                   mac_text(as_byte_span(lease.hw_addr)).c_str(),
                    lease.hostname.empty() ? "no hostname" : str_printable(lease.hostname).c_str());
     });
     if (count == 0)
@@ -77,7 +76,7 @@ void show_reservations(const dhcpd_info_t &info)
             continue;
         std::uint32_t address = dhcpd_address_beside(info.serverAddress, each.ip_index);
         cmd_printf("IP Index is %d IP Address: %s - MAC Address %s\n", each.ip_index,
-                   inet_addr_to_text(address).c_str(), hex_text(each.hw_addr()).c_str());
+                   inet_addr_to_text(address).c_str(), mac_text(each.hw_addr()).c_str());
         ++count;
     }
     if (count == 0)
@@ -112,13 +111,13 @@ int server_address(int argc, char **argv)
 
 int range(int argc, char **argv)
 {
-    if (argc != 1 && argc != 3)
+    std::uint32_t first = 0, last = 0;
+    if (argc != 1 &&
+        (argc != 3 || str_to_u32(argv[1], &first) != 0 || str_to_u32(argv[2], &last) != 0))
         return CMD_USAGE_ERROR;
-    int first = argc == 3 ? std::atoi(argv[1]) : 0, last = argc == 3 ? std::atoi(argv[2]) : 0;
     if (0 < first && first < last && last < 256) {
         dhcpd_var_change([=](dhcpd_info_t &info) {
-            info.startAddress =
-                dhcpd_address_beside(info.serverAddress, static_cast<unsigned>(first));
+            info.startAddress = dhcpd_address_beside(info.serverAddress, first);
             info.numAddresses = static_cast<std::uint8_t>(last - first + 1);
         });
         if (dhcpd_server_is_running())
@@ -131,15 +130,24 @@ int range(int argc, char **argv)
 
 // --- reservations
 
+bool read_index(const char *text, std::uint8_t *ip_index)
+{
+    std::uint32_t number;
+    if (str_to_u32(text, &number) != 0 || number > UINT8_MAX)
+        return false;
+    *ip_index = static_cast<std::uint8_t>(number);
+    return true;
+}
+
 int add_reservation(int argc, char **argv)
 {
-    if (argc != 3)
+    std::uint8_t ip_index;
+    if (argc != 3 || !read_index(argv[1], &ip_index))
         return CMD_USAGE_ERROR;
-    std::uint8_t mac[7];
     constexpr int mac_size = 6;
+    std::uint8_t mac[mac_size + 1];  // one more, to notice a longer address
     if (hex_to_bytes(argv[2], mac, sizeof mac) != mac_size)
         return CMD_OK;
-    auto ip_index = static_cast<std::uint8_t>(std::atoi(argv[1]));
     if (dhcpd_var_reserve_list_add(ip_index, {mac, mac_size}) != 0)
         cmd_printf("Reserved list is full.\n");
     else
@@ -149,9 +157,10 @@ int add_reservation(int argc, char **argv)
 
 int remove_reservation(int argc, char **argv)
 {
-    if (argc != 2)
+    std::uint8_t ip_index;
+    if (argc != 2 || !read_index(argv[1], &ip_index))
         return CMD_USAGE_ERROR;
-    dhcpd_var_reserve_list_remove(static_cast<std::uint8_t>(std::atoi(argv[1])));
+    dhcpd_var_reserve_list_remove(ip_index);
     cmd_printf("Remove IP index %s from the reserved list.\n", argv[1]);
     return CMD_OK;
 }

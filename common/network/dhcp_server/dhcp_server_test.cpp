@@ -31,7 +31,7 @@ protected:
         board.run_for(100ms);
     }
 
-    void send(const dhcp_client &client, dhcp_message type, const dhcp_options &options = {})
+    void send(const dhcp_client &client, dhcp_message_type type, const dhcp_options &options = {})
     {
         std::string message = client.message(type, options);
         lan.send(machine::datagram{{{2, 0, 0, 0, 3, client.number}, machine::ip("0.0.0.0"), 68},
@@ -61,18 +61,19 @@ TEST_F(DhcpServer, serves_100_clients_at_once)
     for (int attempt = 0; attempt < 3 && offers.size() < 100; ++attempt) {
         for (std::uint8_t number = 0; number < 100; ++number) {
             if (!offers.contains(number))
-                send(dhcp_client{number}, discover);
+                send(dhcp_client{number}, DHCPDISCOVER);
         }
         board.run_for(2s);
         offers.merge(take_replies());
     }
     ASSERT_EQ(offers.size(), 100u);
     for (const auto &[number, reply] : offers)
-        send(dhcp_client{static_cast<std::uint8_t>(number)}, request,
-             {{50, dhcp_address(reply.address)}, {54, reply.options.at(54)}});
+        send(dhcp_client{static_cast<std::uint8_t>(number)}, DHCPREQUEST,
+             {{option_requested_address, dhcp_address(reply.address)},
+              {option_server, reply.options.at(option_server)}});
     board.run_for(2s);
     for (const auto &[number, reply] : take_replies()) {
-        EXPECT_EQ(reply.type(), ack);
+        EXPECT_EQ(reply.type(), DHCPACK);
         addresses.insert(reply.address);
     }
     EXPECT_EQ(addresses.size(), 100u);
@@ -81,7 +82,7 @@ TEST_F(DhcpServer, serves_100_clients_at_once)
 
 TEST_F(DhcpServer, shows_names_that_would_control_the_terminal_as_text)
 {
-    send(dhcp_client{1}, discover, {{12, "\x1B[2Jphone\n"}});
+    send(dhcp_client{1}, DHCPDISCOVER, {{option_host_name, "\x1B[2Jphone\n"}});
     board.run_for(100ms);
     EXPECT_THAT(run_command("dhcpd info"), HasSubstr("(.[2Jphone.)"));
 }
@@ -90,7 +91,7 @@ TEST_F(DhcpServer, gives_addresses_of_a_new_range_at_once)
 {
     run_command("dhcpd range 10 20");
     board.run_for(100ms);
-    send(dhcp_client{1}, discover);
+    send(dhcp_client{1}, DHCPDISCOVER);
     board.run_for(100ms);
     EXPECT_EQ(take_replies().at(1).address, tm_ipv4(192, 168, 223, 10));
 }
@@ -107,7 +108,7 @@ TEST_F(DhcpServer, starts_again_after_settings_that_it_could_not_use)
     run_command("dhcpd enable");
     board.run_for(100ms);
     EXPECT_TRUE(dhcpd_server_is_running());
-    send(dhcp_client{1}, discover);
+    send(dhcp_client{1}, DHCPDISCOVER);
     board.run_for(100ms);
     EXPECT_EQ(take_replies().at(1).address, tm_ipv4(192, 168, 223, 10));
 }
@@ -117,6 +118,8 @@ TEST_F(DhcpServer, keeps_its_settings_in_order)
     EXPECT_THAT(run_command("dhcpd range 20 20"), HasSubstr("100,199"));
     EXPECT_THAT(run_command("dhcpd range 5 256"), HasSubstr("100,199"));
     EXPECT_THAT(run_command("dhcpd range 10 20"), HasSubstr("10,20"));
+    for (const char *line : {"dhcpd range 10 2O", "dhcpd reserve_list_add 261 02:00:00:00:00:05"})
+        EXPECT_THAT(run_command(line), HasSubstr("Usage")) << line;
     EXPECT_THAT(run_command("dhcpd server_addr 255.255.255.255"), HasSubstr("192.168.223.1\n"));
     EXPECT_THAT(run_command("dhcpd server_addr 10.0.0.1"), HasSubstr("10.0.0.1\n"));
     EXPECT_EQ(text_of(OID_WIFI_UAP_DHCP_START_ADDR), "10.0.0.10");

@@ -17,31 +17,6 @@ constexpr std::size_t names_size = 64 + 128;  // sname and file
 constexpr std::uint32_t magic_cookie = 0x63825363;
 constexpr std::uint8_t op_request = 1, op_reply = 2, type_ethernet = 1, ethernet_address_size = 6;
 
-enum dhcp_message_type : std::uint8_t {
-    DHCPDISCOVER = 1,
-    DHCPOFFER,
-    DHCPREQUEST,
-    DHCPDECLINE,
-    DHCPACK,
-    DHCPNAK,
-    DHCPRELEASE,
-    DHCPINFORM,
-};
-
-enum dhcp_option : std::uint8_t {
-    option_pad = 0,
-    option_subnet_mask = 1,
-    option_host_name = 12,
-    option_requested_address = 50,
-    option_lease_time = 51,
-    option_overload = 52,
-    option_message_type = 53,
-    option_server = 54,
-    option_wanted_options = 55,
-    option_client_id = 61,
-    option_end = 255,
-};
-
 struct dhcp_request {
     std::uint8_t op, hardware_type, hardware_size;
     std::uint32_t xid;

@@ -2,13 +2,12 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/text/printable.h"
 #include "common/network/dns/dns.h"
+#include "common/network/dns/dns_message.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/interface/net_iface_vars.h"
 #include "kits/tcpip/address.h"
 
 namespace {
-
-constexpr std::size_t longest_name = 255;
 
 // 0 unless the command has one argument, a dotted address.
 std::uint32_t address_argument(int argc, char **argv)
@@ -36,7 +35,7 @@ int get_host_by_address(int argc, char **argv)
     if (address == 0)
         return CMD_USAGE_ERROR;
     cmd_printf("dns: Resolving IP address: %s\n", argv[1]);
-    char name[longest_name];
+    char name[dns_longest_name];
     if (dns_resolve_address(address, name, sizeof name) != 0)
         cmd_printf("dns: Unable to resolve IP address: %s\n", argv[1]);
     else

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr std::size_t longest_name = 255;
 constexpr std::uint8_t pointer_mark = 0xC0;
 constexpr std::size_t farthest_pointer = 0x3FFF;
 constexpr int most_pointers = 32;
@@ -104,7 +103,7 @@ dns_name dns_name::read(byte_reader &in, byte_span message)
     std::string wire;
     byte_reader elsewhere{message};
     byte_reader *at = &in;
-    for (int pointers = 0; pointers <= most_pointers && wire.size() < longest_name;) {
+    for (int pointers = 0; pointers <= most_pointers && wire.size() < dns_longest_name;) {
         std::uint8_t length = at->u8();
         if (length >= pointer_mark) {
             std::size_t target = (length & ~pointer_mark) << 8 | at->u8();

@@ -146,7 +146,7 @@ void udp_service::open()
         return;
     }
     tfSetSockOpt(socket_, TM_SO_BROADCAST, 1);
-    tfSetSockOpt(socket_, TM_IP_TTL, std::max(definition_.hop_limit, 64));
+    tfSetSockOpt(socket_, TM_IP_TTL, std::max(definition_.hop_limit, udp_usual_hop_limit));
     tfSetSockOpt(socket_, TM_IP_MULTICAST_TTL, definition_.hop_limit);
     for (unsigned slot = 0; slot < (definition_.serves_guests ? net_iface_get_count() : 1);
          ++slot) {

@@ -20,6 +20,8 @@ struct udp_datagram {
     tm_packet_info info;
 };
 
+constexpr int udp_usual_hop_limit = 64;
+
 struct udp_service_definition {
     const char *name;
     net_service enabled_by = {};
@@ -29,7 +31,7 @@ struct udp_service_definition {
     // Joins the groups also on the printer's own Wi-Fi network. What arrives there must be answered
     // with the addresses of that interface: see host_identity_on().
     bool serves_guests = false;
-    int hop_limit = 64;
+    int hop_limit = udp_usual_hop_limit;  // of multicasts; unicasts get no less than the usual one
     void (*on_datagram)(const udp_datagram &received);
     // An address, the link, a name or a setting may have changed. When the service was switched
     // off, the port is still open during this call, for a goodbye.

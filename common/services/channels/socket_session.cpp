@@ -82,7 +82,7 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
     int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
     if (got < 0) {
         bool has_paused = client_.host().ticks() >= host_pause_ticks;
-        // The switch-off doesn't wait for it.
+        // The printer is switched off without waiting for a host that pauses.
         *timeout_ms = (has_paused && sys_job_mgr_is_shutting_down()) ||
                       tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
     } else {

@@ -51,10 +51,11 @@ TEST_F(PrintersOwnNetwork, lets_guests_find_the_printer)
          wsd_probe,
          "http://192.168.223.1:4499/"},
         {{.ipv4 = tm_ipv4(239, 255, 255, 253), .port = 427},
-         slp_request(2, 1, {"", "service:printer", "default", "", ""}),
+         slp_request(2, slp_services, {"", "service:printer", "default", "", ""}),
          "service:printer:lpr://192.168.223.1"},
         {{.ipv4 = tm_ipv4(239, 255, 255, 253), .port = 427},
-         slp_request(2, 6, {"", "service:printer:lpr://192.168.223.1", "default", "", ""}),
+         slp_request(2, slp_attributes,
+                     {"", "service:printer:lpr://192.168.223.1", "default", "", ""}),
          "(x-ip-addr=192.168.223.1)"},
     };
     for (const auto &[group, question, answer] : searches) {

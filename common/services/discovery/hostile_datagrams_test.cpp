@@ -7,6 +7,10 @@
 
 namespace {
 
+// As NetBIOS encodes them.
+constexpr char netbios_attic[] = "EBFEFEEJEDCACACACACACACACACACAAA";
+constexpr char netbios_anybody[] = "CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA";
+
 struct service_case {
     const char *name;
     const char *group;  // null: the printer's own address
@@ -60,16 +64,17 @@ const service_case services[] = {
     {"nbns",
      nullptr,
      137,
-     {query("EBFEFEEJEDCACACACACACACACACACAAA", 0x20),
-      query("CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA", 0x21),
-      query("EBFEFEEJEDCACACACACACACACACACAAA", 0x20, 0x2910, {address})}},
+     {query(netbios_attic, 0x20), query(netbios_anybody, 0x21),
+      query(netbios_attic, 0x20, 0x2910, {address})}},
     {"slp",
      nullptr,
      427,
      {slp_request(
-          2, 1, {"1.2.3.4", "service:printer", "default", "(|(a<=\\2c)(!(printer-name=*a*)))", ""}),
-      slp_request(2, 6, {"", "service:printer", "", "printer-name,x", ""}),
-      slp_request(1, 1, {"", "lpr///"}), slp_request(1, 6, {"", "service:", "", ""})}},
+          2, slp_services,
+          {"1.2.3.4", "service:printer", "default", "(|(a<=\\2c)(!(printer-name=*a*)))", ""}),
+      slp_request(2, slp_attributes, {"", "service:printer", "", "printer-name,x", ""}),
+      slp_request(1, slp_services, {"", "lpr///"}),
+      slp_request(1, slp_attributes, {"", "service:", "", ""})}},
     {"wsd", "239.255.255.250", 3702, {wsd_probe}},
     {"snmp",
      nullptr,

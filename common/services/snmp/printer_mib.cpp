@@ -1,5 +1,6 @@
 // printer_mib.cpp: the Host Resources MIB (RFC 2790), the Printer MIB (RFC 3805), the device id of
 // the Port Monitor MIB (PWG 5107.1), and the maker's subtree. The printer has the device index 1.
+// Tables and columns have the numbers that they have there.
 #include <algorithm>
 
 #include "common/base/memory/memory.h"
@@ -15,7 +16,6 @@ const snmp_oid device{1}, first{1, 1};
 
 constexpr int micrometres = 4, sheets = 8, impressions = 7, percent = 19;
 constexpr int unknown = -2, some_remaining = -3;
-constexpr int not_present = 5;
 constexpr int tray_capacity = 500;
 
 // --- conditions
@@ -45,7 +45,7 @@ struct condition {
     bool (*holds)(print_status status);
     bool is_critical;  // printing has stopped
     unit where;
-    int alert_code;
+    int alert_code;  // PrtAlertCodeTC
     std::uint16_t error_bits;
     const char *description;
 };
@@ -259,9 +259,9 @@ void read_marker(mib_writer &out)
 
 void read_channels(mib_writer &out)
 {
-    constexpr int accepts_data = 3, accepts_no_data = 4;
+    constexpr int accepts_data = 3, accepts_no_data = 4, available = 0, unknown_status = 5;
     constexpr struct {
-        int type;
+        int type;  // PrtChannelTypeTC
         oid_t its_switch;
     } channels[] = {
         {11, OID_NETWORK_RAW_ENABLED}, {8, OID_NETWORK_LPD_ENABLED}, {44, OID_NETWORK_IPP_ENABLED}};
@@ -272,7 +272,7 @@ void read_channels(mib_writer &out)
                 {{2, type},
                  {6, is_on ? accepts_data : accepts_no_data},
                  {7, 1},
-                 {8, is_on ? 0 : not_present}});
+                 {8, is_on ? available : unknown_status}});
     }
 }
 

@@ -34,8 +34,9 @@ TEST_F(Snmp, answers_only_its_community_and_only_while_switched_on)
 
 TEST_F(Snmp, reports_errors_as_each_version_does)
 {
+    constexpr int too_big = 1, not_writable = 17;
     request.type = snmp_operation::set;
-    EXPECT_EQ(exchange(request)->error_status, 17);
+    EXPECT_EQ(exchange(request)->error_status, not_writable);
 
     request.type = snmp_operation::get;
     request.bindings.push_back({{1, 3, 9}});
@@ -44,7 +45,7 @@ TEST_F(Snmp, reports_errors_as_each_version_does)
     EXPECT_EQ(exchange(request)->error_index, 2);
 
     request.bindings.assign(60, {{1, 3, 6, 1, 2, 1, 1, 1, 0}});
-    EXPECT_EQ(exchange(request)->error_status, 1);
+    EXPECT_EQ(exchange(request)->error_status, too_big);
 }
 
 TEST_F(Snmp, shortens_a_bulk_response_to_one_frame)

@@ -38,7 +38,7 @@ constexpr std::uint32_t slow_probe_wait_ms = 5000;
 constexpr std::uint32_t shared_answer_wait_ms = 20;
 constexpr std::uint32_t answer_jitter_ms = 100;
 constexpr std::uint32_t known_answers_wait_ms = 400;  // for the rest of a truncated query
-constexpr std::uint32_t repeat_interval_ms = 1000;    // of one record on one network
+constexpr std::uint32_t repeat_interval_ms = 1000;    // of one record on one side of the link
 
 struct sent_record {
     dns_record record;
@@ -46,7 +46,7 @@ struct sent_record {
 };
 
 // The IPv4 and the IPv6 side of the link.
-struct network {
+struct link_side {
     std::vector<dns_record> delayed_answers;
     std::vector<sent_record> recently_sent;
 };
@@ -68,7 +68,7 @@ struct {
     bool is_probing = false;
     int announcements_left = 0;
     std::optional<std::uint32_t> next_step_ms, answers_due_ms;
-    network networks[std::size(groups)];
+    link_side sides[std::size(groups)];
 } mdns;
 
 std::uint32_t now_ms()
@@ -116,7 +116,7 @@ void multicast_everywhere(const std::vector<dns_record> &records)
 // Leaves out the records that were sent there within `interval_ms`.
 void multicast_answers(std::size_t side, std::vector<dns_record> answers, std::uint32_t interval_ms)
 {
-    std::vector<sent_record> &recent = mdns.networks[side].recently_sent;
+    std::vector<sent_record> &recent = mdns.sides[side].recently_sent;
     std::erase_if(recent, [](const sent_record &sent) {
         return now_ms() - sent.at_ms >= repeat_interval_ms;
     });
@@ -238,7 +238,7 @@ void replace_zone(mdns_zone zone)
         return true;
     });
     multicast_everywhere(gone);
-    for (network &each : mdns.networks)
+    for (link_side &each : mdns.sides)
         each.delayed_answers.clear();
     mdns.zone = std::move(zone);
 }
@@ -347,7 +347,7 @@ void answer_by_multicast(std::size_t side, const dns_message &query,
         return multicast_answers(side, answers, query.authorities.empty() ? repeat_interval_ms : 0);
 
     // Other hosts answer too, so each waits for a random time.
-    std::vector<dns_record> &delayed = mdns.networks[side].delayed_answers;
+    std::vector<dns_record> &delayed = mdns.sides[side].delayed_answers;
     for (const dns_record &answer : answers) {
         if (!mdns_contains(delayed, answer))
             delayed.push_back(answer);
@@ -391,7 +391,7 @@ void take_query(const dns_message &query, const udp_datagram &received)
 
     std::size_t side = received.from.family == TM_AF_INET6;
     if (query.questions.empty())  // the rest of a truncated query
-        std::erase_if(mdns.networks[side].delayed_answers,
+        std::erase_if(mdns.sides[side].delayed_answers,
                       [&](const dns_record &record) { return mdns_is_known(query, record); });
     // While it probes, the names aren't ours yet.
     std::vector<dns_record> answers =
@@ -453,7 +453,7 @@ void do_what_is_due()
         take_next_step();
     if (take_if_due(mdns.answers_due_ms)) {
         for (std::size_t side = 0; side < std::size(groups); ++side)
-            multicast_answers(side, std::exchange(mdns.networks[side].delayed_answers, {}),
+            multicast_answers(side, std::exchange(mdns.sides[side].delayed_answers, {}),
                               repeat_interval_ms);
     }
     arm_timer();

@@ -40,6 +40,7 @@ constexpr int most_attempts = 3;
 constexpr std::uint32_t broadcast_retry_ms = 250;
 constexpr std::uint32_t server_retry_ms = 1500;
 constexpr std::uint32_t server_wait_ms = 20000;
+constexpr std::uint32_t absent_server_wait_ms = 300'000;
 
 enum class name_state { none, claiming, asking_server, held, in_conflict };
 
@@ -117,13 +118,24 @@ void begin(name_state state)
     ++nbns.transaction;
 }
 
-// A broadcast claim succeeds when nobody objects. A server that doesn't answer is done without.
+void hold_name_without_server()
+{
+    nbns.state = name_state::held;
+    if (nbns.own.server != 0)
+        nbns.service.set_timer(absent_server_wait_ms);
+}
+
+// A broadcast claim succeeds when nobody objects. A server that doesn't answer is done without, and
+// asked again later.
 void take_next_step()
 {
-    if (nbns.state == name_state::held)
+    if (nbns.state == name_state::held) {
         begin(name_state::asking_server);
-    else if (nbns.state == name_state::asking_server && nbns.attempts == most_attempts)
+    } else if (nbns.state == name_state::asking_server && nbns.attempts == most_attempts) {
+        if (nbns.is_refreshing)
+            return hold_name_without_server();
         begin(name_state::claiming);
+    }
 
     bool to_server = nbns.state == name_state::asking_server;
     if (nbns.attempts++ < most_attempts) {
@@ -132,7 +144,7 @@ void take_next_step()
         return;
     }
     send_request(op_registration, false, name_ttl_s);
-    nbns.state = name_state::held;
+    hold_name_without_server();
 }
 
 void take_response(const dns_message &response, const tm_sockaddr &from)

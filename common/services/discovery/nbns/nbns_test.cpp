@@ -8,7 +8,11 @@ namespace {
 
 const dns_name attic{"EBFEFEEJEDCACACACACACACACACACAAA"};
 const dns_name anybody{"CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"};
-constexpr std::uint16_t type_address = 0x20;
+constexpr std::uint16_t type_address = 0x20, type_node_status = 0x21;
+
+// The flags of messages.
+constexpr std::uint16_t broadcast_query = 0x0110, broadcast_registration = 0x2910;
+constexpr std::uint16_t registered = 0xAD80, name_is_active = 0xAD86;
 
 class Nbns : public datagram_test {
 protected:
@@ -35,7 +39,7 @@ protected:
         board.run_for(2s);
     }
 
-    std::vector<dns_message> query(std::uint16_t flags = 0x0110)
+    std::vector<dns_message> query(std::uint16_t flags = broadcast_query)
     {
         return ask({machine::broadcast_mac, machine::ip("192.168.7.255"), 137},
                    dns_message{9, flags, {{attic, type_address}}});
@@ -48,9 +52,10 @@ TEST_F(Nbns, claims_its_name_by_broadcast_and_then_answers_and_defends_it)
     EXPECT_THAT(query(), testing::Each(testing::Property(&dns_message::is_response, false)));
     board.run_for(2s);
     EXPECT_EQ(query().at(0).answers.at(0).data, std::string(2, '\0') + own_ipv4);
-    EXPECT_EQ(query(0x2910).at(0).flags & dns_rcode_mask, 6);
+    EXPECT_EQ(query(broadcast_registration).at(0).flags & dns_rcode_mask, 6);
 
-    auto status = ask(lan.printer(137), dns_write_message({.questions = {{anybody, 0x21}}}));
+    auto status =
+        ask(lan.printer(137), dns_write_message({.questions = {{anybody, type_node_status}}}));
     EXPECT_THAT(as_text(status.at(0).data), testing::HasSubstr("\1ATTIC          "));
 }
 
@@ -59,7 +64,7 @@ TEST_F(Nbns, leaves_a_name_that_another_host_defends)
     oid_set_uint32(OID_NETWORK_LLMNR_ENABLED, 0, 0);
     const machine::datagram request = rename_to_attic();
     EXPECT_TRUE(host_has_link_name("attic"));
-    reply(request, 0xAD86);
+    reply(request, name_is_active);
     EXPECT_TRUE(query().empty());
     EXPECT_FALSE(host_has_link_name("attic"));
 }
@@ -73,12 +78,30 @@ TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)
 
     machine::datagram request = rename_to_attic();
     EXPECT_EQ(request.to.address, lan.server.address);
-    reply(request, 0xAD80);
+    reply(request, registered);
     EXPECT_EQ(query().size(), 1);
     board.run_for(290s);
     EXPECT_TRUE(sent_from(137).empty());
     board.run_for(10s);
     EXPECT_EQ(sent_from(137).at(0).to.address, lan.server.address);
+}
+
+TEST_F(Nbns, registers_with_a_name_server_that_starts_later)
+{
+    unsigned index = net_iface_main_index();
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+    net_iface_set_var_ipv4_wins_addr(index, tm_ipv4(192, 168, 7, 1));
+    board.run_for(30s);
+    rename_to_attic();
+    board.run_for(10s);
+    EXPECT_EQ(query().size(), 1);
+
+    lan.datagrams.clear();
+    board.run_for(10min);
+    std::vector<machine::datagram> sent = sent_from(137);
+    ASSERT_FALSE(sent.empty());
+    EXPECT_EQ(sent.back().to.address, lan.server.address);
+    EXPECT_EQ(query().size(), 1);
 }
 
 }  // namespace

@@ -3,7 +3,10 @@
 
 #include <string>
 
-inline std::string slp_request(int version, char function, std::initializer_list<std::string> texts)
+enum slp_function : char { slp_services = 1, slp_attributes = 6 };
+
+inline std::string slp_request(int version, slp_function function,
+                               std::initializer_list<std::string> texts)
 {
     using namespace std::string_literals;
     std::string message =

@@ -198,20 +198,20 @@ std::string matching_attributes(const request &asked)
 // Returns whether anything was found.
 bool write_findings(byte_writer &out, const request &asked, const std::string &own_address)
 {
-    bool is_v2 = asked.version == 2;
+    const std::size_t byte_of_v2 = asked.version == 2;  // which version 1 doesn't have
     if (asked.function == attribute_request) {
         std::string attributes = asked.error ? "" : matching_attributes(asked);
         write_text(out, attributes);
-        out.fill(is_v2);  // the number of authentication blocks
+        out.fill(byte_of_v2);  // the number of authentication blocks
         return !attributes.empty();
     }
     auto urls = asked.error ? std::vector<std::string>{} : matching_urls(asked, own_address);
     out.be16(urls.size());
     for (const std::string &url : urls) {
-        out.fill(is_v2);  // reserved
+        out.fill(byte_of_v2);  // reserved
         out.be16(lifetime_s);
         write_text(out, url);
-        out.fill(is_v2);
+        out.fill(byte_of_v2);  // the number of authentication blocks
     }
     return !urls.empty();
 }

@@ -24,11 +24,11 @@ protected:
     static std::string services(const char *type, const char *scope = "DEFAULT",
                                 const char *responders = "")
     {
-        return slp_request(2, 1, {responders, type, scope, "", ""});
+        return slp_request(2, slp_services, {responders, type, scope, "", ""});
     }
     static std::string attributes(const char *url, const char *tags = "")
     {
-        return slp_request(2, 6, {"", url, "default", tags, ""});
+        return slp_request(2, slp_attributes, {"", url, "default", tags, ""});
     }
 };
 
@@ -39,7 +39,8 @@ TEST_F(Slp, names_the_services_that_match_and_run)
     EXPECT_THAT(reply_to(services("service:printer:LPR")),
                 AllOf(Not(HasSubstr(raw_url)), HasSubstr(lpr_url)));
     EXPECT_THAT(reply_to(services("service:printer"), "ff02::116"), HasSubstr("lpr://[fe80:"));
-    EXPECT_THAT(reply_to(slp_request(1, 1, {"", "lpr///"}), "224.0.1.22"), HasSubstr(lpr_url));
+    EXPECT_THAT(reply_to(slp_request(1, slp_services, {"", "lpr///"}), "224.0.1.22"),
+                HasSubstr(lpr_url));
     oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0);
     EXPECT_THAT(reply_to(services("service:printer")), Not(HasSubstr(lpr_url)));
 }
@@ -61,7 +62,7 @@ TEST_F(Slp, gives_the_attributes_with_an_escaped_device_id)
     auto all = AllOf(HasSubstr("(printer-name=Brivan-"), HasSubstr("\\2C"),
                      HasSubstr("(x-ip-addr=192.168.7.20)"));
     EXPECT_THAT(reply_to(attributes(raw_url)), all);
-    EXPECT_THAT(reply_to(slp_request(1, 6, {"", "SERVICE:PRINTER:LPR", "", ""})), all);
+    EXPECT_THAT(reply_to(slp_request(1, slp_attributes, {"", "SERVICE:PRINTER:LPR", "", ""})), all);
     EXPECT_THAT(reply_to(attributes("service:printer", "none,x-mac*")),
                 AllOf(HasSubstr("(x-mac-addr=02B71A"), Not(HasSubstr("printer-name"))));
 }
@@ -69,7 +70,7 @@ TEST_F(Slp, gives_the_attributes_with_an_escaped_device_id)
 TEST_F(Slp, finds_the_printer_by_its_attributes)
 {
     auto where = [](const char *predicate) {
-        return slp_request(2, 1, {"", "service:printer", "", predicate, ""});
+        return slp_request(2, slp_services, {"", "service:printer", "", predicate, ""});
     };
     EXPECT_THAT(reply_to(where("(printer-name=brivan*)")), HasSubstr(raw_url));
     EXPECT_EQ(reply_to(where("(printer-name=other)")), "");
