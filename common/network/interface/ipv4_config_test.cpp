@@ -125,7 +125,9 @@ TEST_F(Ipv4Config, tries_bootp_after_dhcp)
 {
     lan.dhcp.serves_dhcp = false;
     lan.dhcp.serves_bootp = true;
-    net_iface_set_var_ipv4_config_options(index, 0xE);
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_DHCP |
+                                                     NET_IFACE_IPV4_OPTION_BOOTP |
+                                                     NET_IFACE_IPV4_OPTION_AUTOIP);
     get_address();
     net_iface_ipv4_method method;
     net_iface_get_ipv4_config_method(index, &method);
@@ -246,8 +248,8 @@ TEST_F(Ipv4Config, has_no_address_while_the_static_one_is_unusable)
     EXPECT_EQ(ipv4(), "0.0.0.0");
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
     EXPECT_THAT(take_dhcp_messages(), IsEmpty());
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 50)), 0);
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 51)), 1);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 50)), NET_IFACE_ARP_IN_USE);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 51)), NET_IFACE_ARP_FREE);
 
     lan.occupied.clear();
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 70s)) << "the other station has left";
@@ -266,11 +268,12 @@ TEST_F(Ipv4Config, reports_a_rival_for_its_leased_address_once)
 
 TEST_F(Ipv4Config, checks_other_addresses_and_goes_on_watching_its_own)
 {
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), -1) << "no link yet";
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), NET_IFACE_ARP_NOT_ASKED)
+        << "no link yet";
     get_address();
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), 0);
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 77)), 1);
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 20)), 1);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), NET_IFACE_ARP_IN_USE);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 77)), NET_IFACE_ARP_FREE);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 20)), NET_IFACE_ARP_FREE);
     lan.claim(ip("192.168.7.20"));
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
 }

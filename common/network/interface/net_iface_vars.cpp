@@ -23,7 +23,7 @@ struct field_place {
     std::size_t offset, size;
 };
 
-// By net_iface_var_id_t.
+// Where each setting lies in the record, by net_iface_var_id_t.
 #define FIELD(name) (field_place{offsetof(vars_t, name), sizeof(vars_t::name)})
 constexpr field_place fields[] = {
     FIELD(hostname_origin),    FIELD(domain_origin),
