@@ -183,6 +183,17 @@ TEST_F(Ipv4Config, keeps_its_address_when_the_user_chooses_a_static_one_later)
     EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.0.0");
 }
 
+TEST_F(Ipv4Config, takes_the_mask_that_it_has_when_the_user_sets_only_a_static_address)
+{
+    lan.dhcp.serves_dhcp = false;
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
+    net_iface_set_var_ipv4_addr(index, tm_ipv4(192, 168, 7, 50));
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+    board.run_for(5s);
+    EXPECT_EQ(ipv4(), "192.168.7.50");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.0.0");
+}
+
 TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
 {
     unsigned probes = 0;
