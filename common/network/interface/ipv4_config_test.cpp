@@ -67,13 +67,15 @@ TEST_F(Ipv4Config, shows_only_the_link_and_the_address_on_the_console)
                                        "NET: got IPv4 addr 192.168.7.20 on NetDrvr\\s+$"));
 }
 
-TEST_F(Ipv4Config, follows_a_new_router_at_the_renewal_without_an_event)
+TEST_F(Ipv4Config, follows_a_new_router_and_mask_at_the_renewal_without_an_event)
 {
     lan.dhcp.lease_s = 100;
     get_address();
     lan.dhcp.router = ip("192.168.7.254");
+    lan.dhcp.mask = ip("255.255.254.0");
     board.run_for(55s);
     EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.254");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.254.0");
     EXPECT_GT(lease_remaining(), 85);
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
 }

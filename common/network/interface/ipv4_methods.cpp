@@ -123,6 +123,16 @@ void note_found_server(net_iface_ctxt &iface, int result)
         ipv4_try_again_later(iface);
 }
 
+// The stack forgets the gateway with the old mask, so follow_router() comes next.
+void follow_mask(const net_iface_ctxt &iface, const tm_boot_entry &lease)
+{
+    std::uint32_t mask = 0;
+    tfGetNetMask(iface.treck_interface, &mask);
+    if (lease.mask != mask)
+        net_iface_check(iface, "tfFinishOpenInterface",
+                        tfFinishOpenInterface(iface.treck_interface, lease.address, lease.mask));
+}
+
 void follow_router(const net_iface_ctxt &iface, std::uint32_t new_router)
 {
     std::uint32_t gateway = 0;
@@ -152,6 +162,7 @@ void note_renewal(net_iface_ctxt &iface, int result)
     } else if (auto lease = tfDhcpUserGetBootEntry(iface.treck_interface)) {
         ipv4_note_lease(iface, *lease);
         net_iface_store_lease(iface, *lease);
+        follow_mask(iface, *lease);
         follow_router(iface, lease->router);
     } else {
         NET_LOG(LOG_ERR, "NET: tfDhcpUserGetBootEntry failed on %s (renew)\n", iface.name());
