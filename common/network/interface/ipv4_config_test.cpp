@@ -80,6 +80,17 @@ TEST_F(Ipv4Config, follows_a_new_router_and_mask_at_the_renewal_without_an_event
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
 }
 
+TEST_F(Ipv4Config, tells_the_server_a_new_host_name_at_the_renewal)
+{
+    lan.dhcp.lease_s = 100;
+    get_address();
+    net_iface_set_var_hostname(index, "office");
+    net_iface_set_var_hostname_origin(index, NET_IFACE_ORIGIN_MANUAL);
+    board.run_for(55s);
+    const auto &name = lan.dhcp_messages.at(0).options.at(12);
+    EXPECT_EQ(std::string(name.begin(), name.end()), "office");
+}
+
 TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
 {
     lan.dhcp.lease_s = 100;

@@ -199,13 +199,9 @@ bool set_boot_timing(const net_iface_ctxt &iface)
 bool set_dhcp_options(const net_iface_ctxt &iface)
 {
     tm_interface *interface = iface.treck_interface;
-    char name[NET_IFACE_HOSTNAME_SIZE];
-    net_iface_get_hostname(iface.treck_idx, name, sizeof name);
     return net_iface_check(iface, "tfDhcpConfSet IPaddr",
                            tfDhcpConfSet(interface, net_iface_vars(iface).ipv4_addr)) &&
-           net_iface_check(iface, "tfUserSetFqdn", tfUserSetFqdn(interface, name)) &&
-           net_iface_check(iface, "tfDhcpConfSetOption 12",
-                           tfDhcpConfSetOption(interface, host_name, as_byte_span(name))) &&
+           ipv4_set_dhcp_hostname(iface) &&
            net_iface_check(
                iface, "tfDhcpConfSetOption 55",
                tfDhcpConfSetOption(interface, parameter_request_list, requested_parameters));
@@ -370,6 +366,16 @@ bool ipv4_start_method(net_iface_ctxt &iface, net_iface_ipv4_method method)
     static constexpr bool (*starts[])(net_iface_ctxt &) = {ipv4_start_manual, ipv4_start_dhcp,
                                                            ipv4_start_bootp, ipv4_start_autoip};
     return starts[method](iface);
+}
+
+bool ipv4_set_dhcp_hostname(const net_iface_ctxt &iface)
+{
+    char name[NET_IFACE_HOSTNAME_SIZE];
+    net_iface_get_hostname(iface.treck_idx, name, sizeof name);
+    return net_iface_check(iface, "tfUserSetFqdn", tfUserSetFqdn(iface.treck_interface, name)) &&
+           net_iface_check(
+               iface, "tfDhcpConfSetOption 12",
+               tfDhcpConfSetOption(iface.treck_interface, host_name, as_byte_span(name)));
 }
 
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address)
