@@ -87,7 +87,7 @@ protected:
         return std::exchange(events_, {});
     }
 
-    // To the address that the LAN's DHCP server gives.
+    // Pings the address that the LAN's DHCP server gives.
     void send_ping()
     {
         ping_answered = false;

@@ -67,15 +67,28 @@ TEST_F(Ipv4Config, shows_only_the_link_and_the_address_on_the_console)
                                        "NET: got IPv4 addr 192.168.7.20 on NetDrvr\\s+$"));
 }
 
-TEST_F(Ipv4Config, follows_a_new_router_at_the_renewal_without_an_event)
+TEST_F(Ipv4Config, follows_a_new_router_and_mask_at_the_renewal_without_an_event)
 {
     lan.dhcp.lease_s = 100;
     get_address();
     lan.dhcp.router = ip("192.168.7.254");
+    lan.dhcp.mask = ip("255.255.254.0");
     board.run_for(55s);
     EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.254");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.254.0");
     EXPECT_GT(lease_remaining(), 85);
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
+}
+
+TEST_F(Ipv4Config, tells_the_server_a_new_host_name_at_the_renewal)
+{
+    lan.dhcp.lease_s = 100;
+    get_address();
+    net_iface_set_var_hostname(index, "office");
+    net_iface_set_var_hostname_origin(index, NET_IFACE_ORIGIN_MANUAL);
+    board.run_for(55s);
+    const auto &name = lan.dhcp_messages.at(0).options.at(12);
+    EXPECT_EQ(std::string(name.begin(), name.end()), "office");
 }
 
 TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
@@ -125,7 +138,9 @@ TEST_F(Ipv4Config, tries_bootp_after_dhcp)
 {
     lan.dhcp.serves_dhcp = false;
     lan.dhcp.serves_bootp = true;
-    net_iface_set_var_ipv4_config_options(index, 0xE);
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_DHCP |
+                                                     NET_IFACE_IPV4_OPTION_BOOTP |
+                                                     NET_IFACE_IPV4_OPTION_AUTOIP);
     get_address();
     net_iface_ipv4_method method;
     net_iface_get_ipv4_config_method(index, &method);
@@ -178,6 +193,17 @@ TEST_F(Ipv4Config, keeps_its_address_when_the_user_chooses_a_static_one_later)
     board.run_for(5s);
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
     EXPECT_EQ(ipv4(), address);
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.0.0");
+}
+
+TEST_F(Ipv4Config, takes_the_mask_that_it_has_when_the_user_sets_only_a_static_address)
+{
+    lan.dhcp.serves_dhcp = false;
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
+    net_iface_set_var_ipv4_addr(index, tm_ipv4(192, 168, 7, 50));
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+    board.run_for(5s);
+    EXPECT_EQ(ipv4(), "192.168.7.50");
     EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.0.0");
 }
 
@@ -246,8 +272,8 @@ TEST_F(Ipv4Config, has_no_address_while_the_static_one_is_unusable)
     EXPECT_EQ(ipv4(), "0.0.0.0");
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
     EXPECT_THAT(take_dhcp_messages(), IsEmpty());
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 50)), 0);
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 51)), 1);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 50)), NET_IFACE_ARP_IN_USE);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 51)), NET_IFACE_ARP_FREE);
 
     lan.occupied.clear();
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 70s)) << "the other station has left";
@@ -266,11 +292,12 @@ TEST_F(Ipv4Config, reports_a_rival_for_its_leased_address_once)
 
 TEST_F(Ipv4Config, checks_other_addresses_and_goes_on_watching_its_own)
 {
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), -1) << "no link yet";
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), NET_IFACE_ARP_NOT_ASKED)
+        << "no link yet";
     get_address();
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), 0);
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 77)), 1);
-    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 20)), 1);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), NET_IFACE_ARP_IN_USE);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 77)), NET_IFACE_ARP_FREE);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 20)), NET_IFACE_ARP_FREE);
     lan.claim(ip("192.168.7.20"));
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
 }

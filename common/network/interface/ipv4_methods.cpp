@@ -123,6 +123,16 @@ void note_found_server(net_iface_ctxt &iface, int result)
         ipv4_try_again_later(iface);
 }
 
+// The stack forgets the gateway with the old mask, so follow_router() comes next.
+void follow_mask(const net_iface_ctxt &iface, const tm_boot_entry &lease)
+{
+    std::uint32_t mask = 0;
+    tfGetNetMask(iface.treck_interface, &mask);
+    if (lease.mask != mask)
+        net_iface_check(iface, "tfFinishOpenInterface",
+                        tfFinishOpenInterface(iface.treck_interface, lease.address, lease.mask));
+}
+
 void follow_router(const net_iface_ctxt &iface, std::uint32_t new_router)
 {
     std::uint32_t gateway = 0;
@@ -152,6 +162,7 @@ void note_renewal(net_iface_ctxt &iface, int result)
     } else if (auto lease = tfDhcpUserGetBootEntry(iface.treck_interface)) {
         ipv4_note_lease(iface, *lease);
         net_iface_store_lease(iface, *lease);
+        follow_mask(iface, *lease);
         follow_router(iface, lease->router);
     } else {
         NET_LOG(LOG_ERR, "NET: tfDhcpUserGetBootEntry failed on %s (renew)\n", iface.name());
@@ -188,13 +199,9 @@ bool set_boot_timing(const net_iface_ctxt &iface)
 bool set_dhcp_options(const net_iface_ctxt &iface)
 {
     tm_interface *interface = iface.treck_interface;
-    char name[NET_IFACE_HOSTNAME_SIZE];
-    net_iface_get_hostname(iface.treck_idx, name, sizeof name);
     return net_iface_check(iface, "tfDhcpConfSet IPaddr",
                            tfDhcpConfSet(interface, net_iface_vars(iface).ipv4_addr)) &&
-           net_iface_check(iface, "tfUserSetFqdn", tfUserSetFqdn(interface, name)) &&
-           net_iface_check(iface, "tfDhcpConfSetOption 12",
-                           tfDhcpConfSetOption(interface, host_name, as_byte_span(name))) &&
+           ipv4_set_dhcp_hostname(iface) &&
            net_iface_check(
                iface, "tfDhcpConfSetOption 55",
                tfDhcpConfSetOption(interface, parameter_request_list, requested_parameters));
@@ -359,6 +366,16 @@ bool ipv4_start_method(net_iface_ctxt &iface, net_iface_ipv4_method method)
     static constexpr bool (*starts[])(net_iface_ctxt &) = {ipv4_start_manual, ipv4_start_dhcp,
                                                            ipv4_start_bootp, ipv4_start_autoip};
     return starts[method](iface);
+}
+
+bool ipv4_set_dhcp_hostname(const net_iface_ctxt &iface)
+{
+    char name[NET_IFACE_HOSTNAME_SIZE];
+    net_iface_get_hostname(iface.treck_idx, name, sizeof name);
+    return net_iface_check(iface, "tfUserSetFqdn", tfUserSetFqdn(iface.treck_interface, name)) &&
+           net_iface_check(
+               iface, "tfDhcpConfSetOption 12",
+               tfDhcpConfSetOption(iface.treck_interface, host_name, as_byte_span(name)));
 }
 
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address)

@@ -9,6 +9,9 @@ using testing::StartsWith;
 
 class Ipv6Config : public interface_test {
 protected:
+    static constexpr std::uint32_t ipv6_events =
+        NET_IFACE_EVENT_IPV6_LOCAL | NET_IFACE_EVENT_IPV6_GLOBAL;
+
     std::string link_local() const
     {
         net_ipv6_addr address;
@@ -43,9 +46,9 @@ TEST_F(Ipv6Config, declares_the_global_stage_after_twenty_seconds_even_without_a
     EXPECT_THAT(link_local(), StartsWith("fe80::b7:1aff:fe"));
     EXPECT_EQ(text(net_iface_get_ipv6_device_url), "http://[" + link_local() + "]");
     board.run_for(19s);
-    EXPECT_THAT(take_events(0x6), ElementsAre(NET_IFACE_EVENT_IPV6_LOCAL));
+    EXPECT_THAT(take_events(ipv6_events), ElementsAre(NET_IFACE_EVENT_IPV6_LOCAL));
     board.run_for(2s);
-    EXPECT_THAT(take_events(0x6), ElementsAre(NET_IFACE_EVENT_IPV6_GLOBAL));
+    EXPECT_THAT(take_events(ipv6_events), ElementsAre(NET_IFACE_EVENT_IPV6_GLOBAL));
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV6_GLOBAL_TIMED_OUT));
 
     lan.advertise_router();

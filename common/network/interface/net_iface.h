@@ -22,12 +22,12 @@ constexpr int NET_IFACE_NOT_FOUND = -11;
 constexpr int NET_IFACE_OUT_OF_RANGE = -12;
 constexpr int NET_IFACE_NO_LINK = -13;
 
-// With the terminator.
+// Sizes of buffers for names, with the terminator.
 constexpr std::size_t NET_IFACE_NAME_SIZE = 16;
 constexpr std::size_t NET_IFACE_HOSTNAME_SIZE = 16;
 constexpr std::size_t NET_IFACE_DOMAINNAME_SIZE = 64;
 
-// By slot: Ethernet or the Wi-Fi station, and the printer's own access point.
+// The names by slot: Ethernet or the Wi-Fi station, and the printer's own access point.
 inline constexpr const char *g_net_iface_names[] = {"NetDrvr", "uAP_drvr"};
 
 // --- slots and indexes
@@ -117,7 +117,7 @@ enum net_iface_ipv4_state : std::uint8_t {
     IPV4_RECONFIGURING,  // being removed in order to configure again
     IPV4_CONFIGURED,
 };
-// Of the interface that handled a message last.
+// The state of the interface that handled a message last.
 net_iface_ipv4_state net_iface_get_last_ipv4_cfg_state();
 // 0 when the main interface has its IPv4 address, else 255.
 int net_iface_sta_ipv4_status();
@@ -170,8 +170,12 @@ int net_iface_get_ipv4_boot_server_addr(unsigned index, std::uint32_t *ipv4_addr
 constexpr std::int32_t NET_IFACE_INFINITE = -1;
 int net_iface_get_ipv4_lease_remaining(unsigned index, std::int32_t *seconds);
 
-// Asks the network whether an address is free, which takes 250 ms. Returns 1 when nobody answered
-// for it, 0 when somebody did, and -1 when the question couldn't be sent.
+enum net_iface_arp_result : int {
+    NET_IFACE_ARP_NOT_ASKED = -1,  // the question couldn't be sent
+    NET_IFACE_ARP_IN_USE,
+    NET_IFACE_ARP_FREE,  // nobody answered
+};
+// Asks the network whether an address is free, which takes 250 ms. Returns a net_iface_arp_result.
 int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr);
 
 // --- IPv6: an address that the interface doesn't have is all zeros

@@ -1,5 +1,4 @@
 // net_iface_cmd.cpp: the command "net".
-#include <cstdlib>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
@@ -172,7 +171,7 @@ int show_timers(int argc, char **)
 
 int show_ipv6(int argc, char **)
 {
-    // By net_iface_ipv6_method.
+    // The line for an address, by its net_iface_ipv6_method.
     static constexpr const char *formats[] = {"ipv6 manual     = %s\n", "ipv6 link-local = %s\n",
                                               "ipv6 stateless  = %s\n", "ipv6 dhcpv6     = %s\n"};
     if (argc != 1)
@@ -205,7 +204,9 @@ int switch_protocol(int argc, char **argv)
 {
     if (argc < 2)
         return CMD_OK;
-    int index = std::atoi(argv[1]);
+    std::uint32_t index;
+    if (str_to_u32(argv[1], &index) != 0)
+        return CMD_USAGE_ERROR;
     bool enabled;
     if (get(index, &enabled) != NET_IFACE_OK) {
         cmd_printf("There is no interface %d\n", index);

@@ -133,7 +133,7 @@ struct net_iface_ctxt {
     net_iface_ipv6_addr_t *ipv6_preferred_addr = nullptr;
 
     const char *name() const { return oem_config.name; }
-    // In seconds, or NET_IFACE_INFINITE.
+    // What is left of the DHCP lease, in seconds, or NET_IFACE_INFINITE.
     std::int32_t ipv4_lease_remaining() const;
     bool is_opening_or_open() const
     {
@@ -163,7 +163,7 @@ void net_iface_send_msg(net_iface_msg_type_t type, net_iface_ctxt &iface);
 // Removes the pending messages of a configuration that has ended.
 void net_iface_withdraw_msgs(net_iface_ctxt &iface, net_iface_msg_type_t first,
                              net_iface_msg_type_t last);
-// For network timers whose user data is the interface.
+// Sends the message when a network timer expires whose user data is the interface.
 template <net_iface_msg_type_t type>
 void net_iface_msg_timer_func(void *iface)
 {

@@ -224,7 +224,7 @@ int set_own_address(unsigned index, std::uint32_t address)
 {
     std::uint32_t current;
     net_iface_get_ipv4_addr(index, &current);
-    if (address != current && net_iface_arp_check_addr(index, address) == 0) {
+    if (address != current && net_iface_arp_check_addr(index, address) == NET_IFACE_ARP_IN_USE) {
         NET_LOG(LOG_ERR, "  Ipaddress is in used\n");
         return oid_address_in_use;
     }

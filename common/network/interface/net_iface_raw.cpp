@@ -13,8 +13,6 @@ namespace {
 
 constexpr std::uint32_t answer_ticks = 25;
 
-enum arp_check_result : int { not_asked = -1, address_in_use, address_free };
-
 struct {
     int registration = -1;
     tx_mutex one_check;
@@ -104,7 +102,7 @@ int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
 {
     net_iface_ctxt *iface = net_iface_get_by_index(index);
     if (!iface)
-        return not_asked;
+        return NET_IFACE_ARP_NOT_ASKED;
     mutex_guard guard{raw.one_check};
     tfDelArpEntryByIpAddr(ipv4_addr);
     ipv4_begin_address_check(*iface, ipv4_addr);
@@ -113,7 +111,7 @@ int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
         tx_thread_sleep(answer_ticks);
     bool is_answered = ipv4_end_address_check(*iface, ipv4_addr);
     if (!is_asked)
-        return not_asked;
+        return NET_IFACE_ARP_NOT_ASKED;
     NET_LOG(LOG_NOTICE, "%srp reply received for this address\r\n", is_answered ? "A" : "No a");
-    return is_answered ? address_in_use : address_free;
+    return is_answered ? NET_IFACE_ARP_IN_USE : NET_IFACE_ARP_FREE;
 }

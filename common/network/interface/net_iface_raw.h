@@ -2,5 +2,5 @@
 #pragma once
 
 void net_iface_raw_init();
-// For link drivers that offer a received frame to the raw sockets.
+// The registration under which link drivers offer received frames to the raw sockets.
 int net_iface_raw_registration();

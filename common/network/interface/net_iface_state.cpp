@@ -82,7 +82,11 @@ void schedule_reset(net_iface_ctxt &iface, bool includes_ipv4)
 
 void net_hostname_timer_func(void *user_data)
 {
-    const auto &iface = *static_cast<net_iface_ctxt *>(user_data);
+    auto &iface = *static_cast<net_iface_ctxt *>(user_data);
+    {
+        mutex_guard guard{iface.lock};
+        ipv4_set_dhcp_hostname(iface);
+    }
     if (state_machine.hostname_hook)
         state_machine.hostname_hook(iface.iface_enum);
     net_iface_notify_event(iface, NET_IFACE_EVENT_IPV4);

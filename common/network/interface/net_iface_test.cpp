@@ -152,6 +152,7 @@ TEST_F(NetIface, shows_itself_on_the_console)
     EXPECT_THAT(run_command("net info LOOPBACK"), Not(HasSubstr("MAC")));
     EXPECT_THAT(run_command("net ipv6 2"), HasSubstr("IPv6 enabled on iface 2"));
     EXPECT_THAT(run_command("net ipv4 9 enable"), HasSubstr("no interface 9"));
+    EXPECT_THAT(run_command("net ipv4 2nd disable"), HasSubstr("Usage"));
     run_command("net ping 192.168.7.1");
     EXPECT_THAT(board.take_console(), HasSubstr("NET: ping last"));
     EXPECT_THAT(run_command("net stat"), AllOf(HasSubstr("ARP Table:"), HasSubstr("192.168.7.1")));
@@ -178,7 +179,7 @@ TEST_F(NetIface, is_read_and_set_by_oids)
 
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.50"), 0);
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_DEFAULT_GATEWAY, 0, "0.0.0.0"), 0);
-    EXPECT_EQ(oid_set_uint32(OID_NETWORK_IPV4_CONFIG_METHOD, 0, 1), 0);
+    EXPECT_EQ(oid_set_uint32(OID_NETWORK_IPV4_CONFIG_METHOD, 0, NET_IFACE_IPV4_OPTION_MANUAL), 0);
     EXPECT_EQ(oid_set_string(OID_NETWORK_HOST_NAME, 0, "office"), 0);
     settle();
     lan.dhcp.address = machine::ip("192.168.7.50");

@@ -23,7 +23,7 @@ struct field_place {
     std::size_t offset, size;
 };
 
-// By net_iface_var_id_t.
+// Where each setting lies in the record, by net_iface_var_id_t.
 #define FIELD(name) (field_place{offsetof(vars_t, name), sizeof(vars_t::name)})
 constexpr field_place fields[] = {
     FIELD(hostname_origin),    FIELD(domain_origin),
@@ -301,8 +301,8 @@ int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options
     return get(index, &vars_t::ipv4_config_options, options);
 }
 
-// Without a stored address, a static interface keeps the one that it has: the user sets another on
-// the web page, and must reach that.
+// What isn't stored, a static interface keeps as it has it. The user may set another address on the
+// web page, and must reach that; or has set one there, and left the mask as the page showed it.
 int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options)
 {
     std::uint32_t address, mask;
@@ -310,10 +310,10 @@ int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options)
     net_iface_get_ipv4_subnet_mask(index, &mask);
     return change(index, net_config_change_notify, [=](vars_t &vars) {
         vars.ipv4_config_options = options;
-        if (vars.is_static() && vars.ipv4_addr == 0) {
+        if (vars.is_static() && vars.ipv4_addr == 0)
             vars.ipv4_addr = address;
+        if (vars.is_static() && vars.ipv4_subnet_mask == 0)
             vars.ipv4_subnet_mask = mask;
-        }
     });
 }
 

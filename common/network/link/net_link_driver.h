@@ -7,7 +7,7 @@
 
 #include "kits/tcpip/interface.h"
 
-// From a driver to the link layer, and from there to the interface manager.
+// What drivers report to the link layer, and this to the interface manager.
 enum net_link_event_t : std::uint8_t {
     NET_LINK_EVENT_DOWN_PENDING = 1,  // the link is about to go down
     NET_LINK_EVENT_DOWN,

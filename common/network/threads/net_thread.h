@@ -1,4 +1,5 @@
-// net_thread.h: the message queues of the network core, which are all made alike.
+// net_thread.h: what the network's threads are made with: a check that the kernel has created each
+// object, and a message queue.
 #pragma once
 
 #include <cstdint>

@@ -17,7 +17,8 @@ constexpr int rx_buffer_size = 1520;
 constexpr std::uint32_t rx_budget_bytes = 40 * rx_buffer_size;
 constexpr unsigned tx_descriptors = 40;
 
-// What the MAC checks of a received frame, and what has been checked of one that is delivered.
+// What the MAC checks of a received frame, and what has been checked of one that is delivered. What
+// each bit means isn't known, and the stack checks everything itself.
 constexpr std::uint16_t offload_capabilities = 0x1E;
 constexpr std::uint16_t offload_checked = 0x1C;
 

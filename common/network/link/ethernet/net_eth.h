@@ -12,7 +12,7 @@
 constexpr int NET_ETH_OK = 0;
 constexpr int NET_ETH_FAIL = -1;
 
-// For the product's table of links. Gives a machine without a MAC address one.
+// Starts the driver, for the product's table of links. Gives a machine without a MAC address one.
 int net_eth_init(struct net_link_api_funcs_t *api_funcs);
 // The product defines the first three bytes of such an address.
 extern const std::array<std::uint8_t, 3> net_eth_vendor_prefix;

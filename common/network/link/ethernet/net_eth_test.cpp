@@ -12,6 +12,8 @@ using testing::IsEmpty;
 
 class NetEth : public interface_test {
 protected:
+    static constexpr std::uint16_t eapol = 0x888E;
+
     void SetUp() override
     {
         interface_test::SetUp();
@@ -67,7 +69,6 @@ protected:
 
 TEST_F(NetEth, passes_other_protocols_to_the_raw_sockets_and_loses_no_buffer)
 {
-    constexpr std::uint16_t eapol = 0x888E;
     int socket = raw_socket_open(eapol);
     for (int i = 0; i < 300; ++i) {
         EXPECT_FALSE(reaches_stack(frame_of_type(eapol)));
@@ -82,11 +83,11 @@ TEST_F(NetEth, passes_other_protocols_to_the_raw_sockets_and_loses_no_buffer)
 
 TEST_F(NetEth, frees_raw_frames_whether_they_leave_or_not)
 {
-    int socket = raw_socket_open(0x888E);
+    int socket = raw_socket_open(eapol);
     std::uint32_t free_before = mem_get_free_size();
     int refused = 0;
     for (int i = 0; i < 100; ++i)
-        refused += raw_socket_send(socket, frame_of_type(0x888E, 1514)) < 0;
+        refused += raw_socket_send(socket, frame_of_type(eapol, 1514)) < 0;
     EXPECT_GT(refused, 0);
     board.run_for(100ms);
     EXPECT_EQ(mem_get_free_size(), free_before);

@@ -46,18 +46,18 @@ std::optional<byte_span> read_dns_query(byte_span frame, tm_sockaddr &client)
     if (eth_read_type(in) != ETH_TYPE_IPV4)
         return std::nullopt;
     std::size_t header_size = (in.u8() & 0x0F) * 4;
-    in.skip(1);
+    in.skip(1);  // type of service
     std::size_t total_size = in.be16();
-    in.skip(5);
+    in.skip(5);  // identification, fragment, time to live
     std::uint8_t protocol = in.u8();
-    in.skip(2);
+    in.skip(2);               // checksum
     client.ipv4 = in.le32();  // in network byte order already
     byte_reader packet{frame.subspan(std::min(ETH_HEADER_SIZE, frame.size()))};
     byte_reader datagram = packet.nested(std::min(total_size, packet.left()));
     datagram.skip(header_size);
     client.port = datagram.be16();
     std::uint16_t port = datagram.be16();
-    datagram.skip(udp_header_size - 4);
+    datagram.skip(udp_header_size - 4);  // the rest: length and checksum
     bool is_query =
         protocol == protocol_udp && port == dns_port && !in.failed() && !datagram.failed();
     return is_query ? std::optional{datagram.rest()} : std::nullopt;

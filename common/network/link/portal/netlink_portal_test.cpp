@@ -1,11 +1,14 @@
 #include "common/network/link/portal/netlink_portal.h"
 
+#include "common/devices/ethernet/eth_frame.h"
 #include "common/network/dns/dns_message.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/link/net_link.h"
 #include "testing/network_test.h"
 
 namespace {
+
+constexpr std::size_t ipv4_header_size = 20, udp_header_size = 8, dns_header_size = 12;
 
 class Portal : public network_test {
 protected:
@@ -62,7 +65,8 @@ TEST_F(Portal, leaves_other_frames_to_the_stack)
     machine::frame frame = query(question("www.example.com"));
     EXPECT_TRUE(passes(query(question("a"), "fe80::1")));
     EXPECT_TRUE(passes(std::span{frame}.first(40)));
-    frame[37] = 54;
+    constexpr std::size_t low_byte_of_port = ETH_HEADER_SIZE + ipv4_header_size + 3;
+    frame[low_byte_of_port] = 54;
     EXPECT_TRUE(passes(frame)) << "another port";
     net_link_config_set_portal_enabled(false);
     EXPECT_TRUE(passes(query(question("www.example.com"))));
@@ -78,7 +82,9 @@ TEST_F(Portal, gives_no_answer_to_long_or_damaged_names)
     EXPECT_FALSE(passes(query(question(name(4)))));
     EXPECT_FALSE(passes(query(question(name(5)))));
     machine::frame damaged = query(question("www.example.com"));
-    damaged[14 + 20 + 8 + 12] = 60;
+    constexpr std::size_t length_of_first_label =
+        ETH_HEADER_SIZE + ipv4_header_size + udp_header_size + dns_header_size;
+    damaged[length_of_first_label] = 60;
     EXPECT_FALSE(passes(damaged));
     std::vector<machine::datagram> sent = answers();
     ASSERT_EQ(sent.size(), 1u);
