@@ -26,12 +26,14 @@ bool is_valid(const ui_scan_config_t &stored)
            stored.FileFormat <= scan_pdf;
 }
 
-// The computer begins the scan, in its own time.
+// The computer begins the scan, in its own time. Somebody else's job may print meanwhile: then the
+// combined status is that job's.
 bool wait_scan_start()
 {
     for (std::uint32_t waited = 0; waited < answer_ticks; ++waited) {
         ui_status_rec status = sts_msg();
-        if (status.M == word_scan && status.msgT != MSG_READY)
+        bool is_shown = status.M == word_scan && status.msgT != MSG_READY;
+        if (is_shown || scan_status_get().msgT == MSG_JOB)
             return true;
         tx_thread_sleep(1);
     }
@@ -96,7 +98,8 @@ void start_scan()
     } else if (!wait_scan_start()) {
         panel_scan_forget_push();
         panel_inform(panel_text::pc_unresponsive);
-    } else if (panel_is_error(sts_msg().msgT)) {
+    } else if (ui_status_rec status = sts_msg();
+               status.M == word_scan && panel_is_error(status.msgT)) {
         panel_scan_cancel();
     }
 }

@@ -146,6 +146,19 @@ TEST_F(Screens, say_that_the_computer_has_not_answered_also_when_a_key_came_mean
     EXPECT_THAT(look(), testing::StartsWith("PC unresponsive"));
 }
 
+TEST_F(Screens, notice_that_the_computer_scans_while_somebody_else_prints)
+{
+    order("load auto");
+    ask_computer_to_scan();
+    board.run_for(1s);
+    test_job of_somebody_else{std::vector<test_page>(400)};
+    ASSERT_TRUE(wait_until([] { return print_status_get().msgT == MSG_JOB; }));
+    ui_sys_status_post("scan", "scanning");
+    EXPECT_FALSE(wait_until([this] { return look().starts_with("PC unresponsive"); }, 11s));
+    press("stop");
+    ASSERT_TRUE(wait_until_idle());
+}
+
 TEST_F(Screens, stop_a_copy_that_began_in_an_error)
 {
     ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
