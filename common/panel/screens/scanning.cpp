@@ -49,6 +49,12 @@ private:
                !adf_get_paper_present();
     }
 
+    void ask_for_back_sides()
+    {
+        scanapp_user_feedback(scanapp_not_yet);
+        question_.ask_for_back_sides();
+    }
+
     void answer(const char *text)
     {
         LOG_LINE(panel_log_id, LOG_NOTICE, "%s: %s\n", __func__, text);
@@ -84,7 +90,7 @@ private:
         else if (question_.waits() && screen_.key == KEY_OK)
             answer("done");
         else if (question_.waits() && screen_.key == KEY_START && lacks_back_sides())
-            question_.ask_for_back_sides();
+            ask_for_back_sides();
         else if (question_.waits() && screen_.key == KEY_START)
             answer("ok");
         else

@@ -326,6 +326,9 @@ void host_session::pass_ended()
 
 void host_session::take_user_answer(std::uint32_t user_answer)
 {
+    // The host waits for the user as well, so it may be silent for as long again.
+    if (user_answer == scanapp_not_yet)
+        return go_on();
     if (!std::exchange(waits_for_user_, false))
         return;
     if (user_answer == scanapp_finish)

@@ -37,7 +37,8 @@ bool scanapp_get_duplex_scan();
 enum scanapp_answer : std::uint8_t {
     scanapp_next_page = 0,
     scanapp_finish = 1,
-    scanapp_cancel = 2
+    scanapp_cancel = 2,
+    scanapp_not_yet = 3,  // the user is still turning the sheets
 };
 
 // Any thread. Without a question, scanapp_next_page has no effect, and scanapp_finish makes the

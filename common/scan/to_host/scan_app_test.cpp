@@ -415,6 +415,10 @@ TEST_F(ScanApp, asks_the_user_to_turn_the_sheets)
     EXPECT_EQ(scanapp_get_event(), SCANAPP_WAITING_FOR_USER_INPUT);
     EXPECT_TRUE(scanapp_get_duplex_scan());
     EXPECT_EQ(others[e_EndPage], 1);
+    for (int i = 0; i < 3; ++i) {  // he is slow, and presses START before they lie in the feeder
+        board.run_for(45s);
+        order("press start");
+    }
     scanapp_user_feedback(scanapp_next_page);
     wait_for(*computer, e_TurnOriginalsDone);
     wait_for(*computer, e_EndJob);
