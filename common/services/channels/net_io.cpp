@@ -267,11 +267,25 @@ bool wait_until_sent(channel &c, std::uint32_t bytes_that_may_stay, std::uint32_
     return true;
 }
 
+int control_session(channel &c, int command)
+{
+    mutex_guard guard{io.lock};
+    if (!c.session)
+        return command == pipe_send_error;
+    if (command == e_ResetWrites)
+        c.session->unsent.clear();
+    if (command == e_Cancel)
+        c.session->read_is_interrupted = true;
+    return command == pipe_send_error && c.session->last_write_failed;
+}
+
 int write_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
 {
     channel &c = *static_cast<channel *>(context);
-    if (c.type == e_Scan)
-        wait_until_sent(c, most_unsent_bytes, timeout_ticks);
+    if (c.type == e_Print)  // a host that doesn't read holds the printer up only once
+        timeout_ticks =
+            control_session(c, pipe_send_error) ? 0 : std::min(timeout_ticks, host_pause_ticks);
+    wait_until_sent(c, most_unsent_bytes, timeout_ticks);
 
     mutex_guard guard{io.lock};
     net_io_session *session = c.session;
@@ -297,18 +311,6 @@ void on_pipe_finished(channel &c)
             deactivate(*c.session);
     }
     serve_sessions();
-}
-
-int control_session(channel &c, int command)
-{
-    mutex_guard guard{io.lock};
-    if (!c.session)
-        return command == pipe_send_error;
-    if (command == e_ResetWrites)
-        c.session->unsent.clear();
-    if (command == e_Cancel)
-        c.session->read_is_interrupted = true;
-    return command == pipe_send_error && c.session->last_write_failed;
 }
 
 int control_channel(void *context, int command, void *argument)

@@ -63,7 +63,8 @@ int net_io_ready(net_io_session *session);
 const host_wait *net_io_get_host(const net_io_session *session);
 
 // The next buffer that a parser has for the host, or null. The caller frees it with mem_free().
-// What a host leaves unread beyond 64 KiB is dropped on a print channel; a scan channel waits.
+// What a host leaves unread beyond 64 KiB is dropped on a print channel after half a second; a scan
+// channel waits longer.
 void *net_io_get_send_data(net_io_session *session, std::uint32_t *length);
 
 // Reads no more data, for good, and cancels the session's print jobs and nobody else's. An active

@@ -52,9 +52,17 @@ struct client : test_sender {
     }
     bool has_been_read() const { return saw("inactive", 2); }
 
+    void read_answers()
+    {
+        std::uint32_t length;
+        while (mem_owner<char> buffer{static_cast<char *>(net_io_get_send_data(session, &length))})
+            answers.append(buffer.get(), length);
+    }
+
     net_io_session *session = nullptr;
     net_io_job *job = nullptr;
     std::vector<std::string> events;
+    std::string answers;
 };
 
 class Channels : public printer_test {
@@ -185,20 +193,27 @@ TEST_F(Channels, cancel_a_job_whose_data_has_all_been_read)
 
 TEST_F(Channels, carry_answers_back_and_drop_what_the_host_leaves_unread)
 {
-    std::string questions{universal_exit_language};
-    for (int i = 0; i < 2000; ++i)
-        questions += "@PJL ECHO " + std::string(60, 'x') + "\r\n";
-    client host{questions};
-    host.start();
-    ASSERT_TRUE(wait_until([&] { return host.has_been_read(); }));
-    EXPECT_THAT(host.events, ElementsAre("inactive", "active", "answer", "inactive"));
+    constexpr int questions = 2000;
+    const std::string question = "@PJL ECHO " + std::string(60, 'x') + "\r\n";
+    std::string document{universal_exit_language};
+    for (int i = 0; i < questions; ++i)
+        document += question;
 
-    std::string answers;
-    std::uint32_t length;
-    while (mem_owner<char> buffer{static_cast<char *>(net_io_get_send_data(host.session, &length))})
-        answers.append(buffer.get(), length);
-    EXPECT_THAT(answers, StartsWith("@PJL ECHO xxx"));
-    EXPECT_NEAR(answers.size(), 64 * 1024, 100);
+    client reader{document};
+    reader.start();
+    ASSERT_TRUE(wait_until([&] {
+        reader.read_answers();
+        return reader.has_been_read();
+    }));
+    EXPECT_GE(reader.answers.size(), questions * question.size());
+
+    client silent{document};
+    silent.start();
+    ASSERT_TRUE(wait_until([&] { return silent.has_been_read(); }, 2s));
+    EXPECT_THAT(silent.events, ElementsAre("inactive", "active", "answer", "inactive"));
+    silent.read_answers();
+    EXPECT_THAT(silent.answers, StartsWith("@PJL ECHO xxx"));
+    EXPECT_NEAR(silent.answers.size(), 64 * 1024, 100);
 }
 
 }  // namespace
