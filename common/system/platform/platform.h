@@ -83,7 +83,7 @@ int plat_set_wifi_wws(const std::uint8_t *world_wide_safe);
 
 // 0xFF: none was chosen yet.
 int plat_get_country_code(std::uint8_t *code);
-// Of the panel and the reports. The same codes, and the same one once a country was chosen.
+// The country that the panel and the reports go by: the same one, once a country was chosen.
 int plat_get_oem_country_code(std::uint8_t *code);
 // Sets both. -1 for a country that the machine isn't sold in.
 int plat_set_country_code(std::uint8_t code);
@@ -100,11 +100,17 @@ int plat_set_io_timeout(std::uint16_t seconds);
 // Whether the machine can switch itself off, so that the panel offers it.
 int plat_get_power_off_enable(std::uint8_t *enable);
 
+// When the time of auto_off_delay runs.
+enum auto_off_condition_t : std::uint16_t {
+    AUTO_OFF_NOT_CONNECTED,  // nothing is connected, and nothing is done
+    AUTO_OFF_IDLE,           // nothing is done
+};
+
 // The maker's settings as they are stored. Fields without a name are kept for the maker's
 // service tools.
 struct oem_settings_record {
-    std::uint16_t auto_off_condition = 0;  // 0: nothing is connected, 1: nothing is done
-    std::uint16_t auto_off_delay = 240;    // in minutes, 0: never
+    std::uint16_t auto_off_condition = AUTO_OFF_NOT_CONNECTED;
+    std::uint16_t auto_off_delay = 240;  // in minutes, 0: never
     std::uint8_t spare_4[2] = {};
     std::uint8_t country_code = 25;  // English, until a country is chosen
     std::uint8_t spare_7 = 0;
@@ -135,7 +141,7 @@ int plat_get_paper_inform(std::uint8_t *on);
 // --- the machine's life
 
 int plat_get_boot_count(std::uint32_t *count);
-// How long the machine has been on in all its life.
+// The whole hours of all times that the machine was on.
 int plat_get_uptime(std::uint32_t *hours);
 void plat_count_hour();
 
@@ -154,7 +160,7 @@ constexpr std::uint32_t PLATFORM_EVENT_ID = 0x504C4154;
 
 enum plat_event_t : std::uint8_t {
     PLAT_EVENT_COUNTRY_CODE = 1,
-    PLAT_EVENT_WEB_PASSWORD = 2,  // the web server says so
+    PLAT_EVENT_WEB_PASSWORD = 2,  // the web server notifies of it
     PLAT_EVENT_POWER_SAVING = 3,  // the sleep delay, or when the machine switches itself off
 };
 int plat_var_attach_observer(Observer_t *observer);

@@ -15,7 +15,6 @@ void set_auto_off(std::uint16_t condition, std::uint16_t minutes)
     plat_set_oem_setting(&oem_settings_record::auto_off_delay, minutes);
 }
 
-constexpr std::uint16_t when_not_connected = 0, when_idle = 1;
 constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
 
 }  // namespace
@@ -47,7 +46,7 @@ protected:
 // The core sleeps meanwhile, so no thread can measure the time.
 TEST_F(AutoOff, comes_when_the_printer_was_idle_for_long_enough)
 {
-    set_auto_off(when_idle, 30);
+    set_auto_off(AUTO_OFF_IDLE, 30);
     board.run_for(31min - 1s);
     EXPECT_EQ(off_at, 0);
     board.run_for(1min);
@@ -56,16 +55,16 @@ TEST_F(AutoOff, comes_when_the_printer_was_idle_for_long_enough)
 
 TEST_F(AutoOff, can_be_set_to_never)
 {
-    set_auto_off(when_idle, 5);
+    set_auto_off(AUTO_OFF_IDLE, 5);
     board.run_for(3min);
-    set_auto_off(when_idle, 0);
+    set_auto_off(AUTO_OFF_IDLE, 0);
     board.run_for(10min);
     EXPECT_EQ(off_at, 0);
 }
 
 TEST_F(AutoOff, waits_while_something_is_connected)
 {
-    set_auto_off(when_not_connected, 10);
+    set_auto_off(AUTO_OFF_NOT_CONNECTED, 10);
     cable = true;
     machine::event unplug{[] { cable = false; }};
     unplug.after(15min);  // the printer notices when it looks again, after 21 minutes
@@ -77,7 +76,7 @@ TEST_F(AutoOff, waits_while_something_is_connected)
 
 TEST_F(AutoOff, follows_the_power_schema_as_well)
 {
-    set_auto_off(when_idle, 0);
+    set_auto_off(AUTO_OFF_IDLE, 0);
     pwr_schema_set_power_off_delay_in_minutes(5);
     board.run_for(10min);
     EXPECT_NEAR(off_at, 6 * ticks_per_minute, 300);

@@ -17,9 +17,6 @@ namespace {
 
 constexpr unsigned most_ports = 4;
 
-// What the user has chosen.
-enum auto_off_condition : std::uint16_t { when_nothing_is_connected, when_nothing_is_done };
-
 struct {
     tx_thread thread;
     bool (*ports[most_ports])() = {};
@@ -38,7 +35,7 @@ bool is_of_no_use()
 {
     if (!pwr_saves_power())
         return false;
-    return plat_oem_settings().auto_off_condition == when_nothing_is_done || !is_connected();
+    return plat_oem_settings().auto_off_condition == AUTO_OFF_IDLE || !is_connected();
 }
 
 std::uint32_t off_minutes()
@@ -74,7 +71,7 @@ int show(int argc, char **)
 {
     if (argc != 1)
         return CMD_USAGE_ERROR;
-    bool idle = plat_oem_settings().auto_off_condition == when_nothing_is_done;
+    bool idle = plat_oem_settings().auto_off_condition == AUTO_OFF_IDLE;
     cmd_printf("off after %d min when %s\n", off_minutes(),
                idle ? "nothing is done" : "nothing is connected");
     update_clock();

@@ -1,21 +1,16 @@
 #include "common/system/power/pwr_cmd.h"
 
-#include <cstdlib>
-
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/system/power/pwr_drivers.h"
 #include "common/system/power/pwr_schema.h"
 #include "common/system/power/requests.h"
 
 namespace {
 
-bool read_number(int argc, char **argv, unsigned long most, unsigned long *number)
+bool read_number(int argc, char **argv, std::uint32_t *number)
 {
-    if (argc != 2)
-        return false;
-    char *end;
-    *number = std::strtoul(argv[1], &end, 0);
-    return end != argv[1] && *end == '\0' && *number <= most;
+    return argc == 2 && str_to_u32(argv[1], number) == 0;
 }
 
 int show(int argc, char **)
@@ -41,8 +36,8 @@ int save_power(int argc, char **)
 
 int set_idle_time(int argc, char **argv)
 {
-    unsigned long seconds;
-    if (!read_number(argc, argv, UINT16_MAX, &seconds))
+    std::uint32_t seconds;
+    if (!read_number(argc, argv, &seconds) || seconds > UINT16_MAX)
         return CMD_USAGE_ERROR;
     pwr_mgr_set_idle_time(static_cast<std::uint16_t>(seconds));
     return CMD_OK;
@@ -50,19 +45,18 @@ int set_idle_time(int argc, char **argv)
 
 int set_events(int argc, char **argv)
 {
-    unsigned long mask;
-    if (!read_number(argc, argv, UINT32_MAX, &mask))
+    std::uint32_t mask;
+    if (!read_number(argc, argv, &mask))
         return CMD_USAGE_ERROR;
-    return pwr_schema_set_wake_on_events(static_cast<std::uint32_t>(mask));
+    return pwr_schema_set_wake_on_events(mask);
 }
 
 int set_wake_type(int argc, char **argv)
 {
-    unsigned long type;
-    if (!read_number(argc, argv, UINT32_MAX, &type))
+    std::uint32_t type;
+    if (!read_number(argc, argv, &type))
         return CMD_USAGE_ERROR;
-    return pwr_schema_set_wake_type(static_cast<std::uint32_t>(type)) == 0 ? CMD_OK
-                                                                           : CMD_USAGE_ERROR;
+    return pwr_schema_set_wake_type(type) == 0 ? CMD_OK : CMD_USAGE_ERROR;
 }
 
 int switch_off(int argc, char **)

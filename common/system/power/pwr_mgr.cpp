@@ -1,17 +1,15 @@
 #include "common/system/power/pwr_mgr.h"
 
-#include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/system/power/pwr_cmd.h"
 #include "common/system/power/pwr_drivers.h"
+#include "common/system/power/pwr_log.h"
 #include "common/system/power/pwr_schema.h"
 #include "common/system/power/requests.h"
 #include "kits/kernel/guards.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
 
 // From this group on no other thread runs, since the devices that they need are being switched off.
 constexpr unsigned first_quiet_group = 9;
@@ -69,7 +67,7 @@ void lower(unsigned group)
     if (followed)
         return;
     // A driver that has asked for more time gets it. Otherwise the idle time begins anew.
-    LOG_LINE(log_id, LOG_NOTICE, "PWR: group %d refuses to go down\n", group);
+    LOG_LINE(power_log_id, LOG_NOTICE, "PWR: group %d refuses to go down\n", group);
     irq_guard masked;
     if (group <= pwr_page_groups || pwr_io_ticks_left() == 0)
         pwr_stop_saving();
@@ -81,7 +79,7 @@ void bring_up(unsigned group, pwr_mgr_command_t command)
         become_quiet();
     pwr_drivers_raise(group, command);
     if (!wait_until_followed(group, false))
-        LOG_LINE(log_id, LOG_ERR, "PWR: group %d doesn't come up\n", group);
+        LOG_LINE(power_log_id, LOG_ERR, "PWR: group %d doesn't come up\n", group);
     if (group == first_quiet_group)
         end_quiet();
 }
@@ -110,7 +108,7 @@ void arrive()
     if (state == pwr_mgr_get_state())
         return;
     pwr_set_state(state);
-    LOG_LINE(log_id, LOG_INFO, "PWR: %s,T:%d\n", pwr_state_name(state), tx_time_get());
+    LOG_LINE(power_log_id, LOG_INFO, "PWR: %s,T:%d\n", pwr_state_name(state), tx_time_get());
     if (state == pwr_mgr_ready_e)
         pwr_arrive_ready();
 }

@@ -38,11 +38,14 @@ private:
 
 // Wakes the printer, and lets it save power again after the idle time.
 constexpr std::uint32_t pwr_mgr_full_wake = 2;
+// In the lower half of a request whose upper half is a time.
+constexpr std::uint32_t pwr_mgr_timed_io_wake = 0x8001;
+constexpr std::uint32_t pwr_mgr_longest_io_msec = 0x7FFF;
 // Keeps or brings input and output up for this long.
 constexpr std::uint32_t pwr_mgr_io_wake(std::uint32_t milliseconds)
 {
-    constexpr std::uint32_t longest = 0x7FFF;
-    return (milliseconds < longest ? milliseconds : longest) << 16 | 0x8001;
+    return (milliseconds < pwr_mgr_longest_io_msec ? milliseconds : pwr_mgr_longest_io_msec) << 16 |
+           pwr_mgr_timed_io_wake;
 }
 // Returns at once, with 0 or -1 for an unknown request. The log shows the argument.
 int pwr_mgr_request_state(std::uint32_t request, std::uint32_t argument = 0);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/base/debug/logger.h"
 #include "common/base/observer/observer.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/asic/power/asic_pwr.h"
@@ -11,12 +10,11 @@
 #include "common/system/power/off_clock.h"
 #include "common/system/power/power_config.h"
 #include "common/system/power/pwr_drivers.h"
+#include "common/system/power/pwr_log.h"
 #include "common/system/power/requests.h"
 #include "kits/kernel/guards.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
 
 // The block "PWRS".
 constexpr std::uint32_t block_version = 1;
@@ -193,7 +191,7 @@ int pwr_schema_get_wake_on_events(std::uint32_t *mask)
 
 int pwr_schema_set_wake_on_events(std::uint32_t mask)
 {
-    LOG_LINE(log_id, LOG_INFO, "%s 0x%x\n", "pwr_schema_set_wake_on_events", mask);
+    LOG_LINE(power_log_id, LOG_INFO, "%s 0x%x\n", "pwr_schema_set_wake_on_events", mask);
     change(&power_settings::wake_on_events, mask);
     return 0;
 }
@@ -205,7 +203,7 @@ std::uint16_t pwr_schema_get_power_off_delay_in_minutes()
 
 int pwr_schema_set_power_off_delay_in_minutes(std::uint16_t minutes)
 {
-    LOG_LINE(log_id, LOG_INFO, "%s:pwr off time:%d min\n",
+    LOG_LINE(power_log_id, LOG_INFO, "%s:pwr off time:%d min\n",
              "pwr_schema_set_power_off_delay_in_minutes", minutes);
     change(&power_settings::power_off_minutes, minutes);
     return 0;

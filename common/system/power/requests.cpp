@@ -1,13 +1,12 @@
 #include "common/system/power/requests.h"
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/system/power/pwr_drivers.h"
+#include "common/system/power/pwr_log.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
 constexpr unsigned most_clients = 64;
 constexpr std::uint32_t all_is_on = 1;  // in the state event group
 
@@ -88,7 +87,7 @@ unsigned pwr_mgr_get_uid(const char *name)
     irq_guard masked;
     unsigned uid = power.next_uid++;
     DBG_ASSERT(uid < most_clients);
-    LOG_LINE(log_id, LOG_INFO, "PWR: client %d is %s\n", uid, name);
+    LOG_LINE(power_log_id, LOG_INFO, "PWR: client %d is %s\n", uid, name);
     return uid;
 }
 
@@ -123,18 +122,17 @@ void pwr_mgr_go_idle(unsigned uid)
 
 int pwr_mgr_request_state(std::uint32_t request, std::uint32_t argument)
 {
-    constexpr std::uint32_t timed_io_wake = 0x8001;
     std::uint32_t kind = request & 0xFFFF;
     if (kind == pwr_mgr_full_wake) {
         irq_guard masked;
         pwr_stop_saving();
         pwr_mgr_start_idle_timer();
-    } else if (kind == timed_io_wake) {
-        hold_io(request >> 16 & 0x7FFF);
+    } else if (kind == pwr_mgr_timed_io_wake) {
+        hold_io(request >> 16 & pwr_mgr_longest_io_msec);
     } else {
         return -1;
     }
-    LOG_LINE(log_id, LOG_DEBUG, "PWR: request 0x%x, %d\n", request, argument);
+    LOG_LINE(power_log_id, LOG_DEBUG, "PWR: request 0x%x, %d\n", request, argument);
     post(msg_request_state, request);
     return 0;
 }
@@ -237,7 +235,7 @@ bool pwr_wait_for_message(std::uint32_t ticks)
     power_message message;
     if (tx_queue_receive(power.queue, &message, ticks) != TX_SUCCESS)
         return false;
-    LOG_LINE(log_id, LOG_DEBUG, "PWR: message 0x%x, 0x%x\n", message.type, message.argument);
+    LOG_LINE(power_log_id, LOG_DEBUG, "PWR: message 0x%x, 0x%x\n", message.type, message.argument);
     return true;
 }
 

@@ -1,9 +1,9 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 
-#include "common/settings/oid/oid.h"
 #include <cstdio>
 
 #include "common/devices/usb/usb_device.h"
+#include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/platform/platform.h"
 #include "common/system/uuid/uuid.h"

@@ -32,15 +32,16 @@ bool wait_until(unsigned polls, Condition condition)
 wifi_setup_result check(const acl_wifi_setup_t &setup)
 {
     auto ends = [](auto &field) { return field[sizeof field - 1] == 0; };
-    bool uses_wep = setup.sec_mode == WIFI_SEC_WEP || setup.sec_mode == WIFI_SEC_WPA_OR_WPA2;
-    bool uses_passphrase = setup.sec_mode >= WIFI_SEC_WPA;
+    // With WIFI_SEC_WPA_OR_WPA2 neither is used, but both have to end.
+    bool has_wep_key = setup.sec_mode == WIFI_SEC_WEP || setup.sec_mode == WIFI_SEC_WPA_OR_WPA2;
+    bool has_passphrase = setup.sec_mode >= WIFI_SEC_WPA;
     if (!ends(setup.ssid))
         return WIFI_SETUP_ERR_SSID;
     if (setup.sec_mode > WIFI_SEC_WPA_OR_WPA2)
         return WIFI_SETUP_ERR_SECURITY;
-    if (uses_passphrase && !ends(setup.wpa_passphrase))
+    if (has_passphrase && !ends(setup.wpa_passphrase))
         return WIFI_SETUP_ERR_PASSPHRASE;
-    if (uses_wep && !ends(setup.wep_key[0]))
+    if (has_wep_key && !ends(setup.wep_key[0]))
         return WIFI_SETUP_ERR_WEP_KEY;
     if (setup.sec_mode != WIFI_SEC_WEP || setup.wep_key[0][0] == 0)
         return WIFI_SETUP_OK;

@@ -12,7 +12,7 @@ constexpr std::uint32_t B = 0xF8040000;
 constexpr std::uint32_t C = 0xF8041000;
 constexpr std::uint32_t D = 0xF8042000;
 
-// The pad's electrical setting.
+// The pad's electrical setting. Nobody knows what each of these bits does.
 constexpr std::uint32_t plain = 1u << 12;
 constexpr std::uint32_t with_16 = plain | 1u << 16;
 constexpr std::uint32_t with_17 = plain | 1u << 17;
@@ -53,7 +53,7 @@ constexpr std::uint32_t direction_register = 0x08;  // 1: output
 constexpr std::uint32_t pad_registers = 0x80;
 constexpr std::uint32_t function_bits = 7;
 
-// This one is an output from the start, and high.
+// Pin 27 of bank C is an output from the start, and high.
 constexpr std::uint32_t high_pin = 1u << 27;
 
 std::uint32_t pad_register(std::uint32_t bank, unsigned pin)

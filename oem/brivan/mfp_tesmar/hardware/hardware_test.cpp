@@ -82,6 +82,7 @@ TEST_F(Board, switches_the_wifi_module)
     EXPECT_EQ(wifi_module_power_on(), 0);
     wifi_module_power_state(&on);
     EXPECT_EQ(on, 1);
+    EXPECT_TRUE(board.pins().get({GPIO_BANK_A, 3}));
     wifi_module_power_off();
     EXPECT_FALSE(board.pins().get({GPIO_BANK_A, 3}));
 }

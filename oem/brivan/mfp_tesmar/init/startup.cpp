@@ -212,7 +212,6 @@ void prepare_core()
     cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
     hwconfig_read_boot_words();
     acl_set_boot_word(bus_read32(boot_loader_word));
-    hwconfig_apply_clocks();
 }
 
 }  // namespace

@@ -3,12 +3,12 @@
 #include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/interface/net_iface.h"
 #include "kits/tcpip/address.h"
+#include "oem/brivan/mfp_tesmar/network/interface_slots.h"
 
 dhcpd_info_t net_dhcpd_oem_get_config()
 {
     // The printer is the router of its own network.
     constexpr std::uint32_t server = tm_ipv4(192, 168, 223, 1);
-    constexpr unsigned access_point_slot = 1;
 
     dhcpd_info_t config{};
     config.serverAddress = config.gateway = config.dnsServer[0] = server;

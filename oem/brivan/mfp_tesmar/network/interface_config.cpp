@@ -5,12 +5,7 @@
 #include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/interface/net_iface_perm_vars.h"
 #include "common/network/log/net_log.h"
-
-namespace {
-
-constexpr unsigned access_point_slot = 1;
-
-}  // namespace
+#include "oem/brivan/mfp_tesmar/network/interface_slots.h"
 
 int net_iface_get_default_hostname(char *hostname, std::size_t size)
 {

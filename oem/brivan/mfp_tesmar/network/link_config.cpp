@@ -5,14 +5,15 @@
 #include "common/network/link/net_link_driver.h"
 #include "common/network/log/net_log.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "oem/brivan/mfp_tesmar/network/interface_slots.h"
 
 namespace {
 
-// Ethernet and the station serve the first interface, and Ethernet is preferred.
+// Ethernet and the station serve the same interface, and Ethernet is preferred.
 constexpr net_link_config_row_t all_links[] = {
-    {net_link_name_ethernet, 0, NET_LINK_FLAG_DOWN_DELAY, 0, net_eth_init},
-    {net_link_name_wlan, 1, NET_LINK_FLAG_EXCLUSIVE, 0, net_wlan_sta_link_init},
-    {net_link_name_uap, 254, 0, 1, net_wlan_uap_link_init},
+    {net_link_name_ethernet, 0, NET_LINK_FLAG_DOWN_DELAY, main_slot, net_eth_init},
+    {net_link_name_wlan, 1, NET_LINK_FLAG_EXCLUSIVE, main_slot, net_wlan_sta_link_init},
+    {net_link_name_uap, 254, 0, access_point_slot, net_wlan_uap_link_init},
 };
 
 struct {

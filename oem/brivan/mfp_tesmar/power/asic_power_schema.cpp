@@ -4,15 +4,13 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
-#include "common/base/debug/logger.h"
 #include "common/devices/asic/power/asic_pwr.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/link/net_link.h"
+#include "common/system/power/pwr_log.h"
 #include "common/system/power/pwr_schema.h"
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
 
 constexpr asic_power_schema usb = {
     "usbd", {30, 0, {10, 5, 0}}, {45, 0, {10, 5, 0}}, {60, 0, {0, 50, 0}}, {0, 0, {0, 100, 0}}};
@@ -59,7 +57,9 @@ unsigned asic_pwr_iface_type(unsigned interface)
     static constexpr struct {
         const char *link;
         interface_kind kind;
-    } kinds[] = {{"ethernet", is_ethernet}, {"WLAN", is_wlan}, {"uap", is_access_point}};
+    } kinds[] = {{net_link_name_ethernet, is_ethernet},
+                 {net_link_name_wlan, is_wlan},
+                 {net_link_name_uap, is_access_point}};
     unsigned link;
     char name[net_link_name_size];
     if (net_iface_get_link_index(interface, &link) != 0)
@@ -87,7 +87,7 @@ int asic_pwr_get_power_schema(const asic_power_schema **power_config)
     if (!schema)
         dbg_printf("%s: unknown schema \n", __func__);
     DBG_ASSERT_TEXT("0", schema);
-    LOG_LINE(log_id, LOG_DEBUG, "%s: schema %s\n", __func__, schema->name);
+    LOG_LINE(power_log_id, LOG_DEBUG, "%s: schema %s\n", __func__, schema->name);
     dbg_printf("$$$=>%s: schema %s\n", __func__, schema->name);
     *power_config = schema;
     return 0;

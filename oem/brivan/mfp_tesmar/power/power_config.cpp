@@ -5,12 +5,15 @@
 
 #include "common/base/debug/assert.h"
 #include "common/system/power/pwr_mgr.h"
+#include "common/system/power/pwr_schema.h"
 
 namespace {
 
+// The columns are the power domains, of which 0, 4 and 6 have no driver. Numbers up to 3 are
+// levels, the others a power_mode.
 constexpr power_config_t board_config = {
     .version = 1,
-    .wake_type = 1,
+    .wake_type = PWR_WAKE_TYPE_REDUCED,
     .base = {3, 4, 4, 4, 4, 4, 2, 2},
     .usb = {{4, 2, 4, 4, 4, 4, 4, 4}, {4, 3, 4, 4, 4, 4, 4, 4}},
     .ethernet = {{4, 4, 2, 4, 4, 4, 4, 4}, {4, 4, 3, 4, 4, 4, 4, 4}},

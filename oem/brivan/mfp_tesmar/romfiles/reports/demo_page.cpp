@@ -17,7 +17,6 @@ using std::numbers::pi;
 
 constexpr int left = ipage_left, right = ipage_right;
 constexpr int second_column = 2966;
-constexpr double units_per_point = 600.0 / 72;
 
 // Where the parts of the page begin.
 constexpr int series_y = 519, picture_y = 700, headline_y = 3010, samples_y = 3520, ramp_y = 5400,
