@@ -127,6 +127,10 @@ TEST_F(WifiSettings, never_show_secrets_at_the_console)
     for (const char *line : {"wifi sta wpa_passphrase secret-phrase", "wifi sta wep_key 0 secre",
                              "wifi sta wpa_passphrase", "wifi sta wep_key 0", "wifi info"})
         EXPECT_THAT(run_command(line), testing::Not(testing::HasSubstr("secre"))) << line;
+}
+
+TEST_F(WifiSettings, refuse_a_region_that_is_not_supported)
+{
     EXPECT_EQ(wifi_intf_set_var_locale(0x31), WIFI_VAR_ERROR);
     EXPECT_THAT(run_command("wifi region 300"), testing::HasSubstr("Usage"));
 }

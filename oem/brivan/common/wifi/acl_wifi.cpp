@@ -28,28 +28,36 @@ struct __attribute__((packed)) acl_wifi_info_t {
 };
 static_assert(sizeof(acl_wifi_info_t) == 42);
 
-std::uint8_t acl_wifi_error_reason(wifi_setup_result result)
+enum acl_wifi_reason : std::uint8_t {
+    NO_ERROR,
+    NOT_TRIED,  // a setting is wrong, or the printer isn't ready for it
+    NO_SUCH_NETWORK,
+    WRONG_KEY,
+    TIMED_OUT,
+};
+
+acl_wifi_reason acl_wifi_error_reason(wifi_setup_result result)
 {
     switch (result) {
     case WIFI_SETUP_OK:
-        return 0;
+        return NO_ERROR;
     case WIFI_SETUP_ERR_SSID:
     case WIFI_SETUP_ERR_NO_SUCH_SSID:
-        return 2;
+        return NO_SUCH_NETWORK;
     case WIFI_SETUP_ERR_TIMEOUT:
-        return 4;
+        return TIMED_OUT;
     case WIFI_SETUP_ERR_BAD_PASSPHRASE:
     case WIFI_SETUP_ERR_BAD_WEP_KEY:
-        return 3;
+        return WRONG_KEY;
     default:
-        return 1;
+        return NOT_TRIED;
     }
 }
 
 int ACLWiFi(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 {
     acl_wifi_setup_t setup{};
-    std::uint8_t reason = 1;
+    acl_wifi_reason reason = NOT_TRIED;
     int bytes_read = pipe->read(pipe, &setup, sizeof setup, pipe_read_all);
     if (bytes_read == sizeof setup)
         reason = acl_wifi_error_reason(Wifi_sta_Setup(setup));
@@ -57,7 +65,7 @@ int ACLWiFi(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
         dbg_printf("ACLWiFi: Wrong number of bytes read, bytesRead=%d, abort\n", bytes_read);
 
     std::uint8_t *response = acl_build_response(setup_code);
-    response[status_low_byte] = reason == 0;
+    response[status_low_byte] = reason == NO_ERROR;
     response[reason_byte] = reason;
     pipe->write(pipe, response, acl_block_size);
     return bytes_read == sizeof setup ? 0 : -1;

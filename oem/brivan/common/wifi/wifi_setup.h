@@ -28,7 +28,7 @@ enum wifi_setup_result : int {
     WIFI_SETUP_ERR_BAD_WEP_KEY = 14,
 };
 
-// Stores the settings and waits for the connection, up to five minutes in all.
+// Stores the settings and waits for the connection, up to four minutes in all.
 wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup);
 
 // " K4300 Series" and the like, with the blank.
