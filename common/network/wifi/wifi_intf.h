@@ -32,7 +32,8 @@ std::uint32_t wifi_intf_get_link_speed_kbps();
 
 // The station's interface has its IPv4 address.
 void wifi_intf_sta_ip_ready();
-// While this is set, traffic doesn't count as a connection.
+// The user has switched the station off. The next traffic clears this, and doesn't count as a
+// connection.
 void wifi_intf_set_user_wifi_off(bool off);
 bool wifi_intf_get_user_wifi_off();
 

@@ -1,26 +1,24 @@
 // iperf_cmd.cpp: the command "iperf3".
-#include <cstdlib>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/network/wifi/configuration/wifi_cmd.h"
 #include "ports/iperf3/iperf3_port.h"
 
 namespace {
 
-bool read_number(const char *text, unsigned long most, unsigned long &number)
+bool read_number(const char *text, std::uint32_t most, std::uint32_t &number)
 {
-    char *end;
-    number = std::strtoul(text, &end, 10);
-    return end != text && *end == '\0' && number >= 1 && number <= most;
+    return str_to_u32(text, &number) == 0 && number >= 1 && number <= most;
 }
 
 bool read_plan(int argc, char **argv, iperf3_plan &plan)
 {
-    constexpr unsigned long most_ports = 65535, most_seconds = 3600;
+    constexpr std::uint32_t most_ports = 65535, most_seconds = 3600;
     for (int i = 1; i < argc; ++i) {
         std::string_view option = argv[i];
-        unsigned long number;
+        std::uint32_t number;
         if (option == "-R") {
             plan.receives = true;
             continue;
@@ -32,7 +30,7 @@ bool read_plan(int argc, char **argv, iperf3_plan &plan)
         else if (option == "-p" && read_number(argv[i], most_ports, number))
             plan.port = static_cast<std::uint16_t>(number);
         else if (option == "-t" && read_number(argv[i], most_seconds, number))
-            plan.seconds = static_cast<unsigned>(number);
+            plan.seconds = number;
         else
             return false;
     }

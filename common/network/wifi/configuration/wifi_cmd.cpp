@@ -1,6 +1,5 @@
 // wifi_cmd.cpp: the commands "wifi" for the radio and the module, and for Wi-Fi Protected Setup.
 #include <algorithm>
-#include <cstdlib>
 
 #include "common/base/debug/assert.h"
 #include "common/base/text/str.h"
@@ -114,9 +113,14 @@ int run_uap_active_config(int argc, char **argv)
 
 int run_write_edmac(int argc, char **argv)
 {
-    if (argc == 3)
-        wifi_intf_set_var_ed_mac(WIFI_INTF_STA, static_cast<std::uint8_t>(std::atoi(argv[1])),
-                                 static_cast<std::uint8_t>(std::atoi(argv[2])));
+    if (argc == 3) {
+        std::uint32_t lower, upper;
+        if (str_to_u32(argv[1], &lower) != 0 || str_to_u32(argv[2], &upper) != 0 ||
+            std::max(lower, upper) > 0xFF)
+            return CMD_USAGE_ERROR;
+        wifi_intf_set_var_ed_mac(WIFI_INTF_STA, static_cast<std::uint8_t>(lower),
+                                 static_cast<std::uint8_t>(upper));
+    }
     wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
     cmd_printf("ED_Mac: lower = 0x%x, upper = 0x%x\n", info.ed_mac_lower, info.ed_mac_upper);
     return CMD_OK;

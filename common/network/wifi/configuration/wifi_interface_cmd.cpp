@@ -19,11 +19,19 @@ constexpr std::uint32_t poll_ticks = 10, longest_restart_ticks = 20 * TX_TICKS_P
 
 // --- settings with named values
 
-constexpr wifi_word securities[] = {{"open", 0}, {"wep", 1}, {"wpa", 2}, {"wpa2", 3}};
-constexpr wifi_word wep_auth_modes[] = {{"open", 0}, {"shared", 1}, {"auto", 2}};
-constexpr wifi_word enc_modes[] = {{"tkip", 0}, {"aes", 1}, {"both", 2}, {"ccmp", 1}};
-constexpr wifi_word comm_modes[] = {{"infrastructure", 2}, {"adhoc", 1}};
-constexpr wifi_word filter_modes[] = {{"disable", 0}, {"whitelist", 1}, {"blacklist", 2}};
+constexpr wifi_word securities[] = {
+    {"open", WIFI_SEC_OPEN}, {"wep", WIFI_SEC_WEP}, {"wpa", WIFI_SEC_WPA}, {"wpa2", WIFI_SEC_WPA2}};
+constexpr wifi_word wep_auth_modes[] = {
+    {"open", WIFI_WEP_OPEN}, {"shared", WIFI_WEP_SHARED}, {"auto", WIFI_WEP_AUTO}};
+constexpr wifi_word enc_modes[] = {{"tkip", WIFI_ENC_TKIP},
+                                   {"aes", WIFI_ENC_AES},
+                                   {"both", WIFI_ENC_BOTH},
+                                   {"ccmp", WIFI_ENC_AES}};
+constexpr wifi_word comm_modes[] = {{"infrastructure", WIFI_INFRASTRUCTURE},
+                                    {"adhoc", WIFI_AD_HOC}};
+constexpr wifi_word filter_modes[] = {{"disable", WIFI_FILTER_OFF},
+                                      {"whitelist", WIFI_FILTER_WHITELIST},
+                                      {"blacklist", WIFI_FILTER_BLACKLIST}};
 
 // Shows the setting, after storing the given word.
 template <typename Load, typename Store>
@@ -243,7 +251,13 @@ constexpr char filter_usage[] = "[disable|whitelist|blacklist]";
 
 // Where a command exists: for the station, for the printer's own network, for its second
 // configuration. See `prefixes`.
-enum forms : std::uint8_t { sta = 1, uap = 2, pri0 = 4, every = 7, access_points = 6 };
+enum forms : std::uint8_t {
+    sta = 1,
+    uap = 2,
+    pri0 = 4,
+    access_points = uap | pri0,
+    every = sta | access_points
+};
 struct intf_command {
     forms where;
     cmd_definition command;

@@ -1,7 +1,6 @@
 // wifi_module_cmd.cpp: the commands "wifi" that reach into the module, for service.
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <memory>
 #include <string_view>
 
@@ -21,11 +20,6 @@ int say_result(int result)
     if (result < 0)
         cmd_printf("The module can't do that.\n");
     return CMD_OK;
-}
-
-std::uint32_t number(const char *text)
-{
-    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 10));
 }
 
 constexpr std::uint8_t custom_ies = 4;
@@ -64,11 +58,10 @@ int run_wifi_version(int, char **)
 
 int run_wifi_readreg(int argc, char **argv)
 {
-    if (argc != 3)
+    std::uint32_t type, offset, value = 0;
+    if (argc != 3 || str_to_u32(argv[1], &type) != 0 || str_to_u32(argv[2], &offset) != 0)
         return CMD_USAGE_ERROR;
-    std::uint32_t value = 0;
-    int result =
-        wifi_chip_call(&wifi_chip::read_register, number(argv[1]), number(argv[2]), &value);
+    int result = wifi_chip_call(&wifi_chip::read_register, type, offset, &value);
     if (result == 0)
         cmd_printf("Register value: 0x%X\n", value);
     return say_result(result);
@@ -76,10 +69,11 @@ int run_wifi_readreg(int argc, char **argv)
 
 int run_wifi_writereg(int argc, char **argv)
 {
-    if (argc != 4)
+    std::uint32_t type, offset, value;
+    if (argc != 4 || str_to_u32(argv[1], &type) != 0 || str_to_u32(argv[2], &offset) != 0 ||
+        str_to_u32(argv[3], &value) != 0)
         return CMD_USAGE_ERROR;
-    return say_result(wifi_chip_call(&wifi_chip::write_register, number(argv[1]), number(argv[2]),
-                                     number(argv[3])));
+    return say_result(wifi_chip_call(&wifi_chip::write_register, type, offset, value));
 }
 
 int run_wifi_pwr(int argc, char **argv)
@@ -95,17 +89,25 @@ int run_wifi_pwr(int argc, char **argv)
         return say_result(dbm);
     }
     int values[] = {0, 1, 0};
-    for (int i = 1; i < argc; ++i)
-        values[i - 1] = std::atoi(argv[i]);
-    return say_result(wifi_chip_call(&wifi_chip::set_tx_power, values[0], values[1], values[2]));
+    for (int i = 1; i < argc; ++i) {
+        auto value = str_to_number<int>(argv[i]);
+        if (!value)
+            return CMD_USAGE_ERROR;
+        values[i - 1] = *value;
+    }
+    auto [dbm, is_fixed, is_off] = values;
+    return say_result(wifi_chip_call(&wifi_chip::set_tx_power, dbm, is_fixed, is_off));
 }
 
 int run_wifi_pwrcfg(int argc, char **argv)
 {
     if (argc == 3 && std::string_view{argv[1]} == "set") {
-        auto region = static_cast<std::uint8_t>(number(argv[2]));
+        std::uint32_t region;
+        if (str_to_u32(argv[2], &region) != 0 || region > 0xFF)
+            return CMD_USAGE_ERROR;
         cmd_printf("Set Power limit configuration for region 0x%X\n", region);
-        return say_result(wifi_chip_call(&wifi_chip::set_power_limits, region));
+        return say_result(
+            wifi_chip_call(&wifi_chip::set_power_limits, static_cast<std::uint8_t>(region)));
     }
     if (argc > 2 || (argc == 2 && std::string_view{argv[1]} != "get"))
         return CMD_USAGE_ERROR;
@@ -127,18 +129,19 @@ int run_wifi_customie(int argc, char **argv)
         show_custom_ies();
         return CMD_OK;
     }
-    std::uint32_t mask;
+    std::uint32_t iface, index, mask;
     std::array<std::uint8_t, 256> bytes{};
     std::string_view text = argv[4];
-    if (str_to_u32(argv[3], &mask) != 0 || text.size() > 2 * bytes.size() ||
+    if (str_to_u32(argv[1], &iface) != 0 || str_to_u32(argv[2], &index) != 0 ||
+        str_to_u32(argv[3], &mask) != 0 || text.size() > 2 * bytes.size() ||
         hex_to_bytes(argv[4], bytes.data(), bytes.size()) * 2 != static_cast<int>(text.size()))
         return CMD_USAGE_ERROR;
     auto length = static_cast<std::uint16_t>(text.size() / 2);
-    cmd_printf("Set Custom IE for index %d mask 0x%X length %d\n%s\n", number(argv[2]), mask,
-               length, argv[4]);
-    say_result(takes_custom_ie(number(argv[1]))
+    cmd_printf("Set Custom IE for index %d mask 0x%X length %d\n%s\n", index, mask, length,
+               argv[4]);
+    say_result(takes_custom_ie(iface)
                    ? wifi_chip_call(&wifi_chip::set_custom_ie,
-                                    static_cast<std::uint8_t>(std::min(number(argv[2]), 0xFFu)),
+                                    static_cast<std::uint8_t>(std::min(index, 0xFFu)),
                                     static_cast<std::uint16_t>(mask), bytes.data(), length)
                    : -1);
     show_custom_ies();

@@ -15,13 +15,6 @@ bool needs_bridge_tunnel(std::uint16_t type)
     return type == appletalk_arp || type == ipx;
 }
 
-wifi_address read_address(byte_reader &in)
-{
-    wifi_address address{};
-    std::ranges::copy(in.bytes(address.size()), address.begin());
-    return address;
-}
-
 wifi_msdu read_msdu(const wifi_address &destination, const wifi_address &source, byte_span payload,
                     std::uint16_t length)
 {
@@ -59,7 +52,7 @@ std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
     byte_reader in{body};
     while (in.left() > 0) {
         std::size_t start = in.position();
-        wifi_address destination = read_address(in), source = read_address(in);
+        wifi_address destination = wifi_read_address(in), source = wifi_read_address(in);
         std::uint16_t length = in.be16();
         byte_span payload = in.bytes(length);
         if (in.failed())
@@ -75,7 +68,7 @@ std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
 wifi_msdu wifi_read_802_3(byte_span frame)
 {
     byte_reader in{frame};
-    wifi_address destination = read_address(in), source = read_address(in);
+    wifi_address destination = wifi_read_address(in), source = wifi_read_address(in);
     std::uint16_t length_or_type = in.be16();
     return read_msdu(destination, source, in.rest(), length_or_type);
 }

@@ -2,26 +2,24 @@
 
 #include <algorithm>
 
-namespace {
-
-wifi_address read_address(byte_reader &in)
+wifi_address wifi_read_address(byte_reader &in)
 {
     wifi_address address{};
     std::ranges::copy(in.bytes(address.size()), address.begin());
     return address;
 }
 
-}  // namespace
-
 std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags)
 {
     constexpr std::uint8_t both_ways = WIFI_TO_DS | WIFI_FROM_DS;
-    if ((kind & 0x0C) == 0x04)
-        return (kind & 0xE0) == 0xC0 ? 10 : 16;
-    if ((kind & 0x0C) != 0x08)
+    constexpr std::uint8_t cts_or_ack = 0xC0, cts_or_ack_mask = 0xE0;  // they name no transmitter
+    const std::uint8_t type = kind & WIFI_TYPE_MASK;
+    if (type == WIFI_TYPE_CONTROL)
+        return (kind & cts_or_ack_mask) == cts_or_ack ? 10 : 16;
+    if (type != WIFI_TYPE_DATA)
         return 24;
     std::size_t length = (flags & both_ways) == both_ways ? 30 : 24;
-    if ((kind & 0x8C) == 0x88)
+    if (kind & WIFI_DATA_WITH_QOS)
         length += flags & WIFI_ORDER ? 6 : 2;
     return length;
 }
@@ -31,15 +29,15 @@ std::optional<wifi_header> wifi_read_header(byte_span frame)
     byte_reader in{frame};
     wifi_header header{.kind = static_cast<std::uint8_t>(in.u8() & 0xFC), .flags = in.u8()};
     header.length = wifi_header_length(header.kind, header.flags);
-    bool is_control = (header.kind & 0x0C) == 0x04;
-    if (in.failed() || frame.size() < header.length || (is_control && header.kind != WIFI_PS_POLL))
+    if (in.failed() || frame.size() < header.length ||
+        (header.is_control() && header.kind != WIFI_PS_POLL))
         return std::nullopt;
     in.skip(2);
-    header.receiver = read_address(in);
-    header.transmitter = read_address(in);
-    if (is_control)
+    header.receiver = wifi_read_address(in);
+    header.transmitter = wifi_read_address(in);
+    if (header.is_control())
         return header;
-    header.third = read_address(in);
+    header.third = wifi_read_address(in);
     header.sequence_control = in.le16();
     if (header.is_qos()) {
         std::uint8_t control = frame[header.length - (header.flags & WIFI_ORDER ? 6 : 2)];

@@ -38,6 +38,15 @@ enum wifi_frame_kind : std::uint8_t {
     WIFI_QOS_DATA = 0x88,
     WIFI_QOS_NULL = 0xC8,
 };
+// The parts of that byte: the type, and of data frames' subtypes two bits.
+enum wifi_frame_type : std::uint8_t {
+    WIFI_TYPE_MANAGEMENT = 0x00,
+    WIFI_TYPE_CONTROL = 0x04,
+    WIFI_TYPE_DATA = 0x08,
+    WIFI_TYPE_MASK = 0x0C,
+    WIFI_DATA_WITHOUT_PAYLOAD = 0x40,
+    WIFI_DATA_WITH_QOS = 0x80,
+};
 
 // The second byte.
 enum wifi_frame_flag : std::uint8_t {
@@ -68,15 +77,19 @@ struct wifi_header {
     bool is_amsdu = false;
     std::size_t length = 0;  // 10 to 36; what comes from here on is the body
 
-    bool is_management() const { return (kind & 0x0C) == 0x00; }
-    bool is_data() const { return (kind & 0x0C) == 0x08; }
-    bool has_payload() const { return (kind & 0x4C) == 0x08; }
-    bool is_qos() const { return (kind & 0x8C) == 0x88; }
+    bool is_management() const { return (kind & WIFI_TYPE_MASK) == WIFI_TYPE_MANAGEMENT; }
+    bool is_control() const { return (kind & WIFI_TYPE_MASK) == WIFI_TYPE_CONTROL; }
+    bool is_data() const { return (kind & WIFI_TYPE_MASK) == WIFI_TYPE_DATA; }
+    bool has_payload() const { return is_data() && !(kind & WIFI_DATA_WITHOUT_PAYLOAD); }
+    bool is_qos() const { return is_data() && kind & WIFI_DATA_WITH_QOS; }
 
     // Of data frames.
     const wifi_address &destination() const { return flags & WIFI_TO_DS ? third : receiver; }
     const wifi_address &source() const { return flags & WIFI_FROM_DS ? third : transmitter; }
 };
+
+// Zeros when the address isn't there.
+wifi_address wifi_read_address(byte_reader &in);
 
 // How long the header is that begins with this frame control.
 std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags);

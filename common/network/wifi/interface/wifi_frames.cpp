@@ -1,7 +1,7 @@
 // wifi_frames.cpp: frames between the TCP/IP stack, the raw sockets and the module.
 //
-// The stack's threads queue what is to be sent, and one thread gives it to the module, a frame for
-// each interface in turn. What the module receives is queued until the stack takes it.
+// The stack's threads queue what is to be sent, and one thread gives it to the module, as long as
+// that takes more. What the module receives is queued until the stack takes it.
 #include <algorithm>
 
 #include "common/base/threads/threads.h"
@@ -101,7 +101,7 @@ bool send_frames(std::uint8_t vif)
     constexpr std::uint32_t all = (1u << vifs) - 1;
     std::uint32_t wait = TX_WAIT_FOREVER;
     for (;;) {
-        std::uint32_t flags = all;  // after a pause, whatever is left
+        std::uint32_t flags;  // after a pause, frames of the other interface may be left too
         tx_event_flags_get(wifi.xmit_flags, all, TX_OR_CLEAR, &flags, wait);
         bool some_are_left = false;
         for (std::uint8_t vif = 0; vif < vifs; ++vif)

@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "common/base/debug/assert.h"
+#include "common/base/text/str.h"
 #include "kits/board/entropy.h"
 
 namespace {
@@ -58,13 +59,6 @@ std::optional<bytes> run_cipher(const EVP_CIPHER *kind, const crypto_key &key,
         return std::nullopt;
     out.resize(static_cast<std::size_t>(length + last));
     return out;
-}
-
-int digit_value(char digit)
-{
-    constexpr std::string_view digits = "0123456789abcdef";
-    std::size_t value = digits.find(static_cast<char>(digit | 0x20));
-    return value == digits.npos || (digit < '0') ? 0 : static_cast<int>(value);
 }
 
 }  // namespace
@@ -124,8 +118,8 @@ crypto_psk crypto_psk_of(std::string_view passphrase, byte_span ssid)
     crypto_psk psk{};
     if (passphrase.size() == psk_digits) {
         for (std::size_t i = 0; i < psk.size(); ++i)
-            psk[i] = static_cast<std::uint8_t>(digit_value(passphrase[2 * i]) << 4 |
-                                               digit_value(passphrase[2 * i + 1]));
+            psk[i] = static_cast<std::uint8_t>(hex_digit_value(passphrase[2 * i]) << 4 |
+                                               hex_digit_value(passphrase[2 * i + 1]));
         return psk;
     }
     DBG_ASSERT(PKCS5_PBKDF2_HMAC(passphrase.data(), static_cast<int>(passphrase.size()),

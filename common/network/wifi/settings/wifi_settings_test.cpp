@@ -122,11 +122,25 @@ TEST_F(WifiSettings, refuse_what_can_be_no_key)
     EXPECT_EQ(wifi_read_wep_key("313233343x"), "");
 }
 
+// Registers, levels and regions are known by their hexadecimal numbers.
+TEST_F(WifiSettings, are_read_as_whole_numbers_at_the_console)
+{
+    EXPECT_THAT(run_command("wifi write_edmac 0x5 0x10"),
+                testing::HasSubstr("lower = 0x5, upper = 0x10"));
+    for (const char *wrong : {"wifi write_edmac 5 0x100", "wifi readreg 1 2x",
+                              "wifi writereg 1 2 x", "wifi pwr high", "wifi pwrcfg set US"})
+        EXPECT_THAT(run_command(wrong), testing::HasSubstr("Usage")) << wrong;
+}
+
 TEST_F(WifiSettings, never_show_secrets_at_the_console)
 {
     for (const char *line : {"wifi sta wpa_passphrase secret-phrase", "wifi sta wep_key 0 secre",
                              "wifi sta wpa_passphrase", "wifi sta wep_key 0", "wifi info"})
         EXPECT_THAT(run_command(line), testing::Not(testing::HasSubstr("secre"))) << line;
+}
+
+TEST_F(WifiSettings, refuse_a_region_that_is_not_supported)
+{
     EXPECT_EQ(wifi_intf_set_var_locale(0x31), WIFI_VAR_ERROR);
     EXPECT_THAT(run_command("wifi region 300"), testing::HasSubstr("Usage"));
 }

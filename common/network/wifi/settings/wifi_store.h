@@ -10,13 +10,10 @@ extern std::array<stored_record<wifi_intf_info_t>, WIFI_INTF_NUM> wifi_store;
 
 enum class wifi_apply : bool { no, yes };
 
-// Changes the settings of an interface, and has them applied if they differ now.
-template <typename Change>
-void wifi_intf_change(std::uint8_t iface, wifi_apply apply, Change change);
-
 // Arms the timer of the interface's settings.
 void wifi_intf_apply(std::uint8_t iface);
 
+// Changes the settings of an interface, and has them applied if they differ now.
 template <typename Change>
 void wifi_intf_change(std::uint8_t iface, wifi_apply apply, Change change)
 {

@@ -15,8 +15,7 @@
 namespace {
 
 constexpr std::uint32_t poll_ticks = 5;
-constexpr unsigned radio_polls = 2400;
-constexpr unsigned connect_polls = 2400;
+constexpr unsigned radio_polls = 2400, connect_polls = 2400;  // two minutes each
 
 template <typename Condition>
 bool wait_until(unsigned polls, Condition condition)
