@@ -14,7 +14,7 @@
 namespace {
 
 constexpr std::uint32_t any_permission = 0777;
-constexpr std::uint32_t settable_mode = 0x31FF;
+constexpr std::uint32_t settable_mode = UFS_PERMISSIONS | UFS_FIFO | UFS_CHARACTER_DEVICE;
 constexpr std::size_t longest_directory_path = 1024;
 constexpr std::size_t text_chunk = 255;
 
