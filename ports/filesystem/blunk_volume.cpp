@@ -15,11 +15,12 @@ namespace {
 constexpr std::uint32_t root_mode = 040444;
 constexpr std::uint32_t new_directory_mode = 0777;
 
-// --- what the two sides number differently
+// --- numbers of the unified file system and of the kit
 
-// Both sides number the bits of a mode alike.
-constexpr std::uint32_t known_mode = 0x7DFF;
-constexpr std::uint32_t changeable_mode = known_mode & ~UFS_DIRECTORY;
+// Both number the bits of a mode alike, but flags and errors differently.
+constexpr std::uint32_t changeable_mode =
+    UFS_PERMISSIONS | UFS_SET_GROUP_ID | UFS_SET_USER_ID | UFS_FIFO | UFS_CHARACTER_DEVICE;
+constexpr std::uint32_t known_mode = changeable_mode | UFS_DIRECTORY;
 
 constexpr struct {
     int ufs;

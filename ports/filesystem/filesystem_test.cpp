@@ -233,6 +233,7 @@ class Drive : public files_test {};
 TEST_F(Drive, is_found_again_in_its_partition)
 {
     test_drive drive{5000};
+    // One partition of type FAT16: 4000 sectors from sector 100 on.
     constexpr std::uint8_t table[] = {0x80, 0, 0, 0, 0x06, 0, 0, 0, 100, 0, 0, 0, 0xA0, 0x0F, 0, 0};
     std::memcpy(drive.bytes.data() + 446, table, sizeof(table));
     std::memcpy(drive.bytes.data() + 510, "\x55\xAA", 2);
@@ -240,7 +241,7 @@ TEST_F(Drive, is_found_again_in_its_partition)
     write("/disk/file", "kept");
     ufs_mkdir(nullptr, "/disk/dir");
     ufs_unlink(nullptr, "/disk/none");
-    EXPECT_THAT(drive.codes, testing::ElementsAre(69));
+    EXPECT_THAT(drive.codes, testing::ElementsAre(fskit_directory_changed));
 
     int open = ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
     EXPECT_EQ(file_system_unmount_drive("disk", false), -1);
@@ -278,7 +279,7 @@ TEST_F(Drive, is_controlled_through_its_record_only)
     fskit_drive record = drive.describe("disk");
     EXPECT_EQ(fskit_flush_drive(&record), 0);
     EXPECT_EQ(fskit_eject_drive(&record), 0);
-    EXPECT_THAT(drive.codes, testing::ElementsAre(5, 10));
+    EXPECT_THAT(drive.codes, testing::ElementsAre(fskit_drive_flush, fskit_drive_eject));
     record.marker = 0;
     EXPECT_EQ(fskit_flush_drive(&record), -1);
 }

@@ -6,6 +6,7 @@ void fs_thread_start();
 // Waits until it is there, or has failed.
 void file_system_wait_until_ready();
 
+// Makes an empty volume in memory, "/<name>". The name is not copied. Returns 0 when it is there.
 int file_system_init_ram_storage(const char *ram_partition_name);
 
 struct fskit_drive;

@@ -1,6 +1,7 @@
 #include "common/files/archives/untgz.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <ctime>
 #include <utility>
@@ -17,7 +18,6 @@ constexpr char program[] = "untgz";
 constexpr std::size_t longest_path = 511;
 constexpr std::size_t most_entries = 10000;  // a small archive can hold very many empty ones
 constexpr std::uint32_t directory_mode = 0755;
-constexpr int no_such_directory = 2;
 
 std::string time_text(std::uint32_t seconds)
 {
@@ -51,7 +51,7 @@ bool make_directory(std::string path)
     for (std::size_t end = 0; end != std::string::npos;) {
         end = path.find_first_of("/\\", end + 1);
         std::string part = path.substr(0, end);
-        if (gloss_mkdir(part.c_str(), directory_mode) != 0 && gloss_errno() == no_such_directory) {
+        if (gloss_mkdir(part.c_str(), directory_mode) != 0 && gloss_errno() == ENOENT) {
             cmd_printf("%s: Couldn't create directory %s\n", program, part.c_str());
             return false;
         }

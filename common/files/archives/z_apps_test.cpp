@@ -131,11 +131,11 @@ TEST_F(Archive, ends_where_it_is_damaged)
 {
     std::string good = entry("good", "1");
     std::string bad_mode = entry("bad");
-    bad_mode[100] = 'z';
+    bad_mode[offsetof(tar_header, mode)] = 'z';
     std::string bad_size = entry("bad");
-    bad_size[124] = '-';
+    bad_size[offsetof(tar_header, size)] = '-';
     std::string lies = entry("lies", "1");
-    lies.replace(124, 11, "77777777777");
+    lies.replace(offsetof(tar_header, size), 11, "77777777777");
     std::string packed = gzip(good + entry("more", std::string(5000, 'x')));
     std::string flipped = packed;
     flipped[flipped.size() - 6] ^= 1;

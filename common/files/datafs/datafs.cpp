@@ -50,7 +50,7 @@ char root_name[] = "datafs_root";
 
 struct {
     tx_mutex lock;
-    datafs_node_t root{.name = root_name, .references = 2};
+    datafs_node_t root{.name = root_name, .references = 2};  // one more, so that it always stays
     std::uint32_t last_number = 0;
 } datafs;
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int any_header = 15 + 32;  // the largest window, after a gzip or a zlib header
+constexpr int any_header = MAX_WBITS + 32;  // the largest window, after a gzip or a zlib header
 
 }  // namespace
 

@@ -14,9 +14,9 @@ constexpr struct {
     {gloss_truncate, UFS_TRUNCATE},     {gloss_exclusive, UFS_EXCLUSIVE},
 };
 
-// The bits of a mode that mean the same to both: permissions, directory, and the user's and
-// group's identity for programs.
-constexpr std::uint32_t shared_mode = UFS_PERMISSIONS | UFS_DIRECTORY | 0x800 | 0x400;
+// The bits of a mode that mean the same to both.
+constexpr std::uint32_t shared_mode =
+    UFS_PERMISSIONS | UFS_DIRECTORY | UFS_SET_USER_ID | UFS_SET_GROUP_ID;
 
 // Passes a result on, and sets errno when it is a failure.
 template <typename Result>

@@ -50,7 +50,7 @@ int gloss_utime(const char *path, std::uint32_t accessed, std::uint32_t modified
 // Opens a stream for the library's fread(), fprintf() and so on; null when it fails.
 std::FILE *gloss_fopen(const char *path, const char *mode);
 
-// Of the calling thread's last failed call, in Linux numbering.
+// The error of the calling thread's last failed call, in Linux numbering.
 int gloss_errno();
 
 // --- memory of the system's own limiter

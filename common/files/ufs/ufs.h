@@ -21,7 +21,12 @@ enum UFS_OPEN_FLAGS : int {
     UFS_NON_BLOCKING = 0x800,
 };
 
+// Bits of a mode.
 constexpr std::uint32_t UFS_PERMISSIONS = 0x1FF;
+constexpr std::uint32_t UFS_SET_GROUP_ID = 0x400;
+constexpr std::uint32_t UFS_SET_USER_ID = 0x800;
+constexpr std::uint32_t UFS_FIFO = 0x1000;
+constexpr std::uint32_t UFS_CHARACTER_DEVICE = 0x2000;
 constexpr std::uint32_t UFS_DIRECTORY = 0x4000;
 
 struct ufs_stat_t {

@@ -1,20 +1,20 @@
 // ufs_cmd.cpp: the console's file commands.
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs_tables.h"
 
 namespace {
 
 constexpr std::uint32_t any_permission = 0777;
-constexpr std::uint32_t settable_mode = 0x31FF;
+constexpr std::uint32_t settable_mode = UFS_PERMISSIONS | UFS_FIFO | UFS_CHARACTER_DEVICE;
 constexpr std::size_t longest_directory_path = 1024;
 constexpr std::size_t text_chunk = 255;
 
@@ -160,10 +160,10 @@ bool are_same_path(const char *one, const char *other)
 int copy(int argc, char **argv)
 {
     char chunk[256];
-    long size = argc > 3 ? std::strtol(argv[3], nullptr, 0) : sizeof(chunk);
-    if (argc < 3 || argc > 4 || size <= 0)
+    std::uint32_t size = sizeof(chunk);
+    if (argc < 3 || argc > 4 || (argc > 3 && str_to_u32(argv[3], &size) != 0) || size == 0)
         return CMD_USAGE_ERROR;
-    size = std::min<long>(size, sizeof(chunk));
+    size = std::min<std::uint32_t>(size, sizeof(chunk));
     int code = 0;
     open_file source{&code, argv[1], UFS_READ_ONLY};
     if (!source)
@@ -233,9 +233,9 @@ int move(int argc, char **argv)
 int touch(int argc, char **argv)
 {
     static constexpr char filling[16384] = {};
-    if (argc != 2 && argc != 3)
+    std::uint32_t left = 0;
+    if (argc < 2 || argc > 3 || (argc > 2 && str_to_u32(argv[2], &left) != 0))
         return CMD_USAGE_ERROR;
-    std::uint32_t left = argc > 2 ? std::strtoul(argv[2], nullptr, 0) : 0;
     int code = 0;
     open_file file{&code, argv[1], UFS_WRITE_ONLY | UFS_CREATE | UFS_TRUNCATE, any_permission};
     if (!file)
@@ -284,8 +284,11 @@ int print_files(int argc, char **argv)
     return result;
 }
 
-int print_piece(int file, std::uint32_t offset, std::uint32_t length)
+int print_piece(int file, const char *offset_text, const char *length_text)
 {
+    std::uint32_t offset, length;
+    if (str_to_u32(offset_text, &offset) != 0 || str_to_u32(length_text, &length) != 0)
+        return CMD_USAGE_ERROR;
     if (gloss_lseek(file, static_cast<std::int32_t>(offset), 0) !=
         static_cast<std::int32_t>(offset)) {
         cmd_append_result("\nFailed to seek to position: %lu\n", offset);
@@ -317,8 +320,7 @@ int seek_and_print(int argc, char **argv)
     }
     int result = CMD_OK;
     for (int i = 2; i < argc && result == CMD_OK; i += 2)
-        result = print_piece(file, std::strtoul(argv[i], nullptr, 0),
-                             std::strtoul(argv[i + 1], nullptr, 0));
+        result = print_piece(file, argv[i], argv[i + 1]);
     gloss_close(file);
     return result;
 }
@@ -327,14 +329,16 @@ int change_mode(int argc, char **argv)
 {
     if (argc != 3)
         return CMD_USAGE_ERROR;
-    std::uint32_t mode = std::strtoul(argv[1], nullptr, 8);
-    if (mode & ~settable_mode) {
-        cmd_printf("Mode of %3.3o is not valid\n", mode);
+    auto mode = str_to_number<std::uint32_t>(argv[1], 8);
+    if (!mode)
+        return CMD_USAGE_ERROR;
+    if (*mode & ~settable_mode) {
+        cmd_printf("Mode of %3.3o is not valid\n", *mode);
         return CMD_USAGE_ERROR;
     }
     int code = 0;
-    if (ufs_chmod(&code, argv[2], mode) != 0) {
-        cmd_printf("Failed to change mode of %s to %3.3o (%s)\n", argv[2], mode, describe(code));
+    if (ufs_chmod(&code, argv[2], *mode) != 0) {
+        cmd_printf("Failed to change mode of %s to %3.3o (%s)\n", argv[2], *mode, describe(code));
         return CMD_ERROR;
     }
     return CMD_OK;
@@ -342,15 +346,15 @@ int change_mode(int argc, char **argv)
 
 int adjust_time(int argc, char **argv)
 {
-    if (argc != 3)
+    auto seconds = argc == 3 ? str_to_number<int>(argv[2]) : std::nullopt;
+    if (!seconds)
         return CMD_USAGE_ERROR;
     int code = 0;
     ufs_stat_t status;
     if (ufs_stat(&code, argv[1], &status) != 0)
         return refuse(code, "File %s could not be stat'ed (%s)\n", argv[1]);
-    auto seconds = static_cast<std::uint32_t>(std::strtol(argv[2], nullptr, 0));
-    status.atime += seconds;
-    status.mtime += seconds;
+    status.atime += static_cast<std::uint32_t>(*seconds);
+    status.mtime += static_cast<std::uint32_t>(*seconds);
     if (ufs_utime(&code, argv[1], &status) != 0)
         return refuse(code, "File %s could not be ufs_utime'ed (%s)\n", argv[1]);
     return CMD_OK;

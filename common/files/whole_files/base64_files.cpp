@@ -2,6 +2,7 @@
 #include "common/base/digest/base64.h"
 #include "common/base/shell/cmd.h"
 #include "common/files/syscalls/gloss.h"
+#include "common/files/whole_files/files.h"
 
 namespace {
 

@@ -82,7 +82,8 @@ void SwitchToBackupLog()
     backup_log.slot = erased ? 0 : slots();
 }
 
-// The area that is being filled. The other one is erased as soon as it is full, so there is one.
+// The area that is being filled. Whenever one is full, the other is erased at once, so one of them
+// has room.
 std::uint32_t current_area()
 {
     if (backup_log.place_known)

@@ -19,7 +19,7 @@ struct nvram_handle_t {
     nv_record_owner record;  // never null; of length 0 when the block was deleted. Under the lock
     std::uint32_t change_number = 0;  // the place in the order of changes; 0: it is written
 
-    // Of the owner, if one has registered the block.
+    // What the block's owner has registered; `init` is null while there is none.
     char label[4] = {};
     std::uint32_t version = 0;
     std::uint32_t size = 0;

@@ -83,7 +83,8 @@ void store(std::byte *to, std::uint32_t word)
     std::memcpy(to, &word, sizeof word);
 }
 
-// Corrects the checksums, or no input would get past them.
+// Corrects the area's header (signature, CRC, sequence, size) and the records' checksums, or no
+// input would get past them.
 void seal(std::span<std::byte> area)
 {
     store(&area[0], 0x5241564E);

@@ -29,7 +29,7 @@ constexpr std::uint32_t flash_page_size = 256;
 constexpr std::uint32_t eeprom_areas = 2;
 constexpr std::uint32_t eeprom_page_size = 16;
 
-// Of "NVRAMWR".
+// Events for the write thread.
 constexpr std::uint32_t flag_changed = 1u << 0;
 constexpr std::uint32_t flag_report = 1u << 1;  // the thread tells when all is written
 

@@ -1,4 +1,4 @@
-// nvram_cmd.h: the command that shows what is stored.
+// nvram_cmd.h: the "nvram" commands, which show what is stored, and delete what nobody uses.
 #pragma once
 
 class block_store;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
@@ -73,6 +74,20 @@ void add_all(std::span<const oid_callback_entry_t> entries)
 {
     for (const oid_callback_entry_t &entry : entries)
         add(entry);
+}
+
+std::vector<const oid_callback_entry_t *> all_entries()
+{
+    std::vector<const oid_callback_entry_t *> entries;
+    mutex_guard guard{oids.lock};
+    oid_node *space = nullptr, *module = nullptr, *item = nullptr;
+    while ((space = next_child(oids.root, space))) {
+        while ((module = next_child(*space, module))) {
+            while ((item = next_child(*module, item)))
+                entries.push_back(item->entry);
+        }
+    }
+    return entries;
 }
 
 // What the calls have in common.
@@ -231,14 +246,8 @@ void oid_register(std::span<const oid_callback_entry_t> entries)
 
 void oid_list(const std::function<void(const oid_callback_entry_t &)> &reader)
 {
-    mutex_guard guard{oids.lock};
-    oid_node *space = nullptr, *module = nullptr, *item = nullptr;
-    while ((space = next_child(oids.root, space))) {
-        while ((module = next_child(*space, module))) {
-            while ((item = next_child(*module, item)))
-                reader(*item->entry);
-        }
-    }
+    for (const oid_callback_entry_t *entry : all_entries())
+        reader(*entry);
 }
 
 void oid_controller_init()

@@ -1,5 +1,6 @@
 #include "common/settings/oid/oid.h"
 
+#include "common/settings/oid/oid_cmd.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/board_test.h"
 
@@ -116,4 +117,21 @@ TEST_F(Oids, tell_where_their_values_end)
     for (std::uint32_t index = 0; index < 4; ++index)
         results[index] = oid_get_string(list_oid, index, buffer, sizeof buffer);
     EXPECT_THAT(results, testing::ElementsAre(0, OID_SKIP, 0, OID_NO_MORE));
+}
+
+// A host that has asked for the list may be slow to take it.
+TEST_F(Oids, can_be_read_by_others_while_they_are_listed)
+{
+    static std::uint32_t read_meanwhile;
+    static tx_thread other;
+    unsigned listed = 0;
+    oid_list([&](const oid_callback_entry_t &) {
+        if (listed++ == 0)
+            tx_thread_create(
+                other, "other",
+                [](std::uintptr_t) { oid_get_uint32(number_oid, 0, &read_meanwhile); }, 0, 0, 1, 1,
+                0, true);
+        EXPECT_EQ(read_meanwhile, number);
+    });
+    EXPECT_GT(listed, std::size(entries));
 }
