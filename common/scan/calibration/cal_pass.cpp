@@ -111,10 +111,10 @@ cal_error cal_scan_lines_open(const char *who, scan_target_type target)
     if (scerr != SCANERR_NONE) {
         scanlog_print1("%s scanmech prepare failed with scerr=%d\n", "cal_scan_lines_open", scerr);
         if (scerr == SCANERR_CANCELLED)
-            scanmech_done(1);
+            scanmech_done(scanmech_page_failed);
     } else if (scerr = scanlib2_setup(); scerr != SCANERR_NONE) {
         scanlog_print1("%s scanlib_setup failed with scerr=%d\n", "cal_scan_lines_open", scerr);
-        scanmech_done(1);
+        scanmech_done(scanmech_page_failed);
     }
     if (scerr == SCANERR_NONE)
         return CALERR_NONE;
@@ -130,7 +130,7 @@ cal_error cal_scan_lines_run(const char *who)
     scanlog_print1("%s scanlib run failed with scerr=%d\n", "cal_scan_lines_run", scerr);
     scanlog_print1("%s scan run failed calerr=%d\n", who, CALERR_PASS_FAILED);
     scanlib2_done();
-    scanmech_done(1);
+    scanmech_done(scanmech_page_failed);
     return fail(scerr);
 }
 
@@ -159,7 +159,7 @@ cal_rows cal_get_pixel_buffers(scan_cmode cmode)
 cal_error cal_scan_lines_close()
 {
     scanlib2_done();
-    SCANERR scerr = scanmech_done(0);
+    SCANERR scerr = scanmech_done(scanmech_page_complete);
     if (scerr == SCANERR_NONE)
         return CALERR_NONE;
     scanlog_print1("%s scanmech_done failed calerr=%d\n", "cal_scan_lines_close", scerr);

@@ -19,7 +19,6 @@ namespace {
 
 constexpr char who[] = "scanlib2_setup_and_run";
 constexpr std::int32_t cancel_patience_usec = 1'000'000;
-constexpr std::uint8_t after_success = 0, after_failure = 1;  // how a page of the mechanism ends
 
 void tell_manager(scan_msg_type type)
 {
@@ -113,18 +112,18 @@ SCANERR scan_page(scanvar *&sv)
     if (scerr != SCANERR_NONE) {
         scanlog_print1("%s scanmech_prepare failed scerr=%d\n", who, scerr);
         if (scerr == SCANERR_CANCELLED)
-            scanmech_done(after_failure);
+            scanmech_done(scanmech_page_failed);
         return scerr;
     }
     scerr = run_pass(*sv);
     if (scerr == SCANERR_OUT_OF_MEMORY)
         smech_keep_documents();
     if (scerr != SCANERR_NONE) {
-        scanmech_done(after_failure);
+        scanmech_done(scanmech_page_failed);
         return scerr;
     }
     scanlib_return_scanvar(sv);
-    scerr = scanmech_done(after_success);
+    scerr = scanmech_done(scanmech_page_complete);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s scanmech_done() failed scerr=%d\n", who, scerr);
     return scerr;

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int ring_size = 64;
-
 template <class Ring>
 void dump_ring(const Ring &rows)
 {

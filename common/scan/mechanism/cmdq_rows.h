@@ -45,7 +45,8 @@ public:
     void dump() const;
 
 private:
-    using row_ring = ring<std::uint32_t, 64>;
+    static constexpr unsigned ring_size = 64;
+    using row_ring = ring<std::uint32_t, ring_size>;
 
     struct channel {
         bool is_open = false;

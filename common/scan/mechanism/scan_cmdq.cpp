@@ -62,8 +62,8 @@ bool mechanism_is_ready()
 
 void stop_lines()
 {
-    scif_set_ctrl_bits(0, 0);
-    scif_clock(0);
+    scif_set_ctrl_bits(false, false);
+    scif_clock(false);
 }
 
 // --- commands
@@ -308,10 +308,10 @@ void scan_cmdq_launch()
     scan_cmdq.state = CMDQ_STATE_SCANNING;
     queue_first_commands();
     set_drain(true);
-    scif_clock(1);
+    scif_clock(true);
     // The lines wait for the motor. Those of a mechanism without one may be complete before it
     // runs, so their interrupt waits too.
-    scif_set_ctrl_bits(1, 0);
+    scif_set_ctrl_bits(true, false);
     scanmech_run();
     scan_interrupt_enable();
 }

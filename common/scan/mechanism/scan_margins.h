@@ -7,7 +7,7 @@
 
 #include "common/scan/mechanism/scanmech.h"
 
-// Of scan_flatbed_margins, or of scan_feeder_margins.
+// A table of scan_flatbed_margins, or of scan_feeder_margins.
 template <class Margins>
 using margins_table = std::span<std::type_identity_t<Margins>>;
 

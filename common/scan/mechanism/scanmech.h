@@ -10,7 +10,7 @@
 //     scanmech_prepare(SCAN_TARGET_SCAN)     to where the page begins
 //     scanmech_setup(), scanmech_run()       called by the command queue
 //     scanmech_start_pause(), scanmech_run() the same, when the rows run out
-//     scanmech_done(0)                       after every prepare, also one that answered -2
+//     scanmech_done(scanmech_page_complete)  unless the prepare failed; after a cancelled one, too
 //
 // The mechanism reports with smech_set_mech_status() when it stands. Messages carry the report to
 // the command queue, which goes on only then.
@@ -49,8 +49,8 @@ enum scan_mech_request : int {
 
 // What a mechanism can do. Any operation may be null.
 struct scan_mech {
-    // A paused scan goes on when this many rows have room, and pauses when no more than that many
-    // have it.
+    // The pipeline has buffers for as many rows as the greater of the two. A paused scan goes on
+    // when high_water_rows have room.
     std::uint16_t low_water_rows;
     std::uint16_t high_water_rows;
     std::int8_t mech_status;  // written by smech_set_mech_status() alone
@@ -100,7 +100,8 @@ void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data = 
 SCANERR scanmech_prepare(scan_target_type target);
 void scanmech_setup();
 void scanmech_run();
-// Ends the page; `flags` is 1 after a failure. The next one may then be prepared.
+// Ends the page. The next one may then be prepared.
+constexpr std::uint8_t scanmech_page_complete = 0, scanmech_page_failed = 1;
 SCANERR scanmech_done(std::uint8_t flags);
 
 void scanmech_blocking_stop();
@@ -117,6 +118,7 @@ SCANERR scanmech_selftest();
 SCANERR scanmech_notchfind();
 SCANERR scanmech_poll();
 SCANERR scanmech_fault_msg(const scan_msg_t &msg);
+constexpr std::uint8_t scanmech_paper_jam = 1;
 SCANERR scanmech_force_failure(std::uint8_t fail_code);
 // The shortest time of a line, in microseconds, when `line_time` is wanted. 0: no limit.
 std::uint32_t scanmech_get_min_line_time(std::uint32_t line_time);

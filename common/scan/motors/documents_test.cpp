@@ -58,9 +58,9 @@ protected:
     {
         return board.scanner().look(colour)[static_cast<std::size_t>(inches * 1200)] / 65535.0;
     }
-    bool lever(unsigned bank, unsigned number) { return board.pins().get({bank, number}); }
-    bool tray_is_empty() { return lever(2, 30); }
-    bool path_is_empty() { return lever(3, 6); }
+    bool lever(gpio_bank_id_t bank, unsigned number) { return board.pins().get({bank, number}); }
+    bool tray_is_empty() { return lever(GPIO_BANK_C, 30); }
+    bool path_is_empty() { return lever(GPIO_BANK_D, 6); }
 
     void feed(std::chrono::nanoseconds time)
     {
@@ -110,7 +110,7 @@ TEST_F(ScannerModel, takes_one_sheet_after_the_other_past_its_lever)
     for (bool was_empty = true; edges.size() < 4; board.run_for(1ms)) {
         if (path_is_empty() != was_empty) {
             was_empty = !was_empty;
-            edges.push_back(-smot_step_get_position(smot_feeder) / 9757.0);
+            edges.push_back(-smot_step_get_position(smot_feeder) / double{paper_steps_per_inch});
         }
     }
     constexpr double late = 0.181;  // 35 ms
@@ -198,10 +198,10 @@ TEST_F(ScannerModel, holds_a_jammed_sheet_until_somebody_takes_it_out)
     EXPECT_FALSE(path_is_empty());
     smot_step_request_motor_stop(smot_feeder);
     order("open feeder");
-    EXPECT_TRUE(lever(2, 31));
+    EXPECT_TRUE(lever(GPIO_BANK_C, 31));
     order("clear");
     order("close feeder");
-    EXPECT_FALSE(lever(2, 31));
+    EXPECT_FALSE(lever(GPIO_BANK_C, 31));
     board.run_for(50ms);
     EXPECT_TRUE(path_is_empty());
 }

@@ -12,7 +12,6 @@ namespace {
 constexpr std::uint32_t longest_command = 0xFFE0;
 constexpr std::uint32_t least_endless_steps = 65536;
 constexpr std::uint32_t least_skip = 100;
-constexpr std::uint32_t posthold_steps = 32;
 
 struct {
     std::uint32_t long_move_limit = 11'520'000;
@@ -192,13 +191,14 @@ void stmotor_skip_to_ramp_down(stmotor_t &motor)
     LOG_LINE(smot_log_id, LOG_DEBUG, "0.cmd_remain=%d,step_moved=%ld\n", static_cast<int>(left),
              static_cast<long>(done));
     for (; left > 0; --left) {
-        if (reg_poll(motor.base + step_empty, 0, 1, 0, most_polls, poll_until::equals) != 0)
+        if (reg_poll(motor.base + step_empty, 0, empty_no_command, 0, most_polls,
+                     poll_until::equals) != 0)
             break;
         motor.set_bits(step_action, action_abort, true);
     }
     motor.set_bits(step_action, action_abort, false);
     motor.cruise_ends.clear();
-    motor.set_bits(step_stop_request, 1u << 8, true);
+    motor.set_bits(step_stop_request, stop_request_stop, true);
 }
 
 void smot_step_set_long_move_limit(std::uint32_t steps)

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr std::uint32_t fault_interrupts = 0x3F;
-constexpr std::uint32_t posthold_steps = 32;
 
 // Beyond the end of a short ramp its last period holds.
 std::uint32_t period_of(const std::vector<std::uint32_t> &ramp, std::uint32_t block)

@@ -130,13 +130,13 @@ int stop_current(std::int8_t motor)
 
 int set_current(std::int8_t motor, std::string_view mode, const char *text)
 {
-    std::uint32_t duty;
-    if (str_to_u32(text, &duty) != 0)
+    auto duty = number(text);
+    if (!duty)
         return CMD_USAGE_ERROR;
     if (mode == "full" || mode == "half" || mode == "other")
         stmotor_set_step_mode(motor, mode == "full" ? 1 : mode == "half" ? 2 : 8);
-    LOG_LINE(smot_log_id, LOG_INFO, "debug:set %s current duty %d\n", name_of(motor), duty);
-    smot_set_current_duty(motor, duty);
+    LOG_LINE(smot_log_id, LOG_INFO, "debug:set %s current duty %d\n", name_of(motor), *duty);
+    smot_set_current_duty(motor, *duty);
     return CMD_OK;
 }
 

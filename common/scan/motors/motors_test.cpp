@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr double carriage_steps_per_inch = 19200, paper_steps_per_inch = 9757;
-
 struct speed_case {
     const char *name;
     std::int8_t motor;
@@ -68,7 +66,8 @@ TEST_F(ScanMotors, bring_the_carriage_exactly_home)
     board.scanner().put_carriage(3000);
     smot_step_move(smot_flatbed, 2, 288'000, smot_reverse, false, 0);
     EXPECT_EQ(smech_FB_Backhome_for_stop(), 0);
-    EXPECT_EQ(smot_step_wait_events(smot_flatbed, 3), smot_event_stop_check | smot_event_ended);
+    constexpr std::uint32_t both = smot_event_stop_check | smot_event_ended;
+    EXPECT_EQ(smot_step_wait_events(smot_flatbed, both), both);
     EXPECT_EQ(carriage(), 0);
     EXPECT_TRUE(smot_step_is_stopped(smot_flatbed));
 }
@@ -193,7 +192,7 @@ TEST_F(ScanMotors, are_switched_off_by_a_halt)
     board.run_for(300ms);
     auto halt = [&] {
         machine::set_halt_action([&] {
-            bool stands = !board.scanner().moves() && !board.pins().get({3, 18});
+            bool stands = !board.scanner().moves() && !board.pins().get({GPIO_BANK_D, 18});
             _exit(stands ? halt_status : 1);
         });
         smot_step_set_line_sync(smot_flatbed, true, 0);
@@ -219,7 +218,8 @@ TEST_F(ScanMotors, plan_a_move_in_few_commands)
     motor.ls_start_pos = 1000;
     commands = stmotor_plan_move(motor);
     EXPECT_EQ(commands[125].word >> 16, 992);
-    EXPECT_EQ(commands[126].word >> 12, 32 << 4 | 1);
+    EXPECT_EQ(commands[126].word >> 16, 32);
+    EXPECT_TRUE(commands[126].word & command_line_sync);
 }
 
 TEST_F(ScanMotors, have_ramps_of_constant_acceleration_through_the_known_periods)

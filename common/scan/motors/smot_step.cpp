@@ -13,7 +13,7 @@ namespace {
 
 constexpr int already_initialised = -15;
 
-// Of the chip's four stepper blocks.
+// The chip's four stepper blocks.
 constexpr struct {
     std::uint32_t base;
     unsigned interrupt;
@@ -50,9 +50,11 @@ int change_power(std::uint8_t level, std::uint8_t)
 
 void register_power_driver()
 {
+    constexpr char name[] = "stmo";
+    constexpr std::uint8_t group = 3;
     unsigned uid = pwr_mgr_get_uid("smot");
-    smot.pwr_mgr_id = pwr_mgr_register_driver("stmo", change_power, 3);
-    pwr_mgr_set_driver_mode("stmo", 3);
+    smot.pwr_mgr_id = pwr_mgr_register_driver(name, change_power, group);
+    pwr_mgr_set_driver_mode(name, pwr_mgr_off_e);
     LOG_LINE(smot_log_id, LOG_INFO, "[smot]pwr_mgr_uid=%d,pwr_mgr_id=%d\n", uid, smot.pwr_mgr_id);
 }
 

@@ -2,8 +2,8 @@
 // feeder's, which moves paper.
 //
 // A move is a number of steps at one of the motor's speeds, and goes on while the caller does other
-// things. Steps are full steps: 19,200 an inch for the carriage, 9,757 for paper. One motor belongs
-// to one thread at a time; the scan manager sees to that.
+// things. Steps are full steps. One motor belongs to one thread at a time; the scan manager sees to
+// that.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,11 @@
 
 // As smot_step_create_motor() numbers them: create the flatbed's motor first.
 enum : std::int8_t { smot_flatbed, smot_feeder };
+
+constexpr std::int32_t carriage_steps_per_inch = 19'200, paper_steps_per_inch = 9757;
+
+// The microsteps of a ramp's command. The driver moves by blocks of so many.
+constexpr std::uint32_t block_steps = 32;
 
 // Returns nonzero when the motor has to stop: the home sensor, or the feeder's lever.
 using smot_stop_check = int (*)();
@@ -25,7 +30,7 @@ struct smot_listener_t {
     void (*stopped)();
 };
 
-// Returns 0, -15 when it was called before, or -1 without memory.
+// Returns 0, or -15 when it was called before.
 int smot_step_init(int max_motors, const smot_listener_t &listener = {});
 // Returns the motor's number.
 std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_check stop_check);
@@ -97,7 +102,7 @@ void smot_step_set_adf_raised(std::uint8_t value);
 // Microsteps in a step at that speed.
 unsigned smot_step_fb_microsteps(std::uint8_t speed);
 unsigned smot_step_adf_microsteps(std::uint8_t speed);
-// The lengths of a speed's ramps, in blocks of 32 microsteps.
+// The lengths of a speed's ramps, in blocks.
 void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint32_t *up,
                                std::uint32_t *down);
 // How many steps, in units of 32, a scan takes before and after its lines. The colour mode is 1 for

@@ -16,6 +16,7 @@
 
 constexpr logger_log_id_t smot_log_id = logger_id(LOG_SCAN, 5);
 
+// What the setup registers do isn't known: they take fixed values.
 enum stepper_register : std::uint32_t {
     step_control = 0x00,
     step_action = 0x04,
@@ -32,7 +33,7 @@ enum stepper_register : std::uint32_t {
     step_pwm_m = 0x58,
     step_command = 0x5C,
     step_load = 0x60,
-    step_empty = 0x64,  // bit 0: no command is loaded
+    step_empty = 0x64,
     step_busy = 0x74,
     step_counter = 0x78,
     step_interrupt_enable = 0x84,
@@ -54,10 +55,12 @@ constexpr std::uint32_t command_forward = 1u << 5;
 constexpr std::uint32_t command_endless_forward = 1u << 4;
 constexpr std::uint32_t command_step = 1;  // else the motor holds for so many step times
 
+constexpr std::uint32_t empty_no_command = 1u << 0;  // none is loaded
 constexpr std::uint32_t event_command_consumed = 1u << 8;
+constexpr std::uint32_t stop_request_stop = 1u << 8;
 constexpr std::uint32_t setup_14_value = 62;
 
-constexpr std::uint32_t block_steps = 32;  // of a ramp's command
+constexpr std::uint32_t posthold_steps = 32;  // step times for which a motor holds after its move
 
 enum stmotor_state : std::uint8_t {
     stmotor_holding,

@@ -64,7 +64,7 @@ void log_place(std::uint32_t end_rows)
 
 SCANERR fail_with_jam()
 {
-    scanmech_force_failure(1);
+    scanmech_force_failure(scanmech_paper_jam);
     return SCANERR_ADF_JAM;
 }
 

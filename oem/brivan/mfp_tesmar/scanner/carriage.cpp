@@ -104,12 +104,9 @@ unsigned get_microsteps(std::int8_t motor, std::uint8_t speed)
     return motor == smot_flatbed ? smot_step_fb_microsteps(speed) : smot_step_adf_microsteps(speed);
 }
 
-// The driver moves by blocks of microsteps.
-constexpr std::uint32_t block = 32;
-
 std::uint32_t round_to_block(std::uint32_t microsteps)
 {
-    return (microsteps + block / 2) / block * block;
+    return (microsteps + block_steps / 2) / block_steps * block_steps;
 }
 
 ramps get_ramps(std::int8_t motor, std::uint8_t speed)
@@ -118,8 +115,8 @@ ramps get_ramps(std::int8_t motor, std::uint8_t speed)
     std::uint32_t down = 0;
     smot_step_get_ramp_blocks(motor, speed, &up, &down);
     const unsigned microsteps = get_microsteps(motor, speed);
-    return {.up = static_cast<std::int32_t>(up * block / microsteps),
-            .down = static_cast<std::int32_t>(down * block / microsteps)};
+    return {.up = static_cast<std::int32_t>(up * block_steps / microsteps),
+            .down = static_cast<std::int32_t>(down * block_steps / microsteps)};
 }
 
 // The feeder's motor takes paper in with backward steps.

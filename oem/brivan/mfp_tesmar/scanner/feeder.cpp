@@ -17,13 +17,12 @@ namespace {
 constexpr std::uint8_t feed = 1;
 constexpr std::uint8_t piece_back = 2;
 
-constexpr std::uint32_t steps_per_inch = 9757;
 constexpr std::uint32_t piece_back_steps = 15360;
 // From the lever to the exit, and back to the tray from wherever the next sheet is then.
-constexpr std::uint32_t way_out_steps = 2 * steps_per_inch;
-constexpr std::uint32_t way_back_steps = 5 * steps_per_inch;
+constexpr std::uint32_t way_out_steps = 2 * paper_steps_per_inch;
+constexpr std::uint32_t way_back_steps = 5 * paper_steps_per_inch;
 // A sheet that has come farther since the lever felt it is being scanned.
-constexpr std::int32_t most_steps_unscanned = 2 * steps_per_inch;
+constexpr std::int32_t most_steps_unscanned = 2 * paper_steps_per_inch;
 constexpr std::uint32_t lever_ms = 60;  // until it has followed the paper
 
 constexpr std::uint32_t watch_period_ms = 100;

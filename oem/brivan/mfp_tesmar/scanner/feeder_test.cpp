@@ -89,7 +89,7 @@ TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
     cancel_when = [&] {
         if (sensor.lines.size() < 1000)
             return false;
-        scanmech_force_failure(1);
+        scanmech_force_failure(scanmech_paper_jam);
         return true;
     };
     scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});

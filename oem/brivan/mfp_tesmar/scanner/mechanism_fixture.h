@@ -143,7 +143,7 @@ protected:
         if (result == SCANERR_NONE)
             run_prepared_page(*sv, wanted);
         else
-            scanmech_done(1);
+            scanmech_done(scanmech_page_failed);
         scanvar_pop();
         scanvar_delete(sv);
     }
@@ -274,7 +274,8 @@ protected:
     void expect_even_rows()
     {
         const page &wanted = GetParam().wanted;
-        EXPECT_EQ(pauses, wanted.rows_before_pause + wanted.rows_before_hold != 0);
+        const bool has_pause = wanted.rows_before_pause != 0 || wanted.rows_before_hold != 0;
+        EXPECT_EQ(pauses, has_pause ? 1 : 0);
         const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
         for (std::size_t i = 1; i < sensor.lines.size(); ++i)
             ASSERT_NEAR(sensor.lines[i] - sensor.lines[i - 1], pitch, 1.1) << i;

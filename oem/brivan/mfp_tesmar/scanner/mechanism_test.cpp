@@ -47,6 +47,15 @@ TEST_F(ScanMechanism, finds_home_from_anywhere)
     }
 }
 
+TEST_F(ScanMechanism, moves_by_hand_only_to_places_that_are_numbers)
+{
+    run("smech abspos 0x1000");
+    const std::int32_t place = smot_step_get_position(smot_flatbed);
+    EXPECT_NEAR(place, 0x1000, steps_per_line);
+    EXPECT_THAT(run("smech abspos back"), testing::HasSubstr("Usage: smech [sensor|"));
+    EXPECT_EQ(smot_step_get_position(smot_flatbed), place);
+}
+
 TEST_F(ScanMechanism, calibrates_on_the_white_strip)
 {
     const page still{.rows = 100, .target = SCAN_TARGET_CAL, .moves = false};

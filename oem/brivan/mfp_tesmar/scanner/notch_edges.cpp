@@ -6,7 +6,7 @@
 
 namespace {
 
-// How many pixels of a row, and of a column, are averaged. Both are powers of two.
+// How many pixels of a row, and of a column, are averaged.
 constexpr unsigned row_pixels = 32;
 constexpr unsigned column_pixels = 16;
 

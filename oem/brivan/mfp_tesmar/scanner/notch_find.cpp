@@ -7,6 +7,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
+#include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanlib.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/sensor/scanimg.h"
@@ -41,19 +42,24 @@ struct window {
     }
 };
 
-// Of the running search, for its scan callback.
+// Where the scan callback of the running search puts the rows.
 window *current;
+
+void take_rows(const scan_rows &rows)
+{
+    current->take(rows.data, rows.rows);
+    mem_free(rows.data);
+}
 
 SCANERR smech_notch_find_msg_callback(const scan_msg_t &msg)
 {
     switch (msg.msgType) {
     case SMSG_SCAN_SIZE:
-        current->bytes_per_row = msg.param1;
+        current->bytes_per_row = scan_page_size_of(msg).bytes_per_row();
         break;
     case SMSG_PLANE_DATA:
         DBG_ASSERT_TEXT("msg->param3 != 0", msg.param3 != nullptr);
-        current->take(static_cast<const std::uint8_t *>(msg.param3), msg.param1 & 0xFFFF);
-        mem_free(msg.param3);
+        take_rows(scan_rows_of(msg));
         break;
     default:
         break;

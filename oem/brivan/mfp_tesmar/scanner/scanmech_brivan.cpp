@@ -59,8 +59,6 @@ std::uint8_t get_speed(const scanvar &sv)
 
 std::int32_t get_row_steps(const scanvar &sv)
 {
-    constexpr std::int32_t carriage_steps_per_inch = 600 * steps_per_line;
-    constexpr std::int32_t paper_steps_per_inch = 9757;
     return (current.from_feeder ? paper_steps_per_inch : carriage_steps_per_inch) /
            static_cast<std::int32_t>(sv.hw_dpi_vert);
 }
@@ -150,7 +148,7 @@ void setup(scan_mech &)
     scif_set_mcfg(scif_lines_wait_for_motor, !current.from_feeder);
 }
 
-// finish_pause() is called for it.
+// The scan task gives the message to finish_pause().
 void report_fault()
 {
     const SCANERR scerr = scantask_msg_send_nowait({.msgType = SMSG_MECH_FAULT});
@@ -241,7 +239,7 @@ SCANERR page_done(scan_mech &, std::uint8_t flags)
         scanimg_set_sensor_init_flag(true);
         scif_clock(false);
         if (current.from_feeder)
-            end_feeding(flags != 0);
+            end_feeding(flags != scanmech_page_complete);
         else
             smech_soft_stop(smot_flatbed);
         // The first search for the mark goes on from where it stands.
@@ -276,8 +274,7 @@ SCANERR report_no_pick(scan_mech &)
 
 SCANERR force_failure(scan_mech &, std::uint8_t fail_code)
 {
-    constexpr std::uint8_t jam = 1;
-    if (fail_code != jam)
+    if (fail_code != scanmech_paper_jam)
         return SCANERR_NONE;
     adf_error_set(adf_error_jam, true);
     scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);

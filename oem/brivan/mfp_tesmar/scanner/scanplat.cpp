@@ -77,12 +77,18 @@ SCANERR mono_copy_scanvar_init(scanvar &sv, const light_copy &copy)
 
 SCANERR draft(scanvar &sv)
 {
-    return mono_copy_scanvar_init(sv, {10, 40, 180, {0, 0, 0, 0, 0, 0, 0, 0, 15}});
+    return mono_copy_scanvar_init(sv, {.gamma = 10,
+                                       .black_clip = 40,
+                                       .white_clip = 180,
+                                       .y_coefficients = {0, 0, 0, 0, 0, 0, 0, 0, 15}});
 }
 
 SCANERR film(scanvar &sv)
 {
-    return mono_copy_scanvar_init(sv, {17, 10, 200, {0, 0, 1, 3, 6, 0, 0, 3, 15}});
+    return mono_copy_scanvar_init(sv, {.gamma = 17,
+                                       .black_clip = 10,
+                                       .white_clip = 200,
+                                       .y_coefficients = {0, 0, 1, 3, 6, 0, 0, 3, 15}});
 }
 
 SCANERR without_margins(scanvar &sv)
@@ -95,10 +101,11 @@ scanvar *add_product_settings(scanvar *sv, product_settings add)
 {
     if (!sv)
         return nullptr;
-    if (add(*sv) != SCANERR_NONE)
+    if (add(*sv) != SCANERR_NONE) {
         scanvar_delete(sv);
-    else
-        scanvar_siq_merge(*sv);
+        return nullptr;
+    }
+    scanvar_siq_merge(*sv);
     return sv;
 }
 

@@ -51,7 +51,7 @@ const pixel_clocks &choose_clocks(scan_cmode cmode, std::uint32_t dpi)
 void fill_afe_steps(const pixel_clocks &clocks, scan_sensor_conf &conf)
 {
     constexpr std::uint8_t delay = 5;
-    constexpr std::uint8_t codes[] = {4, 5, 6, 31};
+    constexpr std::uint8_t codes[] = {4, 5, 6, 31};  // their meaning isn't known
     for (unsigned i = 0; i < std::size(codes); ++i)
         conf.afe_steps[i] = {.position = static_cast<std::uint8_t>(clocks.afe[i] + delay),
                              .code = codes[i]};
@@ -131,6 +131,7 @@ SCANERR scansen_setup(scan_cmode cmode, std::uint32_t dpi)
 void scansen_get_sensor_conf(std::uint32_t, scan_cmode cmode, std::uint32_t dpi,
                              scan_sensor_conf &conf)
 {
+    // What the flags and the sequence mean isn't known.
     conf = {.flags = {1, 0, 0, 0, 1, 1, 0, 0}, .enable_external = true, .enable_parallel = true};
     conf.sequence[0] = 59;
     const line_geometry *geometry = find_geometry(dpi);

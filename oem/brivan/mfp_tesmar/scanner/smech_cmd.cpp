@@ -1,10 +1,10 @@
 #include "oem/brivan/mfp_tesmar/scanner/smech_cmd.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "kits/kernel/kernel.h"
@@ -160,7 +160,9 @@ int smech_brivan_debug_callback(int argc, char **argv)
     const auto found = std::ranges::find(actions, argv[1], [](auto &each) { return each.name; });
     if (found == std::end(actions))
         return CMD_USAGE_ERROR;
-    const std::uint32_t number = argc > 2 ? std::strtoul(argv[2], nullptr, 0) : 0;
+    std::uint32_t number = 0;
+    if (argc > 2 && str_to_u32(argv[2], &number) != 0)
+        return CMD_USAGE_ERROR;
     return found->run(argc > 2 ? &number : nullptr);
 }
 
@@ -169,6 +171,6 @@ int smech_brivan_debug_callback(int argc, char **argv)
 void smech_register_commands()
 {
     cmd_register("smech", "Move the scanner's parts, while nothing is scanned",
-                 "smech [sensor|setzero|ready|home|mv2cal|abspos|kick|pip|tvt|test|set22] [number]",
+                 "[sensor|setzero|ready|home|mv2cal|abspos|kick|pip|tvt|test|set22] [number]",
                  nullptr, smech_brivan_debug_callback);
 }
