@@ -8,6 +8,7 @@
 #include "common/base/bytes/byte_writer.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
+#include "common/system/platform/product.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/artwork.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/page_font.h"
 
@@ -17,7 +18,6 @@ using std::numbers::pi;
 
 constexpr int left = ipage_left, right = ipage_right;
 constexpr int second_column = 2966;
-constexpr double units_per_point = 600.0 / 72;
 
 // Where the parts of the page begin.
 constexpr int series_y = 519, picture_y = 700, headline_y = 3010, samples_y = 3520, ramp_y = 5400,
@@ -176,6 +176,7 @@ void write_demo_page(ipage_writer &writer, std::string_view series)
     draw_text_sizes(page);
     draw_curves(page);
     draw_grays(page);
-    page.sans.draw(8, left, foot_y, "Brivan " + std::string{series} + "  |  Demo page");
+    page.sans.draw(8, left, foot_y,
+                   std::string{product.maker} + ' ' + std::string{series} + "  |  Demo page");
     ipage_end_job(writer);
 }

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr double units_per_point = 600.0 / 72;
 constexpr std::uint16_t ascii = 21;  // the symbol set 0U
 constexpr char16_t first_code = ' ';
 

@@ -6,6 +6,8 @@
 
 #include "oem/brivan/mfp_tesmar/romfiles/reports/typeface.h"
 
+constexpr double units_per_point = 600.0 / 72;
+
 class page_font {
 public:
     // Downloads the printable characters of ASCII, and `more` of up to 100 others.
