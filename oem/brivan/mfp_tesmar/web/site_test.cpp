@@ -246,6 +246,13 @@ TEST_F(WebSite, forgets_a_test_mail_when_the_account_changes)
     EXPECT_FALSE(has_failed());
 }
 
+// A refused test mail leaves the browser at the second address.
+TEST_F(WebSite, lets_the_email_page_refresh_itself_wherever_it_is_shown)
+{
+    for (const char *target : {"/email.html", "/email/test"})
+        EXPECT_THAT(page(target), HasSubstr("id=\"live\"")) << target;
+}
+
 TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
 {
     // Like a page that is being computed, this keeps the thread that writes the settings waiting.
