@@ -264,6 +264,14 @@ TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
     tx_thread_create(busy, "busy", work, 0, 0, 19, 19, 0, true);
     EXPECT_EQ(post("/index.html", "OID_VENDOR_DEVICE_LOCATION=under+the+stairs").status, 303);
     EXPECT_TRUE(board.flash_holds("under the stairs"));
+    EXPECT_EQ(post("/admin/self-signed", "").status, 303);
+    EXPECT_TRUE(board.flash_holds(page("/certificate.pem")));
+
+    post("/network.html", "OID_NETWORK_LPD_ENABLED=0");
+    const std::span flash = board.flash_cells().get();
+    const std::vector before(flash.begin(), flash.end());
+    EXPECT_EQ(post("/network/restore", "").status, 303);
+    EXPECT_FALSE(std::ranges::equal(flash, before));
 }
 
 TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)
