@@ -4,17 +4,15 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/memory/mlimiter.h"
+#include "common/print/print_log.h"
 #include "common/print/reports/internal_page.h"
 #include "kits/kernel/kernel.h"
 
 std::uint32_t ipage_page_count = 0;
 
 namespace {
-
-constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 
 struct {
     ipage_writer writer{};
@@ -30,7 +28,7 @@ void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t langua
     if (page_type == ipage_no_page)
         return;
     if (!ipage_has_builder(page_type)) {
-        LOG_LINE(log_id, LOG_ERR, "Internal Page:unknow page type = %d\n", page_type);
+        LOG_LINE(print_log_id, LOG_ERR, "Internal Page:unknow page type = %d\n", page_type);
         return;
     }
     collector.builders[page_type](collector.writer, product_id, language_index);
@@ -41,7 +39,7 @@ bool allocate_buffer()
     mlimiter_t *limiter = mlimiter_by_name("ipage_print");
     auto *buffer = static_cast<std::uint8_t *>(mem_malloc_for(limiter, ipage_buffer_size));
     if (!buffer) {
-        LOG_LINE(log_id, LOG_ERR,
+        LOG_LINE(print_log_id, LOG_ERR,
                  "Internal Page:malloc memory 0x%x Bytes failed(ipage_print 0x%x bytes, "
                  "0x%x bytes)\n",
                  ipage_buffer_size, mem_get_limiter_headroom(limiter),
@@ -49,13 +47,13 @@ bool allocate_buffer()
         return false;
     }
     collector.writer = {.busy = true, .buffer = buffer};
-    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory malloc address = 0x%08x\n", buffer);
+    LOG_LINE(print_log_id, LOG_NOTICE, "Internal Page:memory malloc address = 0x%08x\n", buffer);
     return true;
 }
 
 void free_buffer()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory free address = 0x%08x\n",
+    LOG_LINE(print_log_id, LOG_NOTICE, "Internal Page:memory free address = 0x%08x\n",
              collector.writer.buffer);
     mem_free(collector.writer.buffer);
     collector.writer = {};
@@ -83,26 +81,27 @@ ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t pr
                                         std::uint8_t language_index)
 {
     if (ipage_is_busy()) {
-        LOG_LINE(log_id, LOG_NOTICE,
+        LOG_LINE(print_log_id, LOG_NOTICE,
                  collector.writer.busy ? "Internal Page:buffer is busy,try later!!!!!!!!!!!\n"
                                        : "Internal Page:jux system is busy,try later!!!!!!!!!!!\n");
         return ipage_busy;
     }
     if (!allocate_buffer())
         return ipage_failed;
-    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:------------collect 0x%x start with time = %d\n",
-             page_type, tx_time_get());
+    LOG_LINE(print_log_id, LOG_NOTICE,
+             "Internal Page:------------collect 0x%x start with time = %d\n", page_type,
+             tx_time_get());
     ipage_page_count = 0;
     build(page_type, product_id, language_index);
     if (collector.writer.failed) {
-        LOG_LINE(log_id, LOG_ERR, "Internal Page:job of type %d is incomplete, not printed\n",
+        LOG_LINE(print_log_id, LOG_ERR, "Internal Page:job of type %d is incomplete, not printed\n",
                  page_type);
         free_buffer();
         return ipage_failed;
     }
     std::uint32_t total = collector.writer.used;  // the interpreter may free the buffer at once
     ipage_signal_ready();
-    LOG_LINE(log_id, LOG_NOTICE,
+    LOG_LINE(print_log_id, LOG_NOTICE,
              "Internal Page:============ collect info page end with total data = %d bytes,"
              "time = %d\n",
              total, tx_time_get());
@@ -119,7 +118,7 @@ void ipage_signal_ready()
     collector.read = 0;
     collector.interpreter_busy = ipage_page_count > 0;  // a job without pages is never taken up
     collector.read_pending = true;
-    LOG_LINE(log_id, LOG_NOTICE,
+    LOG_LINE(print_log_id, LOG_NOTICE,
              "Internal Page:set demo page flag to notice jux read to get data\n");
     if (collector.ready_listener)
         collector.ready_listener();

@@ -1,13 +1,13 @@
 // environment.cpp: the firmware's log and files, for the page writer.
 #include "common/print/reports/writer/environment.h"
 
-#include "common/base/debug/logger.h"
 #include "common/files/syscalls/gloss.h"
+#include "common/print/print_log.h"
 #include "common/print/reports/writer/writer.h"
 
 void ipage_log(const char *format, ...)
 {
-    if (!logger_enabled(logger_id(LOG_PRINT), LOG_NOTICE))
+    if (!logger_enabled(print_log_id, LOG_NOTICE))
         return;
     std::va_list arguments;
     va_start(arguments, format);

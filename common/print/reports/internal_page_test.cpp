@@ -4,8 +4,8 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/pages/settings/printvar.h"
 #include "common/print/parsers/acl/block_fixture.h"
-#include "common/print/reports/collector.h"
 #include "common/print/reports/pages/qr_code.h"
+#include "common/print/reports/report_fixture.h"
 #include "common/print/reports/writer/frame.h"
 #include "common/print/reports/writer/text.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -13,7 +13,6 @@
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/platform/platform.h"
 #include "testing/command.h"
-#include "testing/host_tool.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
 
@@ -23,18 +22,6 @@ namespace {
 
 constexpr machine::paper_size a4{4961, 7016}, letter{5100, 6600};
 constexpr std::uint8_t test_type = 100;
-
-// Every fourth dot, as a portable graymap.
-std::string picture_of(const machine::sheet &sheet, unsigned side)
-{
-    std::string picture =
-        "P5 " + std::to_string(side / 4) + " " + std::to_string(side / 4) + " 255\n";
-    for (unsigned y = 0; y < side; y += 4) {
-        for (unsigned x = 0; x < side; x += 4)
-            picture += sheet.dot(x, y) ? '\0' : '\xFF';
-    }
-    return picture;
-}
 
 }  // namespace
 
@@ -99,7 +86,7 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
     ASSERT_EQ(settle(), 3u);
 
     auto ask = [&](char type) {
-        host &pc = send(enter_acl + acl_block(0x12, type << 16) + exit_language);
+        host &pc = send(enter_acl + acl_block(acl_report_page, type << 16) + exit_language);
         settle();
         return pc.answer.at(acl_results_offset - 1);
     };
@@ -137,7 +124,7 @@ TEST_F(Reports, come_out_all_when_a_host_asks_for_several)
 {
     std::string job = enter_acl;
     for (std::uint32_t type : {ipage_system_settings, ipage_information, ipage_menu_settings})
-        job += acl_block(0x12, type << 16);
+        job += acl_block(acl_report_page, type << 16);
     send(job + exit_language);
     EXPECT_TRUE(wait_for_sheets(4));
 }
@@ -205,8 +192,6 @@ TEST_F(Reports, carry_qr_codes_that_a_reader_understands)
     for (std::size_t length : {10, 200}) {  // coarse modules, and fine ones
         text = "http://printer.example/?Key=" + std::string(length, 'x');
         ASSERT_EQ(print(test_type), 1u);
-        EXPECT_EQ(
-            run_host_tool("zbarimg --quiet --raw --nodbus pgm:-", picture_of(sheets[0], 1800)),
-            text + "\n");
+        EXPECT_EQ(read_qr_code(sheets[0]), text + "\n");
     }
 }

@@ -16,8 +16,10 @@
 #include "common/print/reports/writer/chinese.h"
 #include "common/print/reports/writer/text.h"
 #include "common/system/platform/platform.h"
+#include "machine/engine/sheet.h"
 #include "oem/brivan/common/platform/machine_config.h"
 #include "testing/board_test.h"
+#include "testing/host_tool.h"
 #include "testing/settings_store.h"
 
 // What one Text operator draws.
@@ -140,6 +142,33 @@ inline void expect_tidy(const page_texts &page)
     }
 }
 
+// Runs a builder, and reads its pages back. Checks their layout, and that they were counted.
+inline std::vector<page_texts> build(auto builder, std::uint8_t language = ipage_english)
+{
+    static std::vector<std::uint8_t> buffer(ipage_buffer_size);
+    ipage_writer writer{.buffer = buffer.data()};
+    ipage_page_count = 0;
+    builder(writer, 0, language);
+    EXPECT_FALSE(writer.failed);
+    std::vector<page_texts> pages = text_reader{{writer.buffer, writer.used}}.pages;
+    EXPECT_EQ(ipage_page_count, pages.size());
+    std::ranges::for_each(pages, expect_tidy);
+    return pages;
+}
+
+// What a phone reads from the sheet. Every fourth dot is enough for it.
+inline std::string read_qr_code(const machine::sheet &sheet)
+{
+    constexpr unsigned step = 4;
+    const unsigned width = sheet.size().width / step, height = sheet.size().length / step;
+    std::string picture = "P5 " + std::to_string(width) + ' ' + std::to_string(height) + " 255\n";
+    for (unsigned y = 0; y < height; ++y) {
+        for (unsigned x = 0; x < width; ++x)
+            picture += sheet.dot(x * step, y * step) ? '\0' : '\xFF';
+    }
+    return run_host_tool("zbarimg --quiet --raw --nodbus pgm:-", picture);
+}
+
 class report_test : public board_test {
 protected:
     void SetUp() override
@@ -158,21 +187,5 @@ protected:
         ASSERT_EQ(plat_set_config_item(PLAT_CONFIG_WORD, &configuration, sizeof configuration), 0);
     }
 
-    // Also checks the layout, and that the pages were counted.
-    std::vector<page_texts> build(auto builder, std::uint8_t language = ipage_english)
-    {
-        ipage_writer writer{.buffer = buffer_.data()};
-        ipage_page_count = 0;
-        builder(writer, 0, language);
-        EXPECT_FALSE(writer.failed);
-        std::vector<page_texts> pages = text_reader{{writer.buffer, writer.used}}.pages;
-        EXPECT_EQ(ipage_page_count, pages.size());
-        std::ranges::for_each(pages, expect_tidy);
-        return pages;
-    }
-
     bool has_files = true;
-
-private:
-    std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(ipage_buffer_size);
 };

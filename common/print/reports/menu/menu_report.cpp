@@ -16,7 +16,6 @@
 namespace {
 
 constexpr std::uint8_t region_europe = 1;
-constexpr std::uint8_t country_china = 14;
 constexpr int prebuilt_page = 2;
 
 // How the log calls the pages.
@@ -35,7 +34,7 @@ menu_model model_of_machine(std::uint8_t language)
     return when(plat_adf_supported(), menu_feeder) | when(has_ethernet, menu_ethernet) |
            when(has_wifi, menu_wifi) | when(has_ethernet || has_wifi, menu_network) |
            when(region == region_europe, menu_europe) |
-           when(country == country_china, menu_sold_in_china) |
+           when(country == ipage_country_china, menu_sold_in_china) |
            when(language == ipage_chinese, menu_in_chinese);
 }
 

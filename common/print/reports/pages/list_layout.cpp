@@ -52,7 +52,7 @@ void ipage_list::draw_line(line texts)
 {
     for (std::size_t i = 0; i < std::min(texts.size(), layout_.columns.size()); ++i) {
         const ipage_column &column = layout_.columns[i];
-        ipage_draw_label(writer_, column.holds_words ? language_ : +ipage_english,
+        ipage_draw_label(writer_, column.holds_words ? language_ : std::uint8_t{ipage_english},
                          column.entry_size != 0 ? column.entry_size : layout_.entry_size, column.x,
                          y_, ui_mask_multibyte_chars(texts.begin()[i]));
     }

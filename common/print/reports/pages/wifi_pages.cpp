@@ -15,8 +15,6 @@
 
 namespace {
 
-enum : std::uint32_t { station, hotspot };  // indexes of OID_WIFI_INTF_*
-
 constexpr int hotspot_section_y = 2479;
 
 const char *security_name(std::uint32_t mode)
@@ -35,28 +33,28 @@ public:
     void draw_station()
     {
         page_.section(ipage_first_section_y, "Basic Information");
-        draw_switch("Wireless Status", OID_WIFI_INTF_ENABLED, station,
+        draw_switch("Wireless Status", OID_WIFI_INTF_ENABLED, WIFI_INTF_STA,
                     "Internal Page:wifi status = %d\n");
         ipage_log("Internal Page:wifi link mode = %d\n", oid_number(OID_NETWORK_ETHERNET_OPENED));
         page_.word("Communication Mode", "Basic Connection Mode");
-        std::string bssid = oid_text(OID_WIFI_INTF_BSSID, station);
-        std::string ssid = bssid.empty() ? "" : oid_text(OID_WIFI_INTF_SSID, station);
+        std::string bssid = oid_text(OID_WIFI_INTF_BSSID, WIFI_INTF_STA);
+        std::string ssid = bssid.empty() ? "" : oid_text(OID_WIFI_INTF_SSID, WIFI_INTF_STA);
         ipage_log("Internal Page:wifi ssid name = %s\n", ssid.c_str());
         page_.text("Network Name (SSID)", ssid);
         ipage_log("Internal Page:wifi bssid name = %s\n", bssid.c_str());
         page_.text("BSSID", bssid);
-        draw_security(station, "Internal Page:wifi sercurity mode = %d\n");
+        draw_security(WIFI_INTF_STA, "Internal Page:wifi sercurity mode = %d\n");
     }
 
     void draw_hotspot()
     {
         page_.section(hotspot_section_y, "Wireless Hotspot Information");
-        draw_switch("Wireless Hotspot Status", OID_WIFI_INTF_ENABLED, hotspot,
+        draw_switch("Wireless Hotspot Status", OID_WIFI_INTF_ENABLED, WIFI_INTF_UAP,
                     "Internal Page:wifi ap status = %d\n");
         ipage_log("Internal Page:wifi ssid prefix = %s\n",
-                  oid_text(OID_WIFI_INTF_SSID_PREFIX, hotspot).c_str());
+                  oid_text(OID_WIFI_INTF_SSID_PREFIX, WIFI_INTF_UAP).c_str());
         ipage_log("Internal Page:wifi ap ssid = %s\n",
-                  oid_text(OID_WIFI_INTF_SSID, hotspot).c_str());
+                  oid_text(OID_WIFI_INTF_SSID, WIFI_INTF_UAP).c_str());
         page_.text("SSID", ipage_hotspot_name());
         page_.string("Hotspot IP Address", OID_WIFI_UAP_DHCP_ADDR,
                      "Internal Page:wifi ap dhcp address = %s\n");
@@ -74,7 +72,7 @@ public:
                         "Internal Page:wifi ip main dns server = %s\n");
         draw_dns_server("Secondary DNS Server Address", 1,
                         "Internal Page:wifi ip auxiliary dns server = %s\n");
-        draw_security(hotspot, "Internal Page:wifi ap sercurity mode = %d\n");
+        draw_security(WIFI_INTF_UAP, "Internal Page:wifi ap sercurity mode = %d\n");
         ipage_passphrase_lines password = ipage_hotspot_passphrase();
         page_.text("Password", password.first);
         page_.more_text(password.second);

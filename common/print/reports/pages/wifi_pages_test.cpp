@@ -8,7 +8,6 @@
 #include "common/print/reports/pages/wifi_wizard.h"
 #include "common/print/reports/report_fixture.h"
 #include "testing/command.h"
-#include "testing/host_tool.h"
 #include "testing/loopback.h"
 #include "testing/printer_test.h"
 
@@ -33,19 +32,6 @@ protected:
         wifi_intf_set_text(WIFI_INTF_UAP, WIFI_WPA_PASSPHRASE, passphrase);
         wifi_intf_set_var(WIFI_INTF_UAP, WIFI_SEC_MODE, WIFI_SEC_WPA2);
     }
-
-    std::vector<page_texts> build(auto builder, std::uint8_t language = ipage_english)
-    {
-        ipage_writer writer{.buffer = buffer_.data()};
-        builder(writer, 0, language);
-        EXPECT_FALSE(writer.failed);
-        std::vector<page_texts> pages = text_reader{{writer.buffer, writer.used}}.pages;
-        std::ranges::for_each(pages, expect_tidy);
-        return pages;
-    }
-
-private:
-    std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(ipage_buffer_size);
 };
 
 TEST_F(WifiPages, show_the_printers_own_network)
@@ -133,19 +119,6 @@ TEST_F(WifiPages, lead_to_the_set_up_site)
     EXPECT_THAT(ipage_wifi_setup_text(), testing::StartsWith("http://m.test?PD="));
 }
 
-// Every fourth dot, as a portable graymap.
-std::string picture_of(const machine::sheet &sheet)
-{
-    auto [width, height] = sheet.size();
-    std::string picture =
-        "P5 " + std::to_string(width / 4) + " " + std::to_string(height / 4) + " 255\n";
-    for (unsigned y = 0; y + 4 <= height; y += 4) {
-        for (unsigned x = 0; x + 4 <= width; x += 4)
-            picture += sheet.dot(x, y) ? '\0' : '\xFF';
-    }
-    return picture;
-}
-
 TEST_F(WifiPages, print_the_code_for_a_phone)
 {
     for (const char *passphrase :
@@ -157,10 +130,7 @@ TEST_F(WifiPages, print_the_code_for_a_phone)
             ipage_print_request(ipage_wifi_wizard);
             ASSERT_TRUE(wait_for_sheets(1));
             ASSERT_TRUE(wait_until_idle());
-            if (const char *folder = std::getenv("SHEETS"))
-                save_sheet(sheets[0], folder + std::to_string(is_chinese) + ".png");
-            EXPECT_EQ(run_host_tool("zbarimg --quiet --raw --nodbus pgm:-", picture_of(sheets[0])),
-                      ipage_wifi_setup_text() + "\n");
+            EXPECT_EQ(read_qr_code(sheets[0]), ipage_wifi_setup_text() + "\n");
         }
     }
 }

@@ -3,6 +3,7 @@
 #include "common/base/digest/base64.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
+#include "common/network/wifi/settings/wifi_records.h"
 #include "common/print/reports/collector.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/qr_code.h"
@@ -16,10 +17,8 @@
 
 namespace {
 
-constexpr std::uint32_t hotspot = 1;  // the index of OID_WIFI_INTF_*
 constexpr std::size_t longest_name = 32;
 constexpr std::size_t longest_line = 32;
-constexpr std::uint32_t china = 14;  // a country code
 
 // The prebuilt page leaves room for these.
 constexpr ipage_point qr_at = {758, 1280};
@@ -40,12 +39,12 @@ stored_record<site_settings> setup_sites;
 
 bool is_secured()
 {
-    return oid_number(OID_WIFI_INTF_SEC_MODE, hotspot) != 0;
+    return oid_number(OID_WIFI_INTF_SEC_MODE, WIFI_INTF_UAP) != 0;
 }
 
 std::string passphrase()
 {
-    return is_secured() ? oid_text(OID_WIFI_INTF_WPA_PASSPHRASE, hotspot) : std::string{};
+    return is_secured() ? oid_text(OID_WIFI_INTF_WPA_PASSPHRASE, WIFI_INTF_UAP) : std::string{};
 }
 
 // The print name without " Series".
@@ -92,7 +91,8 @@ int change_site(int argc, char **argv)
 
 std::string ipage_hotspot_name()
 {
-    return (oid_text(OID_WIFI_INTF_SSID_PREFIX, hotspot) + oid_text(OID_WIFI_INTF_SSID, hotspot))
+    return (oid_text(OID_WIFI_INTF_SSID_PREFIX, WIFI_INTF_UAP) +
+            oid_text(OID_WIFI_INTF_SSID, WIFI_INTF_UAP))
         .substr(0, longest_name);
 }
 
@@ -109,7 +109,7 @@ std::string ipage_wifi_setup_text()
         ipage_log("base64_encode error, encLen<=0!\n");
         return {};
     }
-    std::string site = oid_number(OID_PLATFORM_COUNTRY_CODE) == china
+    std::string site = oid_number(OID_PLATFORM_COUNTRY_CODE) == ipage_country_china
                            ? std::string{setup_sites->mobile}
                            : std::string{setup_sites->global} + "/global/app.html";
     return "http://" + site + "?PD=" + product_name() + "&FW=" + oid_text(OID_PLATFORM_FW_VERSION) +

@@ -1,6 +1,6 @@
 // make_table.cpp: builds the ROM object table. common/files/romfiles/romfiles.h describes it.
 //
-//     make_table OBJECTS TABLE FOLDER...
+//     make_romfiles OBJECTS TABLE FOLDER...
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -81,7 +81,7 @@ int main(int argc, char **argv)
     table << '\0';
     table.close();
     if (objects.bad() || !table) {
-        std::cerr << "make_table: can't build " << argv[2] << '\n';
+        std::cerr << "make_romfiles: can't build " << argv[2] << '\n';
         return 1;
     }
 }

@@ -2,6 +2,7 @@
 #include "common/network/http/tls/certificate_manager.h"
 #include "common/network/web/multipart.h"
 #include "common/print/parsers/acl/burn_flash.h"
+#include "common/settings/nvram/nvram.h"
 #include "oem/brivan/mfp_tesmar/web/site_request.h"
 
 namespace {
@@ -68,6 +69,7 @@ void send_download(const site_request &request, const std::string &name, const s
 
 void show_result(const site_request &request, cert_result result)
 {
+    nvram_flush();  // whoever is told of the new certificate may switch the printer off
     if (result == cert_result::ok)
         site_show_done(request, "certificate");
     else

@@ -9,6 +9,7 @@
 #include "common/network/wifi/wifi_intf.h"
 #include "common/services/ipp/ipp.h"
 #include "common/services/wsd/wsd.h"
+#include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "kits/tcpip/address.h"
@@ -162,5 +163,6 @@ void site_restore_network(const site_request &request)
     net_service_restore_defaults();
     ipp_var_restore_defaults();
     wsd_set_enabled(true);
+    nvram_flush();  // whoever is told that they are back may switch the printer off
     follow_printer(request, before, "restored");
 }

@@ -5,6 +5,7 @@
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/settings/wifi_records.h"
 #include "common/network/wps/module_fixture.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
@@ -150,7 +151,7 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
             .status,
         303);
     EXPECT_EQ(value("OID_WIFI_INTF_SSID"), "home");
-    EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 3);
+    EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), WIFI_SEC_WPA2);
     EXPECT_EQ(
         post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=short").status,
         400);
@@ -164,7 +165,7 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     wps_set_state(WPS_STATE_PIN_KNOWN);
     EXPECT_THAT(page("/wifi.html"), HasSubstr("the WPS PIN"));
     post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
-    EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
+    EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), WIFI_SEC_OPEN);
 }
 
 // The Wi-Fi key has switched it off, for one.
@@ -179,12 +180,13 @@ TEST_F(WebSite, joins_a_wifi_network_although_wifi_was_off)
 
 TEST_F(WebSite, keeps_the_wifi_network_while_a_print_job_comes_over_it)
 {
+    constexpr int wifi_is_in_use = -1002;
     host phone{"UNIRAST", port_wifi};
     phone.has_left = false;
     PipeConnect(phone.pipe, false);
     board.run_for(1s);
     EXPECT_THAT(post("/wifi.html", "OID_WIFI_INTF_SSID=cafe").body, HasSubstr("over Wi-Fi"));
-    EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, 0, "cafe"), -1002);
+    EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, 0, "cafe"), wifi_is_in_use);
     phone.has_left = true;
     board.run_for(1s);
     EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, 0, "cafe"), 0);
@@ -244,6 +246,13 @@ TEST_F(WebSite, forgets_a_test_mail_when_the_account_changes)
     EXPECT_FALSE(has_failed());
 }
 
+// A refused test mail leaves the browser at the second address.
+TEST_F(WebSite, lets_the_email_page_refresh_itself_wherever_it_is_shown)
+{
+    for (const char *target : {"/email.html", "/email/test"})
+        EXPECT_THAT(page(target), HasSubstr("id=\"live\"")) << target;
+}
+
 TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
 {
     // Like a page that is being computed, this keeps the thread that writes the settings waiting.
@@ -255,6 +264,14 @@ TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
     tx_thread_create(busy, "busy", work, 0, 0, 19, 19, 0, true);
     EXPECT_EQ(post("/index.html", "OID_VENDOR_DEVICE_LOCATION=under+the+stairs").status, 303);
     EXPECT_TRUE(board.flash_holds("under the stairs"));
+    EXPECT_EQ(post("/admin/self-signed", "").status, 303);
+    EXPECT_TRUE(board.flash_holds(page("/certificate.pem")));
+
+    post("/network.html", "OID_NETWORK_LPD_ENABLED=0");
+    const std::span flash = board.flash_cells().get();
+    const std::vector before(flash.begin(), flash.end());
+    EXPECT_EQ(post("/network/restore", "").status, 303);
+    EXPECT_FALSE(std::ranges::equal(flash, before));
 }
 
 TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)

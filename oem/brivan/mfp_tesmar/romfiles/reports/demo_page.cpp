@@ -8,6 +8,7 @@
 #include "common/base/bytes/byte_writer.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
+#include "common/system/platform/product.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/artwork.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/page_font.h"
 
@@ -175,6 +176,7 @@ void write_demo_page(ipage_writer &writer, std::string_view series)
     draw_text_sizes(page);
     draw_curves(page);
     draw_grays(page);
-    page.sans.draw(8, left, foot_y, "Brivan " + std::string{series} + "  |  Demo page");
+    page.sans.draw(8, left, foot_y,
+                   std::string{product.maker} + ' ' + std::string{series} + "  |  Demo page");
     ipage_end_job(writer);
 }

@@ -1,5 +1,6 @@
 // logo.cpp: the maker's mark: three slanted sheets and the name, as an image of one bit a dot.
 #include "common/print/reports/writer/frame.h"
+#include "common/system/platform/product.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/artwork.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/typeface.h"
 
@@ -9,7 +10,7 @@ constexpr ipage_point corner = {3496, 394};
 constexpr int width = ipage_right - corner.x, height = 130;
 constexpr int row_bytes = (width + 31) / 32 * 4;
 
-constexpr std::string_view name = "Brivan";
+const std::string_view name = product.maker;
 constexpr unsigned name_size = 164;
 constexpr int baseline = 125;
 

@@ -66,7 +66,7 @@ long checksum(std::string_view data)
     return sum;
 }
 
-// Of four to seven tables, in the order of their tags.
+// A font file of four to seven tables, which are given in the order of their tags.
 std::string font_file(const std::vector<table> &tables)
 {
     constexpr long header_size = 12, entry_size = 16;
