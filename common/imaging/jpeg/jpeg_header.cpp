@@ -239,9 +239,6 @@ jpeg_header_result header_parser::parse_segment(segment &next)
         return result(parse_dht(in));
     case jpeg_dri:
         return result(parse_dri(in));
-    case jpeg_sof2:
-        JPEG_NOTE("jpeg.hdr: This image is a progressive JPEG\n");
-        return jpeg_header_needs_software;
     }
     if (marker >= jpeg_sof0 && marker <= jpeg_sof15) {
         JPEG_LOG(LOG_ERR, "jpeg.hdr: Illegal SOF of 0xFF%02x at offset %#x\n", marker, offset);
@@ -262,6 +259,11 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
 {
     info_ = {};
     JPEG_NOTE("jpeg.hdr: comp_buffer_len = %d.\n", bytes.size());
+    // Such a file may have tables before its frame header that only the software library takes.
+    if (!jpeg_find_segment(bytes, jpeg_sof2).empty()) {
+        JPEG_NOTE("jpeg.hdr: This image is a progressive JPEG\n");
+        return jpeg_header_needs_software;
+    }
     const byte_span adobe = jpeg_find_segment(bytes, jpeg_app14, "Adobe");
     adobe_says_rgb_ = adobe.size() > adobe_transform_offset && adobe[adobe_transform_offset] == 0;
 
