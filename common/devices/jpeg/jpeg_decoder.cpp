@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::uint32_t wait_ticks = 20;
 constexpr std::uint32_t white_in_grey = 0xFF;
-constexpr std::uint32_t white_in_ycc = 0xFF8080;
-constexpr int color_planes = 3;
 
 constexpr jpeg_failure failures[] = {
     {jpeg_ev_jpeg_range, jpeg_err_io | jpeg_err_jpeg_range, "jpeg.hw.dec: EV-  (jpeg range err) "},
@@ -83,11 +81,11 @@ void set_pixel_registers(const jpeg_session_t &session, int pixel_bytes)
     const jpeg_dev_desc_t &dev = *session.dev;
     JPEG_TRACE("jpeg.hw.dec: %s() line padding %d pixels\n", session.video_line_padding);
     bus_write32(JPEG_PAD, session.video_line_padding);
-    bus_write32(JPEG_PAD_VAL, pixel_bytes == 1 ? white_in_grey : white_in_ycc);
+    bus_write32(JPEG_PAD_VAL, pixel_bytes == 1 ? white_in_grey : jpeg_white_in_ycc);
     bus_write32(dev.reg._ocor + OCOR_OLWR, row_pixels(session) * pixel_bytes);
 
-    const std::uint32_t csc = pixel_bytes == color_planes ? jpeg_csc_to_rgb : jpeg_csc_bypass;
-    if (pixel_bytes == color_planes)
+    const std::uint32_t csc = pixel_bytes == jpeg_color_planes ? jpeg_csc_to_rgb : jpeg_csc_bypass;
+    if (pixel_bytes == jpeg_color_planes)
         jpeg_write_words(JPEG_CSC_MATRIX, jpeg_ycc_to_rgb);
     bus_write32(JPEG_CSC_CCR, csc);
     JPEG_TRACE("jpeg.hw.dec: %s() csc %#x (reg %#x)\n", csc, JPEG_CSC_CCR);
@@ -115,7 +113,7 @@ bool _set_decoder_regs(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
         bus_write32(udma + UDMA_UCR, jpeg_udma_on);
         bus_write32(udma + UDMA_UIER, jpeg_all_bits);
     }
-    bus_write32(dev.reg._ocor + OCOR_OIER, 1);
+    bus_write32(dev.reg._ocor + OCOR_OIER, jpeg_core_int_end);
     bus_write32(JPEG_IRQ_EN, ~jpeg_irq_encoded);
     return true;
 }

@@ -52,7 +52,8 @@ int jpeg_dev_init(int number_of_cores)
 // tables go by category; the AC tables begin with EOB and ZRL, then sizes 1 to 10 of each run.
 std::array<std::uint32_t, jpeg_symbol_count> length_codes(const jpeg_huffman_t &huffman)
 {
-    constexpr std::uint32_t table_starts[] = {0, 12, 174, 186};
+    constexpr std::uint32_t table_starts[] = {0, jpeg_dc_symbols, jpeg_dc_symbols + jpeg_ac_symbols,
+                                              2 * jpeg_dc_symbols + jpeg_ac_symbols};
     constexpr std::uint32_t zero_run = 0xF0, sizes = 10;
     std::array<std::uint32_t, jpeg_symbol_count> words{};
     for (std::uint32_t entry = 0; entry < huffman.first_codes.size(); ++entry) {

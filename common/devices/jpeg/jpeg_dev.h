@@ -6,7 +6,8 @@
 
 #include "common/devices/jpeg/session/jpeg_session.h"
 
-// Beside JPEG_SESS_MODE_ENCODE or JPEG_SESS_MODE_DECODE. Without it no device opens.
+// Stands beside JPEG_SESS_MODE_ENCODE or JPEG_SESS_MODE_DECODE in the mode of jpeg_open(), which
+// opens no device without it.
 constexpr std::uint32_t jpeg_open_wait = 0xC;
 
 // What the interrupt handlers report. "pogo" is the pixel side.
@@ -42,7 +43,7 @@ struct jpeg_dev_desc_t {
     bool (*in_cb)(jpeg_session_t &session);
     bool (*out_cb)(jpeg_session_t &session);
 
-    int status;
+    int status;         // always 0: only log lines name it
     std::uint32_t err;  // the error word of its last run
     bool driver_open;
     tx_mutex lock;
@@ -56,6 +57,7 @@ int jpeg_hw_init();
 // Waits until the codec is free. Null for a wrong mode.
 jpeg_dev_desc_t *jpeg_open(std::uint32_t mode);
 int jpeg_hw_close(jpeg_dev_desc_t *dev);
+// Only logs.
 int jpeg_dev_close(jpeg_dev_desc_t *dev);
 // By the two direction bits of a mode; null unless just one is set.
 jpeg_dev_desc_t *jpeg_get_dev_desc(std::uint32_t which);
@@ -64,7 +66,7 @@ const char *jpeg_dev_name(const jpeg_dev_desc_t *dev);
 
 // Returns the device that the session had.
 jpeg_dev_desc_t *jpeg_attach_dev(jpeg_session_t *session, jpeg_dev_desc_t *dev);
-// Closes the session's device, if it has one.
+// Close the session's device, if it has one. They return 0 and -1 in any case.
 int jpeg_detach_dev(jpeg_session_t *session);
 int jpeg_hw_idle(jpeg_session_t *session);
 // Only logs. The status is always -1.

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr std::uint32_t wait_ticks = 200;
-constexpr int color_planes = 3;
 constexpr int most_pixels = 0xFFFF;  // in each direction
 
 constexpr jpeg_failure failures[] = {
@@ -92,7 +91,7 @@ void _set_encoder_regs(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
     bus_write32(JPEG_PAD_VAL, 0);
     jpeg_setup_huffman_hw(session.info);
 
-    const bool is_color = strip.density == color_planes;
+    const bool is_color = strip.density == jpeg_color_planes;
     bus_write32(JPEG_CSC_CCR, is_color ? jpeg_csc_to_ycc : jpeg_csc_bypass);
     if (is_color)
         jpeg_write_words(JPEG_CSC_MATRIX, jpeg_rgb_to_ycc);

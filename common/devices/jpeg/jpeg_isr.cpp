@@ -17,10 +17,6 @@ constexpr std::uint32_t top_jpeg_in = 1u << 2;
 constexpr std::uint32_t top_jpeg_out = 1u << 3;
 constexpr std::uint32_t top_core = 1u << 4;
 
-constexpr std::uint32_t udma_int_out_of_range = 1u << 5;
-constexpr std::uint32_t dma_core_end = 1u << 0;
-constexpr std::uint32_t dma_core_length_error = 1u << 1;
-
 struct cause {
     std::uint32_t bit;
     std::uint32_t events;
@@ -30,9 +26,9 @@ struct cause {
 constexpr cause core_causes[] = {
     {jpeg_irq_decoded, jpeg_ev_decoded},
     {jpeg_irq_encoded, jpeg_ev_encoded},
-    {1u << 4, 0},
-    {1u << 2, jpeg_ev_eoi},
-    {1u << 3, jpeg_ev_non_eoi},
+    {jpeg_irq_unknown, 0},
+    {jpeg_irq_eoi, jpeg_ev_eoi},
+    {jpeg_irq_non_eoi, jpeg_ev_non_eoi},
     {1u << 31, jpeg_ev_core_error, "jpeg.isr: -isr restart (pending %p)\n"},
     {1u << 30, jpeg_ev_core_error, "jpeg.isr: -isr eoi/err (pending %p)\n"},
     {1u << 29, jpeg_ev_core_error, "jpeg.isr: -isr no/code (pending %p)\n"},
@@ -41,20 +37,20 @@ constexpr cause core_causes[] = {
 
 constexpr cause pixel_engine_causes[] = {
     {udma_int_not_owned, jpeg_ev_pogo_not_owned},
-    {1u << 3, 0, "jpeg.isr:  bresp "},
-    {1u << 4, 0, "jpeg.isr:  rresp "},
-    {udma_int_out_of_range, jpeg_ev_pogo_range},
+    {jpeg_udma_int_write_error, 0, "jpeg.isr:  bresp "},
+    {jpeg_udma_int_read_error, 0, "jpeg.isr:  rresp "},
+    {jpeg_udma_int_out_of_range, jpeg_ev_pogo_range},
 };
 
 constexpr cause pixel_output_causes[] = {
-    {dma_core_end, 0, "jpeg.isr:  (odma/pogo eos) %#x "},
-    {dma_core_length_error, 0, "jpeg.isr:  (odma/pogo length/err) %#x "},
-    {~(dma_core_end | dma_core_length_error), 0, "jpeg.isr:  (unhandled core/pogo %#x) "},
+    {jpeg_core_int_end, 0, "jpeg.isr:  (odma/pogo eos) %#x "},
+    {jpeg_core_int_length_error, 0, "jpeg.isr:  (odma/pogo length/err) %#x "},
+    {~(jpeg_core_int_end | jpeg_core_int_length_error), 0, "jpeg.isr:  (unhandled core/pogo %#x) "},
 };
 
 constexpr cause pixel_input_causes[] = {
-    {dma_core_length_error, jpeg_ev_pogo_length | jpeg_ev_pogo_in_error},
-    {~(dma_core_end | dma_core_length_error), 0, "jpeg.isr:  (unhandled core/pogo %#x) "},
+    {jpeg_core_int_length_error, jpeg_ev_pogo_length | jpeg_ev_pogo_in_error},
+    {~(jpeg_core_int_end | jpeg_core_int_length_error), 0, "jpeg.isr:  (unhandled core/pogo %#x) "},
 };
 
 struct {
@@ -106,7 +102,7 @@ std::uint32_t pixel_engine_events(std::uint32_t udma, const char *direction, std
     std::uint32_t events = events_of(pixel_engine_causes, pending);
     if (events != 0)
         events |= failed;
-    if (pending & udma_int_out_of_range)
+    if (pending & jpeg_udma_int_out_of_range)
         JPEG_LOG(LOG_ERR, "jpeg.isr:  %s/pogo (%#x) flags (%#x) (transfer @ %#x %#x %s) ",
                  direction, pending, events, bus_read32(udma + UDMA_UBAR),
                  bus_read32(udma + UDMA_UBLR), jpeg_udma_is_last(udma) ? "last" : "NOT last");
@@ -139,7 +135,7 @@ std::uint32_t _fundamental_encoder_events(const jpeg_dev_desc_t &dev, std::uint3
             events |= done;
     }
     if (io & top_jpeg_out) {
-        if (acknowledge(dev.reg._ocor + OCOR_JPEG_PENDING) & dma_core_end) {
+        if (acknowledge(dev.reg._ocor + OCOR_JPEG_PENDING) & jpeg_core_int_end) {
             JPEG_TRACE("jpeg.isr: %s() eoi\n");
             events |= jpeg_ev_eoi;
         }

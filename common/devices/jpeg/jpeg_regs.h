@@ -97,7 +97,18 @@ constexpr std::uint32_t jpeg_cr_reset = 1u << 31;  // in JPEG_TOP_CR too
 
 constexpr std::uint32_t jpeg_irq_encoded = 1u << 0;
 constexpr std::uint32_t jpeg_irq_decoded = 1u << 1;
+constexpr std::uint32_t jpeg_irq_eoi = 1u << 2;
+constexpr std::uint32_t jpeg_irq_non_eoi = 1u << 3;
+constexpr std::uint32_t jpeg_irq_unknown = 1u << 4;  // nobody knows what it means
 constexpr std::uint32_t jpeg_irq_errors = 0xF0000000;
+
+// Interrupts of the UDMA engines, beside those in udma.h.
+constexpr std::uint32_t jpeg_udma_int_write_error = 1u << 3;
+constexpr std::uint32_t jpeg_udma_int_read_error = 1u << 4;
+constexpr std::uint32_t jpeg_udma_int_out_of_range = 1u << 5;
+// Interrupts of the DMA cores.
+constexpr std::uint32_t jpeg_core_int_end = 1u << 0;
+constexpr std::uint32_t jpeg_core_int_length_error = 1u << 1;
 
 // A UDMA engine: enabled, with bursts of 16 beats.
 constexpr std::uint32_t jpeg_udma_on = 0x5;

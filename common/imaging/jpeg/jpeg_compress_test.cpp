@@ -21,6 +21,7 @@ struct compression {
         jpeg_set_src_buffer(session.get(), pixels.get(), pixels.size);
         jpeg_set_dst_buffer(session.get(), output.get(), output.size);
         session->notify_done = [](jpeg_session_t *) { return ++files_done; };
+        pieces.clear();
         files_done = 0;
     }
     std::string file() const { return output.text(session->bytes_generated); }
@@ -100,20 +101,20 @@ struct page_case {
     int width, height, planes;
     int rows;  // that the caller really supplies
     bool pad;
-    int codec_height, software_height;
+    int file_height;
     unsigned noise = 8;
 
     friend void PrintTo(const page_case &c, std::ostream *out) { *out << c.name; }
 };
 
 constexpr page_case page_cases[] = {
-    {"whole", 250, 300, 3, 300, false, 300, 300},
-    {"lower_than_an_mcu", 20, 5, 3, 5, false, 5, 5},
-    {"short", 100, 300, 3, 101, false, 101, 101},
-    {"short_and_padded", 100, 300, 1, 101, true, 300, 300},
-    {"short_at_the_end_of_a_pass", 100, 300, 1, 296, false, 296, 296},
-    {"larger_than_its_pixels", 64, 68, 1, 68, false, 68, 68, 256},
-    {"short_after_the_header_has_gone", 256, 263, 1, 260, false, 263, 263, 256},
+    {"whole", 250, 300, 3, 300, false, 300},
+    {"lower_than_an_mcu", 20, 5, 3, 5, false, 5},
+    {"short", 100, 300, 3, 101, false, 101},
+    {"short_and_padded", 100, 300, 1, 101, true, 300},
+    {"short_at_the_end_of_a_pass", 100, 300, 1, 296, false, 296},
+    {"larger_than_its_pixels", 64, 68, 1, 68, false, 68, 256},
+    {"short_after_the_header_has_gone", 256, 263, 1, 260, false, 263, 256},
 };
 
 }  // namespace
@@ -126,9 +127,7 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
 {
     const page_case &c = GetParam();
     const int strip = std::min(16, c.height);
-    // Large pages repeat one strip, which keeps the test fast.
-    const picture source =
-        picture::waves(c.width + 3, c.width > 1000 ? strip : c.rows, c.planes, c.noise);
+    const picture source = picture::waves(c.width + 3, c.rows, c.planes, c.noise);
     for (bool software : {false, true}) {
         jpeg_session_t *session = jpeg_strip_compress_open(software);
         ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, 300, c.planes,
@@ -148,9 +147,8 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
             files_done = 0;
             for (int y = 0; y < c.rows; y += strip)
                 ASSERT_NE(jpeg_strip_compress_run(
-                              session, &source.pixels[y % source.height * source.width * c.planes],
-                              source.width, std::min(strip, c.rows - y), y + strip >= c.rows,
-                              c.pad),
+                              session, &source.pixels[y * source.width * c.planes], source.width,
+                              std::min(strip, c.rows - y), y + strip >= c.rows, c.pad),
                           0);
             jpeg_strip_compress_restart(session);
             EXPECT_EQ(files_done, 1);
@@ -158,7 +156,7 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
                       std::string("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\1\x2C\1\x2C\0\0", 20));
             const picture decoded = picture::of_jpeg(pieces);
             EXPECT_EQ(decoded.width, c.width);
-            ASSERT_EQ(decoded.height, software ? c.software_height : c.codec_height) << software;
+            ASSERT_EQ(decoded.height, c.file_height) << software;
             EXPECT_LT(decoded.distance_to(source).mean, 6);
             if (decoded.height > c.rows) {
                 EXPECT_GT(decoded.at(0, decoded.height - 1), 250);

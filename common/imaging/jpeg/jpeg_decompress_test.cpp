@@ -97,6 +97,7 @@ constexpr file_case file_cases[] = {
     {"one_pixel", "", 1, 1},
     {"progressive", "-progressive", 101, 150, true},
     {"progressive_grey", "-progressive -grayscale", 100, 75, true},
+    {"progressive_with_coarse_tables", "-progressive -quality 5", 100, 75, true},
     {"rgb_coded", "-rgb", 100, 75, true},
 };
 

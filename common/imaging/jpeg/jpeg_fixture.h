@@ -60,7 +60,8 @@ struct picture {
     {
         std::string file = cjpeg();
         const char density[] = {1, char(dpi >> 8), char(dpi), char(dpi >> 8), char(dpi)};
-        return file.replace(13, sizeof density, density, sizeof density);
+        constexpr int density_offset = 13;  // its unit comes first
+        return file.replace(density_offset, sizeof density, density, sizeof density);
     }
 
     int at(int x, int y, int plane = 0) const

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int sample_bits = 8;
 constexpr std::uint32_t largest_sampling = 4;
-constexpr int color_planes = 3;
 constexpr std::size_t adobe_transform_offset = 11;
 
 struct segment {
@@ -167,7 +166,7 @@ jpeg_header_result header_parser::parse_sos(byte_reader &in)
     // may be RGB, the software library knows which hint counts.
     const bool may_be_rgb = adobe_says_rgb_ || as_text(component_ids_).starts_with("RGB");
     const bool suits_codec = planes == info_.planes && planes != jpeg_most_planes &&
-                             !(planes == color_planes && may_be_rgb);
+                             !(planes == jpeg_color_planes && may_be_rgb);
     return suits_codec ? jpeg_header_parsed : jpeg_header_needs_software;
 }
 
@@ -240,9 +239,6 @@ jpeg_header_result header_parser::parse_segment(segment &next)
         return result(parse_dht(in));
     case jpeg_dri:
         return result(parse_dri(in));
-    case jpeg_sof2:
-        JPEG_NOTE("jpeg.hdr: This image is a progressive JPEG\n");
-        return jpeg_header_needs_software;
     }
     if (marker >= jpeg_sof0 && marker <= jpeg_sof15) {
         JPEG_LOG(LOG_ERR, "jpeg.hdr: Illegal SOF of 0xFF%02x at offset %#x\n", marker, offset);
@@ -263,6 +259,11 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
 {
     info_ = {};
     JPEG_NOTE("jpeg.hdr: comp_buffer_len = %d.\n", bytes.size());
+    // Such a file may have tables before its frame header that only the software library takes.
+    if (!jpeg_find_segment(bytes, jpeg_sof2).empty()) {
+        JPEG_NOTE("jpeg.hdr: This image is a progressive JPEG\n");
+        return jpeg_header_needs_software;
+    }
     const byte_span adobe = jpeg_find_segment(bytes, jpeg_app14, "Adobe");
     adobe_says_rgb_ = adobe.size() > adobe_transform_offset && adobe[adobe_transform_offset] == 0;
 
@@ -334,7 +335,6 @@ byte_span jpeg_find_segment(byte_span bytes, std::uint8_t marker, std::string_vi
 
 std::array<std::uint8_t, 20> jpeg_jfif_header(int dpi)
 {
-    constexpr std::size_t marker_size = 2;
     constexpr std::uint8_t dots_per_inch = 1;
     std::array<std::uint8_t, 20> header;
     byte_writer out{header};
@@ -342,7 +342,7 @@ std::array<std::uint8_t, 20> jpeg_jfif_header(int dpi)
     out.u8(jpeg_soi);
     out.u8(jpeg_marker_prefix);
     out.u8(jpeg_app0);
-    out.be16(header.size() - 2 * marker_size);
+    out.be16(header.size() - 2 * jpeg_marker_size);
     out.text({"JFIF", 5});
     out.be16(0x0101);  // version
     out.u8(dots_per_inch);

@@ -26,6 +26,8 @@ enum jpeg_marker : std::uint8_t {
     jpeg_marker_prefix = 0xFF,  // as a marker: a fill byte
 };
 
+constexpr std::size_t jpeg_marker_size = 2;  // with its prefix
+
 // Whether a length follows this byte after 0xFF. Zero is the stuffing of scan data.
 constexpr bool jpeg_has_length(std::uint8_t marker)
 {

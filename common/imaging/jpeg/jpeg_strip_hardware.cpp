@@ -16,7 +16,6 @@ namespace {
 
 constexpr int staging_size = 512 * KiB;
 constexpr int output_size = 16 * KiB;  // a white page in grey at 300 dpi has some 100 KiB
-constexpr int best_quality = 100;
 constexpr int fallback_quality = 75;
 constexpr std::uint8_t white = 0xFF;
 
@@ -116,7 +115,7 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
         return false;
 
     jpeg_set_image_format(&session_, format.image_width, compress_height_, mcu_, mcu_, planes, 1,
-                          format.quality <= best_quality ? format.quality : fallback_quality);
+                          format.quality <= jpeg_best_quality ? format.quality : fallback_quality);
     if (!jpeg_set_session_strip(&session_,
                                 jpeg_create_strip(width, planes, compress_height_, staging_.get(),
                                                   row_bytes_ * compress_height_, output_.get(),
@@ -132,8 +131,7 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
 // The file begins with a header of ours, which has the resolution, instead of the codec's marker.
 void jpeg_hw_strip_t::take(const void *coded, std::uint32_t length, bool is_last)
 {
-    constexpr std::size_t marker_size = 2;
-    const std::size_t replaced = std::exchange(has_marker_, true) ? 0 : marker_size;
+    const std::size_t replaced = std::exchange(has_marker_, true) ? 0 : jpeg_marker_size;
     hand_out(byte_span{static_cast<const std::uint8_t *>(coded), length}.subspan(replaced),
              is_last);
 }

@@ -4,6 +4,8 @@
 
 #include "common/devices/jpeg/session/jpeg_session.h"
 
+constexpr int jpeg_best_quality = 100;
+
 struct jpeg_strip_format {
     int image_height, strip_height, image_width;
     int x_density, y_density;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int best_quality = 100;
 constexpr std::uint8_t white = 0xFF;
 
 class jpeg_sw_strip_t : public jpeg_strip_path {
@@ -27,7 +26,7 @@ public:
         patched_height_ = 0;
         return checked(writer_.start(
             {format_.image_width, format_.image_height, format_.bytes_per_pixel,
-             std::min(format_.quality, best_quality), format_.x_density, format_.y_density},
+             std::min(format_.quality, jpeg_best_quality), format_.x_density, format_.y_density},
             output_));
     }
 

@@ -62,7 +62,7 @@ int jpg2pdf_unwrap_close(pdf_id_t *pdf);
 constexpr std::uint32_t jpg2pdf_block_size = 1024 * 1024;
 constexpr std::uint32_t jpg2pdf_most_blocks = 32;
 
-// For mem_delete().
+// jpg2pdf_wrap_init_buf() makes it, mem_delete() frees it.
 struct pdf_buf_id_t {
     explicit pdf_buf_id_t(pdf_output::sink take);
     bool hand_out();

@@ -9,13 +9,12 @@
 #include "common/base/shell/cmd.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/syscalls/posix_files.h"
+#include "common/files/ufs/ufs.h"
 #include "common/imaging/pdf/pdf_file.h"
 
 namespace {
 
 using pdf_owner = mem_owner<pdf_id_t>;
-
-constexpr std::uint32_t mode_directory = 0x4000;
 
 template <typename... Values>
 int refuse(const char *format, Values... values)
@@ -33,7 +32,7 @@ bool exists(const char *path)
 bool is_directory(const char *path)
 {
     gloss_stat_t status;
-    return gloss_stat(path, &status) == 0 && (status.mode & mode_directory);
+    return gloss_stat(path, &status) == 0 && (status.mode & UFS_DIRECTORY);
 }
 
 bool has_jpeg_extension(const char *name)

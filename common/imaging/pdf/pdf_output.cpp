@@ -14,8 +14,7 @@ constexpr std::uint32_t offsets_per_growth = 256;
 
 std::string pdf_points(std::uint32_t pixels, std::uint32_t dpi)
 {
-    constexpr std::uint32_t points_per_inch = 72;
-    const std::uint32_t hundredths = (pixels * points_per_inch * 100 + dpi / 2) / dpi;
+    const std::uint32_t hundredths = (pixels * pdf_points_per_inch * 100 + dpi / 2) / dpi;
     char text[16];
     dbg_snprintf(text, sizeof text, "%lu.%02lu", hundredths / 100, hundredths % 100);
     return text;

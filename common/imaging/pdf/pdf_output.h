@@ -9,6 +9,7 @@
 #include "common/base/bytes/byte_reader.h"
 
 constexpr std::uint32_t pdf_xref_line_size = 20;
+constexpr std::uint32_t pdf_points_per_inch = 72;
 
 // A length in points, such as "595.20".
 std::string pdf_points(std::uint32_t pixels, std::uint32_t dpi);

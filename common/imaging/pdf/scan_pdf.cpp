@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::uint32_t pages_object = 1, first_object = 2, objects_per_page = 5;
-constexpr std::uint32_t points_per_inch = 72;
 
 std::uint32_t first_object_of(std::uint32_t page)
 {
@@ -55,8 +54,8 @@ bool pdf_doc_t::PDF_AddJpeg(const char *path)
     out_.note_object(number + 1);
     out_.print("%lu 0 obj\r\n<</Type/Page/Parent 1 0 R/MediaBox[0 0 %lu %lu]/Contents %lu 0 R"
                "/Resources %lu 0 R>>\r\nendobj\r\n",
-               number + 1, image.width * points_per_inch / image.dpi,
-               image.height * points_per_inch / image.dpi, number + 2, number + 4);
+               number + 1, image.width * pdf_points_per_inch / image.dpi,
+               image.height * pdf_points_per_inch / image.dpi, number + 2, number + 4);
     write_content(number + 2, image);
     out_.note_object(number + 4);
     out_.print("%lu 0 obj\r\n<</ProcSet[/PDF/%s]/XObject<</I%lu %lu 0 R>>>>\r\nendobj\r\n",

@@ -55,18 +55,19 @@ void write_directory(byte_writer &out, const jpeg_page_info &image)
         {273, long_word, 1, jpeg_offset},
         {274, short_word, 1, top_left},
         {277, short_word, 1, samples},
-        {278, long_word, 1, image.height},
+        {278, long_word, 1, image.height},  // rows of the only strip
         {279, long_word, 1, image.length},
         {282, rational, 1, resolution_offset},
         {283, rational, 1, resolution_offset + 8},
         {296, short_word, 1, inch},
-        {297, short_word, 2, pair(0, 1)},
+        {297, short_word, 2, pair(0, 1)},  // the first page of one
         {305, ascii, static_cast<std::uint32_t>(std::strlen(product.scan_software) + 1),
          grey ? bits_offset : bits_offset + color_bits_size},
+        // The same file once more, by TIFF's older tags for JPEG.
         {512, short_word, 1, lossless_process},
         {513, long_word, 1, jpeg_offset},
         {514, long_word, 1, image.length},
-        {530, short_word, 2, pair(2, 2)},
+        {530, short_word, 2, pair(2, 2)},  // pixels that share a colour, across and down
         {531, short_word, 1, cosited},
     };
     out.le16(std::size(entries));

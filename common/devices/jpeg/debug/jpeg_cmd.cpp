@@ -22,7 +22,7 @@ constexpr std::size_t dump_columns = 16;
 
 bool jpeg_hw_preference = true;  // only of these commands
 bool jpeg_dump_all = false;
-bool jpeg_bidir_test = false;
+bool jpeg_bidir_test = false;  // nothing follows it
 
 // The last of the arguments that is among the words decides.
 void choose(bool &choice, int argc, char **argv, std::initializer_list<std::string_view> yes,

@@ -15,10 +15,9 @@
 
 namespace {
 
-// source_image, jpeg_image and decoded_image
+// side, planes and quality; source_image, jpeg_image and decoded_image
 #include "jpeg_vectors.inc"
 
-constexpr int side = 64, planes = 3, quality = 90;
 constexpr int row_bytes = side * planes;
 constexpr int mcu_rows = 16;
 constexpr int band_bytes = mcu_rows * row_bytes, bands = side / mcu_rows;
@@ -27,8 +26,10 @@ static_assert((sizeof jpeg_image - 1) / coded_link_bytes + 1 == coded_links);
 
 constexpr std::uint32_t work_alignment = 256;
 constexpr std::uint32_t reset_msec = 100, poll_msec = 10, timeout_msec = 3000;
-constexpr std::uint32_t core_interrupts = jpeg_irq_errors | 0x1F;
-constexpr std::uint32_t udma_bus_errors = 0x38;
+constexpr std::uint32_t core_interrupts = jpeg_irq_errors | jpeg_irq_encoded | jpeg_irq_decoded |
+                                          jpeg_irq_eoi | jpeg_irq_non_eoi | jpeg_irq_unknown;
+constexpr std::uint32_t udma_errors =
+    jpeg_udma_int_write_error | jpeg_udma_int_read_error | jpeg_udma_int_out_of_range;
 constexpr std::uint32_t packed_rgb = 1;
 
 constexpr std::uint32_t pogo_icor = jpeg_pogo_idma_base + udma_core_offset;
@@ -93,7 +94,7 @@ void isrJPEG(std::uint32_t)
         log_pending_registers();
     }
     for (const auto &engine : engines) {
-        if (std::uint32_t causes = bus_read32(engine.base + UDMA_UIPR); causes & udma_bus_errors) {
+        if (std::uint32_t causes = bus_read32(engine.base + UDMA_UIPR); causes & udma_errors) {
             print_engine_error(engine.name, causes);
             log_pending_registers();
         }

@@ -85,6 +85,8 @@ int main(int argc, char **argv)
     jpeg_std_error(&errors);
     const bytes picture = make_picture(), file = encode(picture, errors);
     std::ofstream out{argv[1]};
+    out << "constexpr int side = " << side << ", planes = " << planes << ", quality = " << quality
+        << ";\n";
     write_array(out, "source_image", picture);
     write_array(out, "jpeg_image", file);
     write_array(out, "decoded_image", decode(file, errors));

@@ -8,9 +8,6 @@
 
 namespace {
 
-constexpr std::size_t dc_symbol_room = 12;
-constexpr std::size_t ac_symbol_room = 162;
-
 constexpr std::uint8_t zig_zag[jpeg_block_size] = {
     0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
     41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
@@ -35,7 +32,7 @@ constexpr int qualities[] = {80, 90, 95, 98, 99};
 
 constexpr std::uint8_t dc_counts[2][jpeg_code_lengths] = {{0, 1, 5, 1, 1, 1, 1, 1, 1},
                                                           {0, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1}};
-constexpr std::uint8_t dc_symbols[dc_symbol_room] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+constexpr std::uint8_t dc_symbols[jpeg_dc_symbols] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
 constexpr std::uint8_t ac_counts[2][jpeg_code_lengths] = {
     {0, 2, 1, 3, 3, 2, 4, 3, 5, 5, 4, 4, 0, 0, 1, 125},
     {0, 2, 1, 2, 4, 4, 3, 4, 7, 5, 4, 4, 0, 1, 2, 119}};
@@ -43,7 +40,7 @@ constexpr std::uint8_t ac_counts[2][jpeg_code_lengths] = {
 // A symbol is run << 4 | size. All that aren't listed have codes of 16 bits, in rising order.
 constexpr auto ac_symbols_from(std::initializer_list<std::uint8_t> shorter)
 {
-    std::array<std::uint8_t, ac_symbol_room> symbols{};
+    std::array<std::uint8_t, jpeg_ac_symbols> symbols{};
     auto next = std::ranges::copy(shorter, symbols.begin()).out;
     for (int run = 0; run < 16; ++run) {
         for (int size = 1; size <= 10; ++size) {
@@ -54,7 +51,7 @@ constexpr auto ac_symbols_from(std::initializer_list<std::uint8_t> shorter)
     return symbols;
 }
 
-constexpr std::array<std::uint8_t, ac_symbol_room> ac_symbols[2] = {
+constexpr std::array<std::uint8_t, jpeg_ac_symbols> ac_symbols[2] = {
     ac_symbols_from({0x01, 0x02, 0x03, 0x00, 0x04, 0x11, 0x05, 0x12, 0x21, 0x31, 0x41, 0x06, 0x13,
                      0x51, 0x61, 0x07, 0x22, 0x71, 0x14, 0x32, 0x81, 0x91, 0xA1, 0x08, 0x23, 0x42,
                      0xB1, 0xC1, 0x15, 0x52, 0xD1, 0xF0, 0x24, 0x33, 0x62, 0x72, 0x82}),
@@ -78,10 +75,10 @@ int calc_zz(int n)
 bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byte_span counts,
                             byte_span symbols)
 {
-    if (symbols.size() > (is_ac ? ac_symbol_room : dc_symbol_room))
+    if (symbols.size() > (is_ac ? jpeg_ac_symbols : jpeg_dc_symbols))
         return false;
     std::uint32_t entry = (2 * number + is_ac) * jpeg_code_lengths;
-    std::uint32_t position = number * (dc_symbol_room + ac_symbol_room) + is_ac * dc_symbol_room;
+    std::uint32_t position = number * (jpeg_dc_symbols + jpeg_ac_symbols) + is_ac * jpeg_dc_symbols;
     JPEG_LOG(LOG_DEBUG, "jpeg.hdr: DHT sram_i = %d\n", entry);
     JPEG_LOG(LOG_DEBUG, "jpeg.hdr: DHT ptr_base = %d\n", position);
     std::ranges::copy(symbols, huffman.symbols.begin() + position);

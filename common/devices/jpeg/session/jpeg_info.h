@@ -13,7 +13,14 @@ constexpr int jpeg_most_planes = 4;
 constexpr int jpeg_block_side = 8;
 constexpr int jpeg_block_size = 64;
 constexpr int jpeg_code_lengths = 16;
-constexpr int jpeg_symbol_count = 348;
+
+// The room for the symbols of a DC and of an AC table.
+constexpr std::size_t jpeg_dc_symbols = 12, jpeg_ac_symbols = 162;
+constexpr int jpeg_symbol_count = 2 * (jpeg_dc_symbols + jpeg_ac_symbols);
+
+// Images of so many planes are coded as YCbCr. All others pass the colour converter unchanged.
+constexpr int jpeg_color_planes = 3;
+constexpr std::uint32_t jpeg_white_in_ycc = 0xFF8080;
 
 struct jpeg_component_t {
     std::uint32_t h_m1, v_m1;  // sampling factors

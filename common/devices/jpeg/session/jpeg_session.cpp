@@ -13,7 +13,6 @@
 namespace {
 
 constexpr int default_quality = 98;
-constexpr int white_in_ycc = 0xFF8080;
 constexpr int link_alignment = 32;
 
 tx_semaphore encoder_free, decoder_free;
@@ -79,7 +78,7 @@ void jpeg_init_req(jpeg_req_t *setup, const jpeg_info_t *info)
 {
     setup->auto_header = 1;
     setup->quality = default_quality;
-    setup->fill_color = white_in_ycc;
+    setup->fill_color = jpeg_white_in_ycc;
     setup->fill_byte = 0xFF;
     if (!info)
         return;

@@ -129,7 +129,7 @@ struct jpeg_req_t {
     side jpeg, raw;
     int density, planes, quality, packing;
     int mcu_height, mcu_width;
-    int fill_color;
+    int fill_color;  // kept for clients, as is fill_byte: the codec pads with white
     std::uint8_t fill_byte;
     bool is_encode;
     int auto_header;  // the codec writes or reads the header itself
@@ -154,7 +154,7 @@ struct jpeg_session_t {
     int lines_consumed, bytes_generated;
     mlimiter_t *limiter;
     int video_line_padding;  // pixels that are added to each decoded row
-    int notification;
+    int notification;        // kept for clients
 
     jpeg_ready_callback notify_ready;
     jpeg_callback notify_error;
@@ -183,7 +183,7 @@ int jpeg_init_hw();
 jpeg_session_t *jpeg_create_session(mlimiter_t *limiter, std::uint32_t mode);
 jpeg_session_t *jpeg_init_session(jpeg_session_t *session);
 void jpeg_init_req(jpeg_req_t *setup, const jpeg_info_t *info);
-// In the thread that ran it, since they give the codec back.
+// The thread that ran the session calls these, since they give the codec back.
 jpeg_session_t *jpeg_destroy_session(jpeg_session_t *session);
 int jpeg_close_session(jpeg_session_t *session);
 int jpeg_detach_session(jpeg_session_t *session);
@@ -205,7 +205,7 @@ int jpeg_unlock_session(jpeg_session_t *session);
 int jpeg_set_session_int(jpeg_session_t *session, int id, int value);
 // Returns 0, -1 for a null argument, or jpeg_err_general for a setting that can't be read.
 int jpeg_get_session_int(jpeg_session_t *session, int id, int *out);
-// For the two counters. Returns the new value.
+// For JPEG_SESS_LINES_CONSUMED and JPEG_SESS_BYTES_GENERATED. Returns the new value.
 int jpeg_add_session_int(jpeg_session_t *session, int id, int delta);
 int jpeg_set_session_buf(jpeg_session_t *session, int id, void *buffer);
 std::uint8_t *jpeg_get_session_buf(jpeg_session_t *session, int id);

@@ -40,10 +40,14 @@ TEST_F(JpegSession, keeps_settings_by_number)
 
 TEST_F(JpegSession, only_narrows_limits)
 {
-    const int cases[][3] = {{43, 1000, 1000}, {43, 0x7FFFFFFF, 0x3FFFFFF},
-                            {41, 10, 64},     {45, 1000, 0x7FFFFF},
-                            {46, 1, 1},       {47, 0, 13200},
-                            {48, 1, -1}};
+    constexpr int no_limit = JPEG_SESS_MAX_LINES_PER_STRIP + 1;
+    const int cases[][3] = {{JPEG_SESS_MAX_SRC_BUFFER_LEN, 1000, 1000},
+                            {JPEG_SESS_MAX_SRC_BUFFER_LEN, 0x7FFFFFFF, 0x3FFFFFF},
+                            {JPEG_SESS_MIN_SRC_BUFFER_LEN, 10, 64},
+                            {JPEG_SESS_MAX_DMA_BYTES, 1000, 0x7FFFFF},
+                            {JPEG_SESS_MIN_LINES_PER_STRIP, 1, 1},
+                            {JPEG_SESS_MAX_LINES_PER_STRIP, 0, 13200},
+                            {no_limit, 1, -1}};
     const auto session = create(JPEG_SESS_MODE_ENCODE);
     for (const auto &[id, value, expected] : cases) {
         jpeg_set_session_limit(session.get(), id, value);

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr int strip_height = 16;
-constexpr std::uint8_t pdf_rgb = 2;
 constexpr std::uint32_t longest_piece = 64 * 1024;
 
 }  // namespace
@@ -101,7 +100,7 @@ void smjob_sif_image::take_last_data(const void *data, std::uint32_t length)
     }
     // A document without that page would pass for a whole one.
     if (jpg2pdf_wrap_add_image_buf(format_.width, format_.height,
-                                   format_.is_color ? pdf_rgb : std::uint8_t{pdf_grey}, format_.dpi,
+                                   format_.is_color ? pdf_rgb : pdf_grey, format_.dpi,
                                    pdf_.get()) != 0) {
         SMJOB_LOG(LOG_ERR, "jpg2pdf_wrap_add_image_buf failed.\n");
         has_failed_ = true;
