@@ -19,8 +19,9 @@ constexpr unsigned reset_retries = 100;
 
 constexpr std::uint32_t bus_software_reset = 1 << 0;
 constexpr std::uint32_t bus_fixed_bursts_of_8 = 0x00010800;
+constexpr std::uint32_t mmc_clear_on_read = 1 << 2;
 
-// The MAC's own counters aren't used: they clear when read, and raise no interrupt.
+// The MAC's own counters aren't used, and raise no interrupt.
 constexpr struct {
     gmac_register offset;
     std::uint32_t value;
@@ -29,7 +30,7 @@ constexpr struct {
     {gmac_operation_mode,
      gmac_rx_store_and_forward | gmac_tx_store_and_forward | gmac_forward_errors},
     {gmac_interrupt_enable, 0},
-    {gmac_mmc_control, 4},
+    {gmac_mmc_control, mmc_clear_on_read},
     {gmac_mmc_rx_mask, 0x00FFFFFF},
     {gmac_mmc_tx_mask, 0x01FFFFFF},
     {gmac_mmc_ipc_mask, 0x3FFF3FFF},

@@ -70,7 +70,8 @@ struct eth_mac_tx_stats {
 
 // --- start and stop
 
-// Resets MAC and PHY. The receive ring gets as many buffers as fit `rx_budget_bytes`.
+// Resets MAC and PHY. The receive ring gets as many buffers as fit `rx_budget_bytes`, and the
+// transmit ring takes up to `max_bufs`.
 int eth_mac_init(const eth_address &phys_addr, eth_link_option option,
                  const eth_mac_callbacks &func_table, std::uint32_t rx_budget_bytes,
                  unsigned max_bufs);

@@ -13,8 +13,9 @@ constexpr unsigned slots_in_a_bank = 16;
 constexpr std::uint32_t slot_enabled = 1u << 31;
 constexpr std::uint32_t slot_address_bits = 0xFFFF;
 
-// Multicasts pass by slot or by hash. The source filter is inverted and empty, so all pass it.
-constexpr std::uint32_t filter_mode = 0x704;
+// The source filter is inverted and empty, so all pass it.
+constexpr std::uint32_t filter_mode =
+    gmac_hash_or_slot | gmac_multicast_by_hash | gmac_filter_sources | gmac_invert_source_filter;
 
 std::uint32_t high_register(unsigned slot)
 {

@@ -45,6 +45,13 @@ enum gmac_config_bit : std::uint32_t {
     gmac_no_carrier_sense = 1 << 16,
 };
 
+enum gmac_filter_bit : std::uint32_t {
+    gmac_multicast_by_hash = 1 << 2,
+    gmac_invert_source_filter = 1 << 8,
+    gmac_filter_sources = 1 << 9,
+    gmac_hash_or_slot = 1 << 10,  // either lets a frame pass
+};
+
 enum gmac_operation_bit : std::uint32_t {
     gmac_start_rx = 1 << 1,
     gmac_forward_errors = 1 << 7,

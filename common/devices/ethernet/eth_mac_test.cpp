@@ -473,7 +473,10 @@ TEST_F(EthMac, commands_check_their_arguments)
     constexpr std::pair<const char *, const char *> cases[] = {
         {"ethphy", "Available ethphy commands:"},
         {"ethphy get 22", "*** PHY reg 22 = 0x005c"},
+        {"ethphy get 0x16", "*** PHY reg 22 = 0x005c"},
         {"ethphy get 32", "*** PHY reg 32 is invalid"},
+        {"ethphy get 1x", "*** PHY reg 1x is invalid"},
+        {"ethphy set 0 on", "*** val on is invalid"},
         {"ethphy set 1 0x10000", "*** val 0x00010000 too large!"},
         {"ethphy class a", "REG_PHY_SPECIFIC_CONTROL2=0x0001)"},
         {"ethdrv own 16 0x60000000 60", "tdes 16 doesn't hold"},

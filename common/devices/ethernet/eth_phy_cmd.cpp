@@ -5,6 +5,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/ethernet/eth_phy_vnd.h"
 
 namespace {
@@ -80,10 +81,10 @@ void mac_loopback(words arguments)
 
 std::optional<std::uint8_t> register_number(const char *text)
 {
-    int number = std::atoi(text);
-    if (number >= 0 && number <= ETH_PHY_REG_LAST)
+    std::uint32_t number;
+    if (str_to_u32(text, &number) == 0 && number <= ETH_PHY_REG_LAST)
         return number;
-    cmd_printf("*** PHY reg %d is invalid\n", number);
+    cmd_printf("*** PHY reg %s is invalid\n", text);
     return std::nullopt;
 }
 
@@ -104,7 +105,12 @@ void set_register(words arguments)
     auto reg = register_number(arguments[0]);
     if (!reg)
         return;
-    unsigned long value = std::strtoul(arguments[1], nullptr, 0);
+    char *end;
+    unsigned long value = std::strtoul(arguments[1], &end, 0);  // in any base that C knows
+    if (*end != '\0') {
+        cmd_printf("*** val %s is invalid\n", arguments[1]);
+        return;
+    }
     if (value > UINT16_MAX) {
         cmd_printf("*** val 0x%08x too large!\n", static_cast<std::uint32_t>(value));
         return;

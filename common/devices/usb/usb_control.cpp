@@ -218,6 +218,8 @@ usb_reply set_interface(const usb_setup &setup)
     usb_intf_details_t *wanted = usb_dev_find_setting(setup.wIndex, setup.wValue);
     if (!wanted)
         return stall;
+    if (wanted->is_selected)
+        usb_dev_drop_web_request(*wanted);
     select(*wanted);
     usb_dev_end_stream(*wanted);
     usb_dev_notify(usb_event_interface_set, setup.wIndex);

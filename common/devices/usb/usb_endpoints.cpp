@@ -371,6 +371,12 @@ void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting)
         usb_dev_disable_in(setting.IntNum);
 }
 
+void usb_dev_drop_web_request(usb_intf_details_t &setting)
+{
+    if (!EPOutStorage[setting.OutNum].pipe)
+        usb_dev_reset_intf(setting);
+}
+
 void usb_dev_end_stream(const usb_intf_details_t &setting)
 {
     if (!EPOutStorage[setting.OutNum].pipe)

@@ -23,6 +23,9 @@ void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting);
 
 // Another program of the host has taken the interface. Print data that has arrived is still read.
 void usb_dev_end_stream(const usb_intf_details_t &setting);
+// Another program has taken an interface of the web server: drops the request of the one before,
+// and its answer.
+void usb_dev_drop_web_request(usb_intf_details_t &setting);
 // Drops what hasn't been read or sent, and ends the stream for the interface's reader.
 void usb_dev_reset_intf(usb_intf_details_t &setting);
 // The host has gone, or has reset the bus: deselects all interfaces and ends their streams. Print

@@ -41,6 +41,7 @@ usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
     constexpr std::uint8_t selected_without_error = 0x18;
     constexpr std::uint16_t http_interface_index = 0x0200;
 
+    // Both vendor requests ask whether data for the host is waiting.
     if (type == usb_request_type::vendor_request && setup.is_to_host() &&
         (setup.bRequest == 1 || (setup.bRequest == 0 && setup.wValue == 0)))
         return usb_bytes{usb_dev_intf_has_in_data(usb_id_printer)};

@@ -19,8 +19,11 @@ namespace {
 constexpr std::uint32_t phy_transmit = 0x04, phy_receive = 0x08, phy_control = 0x0C,
                         phy_analog = 0x14, phy_test = 0x20, phy_host_status = 0x2C;
 constexpr unsigned calibrate_bit = 12, phy_power_bit = 15;
+constexpr unsigned disconnected_bit = 0;  // of phy_host_status, while phy_test has this field:
+constexpr register_field sample_disconnect_status = {7, 6, 0x13};
 constexpr std::uint32_t pll_setup = 0x04, pll_control = 0x08;
 constexpr unsigned pll_enable_bit = 21, pll_ready_bit = 23, pll_power_bit = 9;
+constexpr register_field pll_divider1 = {0, 4, 5}, pll_divider2 = {4, 8, 0x60};
 constexpr std::uint32_t most_samples = 9999;
 
 const usb_phy_config_t *config;
@@ -33,7 +36,7 @@ bool is_set(std::uint32_t address, unsigned bit)
 
 void start_pll(std::uint32_t pll)
 {
-    register_set(pll + pll_setup, {{0, 4, 5}, {4, 8, 0x60}});
+    register_set(pll + pll_setup, {pll_divider1, pll_divider2});
     register_set_bit(pll + pll_control, pll_power_bit, true);
     cpu_spin_delay_usec(200);
     register_set_bit(pll + pll_setup, pll_enable_bit, true);
@@ -48,6 +51,7 @@ void calibrate(std::uint32_t phy, std::uint32_t pulse_usec)
     cpu_spin_delay_usec(pulse_usec);
 }
 
+// What the numbered fields mean isn't known.
 void start_phy(std::uint32_t phy)
 {
     calibrate(phy, 100);
@@ -65,11 +69,11 @@ bool sample_disconnect(std::uint32_t phy, std::uint32_t samples)
 {
     if (samples < 1 || samples > most_samples)
         return false;
-    register_set(phy + phy_test, {{7, 6, 0x13}});
+    register_set(phy + phy_test, {sample_disconnect_status});
     std::uint32_t disconnected = 0;
     for (std::uint32_t i = 0; i < samples; ++i) {
         cpu_spin_delay_usec(1001);
-        disconnected += is_set(phy + phy_host_status, 0);
+        disconnected += is_set(phy + phy_host_status, disconnected_bit);
     }
     cmd_printf("USB Host Disconnect:\n\tDisconnected Samples %d\n\tConnected Samples %d\n",
                disconnected, samples - disconnected);
@@ -91,10 +95,15 @@ bool run_form(std::string_view name, std::span<const std::uint32_t> values)
     std::uint32_t phy = config->phy_reg_settings[values[0]].base_address;
     if (name == "hdstat" && values.size() == 2)
         return sample_disconnect(phy, values[1]);
-    if (name == "rxtune" && values.size() == 3)
-        return tune(phy + phy_receive, {{4, 4, values[1]}, {8, 2, values[2]}});
-    if (name != "txtune" || values.size() != 4 ||
-        !tune(phy + phy_transmit, {{0, 3, values[1]}, {14, 3, values[2]}, {22, 2, values[3]}}))
+    if (name == "rxtune" && values.size() == 3) {
+        register_field squelch{4, 4, values[1]}, disconnect{8, 2, values[2]};
+        return tune(phy + phy_receive, {squelch, disconnect});
+    }
+    if (name != "txtune" || values.size() != 4)
+        return false;
+    register_field amplitude{0, 3, values[1]}, termination{14, 3, values[2]},
+        supply_level{22, 2, values[3]};
+    if (!tune(phy + phy_transmit, {amplitude, termination, supply_level}))
         return false;
     calibrate(phy, 50);
     return true;

@@ -82,6 +82,16 @@ TEST_F(UsbTransfers, an_http_request_of_whole_packets_is_answered_at_once_on_an_
     EXPECT_LT(machine::now() - before, 1s);
 }
 
+TEST_F(UsbTransfers, a_program_gets_no_rest_of_an_answer_that_a_killed_one_had_asked_for)
+{
+    attach();
+    for (int program = 0; program < 2; ++program) {
+        control(0x01, 11, 0, 2);
+        write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        EXPECT_THAT(read(4, 512), StartsWith("HTTP/1.1 200"));
+    }
+}
+
 void answer_endlessly(http_request_t request, std::uint32_t event, void *)
 {
     constexpr std::uint32_t size = 65536;

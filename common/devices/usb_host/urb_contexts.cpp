@@ -51,14 +51,14 @@ bool urb_contexts::take(rtu_pipe *pipe, void *data, void **context)
     return false;
 }
 
-void urb_contexts::check_stuck(bool force, bool (*goes_out)(rtu_pipe *))
+void urb_contexts::check_stuck(bool (*goes_out)(rtu_pipe *))
 {
     std::vector<rtu_pipe *> stuck;
     {
         mutex_guard guard{lock_};
         for (record &r : records_) {
             bool is_old = tx_time_get() - r.timestamp >= stuck_ticks;
-            if (r.released || !(r.skipped || goes_out(r.pipe)) || !(force || is_old))
+            if (r.released || !(r.skipped || goes_out(r.pipe)) || !is_old)
                 continue;
             dbg_printf("WLAN: Found possible stale URB.  Trying to release...\n");
             print("Pipe 0x%X, Data 0x%X, Context 0x%X, Time 0x%X\n", r.pipe, r.data, r.context,

@@ -17,9 +17,8 @@ public:
     // Forgets the transfer and stores its context. Returns false when it isn't known. Earlier
     // transfers of the pipe have been skipped then.
     bool take(rtu_pipe *pipe, void *data, void **context);
-    // Cancels the pipes of transfers that were skipped or go out, and are ten seconds old, or of
-    // all those by force.
-    void check_stuck(bool force, bool (*goes_out)(rtu_pipe *));
+    // Cancels the pipes of transfers that were skipped or go out, and are ten seconds old.
+    void check_stuck(bool (*goes_out)(rtu_pipe *));
     void clear();
     // Shows all transfers, and those that ended last.
     void dump();

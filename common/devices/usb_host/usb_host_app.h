@@ -28,7 +28,7 @@ struct usb_host_event_data_t : Subject_t {
     std::uint8_t event;      // a usb_host_event_t
     std::uint8_t sub_event;  // 1: removed
     rtu_device *device;
-    std::uint8_t value;  // 1 when the port has indicated so on arrival
+    std::uint8_t value;  // of an arrival: bit 24 of the port's register
 };
 
 void usb_host_attach_observer(Observer_t *observer);

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint32_t usbcmd = 0x40, usbsts = 0x44, portsc1 = 0x84;
+constexpr std::uint32_t usbcmd = 0x40, usbsts = 0x44;
 constexpr std::uint32_t run = 1 << 0, schedules = 3 << 4, halted = 1 << 12;
 constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7;
 constexpr unsigned port_test_shift = 16;

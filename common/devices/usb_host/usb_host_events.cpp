@@ -6,8 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t portsc1 = 0x84;
-constexpr unsigned indication_bit = 24;
+constexpr unsigned value_bit = 24;  // its meaning isn't known
 
 usb_host_event_data_t host_event;
 
@@ -17,9 +16,9 @@ const usb_host_event_data_t &event_of(const Subject_t *s)
     return *static_cast<const usb_host_event_data_t *>(s);
 }
 
-std::uint8_t port_indication()
+std::uint8_t arrival_value()
 {
-    return bus_read32(usb_host_config().block_config->base + portsc1) >> indication_bit & 1;
+    return bus_read32(usb_host_config().block_config->base + portsc1) >> value_bit & 1;
 }
 
 void notify(usb_host_event_t event, std::uint8_t sub_event, rtu_device *device, std::uint8_t value)
@@ -41,7 +40,7 @@ void usb_host_events_init()
 
 void usb_host_device_attached(rtu_device *device)
 {
-    notify(USB_HOST_EVENT_DEVICE, 0, device, port_indication());
+    notify(USB_HOST_EVENT_DEVICE, 0, device, arrival_value());
 }
 
 void usb_host_device_removed(rtu_device *device)

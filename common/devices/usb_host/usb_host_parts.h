@@ -10,6 +10,8 @@ struct rtu_device_descriptor;
 
 // The configuration that the port was started with.
 const ontime_config_t &usb_host_config();
+// The port's register, from the base of its host.
+constexpr std::uint32_t portsc1 = 0x84;
 
 // The Wi-Fi class driver's part in arrivals and departures.
 void usb_wlan_device_callback(rtu_device *device, std::uint8_t event);

@@ -130,7 +130,7 @@ void run_completions(std::uintptr_t)
     RTUWlanW5J6Data &card = wlan.card;
     for (;;) {
         std::uintptr_t word = rtu_queue_receive_timed(card.completions, check_period_ms);
-        card.contexts.check_stuck(false, goes_out);
+        card.contexts.check_stuck(goes_out);
         if (word == stop_thread)
             break;
         if (word == remote_wakeup)
