@@ -140,13 +140,14 @@ int share_again(int argc, char **)
 
 int show_or_switch_log(int argc, char **argv)
 {
-    if (argc > 2)
+    std::uint32_t number = 0;
+    if (argc > 2 || (argc == 2 && str_to_u32(argv[1], &number) != 0))
         return CMD_USAGE_ERROR;
     if (argc == 1) {
         mem_log_show();
         return CMD_OK;
     }
-    bool on = (std::atoi(argv[1]) & 0xFF) != 0;
+    bool on = (number & 0xFF) != 0;
     mem_log_enable(on);
     dbg_printf("memory log turn %s\n", on ? "on" : "off");
     return CMD_OK;
