@@ -287,7 +287,8 @@ int read_place(int argc, char **argv, place &where)
 int show_units(const place &where, std::uint32_t count)
 {
     constexpr int with_characters = 0;
-    return cmd_hex_dump(bus_pointer_to(where.address), count, where.size / 2, with_characters);
+    int unit = where.size / 2;  // 0, 1 and 2 stand for 1, 2 and 4 bytes
+    return cmd_hex_dump(bus_pointer_to(where.address), count, unit, with_characters);
 }
 
 template <typename Unit>

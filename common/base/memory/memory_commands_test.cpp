@@ -1,4 +1,3 @@
-
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "testing/board_test.h"
