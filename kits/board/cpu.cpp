@@ -7,7 +7,6 @@ namespace {
 
 constexpr machine::nanoseconds relax_time{200};
 constexpr machine::nanoseconds counter_read_time{10};
-constexpr std::uint32_t cache_line = 32;
 constexpr machine::nanoseconds cache_line_time{10};
 
 // The core's clock, as the boot words report it.
@@ -83,7 +82,7 @@ void cpu_write_cycle_counter(std::uint32_t value)
 
 void cpu_maintain_cache(std::uint32_t size)
 {
-    machine::step((size + cache_line - 1) / cache_line * cache_line_time);
+    machine::step((size + cpu_cache_line_size - 1) / cpu_cache_line_size * cache_line_time);
 }
 
 void cpu_set_vectors(const cpu_vectors &vectors)

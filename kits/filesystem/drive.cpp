@@ -9,8 +9,13 @@ namespace {
 constexpr unsigned first_entry = 446;
 constexpr unsigned entry_size = 16;
 constexpr unsigned entries = 4;
-constexpr unsigned signature_place = 510;
-constexpr std::uint32_t signature = 0xAA55;
+
+enum partition_field : unsigned {
+    partition_active = 0,  // 0x80: a computer may start from it, else 0
+    partition_kind = 4,    // 0: the entry isn't used
+    partition_first_sector = 8,
+    partition_sectors = 12,
+};
 
 int control_drive(const fskit_drive *drive, int code)
 {
@@ -28,16 +33,17 @@ int fskit_partitions(const fskit_drive &drive, fskit_partition *table, int count
 {
     std::uint8_t sector[fskit_sector_size];
     if (drive.transfer(drive.user_data, false, 0, 1, sector) != 0 ||
-        get16(sector + signature_place) != signature)
+        get16(sector + fskit_signature_place) != fskit_signature)
         return 0;
     int found = 0;
     for (unsigned i = 0; i < entries && found < count; ++i) {
         const std::uint8_t *entry = sector + first_entry + i * entry_size;
         // Without a partition table, these bytes are boot code.
-        if (entry[0] != 0x00 && entry[0] != 0x80)
+        if (entry[partition_active] != 0x00 && entry[partition_active] != 0x80)
             return 0;
-        fskit_partition partition{get32(entry + 8), get32(entry + 12)};
-        if (entry[4] != 0 && partition.first_sector != 0 && partition.sectors != 0)
+        fskit_partition partition{get32(entry + partition_first_sector),
+                                  get32(entry + partition_sectors)};
+        if (entry[partition_kind] != 0 && partition.first_sector != 0 && partition.sectors != 0)
             table[found++] = partition;
     }
     return found;

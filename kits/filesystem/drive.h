@@ -5,6 +5,10 @@
 
 constexpr std::uint32_t fskit_sector_size = 512;
 
+// What ends the first sector of a drive with partitions, and of a volume.
+constexpr unsigned fskit_signature_place = 510;
+constexpr std::uint32_t fskit_signature = 0xAA55;
+
 enum fskit_drive_code : int {
     fskit_drive_flush = 5,
     fskit_drive_eject = 10,

@@ -10,7 +10,6 @@ namespace {
 
 constexpr std::uint32_t entry_size = 32;
 constexpr std::uint32_t entries_per_sector = fskit_sector_size / entry_size;
-constexpr std::uint32_t signature = 0xAA55;
 
 // Where the fields of the boot sector stand.
 enum boot_field : unsigned {
@@ -32,7 +31,6 @@ enum boot_field : unsigned {
     boot_copy_sector = 50,
     boot_extension_16 = 36,  // drive number, reserved, mark, serial number, label, kind
     boot_extension_32 = 64,
-    boot_signature = 510,
 };
 
 // How a volume of a certain size is laid out.
@@ -84,17 +82,18 @@ void write_boot_sector(std::uint8_t *boot, const fskit_drive &drive, const layou
         write_extension(boot + boot_extension_16,
                         chosen.entry_bits == 12 ? "FAT12   " : "FAT16   ");
     }
-    put16(boot + boot_signature, signature);
+    put16(boot + fskit_signature_place, fskit_signature);
 }
 
 // Marks the number of free clusters as unknown.
 void write_info_sector(std::uint8_t *info)
 {
-    put32(info, 0x41615252);
-    put32(info + 484, 0x61417272);
-    put32(info + 488, 0xFFFFFFFF);
-    put32(info + 492, 0xFFFFFFFF);
-    put16(info + boot_signature, signature);
+    constexpr std::uint32_t unknown = 0xFFFFFFFF;
+    put32(info, 0x41615252);        // "RRaA"
+    put32(info + 484, 0x61417272);  // "rrAa"
+    put32(info + 488, unknown);     // how many clusters are free
+    put32(info + 492, unknown);     // the one that was taken last
+    put16(info + fskit_signature_place, fskit_signature);
 }
 
 }  // namespace
@@ -110,7 +109,7 @@ bool fat_read_geometry(const std::uint8_t *boot, std::uint32_t sectors, fat_geom
     std::uint32_t used = get16(boot + boot_sectors_16);
     if (used == 0)
         used = get32(boot + boot_sectors_32);
-    if (get16(boot + boot_signature) != signature ||
+    if (get16(boot + fskit_signature_place) != fskit_signature ||
         get16(boot + boot_sector_bytes) != fskit_sector_size || !is_power_of_2 || used > sectors ||
         get16(boot + boot_reserved) == 0 || boot[boot_tables] == 0 || table_sectors == 0)
         return false;

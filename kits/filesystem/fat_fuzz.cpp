@@ -85,11 +85,12 @@ void widen_table()
 {
     auto *boot = reinterpret_cast<std::uint8_t *>(drive_bytes.data());
     std::uint32_t table_sectors = get16(boot + 22);
-    put16(boot + 17, 0);
-    put16(boot + 22, 0);
-    put32(boot + 36, table_sectors);
-    put32(boot + 44, 2);
-    std::uint8_t *table = boot + fskit_sector_size * get16(boot + 14);
+    std::uint32_t table_start = get16(boot + 14);
+    put16(boot + 17, 0);              // entries of a fixed root directory
+    put16(boot + 22, 0);              // sectors of a table, in 16 bits
+    put32(boot + 36, table_sectors);  // and in 32
+    put32(boot + 44, 2);              // the root directory's cluster
+    std::uint8_t *table = boot + fskit_sector_size * table_start;
     std::memset(table, 0, table_sectors * 2 * fskit_sector_size);
     put32(table + 8, 0x0FFFFFFF);
 }

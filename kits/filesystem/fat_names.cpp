@@ -8,6 +8,7 @@
 
 namespace {
 
+constexpr unsigned base_size = 8;  // of a short name; the rest is its extension
 constexpr std::uint8_t last_piece_flag = 0x40;
 constexpr unsigned most_pieces = 20;
 constexpr unsigned piece_checksum = 13;
@@ -123,7 +124,6 @@ std::string fat_long_name::text_for(const std::uint8_t *record) const
 
 std::string fat_short_text(const std::uint8_t *record)
 {
-    constexpr unsigned base_size = 8;
     std::string text;
     auto append = [&](unsigned from, unsigned to, bool is_lower) {
         while (to > from && record[to - 1] == ' ')
@@ -168,7 +168,7 @@ bool fat_is_short(std::string_view name)
 {
     std::size_t dot = std::min(name.find('.'), name.size());
     std::string_view extension = name.substr(std::min(dot + 1, name.size()));
-    return dot >= 1 && dot <= 8 && extension.size() <= 3 &&
+    return dot >= 1 && dot <= base_size && extension.size() <= fat_short_size - base_size &&
            std::ranges::all_of(name.substr(0, dot), is_short_character) &&
            std::ranges::all_of(extension, is_short_character);
 }
@@ -186,14 +186,14 @@ void fat_make_short(std::string_view name, unsigned attempt, std::uint8_t *short
         return from;
     };
     std::size_t dot = std::min(name.rfind('.'), name.size());
-    unsigned base_end = put(name.substr(0, dot), 0, 8);
-    put(name.substr(std::min(dot + 1, name.size())), 8, fat_short_size);
+    unsigned base_end = put(name.substr(0, dot), 0, base_size);
+    put(name.substr(std::min(dot + 1, name.size())), base_size, fat_short_size);
     if (attempt == 0)
         return;
     char tail[9];
     auto length =
         static_cast<unsigned>(std::snprintf(tail, sizeof(tail), "~%u", attempt % 10000000));
-    put(tail, std::min(base_end, 8 - length), 8);
+    put(tail, std::min(base_end, base_size - length), base_size);
 }
 
 void fat_fill_piece(const std::u16string &name, unsigned number, const std::uint8_t *short_name,

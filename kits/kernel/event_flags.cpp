@@ -4,6 +4,7 @@
 
 namespace {
 
+// TX_AND and TX_OR_CLEAR are single bits of an option, and TX_AND_CLEAR has both.
 bool satisfied(std::uint32_t flags, std::uint32_t wanted, unsigned option)
 {
     return option & TX_AND ? (flags & wanted) == wanted : (flags & wanted) != 0;

@@ -145,6 +145,7 @@ TEST_F(Console, takes_settings_from_the_shell)
     dbg_printf("unseen\n");
     EXPECT_EQ(run("dbg enable 0x1"), "1");
     EXPECT_THAT(run("dbg stamp name 1 2"), StartsWith("ERROR: Usage: dbg stamp name [<enable>]"));
+    EXPECT_THAT(run("dbg enable on"), StartsWith("ERROR: Usage: dbg enable"));
     dbg_printf("seen\n");
     EXPECT_EQ(run("dbg sync"), "");
     EXPECT_EQ(run("dbg replay"), "seen\n");

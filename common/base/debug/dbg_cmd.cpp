@@ -1,10 +1,9 @@
 // dbg_cmd.cpp: the "dbg" commands.
-#include <cstdlib>
-
 #include "common/base/debug/assert.h"
 #include "common/base/debug/console_parts.h"
 #include "common/base/debug/outbuf.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 
 namespace {
 
@@ -37,10 +36,10 @@ int fail_assertion(int argc, char **)
 template <std::uint32_t dbg_switches::*which>
 int set_or_query(int argc, char **argv)
 {
-    if (argc > 2)
+    std::uint32_t state = dbg_switch.*which;
+    if (argc > 2 || (argc == 2 && str_to_u32(argv[1], &state) != 0))
         return CMD_USAGE_ERROR;
-    if (argc == 2)
-        dbg_switch.*which = static_cast<std::uint32_t>(std::strtoul(argv[1], nullptr, 0));
+    dbg_switch.*which = state;
     cmd_append_result("%d", dbg_switch.*which);
     return CMD_OK;
 }

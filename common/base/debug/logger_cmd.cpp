@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 9);
-
 // --- names that don't exist
 
 int logger_print_invalid_level(const char *text)
@@ -76,7 +74,7 @@ void logger_show_submodules(unsigned module, unsigned level)
         if (prints && name)
             cmd_printf(" %s", name);
         else if (prints)
-            LOG_LINE(log_id, LOG_NOTICE, "LOGGER:         %s %i\n", "submodule", submodule);
+            LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER:         %s %i\n", "submodule", submodule);
         else if (level == 0 && name)
             cmd_printf(" -[%s]", name);
     }
@@ -93,7 +91,7 @@ int logger_show_module(const char *text)
     for (unsigned level = 0; level < LOG_LEVELS; ++level) {
         const char *name = debug_logger_level_names[level];
         if (words[level] == 0) {
-            LOG_LINE(log_id, LOG_NOTICE, "LOGGER:    - %s\n", name);
+            LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER:    - %s\n", name);
             break;
         }
         if (words[level] == LOG_ALL) {
@@ -180,15 +178,18 @@ int set_timestamp(int argc, char **argv)
     const char *unit = argv[1];
     if (std::strncmp(unit, "usec", 4) == 0) {
         logger_set_timestamp(true, true);
-        return cmd_append_result("usec"), CMD_OK;
+        cmd_append_result("usec");
+        return CMD_OK;
     }
     if (std::strncmp(unit, "tick", 4) == 0) {
         logger_set_timestamp(true, false);
-        return cmd_append_result("tick"), CMD_OK;
+        cmd_append_result("tick");
+        return CMD_OK;
     }
     if (std::strncmp(unit, "off", 3) == 0) {
         logger_set_timestamp(false, logger_timestamp_usec());
-        return cmd_append_result("off"), CMD_OK;
+        cmd_append_result("off");
+        return CMD_OK;
     }
     return CMD_USAGE_ERROR;
 }
@@ -240,8 +241,8 @@ int logger_set_3(const char *module_text, const char *submodule_text, const char
 {
     int module = logger_find_module(module_text);
     int level = logger_find_level(level_text);
-    LOG_LINE(log_id, LOG_NOTICE, "LOGGER: %s: %s %s %s %d %d \n", "logger_set_3", module_text,
-             submodule_text, level_text, module, level);
+    LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER: %s: %s %s %s %d %d \n", "logger_set_3",
+             module_text, submodule_text, level_text, module, level);
     if (module < 0)
         return logger_print_invalid_module(module_text);
     int submodule = logger_find_submodule(module, submodule_text);

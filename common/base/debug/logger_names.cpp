@@ -17,7 +17,6 @@ const char *const debug_logger_level_names[LOG_LEVELS] = {
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 9);
 constexpr int no_text = -1000;
 
 const char *submodule_names[LOG_MODULES][LOG_SUBMODULES];
@@ -62,7 +61,7 @@ int logger_find_module(const char *text)
             continue;
         ++named;
         bool found = begins_with(name, text);
-        LOG_LINE(log_id, LOG_NOTICE, "LOGGER: find %s %s %d %d %d %d \n", name, text, index,
+        LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER: find %s %s %d %d %d %d \n", name, text, index,
                  std::strlen(name), std::strlen(text), !found);
         if (found)
             return index;

@@ -3,6 +3,9 @@
 
 #include "common/base/debug/logger.h"
 
+// The log id of the logger's own lines.
+constexpr logger_log_id_t logger_log_id = logger_id(LOG_SYSTEM, 9);
+
 // Null where no module has the number.
 extern const char *const debug_logger_module_idx_names[LOG_MODULES];
 extern const char *const debug_logger_level_names[LOG_LEVELS];
@@ -14,5 +17,5 @@ int logger_find_module(const char *text);
 int logger_find_level(const char *text);
 int logger_find_submodule(int module, const char *text);
 
-// Null for one without a name.
+// Null for a submodule without a name.
 const char *logger_submodule_name(unsigned module, unsigned submodule);

@@ -1,9 +1,8 @@
 // memlog_cmd.cpp: the "slog" and "slogmem" commands.
-#include <cstdlib>
-
 #include "common/base/debug/memlog.h"
 #include "common/base/debug/memlog_filter.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -26,9 +25,10 @@ int alone(int argc, char **)
 template <void (*action)(int number)>
 int with_number(int argc, char **argv)
 {
-    if (argc != 2)
+    auto number = argc == 2 ? str_to_number<int>(argv[1]) : std::nullopt;
+    if (!number)
         return CMD_USAGE_ERROR;
-    action(std::atoi(argv[1]));
+    action(*number);
     return CMD_OK;
 }
 

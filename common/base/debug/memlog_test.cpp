@@ -119,6 +119,7 @@ TEST_F(MemoryLog, filters_the_lines_of_memory_blocks)
         EXPECT_THAT(text, EndsWith("an ordinary line\n"));
         run("slogmem all");
     }
+    EXPECT_THAT(run("slogmem size 4KB"), HasSubstr("Usage"));
     EXPECT_THAT(dump(), HasSubstr("--- 60002000"));
 }
 

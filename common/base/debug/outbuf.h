@@ -30,7 +30,8 @@ char dbg_outbuf_next_char();
 
 // --- further receivers of the output
 
-// Gets a piece of text, which has no final NUL.
+// Gets a piece of text, which has no final NUL. The thread that printed it may hold the heap's lock
+// until this returns. So it must not allocate, nor wait for a lock under which others do.
 using dbg_output_callback = void (*)(const char *data, std::uint32_t length, void *user_data);
 
 struct dbg_output_receiver_t;

@@ -44,7 +44,7 @@ void heap_free(void *block);
 
 std::uint32_t mspace_footprint(const heap_t *heap);
 std::uint32_t heap_free_bytes(const heap_t *heap);
-// Of the free ones.
+// The size of the largest free chunk.
 std::uint32_t heap_largest_chunk(heap_t *heap);
 
 // The heap's recursive lock. Taking it returns whether that succeeded.

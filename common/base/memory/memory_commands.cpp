@@ -140,13 +140,14 @@ int share_again(int argc, char **)
 
 int show_or_switch_log(int argc, char **argv)
 {
-    if (argc > 2)
+    std::uint32_t number = 0;
+    if (argc > 2 || (argc == 2 && str_to_u32(argv[1], &number) != 0))
         return CMD_USAGE_ERROR;
     if (argc == 1) {
         mem_log_show();
         return CMD_OK;
     }
-    bool on = (std::atoi(argv[1]) & 0xFF) != 0;
+    bool on = (number & 0xFF) != 0;
     mem_log_enable(on);
     dbg_printf("memory log turn %s\n", on ? "on" : "off");
     return CMD_OK;
@@ -286,7 +287,8 @@ int read_place(int argc, char **argv, place &where)
 int show_units(const place &where, std::uint32_t count)
 {
     constexpr int with_characters = 0;
-    return cmd_hex_dump(bus_pointer_to(where.address), count, where.size / 2, with_characters);
+    int unit = where.size / 2;  // 0, 1 and 2 stand for 1, 2 and 4 bytes
+    return cmd_hex_dump(bus_pointer_to(where.address), count, unit, with_characters);
 }
 
 template <typename Unit>

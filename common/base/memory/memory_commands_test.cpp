@@ -1,4 +1,3 @@
-
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "testing/board_test.h"
@@ -42,6 +41,7 @@ TEST_F(MemoryCommands, list_blocks_that_were_logged)
     EXPECT_THAT(answer, HasSubstr("len:  1234 file:/longer/than/the/room.cpp line:4464\n"));
     mem_free(block);
     EXPECT_THAT(run_command("memory logshow"), Not(HasSubstr("len:  1234")));
+    EXPECT_THAT(run_command("memory logshow on"), HasSubstr("Usage")) << "the log stays on";
     mem_owner<std::uint32_t> object{new (mem_system) std::uint32_t};
     EXPECT_THAT(run_command("memory logshow"), HasSubstr("memory_commands_test.cpp line:"));
 }

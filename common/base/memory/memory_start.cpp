@@ -34,7 +34,6 @@ mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t size)
 
 mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
 {
-    constexpr int first_sharing = 2;
     heap_region_set(base, region_size);
     std::uint32_t size = region_size - heap_reserve;
     heap_t *sysHeap = create_mspace(size, true);
@@ -44,12 +43,12 @@ mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
     bind(*sysLimiter, sysHeap, size);
     sysLimiter->active = 1;
     DBG_ASSERT(size > sysLimiter->lowest_max);
-    for (int i = first_sharing; mlimiter_t *limiter = mlimiter_by_index(i); ++i) {
+    for (int i = mlimiter_first_sharing; mlimiter_t *limiter = mlimiter_by_index(i); ++i) {
         limiter->ms = sysHeap;
         limiter->max = std::min(limiter->max, size - sysLimiter->lowest_max);
         limiter->parent = sysLimiter;
     }
-    mlimiter_start(mlimiter_by_index(first_sharing));
+    mlimiter_start(mlimiter_by_name("sys_retry_forever"));
     return sysLimiter;
 }
 

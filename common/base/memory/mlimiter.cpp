@@ -39,9 +39,6 @@ constexpr mlimiter_t *limiter_records[] = {
     &fax,      &thumbnails, &network,           &lumeno, nullptr};
 constexpr keyed_table<mlimiter_t> limiters{limiter_names, limiter_records};
 
-// The limiters before this index have a fixed size.
-constexpr int first_sharing = 2;
-
 class limiter_guard {
 public:
     explicit limiter_guard(mlimiter_t *limiter) : limiter_{limiter} { mlimiter_lock(limiter); }
@@ -72,7 +69,7 @@ std::uint32_t headroom(const mlimiter_t &limiter, bool keeping_use)
 void mlimiter_distribute(std::uint32_t pool, bool keeping_use)
 {
     std::vector<mlimiter_t *> started;
-    for (int i = first_sharing; mlimiter_t *limiter = limiters.at(i); ++i) {
+    for (int i = mlimiter_first_sharing; mlimiter_t *limiter = limiters.at(i); ++i) {
         if (limiter->active > 0)
             started.push_back(limiter);
     }

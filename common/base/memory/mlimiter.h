@@ -16,22 +16,25 @@ struct heap_t;
 // Called without locks in the thread whose allocation failed; it may sleep. Returns 1 to try again.
 using mlimiter_strategy_fn = int (*)(mlimiter_t *limiter, std::uint32_t size);
 
-// All fields but the constants are guarded by the heap's lock.
+// The heap's lock guards what changes after the start-up, but for floor and cap.
 struct mlimiter_t {
     heap_t *ms = nullptr;
-    std::uint32_t max = 0;  // allocations beyond it are refused
-    std::uint32_t highest_max = 0;
-    std::uint32_t lowest_max = 0;
+    std::uint32_t max = 0;          // allocations beyond it are refused
+    std::uint32_t highest_max = 0;  // the cap
+    std::uint32_t lowest_max = 0;   // the floor
     mlimiter_strategy_fn strategy = nullptr;
     std::uint32_t active = 0;   // how often it was started and not stopped
     std::uint32_t current = 0;  // bytes in use, with all that the heap adds to a block
     std::uint32_t highwater = 0;
     mlimiter_t *parent = nullptr;
-    bool on_high_side = false;  // of the heap: its blocks but the brief ones
+    bool on_high_side = false;  // where its blocks lie in the heap, but for the brief ones
 };
 
 // --- the table: "uncached", "syslimiter", "sys_retry_forever", "print", "ipage_print", "scan",
 // "fax", "thumbnails", "network", "lumeno"
+
+// The limiters from this index on share the system heap.
+constexpr int mlimiter_first_sharing = 2;
 
 // Return null for what isn't in the table.
 mlimiter_t *mlimiter_by_name(const char *name);

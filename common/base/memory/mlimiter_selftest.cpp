@@ -46,10 +46,10 @@ int fail_test_strategy(mlimiter_t *, std::uint32_t)
 
 void dump()
 {
-    for (int index : {2, 3, 4}) {
-        if (logger_enabled(mlim_log_id, LOG_INFO))
-            mlimiter_dump(mlimiter_by_index(index));
-    }
+    if (!logger_enabled(mlim_log_id, LOG_INFO))
+        return;
+    for (const char *name : {"sys_retry_forever", "print", "ipage_print"})
+        mlimiter_dump(mlimiter_by_name(name));
 }
 
 }  // namespace

@@ -34,12 +34,11 @@ void dbghttp_capture(const char *data, std::uint32_t length, void *)
 // Takes the text out, the oldest first. Returns null when there is none, or no memory for it.
 mem_owner<char> take_text(std::uint32_t *length)
 {
+    // Allocated before the lock is taken, since the console's output waits for that lock.
+    mem_owner<char> text{static_cast<char *>(mem_malloc_for_dma(mem_system, ring_size))};
     mutex_guard guard{capture.lock};
     *length = capture.wrapped ? ring_size : capture.next;
-    if (*length == 0)
-        return nullptr;
-    mem_owner<char> text{static_cast<char *>(mem_malloc_for_dma(mem_system, *length))};
-    if (!text)
+    if (*length == 0 || !text)
         return nullptr;
     char *end = text.get();
     if (capture.wrapped)

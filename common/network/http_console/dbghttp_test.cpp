@@ -2,9 +2,12 @@
 
 #include "common/base/debug/console.h"
 #include "common/base/debug/dbg.h"
+#include "common/base/memory/mlimiter.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
 #include "common/network/http/server_fixture.h"
+#include "common/network/http_console/capture.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -128,6 +131,26 @@ TEST_F(HttpConsole, serves_one_request_at_a_time)
     EXPECT_EQ(get().status, 409);
     EXPECT_EQ(first.send(" 6*7").status, 200);
     await_output("42\r\n");
+}
+
+// Reports on memory hold the heap's lock while they are printed.
+TEST_F(HttpConsole, can_be_read_during_a_report_on_memory)
+{
+    static tx_thread reporter, reader;
+    static bool was_read = false;
+    dbg_printf("before\n");
+    threads_start(reporter, "reporter", [](std::uintptr_t) {
+        mlimiter_t *system = mlimiter_by_name("syslimiter");
+        mlimiter_lock(system);
+        dbg_printf("%0400d\n", 0);
+        mlimiter_unlock(system);
+    });
+    threads_start(reader, "reader", [](std::uintptr_t) {
+        constexpr http_request_t nobody = 0;
+        dbghttp_send_capture(nobody);
+        was_read = true;
+    });
+    EXPECT_TRUE(board.wait_until([] { return was_read; }));
 }
 
 TEST_F(HttpConsole, bears_clients_that_go_away)
