@@ -11,6 +11,7 @@ namespace {
 
 constexpr machine::pin sensor = {GPIO_BANK_C, 5};
 constexpr machine::pin second_sensor = {GPIO_BANK_C, 6};
+constexpr std::uint32_t bank_c_configurations = 0xF8041080;  // one word a pin
 
 // What the callbacks saw: the pin's letter and its level.
 std::string story;
@@ -159,7 +160,7 @@ TEST_F(Gpio, chooses_the_shortest_filter_that_is_long_enough)
     gpio_handle_t pin = open_pin(sensor, GPIO_DIRECTION_INPUT);
     for (const auto &sample : cases) {
         gpio_register_isr(pin, tell, nullptr, sample.nsec, GPIO_ISR_TYPE_RISING_EDGE);
-        std::uint32_t configuration = bus_read32(0xF8041080 + 4 * sensor.number);
+        std::uint32_t configuration = bus_read32(bank_c_configurations + 4 * sensor.number);
         EXPECT_EQ(configuration >> 8 & 0xF, sample.code) << sample.nsec << " ns";
         gpio_unregister_isr(pin);
     }

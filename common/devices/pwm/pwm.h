@@ -1,7 +1,8 @@
 // pwm.h: pulse-width modulated outputs, which set a voltage or a current.
 //
-// A block's cycle has two semicycles. Lengths are in counts of the block's time base. Each block
-// belongs to whoever made its handle. The setters leave a null handle alone.
+// A block's cycle has two semicycles. The first cycle begins after a delay. Lengths are in counts
+// of the block's time base: 0 counts bus clocks, and each step up to 6 makes a count ten times as
+// long. Each block belongs to whoever made its handle. The setters leave a null handle alone.
 #pragma once
 
 #include <cstdint>
