@@ -119,7 +119,8 @@ TEST_F(BoardPwm, is_set_by_a_command)
     EXPECT_THAT(shown(), HasSubstr(" pwm [2] "));
     run("pwm 0 4000");
     EXPECT_EQ(state(3), (block_state{true, true, true, 0, 4000, 15168 - 4000}));
-    for (const char *line : {"pwm 0 15169", "pwm 0 -1", "pwm 3 100"}) {
+    for (const char *line :
+         {"pwm 0 15169", "pwm 0 -1", "pwm 3 100", "pwm 0 50O0", "pwm charge 100"}) {
         run(line);
         EXPECT_THAT(shown(), HasSubstr("debug:pwm number_0->n speed_0->")) << line;
     }
