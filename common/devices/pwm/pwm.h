@@ -11,7 +11,7 @@ struct pwm_t;
 
 // Return null when memory is short. The caller frees the handle with mem_free().
 
-// The block stays off.
+// The block stays off. What the delay mode, 0 or 1, changes is the hardware's secret.
 pwm_t *pwm_create(unsigned block, std::uint8_t delay_mode, std::uint16_t delay_cnt,
                   std::uint16_t first_semicycle, std::uint16_t second_semicycle, bool active_high,
                   std::uint8_t timebase);
