@@ -39,7 +39,7 @@ std::uint32_t register_address(unsigned channel, cdma_register offset)
 
 cdma_flow_t flow_of(unsigned channel)
 {
-    std::uint32_t flow = (cdma_read(channel, ChCfg) & cfg_flow) / (cfg_flow & -cfg_flow);
+    std::uint32_t flow = cdma_read(channel, ChCfg) >> cfg_flow_shift & cfg_flow;
     DBG_ASSERT_TEXT("CdmaProcess: unsupported transfer type",
                     flow <= cdma_peripheral_to_peripheral);
     return static_cast<cdma_flow_t>(flow);

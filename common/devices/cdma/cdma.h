@@ -38,8 +38,9 @@ struct cdma_config_t {
     std::uint8_t destination_burst;
     std::uint8_t source_width;  // of a peripheral's data register: 0 to 2 for 1, 2 or 4 bytes
     std::uint8_t destination_width;
-    std::uint8_t source_endian;  // 0 to 5. The bytes of an access change places where 1 or 5 meets
-    std::uint8_t destination_endian;  // 0 or 4.
+    // 0 to 5. The bytes of an access are swapped when one side has 1 or 5 and the other 0 or 4.
+    std::uint8_t source_endian;
+    std::uint8_t destination_endian;
     cdma_flow_t flow_control;
     std::uint32_t source_peripheral;
     std::uint32_t destination_peripheral;

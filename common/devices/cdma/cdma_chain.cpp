@@ -20,13 +20,14 @@ struct cdma_chain_t {
 
 namespace {
 
-// Words from memory to consecutive addresses.
-constexpr std::uint32_t chain_control = 0x3A00;
+// Copies words from memory to consecutive addresses.
+constexpr std::uint32_t chain_control = memory_width << ctrl_source_width_shift |
+                                        memory_width << ctrl_destination_width_shift |
+                                        ctrl_source_increment | ctrl_destination_increment;
 constexpr unsigned word_count_shift = ctrl_count_shift + 2;
 
 constexpr std::uint32_t cfg_chain = 1u << 25;
-constexpr std::uint32_t cfg_to_peripheral = 1u << 20;
-constexpr unsigned cfg_destination_id_shift = 12;
+constexpr std::uint32_t cfg_to_peripheral = cdma_memory_to_peripheral << cfg_flow_shift;
 
 template <typename T>
 T *allocate_uncached(std::uint32_t count)

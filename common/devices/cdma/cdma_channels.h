@@ -23,21 +23,27 @@ enum cdma_register : std::uint32_t {
     ChLink = 0x38,
 };
 
-// Of ChCfg.
+// Bits of ChCfg.
 constexpr std::uint32_t cfg_enable = 1u << 0;
-constexpr std::uint32_t cfg_flow = 7u << 20;
+constexpr unsigned cfg_destination_id_shift = 12;
+constexpr unsigned cfg_flow_shift = 20;
+constexpr std::uint32_t cfg_flow = 7;
 constexpr std::uint32_t cfg_halt = 1u << 23;
 
-// Of ChCtrl.
+// Bits of ChCtrl, and of a descriptor's control word.
+constexpr unsigned ctrl_destination_burst_shift = 4;
+constexpr unsigned ctrl_source_width_shift = 8;
+constexpr unsigned ctrl_destination_width_shift = 10;
 constexpr std::uint32_t ctrl_source_increment = 1u << 12;
 constexpr std::uint32_t ctrl_destination_increment = 1u << 13;
 constexpr unsigned ctrl_count_shift = 16;
+constexpr std::uint8_t memory_width = 2;  // memory is always read and written by words
 
-// Of ChIntEn, ChIntStatus and ChIntClr.
+// Bits of ChIntEn, ChIntStatus and ChIntClr.
 constexpr std::uint32_t int_time_out = 1u << 1;
 constexpr std::uint32_t int_complete = 1u << 2;
 
-// Of ChLink.
+// Bits of ChLink.
 constexpr std::uint32_t link_flags = 3;
 
 constexpr logger_log_id_t cdma_log_id = logger_id(LOG_DEVICES);

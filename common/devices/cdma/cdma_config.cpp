@@ -5,15 +5,11 @@
 
 namespace {
 
-constexpr std::uint8_t memory_width = 2;  // memory is always read and written by words
-
 constexpr std::uint32_t cfg_fixed_value = 1u << 1;
 constexpr unsigned cfg_source_endian_shift = 2;
 constexpr unsigned cfg_destination_endian_shift = 3;
 constexpr unsigned cfg_source_id_shift = 4;
-constexpr unsigned cfg_destination_id_shift = 12;
 constexpr std::uint32_t cfg_id = 0x3F;
-constexpr unsigned cfg_flow_shift = 20;
 
 constexpr unsigned timer_timebase_shift = 12;
 constexpr std::uint32_t timer_timebase = 7u << timer_timebase_shift;
@@ -73,9 +69,9 @@ std::uint32_t control_word(const cdma_config_t &config)
     std::uint8_t destination_width =
         writes_peripheral(config) ? config.destination_width : memory_width;
     return cdma_get_device_burst_size(config.source_burst) |
-           cdma_get_device_burst_size(config.destination_burst) << 4 |
-           cdma_get_device_xfer_width(source_width) << 8 |
-           cdma_get_device_xfer_width(destination_width) << 10 |
+           cdma_get_device_burst_size(config.destination_burst) << ctrl_destination_burst_shift |
+           cdma_get_device_xfer_width(source_width) << ctrl_source_width_shift |
+           cdma_get_device_xfer_width(destination_width) << ctrl_destination_width_shift |
            (config.source_increment ? ctrl_source_increment : 0) |
            (config.destination_increment ? ctrl_destination_increment : 0);
 }
@@ -92,7 +88,7 @@ std::uint32_t config_word(std::uint32_t word, const cdma_config_t &config)
         set_field(word, cfg_id, cfg_source_id_shift, config.source_peripheral & cfg_id);
     if (writes_peripheral(config))
         set_field(word, cfg_id, cfg_destination_id_shift, config.destination_peripheral & cfg_id);
-    set_field(word, 7, cfg_flow_shift, cdma_get_device_flow_control(config.flow_control));
+    set_field(word, cfg_flow, cfg_flow_shift, cdma_get_device_flow_control(config.flow_control));
     set_field(word, 1, cfg_source_endian_shift, cdma_get_device_endian(config.source_endian));
     set_field(word, 1, cfg_destination_endian_shift,
               cdma_get_device_endian(config.destination_endian));

@@ -7,6 +7,7 @@
 #include "common/base/debug/console.h"
 #include "common/base/memory/memory.h"
 #include "common/base/threads/threads.h"
+#include "common/devices/cdma/cdma_channels.h"
 #include "common/devices/uart/uart.h"
 #include "kits/board/bus.h"
 #include "machine/core/bus.h"
@@ -28,6 +29,9 @@ constexpr cdma_config_t from_device = {.flow_control = cdma_peripheral_to_memory
                                        .source_peripheral = test_device,
                                        .source_increment = 0,
                                        .destination_increment = 1};
+
+constexpr std::uint32_t piece = 65504;       // the most that one descriptor moves
+constexpr std::uint32_t batch = 64 * piece;  // and a channel, without the core
 
 constexpr std::uint32_t room = 5'100'000;
 alignas(32) std::uint8_t source[room];
@@ -71,9 +75,8 @@ TEST_F(Cdma, copies_memory_of_any_length_and_nothing_beside_it)
 {
     const struct {
         std::uint32_t offset, length;
-    } cases[] = {
-        {0, 32},    {0, 10},        {4, 10},         {4, 100},        {28, 36},
-        {0, 65504}, {0, 65504 + 5}, {0, 64 * 65504}, {32, 5'000'000}, {12, 64 * 65504 + 25}};
+    } cases[] = {{0, 32},    {0, 10},        {4, 10},    {4, 100},        {28, 36},
+                 {0, piece}, {0, piece + 5}, {0, batch}, {32, 5'000'000}, {12, batch + 25}};
     cdma_handle_t channel = open(memory_copy);
     for (const auto &[offset, length] : cases) {
         std::ranges::fill(target, 0);
@@ -209,8 +212,9 @@ TEST_F(Cdma, passes_a_channel_on_ready_for_use)
         }
     };
     static tx_thread urgent;
-    threads_create(urgent, "urgent", use, reinterpret_cast<std::uintptr_t>(&board), 8192, 10, 10, 0,
-                   true);
+    threads_start(
+        urgent, "urgent", use,
+        {.priority = 10, .time_slice = 0, .argument = reinterpret_cast<std::uintptr_t>(&board)});
     cdma_handle_t channel;
     while (turns < 1000 && !HasFailure()) {
         if (CdmaOpen(0, &channel) == 0)
@@ -235,7 +239,9 @@ TEST_F(Cdma, reports_an_address_where_nothing_answers)
 {
     cdma_handle_t channel = open(memory_copy);
     const cdma_descriptor_t from_nowhere = {
-        .source = 0x50000000, .destination = bus_address(target), .control = 64 << 16 | 0x3A00};
+        .source = 0x50000000,
+        .destination = bus_address(target),
+        .control = 64 << ctrl_count_shift | ctrl_source_increment | ctrl_destination_increment};
     EXPECT_EQ(CdmaDescriptorTransfer(channel, &from_nowhere, count, &completions), 0);
     board.run_for(1ms);
     EXPECT_EQ(completions, 1);

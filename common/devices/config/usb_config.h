@@ -40,6 +40,6 @@ struct ontime_config_t {
 // Also switches the host's clocks on, and tells the Wi-Fi layer which host its module is on.
 int ontime_config(const ontime_config_t **config);
 
-// What it calls there.
+// ontime_config() calls these two.
 void usb_wifi_host_select(unsigned host);
 void usb_host_wifi_pwr_init();

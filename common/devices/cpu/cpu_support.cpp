@@ -67,7 +67,7 @@ std::uint32_t cpu_get_dcache_line_size()
     return cache_line_size;
 }
 
-int cpu_get_exec_context()
+cpu_context_t cpu_get_exec_context()
 {
-    return cpu_irq_masked() ? 2 : 1;
+    return cpu_irq_masked() ? cpu_in_interrupt : cpu_in_thread;
 }

@@ -20,8 +20,11 @@ void cpu_dcache_invalidate_range(const void *address, std::uint32_t size);
 void cpu_dcache_clean_all();
 std::uint32_t cpu_get_dcache_line_size();
 
-// 2: in an interrupt or with interrupts masked, where blocking is forbidden; 1: in a thread.
-int cpu_get_exec_context();
+enum cpu_context_t : int {
+    cpu_in_thread = 1,
+    cpu_in_interrupt = 2,  // or with interrupts masked: blocking is forbidden
+};
+cpu_context_t cpu_get_exec_context();
 
 // Registers the power driver "CPU".
 void cpu_pwr_init();

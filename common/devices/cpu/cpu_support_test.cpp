@@ -13,11 +13,11 @@ TEST_F(Cpu, nests_masked_sections)
     int inner = cpu_disable_interrupts();
     EXPECT_EQ(outer, 0);
     EXPECT_EQ(inner, 1);
-    EXPECT_EQ(cpu_get_exec_context(), 2);
+    EXPECT_EQ(cpu_get_exec_context(), cpu_in_interrupt);
     cpu_restore_interrupts(inner);
     EXPECT_TRUE(cpu_irq_masked());
     cpu_restore_interrupts(outer);
-    EXPECT_EQ(cpu_get_exec_context(), 1);
+    EXPECT_EQ(cpu_get_exec_context(), cpu_in_thread);
 }
 
 TEST_F(Cpu, spins_as_long_as_asked_even_when_the_counter_wraps)

@@ -16,7 +16,7 @@ enum dec_sensor_t : std::uint8_t {
 
 bool dec_sensor_is_active(dec_sensor_t sensor);
 
-// For the first three. The callback runs in interrupt context after each change, however short.
+// For the first three. The callback runs in interrupt context after each change that lasts 4 ms.
 void dec_sensor_watch(dec_sensor_t sensor, void (*on_change)());
 
 // An edge of a sheet has passed the top or the exit sensor, moved by the motor.

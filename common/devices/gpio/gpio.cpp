@@ -17,7 +17,7 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 3);
 
-// Of PinCfg.
+// Bits of PinCfg.
 constexpr std::uint32_t cfg_no_interrupt = 0x010;
 constexpr std::uint32_t cfg_edge = 0x020;
 constexpr std::uint32_t cfg_polarity = 0x0C0;

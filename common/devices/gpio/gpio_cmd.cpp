@@ -1,10 +1,10 @@
 // gpio_cmd.cpp: the "gpio" command, which shows how pins are set up and what they read.
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/gpio/gpio_banks.h"
 #include "kits/board/bus.h"
 
@@ -30,8 +30,9 @@ void dump_all()
 
 int dump_one(const char *bank_text, const char *pin_text)
 {
-    auto id = std::strtoul(bank_text, nullptr, 0);
-    auto number = std::strtoul(pin_text, nullptr, 0);
+    std::uint32_t id, number;
+    if (str_to_u32(bank_text, &id) != 0 || str_to_u32(pin_text, &number) != 0)
+        return CMD_ERROR;
     auto banks = gpio_banks();
     auto bank = std::ranges::find_if(banks, [&](auto &each) { return each.config->bank == id; });
     if (bank == banks.end() || number >= bank->config->number_of_pins)

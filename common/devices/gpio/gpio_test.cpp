@@ -11,6 +11,7 @@ namespace {
 
 constexpr machine::pin sensor = {GPIO_BANK_C, 5};
 constexpr machine::pin second_sensor = {GPIO_BANK_C, 6};
+constexpr std::uint32_t bank_c_configurations = 0xF8041080;  // one word a pin
 
 // What the callbacks saw: the pin's letter and its level.
 std::string story;
@@ -159,7 +160,7 @@ TEST_F(Gpio, chooses_the_shortest_filter_that_is_long_enough)
     gpio_handle_t pin = open_pin(sensor, GPIO_DIRECTION_INPUT);
     for (const auto &sample : cases) {
         gpio_register_isr(pin, tell, nullptr, sample.nsec, GPIO_ISR_TYPE_RISING_EDGE);
-        std::uint32_t configuration = bus_read32(0xF8041080 + 4 * sensor.number);
+        std::uint32_t configuration = bus_read32(bank_c_configurations + 4 * sensor.number);
         EXPECT_EQ(configuration >> 8 & 0xF, sample.code) << sample.nsec << " ns";
         gpio_unregister_isr(pin);
     }
@@ -186,5 +187,6 @@ TEST_F(Gpio, are_shown_by_their_command)
                             "Logic Setting:  Active Low, Raw Data: 1, ISR - 0x0, CFG - 0x"));
     std::string all = run_command("gpio dump all");
     EXPECT_EQ(std::ranges::count(all, ','), 127 * 3);
-    EXPECT_THAT(run_command("gpio dump 1 40"), testing::HasSubstr("gpio dump <bank-num> <pin>"));
+    for (const char *wrong : {"gpio dump 1 40", "gpio dump D 7", "gpio dump 3 7x"})
+        EXPECT_THAT(run_command(wrong), testing::HasSubstr("gpio dump <bank-num> <pin>")) << wrong;
 }

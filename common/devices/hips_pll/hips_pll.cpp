@@ -47,7 +47,7 @@ void clear(pll_register where, std::uint32_t bits)
     bus_write_bits(where, bits, 0);
 }
 
-// The chip requires this order and these waits.
+// The chip requires this order and these waits. What its single bits do isn't known.
 void start_pll()
 {
     clear(PLL1_CR0, 1u << 0);

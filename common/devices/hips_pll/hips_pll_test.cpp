@@ -10,7 +10,8 @@
 namespace {
 
 constexpr std::uint32_t outputs = 0xF9250000;
-constexpr std::uint32_t pll_registers = 0xFD000120;
+constexpr std::uint32_t PLL1_CR0 = 0xFD000120, PLL1_CR1 = 0xFD000124, PLL1_CR2 = 0xFD000128,
+                        PLL1_STATUS = 0xFD000130;
 
 }  // namespace
 
@@ -36,10 +37,10 @@ protected:
 
 TEST_F(HipsPll, runs_with_its_final_settings)
 {
-    EXPECT_EQ(bus_read32(pll_registers), 0x06AB2C19) << "bit 1 is for the start only";
-    EXPECT_EQ(bus_read32(pll_registers + 4), (0x00C7348Au | 1u << 19) & ~(1u << 23));
-    EXPECT_EQ(bus_read32(pll_registers + 8), 0x050C5924);
-    EXPECT_EQ(bus_read32(pll_registers + 16), 1) << "not locked";
+    EXPECT_EQ(bus_read32(PLL1_CR0), 0x06AB2C19) << "bit 1 is for the start only";
+    EXPECT_EQ(bus_read32(PLL1_CR1), (0x00C7348Au | 1u << 19) & ~(1u << 23));
+    EXPECT_EQ(bus_read32(PLL1_CR2), 0x050C5924);
+    EXPECT_EQ(bus_read32(PLL1_STATUS), 1) << "not locked";
 }
 
 TEST_F(HipsPll, switches_one_output_at_a_time)

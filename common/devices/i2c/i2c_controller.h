@@ -37,14 +37,15 @@ enum i2c_register : std::uint32_t {
     IC_COMP_VERSION = 0xF8,
 };
 
-// Of IC_DATA_CMD.
+// Bits of IC_DATA_CMD.
 constexpr std::uint32_t cmd_read = 0x100;
 constexpr std::uint32_t cmd_stop = 0x200;  // older controllers stop when the FIFO runs empty
 
-// Of the interrupt registers.
+// Bits of the interrupt registers.
 constexpr std::uint32_t int_transmit_empty = 1u << 4;
 constexpr std::uint32_t int_abort = 1u << 6;
 
+// Bits of IC_STATUS.
 constexpr std::uint32_t status_has_room = 1u << 1;
 constexpr std::uint32_t status_active = 1u << 5;
 

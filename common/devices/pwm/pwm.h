@@ -1,7 +1,8 @@
 // pwm.h: pulse-width modulated outputs, which set a voltage or a current.
 //
-// A block's cycle has two semicycles. Lengths are in counts of the block's time base. Each block
-// belongs to whoever made its handle. The setters leave a null handle alone.
+// A block's cycle has two semicycles. The first cycle begins after a delay. Lengths are in counts
+// of the block's time base: 0 counts bus clocks, and each step up to 6 makes a count ten times as
+// long. Each block belongs to whoever made its handle. The setters leave a null handle alone.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +11,7 @@ struct pwm_t;
 
 // Return null when memory is short. The caller frees the handle with mem_free().
 
-// The block stays off.
+// The block stays off. What the delay mode, 0 or 1, changes is the hardware's secret.
 pwm_t *pwm_create(unsigned block, std::uint8_t delay_mode, std::uint16_t delay_cnt,
                   std::uint16_t first_semicycle, std::uint16_t second_semicycle, bool active_high,
                   std::uint8_t timebase);

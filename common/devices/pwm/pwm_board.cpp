@@ -1,16 +1,15 @@
 // pwm_board.cpp: the board's own outputs: their start, their power, and the command "pwm".
-#include <cstdlib>
-
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/devices/pwm/pwm.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
 
-constexpr int longest_semicycle = 15168;  // a whole cycle of the high-voltage supplies
+constexpr std::uint32_t longest_semicycle = 15168;  // a whole cycle of the high-voltage supplies
 
 int driver = 0;
 
@@ -24,17 +23,18 @@ void list_outputs()
 // Shifts the share of the first semicycle; the cycle stays as long as it is.
 int pwm_dbcallback(int argc, char **argv)
 {
-    pwm_t *pwm = argc > 2 ? board_pwm_lookup(std::atoi(argv[1])) : nullptr;
+    std::uint32_t number, first;
+    pwm_t *pwm = argc > 2 && str_to_u32(argv[1], &number) == 0
+                     ? board_pwm_lookup(static_cast<int>(number))
+                     : nullptr;
     if (!pwm) {
         list_outputs();
         return CMD_OK;
     }
-    int value = std::atoi(argv[2]);
-    if (value < 0 || value > longest_semicycle) {
+    if (str_to_u32(argv[2], &first) != 0 || first > longest_semicycle) {
         dbg_printf("debug:pwm number_0->n speed_0->100 \n");
         return CMD_OK;
     }
-    auto first = static_cast<std::uint32_t>(value);
     std::uint32_t cycle = pwm_get_first_semicycle(pwm) + pwm_get_second_semicycle(pwm);
     pwm_set_duty(pwm, first);
     pwm_set_semicycles(pwm, first, cycle - first);

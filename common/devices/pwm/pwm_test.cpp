@@ -15,6 +15,14 @@ namespace {
 constexpr std::uint32_t global_enable = 0xF9804000;
 constexpr unsigned power_group = 5;
 
+constexpr std::uint32_t window_of(unsigned block)
+{
+    return global_enable + 0x100 * (block + 1);
+}
+
+// Bits of a window's first register, the control register. The time base is in bits 4 to 7.
+constexpr std::uint32_t control_enable = 0x1, control_inverted = 0x4, control_delay_mode = 0x8;
+
 // What a block's registers hold.
 struct block_state {
     bool enabled;           // in its own register
@@ -27,11 +35,14 @@ struct block_state {
 
 block_state state(unsigned block)
 {
-    std::uint32_t window = global_enable + 0x100 * (block + 1);
+    std::uint32_t window = window_of(block);
     std::uint32_t control = bus_read32(window);
-    return {(control & 1) != 0,     (bus_read32(global_enable) >> block & 1) != 0,
-            (control & 4) != 0,     bus_read32(window + 4),
-            bus_read32(window + 8), bus_read32(window + 12)};
+    return {(control & control_enable) != 0,
+            (bus_read32(global_enable) >> block & 1) != 0,
+            (control & control_inverted) != 0,
+            bus_read32(window + 4),
+            bus_read32(window + 8),
+            bus_read32(window + 12)};
 }
 
 }  // namespace
@@ -83,9 +94,10 @@ TEST_F(Pwm, takes_a_whole_programme)
     pwm_t *pwm = pwm_create(8, 0, 0, 10, 10, false, 3);
     pwm_program(pwm, 1, 5, 20, 30, -1);
     EXPECT_EQ(state(8), (block_state{true, true, true, 5, 20, 30}));
-    EXPECT_EQ(bus_read32(global_enable + 0x900), 0x3Du);
+    EXPECT_EQ(bus_read32(window_of(8)),
+              control_enable | control_inverted | control_delay_mode | 3 << 4);
     pwm_program(pwm, 0, 5, 20, 30, 6);
-    EXPECT_EQ(bus_read32(global_enable + 0x900), 0x65u);
+    EXPECT_EQ(bus_read32(window_of(8)), control_enable | control_inverted | 6 << 4);
     EXPECT_HALT(pwm_program(pwm, 0, 5, 20, 30, 7), "timebase == -1");
     mem_free(pwm);
 }
@@ -107,7 +119,8 @@ TEST_F(BoardPwm, is_set_by_a_command)
     EXPECT_THAT(shown(), HasSubstr(" pwm [2] "));
     run("pwm 0 4000");
     EXPECT_EQ(state(3), (block_state{true, true, true, 0, 4000, 15168 - 4000}));
-    for (const char *line : {"pwm 0 15169", "pwm 0 -1", "pwm 3 100"}) {
+    for (const char *line :
+         {"pwm 0 15169", "pwm 0 -1", "pwm 3 100", "pwm 0 50O0", "pwm charge 100"}) {
         run(line);
         EXPECT_THAT(shown(), HasSubstr("debug:pwm number_0->n speed_0->")) << line;
     }

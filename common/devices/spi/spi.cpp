@@ -17,7 +17,7 @@ tx_event_flags spi_flags;
 
 namespace {
 
-// Of CTRLR0.
+// Bits of CTRLR0.
 constexpr std::uint32_t ctrl_kept_at_reset = 0xFCCF;  // all but the frame format and the mode
 constexpr std::uint32_t ctrl_frame_size = 0xF;
 constexpr std::uint32_t ctrl_phase = 1u << 6;

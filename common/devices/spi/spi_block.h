@@ -34,12 +34,12 @@ enum spi_register : std::uint32_t {
     DR = 0x60,
 };
 
-// Of SR.
+// Bits of SR.
 constexpr std::uint32_t sr_busy = 1u << 0;
 constexpr std::uint32_t sr_has_room = 1u << 1;
 constexpr std::uint32_t sr_has_received = 1u << 3;
 
-// Of IMR.
+// Bits of IMR.
 constexpr std::uint32_t int_transmit_empty = 1u << 0;
 constexpr std::uint32_t int_transmit_overflow = 1u << 1;
 

@@ -11,6 +11,9 @@ namespace {
 constexpr std::uint32_t header_size = 6;
 constexpr std::uint32_t rows = 8;
 constexpr std::uint32_t frame_size = header_size + rows * sizeof spi_panel_pattern;
+constexpr std::uint32_t told_length = frame_size - 3;  // what follows the length in the header
+
+constexpr std::uint8_t draw_line = 0x02;
 
 // Where the lower half of the display begins.
 constexpr std::uint8_t first_page[] = {0, 2};
@@ -35,10 +38,11 @@ int spi_panel_transfer(const spi_test_buffers &buffers, std::uint32_t count)
     return result == OK ? spi_test_passed : spi_cpu_transfer_failed;
 }
 
-// A frame without dots.
+// A frame without dots. What the header's bytes around the page mean is the controller's secret.
 void prepare_frame(const spi_test_buffers &buffers, unsigned half)
 {
-    const std::uint8_t header[header_size] = {2, 1, 3, 0, first_page[half - 1], 16};
+    const std::uint8_t header[header_size] = {draw_line, told_length >> 8,     told_length & 0xFF,
+                                              0,         first_page[half - 1], 16};
     std::fill_n(buffers.write_buffer(), frame_size, std::uint8_t{0});
     std::memcpy(buffers.write_buffer(), header, sizeof header);
 }
@@ -55,7 +59,7 @@ int spi_panel_test_frame(unsigned half)
         std::memcpy(buffers.write_buffer() + header_size + row * sizeof spi_panel_pattern,
                     spi_panel_pattern, sizeof spi_panel_pattern);
     LOG_LINE(spi_log_id, LOG_NOTICE, "\n==%d== i:%lu, string dot data:%d,buflen:%lu ====\n", half,
-             rows, 259, frame_size);
+             rows, told_length, frame_size);
     return spi_panel_transfer(buffers, frame_size);
 }
 

@@ -30,6 +30,7 @@ enum uart_register : std::uint32_t {
     reg_status = 0x7C,
 };
 
+// Bits of reg_interrupt_enable.
 constexpr std::uint32_t interrupt_received = 0x01;
 constexpr std::uint32_t interrupt_transmit_empty = 0x02;
 
@@ -40,6 +41,7 @@ enum interrupt_id : std::uint32_t {
     id_character_timeout = 12,
 };
 
+// Bits of reg_line_control.
 constexpr std::uint32_t line_two_stop_bits = 0x04;
 constexpr std::uint32_t line_parity = 0x08;
 constexpr std::uint32_t line_even_parity = 0x10;
@@ -50,9 +52,11 @@ constexpr std::uint32_t fifo_setup = 0xB7;
 // DTR, RTS, and automatic flow control.
 constexpr std::uint32_t modem_setup = 0x23;
 
+// Bits of reg_line_status.
 constexpr std::uint32_t line_data_ready = 0x01;
 constexpr std::uint32_t line_room_for_byte = 0x20;
 constexpr std::uint32_t line_transmitter_empty = 0x40;
+// Bits of reg_status.
 constexpr std::uint32_t status_transmit_not_full = 0x02;
 constexpr std::uint32_t status_receive_full = 0x10;
 

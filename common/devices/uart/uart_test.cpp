@@ -6,6 +6,9 @@
 
 namespace {
 
+constexpr std::uint32_t interrupt_enable = 0x04, line_control = 0x0C;
+constexpr std::uint32_t received_interrupt = 0x01;
+
 constexpr uart_config_t console_setup = {115200, UART_DATA_8, UART_STOP_1, UART_PARITY_NONE};
 
 uart_handle_t open_port(unsigned number)
@@ -75,12 +78,11 @@ TEST_F(Uart, keeps_input_that_its_queue_has_no_room_for)
     while (text.size() < 20000)
         text += long_text();
     board.serial(1).send(text);
-    // A high-priority reader that polls without pause, so that no other thread can process the
-    // bytes.
     char first[1];
     std::uint32_t count;
     ASSERT_EQ(uart_read(port, first, 1, &count, TX_WAIT_FOREVER), 0);
-    bus_write_bits(uart_cfg_base(1) + 4, 1, 1);
+    // As if a reader were waiting, so that the driver queues what comes.
+    bus_write_bits(uart_cfg_base(1) + interrupt_enable, received_interrupt, received_interrupt);
     board.run_for(5s);
     std::string rest = read_all(port);
     EXPECT_TRUE(text.ends_with(rest));
@@ -139,7 +141,7 @@ TEST_F(Uart, programs_the_frame)
     uart_open(1, &port);
     for (const auto &sample : cases) {
         uart_set_config(port, &sample.config);
-        EXPECT_EQ(bus_read32(uart_cfg_base(1) + 0x0C), sample.line_control);
+        EXPECT_EQ(bus_read32(uart_cfg_base(1) + line_control), sample.line_control);
     }
 }
 

@@ -148,5 +148,5 @@ void scos_sleep_us(std::uint32_t microseconds)
 
 bool scos_in_interrupt()
 {
-    return cpu_get_exec_context() == 2;
+    return cpu_get_exec_context() == cpu_in_interrupt;
 }
