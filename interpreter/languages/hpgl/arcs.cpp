@@ -21,7 +21,7 @@ constexpr struct {
     float chord;
 } coarse_chords[] = {{15, 40}, {64, 20}, {115, 15}, {261, 10}, {535, 7}};
 
-// From 0 to 180.
+// The chord angle as one from 0 to 180 degrees.
 float folded(float chord)
 {
     return std::abs(std::remainder(chord, 360));

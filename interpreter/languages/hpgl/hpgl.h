@@ -53,8 +53,8 @@ GLparserStatus GLparse();
 GLparserStatus GLMacDef();
 void GLmacroTerminatorDefault();  // when a definition begins
 
-// Around a macro call or an overlay, with a level from 0 to 3. They save and restore the link too.
-// An overlay (HPsource.mode) starts from the defaults. Saving is false without memory.
+// Around a macro call or an overlay, `level` below HP_SAVED_ENVIRONMENTS. They save and restore the
+// link too. An overlay (HPsource.mode) starts from the defaults. Saving is false without memory.
 bool GLsaveState(int level);
 void GLrestoreState(int level);
 void GLfreeSavedStates();

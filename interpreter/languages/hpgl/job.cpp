@@ -21,13 +21,13 @@
 #include "interpreter/languages/pcl5/logical_page.h"
 #include "interpreter/languages/pcl5/raster/color_commands.h"
 #include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
 
 GLdata GL2data;
 GLPCLLink *GLlink;
 
 namespace {
 
-constexpr int macro_levels = 4;
 constexpr int reverse_landscape = 3;
 
 struct saved_state {
@@ -265,9 +265,9 @@ GLparserStatus GLparse()
 
 bool GLsaveState(int level)
 {
-    DBGassert(level >= 0 && level < macro_levels);
+    DBGassert(level >= 0 && level < HP_SAVED_ENVIRONMENTS);
     if (!job.savedGL2data)
-        job.savedGL2data = PDInewArray<saved_state>(macro_levels);
+        job.savedGL2data = PDInewArray<saved_state>(HP_SAVED_ENVIRONMENTS);
     if (job.savedGL2data)
         job.savedGL2data[level] = {GL2data, *GLlink};
     else
@@ -279,7 +279,7 @@ bool GLsaveState(int level)
 
 void GLrestoreState(int level)
 {
-    DBGassert(level >= 0 && level < macro_levels);
+    DBGassert(level >= 0 && level < HP_SAVED_ENVIRONMENTS);
     if (!job.savedGL2data)
         return;
     GL2data = job.savedGL2data[level].data;

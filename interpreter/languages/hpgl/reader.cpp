@@ -63,7 +63,7 @@ bool follows(std::string_view text)
     return matches;
 }
 
-// After an ESC. PCL 5 gets these sequences whole, and acts on them.
+// Whether what follows an ESC ends HP-GL/2. PCL 5 gets these sequences whole, and acts on them.
 bool is_for_pcl(bool binary = false)
 {
     if (follows("%-12345X"))
@@ -78,7 +78,7 @@ bool is_for_pcl(bool binary = false)
     return true;
 }
 
-// After ESC %.
+// Reads on after ESC %. Returns what the sequence stands for, or GL_END when it leaves HP-GL/2.
 int GLcheckPercent()
 {
     int c = next_byte();

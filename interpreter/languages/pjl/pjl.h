@@ -12,14 +12,15 @@ struct STjob;
 // pipeline. Returns 0, or non-zero when one of them can't be installed.
 int PJLInstall();
 
-// Whether the first bytes of a job are PJL: 1, with `next` set to the first byte that PJL should
-// read; -1 when they aren't; 0 when there are too few to say.
+// Whether the first bytes of a job are PJL: SNIFF_SUCCESS, with `next` set to the first byte that
+// PJL should read; SNIFF_FAILURE when they aren't; SNIFF_UNKNOWN when there are too few to say.
 int PJLSniff(const char *data, int length, const char **next);
 
 // Call this before each job's data is read. Ends a PJL JOB whose host has been silent for the whole
 // time-out of such a job, so that the next host doesn't inherit its page range and its password.
 void PJLendAbandonedJob(STnode *node);
 
-// The volumes that the PJL file commands name.
+// Give names to the volumes for the PJL file commands, and take them back. Return 0, or 1 when
+// there is no table of volumes.
 int PJLFSProlog();
 int PJLFSEpilog(int mode);

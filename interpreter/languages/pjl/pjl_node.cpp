@@ -243,9 +243,10 @@ int PJLStart(STnode *node)
     return nodeServe(node, answer_to);
 }
 
-std::int32_t limited_timeout(int ms_per_second)
+// So many times the time-out that the options have, in ms.
+std::int32_t option_timeout(int times)
 {
-    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * ms_per_second;
+    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * 1000 * times;
     return static_cast<std::int32_t>(std::min<std::int64_t>(ms, INT32_MAX));
 }
 
@@ -269,7 +270,7 @@ IOchannel *PJLinputChannel(STnode *node)
 std::int32_t PJLjobInputTimeout()
 {
     bool is_long = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortest_long_option;
-    return is_long ? limited_timeout(10000) : long_input_timeout;
+    return is_long ? option_timeout(10) : long_input_timeout;
 }
 
 void PJLstartEnvironment(STnode *node)
@@ -277,7 +278,7 @@ void PJLstartEnvironment(STnode *node)
     PJLReset();
     PJLlockDefaults();
     IOchannel *channel = PJLinputChannel(node);
-    channel->inputTimeout = limited_timeout(1000);
+    channel->inputTimeout = option_timeout(1);
     jobSetInputTimeout(nodeGetJob(node), channel->inputTimeout);
 }
 
@@ -311,7 +312,8 @@ int PJLSniff(const char *data, int length, const char **next)
 int PJLInstall()
 {
     PJLstatusPrologue();
-    STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1, 18000, 23);
+    STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1,
+                                          NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
     if (int error = pipelineInstall(nodeType))
         return error;
     return eventInstallHandler(STPJLHandleEvent, "PJL");

@@ -46,7 +46,7 @@ int PJLustatusCMD(STnode *node, int personality, std::span<PJLtoken> parameters)
 int PJLustatusoffCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLinfoCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 
-// Of USTATUS TIMED, in seconds.
+// The periods that USTATUS TIMED accepts, in seconds.
 constexpr int PJLshortestPeriod = 5, PJLlongestPeriod = 300;
 
 // What INFO USTATUS lists.

@@ -14,6 +14,7 @@
 #include "interpreter/runtime/files/testing_volume.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
@@ -344,13 +345,13 @@ TEST(PjlSniff, recognises_its_data)
         std::string data;
         int result, next;
     } const cases[] = {
-        {"\r\n " UEL "rest", 1, 12},
-        {"\r\n@PJL INFO ID", 1, 0},
+        {"\r\n " UEL "rest", SNIFF_SUCCESS, 12},
+        {"\r\n@PJL INFO ID", SNIFF_SUCCESS, 0},
         {"\x1b"
          "E12345678",
-         -1, 10},
-        {"        \x1b%", 0, 10},
-        {"@PJ", 0, 3},
+         SNIFF_FAILURE, 10},
+        {"        \x1b%", SNIFF_UNKNOWN, 10},
+        {"@PJ", SNIFF_UNKNOWN, 3},
     };
     for (const auto &test : cases) {
         const char *next = nullptr;

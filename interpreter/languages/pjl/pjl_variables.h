@@ -33,7 +33,7 @@ struct PJLaccessor {
     const char *(*list)(const PJLvariable &variable, int position);
 };
 
-// In hundredths for floats.
+// What a number can be, in hundredths for floats.
 struct PJLrange {
     int minimum, maximum, step;
 };

@@ -96,7 +96,7 @@ struct DLentry {
         return static_cast<T *>(get<DLreference>(index * sizeof(DLreference)));
     }
 
-    // Of the four trapezon opcodes. The step bits point into the entry.
+    // The shape of an entry with a trapezon opcode. Its step bits point into the entry.
     DLtrapezon trapezon()
     {
         auto [y, xLeft, xRight, height, dxLeft, dxRight] = get<DLtrapezonEntry>();

@@ -33,8 +33,9 @@ struct DLrenderState {
 void DLReclaimInstall(DLrenderState *state);
 void DLReclaimRemove(DLrenderState *state);
 
-// Null when memory is short, or a size is outside 1 to 32767. The reserve is memory that the page
-// holds back for reclaiming. The requirements are the buffers that it needs to be printed.
+// Null when memory is short, or a size is outside 1 to 32767 (32736 for the width). The reserve is
+// memory that the page holds back for reclaiming. The requirements are the buffers that it needs to
+// be printed.
 RefPtr<DLcontext> DLpageContextCreate(DLrenderState *state, DLcolorFormat colorFormat, int width,
                                       int height, int bandHeight, bool noReserve = false,
                                       bool registerRequirements = true);

@@ -76,7 +76,7 @@ PDIpoint baseline_direction()
     return PDIwithLength(label.directionRelative ? GLpercentToPlotter(direction) : direction, 1);
 }
 
-// Counter-clockwise.
+// How many quarter turns counter-clockwise come nearest to the direction.
 int nearest_quarter_turn(PDIpoint direction)
 {
     if (std::abs(direction.x) >= std::abs(direction.y))

@@ -30,6 +30,6 @@ void GLstickRunGlyph(const GLstickGlyph &glyph, GLstickPen &pen);
 // The point that a symbol marks.
 PDIpoint GLstickCenter(const GLstickGlyph &glyph);
 
-// Of the proportional font: the room for the character, and the gap after it.
+// The room for a character of the proportional font, and the gap after it.
 float GLpropStickWidth(int code);
 float GLpropStickSpacing(int code);

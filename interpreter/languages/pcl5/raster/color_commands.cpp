@@ -280,7 +280,7 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
     enum { halftone, color_treatment, adaptive_halftoning, trapping, without_effect };
-    constexpr int treatments[] = {0, 2, 1, 3, 4, 5};
+    constexpr int treatment_of_value[] = {0, 2, 1, 3, 4, 5};  // 0 asks for none
     if (data.size() != 4 || (data[0] != laser && data[0] != color_laser))
         return;
     PALETTE *palette = writable_palette();
@@ -297,7 +297,7 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
         bool is_allowed = device == laser ? objects == all_objects && value <= 2
                                           : objects != all_objects && value <= 5;
         if (is_allowed && value > 0) {
-            set(PDI1setColorTreatment, treatments[value]);
+            set(PDI1setColorTreatment, treatment_of_value[value]);
             conversion_changed(*palette);
         }
     } else if (device != laser || function > without_effect) {

@@ -162,8 +162,7 @@ void print_rows(int count)
 
 void print_blank_rows(int count)
 {
-    RasMgr.In.clearPlanes();
-    RasMgr.In.setDataLen(0);
+    RasMgr.In.skipRow();
     print_rows(count);
 }
 

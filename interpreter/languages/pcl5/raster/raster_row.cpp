@@ -56,6 +56,13 @@ void RASTER::clearPlanes(int first)
         std::ranges::fill(plane(index), 0);
 }
 
+void RASTER::skipRow()
+{
+    clearPlanes();
+    setDataLen(0);
+    is_skipped = true;
+}
+
 void RASTER::convert(std::span<std::uint8_t> ink) const
 {
     if (is_bilevel)
@@ -68,7 +75,7 @@ void RASTER::convert(std::span<std::uint8_t> ink) const
         RASCONV_PixelIndexToMono(ink);
 
     std::size_t sent = is_bilevel ? DataLen : 8 * DataLen;
-    if (sent < ink.size() && (NumPlanes == 1 || format.SrcSpace == Dev_CMY))
+    if (sent < ink.size() && (is_skipped || NumPlanes == 1 || format.SrcSpace == Dev_CMY))
         std::ranges::fill(ink.subspan(sent), INK_WHITE);
 }
 

@@ -21,7 +21,14 @@ public:
 
     // Tells how many bytes of the longest plane the job has sent. The row ends after eight pixels
     // for each of them, and is white from there on. Only RGB in several planes is never cut.
-    void setDataLen(std::size_t bytes) { DataLen = bytes; }
+    void setDataLen(std::size_t bytes)
+    {
+        DataLen = bytes;
+        is_skipped = false;
+    }
+
+    // Clears the planes for a row that the job leaves out: it is white, whatever index 0 is.
+    void skipRow();
 
     // One bit a pixel where the colours are just black and white, else a byte.
     IMGsourceMode mode() const { return is_bilevel ? IMGSrc1Bit : IMGSrc8Bit; }
@@ -39,6 +46,7 @@ private:
     int NumPlanes = 0;
     int BitsPerPP = 0;  // in each plane
     std::size_t BufLen = 0, DataLen = 0;
+    bool is_skipped = false;
     PDIowned<std::uint8_t[]> pBuf;
 
     // By index, by the bits of the three primaries, or by the gray level of a direct colour.

@@ -116,6 +116,10 @@ const raster_case cases[] = {
     {"skipped_and_empty_rows_are_white_whatever_index_0_is",
      configure({0, 1, 8, 8, 8, 8}) + enlarged(1, 4) + row({0}) + "^*b1Y" + row("") + row({0}),
      "# . . #", 16},
+    {"skipped_rows_are_white_in_rgb_planes_and_empty_ones_black",
+     "^*r3U" + enlarged(1, 4) + plane({0}) + plane({0}) + row({0}) + "^*b1Y" + plane("") +
+         plane("") + row(""),
+     "# . #", 16},
     {"short_row_ends_with_its_data",
      configure({0, 0, 1, 8, 8, 8}) + "^*v0I" + enlarged(16, 1) + row({0x0f}), "########", 16},
     {"simple_palette_is_fixed", "^*v128a128b128c1I" + enlarged(1, 1) + row({0x80}), "#", 16},
