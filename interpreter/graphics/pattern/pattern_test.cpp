@@ -62,7 +62,7 @@ TEST_P(Screens, are_linear_in_tone)
 {
     auto [model, method] = GetParam();
     auto draw = [&] {
-        PDI1setHalftone(PDI_VECTOR, method == 1 ? 3 : 1);
+        PDI1setHalftone(PDI_VECTOR, method == 1 ? PDI_LOW_LPI : PDI_HIGH_LPI);
         PDI1beginObject(PDI_VECTOR);
         PDIXLsetHalftone({std::uint8_t(method), PDI1_NO_ENTRY});
         for (int n = 0; n < 18; ++n) {
