@@ -216,6 +216,20 @@ TEST(UserPatterns, that_are_deleted_make_room_for_new_ones)
     });
 }
 
+TEST(UserPatterns, that_are_deleted_from_a_full_table_give_back_their_ids)
+{
+    draw_pages(PDI_PCL, [] {
+        auto define = [] { return PDIallocbitmap({1, 1}, UDFP_BITONAL, UDFP_FROM_PCL).id; };
+        int last = 0;
+        while (int id = define())
+            last = id;
+        ASSERT_EQ(last, UDFP_TOP);
+        for (int id = UDFP_TOP - 99; id <= UDFP_TOP; ++id)
+            PDI1deleteUDFP(id);
+        EXPECT_EQ(define(), UDFP_TOP - 99);
+    });
+}
+
 TEST(RasterPatterns, are_scaled_and_turned_by_their_matrix)
 {
     drawn_page page = draw_page(PDI_PCLXL, [] {
