@@ -12,7 +12,8 @@ csState csPCLState;
 
 namespace {
 
-constexpr std::uint32_t initial_modes = 0x80010003;
+// Nobody reads the two bits that have no name.
+constexpr std::uint32_t initial_modes = 0x80000001 | CS_FORCE_CONVERSION | CS_FROM_DEVICE;
 constexpr int changeable_transfers = 4;
 
 // Under-colour removal applies only to colours near black.
@@ -135,9 +136,10 @@ std::uint32_t csNeedsConversion(const csState *pDev)
 {
     if (pDev->InCS == pDev->OutCS && csIsCalibrated(pDev->InCS))
         return 0;
+    constexpr std::uint32_t spaces_differ = 0x1;
     std::uint32_t modes = pDev->activeModes & CS_FORCE_CONVERSION;
     if (pDev->InCS != pDev->OutCS)
-        modes |= 1;
+        modes |= spaces_differ;
     if (pDev->InCS == Dev_RGB && pDev->OutCS == Dev_CMYK)
         modes |= pDev->activeModes & CS_BLACK_GENERATION;
     return modes;

@@ -38,7 +38,7 @@ DLresult PDIRprepareDrawing(PDIstate *state)
         PDI1ejectDeferredPage();
     if (!PDIRcontext(state))
         return DL_ALLOCFAIL;
-    if (on_pcl_page && (PDI1page.changeFlags & PDI1_FILL_PENDING))
+    if (on_pcl_page && PDI1page.fillIsPending)
         return GetFillPat();
     return DL_SUCCESS;
 }

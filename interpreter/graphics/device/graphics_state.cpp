@@ -89,7 +89,6 @@ bool gsSetDashPattern(PDIstate *state, float phase, std::span<const PDIdashEntry
     dash.mode = mode;
     dash.length = pattern_length(entries);
     dash.phase = phase_within(phase, dash.length);
-    dash.state = 0;
     return true;
 }
 

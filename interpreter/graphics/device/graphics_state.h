@@ -16,8 +16,7 @@ struct PDIdashEntry {
 enum PDIdashMode : std::int32_t { PDI_DASH_FIXED, PDI_DASH_ADAPTIVE };
 
 struct PDIdash {
-    float phase;  // into the pattern: 0 up to its length
-    std::int32_t state;
+    float phase;         // into the pattern: 0 up to its length
     float length;        // of all entries; twice that when their count is odd
     std::int32_t count;  // 0 for a solid line
     std::int32_t capacity;

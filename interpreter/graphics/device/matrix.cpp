@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr float radians_per_degree = 0.017453292f;
+constexpr float radians_per_degree = PDI_RADIANS_PER_DEGREE;
 constexpr double degrees_per_radian = 180 / std::numbers::pi;
 constexpr double epsilon = 0.00001;
 constexpr double snaps_from = 0.9998, snaps_to = 1.0002;

@@ -10,6 +10,7 @@
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
 #include "interpreter/output/queue/page_queue.h"
@@ -94,7 +95,7 @@ DLresult PDI1contextOpened(PDIstate *state, DLcontext *context, bool onDemand)
     DBGassert(pPDIstate == state);
     DBGassert(context == state->CurrentDevice.context.get());
     page.fill_ink.reset();
-    PDI1page.changeFlags = PDI1_FILL_PENDING;
+    PDIsetBrushChanged();
 
     if (DLresult error = PDIRsetWhiteBackground(state))
         return error;

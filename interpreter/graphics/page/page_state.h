@@ -29,7 +29,7 @@ constexpr int FILLxlNone = 3;  // PCL XL: a null brush or pen
 constexpr int UDFP_MIN = 256;  // user-defined patterns, or PCL XL's raster patterns
 constexpr int UDFP_TOP = 32256;
 
-// "None" wherever a pattern, tile or dither table is indexed.
+// "None" wherever the index of a PDItable entry is kept.
 constexpr std::uint16_t PDI1_NO_ENTRY = 32257;
 
 enum PDIrenderMethod : std::uint8_t {
@@ -95,11 +95,6 @@ struct PDI1state {
     bool xlPaintsWithBrush = false;  // else with the pen: whose palette a pattern uses
 };
 
-// Bits of PDI1page.changeFlags.
-constexpr std::uint8_t PDI1_FILL_CHANGED = 1;
-constexpr std::uint8_t PDI1_ORIGIN_CHANGED = 2;
-constexpr std::uint8_t PDI1_FILL_PENDING = PDI1_FILL_CHANGED | PDI1_ORIGIN_CHANGED;
-
 // The page layout that is derived from the settings. A reset does not clear it.
 struct PDI1pageState {
     PDIpaperRecord currentPaper;
@@ -116,8 +111,8 @@ struct PDI1pageState {
     std::uint16_t outputBin;
     PDIduplex duplex;
 
-    PDIipoint anchor;  // of fill patterns, in device space
-    std::uint8_t changeFlags;
+    PDIipoint anchor;    // of fill patterns, in device space
+    bool fillIsPending;  // the next drawing installs the fill and its anchor in the context
 };
 
 // How PCL 5 runs inside PCL XL.

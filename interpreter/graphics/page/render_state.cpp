@@ -15,7 +15,6 @@ PDI1renderState PDI1nr;
 namespace {
 
 constexpr PDIcolor default_black{255, 0, 0, 0, 255};
-constexpr int last_device_halftone = 3;
 
 constexpr bool VALID_PCLOBJECTTYPE(int type)
 {
@@ -253,7 +252,7 @@ DLresult PDI1sendPaintModes()
 
 void PDIRsetObjectHalftones(int text, int vector, int raster)
 {
-    auto known = [](int halftone) { return halftone <= last_device_halftone ? halftone : 0; };
+    auto known = [](int halftone) { return halftone <= PDI_LOW_LPI ? halftone : 0; };
     if (DLcontext *context = open_context())
         context->SetObjectHalftone(known(text), known(vector), known(raster));
 }

@@ -12,12 +12,15 @@
 
 enum PDIobjectType : std::uint8_t { PDI_NO_OBJECT, PDI_TEXT, PDI_VECTOR, PDI_RASTER };
 
+// The device's own halftones, by the number of lines an inch.
+enum PDIhalftone : std::uint8_t { PDI_HIGH_LPI = 1, PDI_MEDIUM_LPI, PDI_LOW_LPI };
+
 constexpr int RM_AdaptiveHTLimit = 2;
 
 // Outlasts a PCL reset. The arrays are indexed by object type.
 struct PDI1renderState {
     PDIobjectType _currObjType = PDI_NO_OBJECT;
-    std::array<std::uint8_t, 4> halftone{};  // 1 to 11; the device has screens for 1 to 3
+    std::array<std::uint8_t, 4> halftone{};  // PDIhalftone, or a number up to 11
     std::array<std::uint8_t, 4> adaptiveHalftoning{2, 2, 2, 2};
     std::uint8_t colorTrapping = 4;
     std::array<std::uint8_t, 4> colorTreatment{};  // 1 to 5

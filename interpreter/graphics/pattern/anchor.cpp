@@ -53,7 +53,7 @@ void PDIanchorcorner(PDIipoint device)
 {
     DBGprint(DBGPDI1, PDI1_TRACE_STATE, "PDIanchorcorner(%d, %d)\n", device.x, device.y);
     if (device != PDI1page.anchor)
-        PDI1page.changeFlags = PDI1_FILL_PENDING;
+        PDIsetBrushChanged();
     PDI1page.anchor = device;
 }
 

@@ -127,15 +127,15 @@ void PDIXLsetGrayLevel(std::uint8_t level)
 
 void PDIsetBrushChanged()
 {
-    PDI1page.changeFlags |= PDI1_FILL_CHANGED;
+    PDI1page.fillIsPending = true;
 }
 
 DLresult GetFillPat()
 {
     DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "GetFillPat(): fill %d\n", PDI1.areaFill);
-    PDI1page.changeFlags = 0;
+    PDI1page.fillIsPending = false;
     DLresult result = install_fill();
     if (result != DL_SUCCESS)
-        PDI1page.changeFlags = PDI1_FILL_PENDING;
+        PDIsetBrushChanged();
     return result;
 }

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::uint32_t trace_screens = 0x2000000;
-constexpr int low_lpi_halftone = 3;
 
 struct PDI1CreatedScreen {
     RefPtr<DLScreen> screen;
@@ -72,7 +71,7 @@ PDIbuiltinScreen builtin_screen_of(int method)
         DBGstop();
     }
     if (method <= RM_BestHalftone)
-        return PDI1getCurrentHalftone() == low_lpi_halftone ? SCREEN_COARSE : SCREEN_FINE;
+        return PDI1getCurrentHalftone() == PDI_LOW_LPI ? SCREEN_COARSE : SCREEN_FINE;
     if (method == RM_ClusterHalftone || method == RM_MonoClusterHalftone)
         return SCREEN_CLUSTER;
     return method == RM_PCLGrayHalftone ? SCREEN_GRAY : SCREEN_FINE;

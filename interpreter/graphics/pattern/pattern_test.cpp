@@ -62,7 +62,7 @@ TEST_P(Screens, are_linear_in_tone)
 {
     auto [model, method] = GetParam();
     auto draw = [&] {
-        PDI1setHalftone(PDI_VECTOR, method == 1 ? 3 : 1);
+        PDI1setHalftone(PDI_VECTOR, method == 1 ? PDI_LOW_LPI : PDI_HIGH_LPI);
         PDI1beginObject(PDI_VECTOR);
         PDIXLsetHalftone({std::uint8_t(method), PDI1_NO_ENTRY});
         for (int n = 0; n < 18; ++n) {
@@ -213,6 +213,20 @@ TEST(UserPatterns, that_are_deleted_make_room_for_new_ones)
             PDI1deleteUDFP(id);
         }
         PDI1unregisterUDReclaim();
+    });
+}
+
+TEST(UserPatterns, that_are_deleted_from_a_full_table_give_back_their_ids)
+{
+    draw_pages(PDI_PCL, [] {
+        auto define = [] { return PDIallocbitmap({1, 1}, UDFP_BITONAL, UDFP_FROM_PCL).id; };
+        int last = 0;
+        while (int id = define())
+            last = id;
+        ASSERT_EQ(last, UDFP_TOP);
+        for (int id = UDFP_TOP - 99; id <= UDFP_TOP; ++id)
+            PDI1deleteUDFP(id);
+        EXPECT_EQ(define(), UDFP_TOP - 99);
     });
 }
 

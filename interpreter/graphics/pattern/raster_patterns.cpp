@@ -81,7 +81,7 @@ int PDIgetRastPatEntry()
         return index;
     DBGwarn(DBGPCLXL, "PDIgetRastPatEntry: out of IDs - trying some tricks\n");
     PDIfreeRastPatMaps(false);
-    index = pRASTPAT_table.findFree();
+    index = pRASTPAT_table.take();  // the table may have shrunk
     if (index == PDI1_NO_ENTRY)
         DBGwarn(DBGPCLXL, "PDIgetRastPatEntry: Maximum Raster Pattern count exceeded!\n");
     return index;

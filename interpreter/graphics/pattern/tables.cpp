@@ -2,6 +2,7 @@
 
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/pattern/dither.h"
+#include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
@@ -21,7 +22,7 @@ bool create_own_tables()
 
 bool PDI1grafinit()
 {
-    PDI1page.changeFlags = PDI1_FILL_PENDING;
+    PDIsetBrushChanged();
     users |= pPDIstate->interpreter;
     if (create_own_tables() && PDI1setupUDDTable())
         return true;

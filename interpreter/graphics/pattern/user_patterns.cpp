@@ -76,7 +76,7 @@ int take_entry()
                          ? "Can not realloc memory for UDFP\n"
                          : "PDIallocbitmap out of IDs - trying the usual tricks\n");
     PDI1discardUDPatterns(UDFP_DISCARD_UNUSED);
-    index = pUDFP_table.findFree();
+    index = pUDFP_table.take();  // the table may have shrunk
     if (index == PDI1_NO_ENTRY)
         DBGwarn(DBGPDI1, "Maximum UDFP count exceeded!\n");
     return index;

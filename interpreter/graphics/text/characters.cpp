@@ -181,6 +181,7 @@ PDIresult PDI1char2page(PDIipoint corner, const PDIglyph &glyph)
     if (glyph.size.x == 0 || glyph.size.y == 0)
         DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDI1char2page: zero width or zero height char\n");
 
+    // Outlines have CenterPixel anyway, but their spans must not get PDIRlongEdgeShift().
     bool placement = std::exchange(PDI1global.pixelPlacementRequested, false);
     PDIipoint position = to_device(corner) - glyph.offset;
     PDIresult result = pPDIstate->interpreter == PDI_PCL ? paint_pcl5_character(position, glyph)

@@ -152,10 +152,9 @@ bool follow_duplexer(language_node &self)
 
 void set_object_defaults()
 {
-    constexpr int high_lpi = 1, medium_lpi = 2;
     PDI1setObjectType(PDI_RASTER);
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
-        PDI1setHalftone(type, type == PDI_VECTOR ? medium_lpi : high_lpi);
+        PDI1setHalftone(type, type == PDI_VECTOR ? PDI_MEDIUM_LPI : PDI_HIGH_LPI);
         PDI1setAdaptiveHalftoning(type, 1);
     }
     PDI1nr.colorTrapping = 0;

@@ -66,9 +66,9 @@ void apply_transparency()
 
 void reset_object_settings()
 {
-    constexpr int high_lpi = 1, medium_lpi = 2, default_treatment = 5, default_trapping = 2;
+    constexpr int default_treatment = 5, default_trapping = 2;
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
-        PDI1setHalftone(type, type == PDI_VECTOR ? medium_lpi : high_lpi);
+        PDI1setHalftone(type, type == PDI_VECTOR ? PDI_MEDIUM_LPI : PDI_HIGH_LPI);
         PDI1setColorTreatment(type, default_treatment);
         PDI1setAdaptiveHalftoning(type, true);
     }
