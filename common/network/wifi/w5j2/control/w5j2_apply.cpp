@@ -8,13 +8,12 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/commands/records.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
-
-constexpr std::uint16_t custom_ie_type = 0x0169;
 
 struct custom_ie_slot_t {
     std::uint16_t mask = 0;  // of the frames that have the element; 0: a free slot
@@ -25,10 +24,11 @@ std::array<custom_ie_slot_t, 4> custom_ies;
 int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
 {
     auto length = static_cast<std::uint16_t>(slot.bytes.size());
-    std::vector<std::uint8_t> buffer(1052);
+    std::vector<std::uint8_t> buffer(sizeof(custom_ie_list));
     byte_writer out{buffer};
-    for (std::uint16_t word : {custom_ie_type, static_cast<std::uint16_t>(length + 6),
-                               std::uint16_t{index}, slot.mask, length})
+    for (std::uint16_t word :
+         {DLAN_CUSTOM_IE_TYPE, static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + length),
+          std::uint16_t{index}, slot.mask, length})
         out.le16(word);
     out.bytes(slot.bytes);
     return w5j2_command("uap0", custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
