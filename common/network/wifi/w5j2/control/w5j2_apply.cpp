@@ -56,7 +56,7 @@ void join(const wifi_intf_info_t &info)
 }
 
 // The settings are applied when it has ended.
-bool wps_has_station()
+bool has_to_wait_for_wps()
 {
     bool is_running = wifi_intf_is_wps_running();
     if (is_running)
@@ -70,7 +70,7 @@ bool wps_has_station()
 void wConfigApplyStaSettings()
 {
     WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigApplyStaSettings\n");
-    if (wps_has_station())
+    if (has_to_wait_for_wps())
         return;
     wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
     wirelessEnsureValidStaSSID();
@@ -81,7 +81,7 @@ void wConfigApplyStaSettings()
         wifi_sta_is_disabled_by_wired_link()) {
         wifi_sta_set(WLAN_INACTIVE);
     } else if (info.comm_mode == WIFI_AD_HOC || wifi_search_ap_before_connect(info.ssid)) {
-        if (!wps_has_station())  // it may have begun during the search
+        if (!has_to_wait_for_wps())  // it may have begun during the search
             join(wifi_intf_get_info(WIFI_INTF_STA));
     } else if (wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID) == info.ssid) {
         // Otherwise another one has been set meanwhile, which will be searched for in a moment.
