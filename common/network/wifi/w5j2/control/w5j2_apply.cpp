@@ -1,4 +1,5 @@
-// w5j2_apply.cpp: applies the settings to a W5J2. Only the thread "twconfig" calls.
+// w5j2_apply.cpp: applies the settings to a W5J2, in the thread "twconfig", and keeps the elements
+// that the console adds to the frames of the printer's own network.
 #include <algorithm>
 #include <array>
 #include <vector>
