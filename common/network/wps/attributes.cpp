@@ -9,7 +9,6 @@ namespace {
 constexpr std::size_t any = 0xFFFF, header_size = 4;
 constexpr std::size_t most_credentials = 5;
 constexpr std::size_t longest_extension = 1024, most_extensions = 10;
-constexpr std::uint32_t wfa_vendor = 0x00372A;
 
 struct rule {
     wps_attribute id;
@@ -113,9 +112,18 @@ bool is_good_extension(byte_span value, std::size_t &others)
     if (value.size() <= 2)
         return true;
     byte_reader in{value};
-    if (in.be24() == wfa_vendor)
+    if (in.be24() == wps_wfa_vendor)
         return is_good_wfa_ext(in);
     return value.size() <= longest_extension && ++others <= most_extensions;
+}
+
+// A hash of a key (20) | a password id (2) | the password (16 to 32), which one id does without
+bool is_good_oob_password(byte_span value)
+{
+    constexpr std::size_t id_at = 20, shortest_with_password = 38;
+    constexpr std::uint16_t connection_handover = 7;
+    return value.size() >= shortest_with_password ||
+           byte_reader{value.subspan(id_at)}.be16() == connection_handover;
 }
 
 bool is_good(std::uint16_t id, byte_span value, std::size_t &extensions)
@@ -127,8 +135,8 @@ bool is_good(std::uint16_t id, byte_span value, std::size_t &extensions)
         return false;
     if (id == WPS_SECONDARY_DEV_TYPES)
         return value.size() % 8 == 0;
-    if (id == WPS_OOB_PASSWORD && value.size() < 38)
-        return byte_reader{value.subspan(20)}.be16() == 7;
+    if (id == WPS_OOB_PASSWORD)
+        return is_good_oob_password(value);
     return id != WPS_VENDOR_EXT || is_good_extension(value, extensions);
 }
 
@@ -152,6 +160,7 @@ std::uint32_t wps_parse_attr::number(wps_attribute id) const
 
 int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
 {
+    constexpr int overrun = 619, refused = 643;  // how the log names these faults
     attributes = {};
     std::size_t position = 0, extensions = 0;
     std::uint16_t last = 0;
@@ -170,7 +179,7 @@ int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
                 last = 0;
                 continue;
             }
-            WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, 619);
+            WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, overrun);
             return -1;
         }
         if (id == 0 && length == 0 &&
@@ -178,7 +187,7 @@ int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
             return 0;
         byte_span value = in.bytes(length);
         if (!is_good(id, value, extensions)) {
-            WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, 643);
+            WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, refused);
             return -1;
         }
         if (id == WPS_CREDENTIAL && attributes.credentials_.size() < most_credentials)

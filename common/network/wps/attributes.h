@@ -3,6 +3,7 @@
 //     number (2) | length (2) | value, most significant byte first
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "common/base/bytes/byte_reader.h"
@@ -81,6 +82,34 @@ enum wps_msg_type : std::uint8_t {
     WPS_WSC_NACK = 14,
     WPS_WSC_DONE = 15,
 };
+
+// Values of attributes.
+constexpr std::uint8_t wps_version = 0x10;
+constexpr std::uint8_t wps_not_configured = 1, wps_configured = 2;  // of WPS_STATE
+constexpr std::uint8_t wps_enrollee_request = 1, wps_access_point_response = 3;
+constexpr std::uint8_t wps_band_2_4_ghz = 1;
+enum wps_config_method : std::uint16_t {
+    WPS_METHOD_BUTTON = 0x0080,
+    WPS_METHOD_KEYPAD = 0x0100,
+    WPS_METHOD_VIRTUAL_BUTTON = 0x0280,
+    WPS_METHOD_PHYSICAL_BUTTON = 0x0480,
+    WPS_METHOD_VIRTUAL_DISPLAY = 0x2008,
+    WPS_METHOD_PHYSICAL_DISPLAY = 0x4008,
+};
+// How the password of a registration came about.
+enum wps_password_id : std::uint16_t {
+    WPS_PASSWORD_PIN = 0,
+    WPS_PASSWORD_USER = 1,
+    WPS_PASSWORD_MACHINE = 2,
+    WPS_PASSWORD_BUTTON = 4,
+    WPS_PASSWORD_REGISTRAR = 5,
+};
+// A category, the Wi-Fi Alliance's OUI, and a type within the category.
+constexpr std::array<std::uint8_t, 8> wps_printer_type{0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
+    wps_access_point_type{0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1};
+
+constexpr std::uint32_t wps_wfa_vendor = 0x00372A;  // the Wi-Fi Alliance, in extensions
+constexpr std::size_t wps_vendor_size = 4;          // before the attributes in an element's body
 
 // A message that was read. It borrows the bytes.
 class wps_parse_attr {

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t vendor = 0x00372A, vendor_type = 1;
+constexpr std::uint32_t vendor_type = 1;
 constexpr std::size_t header_size = 12, identity_header = 5, fragment_size = 1400;
 constexpr std::size_t longest_message = 10240;
 enum flag : std::uint8_t { MORE_FRAGMENTS = 1, HAS_LENGTH = 2 };
@@ -28,7 +28,7 @@ eap_packet build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_c
     out.u8(identifier);
     out.be16(static_cast<std::uint16_t>(packet.size()));
     out.u8(EAP_EXPANDED);
-    out.be24(vendor);
+    out.be24(wps_wfa_vendor);
     out.be32(vendor_type);
     out.u8(op_code);
     out.u8(flags);
@@ -219,7 +219,8 @@ byte_span eap_hdr_validate(byte_span packet)
     byte_reader in{packet};
     in.skip(2);
     std::uint16_t length = in.be16();
-    bool is_wsc = in.u8() == EAP_EXPANDED && in.be24() == vendor && in.be32() == vendor_type;
+    bool is_wsc =
+        in.u8() == EAP_EXPANDED && in.be24() == wps_wfa_vendor && in.be32() == vendor_type;
     if (in.failed() || !is_wsc || length < header_size || length > packet.size())
         return {};
     return packet.first(length).subspan(header_size);

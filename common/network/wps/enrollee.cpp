@@ -9,8 +9,6 @@ namespace {
 
 using bytes = std::vector<std::uint8_t>;
 
-constexpr std::uint8_t not_configured = 1, band_2_4_ghz = 1;
-constexpr std::uint32_t os_version_mark = 0x80000000;
 constexpr std::size_t longest_ssid = 32, longest_key = 64;
 
 int now_ms()
@@ -40,13 +38,13 @@ void build_m1(wps_session &session, wps_message &message)
     message.put(WPS_ENROLLEE_NONCE, exchange.enrollee_nonce);
     message.put(WPS_PUBLIC_KEY, exchange.own_public_key);
     wps_put_abilities(session, message);
-    message.put_u8(WPS_STATE, not_configured);
+    message.put_u8(WPS_STATE, wps_not_configured);
     wps_build_device_attrs(*session.device, message);
-    message.put_u8(WPS_RF_BANDS, band_2_4_ghz);
+    message.put_u8(WPS_RF_BANDS, wps_band_2_4_ghz);
     message.put_u16(WPS_ASSOC_STATE, session.device->association_state);
     message.put_u16(WPS_DEV_PASSWORD_ID, session.password_id);
     message.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
-    message.put_u32(WPS_OS_VERSION, session.device->os_version | os_version_mark);
+    message.put_u32(WPS_OS_VERSION, session.device->os_version | wps_os_version_mark);
     wps_put_version2(session, message);
     if (session.device->has_transport_uuid)
         put_transport_uuid(session.uuid, message);
@@ -72,7 +70,7 @@ void build_m3(wps_session &session, wps_message &message)
     end_answer(session, message);
 }
 
-// Each tells the secret behind one half of the proof.
+// Messages 5 and 7 each tell the secret behind one half of the proof.
 void build_m5(wps_session &session, wps_message &message)
 {
     begin_answer(session, message, WPS_M5);

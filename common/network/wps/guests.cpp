@@ -102,11 +102,10 @@ eap_wsc_turn wps_serve_guest(eap_wsc_registrar &registrar, byte_span answer)
 
 void wps_note_probe_request(const wifi_address &device, byte_span elements)
 {
-    constexpr std::size_t vendor_size = 4;
     byte_span element = wifi_read_elements(elements).wps;
     wps_parse_attr attributes;
-    if (element.size() < vendor_size ||
-        wps_parse_msg(element.subspan(vendor_size), attributes) != 0 ||
+    if (element.size() < wps_vendor_size ||
+        wps_parse_msg(element.subspan(wps_vendor_size), attributes) != 0 ||
         !attributes.has(WPS_DEV_PASSWORD_ID) ||
         attributes.number(WPS_DEV_PASSWORD_ID) != WPS_PASSWORD_BUTTON)
         return;

@@ -8,8 +8,7 @@ namespace {
 
 using bytes = std::vector<std::uint8_t>;
 
-constexpr std::uint8_t band_2_4_ghz = 1, network_index = 1;
-constexpr std::uint32_t os_version_mark = 0x80000000;
+constexpr std::uint8_t network_index = 1;
 
 // --- messages to the enrollee
 
@@ -18,7 +17,7 @@ void put_status(const wps_session &session, wps_message &message)
 {
     wps_put_abilities(session, message);
     wps_build_device_attrs(*session.device, message);
-    message.put_u8(WPS_RF_BANDS, band_2_4_ghz);
+    message.put_u8(WPS_RF_BANDS, wps_band_2_4_ghz);
     message.put_u16(WPS_ASSOC_STATE, session.device->association_state);
     message.put_u16(WPS_CONFIG_ERROR, session.config_error);
 }
@@ -40,7 +39,7 @@ bool build_m2(wps_session &session, wps_message &message)
         return false;
     put_status(session, message);
     message.put_u16(WPS_DEV_PASSWORD_ID, session.password_id);
-    message.put_u32(WPS_OS_VERSION, session.device->os_version | os_version_mark);
+    message.put_u32(WPS_OS_VERSION, session.device->os_version | wps_os_version_mark);
     return true;
 }
 
@@ -114,7 +113,7 @@ wps_outgoing build_m2d(wps_session &session)
     wps_outgoing out;
     begin_introduction(session, out.message, WPS_M2D);
     put_status(session, out.message);
-    out.message.put_u32(WPS_OS_VERSION, session.device->os_version | os_version_mark);
+    out.message.put_u32(WPS_OS_VERSION, session.device->os_version | wps_os_version_mark);
     wps_put_version2(session, out.message);
     session.state = WPS_R_WAIT_M2D_ACK;
     return out;
@@ -161,7 +160,8 @@ void narrow(std::uint16_t &own, std::uint32_t received, const char *what)
 bool can_serve(const wps_session &session, std::uint16_t password_id)
 {
     constexpr std::uint16_t first_own_id = 16;
-    constexpr std::uint16_t served[] = {WPS_PASSWORD_PIN, 1, 2, 5};
+    constexpr std::uint16_t served[] = {WPS_PASSWORD_PIN, WPS_PASSWORD_USER, WPS_PASSWORD_MACHINE,
+                                        WPS_PASSWORD_REGISTRAR};
     if (password_id == WPS_PASSWORD_BUTTON)
         return session.password_id == WPS_PASSWORD_BUTTON;
     return password_id >= first_own_id || std::ranges::count(served, password_id) != 0;

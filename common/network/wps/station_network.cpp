@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint8_t enrollee_request = 1, version = 0x10;
-
 bool is_passphrase(std::string_view key)
 {
     constexpr std::size_t psk_digits = 64;
@@ -45,7 +43,7 @@ std::optional<std::uint8_t> cipher_of(std::uint16_t encr_type)
     case WPS_ENCR_AES | WPS_ENCR_TKIP:
         return WIFI_ENC_AES;
     case WPS_ENCR_NONE:
-        return 2;
+        return WIFI_ENC_BOTH;
     default:
         return std::nullopt;
     }
@@ -89,12 +87,12 @@ std::vector<std::uint8_t> wps_build_probe_request_ie(const wps_device_data &devi
                                                      std::uint16_t password_id)
 {
     wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_REQUEST_TYPE, enrollee_request);
+    message.put_u8(WPS_VERSION, wps_version);
+    message.put_u8(WPS_REQUEST_TYPE, wps_enrollee_request);
     message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
     message.put(WPS_UUID_E, uuid);
     message.put(WPS_PRIMARY_DEV_TYPE, device.type);
-    message.put_u8(WPS_RF_BANDS, 1);
+    message.put_u8(WPS_RF_BANDS, wps_band_2_4_ghz);
     message.put_u16(WPS_ASSOC_STATE, 0);
     message.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
     message.put_u16(WPS_DEV_PASSWORD_ID, password_id);
@@ -112,8 +110,8 @@ std::vector<std::uint8_t> wps_build_probe_request_ie(const wps_device_data &devi
 std::vector<std::uint8_t> wps_build_assoc_request_ie(const wps_device_data &device)
 {
     wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_REQUEST_TYPE, enrollee_request);
+    message.put_u8(WPS_VERSION, wps_version);
+    message.put_u8(WPS_REQUEST_TYPE, wps_enrollee_request);
     if (device.has_version2)
         message.put_wfa_ext();
     return wps_ie_wrap(message.bytes());

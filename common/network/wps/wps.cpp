@@ -147,7 +147,6 @@ void stop_sessions()
 
 void startWPSThread()
 {
-    constexpr std::uint32_t message_words = sizeof(MESSAGE) / sizeof(std::uint32_t);
     WIFI_LOG(LOG_INFO, "WPS: ==> startWPSThread\n");
     wps_guests_init();
     tx_queue_create(wps.queue, "wpsMsgQ", message_words, wps.storage, sizeof wps.storage);

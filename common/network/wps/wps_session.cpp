@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint8_t version = 0x10;
-
 wps_outgoing short_message(const wps_session &session, wps_op_code op_code, wps_msg_type type)
 {
     wps_outgoing out{.op_code = op_code};
@@ -21,7 +19,7 @@ wps_outgoing short_message(const wps_session &session, wps_op_code op_code, wps_
 
 void wps_put_header(wps_message &message, wps_msg_type type)
 {
-    message.put_u8(WPS_VERSION, version);
+    message.put_u8(WPS_VERSION, wps_version);
     message.put_u8(WPS_MSG_TYPE, type);
 }
 

@@ -56,18 +56,19 @@ enum : std::uint16_t {
     WPS_AUTH_WPA2 = 32
 };
 enum : std::uint16_t { WPS_ENCR_NONE = 1, WPS_ENCR_WEP = 2, WPS_ENCR_TKIP = 4, WPS_ENCR_AES = 8 };
-enum : std::uint16_t { WPS_PASSWORD_PIN = 0, WPS_PASSWORD_BUTTON = 4 };
 enum : std::uint16_t { WPS_ERROR_NONE = 0, WPS_ERROR_PASSWORD = 18 };
 
 constexpr std::string_view wps_button_password = "00000000";
 constexpr std::size_t wps_pin_digits = 8;
+constexpr std::uint32_t wps_os_version_mark = 0x80000000;
 
 struct wps_device_data {
     std::string_view device_name, manufacturer, model_name, model_number, serial_number;
     std::array<std::uint8_t, 8> type;
-    std::uint32_t os_version;
-    std::uint16_t config_methods;
-    std::uint16_t auth_types = 0x0023, encr_types = 0x000D;
+    std::uint32_t os_version;      // messages carry it with wps_os_version_mark
+    std::uint16_t config_methods;  // a set of wps_config_method
+    std::uint16_t auth_types = WPS_AUTH_OPEN | WPS_AUTH_WPA | WPS_AUTH_WPA2,
+                  encr_types = WPS_ENCR_NONE | WPS_ENCR_TKIP | WPS_ENCR_AES;
     std::uint16_t association_state = 0;
     // Otherwise it speaks version 1, which has no extension of the Wi-Fi Alliance.
     bool has_version2 = true;

@@ -24,8 +24,8 @@ struct apsecd_wps {
 namespace {
 
 constexpr unsigned repeat_after_s = 5;
-constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
-constexpr std::uint16_t button_methods = 0x2388, pin_methods = 0x2108;
+constexpr std::uint16_t pin_methods = WPS_METHOD_KEYPAD | WPS_METHOD_VIRTUAL_DISPLAY,
+                        all_methods = pin_methods | WPS_METHOD_VIRTUAL_BUTTON;
 
 const wps_device_data device{
     .device_name = product.hotspot_device,
@@ -33,9 +33,9 @@ const wps_device_data device{
     .model_name = "IOT",
     .model_number = "123",
     .serial_number = "12345",
-    .type = {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1},
+    .type = wps_access_point_type,
     .os_version = 0x01020300,
-    .config_methods = 0x2388,
+    .config_methods = all_methods,
 };
 
 apsecd_wps *wps_of(const arvowifi_vif &vif)
@@ -57,17 +57,17 @@ void wps_registrar_build_ies(arvowifi_vif &vif)
     if (is_selected(vif)) {
         bool is_button = vif.wps_pbc_active;
         wps_message message;
-        message.put_u8(WPS_VERSION, version);
-        message.put_u8(WPS_STATE, configured);
+        message.put_u8(WPS_VERSION, wps_version);
+        message.put_u8(WPS_STATE, wps_configured);
         message.put_u8(WPS_SELECTED_REGISTRAR, 1);
         message.put_u16(WPS_DEV_PASSWORD_ID, is_button ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN);
-        message.put_u16(WPS_SELECTED_CONFIG_METHODS, is_button ? button_methods : pin_methods);
+        message.put_u16(WPS_SELECTED_CONFIG_METHODS, is_button ? all_methods : pin_methods);
         vif.beacon_wps_ie = wps_ie_wrap_registrar(message);
-        message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
+        message.put_u8(WPS_RESPONSE_TYPE, wps_access_point_response);
         message.put(WPS_UUID_E, wps_uuid_from_mac(vif.mac_addr));
         wps_build_device_attrs(device, message);
         message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
-        message.put_u8(WPS_RF_BANDS, 1);
+        message.put_u8(WPS_RF_BANDS, wps_band_2_4_ghz);
         vif.probe_resp_wps_ie = wps_ie_wrap_registrar(message);
     }
     arvowifi_ap_update_beacon(vif);
@@ -293,8 +293,8 @@ std::vector<std::uint8_t> wps_assoc_response_ie(arvowifi_vif &vif)
     if (!is_selected(vif))
         return {};
     wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
+    message.put_u8(WPS_VERSION, wps_version);
+    message.put_u8(WPS_RESPONSE_TYPE, wps_access_point_response);
     message.put_wfa_ext();
     return wps_ie_wrap(message.bytes());
 }

@@ -29,9 +29,9 @@ const wps_device_data &own_device()
               .model_name = model,
               .model_number = number,
               .serial_number = "60718293",
-              .type = {0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
+              .type = wps_printer_type,
               .os_version = 1,
-              .config_methods = 0x4488};
+              .config_methods = WPS_METHOD_PHYSICAL_BUTTON | WPS_METHOD_PHYSICAL_DISPLAY};
     return device;
 }
 
@@ -159,10 +159,9 @@ int wpas_wps_cancel(arvowifi_vif &vif)
 
 bool wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span element)
 {
-    constexpr std::size_t vendor_size = 4;
     wps_parse_attr attributes;
-    if (element.size() < vendor_size ||
-        wps_parse_msg(element.subspan(vendor_size), attributes) != 0 || !may_serve(attributes))
+    if (element.size() < wps_vendor_size ||
+        wps_parse_msg(element.subspan(wps_vendor_size), attributes) != 0 || !may_serve(attributes))
         return false;
     if (vif.wps_found == 0)
         client.registrars.clear();

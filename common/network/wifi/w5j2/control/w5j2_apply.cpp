@@ -1,4 +1,5 @@
-// w5j2_apply.cpp: applies the settings to a W5J2. Only the thread "twconfig" calls.
+// w5j2_apply.cpp: applies the settings to a W5J2, in the thread "twconfig", and keeps the elements
+// that the console adds to the frames of the printer's own network.
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -8,13 +9,12 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/commands/records.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
-
-constexpr std::uint16_t custom_ie_type = 0x0169;
 
 struct custom_ie_slot_t {
     std::uint16_t mask = 0;  // of the frames that have the element; 0: a free slot
@@ -25,10 +25,11 @@ std::array<custom_ie_slot_t, 4> custom_ies;
 int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
 {
     auto length = static_cast<std::uint16_t>(slot.bytes.size());
-    std::vector<std::uint8_t> buffer(1052);
+    std::vector<std::uint8_t> buffer(sizeof(custom_ie_list));
     byte_writer out{buffer};
-    for (std::uint16_t word : {custom_ie_type, static_cast<std::uint16_t>(length + 6),
-                               std::uint16_t{index}, slot.mask, length})
+    for (std::uint16_t word :
+         {DLAN_CUSTOM_IE_TYPE, static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + length),
+          std::uint16_t{index}, slot.mask, length})
         out.le16(word);
     out.bytes(slot.bytes);
     return w5j2_command("uap0", custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
@@ -56,7 +57,7 @@ void join(const wifi_intf_info_t &info)
 }
 
 // The settings are applied when it has ended.
-bool wps_has_station()
+bool has_to_wait_for_wps()
 {
     bool is_running = wifi_intf_is_wps_running();
     if (is_running)
@@ -70,7 +71,7 @@ bool wps_has_station()
 void wConfigApplyStaSettings()
 {
     WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigApplyStaSettings\n");
-    if (wps_has_station())
+    if (has_to_wait_for_wps())
         return;
     wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
     wirelessEnsureValidStaSSID();
@@ -81,7 +82,7 @@ void wConfigApplyStaSettings()
         wifi_sta_is_disabled_by_wired_link()) {
         wifi_sta_set(WLAN_INACTIVE);
     } else if (info.comm_mode == WIFI_AD_HOC || wifi_search_ap_before_connect(info.ssid)) {
-        if (!wps_has_station())  // it may have begun during the search
+        if (!has_to_wait_for_wps())  // it may have begun during the search
             join(wifi_intf_get_info(WIFI_INTF_STA));
     } else if (wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID) == info.ssid) {
         // Otherwise another one has been set meanwhile, which will be searched for in a moment.

@@ -17,6 +17,7 @@
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/attributes.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
 #include "kits/kernel/guards.h"
@@ -40,12 +41,12 @@ constexpr std::uint8_t active = 1, passive = 2;
 std::uint8_t wlan_scan_max_channel()
 {
     switch (oid_number(OID_PLATFORM_COUNTRY_CODE)) {
-    case 7:
+    case 7:  // others that share the channels of Japan
         return 14;
-    case 11:
-    case 77:
-    case 88:
-    case 95:
+    case 11:  // Canada
+    case 77:  // others that share the channels of Canada
+    case 88:  // Taiwan
+    case 95:  // United States
         return 11;
     default:
         return 13;
@@ -54,9 +55,7 @@ std::uint8_t wlan_scan_max_channel()
 
 // --- the table
 
-constexpr std::uint8_t element_ssid = 0, element_rsn = 48, element_vendor = 221;
 constexpr std::uint16_t is_ad_hoc = 0x0002, has_privacy = 0x0010;
-constexpr std::uint32_t vendor_wpa = 0x0050F201, vendor_wps = 0x0050F204;
 constexpr std::uint8_t akm_802_1x = 1;
 
 // Both elements go on with: version, group suite, count and pairwise suites, count and key
@@ -76,16 +75,16 @@ bool is_enterprise(byte_reader suites)
 
 std::uint8_t wps_flags(byte_reader attributes)
 {
-    constexpr std::uint16_t selected_methods = 0x1053, password_id = 0x1012, push_button = 0x0080,
-                            any_method = 0xFFFF, push_button_id = 4;
+    constexpr std::uint16_t any_method = 0xFFFF;
     std::uint8_t flags = WIFI_WPS_SUPPORTED;
     while (attributes.left() >= 4 && !attributes.failed()) {
         std::uint16_t type = attributes.be16();
         byte_reader value = attributes.nested(attributes.be16());
         std::uint16_t number = value.left() >= 2 ? value.be16() : 0;
-        if (type == selected_methods && (number == any_method || number & push_button))
+        if (type == WPS_SELECTED_CONFIG_METHODS &&
+            (number == any_method || number & WPS_METHOD_BUTTON))
             flags |= WIFI_WPS_PUSH_BUTTON;
-        if (type == password_id && number == push_button_id)
+        if (type == WPS_DEV_PASSWORD_ID && number == WPS_PASSWORD_BUTTON)
             flags |= WIFI_WPS_PUSH_BUTTON | WIFI_WPS_BUTTON_PRESSED;
     }
     return flags;
@@ -93,15 +92,15 @@ std::uint8_t wps_flags(byte_reader attributes)
 
 void read_element(std::uint8_t id, byte_reader element, scan_entry &entry)
 {
-    if (id == element_ssid && element.left() >= 1 && element.left() <= wifi_max_ssid) {
+    if (id == WIFI_ELEMENT_SSID && element.left() >= 1 && element.left() <= wifi_max_ssid) {
         std::ranges::copy(element.bytes(element.left()), entry.ssid);
-    } else if (id == element_rsn) {
+    } else if (id == WIFI_ELEMENT_RSN) {
         entry.sec_mode = is_enterprise(element) ? WIFI_SEC_WPA2_ENTERPRISE : WIFI_SEC_WPA2;
-    } else if (id == element_vendor && element.left() >= 4) {
+    } else if (id == WIFI_ELEMENT_VENDOR && element.left() >= 4) {
         std::uint32_t vendor = element.be32();
-        if (vendor == vendor_wpa)
+        if (vendor == WIFI_VENDOR_WPA)
             entry.sec_mode = is_enterprise(element) ? WIFI_SEC_WPA_ENTERPRISE : WIFI_SEC_WPA;
-        else if (vendor == vendor_wps && entry.wps_flags == 0)
+        else if (vendor == WIFI_VENDOR_WPS && entry.wps_flags == 0)
             entry.wps_flags = wps_flags(element);
     }
 }

@@ -30,8 +30,9 @@ constexpr struct private_command {
 
 // Codes of the module's own commands.
 constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
+constexpr std::uint16_t sequence_number = 3;  // until the driver writes its own
 
-constexpr unsigned failures_before_move = 4;
+constexpr unsigned failures_before_move = 5;
 constexpr int first_5ghz_channel = 15;
 
 struct {
@@ -56,7 +57,7 @@ int command(private_command which, void *data, std::uint16_t length)
 void count_failure()
 {
     if (!wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) || shim.target_channel == 0 ||
-        shim.failures++ <= failures_before_move)
+        shim.failures++ < failures_before_move)
         return;
     shim.failures = 0;
     if (std::exchange(shim.moved_for_channel, shim.target_channel) == shim.target_channel)
@@ -283,29 +284,25 @@ int run_host_command(byte_span sent)
     return command(hostcmd, buffer.data(), static_cast<std::uint16_t>(sent.size())) < 0 ? -1 : 0;
 }
 
-int energy_detection(std::uint16_t on, std::uint8_t first, std::uint8_t second)
-{
-    std::uint8_t bytes[12];
-    byte_writer out{bytes};
-    for (std::uint16_t word :
-         {energy_detect, std::uint16_t{sizeof bytes}, std::uint16_t{3}, std::uint16_t{0}, on})
-        out.le16(word);
-    out.u8(first);
-    out.u8(second);
-    return run_host_command(bytes);
-}
-
 }  // namespace
 
 int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
 {
-    return energy_detection(1, upper, lower);
+    constexpr std::uint16_t on = 1;
+    std::uint8_t bytes[12];
+    byte_writer out{bytes};
+    for (std::uint16_t word :
+         {energy_detect, std::uint16_t{sizeof bytes}, sequence_number, std::uint16_t{0}, on})
+        out.le16(word);
+    out.u8(upper);
+    out.u8(lower);
+    return run_host_command(bytes);
 }
 
 int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
 {
     byte_writer out{std::span{bytes_4096, 12}};
-    for (std::uint16_t word : {tx_power_limits, std::uint16_t{12}, std::uint16_t{3},
+    for (std::uint16_t word : {tx_power_limits, std::uint16_t{12}, sequence_number,
                                std::uint16_t{0}, std::uint16_t{0}, std::uint16_t{0}})
         out.le16(word);
     return command(hostcmd, bytes_4096, 2048) < 0 ? -1 : 0;

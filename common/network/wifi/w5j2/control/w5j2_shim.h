@@ -67,7 +67,8 @@ void wConfigApplyStaSettings();
 void wConfigApplyUapSettings();
 int w5j2_scan(const char *ssid, scan_info &found);
 bool w5j2_finds_ad_hoc(const char *ssid);
-// The element is sent again whenever the access point starts. A mask of 0 takes it away.
+// The element is sent again whenever the access point starts. With a mask of 0 and the same bytes,
+// it is taken away.
 int wifi_intf_set_custom_ie(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
                             std::uint16_t length);
 int wifi_intf_get_custom_ie(std::uint8_t index, std::uint16_t *mask, std::uint16_t *length);

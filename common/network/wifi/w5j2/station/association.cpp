@@ -14,12 +14,10 @@
 
 namespace {
 
-constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_RATES = 0x0001, WLAN_TLV_DS_PARAM = 0x0003,
+constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_DS_PARAM = 0x0003,
                         WLAN_TLV_CF_PARAM = 0x0004, WLAN_TLV_WAPI_IE = 0x015E,
-                        WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_TSF = 0x0113,
-                        WLAN_TLV_AUTH_TYPE = 0x011F;
+                        WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_AUTH_TYPE = 0x011F;
 constexpr std::uint16_t leaving = 3;  // as a reason
-constexpr std::uint32_t automatic_auth = 0xFF;
 constexpr std::size_t longest_response = 500;
 
 void append_le16(byte_writer &out, std::uint16_t type, std::uint16_t value)
@@ -63,7 +61,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     wlan_append_tlv(body, WLAN_TLV_CF_PARAM, no_contention);
     if (!append_rates(body, priv, network))
         return false;
-    if (priv.sec_auth_mode != automatic_auth)
+    if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC)
         append_le16(
             body, WLAN_TLV_AUTH_TYPE,
             static_cast<std::uint16_t>(priv.sec_wep_state == WEP_ON ? priv.sec_auth_mode : 0));
@@ -185,7 +183,6 @@ std::uint16_t wlan_capability_for(const bss_entry &network)
 
 void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel)
 {
-    constexpr std::uint16_t WLAN_TLV_CHANNEL_BAND = 0x0101;
     out.le16(WLAN_TLV_CHANNEL_BAND);
     out.le16(7);
     out.u8(radio_type);

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr std::uint8_t ibss_parameters = 6, country = 7;
-
 struct element_limits {
     std::uint8_t id, least, most;
 };
@@ -13,7 +11,7 @@ struct element_limits {
 constexpr element_limits limits[] = {
     {WIFI_ELEMENT_SSID, 0, 32},
     {WIFI_ELEMENT_RATES, 0, wlan_max_rates},
-    {country, 3, 252},
+    {wlan_country_element, 3, 252},
 };
 
 bool elements_are_sound(byte_span elements)
@@ -64,7 +62,7 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     entry.rates = rates_of(elements);
     if (wifi_has(elements.channel))
         entry.channel = elements.channel[0];
-    if (byte_span ibss = entry.element(ibss_parameters); ibss.size() >= 4)
+    if (byte_span ibss = entry.element(wlan_ibss_element); ibss.size() >= 4)
         entry.atim_window = byte_reader{ibss.subspan(2)}.le16();
     return entry;
 }

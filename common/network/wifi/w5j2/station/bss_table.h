@@ -12,6 +12,9 @@
 // Nothing for a malformed one.
 std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor);
 
+// Elements that no other driver reads.
+constexpr std::uint8_t wlan_ibss_element = 6, wlan_country_element = 7;
+
 class wlan_bss_table {
 public:
     static constexpr std::size_t capacity = 64;

@@ -225,7 +225,7 @@ void wlan_custom_elements_reset(const dlan_priv_rec &priv)
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     std::size_t length = request.get(list_at + 2, 2);
-    if (length == 0 || length == 2) {
+    if (length == 0 || length == 2) {  // asks for what the module has
         request.op = DLAN_GET;
         return send_list(priv, request, dlan_get);
     }

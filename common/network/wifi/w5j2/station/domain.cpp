@@ -5,9 +5,6 @@
 
 namespace {
 
-constexpr std::uint32_t mib_802_11d = 9;
-constexpr std::uint8_t country_element = 7;
-
 std::uint8_t learned_band(const bss_entry &network)
 {
     return network.is_5ghz() ? WLAN_BAND_A : WLAN_BAND_G;
@@ -15,7 +12,7 @@ std::uint8_t learned_band(const bss_entry &network)
 
 std::optional<wlan_learned_channels> announced_by(const bss_entry &network)
 {
-    return wlan_domain_parse_country(network.element(country_element), learned_band(network));
+    return wlan_domain_parse_country(network.element(wlan_country_element), learned_band(network));
 }
 
 int send_domain(dlan_priv_rec &priv, const wlan_learned_channels &channels)
@@ -36,7 +33,7 @@ bool wlan_cmd_country_domain(dlan_priv_rec &, const dlan_command_order &order, b
     body.le16(order.action);
     if (order.action != dlan_set || triplets.empty())
         return true;
-    body.le16(country_element);
+    body.le16(wlan_country_element);
     body.le16(static_cast<std::uint16_t>(country.size() + 3 * triplets.size()));
     body.text({country.data(), country.size()});
     for (const wlan_country_triplet &triplet : triplets)
@@ -67,7 +64,7 @@ std::optional<wlan_channel> wlan_region_lookup_channel(std::uint8_t band_set, un
 
 int wlan_domain_enable(dlan_priv_rec &priv, bool on, dlan_request_rec *request)
 {
-    int status = wlan_set_mib(priv, mib_802_11d, on, request);
+    int status = wlan_set_mib(priv, WLAN_MIB_802_11D, on, request);
     if (status != DLAN_FAILED)
         station_state.learned_channels.clear();
     return status;

@@ -62,10 +62,12 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
     if (kind != fixed && kind != range)
         return request.fail(DLAN_BAD_ARGUMENT);
     bool is_40_mhz = request.get(8) & 0x80;
-    rate_class rates = rate < 4 ? DSSS : rate < 12 ? OFDM : HT;
+    rate_class rates = rate < wlan_first_ofdm_rate ? DSSS : rate < wlan_first_mcs_rate ? OFDM : HT;
     if (is_40_mhz && rates != HT)
         return request.fail(DLAN_COMMAND_FAILED);
-    auto first = static_cast<std::uint8_t>(rate - (rates == HT ? 12 : rates == OFDM ? 4 : 0));
+    auto first = static_cast<std::uint8_t>(rate - (rates == HT     ? wlan_first_mcs_rate
+                                                   : rates == OFDM ? wlan_first_ofdm_rate
+                                                                   : 0));
     auto power = static_cast<std::uint8_t>(request.get(12));
     bool is_range = kind == range;
     power_group group{rates, first, first, 0, power, power, is_40_mhz};
@@ -143,7 +145,8 @@ int band_regions_request(dlan_priv_rec &, dlan_request_rec &request)
     return apply_region(request, DLAN_BAD_ARGUMENT);
 }
 
-// --- what wakes the sleeping printer: conditions (4) | number of filters (2) | filters
+// --- what wakes the sleeping printer: conditions (4) | number of filters (2) | filters, which are
+// written in a language of the module
 
 constexpr std::uint8_t arp_filter[] = {
     0x01, 0x10, 0x30, 0x00, 0x06, 0x00, 0x00, 0x00, 0x01, 0xff, 0x01, 0x02, 0x00,
@@ -289,9 +292,9 @@ constexpr struct {
     wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {WLAN_REQ_RTS_THRESHOLD, mib_request<5, true>},
-    {WLAN_REQ_FRAG_THRESHOLD, mib_request<8, true>},
-    {WLAN_REQ_RETRY_LIMIT, mib_request<6, true>},
+    {WLAN_REQ_RTS_THRESHOLD, mib_request<WLAN_MIB_RTS_THRESHOLD, true>},
+    {WLAN_REQ_FRAG_THRESHOLD, mib_request<WLAN_MIB_FRAG_THRESHOLD, true>},
+    {WLAN_REQ_RETRY_LIMIT, mib_request<WLAN_MIB_RETRY_LIMIT, true>},
     {WLAN_REQ_GENERIC_IE, element_request},
     {WLAN_REQ_REGION, region_request},
     {WLAN_REQ_WARM_RESET,
@@ -299,14 +302,14 @@ constexpr struct {
          return wlan_misc_ioctl_warm_reset(request);
      }},
     {WLAN_REQ_HOST_COMMAND, host_command_request},
-    {WLAN_REQ_WORLDWIDE_SAFE, mib_request<17, true>},
+    {WLAN_REQ_WORLDWIDE_SAFE, mib_request<WLAN_MIB_WORLDWIDE_SAFE, true>},
     {WLAN_REQ_FUNC_INIT, wlan_misc_func_init_shutdown},
     {WLAN_REQ_CUSTOM_IE, wlan_misc_ioctl_custom_ie_list},
     {WLAN_REQ_ADDRESS_OFFLOAD, address_offload_request},
     {WLAN_REQ_RX_FILTER, filter_bits_request},
     {WLAN_REQ_WAKE_FILTER, wake_filter_request},
     {WLAN_REQ_BAND_REGIONS, band_regions_request},
-    {WLAN_REQ_TEMPERATURE, mib_request<34, false>},
+    {WLAN_REQ_TEMPERATURE, mib_request<WLAN_MIB_TEMPERATURE, false>},
 };
 
 }  // namespace

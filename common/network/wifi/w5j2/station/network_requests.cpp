@@ -74,12 +74,11 @@ int leave_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint32_t automatic = 0xFF;
     auto mode = static_cast<wlan_bss_mode>(request.get(4));
     if (request.op == DLAN_GET || mode == priv.net_mode || mode == WLAN_ANY_MODE)
         return wlan_keep_value(priv.net_mode, request);
     int status = wlan_request_disconnect(priv, nullptr);
-    if (priv.sec_auth_mode != automatic)
+    if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC)
         priv.sec_auth_mode = 0;
     priv.net_mode = mode;
     priv.eapol_port_ctrl = false;
@@ -164,11 +163,10 @@ int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
         request.set(12 + 8 * count, frequency);
         ++count;
     };
-    constexpr std::uint8_t country = 7;
     std::optional<wlan_learned_channels> announced;
     if (priv.dot11d_state && priv.link_up)
-        announced =
-            wlan_domain_parse_country(priv.joined_bss.element(country), priv.joined_bss.band);
+        announced = wlan_domain_parse_country(priv.joined_bss.element(wlan_country_element),
+                                              priv.joined_bss.band);
     if (announced) {
         for (const wlan_learned_channel &known : *announced)
             if (auto channel = wlan_region_lookup_channel(priv.joined_bss.band, known.channel))

@@ -189,6 +189,7 @@ namespace {
 constexpr std::uint16_t legacy_rates[32] = {2,  4,   11,  22, 0,   12,  18,  24,  36,  48,  72,
                                             96, 108, 144, 13, 26,  39,  52,  78,  104, 117, 130,
                                             12, 27,  54,  81, 108, 162, 216, 243, 270, 0};
+// For 20 and for 40 MHz, and then the same with the short guard interval.
 constexpr std::uint16_t ht_rates[4][8] = {
     {13, 26, 39, 52, 78, 104, 117, 130},
     {27, 54, 81, 108, 162, 216, 243, 270},
@@ -208,20 +209,36 @@ constexpr std::uint8_t infrastructure_b[] = {0x02, 0x04, 0x0B, 0x16},
                        ad_hoc_bg[] = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12,
                                       0x18, 0x24, 0x30, 0x48, 0x60, 0x6C};
 
+constexpr std::uint8_t b = WLAN_BAND_B, g = WLAN_BAND_G, a = WLAN_BAND_A, gn = WLAN_BAND_GN,
+                       an = WLAN_BAND_AN;
 struct rate_row {
     bool is_infrastructure;
     std::uint8_t band_set;
     byte_span rates;
 };
 constexpr rate_row rate_rows[] = {
-    {true, 1, infrastructure_b},   {true, 2, infrastructure_g},   {true, 10, infrastructure_g},
-    {true, 3, infrastructure_bg},  {true, 5, infrastructure_bg},  {true, 7, infrastructure_bg},
-    {true, 11, infrastructure_bg}, {true, 31, infrastructure_bg}, {true, 4, infrastructure_a},
-    {true, 6, infrastructure_a},   {true, 16, infrastructure_a},  {true, 20, infrastructure_a},
-    {true, 30, infrastructure_a},  {true, 8, infrastructure_n},   {false, 1, ad_hoc_b},
-    {false, 2, ad_hoc_ga},         {false, 10, ad_hoc_ga},        {false, 3, ad_hoc_bg},
-    {false, 11, ad_hoc_bg},        {false, 4, ad_hoc_ga},         {false, 16, ad_hoc_ga},
-    {false, 20, ad_hoc_ga},
+    {true, b, infrastructure_b},
+    {true, g, infrastructure_g},
+    {true, g | gn, infrastructure_g},
+    {true, b | g, infrastructure_bg},
+    {true, b | a, infrastructure_bg},
+    {true, b | g | a, infrastructure_bg},
+    {true, b | g | gn, infrastructure_bg},
+    {true, b | g | a | gn | an, infrastructure_bg},
+    {true, a, infrastructure_a},
+    {true, g | a, infrastructure_a},
+    {true, an, infrastructure_a},
+    {true, a | an, infrastructure_a},
+    {true, g | a | gn | an, infrastructure_a},
+    {true, gn, infrastructure_n},
+    {false, b, ad_hoc_b},
+    {false, g, ad_hoc_ga},
+    {false, g | gn, ad_hoc_ga},
+    {false, b | g, ad_hoc_bg},
+    {false, b | g | gn, ad_hoc_bg},
+    {false, a, ad_hoc_ga},
+    {false, an, ad_hoc_ga},
+    {false, a | an, ad_hoc_ga},
 };
 
 }  // namespace

@@ -41,8 +41,8 @@ int wlan_region_setup_tables(wlan_channel_tables &tables, std::uint8_t region,
 // The channels that some region allows: all may be used while a network's own list is followed.
 wlan_channel_tables wlan_region_universal_tables(std::uint8_t band_set);
 
+// The first one on these bands. With wlan_any_channel, whichever that is.
 constexpr unsigned wlan_any_channel = 0xFF;
-// The first one on these bands.
 std::optional<wlan_channel> wlan_region_find_channel(const wlan_channel_tables &tables,
                                                      std::uint8_t band_set, unsigned channel);
 std::optional<wlan_channel> wlan_region_find_frequency(const wlan_channel_tables &tables,

@@ -12,13 +12,11 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_rates = 0x0001, tlv_wps = 0x00DD, tlv_channels = 0x0101,
-                        tlv_probes = 0x0102, tlv_ssid = 0x0112, tlv_timestamps = 0x0113,
+constexpr std::uint16_t tlv_wps = 0x00DD, tlv_probes = 0x0102, tlv_ssid = 0x0112,
                         tlv_bands = 0x012A;
 constexpr std::size_t channels_per_command = 2;
 constexpr unsigned longest_command_ms = 9000;
 constexpr std::uint32_t passive = 2;
-constexpr std::uint32_t ticks_per_second = 100;
 
 struct scan_channel_item {
     std::uint8_t radio_type, channel, flags;
@@ -85,7 +83,7 @@ void write_header(byte_writer &out, const dlan_priv_rec &priv, const wanted_netw
     bool is_infrastructure = priv.net_mode == WLAN_INFRASTRUCTURE;
     std::uint8_t bands =
         is_infrastructure ? dlan_adapter.sta_band_set : dlan_adapter.adhoc_band_set;
-    wlan_append_tlv(out, tlv_rates, wlan_rates_supported(is_infrastructure, bands));
+    wlan_append_tlv(out, WLAN_TLV_RATES, wlan_rates_supported(is_infrastructure, bands));
     if (dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN))
         wlan_ht_capabilities_tlv(out, {}, !(dlan_adapter.sta_band_set & WLAN_BANDS_2GHZ));
     if (priv.wps_elem_saved.size() > 2)
@@ -201,7 +199,7 @@ std::vector<std::uint8_t> scan_body(const scan_plan &plan, std::span<const scan_
     std::size_t header_size = body.size();
     body.resize(header_size + 4 + item_size * items.size());
     byte_writer out{std::span{body}.subspan(header_size)};
-    out.le16(tlv_channels);
+    out.le16(WLAN_TLV_CHANNEL_BAND);
     out.le16(static_cast<std::uint16_t>(item_size * items.size()));
     for (const scan_channel_item &item : items) {
         out.u8(item.radio_type);
@@ -251,7 +249,7 @@ bss_extras read_extras(byte_reader tlvs)
     while (tlvs.left() >= 4) {
         std::uint16_t type = tlvs.le16();
         byte_reader value = tlvs.nested(tlvs.le16());
-        if (type == tlv_timestamps)
+        if (type == WLAN_TLV_TSF)
             extras.timestamps = value;
         else if (type == tlv_bands)
             extras.bands = value;
@@ -303,7 +301,7 @@ bool answer_scan(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *reques
     bss_extras extras = read_extras(body);
     for (; count > 0 && descriptors.left() > 0; --count)
         add_network(descriptors.bytes(descriptors.le16()), extras);
-    station_state.last_scan_seconds = tx_time_get() / ticks_per_second;
+    station_state.last_scan_seconds = tx_time_get() / TX_TICKS_PER_SECOND;
     if (wlan_send_next_scan())
         return true;
     dlan_adapter.scan_running = false;

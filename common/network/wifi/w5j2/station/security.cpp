@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint16_t wep_filter = 0x0008;
 constexpr std::size_t longest_elements = 256;
-constexpr std::uint32_t longest_wep_key = 13, longest_key = 32, ccmp_key = 16;
+constexpr std::uint32_t longest_key = 32, ccmp_key = 16;
 
 // --- elements
 
@@ -177,16 +177,15 @@ int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
     auto key = request.read<dlan_key>();
     if (key.is_wapi)
         return send_key(priv, key, true, &request);
-    return key.length <= longest_wep_key ? set_wep_key(priv, key, request)
-                                         : set_key(priv, key, request);
+    return key.length <= DLAN_WEP_104 ? set_wep_key(priv, key, request)
+                                      : set_key(priv, key, request);
 }
 
 // --- the other requests
 
 int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint32_t network_eap = 128;
-    if (request.op == DLAN_SET && request.get(4) == network_eap)
+    if (request.op == DLAN_SET && request.get(4) == DLAN_AUTH_NETWORK_EAP)
         wlan_store_wpa_elem(priv, {});
     return wlan_keep_value(priv.sec_auth_mode, request);
 }

@@ -11,11 +11,15 @@
 
 namespace {
 
-constexpr std::uint16_t activate = 2;  // as an action of 0x00E5
+constexpr std::uint16_t activate = 2;  // an action of 0x00E5
 constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_inactivity = 0x016B;
 constexpr std::size_t longest_extra = 68;
 
 // --- between beacons
+
+// Which TLVs a record for the printer's own network has values for. Only the module knows what they
+// mean.
+constexpr std::uint32_t has_ctwindow = 2, has_inactivity = 4;
 
 // What the printer's own network needs: flags (4), and three values (4) for each of two TLVs.
 void append_access_point_sleep(byte_writer &body, byte_span record)
@@ -23,9 +27,9 @@ void append_access_point_sleep(byte_writer &body, byte_span record)
     byte_reader in{record};
     std::uint32_t flags = in.le32();
     byte_span window = in.bytes(12), inactivity = in.bytes(12);
-    if (flags & 2)
+    if (flags & has_ctwindow)
         wlan_append_tlv(body, tlv_ctwindow, window);
-    if (flags & 4)
+    if (flags & has_inactivity)
         wlan_append_tlv(body, tlv_inactivity, inactivity);
 }
 
@@ -56,7 +60,7 @@ void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_reques
         bool is_window = type == tlv_ctwindow;
         if (value.size() != 12 || (!is_window && type != tlv_inactivity))
             continue;
-        flags |= is_window ? 2 : 4;
+        flags |= is_window ? has_ctwindow : has_inactivity;
         std::ranges::copy(value, request.bytes(is_window ? 8 : 20, value.size()).begin());
     }
     request.set(4, flags, 2);

@@ -8,11 +8,10 @@
 
 namespace {
 
-constexpr std::uint32_t mib_802_11h = 10;
-
 constexpr std::uint16_t tlv_power_constraint = 0x0020, tlv_power_capability = 0x0021,
                         tlv_supported_channels = 0x010A;
-constexpr std::uint8_t element_constraint = 32, element_supported_channels = 36, element_quiet = 40,
+constexpr std::uint8_t element_constraint = 32, element_power_capability = 33,
+                       element_tpc_report = 35, element_supported_channels = 36, element_quiet = 40,
                        element_ibss_dfs = 41;
 
 constexpr std::uint32_t event_tx_stopped = 23, event_tx_resumed = 24;
@@ -59,8 +58,9 @@ const std::vector<channel_run> &supported_channels(bool is_5ghz)
 
 bool uses_spectrum_management(const bss_entry &network)
 {
-    constexpr std::uint8_t elements[] = {element_constraint, 33, 35, 37, element_quiet,
-                                         element_ibss_dfs};
+    constexpr std::uint8_t elements[] = {element_constraint, element_power_capability,
+                                         element_tpc_report, WIFI_ELEMENT_CHANNEL_SWITCH,
+                                         element_quiet,      element_ibss_dfs};
     return network.capability & WLAN_CAPABILITY_SPECTRUM ||
            std::ranges::any_of(elements,
                                [&](std::uint8_t id) { return !network.element(id).empty(); });
@@ -184,19 +184,18 @@ bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel)
 
 std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv)
 {
-    constexpr std::uint8_t usual_2ghz = 6, usual_5ghz = 36;
     if (!(dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ))
-        return usual_2ghz;
+        return wlan_usual_2ghz_channel;
     if (priv.dot11h_enabled)
         for (const wlan_band_channels &table : station_state.channels)
             if (table.band == WLAN_BAND_A)
                 return table.channels[tx_time_get() % table.channels.size()].channel;
-    return usual_5ghz;
+    return wlan_usual_5ghz_channel;
 }
 
 int wlan_spectrum_activate(dlan_priv_rec &priv, bool on)
 {
-    if (wlan_set_mib(priv, mib_802_11h, on) == DLAN_FAILED)
+    if (wlan_set_mib(priv, WLAN_MIB_802_11H, on) == DLAN_FAILED)
         return -1;
     priv.dot11h_active = on;
     return 0;
@@ -261,7 +260,7 @@ void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
         station_state.learned_channels.clear();
 }
 
-// Looks for radar on the ad hoc channel, and a test setting.
+// A look for radar on the ad hoc channel, and a test setting.
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_DFS_TEST) {

@@ -13,7 +13,6 @@ namespace {
 // those of the module (4)
 int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint8_t usual_2ghz = 6, usual_5ghz = 36;
     if (request.op == DLAN_GET) {
         std::size_t at = 4;
         for (std::uint32_t value :
@@ -45,7 +44,8 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (channel != 0)
         priv.ibss_channel = static_cast<std::uint8_t>(channel);
     else if (!is_there(priv.ibss_channel))
-        request.set(12, ad_hoc & WLAN_BANDS_5GHZ ? usual_5ghz : usual_2ghz);
+        request.set(12,
+                    ad_hoc & WLAN_BANDS_5GHZ ? wlan_usual_5ghz_channel : wlan_usual_2ghz_channel);
     return DLAN_DONE;
 }
 

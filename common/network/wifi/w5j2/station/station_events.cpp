@@ -79,9 +79,9 @@ void wants_to_sleep(dlan_priv_rec &, byte_span)
 
 void port_released(dlan_priv_rec &priv, byte_span)
 {
-    constexpr std::uint32_t report = 17;
+    constexpr std::uint32_t port_release = 17;
     wlan_handshake_done(priv);
-    wlan_raise_os_event(priv, report);
+    wlan_raise_os_event(priv, port_release);
 }
 
 void wmm_changed(dlan_priv_rec &priv, byte_span data)
@@ -103,8 +103,8 @@ void txbuf_size(dlan_priv_rec &, byte_span data)
 
 void channel_switch(dlan_priv_rec &priv, byte_span)
 {
-    constexpr std::uint32_t report = 25;
-    wlan_raise_os_event(priv, report);
+    constexpr std::uint32_t switch_announced = 25;
+    wlan_raise_os_event(priv, switch_announced);
     wlan_spectrum_channel_switch(priv);
 }
 
@@ -146,7 +146,8 @@ constexpr struct {
     {89, wlan_rx_reorder_fw_report},
 };
 
-// Events that are only passed on, some with the first bytes of their data.
+// Events that are only passed on, some with the first bytes of their data. What the reports mean
+// stands in ../card/card_events.cpp.
 constexpr struct {
     std::uint16_t event;
     std::uint8_t report, size;

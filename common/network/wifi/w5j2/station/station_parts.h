@@ -21,16 +21,17 @@ struct wlan_station_state {
     wlan_bss_table networks;
     std::uint32_t last_scan_seconds = 0;
     wlan_scan_settings scan;
-    bss_entry target;         // that the station is joining
-    bool needs_keys = false;  // there
+    bss_entry target;         // the network that the station is joining
+    bool needs_keys = false;  // a handshake for them follows the association with `target`
 
     // What the region allows, and what networks have announced for 802.11d.
     wlan_channel_tables channels;
     wlan_learned_channels learned_channels;
+    // What the next WLAN_CMD_COUNTRY_DOMAIN tells the module.
     struct {
         wlan_country country{'U', 'S', ' '};
         std::vector<wlan_country_triplet> triplets;
-    } domain;  // that the module gets next
+    } domain;
 
     // For 802.11h, in dBm and dB.
     std::uint8_t min_power = 5, max_power = 20, power_constraint = 0;
@@ -40,7 +41,7 @@ struct wlan_station_state {
     std::array<std::uint16_t, 10> rate_bitmaps{};
     std::uint32_t data_rate = 0;  // in 500 kbit/s; 0: automatic, or not known
 
-    // Of WLAN_REQ_PS_PARAMETERS, in its order.
+    // The values of WLAN_REQ_PS_PARAMETERS, in its order.
     std::array<std::uint16_t, 7> ps_params{0, 1, 0, 0, 10, 1000, 1};
 
     // For the sleeping printer's address, see WLAN_REQ_ADDRESS_OFFLOAD.
@@ -56,6 +57,24 @@ inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span valu
     out.bytes(value);
 }
 
+// TLVs of scans and of joins.
+constexpr std::uint16_t WLAN_TLV_RATES = 0x0001, WLAN_TLV_CHANNEL_BAND = 0x0101,
+                        WLAN_TLV_TSF = 0x0113;
+
+// In requests, a rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS
+// 0 and more.
+constexpr std::uint32_t wlan_first_ofdm_rate = 4, wlan_first_mcs_rate = 12;
+
+// The module's settings that WLAN_CMD_MIB_VALUE reads and writes.
+enum wlan_mib_object : std::uint32_t {
+    WLAN_MIB_RTS_THRESHOLD = 5,
+    WLAN_MIB_RETRY_LIMIT = 6,
+    WLAN_MIB_FRAG_THRESHOLD = 8,
+    WLAN_MIB_802_11D = 9,
+    WLAN_MIB_802_11H = 10,
+    WLAN_MIB_WORLDWIDE_SAFE = 17,
+    WLAN_MIB_TEMPERATURE = 34,
+};
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request = nullptr);
 
@@ -67,7 +86,8 @@ std::optional<wlan_channel> wlan_region_lookup_channel(std::uint8_t band_set, un
 
 int wlan_domain_enable(dlan_priv_rec &priv, bool on, dlan_request_rec *request = nullptr);
 int wlan_domain_apply_region(dlan_priv_rec &priv, std::uint8_t band_set);
-// Null: only with what scans have taught.
+// Tells the module what scans have taught. With a network, no channel gets more power than that
+// announces.
 int wlan_domain_apply_bss(dlan_priv_rec &priv, const bss_entry *network);
 void wlan_domain_learn_from_scan(dlan_priv_rec &priv);
 // Whether a scan may send there, and needn't only listen.
@@ -80,6 +100,8 @@ int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request);
 
 // Whether others' radar must be looked for there.
 bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel);
+// For ad hoc networks, unless another one is wanted.
+constexpr std::uint8_t wlan_usual_2ghz_channel = 6, wlan_usual_5ghz_channel = 36;
 // Where to start an ad hoc network.
 std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv);
 int wlan_spectrum_activate(dlan_priv_rec &priv, bool on);
@@ -118,7 +140,7 @@ int wlan_request_associate(dlan_priv_rec &priv, dlan_request_rec &request,
 int wlan_request_adhoc_start(dlan_priv_rec &priv, dlan_request_rec &request, const dlan_ssid &ssid);
 int wlan_request_adhoc_join(dlan_priv_rec &priv, dlan_request_rec &request,
                             const bss_entry &network);
-// Zeros: from the present network. DLAN_DONE when there is none.
+// Leaves the network, or has the module say goodbye to `peer`. DLAN_DONE when there is no network.
 int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
                             const wifi_address &peer = {});
 // For commands that join: what the network has and the module knows, and TLVs.

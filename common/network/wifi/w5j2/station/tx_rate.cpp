@@ -1,6 +1,4 @@
 // tx_rate.cpp: the rates that the module may choose from, and whether its radio is on.
-//
-// A rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS 0 and more.
 #include <algorithm>
 #include <bit>
 
@@ -10,7 +8,7 @@ namespace {
 
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
 constexpr std::uint32_t as_value = 1;  // the form of a rate in a request; else its number
-constexpr std::uint32_t first_ofdm = 4, first_mcs = 12, last_number = 44;
+constexpr std::uint32_t last_number = 44;
 
 using rate_bitmaps = std::array<std::uint16_t, 10>;
 constexpr rate_bitmaps all_rates{0x000F, 0x00FF, 0xFFFF, 0xFFFF, 0xFFFF,
@@ -21,13 +19,13 @@ std::uint32_t rate_number(std::uint8_t index, std::uint8_t flags)
 {
     constexpr std::uint8_t missing = 4;
     if (flags & WLAN_RATE_HT)
-        return index + first_mcs;
+        return index + wlan_first_mcs_rate;
     return index > missing ? index - 1u : index;
 }
 
 std::uint32_t lowest_number(const rate_bitmaps &bitmaps)
 {
-    constexpr std::uint32_t first[] = {0, first_ofdm, first_mcs};
+    constexpr std::uint32_t first[] = {0, wlan_first_ofdm_rate, wlan_first_mcs_rate};
     for (std::size_t word = 0; word < bitmaps.size(); ++word)
         if (bitmaps[word] != 0)
             return first[std::min<std::size_t>(word, 2)] +
@@ -39,8 +37,10 @@ std::uint32_t lowest_number(const rate_bitmaps &bitmaps)
 rate_bitmaps only_number(std::uint32_t number)
 {
     rate_bitmaps bitmaps{};
-    std::uint32_t word = number < first_ofdm ? 0 : number < first_mcs ? 1 : 2;
-    std::uint32_t bit = number - (word == 0 ? 0 : word == 1 ? first_ofdm : first_mcs);
+    std::uint32_t word = number < wlan_first_ofdm_rate ? 0 : number < wlan_first_mcs_rate ? 1 : 2;
+    std::uint32_t bit = number - (word == 0   ? 0
+                                  : word == 1 ? wlan_first_ofdm_rate
+                                              : wlan_first_mcs_rate);
     bitmaps[word + bit / 16] = static_cast<std::uint16_t>(1u << bit % 16);
     return bitmaps;
 }

@@ -43,8 +43,8 @@ void read_network(dlan_priv_rec &priv, byte_span descriptor)
     for (wlan_bss_mode mode : {WLAN_INFRASTRUCTURE, WLAN_IBSS})
         (void)wlan_is_network_usable(priv, *network, mode);
     station_state.target = *network;
-    wlan_issue_command(priv, {.code = 0x0012, .action = dlan_set});
-    wlan_issue_command(priv, {.code = 0x002C, .action = dlan_set});
+    wlan_issue_command(priv, {.code = WLAN_CMD_ASSOCIATE, .action = dlan_set});
+    wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_JOIN, .action = dlan_set});
     wlan_cancel_all_commands();
 }
 
@@ -55,8 +55,8 @@ void begin()
     dlan_stop_adapter();
     dlan_adapter = {};
     dlan_adapter.removed = false;
-    dlan_adapter.sta_band_set = dlan_adapter.chip_band_set = 0x0B;
-    dlan_adapter.adhoc_band_set = 0x0B;
+    dlan_adapter.sta_band_set = dlan_adapter.adhoc_band_set = dlan_adapter.chip_band_set =
+        WLAN_BANDS_2GHZ;
     dlan_adapter.ifaces[1].if_index = dlan_adapter.ifaces[1].if_type = 1;
     dlan_adapter.ifaces[1].if_role = DLAN_UAP;
     wlan_station_reset();
@@ -80,16 +80,17 @@ extern "C" int LLVMFuzzerInitialize(int *, char ***)
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
+    enum : std::uint8_t { network, answer, event, transfer, kinds };
     begin();
     dlan_priv_rec &priv = dlan_station();
     for (byte_reader in{{data, size}}; in.left() > 3;) {
-        std::uint8_t kind = in.u8() % 4;
+        std::uint8_t kind = in.u8() % kinds;
         byte_span bytes = in.bytes(std::min<std::size_t>(in.le16(), in.left()));
-        if (kind == 0)
+        if (kind == network)
             read_network(priv, bytes);
-        else if (kind == 1)
+        else if (kind == answer)
             read_answer(priv, byte_reader{bytes});
-        else if (kind == 2)
+        else if (kind == event)
             read_event(priv, byte_reader{bytes});
         else
             read_transfer(bytes);

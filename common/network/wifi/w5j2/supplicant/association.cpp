@@ -9,7 +9,7 @@
 namespace {
 
 constexpr unsigned refused_scan_ms = 10'000, failed_results_ms = 1'000, not_found_ms = 5'000;
-constexpr unsigned auth_limit_s = 10, refused_auth_limit_s = 5;
+constexpr unsigned refused_auth_limit_s = 5;
 
 // Only networks with a passphrase will do: others of the same name aren't the user's.
 std::optional<wifi_security> sup_select_suites(const w5j2_network &network)
@@ -64,7 +64,7 @@ void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wif
     wpa_s.handshake.own_ie = copy(own.written());
     sup_set_state(wpa_s, SUP_ASSOCIATING);
     bool is_tried = wpa_driver_orvanta_associate(wpa_s.handshake.own_ie, network.bssid) == 0;
-    sup_request_auth_timeout(wpa_s, is_tried ? auth_limit_s : refused_auth_limit_s);
+    sup_request_auth_timeout(wpa_s, is_tried ? sup_auth_limit_s : refused_auth_limit_s);
 }
 
 // Others needn't wait: their results will do here too.

@@ -11,7 +11,7 @@ class l2_packet_t {
 public:
     using receiver = std::function<void(const wifi_address &source, byte_span eapol)>;
 
-    // `interface_name` is "dlan0" or "wfd0"; `own` its address.
+    // `interface_name` is "dlan0" or "uap0"; `own` its address.
     l2_packet_t(event_loop &loop, const char *interface_name, const wifi_address &own,
                 receiver receive);
     ~l2_packet_t();

@@ -24,6 +24,7 @@ void on_new_access_point(wpa_supplicant &wpa_s, byte_reader in)
     byte_span address = in.bytes(6);
     if (in.failed())
         return;
+    // Both stand for none: zeros, and 0x44 in each place.
     bool is_none = std::ranges::all_of(
         address, [&](std::uint8_t b) { return b == address[0] && (b == 0 || b == 0x44); });
     if (is_none)

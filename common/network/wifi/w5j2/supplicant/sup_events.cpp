@@ -15,12 +15,12 @@ namespace {
 constexpr const char *state_names[] = {"DISCONNECTED",    "INACTIVE",   "SCANNING",
                                        "ASSOCIATING",     "ASSOCIATED", "4WAY_HANDSHAKE",
                                        "GROUP_HANDSHAKE", "COMPLETED"};
-constexpr unsigned auth_limit_s = 10, rescan_ms = 100;
+constexpr unsigned rescan_ms = 100;
 constexpr unsigned countermeasures_ms = 60'000;
 constexpr std::uint32_t countermeasures_ticks = 60 * TX_TICKS_PER_SECOND;
 constexpr unsigned max_flush_ticks = TX_TICKS_PER_SECOND;
 
-// Of the attempt or connection that ends now, if there is one.
+// Notes how the attempt or connection went that ends now, if there is one.
 void note_outcome(wpa_supplicant &wpa_s)
 {
     const wifi_address &joined = wpa_s.handshake.access_point;
@@ -101,7 +101,7 @@ void sup_on_assoc(wpa_supplicant &wpa_s)
     sup_set_state(wpa_s, SUP_ASSOCIATED);
     wpa_s.handshake.keys = {};  // the module has lost them
     wpa_s.eapol_received = 0;
-    sup_request_auth_timeout(wpa_s, auth_limit_s);
+    sup_request_auth_timeout(wpa_s, sup_auth_limit_s);
     sup_cancel_scan(wpa_s);
 }
 
@@ -135,7 +135,7 @@ void sup_on_eapol(wpa_supplicant &wpa_s, byte_span eapol)
     if (wpa_s.state < SUP_ASSOCIATED)
         return;
     if (wpa_s.eapol_received++ == 0)
-        sup_request_auth_timeout(wpa_s, auth_limit_s);
+        sup_request_auth_timeout(wpa_s, sup_auth_limit_s);
     if (!wpa_s.countermeasures_on)
         wpa_eapol_key_receive(wpa_s, eapol);
 }

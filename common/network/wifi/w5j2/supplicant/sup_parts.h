@@ -61,6 +61,8 @@ void sup_cancel_scan(wpa_supplicant &wpa_s);
 void sup_on_scan_results(wpa_supplicant &wpa_s);
 // Looks up what the access point says of its ciphers, for message 3.
 void sup_refresh_ap_ies(wpa_supplicant &wpa_s);
+// After so long without the keys, the association is given up.
+constexpr unsigned sup_auth_limit_s = 10;
 void sup_request_auth_timeout(wpa_supplicant &wpa_s, unsigned seconds);
 void sup_cancel_auth_timeout(wpa_supplicant &wpa_s);
 

@@ -26,7 +26,7 @@ struct wfd_answer {
     std::uint16_t result;  // 0: done
     std::vector<std::uint8_t> body;
 };
-// Nothing when the command can't be sent, or when its answer is longer than `largest`, which counts
-// all but the body's header. Waits for the answer.
+// Nothing when the command can't be sent, or when its answer is longer than both the command and
+// `largest`, which counts the whole buffer. Waits for the answer.
 std::optional<wfd_answer> wifidirect_send_hostcmd(wfd_command code, byte_span body,
                                                   std::size_t largest = wfd_largest_command);

@@ -44,8 +44,8 @@ wfd_config wfd_config_create()
 // and bytes.
 int wfd_configure()
 {
-    constexpr std::uint16_t custom_ie_type = 0x0169, all_frames = 0xFFFF;
-    constexpr std::size_t longest = 256, header_size = 6;
+    constexpr std::uint16_t all_frames = 0xFFFF;
+    constexpr std::size_t longest = sizeof custom_ie_entry::ie_bytes;
     wfd_attributes attributes = wifidirect_build_config_ies(wfd_config_create());
     if (attributes.p2p.size() > longest || attributes.wps.size() > longest) {
         WIFI_LOG(LOG_ERR, "ERR:IE parameter size exceeds limit.\n");
@@ -53,8 +53,8 @@ int wfd_configure()
     }
     std::vector<std::uint8_t> buffer(wfd_largest_command);
     byte_writer out{buffer};
-    out.le16(custom_ie_type);
-    out.le16(static_cast<std::uint16_t>(2 * header_size + attributes.p2p.size() +
+    out.le16(DLAN_CUSTOM_IE_TYPE);
+    out.le16(static_cast<std::uint16_t>(2 * DLAN_CUSTOM_IE_HDR_SIZE + attributes.p2p.size() +
                                         attributes.wps.size()));
     std::uint16_t index = 0;
     for (const auto &list : {attributes.p2p, attributes.wps}) {

@@ -2,6 +2,7 @@
 // value, and those of WPS type (2) | length (2) | value, big-endian.
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/w5j2/wifi_direct/wfd_config.h"
+#include "common/network/wps/attributes.h"
 
 namespace {
 
@@ -24,31 +25,7 @@ enum p2p_attribute : std::uint8_t {
     INVITATION_FLAGS = 18,
 };
 
-enum wps_attribute : std::uint16_t {
-    WPS_ASSOCIATION_STATE = 0x1002,
-    WPS_CONFIG_METHODS = 0x1008,
-    WPS_CONFIGURATION_ERROR = 0x1009,
-    WPS_DEVICE_NAME = 0x1011,
-    WPS_PASSWORD_ID = 0x1012,
-    WPS_MANUFACTURER = 0x1021,
-    WPS_MODEL_NAME = 0x1023,
-    WPS_MODEL_NUMBER = 0x1024,
-    WPS_REQUEST_TYPE = 0x103A,
-    WPS_RESPONSE_TYPE = 0x103B,
-    WPS_RF_BANDS = 0x103C,
-    WPS_SERIAL_NUMBER = 0x1042,
-    WPS_STATE = 0x1044,
-    WPS_UUID = 0x1047,
-    WPS_VERSION = 0x104A,
-    WPS_DEVICE_TYPE = 0x1054,
-};
-
-constexpr std::uint16_t push_button = 0x0080;
 constexpr std::uint8_t operating_class = 81;  // channels 1 to 13
-
-// A category, the alliance's OUI, and a type within the category.
-constexpr std::uint8_t printer_type[] = {0, 3, 0x00, 0x50, 0xF2, 4, 0, 5},
-                       network_type[] = {0, 6, 0x00, 0x50, 0xF2, 4, 0, 1};
 
 template <typename Write>
 void add_p2p(byte_writer &out, p2p_attribute id, Write write_value)
@@ -112,11 +89,11 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
     add_p2p(out, OPERATING_CHANNEL, [&] { write_channel(out, config.operating_channel); });
     add_p2p(out, DEVICE_INFO, [&] {
         address();
-        out.be16(push_button);
-        out.bytes(printer_type);
-        out.u8(1);
-        out.bytes(network_type);
-        add_wps(out, WPS_DEVICE_NAME, as_byte_span(config.device_name));
+        out.be16(WPS_METHOD_BUTTON);
+        out.bytes(wps_printer_type);
+        out.u8(1);  // further types
+        out.bytes(wps_access_point_type);
+        add_wps(out, WPS_DEV_NAME, as_byte_span(config.device_name));
     });
     add_p2p(out, GROUP_ID, [&] {
         address();
@@ -126,7 +103,7 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
     add_p2p(out, DEVICE_ID, address);
     add_p2p(out, INTERFACE, [&] {
         address();
-        out.u8(2);
+        out.u8(2);  // interfaces
         address();
         address();
     });
@@ -152,7 +129,6 @@ std::string pad(std::string name)
 
 std::vector<std::uint8_t> wps_list(const wfd_config &config)
 {
-    constexpr std::uint8_t version = 0x10, not_configured = 1, band_2ghz = 1;
     std::vector<std::uint8_t> list(1024);
     byte_writer out{list};
     auto byte = [&](wps_attribute type, std::uint8_t value) { add_wps(out, type, {&value, 1}); };
@@ -161,18 +137,18 @@ std::vector<std::uint8_t> wps_list(const wfd_config &config)
         out.be16(2);
         out.be16(value);
     };
-    byte(WPS_VERSION, version);
-    byte(WPS_STATE, not_configured);
+    byte(WPS_VERSION, wps_version);
+    byte(WPS_STATE, wps_not_configured);
     byte(WPS_REQUEST_TYPE, 0);
     byte(WPS_RESPONSE_TYPE, 0);
-    word(WPS_CONFIG_METHODS, push_button);
-    add_wps(out, WPS_UUID, config.uuid);
-    add_wps(out, WPS_DEVICE_TYPE, printer_type);
-    byte(WPS_RF_BANDS, band_2ghz);
-    word(WPS_ASSOCIATION_STATE, 0);
-    word(WPS_CONFIGURATION_ERROR, 0);
-    word(WPS_PASSWORD_ID, 0);
-    add_wps(out, WPS_DEVICE_NAME, as_byte_span(pad(config.model_name)));
+    word(WPS_CONFIG_METHODS, WPS_METHOD_BUTTON);
+    add_wps(out, WPS_UUID_E, config.uuid);
+    add_wps(out, WPS_PRIMARY_DEV_TYPE, wps_printer_type);
+    byte(WPS_RF_BANDS, wps_band_2_4_ghz);
+    word(WPS_ASSOC_STATE, 0);
+    word(WPS_CONFIG_ERROR, 0);
+    word(WPS_DEV_PASSWORD_ID, WPS_PASSWORD_PIN);
+    add_wps(out, WPS_DEV_NAME, as_byte_span(pad(config.model_name)));
     add_wps(out, WPS_MANUFACTURER, as_byte_span(config.manufacturer));
     add_wps(out, WPS_MODEL_NAME, as_byte_span(pad(config.model_name)));
     add_wps(out, WPS_MODEL_NUMBER, as_byte_span(config.model_number));

@@ -195,9 +195,9 @@ int wifidirect_get_noa(std::uint8_t index, wfd_absence &absence)
 int wfd_params_configure()
 {
     constexpr std::uint8_t tlvs[] = {WFD_SET, 0,                       // action
-                                     0x7D,    0x01, 1, 0, 1,           //
+                                     0x7D,    0x01, 1, 0, 1,           // only the module knows
                                      0x7C,    0x01, 4, 0, 1, 0, 7, 0,  // discovery period
-                                     0x80,    0x01, 2, 0, 4, 0};
+                                     0x80,    0x01, 2, 0, 4, 0};       // only the module knows
     auto answer = wifidirect_send_hostcmd(WFD_CMD_PARAMS_CONFIG, tlvs);
     if (answer && answer->result == 0)
         return 0;

@@ -17,7 +17,6 @@
 namespace {
 
 constexpr unsigned repeat_after_ms = 5'000;
-constexpr unsigned retry_limit = 3;
 
 // --- the network
 
@@ -171,7 +170,7 @@ private:
     static void tx_timer(void *context)
     {
         auto &self = *static_cast<guest_registration *>(context);
-        if (self.registrar_ && ++self.retries_ < retry_limit)
+        if (self.registrar_ && ++self.retries_ < wps_retry_limit)
             self.transmit();
         else
             self.end_exchange();

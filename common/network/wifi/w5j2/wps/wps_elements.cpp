@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
-constexpr std::uint16_t any_push_button = 0x0280;
 constexpr std::uint16_t in_beacons = 0x0100, in_probe_responses = 0x0020;
 
 // --- the elements
@@ -19,15 +17,16 @@ void put_selected_registrar(const wps_method &method, wps_message &message)
 {
     message.put_u8(WPS_SELECTED_REGISTRAR, 1);
     message.put_u16(WPS_DEV_PASSWORD_ID, method.password_id);
-    message.put_u16(WPS_SELECTED_CONFIG_METHODS, method.is_button() ? any_push_button : 0);
+    message.put_u16(WPS_SELECTED_CONFIG_METHODS,
+                    method.is_button() ? WPS_METHOD_VIRTUAL_BUTTON : 0);
 }
 
 std::vector<std::uint8_t> wps_build_beacon_ie(const wps_method &method)
 {
     const wps_device_data &device = wps_party_defaults();
     wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_STATE, configured);
+    message.put_u8(WPS_VERSION, wps_version);
+    message.put_u8(WPS_STATE, wps_configured);
     put_selected_registrar(method, message);
     message.put(WPS_UUID_E, wps_device_uuid());
     message.put(WPS_PRIMARY_DEV_TYPE, device.type);
@@ -39,10 +38,10 @@ std::vector<std::uint8_t> wps_build_probe_response_ie(const wps_method &method)
 {
     const wps_device_data &device = wps_party_defaults();
     wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_STATE, configured);
+    message.put_u8(WPS_VERSION, wps_version);
+    message.put_u8(WPS_STATE, wps_configured);
     put_selected_registrar(method, message);
-    message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
+    message.put_u8(WPS_RESPONSE_TYPE, wps_access_point_response);
     message.put(WPS_UUID_E, wps_device_uuid());
     wps_build_device_attrs(device, message);
     message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
@@ -60,8 +59,7 @@ class slot_list {
 public:
     slot_list()
     {
-        constexpr std::uint16_t management_elements = 0x0169;
-        out_.le16(management_elements);
+        out_.le16(DLAN_CUSTOM_IE_TYPE);
         length_ = out_.reserve(2);
     }
 

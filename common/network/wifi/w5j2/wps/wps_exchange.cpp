@@ -9,7 +9,6 @@
 namespace {
 
 constexpr unsigned start_patience_ms = 5'000, goodbye_patience_ms = 3'000;
-constexpr unsigned retry_limit = 3;
 constexpr unsigned registration_limit_ms = 120'000;
 
 class exchange {
@@ -60,7 +59,7 @@ private:
     {
         if (is_registered())
             finish(wps_exchange_end::registered);
-        else if (++retries_ >= retry_limit)
+        else if (++retries_ >= wps_retry_limit)
             finish(wps_exchange_end::unserved);
         else
             transmit(std::min(patience_ms_, start_patience_ms));

@@ -42,18 +42,17 @@ bool wps_user_abort()
 
 const wps_device_data &wps_party_defaults()
 {
-    constexpr std::uint16_t push_button = 0x0080, open_or_wpa2 = 0x0021, none_or_aes = 0x0009;
     static wps_device_data device;
     device = {.device_name = text_of(wps_get_model_name),
               .manufacturer = text_of(plat_get_manufacturer, 64),
               .model_name = text_of(wps_get_model_name),
               .model_number = text_of(wps_get_model_number),
               .serial_number = text_of(plat_get_serial_number),
-              .type = {0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
+              .type = wps_printer_type,
               .os_version = 0x00010001,
-              .config_methods = push_button,
-              .auth_types = open_or_wpa2,
-              .encr_types = none_or_aes,
+              .config_methods = WPS_METHOD_BUTTON,
+              .auth_types = WPS_AUTH_OPEN | WPS_AUTH_WPA2,
+              .encr_types = WPS_ENCR_NONE | WPS_ENCR_AES,
               .association_state = 1,
               .has_version2 = false,
               .has_transport_uuid = true};

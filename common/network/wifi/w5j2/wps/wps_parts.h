@@ -23,6 +23,9 @@ wps_uuid wps_device_uuid();
 // Somebody has cancelled the session, or the module goes. It stays so until the next session.
 bool wps_user_abort();
 
+// So often a frame goes out when nobody answers.
+constexpr unsigned wps_retry_limit = 3;
+
 // --- wps_station.cpp
 
 wps_state_t wps_enrollee_start(const wps_method &method, const char *ssid);

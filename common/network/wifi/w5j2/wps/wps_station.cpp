@@ -37,11 +37,10 @@ byte_span wps_element(const w5j2_network &network)
 
 wps_parse_attr wps_attributes(const w5j2_network &network)
 {
-    constexpr std::size_t vendor_size = 4;
     wps_parse_attr attributes;
     byte_span element = wps_element(network);
-    if (element.size() <= vendor_size ||
-        wps_parse_msg(element.subspan(vendor_size), attributes) != 0)
+    if (element.size() <= wps_vendor_size ||
+        wps_parse_msg(element.subspan(wps_vendor_size), attributes) != 0)
         return {};
     return attributes;
 }
