@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr int usage_status = 2;
 constexpr unsigned highest_engine_speed = machine::mechanism_clock::highest_speed;
 constexpr unsigned highest_scanner_speed = machine::scanner_pace::highest_speed;
 

@@ -19,12 +19,14 @@ struct options {
     std::optional<std::string> order;  // for the operator of a printer that runs already
     bool panel = false;                // show the panel of a printer that runs already
     bool quiet = false;                // leave the console as it is at power-on
-    bool exit_on_halt = false;         // end with halt_status when the firmware halts
+    bool exit_on_halt = false;         // end with status 3 when the firmware halts
     bool stay_on = false;              // don't switch off at the end of a script
     bool service = false;              // start with service access on
 };
 
-// Ends the program with a clear line and status 2 when something is wrong, and after --help.
+constexpr int usage_status = 2;
+
+// Ends the program after --help, and with a clear line and this status when something is wrong.
 options read_options(int argc, char **argv);
 // Ends it in the same way, for an option that turns out not to work.
 [[noreturn]] void refuse(const std::string &what);

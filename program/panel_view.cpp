@@ -11,11 +11,11 @@
 #include <unistd.h>
 
 #include "program/operator_desk.h"
+#include "program/options.h"
 
 namespace {
 
 constexpr int refresh_ms = 100;
-constexpr int usage_status = 2;
 constexpr unsigned short least_columns = 64, least_rows = 14;
 
 constexpr struct {

@@ -209,6 +209,19 @@ bool is_delete(char key)
     return key == '\b' || key == delete_key;
 }
 
+// Names of files may have letters outside ASCII, which take several bytes in UTF-8.
+bool is_text(char key)
+{
+    return std::isprint(static_cast<unsigned char>(key)) || !isascii(key);
+}
+
+void erase_last_letter(std::string &line)
+{
+    while ((line.back() & 0xC0) == 0x80)  // not the letter's first byte
+        line.pop_back();
+    line.pop_back();
+}
+
 // Empty after Ctrl-], and when the terminal was closed. In the background there are no keys.
 std::optional<char> read_key()
 {
@@ -237,9 +250,9 @@ bool read_order()
         if (is_enter(*key))
             break;
         if (is_delete(*key)) {
-            line.pop_back();
+            erase_last_letter(line);
             echo("\b \b");
-        } else if (std::isprint(static_cast<unsigned char>(*key))) {
+        } else if (is_text(*key)) {
             line += *key;
             echo({*key});
         }

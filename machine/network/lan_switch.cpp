@@ -6,7 +6,6 @@ namespace machine {
 namespace {
 
 constexpr std::size_t most_stations = 4096;
-constexpr std::size_t mac_size = sizeof(mac_address);
 
 mac_address mac_at(frame_view ethernet, std::size_t offset)
 {

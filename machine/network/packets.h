@@ -12,6 +12,7 @@ using bytes = std::vector<std::uint8_t>;
 using mac_address = std::array<std::uint8_t, 6>;
 using ip_address = bytes;  // 4 or 16
 
+constexpr std::size_t mac_size = sizeof(mac_address);
 constexpr mac_address broadcast_mac = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
 constexpr std::uint8_t protocol_icmp = 1;
@@ -26,7 +27,7 @@ constexpr std::size_t tcp_flags_offset = 13;
 // A new locally administered address.
 mac_address random_mac();
 
-// Of a text like "10.0.2.15" or "fe80::1". Empty when it is malformed.
+// Reads a text like "10.0.2.15" or "fe80::1". Empty when it is malformed.
 ip_address ip(const char *text);
 bool is_ipv6(const ip_address &address);
 // Where frames for a multicast group go.

@@ -56,7 +56,7 @@ private:
     std::mutex lock_;
     std::vector<frame> from_printer_;  // under the lock
 
-    // The host thread's own.
+    // Only the host thread uses these.
     std::vector<frame> to_printer_;
     std::vector<pollfd> descriptors_;
     std::vector<int> forward_descriptors_;

@@ -11,6 +11,9 @@ constexpr unsigned management_rate = 10, data_rate = 650, data_rate_without_11n 
 constexpr std::uint16_t capability_network = 0x0001, capability_privacy = 0x0010,
                         capability_short_slot = 0x0400;
 
+// Two bits that are set beside an association id.
+constexpr std::uint16_t association_id_marks = 0xC000;
+
 // 1 to 11 Mbit/s are basic rates; 802.11g adds 6 to 54.
 constexpr std::uint8_t usual_rates[] = {0x82, 0x84, 0x8B, 0x96, 12, 18, 24, 36};
 constexpr std::uint8_t more_rates[] = {48, 72, 96, 108};

@@ -113,7 +113,6 @@ bool access_point_mac::is_welcome(const mac_address &address) const
 
 void access_point_mac::answer_association(const air_frame &heard, const mpdu_header &header)
 {
-    constexpr std::uint16_t id_marks = 0xC000;
     const mac_address &who = header.transmitter;
     frame_view elements = elements_of(heard.mpdu);
     if (auto before = stations_.find(who); before != stations_.end())
@@ -125,7 +124,7 @@ void access_point_mac::answer_association(const air_frame &heard, const mpdu_hea
     bytes body;
     append_le16(body, capability_network | capability_short_slot);
     append_le16(body, answer);
-    append_le16(body, id | id_marks);
+    append_le16(body, id | association_id_marks);
     append_rates(body);
     bool has_qos = settings_.has_11n && find_vendor_element(elements, vendor_wmm);
     if (has_qos)

@@ -1,7 +1,6 @@
 #include "machine/radio/access_point_mac.h"
 
 #include <algorithm>
-#include <deque>
 #include <utility>
 
 #include "common/base/bytes/byte_reader.h"
@@ -217,10 +216,9 @@ void access_point_mac::ask(const mac_address &silent)
 
 void access_point_mac::make_group_key()
 {
-    constexpr std::size_t sizes[] = {5, 13, 32, 16};
     group_.suite = settings_.security.group;
     group_.key_id = group_.key_id == 1 ? 2 : 1;
-    group_.key.resize(sizes[static_cast<unsigned>(group_.suite)]);
+    group_.key.resize(key_size_of(group_.suite));
     std::ranges::generate(group_.key, [] { return static_cast<std::uint8_t>(random_word()); });
 }
 
@@ -234,7 +232,7 @@ void access_point_mac::renew_group_key()
     use_group_key();
 }
 
-// Once all stations have it.
+// Encrypts with the newest group key once all stations have it.
 void access_point_mac::use_group_key()
 {
     bool is_awaited = std::ranges::any_of(stations_, [](const auto &each) {

@@ -1,8 +1,8 @@
 // access_point_mac.h: the 802.11 of an access point. It sends beacons, admits stations, checks
 // their passphrase, and carries Ethernet frames between them and the network behind it.
 //
-//     access_point_mac cafe{air, address, {.frame = [&](frame_view sent) { wire.transmit(sent);
-//     }}}; cafe.start({.name = "cafe", .channel = 1});
+//     access_point_mac cafe{air, address, {.frame = send_to_wire}};
+//     cafe.start({.name = "cafe", .channel = 1});
 #pragma once
 
 #include <deque>

@@ -14,12 +14,6 @@ constexpr std::size_t most_waiting = 4096;
 constexpr std::size_t receiver_offset = 4;
 constexpr std::size_t receiver_end = 10;  // the shortest frame ends here
 
-nanoseconds duration_of(const air_frame &frame)
-{
-    constexpr nanoseconds bit_at_100_kbit = 10us;
-    return overhead + frame.mpdu.size() * 8 * bit_at_100_kbit / std::max(frame.rate, slowest_rate);
-}
-
 mac_address receiver_of(const bytes &mpdu)
 {
     mac_address receiver;
@@ -34,6 +28,12 @@ bool is_tuned(const radio &who, unsigned channel)
 }
 
 }  // namespace
+
+nanoseconds duration_of(const air_frame &frame)
+{
+    constexpr nanoseconds bit_at_100_kbit = 10us;
+    return overhead + frame.mpdu.size() * 8 * bit_at_100_kbit / std::max(frame.rate, slowest_rate);
+}
 
 void air::join(radio &joining, int signal)
 {

@@ -22,6 +22,9 @@ struct air_frame {
     int signal = 0;     // dBm as the receiver hears it; the air sets it
 };
 
+// How long a frame keeps its channel busy, with its acknowledgement.
+nanoseconds duration_of(const air_frame &frame);
+
 // Whoever has an antenna: a module's model, an access point, a far end.
 class radio {
 public:

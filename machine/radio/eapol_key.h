@@ -72,7 +72,7 @@ key_nonce random_nonce();
 // The key for the station's end: sending and receiving are exchanged.
 bytes reversed_link_key(frame_view key);
 
-// Of an Ethernet frame. Nothing when it is no EAPOL-Key frame, or a damaged one.
+// Reads an EAPOL-Key frame with its Ethernet header. Nothing when it is another frame, or damaged.
 std::optional<eapol_key> read_eapol_key(frame_view ethernet);
 // Adds the MIC if the information says that there is one.
 frame write_eapol_key(const mac_address &to, const mac_address &from, const eapol_key &key,

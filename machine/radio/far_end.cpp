@@ -57,8 +57,11 @@ bool far_end::receive(frame_view arrived)
 void far_end::transmit(frame_view mpdu, unsigned channel)
 {
     if (std::optional<mpdu_header> header = read_header(mpdu);
-        header && !is_group(header->transmitter) && senders_.size() < most_senders)
+        header && !is_group(header->transmitter)) {
+        if (senders_.size() >= most_senders)
+            senders_.clear();  // a computer takes a new address whenever it looks for networks
         senders_.insert(header->transmitter);
+    }
     air_.send(*this, {copy_of(mpdu), channel, is_data(mpdu) ? data_rate : management_rate});
 }
 

@@ -19,7 +19,7 @@ public:
     [[nodiscard]] bool receive(frame_view arrived);
 
     unsigned channel() const override { return any_channel; }
-    // All addresses that it has sent from.
+    // The addresses that it has sent from lately.
     bool owns(const mac_address &address) const override { return senders_.contains(address); }
     void hear(const air_frame &heard) override;
 

@@ -72,6 +72,23 @@ TEST_F(FarEnd, may_scan_at_5_ghz)
     EXPECT_TRUE(client.receive(message));
 }
 
+TEST_F(FarEnd, owns_its_address_after_thousands_of_others)
+{
+    far_end client{air, [](const bytes &) {}};
+    mac_address address{2};
+    for (unsigned i = 0; i < 2000; ++i) {
+        address[4] = static_cast<std::uint8_t>(i >> 8);
+        address[5] = static_cast<std::uint8_t>(i);
+        bytes probe = write_header({.kind = frame_kind::probe_request, .transmitter = address});
+        bytes message;
+        append_le16(message, probe.size());
+        append_le16(message, frequency_of(6));
+        append(message, probe);
+        ASSERT_TRUE(client.receive(message));
+        EXPECT_TRUE(client.owns(address));
+    }
+}
+
 TEST_F(FarEnd, hears_the_usual_networks)
 {
     lan_switch lan;

@@ -8,7 +8,6 @@ namespace machine {
 namespace {
 
 constexpr std::size_t shortest_header = 24;
-constexpr std::size_t mac_size = sizeof(mac_address);
 constexpr std::size_t ethernet_header_size = 14;
 constexpr std::size_t sequence_offset = 22;
 constexpr std::uint8_t type_mask = 0x0C;
@@ -20,9 +19,6 @@ constexpr std::uint8_t subtype_qos = 0x80;
 constexpr std::uint8_t qos_tid_mask = 0x0F;
 constexpr std::uint8_t qos_is_amsdu = 0x80;
 constexpr std::uint8_t both_ways = flag_to_network | flag_from_network;
-
-// What stands between the addresses and the type of an Ethernet frame's content.
-constexpr std::uint8_t llc_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
 
 constexpr struct {
     frame_kind kind;
@@ -62,7 +58,8 @@ std::optional<frame> ethernet_of(const mac_address &to, const mac_address &from,
     return written;
 }
 
-// An aggregate that begins as a single frame does is one, with a changed bit.
+// A single frame becomes an aggregate when somebody changes one bit of its header, which no MIC
+// covers. It is told by the LLC header at its start, and dropped.
 std::vector<frame> split_amsdu(frame_view body)
 {
     std::vector<frame> all;

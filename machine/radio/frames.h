@@ -78,6 +78,8 @@ bool is_group(const mac_address &address);
 // --- Ethernet
 
 constexpr std::uint16_t type_eapol = 0x888E;
+// In 802.11, an Ethernet frame's type and content come behind these bytes.
+constexpr std::uint8_t llc_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
 
 // A data frame without sequence number and encryption. `ethernet` has its 14-byte header.
 bytes write_data(frame_view ethernet, const mac_address &bssid, data_way way, bool with_qos);

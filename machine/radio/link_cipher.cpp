@@ -162,6 +162,11 @@ void begin_ccm(EVP_CIPHER_CTX *context, bool encrypts, std::size_t nonce_size, s
 
 }  // namespace
 
+std::size_t key_size_of(cipher_suite suite)
+{
+    return sizes_of(suite).key;
+}
+
 void link_cipher::context_deleter::operator()(evp_cipher_ctx_st *context) const
 {
     EVP_CIPHER_CTX_free(context);
@@ -170,7 +175,7 @@ void link_cipher::context_deleter::operator()(evp_cipher_ctx_st *context) const
 link_cipher::link_cipher(cipher_suite suite, frame_view key, unsigned key_id)
     : suite_{suite}, key_id_{key_id & 3}, key_{copy_of(key)}
 {
-    key_.resize(sizes_of(suite).key);
+    key_.resize(key_size_of(suite));
     if (suite != cipher_suite::ccmp)
         return;
     context_.reset(EVP_CIPHER_CTX_new());

@@ -15,13 +15,16 @@ namespace machine {
 
 enum class cipher_suite : std::uint8_t { wep40, wep104, tkip, ccmp };
 
+// How long a cipher's keys are: 5, 13, 32 and 16 bytes. That of TKIP is the temporal key (16), the
+// MIC key for sending (8) and the one for receiving (8).
+std::size_t key_size_of(cipher_suite suite);
+
 class link_cipher {
 public:
     enum class verdict : std::uint8_t { good, not_protected, replayed, bad_icv, bad_mic };
 
-    // The key has 5, 13, 32 and 16 bytes; a shorter one is filled with zeros. That of TKIP is the
-    // temporal key (16), the MIC key for sending (8) and the one for receiving (8). `key_id` is 0
-    // to 3, and stands in what protect() makes; open() takes any.
+    // A key that is too short is filled with zeros. `key_id` is 0 to 3, and stands in what
+    // protect() makes; open() takes any.
     link_cipher(cipher_suite suite, frame_view key, unsigned key_id);
 
     cipher_suite suite() const { return suite_; }

@@ -3,8 +3,8 @@
 // An input is a list of frames. Each is a whole one, or changes to one that was heard while a guest
 // joined:
 //
-//     0x80 and up, size (1), frame    |    number of a frame heard, count (1), count changes (3
-//     each)
+//     0x80 and up | size (1) | frame
+//     number of a frame heard | count (1) | changes (3 each)
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

@@ -19,6 +19,66 @@ constexpr std::size_t mac_attribute = 12;
 enum op : unsigned { op_start = 1, op_nack = 3, op_message = 4, op_done = 5 };
 enum type : unsigned { m1 = 4, m2, m2d, m3, m4, m5, m6, m7, m8, ack, nack, done };
 
+enum attribute_id : unsigned {
+    id_association_state = 0x1002,
+    id_authentication_type = 0x1003,
+    id_authentication_types = 0x1004,
+    id_authenticator = 0x1005,
+    id_config_methods = 0x1008,
+    id_config_error = 0x1009,
+    id_connection_types = 0x100D,
+    id_credential = 0x100E,
+    id_encryption_type = 0x100F,
+    id_encryption_types = 0x1010,
+    id_device_name = 0x1011,
+    id_password_id = 0x1012,
+    id_guest_hash_1 = 0x1014,
+    id_guest_hash_2 = 0x1015,
+    id_guest_secret_1 = 0x1016,
+    id_encrypted_settings = 0x1018,
+    id_guest_nonce = 0x101A,
+    id_key_wrap_authenticator = 0x101E,
+    id_mac_address = 0x1020,
+    id_manufacturer = 0x1021,
+    id_message_type = 0x1022,
+    id_model_name = 0x1023,
+    id_model_number = 0x1024,
+    id_network_index = 0x1026,
+    id_network_key = 0x1027,
+    id_os_version = 0x102D,
+    id_public_key = 0x1032,
+    id_registrar_nonce = 0x1039,
+    id_response_type = 0x103B,
+    id_bands = 0x103C,
+    id_registrar_hash_1 = 0x103D,
+    id_registrar_hash_2 = 0x103E,
+    id_registrar_secret_1 = 0x103F,
+    id_registrar_secret_2 = 0x1040,
+    id_is_selected = 0x1041,
+    id_serial_number = 0x1042,
+    id_state = 0x1044,
+    id_network_name = 0x1045,
+    id_uuid = 0x1047,
+    id_registrar_uuid = 0x1048,
+    id_vendor_extension = 0x1049,
+    id_version = 0x104A,
+    id_selected_methods = 0x1053,
+    id_device_type = 0x1054,
+};
+
+// Bits of the kinds of authentication, and of encryption.
+constexpr std::uint16_t auth_open = 0x01, auth_wpa = 0x02, auth_wpa2 = 0x20;
+constexpr std::uint16_t cipher_none = 0x01, cipher_tkip = 0x04, cipher_aes = 0x08;
+
+// Bits of the configuration methods, and the kinds of password that go with them.
+constexpr std::uint16_t by_display = 0x0008, by_keypad = 0x0100, by_button = 0x0280,
+                        all_methods = by_display | by_keypad | by_button;
+constexpr std::uint16_t password_of_device = 0, password_of_button = 4;
+
+constexpr std::uint8_t eap_request = 1, eap_response = 2, eap_failure = 4;
+constexpr std::uint8_t eap_identity = 1, eap_expanded = 254;
+constexpr std::uint8_t eapol_start = 1;  // a frame's type
+
 bytes random_bytes(std::size_t count)
 {
     bytes out(count);
@@ -115,21 +175,26 @@ bytes aes(const bytes &key, const bytes &iv, const bytes &data, bool encrypts)
 
 bytes head(type what)
 {
-    return attribute(0x104A, {0x10}) + attribute(0x1022, {static_cast<std::uint8_t>(what)});
+    return attribute(id_version, {0x10}) +
+           attribute(id_message_type, {static_cast<std::uint8_t>(what)});
 }
 
-const bytes version_2 = attribute(0x1049, {0x00, 0x37, 0x2A, 0, 1, 0x20});
-const bytes device = attribute(0x1021, text("Nimbra")) + attribute(0x1023, text("Router")) +
-                     attribute(0x1024, text("1")) + attribute(0x1042, text("1")) +
-                     attribute(0x1054, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +
-                     attribute(0x1011, text("Router"));
+const bytes version_2 = attribute(id_vendor_extension, {0x00, 0x37, 0x2A, 0, 1, 0x20});
+const bytes device =
+    attribute(id_manufacturer, text("Nimbra")) + attribute(id_model_name, text("Router")) +
+    attribute(id_model_number, text("1")) + attribute(id_serial_number, text("1")) +
+    attribute(id_device_type, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +
+    attribute(id_device_name, text("Router"));
 
 bytes abilities(const bytes &password_id)
 {
-    return attribute(0x1004, number(0x23, 2)) + attribute(0x1010, number(0x0D, 2)) +
-           attribute(0x100D, {1}) + attribute(0x1008, number(0x0388, 2)) + device +
-           attribute(0x103C, {1}) + attribute(0x1002, {0, 0}) + attribute(0x1009, {0, 0}) +
-           attribute(0x1012, password_id) + attribute(0x102D, {0x80, 0, 0, 0});
+    return attribute(id_authentication_types, number(auth_open | auth_wpa | auth_wpa2, 2)) +
+           attribute(id_encryption_types, number(cipher_none | cipher_tkip | cipher_aes, 2)) +
+           attribute(id_connection_types, {1}) +
+           attribute(id_config_methods, number(all_methods, 2)) + device +
+           attribute(id_bands, {1}) + attribute(id_association_state, {0, 0}) +
+           attribute(id_config_error, {0, 0}) + attribute(id_password_id, password_id) +
+           attribute(id_os_version, {0x80, 0, 0, 0});
 }
 
 }  // namespace
@@ -156,11 +221,15 @@ void wps_registrar::announce()
     if (is_waiting()) {
         bytes uuid(10);
         bytes content =
-            attribute(0x104A, {0x10}) + attribute(0x1044, {2}) + attribute(0x1041, {1}) +
-            attribute(0x1012, number(is_button_ ? 4 : 0, 2)) +
-            attribute(0x1053, number(is_button_ ? 0x0280 : 0x0108, 2)) + attribute(0x103B, {3}) +
-            attribute(0x1047, uuid + bytes(point_.address().begin(), point_.address().end())) +
-            device + attribute(0x1008, number(0x0388, 2)) + version_2;
+            attribute(id_version, {0x10}) + attribute(id_state, {2}) +
+            attribute(id_is_selected, {1}) +
+            attribute(id_password_id,
+                      number(is_button_ ? password_of_button : password_of_device, 2)) +
+            attribute(id_selected_methods,
+                      number(is_button_ ? by_button : by_display | by_keypad, 2)) +
+            attribute(id_response_type, {3}) +
+            attribute(id_uuid, uuid + bytes(point_.address().begin(), point_.address().end())) +
+            device + attribute(id_config_methods, number(all_methods, 2)) + version_2;
         append_vendor_element(elements, vendor_wps, content);
     }
     point_.set_elements(elements, elements);
@@ -180,8 +249,9 @@ void wps_registrar::send_eap(unsigned code, bytes rest)
 void wps_registrar::send(unsigned op_code, const bytes &message)
 {
     ++identifier_;
-    send_eap(1, bytes{254, 0x00, 0x37, 0x2A, 0, 0, 0, 1, static_cast<std::uint8_t>(op_code), 0} +
-                    message);
+    send_eap(eap_request, bytes{eap_expanded, 0x00, 0x37, 0x2A, 0, 0, 0, 1,
+                                static_cast<std::uint8_t>(op_code), 0} +
+                              message);
     last_message_ = message;
 }
 
@@ -190,23 +260,24 @@ void wps_registrar::take(frame_view ethernet)
     if (!is_waiting() || ethernet.size() < eap_start)
         return;
     mac_address from = ethernet_source(ethernet);
-    if (ethernet[ethernet_header + 1] == 1) {  // EAPOL-Start
+    if (ethernet[ethernet_header + 1] == eapol_start) {
         guest_ = from;
         ++identifier_;
-        send_eap(1, {1});
+        send_eap(eap_request, {eap_identity});
         return;
     }
     bytes eap(ethernet.begin() + eap_start, ethernet.end());
-    if (from != guest_ || eap.size() < 5 || eap[0] != 2 || eap[1] != identifier_)
+    if (from != guest_ || eap.size() < 5 || eap[0] != eap_response || eap[1] != identifier_)
         return;
     std::size_t length = eap[2] << 8 | eap[3];
     if (length < 5 || length > eap.size())
         return;
     eap.resize(length);
-    if (eap[4] == 1 && bytes(eap.begin() + 5, eap.end()) == text("WFA-SimpleConfig-Enrollee-1-0")) {
+    if (eap[4] == eap_identity &&
+        bytes(eap.begin() + 5, eap.end()) == text("WFA-SimpleConfig-Enrollee-1-0")) {
         awaited_ = m1;
         send(op_start, {});
-    } else if (eap[4] == 254 && eap.size() >= 14) {
+    } else if (eap[4] == eap_expanded && eap.size() >= 14) {
         take_message(eap[12], bytes(eap.begin() + 14, eap.end()));
     }
 }
@@ -216,18 +287,19 @@ void wps_registrar::take(frame_view ethernet)
 void wps_registrar::refuse(unsigned error)
 {
     awaited_ = nack;
-    send(op_nack, head(nack) + attribute(0x101A, guest_nonce_) + attribute(0x1039, nonce_) +
-                      attribute(0x1009, number(error, 2)) + version_2);
+    send(op_nack, head(nack) + attribute(id_guest_nonce, guest_nonce_) +
+                      attribute(id_registrar_nonce, nonce_) +
+                      attribute(id_config_error, number(error, 2)) + version_2);
 }
 
 void wps_registrar::take_message(unsigned op_code, const bytes &message)
 {
     constexpr unsigned wrong_password = 18;
     attributes received = read(message);
-    bytes what = value_of(received, 0x1022);
+    bytes what = value_of(received, id_message_type);
     if (op_code == op_nack || awaited_ == nack) {
         awaited_ = 0;
-        send_eap(4, {});
+        send_eap(eap_failure, {});
         point_.throw_out(guest_);
         return;
     }
@@ -236,24 +308,26 @@ void wps_registrar::take_message(unsigned op_code, const bytes &message)
     if (awaited_ == m1)
         return answer_m1(received, message);
     if (awaited_ == done) {
-        send_eap(4, {});
+        send_eap(eap_failure, {});
         point_.throw_out(guest_);
         return end();
     }
     if (message.size() < mac_attribute)
         return refuse(0);
     bytes covered(message.begin(), message.end() - mac_attribute);
-    if (value_of(received, 0x1005) != hmac(authentication_key_, last_message_ + covered, 8))
+    if (value_of(received, id_authenticator) !=
+        hmac(authentication_key_, last_message_ + covered, 8))
         return refuse(0);
     last_message_ = message;
-    bytes begun = attribute(0x101A, guest_nonce_);
+    bytes begun = attribute(id_guest_nonce, guest_nonce_);
     if (awaited_ == m3) {
         answer_m3(received);
     } else if (awaited_ == m5) {
         if (!proves_half(received, 0))
             return refuse(wrong_password);
         awaited_ = m7;
-        send(op_message, authentic(head(m6) + begun + encrypt(attribute(0x1040, secret_[1]))));
+        send(op_message,
+             authentic(head(m6) + begun + encrypt(attribute(id_registrar_secret_2, secret_[1]))));
     } else if (awaited_ == m7) {
         if (!proves_half(received, 1))
             return refuse(wrong_password);
@@ -267,26 +341,28 @@ void wps_registrar::take_message(unsigned op_code, const bytes &message)
 
 bytes wps_registrar::credential(const network &told) const
 {
-    return attribute(0x100E, attribute(0x1026, {1}) + attribute(0x1045, text(told.name)) +
-                                 attribute(0x1003, number(0x20, 2)) +
-                                 attribute(0x100F, number(8, 2)) +
-                                 attribute(0x1027, text(told.passphrase)) +
-                                 attribute(0x1020, bytes(guest_.begin(), guest_.end())));
+    return attribute(id_credential,
+                     attribute(id_network_index, {1}) +
+                         attribute(id_network_name, text(told.name)) +
+                         attribute(id_authentication_type, number(auth_wpa2, 2)) +
+                         attribute(id_encryption_type, number(cipher_aes, 2)) +
+                         attribute(id_network_key, text(told.passphrase)) +
+                         attribute(id_mac_address, bytes(guest_.begin(), guest_.end())));
 }
 
 void wps_registrar::answer_m1(const attributes &received, const bytes &message)
 {
-    guest_nonce_ = value_of(received, 0x101A);
-    guest_key_ = value_of(received, 0x1032);
+    guest_nonce_ = value_of(received, id_guest_nonce);
+    guest_key_ = value_of(received, id_public_key);
     nonce_ = random_bytes(16);
-    bytes own_password = number(is_button_ ? 4 : 0, 2);
-    if (value_of(received, 0x1012) != own_password)
+    bytes own_password = number(is_button_ ? password_of_button : password_of_device, 2);
+    if (value_of(received, id_password_id) != own_password)
         return answer_with_m2d(own_password);
     bytes private_key = random_bytes(prime_size - 1);
     key_ = power({}, private_key);
     bytes shared = power(guest_key_, private_key), digest(32);
     EVP_Digest(shared.data(), shared.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
-    bytes seed = hmac(digest, guest_nonce_ + value_of(received, 0x1020) + nonce_);
+    bytes seed = hmac(digest, guest_nonce_ + value_of(received, id_mac_address) + nonce_);
     bytes keys;
     for (unsigned i = 1; i <= 3; ++i)
         keys = keys + hmac(seed, number(i, 4) + text("Wi-Fi Easy and Secure Key Derivation") +
@@ -295,36 +371,39 @@ void wps_registrar::answer_m1(const attributes &received, const bytes &message)
     wrapping_key_.assign(keys.begin() + 32, keys.begin() + 48);
     last_message_ = message;
     awaited_ = m3;
-    send(op_message, authentic(head(m2) + attribute(0x101A, guest_nonce_) +
-                               attribute(0x1039, nonce_) + attribute(0x1048, bytes(16, 1)) +
-                               attribute(0x1032, key_) + abilities(own_password)));
+    send(op_message, authentic(head(m2) + attribute(id_guest_nonce, guest_nonce_) +
+                               attribute(id_registrar_nonce, nonce_) +
+                               attribute(id_registrar_uuid, bytes(16, 1)) +
+                               attribute(id_public_key, key_) + abilities(own_password)));
 }
 
 // The guest comes with another kind of password. Whatever it answers, it is sent away.
 void wps_registrar::answer_with_m2d(const bytes &own_password)
 {
     awaited_ = nack;
-    send(op_message, head(m2d) + attribute(0x101A, guest_nonce_) + attribute(0x1039, nonce_) +
-                         attribute(0x1048, bytes(16, 1)) + abilities(own_password) + version_2);
+    send(op_message, head(m2d) + attribute(id_guest_nonce, guest_nonce_) +
+                         attribute(id_registrar_nonce, nonce_) +
+                         attribute(id_registrar_uuid, bytes(16, 1)) + abilities(own_password) +
+                         version_2);
 }
 
 void wps_registrar::answer_m3(const attributes &received)
 {
-    promised_[0] = value_of(received, 0x1014);
-    promised_[1] = value_of(received, 0x1015);
+    promised_[0] = value_of(received, id_guest_hash_1);
+    promised_[1] = value_of(received, id_guest_hash_2);
     for (bytes &secret : secret_)
         secret = random_bytes(16);
     awaited_ = m5;
-    send(op_message,
-         authentic(head(m4) + attribute(0x101A, guest_nonce_) +
-                   attribute(0x103D, hash(secret_[0], 0)) + attribute(0x103E, hash(secret_[1], 1)) +
-                   encrypt(attribute(0x103F, secret_[0]))));
+    send(op_message, authentic(head(m4) + attribute(id_guest_nonce, guest_nonce_) +
+                               attribute(id_registrar_hash_1, hash(secret_[0], 0)) +
+                               attribute(id_registrar_hash_2, hash(secret_[1], 1)) +
+                               encrypt(attribute(id_registrar_secret_1, secret_[0]))));
 }
 
 bool wps_registrar::proves_half(const attributes &received, unsigned half) const
 {
-    attributes settings = decrypt(value_of(received, 0x1018));
-    return hash(value_of(settings, 0x1016 + half), half) == promised_[half];
+    attributes settings = decrypt(value_of(received, id_encrypted_settings));
+    return hash(value_of(settings, id_guest_secret_1 + half), half) == promised_[half];
 }
 
 // --- cryptography
@@ -332,14 +411,16 @@ bool wps_registrar::proves_half(const attributes &received, unsigned half) const
 bytes wps_registrar::authentic(bytes message) const
 {
     message = std::move(message) + version_2;
-    return message + attribute(0x1005, hmac(authentication_key_, last_message_ + message, 8));
+    return message +
+           attribute(id_authenticator, hmac(authentication_key_, last_message_ + message, 8));
 }
 
 bytes wps_registrar::encrypt(bytes settings) const
 {
-    settings = settings + attribute(0x101E, hmac(authentication_key_, settings, 8));
+    settings =
+        settings + attribute(id_key_wrap_authenticator, hmac(authentication_key_, settings, 8));
     bytes iv = random_bytes(16);
-    return attribute(0x1018, iv + aes(wrapping_key_, iv, settings, true));
+    return attribute(id_encrypted_settings, iv + aes(wrapping_key_, iv, settings, true));
 }
 
 wps_registrar::attributes wps_registrar::decrypt(const bytes &settings) const

@@ -30,7 +30,7 @@ public:
     {
     }
 
-    // Of another band, say. Guests get it too, after the network itself.
+    // Names another network that guests get too, such as the same on another band.
     void tell_also(network other) { others_.push_back(std::move(other)); }
 
     void press_button() { begin("", true); }

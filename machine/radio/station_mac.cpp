@@ -11,7 +11,6 @@ namespace {
 
 constexpr unsigned most_tries = 4;
 constexpr nanoseconds longest_answer = 200ms;
-constexpr std::uint16_t association_id_mask = 0x3FFF;
 
 bool is_beacon(frame_view mpdu)
 {
@@ -218,7 +217,7 @@ void station_mac::take_association(frame_view mpdu)
     byte_reader in{mpdu.subspan(header_size(mpdu))};
     in.skip(2);  // capabilities
     std::uint16_t status = in.le16();
-    association_id_ = in.le16() & association_id_mask;
+    association_id_ = in.le16() & ~association_id_marks;
     if (in.failed())
         return;
     if (status == 0) {
@@ -311,10 +310,9 @@ void station_mac::doze(bool dozing)
 
 void station_mac::poll_for_frame()
 {
-    constexpr std::uint16_t id_marks = 0xC000;
     bytes poll = write_header(
         {.kind = frame_kind::ps_poll, .receiver = order_.bssid, .transmitter = address_});
-    std::uint16_t marked = association_id_ | id_marks;
+    std::uint16_t marked = association_id_ | association_id_marks;
     poll[2] = static_cast<std::uint8_t>(marked);
     poll[3] = static_cast<std::uint8_t>(marked >> 8);
     transmit(std::move(poll), management_rate);

@@ -3,10 +3,11 @@
 //
 //     station_mac phone{air, address, {.frame = take, .lost = search_again}};
 //     phone.scan({.names = {"home"}}, [&](std::vector<heard_network> found) { ... });
-//     phone.join({.bssid = bssid, .channel = 6, .elements = elements}, [&](join_result result) {
-//     ... });
+//     phone.join({.bssid = bssid, .channel = 6, .elements = elements},
+//                [&](join_result result) { ... });
 #pragma once
 
+#include "machine/radio/abilities.h"
 #include "machine/radio/air.h"
 #include "machine/radio/frames.h"
 #include "machine/radio/link_keys.h"
@@ -35,7 +36,7 @@ struct join_order {
     mac_address bssid;
     unsigned channel;
     authentication algorithm = authentication::open;  // for a shared key the WEP keys must be set
-    std::uint16_t capabilities = 0x0401;
+    std::uint16_t capabilities = capability_network | capability_short_slot;
     std::uint16_t listen_interval = 10;
     bytes elements;  // of the association request: name, rates and all others
 };
@@ -76,7 +77,7 @@ public:
     void leave(std::uint16_t reason = reason_leaving);
     bool is_joined() const { return state_ == state::joined; }
     const mac_address &bssid() const { return order_.bssid; }
-    // Of the last frame from the access point, in dBm.
+    // That of the access point's last frame, in dBm.
     int signal() const { return signal_; }
 
     // They last until leave(), join() or a loss.
@@ -86,7 +87,7 @@ public:
     void send(frame_view ethernet, air::sent_action sent = {});
 
     void send_action(frame_view body) { transmit_management(frame_kind::action, body); }
-    // Of the frame that an event tells about.
+    // The header of the frame that an event tells about.
     const mpdu_header &received() const { return received_; }
 
     // A dozing station hears its access point only when that has frames for it.

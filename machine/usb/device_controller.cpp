@@ -36,7 +36,7 @@ constexpr std::uint32_t status_transfer = 1 << 0, status_error = 1 << 1,
                         status_nak = 1 << 16;
 constexpr std::uint32_t port_connected = 1 << 0, port_in_reset = 1 << 8, port_high_speed = 1 << 9,
                         port_force_full_speed = 1 << 24, port_writable = 0x018F0000;
-// Of each half of ENDPTCTRL.
+// Bits of each half of ENDPTCTRL.
 constexpr std::uint32_t control_stall = 1 << 0, control_toggle_reset = 1 << 6,
                         control_enable = 1 << 7;
 constexpr std::uint32_t both_ways = 0x00010001;

@@ -8,6 +8,7 @@
 //     its answer    status
 #include "machine/usb/usbip_session.h"
 
+#include <cerrno>
 #include <numeric>
 
 #include "common/base/bytes/byte_writer.h"
@@ -24,7 +25,7 @@ constexpr std::uint32_t command_submit = 1, command_unlink = 2, answer_submit = 
                         answer_unlink = 4;
 constexpr std::uint32_t flag_zero_packet = 0x40;
 constexpr std::size_t path_size = 256, bus_id_size = 32, header_size = 48;
-constexpr std::int32_t status_unlinked = -104;
+constexpr std::int32_t status_unlinked = -ECONNRESET;
 
 constexpr std::size_t longest_transfer = 16 << 20;
 constexpr std::size_t most_waiting_bytes = 64 << 20;
@@ -35,10 +36,10 @@ constexpr std::uint8_t device_descriptor = 1, configuration_descriptor = 2,
 constexpr std::uint8_t get_descriptor = 6;
 constexpr std::size_t device_descriptor_size = 18;
 
-// Linux's error numbers.
+// Clients expect Linux's error numbers.
 std::int32_t status_number(usb_status status)
 {
-    constexpr std::int32_t numbers[] = {0, -32, -71, -75, -108};
+    constexpr std::int32_t numbers[] = {0, -EPIPE, -EPROTO, -EOVERFLOW, -ESHUTDOWN};
     return numbers[static_cast<int>(status)];
 }
 

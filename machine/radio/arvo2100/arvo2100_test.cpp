@@ -35,6 +35,24 @@ bytes data_image()
     return sealed(image, 0x8000);
 }
 
+enum message_id : unsigned {
+    id_frame = 0x0004,
+    id_write_setting = 0x0006,
+    id_scan = 0x0007,
+    id_join = 0x000B,
+    id_add_key = 0x000C,
+    id_watch_beacons = 0x0011,
+    id_start_access_point = 0x0017,
+    id_update_element = 0x001B,
+    id_map_link = 0x001C,
+    id_frame_sent = 0x0404,
+    id_startup = 0x0801,
+    id_frame_received = 0x0804,
+    id_event = 0x0805,
+    id_scan_complete = 0x0806,
+    id_group_frames_may_go = 0x080C,
+};
+
 struct message {
     unsigned id, interface;
     bytes content;
@@ -174,7 +192,7 @@ protected:
         setting.insert(setting.end(), {kind, 0});
         append_le16(setting, frame.size());
         append(setting, frame);
-        ASSERT_TRUE(succeeds(0x0006, interface, setting));
+        ASSERT_TRUE(succeeds(id_write_setting, interface, setting));
     }
 
     void send_frame(unsigned interface, frame_view mpdu, std::uint8_t rate = 0)
@@ -186,7 +204,7 @@ protected:
         append_le32(content, 0x100);
         append_le16(content, 0);  // padding
         append(content, mpdu);
-        send(0x0004, interface, content);
+        send(id_frame, interface, content);
     }
 
     bool join(unsigned channel)
@@ -197,7 +215,7 @@ protected:
         order.resize(52);
         append_le32(order, 100);
         order.resize(64);
-        return succeeds(0x000B, 0, order);
+        return succeeds(id_join, 0, order);
     }
 
     bytes key_record(std::uint8_t type, std::uint8_t index, std::uint8_t key_id = 0)
@@ -226,7 +244,7 @@ TEST_F(Arvo2100, reports_what_the_image_says)
     load(0x800000, data_image());
     write(core_control, 0);
     ASSERT_TRUE(wait_until([&] { return !messages.empty(); }));
-    EXPECT_EQ(messages[0].id, 0x0801);
+    EXPECT_EQ(messages[0].id, id_startup);
     byte_reader in{messages[0].content};
     in.skip(8);
     EXPECT_EQ(in.le16(), 0);  // started
@@ -267,13 +285,13 @@ TEST_F(Arvo2100, finds_networks_by_name_and_by_beacon)
     append_le32(order, 6);
     append(order, view_of("secret"));
     order.resize(12 + 2 * 16 + 36);
-    ASSERT_TRUE(succeeds(0x0007, 0, order));
-    ASSERT_TRUE(wait_until([&] { return find(0x0806); }));
-    EXPECT_THAT(find(0x0806)->content, SizeIs(4 + 2 + 14));
+    ASSERT_TRUE(succeeds(id_scan, 0, order));
+    ASSERT_TRUE(wait_until([&] { return find(id_scan_complete); }));
+    EXPECT_THAT(find(id_scan_complete)->content, SizeIs(4 + 2 + 14));
 
     std::vector<std::string> names;
     for (const message &each : messages) {
-        if (each.id != 0x0804)
+        if (each.id != id_frame_received)
             continue;
         EXPECT_EQ(each.interface, 2);
         EXPECT_EQ(each.content[4], 11);
@@ -291,12 +309,12 @@ TEST_F(Arvo2100, joins_only_a_network_that_it_hears)
     point.start({.name = "cafe", .channel = 6});
     EXPECT_TRUE(join(6));
 
-    ASSERT_TRUE(succeeds(0x0011, 0, bytes{0, 10, 1, 0, 0, 0, 0, 0}));
+    ASSERT_TRUE(succeeds(id_watch_beacons, 0, bytes{0, 10, 1, 0, 0, 0, 0, 0}));
     run_for(2s);
-    EXPECT_EQ(find(0x0805), nullptr);
+    EXPECT_EQ(find(id_event), nullptr);
     point.stop();
-    ASSERT_TRUE(wait_until([&] { return find(0x0805); }));
-    EXPECT_EQ(find(0x0805)->content, (bytes{1, 0, 0, 0, 0, 0, 0, 0}));
+    ASSERT_TRUE(wait_until([&] { return find(id_event); }));
+    EXPECT_EQ(find(id_event)->content, (bytes{1, 0, 0, 0, 0, 0, 0, 0}));
 }
 
 // The Protected bit decides, since the key may overtake the last frame of a handshake.
@@ -307,8 +325,8 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
     start();
     ASSERT_TRUE(join(6));
     point.stop();  // it would throw the stranger out
-    ASSERT_TRUE(succeeds(0x000C, 0, key_record(5, 3)));
-    ASSERT_TRUE(succeeds(0x000C, 0, key_record(4, 4, 2)));
+    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(5, 3)));
+    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(4, 4, 2)));
 
     listener other{air};
     mpdu_header header{.kind = frame_kind::data,
@@ -334,8 +352,8 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
     link_cipher peer{cipher_suite::ccmp, bytes(16, 0x55), 0};
     EXPECT_EQ(peer.open(passed[1].mpdu), link_cipher::verdict::good);
     EXPECT_TRUE(std::ranges::equal(frame_view{passed[1].mpdu}.subspan(24), body));
-    ASSERT_TRUE(wait_until([&] { return find(0x0404); }));
-    EXPECT_EQ(byte_reader{find(0x0404)->content}.le32(), 0x12345678);
+    ASSERT_TRUE(wait_until([&] { return find(id_frame_sent); }));
+    EXPECT_EQ(byte_reader{find(id_frame_sent)->content}.le32(), 0x12345678);
 
     for (const mac_address &to : {own_mac, broadcast_mac}) {
         messages.clear();
@@ -347,8 +365,8 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
         append(answer, body);
         link_cipher{cipher_suite::ccmp, bytes(16, 0x55), is_group(to) ? 2u : 0u}.protect(answer);
         air.send(other, {answer, 6, 650});
-        ASSERT_TRUE(wait_until([&] { return find(0x0804); }));
-        byte_reader in{find(0x0804)->content};
+        ASSERT_TRUE(wait_until([&] { return find(id_frame_received); }));
+        byte_reader in{find(id_frame_received)->content};
         EXPECT_EQ(in.le32(), 0);
         EXPECT_EQ(in.le16(), 6);
         EXPECT_EQ(in.u8(), 21);
@@ -375,9 +393,9 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
     bytes order{0x10, 0, 6, 0, 0, 0, 0, 0, 100, 0, 0, 0, 2, 0, 100, 7};
     append(order, view_of("printer"));
     order.resize(56);
-    ASSERT_TRUE(succeeds(0x0017, 1, order));
-    ASSERT_TRUE(succeeds(0x0006, 1, bytes{0x35, 0x10, 4, 0, 3, 10, 0, 0}));
-    ASSERT_TRUE(succeeds(0x001B, 1, bytes{1, 0, 1, 0, element_tim, 4, 0, 2, 1, 0}));
+    ASSERT_TRUE(succeeds(id_start_access_point, 1, order));
+    ASSERT_TRUE(succeeds(id_write_setting, 1, bytes{0x35, 0x10, 4, 0, 3, 10, 0, 0}));
+    ASSERT_TRUE(succeeds(id_update_element, 1, bytes{1, 0, 1, 0, element_tim, 4, 0, 2, 1, 0}));
 
     listener guest{air};
     run_for(1030ms);
@@ -388,7 +406,7 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
         counts.push_back((*find_element(elements_of(beacons[i].mpdu), element_tim))[0]);
     EXPECT_EQ(counts[0], 1 - counts[1]);
     EXPECT_EQ(counts[0], counts[2]);
-    EXPECT_GE(std::ranges::count(messages, 0x080Cu, &message::id), 5);
+    EXPECT_GE(std::ranges::count(messages, id_group_frames_may_go, &message::id), 5);
 
     bytes probe = write_header({.kind = frame_kind::probe_request,
                                 .receiver = broadcast_mac,
@@ -401,12 +419,12 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
 
     bytes link = copy_of(guest_mac);
     link.insert(link.end(), {0, 4});
-    ASSERT_TRUE(succeeds(0x001C, 1, link));
+    ASSERT_TRUE(succeeds(id_map_link, 1, link));
     run_for(10s);
-    EXPECT_EQ(find(0x0805), nullptr) << "a silent station that acknowledges is there";
+    EXPECT_EQ(find(id_event), nullptr) << "a silent station that acknowledges is there";
     guest.is_awake = false;
-    ASSERT_TRUE(wait_until([&] { return find(0x0805); }));
-    EXPECT_EQ(find(0x0805)->content, (bytes{9, 0, 0, 0, 4, 0, 0, 0}));
+    ASSERT_TRUE(wait_until([&] { return find(id_event); }));
+    EXPECT_EQ(find(id_event)->content, (bytes{9, 0, 0, 0, 4, 0, 0, 0}));
 }
 
 }  // namespace

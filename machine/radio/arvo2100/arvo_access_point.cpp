@@ -10,7 +10,6 @@ namespace {
 
 constexpr unsigned group_frames_may_go = 0x080C;
 constexpr std::uint32_t may_go = 1 << 0, is_for_groups = 1 << 3;
-constexpr unsigned event_silent_station = 9;
 constexpr unsigned template_beacon = 1, template_probe_response = 5;
 
 constexpr std::size_t time_offset = 24;
@@ -53,10 +52,10 @@ void arvo_core::start_access_point(request &in)
     std::size_t length = in.content.u8();
     std::string name{in.content.text(32).substr(0, length)};
     if (in.content.failed() || !may_use(in.interface, channel))
-        return confirm(in, 1);
+        return confirm(in, refused);
     if (!own.templates.contains(template_beacon)) {
         report_misuse("arvo2100", "an access point without a beacon");
-        return confirm(in, 1);
+        return confirm(in, refused);
     }
     own.now = role::access_point;
     own.channel = channel;
@@ -93,7 +92,7 @@ void arvo_core::map_link(request &in)
     unsigned id = in.content.u8();
     if (in.content.failed() || id < 1 || id > most_links) {
         report_misuse("arvo2100", "a station with link id %u", id);
-        return confirm(in, 1);
+        return confirm(in, refused);
     }
     if (is_removed)
         interfaces_[in.interface].links.erase(id);

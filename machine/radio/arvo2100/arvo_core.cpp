@@ -17,8 +17,6 @@ constexpr unsigned exception = 0x0800, startup = 0x0801, event_happened = 0x0805
 constexpr std::size_t usb_header_size = 8;
 constexpr std::uint8_t usb_mark = 0x40;
 
-constexpr std::uint32_t refused = 1;
-
 constexpr unsigned setting_wep_key = 0x0005, setting_template = 0x1002, setting_silence = 0x1035,
                    setting_address = 0x103A, setting_efuse = 0x103C;
 
@@ -174,7 +172,7 @@ void arvo_core::confirm(const request &answered, std::uint32_t status, frame_vie
     send_message(answered.id | confirm_bit, answered.interface, content);
 }
 
-void arvo_core::report_event(unsigned interface, std::uint32_t id, std::uint32_t data)
+void arvo_core::report_event(unsigned interface, event_id id, std::uint32_t data)
 {
     bytes content;
     append_le32(content, id);

@@ -63,6 +63,9 @@ private:
     static constexpr unsigned scan_interface = 2;  // stands in what a scan has heard
     static constexpr unsigned rate_count = 23;
     static constexpr unsigned most_links = 8;
+    static constexpr std::uint32_t refused = 1;  // a confirm's status
+
+    enum event_id : std::uint32_t { event_beacons_lost = 1, event_silent_station = 9 };
 
     struct request {
         unsigned id, interface;  // without the confirm's bit
@@ -101,10 +104,10 @@ private:
         std::map<unsigned, bytes> templates;  // by kind
         std::map<unsigned, tries> tried;      // by link id
 
-        // Of a station.
+        // What only a station has.
         unsigned most_lost_beacons = 0;
 
-        // Of an access point.
+        // What only an access point has.
         std::string name;
         unsigned dtim_period = 1, dtim_count = 0;
         bytes tim;  // the element's body; empty: as in the template
@@ -147,7 +150,7 @@ private:
     void end_joining(bool heard);
     void watch_beacons(request &in);
     void choose_channel(request &in);
-    void report_event(unsigned interface, std::uint32_t id, std::uint32_t data);
+    void report_event(unsigned interface, event_id id, std::uint32_t data);
     bool may_use(unsigned interface, unsigned channel) const;
 
     // Keys and frames (arvo_frames.cpp)
@@ -201,8 +204,9 @@ private:
     event join_is_late_{[this] { end_joining(false); }};
     std::optional<scan_state> scan_;
     event channel_over_{[this] { next_channel(); }};
-    std::array<event, interfaces> beacons_lost_{event{[this] { report_event(0, 1, 0); }},
-                                                event{[this] { report_event(1, 1, 0); }}};
+    std::array<event, interfaces> beacons_lost_{
+        event{[this] { report_event(0, event_beacons_lost, 0); }},
+        event{[this] { report_event(1, event_beacons_lost, 0); }}};
     std::array<event, interfaces> beacon_due_{event{[this] { send_beacon(0); }},
                                               event{[this] { send_beacon(1); }}};
     bool host_sleeps_ = false;

@@ -62,7 +62,7 @@ void arvo_core::add_key(request &in)
     frame_view record = in.content.bytes(44);
     if (record.empty() || record[0] > ccmp_pairwise) {
         report_misuse("arvo2100", "a key of unknown kind");
-        return confirm(in, 1);
+        return confirm(in, refused);
     }
     auto type = static_cast<key_type>(record[0]);
     mac_address peer;

@@ -46,7 +46,7 @@ void arvo_core::scan(request &in)
     }
     if (content.failed() || ordered.channels.empty() || ordered.rate >= std::size(arvo_rates) ||
         scan_ || joining_)
-        return confirm(in, 1);
+        return confirm(in, refused);
     confirm(in, 0);
     scan_ = std::move(ordered);
     begin_scan();
@@ -101,7 +101,7 @@ void arvo_core::send_probe()
 void arvo_core::note_in_scan(const air_frame &heard)
 {
     std::size_t place = heard.channel - 1;
-    scan_->busy[place] += 100us + heard.mpdu.size() * 8 * 10us / std::max(heard.rate, 10u);
+    scan_->busy[place] += duration_of(heard);
     auto kind = static_cast<frame_kind>(heard.mpdu[0]);
     if (kind != frame_kind::beacon && kind != frame_kind::probe_response)
         return;

@@ -19,7 +19,7 @@ constexpr std::uint8_t configuration_bytes[] = {
 };
 
 constexpr std::uint32_t download_last = 4;
-constexpr std::uint32_t event_mark = 0xBEEFFACE, event_running = 7;
+constexpr std::uint32_t event_running = 7;
 constexpr auto start_time = 50ms;
 
 }  // namespace
@@ -98,7 +98,7 @@ void w5j2::start_core()
     if (starts_silently)
         return;
     bytes running;
-    append_le32(running, event_mark);
+    append_le32(running, w5j2_event_mark);
     append_le32(running, event_running);
     give(w5j2_command_port, std::move(running));
 }

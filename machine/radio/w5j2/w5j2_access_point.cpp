@@ -9,8 +9,6 @@ namespace {
 
 constexpr std::uint16_t event_station_left = 0x2C, event_station_came = 0x2D, event_started = 0x2E,
                         event_idle = 0x43, event_active = 0x44;
-constexpr std::uint16_t refused = 1;
-constexpr std::size_t mac_size = sizeof(mac_address);
 
 enum tlv_type : std::uint16_t {
     tlv_name = 0x0000,

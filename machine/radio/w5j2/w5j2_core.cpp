@@ -8,9 +8,8 @@
 namespace machine {
 namespace {
 
-constexpr std::uint32_t command_mark = 0xF00DFACE, event_mark = 0xBEEFFACE;
+constexpr std::uint32_t command_mark = 0xF00DFACE;
 constexpr std::uint16_t answer_bit = 0x8000;
-constexpr std::uint16_t refused = 1;
 constexpr std::size_t command_header_size = 8;
 
 constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;
@@ -20,7 +19,6 @@ constexpr std::uint16_t station_rests = 0x10;
 constexpr std::uint16_t event_awake = 10, event_wants_rest = 11;
 constexpr auto idle_time = 200ms;
 
-constexpr std::size_t mac_size = sizeof(mac_address);
 constexpr int noise = -95;
 
 // What a get returns as long as nothing was set.
@@ -37,6 +35,7 @@ const std::map<std::uint16_t, bytes> defaults = {
 
 }  // namespace
 
+// common/network/wifi/w5j2/commands/command_codes.h has the names that the driver gives them.
 constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x0003, &w5j2_core::describe_hardware},
     {0x0006, &w5j2_core::scan},
@@ -178,7 +177,7 @@ void w5j2_core::answer(const command &asked, frame_view body, std::uint16_t resu
 void w5j2_core::report(interface_type from, std::uint16_t id, frame_view body)
 {
     bytes written;
-    append_le32(written, event_mark);
+    append_le32(written, w5j2_event_mark);
     append_le16(written, id);
     written.insert(written.end(), {numbers_[from], from});
     append(written, body);
@@ -311,6 +310,21 @@ void w5j2_core::set_address(command &in)
     answer(in, body);
 }
 
+// The driver goes on without, and doesn't ask again.
+void w5j2_core::decline_block_acknowledgement(command &in)
+{
+    constexpr std::uint8_t declined = 37;
+    if (in.body.size() < 10)
+        return answer(in, in.body, refused);
+    // The request has the parameters where the answer has the status.
+    bytes body = copy_of(frame_view{in.body}.first(8));
+    append_le16(body, declined);
+    append(body, frame_view{in.body}.subspan(8));
+    answer(in, body);
+}
+
+// --- rest
+
 // Modes are added and taken away one by one.
 void w5j2_core::configure_sleep(command &in)
 {
@@ -376,19 +390,6 @@ void w5j2_core::end_nap()
     if (station_->is_joined())
         report(station_interface, event_awake);
     begin_nap();
-}
-
-// The driver goes on without, and doesn't ask again.
-void w5j2_core::decline_block_acknowledgement(command &in)
-{
-    constexpr std::uint8_t declined = 37;
-    if (in.body.size() < 10)
-        return answer(in, in.body, refused);
-    // The request has the parameters where the answer has the status.
-    bytes body = copy_of(frame_view{in.body}.first(8));
-    append_le16(body, declined);
-    append(body, frame_view{in.body}.subspan(8));
-    answer(in, body);
 }
 
 }  // namespace machine

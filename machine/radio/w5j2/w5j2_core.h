@@ -27,6 +27,7 @@
 namespace machine {
 
 constexpr unsigned w5j2_command_port = 1, w5j2_data_port = 2;
+constexpr std::uint32_t w5j2_event_mark = 0xBEEFFACE;
 
 struct w5j2_host {
     std::function<void(unsigned port, bytes transfer)> give;
@@ -45,6 +46,8 @@ public:
     bool is_silent = false;
 
 private:
+    static constexpr std::uint16_t refused = 1;  // a command's result
+
     enum interface_type : std::uint8_t { station_interface, access_point_interface };
 
     struct command {

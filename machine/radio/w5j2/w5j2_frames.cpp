@@ -15,8 +15,6 @@ constexpr std::uint16_t type_data = 0, type_management = 0x00E5, type_amsdu = 0x
 constexpr std::uint8_t amsdu_mark = 0x80;
 constexpr unsigned most_waiting_frames = 32;
 
-constexpr std::size_t mac_size = sizeof(mac_address);
-constexpr std::uint8_t llc_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
 constexpr std::uint16_t least_type = 0x0600;  // smaller values are lengths
 
 }  // namespace
@@ -73,6 +71,7 @@ void w5j2_core::send_from_station(frame_view ethernet)
 
 std::uint32_t w5j2_core::wakes_for() const
 {
+    // What the command 0x00E5 has set.
     auto configured = stored_.find({0xE5, 0x00, 1});
     if (configured == stored_.end())
         return ~0u;

@@ -19,6 +19,32 @@ constexpr mac_address own_mac{0, 1, 2, 3, 4, 5}, own_second_mac{2, 1, 2, 3, 4, 5
     point_mac{2, 0, 0, 0, 0, 0x10}, guest_mac{2, 0, 0, 0, 0, 9};
 constexpr std::uint8_t station = 0x00, access_point = 0x11;
 
+enum command_code : unsigned {
+    command_hardware = 0x0003,
+    command_scan = 0x0006,
+    command_associate = 0x0012,
+    command_mac_register = 0x0019,
+    command_start_adhoc = 0x002B,
+    command_stop_adhoc = 0x0040,
+    command_address = 0x004D,
+    command_keys = 0x005E,
+    command_configure_access_point = 0x00B0,
+    command_start_access_point = 0x00B1,
+    command_list_stations = 0x00B3,
+    command_sleep = 0x00E4,
+};
+
+enum event_code : unsigned {
+    event_company = 4,
+    event_thrown_out = 8,
+    event_wants_rest = 11,
+    event_alone = 17,
+    event_session_wanted = 51,
+    event_station_left = 0x2C,
+    event_station_came = 0x2D,
+    event_active = 0x44,
+};
+
 struct message {
     std::uint32_t mark;
     unsigned id;  // an answer's code, without bit 15
@@ -174,12 +200,12 @@ TEST_F(W5j2, takes_only_good_blocks_in_their_order)
 TEST_F(W5j2, returns_what_was_set)
 {
     start();
-    request(0x0019, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
-    request(0x0019, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
-    EXPECT_THAT(request(0x0019, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
+    request(command_mac_register, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
+    request(command_mac_register, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
+    EXPECT_THAT(request(command_mac_register, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
                 ElementsAre(0, 0, 4, 0, 0x78, 0x56, 0x34, 0x12));
     EXPECT_NE(request(0x0777, station, {}).result, 0);
-    bytes hardware = request(0x0003, station, bytes(47)).body;
+    bytes hardware = request(command_hardware, station, bytes(47)).body;
     ASSERT_THAT(hardware, SizeIs(47));
     EXPECT_TRUE(std::equal(own_mac.begin(), own_mac.end(), hardware.begin() + 8));
 }
@@ -193,7 +219,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     start();
     bytes order(7);
     append_tlv(order, 0x0101, bytes{0, 6, 0, 50, 0, 50, 0});
-    bytes list = request(0x0006, station, order).body;
+    bytes list = request(command_scan, station, order).body;
     ASSERT_GT(list.size(), 30);
     EXPECT_EQ(list[2], 1);
     byte_reader in{list};
@@ -205,7 +231,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     in.skip(12);
     EXPECT_EQ(name_in(in.rest()), "cafe");
 
-    bytes joined = request(0x0012, station, association()).body;
+    bytes joined = request(command_associate, station, association()).body;
     EXPECT_EQ(joined[2] | joined[3], 0);
 
     send_frame(0, ethernet(guest_mac, own_mac, 7));
@@ -225,16 +251,16 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     asked.insert(asked.end(), {3, 0, 9, 0x02, 0x10, 0, 0, 0x30, 0x12});
     adhoc_mac other{air, guest_mac, {}};
     air.send(other, {asked, 6});
-    ASSERT_TRUE(wait_until([&] { return event(51).has_value(); }));
-    bytes wanted = event(51)->body;
+    ASSERT_TRUE(wait_until([&] { return event(event_session_wanted).has_value(); }));
+    bytes wanted = event(event_session_wanted)->body;
     ASSERT_THAT(wanted, SizeIs(14));
     EXPECT_THAT(bytes(wanted.begin() + 7, wanted.end()), ElementsAre(9, 2, 0x10, 0, 0, 0x23, 1));
 
     // It rests only when the driver agrees, and wakes for frames.
-    request(0x00E4, station, bytes{0xFF, 0, 0x10, 0});
-    ASSERT_TRUE(wait_until([&] { return event(11).has_value(); }));
+    request(command_sleep, station, bytes{0xFF, 0, 0x10, 0});
+    ASSERT_TRUE(wait_until([&] { return event(event_wants_rest).has_value(); }));
     EXPECT_FALSE(point.stations()[0].is_dozing);
-    request(0x00E4, station, bytes{5, 0, 1, 0});
+    request(command_sleep, station, bytes{5, 0, 1, 0});
     run_for(5ms);
     EXPECT_TRUE(point.stations()[0].is_dozing);
     frames.clear();
@@ -245,7 +271,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
 
     raw.clear();
     point.throw_out(own_mac);
-    ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(event_thrown_out).has_value(); }));
 }
 
 TEST_F(W5j2, takes_frames_after_its_address_has_changed)
@@ -257,15 +283,15 @@ TEST_F(W5j2, takes_frames_after_its_address_has_changed)
     bytes address{1, 0};
     append(address, own_mac);
     for (int round = 0; round < 2; ++round) {
-        ASSERT_EQ(request(0x0012, station, association()).body[2], 0);
+        ASSERT_EQ(request(command_associate, station, association()).body[2], 0);
         air.loss = 1;
         for (int i = 0; i < 40; ++i)
             send_frame(0, ethernet(guest_mac, own_mac, 7));
         run_for(5ms);
-        EXPECT_EQ(request(0x004D, station, address).result, 0);
+        EXPECT_EQ(request(command_address, station, address).result, 0);
         air.loss = 0;
     }
-    ASSERT_EQ(request(0x0012, station, association()).body[2], 0);
+    ASSERT_EQ(request(command_associate, station, association()).body[2], 0);
     heard = 0;
     send_frame(0, ethernet(guest_mac, own_mac, 7));
     EXPECT_TRUE(wait_until([&] { return heard > 0; }));
@@ -284,7 +310,7 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     start();
     bytes order = association();
     append_tlv(order, element_rsn, frame_view{write_security_element({})}.subspan(2));
-    ASSERT_EQ(request(0x0012, station, order).body[2], 0);
+    ASSERT_EQ(request(command_associate, station, order).body[2], 0);
     frame data = ethernet(guest_mac, own_mac, 7), handshake = ethernet(point_mac, own_mac, 8);
     handshake[12] = 0x88, handshake[13] = 0x8E;
 
@@ -293,7 +319,7 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     bytes key(16, 0x55), record{2, 0, 6, 0, 16, 0}, setting{1, 0};
     append(record, key);
     append_tlv(setting, 0x0100, record);
-    EXPECT_EQ(request(0x005E, station, setting).result, 0);
+    EXPECT_EQ(request(command_keys, station, setting).result, 0);
     send_frame(0, handshake);
     send_frame(0, data);
     ASSERT_TRUE(wait_until([&] { return sent.size() == 2; }));
@@ -312,7 +338,7 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
     bytes key{'a', 'b', 'c', 'd', 'e'}, setting{1, 0}, record{0, 0, 7, 0, 5, 0, 1, 1};
     append(record, key);
     append_tlv(setting, 0x0100, record);
-    EXPECT_EQ(request(0x005E, station, setting).result, 0);
+    EXPECT_EQ(request(command_keys, station, setting).result, 0);
     peer.keys().set_group(1, link_cipher{cipher_suite::wep40, key, 1});
     peer.keys().use_group(1);
 
@@ -321,21 +347,21 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
     order.insert(order.end(),
                  {2, 100, 0, 0, 6, 2, 0, 0, 0, 0, 0, 0, 3, 1, 3, 0, 0, 0, 0, 0, 0, 0x12, 0});
     order.resize(69);
-    bytes answer = request(0x002B, station, order).body;
+    bytes answer = request(command_start_adhoc, station, order).body;
     ASSERT_THAT(answer, SizeIs(12));
     EXPECT_EQ(answer[11], 0);
     adhoc_settings network{.name = "table", .channel = 3, .is_protected = true};
     std::copy_n(answer.begin() + 3, 6, network.bssid.begin());
     peer.start(network);
-    ASSERT_TRUE(wait_until([&] { return event(4).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(event_company).has_value(); }));
 
     send_frame(0, ethernet(guest_mac, own_mac, 7));
     peer.send(ethernet(own_mac, guest_mac, 8));
     ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
     EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
     peer.stop();
-    ASSERT_TRUE(wait_until([&] { return event(17).has_value(); }));
-    EXPECT_EQ(request(0x0040, station, {}).result, 0);
+    ASSERT_TRUE(wait_until([&] { return event(event_alone).has_value(); }));
+    EXPECT_EQ(request(command_stop_adhoc, station, {}).result, 0);
 }
 
 TEST_F(W5j2, runs_a_protected_network)
@@ -348,29 +374,29 @@ TEST_F(W5j2, runs_a_protected_network)
     append_tlv(settings, 0x0191, bytes{0x20, 0, 8, 0});
     append_tlv(settings, 0x0192, bytes{8, 0});
     append_tlv(settings, 0x013C, view_of("passphrase"));
-    EXPECT_EQ(request(0x00B0, access_point, settings).result, 0);
-    EXPECT_EQ(request(0x00B1, access_point, {}).result, 0);
-    ASSERT_TRUE(wait_until([&] { return event(0x44).has_value(); }));
+    EXPECT_EQ(request(command_configure_access_point, access_point, settings).result, 0);
+    EXPECT_EQ(request(command_start_access_point, access_point, {}).result, 0);
+    ASSERT_TRUE(wait_until([&] { return event(event_active).has_value(); }));
 
     cable wire;
     wifi_guest guest{air, guest_mac, wire};
     std::optional<wifi_guest::outcome> outcome;
     guest.join("printer", "passphrase", [&](wifi_guest::outcome result) { outcome = result; });
-    ASSERT_TRUE(wait_until([&] { return event(0x2D).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(event_station_came).has_value(); }));
     run_for(5ms);
     EXPECT_EQ(outcome, wifi_guest::outcome::joined);
-    message came = *event(0x2D);
+    message came = *event(event_station_came);
     byte_reader in{frame_view{came.body}.subspan(2)};
     EXPECT_TRUE(std::ranges::equal(in.bytes(6), guest_mac));
     EXPECT_EQ(in.le16(), 0x0168);
-    EXPECT_EQ(request(0x00B3, access_point, {}).body[0], 1);
+    EXPECT_EQ(request(command_list_stations, access_point, {}).body[0], 1);
 
     wire.transmit(ethernet(own_second_mac, guest_mac, 1));
     ASSERT_TRUE(wait_until([&] { return !frames.empty(); }));
     EXPECT_EQ(frames[0][0], 1) << "the interface's type";
     EXPECT_EQ(frames[0][1], 1) << "its number, as in the commands";
     guest.leave();
-    ASSERT_TRUE(wait_until([&] { return event(0x2C).has_value(); }));
+    ASSERT_TRUE(wait_until([&] { return event(event_station_left).has_value(); }));
 }
 
 }  // namespace
