@@ -175,8 +175,12 @@ void uart::write(std::uint32_t offset, std::uint32_t value)
         break;
     case interrupt_ident:
         fifo_control_ = value;
-        if (value & reset_receive_fifo)
+        if (value & reset_receive_fifo) {
             received_.clear();
+            silence_.cancel();
+            timed_out_ = false;
+            expect_next_byte();
+        }
         if (value & reset_transmit_fifo)
             sending_.clear(), sent_.cancel();
         break;
