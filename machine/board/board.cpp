@@ -108,7 +108,7 @@ board::~board() = default;
 void board::connect_engine()
 {
     engine_ = std::make_unique<print_engine>(print_engine::wiring{
-        .banks = banks_,
+        .pins = pins_,
         .pwm = pwm_,
         .cartridge_cells = cartridge_cells_,
         .video_interrupt = interrupt(12),

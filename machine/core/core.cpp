@@ -194,7 +194,7 @@ nanoseconds take_uncharged_time()
 
 }  // namespace
 
-std::atomic<unsigned> steps_taken = 0;
+std::atomic<unsigned> steps_taken = 0;  // for the watch in faults.cpp
 
 void step(nanoseconds time)
 {

@@ -15,8 +15,7 @@ namespace machine {
 //
 //     speed_request fast;
 //     fast.hold(10);         // the carriage moves
-//     fast.release(3s);      // it stands; a next page within 3 s of board time finds the clock
-//     fast
+//     fast.release(3s);      // it stands; a page that follows within 3 s of board time is fast
 class speed_request {
 public:
     enum class scope { everything, mechanics };

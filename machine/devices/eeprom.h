@@ -1,7 +1,7 @@
 // eeprom.h: a serial EEPROM with pages of 16 bytes.
 //
-// It has memory addresses of one byte, and takes the bits above from the bus address, or of two.
-// While it writes a page it doesn't answer.
+// Memory addresses have two bytes; or one, and then the bits above it are in the bus address. While
+// the EEPROM writes a page it doesn't answer.
 #pragma once
 
 #include <cstddef>

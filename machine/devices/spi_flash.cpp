@@ -23,7 +23,7 @@ constexpr std::size_t address_end = 4;  // the command and three bytes
 constexpr std::size_t page_size = 256;
 constexpr std::size_t block_size = 0x10000;
 
-// Of the status register.
+// Bits of the status register.
 constexpr std::uint8_t busy = 0x01;
 constexpr std::uint8_t writable = 0x02;
 constexpr std::uint8_t protection = 0x3C;  // any of these bits protects the whole chip

@@ -20,7 +20,7 @@ constexpr std::size_t fitted_place = chip_size;
 
 constexpr char model_name[] = "BT-3000";
 constexpr std::uint32_t yield_pages = 3000;
-// Of the cartridge that comes with a new printer.
+// The signature of the cartridge that comes with a new printer.
 constexpr cartridge::digest first_digest{0x97, 0xCF, 0xD7, 0xF0, 0x08, 0xF4, 0x88, 0xF1,
                                          0x4C, 0x31, 0xE8, 0x41, 0x4F, 0x68, 0x7F, 0x55};
 

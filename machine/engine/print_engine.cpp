@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "machine/soc/gpio_bank.h"
+#include "machine/soc/board_pins.h"
 #include "machine/soc/pwm_blocks.h"
 
 namespace machine {
@@ -17,17 +17,14 @@ constexpr std::uint32_t drive_base = 0xF9803000;
 constexpr std::uint32_t adc_base = 0xF9807000;
 
 // All are active high.
-struct engine_pin {
-    unsigned bank, number;
-};
-constexpr engine_pin pin_tray_has_paper{0, 8};
-constexpr engine_pin pin_cartridge_fitted{0, 9};
-constexpr engine_pin pin_cover_open{0, 10};
-constexpr engine_pin pin_top_sensor{2, 12};
-constexpr engine_pin pin_exit_sensor{2, 13};
-constexpr engine_pin pin_pick_solenoid{1, 20};
-constexpr engine_pin pin_high_voltage{1, 22};
-constexpr engine_pin pin_heater{3, 7};
+constexpr pin pin_tray_has_paper{0, 8};
+constexpr pin pin_cartridge_fitted{0, 9};
+constexpr pin pin_cover_open{0, 10};
+constexpr pin pin_top_sensor{2, 12};
+constexpr pin pin_exit_sensor{2, 13};
+constexpr pin pin_pick_solenoid{1, 20};
+constexpr pin pin_high_voltage{1, 22};
+constexpr pin pin_heater{3, 7};
 
 constexpr unsigned developer_pwm_block = 5;
 // Charge, developer and transfer.
@@ -39,16 +36,6 @@ constexpr double motor_supply_volts = 24.0 / 11;  // behind its divider
 constexpr paper_size smallest_paper{dots_of_mm(76), dots_of_mm(135)};
 constexpr paper_size largest_paper{dots_of_mm(216), dots_of_mm(356)};
 
-bool get(std::span<gpio_bank> banks, engine_pin pin)
-{
-    return banks[pin.bank].level(pin.number);
-}
-
-void set(std::span<gpio_bank> banks, engine_pin pin, bool high)
-{
-    banks[pin.bank].drive(pin.number, high);
-}
-
 paper_size fit_into_tray(paper_size size)
 {
     return {std::clamp(size.width, smallest_paper.width, largest_paper.width),
@@ -58,7 +45,7 @@ paper_size fit_into_tray(paper_size size)
 }  // namespace
 
 print_engine::print_engine(const wiring &wires)
-    : banks_{wires.banks}, pwm_{wires.pwm}, timer_{wires.timer_interrupt},
+    : pins_{wires.pins}, pwm_{wires.pwm}, timer_{wires.timer_interrupt},
       laser_{wires.laser_interrupt}, video_{wires.video_interrupt},
       cartridge_{wires.cartridge_cells, [this] { replace_low_cartridge(); }}
 {
@@ -67,7 +54,7 @@ print_engine::print_engine(const wiring &wires)
     attach(timer_base, block_size, blocks_.emplace_back(timer_, clock_));
     attach(drive_base, block_size, blocks_.emplace_back(drive_, clock_));
     attach(adc_base, block_size, adc_);
-    banks_[pin_heater.bank].on_write([this] { clock_.reconsider(); });
+    pins_.bank(pin_heater.bank).on_write([this] { clock_.reconsider(); });
 
     adc_.connect(adc_fuser, [this] {
         catch_up_with_rest();
@@ -76,18 +63,18 @@ print_engine::print_engine(const wiring &wires)
     adc_.connect(adc_room, [] { return thermistor_volts_at(fuser::room_celsius); });
     adc_.connect(adc_motor_supply, [this] { return cover_open_ ? 0 : motor_supply_volts; });
 
-    set(banks_, pin_tray_has_paper, true);
-    set(banks_, pin_cartridge_fitted, cartridge_.is_fitted());
+    pins_.set(pin_tray_has_paper, true);
+    pins_.set(pin_cartridge_fitted, cartridge_.is_fitted());
 }
 
 bool print_engine::heater_is_on() const
 {
-    return get(banks_, pin_heater);
+    return pins_.get(pin_heater);
 }
 
 bool print_engine::high_voltage_is_on() const
 {
-    return !cover_open_ && get(banks_, pin_high_voltage) &&
+    return !cover_open_ && pins_.get(pin_high_voltage) &&
            std::ranges::all_of(high_voltage_pwm_blocks,
                                [this](unsigned block) { return pwm_.runs(block); });
 }
@@ -119,7 +106,7 @@ void print_engine::run_slice()
     fuser_.pass(mechanism_clock::slice, heater_is_on());
     laser_.pass(mechanism_clock::slice);
 
-    bool solenoid_is_on = get(banks_, pin_pick_solenoid);
+    bool solenoid_is_on = pins_.get(pin_pick_solenoid);
     if (!std::exchange(solenoid_was_on_, solenoid_is_on) && solenoid_is_on && drive_.turns())
         pick();
     for (unsigned steps = drive_.take_steps(mechanism_clock::slice); steps > 0; --steps)
@@ -137,7 +124,7 @@ void print_engine::pick()
     if (!path_.feed(fit_into_tray(tray_ ? tray_->size : drive_.expected_paper())))
         return;
     if (tray_ && --tray_->count == 0)
-        set(banks_, pin_tray_has_paper, false);
+        pins_.set(pin_tray_has_paper, false);
 }
 
 void print_engine::step()
@@ -155,12 +142,12 @@ void print_engine::sense_paper()
 {
     if (at_exit_sensor_ != path_.covers(paper_sensor::exit)) {
         at_exit_sensor_ = !at_exit_sensor_;
-        set(banks_, pin_exit_sensor, at_exit_sensor_);
+        pins_.set(pin_exit_sensor, at_exit_sensor_);
         drive_.capture(paper_sensor::exit, at_exit_sensor_);
     }
     if (at_top_sensor_ != path_.covers(paper_sensor::top)) {
         at_top_sensor_ = !at_top_sensor_;
-        set(banks_, pin_top_sensor, at_top_sensor_);
+        pins_.set(pin_top_sensor, at_top_sensor_);
         drive_.capture(paper_sensor::top, at_top_sensor_);
         if (at_top_sensor_)
             video_.start_page();
@@ -199,8 +186,8 @@ void print_engine::load(std::optional<paper_stack> stack)
     tray_ = stack;
     if (!drive_.turns())  // otherwise the rollers hold it
         path_.clear_entrance();
-    set(banks_, pin_tray_has_paper, false);  // the hand lifts the sensor's lever
-    set(banks_, pin_tray_has_paper, !tray_ || tray_->count > 0);
+    pins_.set(pin_tray_has_paper, false);  // the hand lifts the sensor's lever
+    pins_.set(pin_tray_has_paper, !tray_ || tray_->count > 0);
 }
 
 void print_engine::set_cover_open(bool open)
@@ -208,7 +195,7 @@ void print_engine::set_cover_open(bool open)
     cover_open_ = open;
     drive_.set_power(!open);
     laser_.set_power(!open);
-    set(banks_, pin_cover_open, open);
+    pins_.set(pin_cover_open, open);
     clock_.reconsider();
 }
 
@@ -216,18 +203,18 @@ void print_engine::clear_path()
 {
     path_.clear();
     at_top_sensor_ = at_exit_sensor_ = false;
-    set(banks_, pin_top_sensor, false);
-    set(banks_, pin_exit_sensor, false);
+    pins_.set(pin_top_sensor, false);
+    pins_.set(pin_exit_sensor, false);
 }
 
 void print_engine::fit_cartridge(std::optional<cartridge::kind> kind)
 {
-    set(banks_, pin_cartridge_fitted, false);
+    pins_.set(pin_cartridge_fitted, false);
     if (kind)
         cartridge_.fit(*kind);
     else
         cartridge_.remove();
-    set(banks_, pin_cartridge_fitted, kind.has_value());
+    pins_.set(pin_cartridge_fitted, kind.has_value());
 }
 
 void print_engine::change_cartridge(std::optional<cartridge::kind> kind)

@@ -7,7 +7,6 @@
 
 #include <list>
 #include <optional>
-#include <span>
 #include <string>
 
 #include "machine/engine/adc.h"
@@ -23,7 +22,7 @@
 
 namespace machine {
 
-class gpio_bank;
+class board_pins;
 class printer_operator;
 class pwm_blocks;
 
@@ -31,7 +30,7 @@ class print_engine {
 public:
     // What the board connects it to.
     struct wiring {
-        std::span<gpio_bank> banks;
+        board_pins &pins;
         const pwm_blocks &pwm;
         stored_bytes &cartridge_cells;
         interrupt_line video_interrupt, laser_interrupt, timer_interrupt;
@@ -105,7 +104,7 @@ private:
     void fit_cartridge(std::optional<cartridge::kind> kind);
     void replace_low_cartridge();
 
-    std::span<gpio_bank> banks_;
+    board_pins &pins_;
     const pwm_blocks &pwm_;
     mechanism_clock clock_{[this] { return demand(); }, [this] { run_slice(); }};
     engine_timer timer_;

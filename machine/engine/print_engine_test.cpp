@@ -8,20 +8,29 @@
 
 namespace {
 
-constexpr std::uint32_t laser = 0xF9251000, video = 0xF9253000, timer = 0xF9801000,
-                        drive = 0xF9803000, pwm = 0xF9804000;
+constexpr std::uint32_t laser = 0xF9251000, timer = 0xF9801000, pwm = 0xF9804000;
+constexpr std::uint32_t mirror_on = 1, diode_on = 2;
+
+constexpr std::uint32_t drive = 0xF9803000, drive_rate = drive + 0x04, drive_width = drive + 0x0C,
+                        drive_length = drive + 0x10;
+constexpr std::uint32_t video = 0xF9253000, video_left = video + 0x0C, video_top = video + 0x10,
+                        video_width = video + 0x14, video_rows = video + 0x18,
+                        video_toner = video + 0x1C, video_queue = video + 0x800;
+
 constexpr std::uint32_t bank_b = 0xF8040000, bank_d = 0xF8042000;
+constexpr std::uint32_t pin_output = 0x04, pin_direction = 0x08;
 constexpr unsigned pick_pin = 20, high_voltage_pin = 22, heater_pin = 7;
 
 constexpr std::chrono::microseconds slice = 500us;  // at the default speed
 constexpr unsigned black_rows = 8, row_dots = 32;
+constexpr unsigned sensor_to_transfer = machine::dots_of_mm(15);
 
 enum class omitted { nothing, laser, enable_pin, one_supply, heat, data };
 
 void set_pin(std::uint32_t bank, unsigned pin, bool high)
 {
-    bus_write_bits(bank + 0x08, 1u << pin, ~0u);
-    bus_write_bits(bank + 0x04, 1u << pin, high ? ~0u : 0);
+    bus_write_bits(bank + pin_direction, 1u << pin, ~0u);
+    bus_write_bits(bank + pin_output, 1u << pin, high ? ~0u : 0);
 }
 
 }  // namespace
@@ -42,7 +51,7 @@ protected:
     void print(omitted step)
     {
         double celsius = step == omitted::heat ? 160 : 180;
-        bus_write32(laser, step == omitted::laser ? 1 : 3);
+        bus_write32(laser, step == omitted::laser ? mirror_on : mirror_on | diode_on);
         set_pin(bank_b, high_voltage_pin, step != omitted::enable_pin);
         for (unsigned block : {3, 4, 5})
             bus_write32(pwm + 0x100 * (block + 1), block != 5 || step != omitted::one_supply);
@@ -50,9 +59,9 @@ protected:
         run(170, celsius);
 
         arm_video(step != omitted::data);
-        bus_write32(drive + 0x0C, 2480);
-        bus_write32(drive + 0x10, 3496);
-        bus_write32(drive + 0x04, 2126);
+        bus_write32(drive_width, 2480);
+        bus_write32(drive_length, 3496);
+        bus_write32(drive_rate, 2126);
         bus_write32(drive, 1);
         set_pin(bank_b, pick_pin, true);
         if (step == omitted::data)
@@ -68,12 +77,12 @@ private:
     {
         static const std::uint32_t black = ~0u;
         static const std::uint32_t descriptor[] = {bus_address(&black), 0, black_rows};
-        bus_write32(video + 0x0C, 100);
-        bus_write32(video + 0x10, 354 + 200);
-        bus_write32(video + 0x14, row_dots);
-        bus_write32(video + 0x18, black_rows);
+        bus_write32(video_left, 100);
+        bus_write32(video_top, sensor_to_transfer + 200);
+        bus_write32(video_width, row_dots);
+        bus_write32(video_rows, black_rows);
         if (with_data)
-            bus_write32(video + 0x800, bus_address(descriptor));
+            bus_write32(video_queue, bus_address(descriptor));
         bus_write32(video, 1);
     }
 
@@ -91,7 +100,7 @@ TEST_F(EngineModel, prints_when_everything_is_right)
     ASSERT_EQ(board.engine().path().sheets_delivered(), 1);
     EXPECT_EQ(printed->toner(), black_rows * row_dots);
     EXPECT_EQ(printed->dot(100, 200) + printed->dot(131, 207), 2);
-    EXPECT_EQ(bus_read32(video + 0x1C), 3 * black_rows * row_dots);
+    EXPECT_EQ(bus_read32(video_toner), 3 * black_rows * row_dots);
     EXPECT_EQ(machine::misuse_count(), 0);
 }
 

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <csetjmp>
-#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <png.h>
+#include <random>
 #include <unistd.h>
 
 #include "machine/core/core.h"
@@ -17,6 +18,7 @@ namespace machine {
 namespace {
 
 constexpr png_uint_32 dots_per_metre = (dots_per_inch * 10000 + 127) / 254;
+constexpr char unfinished_start[] = ".unfinished-";
 
 // Returns false when libpng gives up. No object with a destructor may live here: it jumps.
 bool encode(png_structp png, png_infop info, const sheet &printed, std::FILE *file)
@@ -50,14 +52,16 @@ unsigned long highest_number_in(const std::string &folder)
     return highest;
 }
 
-// A printer that is killed leaves the file behind that it was writing.
+// A printer that is killed leaves the file behind that it was writing. Others may still write
+// theirs, in containers and on computers whose processes can't be seen from here.
 void remove_abandoned_files(const std::string &folder)
 {
+    constexpr std::chrono::minutes longest_pause{10};
+    const auto oldest = std::filesystem::file_time_type::clock::now() - longest_pause;
     std::error_code ignored;
     for (const auto &entry : std::filesystem::directory_iterator{folder, ignored}) {
-        pid_t writer;
-        if (std::sscanf(entry.path().filename().c_str(), ".unfinished-%9d", &writer) == 1 &&
-            kill(writer, 0) != 0 && errno == ESRCH)
+        if (entry.path().filename().string().starts_with(unfinished_start) &&
+            entry.last_write_time(ignored) < oldest)
             std::filesystem::remove(entry, ignored);
     }
 }
@@ -104,7 +108,8 @@ int write_png(const sheet &printed, std::FILE *output)
 }
 
 sheet_files::sheet_files(std::string folder, std::function<void(const std::string &)> announce)
-    : folder_{std::move(folder)}, unfinished_{folder_ + "/.unfinished-" + std::to_string(getpid())},
+    : folder_{std::move(folder)},
+      unfinished_{folder_ + "/" + unfinished_start + std::to_string(std::random_device{}())},
       announce_{std::move(announce)}, last_number_{highest_number_in(folder_)}
 {
     remove_abandoned_files(folder_);

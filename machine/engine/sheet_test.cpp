@@ -46,10 +46,14 @@ protected:
         bin.prepare(std::make_shared<sheet>(printed), [this] { --preparing_; });
         ++preparing_;
     }
-    bool take(machine::sheet_files &bin)
+    void wait_for_files()
     {
         while (preparing_ > 0)
             board.run_for(1ms);
+    }
+    bool take(machine::sheet_files &bin)
+    {
+        wait_for_files();
         return bin.take();
     }
 
@@ -90,11 +94,25 @@ TEST_F(SheetFiles, replace_no_file_outside_of_their_folder)
     std::string elsewhere = folder + "/elsewhere", own = folder + "/own";
     std::filesystem::create_directories(own);
     std::ofstream{elsewhere} << "kept";
-    std::filesystem::create_symlink(elsewhere, own + "/.unfinished-" + std::to_string(getpid()));
     machine::sheet_files bin{own, announce};
+    prepare(bin, sheet{{200, 200}});
+    wait_for_files();
+    const std::filesystem::path unfinished = *std::filesystem::directory_iterator{own};
+    std::filesystem::remove(unfinished);
+    std::filesystem::create_symlink(elsewhere, unfinished);
     prepare(bin, sheet{{200, 200}});
     EXPECT_TRUE(take(bin));
     EXPECT_EQ(std::filesystem::file_size(elsewhere), 4u);
+}
+
+// In two containers, printers may even have the same process number.
+TEST_F(SheetFiles, do_not_mix_with_those_of_another_printer)
+{
+    machine::sheet_files one{folder, announce}, other{folder, announce};
+    prepare(one, sheet{{200, 200}});
+    prepare(other, sheet{{200, 200}});
+    EXPECT_TRUE(take(one));
+    EXPECT_TRUE(take(other));
 }
 
 TEST_F(SheetFiles, refuse_a_sheet_when_the_folder_cannot_be_written)

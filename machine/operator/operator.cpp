@@ -15,7 +15,7 @@ std::string synopsis(const printer_operator::verb &verb)
     return verb.usage.empty() ? verb.name : verb.name + " " + verb.usage;
 }
 
-// Of two parts of the machine. What one of them has done counts.
+// Joins the answers of two parts of the machine. What one of them has done counts.
 answer join(answer first, answer second)
 {
     if (first.result != second.result)
@@ -33,8 +33,8 @@ std::vector<std::string> split_order(std::string_view order)
 {
     std::istringstream line{std::string{order}};
     std::vector<std::string> words;
-    for (std::string word; line >> std::quoted(word);)
-        words.push_back(word);
+    while (!(line >> std::ws).eof())
+        line >> std::quoted(words.emplace_back());
     return words;
 }
 

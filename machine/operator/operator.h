@@ -71,7 +71,7 @@ private:
     std::vector<verb> verbs_;
 };
 
-// The words of an order, without their quotes.
+// The words of an order, without their quotes. A quote that nobody closes ends with the order.
 std::vector<std::string> split_order(std::string_view order);
 
 // A verb without arguments.

@@ -34,7 +34,6 @@ enum progress : std::uint8_t {
 
 constexpr std::uint8_t code_released = 17;
 constexpr std::uint8_t code_restarted = 254;
-constexpr std::uint8_t lamp_off = 1;
 constexpr char first_version[] = "1.5.0.0";
 constexpr std::size_t version_size = sizeof first_version - 1;
 
@@ -132,7 +131,7 @@ bool panel_controller::is_intact() const
                                                       0, std::bit_xor{}) == received_[size];
 }
 
-// Of the next byte.
+// The answer to the next byte.
 std::uint8_t panel_controller::answer() const
 {
     std::uint8_t key = keys_.empty() ? 0 : keys_.front();

@@ -1,9 +1,9 @@
 // panel_controller.h: the control panel, a small controller with a display, keys and lamps, as a
 // device on the printer's SPI bus.
 //
-// A frame begins with its command and the length of its payload, and ends with the XOR of all that.
-// The controller answers in the bytes that follow. It queues keys, and pulls its request pin low
-// anew for each.
+// A frame begins with its command and the length of its payload, and ends with the XOR of all that,
+// except for those that bring new firmware. The controller answers in the bytes that follow. It
+// queues keys, and pulls its request pin low anew for each.
 #pragma once
 
 #include <array>
@@ -34,7 +34,8 @@ public:
     // --- what a person sees
 
     bool is_dark(unsigned x, unsigned y) const { return pixels_[y / 8 * width + x] >> y % 8 & 1; }
-    // 1 off, 2 on, 3 to 5 blinking, ever faster.
+    // What a lamp does. Higher numbers than these let it blink, ever faster.
+    static constexpr std::uint8_t lamp_off = 1, lamp_on = 2;
     std::uint8_t lamp(unsigned number) const { return lamps_[number]; }
     // When the picture or a lamp last changed, in true time.
     nanoseconds last_change() const { return last_change_; }

@@ -36,7 +36,7 @@ constexpr nanoseconds still_time = 300ms;
 constexpr const char *lamp_names[panel_controller::lamp_count] = {
     "first", "copy", "scan", "sleep", "wifi", "ready", "error", "last"};
 constexpr unsigned sleep_lamp = 3;
-constexpr std::uint8_t lamp_on = 2;  // and above it, how fast it blinks
+// From lamp_on on.
 constexpr const char *lamp_states[] = {"", " blinks slowly", " blinks", " blinks fast"};
 
 bool is_still(const panel_controller &panel)
@@ -46,14 +46,14 @@ bool is_still(const panel_controller &panel)
 
 bool is_lit(const panel_controller &panel, unsigned lamp)
 {
-    return panel.lamp(lamp) >= lamp_on;
+    return panel.lamp(lamp) >= panel_controller::lamp_on;
 }
 
 std::string describe_lamps(const panel_controller &panel)
 {
     std::string text;
     for (unsigned lamp = 0; lamp < panel_controller::lamp_count; ++lamp) {
-        unsigned state = panel.lamp(lamp) - lamp_on;
+        unsigned state = panel.lamp(lamp) - panel_controller::lamp_on;
         if (state < std::size(lamp_states))
             text += (text.empty() ? "" : ", ") + std::string{lamp_names[lamp]} + lamp_states[state];
     }

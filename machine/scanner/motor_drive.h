@@ -33,7 +33,7 @@ public:
     // pins and of the block, since it counts with what held before.
     double take_steps();
     bool turns() const;
-    // Of the pin where the firmware measures the motor's current.
+    // The voltage at the pin where the firmware measures the motor's current.
     double sense_volts() const;
 
 private:

@@ -36,16 +36,37 @@ void read_files(pile &read, const std::vector<std::string> &files)
     }
 }
 
-// Gives the documents to `lay` when all of them could be read.
-answer fetch(arguments files, std::function<void(documents)> lay)
+// The glass, or the feeder's tray. What a later order has laid there stays, although the files of
+// an earlier one took longer to read.
+class place {
+public:
+    explicit place(std::function<void(documents)> lay) : lay_{std::move(lay)} {}
+
+    unsigned take_turn() { return ++turns_; }
+    void lay(unsigned turn, documents sheets)
+    {
+        if (turn <= last_laid_)
+            return;
+        last_laid_ = turn;
+        lay_(std::move(sheets));
+    }
+
+private:
+    std::function<void(documents)> lay_;
+    unsigned turns_ = 0, last_laid_ = 0;
+};
+
+// Lays the documents there when all of them could be read.
+answer fetch(arguments files, place &where)
 {
     auto read = std::make_shared<pile>();
     auto work = std::make_shared<outside_work>();
-    std::thread{[=, names = std::vector(files.begin(), files.end())]() mutable {
+    const unsigned turn = where.take_turn();
+    std::thread{[=, &where, names = std::vector(files.begin(), files.end())]() mutable {
         read_files(*read, names);
-        post([=, work = std::move(work)]() mutable {
+        post([=, &where, work = std::move(work)]() mutable {
             if (read->complaint.empty())
-                lay(std::move(read->sheets));
+                where.lay(turn, std::move(read->sheets));
             read->is_read = true;
             work.reset();
         });
@@ -54,27 +75,13 @@ answer fetch(arguments files, std::function<void(documents)> lay)
             .complaint = [read] { return read->complaint; }};
 }
 
-answer lay_on_glass(scan_mechanism &scanner, arguments words)
+answer lay_documents(place &where, arguments words)
 {
-    if (words.size() != 1)
-        return wrong_usage;
-    if (words[0] != empty)
-        return fetch(words, [&](documents read) { scanner.lay_on_glass(read.front()); });
-    scanner.lay_on_glass(nullptr);
-    return done;
-}
-
-answer fill_feeder(scan_mechanism &scanner, arguments words)
-{
-    auto load = [&](documents sheets) {
-        scanner.document_feeder().load(std::move(sheets));
-        scanner.touch_levers();
-    };
     if (words.empty())
         return wrong_usage;
     if (words[0] != empty)
-        return fetch(words, load);
-    load({});
+        return fetch(words, where);
+    where.lay(where.take_turn(), {});
     return done;
 }
 
@@ -161,10 +168,18 @@ void add_scanner_verbs(printer_operator &person, scan_mechanism &scanner)
     auto add_noticed = [&](printer_operator::verb change) {
         person.add(noticed(std::move(change), scanner.document_feeder(), signs));
     };
+    auto glass = std::make_shared<place>(
+        [&](documents sheets) { scanner.lay_on_glass(sheets.empty() ? nullptr : sheets.front()); });
+    auto tray = std::make_shared<place>([&](documents sheets) {
+        scanner.document_feeder().load(std::move(sheets));
+        scanner.touch_levers();
+    });
     person.add({"glass", "FILE | empty", "lay a PNG, JPEG or PNM picture on the glass",
-                [&](arguments words) { return lay_on_glass(scanner, words); }});
+                [=](arguments words) {
+                    return words.size() == 1 ? lay_documents(*glass, words) : wrong_usage;
+                }});
     add_noticed({"feeder", "FILE... | empty", "put such pictures into the document feeder",
-                 [&](arguments words) { return fill_feeder(scanner, words); }});
+                 [=](arguments words) { return lay_documents(*tray, words); }});
     person.add(part_verb("jam", "feeder", "have the next document get stuck",
                          [&] { scanner.document_feeder().jam_next(); }));
     add_noticed(part_verb("open", "feeder", "open the document feeder's cover",

@@ -25,7 +25,7 @@ enum dma_register : std::uint32_t {
     link_register = 0x38,
 };
 
-// Of the configuration.
+// Fields of the configuration.
 constexpr std::uint32_t enabled = 1u << 0;
 constexpr std::uint32_t source_swapped = 1u << 2;
 constexpr std::uint32_t destination_swapped = 1u << 3;
@@ -35,7 +35,7 @@ constexpr std::uint32_t to_device = 1u << 20;
 constexpr std::uint32_t from_device = 1u << 21;
 constexpr std::uint32_t halt_request = 1u << 23;
 
-// Of the control word.
+// Fields of the control word.
 constexpr unsigned source_width_shift = 8;
 constexpr unsigned destination_width_shift = 10;
 constexpr std::uint32_t source_increments = 1u << 12;
@@ -43,6 +43,8 @@ constexpr std::uint32_t destination_increments = 1u << 13;
 constexpr unsigned count_shift = 16;
 
 constexpr std::uint32_t channel_active = 1u << 16;
+constexpr std::uint32_t timer_count = 0x7FF;
+constexpr unsigned timer_base_shift = 12;  // a count lasts 10^n microseconds
 constexpr std::uint32_t timer_enabled = 1u << 15;
 constexpr std::uint32_t link_address = ~3u;
 
@@ -66,7 +68,7 @@ std::uint32_t swap_bytes(std::uint32_t value, unsigned width)
 
 nanoseconds time_out_of(std::uint32_t timer)
 {
-    return (timer & 0x7FF) * count_time(1us, timer >> 12 & 7);
+    return (timer & timer_count) * count_time(1us, timer >> timer_base_shift & 7);
 }
 
 }  // namespace

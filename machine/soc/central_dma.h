@@ -28,7 +28,7 @@ public:
     void set_request(unsigned peripheral, unsigned accesses) override;
 
 private:
-    // Of the interrupt status.
+    // Bits of the interrupt status.
     static constexpr std::uint32_t timed_out = 1u << 1;
     static constexpr std::uint32_t complete = 1u << 2;
 

@@ -17,7 +17,7 @@ enum gpio_register : std::uint32_t {
     configurations = 0x80,
 };
 
-// Of a pin's configuration.
+// Fields of a pin's configuration.
 constexpr std::uint32_t no_interrupt = 0x10;
 constexpr std::uint32_t edge_trigger = 0x20;
 constexpr unsigned polarity_shift = 6;

@@ -31,23 +31,37 @@ enum i2c_register : std::uint32_t {
     component_version = 0xF8,
 };
 
-// Of a command in the FIFO.
+// Bits of a command in the FIFO, above the byte to send.
 constexpr std::uint32_t read_command = 0x100;
 constexpr std::uint32_t stop_command = 0x200;
 
-// Of the interrupt registers.
+// Bits of the interrupt registers.
 constexpr std::uint32_t transmit_empty = 1u << 4;
 constexpr std::uint32_t aborted = 1u << 6;
 
-// Of the abort source.
+// Bits of the abort source.
 constexpr std::uint32_t address_refused = 1u << 0;
 constexpr std::uint32_t data_refused = 1u << 3;
+
+constexpr std::uint32_t status_active = 1u << 0;
+constexpr std::uint32_t status_transmit_has_room = 1u << 1;
+constexpr std::uint32_t status_transmit_is_empty = 1u << 2;
+constexpr std::uint32_t status_received = 1u << 3;
+constexpr std::uint32_t status_master_active = 1u << 5;
+
+// Bits of the DMA control register.
+constexpr std::uint32_t dma_receives = 1u << 0;
+constexpr std::uint32_t dma_transmits = 1u << 1;
+
+// The speed in the control register.
+constexpr unsigned speed_shift = 1;
+constexpr std::uint32_t standard_speed = 1;
 
 }  // namespace
 
 nanoseconds i2c_master::byte_time() const
 {
-    bool fast = (control_ >> 1 & 3) != 1;
+    bool fast = (control_ >> speed_shift & 3) != standard_speed;
     const std::uint32_t *counts = clock_counts_ + (fast ? 2 : 0);
     return (counts[0] + counts[1]) * bits_per_byte * bus_clock;
 }
@@ -152,8 +166,10 @@ std::uint32_t i2c_master::raw_interrupts() const
 std::uint32_t i2c_master::status() const
 {
     bool active = talks_to_ || byte_done_.pending() || !commands_.empty();
-    return (commands_.size() < fifo_depth ? 0x02 : 0) | (commands_.empty() ? 0x04 : 0) |
-           (received_.empty() ? 0 : 0x08) | (active ? 0x21 : 0);
+    return (commands_.size() < fifo_depth ? status_transmit_has_room : 0) |
+           (commands_.empty() ? status_transmit_is_empty : 0) |
+           (received_.empty() ? 0 : status_received) |
+           (active ? status_active | status_master_active : 0);
 }
 
 std::uint32_t i2c_master::take_received()
@@ -168,8 +184,9 @@ std::uint32_t i2c_master::take_received()
 void i2c_master::update() const
 {
     interrupt_.set((raw_interrupts() & interrupt_mask_) != 0);
-    receive_dma_.set(dma_control_ & 1 ? received_.size() : 0);
-    transmit_dma_.set(enabled_ && (dma_control_ & 2) ? fifo_depth - commands_.size() : 0);
+    receive_dma_.set(dma_control_ & dma_receives ? received_.size() : 0);
+    transmit_dma_.set(enabled_ && (dma_control_ & dma_transmits) ? fifo_depth - commands_.size()
+                                                                 : 0);
 }
 
 std::uint32_t i2c_master::read(std::uint32_t offset)

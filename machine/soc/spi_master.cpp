@@ -28,13 +28,22 @@ enum spi_register : std::uint32_t {
     data = 0x60,
 };
 
-// Of the control register.
+// Fields of the control register.
 constexpr std::uint32_t frame_size = 0xF;  // less one
 constexpr std::uint32_t loopback = 1u << 11;
 
-// Of the interrupt registers.
+// Bits of the interrupt registers.
 constexpr std::uint32_t transmit_empty = 1u << 0;
 constexpr std::uint32_t transmit_overflow = 1u << 1;
+
+constexpr std::uint32_t status_busy = 1u << 0;
+constexpr std::uint32_t status_transmit_has_room = 1u << 1;
+constexpr std::uint32_t status_transmit_is_empty = 1u << 2;
+constexpr std::uint32_t status_received = 1u << 3;
+
+// Bits of the DMA control register.
+constexpr std::uint32_t dma_receives = 1u << 0;
+constexpr std::uint32_t dma_transmits = 1u << 1;
 
 }  // namespace
 
@@ -119,16 +128,18 @@ std::uint32_t spi_master::raw_interrupts() const
 
 std::uint32_t spi_master::status() const
 {
-    return (exchanged_.pending() ? 0x01 : 0) | (sending_.size() < fifo_depth ? 0x02 : 0) |
-           (sending_.empty() ? 0x04 : 0) | (received_.empty() ? 0 : 0x08);
+    return (exchanged_.pending() ? status_busy : 0) |
+           (sending_.size() < fifo_depth ? status_transmit_has_room : 0) |
+           (sending_.empty() ? status_transmit_is_empty : 0) |
+           (received_.empty() ? 0 : status_received);
 }
 
 void spi_master::update() const
 {
     interrupt_.set((raw_interrupts() & interrupt_mask_) != 0);
-    receive_dma_.set(dma_control_ & 1 ? received_.size() : 0);
+    receive_dma_.set(dma_control_ & dma_receives ? received_.size() : 0);
     // No more than the receive FIFO has room for may be under way.
-    transmit_dma_.set(enabled_ && (dma_control_ & 2)
+    transmit_dma_.set(enabled_ && (dma_control_ & dma_transmits)
                           ? fifo_depth - std::min(fifo_depth, sending_.size() + received_.size())
                           : 0);
 }

@@ -19,12 +19,31 @@ enum uart_register : std::uint32_t {
     receive_level = 0x84,
 };
 
+constexpr std::uint32_t data_bits_beyond_5 = 0x03;
+constexpr std::uint32_t two_stop_bits = 0x04;
+constexpr std::uint32_t parity_on = 0x08;
 constexpr std::uint32_t divisor_access = 0x80;
 constexpr std::uint32_t reset_receive_fifo = 2;
 constexpr std::uint32_t reset_transmit_fifo = 4;
 constexpr std::uint32_t request_to_send = 2;
 constexpr std::uint32_t received_interrupt = 1;
 constexpr std::uint32_t empty_interrupt = 2;
+
+enum interrupt_cause : std::uint32_t {
+    no_interrupt = 1,
+    transmitter_is_empty = 2,
+    data_received = 4,
+    receiver_timed_out = 12,
+};
+
+constexpr std::uint32_t line_data_ready = 0x01;
+constexpr std::uint32_t line_transmitter_empty = 0x60;  // its FIFO, and the line
+
+constexpr std::uint32_t status_busy = 1u << 0;
+constexpr std::uint32_t status_transmit_has_room = 1u << 1;
+constexpr std::uint32_t status_transmit_is_empty = 1u << 2;
+constexpr std::uint32_t status_received = 1u << 3;
+constexpr std::uint32_t status_receive_is_full = 1u << 4;
 
 // How many received bytes raise the interrupt, by bits 7 and 6 of the FIFO control.
 constexpr std::size_t receive_triggers[] = {1, fifo_depth / 4, fifo_depth / 2, fifo_depth - 2};
@@ -33,9 +52,9 @@ constexpr std::size_t receive_triggers[] = {1, fifo_depth / 4, fifo_depth / 2, f
 
 nanoseconds uart::byte_time() const
 {
-    unsigned data_bits = 5 + (line_control_ & 3);
-    unsigned stop_bits = line_control_ & 4 ? 2 : 1;
-    unsigned parity_bits = line_control_ & 8 ? 1 : 0;
+    unsigned data_bits = 5 + (line_control_ & data_bits_beyond_5);
+    unsigned stop_bits = line_control_ & two_stop_bits ? 2 : 1;
+    unsigned parity_bits = line_control_ & parity_on ? 1 : 0;
     return clock_period * 16 * divisor_ * (1 + data_bits + parity_bits + stop_bits);
 }
 
@@ -103,28 +122,36 @@ void uart::byte_sent()
     receiver_(byte);
 }
 
+void uart::update()
+{
+    interrupt_.set(interrupt_id() != no_interrupt);
+}
+
 std::uint32_t uart::interrupt_id() const
 {
     if (interrupts_enabled_ & received_interrupt) {
         if (received_.size() >= receive_triggers[fifo_control_ >> 6 & 3])
-            return 4;
+            return data_received;
         if (timed_out_)
-            return 12;
+            return receiver_timed_out;
     }
     if ((interrupts_enabled_ & empty_interrupt) && sending_.empty())
-        return 2;
-    return 1;  // none
+        return transmitter_is_empty;
+    return no_interrupt;
 }
 
 std::uint32_t uart::line_status() const
 {
-    return (received_.empty() ? 0 : 0x01) | (sending_.empty() ? 0x60 : 0);
+    return (received_.empty() ? 0 : line_data_ready) |
+           (sending_.empty() ? line_transmitter_empty : 0);
 }
 
 std::uint32_t uart::status() const
 {
-    return (sending_.empty() ? 0x04 : 0x01) | (sending_.size() < fifo_depth ? 0x02 : 0) |
-           (received_.empty() ? 0 : 0x08) | (received_.size() < fifo_depth ? 0 : 0x10);
+    return (sending_.empty() ? status_transmit_is_empty : status_busy) |
+           (sending_.size() < fifo_depth ? status_transmit_has_room : 0) |
+           (received_.empty() ? 0 : status_received) |
+           (received_.size() < fifo_depth ? 0 : status_receive_is_full);
 }
 
 std::uint32_t uart::read(std::uint32_t offset)
@@ -175,8 +202,12 @@ void uart::write(std::uint32_t offset, std::uint32_t value)
         break;
     case interrupt_ident:
         fifo_control_ = value;
-        if (value & reset_receive_fifo)
+        if (value & reset_receive_fifo) {
             received_.clear();
+            silence_.cancel();
+            timed_out_ = false;
+            expect_next_byte();
+        }
         if (value & reset_transmit_fifo)
             sending_.clear(), sent_.cancel();
         break;

@@ -45,7 +45,7 @@ private:
     void byte_sent();
     void byte_arrived();
     void expect_next_byte();
-    void update() { interrupt_.set(interrupt_id() != 1); }
+    void update();
 
     interrupt_line interrupt_;
     std::function<void(std::uint8_t)> receiver_ = [](std::uint8_t) {};

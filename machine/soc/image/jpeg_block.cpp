@@ -41,7 +41,7 @@ constexpr std::uint32_t control_reset = 1u << 31;  // of the top block too
 constexpr std::uint32_t cause_encoded = 1u << 0;
 constexpr std::uint32_t cause_decoded = 1u << 1;
 constexpr std::uint32_t cause_end_of_image = 1u << 2;
-// By jpeg_fault.
+// The error bit for each jpeg_fault.
 constexpr std::uint32_t fault_causes[] = {0, 1u << 30, 1u << 31, 1u << 29, 1u << 28};
 
 enum : std::uint32_t { top_pending = 0x00, top_control = 0x04, top_version = 0x08 };

@@ -51,7 +51,7 @@ public:
     // The image has ended: finishes a descriptor that is partly used.
     void end_short();
 
-    // Of the current descriptor.
+    // What the current descriptor ends.
     bool ends_image() const;
     bool ends_chain() const;
 

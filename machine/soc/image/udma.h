@@ -46,7 +46,7 @@ public:
     bool is_busy() const { return phase_ != phase::idle; }
     bool has_buffer() const { return phase_ == phase::moving; }
 
-    // Of the current link.
+    // The current link: its control word, and how much of it is left.
     std::uint32_t control() const { return link_.control; }
     std::uint32_t bytes_left() const { return left_; }
     bool at_link_start() const { return left_ == link_.length; }

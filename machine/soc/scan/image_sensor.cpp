@@ -52,7 +52,7 @@ struct image_sensor::pixels {
     std::vector<float> noise;
 
     std::array<std::uint16_t, active_dots> dots;
-    // Of the current line, by pixel.
+    // What the pixels of the current line have, each at its place.
     std::array<float, active_dots> level, response, floor;
     std::vector<std::uint16_t> samples;
     std::minstd_rand noise_start;

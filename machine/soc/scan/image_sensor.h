@@ -1,7 +1,7 @@
 // image_sensor.h: the contact image sensor, with its LEDs and the faults of its pixels.
 //
-//     sample = gain * (min(light * reflectance * sensitivity * 15000, 17500) + dark) + offset +
-//     noise
+//     charge = min(light * reflectance * sensitivity * 15000, 17500) + dark
+//     sample = gain * charge + offset + noise
 //
 // The gain and the offset are the analog front end's. Each sensor has other faults: they are drawn
 // when the first line is read. Of its 13 chips, each lies 1/600 inch to the right of where its

@@ -31,6 +31,11 @@ constexpr unsigned channel_packing_bit = 8;
 constexpr unsigned packing_16_bits = 4;
 constexpr unsigned channel_reverse_bit = 20;
 
+// Where pixels are put in between the chips: four numbers a register, of 4 bits each.
+constexpr std::uint32_t reg_first_gaps = 0x08;
+constexpr std::uint32_t reg_last_gaps = 0x14;
+constexpr std::uint32_t gaps_mask = 0x0F0F0F0F;
+
 constexpr unsigned overflow_input = 3;  // after the three channels
 constexpr unsigned unused_input = 4;
 
@@ -154,8 +159,8 @@ void input_correction::write_row(raster_dma &channel)
 
 void input_correction::gap_registers::write(std::uint32_t offset, std::uint32_t value)
 {
-    bool inserts = offset >= 0x08 && offset <= 0x14;
-    attached_registers::write(offset, inserts ? value & 0x0F0F0F0F : value);
+    bool has_gaps = offset >= reg_first_gaps && offset <= reg_last_gaps;
+    attached_registers::write(offset, has_gaps ? value & gaps_mask : value);
 }
 
 void input_correction::common_interrupt::set_input(unsigned input, bool high)

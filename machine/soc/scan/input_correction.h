@@ -3,9 +3,8 @@
 //     line -> margins -> shading -> tone table -> packing -> one DMA channel for each colour
 //
 // Chosen here:
-// - The tone table takes the upper 10 bits of a pixel and interpolates between its entries. It
-// gives
-//   8 bits, which go into both bytes of a wide pixel.
+// - The tone table takes the upper 10 bits of a pixel and interpolates between its entries. What it
+//   gives has 8 bits, which go into both bytes of a wide pixel.
 // - The scaler, the chip gaps and the replacement of bad pixels have no effect.
 // - A row for a channel that is on, but has no buffer, is lost and counts as an overflow.
 #pragma once

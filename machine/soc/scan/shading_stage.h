@@ -47,7 +47,7 @@ public:
     void process(line_color color, std::span<std::uint16_t> pixels);
 
 private:
-    // For each pixel of the table.
+    // One of each for each pixel of the table.
     struct factors {
         std::vector<std::uint32_t> gain;
         std::vector<std::uint16_t> dark;
