@@ -285,8 +285,8 @@ int read_place(int argc, char **argv, place &where)
 
 int show_units(const place &where, std::uint32_t count)
 {
-    constexpr int with_characters = 0;
-    return cmd_hex_dump(bus_pointer_to(where.address), count, where.size / 2, with_characters);
+    return cmd_hex_dump(bus_pointer_to(where.address), count, where.size / 2,
+                        cmd_dump_hex_and_characters);
 }
 
 template <typename Unit>
