@@ -210,5 +210,6 @@ TEST_F(Timers, have_commands_to_read_the_clock_and_to_sleep)
     EXPECT_LE(told, timer_get_usec());
     run_command("msleep 250");
     EXPECT_GE(timer_get_usec() - told, 240000);
-    EXPECT_THAT(run_command("msleep"), testing::HasSubstr("<milliseconds>"));
+    for (const char *line : {"msleep", "msleep ten"})
+        EXPECT_THAT(run_command(line), testing::HasSubstr("<milliseconds>")) << line;
 }
