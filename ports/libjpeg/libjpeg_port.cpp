@@ -67,7 +67,7 @@ bool libjpeg_writer::start(const format &image, std::span<std::uint8_t> buffer)
         coder_.in_color_space = image.planes == 1 ? JCS_GRAYSCALE : JCS_RGB;
         jpeg_set_defaults(&coder_);
         if (image.x_density > 0 && image.y_density > 0) {
-            coder_.density_unit = 1;
+            coder_.density_unit = 1;  // dots per inch
             coder_.X_density = static_cast<UINT16>(image.x_density);
             coder_.Y_density = static_cast<UINT16>(image.y_density);
         }

@@ -27,7 +27,7 @@ public:
     }
     // Within run(): an error of the caller's own.
     [[noreturn]] void fail(const char *reason);
-    // Of the last error.
+    // What the library says of the last error.
     const char *message() const { return message_; }
 
 private:

@@ -41,7 +41,7 @@ def tcp_names():
 
 class Relay(unittest.TestCase):
     def count_connections(self, command, names, connect):
-        """Of those that reach the server, while many others connect to the printer's new socket."""
+        """How many reach the server, while many others connect to the printer's new socket."""
         with socket.create_server(("127.0.0.1", 0)) as server, contextlib.ExitStack() as held:
             before = names()
             command(server.getsockname()[1])

@@ -41,7 +41,7 @@ public:
     // Adds to a stream, and runs what it holds if that is a complete command now. A NUL at the end
     // of the text runs it in any case. What isn't complete may end in quotes.
     tcl_outcome feed(std::string_view text);
-    // Of the last script that ended.
+    // The result of the last script that ended.
     const std::string &result() const { return result_; }
 
 private:

@@ -20,7 +20,7 @@ BigBuffer *big_buffer_create(void *data, std::int32_t length);
 // Allocates the block too, on whole cache lines so that devices may use it. No limiter means
 // "print".
 BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t length);
-// The same with a block that is freed soon: see mem_malloc_brief().
+// The same for a block that is freed soon: see mem_malloc_brief(). The limiter must be given.
 BigBuffer *big_buffer_malloc_brief(mlimiter_t *limiter, std::int32_t length);
 
 int big_buffer_free(BigBuffer *buffer);

@@ -1,17 +1,12 @@
 // base64_cmd.cpp: the "base64" commands.
-#include <cstdlib>
 #include <cstring>
 
 #include "common/base/digest/base64.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "kits/board/bus.h"
 
 namespace {
-
-std::uint32_t number(const char *text)
-{
-    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 0));
-}
 
 int append_character(std::uint8_t ch, void *)
 {
@@ -21,25 +16,26 @@ int append_character(std::uint8_t ch, void *)
 
 int encode(int argc, char **argv)
 {
-    if (argc != 3)
+    std::uint32_t address, length;
+    if (argc != 3 || str_to_u32(argv[1], &address) != 0 || str_to_u32(argv[2], &length) != 0)
         return CMD_USAGE_ERROR;
-    base64_input from{bus_pointer<const std::uint8_t>(number(argv[1])), number(argv[2])};
+    base64_input from{bus_pointer<const std::uint8_t>(address), length};
     base64_encode_stream(base64_read_memory, &from, append_character, nullptr);
     return CMD_OK;
 }
 
 int decode(int argc, char **argv)
 {
-    if (argc < 3)
+    std::uint32_t address, room = 0;
+    if (argc < 3 || str_to_u32(argv[2], &address) != 0 ||
+        (argc > 3 && str_to_u32(argv[3], &room) != 0))
         return CMD_USAGE_ERROR;
-    std::uint32_t address = number(argv[2]);
     if (address == 0) {
         cmd_append_result("Destination address may not be zero!\n");
         return CMD_ERROR;
     }
     base64_input from{reinterpret_cast<const std::uint8_t *>(argv[1]), std::strlen(argv[1])};
-    base64_output to{bus_pointer<std::uint8_t>(address),
-                     argc > 3 ? static_cast<int>(number(argv[3])) : -1};
+    base64_output to{bus_pointer<std::uint8_t>(address), argc > 3 ? static_cast<int>(room) : -1};
     int length = base64_decode_stream(base64_read_memory, &from, base64_write_memory, &to);
     if (length < 0) {
         cmd_append_result("Invalid base64 data\n");

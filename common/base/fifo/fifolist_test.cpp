@@ -1,5 +1,6 @@
 #include "common/base/fifo/fifolist.h"
 
+#include "common/base/threads/threads.h"
 #include "testing/board_test.h"
 
 class Fifo : public board_test {
@@ -52,8 +53,8 @@ TEST_F(Fifo, wakes_a_waiting_consumer)
         for (void *&element : got)
             element = fifolist_get(reinterpret_cast<fifolist_t *>(from), nullptr);
     };
-    tx_thread_create(consumer, "consumer", consume, reinterpret_cast<std::uintptr_t>(&fifo), 0, 20,
-                     20, 0, true);
+    threads_start(consumer, "consumer", consume,
+                  {.priority = 20, .argument = reinterpret_cast<std::uintptr_t>(&fifo)});
     // The second one has to wait until the first has left.
     put(0);
     put(1);

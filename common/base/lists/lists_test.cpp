@@ -1,11 +1,7 @@
-
 #include "common/base/lists/list.h"
 #include "common/base/lists/mlist.h"
 #include "common/base/lists/slist.h"
 #include "testing/board_test.h"
-
-using testing::ElementsAre;
-using testing::IsEmpty;
 
 class Lists : public board_test {
 protected:

@@ -1,11 +1,12 @@
 // map_commands.cpp: "map list" and "map test".
-#include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "common/base/debug/assert.h"
 #include "common/base/map/map_record.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 
 namespace {
 
@@ -73,16 +74,19 @@ int list_command(int argc, char **argv)
         cmd_printf("Usage: map list [enum]\n");
         return CMD_USAGE_ERROR;
     }
-    return argc == 2 ? list_entries(std::atoi(argv[1])) : list_maps();
+    if (argc != 2)
+        return list_maps();
+    std::optional<int> position = str_to_number<int>(argv[1]);
+    return position ? list_entries(*position) : CMD_USAGE_ERROR;
 }
 
 // --- "map test": argv holds "test", what to do, the map's position, and a key or an index
 
 void test_insert(map_t *map, int position, const char *index)
 {
-    unsigned long number = std::strtoul(index, nullptr, 10);
-    if (number >= std::size(test_pairs)) {
-        cmd_printf("bad test index %d!\n", static_cast<int>(number));
+    std::uint32_t number;
+    if (str_to_u32(index, &number) != 0 || number >= std::size(test_pairs)) {
+        cmd_printf("bad test index %s!\n", index);
         return;
     }
     auto &[key, value] = test_pairs[number];
@@ -143,11 +147,13 @@ int test_command(int argc, char **argv)
     for (const test_step &step : test_steps) {
         if (argc != step.words || std::strncmp(argv[1], step.name, std::strlen(step.name)) != 0)
             continue;
-        int position = std::atoi(argv[2]);
-        if (map_t *map = map_by_index(position))
-            step.run(map, position, argc > 3 ? argv[3] : nullptr);
+        std::optional<int> position = str_to_number<int>(argv[2]);
+        if (!position)
+            return CMD_USAGE_ERROR;
+        if (map_t *map = map_by_index(*position))
+            step.run(map, *position, argc > 3 ? argv[3] : nullptr);
         else
-            cmd_printf("map enum %d not found!\n", position);
+            cmd_printf("map enum %d not found!\n", *position);
         return CMD_OK;
     }
     return CMD_USAGE_ERROR;

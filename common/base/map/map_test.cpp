@@ -110,6 +110,7 @@ TEST_F(Maps, answer_the_commands)
                 StartsWith("key 'key3' not found in map 0!\n"));
     EXPECT_THAT(run_command("map test destroy 0"), StartsWith("destroyed map 0: 0x"));
     EXPECT_THAT(run_command("map test destroy 5"), StartsWith("map enum 5 not found!\n"));
+    EXPECT_THAT(run_command("map test destroy key2"), StartsWith("ERROR: Usage: map test "));
     EXPECT_EQ(map_count(), 1);
 }
 

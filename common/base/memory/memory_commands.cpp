@@ -286,9 +286,8 @@ int read_place(int argc, char **argv, place &where)
 
 int show_units(const place &where, std::uint32_t count)
 {
-    constexpr int with_characters = 0;
     int unit = where.size / 2;  // 0, 1 and 2 stand for 1, 2 and 4 bytes
-    return cmd_hex_dump(bus_pointer_to(where.address), count, unit, with_characters);
+    return cmd_hex_dump(bus_pointer_to(where.address), count, unit, cmd_dump_hex_and_characters);
 }
 
 template <typename Unit>

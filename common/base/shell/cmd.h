@@ -45,8 +45,9 @@ inline int cmd_register(const cmd_definition &command)
 // do nothing and return -1.
 int cmd_printf(const char *format, ...);
 int cmd_append_result(const char *format, ...);
-// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Mode 0 adds the characters, 1 leaves them
-// out, 2 shows nothing else.
+
+// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2).
+enum cmd_dump_mode { cmd_dump_hex_and_characters, cmd_dump_hex, cmd_dump_characters };
 int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);
 
 // Sleeps in a command's handler. Returns false, early, when the script is to be stopped.

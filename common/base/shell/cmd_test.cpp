@@ -180,7 +180,8 @@ TEST_F(Shell, dumps_memory)
 {
     static const std::uint8_t bytes[20] = {'A', 0x7f, 0xff, 3};
     cmd_register("dump", nullptr, nullptr, nullptr, [](int, char **argv) {
-        return cmd_hex_dump(bytes, argv[1][0] == '0' ? 20 : 2, argv[1][0] - '0', 0);
+        return cmd_hex_dump(bytes, argv[1][0] == '0' ? 20 : 2, argv[1][0] - '0',
+                            cmd_dump_hex_and_characters);
     });
     std::string text = run("dump 0");
     EXPECT_THAT(text,

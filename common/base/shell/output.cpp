@@ -92,14 +92,14 @@ int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode)
 {
     constexpr std::uint32_t line_bytes = 16;
     constexpr const char *unit_formats[] = {"%2.2x ", "%4.4x ", "%8.8x "};
-    enum { hex_and_characters, hex_only, characters_only };
-    if (unit < 0 || unit > 2 || mode < hex_and_characters || mode > characters_only)
-        return -2;
+    if (unit < 0 || unit > 2 || mode < cmd_dump_hex_and_characters || mode > cmd_dump_characters)
+        return CMD_USAGE_ERROR;
 
     const auto *next = static_cast<const std::uint8_t *>(address);
     std::uint32_t unit_bytes = 1u << unit;
     std::uint64_t left = std::uint64_t{count} * unit_bytes;
-    bool shows_characters = mode == characters_only || (mode == hex_and_characters && unit == 0);
+    bool shows_characters =
+        mode == cmd_dump_characters || (mode == cmd_dump_hex_and_characters && unit == 0);
     while (left > 0) {
         auto bytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(left, line_bytes));
         cmd_printf("%8.8x: ", static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(next)));
@@ -107,7 +107,7 @@ int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode)
         std::uint32_t units[line_bytes];
         for (std::uint32_t i = 0; i < bytes / unit_bytes; ++i) {
             units[i] = read_unit(next + i * unit_bytes, unit_bytes);
-            if (mode != characters_only)
+            if (mode != cmd_dump_characters)
                 cmd_printf(unit_formats[unit], units[i]);
         }
         if (shows_characters) {
@@ -116,12 +116,13 @@ int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode)
                 std::uint32_t byte = units[i / unit_bytes] >> (i % unit_bytes * 8) & 0xFF;
                 characters[i] = std::isprint(byte) ? static_cast<char>(byte) : '.';
             }
-            int padding = mode == characters_only ? 0 : static_cast<int>(line_bytes - bytes) * 3;
+            int padding =
+                mode == cmd_dump_characters ? 0 : static_cast<int>(line_bytes - bytes) * 3;
             cmd_printf("%*s%s", padding, "", characters);
         }
         cmd_printf("\n");
         next += bytes;
         left -= bytes;
     }
-    return 0;
+    return CMD_OK;
 }

@@ -13,9 +13,11 @@ void SysWaitForStage4();
 // SysInitDone(1).
 void SysInitRegister(int level);
 void sys_init_wait_stage(int stage);
+// Start-up itself reports level 0 when all start functions have run.
 void SysInitDone(unsigned level);
 
 // The panel has finished its first pass.
 void SysInitSetStage4();
 
+// Before any other of these.
 void sys_init_create_flags();

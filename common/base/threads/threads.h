@@ -7,8 +7,8 @@
 struct thread_needs {
     std::uint32_t stack_size = 8192;
     unsigned priority = 15;  // 0 is the most urgent
-    std::uint32_t time_slice =
-        2;  // ticks, then the next of equal priority runs; 0: when this waits
+    // In ticks. Then the next thread of equal priority runs; with 0, only when this one waits.
+    std::uint32_t time_slice = 2;
     std::uintptr_t argument = 0;
 };
 

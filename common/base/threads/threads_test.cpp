@@ -31,7 +31,9 @@ class ThreadHelpers : public board_test {
 protected:
     void start(const char *name, tx_entry entry, std::uintptr_t argument)
     {
-        ASSERT_EQ(threads_create(thread, name, entry, argument, 20000, 5, 5, 0, true), TX_SUCCESS);
+        ASSERT_EQ(threads_start(thread, name, entry,
+                                {.priority = 5, .time_slice = 0, .argument = argument}),
+                  TX_SUCCESS);
     }
 
     std::string run(const char *line)
@@ -71,13 +73,12 @@ TEST_F(ThreadHelpers, list_what_threads_wait_for)
     tx_queue_create(queue, "jobs", 1, storage, sizeof(storage));
     start("reader", [](std::uintptr_t) { tx_semaphore_get(semaphore, TX_WAIT_FOREVER); }, 0);
     tx_thread others[2];
-    threads_create(
-        others[0], nullptr,
-        [](std::uintptr_t) {
-            std::uint32_t actual;
-            tx_event_flags_get(flags, 3, TX_AND, &actual, TX_WAIT_FOREVER);
-        },
-        0, 0, 6, 6, 0, true);
+    threads_start(others[0], nullptr,
+                  [](std::uintptr_t) {
+                      std::uint32_t actual;
+                      tx_event_flags_get(flags, 3, TX_AND, &actual, TX_WAIT_FOREVER);
+                  },
+                  {.priority = 6, .time_slice = 0});
     threads_create(
         others[1], "worker",
         [](std::uintptr_t) {

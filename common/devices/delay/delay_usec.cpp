@@ -26,7 +26,7 @@ void delay_usec_timer_signal(std::uintptr_t delay)
     tx_semaphore_put(reinterpret_cast<delay_usec_timer_t *>(delay)->expired);
 }
 
-// Chooses the finest time base in which the period fits the counter.
+// Longer times are counted in longer steps.
 void set_period(timer_settings_t &settings, std::uint32_t usec)
 {
     if (usec > 10'000) {

@@ -10,5 +10,6 @@ delay_usec_timer_t *delay_usec_timer_create();
 // Null is fine. Returns 0.
 int delay_usec_timer_destroy(delay_usec_timer_t *delay);
 
-// Waits at least that long. Without a timer, and for less than 50 us, it busy-waits.
+// Without a timer, and for less than 50 us, it busy-waits. From 1024 us on the time is cut to steps
+// of 10 us, above 10 ms to whole milliseconds.
 void delay_usec(delay_usec_timer_t *delay, std::uint32_t usec);

@@ -27,8 +27,8 @@ void irq_controller_init();
 // The core's interrupt entry.
 void irq_serve_request();
 
-// Mask every source before the power goes, and bring the controllers back with all handlers in
-// place. Each driver then enables its sources again.
+// Mask every source before the power goes, and bring the controllers back as they were then, with
+// all handlers in place. A driver that had disabled its sources enables them again.
 void interrupt_hw_down();
 void interrupt_hw_up();
 // Registers the power driver "intr".

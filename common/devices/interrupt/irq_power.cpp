@@ -10,12 +10,9 @@ int follow_power(std::uint8_t level, std::uint8_t)
 {
     if (level == pwr_mgr_off_e)
         interrupt_hw_down();
-    if (level == pwr_mgr_on_e) {
+    if (level == pwr_mgr_on_e)
         interrupt_hw_up();
-        pwr_mgr_powered_up(driver);
-    } else {
-        pwr_mgr_powered_down(driver);
-    }
+    pwr_mgr_followed(driver, level);
     return 1;
 }
 

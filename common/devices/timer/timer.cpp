@@ -25,7 +25,7 @@ struct apb_timer_t {
     std::uint32_t period = 0;
     std::uint8_t control = 0;
     std::int32_t remaining = 0;  // expiries before the last one
-    std::int32_t reported = 0;   // the same, as TimerGetCount() tells it
+    std::int32_t reported = 0;   // what TimerGetCount() tells: the count when it was set or resumed
     timer_callback_t callback = nullptr;
     std::uintptr_t user_data = 0;
 };

@@ -52,7 +52,8 @@ std::uint64_t timer_get_usec_since_start();
 apb_timer_t *TimerOpen(unsigned id);
 int TimerClose(apb_timer_t *timer);
 
-// Takes effect with the next start. A count above 1 is decremented in the caller's record.
+// Takes effect with the next start; in the timer's own callback, the new period does at once. A
+// count above 1 is decremented in the caller's record.
 void TimerConfigure(apb_timer_t *timer, timer_settings_t *settings);
 int TimerStart(apb_timer_t *timer);
 void TimerStop(apb_timer_t *timer);
@@ -61,8 +62,8 @@ int TimerRestart(apb_timer_t *timer);
 
 // Null when memory is short. The caller frees it with mem_delete().
 timer_settings_t *TimerGetConfig(const apb_timer_t *timer);
-// Fills in the current value as the period, the control byte, and how often the timer still
-// expires.
+// Fills in the current value as the period, the control byte, and the count as TimerConfigure() or
+// TimerRestart() left it. Expiries don't change that.
 void TimerGetCount(apb_timer_t *timer, timer_settings_t *config);
 std::uint32_t timer_get_count(const apb_timer_t *timer);
 

@@ -1,7 +1,6 @@
 // timer_cmd.cpp: the timer commands.
-#include <cstdlib>
-
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/timer/timer_registers.h"
 #include "kits/kernel/kernel.h"
@@ -18,9 +17,9 @@ int show_usec(int argc, char **)
 
 int sleep_msec(int argc, char **argv)
 {
-    if (argc != 2)
+    std::uint32_t msec;
+    if (argc != 2 || str_to_u32(argv[1], &msec) != 0)
         return CMD_USAGE_ERROR;
-    auto msec = static_cast<std::uint32_t>(std::strtoul(argv[1], nullptr, 0));
     return cmd_sleep((msec + TX_MSEC_PER_TICK / 2) / TX_MSEC_PER_TICK) ? CMD_OK : CMD_ERROR;
 }
 

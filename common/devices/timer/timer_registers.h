@@ -5,13 +5,13 @@
 
 #include "common/devices/config/timer_config.h"
 
-// In the window of each timer.
+// Offsets in the window of each timer.
 enum timer_register : std::uint32_t {
     timer_load = 0x4,
     timer_control = 0x8,
     timer_current = 0xC,
 };
-// In each block.
+// The offset in each block.
 constexpr std::uint32_t timer_acknowledge = 0x20;
 
 constexpr std::uint32_t timer_enabled = 0x01;

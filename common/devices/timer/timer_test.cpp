@@ -1,8 +1,8 @@
 #include "common/devices/timer/timer.h"
 
 #include "common/base/memory/memory.h"
-#include "common/devices/config/timer_config.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/timer/timer_registers.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 #include "testing/board_test.h"
@@ -157,7 +157,7 @@ TEST_F(EarlyTimers, cannot_be_opened_before_the_start)
 
 TEST_F(EarlyTimers, stay_with_whoever_started_them_before_the_firmware)
 {
-    bus_write32(timer_config_block_base(11) + 0x38, 1);
+    bus_write32(timer_address(11, timer_control), timer_enabled);
     timer_init();
     EXPECT_EQ(TimerOpen(11), nullptr);
 }
@@ -210,5 +210,6 @@ TEST_F(Timers, have_commands_to_read_the_clock_and_to_sleep)
     EXPECT_LE(told, timer_get_usec());
     run_command("msleep 250");
     EXPECT_GE(timer_get_usec() - told, 240000);
-    EXPECT_THAT(run_command("msleep"), testing::HasSubstr("<milliseconds>"));
+    for (const char *line : {"msleep", "msleep ten"})
+        EXPECT_THAT(run_command(line), testing::HasSubstr("<milliseconds>")) << line;
 }

@@ -1,4 +1,4 @@
-// watchdog.cpp: a thread that keeps the watchdog from resetting the chip.
+// watchdog.cpp: the watchdog, and the thread that keeps it from resetting the chip.
 #include "common/base/debug/assert.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/timer/timer.h"

@@ -46,7 +46,8 @@ TEST_F(Base64Commands, read_and_write_memory)
     EXPECT_EQ(run("base64 encode " + address + " 4"), "Zm9vYg==");
     EXPECT_EQ(run("base64 decode Zm9v 0"), "Destination address may not be zero!\n");
     EXPECT_EQ(run("base64 decode Z{== " + address), "Invalid base64 data\n");
-    EXPECT_THAT(run("base64 encode 1"), StartsWith("ERROR: Usage: base64 encode <src addr> <len>"));
+    for (const char *line : {"base64 encode 1", "base64 encode hello 5"})
+        EXPECT_THAT(run(line), StartsWith("ERROR: Usage: base64 encode <src addr> <len>")) << line;
 }
 
 TEST_F(Base64Commands, read_and_append_to_files)

@@ -44,7 +44,7 @@ int print_bytes(oid_t oid, std::uint32_t index)
     std::uint32_t length = sizeof bytes;
     int result = oid_get_bytearray(oid, index, bytes, &length);
     if (result == 0)
-        cmd_hex_dump(bytes, length, 0, 1);
+        cmd_hex_dump(bytes, length, 0, cmd_dump_hex);
     return result;
 }
 

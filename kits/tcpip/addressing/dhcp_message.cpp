@@ -67,7 +67,7 @@ void write_dhcp_options(byte_writer &out, const dhcp_request &request)
         write_option(out, code, value);
     std::vector<std::uint8_t> name = encode_domain_name(request.fqdn);
     if (!name.empty())
-        name.insert(name.begin(), {fqdn_flags, 0, 0});
+        name.insert(name.begin(), {fqdn_flags, 0, 0});  // and two result codes, long unused
     write_option(out, option_fqdn, name);
 }
 
@@ -150,12 +150,12 @@ std::optional<dhcp_reply> read_dhcp_reply(byte_span message)
     byte_reader in{message};
     dhcp_reply reply;
     bool is_reply = in.u8() == boot_reply;
-    in.skip(3);
+    in.skip(3);  // hardware type, address length, hops
     reply.transaction = in.be32();
-    in.skip(8);
+    in.skip(8);  // seconds, flags, client's address
     reply.entry.address = read_address<std::uint32_t>(in);
     reply.entry.server = read_address<std::uint32_t>(in);
-    in.skip(4);
+    in.skip(4);  // relay
     reply.mac = read_address<tm_mac_addr>(in);
     in.skip(mac_padding);
     byte_reader server_name = in.nested(server_name_size);

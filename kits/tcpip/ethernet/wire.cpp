@@ -20,7 +20,7 @@ constexpr std::uint8_t hop_limit = 64;
 struct headers {
     tm_mac_addr to_mac, from_mac;
     std::uint16_t type;
-    // Of IPv4 and IPv6:
+    // Only with IPv4 and IPv6:
     tm_sockaddr from, to;
     std::uint8_t protocol = 0;  // behind one extension header at most
     bool is_fragment = false;
@@ -67,7 +67,7 @@ void read_ipv6(byte_reader &in, headers &read)
     } else if (read.protocol == IP6_NEXTH_HOPBYHOP) {
         // Only MLD needs this header. Behind it, a SYN would escape the limits on TCP.
         read.protocol = rest.u8() == IP6_NEXTH_ICMP6 ? IP6_NEXTH_ICMP6 : IP6_NEXTH_NONE;
-        rest.skip(rest.u8() * 8u + 6);
+        rest.skip(rest.u8() * 8u + 6);  // the size counts units of 8 bytes behind the first
     }
     read.payload = rest.rest();
     if (rest.failed())
@@ -128,7 +128,6 @@ bool take_arp(tm_interface &interface, const headers &read, byte_span received)
 // lwIP drops what comes from a host that has no address yet.
 void take_dhcp_request(const tm_interface &interface, const headers &read, byte_span request)
 {
-    constexpr std::uint8_t hop_limit = 64;
     datagram_socket::distribute(interface, {.port = LWIP_IANA_PORT_DHCP_CLIENT},
                                 {.ipv4 = read.to.ipv4, .port = LWIP_IANA_PORT_DHCP_SERVER},
                                 hop_limit, {request.begin(), request.end()});

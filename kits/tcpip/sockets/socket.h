@@ -34,7 +34,7 @@ public:
     // `options` or `device` have changed.
     virtual void apply_options() {}
 
-    // Those of TM_CB_ACCEPT to TM_CB_SOCKET_ERROR that hold now.
+    // The events from TM_CB_ACCEPT to TM_CB_SOCKET_ERROR whose cause is there now.
     virtual int conditions() const = 0;
     virtual std::size_t bytes_to_read() const = 0;
     virtual std::size_t bytes_unacknowledged() const { return 0; }

@@ -7,7 +7,8 @@
 
 namespace tcpip {
 
-// Of each kind: half open, closed but not finished, and in TIME_WAIT. The oldest ones go first.
+// So many may be half open, as many closed but not finished, and as many in TIME_WAIT. The oldest
+// ones go first.
 constexpr unsigned most_socketless_connections = 256;
 
 void start_tcp_limits();

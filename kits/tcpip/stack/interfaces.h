@@ -60,7 +60,7 @@ tm_interface *route_to(const tm_sockaddr &destination, tm_interface *device = nu
 // Picks the interface for destinations that lie on no link. Call it when routes have changed.
 void choose_default_interface();
 
-// Ends those that wait for a removed address.
+// Ends the connections that wait for the interface's removed address.
 void abort_waiting_connections(tm_interface &interface);
 
 // The interface that has this address, or null.
