@@ -132,6 +132,7 @@ int edger_set_config(const edger_cfg_t *cfg)
     }
     DBG_ASSERT_VALUE(cfg->bits5_6 <= 3, cfg->bits5_6);
     set_strength(*cfg);
+    // What these fields mean isn't known.
     register_set(SHARPEN_COEF, {{24, 8, 50}, {16, 8, 200}, {0, 11, 1000}});
     register_set(SHARPEN_SCALE, {{0, 8, 1}, {8, 3, 0}});
     set_coefficients(*cfg);
