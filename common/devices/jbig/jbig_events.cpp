@@ -14,6 +14,8 @@ namespace {
 // One event for each descriptor, and the core's.
 constexpr std::uint32_t queue_depth = JBIG_MAX_BUFFERS + 1;
 constexpr std::uint32_t backlog_log_step = 20;
+// The part of the core's status that has room beside JBIG_STATUS_CORE.
+constexpr std::uint32_t core_status_mask = 0x0FFFFFFF;
 
 struct event_service_names {
     const char *queue;
@@ -66,7 +68,7 @@ void output_done(jbig_handle_t &handle)
 
 void core_stopped(jbig_handle_t &handle)
 {
-    std::uint32_t status = jbig_take_core_status(*handle.block) & JBIG_STATUS_ROWS_MASK;
+    std::uint32_t status = jbig_take_core_status(*handle.block) & core_status_mask;
     if (handle.callback)
         handle.callback(nullptr, JBIG_STATUS_CORE | status);
 }

@@ -1,25 +1,26 @@
 // pipp_cmd.cpp: the debug command "pipp".
-#include <cstdlib>
+#include <optional>
 #include <span>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/pipp/pipp_driver.h"
 #include "common/devices/pipp/stages.h"
 
 namespace {
 
-constexpr int decimal = 10;
-constexpr int hexadecimal = 16;
-
 using words = std::span<char *>;
 
 pipp_test_color test_color{};
 
-std::uint32_t number_of(const char *word, int base)
+// With or without "0x".
+std::optional<std::uint32_t> hexadecimal(std::string_view word)
 {
-    return static_cast<std::uint32_t>(std::strtoul(word, nullptr, base));
+    if (word.starts_with("0x"))
+        word.remove_prefix(2);
+    return str_to_number<std::uint32_t>(word, 16);
 }
 
 void pipp_dump_regs()
@@ -35,63 +36,79 @@ void pipp_dump_regs()
         dump();
 }
 
-void print_help(words)
+// Each option gets the words that follow it. It returns false, without doing anything, when one of
+// them isn't the number that it should be.
+bool print_help(words)
 {
     cmd_printf("PIP Pogo command options:\n");
     cmd_printf("    dumpmem <addr> <len>  specify in hex\n");
     cmd_printf("    pipptest <n> - run PIPP test n\n");
     cmd_printf("    dumpregs all | cre - print hw registers\n");
     cmd_printf("    setrgb r g b - set values in hex for color space conversion test\n");
+    return true;
 }
 
-void run_test(words arguments)
+bool run_test(words arguments)
 {
-    std::uint32_t number = number_of(arguments[0], decimal);
+    std::uint32_t number;
+    if (str_to_u32(arguments[0], &number) != 0)
+        return false;
     cmd_printf("pipp run test %ld\n", number);
     pipp_run_test(number, test_color);
+    return true;
 }
 
-void dump_registers(words arguments)
+bool dump_registers(words arguments)
 {
     std::string_view which = arguments[0];
     if (which.starts_with("all"))
         pipp_dump_regs();
     else if (which.starts_with("cre"))
         color_reg_enhance_dump();
+    return true;
 }
 
-void dump_memory(words arguments)
+bool dump_memory(words arguments)
 {
     constexpr std::uint32_t step = 16;
-    std::uint32_t start = number_of(arguments[0], hexadecimal) & ~3u;
-    std::uint32_t length = number_of(arguments[1], decimal);
+    const std::optional<std::uint32_t> address = hexadecimal(arguments[0]);
+    std::uint32_t length;
+    if (!address || str_to_u32(arguments[1], &length) != 0)
+        return false;
+    const std::uint32_t start = *address & ~3u;
     cmd_printf("dump memory 0x%lx %ld %ld\n", start, length, cpu_get_dcache_line_size());
     for (std::uint32_t at = start; at - start < length; at += step) {
         if (!board_is_ram(at, step)) {
             cmd_printf("0x%lx is no memory\n", at);
-            return;
+            break;
         }
         const auto *word = bus_pointer<std::uint32_t>(at);
         cmd_printf("0x%lx: 0x%08lx 0x%08lx 0x%08lx 0x%08lx\n", at, word[0], word[1], word[2],
                    word[3]);
     }
+    return true;
 }
 
-void set_test_color(words arguments)
+bool set_test_color(words arguments)
 {
-    auto byte = [&](int i) {
-        return static_cast<std::uint8_t>(number_of(arguments[i], hexadecimal));
-    };
-    test_color = {byte(0), byte(1), byte(2)};
+    std::uint8_t levels[3];
+    for (std::size_t i = 0; i < std::size(levels); ++i) {
+        const std::optional<std::uint32_t> level = hexadecimal(arguments[i]);
+        if (!level)
+            return false;
+        levels[i] = static_cast<std::uint8_t>(*level);
+    }
+    test_color = {levels[0], levels[1], levels[2]};
     cmd_printf("red 0x%x green 0x%x blue 0x%x\n", test_color.red, test_color.green,
                test_color.blue);
+    return true;
 }
 
 constexpr struct {
     const char *name;
-    void (*carry_out)(words arguments);
+    bool (*carry_out)(words arguments);
     std::size_t argument_count;
-    const char *when_missing;
+    const char *when_refused;
 } options[] = {
     {"help", print_help, 0, nullptr},
     {"pipptest", run_test, 1, "Must specify a test number!\n"},
@@ -107,10 +124,8 @@ int pipp_dbcallback(int argc, char **argv)
     for (const auto &option : options) {
         if (!wanted.starts_with(option.name))
             continue;
-        if (arguments.size() < option.argument_count)
-            cmd_printf(option.when_missing);
-        else
-            option.carry_out(arguments);
+        if (arguments.size() < option.argument_count || !option.carry_out(arguments))
+            cmd_printf(option.when_refused);
     }
     return CMD_OK;
 }

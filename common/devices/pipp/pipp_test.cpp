@@ -98,12 +98,13 @@ TEST_F(Pipp, converts_strips_of_any_height_with_and_without_overlapping_windows)
     EXPECT_THAT(words, testing::ElementsAre(table[1], table[9]));
 }
 
-TEST_F(Pipp, passes_its_self_tests)
+TEST_F(Pipp, runs_its_self_tests_and_prints_its_memory)
 {
     for (char test = '1'; test <= '7'; ++test)
         EXPECT_THAT(run_command((std::string{"pipp pipptest "} + test).c_str()),
                     HasSubstr("output data is at"));
     EXPECT_THAT(board.take_console(), testing::Not(HasSubstr("BUSY")));
     EXPECT_THAT(run_command("pipp dumpregs cre"), HasSubstr("Black Fade LUT entry 31 = 31\n"));
-    EXPECT_THAT(run_command("pipp dumpmem 1000 40"), HasSubstr("0x1000 is no memory"));
+    EXPECT_THAT(run_command("pipp dumpmem 0x1000 40"), HasSubstr("0x1000 is no memory"));
+    EXPECT_THAT(run_command("pipp dumpmem 1000 all"), HasSubstr("Must specify an address"));
 }

@@ -1,11 +1,11 @@
 // edger.cpp: the edge enhancement, and the command "edger".
-#include <cstdlib>
 #include <optional>
 #include <span>
 #include <string_view>
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/pipr/pipr_driver.h"
 #include "common/devices/pipr/stages.h"
 #include "common/devices/registers/registers.h"
@@ -99,19 +99,20 @@ int copy_stores(std::uint8_t slot, pipr_pipe_kind kind, bool is_save)
 int run_edger(int argc, char **argv)
 {
     std::string_view option = argc > 1 ? argv[1] : "help";
-    unsigned long number = argc > 2 ? std::strtoul(argv[2], nullptr, 10) : 0;
+    std::uint32_t number = 0;
+    const bool has_number = argc > 2 && str_to_u32(argv[2], &number) == 0;
     edge_strength strength = strength_override.value_or(edge_strength{});
     if (option.starts_with("help")) {
         cmd_printf("EDGER command options:\n"
                    "    scale <n> - edge strength scale value 0..255\n"
                    "    ofs <n> - edge strength offset 0..4095\n");
-    } else if (option.starts_with("scale") && argc <= 2) {
+    } else if (option.starts_with("scale") && !has_number) {
         cmd_printf("Must specify a scale value!\n");
     } else if (option.starts_with("scale")) {
         strength.scale = static_cast<std::uint8_t>(number);
         strength_override = strength;
         cmd_printf("Edge Strength scale factor %d\n", strength.scale);
-    } else if (option.starts_with("ofs") && (argc <= 2 || number > largest_offset)) {
+    } else if (option.starts_with("ofs") && (!has_number || number > largest_offset)) {
         cmd_printf("Must specify an offset value 0..4095\n");
     } else if (option.starts_with("ofs")) {
         strength.offset = static_cast<std::uint16_t>(number);
@@ -131,6 +132,7 @@ int edger_set_config(const edger_cfg_t *cfg)
     }
     DBG_ASSERT_VALUE(cfg->bits5_6 <= 3, cfg->bits5_6);
     set_strength(*cfg);
+    // What these fields mean isn't known.
     register_set(SHARPEN_COEF, {{24, 8, 50}, {16, 8, 200}, {0, 11, 1000}});
     register_set(SHARPEN_SCALE, {{0, 8, 1}, {8, 3, 0}});
     set_coefficients(*cfg);

@@ -48,8 +48,13 @@ enum pipr_mip_input : std::uint8_t {
     mip_input_none,
 };
 
-// Which input channel a configuration is fed through: half the value.
+// What a configuration is fed with: pixels or dots.
 enum pipr_idma_selector : std::uint32_t { IDMA_CONTONE = 1, IDMA_OBJECT_TYPE = 2 };
+
+constexpr std::uint32_t pipr_input_channel(pipr_idma_selector idma)
+{
+    return idma / 2;
+}
 
 struct pipr_mip_cfg_t {
     pipr_pipe_kind kind;

@@ -1,10 +1,10 @@
 // pipr_cmd.cpp: the debug command "pipr", and the register dump.
-#include <cstdlib>
 #include <string_view>
 #include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/pipr/mip.h"
 #include "common/devices/pipr/pipr_driver.h"
 #include "common/devices/pipr/pipr_idma.h"
@@ -18,11 +18,6 @@ constexpr std::uint32_t default_test_variant = 4;
 constexpr char wrong_channel[] = "Must specify a channel value, 0 or 1!\n";
 
 pipr_idma_handle_t *opened_channel = nullptr;
-
-std::uint32_t number_of(const char *word)
-{
-    return static_cast<std::uint32_t>(std::strtoul(word, nullptr, 10));
-}
 
 void pipr_dump_config()
 {
@@ -50,14 +45,16 @@ void print_help(const char *, const char *)
     cmd_printf("    dumpregs  - dump hw registers, options: all | th | ued | mip | edger \n");
 }
 
-void run_test(const char *number, const char *variant)
+void run_test(const char *test_word, const char *variant_word)
 {
-    if (!number) {
+    std::uint32_t test, variant = default_test_variant;
+    if (str_to_u32(test_word, &test) != 0 ||
+        (variant_word && str_to_u32(variant_word, &variant) != 0)) {
         cmd_printf("Must specify a test number!\n");
         return;
     }
-    cmd_printf("pipr run test %ld\n", number_of(number));
-    pipr_run_test(number_of(number), variant ? number_of(variant) : default_test_variant);
+    cmd_printf("pipr run test %ld\n", test);
+    pipr_run_test(test, variant);
 }
 
 void dump_registers(const char *which, const char *)
@@ -79,24 +76,26 @@ void dump_registers(const char *which, const char *)
     }
 }
 
-void open_channel(const char *chan, const char *)
+void open_channel(const char *word, const char *)
 {
-    if (!chan || number_of(chan) >= NUM_PIPR_IDMA_CHANNELS) {
+    std::uint32_t chan;
+    if (str_to_u32(word, &chan) != 0 || chan >= NUM_PIPR_IDMA_CHANNELS) {
         cmd_printf(wrong_channel);
         return;
     }
-    cmd_printf("idma open channel %ld\n", number_of(chan));
+    cmd_printf("idma open channel %ld\n", chan);
     pipr_idma_close(std::exchange(opened_channel, nullptr));
-    pipr_idma_open(&opened_channel, number_of(chan));
+    pipr_idma_open(&opened_channel, chan);
 }
 
-void close_channel(const char *chan, const char *)
+void close_channel(const char *word, const char *)
 {
-    if (!chan) {
+    std::uint32_t chan;
+    if (str_to_u32(word, &chan) != 0) {
         cmd_printf(wrong_channel);
         return;
     }
-    cmd_printf("idma close channel %ld\n", number_of(chan));
+    cmd_printf("idma close channel %ld\n", chan);
     pipr_idma_close(std::exchange(opened_channel, nullptr));
 }
 

@@ -75,8 +75,8 @@ public:
         pipr_pipe_set_config(pipr_, &cfg);
         if (mip_open(&mip_) == 0)
             mip_set_config(mip_, cfg.mip, cfg.top->kind);
-        is_open_ =
-            pipr_idma_open(&input, cfg.top->idma / 2) == 0 && raster_odma_open(&output, 0) == 0;
+        is_open_ = pipr_idma_open(&input, pipr_input_channel(cfg.top->idma)) == 0 &&
+                   raster_odma_open(&output, 0) == 0;
         if (!is_open_)
             cmd_printf("A DMA channel is in use.\n");
         pipr_idma_register_notifcation_callback(input, pipr_idma_data_buf_complete);

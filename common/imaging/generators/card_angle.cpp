@@ -3,7 +3,9 @@
 //
 //     d = x cos t + y sin t
 //
-// The line with most votes is the edge. The region is seen in blocks of 8 by 8 pixels.
+// The line with most votes is the edge. The region is seen in blocks of 8 by 8 pixels, so lines of
+// several angles fit an edge that is short, or that the region's border hides in part. Of these the
+// straightest is taken.
 #include "common/imaging/generators/card_angle.h"
 
 #include <algorithm>
@@ -18,7 +20,7 @@
 namespace {
 
 constexpr std::uint32_t block = 8, border = 5;
-constexpr std::uint32_t half_circle = 180;
+constexpr std::uint32_t half_circle = 180, quarter = half_circle / 2;
 
 bool is_dark_block(const dots &region, std::uint32_t column, std::uint32_t row)
 {
@@ -74,13 +76,19 @@ bool find_card_angle(const dots &region, std::uint32_t &angle)
                 continue;
             std::uint16_t &count =
                 votes.get()[static_cast<std::uint32_t>(distance) * half_circle + t];
-            if (++count > most) {
-                most = count;
-                angle = t % (half_circle / 2);
-            }
+            most = std::max(most, ++count);
         }
         cpu_relax();
     }
     GEN_TRACE("max_num=%d\n", most);
+    std::uint32_t least_askew = quarter;
+    for (std::uint32_t i = 0; i < distances * half_circle; ++i) {
+        const std::uint32_t candidate = i % quarter;
+        const std::uint32_t askew = std::min(candidate, quarter - candidate);
+        if (votes.get()[i] == most && askew < least_askew) {
+            least_askew = askew;
+            angle = candidate;
+        }
+    }
     return true;
 }

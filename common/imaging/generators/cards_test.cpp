@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "common/imaging/generators/card_angle.h"
 #include "common/imaging/generators/generator_fixture.h"
 #include "common/imaging/generators/nup_layout.h"
 
@@ -89,6 +90,20 @@ TEST_P(Cards, are_straightened_and_turned_upright)
 }
 
 INSTANTIATE_TEST_SUITE_P(Askew, Cards, testing::Values(0, 4, -4, 17, 90, 176));
+
+// In a corner of the glass the card's own edge is cut off, and the photograph's is the longest. It
+// is too short to tell 89 degrees from 90.
+TEST_F(Cards, whose_edge_is_hidden_count_as_straight)
+{
+    picture region = make_picture(GREY_TONER, 1000, 640, 8, [](auto x, auto y) {
+        return x >= 80 && x < 380 && y >= 120 && y < 460 ? 255 : 0;
+    });
+    dots view = dots_of_size(region.width, region.rows, region.depth);
+    view.data = reinterpret_cast<std::byte *>(region.bytes.data());
+    std::uint32_t angle;
+    ASSERT_TRUE(find_card_angle(view, angle));
+    EXPECT_EQ(angle, 0u);
+}
 
 TEST_F(Cards, that_cannot_be_found_leave_the_page_as_it_is)
 {

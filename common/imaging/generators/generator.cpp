@@ -9,10 +9,6 @@
 #include "common/pages/job/copier_state.h"
 #include "common/pages/job/print_job_api.h"
 
-namespace {
-
-}  // namespace
-
 void generator::start()
 {
     DBG_ASSERT(identity_.queue_depth <= longest_queue);

@@ -100,7 +100,7 @@ private:
     job_resources *our_resource = nullptr;
     PAGE_DATA *cur_page = nullptr;
     bool has_failed_ = false;
-    bool is_copy_ = false;  // the last page
+    bool is_copy_ = false;  // whether the last page is a copy's
     page_owner dropped_page_;
     page_owner taken_page_;             // cur_page, when it was taken over
     mem_owner<SHEET_DATA> held_sheet_;  // until it is known who frames its page

@@ -42,7 +42,7 @@ private:
     unsigned planes_ended_ = 0;
     std::uint32_t plane_rows_left_ = 0;
 
-    // Of the coded image that the block works on.
+    // The coded image that the block works on.
     std::uint32_t row_bits_ = 0;
     std::uint32_t image_rows_left_ = 0;  // 0 between images
     buffer_owner container_;             // that the block is filling

@@ -112,7 +112,7 @@ public:
     explicit nup_generator(const generator_identity &who = identity) : generator{who} {}
 
 protected:
-    // Of the sides up to this one, all were found.
+    // `all_found`: on each side up to this one, the card was found.
     virtual nup_pos_t place_card(const PAGE_DATA &page, std::uint32_t side, bool all_found) const
     {
         return calc_id_card_position(page, side, all_found);

@@ -175,6 +175,7 @@ TEST_F(Generators, switch_error_diffusion_for_hosts_on_and_off)
     run_command("image_pipe ued_print 1");
     run_command("image_pipe ued_print 1");
     expect_memory_as_now();  // the shell keeps its context
+    EXPECT_THAT(run_command("image_pipe ued_print on"), testing::HasSubstr("Must specify a value"));
     EXPECT_EQ(print_class.resources[1], resource_compress);
     EXPECT_EQ(pass(GEN_PIPP_PIPR_ID, {GREY_TONER, 8, 1, 8, "12345678"}, 1).depth, 1u);
     run_command("image_pipe ued_print 0");

@@ -1,11 +1,11 @@
 #include "common/imaging/generators/image_pipe_cmd.h"
 
-#include <cstdlib>
 #include <optional>
 #include <string_view>
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/pages/modes/print_mode.h"
 #include "common/system/jobs/job_classes.h"
 
@@ -39,17 +39,17 @@ void gen_set_ued_print_recipe(bool on)
 int image_pipe_cmd(int argc, char **argv)
 {
     std::string_view option = argc > 1 ? argv[1] : "help";
+    auto value = str_to_number<std::int32_t>(argc > 2 ? argv[2] : "");
     if (option.starts_with("help")) {
         cmd_printf("%s\n", help);
     } else if (option.starts_with("color_space")) {
         cmd_printf("color space selected: %s %ld\n", image_pipe.color_space_name,
                    image_pipe.color_space_id);
-    } else if (option.starts_with("ued_print") && argc <= 2) {
+    } else if (option.starts_with("ued_print") && !value) {
         cmd_printf("Must specify a value, 0 or 1!\n");
     } else if (option.starts_with("ued_print")) {
-        auto value = static_cast<std::int32_t>(std::strtol(argv[2], nullptr, 10));
-        cmd_printf("Setting error diffusion print: %ld\n", value);
-        gen_set_ued_print_recipe(value != 0);
+        cmd_printf("Setting error diffusion print: %ld\n", *value);
+        gen_set_ued_print_recipe(*value != 0);
     }
     return CMD_OK;
 }

@@ -15,7 +15,8 @@ enum jbig_progress : std::uint32_t {
     jbig_any_progress = 0xF,
 };
 
-// The driver's callback has no context, so each `Owner` has flags of its own.
+// The driver's callback has no context, so each class of `Owner` has flags of its own. Its objects
+// share them: they all use the same block, which one user holds at a time.
 template <typename Owner>
 class jbig_user {
 public:

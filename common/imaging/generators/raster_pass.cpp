@@ -33,8 +33,9 @@ void raster_pipe::run(const raster_pass &pass, pipr_idma_selector idma, strip ou
 {
     DBG_ASSERT((idma == IDMA_CONTONE) || (idma == IDMA_OBJECT_TYPE));
     const strip &input = pass.input;
-    pipr_idma_handle_t *channel = inputs_[idma / 2];
-    GEN_TRACE("%s idma %d chan %d SOI %d, EOI %d\n", __func__, idma, idma / 2, pass.is_first,
+    const std::uint32_t chan = pipr_input_channel(idma);
+    pipr_idma_handle_t *channel = inputs_[chan];
+    GEN_TRACE("%s idma %d chan %d SOI %d, EOI %d\n", __func__, idma, chan, pass.is_first,
               input.is_last);
     GEN_TRACE("%s output_line_width %d output_num_lines %d\n", __func__, output.row_bytes,
               pass.lines);

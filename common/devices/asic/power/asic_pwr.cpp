@@ -40,7 +40,6 @@ enum mailbox_setting : std::uint32_t {
 constexpr std::uint32_t lp_reason_limit = 100;
 constexpr unsigned lp_interrupt = 24;
 
-constexpr std::uint32_t video_clock_gates = 0xF8000010;
 constexpr unsigned panel_uart = 1;
 
 constexpr std::uint32_t shortest_io_wake_ms = 20;
@@ -49,7 +48,7 @@ constexpr std::uint32_t limit_wake_ms = 1500;
 
 struct {
     int asic = 0, clocks = 0, mailbox = 0;  // driver ids
-    std::uint32_t video_clocks = 0;
+    std::uint32_t clock_gates = 0;          // while they are closed
 
     struct {
         std::uint8_t kind;
@@ -170,10 +169,10 @@ int follow_asic(std::uint8_t level, std::uint8_t)
 int follow_clocks(std::uint8_t level, std::uint8_t)
 {
     if (level == pwr_mgr_on_e) {
-        bus_write32(video_clock_gates, power.video_clocks);
+        bus_write32(asic_clock_gates, power.clock_gates);
     } else {
-        power.video_clocks = bus_read32(video_clock_gates);
-        bus_write32(video_clock_gates, 0);
+        power.clock_gates = bus_read32(asic_clock_gates);
+        bus_write32(asic_clock_gates, 0);
     }
     pwr_mgr_followed(power.clocks, level);
     return 1;

@@ -34,6 +34,10 @@ void asic_pwr_low_power_cmd(std::uint8_t kind, std::uint32_t value);
 // and stay so for a second.
 void asic_pwr_wake_within(std::uint32_t ticks);
 
+// The register with the clock gates of the video channels (bits 0 and 1) and of the scanner (bits 4
+// and 5).
+constexpr std::uint32_t asic_clock_gates = 0xF8000010;
+
 // --- the low-power processor
 
 enum asic_lp_setting : std::uint32_t {

@@ -30,6 +30,8 @@ struct media_class {
     unsigned media_type;
     std::uint8_t number;
 };
+// Other papers are plain: class 0. 1 is for transparencies, 2 for recycled paper, 3 for envelopes
+// and 4 for card.
 constexpr media_class media_classes[] = {
     {2, 1},   {261, 1}, {263, 1}, {257, 4}, {258, 4}, {260, 4},
     {262, 4}, {282, 4}, {283, 4}, {259, 3}, {264, 2}, {516, 2},

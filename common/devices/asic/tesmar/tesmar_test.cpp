@@ -1,4 +1,3 @@
-
 #include "common/devices/config/efuse_config.h"
 #include "common/devices/config/gpio_config.h"
 #include "common/devices/config/mip_config.h"

@@ -1,10 +1,10 @@
 // video_clocks.cpp: the clocks of the video channels.
+#include "common/devices/asic/power/asic_pwr.h"
 #include "common/devices/config/video_config.h"
 #include "kits/board/bus.h"
 
 namespace {
 
-constexpr std::uint32_t gate_register = 0xF8000010;
 constexpr std::uint32_t enable_register = 0xF8000020;
 constexpr std::uint32_t both_channels = 3;
 
@@ -17,7 +17,7 @@ constexpr std::uint32_t pixel_clock_divisor = 0xF;
 
 void video_clock_gate(bool on)
 {
-    bus_write_bits(gate_register, both_channels, on ? both_channels : 0);
+    bus_write_bits(asic_clock_gates, both_channels, on ? both_channels : 0);
 }
 
 void video_clock_enable(bool on)

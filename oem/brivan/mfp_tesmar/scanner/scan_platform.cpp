@@ -1,3 +1,4 @@
+#include "common/devices/asic/power/asic_pwr.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/mechanism/scanmech_null.h"
 #include "common/scan/mechanism/smech.h"
@@ -33,7 +34,6 @@ SCANERR smech_move_to_home()
 // The pads have their functions from the start (see board_pins.cpp).
 void scanplat_init_scan_gpio()
 {
-    constexpr std::uint32_t clock_gates = 0xF8000010;
     constexpr std::uint32_t scan_gate = 3u << 4;
-    bus_write_bits(clock_gates, scan_gate, 1u << 4);
+    bus_write_bits(asic_clock_gates, scan_gate, 1u << 4);
 }
