@@ -96,7 +96,11 @@ void host_session::serve_host()
     // While it is scanning, it only has to take what comes.
     if (state_ != SCAN_APP_SCANNING || waits_for_user_)
         pipe_->host.begin();
-    if (came == scan_input::broken || pipe_->host.ticks_left() == 0) {
+    const bool is_silent = pipe_->host.ticks_left() == 0;
+    if (waits_for_user_ && is_silent && came == scan_input::incomplete) {
+        // Nobody may have seen the question: the panel shows a print job that runs meanwhile.
+        take_user_answer(scanapp_finish);
+    } else if (came == scan_input::broken || is_silent) {
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
     } else if (came != scan_input::incomplete) {

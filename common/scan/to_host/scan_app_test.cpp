@@ -10,6 +10,7 @@
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
 #include "testing/printer_test.h"
+#include "testing/test_job.h"
 
 using namespace testing;
 
@@ -424,6 +425,22 @@ TEST_F(ScanApp, asks_the_user_to_turn_the_sheets)
     wait_for(*computer, e_EndJob);
     EXPECT_EQ(others[e_EndPage], 2);
     release(*computer);
+}
+
+TEST_F(ScanApp, ends_the_scan_when_a_print_job_hides_the_question_from_the_user)
+{
+    order("unload");
+    test_job of_somebody_else{{test_page{}}};
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    scan_job_settings_t both_sides = small_page;
+    both_sides.flags = from_feeder_by_hand;
+    start(*computer, both_sides);
+    wait_for(*computer, e_TurnOriginals);
+    board.run_for(2min);
+    wait_for(*computer, e_EndJob);
+    order("load auto");
+    release(*computer);
+    ASSERT_TRUE(wait_until_idle());
 }
 
 TEST_F(ScanApp, refuses_push_scans_that_no_host_understands)
