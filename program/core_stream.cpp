@@ -77,7 +77,7 @@ private:
         changed_.notify_one();
     }
 
-    // Returns nothing once the connection is finished.
+    // Returns nothing once the connection is finished and all has been taken.
     std::vector<std::uint8_t> wait_for_unsent()
     {
         std::unique_lock guard{lock_};

@@ -60,7 +60,8 @@ void print_names(int columns)
 }
 
 struct display {
-    std::span<const std::string_view> words;  // an entry whose name holds one of them is shown
+    // An entry whose name holds one of them is shown. Each ends with a zero, for strstr().
+    std::span<const std::string_view> words;
     help_options options;
 
     bool matches(const char *name) const

@@ -65,7 +65,7 @@ void init_chip()
     }
     usb_write(ENDPOINTLISTADDR, DRIVER_MEMORY);
     if (bus_read32(asic_usb_op_base(0, 0) + HCSPARAMS) & hcsparams_port_power)
-        usb_write(PORTSC1, usb_read(PORTSC1));
+        usb_write(PORTSC1, usb_read(PORTSC1));  // clears the flags of changes that are set
     usb_dc_init_transfers();
     usb_write(ENDPTCTRL0, endptctrl_toggle_reset * both_ways);
     usb_write(USBINTR, usbsts_transfer | usbsts_error | usbsts_port_change | usbsts_bus_reset |
@@ -75,6 +75,7 @@ void init_chip()
     usb_write(USBCMD, dc.is_running ? usbcmd_run : 0);
 }
 
+// The service hears of the reset before the endpoints are cleared, and again afterwards.
 void handle_bus_reset()
 {
     usb_dc_notify_service({USB_SERVICE_BUS_RESET});
@@ -116,6 +117,8 @@ void handle_port_change()
         usb_dc_notify_service({USB_SERVICE_RESUME});
         return;
     }
+    // For a port that has just been suspended too. Only the suspend interrupt, which usb_dc_isr()
+    // handles last, leaves the device in usb_state_suspended.
     device_state = usb_state_default;
 }
 

@@ -15,6 +15,7 @@ namespace {
 constexpr unsigned request_pin = 5;  // of bank A
 constexpr unsigned reset_pin = 23;   // of bank B
 constexpr std::uint32_t request_filter_ns = 10000;
+constexpr std::uint32_t spi_block = 0, spi_slave = 0;
 
 constexpr std::uint8_t accepted = 1;
 constexpr std::uint8_t rejected = 0;
@@ -97,12 +98,16 @@ panel_bus_guard::~panel_bus_guard()
 // While the printer saves power the DMA is off, so the core moves the bytes.
 std::span<const std::uint8_t> panel_spi_transfer(std::span<const std::uint8_t> frame)
 {
-    constexpr spi_bus_config_t config = {1000,       spi_clk_ph_high, spi_clk_pol_low,
-                                         spi_dfs_08, spi_ab_to_ab,    spi_dma_option_disabled};
+    constexpr spi_bus_config_t config = {.frequency_in_khz = 1000,
+                                         .clk_phase = spi_clk_ph_high,
+                                         .clk_polarity = spi_clk_pol_low,
+                                         .data_frame_size = spi_dfs_08,
+                                         .endian = spi_ab_to_ab,
+                                         .dma_option = spi_dma_option_disabled};
     panel_bus_guard guard;
     bus.received.fill(0);
     spi_handle_t *handle;
-    if (spi_open(0, 0, &handle) == 0) {
+    if (spi_open(spi_block, spi_slave, &handle) == 0) {
         spi_set_config(handle, &config);
         spi_set_cs(handle, spi_cs_state_enabled);
         spi_transfer_cpu(handle, frame.size(), frame.data(), bus.received.data());

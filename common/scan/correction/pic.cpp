@@ -44,8 +44,6 @@ constexpr std::uint32_t scale_mask = 0x1FFFF;
 constexpr unsigned scaler_bypass_bit = 0;
 constexpr unsigned bdr_bypass_bit = 0, bdr_access_bit = 1;
 
-constexpr unsigned interrupt = 11;
-constexpr unsigned interrupt_slot = 1;
 constexpr std::uint32_t debug_dump_message = 1100;
 
 struct {
@@ -136,15 +134,16 @@ void pic_enable_interrupts()
 
 void pic_interrupt_attach()
 {
-    irq_attach_handler(interrupt, interrupt_slot, pic_interrupt, interrupt);
-    irq_enable(interrupt);
+    irq_attach_handler(pic_interrupt_source, pic_interrupt_slot, pic_interrupt,
+                       pic_interrupt_source);
+    irq_enable(pic_interrupt_source);
 }
 
 void pic_interrupt_detach()
 {
     pic_interrupt_disable();
-    irq_disable(interrupt);
-    irq_detach_handler(interrupt);
+    irq_disable(pic_interrupt_source);
+    irq_detach_handler(pic_interrupt_source);
 }
 
 void pic_interrupt_enable()

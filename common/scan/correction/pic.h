@@ -22,6 +22,8 @@ void pic_reset();
 void pic_setup_for_scan();
 void pic_enable_interrupts();
 
+// The interrupt's number, and its place in the order of service.
+constexpr unsigned pic_interrupt_source = 11, pic_interrupt_slot = 1;
 void pic_interrupt_attach();
 void pic_interrupt_detach();
 void pic_interrupt_enable();

@@ -1,5 +1,6 @@
 #include "common/settings/oid/oid.h"
 
+#include "common/base/threads/threads.h"
 #include "common/settings/oid/oid_cmd.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/board_test.h"
@@ -127,10 +128,9 @@ TEST_F(Oids, can_be_read_by_others_while_they_are_listed)
     unsigned listed = 0;
     oid_list([&](const oid_callback_entry_t &) {
         if (listed++ == 0)
-            tx_thread_create(
-                other, "other",
-                [](std::uintptr_t) { oid_get_uint32(number_oid, 0, &read_meanwhile); }, 0, 0, 1, 1,
-                0, true);
+            threads_start(other, "other",
+                          [](std::uintptr_t) { oid_get_uint32(number_oid, 0, &read_meanwhile); },
+                          {.priority = 1});
         EXPECT_EQ(read_meanwhile, number);
     });
     EXPECT_GT(listed, std::size(entries));

@@ -62,7 +62,8 @@ const char *csSpaceName(std::int32_t space);
 int csSpaceChannels(std::int32_t space);
 int csOutputChannels(std::int32_t space);
 
-// Whether the space is device-independent.
+// Whether colours of the space are converted as device-independent ones. Those of the spaces from
+// ICCBasedA on aren't: they count as the device's.
 constexpr bool csIsCalibrated(std::int32_t space)
 {
     return space >= PCL_ColRGB && space <= JPX_Lab;

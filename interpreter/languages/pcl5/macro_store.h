@@ -24,7 +24,8 @@ struct HPmacro {
 };
 
 const HPmacro *HPMacroList();  // defined ones, the newest first, then loaded ones
-const HPmacro *HPFindMacro(const HPID &id, bool withAlias);
+// Null when there is none. `withAlias`: a macro that has a name is also found by its other ID.
+const HPmacro *HPFindMacro(const HPID &id, bool withAlias = true);
 
 // A definition replaces the macro with its ID. Without memory it stays open and records nothing.
 void HPMacroStartDefine(const HPID &id);

@@ -121,7 +121,7 @@ void play(byte_span body, HPmacroMode mode)
 
 void HPStartMacro(const HPID &id, HPmacroMode mode)
 {
-    const HPmacro *macro = HPFindMacro(id, true);
+    const HPmacro *macro = HPFindMacro(id);
     if (!macro || HPsource.macroLevel >= deepest_nesting)
         return;
     if (mode == MACRO_EXECUTE)
@@ -169,7 +169,7 @@ void change_store(const HPcommand &command)
     case START_DEFINITION:
         return start_definition(command);
     case ENABLE_OVERLAY:
-        macros.overlayID = HPFindMacro(id, true) ? id : HPID::none();
+        macros.overlayID = HPFindMacro(id) ? id : HPID::none();
         return;
     case DISABLE_OVERLAY:
         return HPDisableOverlay();
@@ -229,7 +229,7 @@ void HPRunOverlay(byte_span body)
 
 void HPPlayOverlay()
 {
-    const HPmacro *macro = macros.overlay_runs ? nullptr : HPFindMacro(macros.overlayID, true);
+    const HPmacro *macro = macros.overlay_runs ? nullptr : HPFindMacro(macros.overlayID);
     if (macro)
         HPRunOverlay(macro->body());
 }

@@ -35,6 +35,7 @@ bool begin_download()
 void doBeginFontHeader()
 {
     XLgetAttrUbyte(FontFormat, 0);
+    // An XLfontResult has the number of the XLerror that it is reported as.
     if (begin_download() && XLSearchMassFont(download.name()) != XL_NO_FONT)
         XLreportFont(static_cast<XLfontResult>(XLerror::FontNameAlreadyExists), download.name());
 }

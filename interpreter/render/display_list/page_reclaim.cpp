@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_reclaimers = 0x1;  // of the memory manager
 constexpr std::uint8_t first_reclaim_step = 7;
 
 // A band with at most one patch and a list below this is left as it is.
@@ -68,7 +67,7 @@ bool run_step(DLrenderState &state, std::uint32_t actions, const char *report)
 {
     RefPtr<DLpageContext> page = RefShare(state.pageContext);
     bool has_freed = page && page->Reclaim(actions) == DL_SUCCESS;
-    DBGprint(DBGMEMORY, trace_reclaimers, "DLReclaimer%d: %s memory reclaimed %s\n",
+    DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS, "DLReclaimer%d: %s memory reclaimed %s\n",
              state.lastReclaimState, has_freed ? "SOME" : "NO", report);
     return has_freed;
 }
@@ -86,12 +85,12 @@ int DLReclaimer1(void *data, int)
     has_freed |= run_step(state, DLRECLAIM_COMPRESS_PATCH, "by PatchCompress()");
     has_freed |= run_step(state, DLRECLAIM_MEM_CRUNCH, "by DefragDL()");
     if (has_freed && previous == 0) {
-        DBGprint(DBGMEMORY, trace_reclaimers,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
                  "DLReclaimer1: Memory reclaimed and lastReclaimState was 0, so RETURN NOW\n");
         return 1;
     }
     if (has_freed)
-        DBGprint(DBGMEMORY, trace_reclaimers,
+        DBGprint(DBGMEMORY, MEMORY_TRACE_RECLAIMERS,
                  "DLReclaimer1: Memory reclaimed but lastReclaimState was %d, so CONTINUE\n",
                  previous);
     has_freed |= run_step(state, compress_tiles(DLTILES_HALF), "by TileCompress()");

@@ -177,7 +177,7 @@ TEST_F(Page, moves_its_patches_into_the_holes_that_compression_leaves)
 
 TEST_F(Page, stops_after_the_cheap_reclaim_steps_only_the_first_time)
 {
-    DBGsetMask(DBGMEMORY, 0x1);
+    DBGsetMask(DBGMEMORY, MEMORY_TRACE_RECLAIMERS);
     for (bool is_first : {true, false}) {
         draw_patch(64, 64);
         console.clear();

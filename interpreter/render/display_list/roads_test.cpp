@@ -134,7 +134,7 @@ TEST_F(Roads, a_shrinking_pool_gives_the_same_page_until_it_gives_an_error)
 {
     constexpr DLbox box = DLbox::ofSize(0, 0, 600, 256);
     constexpr int steps = 150;
-    DBGsetMask(DBGMEMORY, 0x1);
+    DBGsetMask(DBGMEMORY, MEMORY_TRACE_RECLAIMERS);
     int reclaimed_pages = 0;
     for (int seed = 0; seed < rounds(3); ++seed) {
         DLcolorFormat format = formats[seed % 3];

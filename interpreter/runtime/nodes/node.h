@@ -12,6 +12,8 @@
 // Each answer runs the state manager, and maybe whole jobs on other nodes, before it comes back.
 // A null node, type or job given to any function here stops the interpreter. An answer that would
 // break the order above is refused, which stops it within nodeServe().
+//
+// Functions that set, start or delete something return 0, where nothing else is said.
 #pragma once
 
 #include <cstdint>
@@ -204,7 +206,7 @@ int nodeUsualAnswer(const STnode *node, int event);
 int nodeOffline(STnode *node);
 
 // For the state manager.
-int nodeCallTask(STnode *node);
+int nodeCallTask(STnode *node);    // returns what the task does
 int nodeInitialize(STnode *node);  // runs the task until it returns
 int nodeDeinitialize(STnode *node, int keepPermanent, int force);
 int nodeSentEvent(STnode *node, int event, void *detail);

@@ -2,6 +2,17 @@
 
 #include <algorithm>
 
+namespace {
+
+// What a header with quality of service ends with: the QoS control, and with the flag "order" the
+// HT control (4 bytes) behind it.
+std::size_t qos_part_length(std::uint8_t flags)
+{
+    return flags & WIFI_ORDER ? 6 : 2;
+}
+
+}  // namespace
+
 wifi_address wifi_read_address(byte_reader &in)
 {
     wifi_address address{};
@@ -20,7 +31,7 @@ std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags)
         return 24;
     std::size_t length = (flags & both_ways) == both_ways ? 30 : 24;
     if (kind & WIFI_DATA_WITH_QOS)
-        length += flags & WIFI_ORDER ? 6 : 2;
+        length += qos_part_length(flags);
     return length;
 }
 
@@ -40,7 +51,7 @@ std::optional<wifi_header> wifi_read_header(byte_span frame)
     header.third = wifi_read_address(in);
     header.sequence_control = in.le16();
     if (header.is_qos()) {
-        std::uint8_t control = frame[header.length - (header.flags & WIFI_ORDER ? 6 : 2)];
+        std::uint8_t control = frame[header.length - qos_part_length(header.flags)];
         header.tid = control & 7;
         header.is_amsdu = control & 0x80;
     }

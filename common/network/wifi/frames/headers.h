@@ -101,5 +101,5 @@ std::optional<wifi_header> wifi_read_header(byte_span frame);
 
 // In MHz, or 0 for a channel above 14.
 unsigned wifi_channel_to_frequency(unsigned channel);
-// 0 when there is none.
+// The channel whose centre is at most 2 MHz away, or 0.
 unsigned wifi_frequency_to_channel(unsigned frequency);

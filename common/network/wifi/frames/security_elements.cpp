@@ -54,7 +54,8 @@ std::uint32_t read_suites(byte_reader &in, std::uint32_t oui, std::span<const su
     return set;
 }
 
-// The selector of the first suite in the set, or 0. No key management is 0 as a whole.
+// The selector of the first suite of `known` that is in the set, or 0 when none is. No selector is
+// 0, since the OUI is a part of it.
 std::uint32_t selector_of(std::uint32_t set, std::uint32_t oui, std::span<const suite> known)
 {
     auto found = std::ranges::find_if(known, [=](const suite &s) { return (s.bit & set) != 0; });
@@ -101,7 +102,8 @@ std::optional<wifi_security> wifi_read_security_element(byte_span element)
         found.pairwise = read_suites(in, oui, ciphers);
     if (in.left() > 0)
         found.key_mgmt = read_suites(in, oui, key_mgmts_of(found.protocol));
-    // The printer uses nothing of what follows, so a wrong end doesn't matter.
+    // The printer decides nothing by what follows, so an element that is cut off here is still
+    // good.
     if (in.left() > 1)
         found.capabilities = in.le16();
     if (is_rsn && in.left() > 1) {

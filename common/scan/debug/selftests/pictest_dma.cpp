@@ -1,5 +1,5 @@
 // pictest_dma.cpp: the write DMA follows descriptors that the test makes itself: it interrupts for
-// the last one alone, and every byte arrives.
+// the last one alone. Of runs with 16 bits a pixel, the data is compared too.
 #include <algorithm>
 #include <array>
 
@@ -174,11 +174,10 @@ SCANERR run_dma_tests()
 
 SCANERR picdma_descrip_test()
 {
-    constexpr unsigned pic_source = 11, pic_slot = 1;
     scanlog_print2("%s steal the PIC interrupt\n", __func__);
     pic_interrupt_detach();
-    irq_attach_handler(pic_source, pic_slot, tst_pic_interrupt, 0);
-    irq_enable(pic_source);
+    irq_attach_handler(pic_interrupt_source, pic_interrupt_slot, tst_pic_interrupt, 0);
+    irq_enable(pic_interrupt_source);
     pic_wdma_reset();
 
     SCANERR scerr = run_dma_tests();

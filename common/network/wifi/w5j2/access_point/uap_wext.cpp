@@ -268,12 +268,13 @@ bool is_cipher(std::uint32_t value)
 
 void fill_key_management(config_rec &config)
 {
+    constexpr std::uint16_t option_psk = 1, option_802_1x = 3;  // as the module numbers them
     if (config.key_management == 0)
         config.key_management = wpa.key_management;
     if (config.key_management & IW_AUTH_KEY_MGMT_PSK)
-        config.key_management_option |= 1;
+        config.key_management_option |= option_psk;
     if (config.key_management & IW_AUTH_KEY_MGMT_802_1X)
-        config.key_management_option |= 3;
+        config.key_management_option |= option_802_1x;
 }
 
 int set_genie(dlan_interface &iface, wireless_request &request)
@@ -430,6 +431,8 @@ int set_encode_ext(dlan_interface &iface, wireless_request &request)
     install.write(key);
     if (wosl_request_ioctl(iface, install) != 0)
         return -EFAULT;
+    // TKIP and CCMP have other numbers here than as UAP_ ciphers. So the next set_genie() leaves
+    // the module the ciphers that it has.
     wpa.pairwise_cipher = wpa.group_cipher = static_cast<std::uint8_t>(given.alg);
     return 0;
 }

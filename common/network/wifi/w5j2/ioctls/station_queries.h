@@ -6,8 +6,10 @@
 
 #include "common/network/wifi/w5j2/card/requests.h"
 
-// In the order of "getlog".
+// What the module has counted, in the order of the names that run_statistics() prints
+// (control_commands.cpp): multicast frames sent, failures, retries and so on.
 using dlan_counters = std::array<std::uint32_t, 16>;
+// Returns 0, or another number when the module didn't answer.
 int wosl_req_stats(dlan_interface &iface, dlan_counters &counters);
 
 // In 500 kbit/s, bit 7: basic.
