@@ -31,6 +31,8 @@ answer join(answer first, answer second)
 
 std::vector<std::string> split_order(std::string_view order)
 {
+    if (order.ends_with('\n'))
+        order.remove_suffix(1);
     std::istringstream line{std::string{order}};
     std::vector<std::string> words;
     while (!(line >> std::ws).eof())

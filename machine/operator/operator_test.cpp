@@ -11,6 +11,7 @@ TEST(Orders, are_words_of_which_none_gets_lost)
                 ElementsAre("feeder", "a.png", "my page.png"));
     EXPECT_THAT(split_order("feeder a.png \"my page.png"),
                 ElementsAre("feeder", "a.png", "my page.png"));
+    EXPECT_THAT(split_order("wait \"100%\n"), ElementsAre("wait", "100%"));
     EXPECT_THAT(split_order("wait \"\""), ElementsAre("wait", ""));
     EXPECT_THAT(split_order(" "), ElementsAre());
 }
