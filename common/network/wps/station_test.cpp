@@ -19,6 +19,17 @@ TEST_P(WpsStation, joins_at_the_push_of_a_button)
     EXPECT_TRUE(has_address());
 }
 
+// As while somebody sets up the printer over its cable.
+TEST_P(WpsStation, learns_the_network_beside_the_cable)
+{
+    board.ethernet().plug();
+    ASSERT_TRUE(wait_until(wifi_sta_is_disabled_by_wired_link));
+    home.registrar().press_button();
+    run_command("wifi sta wps start");
+    ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_WPA_PASSPHRASE), home.passphrase);
+}
+
 // The module can't hear the network of the other band.
 TEST_P(WpsStation, joins_the_network_of_its_own_band)
 {
