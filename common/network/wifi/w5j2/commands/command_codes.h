@@ -75,3 +75,14 @@ enum dlan_command_code : std::uint16_t {
     WLAN_CMD_BSS_MODE = 0x00F7,
     WLAN_CMD_UAP_BYTE_PAIR = 0x0103,
 };
+
+// The module's settings that WLAN_CMD_MIB_VALUE reads and writes.
+enum wlan_mib_object : std::uint32_t {
+    WLAN_MIB_RTS_THRESHOLD = 5,
+    WLAN_MIB_RETRY_LIMIT = 6,
+    WLAN_MIB_FRAG_THRESHOLD = 8,
+    WLAN_MIB_802_11D = 9,
+    WLAN_MIB_802_11H = 10,
+    WLAN_MIB_WORLDWIDE_SAFE = 17,
+    WLAN_MIB_TEMPERATURE = 34,
+};

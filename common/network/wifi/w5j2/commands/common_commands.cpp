@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
@@ -134,9 +135,7 @@ bool answer_mac_address(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// --- MIB objects, whose number is the order's sub_id
-
-enum mib_object : std::uint16_t { MIB_802_11D = 9, MIB_802_11H = 10, MIB_TEMPERATURE = 34 };
+// --- MIB objects: a wlan_mib_object is the order's sub_id
 
 bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -144,7 +143,7 @@ bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &bo
     bool is_set = order.action == dlan_set;
     body.le16(is_set);
     body.le16(static_cast<std::uint16_t>(order.sub_id));
-    if (order.sub_id == MIB_TEMPERATURE && is_set) {
+    if (order.sub_id == WLAN_MIB_TEMPERATURE && is_set) {
         body.le16(0);
     } else if (is_set) {
         body.le16(2);
@@ -161,15 +160,15 @@ bool answer_mib(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request
     bool was_set = body.le16() != 0;
     std::uint16_t object = body.le16(), size = body.le16();
     std::uint16_t value = body.le16(), upper_half = size >= 4 ? body.le16() : 0;
-    if (was_set && object == MIB_802_11D) {
+    if (was_set && object == WLAN_MIB_802_11D) {
         priv.dot11d_state = value != 0;
         if (request)
             priv.dot11d_wanted = priv.dot11d_state;
     }
-    if (was_set && object == MIB_802_11H)
+    if (was_set && object == WLAN_MIB_802_11H)
         priv.dot11h_active = value & 1;
     if (!was_set)
-        reply(request, 4, object == MIB_TEMPERATURE ? value | upper_half << 16 : value);
+        reply(request, 4, object == WLAN_MIB_TEMPERATURE ? value | upper_half << 16 : value);
     return true;
 }
 

@@ -103,7 +103,7 @@ bool wlan_prepare_addba_rsp(dlan_priv_rec &priv, const dlan_command_order &order
     constexpr std::uint16_t kept_parameters = 0x003E;  // all but the size, and no A-MSDUs
     byte_reader in{order.data};
     in.skip(1);
-    wifi_address peer = wlan_read_address(in);
+    wifi_address peer = wifi_read_address(in);
     std::uint8_t token = in.u8();
     std::uint16_t parameters = in.le16(), time_limit = in.le16(), first = in.le16();
     std::uint8_t tid = tid_of(parameters);
@@ -128,7 +128,7 @@ bool wlan_prepare_addba_rsp(dlan_priv_rec &priv, const dlan_command_order &order
 bool wlan_resp_addba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint8_t result = body.u8();
-    wifi_address peer = wlan_read_address(body);
+    wifi_address peer = wifi_read_address(body);
     body.skip(1);
     std::uint16_t status = body.le16();
     std::uint8_t tid = tid_of(body.le16());
@@ -152,7 +152,7 @@ bool wlan_resp_addba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 bool wlan_ret_addba_rsp(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     body.skip(1);
-    wifi_address peer = wlan_read_address(body);
+    wifi_address peer = wifi_read_address(body);
     body.skip(1);
     std::uint16_t status = body.le16();
     std::uint8_t tid = tid_of(body.le16());
@@ -166,7 +166,7 @@ bool wlan_ret_addba_rsp(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint8_t result = body.u8();
-    wifi_address peer = wlan_read_address(body);
+    wifi_address peer = wifi_read_address(body);
     std::uint16_t parameters = body.le16();
     auto tid = static_cast<std::uint8_t>(parameters >> 12 & 7);
     if (body.failed())
@@ -240,7 +240,7 @@ void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event)
 {
     byte_reader in{event};
     std::uint8_t tid = in.u8() & 7;
-    wifi_address peer = wlan_read_address(in);
+    wifi_address peer = wifi_read_address(in);
     bool is_initiator = in.u8();
     if (!in.failed())
         request_teardown(priv, tid, peer, is_initiator, dlan_get, reason_timeout);
@@ -257,7 +257,7 @@ void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event)
 {
     byte_reader in{event};
     in.skip(1);
-    wifi_address peer = wlan_read_address(in);
+    wifi_address peer = wifi_read_address(in);
     std::uint16_t parameters = in.le16();
     if (!in.failed())
         wlan_ba_stream_delete(priv, parameters >> 12 & 7, peer,

@@ -6,6 +6,7 @@
 
 #include <list>
 
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/data/reorder_window.h"
@@ -144,10 +145,3 @@ void wlan_rx_reorder_delete_all(dlan_priv_rec &priv);
 std::span<const dlan_command_row> wlan_block_ack_commands();
 std::span<const dlan_command_row> wlan_ht_commands();
 std::span<const dlan_command_row> wlan_wmm_commands();
-
-inline wifi_address wlan_read_address(byte_reader &in)
-{
-    wifi_address address{};
-    std::ranges::copy(in.bytes(address.size()), address.begin());
-    return address;
-}

@@ -104,7 +104,7 @@ void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs)
     byte_reader in{tlvs};
     while (in.left() > least_tlv && in.le16() == taken_frames) {
         byte_reader value = in.nested(in.le16());
-        wifi_address peer = wlan_read_address(value);
+        wifi_address peer = wifi_read_address(value);
         std::uint8_t tid = value.u8();
         value.skip(1);
         std::uint16_t first = value.le16();

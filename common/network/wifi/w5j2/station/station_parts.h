@@ -65,16 +65,7 @@ constexpr std::uint16_t WLAN_TLV_RATES = 0x0001, WLAN_TLV_CHANNEL_BAND = 0x0101,
 // 0 and more.
 constexpr std::uint32_t wlan_first_ofdm_rate = 4, wlan_first_mcs_rate = 12;
 
-// The module's settings that WLAN_CMD_MIB_VALUE reads and writes.
-enum wlan_mib_object : std::uint32_t {
-    WLAN_MIB_RTS_THRESHOLD = 5,
-    WLAN_MIB_RETRY_LIMIT = 6,
-    WLAN_MIB_FRAG_THRESHOLD = 8,
-    WLAN_MIB_802_11D = 9,
-    WLAN_MIB_802_11H = 10,
-    WLAN_MIB_WORLDWIDE_SAFE = 17,
-    WLAN_MIB_TEMPERATURE = 34,
-};
+// `number` is a wlan_mib_object.
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request = nullptr);
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/w5j2/wifi_direct/wfd_parts.h"
 #include "common/network/wifi/wifi_log.h"
 
@@ -30,24 +31,17 @@ void write_group(byte_writer &out, std::uint8_t index, const wfd_group &group)
         out.bytes(peer);
 }
 
-wifi_address read_address(byte_reader &in)
-{
-    wifi_address address{};
-    std::ranges::copy(in.bytes(address.size()), address.begin());
-    return address;
-}
-
 wfd_group read_group(byte_reader &in)
 {
     wfd_group group;
     group.is_owner = in.u8() == owner_role;
-    group.bssid = read_address(in);
-    group.device_id = read_address(in);
+    group.bssid = wifi_read_address(in);
+    group.device_id = wifi_read_address(in);
     group.ssid = in.text(in.u8());
     byte_span key = in.bytes(in.u8());
     group.key.assign(key.begin(), key.end());
     for (unsigned peers = group.is_owner ? in.u8() : 0; peers > 0 && !in.failed(); --peers)
-        group.peers.push_back(read_address(in));
+        group.peers.push_back(wifi_read_address(in));
     return group;
 }
 
