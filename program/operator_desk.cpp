@@ -29,7 +29,6 @@ namespace {
 using answer = machine::printer_operator::answer;
 
 constexpr char socket_name[] = "operator";
-constexpr std::size_t longest_packet = 8192;
 constexpr int repeat_period_ms = 10;
 constexpr std::chrono::seconds longest_silence{10};
 constexpr int no_caller = -1;
@@ -71,8 +70,9 @@ int make_socket()
 // Empty when the other side has gone.
 std::string receive_packet(int socket)
 {
-    std::string packet(longest_packet, '\0');
-    ssize_t length = recv(socket, packet.data(), packet.size(), 0);
+    ssize_t length = recv(socket, nullptr, 0, MSG_PEEK | MSG_TRUNC);
+    std::string packet(length > 0 ? length : 0, '\0');
+    length = recv(socket, packet.data(), packet.size(), 0);
     packet.resize(length > 0 ? length : 0);
     return packet;
 }
