@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -13,6 +14,14 @@ constexpr unsigned most_failures = 3;
 // A router that restarts is back within this time.
 constexpr std::uint32_t absence_ticks = 180 * TX_TICKS_PER_SECOND;
 constexpr std::size_t most_known = 16;
+constexpr unsigned failures_for_guests = 60;
+
+// The channel of the printer's own network would change.
+bool moves_guests(std::uint8_t channel)
+{
+    return wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) &&
+           wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) != channel;
+}
 
 }  // namespace
 
@@ -64,10 +73,12 @@ void wifi_refusals::lost(const wifi_address &access_point)
     last_ = access_point;
 }
 
-unsigned wifi_refusals::failures(const wifi_address &access_point) const
+unsigned wifi_refusals::failures(const wifi_address &access_point, std::uint8_t channel) const
 {
     auto known = std::ranges::find(known_, access_point, &access_point::bssid);
-    return known == known_.end() ? 0 : known->failures;
+    if (known == known_.end())
+        return 0;
+    return known->failures * (all_refuse() && moves_guests(channel) ? failures_for_guests : 1);
 }
 
 bool wifi_refusals::has_untried() const

@@ -23,8 +23,10 @@ public:
     // A connection has ended.
     void lost(const wifi_address &access_point);
 
-    // Since it was last accepted there.
-    unsigned failures(const wifi_address &access_point) const;
+    // Since it was last accepted there. The printer's own network follows the station to its
+    // channel, and so loses its guests, who may be about to enter the right passphrase. Once all
+    // refuse the present one, a failure on another channel than that network's counts for many.
+    unsigned failures(const wifi_address &access_point, std::uint8_t channel) const;
     // Whether, besides the last one, another is there in which nothing has failed.
     bool has_untried() const;
     // Whether the passphrase is wrong everywhere.

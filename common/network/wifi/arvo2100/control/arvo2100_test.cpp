@@ -494,6 +494,23 @@ TEST_F(Arvo2100Guests, keep_their_network_when_a_beacon_names_an_impossible_chan
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
 
+// One of them may be on the way to the web site, to enter the new passphrase.
+TEST_F(Arvo2100Guests, keep_their_network_while_all_routers_refuse_the_passphrase)
+{
+    machine::access_point_mac repeater{board.air(), {2, 0, 0, 0, 8, 1}, {}, -50};
+    machine::access_point_settings settings = home.settings();
+    settings.channel = 11;
+    repeater.start(settings);
+    run_command("wifi sta wpa_passphrase an-older-one");
+    run_command("wifi sta ssid home");
+    ASSERT_TRUE(wait_until(wifi_sta_get_bad_passphrase, 120s));
+    board.run_for(10s);
+    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone));
+    EXPECT_FALSE(wait_until([&] { return !phone.guest.is_connected(); }, 5min));
+}
+
 // The air itself carries 4.2 MB/s.
 TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
 {

@@ -177,10 +177,11 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
 }
 
 // A neighbour's network may have the same name.
-bool is_preferred(const arvowifi_vif &vif, const wifi_address &bssid, std::int8_t signal)
+bool is_preferred(const arvowifi_vif &vif, const wifi_address &bssid, std::uint8_t channel,
+                  std::int8_t signal)
 {
-    unsigned failures = vif.refusals.failures(bssid),
-             least_failures = vif.refusals.failures(vif.bss.bssid);
+    unsigned failures = vif.refusals.failures(bssid, channel),
+             least_failures = vif.refusals.failures(vif.bss.bssid, vif.bss.channel);
     return failures != least_failures ? failures < least_failures : signal >= vif.bss.signal;
 }
 
@@ -332,7 +333,7 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
             !fits_security(vif.config, arvowifi_security_code(capability, elements)))
             return;
         vif.refusals.heard(header.third);
-        if (scan.is_found && !is_preferred(vif, header.third, signal))
+        if (scan.is_found && !is_preferred(vif, header.third, elements.channel[0], signal))
             return;
     }
     describe(vif.bss, frame, header, elements, signal);

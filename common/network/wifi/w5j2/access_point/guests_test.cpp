@@ -4,6 +4,7 @@
 #include <random>
 
 #include "common/network/wifi/interface/uap_print_jobs.h"
+#include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
@@ -76,6 +77,23 @@ TEST_F(W5j2Guests, keep_scans_on_their_channel_while_they_print)
     job.end_writing();
     job.read_to_end();
     EXPECT_THAT(run_command("wifi scan"), testing::HasSubstr("cafe"));
+}
+
+// One of them may be on the way to the web site, to enter the new passphrase.
+TEST_F(W5j2Guests, keep_their_network_while_all_routers_refuse_the_passphrase)
+{
+    machine::access_point_mac repeater{board.air(), {2, 0, 0, 0, 8, 1}, {}, -50};
+    machine::access_point_settings settings = home.settings();
+    settings.channel = 11;
+    repeater.start(settings);
+    run_command("wifi sta wpa_passphrase an-older-one");
+    run_command("wifi sta ssid home");
+    ASSERT_TRUE(wait_until(wifi_sta_get_bad_passphrase, 120s));
+    board.run_for(10s);
+    ASSERT_TRUE(wait_until([] { return dlan_uap_interface().bss_started; }, 30s));
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), passphrase));
+    EXPECT_FALSE(wait_until([&] { return !phone.guest.is_connected(); }, 5min));
 }
 
 TEST_F(W5j2Guests, have_keys_that_are_renewed_and_none_of_zeros)

@@ -206,7 +206,7 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
     return visit_scan_table([&](byte_reader fixed, byte_reader beacon) {
         w5j2_network network{};
         std::ranges::copy(fixed.bytes(network.bssid.size()), network.bssid.begin());
-        fixed.skip(1);
+        network.channel = fixed.u8();
         network.signal = fixed.u8();
         beacon.skip(8 + 2);
         network.is_ad_hoc = beacon.le16() & is_ad_hoc;

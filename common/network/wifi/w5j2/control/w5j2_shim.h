@@ -40,6 +40,7 @@ int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper);
 int WlanSetUserScan(const char *ssid, bool (*is_cancelled)() = w5j2_is_leaving);
 struct w5j2_network {
     wifi_address bssid;
+    std::uint8_t channel;
     std::uint8_t signal;  // below 0 dBm
     bool is_ad_hoc;
     std::string ssid;

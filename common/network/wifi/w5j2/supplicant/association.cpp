@@ -25,7 +25,7 @@ const w5j2_network *choose(wpa_supplicant &wpa_s, const std::vector<w5j2_network
 {
     const w5j2_network *best = nullptr;
     auto rank = [&](const w5j2_network &network) {
-        return std::pair{wpa_s.refusals.failures(network.bssid), network.signal};
+        return std::pair{wpa_s.refusals.failures(network.bssid, network.channel), network.signal};
     };
     for (const w5j2_network &network : found) {
         std::optional<wifi_security> suites;
