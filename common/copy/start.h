@@ -1,4 +1,4 @@
-// start.h: the copier. Its settings come earlier: copyapp_init_copy_config().
+// start.h: the copier's settings, the copier itself, and copies to a host.
 #pragma once
 
 #include "common/base/startup/start_table.h"

@@ -12,7 +12,7 @@ struct BigBuffer {
     void *data = nullptr;
     std::int32_t datalen = 0;
     ATLISTENTRY listNode;  // for the holder's lists; a buffer on a list can't be freed
-    int (*freeFunc)(BigBuffer *buffer) = nullptr;
+    int (*freeFunc)(BigBuffer *buffer) = nullptr;  // frees data and record, and returns 0
 };
 
 // Wraps a block of the memory manager, which is freed with it. Returns null when memory is short.
@@ -23,6 +23,7 @@ BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t length);
 // The same for a block that is freed soon: see mem_malloc_brief(). The limiter must be given.
 BigBuffer *big_buffer_malloc_brief(mlimiter_t *limiter, std::int32_t length);
 
+// Returns what `freeFunc` returns.
 int big_buffer_free(BigBuffer *buffer);
 // What the constructors set as freeFunc.
 int big_buffer_default_free(BigBuffer *buffer);

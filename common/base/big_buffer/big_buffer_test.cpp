@@ -18,7 +18,7 @@ TEST_F(BigBuffers, are_charged_to_print_and_lie_on_cache_lines)
 {
     BigBuffer *buffer = big_buffer_malloc(nullptr, 100000);
     ASSERT_TRUE(buffer);
-    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer->data) % 32, 0u);
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer->data) % cpu_cache_line_size, 0u);
     EXPECT_EQ(buffer->datalen, 100000);
     EXPECT_GT(print->current, 100000u);
 

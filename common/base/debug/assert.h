@@ -10,7 +10,8 @@
 #define DBG_ASSERT(condition) DBG_CHECK_(#condition, nullptr, condition, 0)
 // The same, with a value that tells more, such as the kernel's status.
 #define DBG_ASSERT_VALUE(condition, value) DBG_CHECK_(#condition, nullptr, condition, value)
-// For a report with a text of its own. The condition is printed too, where it differs.
+// For a report with a text of its own. The condition is printed too, where it differs. The texts
+// "0" and "FALSE" name none: the report then reads like that of DBG_ASSERT(0).
 #define DBG_ASSERT_TEXT(text, condition) DBG_CHECK_(text, #condition, condition, 0)
 #define DBG_ASSERT_TEXT_VALUE(text, condition, value) DBG_CHECK_(text, #condition, condition, value)
 
@@ -23,6 +24,7 @@
 [[noreturn]] void dbg_assert(const char *expression, const char *file, int line);
 [[noreturn]] void dbg_assert_value(const char *expression, const char *file, int line,
                                    std::uint32_t value, const char *tested = nullptr);
+// `exception` is the number of the processor's vector, of which the lowest three bits count.
 [[noreturn]] void dbg_report_exception(unsigned exception, std::uint32_t link_register);
 
 // Registers a hook that a halt calls to switch motors, heaters and high voltage off. It may use
@@ -37,4 +39,5 @@ void dbg_polled_putc(char ch);
 // The same, with a carriage return before a line feed.
 void dbg_polled_putc_crlf(char ch);
 void dbg_polled_puts(const char *text);
+// In decimal, or as eight hexadecimal digits.
 void dbg_polled_print_num(std::uint32_t value, bool decimal);

@@ -21,7 +21,7 @@ bool dbg_console_is_idle();
 
 // Whether dbg_printf() prints at all, and whether it waits until its text has left.
 void dbg_set_output_mode(bool enable, bool blocking);
-// Prefixes each line with the kernel's tick count, or with the name of the thread.
+// Puts the kernel's tick count, or the name of the thread, before each text that is printed.
 void dbg_set_time_stamp(bool on);
 void dbg_set_name_stamp(bool on);
 

@@ -7,7 +7,7 @@
 struct dbg_switches {
     std::uint32_t enable;      // dbg_printf() prints
     std::uint32_t blocking;    // and waits until its text has left
-    std::uint32_t stamp_time;  // each line begins with the time
+    std::uint32_t stamp_time;  // each text that is printed begins with the time
     std::uint32_t stamp_name;  // and with the thread's name
 };
 extern dbg_switches dbg_switch;

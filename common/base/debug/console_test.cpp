@@ -38,12 +38,13 @@ TEST_F(Console, is_quiet_until_output_is_switched_on)
 
 TEST_F(Console, says_once_that_characters_were_dropped)
 {
+    constexpr int room = 8191;  // in the ring
     dbg_set_output_mode(true, false);
     for (int i = 0; i < 9000; ++i)
-        dbg_outbuf_putc(i < 8191 ? 'x' : 'y');
+        dbg_outbuf_putc(i < room ? 'x' : 'y');
     dbg_outbuf_sync();
     std::string text = shown();
-    EXPECT_EQ(std::count(text.begin(), text.end(), 'x'), 8191);
+    EXPECT_EQ(std::count(text.begin(), text.end(), 'x'), room);
     EXPECT_THAT(text, EndsWith("x\033[30;41mCHARS DROPPED\033[0m\n"));
     EXPECT_EQ(std::count(text.begin(), text.end(), 'y'), 0);
 }

@@ -5,6 +5,7 @@
 
 namespace {
 
+// Registers of the first UART, which the console is on.
 constexpr std::uint32_t uart_data = 0xFD060000;
 constexpr std::uint32_t uart_transmit_level = 0xFD060080;
 

@@ -15,6 +15,8 @@ using testing::HasSubstr;
 
 namespace {
 
+constexpr std::uint32_t unused_address = 0x50000000;  // no memory and no device answers there
+
 class Halt : public console_test {};
 
 TEST_F(Halt, reports_the_failed_assertion)
@@ -77,7 +79,7 @@ TEST_F(Halt, switches_the_machine_off_before_it_reports)
                 AllOf(HasSubstr("<heater off><motor off>\r\n\rAssert: \"x\""),
                       ContainsRegex("System Halted\r\n\rThe following handlers have been "
                                     "called:\r\n\r[0-9a-f]{8}\r\n\r[0-9a-f]{8}\r\n\r\r\n\r")));
-    EXPECT_EXIT(bus_read32(0x50000000), ExitedWithCode(halt_status),
+    EXPECT_EXIT(bus_read32(unused_address), ExitedWithCode(halt_status),
                 HasSubstr("<heater off><motor off>\n\rR0=0x"));
 }
 
@@ -137,7 +139,7 @@ TEST_F(Halt, ends_a_backtrace_that_leads_nowhere)
 
 TEST_F(Halt, dumps_the_registers_of_an_exception)
 {
-    EXPECT_EXIT(bus_read32(0x50000000), ExitedWithCode(halt_status),
+    EXPECT_EXIT(bus_read32(unused_address), ExitedWithCode(halt_status),
                 ContainsRegex("\n\rR0=0x[0-9A-F]{8}\n\rR1=.*\n\rR15=0x[0-9A-F]{8}\n\r"
                               "\n\rDFSR=0x00000008\n\rDFAR=0x50000000\n\rIFSR=0x00000000"
                               "\n\rIFAR=0x00000000\n\r\n\rbacktrace:\n\r0x[0-9A-F]{8} "

@@ -42,6 +42,7 @@ void logger_config_defaults()
     logger_set_module_level(LOG_GENERATORS, LOG_ALL | LOG_ERR);
     logger_clear_module(LOG_NETWORK);
     logger_set_module_level(LOG_NETWORK, LOG_ALL | LOG_NOTICE);
+    // Nothing prints as these two submodules.
     logger_set_module_level(LOG_DEVICES,
                             logger_submodule_bit(10) | logger_submodule_bit(11) | LOG_NOTICE);
     logger_set_module_level(LOG_DPRINTF, logger_submodule_bit(0) | LOG_WARNING);

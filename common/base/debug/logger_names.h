@@ -10,9 +10,11 @@ constexpr logger_log_id_t logger_log_id = logger_id(LOG_SYSTEM, 9);
 extern const char *const debug_logger_module_idx_names[LOG_MODULES];
 extern const char *const debug_logger_level_names[LOG_LEVELS];
 
+// What logger_find_level() gives for "off".
 constexpr int logger_level_off = 999;
 
-// Each finds the first name that begins with the text. What isn't found gives a negative value.
+// Each finds the first name that begins with the text. What isn't found gives a negative value, of
+// which only the sign matters.
 int logger_find_module(const char *text);
 int logger_find_level(const char *text);
 int logger_find_submodule(int module, const char *text);

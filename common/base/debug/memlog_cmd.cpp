@@ -83,6 +83,7 @@ constexpr cmd_definition commands[] = {
      alone<memlog_clear_filters>},
     {"slogmem size", "filter memory dump larger than size", "<bytes>", nullptr,
      with_number<memlog_filter_by_size>},
+    // In whole seconds, whatever the usage says.
     {"slogmem time", "filter memory dump after given time", "<seconds/10>", nullptr,
      with_number<memlog_filter_by_time>},
     {"slogmem free", "filter memory dump for free chunks", nullptr, nullptr,

@@ -1,5 +1,7 @@
 // memlog_filter.h: picks, from a dump of the memory log, lines in which the memory manager
-// describes its blocks: "+++" for one in use, "---" for a free one.
+// describes its blocks: "+++" for one in use, "---" for a free one. See memory_dump.cpp:
+//
+//     +++ address, file, line, time in seconds since the start, size in bytes
 #pragma once
 
 #include <string_view>

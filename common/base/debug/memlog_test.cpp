@@ -57,6 +57,8 @@ TEST_F(MemoryLog, keeps_128_characters_of_a_text)
 
 TEST_F(MemoryLog, replaces_the_oldest_records_when_it_is_full)
 {
+    // The log has room for some 3590 of these. So the last 2800 or so have begun it anew, and
+    // behind them lies the end of those before.
     const std::string old(127, 'x');
     for (int i = 0; i < 10000; ++i)
         logger_memlog_printf("%s\n", old.c_str());
@@ -86,7 +88,7 @@ TEST_F(MemoryLog, is_sent_to_an_address)
     EXPECT_THAT(received, testing::MatchesRegex(" +0 +[0-9]+ one\n +1 +[0-9]+ two\n"));
 }
 
-// As the memory manager writes them.
+// Lines as the memory manager writes them: address, file, line, time and size.
 void log_blocks()
 {
     logger_memlog_printf("+++ %08x %20s %5d %5d %8d\n", 0x60001000, "tray.cpp", 10, 7, 512);

@@ -39,5 +39,5 @@ struct dbg_output_receiver_t;
 // Registers a callback for all output. Returns null when memory is short.
 dbg_output_receiver_t *dbg_outbuf_add_receiver(dbg_output_callback callback, void *user_data);
 void dbg_outbuf_remove_receiver(dbg_output_receiver_t *receiver);
-// Passes on the last 8191 characters, one by one.
+// Passes on the last 8192 characters, one by one, whether they have been sent or not.
 void dbg_outbuf_replay(dbg_output_callback callback, void *user_data);

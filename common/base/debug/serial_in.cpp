@@ -88,6 +88,7 @@ void follow_arrow(char direction)
         if (input.history_index < dbg_history_size - 1 && dbg_history_get(input.history_index))
             show_history(input.history_index++);
         break;
+    // The index is one past the line that "up" has shown, so the first "down" shows it again.
     case 'B':
         if (input.history_index > 0)
             show_history(--input.history_index);
@@ -177,7 +178,7 @@ void dbg_serial_in_thread(std::uintptr_t)
     for (;;) {
         input.working = false;
         if (!read_keys(read_ticks)) {
-            tx_thread_sleep(1);
+            tx_thread_sleep(1);  // leaves the core to others even if reading fails at once
             continue;
         }
         input.working = true;

@@ -2,6 +2,8 @@
 //
 // One kind is shared by threads, which can wait for an element or for room. The other, whose
 // operations end in _nolock, is for one owner alone.
+//
+// Functions of which no result is named return 0.
 #pragma once
 
 #include <cstdint>
@@ -19,14 +21,15 @@ struct fifolist_t {
     std::uint32_t capacity = 0;  // 0: no bound
 };
 
-// The capacity is 0 or at most fifolist_most_places.
+// The capacity is 0 or at most fifolist_most_places. With a larger one, every fifolist_put() fails.
 void fifolist_init(fifolist_t *fifo, std::uint32_t capacity);
 // `retries` bounds the wait: null waits as long as it takes, 0 doesn't wait, and a larger number is
-// counted down by one each 10 ms. Returns 0, or another value when there was no room.
+// counted down by one each 10 ms. Returns 0, or another value when the queue didn't take the
+// element, mostly for want of room.
 int fifolist_put(fifolist_t *fifo, void *data, std::uint32_t *retries);
 // Returns null when nothing came.
 void *fifolist_get(fifolist_t *fifo, std::uint32_t *retries);
-int fifolist_is_empty(fifolist_t *fifo);
+int fifolist_is_empty(fifolist_t *fifo);  // returns 1 or 0
 // The queue must be empty.
 int fifolist_destroy(fifolist_t *fifo);
 
@@ -35,5 +38,5 @@ void fifolist_init_nolock(fifolist_t *fifo, std::uint32_t capacity);
 int fifolist_put_nolock(fifolist_t *fifo, void *data);
 // The queue must hold something.
 void *fifolist_get_nolock(fifolist_t *fifo);
-int fifolist_is_empty_nolock(const fifolist_t *fifo);
+int fifolist_is_empty_nolock(const fifolist_t *fifo);  // returns 1 or 0
 void fifolist_destroy_nolock(fifolist_t *fifo);

@@ -39,7 +39,8 @@ struct format_state {
     void repeat(char ch, int times);
 };
 
-// The digits of `value`, which end where `end` points.
+// The digits of `value`, written in front of `end`. The base is 10 or a power of two, and `digits`
+// has a character for each value below it.
 std::string_view format_digits(char *end, std::uint64_t value, unsigned base, const char *digits);
 
 // Conversions "e", "f" and "g", and their upper-case forms.

@@ -68,6 +68,7 @@ ATLISTENTRY *ATRemoveHeadList(ATLISTENTRY *pListHead)
     ATLISTENTRY *first = pListHead->nextEntry;
     if (first == pListHead)
         return nullptr;
+    // The list was never initialised, or somebody has overwritten the entry's links.
     if (!first || !first->nextEntry) {
         dbg_printf("%s pNode 0x%x\n", __func__, first);
         return nullptr;

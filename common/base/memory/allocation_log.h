@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+// Called once, before the log is switched on: it also creates the log's lock.
 void mem_log_clear();
 void mem_log_enable(bool on);
 

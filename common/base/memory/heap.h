@@ -19,7 +19,8 @@ std::intptr_t heap_region_grow(std::intptr_t size);
 // What a heap keeps for itself, at most.
 constexpr std::uint32_t heap_reserve = 9216;
 
-// Makes a heap for `capacity` bytes of blocks. Returns null when the region is too small.
+// Makes a heap for `capacity` bytes of blocks. Returns null when the region is too small. `locked`:
+// the heap's own mutex serialises all operations; else its users must.
 heap_t *create_mspace(std::uint32_t capacity, bool locked);
 // The same in memory of the caller's.
 heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked);
@@ -40,7 +41,7 @@ void mspace_free(mlimiter_t *limiter, void *block);
 // Frees any block of any heap. A null pointer is fine.
 void heap_free(void *block);
 
-// --- statistics
+// --- statistics, in bytes. The footprint is all that the heap has, whether free or not.
 
 std::uint32_t mspace_footprint(const heap_t *heap);
 std::uint32_t heap_free_bytes(const heap_t *heap);

@@ -62,7 +62,7 @@ struct heap_chunk {
 // Free chunks are kept by size, in 16 classes for each power of two. Level 0 has a class for each
 // size below 256.
 constexpr unsigned heap_classes = 16;
-constexpr unsigned heap_levels = 26;
+constexpr unsigned heap_levels = 26;  // the last one begins with chunks of 4 GiB
 constexpr std::size_t heap_small_sizes = heap_classes * heap_granule;
 
 // The free chunks of a side, but not the gap.

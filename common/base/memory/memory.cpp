@@ -14,8 +14,6 @@
 
 namespace {
 
-// Every block has this alignment; a larger one must be asked for.
-constexpr int natural_align = 8;
 constexpr std::uint32_t largest_size =
     std::numeric_limits<std::uint32_t>::max() - sizeof(mem_block_trailer_t);
 
@@ -39,7 +37,7 @@ void *persist(mlimiter_t *limiter, std::uint32_t size, Attempt attempt)
 void *new_block(mlimiter_t *limiter, std::uint32_t size, int align, bool zeroed)
 {
     size += sizeof(mem_block_trailer_t);
-    if (align > natural_align) {
+    if (align > mem_natural_align) {
         void *block = mspace_memalign(limiter, static_cast<std::uint16_t>(align), size);
         return block && zeroed ? std::memset(block, 0, size) : block;
     }
@@ -125,7 +123,8 @@ void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char 
     static mlimiter_t *const uncached = mlimiter_by_name("uncached");
     if (size > largest_size)
         return nullptr;
-    auto alignment = static_cast<std::uint16_t>(align > natural_align ? align : natural_align);
+    auto alignment =
+        static_cast<std::uint16_t>(align > mem_natural_align ? align : mem_natural_align);
     void *block = mspace_memalign(uncached, alignment, size + sizeof(mem_block_trailer_t));
     if (out)
         *out = block;
@@ -153,7 +152,7 @@ void mem_free(void *pointer)
 void *operator new(std::size_t size, mlimiter_t *limiter, const char *file, int line) noexcept
 {
     return size > largest_size ? nullptr
-                               : mem_malloc_limited(limiter, size, natural_align, file, line);
+                               : mem_malloc_limited(limiter, size, mem_natural_align, file, line);
 }
 
 void *operator new[](std::size_t size, mlimiter_t *limiter, const char *file, int line) noexcept

@@ -15,11 +15,16 @@ struct mlimiter_t;
 
 // --- allocation: what most callers need
 
+// What every block is aligned to, in bytes.
+constexpr int mem_natural_align = 8;
+
 // Return null when memory is short or the limiter's maximum is reached.
-#define mem_malloc(size) mem_malloc_limited(nullptr, size, 8, __FILE__, __LINE__)
-#define mem_calloc(count, size) mem_calloc_limited(nullptr, count, size, 8, __FILE__, __LINE__)
+#define mem_malloc(size) mem_malloc_limited(nullptr, size, mem_natural_align, __FILE__, __LINE__)
+#define mem_calloc(count, size)                                                                    \
+    mem_calloc_limited(nullptr, count, size, mem_natural_align, __FILE__, __LINE__)
 #define mem_realloc(pointer, size) mem_realloc_limited(nullptr, pointer, size, __FILE__, __LINE__)
-#define mem_malloc_for(limiter, size) mem_malloc_limited(limiter, size, 8, __FILE__, __LINE__)
+#define mem_malloc_for(limiter, size)                                                              \
+    mem_malloc_limited(limiter, size, mem_natural_align, __FILE__, __LINE__)
 // Aligned to a cache line, for DMA.
 #define mem_malloc_for_dma(limiter, size)                                                          \
     mem_malloc_limited(limiter, size, cpu_cache_line_size, __FILE__, __LINE__)
@@ -27,7 +32,8 @@ struct mlimiter_t;
 // A null pointer is fine.
 void mem_free(void *pointer);
 
-// --- the whole interface. An align of 8 or less is the heap's own.
+// --- the whole interface. `align` is in bytes and below 65536; less than mem_natural_align means
+// the same as that.
 
 void *mem_malloc_limited(mlimiter_t *limiter, std::uint32_t size, int align, const char *file,
                          int line);
@@ -84,7 +90,8 @@ std::uint32_t mem_get_heap_free_size(mlimiter_t *limiter);
 std::uint32_t mem_get_heap_max_footprint(mlimiter_t *limiter);
 std::uint32_t mem_get_limiter_headroom(mlimiter_t *limiter);
 
-// Lists every block of the limiter's heap in the memory log.
+// Lists the limiter's blocks, and the free chunks of its heap, in the memory log. With the system's
+// limiter, or none, it lists the blocks of all. The verbosity has no effect.
 void mem_dump(mlimiter_t *limiter);
 void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t verbosity);
 

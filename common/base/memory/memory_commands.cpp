@@ -147,7 +147,7 @@ int show_or_switch_log(int argc, char **argv)
         mem_log_show();
         return CMD_OK;
     }
-    bool on = (number & 0xFF) != 0;
+    bool on = (number & 0xFF) != 0;  // only the lowest byte counts
     mem_log_enable(on);
     dbg_printf("memory log turn %s\n", on ? "on" : "off");
     return CMD_OK;
@@ -177,6 +177,7 @@ int allocate_uncached_block(int argc, char **argv)
     std::uint32_t bytes;
     if (!read_amount(argc, argv, KiB, bytes))
         return CMD_USAGE_ERROR;
+    // Either way can be tried: an even number of kilobytes comes as devices get it.
     bool for_dma = bytes / KiB % 2 == 0;
     void *device_address = nullptr;
     void *block = for_dma
@@ -194,8 +195,7 @@ int allocate_uncached_block(int argc, char **argv)
 
 int free_block(int argc, char **argv)
 {
-    // As pointers are printed.
-    std::uint32_t address;
+    std::uint32_t address;  // hexadecimal, as pointers are printed
     if (argc != 2 || !read_number(argv[1], hexadecimal, address))
         return CMD_USAGE_ERROR;
     if (address == 0) {
@@ -218,12 +218,12 @@ int test_allocation(int argc, char **)
     };
     cmd_printf("* * * * *  M E M O R Y  M A N A G E R  T E S T  * * * * *\n");
     cmd_printf("Heap size before allocation: %lu\n", mem_get_heap_free_size(nullptr));
-    allocate(1 * KiB, 8);
-    allocate(2 * KiB, 8);
-    void *resized = allocate(4 * KiB, 8);
+    allocate(1 * KiB, mem_natural_align);
+    allocate(2 * KiB, mem_natural_align);
+    void *resized = allocate(4 * KiB, mem_natural_align);
     allocate(1280, 16);
     allocate(256, 32);
-    mem_calloc_limited(nullptr, 7, 1 * KiB, 8, __FILE__, __LINE__);
+    mem_calloc(7, 1 * KiB);
     mem_calloc_limited(nullptr, 8, 1536, 32, __FILE__, __LINE__);
     mem_dump(nullptr);
     mem_realloc(resized, 8 * KiB);

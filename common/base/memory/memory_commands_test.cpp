@@ -34,6 +34,7 @@ TEST_F(MemoryCommands, list_blocks_that_were_logged)
 {
     void *unknown = mem_malloc(10);
     run_command("memory logshow 1");
+    // The log keeps the end of the path, and 16 bits of the line's number.
     void *block =
         mem_malloc_limited(nullptr, 1234, 8, "a/path/that/is/longer/than/the/room.cpp", 70000);
     mem_free(unknown);
@@ -67,7 +68,7 @@ TEST_F(MemoryCommands, judge_their_arguments)
         {"peek $word 4", "61 62 63 64 "},
         {"poke $word 0x12345678", "12345678"},
         {"poke $word 0 1", "00"},
-        {"peek 0xFF20000C 1 4", "ff20000c: 02000000"},
+        {"peek 0xFF20000C 1 4", "ff20000c: 02000000"},  // the size of the RAM
     };
     run_command(("set word " + address).c_str());
     for (const answer_case &each : cases)

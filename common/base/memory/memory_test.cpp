@@ -102,6 +102,7 @@ TEST_F(Memory, is_whole_again_beside_blocks_of_the_other_side)
             kept.erase(kept.begin());
     }
     working.clear();
+    // 34 pages have left, none of which was larger than 13,300 bytes.
     heap_mallinfo info = mspace_mallinfo(limiter.ms);
     limiter.max = info.fordblks;
     EXPECT_TRUE(mem_owner<void>{allocate(info.keepcost - 64)});

@@ -182,7 +182,8 @@ void mlimiter_recompute(mlimiter_t *)
     limiter_guard guard{&syslimiter};
     std::uint32_t reserved = 0;
     std::uint32_t floors = 0;
-    for (int i = 1; mlimiter_t *limiter = limiters.at(i); ++i) {
+    constexpr int syslimiter_index = 1;
+    for (int i = syslimiter_index; mlimiter_t *limiter = limiters.at(i); ++i) {
         bool started = limiter->active > 0;
         reserved += started ? floor_of(*limiter, true) : limiter->current;
         floors += started ? limiter->lowest_max : 0;

@@ -47,6 +47,8 @@ int mlimiter_index_of_name(const char *name);
 
 void mlimiter_start(mlimiter_t *limiter);
 void mlimiter_stop(mlimiter_t *limiter);
+// What the limiter may still allocate, in bytes. Negative when its maximum was lowered below its
+// use.
 std::int32_t mlimiter_available(mlimiter_t *limiter);
 // What one allocation could get now, given the budget and the heap's free chunks.
 std::uint32_t mlimiter_largest_block(mlimiter_t *limiter);
@@ -71,9 +73,12 @@ void mlimiter_unlock(mlimiter_t *limiter);
 
 void mlimiter_dump(mlimiter_t *limiter);
 
-// --- strategies
+// --- strategies. Those with a warning log each failure.
 
 int printf_warning_return_null_strategy(mlimiter_t *limiter, std::uint32_t size);
+// Tries again every 10 ms.
 int printf_warning_retry_forever_strategy(mlimiter_t *limiter, std::uint32_t size);
+// Redistributes the heap and tries again, after 50 ms if the limiter has too little left.
 int wait_retry_strategy(mlimiter_t *limiter, std::uint32_t size);
+// Halts.
 int printf_warning_dbgassert_return_null_strategy(mlimiter_t *limiter, std::uint32_t size);

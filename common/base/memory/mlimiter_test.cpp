@@ -28,6 +28,7 @@ TEST_F(Limiters, share_the_heap_up_to_their_caps)
     mlimiter_start(&named("scan"));
     std::uint32_t share = named("print").max;
     EXPECT_EQ(named("scan").max, share);
+    // syslimiter keeps its floor of 2 MiB, and sys_retry_forever gets its cap of 2 MiB.
     EXPECT_NEAR(2.0 * share, heap - 4.0 * MiB, 2);
 
     // A second start only raises the count.
@@ -54,6 +55,7 @@ TEST_F(Limiters, keep_what_they_use)
 TEST_F(Limiters, are_all_sure_of_their_floors)
 {
     std::uint32_t heap = named("syslimiter").max;
+    // The floors of syslimiter, sys_retry_forever and print are 2 MiB, 64 KiB and 1 MiB.
     mlimiter_init(&named("scan"), heap - 3 * MiB - 64 * KiB, heap);
     for (const char *name : {"fax", "scan", "print"})
         mlimiter_start(&named(name));

@@ -3,6 +3,7 @@
 // A producer keeps a subject: a record derived from Subject_t with its newest data. A consumer
 // attaches an observer, whose callback reads the data through the subject's getters. Callbacks run
 // in the producer's thread, in the order of attachment; they may attach and detach, themselves too.
+// The lock of the subject's list is held meanwhile, so other threads that want it wait.
 #pragma once
 
 #include <cstdint>

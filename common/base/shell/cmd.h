@@ -41,12 +41,13 @@ inline int cmd_register(const cmd_definition &command)
                         command.access);
 }
 
-// Print to the command's output; append to the command's result. For handlers only: elsewhere they
-// do nothing and return -1.
+// Print to the command's output; append to the command's result. Return the number of characters.
+// For handlers only: elsewhere they do nothing and return -1.
 int cmd_printf(const char *format, ...);
 int cmd_append_result(const char *format, ...);
 
-// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2).
+// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Returns CMD_OK, or CMD_USAGE_ERROR for
+// another unit or mode.
 enum cmd_dump_mode { cmd_dump_hex_and_characters, cmd_dump_hex, cmd_dump_characters };
 int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);
 

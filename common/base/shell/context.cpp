@@ -133,6 +133,7 @@ tcl_outcome submit(cmd_context_t &context, std::string_view text, bool is_stream
     return hand_over(context) ? context.outcome : tcl_outcome::error;
 }
 
+// The thread says that it is done just before it ends, and can be deleted only afterwards.
 void delete_thread(tx_thread &thread)
 {
     while (threads_delete(thread) != TX_SUCCESS)
@@ -201,7 +202,7 @@ int cmd_context_destroy(cmd_context_t *context)
 {
     if (!take_turn(context))
         return -1;
-    std::swap(context->cookie, context->tail_cookie);
+    std::swap(context->cookie, context->tail_cookie);  // cmd_context_check() refuses it from now on
     context->stopping = true;
     hand_over(*context);
     delete_thread(context->thread);

@@ -26,7 +26,8 @@ cmd_context_t *cmd_context_create(const char *name, cmd_user user,
 // For the owner, when nobody else uses the context. Returns 0, or -1 for what is no context.
 int cmd_context_destroy(cmd_context_t *context);
 
-// Runs one command line and returns when it has run: 0, or -1 when it failed.
+// Runs one command line and returns when it has run: 0, or -1 when it failed. The output ends with
+// the line's result and "\r\n\r\n".
 int cmd_context_exec(cmd_context_t *context, const char *line, cmd_output output, void *user_data);
 
 // Takes the next characters of a stream and runs each command that they complete, at a newline or

@@ -66,7 +66,14 @@ int cmd_register(const char *path, const char *help, const char *usage, const ch
     if (!entry)
         return CMD_ERROR;
     auto *own_name = static_cast<char *>(std::memcpy(entry + 1, name, name_size));
-    *entry = {nullptr, own_name, help, usage, notes, handler, nullptr, access};
+    *entry = {.next = nullptr,
+              .name = own_name,
+              .help = help,
+              .usage = usage,
+              .notes = notes,
+              .callback = handler,
+              .subcommands = nullptr,
+              .access = access};
     while (*place)
         place = &(*place)->next;
     *place = entry;

@@ -1,6 +1,8 @@
 // posix_ostools.h: POSIX threads, message queues and mutexes with time-outs that count from now.
 //
-// A time-out is a result; every other refusal of the POSIX layer is a broken invariant.
+// A time-out is a result; every other refusal of the POSIX layer is a broken invariant. So
+// functions that create something return 0. Higher priorities are more urgent, of threads and of
+// messages.
 #pragma once
 
 #include <cstdint>

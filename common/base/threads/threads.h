@@ -12,7 +12,9 @@ struct thread_needs {
     std::uintptr_t argument = 0;
 };
 
-// The same as tx_thread_create(). Returns the kernel's status.
+// The same as tx_thread_create(). Returns the kernel's status. Only threads more urgent than
+// `threshold` preempt this one; mostly that is its priority. Without `auto_start` it waits for
+// tx_thread_resume().
 tx_status threads_create(tx_thread &thread, const char *name, tx_entry entry,
                          std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
                          unsigned threshold, std::uint32_t time_slice, bool auto_start);

@@ -79,13 +79,14 @@ TEST_F(ThreadHelpers, list_what_threads_wait_for)
                       tx_event_flags_get(flags, 3, TX_AND, &actual, TX_WAIT_FOREVER);
                   },
                   {.priority = 6, .time_slice = 0});
+    constexpr unsigned priority = 2, threshold = 1, time_slice = 3;
     threads_create(
         others[1], "worker",
         [](std::uintptr_t) {
             std::uint32_t message;
             tx_queue_receive(queue, &message, TX_WAIT_FOREVER);
         },
-        0, 0, 2, 1, 3, true);
+        0, 0, priority, threshold, time_slice, true);
 
     std::string text = run("os threads --highwater=1 --unused=0");
     EXPECT_THAT(text, HasSubstr("Size   High    PC    State\n"));
@@ -106,6 +107,7 @@ TEST_F(ThreadHelpers, refuse_an_unknown_option)
 
 TEST_F(ThreadHelpers, check_every_stack)
 {
+    // Of the 512 KiB that each thread has at least.
     start("deep", use_stack, 300000);
     EXPECT_THAT(run("os stackcheck"), ContainsRegex("\ndeep +[0-9]+ +3[0-9]+ +[0-9]+ +4[0-9]%\n"));
 }

@@ -144,7 +144,7 @@ int set_log_level(int argc, char **argv)
 
 // --- words
 
-// A word matches when it begins with a keyword.
+// A word matches when it begins with a keyword; "auto" must be the whole word.
 struct choice_row {
     std::string_view name;
     std::string_view keyword;
@@ -266,7 +266,7 @@ int set_resize(int argc, char **argv)
 int set_input_tray(int, char **)
 {
     cmd_printf("Setting input tray to 1\n");
-    copyapp_nvram_set_tray(CopyConf{}.tray);
+    copyapp_nvram_set_tray(copy_usual_tray);
     return CMD_OK;
 }
 

@@ -85,6 +85,7 @@ void copy_job::granted(const job_resources &grant)
 void copy_job::page_size(const scan_page_size &size)
 {
     size_ = size;
+    // The length of these pages is rounded to whole bands.
     if (plan_.copied.from_feeder || plan_.copied.poster != copy_poster_none)
         size_.rows = (size.rows + copy_band_rows / 2) / copy_band_rows * copy_band_rows;
     warm_engine_up(warm_up_for(plan_) == warm_up::at_once);
@@ -279,7 +280,7 @@ void copy_job::report_low_memory()
     tell_(copyapp_memory_low, sheet_);
 }
 
-// For want of memory, unless the copy is being cancelled anyway.
+// Ends the copy for want of memory, unless it is being cancelled anyway.
 void copy_job::give_up()
 {
     if (is_interrupted_)
@@ -324,10 +325,9 @@ void copy_job::warm_engine_up(bool is_due)
         COPY_LOG(1, "[test]  e_AUTO note to engine to prprinting failure!!!\n");
         return;
     }
-    constexpr std::uint8_t usual_tray = 8;
     request->density = plan_.density;
     request->media_size = plan_.paper;
     request->preprint_media_type = plan_.paper_type;
-    request->preprint_tray = usual_tray;
+    request->preprint_tray = copy_usual_tray;
     tell_engine(MSG_PREPRINT, request);
 }

@@ -64,7 +64,7 @@ TEST_F(Copies, begin_with_the_users_choices_and_keep_them)
                                                   copyapp_ended));
 }
 
-TEST_F(Copies, take_the_users_choices_with_them)
+TEST_F(Copies, use_the_users_choices_only_once)
 {
     CopyConf choices = copyapp_nvram_get_saved_copy_conf();
     choices.copies = 2;
@@ -195,6 +195,7 @@ TEST_F(Copies, that_are_enlarged_fill_paper_longer_than_the_glass)
 
 TEST_F(Copies, of_several_images_lie_where_the_engine_prints)
 {
+    constexpr std::uint32_t dots_per_hinch = print_dots_per_inch / 100;
     CopyConf conf;
     for (media_size_t paper : {media_a4, media_letter, media_jis_b5, media_a5}) {
         conf.paper_size = paper;
@@ -212,7 +213,7 @@ TEST_F(Copies, of_several_images_lie_where_the_engine_prints)
                         .sheet_width = sheet.width,
                         .sheet_height = sheet.height};
             EXPECT_LE(calc_nup_image_position(page, plan.images).x +
-                          hinches * 6 * plan.percentage / 100,
+                          hinches * dots_per_hinch * plan.percentage / 100,
                       end)
                 << media_size_name(paper) << ", resize code " << int{conf.resize};
             scanvar_delete(settings);

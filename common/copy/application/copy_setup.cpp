@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "common/base/debug/assert.h"
+#include "common/copy/application/copy_bands.h"
 #include "common/copy/application/copy_log.h"
 #include "common/copy/settings/copy_scales.h"
 #include "common/pages/settings/printvar.h"
@@ -23,7 +24,7 @@ struct quality_row {
     scanvar *(*make_color)();  // null: copied in mono
     std::uint32_t scan_dpi;
     std::uint32_t print_dpi;
-    std::uint8_t print_quality;
+    std::uint8_t print_quality;  // a code that the page's record takes along
 };
 
 // ID cards and bills are scanned in colour and printed in black. The fax qualities are made of the
@@ -235,18 +236,17 @@ scanvar *copy_make_scanvar(const copy_plan &plan)
     if (scanvar_set_dpi(*sv, plan.scan_dpi) != SCANERR_NONE ||
         scanvar_set_xyscale(*sv, plan.scale) != SCANERR_NONE ||
         scanvar_set_area(*sv, copy_scan_area(plan, *sv)) != SCANERR_NONE)
-        scanvar_delete(sv);
+        scanvar_delete(sv);  // which makes it null
     return sv;
 }
 
 media_dims copy_plan::sheet_dots() const
 {
-    constexpr std::uint32_t band_rows = 64;
     constexpr std::uint32_t letter_id_rows = 6400, a5_id_rows = 4800, id_rows = 6784;
     bool is_a5_card = copied.kind == copy_kind_id_card && copied.id_mode == copy_id_mode_a5;
     media_dims dots = media_size_find(is_a5_card ? media_a5 : paper)->dims;
     dots = {media_to_dots(dots.width) - 2 * print_margin_dots, media_to_dots(dots.height)};
-    dots.height = (dots.height + band_rows / 2) / band_rows * band_rows;
+    dots.height = (dots.height + copy_band_rows / 2) / copy_band_rows * copy_band_rows;
     if (copied.kind == copy_kind_id_card)
         dots.height = is_a5_card || paper == media_a5 ? a5_id_rows
                       : paper == media_letter         ? letter_id_rows

@@ -18,8 +18,10 @@ struct copy_plan {
     // --- the scan
     copy_quality_t quality = copy_quality_auto;  // as chosen; `copied` has what follows from it
     std::uint32_t scan_dpi = 0;
-    scan_scale scale{};                          // with all that follows
-    std::uint32_t percentage = 100;              // the user's part of it
+    // From scanned dots to printed ones: the user's percentage, and the step from one resolution to
+    // the other.
+    scan_scale scale{};
+    std::uint32_t percentage = 100;
     media_size_t original = media_size_default;  // the paper that is scanned
     std::uint8_t resize = copy_resize_none;
     bool is_color = false;

@@ -83,8 +83,9 @@ bool is_scanner_taken()
 bool request(JOB_TYPES type, const copy_choice &choice)
 {
     {
+        constexpr bool waits_its_turn = true;
         mutex_guard guard{app.lock};
-        if (!app.job || is_scanner_taken() || !app.job->request(type, true))
+        if (!app.job || is_scanner_taken() || !app.job->request(type, waits_its_turn))
             return false;
         app.requested = choice;
         app.is_requested = true;
@@ -129,7 +130,7 @@ void take_user_input(std::uint32_t input)
 void *copytask(void *)
 {
     SysWaitForInit();
-    app.debug_level = 2;
+    app.debug_level = 2;  // less is printed during the start-up
     notify(copyapp_idle, 0);
     for (;;) {
         constexpr std::uint32_t ticks_between_looks = 10;

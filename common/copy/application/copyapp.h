@@ -33,11 +33,11 @@ bool copyapp_start_id_job();
 
 // --- choices for the next copy
 
+void copyapp_set_copy_kind(copy_kind_t kind);
 // The panel's codes: those of copy_layout_t, and 3 for 4-in-1 across first (2 is down first), 7 to
 // 9 for posters.
-void copyapp_set_copy_kind(copy_kind_t kind);
 void copyapp_set_layout_resize(std::uint8_t layout);
-void copyapp_set_id_copy_mode(std::uint8_t mode);
+void copyapp_set_id_copy_mode(std::uint8_t mode);  // copy_id_mode_t
 
 // --- answers to copyapp_needs_user
 
@@ -80,7 +80,7 @@ bool copyapp_scanner_online();
 // A copy was asked for, and waits for the printer or the scanner.
 bool copyapp_is_waiting();
 
-// Of the running copy, or else those of the next.
+// The choices of the running copy, or else those of the next.
 copy_choice copyapp_get_choice();
 copy_kind_t copyapp_get_copy_kind();
 std::uint8_t copyapp_get_layout_resize();

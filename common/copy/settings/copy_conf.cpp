@@ -94,7 +94,8 @@ CopyConf copyapp_init_settings()
 {
     CopyConf defaults;
     std::uint16_t type;
-    if (printvar_get_default_media_type(&type) == 0 && lies_within(type, 1, 400))
+    if (printvar_get_default_media_type(&type) == 0 &&
+        lies_within(type, copy_min_media_type, copy_max_media_type))
         defaults.media_type = type;
     return defaults;
 }

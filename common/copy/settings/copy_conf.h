@@ -40,6 +40,12 @@ enum copy_resize_t : std::uint8_t {
 constexpr std::uint32_t copy_min_percentage = 25;
 constexpr std::uint32_t copy_max_percentage = 400;
 
+// The media types (media_type_t) that can be copied on.
+constexpr std::uint32_t copy_min_media_type = 1;
+constexpr std::uint32_t copy_max_media_type = 400;
+
+constexpr std::uint8_t copy_usual_tray = 8;  // what "copy inputtray" calls tray 1
+
 enum copy_counter : std::uint8_t {
     copied_pages = 1,
     copied_a5,
@@ -57,7 +63,9 @@ struct pageNumStatic {
     std::uint32_t count[copy_counter_count] = {};  // the first is reserved
 };
 
-// Its bytes are what the flash holds.
+// Its bytes are what the flash holds. Copies don't keep to contrast, sharpness, background, tints,
+// `print_quality`, `orientation_4up`, `tray`, `print_duplex`, `scan_duplex`, `borderless`,
+// `image_source`, `adf_paper_size` and `region`: these are only stored.
 struct CopyConf {
     std::uint32_t brightness = 2;  // 0 (light) to 4 (dark); 5 is automatic, and more is the darkest
     std::uint32_t contrast = 6;
@@ -78,14 +86,14 @@ struct CopyConf {
     std::uint8_t collate = 0;
     std::uint8_t poster = copy_poster_none;  // copy_poster_t
     std::uint8_t manual_duplex = 0;
-    std::uint8_t tray = 8;
+    std::uint8_t tray = copy_usual_tray;
     std::uint8_t print_duplex = 0;
     std::uint8_t scan_duplex = 0;
     std::uint8_t borderless = 0;
     std::uint8_t reserved_43 = 0;
     struct {
         std::uint32_t x = 0, y = 0, width = 0, height = 0;
-    } region;  // only stored: copies don't keep to it
+    } region;
     std::uint32_t tint_red = 6;
     std::uint32_t tint_blue = 6;
     std::uint32_t tint_green = 6;

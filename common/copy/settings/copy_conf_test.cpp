@@ -63,12 +63,12 @@ TEST_F(CopySettings, refuse_what_cannot_be_copied_with)
         EXPECT_FALSE(copyapp_nvram_set_num_copies(0));
         EXPECT_FALSE(copyapp_nvram_set_quality(12));
         CopyConf wrong = before;
-        wrong.id_paper_size = 3;
+        wrong.id_paper_size = 3;  // no paper has this code
         EXPECT_FALSE(copyapp_nvram_set_copy_conf(wrong));
         EXPECT_FALSE(copyapp_nvram_set_job_copy_conf(wrong));
         const CopyConf after = copyapp_nvram_get_saved_copy_conf();
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
-        EXPECT_TRUE(copyapp_nvram_set_resize(5, 150));
+        EXPECT_TRUE(copyapp_nvram_set_resize(copy_legal_to_a4, 150));
         EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().resize_percentage, 100u);
     });
 }

@@ -18,6 +18,7 @@ int load(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32
     return init_type == NVRAM_OK ? counters.take(location) : counters.put({}, location);
 }
 
+// In the order of page_counter.
 constexpr copy_counter copy_counter_of[page_counter_count] = {
     copied_pages,       copied_a5,           copied_a4_letter,
     copied_legal_folio, copied_b5_executive, copied_other,

@@ -142,7 +142,7 @@ void end_job()
     cth.pipe = nullptr;
 }
 
-// In the job manager's thread.
+// Called in the job manager's thread.
 void follow_job(Observer_t *, Subject_t *subject)
 {
     if (sjm_get_job_status_state(subject) == sjm_job_cancelling &&

@@ -12,6 +12,23 @@
 #include "common/system/pipes/acl.h"
 #include "testing/printer_test.h"
 
+namespace {
+
+// A command and its three bytes of parameters, which here are one number.
+std::string order_copier(cth_command command, std::uint32_t parameters = 0)
+{
+    return acl_block(acl_copy, std::uint32_t{command} << 24 | parameters);
+}
+
+// Whether the response says that the command was carried out.
+bool is_done(const std::string &answer, std::size_t response = 0)
+{
+    constexpr std::size_t status_offset = 5;
+    return answer[response * acl_block_size + status_offset] == 1;
+}
+
+}  // namespace
+
 class CopyToHost : public printer_test {
 protected:
     void SetUp() override
@@ -31,7 +48,8 @@ protected:
 
 TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
 {
-    const std::string answer = answer_to(acl_block(acl_copy, 0) + acl_block(acl_copy, 0x10000000));
+    const std::string answer =
+        answer_to(order_copier(cth_start_job) + order_copier(cth_get_config));
     byte_reader in{as_byte_span(answer)};
     in.skip(acl_block_size);
 
@@ -46,7 +64,7 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
         }
         ASSERT_EQ(in.be32(), cth_magic);
         std::uint32_t status = in.be32();
-        in.skip(8);
+        in.skip(8);  // the two zeros
         ASSERT_EQ(in.be32(), ++packets);
         if (status != cth_plane_data) {
             statuses.push_back(status);
@@ -55,7 +73,7 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
         width = in.be32();
         std::uint32_t count = in.be32();
         ASSERT_EQ(in.be16(), 8);
-        in.skip(34);
+        in.skip(cth_plane_header_size - 10);  // what follows those ten bytes
         byte_span data = in.bytes(width * count);
         pixels.append(data.begin(), data.end());
         rows += count;
@@ -64,6 +82,7 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
     EXPECT_EQ(in.left(), 0u);
     EXPECT_THAT(statuses, testing::ElementsAre(cth_job_start, cth_sheet_start, cth_page_start,
                                                cth_page_end, cth_job_end));
+    // A4 in 300 dpi has 2480 x 3508 dots, margins included.
     EXPECT_GT(width, 2300u);
     EXPECT_GT(rows, 3300u);
     // The made page is white with a black frame.
@@ -76,7 +95,7 @@ TEST_F(CopyToHost, gives_up_a_host_that_takes_nothing)
 {
     auto is_over = [] { return sjm_get_active_job_count() == 0; };
     for (bool is_cancelled : {false, true}) {
-        host &program = send(enter_acl + acl_block(acl_copy, 0));
+        host &program = send(enter_acl + order_copier(cth_start_job));
         program.takes_nothing = true;
         ASSERT_TRUE(wait_until([=] { return !is_over(); }));
         board.run_for(5s);
@@ -93,22 +112,23 @@ TEST_F(CopyToHost, is_refused_while_another_copy_waits_for_the_printer)
     ASSERT_TRUE(wait_for_status(status_paper_out));
     copyapp_set_copy_kind(copy_kind_id_card);
     ASSERT_TRUE(copyapp_start_job());
-    host &program = send(enter_acl + acl_block(acl_copy, 0) + exit_language);
+    host &program = send(enter_acl + order_copier(cth_start_job) + exit_language);
     board.run_for(10s);
     EXPECT_EQ(copyapp_get_copy_kind(), copy_kind_id_card);
     ASSERT_EQ(program.answer.size(), acl_block_size);
-    EXPECT_EQ(program.answer[5], 0);
+    EXPECT_FALSE(is_done(program.answer));
 }
 
 TEST_F(CopyToHost, says_which_settings_it_refuses)
 {
-    const std::string answer = answer_to(acl_block(acl_copy, 0x0F7B0000) +  // an unknown paper
-                                         acl_block(acl_copy, 0x01070000) +  // 0%
-                                         acl_block(acl_copy, 0x01070096));  // 150%
+    // Choice 7 is a percentage of the user's own.
+    const std::string answer = answer_to(order_copier(cth_set_paper_size, 0x7B0000) +  // unknown
+                                         order_copier(cth_set_resize, 0x070000) +      // 0%
+                                         order_copier(cth_set_resize, 0x070096));      // 150%
     ASSERT_EQ(answer.size(), 3 * acl_block_size);
-    EXPECT_EQ(answer[5], 0);
-    EXPECT_EQ(answer[acl_block_size + 5], 0);
-    EXPECT_EQ(answer[2 * acl_block_size + 5], 1);
+    EXPECT_FALSE(is_done(answer, 0));
+    EXPECT_FALSE(is_done(answer, 1));
+    EXPECT_TRUE(is_done(answer, 2));
     EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().resize_percentage, 150u);
 }
 

@@ -36,7 +36,7 @@ enum mailbox_setting : std::uint32_t {
     lp_limit_sleep = 5,
 };
 
-// The reason is an interrupt, or one of these.
+// The reason is the number of an interrupt, or this: the time of asic_pwr_wake_within() is over.
 constexpr std::uint32_t lp_reason_limit = 100;
 constexpr unsigned lp_interrupt = 24;
 

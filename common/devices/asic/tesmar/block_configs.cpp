@@ -26,7 +26,10 @@ void assert_only_usb_device(unsigned controller, unsigned port)
 int cdma_config(const cdma_block_t **config)
 {
     static constexpr int interrupts[] = {9, -1, -1, -1, -1, -1, -1, -1};
-    static constexpr cdma_block_t block = {std::size(interrupts), 0xF9220000, 0x1000, interrupts};
+    static constexpr cdma_block_t block = {.number_of_channels = std::size(interrupts),
+                                           .base = 0xF9220000,
+                                           .channel_stride = 0x1000,
+                                           .channel_interrupts = interrupts};
     return hand_out(&block, config);
 }
 
@@ -63,8 +66,11 @@ unsigned efuse_bank_count()
 int efuse_config(unsigned bank_num, const efuse_bank_t **config)
 {
     static constexpr efuse_bank_t banks[NUMBER_OF_BANKS] = {
-        {0xFD0D0080, 0, 32, 0}, {0xFD0D00C0, 1, 32, 1}, {0xFD0D0100, 2, 32, 2},
-        {0xFD0D0140, 3, 32, 3}, {0xFD0D0180, 4, 32, 4},
+        {.base = 0xFD0D0080, .bank = 0, .size = 32, .index = 0},
+        {.base = 0xFD0D00C0, .bank = 1, .size = 32, .index = 1},
+        {.base = 0xFD0D0100, .bank = 2, .size = 32, .index = 2},
+        {.base = 0xFD0D0140, .bank = 3, .size = 32, .index = 3},
+        {.base = 0xFD0D0180, .bank = 4, .size = 32, .index = 4},
     };
     DBG_ASSERT(bank_num < NUMBER_OF_BANKS);
     return hand_out(&banks[bank_num], config);
@@ -73,14 +79,27 @@ int efuse_config(unsigned bank_num, const efuse_bank_t **config)
 int jbig_config(const jbig_block_t **config)
 {
     static constexpr jbig_block_t blocks[NUM_JBIG_BLOCKS] = {
-        {0, 0xF9200000, 0xF9201000, 0xF9202000, 40, 41, 42},
-        {1, 0xF9203000, 0xF9204000, 0xF9205000, 43, 44, 45},
+        {.number = 0,
+         .base = 0xF9200000,
+         .input_dma_base = 0xF9201000,
+         .output_dma_base = 0xF9202000,
+         .interrupt = 40,
+         .input_dma_interrupt = 41,
+         .output_dma_interrupt = 42},
+        {.number = 1,
+         .base = 0xF9203000,
+         .input_dma_base = 0xF9204000,
+         .output_dma_base = 0xF9205000,
+         .interrupt = 43,
+         .input_dma_interrupt = 44,
+         .output_dma_interrupt = 45},
     };
     return hand_out(blocks, config);
 }
 
 int video_hw_config(const video_hw_config_t **config)
 {
+    // The first two of each belong to the channels, the last to the laser.
     static constexpr video_hw_config_t video = {
         .register_blocks = {0xF9253000, 0xF9254000, 0xF9253800, 0xF9254800, 0xF9250000, 0xF9251000},
         .interrupts = {12, 13, 39},

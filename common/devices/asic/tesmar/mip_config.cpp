@@ -14,6 +14,7 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
+// The chip's own values for the scaling stage. What their bits mean isn't known.
 constexpr std::uint32_t tie_word = 0xE4E4E4E4;
 constexpr std::uint32_t pattern_words[] = {0xC952A730, 0xFD96EB74, 0x97536420, 0xFECADB97};
 constexpr std::uint8_t small_tables[4][16] = {
@@ -30,8 +31,8 @@ struct media_class {
     unsigned media_type;
     std::uint8_t number;
 };
-// Other papers are plain: class 0. 1 is for transparencies, 2 for recycled paper, 3 for envelopes
-// and 4 for card.
+// By media_type_t. Other papers are plain: class 0. 1 is for transparencies, 2 for recycled paper,
+// 3 for envelopes and 4 for card.
 constexpr media_class media_classes[] = {
     {2, 1},   {261, 1}, {263, 1}, {257, 4}, {258, 4}, {260, 4},
     {262, 4}, {282, 4}, {283, 4}, {259, 3}, {264, 2}, {516, 2},

@@ -27,15 +27,17 @@ TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
 {
     const usb_phy_config_t *config;
     usb_phy_config(&config);
-    std::uint32_t pll = config->phy_pll_reg_settings->base_address + 0x08;
+    constexpr std::uint32_t pll_control = 0x08, pll_on = 1u << 9;
+    constexpr std::uint32_t phy_control = 0x0C, phy_on = 1u << 15;
+    std::uint32_t pll = config->phy_pll_reg_settings->base_address + pll_control;
     auto phys_on = [&] {
-        std::uint32_t both = bus_read32(config->phy_reg_settings[0].base_address + 0x0C) &
-                             bus_read32(config->phy_reg_settings[1].base_address + 0x0C);
-        return (both >> 15 & 1) != 0;
+        std::uint32_t both = bus_read32(config->phy_reg_settings[0].base_address + phy_control) &
+                             bus_read32(config->phy_reg_settings[1].base_address + phy_control);
+        return (both & phy_on) != 0;
     };
     std::uint32_t in_use = 0;
     usb_phy_power_on_ws("device", config, &in_use);
-    EXPECT_EQ(bus_read32(pll), 1u << 9);
+    EXPECT_EQ(bus_read32(pll), pll_on);
     bus_write32(pll, 0);
     usb_phy_power_on_ws("wifi", config, &in_use);
     EXPECT_EQ(bus_read32(pll), 0);
@@ -50,9 +52,11 @@ TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
 
 TEST_F(Chip, chooses_the_scaling_tables_by_the_paper)
 {
-    const int plain = 0, card = 0;
-    const mip_tecm_entry_t entries[] = {{"plain", 1, &plain}, {"cardstock", 4, &card}};
-    EXPECT_EQ(mip_select_config(entries, mip_media_class(261)), &plain);
-    EXPECT_EQ(mip_select_config(entries, mip_media_class(283)), &card);
-    EXPECT_EQ(mip_select_config(entries, mip_media_class(7)), nullptr);
+    constexpr unsigned labels = 261, cardstock = 283, unknown = 7;  // media types
+    const int transparency_config = 0, card_config = 0;
+    const mip_tecm_entry_t entries[] = {{"oht", 1, &transparency_config},
+                                        {"cardstock", 4, &card_config}};
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(labels)), &transparency_config);
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(cardstock)), &card_config);
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(unknown)), nullptr);
 }

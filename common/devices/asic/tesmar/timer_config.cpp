@@ -15,6 +15,7 @@ constexpr struct {
     {0xF9800580, 78},
 };
 
+// For irq_attach_handler(): interrupts with lower slots are served first.
 constexpr unsigned first_slots[MAX_NUM_TIMER] = {0, 1, 2, 0, 2, 2, 2, 2, 2, 2, 2, 2};
 
 }  // namespace
