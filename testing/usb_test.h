@@ -1,4 +1,7 @@
 // usb_test.h: the whole printer with a USB host at the other end of its cable, in simulated time.
+//
+// Endpoint 1 is the printer's, 2 the scanner's (3 for its interrupts), and 4 the web server's. 5 to
+// 7 are those of IPP, the second setting of these three interfaces.
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"
@@ -42,6 +45,9 @@ protected:
         return transfer->value_or(machine::usb_result{status::no_answer});
     }
 
+    // The requests that tests send most often, by type and number: 0x80, 6 reads a descriptor; 0, 9
+    // sets the configuration; 1, 11 sets an interface (index) to one of its settings (value); 2, 1
+    // and 2, 3 clear and set a halt. Types of 0x21 and 0xA1 are the printer class's.
     machine::usb_result control(std::uint8_t type, std::uint8_t request, std::uint16_t value = 0,
                                 std::uint16_t index = 0, std::uint16_t length = 0)
     {

@@ -36,13 +36,17 @@ struct {
 
 constexpr contone_pogo_cfg_t pad_mode_1{.pad_mode = 1, .pad_b3 = true};
 constexpr contone_pogo_cfg_t pad_mode_2{.pad_mode = 2, .pad_b3 = true};
-constexpr depogo_cfg_t four_planes{0, depogo_four_planes};
-constexpr depogo_cfg_t black_plane{3, depogo_mono};
-constexpr depogo_cfg_t packed{0, depogo_packed};
+constexpr depogo_cfg_t four_planes{.depogo_mode = depogo_four_planes};
+constexpr depogo_cfg_t black_plane{.mono_channel = 3, .depogo_mode = depogo_mono};
+constexpr depogo_cfg_t packed{.depogo_mode = depogo_packed};
 constexpr color_replace_cfg_t color_replace{.cr_b9 = true, .cr_b0 = true};
 constexpr text_merge_cfg_t text_merge{.tm_select = 1, .tm_b0 = true};
-constexpr sc_csc_cfg_t convert{false, sc_csc_tetrahedral, true, {253, 253, 253}};
-constexpr sc_csc_cfg_t bypass{true, sc_csc_tetrahedral, true, {255, 255, 255}};
+constexpr sc_csc_cfg_t convert{
+    .interpolation = sc_csc_tetrahedral, .wme = true, .white_limits = {253, 253, 253}};
+constexpr sc_csc_cfg_t bypass{.bypass = true,
+                              .interpolation = sc_csc_tetrahedral,
+                              .wme = true,
+                              .white_limits = {255, 255, 255}};
 constexpr color_reg_enhance_cfg_t no_trapping{
     .cre_b31 = 1, .ctl_b3 = 1, .ctl_b2 = 1, .ctl_b1 = 1, .ctl_b0 = 1};
 constexpr const color_reg_enhance_cfg_t &trapping = color_reg_enhance_trapping;

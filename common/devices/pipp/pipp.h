@@ -19,7 +19,7 @@ struct sc_csc_cfg_t;
 struct text_merge_cfg_t;
 
 struct color_pipe_cfg_t {
-    std::uint32_t cfg_mode;
+    std::uint32_t cfg_mode;  // its index in the array
     const contone_pogo_cfg_t *contone_pad_cfg;
     const depogo_cfg_t *depogo_cfg;
     const color_replace_cfg_t *color_replace_cfg;
@@ -31,7 +31,7 @@ struct color_pipe_cfg_t {
 };
 extern const color_pipe_cfg_t color_pipe_cfg_array[11];
 
-// `cfg` is an entry of the array. No transfer may be running.
+// `cfg` is an entry of the array. No transfer may be running. Returns 0.
 int color_pipe_set_config(const color_pipe_cfg_t *cfg);
 
 // Needs the shell and the power manager's objects.

@@ -1,7 +1,7 @@
 // pipp_dma.h: the colour pipeline's two input channels and four output channels.
 //
-// Functions return 0, or -1 for a null or closed input handle. Such an output handle is a
-// programming error.
+// Functions return 0, or -1 where they say so. A null or closed handle is a programming error, but
+// these functions of an input channel return -1 for one: close, line width, row height and start.
 #pragma once
 
 #include <cstdint>
@@ -45,7 +45,9 @@ int pipp_idma_close(pipp_idma_handle_t *handle);
 int pipp_idma_register_notifcation_callback(pipp_idma_handle_t *handle,
                                             pipp_dma_callback_t callback);
 int pipp_idma_set_line_width_in_bytes(pipp_idma_handle_t *handle, std::uint32_t bytes);
+// At most pipp_row_lines. The margins of CRE mode are added.
 int pipp_idma_row_height_in_lines(pipp_idma_handle_t *handle, std::uint32_t lines);
+// 16, 32 or 64.
 int pipp_idma_set_burst_width_in_bytes(pipp_idma_handle_t *handle, std::uint32_t bytes);
 bool pipp_idma_get_cre_mode(const pipp_idma_handle_t *handle);
 
@@ -65,6 +67,7 @@ std::uint32_t pipp_idma_get_output_lines(const pipp_idma_handle_t *handle, std::
 int idma_add_descriptor(pipp_idma_handle_t *handle, pipp_buffer_part first, pipp_buffer_part second,
                         void *user_data, bool last_of_buffer);
 int pipp_idma_start_xfer(pipp_idma_handle_t *handle);
+// Returns -1 for a null pointer.
 int pipp_idma_soft_reset_idma(const std::uint32_t *chan);
 
 // --- output: cyan, magenta, yellow and black
@@ -74,6 +77,7 @@ int pipp_odma_open(pipp_odma_handle_t **handle, std::uint32_t chan);
 // Stops the transfer, if any.
 int pipp_odma_close(pipp_odma_handle_t *handle);
 
+// Writes the channel's configuration again, which is always the same.
 int pipp_odma_apply_config(pipp_odma_handle_t *handle);
 int pipp_odma_register_notification_callback(pipp_odma_handle_t *handle,
                                              pipp_dma_callback_t callback);

@@ -83,7 +83,7 @@ struct pipp_msg_t {
     std::uint32_t chan;
     std::uint32_t released;  // 1: the engine had given the descriptor back
 };
-int pipp_post_event(const pipp_msg_t *msg);
+int pipp_post_event(const pipp_msg_t *msg);  // returns 0
 
 struct pipp_interrupt_causes {
     bool not_owned;

@@ -192,6 +192,7 @@ bool pipp_idma_get_cre_mode(const pipp_idma_handle_t *handle)
 int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines,
                                const void *buffer, bool soi, bool eoi, void *user_data)
 {
+    // The log line names the function that queues a single row, for both.
     require_open(handle, "IDMA PIPP: %s ERROR - no handle!!!\n", "idma_add_descriptor");
     const std::uint32_t margin = margin_of(*handle);
     if (soi)

@@ -66,7 +66,8 @@ bytes marked_color(std::uint32_t lines, pipp_test_color color)
 
 // --- transfers
 
-// Holds input channel 0 and the first so many output channels. The transfer runs at the end.
+// Holds input channel 0 and the first so many output channels. `mode` is an index in
+// color_pipe_cfg_array.
 class test_transfer {
 public:
     test_transfer(std::uint32_t mode, std::uint32_t line_bytes, std::uint32_t lines,

@@ -55,7 +55,8 @@ TEST_F(Pipp, converts_strips_of_any_height_with_and_without_overlapping_windows)
     std::minstd_rand random;
     std::generate_n(&rgb[0][0][0], sizeof rgb, [&] { return random() % 240; });
 
-    for (std::uint32_t mode : {0, 2}) {
+    constexpr std::uint32_t plain = 0, overlapping = 2;  // in color_pipe_cfg_array
+    for (std::uint32_t mode : {plain, overlapping}) {
         std::uint32_t rows_in = 0, rows_out = 0;
         std::fill_n(&planes[0][0][0], sizeof planes, 0);
         for (std::uint32_t strip_rows : {9, 10, 8, 13, 8}) {
@@ -93,8 +94,10 @@ TEST_F(Pipp, converts_strips_of_any_height_with_and_without_overlapping_windows)
                 << "mode " << mode << ", pixel " << i;
         }
     }
+    // Neighbours lie in different banks, and every eighth entry in the same one.
+    constexpr std::uint32_t bank_1 = 1 << 10;
     std::uint32_t words[2];
-    sc_csc_read_lut(1 << 10, 2, words);
+    sc_csc_read_lut(bank_1, 2, words);
     EXPECT_THAT(words, testing::ElementsAre(table[1], table[9]));
 }
 

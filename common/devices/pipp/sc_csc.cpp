@@ -43,7 +43,7 @@ constexpr std::uint32_t nodes = 17;
 constexpr std::uint32_t row_slots = nodes + 1;
 constexpr std::uint32_t plane_slots = nodes * row_slots + 2;
 constexpr std::uint32_t banks = 8;
-constexpr std::uint32_t bank_words = 655;
+constexpr std::uint32_t bank_words = (nodes * plane_slots + banks - 1) / banks;
 
 const std::uint32_t *color_table = nullptr;
 std::uint32_t lut_image[banks][bank_words];  // as last written to the block

@@ -1,6 +1,7 @@
 // stages.h: the colour pipeline's stages, in the order in which pixels pass them.
 //
-// Fields that are named after bits go there as they are.
+// Fields that are named after bits go there as they are: what they mean isn't known. Functions with
+// a result return 0.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +11,7 @@ struct color_reg_enhance_cfg_t;
 // --- the pads, which can add a margin to the rows of input channel 0 and 1
 
 struct pogo_margin_t {
-    bool flag;
+    bool flag;  // its meaning isn't known
     std::uint16_t count;
     std::uint32_t value;
 };
@@ -59,7 +60,8 @@ struct sc_csc_cfg_t {
 };
 // Leaves the block as it is while there is no colour table.
 void sc_csc_set_config(const sc_csc_cfg_t *cfg);
-// For the configurations that follow: 17 * 17 * 17 entries, with blue as the fastest index.
+// For the configurations that follow: 17 * 17 * 17 entries, with blue as the fastest index. Each
+// has cyan, magenta, yellow and black, from the highest byte down. The table must stay.
 void sc_csc_set_color_table(const std::uint32_t *table);
 // `address` has the bank in bits 10 to 12, and the word below.
 void sc_csc_read_lut(std::uint32_t address, std::uint32_t count, std::uint32_t *words);

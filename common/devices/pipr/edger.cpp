@@ -26,6 +26,8 @@ enum edger_register : std::uint32_t {
 
 constexpr unsigned bypass_bit = 0;
 constexpr unsigned store_access_bit = 10;
+// Of a store's control register.
+constexpr unsigned store_is_read_bit = 0, store_is_open_bit = 1;
 constexpr std::uint16_t largest_offset = 4095;
 constexpr unsigned coefficients_per_register = 8;
 constexpr std::uint32_t coefficient_low_bits = 0x77777777;
@@ -63,6 +65,7 @@ void set_strength(const edger_cfg_t &cfg)
 
 void set_coefficients(const edger_cfg_t &cfg)
 {
+    // Why the highest bit of each has to be cleared first isn't known.
     for (std::uint32_t address : {COEFFICIENTS + 0u, COEFFICIENTS + 4u})
         bus_write32(address, bus_read32(address) & coefficient_low_bits);
     for (unsigned word : {1, 0}) {
@@ -84,7 +87,8 @@ int copy_stores(std::uint8_t slot, pipr_pipe_kind kind, bool is_save)
         register_set_bit(RESTORE_CONTROL, 0, true);
     register_bit_guard access{CFG, store_access_bit};
     for (std::size_t i = 0; i < std::size(stores) && count != 0; ++i) {
-        register_set(stores[i].control, {{1, 1, 1}, {0, 1, is_save}});
+        register_set(stores[i].control,
+                     {{store_is_open_bit, 1, 1}, {store_is_read_bit, 1, is_save}});
         bus_write32(stores[i].address, 0);
         for (std::uint32_t &word : std::span{saved[slot].words[i], count}) {
             if (is_save)

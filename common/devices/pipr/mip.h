@@ -13,8 +13,8 @@
 
 // What a kind of paper changes in the tie table.
 struct mip_tecm_t {
-    std::uint8_t set;
-    std::uint8_t values[12];
+    std::uint8_t set;         // 1 for dots of 2 bits, 2 for dots of 4; the driver doesn't use it
+    std::uint8_t values[12];  // where they go: mip_settings.cpp
 };
 
 struct mip_move_t {
@@ -53,13 +53,14 @@ int mip_open(mip_handle_t **handle);
 // Clears the variable. It may hold no handle.
 void mip_close(mip_handle_t **handle);
 
+// Chooses `cfg->tecm` for the paper, a media_type_t, unless that is null. Returns 0.
 int mip_select_tecm_config(mip_handle_t *handle, mip_cfg_t *cfg, std::uint16_t media_code);
-// Programs the block at the handle's first call only.
+// Programs the block at the handle's first call only. Returns 0.
 int mip_set_config(mip_handle_t *handle, mip_cfg_t *cfg, pipr_pipe_kind kind);
 
 // The rows that the block holds back; on the last strip, the rows that it adds.
 std::uint16_t mip_get_line_delay(const mip_handle_t *handle, bool is_last_strip);
-// In full dots.
+// The toner of the plane's strips so far, as a number of full dots.
 std::uint32_t mip_get_pixel_count(const mip_handle_t *handle);
 
 // The block is locked from the restore to the save. Both do nothing without a handle.

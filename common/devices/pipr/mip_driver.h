@@ -15,7 +15,7 @@ struct mip_save_restore_data {
     bool is_first_strip;
     std::uint32_t pixel_count;  // in fifteenths of a dot
     std::uint32_t config;
-    std::uint32_t entry_count;
+    std::uint32_t entry_count;  // of the line buffer: how many are in use
     std::uint32_t line_buffer[mip_line_entries][3];
     std::uint32_t registers[38];
 };
@@ -26,6 +26,8 @@ void mip_set_config_registers(const mip_cfg_t &cfg);
 // Programs the registers, and loads and checks the tie table.
 void mip_apply_config(const mip_cfg_t &cfg);
 void mip_load_lut(const std::uint32_t *lut);
+// Switches the bypass on and off, and then back to what it was. Why the block needs that between
+// strips isn't known.
 void mip_pulse_bypass();
 void mip_save_register_state(mip_save_restore_data &data);
 void mip_restore_register_state(const mip_save_restore_data &data);

@@ -36,6 +36,7 @@ constexpr struct {
 
 constexpr unsigned bypass_bit = 0;
 constexpr unsigned access_bit = 1;  // to the line buffer and the tie table
+// In an address register: moves the entry between the memory and the data registers.
 constexpr std::uint32_t strobe = 1u << 31;
 
 constexpr std::uint32_t tie_entry_words = 2;

@@ -56,7 +56,7 @@ struct mux_row {
     std::uint8_t sources[3];
 };
 constexpr std::uint8_t none = mip_no_source;
-constexpr std::uint8_t stable = 124;
+constexpr std::uint8_t stable = 124;  // a window's stability, in the hardware's own measure
 
 enum window { two_rows, three_rows };
 

@@ -7,7 +7,8 @@
 //     pipr_save_state(...);
 //     pipr_close(handle);
 //
-// Each stage has a header of its own. Only the thread that has the pipeline open may use them.
+// The stages are in stages.h and mip.h. Only the thread that has the pipeline open may use them.
+// Functions return 0 where nothing else is said.
 #pragma once
 
 #include <cstdint>
@@ -59,12 +60,12 @@ constexpr std::uint32_t pipr_input_channel(pipr_idma_selector idma)
 struct pipr_mip_cfg_t {
     pipr_pipe_kind kind;
     pipr_mip_input mip_input;
-    std::uint8_t bits8_15 = 0xF8;
+    std::uint8_t bits8_15 = 0xF8;  // what these bits of the register mean isn't known
     bool bit1 = true;
 };
 
 struct pipr_cfg_t : pipr_mip_cfg_t {
-    bool error_diffusion;
+    bool error_diffusion;  // a bit of the register. The driver itself goes by the kind.
     pipr_idma_selector idma;
 };
 
@@ -77,9 +78,9 @@ struct pipr_pipe_cfg_t {
     const text_pad_cfg_t *text_pad;
     const edger_cfg_t *edger;
     const raster_odma_cfg_t *odma;
-    const th_halftone_cfg_t *threshold;  // may be null
-    const ued_cfg_t *ued;
-    mip_cfg_t *mip;  // the user applies it, with its MIP handle
+    const th_halftone_cfg_t *threshold;  // may be null: the halftone then stays as it is
+    const ued_cfg_t *ued;                // null with a threshold halftone
+    mip_cfg_t *mip;                      // the user applies it, with its MIP handle
     const yipi_cfg_t *yipi;
     const accum_cfg_t *accum;
 };
@@ -107,7 +108,8 @@ int pipr_close(pipr_handle_t *handle);
 int pipr_pipe_set_config(pipr_handle_t *handle, const pipr_pipe_cfg_t *cfg);
 int pipr_mip_pipe_set_config(const pipr_mip_pipe_cfg_t *cfg, mip_handle_t *mip);
 
-// Every restore must be followed by a save: the MIP is locked between them.
+// Every restore must be followed by a save: the MIP is locked between them. `mip_slot` is the
+// plane's colour, for the counts of toner and pixels; `slot` is that of the other stages.
 void pipr_restore_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,
                         mip_handle_t *mip);
 void pipr_save_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,

@@ -9,6 +9,7 @@
 
 namespace {
 
+// The kind, the MIP's input, whether error diffusion is selected, and the input channel.
 constexpr pipr_cfg_t diffusion_top{{pipr_kind_diffusion, mip_input_none}, true, IDMA_CONTONE};
 constexpr pipr_cfg_t threshold_top{{pipr_kind_threshold, mip_input_threshold}, false, IDMA_CONTONE};
 constexpr pipr_cfg_t dots_top{{pipr_kind_threshold, mip_input_text_pad}, true, IDMA_OBJECT_TYPE};

@@ -52,7 +52,7 @@ struct pipr_event_t {
     std::uint32_t descriptor;
     std::uint32_t chan;
 };
-int pipr_post_event(const pipr_event_t *event);
+int pipr_post_event(const pipr_event_t *event);  // returns 0
 
 void pipr_idma_isr(std::uint32_t chan);
 void pipr_idma_desc_complete(std::uint32_t chan);

@@ -1,6 +1,7 @@
 // pipr_idma.h: the raster pipeline's two input channels: 0 for contone pixels, 1 for dots.
 //
-// Functions return 0, or -1 for a null or closed handle.
+// Functions return 0, or -1 for a null or closed handle. To add a buffer to one is a programming
+// error.
 #pragma once
 
 #include <cstdint>
@@ -49,7 +50,7 @@ int pipr_idma_start_xfer(pipr_idma_handle_t *handle);
 int pipr_idma_query_is_dma_in_progress(pipr_idma_handle_t *handle, bool *running);
 int pipr_idma_soft_reset_idma(pipr_idma_handle_t *handle);
 
-// Change a configuration that the channel keeps. No register is written.
+// These only keep the values: no register is written. pipr_idma_set_config() sets up the channel.
 int pipr_idma_output_width_in_bpp(pipr_idma_handle_t *handle, std::uint8_t bpp);
 int pipr_idma_set_icr_field(pipr_idma_handle_t *handle, std::uint8_t value);
 int pipr_idma_set_burst_width_in_bytes(pipr_idma_handle_t *handle, std::uint32_t bytes);

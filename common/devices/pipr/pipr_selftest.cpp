@@ -65,7 +65,8 @@ void pipr_odma_data_buf_complete(dma_config_data_t *record, raster_odma_handle_t
     PIPR_TRACE("%s 0x%x\n", __func__, bus_address(record));
 }
 
-// Holds the pipeline in one configuration, with its input channel and the output channel.
+// Holds the pipeline in one configuration, by its index in pipr_pipe_cfg_array, with its input
+// channel and the output channel.
 class test_pipe {
 public:
     explicit test_pipe(std::uint32_t index)
@@ -346,7 +347,7 @@ void pipr_run_test(std::uint32_t number, std::uint32_t variant)
         return pipr_mip_test_scaling(number == 8 ? 2 : 4);
     case 10:
     case 11:
-        return;
+        return;  // numbers that are kept free
     case 12:
     case 13:
         return pipr_mip_test_ued(number == 12 ? 4 : 8);

@@ -10,6 +10,7 @@
 #include "common/devices/pipr/pipr_idma.h"
 #include "common/devices/pipr/raster_odma.h"
 #include "common/devices/pipr/stages.h"
+#include "common/pages/media/media.h"
 #include "machine/core/bus.h"
 #include "testing/board_test.h"
 #include "testing/command.h"
@@ -56,7 +57,8 @@ TEST_F(Pipr, reports_buffers_in_order_and_starts_late_ones_by_itself)
     raster_odma_handle_t *output;
     ASSERT_EQ(pipr_open(&pipr), 0);
     EXPECT_EQ(pipr_open(&again), -1);
-    pipr_pipe_set_config(pipr, &pipr_pipe_cfg_array[5]);
+    constexpr unsigned bytes_unchanged = 5;
+    pipr_pipe_set_config(pipr, &pipr_pipe_cfg_array[bytes_unchanged]);
     ASSERT_EQ(pipr_idma_open(&input, 1), 0);
     ASSERT_EQ(raster_odma_open(&output, 0), 0);
     EXPECT_EQ(raster_odma_open(&output, 0), -1);
@@ -90,7 +92,7 @@ TEST_F(Pipr, takes_every_configuration)
     auto try_mip = [](mip_cfg_t *cfg, pipr_pipe_kind kind) {
         mip_handle_t *mip = nullptr;
         ASSERT_EQ(mip_open(&mip), 0);
-        mip_select_tecm_config(mip, cfg, 264);
+        mip_select_tecm_config(mip, cfg, media_type_light);  // counts as recycled paper
         mip_set_config(mip, cfg, kind);
         mip_close(&mip);
     };

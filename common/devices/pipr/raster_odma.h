@@ -1,6 +1,7 @@
 // raster_odma.h: the raster pipeline's output channel.
 //
-// Functions return 0, or -1 for a null or closed handle.
+// Functions return 0, or -1 for a null or closed handle. To add a buffer to one is a programming
+// error.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,9 @@
 // stages.h: the raster pipeline's stages, in the order in which pixels pass them. The MIP has a
 // header of its own.
 //
-// Fields that are named after bits go there as they are. Functions that take a slot return -1 when
-// there is no such slot.
+// Fields that are named after bits go there as they are: what they mean isn't known. Functions
+// return 0 where nothing else is said. Those that save or restore a slot return -1 when there is no
+// such slot.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +22,7 @@ struct pipr_test_image {
 // --- the pads, which can add a margin to the rows of input channel 0 and 1
 
 struct pad_margin_t {
-    bool flag = false;
+    bool flag = false;  // its meaning isn't known
     std::uint32_t value = 0;
     std::uint32_t count = 0;
 };
@@ -70,8 +71,9 @@ struct edger_cfg_t {
 };
 int edger_set_config(const edger_cfg_t *cfg);
 int edger_set_line_width(std::uint32_t width);
-// Before a plane's first strip.
+// Forgets the rows of the plane before. For a plane's first strip.
 int edger_clear_slot(std::uint8_t slot);
+// The kind decides how much there is to save: nothing without a threshold halftone.
 int edger_save_state(std::uint8_t slot, pipr_pipe_kind kind);
 int edger_restore_state(std::uint8_t slot, pipr_pipe_kind kind);
 void edger_dump_regs();
@@ -87,10 +89,11 @@ void one_d_lut_dump();
 
 // --- the threshold halftone. Its settings are in config/th_halftone_config.h.
 
-// Returns -1, with a part of the settings written, for a value that doesn't fit its field.
+// These four return -1, with a part of the settings written, for a value that doesn't fit its
+// field. `ignore_alternatives` loads in_lut even where the settings have an in_lut_alt.
 int th_halftone_set_config(const th_halftone_cfg_t *cfg, bool ignore_alternatives);
 int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives);
-int th_halftone_set_bypass(std::uint8_t bypass);
+int th_halftone_set_bypass(std::uint8_t bypass);  // 1 or 0
 int th_halftone_set_tter(std::uint8_t edge_factor, std::uint8_t pulse_width);
 int th_halftone_save_state(std::uint8_t slot);
 int th_halftone_restore_state(std::uint8_t slot);
@@ -111,7 +114,7 @@ pipr_test_image ued_input_test_buffer(std::uint32_t test);
 void ued_dump_regs();
 void ued_init();
 
-// --- the YIPI
+// --- the YIPI. What it does isn't known.
 
 struct yipi_cfg_t {
     bool yccr_bit31 = true, yccr_bit30 = false, yccr_bit29 = false, yccr_bit28 = false;
@@ -145,7 +148,7 @@ int accum_set_config(const accum_cfg_t *cfg);
 // Adds the counters to the slot's totals, and starts a new count.
 int accum_save_state(std::uint8_t slot);
 int accum_restore_state(std::uint8_t slot);
-// In fully dark pixels.
+// What was counted, in fully dark pixels. The plane's total is that of channel 1.
 std::uint64_t accum_get_total(unsigned channel, std::uint8_t slot);
 std::uint64_t accum_get_plane_total(std::uint8_t slot);
 void accum_clear_totals();

@@ -36,7 +36,8 @@ constexpr unsigned blut_entry_bits = 10;
 constexpr std::uint32_t wlut_words = 128;
 constexpr std::uint32_t start_up_line_width = 512;
 
-// Where the record's single fields go.
+// Where the record's single fields go. Those without a name in ued_config.h are known by their
+// numbers only.
 constexpr struct {
     std::uint32_t address;
     unsigned first_bit, width, field;
@@ -86,6 +87,7 @@ saved_registers<ued_base + 0x249C, ued_base + 0x24A0, ued_base + 0x24B8> state;
 void ued_blut_load(const ued_blut_t &blut)
 {
     register_bit_guard access{CFGA, sram_access_bit};
+    // These two bits prepare the table for being written.
     register_set_bit(LUT_CONTROL, 1, true);
     register_set_bit(LUT_CONTROL, 0, false);
     bus_write32(BLUT_ADDRESS, 0);
@@ -123,6 +125,7 @@ int copy_state(std::uint8_t slot, const char *caller, auto copy)
         LOG_LINE(pipr_log_id, LOG_ERR, "%s Slot out of range\n", caller);
         return -1;
     }
+    // Why this has to come first isn't known.
     register_set_bit(CFGA, sram_access_bit, true);
     register_set_bit(CFGA, sram_access_bit, false);
     register_bit_guard access{CFGA, state_access_bit};

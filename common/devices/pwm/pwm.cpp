@@ -23,7 +23,7 @@ namespace {
 constexpr std::uint32_t global_enable = 0xF9804000;
 constexpr std::uint32_t block_size = 0x100;
 
-// In each block's window.
+// Offsets in each block's window.
 enum pwm_register : std::uint32_t {
     control = 0x00,
     delay_count = 0x04,
@@ -155,6 +155,7 @@ pwm_t *pwm_create_full_cycle(unsigned pwm_block_num, unsigned width, std::uint8_
                                   .width = width};
 }
 
+// The texts of assertions name these parameters, also where they are called DPWM or fan.
 std::uint16_t pwm_get_first_semicycle(const pwm_t *DPWM)
 {
     DBG_ASSERT(DPWM);
@@ -202,7 +203,12 @@ void pwm_set_duty(pwm_t *pwm, std::uint32_t value)
     if (pwm->full_cycle) {
         std::uint32_t counts = 1u << pwm->width;
         std::uint32_t duty = value % counts;
-        start_cycle(*pwm, {0, 0, counts - duty, duty, true, pwm->timebase});
+        start_cycle(*pwm, {.delay_mode = 0,
+                           .delay_cnt = 0,
+                           .first = counts - duty,
+                           .second = duty,
+                           .inverted = true,
+                           .timebase = pwm->timebase});
     } else if (static_cast<std::uint16_t>(value) != 0) {
         start_cycle(*pwm, {pwm->delay_mode, pwm->delay_cnt, pwm->first_semicycle,
                            pwm->second_semicycle, pwm->inverted, pwm->timebase});

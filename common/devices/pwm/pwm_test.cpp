@@ -104,6 +104,9 @@ TEST_F(Pwm, takes_a_whole_programme)
 
 class BoardPwm : public console_test {
 protected:
+    // The blocks of the board's outputs 0 and 1.
+    static constexpr unsigned charge_block = 3, developer_block = 5;
+
     void SetUp() override
     {
         console_test::SetUp();
@@ -118,13 +121,13 @@ TEST_F(BoardPwm, is_set_by_a_command)
     run("pwm");
     EXPECT_THAT(shown(), HasSubstr(" pwm [2] "));
     run("pwm 0 4000");
-    EXPECT_EQ(state(3), (block_state{true, true, true, 0, 4000, 15168 - 4000}));
+    EXPECT_EQ(state(charge_block), (block_state{true, true, true, 0, 4000, 15168 - 4000}));
     for (const char *line :
          {"pwm 0 15169", "pwm 0 -1", "pwm 3 100", "pwm 0 50O0", "pwm charge 100"}) {
         run(line);
         EXPECT_THAT(shown(), HasSubstr("debug:pwm number_0->n speed_0->")) << line;
     }
-    EXPECT_EQ(state(3).first, 4000u);
+    EXPECT_EQ(state(charge_block).first, 4000u);
 }
 
 TEST_F(BoardPwm, is_made_anew_when_power_comes_back)
@@ -140,7 +143,7 @@ TEST_F(BoardPwm, is_off_after_a_halt)
 {
     pwm_set_duty(board_pwm_lookup(1), 1);
     auto halt = [] {
-        machine::set_halt_action([] { _exit(state(5).globally_enabled ? 1 : 0); });
+        machine::set_halt_action([] { _exit(state(developer_block).globally_enabled ? 1 : 0); });
         pwm_get_first_semicycle(nullptr);
     };
     EXPECT_EXIT(halt(), testing::ExitedWithCode(0), "");

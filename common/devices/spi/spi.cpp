@@ -25,6 +25,7 @@ constexpr std::uint32_t ctrl_polarity = 1u << 7;
 constexpr std::uint32_t ctrl_loopback = 1u << 11;
 
 constexpr std::uint32_t largest_divisor = 0xFFFE;
+constexpr unsigned interrupt_slot = 1;
 
 // By the frame size in CTRLR0. The first three have no meaning.
 constexpr std::uint8_t data_frame_size_hw_to_enum_table[] = {0, 0, 0, 0, 1, 2,  3,  4,
@@ -308,7 +309,8 @@ int spi_open(std::uint32_t block, std::uint32_t slave, spi_handle_t **handle)
     if (my_handle->is_open)
         return -1;
     if (!any_other(my_handle, [](auto &each) { return each.is_open; }))
-        irq_attach_handler(my_handle->device_info->interrupt, 1, spi_isr, bus_address(my_handle));
+        irq_attach_handler(my_handle->device_info->interrupt, interrupt_slot, spi_isr,
+                           bus_address(my_handle));
     my_handle->is_open = true;
     *handle = my_handle;
     return OK;

@@ -47,7 +47,8 @@ enum spi_endian_t : std::uint8_t { spi_ab_to_ab, spi_ab_to_ba };
 enum spi_dma_option_t : std::uint8_t { spi_dma_option_enabled, spi_dma_option_disabled };
 
 struct spi_bus_config_t {
-    std::uint32_t frequency_in_khz;  // at most; the divisor gives the next lower one
+    // The divisor gives the next lower rate, but none below some 3 kHz.
+    std::uint32_t frequency_in_khz;
     spi_clk_ph_t clk_phase;
     spi_clk_pol_t clk_polarity;
     spi_dfs_t data_frame_size;
@@ -67,13 +68,13 @@ std::uint32_t spi_get_frequency(spi_handle_t *my_handle);
 
 enum spi_cs_state_t : std::uint8_t { spi_cs_state_enabled, spi_cs_state_disabled };
 
-// Selecting waits until the bus is free.
+// Selecting waits until the bus is free. Returns 0.
 int spi_set_cs(spi_handle_t *my_handle, spi_cs_state_t state);
 
 // Sends `count` bytes and receives as many. Without data it sends ones, without a buffer it drops
-// what comes.
+// what comes. Returns 0.
 int spi_transfer_cpu(spi_handle_t *my_handle, std::uint32_t count, const void *data, void *buffer);
-int spi_dummy_transfer(spi_handle_t *my_handle);
+int spi_dummy_transfer(spi_handle_t *my_handle);  // one byte, without data and buffer
 
 // The same by DMA, with a status of 0 for the callback when it is done, in interrupt context.
 // Without a callback the call waits. The buffer must begin at a cache line, or the result is -1;

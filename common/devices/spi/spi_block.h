@@ -25,6 +25,8 @@ enum spi_register : std::uint32_t {
     IMR = 0x2C,
     ISR = 0x30,
     RISR = 0x34,
+    // Reading these clears interrupts: a transmit overflow, which the value tells; that of a second
+    // master on the bus; and all.
     TXOICR = 0x38,
     MSTICR = 0x44,
     ICR = 0x48,
@@ -82,6 +84,7 @@ void spi_write(const spi_handle_t *my_handle, spi_register offset, std::uint32_t
 void spi_write_bits(const spi_handle_t *my_handle, spi_register offset, std::uint32_t mask,
                     std::uint32_t value);
 
+// The bytes of memory that a frame takes: 1 or 2.
 std::uint32_t spi_word_size(const spi_handle_t *my_handle);
 
 // Checks the handle of a selected device, waits for the bus, configures it for this device, and
@@ -96,6 +99,7 @@ void spi_cmd_init();
 
 int spi_test_suite(bool with_dma);
 int spi_unit_test_dma();
+// `half` of the display is 1 or 2.
 int spi_panel_test_frame(unsigned half);
 int spi_panel_test_clear(unsigned half);
 int spi_panel_test_key();

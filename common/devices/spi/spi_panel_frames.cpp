@@ -15,18 +15,22 @@ constexpr std::uint32_t told_length = frame_size - 3;  // what follows the lengt
 
 constexpr std::uint8_t draw_line = 0x02;
 
-// Where the lower half of the display begins.
+// The page of dots at which each half of the display begins.
 constexpr std::uint8_t first_page[] = {0, 2};
 
 // Sends the write buffer to the panel, and receives as much.
 int spi_panel_transfer(const spi_test_buffers &buffers, std::uint32_t count)
 {
-    constexpr spi_bus_config_t config = {1000,       spi_clk_ph_high, spi_clk_pol_low,
-                                         spi_dfs_08, spi_ab_to_ab,    spi_dma_option_disabled};
+    constexpr spi_bus_config_t config = {.frequency_in_khz = 1000,
+                                         .clk_phase = spi_clk_ph_high,
+                                         .clk_polarity = spi_clk_pol_low,
+                                         .data_frame_size = spi_dfs_08,
+                                         .endian = spi_ab_to_ab,
+                                         .dma_option = spi_dma_option_disabled};
     spi_handle_t *handle;
     std::fill_n(buffers.read_buffer(), frame_size, std::uint8_t{0xFF});
-    if (spi_open(0, 0, &handle) != OK) {
-        cmd_printf("SPI: CPU Fast Test Skipping Block %ld - It's open already!\n", 0);
+    if (spi_open(spi_panel_block, spi_panel_slave, &handle) != OK) {
+        cmd_printf("SPI: CPU Fast Test Skipping Block %ld - It's open already!\n", spi_panel_block);
         return spi_test_passed;
     }
     handle->loopback = false;
@@ -77,7 +81,8 @@ int spi_panel_test_key()
     spi_test_buffers buffers{frame_size};
     if (!buffers)
         return spi_no_memory;
-    constexpr std::uint8_t question[] = {0x80, 0, 1, 0};
+    constexpr std::uint8_t ask_for_keys = 0x80;
+    constexpr std::uint8_t question[] = {ask_for_keys, 0, 1, 0};  // with one byte after the length
     std::memcpy(buffers.write_buffer(), question, sizeof question);
     int result = spi_panel_transfer(buffers, sizeof question);
     tx_thread_sleep(1);

@@ -130,12 +130,24 @@ struct spi_test_t {
     int (*transfer)(spi_handle_t *handle, const spi_test_buffers &buffers);
 };
 
-constexpr spi_test_t cpu_fast = {"CPU Fast Test",         false,         spi_clk_pol_low,
-                                 spi_dma_option_disabled, fast_divisors, transfer_fast};
-constexpr spi_test_t cpu_slow = {"CPU Slow Test",         true,          spi_clk_pol_high,
-                                 spi_dma_option_disabled, slow_divisors, transfer_slowly};
-constexpr spi_test_t dma_fast = {"DMA Fast Test",        false,         spi_clk_pol_high,
-                                 spi_dma_option_enabled, fast_divisors, transfer_by_dma_both_ways};
+constexpr spi_test_t cpu_fast = {.name = "CPU Fast Test",
+                                 .loopback = false,
+                                 .polarity = spi_clk_pol_low,
+                                 .dma_option = spi_dma_option_disabled,
+                                 .divisors = fast_divisors,
+                                 .transfer = transfer_fast};
+constexpr spi_test_t cpu_slow = {.name = "CPU Slow Test",
+                                 .loopback = true,
+                                 .polarity = spi_clk_pol_high,
+                                 .dma_option = spi_dma_option_disabled,
+                                 .divisors = slow_divisors,
+                                 .transfer = transfer_slowly};
+constexpr spi_test_t dma_fast = {.name = "DMA Fast Test",
+                                 .loopback = false,
+                                 .polarity = spi_clk_pol_high,
+                                 .dma_option = spi_dma_option_enabled,
+                                 .divisors = fast_divisors,
+                                 .transfer = transfer_by_dma_both_ways};
 
 bool set_rate(spi_handle_t *handle, spi_bus_config_t config, std::uint32_t khz)
 {
@@ -247,8 +259,9 @@ int spi_unit_test_dma()
     if (!buffers)
         return spi_no_memory;
     spi_handle_t *handle;
-    if (spi_open(0, 0, &handle) != OK) {  // the panel's link may be using it
-        cmd_printf("SPI: %s Skipping Block %d - It's open already!\n", dma_fast.name, 0);
+    if (spi_open(spi_panel_block, spi_panel_slave, &handle) != OK) {  // the panel's link may use it
+        cmd_printf("SPI: %s Skipping Block %d - It's open already!\n", dma_fast.name,
+                   spi_panel_block);
         return spi_test_passed;
     }
     constexpr std::uint32_t khz = 10;
@@ -269,7 +282,7 @@ int spi_unit_test_dma()
         cmd_printf("i:%d,tx:0x%2x,rx:0x%2x\n", i, buffers.write_buffer()[i],
                    buffers.read_buffer()[i]);
     switch_dma_off(handle);
-    SAY("SPI: Done with Block %d\n", 0);
+    SAY("SPI: Done with Block %d\n", spi_panel_block);
     spi_close(handle);
     tx_event_flags_delete(test_flags);
     return result;

@@ -42,6 +42,9 @@ private:
     mem_owner<std::uint8_t> read_buffer_;
 };
 
+// The control panel's device.
+constexpr std::uint32_t spi_panel_block = 0, spi_panel_slave = 0;
+
 // A row of dots, as the panel shows them.
 constexpr std::uint8_t spi_panel_pattern[32] = {
     0x08, 0x08, 0x88, 0xFF, 0x48, 0x10, 0x4C, 0xC4, 0x01, 0x11, 0x20, 0x1F, 0x20, 0x20, 0x12, 0x15,

@@ -25,8 +25,12 @@ public:
     std::vector<std::uint16_t> frames;
 };
 
-constexpr spi_bus_config_t slow_bytes = {1000,       spi_clk_ph_high, spi_clk_pol_low,
-                                         spi_dfs_08, spi_ab_to_ab,    spi_dma_option_disabled};
+constexpr spi_bus_config_t slow_bytes = {.frequency_in_khz = 1000,
+                                         .clk_phase = spi_clk_ph_high,
+                                         .clk_polarity = spi_clk_pol_low,
+                                         .data_frame_size = spi_dfs_08,
+                                         .endian = spi_ab_to_ab,
+                                         .dma_option = spi_dma_option_disabled};
 
 constexpr std::uint32_t size = 64;
 alignas(32) std::uint8_t sent[size];
@@ -70,7 +74,8 @@ protected:
     spi_handle_t *spi = nullptr;
 };
 
-TEST_F(Spi, never_runs_faster_than_asked)
+// The bus clock is 198 MHz. No divisor makes less than 3 kHz of it.
+TEST_F(Spi, runs_no_faster_than_asked_unless_that_is_too_slow_for_it)
 {
     const struct {
         std::uint32_t asked, actual;

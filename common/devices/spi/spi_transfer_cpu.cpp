@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::uint32_t round_usec = 30;
+constexpr std::uint32_t round_usec = 30;  // at most one frame is sent in that time
 constexpr std::uint32_t no_data = 0xFFFFFFFF;
 
 std::uint16_t swap(std::uint16_t word)

@@ -8,17 +8,21 @@
 
 namespace {
 
-constexpr std::uint32_t dma_both_ways = 3;
+constexpr std::uint32_t dma_both_ways = 3;  // the bits of DMACR
 enum dma_flag : std::uint32_t { receive_done = 1, transmit_done = 2 };
 
 // What stands in for missing data and for a missing buffer.
 alignas(4) constexpr std::uint32_t no_data = 0xFFFFFFFF;
 alignas(32) std::uint32_t dropped[8];
 
+// Codes of cdma_config_t.
+constexpr std::uint8_t keeps_bytes = 4, swaps_bytes = 5;
+constexpr std::uint8_t four_bytes_wide = 2;
+
 cdma_config_t config_for(const spi_handle_t *my_handle)
 {
-    std::uint8_t endian = my_handle->bus_config.endian == spi_ab_to_ba ? 5 : 4;
-    return {.source_endian = 4,
+    std::uint8_t endian = my_handle->bus_config.endian == spi_ab_to_ba ? swaps_bytes : keeps_bytes;
+    return {.source_endian = keeps_bytes,
             .destination_endian = endian,
             .source_peripheral = my_handle->device_info->receive_dma_id,
             .destination_peripheral = my_handle->device_info->transmit_dma_id,
@@ -31,7 +35,7 @@ void configure(const spi_handle_t *my_handle, bool has_data, bool has_buffer)
     cdma_config_t transmit = config_for(my_handle);
     transmit.flow_control = cdma_memory_to_peripheral;
     transmit.source_burst = 3;
-    transmit.source_width = 2;
+    transmit.source_width = four_bytes_wide;
     transmit.destination_width = width;
     transmit.source_increment = has_data;
     CdmaSetConfig(my_handle->block->cdma_tx_handle, &transmit);
@@ -40,7 +44,7 @@ void configure(const spi_handle_t *my_handle, bool has_data, bool has_buffer)
     receive.flow_control = cdma_peripheral_to_memory;
     receive.destination_burst = 3;
     receive.source_width = width;
-    receive.destination_width = 2;
+    receive.destination_width = four_bytes_wide;
     receive.destination_increment = has_buffer;
     CdmaSetConfig(my_handle->block->cdma_rx_handle, &receive);
 }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 15);
 
-constexpr std::uint32_t stopped_load = 1023;
+constexpr std::uint32_t stopped_load = 1023;  // why a stopped timer gets it isn't known
 constexpr std::int32_t forever = -1;
 
 enum use_t : std::uint8_t { IDLE, IN_USE, PAUSED };

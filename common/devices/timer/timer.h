@@ -1,7 +1,7 @@
 // timer.h: the hardware timers, the system's microsecond clock and the watchdog.
 //
 // A timer belongs to the client that opened it. Its callback runs in interrupt context and must not
-// wait.
+// wait. Functions with an int as result return 0.
 #pragma once
 
 #include <cstdint>
@@ -65,6 +65,7 @@ timer_settings_t *TimerGetConfig(const apb_timer_t *timer);
 // Fills in the current value as the period, the control byte, and the count as TimerConfigure() or
 // TimerRestart() left it. Expiries don't change that.
 void TimerGetCount(apb_timer_t *timer, timer_settings_t *config);
+// The counts since the start or the last expiry.
 std::uint32_t timer_get_count(const apb_timer_t *timer);
 
 // Stops all timers for good, when the hardware is shut down.
@@ -72,6 +73,7 @@ void timer_disable_all();
 
 // --- the watchdog, which is timer 0. It is off until somebody starts it.
 
+// In counts of a time base, the `control`. They hold from the next watchdog_enable() on.
 void watchdog_set_config(std::uint32_t period, std::uint8_t control);
 void watchdog_get_config(std::uint32_t *period, std::uint8_t *control);
 void watchdog_enable();

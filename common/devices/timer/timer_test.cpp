@@ -73,10 +73,10 @@ TEST_F(Timers, are_handed_out_from_the_highest_free_id)
     EXPECT_EQ(TimerOpen(TIMER_ANY_APB), nullptr);
     EXPECT_EQ(TimerOpen(1), nullptr) << "the microsecond clock was given away";
     apb_timer_t *highest = TimerOpen(TIMER_ANY);
-    EXPECT_EQ(TimerOpen(11), nullptr);
+    EXPECT_EQ(TimerOpen(MAX_TIMER_ID), nullptr);
     TimerClose(highest);
-    EXPECT_EQ(TimerOpen(11), highest);
-    EXPECT_HALT(TimerOpen(12), "\"0\"");
+    EXPECT_EQ(TimerOpen(MAX_TIMER_ID), highest);
+    EXPECT_HALT(TimerOpen(MAX_TIMER_ID + 1), "\"0\"");
 }
 
 TEST_F(Timers, take_another_period_from_their_callback)
@@ -88,7 +88,7 @@ TEST_F(Timers, take_another_period_from_their_callback)
     TimerConfigure(timer, &settings);
     TimerStart(timer);
     board.run_for(45500us);
-    EXPECT_EQ(timer_get_count(timer), 35);
+    EXPECT_EQ(timer_get_count(timer), 35);  // since the callback, which came after 10 ms
 }
 
 TEST_F(Timers, keep_the_time_beyond_the_wrap_of_the_microsecond_clock)

@@ -106,7 +106,8 @@ void set_interrupts(const uart_t &uart, std::uint32_t mask, std::uint32_t enable
 
 void set_baud_rate(std::uint32_t base, std::uint32_t baud_rate)
 {
-    std::uint32_t divisor = uart_cfg_clock_mhz() * 62500 / baud_rate;
+    constexpr std::uint32_t clocks_per_bit = 16;
+    std::uint32_t divisor = uart_cfg_clock_mhz() * (1'000'000 / clocks_per_bit) / baud_rate;
     std::uint32_t line = bus_read32(base + reg_line_control) & ~line_divisor_access;
     bus_write32(base + reg_line_control, line | line_divisor_access);
     bus_write32(base + reg_divisor_low, divisor & 0xFF);
@@ -211,6 +212,7 @@ void serve_interrupt(std::uint32_t uartNum)
         bus_read32(uart.base + reg_data);  // ends the time-out
     } else if (id == id_received || id == id_character_timeout) {
         std::uint32_t status = bus_read32(uart.base + reg_status);
+        // Why only port 1 tells that its FIFO is full isn't known.
         if (uartNum == 1 && (status & status_receive_full))
             dbg_printf("USR%x\n", status);
         if (uartNum == uart_cfg_console())

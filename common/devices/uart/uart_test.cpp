@@ -56,6 +56,7 @@ TEST_F(Uart, sends_at_its_baud_rate)
     std::string text = long_text();
     EXPECT_EQ(uart_write(console, text.data(), text.size()), 0);
     std::string sent = board.take_console();
+    // Ten bits of 16 counts. 13 clocks of 25 MHz make a count, which gives 115,200 baud.
     auto byte_time = 10 * 16 * 13 * 40ns;
     EXPECT_NEAR((machine::now() - begin) / byte_time, sent.size(), 2);
     board.run_for(10ms);
@@ -115,7 +116,8 @@ TEST_F(Uart, refuses_bad_handles_and_halts_on_ports_that_are_not_set_up)
 {
     uart_config_t config = console_setup;
     char byte = 0;
-    for (uart_handle_t bad : {0u, 0xDEADBEEFu + 3}) {
+    constexpr uart_handle_t first_handle = 0xDEADBEEF, ports = 3;
+    for (uart_handle_t bad : {0u, first_handle + ports}) {
         EXPECT_EQ(uart_close(bad), -1);
         EXPECT_EQ(uart_set_config(bad, &config), -1);
         EXPECT_EQ(uart_get_config(bad, &config), -1);

@@ -19,13 +19,15 @@ enum UDMA_REGS_t : std::uint32_t {
 // The registers of the block's own side of the channel follow at this offset.
 constexpr std::uint32_t udma_core_offset = 0x800;
 
-constexpr std::uint32_t udma_int_not_owned = 1u << 0;
-constexpr std::uint32_t udma_int_done = 1u << 1;
+// Bits of the four interrupt registers.
+constexpr std::uint32_t udma_int_not_owned = 1u << 0;  // it met a descriptor that isn't its own
+constexpr std::uint32_t udma_int_done = 1u << 1;       // a descriptor is finished
 constexpr std::uint32_t udma_int_all = 0x3F;
 
 // Set in a descriptor's first word until the engine has finished it.
 constexpr std::uint32_t DESC_CTRL_OWNERSHIP = 1u << 24;
 
+// What bits 3 and 4 of a channel's configuration mean isn't known, nor bit 4 of its parameters.
 struct udma_cfg_t {
     bool bit4 = false;
     bool bit3 = false;
@@ -34,7 +36,7 @@ struct udma_cfg_t {
 };
 // The value of UDMA_UCR.
 std::uint32_t udma_pack_config(const udma_cfg_t &cfg);
-// The beat code for bursts of so many beats.
+// The beat code for bursts of so many beats; 0 for other numbers than 8 and 16.
 std::uint32_t udma_beat_code(std::uint32_t beats);
 
 struct udma_params_t {

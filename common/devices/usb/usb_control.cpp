@@ -275,7 +275,7 @@ void answer_request()
     std::copy_n(reply->begin(), length, ep0.buffer);
     usb_dc_send(0, ep0.buffer, length);
     if (has_data_stage)
-        usb_dc_recv(0, nullptr, 0);
+        usb_dc_recv(0, nullptr, 0);  // the status stage
 }
 
 void abandon_request()

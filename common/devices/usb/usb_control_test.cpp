@@ -59,27 +59,40 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         std::uint16_t value, index, length;
         int answer_length;
     } cases[] = {
+        // The device's descriptor, whole and in part.
         {0x80, 6, 0x0100, 0, 64, 18},
         {0x80, 6, 0x0100, 0, 8, 8},
         {0x80, 6, 0x0100, 0, 0, 0},
+        // The configuration, cut to the length.
         {0x80, 6, 0x0200, 0, 64, 64},
+        // A string without a text, and one that doesn't exist.
         {0x80, 6, 0x0305, 0, 255, 34},
         {0x80, 6, 0x03C8, 0, 255, 34},
+        // Microsoft's string.
         {0x80, 6, 0x03EE, 0, 255, stalls},
+        // An interface without its configuration.
         {0x80, 6, 0x0400, 0, 9, stalls},
+        // What IPP over USB can do.
         {0x81, 6, 0x2100, 0, 255, 10},
+        // The status of interfaces 1 and 3; there are three, from 0 on.
         {0x81, 0, 0, 1, 2, 2},
         {0x81, 0, 0, 3, 2, stalls},
+        // Configuration 2 and setting 2; there is none.
         {0x00, 9, 2, 0, 0, stalls},
         {0x01, 11, 2, 0, 0, stalls},
+        // Ends the halt of endpoints 9 and 1; there are seven.
         {0x02, 1, 0, 0x89, 0, stalls},
         {0x02, 1, 0, 0x81, 0, 0},
+        // The IEEE 1284 id, which the printer has and the web server hasn't.
         {0xA1, 0, 0, 0, 2, 2},
         {0xA1, 0, 0, 0x200, 99, stalls},
+        // The printer class's requests in the wrong direction.
         {0x21, 0, 0, 0, 4, stalls},
         {0xA1, 2, 0, 0, 1, stalls},
+        // The printer's status, and whether it has data for the host.
         {0xA1, 1, 0, 0, 1, 1},
         {0xC1, 1, 0, 0, 1, 1},
+        // Unknown ones with data.
         {0x41, 9, 0, 0, 100, stalls},
         {0x41, 9, 0, 0, 65535, stalls},
         {0x00, 7, 0x0100, 0, 18, stalls},

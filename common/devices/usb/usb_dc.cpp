@@ -12,6 +12,7 @@
 namespace {
 
 constexpr unsigned vector_slot = 3;
+constexpr std::uint32_t stopping_ticks = 2;
 constexpr std::uint32_t both_ways = 0x00010001;
 constexpr std::uint32_t device_mode_without_lockout = 0x0A;
 constexpr std::uint32_t burst_sizes = 0x808;
@@ -51,12 +52,12 @@ bool is_busy(unsigned endpoint, usb_direction direction)
 void init_chip()
 {
     usb_write_bits(USBCMD, usbcmd_run, false);
-    tx_thread_sleep(2);
+    tx_thread_sleep(stopping_ticks);
     usb_write(USBCMD, usbcmd_reset);
     while (usb_read(USBCMD) & usbcmd_reset) {
     }
     usb_write(USBMODE, device_mode_without_lockout);
-    usb_write(ENDPTSETUPSTAT, 0);
+    usb_write(ENDPTSETUPSTAT, 0);  // clears nothing; why it is written isn't known
     for (std::uint32_t head = DRIVER_MEMORY; head < usb_dc_queue_head(dc.endpoints, usb_out);
          head += dqh_size) {
         bus_write32(head + dqh_capabilities,

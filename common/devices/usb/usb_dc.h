@@ -55,9 +55,9 @@ void usb_dc_isr();
 enum usb_service_type : std::uint8_t {
     USB_SERVICE_EPO = 0,
     USB_SERVICE_BUS_RESET = 16,
-    USB_SERVICE_SUSPEND = 17,
+    USB_SERVICE_SUSPEND = 17,  // a change of the port has shown it suspended
     USB_SERVICE_RESUME = 19,
-    USB_SERVICE_SLEEP_IRQ = 20,
+    USB_SERVICE_SLEEP_IRQ = 20,        // the suspend interrupt
     USB_SERVICE_SPEED_DETECTION = 21,  // `length`: the speed
     USB_SERVICE_NAK = 24,              // `length`: the IN endpoints' bits
     usb_service_types,
@@ -96,7 +96,8 @@ enum usb_status_component : std::uint8_t {
     usb_status_configuration = 4,
     usb_status_frame_count = 5,
     usb_status_device = 6,  // bit 0: self-powered; bit 1: remote wake-up
-    // These four can only be set.
+    // These four can only be set. The value counts for the test mode alone: it is the wIndex of the
+    // host's request.
     usb_status_test_mode = 7,
     usb_status_force_full_speed = 8,
     usb_status_phy_low_power = 9,
@@ -114,7 +115,7 @@ usb_dc_result usb_dc_init_ep(unsigned endpoint, std::uint16_t max_packet, usb_di
                              usb_endpoint_type type, bool no_zero_length);
 usb_dc_result usb_dc_deinit_ep(unsigned endpoint, usb_direction direction);
 bool usb_dc_ep_is_enabled(unsigned endpoint, usb_direction direction);
-void usb_dc_set_zlt(unsigned endpoint, bool no_zero_length);
+void usb_dc_set_zlt(unsigned endpoint, bool no_zero_length);  // of the IN direction
 // Endpoint 0 stalls in both directions, until the next setup packet.
 void usb_dc_stall_ep(unsigned endpoint, usb_direction direction);
 void usb_dc_reset_toggle(unsigned endpoint, usb_direction direction);

@@ -16,12 +16,13 @@ int usb_dev_stop();
 
 bool usb_dev_cable_connected();
 
-// --- settings, which hold from the next start on. Setters return 0, or -1 for another value.
+// --- settings, which hold from the next start on. The functions return 0, or -1 for another value.
 
 enum usb_speed_setting : std::uint8_t { USB_SPEED_HIGH1, USB_SPEED_FULL1 };
 
 int usb_device_get_speed(std::uint8_t *speed);
 int usb_device_set_speed(std::uint8_t speed);
+// 1 or 0: whether the port offers IPP.
 int usb_ippdevice_set_enable(const std::uint32_t *enable);
 
 // --- events. Observers are called in the device thread.
@@ -69,7 +70,8 @@ usb_handle usb_ipp_get_handle(unsigned id);
 // time.
 int usb_dev_intf_read(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout);
 // Queues the buffer, which comes from mem_malloc() and is the port's from now on, and returns its
-// size. It is dropped when the host hasn't taken it within `timeout` ticks; with 0, never.
+// size. It is dropped when the host hasn't taken it within `timeout` ticks; with 0, never. Null and
+// a size of 0 stall the endpoint.
 int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout);
 // The same for an answer to what was read, piece by piece: waits until the host has taken the
 // pieces before. When it doesn't do so within `timeout` ticks, or the host that asked has gone, the

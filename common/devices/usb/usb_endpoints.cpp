@@ -19,6 +19,7 @@ constexpr std::uint32_t largest_packet = usb_high_speed_packet_size;
 constexpr std::uint32_t longest_direct_read = 16384;
 constexpr std::uint32_t awake_after_read_ms = 50;
 
+// What a pipe of this port understands beside pipe_command.
 enum usb_ioctl : int {
     halt_bulk_in = 3,
     halt_bulk_out = 4,
@@ -235,7 +236,7 @@ int usb_dev_intf_ioctl(void *context, int command, void *argument)
     mutex_guard guard{usb_lock()};
     const auto &interface = *static_cast<usb_handle>(context);
     out_endpoint &out = EPOutStorage[interface.OutNum];
-    switch (command & 0xFF) {
+    switch (command & 0xFF) {  // the other bits don't count
     case pipe_finished:
         out.is_connected = false;
         connect_pipe(out);

@@ -10,6 +10,7 @@
 
 // Gives the interface's data to the connection manager.
 IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type);
+// Like usb_dev_intf_write(), on the interrupt endpoint.
 int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
                               std::uint32_t timeout);
 

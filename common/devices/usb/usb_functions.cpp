@@ -63,7 +63,8 @@ usb_reply answer_ipp_request(const usb_setup &, usb_request_type type)
 {
     if (type != usb_request_type::class_descriptor)
         return std::nullopt;
-    return usb_bytes{10, usb_class_descriptor, 1, 1, 0, 4, 0x13, 0x00, 0, 0};
+    constexpr std::uint8_t prints = 1 << 0, scans = 1 << 1, serves_http = 1 << 4;
+    return usb_bytes{10, usb_class_descriptor, 1, 1, 0, 4, prints | scans | serves_http, 0, 0, 0};
 }
 
 // --- interfaces

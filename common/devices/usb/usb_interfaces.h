@@ -65,7 +65,7 @@ int usbDevInterfaceAdd(std::uint16_t id, const usb_intf_config_t &interfaceConfi
 int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceConfig,
                           std::uint16_t base_id);
 
-// Fails when there is no such interface, or it is open already.
+// Returns 0, or -1 when there is no such interface, or it is open already.
 int usbDevOpen(usb_handle *handle, std::uint16_t id);
 
 std::deque<usb_intf_details_t> &usb_dev_interfaces();

@@ -5,11 +5,14 @@
 
 #include <cstdint>
 
-// From the capability registers' base.
+// Offsets from the capability registers' base.
 constexpr std::uint32_t CAPLENGTH = 0x00;  // its lowest byte: the offset of the registers below
 constexpr std::uint32_t HCSPARAMS = 0x04, hcsparams_port_power = 1 << 4;
 constexpr std::uint32_t DCCPARAMS = 0x24, dccparams_endpoints = 0x1F;
 
+// Offsets from the operational registers' base. In USBSTS, ENDPTNAK, ENDPTSETUPSTAT and
+// ENDPTCOMPLETE, a written 1 clears the bit: so a register that is written back to itself is
+// cleared.
 enum usb_register : std::uint32_t {
     USBCMD = 0x00,
     USBSTS = 0x04,
@@ -44,7 +47,7 @@ constexpr std::uint32_t usbcmd_reset = 1 << 1;
 constexpr std::uint32_t usbcmd_setup_tripwire = 1 << 13;
 constexpr std::uint32_t usbcmd_add_dtd_tripwire = 1 << 14;
 
-// In USBSTS and USBINTR.
+// Bits of USBSTS and USBINTR.
 constexpr std::uint32_t usbsts_transfer = 1 << 0;
 constexpr std::uint32_t usbsts_error = 1 << 1;
 constexpr std::uint32_t usbsts_port_change = 1 << 2;
@@ -52,6 +55,7 @@ constexpr std::uint32_t usbsts_bus_reset = 1 << 6;
 constexpr std::uint32_t usbsts_suspend = 1 << 8;
 constexpr std::uint32_t usbsts_nak = 1 << 16;
 
+// Bits of PORTSC1.
 constexpr std::uint32_t portsc_connected = 1 << 0;
 constexpr std::uint32_t portsc_change_flags = 0x2A;  // a 1 clears them
 constexpr std::uint32_t portsc_force_resume = 1 << 6;
@@ -61,7 +65,7 @@ constexpr std::uint32_t portsc_high_speed = 1 << 9;
 constexpr std::uint32_t portsc_phy_low_power = 1 << 23;
 constexpr std::uint32_t portsc_force_full_speed = 1 << 24;
 
-// Of ENDPTCTRL's OUT half; the IN half is 16 bits higher.
+// Bits of ENDPTCTRL's OUT half; the IN half is 16 bits higher.
 constexpr std::uint32_t endptctrl_stall = 1 << 0;
 constexpr unsigned endptctrl_type_shift = 2;
 constexpr std::uint32_t endptctrl_toggle_reset = 1 << 6;
@@ -88,6 +92,7 @@ constexpr std::uint32_t dtd_pages = 8;  // five
 constexpr std::uint32_t dtd_terminate = 1;
 constexpr std::uint32_t dtd_longest = 16384;
 
+// Bits of a token.
 constexpr std::uint32_t token_errors = 0x68;
 constexpr std::uint32_t token_active = 0x80;
 constexpr std::uint32_t token_interrupt = 0x8000;

@@ -24,11 +24,15 @@ std::string counting_words(std::size_t size)
     return std::string{as_text(data)};
 }
 
+// The service commands that try a port. The first takes data and answers whether its checksum was
+// right; the second sends counting_words().
+constexpr std::uint16_t test_out = 0xF001, test_in = 0xF002;
+
 class UsbTransfers : public usb_test {
 protected:
     bool arrives_unchanged(const std::string &data)
     {
-        write(1, acl_block(0xF001, data.size(), inet_checksum(data.data(), data.size())));
+        write(1, acl_block(test_out, data.size(), inet_checksum(data.data(), data.size())));
         write(1, data);
         return read(1).substr(2, 4) == std::string("\xF0\x01\0\1", 4);
     }
@@ -47,7 +51,7 @@ TEST_F(UsbTransfers, lengths_around_packets_and_descriptors_pass_both_ways_at_bo
         for (std::size_t size : {0, 1, 511, 512, 513, 16384, 16385, 16500, 100000}) {
             SCOPED_TRACE(size);
             EXPECT_TRUE(arrives_unchanged(counting_words(size)));
-            write(1, acl_block(0xF002, size));
+            write(1, acl_block(test_in, size));
             EXPECT_EQ(read(1).size(), 16);
             if (size > 0) {
                 EXPECT_EQ(read(1, 1 << 20), counting_words(size));
@@ -201,7 +205,7 @@ TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
 TEST_F(UsbTransfers, at_the_reduced_level_a_half_sent_answer_goes_on_where_it_was)
 {
     attach();
-    write(1, enter_acl + acl_block(0xF002, 4000) + exit_language);
+    write(1, enter_acl + acl_block(test_in, 4000) + exit_language);
     read(1);
     std::string data = read(1, 1024);
     pwr_mgr_set_driver_mode("usbd", pwr_mgr_reduced_power_e);

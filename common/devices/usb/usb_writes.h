@@ -19,8 +19,11 @@ void usb_dev_write_watchdog();
 
 void usb_dev_enable_in(unsigned endpoint, std::uint16_t max_packet, usb_endpoint_type type,
                        bool no_zero_length);
-// Also drops its writes.
+// Also drops the endpoint's writes.
 void usb_dev_disable_in(unsigned endpoint);
+// A transfer of the endpoint has ended: starts the next.
 void usb_dev_chunk_was_sent(unsigned endpoint);
+// Drops the endpoint's writes.
 void usb_dev_flush_in(unsigned endpoint);
+// Whether an interface has writes that the host hasn't taken.
 bool usb_dev_intf_has_in_data(std::uint16_t id);

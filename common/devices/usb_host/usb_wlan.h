@@ -52,7 +52,7 @@ struct wlan_transport {
 // The record must stay. The first one for a chip counts, so that a test can bring its own.
 void wlan_register_transport(const wlan_transport &transport);
 
-// --- for transports and drivers. All fail with -1 when no module is there.
+// --- for transports and drivers. Transfers fail with -1 when no module is there.
 
 // Starts a transfer, whose end complete() gets. One that never ends is cancelled after ten seconds,
 // if it goes out or if a later one of its pipe has ended. Returns 0 or -1.

@@ -23,8 +23,8 @@ constexpr int jpeg_color_planes = 3;
 constexpr std::uint32_t jpeg_white_in_ycc = 0xFF8080;
 
 struct jpeg_component_t {
-    std::uint32_t h_m1, v_m1;  // sampling factors
-    std::uint32_t dequant_q_map;
+    std::uint32_t h_m1, v_m1;     // sampling factors
+    std::uint32_t dequant_q_map;  // the number of its quantisation table
 };
 
 // The four tables stand in the order DC 0, AC 0, DC 1, AC 1, with an entry for each code length.
@@ -68,8 +68,8 @@ bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byt
 
 // The typical tables of ITU-T T.81, Annex K: 0 for the first component, 1 for the next two.
 void jpeg_use_standard_tables(jpeg_info_t &info);
-// The standard quantisation for the nearest of the qualities 80, 90, 95, 98 and 99 that isn't
-// lower.
+// Fills in the standard quantisation for the nearest of the qualities 80, 90, 95, 98 and 99 that
+// isn't lower. Returns 0.
 int jpeg_update_info_quality(jpeg_info_t *info, int quality);
 
 // The encoder's defaults, if the record or its request asks for an update.

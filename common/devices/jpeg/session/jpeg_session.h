@@ -62,15 +62,15 @@ struct jpeg_strip_buf_t {
     jpeg_link_t *dma_desc;
     std::uint8_t *buf;
     int length;
-    int links_done;
-    int total;
+    int links_done;  // finished DMA chains
+    int total;       // bytes that an encoder has read
 };
 
 struct jpeg_strip_desc_t {
     int lines;
-    int density;    // bytes a pixel
-    int row_width;  // in pixels
-    int input_links, output_links;
+    int density;                    // bytes a pixel
+    int row_width;                  // in pixels
+    int input_links, output_links;  // in the DMA chains that were made last
     jpeg_strip_buf_t src, dst;
     struct {
         std::uint8_t *buf;
@@ -102,14 +102,17 @@ struct jpeg_area_t {
 // null to stop.
 using jpeg_ready_callback = jpeg_area_t *(*)(jpeg_session_t *, jpeg_area_t *area);
 // A buffer has been used up. More input goes into the area if there is one (the software decoder),
-// else to jpeg_add_incoming_data().
+// else to jpeg_add_incoming_data(). `last`: the DMA chain has ended, too. Of the results, only
+// jpeg_no_more_input means something, and only to the software decoder.
 using jpeg_more_callback = int (*)(jpeg_session_t *session, jpeg_area_t *area, bool last);
 constexpr int jpeg_no_more_input = -3;
+// The result counts only for is_cancelled, where other numbers than 0 mean yes, and for producer
+// and consumer.
 using jpeg_callback = int (*)(jpeg_session_t *session);
 // The data is valid until the hook returns.
 using jpeg_data_hook = std::function<void(const void *data, std::uint32_t length)>;
 
-// These only log.
+// These only log. They return 0 or null.
 int jpeg_err_default_cb(jpeg_session_t *session);
 int jpeg_need_more_cb(jpeg_session_t *session, jpeg_area_t *area, bool last);
 jpeg_area_t *jpeg_buf_ready_cb(jpeg_session_t *session, jpeg_area_t *area);
@@ -127,7 +130,8 @@ struct jpeg_req_t {
     jpeg_strip_desc_t *strip;
     int width, height;
     side jpeg, raw;
-    int density, planes, quality, packing;
+    int density, planes, quality;  // density: bytes a pixel
+    int packing;                   // only kept
     int mcu_height, mcu_width;
     int fill_color;  // kept for clients, as is fill_byte: the codec pads with white
     std::uint8_t fill_byte;
@@ -177,13 +181,14 @@ struct jpeg_session_t {
 
 // Creates the semaphores and starts the driver. Once, before any session.
 void jpegdrvr_init();
-int jpeg_init_hw();
+int jpeg_init_hw();  // returns 0
 
 // Null when memory is short. The limiter may be null; it is started until the session ends.
 jpeg_session_t *jpeg_create_session(mlimiter_t *limiter, std::uint32_t mode);
 jpeg_session_t *jpeg_init_session(jpeg_session_t *session);
 void jpeg_init_req(jpeg_req_t *setup, const jpeg_info_t *info);
-// The thread that ran the session calls these, since they give the codec back.
+// The thread that ran the session calls these, since they give the codec back. They return null, 0
+// and 1. The last one keeps the session.
 jpeg_session_t *jpeg_destroy_session(jpeg_session_t *session);
 int jpeg_close_session(jpeg_session_t *session);
 int jpeg_detach_session(jpeg_session_t *session);
@@ -193,7 +198,8 @@ struct jpeg_session_deleter {
 };
 using jpeg_session_owner = std::unique_ptr<jpeg_session_t, jpeg_session_deleter>;
 
-// A hardware operation holds the semaphore of the session's direction, and the settings lock.
+// A hardware operation holds the semaphore of the session's direction, and the settings lock. The
+// last two return 1, or 0 when they fail.
 void jpeg_acquire_codec(jpeg_session_t *session);
 void jpeg_release_codec(jpeg_session_t *session);
 int jpeg_lock_session(jpeg_session_t *session);
@@ -223,15 +229,16 @@ int jpeg_set_notification(jpeg_session_t *session, int value);
 // The text may last only until the next call.
 const char *str_setting(int id);
 
-// --- errors and progress. The error word only accumulates; a null session gives -1.
+// --- errors and progress. These return the error word, which collects bits until it is reset, or
+// -1 for a null session.
 
 int jpeg_get_session_error(jpeg_session_t *session);
 int jpeg_add_session_err(jpeg_session_t *session, std::uint32_t bits);
 int jpeg_reset_session_err(jpeg_session_t *session);
-// The text lasts until the next call.
+// Each bit in hexadecimal, without blanks between them. The text lasts until the next call.
 const char *jpeg_error_text(std::uint32_t bits);
 
-// Logs the session's state, and returns its error word.
+// Logs the session's state, and returns its error word; also in `out_error`, if given.
 int jpeg_get_session_status(jpeg_session_t *session, int *out_error);
 jpeg_progress_t *jpeg_get_session_progress(jpeg_session_t *session, jpeg_progress_t *out);
 

@@ -76,6 +76,8 @@ TEST_F(JpegSession, loads_the_standard_codes)
     EXPECT_EQ(bus_read32(JPEG_HUFF_CODE_EN_DC), 0x07FE01FEu);
     EXPECT_EQ(bus_read32(JPEG_HUFF_CODE_EN_AC), 0xEFFECFFEu);
     jpeg_set_cr(jpeg_cr_tables, true);
+    // A word has the code's length less one above its 16 bits. Entries 12 to 14 are the AC symbols
+    // 0x00, 0xF0 and 0x01; table 1 begins at 174.
     const std::pair<int, std::uint32_t> codes[] = {{11, 0x801FE}, {12, 0x3000A},  {13, 0xA07F9},
                                                    {14, 0x10000}, {173, 0xFFFFE}, {187, 0x903FA}};
     for (auto [entry, word] : codes)

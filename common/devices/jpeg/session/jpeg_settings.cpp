@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int first_limit = JPEG_SESS_MIN_SRC_BUFFER_LEN;
+// By number, from first_limit on.
 constexpr decltype(jpeg_session_t::limits) default_limits{64,       2048, 0x3FFFFFF, 0x3FFFFFF,
                                                           0x7FFFFF, 8,    13200};
 
