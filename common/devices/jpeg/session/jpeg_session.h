@@ -101,8 +101,8 @@ struct jpeg_area_t {
 // Takes the output in the area. Returns it filled with the next buffer, its size and its lines, or
 // null to stop.
 using jpeg_ready_callback = jpeg_area_t *(*)(jpeg_session_t *, jpeg_area_t *area);
-// A buffer has been used up. More input goes into the area if there is one (the software decoder),
-// else to jpeg_add_incoming_data().
+// A buffer has been used up; with `last`, the codec has no other. More input goes into the area if
+// there is one (the software decoder), else to jpeg_add_incoming_data().
 using jpeg_more_callback = int (*)(jpeg_session_t *session, jpeg_area_t *area, bool last);
 constexpr int jpeg_no_more_input = -3;
 using jpeg_callback = int (*)(jpeg_session_t *session);
@@ -214,6 +214,7 @@ std::uint8_t *jpeg_get_session_buf(jpeg_session_t *session, int id);
 int jpeg_set_session_limit(jpeg_session_t *session, int id, int value);
 int jpeg_get_session_limit(jpeg_session_t *session, int id);
 
+// `density` is in bytes a pixel. `packing` is only kept for clients.
 int jpeg_set_image_format(jpeg_session_t *session, int width, int height, int mcu_width,
                           int mcu_height, int density, int packing, int quality);
 int jpeg_set_src_buffer(jpeg_session_t *session, void *buffer, int length);
