@@ -3,6 +3,6 @@
 
 #include <string>
 
-// Runs a command line and returns what it printed, and its result. A command that fails says so
-// there.
+// Runs a command line and returns what it printed, its result and "\r\n\r\n". A command that fails
+// says so there.
 std::string run_command(const char *line);

@@ -71,7 +71,8 @@ constexpr std::uint32_t jbig_row_bytes(std::uint32_t xd)
     return xd / 8 + (xd % 8 != 0);
 }
 
-// Configures from an image header. An output row has jbig_row_bytes().
+// Configures from an image header. An output row has jbig_row_bytes(). `select_ctrl8` is the bit
+// ctrl8, whose meaning isn't known; all callers give 0.
 int jbig_set_bih_params(jbig_handle_t *handle, std::uint8_t select_ctrl8, std::uint32_t xd,
                         std::uint32_t yd, std::uint32_t l0, std::uint32_t options);
 

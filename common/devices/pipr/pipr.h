@@ -108,8 +108,8 @@ int pipr_close(pipr_handle_t *handle);
 int pipr_pipe_set_config(pipr_handle_t *handle, const pipr_pipe_cfg_t *cfg);
 int pipr_mip_pipe_set_config(const pipr_mip_pipe_cfg_t *cfg, mip_handle_t *mip);
 
-// Every restore must be followed by a save: the MIP is locked between them. `mip_slot` is the
-// plane's colour, for the counts of toner and pixels; `slot` is that of the other stages.
+// The blocks keep a plane's state between its strips: the MIP in `mip_slot`, all others in `slot`.
+// Every restore must be followed by a save: the MIP is locked between them.
 void pipr_restore_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,
                         mip_handle_t *mip);
 void pipr_save_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,

@@ -21,6 +21,7 @@ public:
 
 private:
     bool fill();
+    // These return 0, or -1 after a fault.
     int inflate_some();
     int drop_rest();
     int fail(const char *error);

@@ -14,13 +14,15 @@ using testing::HasSubstr;
 
 namespace {
 
+constexpr unsigned modified_s = 24 * 3600 + 3661;  // 1970/01/02 01:01:01
+
 std::string entry(const std::string &name, const std::string &data = "", char type = tar_file)
 {
     tar_header header{};
     name.copy(header.name, sizeof(header.name));
     std::snprintf(header.mode, sizeof(header.mode), "%07o", type == tar_directory ? 0755 : 0640);
     std::snprintf(header.size, sizeof(header.size), "%011zo", data.size());
-    std::snprintf(header.modified, sizeof(header.modified), "%011o", 86400 + 3661);
+    std::snprintf(header.modified, sizeof(header.modified), "%011o", modified_s);
     header.type = type;
     std::string block{reinterpret_cast<char *>(&header), sizeof(header)};
     block += data;
@@ -47,7 +49,7 @@ protected:
     static std::string run(const std::string &line)
     {
         std::string text = run_command(line.c_str());
-        return text.substr(0, text.size() - 4);
+        return text.substr(0, text.rfind("\r\n\r\n"));
     }
 
     // Unpacks to /tmp and returns what was printed.
@@ -73,8 +75,8 @@ TEST_F(Archive, unpacks_files_with_their_directories_times_and_modes)
               "Extracting /tmp/dir/a\nExtracting /tmp/deep/er/b\nExtracting /tmp/empty\n");
     EXPECT_EQ(read("/tmp/dir/a"), "hello");
     EXPECT_EQ(status("/tmp/dir/a").mode, 0640u);
-    EXPECT_EQ(status("/tmp/dir/a").mtime, 90061u);
-    EXPECT_EQ(status("/tmp/dir").mtime, 90061u);
+    EXPECT_EQ(status("/tmp/dir/a").mtime, modified_s);
+    EXPECT_EQ(status("/tmp/dir").mtime, modified_s);
     EXPECT_EQ(read("/tmp/deep/er/b"), large);
     EXPECT_EQ(read("/tmp/empty"), "");
 }
@@ -138,7 +140,7 @@ TEST_F(Archive, ends_where_it_is_damaged)
     lies.replace(offsetof(tar_header, size), 11, "77777777777");
     std::string packed = gzip(good + entry("more", std::string(5000, 'x')));
     std::string flipped = packed;
-    flipped[flipped.size() - 6] ^= 1;
+    flipped[flipped.size() - 6] ^= 1;  // in the checksum
 
     const std::pair<std::string, const char *> cases[] = {
         {good + bad_mode, "broken archive"},
@@ -160,7 +162,8 @@ TEST_F(Archive, leaves_no_file_that_didnt_fit)
 {
     ufs_statvfs_t volume;
     ufs_statvfs(nullptr, "/tmp", &volume);
-    constexpr std::uint64_t left = 3;  // two and the entry itself
+    // A file takes one sector more than its data. So there is room for 1024 bytes of "big".
+    constexpr std::uint64_t left = 3;
     std::uint64_t filling = volume.sectors - volume.used_sectors - left - 1;
     EXPECT_EQ(write("/tmp/filling", std::string(filling * volume.sector_size, 'x')), 0);
     EXPECT_EQ(unpack(entry("big", std::string(2000, 'x')) + entry("small", "1")),

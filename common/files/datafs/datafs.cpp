@@ -240,6 +240,7 @@ int stat_entry(int *err, void *, const char *path, ufs_stat_t *status)
     if (measure(err, *node) < 0)
         return -1;
     status->mode = node->mode;
+    // A directory's size is the number of its entries, and of those who have it open.
     status->size = node == &datafs.root   ? node->references - 2
                    : node->is_directory() ? node->references - 1
                                           : node->content_size;

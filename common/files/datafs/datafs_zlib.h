@@ -22,6 +22,7 @@ private:
     bool restart();
     std::int64_t inflate_next(void *buffer, std::uint32_t length);
 
+    // zlib hands this object back when it wants memory. It gets none if a marker was overwritten.
     static constexpr std::uint32_t good_start = 0x45E1A4CD;
     static constexpr std::uint32_t good_end = 0xE2005DA7;
     bool is_whole() const { return start_marker_ == good_start && end_marker_ == good_end; }

@@ -43,6 +43,6 @@ TEST_F(Romfiles, ends_at_the_first_damaged_record)
 TEST_F(Romfiles, has_the_files_of_the_product)
 {
     romfiles_init();
-    EXPECT_EQ(read("/data/readme.txt").size(), 31u);
+    EXPECT_EQ(read("/data/readme.txt"), "Files that the printer carries\n");
     EXPECT_EQ(read("/data/fonts/default.ttf").substr(0, 4), std::string("\0\1\0\0", 4));
 }

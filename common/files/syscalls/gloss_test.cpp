@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <functional>
 
+#include "common/base/threads/threads.h"
 #include "common/files/ufs/files_fixture.h"
 
 class Gloss : public files_test {};
@@ -46,8 +47,8 @@ TEST_F(Gloss, says_why_a_call_failed)
     EXPECT_EQ(errno, EACCES);
     static tx_thread other;
     static int error_there;
-    tx_thread_create(
-        other, "other", [](std::uintptr_t) { error_there = gloss_close(77); }, 0, 0, 1, 1, 0, true);
+    threads_start(other, "other", [](std::uintptr_t) { error_there = gloss_close(77); },
+                  {.priority = 1});
     EXPECT_EQ(error_there, -1);
     EXPECT_EQ(gloss_errno(), EACCES) << "each thread has its own";
 }

@@ -1,4 +1,5 @@
-// posix_files.h: directories, for services that were written against POSIX.
+// posix_files.h: directories, for services that were written against POSIX. Functions that return
+// an int give 0 or -1.
 #pragma once
 
 #include <cstdint>

@@ -56,7 +56,8 @@ place resolve(const char *path)
     return {nullptr, nullptr};
 }
 
-// The same, with "/" for the volume itself.
+// The same, with "/" for the volume itself. Operations that make, move or remove an entry get an
+// empty path for it instead.
 place resolve_whole(const char *path)
 {
     place at = resolve(path);
@@ -129,7 +130,7 @@ int close_in_back_end(ufs_node_t &node, int *code)
 }
 
 // Calls an operation on an open file. A count or position fails when it is negative, a status when
-// it isn't 0.
+// it isn't 0. `error_without` is the error on a volume that lacks the operation.
 template <typename Result, typename... Parameters, typename... Arguments>
 Result call_on_file(int *err, int descriptor, int error_without,
                     Result (*ufs_backend_ops_t::*operation)(Parameters...), Arguments... arguments)

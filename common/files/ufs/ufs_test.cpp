@@ -5,6 +5,7 @@
 
 #include "common/base/shell/cmd.h"
 #include "common/files/ufs/files_fixture.h"
+#include "common/files/ufs/ufs_tables.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;
@@ -76,10 +77,12 @@ TEST_F(Ufs, takes_an_open_file_and_an_open_directory_for_what_they_are)
     EXPECT_EQ(ufs_read(&error, 3, buffer, sizeof(buffer)), -1);
     EXPECT_EQ(error, EBADF);
     write("/tmp/a", "a");
-    ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY);
-    auto *file = reinterpret_cast<ufs_node_t *>(reinterpret_cast<char *>(directory) + 1);
-    EXPECT_EQ(ufs_readdir(&error, file), nullptr);
-    EXPECT_EQ(ufs_closedir(&error, file), -1);
+    ufs_node_t *file = &ufs_nodes[ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY)];
+    auto *no_node = reinterpret_cast<ufs_node_t *>(reinterpret_cast<char *>(directory) + 1);
+    for (ufs_node_t *wrong : {file, no_node}) {
+        EXPECT_EQ(ufs_readdir(&error, wrong), nullptr);
+        EXPECT_EQ(ufs_closedir(&error, wrong), -1);
+    }
     EXPECT_EQ(ufs_closedir(nullptr, directory), 0);
     EXPECT_EQ(ufs_closedir(&error, directory), -1);
 }
@@ -213,6 +216,7 @@ TEST_F(FileCommands, work_on_the_volumes)
         {"touch /tmp/b 40000", ""},
         {"touch /tmp/b 10k", "ERROR: Usage: touch"},
         {"ls /tmp", "  -rwxrwxrwx      40000 b\n"},
+        // 80 of b, 2 of a, and the folder's: each takes one sector more than its data.
         {"statvfs /tmp", "Sector size: 512, Num Sectors: 131072, Used Sectors: 83\n"},
         {"statvfs /data", "Path /data could not be vfstat'ed (No such file or directory : ENOENT)"},
         {"mkdir /tmp/d", ""},

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 enum file_result : int {
-    file_no_argument = -11,
+    file_no_argument = -11,  // no path, or nothing to write
     file_not_opened = -12,
     file_not_written = -13,  // not all of the data
     file_no_size = -13,
@@ -16,6 +16,7 @@ enum file_result : int {
 int file_write_all(const char *path, const void *data, std::uint64_t length);
 
 // Reads the whole file into a buffer for mem_free(), with a NUL behind it. `size` may be null.
+// Returns 0 or a file_result.
 int readfile_into_ram(const char *path, char **buffer, std::uint64_t *size);
 
 // Writes the whole file to an open one, at its position. Returns 0 or a file_result.

@@ -28,11 +28,12 @@ TEST_F(Files, are_written_and_read_whole)
 TEST_F(Files, say_why_they_cant_be_written_or_read)
 {
     char *data = nullptr;
-    EXPECT_EQ(file_write_all(nullptr, "x", 1), -11);
-    EXPECT_EQ(file_write_all("/tmp/a", "x", 0), -11);
-    EXPECT_EQ(file_write_all("/data/a", "x", 1), -12);
-    EXPECT_EQ(file_write_all("/tmp/a", std::string(70'000'000, 'x').data(), 70'000'000), -13);
-    EXPECT_EQ(readfile_into_ram("/tmp/a", nullptr, nullptr), -11);
-    EXPECT_EQ(readfile_into_ram("/tmp/b", &data, nullptr), -12);
+    EXPECT_EQ(file_write_all(nullptr, "x", 1), file_no_argument);
+    EXPECT_EQ(file_write_all("/tmp/a", "x", 0), file_no_argument);
+    EXPECT_EQ(file_write_all("/data/a", "x", 1), file_not_opened);
+    const std::string too_much(70'000'000, 'x');  // the volume has 64 MiB
+    EXPECT_EQ(file_write_all("/tmp/a", too_much.data(), too_much.size()), file_not_written);
+    EXPECT_EQ(readfile_into_ram("/tmp/a", nullptr, nullptr), file_no_argument);
+    EXPECT_EQ(readfile_into_ram("/tmp/b", &data, nullptr), file_not_opened);
     EXPECT_EQ(data, nullptr);
 }

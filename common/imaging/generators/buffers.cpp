@@ -17,7 +17,7 @@ constexpr PLANE_TYPE planar_types[plane_colors] = {PLANAR_K, PLANAR_C, PLANAR_Y,
 buffer_owner make_buffer(std::uint32_t size, BigBuffer *(*allocate)(std::uint32_t size))
 {
     std::uint32_t line = cpu_get_dcache_line_size();
-    std::uint32_t whole_lines = (size / line + 1) * line;
+    std::uint32_t whole_lines = (size / line + 1) * line;  // at least one, for an empty buffer too
     if (!print_memory_wait_for(whole_lines))
         return nullptr;
     buffer_owner buffer{allocate(whole_lines)};

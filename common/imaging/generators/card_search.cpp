@@ -11,6 +11,7 @@
 #include "common/pages/job/print_job_api.h"
 #include "kits/board/cpu.h"
 
+// The windows of the marks are given by their top, bottom, left and right.
 const card_rules whole_page_rules{
     .step = 16,
     .ink = 160,
@@ -261,7 +262,9 @@ std::uint32_t count_solid(const dots &image, pixel_window window)
     return count;
 }
 
-// A photograph is a large area without white.
+// A photograph is a large area without white. The card is seen in cells of 3 by 3 pixels. Each
+// square of dark cells counts that is `side` long and wide, and whose middle is at least `border`
+// cells from the card's edges. A square begins `before` cells before its middle.
 bool has_photo(const dots &image, const card_rules &rules)
 {
     constexpr std::uint32_t cell = 3, border = 20, before = 6, side = 12;

@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::uint32_t page_width = 2368, page_rows = 1696;  // 300 dpi
 constexpr int card_width = 1011, card_rows = 638;
+constexpr std::uint32_t sheet_width = 4864, sheet_height = 6784;  // 600 dpi
 
 bool is_number(int x, int y)
 {
@@ -62,8 +63,8 @@ void as_card(PAGE_DATA &page)
                    .quality = copy_quality_id_card,
                    .layout = copy_layout_2in1,
                    .deskew = true};
-    page.nup.sheet_width = 4864;
-    page.nup.sheet_height = 6784;
+    page.nup.sheet_width = sheet_width;
+    page.nup.sheet_height = sheet_height;
 }
 
 }  // namespace
@@ -76,9 +77,10 @@ TEST_P(Cards, are_straightened_and_turned_upright)
         pass(GEN_PIPP_PIPR_ID_DESKEW_ID, page_with_card(GetParam(), 1200, 800), 64, as_card);
     ASSERT_TRUE(got.page.copied.card_was_found);
     EXPECT_EQ(got.bands.size(), 1u);
-    EXPECT_NEAR(dots.rows, 2 * card_rows + 80, 60);
-    // 600 dots at its page's left, and the card's edge at both of its ends.
-    constexpr std::uint32_t left = 1200 + 80, right = left + 2 * card_width;
+    // The card lies 600 pixels from the left, with a margin of 20 rows and 40 columns around it.
+    // The dots have twice the resolution.
+    EXPECT_NEAR(dots.rows, 2 * (card_rows + 2 * 20), 60);
+    constexpr std::uint32_t left = 2 * (600 + 40), right = left + 2 * card_width;
     std::uint32_t at_left = top_edge(dots, left + 100, left + 200);
     std::uint32_t at_right = top_edge(dots, right - 200, right - 100);
     EXPECT_LT(at_left, 100u);
@@ -115,7 +117,7 @@ TEST_F(Cards, that_cannot_be_found_leave_the_page_as_it_is)
     EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2u);
     picture text = make_picture(PACKED_RGB, page_width, 1800, 24,
                                 [](auto i, auto y) { return i / 90 % 2 && y / 30 % 2 ? 0 : 255; });
-    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, text, 64, as_card).rows, 2 * 1696u);
+    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, text, 64, as_card).rows, sheet_height / 2);
 }
 
 TEST_F(Cards, that_cannot_be_found_have_room_on_half_the_sheet)
@@ -172,9 +174,11 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     }
     end_job();
     picture sheet = got.planes[COLOR_BLACK];
-    EXPECT_EQ(sheet.rows, 6784u);
-    EXPECT_EQ(sheet.at(2432 - 960 + 4, 100 + 4), 3u);
-    EXPECT_EQ(sheet.at(2432 - 960 + 4, 3392 + 100 + 4), 3u);
+    EXPECT_EQ(sheet.rows, sheet_height);
+    // The corners of the cards, and from there into their frames.
+    constexpr std::uint32_t left = sheet_width / 2 - 960, top = 100, into_frame = 4;
+    EXPECT_EQ(sheet.at(left + into_frame, top + into_frame), 3u);
+    EXPECT_EQ(sheet.at(left + into_frame, sheet_height / 2 + top + into_frame), 3u);
 }
 
 TEST(CardPosition, leaves_room_for_a_whole_second_card)

@@ -35,10 +35,11 @@ struct layout_case {
     const char *name;
     copy_layout_t layout;
     std::uint16_t images;
-    std::uint8_t order;
-    std::uint32_t columns, percentage;
+    std::uint8_t order;  // 1: down first
+    std::uint32_t columns;
+    std::uint32_t percentage;          // to which the pages are reduced
     std::vector<std::uint32_t> pages;  // from the upper left cell to the lower right one
-    std::uint32_t block_at = 0;        // the corner of a cell that shows the page's upper left
+    bool is_on_side = false;           // a page's upper left is then its cell's upper right
 };
 
 void PrintTo(const layout_case &layout, std::ostream *out)
@@ -104,8 +105,8 @@ TEST_P(Layouts, show_each_page_in_its_cell)
     const std::uint32_t cell_rows = sheet_height / (layout.images / layout.columns);
     for (std::uint32_t cell = 0; cell < layout.images; ++cell) {
         std::uint32_t page = cell < layout.pages.size() ? layout.pages[cell] : 0;
-        bool is_right = layout.block_at == 1 || layout.block_at == 2;
-        std::uint32_t left = cell % layout.columns * cell_width + is_right * cell_width / 2;
+        std::uint32_t left =
+            cell % layout.columns * cell_width + layout.is_on_side * cell_width / 2;
         std::uint32_t top = cell / layout.columns * cell_rows;
         // Lower rows of cells begin a little higher.
         top -= std::min(top, 135u);
@@ -121,7 +122,7 @@ TEST_P(Layouts, show_each_page_in_its_cell)
 INSTANTIATE_TEST_SUITE_P(
     Of, Layouts,
     testing::Values(
-        layout_case{"two", copy_layout_2in1, 2, 0, 1, 60, {1, 2}, 1},
+        layout_case{"two", copy_layout_2in1, 2, 0, 1, 60, {1, 2}, true},
         layout_case{"four", copy_layout_4in1, 4, 0, 2, 47, {1, 2, 3, 4}},
         layout_case{"four_down_first", copy_layout_4in1, 4, 1, 2, 47, {1, 3, 2, 4}},
         layout_case{"three_of_four", copy_layout_4in1, 4, 0, 2, 47, {1, 2, 3, 0}},
@@ -198,7 +199,8 @@ TEST_F(Copies, become_posters_whose_sheets_join)
 
 TEST_F(Copies, become_posters_of_what_the_engine_prints)
 {
-    constexpr std::uint32_t copied_rows = 6848, printed_rows = 7016 - 2 * print_margin_dots;
+    constexpr std::uint32_t a4_rows = 7016;
+    constexpr std::uint32_t copied_rows = 6848, printed_rows = a4_rows - 2 * print_margin_dots;
     picture page = make_picture(PLANAR_K, 8, copied_rows, 1, [](auto, auto) { return 0xFF; });
     begin_job(GEN_POSTER_ID);
     send_page(page, [](PAGE_DATA &record) {

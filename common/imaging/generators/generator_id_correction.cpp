@@ -19,7 +19,7 @@ constexpr generator_identity identity{.module = GEN_IDCORRECTION_ID,
                                       .stack_size = 8192,
                                       .priority = 20};
 
-constexpr std::uint32_t most_rows = 1712;
+constexpr std::uint32_t most_rows = 1712;  // the page's others are left out
 constexpr std::uint32_t packed_depth = 2;
 
 // Both convert between 2 and 8 bits a pixel.

@@ -27,6 +27,7 @@ constexpr generator_identity identity{.module = GEN_MIP_ID,
 // Rows of this resolution come out twice as wide.
 constexpr std::uint32_t doubled_resolution = 400;
 
+// A print mode, and the place of its configuration in pipr_mip_pipe_cfg_array.
 struct mode_row {
     std::uint32_t id, pipe;
 };
@@ -173,6 +174,7 @@ bool mip_generator::mip_process_mono_strip(strip rows, buffer_owner &buffer, str
     pipr_mip_pipe_set_config(cfg_, mip);
     text_pad_set_bpp(static_cast<std::uint8_t>(plane_->depth));
 
+    // After a plane's only pass, as many rows come out in addition as the block holds back.
     std::uint32_t lag = mip_get_line_delay(mip, false);
     std::uint32_t tail = mip_get_line_delay(mip, true) - (plane_->planner.is_at_start() ? 0 : lag);
     raster_pass pass;

@@ -37,7 +37,8 @@ constexpr generator_identity id_up_identity{.module = GEN_ID_UP_ID,
                                             .priority = 20};
 
 constexpr std::uint32_t sheet_band_rows = 64;
-// `id_card_layout` of the side that completes a sheet.
+// `id_card_layout` of the side that completes a sheet. The copier gives it to none, so its sheet
+// goes out at the job's end.
 constexpr std::uint8_t last_id_card_side = 2;
 
 bool is_id_card(const PAGE_DATA &page)

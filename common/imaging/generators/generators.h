@@ -5,6 +5,8 @@
 // Starts them all. Needs the drivers of the JBIG blocks and of both print pipelines.
 void generators_init();
 
+// --- each of them alone. These return 0.
+
 // Halftones grey and colour bands.
 int gen_pipp_pipr_init();
 // The same for ID cards, which it finds on their pages and straightens.

@@ -19,7 +19,7 @@ void move_to_corner(const dots &image, const dots &part)
     }
 }
 
-// From the left edge of the page, as far as there is room.
+// How many pixels a card lies from the left edge of the page, if there is room.
 std::uint32_t indent_of(copy_id_mode_t mode)
 {
     switch (mode) {

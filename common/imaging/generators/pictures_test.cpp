@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr std::uint32_t patch = 48;  // a multiple of every cell's period
+constexpr std::uint32_t patch = 48;              // a multiple of every cell's period
+constexpr char self_test[] = "pipr piprtest 7";  // a small transfer
 
 void as_copy(PAGE_DATA &page)
 {
@@ -189,7 +190,7 @@ TEST_F(Pictures, of_400_dpi_get_three_rows_for_two)
         mode.scale_denominator = 2;
         mode.strip_groups = true;
     });
-    EXPECT_EQ(dots.rows, 144u + 2);
+    EXPECT_EQ(dots.rows, 144u + 2);  // the MIP adds two at the end
     EXPECT_NEAR(coverage(dots, 0, 144 - patch), 100 / 255.0, 0.03);
 }
 
@@ -214,7 +215,7 @@ TEST_F(Pictures, in_four_colours_keep_their_planes_apart)
 
 TEST_F(Pictures, go_on_after_a_self_test_between_two_strips)
 {
-    run_command("pipr piprtest 7");
+    run_command(self_test);
     expect_memory_as_now();  // the shell keeps its context
     picture image = noise(GREY_TONER, 64, 40);
     picture expected = halftone(image, 20);
@@ -222,7 +223,7 @@ TEST_F(Pictures, go_on_after_a_self_test_between_two_strips)
     begin_page(image);
     send_strips(image, 20, 20);
     board.run_for(100ms);
-    run_command("pipr piprtest 7");
+    run_command(self_test);
     send_band(image, 20, std::string_view{image.bytes}.substr(20 * image.row_bytes()), true);
     end_page();
     end_job();

@@ -7,6 +7,8 @@
 
 namespace {
 
+// A print mode, and the places of its configurations in pipr_pipe_cfg_array and
+// color_pipe_cfg_array.
 struct mode_row {
     std::uint8_t id, pipr_cfg_mode, pipp_cfg_index;
 };

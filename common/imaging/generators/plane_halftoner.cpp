@@ -60,8 +60,9 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
     return true;
 }
 
-// The MIP and the edger both lag behind their input. A whole scale factor, which no configuration
-// of the MIP has, is made by copying rows.
+// The MIP and the edger both lag behind their input. How many lines they add at a plane's end
+// depends on whether that is the plane's only pass. A whole scale factor, which no configuration of
+// the MIP has, is made by copying rows.
 line_rules plane_halftoner::rules_for(bool is_inverted) const
 {
     bool copies_rows = mode().scale_denominator == 1;

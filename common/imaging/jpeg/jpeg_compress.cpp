@@ -23,6 +23,7 @@ std::span<std::uint8_t> jpeg_sw_flush_output(jpeg_session_t &session, std::span<
     session.bytes_generated += bytes;
     if (!session.notify_ready)
         return {};
+    // The callback's record is made for rows, so the piece counts as rows of one byte a pixel.
     jpeg_area_t area{coded.data(), session.setup.width, bytes / session.setup.width, bytes};
     if (bytes > 0)
         session.notify_ready(&session, &area);

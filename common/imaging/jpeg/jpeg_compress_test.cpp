@@ -56,7 +56,7 @@ TEST_F(JpegCompress, gives_the_tables_and_data_of_cjpeg)
 TEST_F(JpegCompress, pads_to_whole_mcus_and_can_run_again)
 {
     const picture source = picture::waves(100, 100, 1);
-    compression run{source, 9 * MiB};  // two links
+    compression run{source, 9 * MiB};  // a DMA link leads over 8 MiB, so there are two
     for (int round = 0; round < 2; ++round) {
         ASSERT_EQ(jpeg_compress(run.session.get()), 0);
         const picture decoded = picture::of_jpeg(run.file());

@@ -101,6 +101,7 @@ constexpr file_case file_cases[] = {
     {"rgb_coded", "-rgb", 100, 75, true},
 };
 
+// The file with another byte at an offset in the data of its first such segment.
 std::string replaced(std::string file, std::uint8_t marker, int offset, std::uint8_t value)
 {
     const byte_span segment = jpeg_find_segment(as_byte_span(file), marker);
@@ -145,6 +146,7 @@ TEST_F(JpegDecoder, tells_the_colour_space_as_djpeg_does)
     const std::string jfif = ycc.substr(2, 18), adobe = rgb.substr(2, 16);
     ASSERT_EQ(jfif.substr(4, 4) + adobe.substr(4, 5), "JFIFAdobe");
     const std::string named = std::string{rgb}.erase(2, adobe.size());
+    // The third plane's name, in the headers of frame and scan.
     std::string partly_named = replaced(named, jpeg_sof0, 12, 'b');
     partly_named[partly_named.find("\xFF\xDA") + 9] = 'b';
     const struct {

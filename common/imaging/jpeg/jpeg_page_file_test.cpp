@@ -4,6 +4,8 @@
 #include "common/imaging/jpeg/jpeg_fixture.h"
 
 constexpr char path[] = "/tmp/page.jpg";
+constexpr jpeg_page_file::format grey_page = {
+    .width = 208, .height = 100, .planes = 1, .dpi = 300, .quality = 90};
 
 class JpegPageFile : public files_test {
 protected:
@@ -31,7 +33,10 @@ TEST_F(JpegPageFile, has_the_resolution_and_the_picture_without_its_padding)
 {
     for (int planes : {1, 3}) {
         const picture source = picture::waves(208, 100, planes);
-        ASSERT_TRUE(page.begin(path, {201, 100, planes, 300, 90}));
+        jpeg_page_file::format format = grey_page;
+        format.width = 201;
+        format.planes = planes;
+        ASSERT_TRUE(page.begin(path, format));
         ASSERT_TRUE(add(source));
         ASSERT_TRUE(page.end());
         const std::string file = read(path);
@@ -46,7 +51,9 @@ TEST_F(JpegPageFile, has_the_resolution_and_the_picture_without_its_padding)
 
 TEST_F(JpegPageFile, pads_a_short_page)
 {
-    ASSERT_TRUE(page.begin(path, {208, 400, 1, 300, 90}));
+    jpeg_page_file::format format = grey_page;
+    format.height = 400;
+    ASSERT_TRUE(page.begin(path, format));
     ASSERT_TRUE(add(picture::waves(208, 100, 1)));
     ASSERT_TRUE(page.end());
     EXPECT_EQ(picture::of_jpeg(read(path)).height, 400);
@@ -54,19 +61,19 @@ TEST_F(JpegPageFile, pads_a_short_page)
 
 TEST_F(JpegPageFile, leaves_nothing_of_a_page_that_is_not_whole)
 {
-    ASSERT_TRUE(page.begin(path, {208, 100, 1, 300, 90}));
+    ASSERT_TRUE(page.begin(path, grey_page));
     EXPECT_FALSE(page.end()) << "no rows";
     EXPECT_EQ(list("/tmp"), "");
 
-    ASSERT_TRUE(page.begin(path, {208, 100, 1, 300, 90}));
+    ASSERT_TRUE(page.begin(path, grey_page));
     page.drop();
     EXPECT_EQ(list("/tmp"), "");
 
     write("/tmp/filler", std::string(64 * MiB, ' '));
-    EXPECT_FALSE(page.begin(path, {208, 100, 1, 300, 90}));
+    EXPECT_FALSE(page.begin(path, grey_page));
     page.drop();
     ASSERT_EQ(ufs_truncate(nullptr, "/tmp/filler", 64 * MiB - 2048), 0);
-    ASSERT_TRUE(page.begin(path, {208, 100, 1, 300, 90}));
+    ASSERT_TRUE(page.begin(path, grey_page));
     EXPECT_FALSE(add(picture::waves(208, 100, 1)) && page.end());
     page.drop();
     EXPECT_EQ(list("/tmp"), "filler ");

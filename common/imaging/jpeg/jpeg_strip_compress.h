@@ -11,7 +11,7 @@
 
 #include "common/devices/jpeg/session/jpeg_session.h"
 
-// Null when memory is short.
+// `software`: not on the codec, even if that is free. Null when memory is short.
 jpeg_session_t *jpeg_strip_compress_open(bool software);
 
 // `strip_height` is the most rows that a run gets. Pixels are grey (1 byte) or RGB (3). The

@@ -13,7 +13,7 @@ namespace {
 constexpr int rgb_planes = 3;
 constexpr int cmyk_planes = 4;
 constexpr std::uint8_t white = 0xFF;
-constexpr int growth_step = 10204;
+constexpr int growth_step = 10204;  // for a turned file that is longer than its source
 
 // A file in memory, and whatever the session's req_more_src callback adds to it.
 class file_reader : public libjpeg_reader, private jpeg_source_mgr, private jpeg_progress_mgr {

@@ -82,6 +82,7 @@ pdf_buf_id_t *jpg2pdf_wrap_init_buf(pdf_output::sink take);
 // Adds to the next page's JPEG file. If there is no room, the page will be refused.
 void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_t *pdf);
 // Makes a page of that file, and hands all of it out. A refused page is left out of the document.
+// `color` is a pdf_color, and `dpi` 0 for an unknown resolution.
 int jpg2pdf_wrap_add_image_buf(std::uint32_t width, std::uint32_t height, std::uint8_t color,
                                std::uint32_t dpi, pdf_buf_id_t *pdf);
 // Hands out the end of the document. Returns -1 for a null handle, which stays.

@@ -78,6 +78,7 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     EXPECT_TRUE(document.starts_with("%PDF-1.7"));
     jpg2pdf_wrap_append_buf(grey.data(), grey.size(), pdf.get());
     ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, 0, pdf.get()), 0);
+    // The texts before the first image are always the same.
     EXPECT_EQ(document.find("4 0 obj"), 154u);
     EXPECT_EQ(document.find("6 0 obj"), 420u);
     EXPECT_THAT(document, HasSubstr("612 0 0 459 0 167 cm"));
@@ -87,14 +88,15 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     const std::string too_long(jpg2pdf_block_size * (jpg2pdf_most_blocks / 2) + 1, 'x');
     for (int i = 0; i < 3; ++i)
         jpg2pdf_wrap_append_buf(too_long.data(), too_long.size(), pdf.get());
-    EXPECT_EQ(jpg2pdf_wrap_add_image_buf(1, 1, 3, 0, pdf.get()), PDF_IMG_PAGE_CREATION_ERROR);
+    EXPECT_EQ(jpg2pdf_wrap_add_image_buf(1, 1, pdf_ycbcr, 0, pdf.get()),
+              PDF_IMG_PAGE_CREATION_ERROR);
     EXPECT_EQ(mem_get_free_size(), free_before);
 
     // A noisy page of 600 dpi has some 20 MB.
     const std::string noisy = color + std::string(20'000'000, '\0');
     jpg2pdf_wrap_append_buf(noisy.data(), 1000, pdf.get());
     jpg2pdf_wrap_append_buf(noisy.data() + 1000, noisy.size() - 1000, pdf.get());
-    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, 3, 300, pdf.get()), 0);
+    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, pdf_ycbcr, 300, pdf.get()), 0);
     ASSERT_EQ(jpg2pdf_wrap_close_buf(pdf.get()), 0);
     EXPECT_TRUE(checked_images(document) == grey + noisy);
     EXPECT_THAT(with_pdf(document, "pdfinfo -l 2 in.pdf"),
@@ -109,6 +111,7 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
 
 TEST_F(Jpg2Pdf, fits_images_to_the_page)
 {
+    // An image's width and height, then its placement: width, height, x, y.
     const std::uint32_t cases[][6] = {{2550, 3300, 612, 792, 0, 0},
                                       {2480, 3508, 560, 792, 26, 0},
                                       {300, 400, 300, 400, 156, 196},

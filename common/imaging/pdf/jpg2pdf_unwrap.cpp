@@ -9,11 +9,12 @@
 
 namespace {
 
-// Holds the last number of the trailer, or of the pages tree.
+// So many bytes at the end of the file hold the trailer's last number. Twice as many at the end of
+// the pages tree hold its page count.
 constexpr std::uint32_t tail_size = 30;
 constexpr std::uint32_t escape_size = 4;
 constexpr std::uint32_t longest_dictionary = 256 + escape_size * pdf_longest_name;
-constexpr std::uint32_t image_of_page = 2;
+constexpr std::uint32_t image_of_page = 2;  // the image's object, counted from the page's
 
 // What follows the first `token` in the text.
 std::optional<std::string_view> after(std::string_view text, std::string_view token)

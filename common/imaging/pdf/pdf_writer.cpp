@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t page_width = 612, page_height = 792;
+constexpr std::uint32_t page_width = 612, page_height = 792;  // Letter, in points
 
 void shrink(pdf_placement &place, std::uint32_t side, std::uint32_t room)
 {

@@ -23,7 +23,13 @@ constexpr std::string_view pdf_signature = "JPG2PDF";
 constexpr std::uint32_t pdf_signature_offset = 33;
 
 // The colour spaces of JPEG files, as libjpeg numbers them. All others are taken for RGB.
-enum pdf_color : std::uint8_t { pdf_grey = 1, pdf_rgb = 2, pdf_cmyk = 4, pdf_ycck = 5 };
+enum pdf_color : std::uint8_t {
+    pdf_grey = 1,
+    pdf_rgb = 2,
+    pdf_ycbcr = 3,
+    pdf_cmyk = 4,
+    pdf_ycck = 5,
+};
 
 struct pdf_image {
     std::uint32_t width, height;

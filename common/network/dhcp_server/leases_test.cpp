@@ -60,6 +60,7 @@ protected:
         return reply ? reply->type() : dhcp_message_type{};
     }
 
+    // The grace lasts as long as a lease, and 180 s.
     void end_restart_grace() { board.run_for(2000s); }
 
     void reserve(std::uint8_t host, std::uint8_t client_number)
@@ -68,6 +69,7 @@ protected:
         leases.load_reservations({&reservation, 1});
     }
 
+    // 100 addresses from 192.168.223.100 on, for 1800 s each.
     dhcpd_info_t settings = net_dhcpd_oem_get_config();
     dhcpd_leases leases;
     std::uint32_t sent_to = 0;

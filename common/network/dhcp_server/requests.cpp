@@ -257,7 +257,7 @@ private:
         reply_.u8(option_end);
     }
 
-    // Only once.
+    // Writes the option, and clears the time, so that it is written only once.
     void write_lease_time(std::uint32_t &lease_s)
     {
         if (lease_s != 0)

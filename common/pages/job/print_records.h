@@ -67,7 +67,7 @@ enum comp_type_t : std::uint8_t { COMPTYPE_JBIG = 0, COMPTYPE_NONE = 5 };
 
 struct compression_info_t {
     comp_type_t comp_type = COMPTYPE_NONE;
-    std::uint32_t pixel_divisor = 0;  // of uncompressed bands from the image generator
+    std::uint32_t pixel_divisor = 0;  // uncompressed: the source's bits a pixel. Nothing reads it.
     struct {
         // A JBIG band is one whole coded image without its 20-byte header, whose fields these are.
         // Zeros may follow the last stripe.
@@ -189,7 +189,7 @@ struct PAGE_DATA {
         std::uint8_t order = 0;  // 1: down first, then to the right
         std::uint16_t images = 0;
         std::uint8_t turn = 0;            // 1: each image is turned upside down
-        std::uint8_t id_card_layout = 0;  // 1: the sides of an ID card
+        std::uint8_t id_card_layout = 0;  // 1: a side of an ID card, 2: one that completes a sheet
         std::uint32_t sheet_width = 0;
         std::uint32_t sheet_height = 0;
     } nup;
