@@ -21,7 +21,7 @@ enum cmd_access : std::uint8_t { cmd_serial_only, cmd_harmless };
 // Registers a command. The path is its name, or for a sub-command the parent's path, a blank and
 // the name. A null handler makes a group. The texts are not copied. Returns CMD_OK or a negative
 // value. A name has lower-case letters, digits and "_" only; lists leave out those that begin with
-// "_".
+// "_". The texts may be null. `usage` names the arguments: "" for a command without any.
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler, cmd_access access = cmd_serial_only);
 

@@ -191,7 +191,10 @@ int bspi_report(const bspi_handle_t *spi, memory_device_report_t *devConfig)
     *devConfig = {};
     if (spi->device < MEM_SPI0 || spi->device > MEM_SPI4)
         return -1;
-    *devConfig = {chips[spi->chip].page_size, spi->BlockSize, spi->BlockCount, 0};
+    *devConfig = {.page_size = chips[spi->chip].page_size,
+                  .block_size = spi->BlockSize,
+                  .number_of_blocks = spi->BlockCount,
+                  .reserved = 0};
     return OK;
 }
 
@@ -255,6 +258,7 @@ int bspi_erase_all(const bspi_handle_t *spi)
     bus_lock lock;
     if (!lock)
         return -1;
+    // Unlike writes and the erase of a block, this leaves the board's write protection on.
     bspi_protect(spi->chip, false);
     bspi_erase_chip(spi->chip);
     forget_window(0, spi->BlockSize * spi->BlockCount);

@@ -2,6 +2,8 @@
 //
 // Bytes must be erased, block by block, before they are written; writing turns ones to zeros. Any
 // thread may call; operations wait for each other. A chip that stays busy halts the firmware.
+//
+// Unless stated otherwise, functions return 0, or -1 after a failure.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +31,7 @@ int bspi_read(const bspi_handle_t *spi, void *Dest, std::uint64_t Address, std::
 int bspi_write(const bspi_handle_t *spi, const void *Src, std::uint64_t Address,
                std::uint32_t Length);
 
-// Return 0, or -1.
+// An erase leaves the chip unprotected until the next bspi_write() has ended.
 int bspi_erase_sector(const bspi_handle_t *spi, std::uint32_t block);
 int bspi_erase_all(const bspi_handle_t *spi);
 

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t last_chip = 3;
+constexpr std::uint32_t last_chip = 3;  // that the command knows
 
 // The arguments after the sub-command. A missing one reads as a bad number.
 class arguments {

@@ -24,6 +24,7 @@ struct identification {
     std::uint8_t maker, type, capacity, more[2];
 };
 
+// Some rules give a number of pages that doesn't fill the block. Only `block_size` counts.
 void set_blocks(bspi_chip_t &chip, std::uint32_t count, std::uint32_t pages_per_block = 256,
                 std::uint32_t block_size = 64 * KiB)
 {

@@ -134,7 +134,7 @@ bool CdmaProcess(unsigned channel)
     cdma_descriptor_t *list = CdmaLink + batch * channel;
     cdma_flow_t flow = flow_of(channel);
     bool within_memory = flow == cdma_memory_to_memory;
-    std::uint32_t control = cdma_read(channel, ChCtrl) & 0xFFFF;
+    std::uint32_t control = cdma_read(channel, ChCtrl) & 0xFFFF;  // without a byte count
     std::uint32_t line = cpu_get_dcache_line_size();
 
     if (within_memory && my.rest.destination % line != 0)
@@ -164,7 +164,7 @@ void stop(unsigned channel)
     cdma_channel[channel].rest.length = 0;
     cdma_write_bits(channel, ChCfg, cfg_halt, cfg_halt);
     if (cdma_read(channel, ChStatus) & channel_active) {
-        tx_thread_sleep(1);
+        tx_thread_sleep(1);  // for the channel to come to rest
         if (cdma_read(channel, ChStatus) & channel_active)
             LOG_LINE(cdma_log_id, LOG_ERR, "\n\t%s LOOP WARRING!\n\r", "CdmaTransferHalt");
     }

@@ -11,10 +11,12 @@
 #include <cstdint>
 
 using cdma_handle_t = const int *;
+// `completion` is always 1.
 using cdma_callback_t = void (*)(void *context, std::uint32_t completion);
 
 void cdma_init();
 
+// Returns 0.
 int CdmaGetNumChannels(std::uint32_t *count);
 
 // --- channels
@@ -34,7 +36,7 @@ enum cdma_flow_t : std::uint8_t {
 };
 
 struct cdma_config_t {
-    std::uint8_t source_burst;  // 0, 2 or 3
+    std::uint8_t source_burst;  // the controller's code for the length of a burst: 0, 2 or 3
     std::uint8_t destination_burst;
     std::uint8_t source_width;  // of a peripheral's data register: 0 to 2 for 1, 2 or 4 bytes
     std::uint8_t destination_width;
@@ -46,12 +48,12 @@ struct cdma_config_t {
     std::uint32_t destination_peripheral;
     std::uint8_t source_increment;  // 0 or 1
     std::uint8_t destination_increment;
-    std::uint8_t fixed_value_option;
-    std::uint8_t timebase;  // 0 to 5
+    std::uint8_t fixed_value_option;  // 0: `fixed_value` isn't used
+    std::uint8_t timebase;  // how long a count of the channel's timer lasts: a code from 0 to 5
     std::uint32_t fixed_value;
 };
 
-// The settings stay with the channel. Setting returns -1 while it is busy.
+// The settings stay with the channel. Return 0; setting returns -1 while the channel is busy.
 int CdmaSetConfig(cdma_handle_t handle, const cdma_config_t *config);
 int CdmaGetConfig(cdma_handle_t handle, cdma_config_t *config);
 
@@ -61,9 +63,10 @@ int CdmaGetConfig(cdma_handle_t handle, cdma_config_t *config);
 // peripheral fills begins at a cache line; otherwise, and on a busy channel, the result is 0.
 //
 // With a callback the call returns at once. A copy of memory that is too short for the controller
-// is then done already, and the callback isn't called. Without one the call waits, for `time_out`
-// ticks or, with 0, as long as it takes. When the time has run out the result is -1, and nothing
-// moves any more.
+// is then done already, and the callback isn't called. `time_out` doesn't end such a transfer.
+//
+// Without a callback the call waits, for `time_out` ticks or, with 0, as long as it takes. When the
+// time has run out the result is -1, and nothing moves any more.
 int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t destination,
                  std::uint32_t length, std::uint32_t time_out, cdma_callback_t callback,
                  void *context);
@@ -71,7 +74,8 @@ int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t desti
 // Ends a transfer with a callback, which isn't called then. Returns -1 when there is none.
 int CdmaTransferHalt(cdma_handle_t handle);
 
-// --- prepared lists of descriptors, which move in one go
+// --- prepared lists of descriptors, which move in one go. Starting one needs a callback and a
+// context.
 
 struct cdma_descriptor_t {
     std::uint32_t source;
@@ -101,7 +105,7 @@ constexpr std::uint32_t CDMA_NO_PERIPHERAL = 64;
 int CdmaChainTransfer(cdma_handle_t handle, const cdma_chain_t *chain, std::uint32_t peripheral,
                       cdma_callback_t callback, void *context);
 
-// Stops the chain after the descriptor that is running.
+// Stops the chain after the descriptor that is running. Returns 0.
 int CdmaChainStop(cdma_handle_t handle);
 // Where the next descriptor is, 0 at the end.
 std::uint32_t CdmaGetLink(cdma_handle_t handle);

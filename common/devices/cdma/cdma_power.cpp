@@ -9,7 +9,8 @@
 
 namespace {
 
-// The registers that a channel loses, in the order in which they are restored.
+// The registers that a channel loses, in the order in which they are restored. Why ChIntClr is
+// among them, nobody knows.
 constexpr cdma_register saved_registers[] = {ChIntClr, ChCtrl, ChFixedValue, ChCfg, ChTimer};
 
 using saved_channel = std::uint32_t[std::size(saved_registers)];

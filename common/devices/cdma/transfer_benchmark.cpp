@@ -45,10 +45,15 @@ void dma_copies_memory(benchmark::State &state)
 
 void spi(benchmark::State &state, spi_dma_option_t dma_option)
 {
-    spi_bus_config_t config = {33'000,     spi_clk_ph_low, spi_clk_pol_low,
-                               spi_dfs_08, spi_ab_to_ab,   dma_option};
+    constexpr std::uint32_t block = 0, slave = 0;
+    spi_bus_config_t config = {.frequency_in_khz = 33'000,
+                               .clk_phase = spi_clk_ph_low,
+                               .clk_polarity = spi_clk_pol_low,
+                               .data_frame_size = spi_dfs_08,
+                               .endian = spi_ab_to_ab,
+                               .dma_option = dma_option};
     spi_handle_t *device;
-    spi_open(0, 0, &device);
+    spi_open(block, slave, &device);
     spi_set_config(device, &config);
     spi_set_cs(device, spi_cs_state_enabled);
     measure(state, [&](std::uint32_t length) {
@@ -87,7 +92,7 @@ void i2c_writes_eeprom(benchmark::State &state)
     eeprom_open(MEM_I2C, &eeprom);
     measure(state, [&](std::uint32_t length) {
         for (std::uint32_t i = 0; i < length; ++i)
-            ++source[i];
+            ++source[i];  // the driver writes only what changes
         eeprom_write(eeprom, source, 0, length);
     });
     eeprom_close(eeprom);

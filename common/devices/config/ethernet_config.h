@@ -1,4 +1,4 @@
-// ethernet_config.h: the Ethernet MAC and its PHY.
+// ethernet_config.h: the Ethernet MAC and its PHY. All functions return 0.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ struct eth_phy_hooks_t {
 struct eth_phy_config_t {
     const eth_phy_hooks_t *func_table;
     unsigned interrupt;
-    const std::uint8_t *output_modes;
+    const std::uint8_t *output_modes;  // what each LED shows: a place in the PHY driver's table
     std::uint32_t num_outputs;
 };
 int eth_phy_config(const eth_phy_config_t **config);

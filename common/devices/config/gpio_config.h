@@ -16,4 +16,5 @@ struct gpio_platform_config_t {
     const gpio_bank_config_t *banks;
 };
 
+// Returns 0.
 int gpio_config(const gpio_platform_config_t **config);

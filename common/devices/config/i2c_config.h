@@ -7,4 +7,5 @@ struct i2c_block_t {
     std::uint32_t base;
     unsigned interrupt;
 };
+// Returns 0.
 int i2c_config(const i2c_block_t **config);

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+// The vectored controller (VIC) takes the requests of the secondary ones (SIC) as two of its own
+// sources each, whose numbers are given here.
 struct interrupt_config_t {
     std::uint32_t vic_base_address;
     std::uint32_t sic0_base_address;
@@ -16,4 +18,5 @@ struct interrupt_config_t {
     std::uint32_t dec_sic_irq_number;
 };
 
+// Returns 0.
 int interrupt_config(const interrupt_config_t **config);

@@ -24,8 +24,10 @@ bool mip_draft_mode();
 struct mip_tecm_entry_t {
     const char *paper_name;
     std::uint8_t media_class;
-    const void *config;
+    const void *config;  // a mip_tecm_t
 };
+// Returns 0 for plain paper, 1 for transparencies, 2 for recycled paper, 3 for envelopes, 4 for
+// card.
 std::uint8_t mip_media_class(unsigned media_type);
 // Null when no entry is for that class.
 const void *mip_select_config(std::span<const mip_tecm_entry_t> entries, std::uint8_t media_class);

@@ -1,4 +1,4 @@
-// storage_config.h: the board's boot flash and EEPROM.
+// storage_config.h: the board's boot flash and EEPROM. The two getters return 0.
 #pragma once
 
 #include <cstdint>

@@ -19,10 +19,10 @@ struct th_halftone_cfg_t {
     std::uint8_t tcr_b18;  // mixes the alternate halftone with the unit cells
     std::uint8_t tcr_b19;
 
-    // Of the two unit cells: rows, columns, and how far the next row of cells is shifted.
-    std::uint8_t tmcr_a[2];
-    std::uint8_t tmcr_b[2];
-    std::uint8_t tmcr_c[2];
+    // Fields with two values: one for each unit cell.
+    std::uint8_t tmcr_a[2];  // rows
+    std::uint8_t tmcr_b[2];  // columns
+    std::uint8_t tmcr_c[2];  // how far the next row of cells is shifted
     std::uint8_t tcsr_a[2];
     std::uint8_t tcsr_b[2];
     std::uint8_t tssr_a[2];

@@ -7,6 +7,7 @@
 
 unsigned asic_usb_irq(unsigned controller, unsigned port);
 std::uint32_t asic_usb_base(unsigned controller, unsigned port);
+// Where its capability registers begin. The operational ones follow them.
 std::uint32_t asic_usb_op_base(unsigned controller, unsigned port);
 
 // --- the PHYs
@@ -20,6 +21,7 @@ struct usb_phy_config_t {
     const usb_phy_registers_t *phy_reg_settings;
     const usb_phy_registers_t *phy_pll_reg_settings;
 };
+// Returns 0.
 int usb_phy_config(const usb_phy_config_t **config);
 
 // Power the PHY of that name. `in_use` has a bit for each PHY that is on.
@@ -35,9 +37,10 @@ struct usb_host_block_t {
 struct ontime_config_t {
     std::uint32_t num_hosts;
     const usb_host_block_t *block_config;
-    std::uint32_t hub_policy;
+    std::uint32_t hub_policy;  // nothing reads it
 };
 // Also switches the host's clocks on, and tells the Wi-Fi layer which host its module is on.
+// Returns 0.
 int ontime_config(const ontime_config_t **config);
 
 // ontime_config() calls these two.

@@ -4,11 +4,15 @@
 #include <cstdint>
 
 struct video_hw_config_t {
+    // Both begin with the video channels, and end with the laser scanning unit.
     std::uint32_t register_blocks[6];
     unsigned interrupts[3];
     std::uint32_t num_video_channels;
 };
+// Returns 0.
 int video_hw_config(const video_hw_config_t **config);
 
+// Lets the channels' clocks through, or stops them.
 void video_clock_gate(bool on);
+// Switches the clocks on and sets their divisors. Off is the same as a closed gate.
 void video_clock_enable(bool on);

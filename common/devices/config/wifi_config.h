@@ -12,6 +12,6 @@ int wifi_module_power_off();
 // Stores 1 while the module is on, else 0.
 int wifi_module_power_state(std::uint8_t *state);
 
-// The transmit power that a region allows, as the command that sets it in the module.
-constexpr std::uint32_t wifi_cal_size = 404;
+constexpr std::uint32_t wifi_cal_size = 404;  // bytes
+// The transmit power that a region allows, as the command that sets it in the module. Returns 0.
 int wifi_cal_config(std::uint8_t region, const std::uint8_t **config);

@@ -13,6 +13,7 @@ enum delay_type { BLOCKING, ONCE, REPEATING, CANCEL };
 
 delay_timer_t *repeating = nullptr;
 
+// The callback does nothing, so nobody reads its user data.
 delay_timer_t *start(std::uint32_t msec, bool repeat)
 {
     return delay_msec_start(msec, [](std::uintptr_t) {}, timer_get_usec() / 100, repeat);

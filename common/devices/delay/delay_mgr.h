@@ -6,13 +6,14 @@
 
 #include "common/system/router/router.h"
 
+// Of all modules together. One more halts the firmware.
 constexpr unsigned MAX_SUBSCRIPTIONS = 10;
 
 // Sends MSG_DELAY_NOTIFY with the parameter to the module after so many ticks, once or
 // periodically. When the mailbox is full, it is sent one period later.
 void delay_mgr_subscribe(MODULE_ID module, std::uint32_t ticks, bool repeat,
                          std::uint32_t parameter);
-// Returns 0 when the module has no such subscription.
+// Returns 1, or 0 when the module has no such subscription.
 int delay_mgr_unsubscribe(MODULE_ID module, std::uint32_t parameter);
 
 void delay_mgr_init();

@@ -8,5 +8,5 @@ unsigned efuse_table_load();
 
 // The address of a bank's registers, in the order of the configuration.
 std::uint32_t efuse_bank_base(unsigned position);
-// Which bank has that index.
+// The number of the bank that the configuration lists with that index.
 std::uint32_t efuse_bank_id(unsigned index);

@@ -7,6 +7,7 @@
 
 namespace {
 
+// Reading capture_edge takes the oldest edge. capture_position then has the position of that one.
 enum capture_register : std::uint32_t { capture_edge = 0x20, capture_position = 0x24 };
 constexpr std::uint32_t edge_valid = 1u << 31;
 constexpr std::uint32_t edge_at_exit = 0x2;

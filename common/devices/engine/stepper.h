@@ -11,7 +11,8 @@ bool stepper_is_on();
 // The steps that the rollers have really made. It wraps: use differences.
 std::uint32_t stepper_get_position();
 
-// Pulls the solenoid for a sheet of that size in dots. Release it after one engine tick.
+// Pulls the solenoid, and tells the drive which paper to expect, in dots. Release the solenoid
+// after one engine tick.
 void stepper_pick(std::uint32_t paper_width, std::uint32_t paper_length);
 void stepper_release_pick();
 

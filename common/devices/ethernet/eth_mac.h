@@ -107,7 +107,8 @@ int eth_mac_apply_config_options(eth_link_option option);
 
 // --- which destinations are received besides the own address and broadcasts
 
-// Takes one of the 31 filter slots. A bit in `ignored_bytes` leaves that byte uncompared.
+// Takes one of the 31 filter slots. A bit in `ignored_bytes` leaves that byte uncompared; bit 0 is
+// for the first one.
 int eth_mac_add_filter_addr(const eth_address &address, std::uint8_t ignored_bytes, bool permanent);
 int eth_mac_remove_filter_addr(const eth_address &address);
 // A slot while there is one, else a bit in the hash table.
@@ -125,7 +126,7 @@ enum eth_mac_power_mode : std::uint8_t {
 // What the low-power processor needs to know in D2.
 struct eth_mac_wake_config {
     eth_address phys_addr = {};
-    std::uint32_t ipv4_addr = 0;
+    std::uint32_t ipv4_addr = 0;  // in network byte order
     std::uint32_t wake_ms = 0;
 };
 // ETH_MAC_FAIL: D2 is refused because of received traffic, and the MAC stays in D0.

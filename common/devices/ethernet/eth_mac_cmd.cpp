@@ -158,7 +158,7 @@ int give_to_dma(int argc, char **argv)
     cmd_printf("Setting OWN bit for tdes %d...\n", index);
     descriptor->des1 = (descriptor->des1 & ~des1_buffer_size) | tdes1_first | tdes1_last | length;
     descriptor_ring::publish(*descriptor);
-    descriptor->des0 |= des0_own;
+    descriptor->des0 |= des0_own;  // last, since the DMA may begin at once
     descriptor_ring::publish(*descriptor);
     return CMD_OK;
 }

@@ -2,6 +2,8 @@
 //
 // The mutex serialises the threads. The interrupt handler takes none: it only moves the two
 // `isr_idx` and marks descriptors as seen, and threads mask it while they rewrite a descriptor.
+//
+// Functions return ETH_MAC_OK or an error of eth_mac.h, where nothing else is said.
 #pragma once
 
 #include <cstdint>
@@ -137,8 +139,10 @@ bool eth_mac_yield_until(std::uint32_t ticks, Condition is_done)
 
 // --- eth_mac.cpp
 
+// The caller holds the mutex for these two, and to start, rewind or flush the rings (below).
 int eth_mac_start();
 void eth_mac_stop();
+
 void eth_mac_attach_interrupt();
 void eth_mac_acknowledge_events();
 void eth_mac_run_hook(eth_hook_t hook);

@@ -11,6 +11,7 @@ namespace {
 eth_mac_context &mac = g_eth_mac_ctxt;
 
 enum gmii_bit : std::uint32_t {
+    gmii_read = 0,
     gmii_busy = 1 << 0,
     gmii_write = 1 << 1,
     gmii_clock_range = 4 << 2,
@@ -103,7 +104,7 @@ void follow_link(eth_link_option link)
 
 int eth_mac_mdio_read(std::uint8_t phy_addr, std::uint8_t reg, std::uint16_t *value)
 {
-    return transfer(phy_addr, reg, 0, *value);
+    return transfer(phy_addr, reg, gmii_read, *value);
 }
 
 int eth_mac_mdio_write(std::uint8_t phy_addr, std::uint8_t reg, std::uint16_t value)

@@ -11,8 +11,8 @@ enum gmac_register : std::uint32_t {
     gmac_hash_low = 0x000C,
     gmac_gmii_address = 0x0010,
     gmac_gmii_data = 0x0014,
-    gmac_address0 = 0x0040,  // each of the 32 slots has a high and a low word
-    gmac_line_status = 0x00D8,
+    gmac_address0 = 0x0040,     // each of the 32 slots has a high and a low word
+    gmac_line_status = 0x00D8,  // reading it acknowledges gmac_int_line
     gmac_mmc_control = 0x0100,
     gmac_mmc_rx_mask = 0x010C,
     gmac_mmc_tx_mask = 0x0110,

@@ -71,8 +71,9 @@ frame udp_frame(const eth_address &to, std::uint16_t port, const char *address =
 
 frame arp_frame(const char *target)
 {
-    return write_frame(machine::arp_packet{
-        false, {stranger, ip("192.0.2.1")}, {machine::broadcast_mac, ip(target)}});
+    return write_frame(machine::arp_packet{.is_reply = false,
+                                           .sender = {stranger, ip("192.0.2.1")},
+                                           .target = {machine::broadcast_mac, ip(target)}});
 }
 
 frame damaged(frame bytes, std::size_t offset)
@@ -188,10 +189,10 @@ TEST_F(EthMac, tells_which_checksum_is_wrong)
     } cases[] = {
         {ipv4, &eth_mac_rx_stats::good_frames},
         {ipv6, &eth_mac_rx_stats::good_frames},
-        {damaged(ipv4, 22), &eth_mac_rx_stats::ip_header_errors},
+        {damaged(ipv4, 22), &eth_mac_rx_stats::ip_header_errors},  // the time to live
         {damaged(ipv4, ipv4.size() - 1), &eth_mac_rx_stats::payload_checksum_errors},
         {damaged(ipv6, ipv6.size() - 1), &eth_mac_rx_stats::payload_checksum_errors},
-        {damaged(ipv6, 18), &eth_mac_rx_stats::ip_header_errors},  // longer than the frame
+        {damaged(ipv6, 18), &eth_mac_rx_stats::ip_header_errors},  // a length beyond the frame
     };
     for (int i = 0; const auto &[bytes, counter] : cases) {
         rx_stats = {};
@@ -396,8 +397,8 @@ TEST_F(EthMac, keeps_only_the_broadcasts_that_need_an_answer_in_D2)
 TEST_F(EthMac, refuses_D2_for_a_second_after_a_web_request)
 {
     machine::bytes segment(20);
-    segment[3] = 80;
-    segment[12] = 5 << 4;
+    segment[3] = 80;       // the destination port
+    segment[12] = 5 << 4;  // the header's length, in words
     arrive(write_frame(machine::ip_packet{
         {stranger, ip("192.0.2.1")}, {own, ip("192.0.2.7")}, machine::protocol_tcp, segment}));
     receive_all();

@@ -37,7 +37,8 @@ using gpio_callback_t = void (*)(gpio_handle_t pin, unsigned logic_level, void *
 
 void gpio_init();
 
-// A pin that is open already is set up again, and has the same handle.
+// An output begins with `logic_level`. A pin that is open already is set up again, and has the same
+// handle.
 int gpio_open(gpio_handle_t *handle, gpio_bank_id_t bank, unsigned number,
               gpio_direction_t direction, gpio_logic_setting_t logic_setting, unsigned logic_level);
 int gpio_close(gpio_handle_t handle);

@@ -40,7 +40,7 @@ struct gpio_bank_t {
     const gpio_bank_config_t *config;
     gpio_pin_t *pin_list;
     std::uint32_t edge_pins;      // those that interrupt on an edge
-    std::uint32_t saved_cfg[66];  // the registers while the power is down
+    std::uint32_t saved_cfg[66];  // the registers, PinCfg included, while the power is down
 };
 
 // Empty before gpio_init().

@@ -14,7 +14,7 @@ struct {
 } power;
 
 constexpr std::uint32_t pin_latches = 0xFD000204;
-constexpr std::uint32_t hold_levels = 3;
+constexpr std::uint32_t hold_levels = 3;  // stays set after the first power-down
 
 void go_down()
 {
@@ -29,7 +29,7 @@ void go_down()
         }
     }
     bus_write_bits(pin_latches, hold_levels, hold_levels);
-    asic_pwr_set(asic_lp_gpio, 0);
+    asic_pwr_set(asic_lp_gpio, 0);  // the low-power processor may not drive the pins
 }
 
 void come_up()

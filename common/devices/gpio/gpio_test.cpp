@@ -186,7 +186,7 @@ TEST_F(Gpio, are_shown_by_their_command)
         testing::StartsWith("GPIO: Pin  7 Bank D -     Open: "
                             "Logic Setting:  Active Low, Raw Data: 1, ISR - 0x0, CFG - 0x"));
     std::string all = run_command("gpio dump all");
-    EXPECT_EQ(std::ranges::count(all, ','), 127 * 3);
+    EXPECT_EQ(std::ranges::count(all, ','), 127 * 3) << "three for each of the pins";
     for (const char *wrong : {"gpio dump 1 40", "gpio dump D 7", "gpio dump 3 7x"})
         EXPECT_THAT(run_command(wrong), testing::HasSubstr("gpio dump <bank-num> <pin>")) << wrong;
 }

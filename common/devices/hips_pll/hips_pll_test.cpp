@@ -37,6 +37,7 @@ protected:
 
 TEST_F(HipsPll, runs_with_its_final_settings)
 {
+    // The board's words (pll_config.h), with the bits that the start changes.
     EXPECT_EQ(bus_read32(PLL1_CR0), 0x06AB2C19) << "bit 1 is for the start only";
     EXPECT_EQ(bus_read32(PLL1_CR1), (0x00C7348Au | 1u << 19) & ~(1u << 23));
     EXPECT_EQ(bus_read32(PLL1_CR2), 0x050C5924);

@@ -9,6 +9,7 @@
 #include "common/devices/i2c/i2c.h"
 #include "kits/kernel/kernel.h"
 
+// Reading a register from IC_CLR_INTR to IC_CLR_GEN_CALL clears interrupts.
 enum i2c_register : std::uint32_t {
     IC_CON = 0x00,
     IC_TAR = 0x04,

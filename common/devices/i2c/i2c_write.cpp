@@ -97,6 +97,7 @@ bool repeat(delay_usec_timer_t *Timer, Transfer transfer)
     return false;
 }
 
+// Waits until the memory has stored the bytes: asks it, or lets the time of a write cycle pass.
 bool await_write_cycle(const write_t &wanted)
 {
     if (!wanted.place || (send_stop && wanted.length <= i2c_fifo_bytes)) {

@@ -27,7 +27,7 @@ enum vic_register : std::uint32_t {
     vic_vectors = 0x100,
     vic_controls = 0x200,
 };
-// Reading it gives the vector of the most urgent source.
+// Reading it gives the vector of the most urgent source; writing it ends the service.
 constexpr std::uint32_t current_vector_address = 0xFFFFF030;
 
 enum sic_register : std::uint32_t {
@@ -169,7 +169,7 @@ void forget_handlers()
     unvectored = all;
     for (const secondary &controller : secondaries) {
         unsigned cascade = config->*controller.cascade;
-        slot_owners[cascade] = cascade;
+        slot_owners[cascade] = cascade;  // its slot has the same number
         unvectored &= ~(1u << cascade);
     }
 }

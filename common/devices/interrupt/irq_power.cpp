@@ -6,6 +6,8 @@ namespace {
 
 int driver = 0;
 
+// The driver's mode is the lowest power, not off: so the controllers stay on while the printer
+// saves power.
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     if (level == pwr_mgr_off_e)

@@ -55,8 +55,8 @@ struct jbig_config_t {
     bool ctrl15;                    // also enables low_bits
     std::uint8_t context_template;  // 0: two lines, 2: three lines
     bool tpbon;
-    bool ctrl12, ctrl9, ctrl8;
-    std::uint8_t low_bits;
+    bool ctrl12, ctrl9, ctrl8;        // bits of the core's configuration; nobody knows what they do
+    std::uint8_t low_bits;            // seven more such bits
     std::uint32_t xd;                 // pixels in a row
     std::uint32_t yd;                 // rows
     std::uint32_t l0;                 // rows in a stripe
@@ -117,6 +117,7 @@ int jbig_start_transaction(jbig_handle_t *handle, jbig_callback_t callback);
 int jbig_stop_transaction(jbig_handle_t *handle);
 // For an encoder whose core has stopped: gives the bytes left unused in the current output buffer.
 int jbig_finish_output(jbig_handle_t *handle, std::uint32_t *remaining);
+// Stops the output engine. jbig_finish_output() does that, too.
 int jbigDisableWriteDMA(jbig_handle_t *handle);
 int jbig_is_running(jbig_handle_t *handle, bool *running);
 // Gives the bits of JBIG_STATUS_ERROR_MASK that this transaction has met.

@@ -1,4 +1,5 @@
-// jbig_cmd.cpp: the debug commands "jbig" and "jbigapi".
+// jbig_cmd.cpp: the debug commands "jbig" and "jbigapi". They only answer: neither touches the
+// blocks.
 #include <cstring>
 #include <strings.h>
 

@@ -131,7 +131,10 @@ void serve_events(std::uintptr_t block)
 
 void jbig_post_event(const jbig_block_t &block, jbig_event event, std::uint32_t descriptor)
 {
-    MESSAGE message{event, descriptor, bus_address(&jbig_handle_of(block.number)), nullptr};
+    MESSAGE message{.msgType = event,
+                    .param1 = descriptor,
+                    .param2 = bus_address(&jbig_handle_of(block.number)),
+                    .param3 = nullptr};
     router_send_msg_nowait(names[block.number].mailbox, &message);
 }
 

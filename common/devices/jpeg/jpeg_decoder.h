@@ -7,8 +7,9 @@
 
 #include "common/devices/jpeg/jpeg_dev.h"
 
-// For a caller that holds the decoder's semaphore. Returns -1 when the request is refused, else 0:
-// the outcome is in the session's counters and error word. The session keeps the device.
+// Decodes what the session asks for. The caller holds the decoder's semaphore. Returns -1 when the
+// request is refused, else 0: the outcome is in the session's counters and error word. The session
+// keeps the device.
 int jpeg_hw_decompress(jpeg_session_t *session);
 
 // One run over the session's strip. Returns the bytes of the last output, or -1.

@@ -269,7 +269,7 @@ void jpeg_stop_hw(jpeg_dev_desc_t &dev)
     bus_write32(JPEG_IRQ_ACK, jpeg_all_bits);
     bus_write32(dev.reg._icor + ICOR_IICR, jpeg_all_bits);
     bus_write32(dev.reg._ocor + (&dev == &encoder ? OCOR_JPEG_CLEAR : OCOR_OICR), jpeg_all_bits);
-    tx_event_flags_set(dev.events, 0, TX_AND);
+    tx_event_flags_set(dev.events, 0, TX_AND);  // clears them all
 }
 
 void jpeg_hw_reset_hard()

@@ -7,7 +7,7 @@
 #include "common/devices/jpeg/session/jpeg_session.h"
 
 // Stands beside JPEG_SESS_MODE_ENCODE or JPEG_SESS_MODE_DECODE in the mode of jpeg_open(), which
-// opens no device without it.
+// opens no device without it. Bit 3 counts; what bit 2 was for, nobody knows.
 constexpr std::uint32_t jpeg_open_wait = 0xC;
 
 // What the interrupt handlers report. "pogo" is the pixel side.
@@ -34,9 +34,11 @@ enum jpeg_event : std::uint32_t {
 
 struct jpeg_dev_desc_t {
     struct {
-        std::uint32_t _idma, _odma, _icor, _ocor, _pogo;
-    } reg;
-    std::uint32_t capability;  // the session mode that it serves
+        std::uint32_t _idma, _odma;  // the UDMA engines of input and output
+        std::uint32_t _icor, _ocor;  // and their DMA cores
+        std::uint32_t _pogo;         // the formatter
+    } reg;                           // where the registers are
+    std::uint32_t capability;        // the session mode that it serves
     const char *name;
     const char *events_name;
     // For a finished input and output chain. They return whether another was started.
@@ -56,8 +58,9 @@ int jpeg_hw_init();
 
 // Waits until the codec is free. Null for a wrong mode.
 jpeg_dev_desc_t *jpeg_open(std::uint32_t mode);
+// Returns 0, or -1 for null.
 int jpeg_hw_close(jpeg_dev_desc_t *dev);
-// Only logs.
+// Only logs. Returns 0.
 int jpeg_dev_close(jpeg_dev_desc_t *dev);
 // By the two direction bits of a mode; null unless just one is set.
 jpeg_dev_desc_t *jpeg_get_dev_desc(std::uint32_t which);
@@ -69,7 +72,7 @@ jpeg_dev_desc_t *jpeg_attach_dev(jpeg_session_t *session, jpeg_dev_desc_t *dev);
 // Close the session's device, if it has one. They return 0 and -1 in any case.
 int jpeg_detach_dev(jpeg_session_t *session);
 int jpeg_hw_idle(jpeg_session_t *session);
-// Only logs. The status is always -1.
+// Only logs, and gives -1 as the status. Returns 0, or -1 without a session.
 int jpeg_get_dev_status(jpeg_session_t *session, int *status);
 
 // --- for encoder and decoder
@@ -101,5 +104,5 @@ std::uint32_t jpeg_dev_output_count(const jpeg_dev_desc_t &dev);
 void jpeg_load_frame(const jpeg_info_t &info, int width, int height);
 // The Huffman and quantisation tables of `info`, their selectors, and the restart interval.
 void jpeg_load_tables(const jpeg_info_t &info);
-// Gives `info` the standard tables for the quality of its request, and loads them.
+// Gives `info` the standard tables for the quality of its request, and loads them. Returns 1.
 int jpeg_setup_huffman_hw(jpeg_info_t &info);

@@ -40,6 +40,6 @@ int jpeg_producer_cb(jpeg_session_t *session);
 // Counts the output, and frees the chain after the last. Returns whether the client has more room.
 int jpeg_consumer_cb(jpeg_session_t *session);
 
-// The destination buffer, and the bytes generated.
+// Gives the destination buffer, and the bytes generated. Returns 0, or -1 without a session.
 int jpeg_get_outgoing_data(jpeg_session_t *session, std::uint8_t **out_buffer, int *out_bytes);
 void jpeg_session_io_progress(const jpeg_session_t &session);

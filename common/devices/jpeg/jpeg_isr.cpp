@@ -132,7 +132,7 @@ std::uint32_t _fundamental_encoder_events(const jpeg_dev_desc_t &dev, std::uint3
         events |= pixel_engine_events(dev.reg._idma, "idma", done, jpeg_ev_pogo_in_error);
         events |= events_of(pixel_input_causes, acknowledge(dev.reg._icor + ICOR_IIPR));
         if (events & jpeg_ev_pogo_length)
-            events |= done;
+            events |= done;  // it ends the input, too
     }
     if (io & top_jpeg_out) {
         if (acknowledge(dev.reg._ocor + OCOR_JPEG_PENDING) & jpeg_core_int_end) {
@@ -193,7 +193,7 @@ void attach_handler(jpeg_dev_desc_t *dev)
     line.has_handler = true;
 }
 
-// While the line is masked.
+// Posts what is pending while the line is masked.
 void jpeg_nonisr_events(jpeg_dev_desc_t &dev)
 {
     const std::uint32_t pending = bus_read32(JPEG_TOP_IRQ_PEND) | bus_read32(JPEG_IRQ_PEND);
@@ -247,7 +247,7 @@ int jpegdrvr_pop()
 {
     if (line.pushes > 0) {
         JPEG_TRACE("jpeg.hw.enc: %s() ut using which isr? REVISIT revisit\n");
-        attach_handler(nullptr);
+        attach_handler(nullptr);  // jpeg_attach_isr() names the next device
         jpeg_enable_interrupts();
     }
     return line.pushes;

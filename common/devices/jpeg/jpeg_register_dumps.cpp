@@ -106,6 +106,7 @@ void show_status(unsigned word)
     for (const auto &field : status_fields) {
         if (field.word != word)
             continue;
+        // The division by the mask's lowest bit moves the field to bit 0.
         if (std::uint32_t bits = bus_read32(jpeg_status(word)) & field.mask)
             JPEG_NOTE("jpeg.hw.dbg:    %s %d\n", field.name, bits / (field.mask & -field.mask));
     }

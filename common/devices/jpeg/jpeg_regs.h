@@ -12,7 +12,7 @@
 #include "common/devices/udma/udma.h"
 #include "kits/board/bus.h"
 
-constexpr unsigned jpeg_interrupt = 16;
+constexpr unsigned jpeg_interrupt = 16;  // which also asks for slot 16 (see irq.h)
 
 constexpr std::uint32_t jpeg_core_base = 0xF9210000;
 constexpr std::uint32_t jpeg_top_base = 0xF9212000;

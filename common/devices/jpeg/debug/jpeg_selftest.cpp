@@ -15,7 +15,8 @@
 
 namespace {
 
-// side, planes and quality; source_image, jpeg_image and decoded_image
+// Written by make_jpeg_vectors.cpp: side, planes and quality; source_image, jpeg_image and
+// decoded_image.
 #include "jpeg_vectors.inc"
 
 constexpr int row_bytes = side * planes;
