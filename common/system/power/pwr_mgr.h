@@ -94,6 +94,7 @@ enum pwr_mgr_command_t : std::uint8_t {
 using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
 
 // Returns the driver's id. A name of up to 10 characters is copied; a known one is taken over.
+// `order` is the driver's group.
 int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t order);
 // The level that the driver takes while the printer saves power. With 0 it stays on.
 int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);
