@@ -16,8 +16,8 @@ struct {
     bool is_swapped = false;  // the secondary server is asked first
 } dns;
 
-// Reads them from the interface before each look-up, since every renewal of a lease may change
-// them.
+// Gives the stack the interface's servers, before each look-up, since every renewal of a lease may
+// change them. `swap`: from now on the other one is asked first.
 void set_servers(bool swap)
 {
     mutex_guard guard{dns.lock};

@@ -1,6 +1,7 @@
 // dns.h: looks up IPv4 addresses and their names, with the main interface's DNS servers.
 //
-// Any thread may call. A look-up blocks it, for up to a minute when the servers fail.
+// Any thread may call. A look-up blocks it, for up to a minute when the servers fail. Addresses are
+// in network byte order.
 #pragma once
 
 #include <atomic>

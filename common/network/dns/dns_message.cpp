@@ -46,7 +46,7 @@ public:
         put(dns_question{record.name, record.type, record.dns_class});
         be16(record.ttl >> 16);
         be16(record.ttl);
-        be16(0);
+        be16(0);  // the data's length, which is set below
         std::size_t start = bytes_.size();
         if (record.type == dns_ptr)
             put_name(record.data);

@@ -84,7 +84,7 @@ struct dns_message {
 };
 
 std::optional<dns_message> dns_read_message(byte_span data);
-// Compresses the names.
+// Compresses the names, except the one in an SRV record's data, where RFC 2782 forbids it.
 std::vector<std::uint8_t> dns_write_message(const dns_message &message);
 
 // The bytes of an address, as a record's data.

@@ -55,7 +55,7 @@ TEST_F(Dns, uses_the_servers_of_the_renewed_lease)
     order("plug");
     board.run_for(10s);
     lan.dhcp.dns = {second};
-    board.run_for(55s);
+    board.run_for(55s);  // the lease is renewed after half of its time
     lan.datagrams.clear();
     EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
     EXPECT_THAT(take_servers_asked(), ElementsAre(second));
@@ -76,7 +76,7 @@ TEST_F(Dns, knows_its_servers_when_the_first_look_up_is_for_a_ping)
 
 TEST_F(Dns, tries_the_other_server_after_a_failure)
 {
-    lan.dns.failure = 2;
+    lan.dns.failure = 2;  // "server failure"
     std::uint32_t address;
     EXPECT_EQ(dns_resolve_hostname("mail.lan.test", &address), -1);
     EXPECT_THAT(take_servers_asked(), ElementsAre(lan.server.address, second));

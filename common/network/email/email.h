@@ -38,7 +38,7 @@ enum email_result : int {
 // Whether `text` can be a single address, without a name beside it.
 bool email_is_address(std::string_view text);
 
-// For people, in English.
+// What went wrong, in English, to be shown to people.
 const char *email_result_text(int result);
 
 struct email_message {

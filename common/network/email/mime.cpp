@@ -35,6 +35,7 @@ bool is_ascii(std::string_view text)
 // Words in other scripts are encoded as RFC 2047 has it, each with whole characters.
 std::string header_text(std::string_view value)
 {
+    // In bytes, of which Base64 makes 60 characters. With its marks, a word may have 75.
     constexpr std::size_t longest_word = 45;
     std::string text = on_one_line(value);
     if (is_ascii(text))

@@ -36,6 +36,7 @@ std::size_t require_offered_tls(const char *line, std::size_t size, std::size_t 
     return text.size();
 }
 
+// By curl_infotype.
 constexpr const char *dialogue_labels[] = {
     "TEXT:       ", "HEADER_IN:  ", "HEADER_OUT: ", "DATA_IN:    ", "DATA_OUT:   ",
 };
@@ -99,7 +100,8 @@ void email_smtp_session_t::configure()
         });
 }
 
-// --- in the thread "email_smtp"
+// --- in the thread "email_smtp". libcurl calls read() and log() outside the firmware: see
+// kits/kernel/outside.h.
 
 void email_smtp_session_t::run()
 {
@@ -125,7 +127,7 @@ void email_smtp_session_t::wait_for_text()
     }
 }
 
-// Runs outside. Once there is a text, its writer waits, so it can be read from here.
+// Once there is a text, its writer waits, so it can be read from outside.
 std::size_t email_smtp_session_t::read(char *buffer, std::size_t size)
 {
     step_inside([this] { wait_for_text(); });
@@ -136,8 +138,8 @@ std::size_t email_smtp_session_t::read(char *buffer, std::size_t size)
     return length;
 }
 
-// Runs outside. From the client's AUTH on, until the server accepts or refuses the login, what goes
-// out isn't shown.
+// From the client's AUTH on, until the server accepts or refuses the login, what goes out isn't
+// shown. With 334 it asks for more of the login.
 void email_smtp_session_t::log(curl_infotype type, std::string_view text)
 {
     if (type >= std::size(dialogue_labels))

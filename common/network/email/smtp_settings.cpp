@@ -14,7 +14,7 @@ constexpr std::size_t text_size = sizeof net_smtp_vars::server;
 
 stored_record<net_smtp_vars> settings;
 
-// The members at an offset, which hold texts, and flags.
+// The member at that offset of the record: a text, or the one byte of a flag.
 char *text_at(const net_smtp_vars &record, std::size_t offset)
 {
     return reinterpret_cast<char *>(const_cast<net_smtp_vars *>(&record)) + offset;

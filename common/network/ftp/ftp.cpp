@@ -19,7 +19,7 @@ std::string host_in(const std::string &server)
     return server.substr(0, server.find('/'));
 }
 
-// With "/" at its end.
+// The folder on the server, with "/" at its end.
 std::string folder_in(const std::string &server)
 {
     std::size_t slash = server.find('/');
@@ -29,7 +29,8 @@ std::string folder_in(const std::string &server)
     return folder.ends_with('/') ? folder : folder + "/";
 }
 
-// Returns 0, or why the printer isn't logged in.
+// Returns 0, or why the printer isn't logged in. The server asks for the password with 331, and for
+// an account with 332.
 int log_in(ftp_session &session, const ftp_destination &as)
 {
     session.expect({220});

@@ -1,7 +1,8 @@
 // ftp.h: stores files on an FTP server, in passive mode.
 //
 // All calls wait for the network. They fail when the server is silent for five seconds. While a
-// file is under way, it may take no data for a minute, and read the last of them for five.
+// file is under way, the server may take no data for a minute. Once all has been sent, it may read
+// for five minutes more.
 #pragma once
 
 #include <atomic>

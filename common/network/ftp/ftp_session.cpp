@@ -126,7 +126,7 @@ bool ftp_session::end_data(int socket) const
 
 void ftp_session::take_back(const std::string &name)
 {
-    const bool is_refused = result_ != 0;
+    const bool is_refused = result_ != 0;  // else the reply to the upload is still to come
     fail(FTP_FAILED);
     if ((is_refused || read_reply() == 0) && send("DELE", name) == 0)
         read_reply();

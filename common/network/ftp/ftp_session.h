@@ -1,6 +1,9 @@
 // ftp_session.h: the dialogue with an FTP server, and its data connection in passive mode.
 //
 // Once something has failed, the calls that follow do nothing, and result() says what it was.
+//
+// The first digit of a reply's code says how the command went: 1 begun, and the server answers
+// again at its end; 2 done; 3 it needs another command; 4 refused for now; 5 refused.
 #pragma once
 
 #include <cstdint>
@@ -49,9 +52,10 @@ public:
 private:
     bool is_cancelled() const { return is_cancelled_ && *is_cancelled_; }
     void check(std::initializer_list<int> expected);
+    // These return 0 or an ftp_result.
     int send(const char *command, const std::string &argument);
     int read_reply();
-    int read_line(std::uint32_t deadline);
+    int read_line(std::uint32_t deadline);  // the tick count at which it fails
     void fail(int result);
 
     const std::atomic<bool> *const is_cancelled_;

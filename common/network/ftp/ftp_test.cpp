@@ -39,7 +39,7 @@ protected:
         {"USER", "331 Password\r\n"},
         {"PASS", "230 In\r\n"},
         {"TYPE", "200 Binary\r\n"},
-        {"PASV", "227 Entering (10,9,8,7,195,80)\r\n"},  // an address behind a NAT
+        {"PASV", "227 Entering (10,9,8,7,195,80)\r\n"},  // behind a NAT; port 50000
         {"MKD", "550 Exists\r\n"},
         {"SIZE", "550 None\r\n"},
         {"STOR", "150 Go on\r\n"},

@@ -40,7 +40,7 @@ public:
         if (port != https_port)
             return;
         openssl_owner<SSL_CTX> context{SSL_CTX_new(TLS_client_method())};
-        SSL_CTX_set_security_level(context.get(), 0);
+        SSL_CTX_set_security_level(context.get(), 0);  // the others exclude TLS 1.1
         SSL_CTX_set_max_proto_version(context.get(), highest_tls_version);
         session.reset(SSL_new(context.get()));
         BIO *stream = openssl_port_socket(socket.number(), false);
@@ -55,6 +55,7 @@ public:
         return SSL_write(session.get(), data.data(), static_cast<int>(data.size())) > 0;
     }
 
+    // An answer to HEAD has no body, whatever its length says.
     http_answer read_answer(bool has_body = true)
     {
         http_answer answer;

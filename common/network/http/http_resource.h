@@ -53,7 +53,8 @@ enum http_event_t : std::uint32_t {
     http_event_body_end,  // the request is complete: the rest of the body, if any
     http_event_reset,     // the client has gone
 };
-// The buffer, if there is one, is the resource's until it calls http_resource_buffer_free().
+// The buffer, if there is one, is the resource's until it calls http_resource_buffer_free(). The
+// result is ignored.
 using http_data_callback = int (*)(http_request_t request, std::uint32_t event, void *buffer,
                                    std::uint32_t size);
 

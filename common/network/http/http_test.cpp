@@ -58,6 +58,9 @@ void begin_answer(http_request_t request, std::int64_t length = -1)
 
 }  // namespace
 
+// With the I/O time-out that is set here, the server waits 10 s for a header, 40 s for the next
+// data of a request or for room for an answer, and 30 s for another request. When it is full, it
+// waits 10 s for data, and 3 s for the document of a job (host_patience.h).
 class HttpServer : public board_test {
 protected:
     void SetUp() override

@@ -42,7 +42,7 @@ protected:
         board_test::SetUp();
         start_web_server(
             [] { http_usb_serve({http_usb_ipp_a, nullptr, read_from_host, write_to_host}); });
-        plat_set_io_timeout(5);
+        plat_set_io_timeout(5);  // so a request may stall for 10 s
         http_resource_register("/echo", http_ipp_port, nullptr, echo_resource, nullptr);
     }
 

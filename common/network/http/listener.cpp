@@ -198,7 +198,8 @@ void run_listener(std::uintptr_t)
 void http_listener_init()
 {
     tx_event_flags_create(listener.events, "http listener");
-    // Who comes when a port is full is refused at once, so clients have to hurry before.
+    // Whoever comes when a port is full is refused at once. So clients have to hurry as soon as
+    // there are half as many as a port may have.
     host_places::web_connection.watch(
         [] { return listener.clients.size() > http_most_connections_of_port / 2; });
     tx_status status = threads_start(listener.thread, "HTTP Listener", run_listener);

@@ -13,7 +13,7 @@
 // "404 Not Found"; empty for what is no status.
 std::string_view http_status_text(http_status_t status);
 
-// A whole answer that only tells its status.
+// A whole answer that only tells its status and, if it `closes`, that the connection ends with it.
 std::string http_error_response(http_status_t status, bool closes);
 
 class response_writer {

@@ -16,7 +16,7 @@ namespace {
 
 constexpr unsigned queue_length = 10;
 constexpr std::uint32_t longest_command = 126;
-// Between the lines of a command, which somebody may type.
+// For the next part of a command, which somebody may type.
 constexpr std::uint32_t longest_pause_ticks = 30 * TX_TICKS_PER_SECOND;
 
 struct dbghttp_msg_t {
@@ -54,6 +54,8 @@ void dbghttp_cmd_output(void *, const char *text, std::uint32_t length)
     dbg_outbuf_put({text, length});
 }
 
+// A semicolon or a NUL ends a command. In quotes or braces only the NUL does: see
+// dbghttp_cmd_thread().
 void dbghttp_run(const posted_command &command)
 {
     static std::uint32_t started;
@@ -65,7 +67,7 @@ void dbghttp_run(const posted_command &command)
     cmd_context_feed(context, command.text, command.length, dbghttp_cmd_output, nullptr);
     cmd_context_feed(context, ";", 1, dbghttp_cmd_output, nullptr);
     if (cmd_context_is_in_quotes(context))
-        cmd_context_feed(context, "", 1, dbghttp_cmd_output, nullptr);
+        cmd_context_feed(context, "", 1, dbghttp_cmd_output, nullptr);  // the NUL
 }
 
 // A command in braces may come in several requests. What isn't whole would swallow all later ones,
@@ -79,7 +81,7 @@ void dbghttp_cmd_thread(std::uintptr_t)
             dbghttp_run(*mem_owner<posted_command>{command});
             patience = longest_pause_ticks;
         } else {
-            dbghttp_run({.length = 1});
+            dbghttp_run({.length = 1});  // a NUL
             patience = TX_WAIT_FOREVER;
         }
     }

@@ -80,7 +80,7 @@ protected:
         return buffer;
     }
 
-    // Those of the mask's events that the observers have got since the last call.
+    // The events of the mask that observers have got since the last call. The others are forgotten.
     std::vector<std::uint32_t> take_events(std::uint32_t mask = ~0u)
     {
         std::erase_if(events_, [=](std::uint32_t event) { return !(event & mask); });
@@ -91,6 +91,7 @@ protected:
     void send_ping()
     {
         ping_answered = false;
+        // Type, code, checksum (which write_frame() fills in), identifier and number.
         lan.send(write_frame(machine::ip_packet{lan.server,
                                                 lan.printer(),
                                                 machine::protocol_icmp,

@@ -113,7 +113,7 @@ std::optional<ipv4_setup> take_lease(net_iface_ctxt &iface)
         NET_LOG(LOG_ERR, "NET: %s failed on %s\n",
                 by_dhcp ? "tfDhcpUserGetBootEntry" : "tfBootpUserGetBootEntry", iface.name());
         if (by_dhcp)
-            dhcpd_var_restore_all();
+            dhcpd_var_restore_all();  // the printer's own DHCP server; why isn't known
         return std::nullopt;
     }
     if (by_dhcp)
@@ -217,6 +217,7 @@ void try_again(net_iface_ctxt &iface)
         ipv4_try_again_later(iface);
 }
 
+// Once, so the times that tfUserStartArpSend() takes change nothing.
 void announce(const net_iface_ctxt &iface)
 {
     std::uint32_t address = 0;

@@ -28,8 +28,10 @@ bool ipv4_set_dhcp_hostname(const net_iface_ctxt &iface);
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address);
 void ipv4_cancel_collision_detect(net_iface_ctxt &iface);
 // Watches another address too, beside the own one. Ends with whether another station claimed it.
+// These two take the lock themselves.
 void ipv4_begin_address_check(net_iface_ctxt &iface, std::uint32_t address);
 bool ipv4_end_address_check(net_iface_ctxt &iface, std::uint32_t address);
 // Sends NET_IFACE_MSG_IPV4_TRY_AGAIN in a minute.
 void ipv4_try_again_later(net_iface_ctxt &iface);
+// Notes when the lease ends.
 void ipv4_note_lease(net_iface_ctxt &iface, const tm_boot_entry &lease);

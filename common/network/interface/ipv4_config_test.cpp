@@ -9,6 +9,11 @@ using testing::StartsWith;
 
 class Ipv4Config : public interface_test {
 protected:
+    // DHCP options, by their numbers.
+    static constexpr std::uint8_t host_name = 12, requested_parameters = 55;
+    // After get_address(), a lease of 100 s has been renewed by then.
+    static constexpr std::chrono::seconds until_renewal = 55s;
+
     std::vector<dhcp_server::message_type> take_dhcp_messages()
     {
         std::vector<dhcp_server::message_type> types;
@@ -52,8 +57,9 @@ TEST_F(Ipv4Config, has_a_lease_within_three_seconds)
     EXPECT_TRUE(answers_ping());
 
     const auto &options = lan.dhcp_messages.at(0).options;
-    EXPECT_THAT(options.at(55), ElementsAre(3, 1, 15, 44, 12, 6));
-    EXPECT_EQ(std::string(options.at(12).begin(), options.at(12).end()),
+    EXPECT_THAT(options.at(requested_parameters), ElementsAre(3, 1, 15, 44, host_name, 6))
+        << "router, mask, domain, WINS, host name and DNS";
+    EXPECT_EQ(std::string(options.at(host_name).begin(), options.at(host_name).end()),
               text(net_iface_get_hostname));
     board.run_for(10s);
     EXPECT_NEAR(lease_remaining(), 3590, 1);
@@ -73,7 +79,7 @@ TEST_F(Ipv4Config, follows_a_new_router_and_mask_at_the_renewal_without_an_event
     get_address();
     lan.dhcp.router = ip("192.168.7.254");
     lan.dhcp.mask = ip("255.255.254.0");
-    board.run_for(55s);
+    board.run_for(until_renewal);
     EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.254");
     EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.254.0");
     EXPECT_GT(lease_remaining(), 85);
@@ -86,8 +92,8 @@ TEST_F(Ipv4Config, tells_the_server_a_new_host_name_at_the_renewal)
     get_address();
     net_iface_set_var_hostname(index, "office");
     net_iface_set_var_hostname_origin(index, NET_IFACE_ORIGIN_MANUAL);
-    board.run_for(55s);
-    const auto &name = lan.dhcp_messages.at(0).options.at(12);
+    board.run_for(until_renewal);
+    const auto &name = lan.dhcp_messages.at(0).options.at(host_name);
     EXPECT_EQ(std::string(name.begin(), name.end()), "office");
 }
 
@@ -96,7 +102,7 @@ TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
     lan.dhcp.lease_s = 100;
     get_address();
     lan.dhcp.address = ip("192.168.7.21");
-    board.run_for(55s);
+    board.run_for(until_renewal);
     EXPECT_EQ(ipv4(), "192.168.7.21");
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), testing::SizeIs(2));
     EXPECT_TRUE(answers_ping());
@@ -158,7 +164,7 @@ TEST_F(Ipv4Config, shows_a_time_out_when_no_method_is_left)
     board.run_for(60s);
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_TIMED_OUT));
     EXPECT_FALSE(has(NET_IFACE_STATUS_IPV4_CONFIGURING));
-    EXPECT_THAT(take_dhcp_messages(), testing::SizeIs(4));
+    EXPECT_THAT(take_dhcp_messages(), testing::SizeIs(4)) << "one try has four";
 
     lan.dhcp.serves_dhcp = true;
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 1min));
@@ -252,7 +258,7 @@ TEST_F(Ipv4Config, keeps_a_static_gateway_when_a_renewal_comes_before_the_restar
     lan.dhcp.lease_s = 100;
     get_address();
     lan.dhcp.router = ip("192.168.7.254");
-    board.run_for(47500ms);
+    board.run_for(47500ms);  // the renewal is due in half a second, the restart in a whole one
     run_command("net config 192.168.7.50 255.255.255.0 192.168.7.2");
     board.run_for(5s);
     EXPECT_THAT(take_dhcp_messages(), ElementsAre(dhcp_server::request, dhcp_server::release));

@@ -1,7 +1,8 @@
 // ipv6_config.h: IPv6 on an open interface. The caller holds the interface's lock.
 //
 // The stack forms and checks the addresses. The interface keeps a record of each, and a list of the
-// usable ones other than the link-local one, the best first.
+// usable ones other than the link-local one, the best first. The stack's number of an address among
+// those of its interface is the multihome index.
 #pragma once
 
 #include "common/network/interface/net_iface_ctxt.h"

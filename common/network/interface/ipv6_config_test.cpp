@@ -63,7 +63,8 @@ TEST_F(Ipv6Config, lists_the_addresses_by_state_and_lifetime)
     lan.dhcp6.serves = true;
     use_static_address("fd00:9::5");
     board.run_for(30s);
-    EXPECT_THAT(preferred(), ElementsAre("fd00:7::100", stateless, "fd00:9::5"));
+    EXPECT_THAT(preferred(), ElementsAre("fd00:7::100", stateless, "fd00:9::5"))
+        << "an infinite lifetime counts as the shortest";
     EXPECT_THAT(run_command("net v6info"), HasSubstr("ipv6 dhcpv6     = fd00:7::100\n"));
 
     net_ipv6_addr address;
@@ -71,6 +72,7 @@ TEST_F(Ipv6Config, lists_the_addresses_by_state_and_lifetime)
     net_iface_ipv6_addr_info info;
     net_iface_get_ipv6_preferred_addr(index, &address, &handle);
     ASSERT_EQ(net_iface_get_ipv6_addr_info(index, &info, handle), NET_IFACE_OK);
+    // The server gives 1800 and 3600 s.
     EXPECT_NEAR(info.preferred_seconds, 1775, 5);
     EXPECT_NEAR(info.valid_seconds, 3575, 5);
 
@@ -132,7 +134,7 @@ TEST_F(Ipv6Config, takes_only_valid_names_from_the_server)
     for (const auto &[fqdn, search, hostname, domain] : cases) {
         lan.dhcp6.fqdn = fqdn;
         lan.dhcp6.domain = search;
-        net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);
+        net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);  // restarts the interface
         board.run_for(15s);
         ASSERT_THAT(preferred(), ElementsAre("fd00:7::100"));
         EXPECT_EQ(text(net_iface_get_dhcpv6_hostname), hostname);

@@ -2,10 +2,14 @@
 // who is told when these change. The stored settings are in net_iface_vars.h.
 //
 // An interface has two numbers. Its *index* is the TCP/IP stack's, and is what nearly every call
-// takes. Its *slot* counts from 0 and suits per-interface tables. Slot 0 is the main interface.
+// takes. Its *slot* (`iface_enum`) counts from 0 and suits per-interface tables. Slot 0 is the main
+// interface.
 //
 // Any thread may call. IPv4 addresses are in network byte order. Getters clear their output first;
 // texts are cut to the buffer and always terminated.
+//
+// Where nothing else is said, an `int` result is NET_IFACE_OK, NET_IFACE_NOT_FOUND for an index
+// that no interface has, or NET_IFACE_FAIL when there is no such value.
 #pragma once
 
 #include <array>
@@ -20,7 +24,6 @@ constexpr int NET_IFACE_OK = 0;
 constexpr int NET_IFACE_FAIL = -1;
 constexpr int NET_IFACE_NOT_FOUND = -11;
 constexpr int NET_IFACE_OUT_OF_RANGE = -12;
-constexpr int NET_IFACE_NO_LINK = -13;
 
 // Sizes of buffers for names, with the terminator.
 constexpr std::size_t NET_IFACE_NAME_SIZE = 16;
@@ -36,6 +39,7 @@ unsigned net_iface_get_count();
 // 0 for an empty slot.
 unsigned net_iface_enum_to_index(unsigned iface_enum);
 constexpr unsigned NET_IFACE_NO_ENUM = 255;
+// The slot, or NET_IFACE_NO_ENUM for an index that no interface has.
 unsigned net_iface_get_enum(unsigned index);
 // The index of "NetDrvr"; 0 when the printer has no network.
 inline unsigned net_iface_main_index()
@@ -60,7 +64,7 @@ enum net_iface_event : std::uint32_t {
     NET_IFACE_EVENT_IPV4 = 0x1,  // the address came or went, or the host name changed
     NET_IFACE_EVENT_IPV6_LOCAL = 0x2,
     NET_IFACE_EVENT_IPV6_GLOBAL = 0x4,
-    NET_IFACE_EVENT_RESET = 0x8,            // the link came up, or was lost
+    NET_IFACE_EVENT_RESET = 0x8,            // the interface opens, or has lost its link
     NET_IFACE_EVENT_DOWN_PENDING = 0x1000,  // accepted in masks; never delivered
 };
 
@@ -73,7 +77,8 @@ struct net_iface_event_node;
 net_iface_event_node *net_iface_register_event_cb(unsigned index, std::uint32_t event_mask,
                                                   net_iface_event_cb callback,
                                                   std::uintptr_t user_data);
-// May be called from any observer's callback. A null node is fine.
+// May be called from any observer's callback. A null node is fine. NET_IFACE_NOT_FOUND: it was
+// removed before.
 int net_iface_unregister_event_cb(net_iface_event_node *node);
 // Acknowledges NET_IFACE_EVENT_DOWN_PENDING. Nothing waits for that.
 inline void net_iface_event_ack(net_iface_event_node *) {}
@@ -160,7 +165,8 @@ int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
 
 // The static values when the interface is set to manual, else those obtained.
 int net_iface_get_var_ipv4_wins_addr(unsigned index, std::uint32_t *ipv4_addr);
-// `which`: 0 primary, 1 secondary. NET_IFACE_FAIL when DHCP should have named a server and hasn't.
+// `which`: 0 primary, 1 secondary, else NET_IFACE_OUT_OF_RANGE. NET_IFACE_FAIL when DHCP should
+// have named a server and hasn't.
 int net_iface_get_ipv4_dns_addr(unsigned index, unsigned which, std::uint32_t *ipv4_addr);
 int net_iface_get_dhcpv4_dns_addr(unsigned index, unsigned which, std::uint32_t *ipv4_addr);
 int net_iface_get_ipv4_dns_origin(unsigned index, net_iface_origin *origin);
@@ -168,6 +174,7 @@ int net_iface_get_ipv4_dns_origin(unsigned index, net_iface_origin *origin);
 int net_iface_get_ipv4_boot_server_addr(unsigned index, std::uint32_t *ipv4_addr);
 
 constexpr std::int32_t NET_IFACE_INFINITE = -1;
+// What is left of the DHCP lease, or NET_IFACE_INFINITE; 0 without a lease.
 int net_iface_get_ipv4_lease_remaining(unsigned index, std::int32_t *seconds);
 
 enum net_iface_arp_result : int {
@@ -229,5 +236,5 @@ int net_iface_init();
 int net_iface_init(std::span<const struct net_link_config_row_t> links);
 // Registers the OIDs of the interfaces. Their index is the interface's; 0 also means the main one.
 void net_iface_oids_init();
-// Stops the network hardware before the power goes.
+// Stops the network hardware before the power goes. Returns 0, or -1 when the Wi-Fi module refuses.
 int net_iface_shutdown();

@@ -4,6 +4,8 @@
 // The thread "netDrvr" handles each message under the interface's lock. The stack's callbacks take
 // that lock too; they note what happened and post a message. Observers are called once the lock is
 // released. The lock of the stored settings is taken after the interface's, never before.
+//
+// "treck" in a name stands for the TCP/IP stack (kits/tcpip).
 #pragma once
 
 #include <array>
@@ -31,10 +33,10 @@ enum net_iface_state_t : std::uint8_t {
 
 enum net_iface_msg_type_t : std::uint8_t {
     NET_IFACE_MSG_LINK_UP,
-    NET_IFACE_MSG_LINK_UP_POLL,
+    NET_IFACE_MSG_LINK_UP_POLL,  // looks whether the link is up already
     NET_IFACE_MSG_LINK_DOWN,
-    NET_IFACE_MSG_LINK_DOWN_PENDING,
-    NET_IFACE_MSG_NET_RESET,
+    NET_IFACE_MSG_LINK_DOWN_PENDING,  // only logged
+    NET_IFACE_MSG_NET_RESET,          // there are new settings, or another link
     NET_IFACE_MSG_IPV4_CONFIG_COMPLETE,
     NET_IFACE_MSG_IPV4_CONFIG_FAILED,
     NET_IFACE_MSG_IPV4_CONFIG_RETRY,

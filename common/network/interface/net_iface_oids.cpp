@@ -41,7 +41,7 @@ template <getter get, setter set, setter test>
 constexpr oid_callback_entry_t writable(oid_t oid)
 {
     return {oid, for_interface<get, oid_reply>, for_interface<set, const oid_value>,
-            for_interface<test, const oid_value>, 0};
+            for_interface<test, const oid_value>, any_number_of_values};
 }
 
 int accept_if(bool is_valid)

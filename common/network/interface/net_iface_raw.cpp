@@ -40,7 +40,7 @@ int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
     return result < 0 ? NET_IFACE_FAIL : NET_IFACE_OK;
 }
 
-// RFC 826.
+// A whole frame with the request, as RFC 826 has it.
 std::array<std::uint8_t, ETH_MIN_FRAME_SIZE> arp_request(const net_mac_address &sender_mac,
                                                          std::uint32_t sender, std::uint32_t target)
 {

@@ -13,6 +13,7 @@ using testing::IsEmpty;
 using testing::MatchesRegex;
 using testing::Not;
 
+// The stack's loopback has the index 1, and the only interface 2.
 class NetIface : public interface_test {
 protected:
     void settle()
@@ -90,7 +91,7 @@ TEST_F(NetIface, falls_back_from_the_servers_name_to_the_manual_and_the_default_
     EXPECT_EQ(text(net_iface_get_hostname), "office");
 
     lan.dhcp.host_name = "given";
-    net_iface_var_restore_defaults(index, NET_IFACE_VAR_DOMAIN);
+    net_iface_var_restore_defaults(index, NET_IFACE_VAR_DOMAIN);  // restarts, for a new lease
     settle();
     net_iface_origin origin;
     net_iface_get_hostname_origin(index, &origin);
@@ -175,7 +176,8 @@ TEST_F(NetIface, is_read_and_set_by_oids)
     for (const char *address : {"", "0.0.0.0", "127.0.0.1", "224.0.0.1", "1.2.3.256", "name"})
         EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, address), OID_ERROR) << address;
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_SUBNET_MASK, 0, "255.0.255.0"), OID_ERROR);
-    EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.1"), -1000);
+    EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.1"), -1000)
+        << "the gateway has it";
 
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.50"), 0);
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_DEFAULT_GATEWAY, 0, "0.0.0.0"), 0);

@@ -301,8 +301,9 @@ int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options
     return get(index, &vars_t::ipv4_config_options, options);
 }
 
-// What isn't stored, a static interface keeps as it has it. The user may set another address on the
-// web page, and must reach that; or has set one there, and left the mask as the page showed it.
+// An interface that becomes static keeps the address and the mask that it has, where none is
+// stored. The user may set another address on the web page, and must reach that; or has set one
+// there, and left the mask as the page showed it.
 int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options)
 {
     std::uint32_t address, mask;

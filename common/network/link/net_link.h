@@ -33,7 +33,7 @@ bool net_link_get_uap_state();
 // Whether a cable, an access point or a Wi-Fi client is connected.
 bool net_link_is_connected();
 
-// --- which links this machine has. The product defines these.
+// --- which links this machine has. The product defines these. Results are 0.
 
 void net_link_config_set_enabled(bool ethernet, bool wlan);
 int net_link_config_get_eth_enabled(bool *enabled);

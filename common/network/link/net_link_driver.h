@@ -14,7 +14,7 @@ enum net_link_event_t : std::uint8_t {
     NET_LINK_EVENT_UP,
     NET_LINK_EVENT_RESET,  // still up, but perhaps to another network
 };
-// Called in a thread. A driver's call may take a second.
+// Called in a thread, never in an interrupt. It may keep a driver waiting for a second.
 using net_link_event_func = void (*)(net_link_event_t event, void *user_data);
 
 // The bits of a driver's `ioctl`. It ignores those that mean nothing to it. The link layer's own

@@ -19,6 +19,7 @@ constexpr std::uint32_t link_up_delay_ms = 2000;
 constexpr std::uint32_t link_down_delay_ms = 2200;
 constexpr std::uint32_t enable_delay_ms = 4000;  // a cable has this long to come up first
 constexpr std::uint32_t bounce_pause_ticks = 100;
+// A station that is switched off has 5.1 s to end.
 constexpr std::uint32_t station_poll_ticks = 10;
 constexpr unsigned station_polls = 51;
 
@@ -116,7 +117,7 @@ void net_enable_exclusive_links(const net_composite_link_t &composite)
 
 void stop_station(const net_link_t &link)
 {
-    wifi_intf_set_user_wifi_off(false);
+    wifi_intf_set_user_wifi_off(false);  // the better link does it, not the user
     wifi_intf_wait_for_wps_end();
     request(link, NET_LINK_IOCTL_DISABLE);
     for (unsigned i = 0; i < station_polls && wifi_intf_get_sta_status() != WLAN_INACTIVE; ++i)

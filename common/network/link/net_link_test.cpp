@@ -8,6 +8,8 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// A link counts as up after 2 s, and the cable's as down after 2.2 s. The station is switched on
+// when the cable isn't up 4 s after the start.
 class NetLink : public board_test {
 protected:
     void SetUp() override

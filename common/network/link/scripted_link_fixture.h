@@ -58,7 +58,19 @@ using scripted_uap = scripted_link<net_link_name_uap>;
 
 // As in a printer with Ethernet and Wi-Fi.
 inline constexpr net_link_config_row_t scripted_links[] = {
-    {net_link_name_ethernet, 0, NET_LINK_FLAG_DOWN_DELAY, 0, scripted_ethernet::init},
-    {net_link_name_wlan, 1, NET_LINK_FLAG_EXCLUSIVE, 0, scripted_wlan::init},
-    {net_link_name_uap, 254, 0, 1, scripted_uap::init},
+    {.name = net_link_name_ethernet,
+     .priority = 0,
+     .flags = NET_LINK_FLAG_DOWN_DELAY,
+     .composite_link_enum = 0,
+     .init = scripted_ethernet::init},
+    {.name = net_link_name_wlan,
+     .priority = 1,
+     .flags = NET_LINK_FLAG_EXCLUSIVE,
+     .composite_link_enum = 0,
+     .init = scripted_wlan::init},
+    {.name = net_link_name_uap,
+     .priority = 254,
+     .flags = 0,
+     .composite_link_enum = 1,
+     .init = scripted_uap::init},
 };

@@ -63,7 +63,7 @@ int load_password(nvram_init_type_t init_type, std::uint32_t, void *location, st
                   std::uintptr_t)
 {
     auto *stored = static_cast<key_password *>(location);
-    if (init_type < NVRAM_OK)
+    if (init_type < NVRAM_OK)  // none is stored
         RAND_bytes(stored->data(), static_cast<int>(stored->size()));
     manager.password = *stored;
     return 0;

@@ -52,7 +52,7 @@ bool tls_transport::flush()
     if (BIO_pending(output) == 0)
         return true;
     mutex_guard guard{send_lock_};
-    char bytes[record_size + 256];
+    char bytes[record_size + 256];  // some more for what encryption adds
     for (int length; (length = BIO_read(output, bytes, sizeof bytes)) > 0;) {
         if (!socket_.send({bytes, static_cast<std::size_t>(length)}))
             return false;

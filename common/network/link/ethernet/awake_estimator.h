@@ -19,7 +19,7 @@ public:
     void reset(const asic_pwr_tick_snapshot &now);
     // It goes back to sleep after a wake-up.
     void update(const asic_pwr_tick_snapshot &now);
-    // From 1 to 5 seconds.
+    // How long the wake-up that begins now may last: from 1 to 5 seconds.
     std::uint32_t wake_time_ms(const asic_pwr_tick_snapshot &now) const;
 
 private:

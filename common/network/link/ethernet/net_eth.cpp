@@ -87,7 +87,7 @@ void isr_notify_link()
 bool has_ipv6_routing_header(byte_span frame)
 {
     enum : std::uint8_t { hop_by_hop = 0, routing = 43, destination_options = 60 };
-    constexpr std::uint8_t routing_types[] = {0, 33};
+    constexpr std::uint8_t routing_types[] = {0, 33};  // 0: source route; what 33 is isn't known
     constexpr std::size_t version_and_flow_size = 4, hop_limit_and_addresses_size = 33;
 
     byte_reader in{frame};
@@ -100,7 +100,7 @@ bool has_ipv6_routing_header(byte_span frame)
     byte_reader headers = in.nested(payload_length);
     while (!headers.failed() && (next_header == hop_by_hop || next_header == destination_options)) {
         next_header = headers.u8();
-        headers.skip(headers.u8() * 8 + 6);
+        headers.skip(headers.u8() * 8 + 6);  // the length counts 8 bytes each, after the first 8
     }
     headers.skip(2);  // its own next header and length
     std::uint8_t type = headers.u8();

@@ -9,6 +9,7 @@
 #include "common/base/memory/memory.h"
 #include "common/devices/ethernet/eth_mac.h"
 
+// What the calls return, where nothing else is said.
 constexpr int NET_ETH_OK = 0;
 constexpr int NET_ETH_FAIL = -1;
 
@@ -32,5 +33,5 @@ int net_eth_send_raw(mem_owner<std::uint8_t> frame, int length);
 // Stops the MAC, before the printer goes off.
 void net_eth_close_all();
 
-// Takes the power manager's level and command. Answers 1, or 0 to refuse.
+// Takes a pwr_mgr_level_t and a pwr_mgr_command_t. Answers 1, or 0 to refuse.
 int net_eth_power_save(std::uint8_t level, std::uint8_t command);

@@ -16,6 +16,7 @@ namespace {
 
 constexpr char driver_name[] = "eth_";
 constexpr std::uint8_t driver_order = 7;
+// For the low-power processor. What it does with this time isn't known.
 constexpr std::uint32_t d2_wake_ms = 200;
 constexpr int accepted = 1, refused = 0;
 

@@ -73,7 +73,7 @@ TEST_F(NetEth, passes_other_protocols_to_the_raw_sockets_and_loses_no_buffer)
     for (int i = 0; i < 300; ++i) {
         EXPECT_FALSE(reaches_stack(frame_of_type(eapol)));
         EXPECT_FALSE(reaches_stack(frame_of_type(0x1234)));
-        EXPECT_FALSE(reaches_stack(frame_of_type(ETH_TYPE_ARP, 1600)));
+        EXPECT_FALSE(reaches_stack(frame_of_type(ETH_TYPE_ARP, 1600))) << "too long for a buffer";
     }
     machine::frame received(100);
     received.resize(raw_socket_recv(socket, received));
@@ -173,7 +173,7 @@ TEST_F(NetEth, follows_the_cable_while_the_core_sleeps)
 TEST_F(NetEth, keeps_its_lease_through_a_long_sleep)
 {
     lan.dhcp.lease_s = 600;
-    net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);
+    net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);  // restarts, for a new lease
     board.run_for(30s);
     take_events();
     fall_asleep(PWR_WAKE_TYPE_ALL);
@@ -186,7 +186,7 @@ TEST_F(NetEth, keeps_its_dhcpv6_lease_through_a_long_sleep)
     lan.dhcp6.serves = true;
     lan.dhcp6.preferred_s = 300;
     lan.dhcp6.valid_s = 600;
-    net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);
+    net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);  // restarts, for a new lease
     board.run_for(30s);
     lan.dhcp6.heard.clear();
     fall_asleep(PWR_WAKE_TYPE_ALL);
@@ -200,7 +200,7 @@ TEST(AwakeEstimator, shortens_the_wake_ups_on_a_busy_network)
 {
     auto wake_time_after = [](std::uint32_t awake_ticks, std::uint32_t asleep_ticks) {
         awake_estimator estimator;
-        estimator.reset({UINT32_MAX, 0});
+        estimator.reset({UINT32_MAX, 0});  // the tick count wraps next
         estimator.update({awake_ticks - 1, asleep_ticks});
         return estimator.wake_time_ms({awake_ticks - 1, asleep_ticks + 400});
     };

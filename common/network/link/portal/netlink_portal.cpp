@@ -22,8 +22,8 @@ constexpr std::size_t udp_header_size = 8;
 constexpr std::uint16_t dns_port = 53;
 constexpr std::uint16_t answer_flags = 0x8180;  // a response, with recursion wanted and available
 constexpr std::uint32_t answer_ttl_s = 1;
-constexpr std::size_t longest_name = 108;
-constexpr std::size_t most_waiting = 16;  // clients ask again
+constexpr std::size_t longest_name = 108;  // so that no answer has more than 140 bytes
+constexpr std::size_t most_waiting = 16;   // clients ask again
 
 struct portal_answer {
     tm_sockaddr client;

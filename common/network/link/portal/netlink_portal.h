@@ -1,7 +1,7 @@
 // netlink_portal.h: while a guest of the printer's own network sets the printer up, every name that
 // it looks up can lead to the printer. So whatever it opens in a browser, it gets the web site.
 //
-// The product switches that on: see net_link_config_get_portal_enabled() in net_link.h.
+// It is off until net_link_config_set_portal_enabled() (net_link.h) switches it on.
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"
