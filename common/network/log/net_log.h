@@ -28,7 +28,7 @@ inline constexpr const char *net_log_submodule_names[] = {
     "wsd",   "telnet", "mdns",   "httpc",  "email", "ftp",  "wifi",   "http_console",
 };
 
-// For the interface manager and the link layer.
+// Log lines of "iface", which the sockets and the small services use as well, and of "link".
 #define NET_LOG(level, ...) LOG_LINE(net_log_iface, level, __VA_ARGS__)
 #define NET_LINK_LOG(level, ...) LOG_LINE(net_log_link, level, __VA_ARGS__)
 

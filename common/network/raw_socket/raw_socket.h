@@ -26,7 +26,8 @@ int raw_socket_open(std::uint16_t ethertype);
 int raw_socket_close(int socket);
 
 // Binds the socket to a registered interface. Returns 0 when it is bound now, else -1. An unbound
-// socket receives from all interfaces and sends on the first.
+// socket receives from all interfaces and sends on the first, but can't send once all three are
+// registered.
 int raw_socket_setsockopt(int socket, std::string_view interface_name);
 
 // The frame includes its header. Returns its length, or -1.
@@ -44,6 +45,7 @@ void raw_socket_select_wakeup();
 
 // --- for interfaces
 
+// Returns a negative number when the frame can't be sent.
 using raw_socket_send_func = int (*)(int registration, mem_owner<std::uint8_t> frame, int length);
 
 // The name has at most 10 characters. Returns the registration, or -1 when all three are taken.

@@ -50,7 +50,7 @@ TEST_F(RawSocket, gives_a_frame_to_the_first_socket_that_wants_it)
     EXPECT_EQ(deliver(station), -1);
     int unbound = raw_socket_open(eapol);
 
-    EXPECT_EQ(deliver(station, 13), -1);
+    EXPECT_EQ(deliver(station, 13), -1) << "shorter than its header";
     EXPECT_EQ(deliver(station, 15), 0);
     EXPECT_EQ(deliver(access_point, 16), 0);
     EXPECT_EQ(raw_socket_recv(unbound, buffer), 15);
@@ -88,7 +88,7 @@ TEST_F(RawSocket, sends_where_it_is_bound_or_on_the_first_interface)
     EXPECT_EQ(raw_socket_send(socket, eapol_frame), 20);
     raw_socket_register_protocol("third", note_send);
     EXPECT_EQ(raw_socket_register_protocol("fourth", note_send), -1);
-    EXPECT_EQ(raw_socket_send(socket, eapol_frame), -1);
+    EXPECT_EQ(raw_socket_send(socket, eapol_frame), -1) << "unbound, among three interfaces";
     raw_socket_setsockopt(socket, "uap0");
     EXPECT_EQ(raw_socket_send(socket, eapol_frame), 20);
     EXPECT_THAT(sent_on, ElementsAre(station, access_point));

@@ -13,7 +13,7 @@
 namespace {
 
 struct service_record {
-    std::uint8_t is_enabled[8] = {1, 1, 1, 1, 1, 1};  // by net_service
+    std::uint8_t is_enabled[8] = {1, 1, 1, 1, 1, 1};  // by net_service, and two to spare
     char bonjour_name[net_longest_bonjour_name + 1] = {};
     char snmp_community[32] = "public";
 };
@@ -23,6 +23,7 @@ struct {
     std::vector<void (*)()> watchers;
 } settings;
 
+// Tells the watchers if `edit` has changed anything. Returns what stored_record::change() does.
 template <typename Change>
 int change(Change edit)
 {

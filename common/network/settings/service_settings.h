@@ -12,12 +12,14 @@ enum class net_service : std::uint8_t { lpd, bonjour, snmp, llmnr, nbns, slp };
 
 // All are on by default.
 bool net_service_is_enabled(net_service service);
+// Returns 0, or -1 when the change couldn't be stored and holds for this run only.
 int net_service_set_enabled(net_service service, bool enabled);
 
 // One DNS label of UTF-8. By default the model and the end of the MAC address.
 constexpr std::size_t net_longest_bonjour_name = 63;
 std::string net_bonjour_name();
-// An empty name stands for the default. Returns 0, or -1 for an invalid one.
+// An empty name stands for the default. Returns -1 for an invalid one, which changes nothing, and
+// otherwise the same as above.
 int net_set_bonjour_name(std::string_view name);
 
 // The community is "public" by default, and has 1 to 31 characters. Set it through its OID.

@@ -37,10 +37,10 @@ int sntp_get_drift(std::uint8_t clock_handle, double *seconds);
 // Looks the name up at once. Only its first 16 characters are kept.
 int sntp_set_server(const char *host_name);
 std::string sntp_get_server();
-// In network byte order.
+// The port is in network byte order.
 int sntp_set_port(std::uint16_t port);
 int sntp_get_port(std::uint16_t *port);
-// In seconds, 15 at least.
+// The time between two polls in seconds, 15 at least.
 int sntp_set_update_interval(std::uint32_t seconds);
 int sntp_get_update_interval(std::uint32_t *update_time);
 

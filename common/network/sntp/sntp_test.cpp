@@ -12,7 +12,7 @@ using machine::datagram;
 
 namespace {
 
-constexpr std::uint32_t noon = 4'000'000'000;
+constexpr std::uint32_t server_time = 4'000'000'000;  // in October 2026, counted from 1900
 
 std::uint64_t ticks = 0;
 unsigned updates = 0;
@@ -40,7 +40,7 @@ protected:
 
     static datagram reply_to(const datagram &request, std::uint32_t seconds)
     {
-        bytes reply{0x1C, 2};
+        bytes reply{0x1C, 2};  // version 3, of a server; stratum 2
         reply.resize(24);
         machine::append(reply, std::span{request.data}.subspan(40));
         for (std::uint32_t word : {seconds, 0u, seconds, 0u})
@@ -77,11 +77,11 @@ TEST_F(Sntp, measures_how_far_a_clock_falls_behind)
     ASSERT_EQ(sntp_set_update_interval(15), 0);
     ticks = 500;
     ASSERT_EQ(add_clock(), 0);
-    answer(noon);
+    answer(server_time);
     for (std::uint32_t round : {1, 2}) {
         ticks += 1400;  // a second too few
         board.run_for(15s);
-        answer(noon + 15 * round);
+        answer(server_time + 15 * round);
     }
     double offset, drift, epoch;
     sntp_get_offset(handle, &offset);
@@ -89,14 +89,14 @@ TEST_F(Sntp, measures_how_far_a_clock_falls_behind)
     sntp_get_epoch_time(handle, &epoch);
     EXPECT_NEAR(offset, 1, 0.001);
     EXPECT_NEAR(drift, 2, 0.001);
-    EXPECT_EQ(epoch, noon);
+    EXPECT_EQ(epoch, server_time);
     EXPECT_EQ(updates, 3u);
 }
 
 TEST_F(Sntp, asks_again_after_replies_that_it_cannot_trust)
 {
     add_clock();
-    const datagram good = reply_to(take_requests().at(0), noon);
+    const datagram good = reply_to(take_requests().at(0), server_time);
     datagram wrong_origin = good, wrong_sender = good, too_short = good;
     wrong_origin.data[24] = 1;
     wrong_sender.from.address = machine::ip("192.168.7.66");
@@ -105,7 +105,7 @@ TEST_F(Sntp, asks_again_after_replies_that_it_cannot_trust)
         lan.send(bad);
     board.run_for(2s);
     EXPECT_EQ(updates, 0u);
-    answer(noon);
+    answer(server_time);
     EXPECT_EQ(updates, 1u);
 }
 
@@ -127,10 +127,10 @@ TEST_F(Sntp, updates_each_of_eight_clocks_with_its_own_reply)
     lan.dns.hosts.clear();
     for (unsigned count = 0; count < MAX_CLOCKS; ++count) {
         ASSERT_EQ(add_clock(), 0);
-        answer(noon + count);
+        answer(server_time + count);
         double epoch;
         sntp_get_epoch_time(handle, &epoch);
-        EXPECT_EQ(epoch, noon + count);
+        EXPECT_EQ(epoch, server_time + count);
     }
     EXPECT_EQ(add_clock(), -1);
 }
@@ -139,10 +139,10 @@ TEST_F(Sntp, tells_the_time_of_day)
 {
     std::optional<std::time_t> time;
     start_test_thread([&] { time = network_time(); });
-    answer(noon);
+    answer(server_time);
     board.run_for(100ms);
     ASSERT_TRUE(time);
-    EXPECT_EQ(*time, 1'791'011'200);
+    EXPECT_EQ(*time, 1'791'011'200);  // `server_time`, counted from 1970
     board.run_for(1h);
     EXPECT_NEAR(*network_time(), *time + 3600, 1);
 }

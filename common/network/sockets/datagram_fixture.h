@@ -9,7 +9,7 @@ class datagram_test : public network_test {
 protected:
     static constexpr std::uint16_t client_port = 40000;
 
-    // Until the services have claimed their names, and have said Hello.
+    // Runs the printer until the services have claimed their names, and have said Hello.
     void SetUp() override
     {
         network_test::SetUp();

@@ -26,7 +26,7 @@ struct tcp_service_definition {
     std::uint16_t port;
     std::size_t most_clients;
     bool (*is_enabled)();
-    host_place *place;  // of a client
+    host_place *place;  // what each client holds, and others may want
     // Runs in the client's thread. The socket is closed afterwards. It may be shut down meanwhile.
     void (*serve)(tcp_client &client);
 };

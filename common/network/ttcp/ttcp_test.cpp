@@ -28,8 +28,9 @@ protected:
 
     static int kilobytes_per_second(const std::string &console)
     {
-        std::size_t start = console.find("seconds = ");
-        return start == console.npos ? 0 : std::stoi(console.substr(start + sizeof "seconds ="));
+        constexpr std::string_view before = "seconds = ";
+        std::size_t start = console.find(before);
+        return start == console.npos ? 0 : std::stoi(console.substr(start + before.size()));
     }
 
     // The peer takes one connection.
@@ -70,6 +71,7 @@ TEST_F(Ttcp, frames_datagrams_with_markers_and_loses_none)
     test_socket::udp().send_to({.ipv4 = tm_ipv4(192, 168, 7, 1), .port = 9}, "fills the ARP cache");
     board.run_for(10ms);
     run("ttcp udp_transmit 192.168.7.1 5001 5000 3");
+    // A buffer is longer than a marker, whatever the command says.
     std::string sizes;
     for (const machine::datagram &sent : lan.datagrams)
         sizes += sent.to.port == port ? std::to_string(sent.data.size()) : "";
@@ -89,7 +91,8 @@ TEST_F(Ttcp, counts_the_datagrams_between_the_markers)
 
 TEST_F(Ttcp, reports_failures_and_survives_an_empty_test)
 {
-    EXPECT_THAT(run("ttcp tcp_transmit 127.0.0.1 5001 1 1"), HasSubstr("Connect Error 261 "));
+    EXPECT_THAT(run("ttcp tcp_transmit 127.0.0.1 5001 1 1"),
+                HasSubstr("Connect Error " + std::to_string(TM_ECONNREFUSED)));
     EXPECT_THAT(run("ttcp tcp_transmit 127.0.0.1 5001 1 4000000000"), HasSubstr("malloc Failed"));
     start_sink();
     EXPECT_THAT(run("ttcp tcp_transmit 192.168.7.2 5001 0 0"), HasSubstr("0 bytes in 0.01"));
@@ -99,6 +102,7 @@ TEST_F(Ttcp, runs_a_test_for_an_acl_command)
 {
     service_access_set(true);
     start_sink();
+    // Transmit by TCP, to the usual port; two buffers of the usual length; to 192.168.7.2.
     host &pc = send(enter_acl + acl_block(0x1001, 0x00010000, 0x00020000, 0xC0A80702));
     board.run_for(2s);
     EXPECT_EQ(pc.answer.substr(0, 6), big_endian(0x00AC1001) + big_endian(1, 2));

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int buffer_alignment = 0x4000;
+constexpr int buffer_alignment = 0x4000, buffer_offset = 0;
 constexpr int marker_size = 4;
 constexpr int spare_end_markers = 4;
 constexpr int receive_buffer_size = 8192;
@@ -83,7 +83,7 @@ bool transfer::prepare(std::uint16_t own_port)
         mem_system, static_cast<std::uint32_t>(length_), buffer_alignment, __FILE__, __LINE__)));
     if (!buffer_)
         return runtime_failure("malloc", ENOMEM);
-    dbg_printf("  Buffer Size : %d; Alignment: %d/%d\n", length_, buffer_alignment, 0);
+    dbg_printf("  Buffer Size : %d; Alignment: %d/%d\n", length_, buffer_alignment, buffer_offset);
     socket_ = tfSocket(TM_AF_INET, is_udp_ ? TM_SOCK_DGRAM : TM_SOCK_STREAM);
     if (socket_ < 0)
         return socket_failure("socket");
@@ -233,6 +233,7 @@ void transfer::print_statistics(const char *direction) const
     dbg_printf("%s bytes in %d.%02d real seconds = %dKB/sec +++\n", std::to_string(bytes_).c_str(),
                number(ticks / second), number(ticks % second),
                number(bytes_ / kilo * second / ticks));
+    // What is printed as "msec" is 1/1024 s.
     dbg_printf("numCalls: %d; msec/call: %d; calls/sec: %d\n", calls_,
                number(ticks * kilo / second / std::max(calls_, 1u)),
                number(calls_ * second / ticks));

@@ -8,7 +8,7 @@ struct web_service;
 
 const std::vector<const web_service *> &web_services_all();
 
-// Requests that have begun are served to their end.
+// Opens or closes the port of the services. Requests that have begun are served to their end.
 void web_services_open_port(bool is_open);
 
 struct served_request {

@@ -63,10 +63,10 @@ struct soap_result {
     std::string value = {};  // in place of "%s" in the reason
 };
 
-// For the log.
+// The fault as text for the log.
 std::string soap_describe_fault(const soap_result &failure);
 
-// `prefix` declares that of the subcode, unless it is "wsa" or "wse": {"xmlns:wprt",
-// wsd_print_namespace}.
+// `prefix` is the attribute that declares the subcode's prefix: {"xmlns:wprt",
+// wsd_print_namespace}. "wsa" and "wse" are declared in any case.
 std::string soap_write_fault(const std::string &relates_to, const xml_attribute &prefix,
                              const soap_result &failure);

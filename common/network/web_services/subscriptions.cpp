@@ -108,12 +108,12 @@ void remove_expired(void *)
 
 // --- durations
 
-// "P1DT2H3M4S" in seconds. Nothing for anything else.
+// "P1DT2H3M4S" in seconds, or an hour when it is longer. Nothing for another text.
 std::optional<std::uint32_t> read_duration(std::string_view text)
 {
     constexpr struct {
         char unit;
-        bool is_time;
+        bool is_time;  // stands behind the 'T'
         std::uint64_t seconds;
     } units[] = {{'Y', false, 31536000}, {'M', false, 2592000}, {'D', false, 86400},
                  {'H', true, 3600},      {'M', true, 60},       {'S', true, 1}};

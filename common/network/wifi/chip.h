@@ -5,8 +5,8 @@
 // it, so a driver may wait. While a call runs, wifi_chip_detach() waits, after forget(). Entries
 // that a module has no use for stay null: then the layer does without.
 //
-// `vif` is WIFI_INTF_STA or WIFI_INTF_UAP. What a driver reports by itself goes through
-// interface/wifi_driver.h.
+// `vif` is WIFI_INTF_STA or WIFI_INTF_UAP. Where nothing else is said, an int is 0, or another
+// number for a failure. What a driver reports by itself goes through interface/wifi_driver.h.
 #pragma once
 
 #include <cstddef>
@@ -33,14 +33,14 @@ struct wifi_credentials {
 
 struct wifi_uap_station {
     std::uint8_t mac_addr[6];
-    std::uint8_t power_save;
-    std::int8_t rssi;  // in dBm
+    std::uint8_t power_save;  // not 0 while it dozes
+    std::int8_t rssi;         // in dBm
 };
 struct wifi_uap_station_list {
     std::uint16_t count;
     wifi_uap_station stations[16];
 };
-static_assert(sizeof(wifi_uap_station_list) == 130);
+static_assert(sizeof(wifi_uap_station_list) == 130);  // as the W5J2's driver fills it
 
 struct wifi_chip {
     wifi_chip_type_t type;
@@ -104,10 +104,12 @@ struct wifi_chip {
 
     // --- for service
 
+    // The firmware's version. `extended` asks the W5J2 for another text, "VersionEx".
     int (*get_version)(bool extended, char *text, std::size_t size);
+    // `type` is 1 for the MAC, 2 baseband, 3 radio, 5 auxiliary.
     int (*read_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
     int (*write_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
-    int (*get_tx_power)();
+    int (*get_tx_power)();  // in dBm, or a negative number
     int (*set_tx_power)(int dbm, int fixed, int disabled);
     int (*get_power_limits)(std::uint8_t *bytes_4096);
     int (*set_power_limits)(std::uint8_t region);

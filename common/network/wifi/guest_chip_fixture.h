@@ -29,11 +29,11 @@ public:
         wire_.on_arrival([] { self->post([] { self->receive(); }); });
     }
 
-    echo_module module{0x007A, 0x8888};
+    echo_module module{0x007A, 0x8888};  // the vendor and product of an ARVO2100
     std::vector<scan_entry> networks{network("home", WIFI_SEC_WPA2, 6, -45),
                                      network("cafe", WIFI_SEC_OPEN, 1, -72)};
     unsigned scans = 0, starts = 0;
-    std::string access_point;  // "name key channel", while it runs
+    std::string access_point;  // "name|key|channel", while it runs
     bool scan_fails = false;
     wifi_credentials joined_with{};
 
@@ -145,7 +145,10 @@ private:
         return 0;
     }
 
-    static constexpr wlan_pipe_plan pipes[] = {{1, RTU_IN, 6}, {2, RTU_OUT, 6}};
+    static constexpr wlan_pipe_plan pipes[] = {
+        {.endpoint = 1, .direction = RTU_IN, .max_pending = 6},
+        {.endpoint = 2, .direction = RTU_OUT, .max_pending = 6},
+    };
     static constexpr wlan_transport transport{
         .chip = WIFI_CHIP_ARVO2100,
         .thread_name = "guest_complete",

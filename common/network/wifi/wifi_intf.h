@@ -12,6 +12,7 @@
 struct net_link_api_funcs_t;
 
 // The drivers of the links "WLAN" and "uap" (see net_link_driver.h). The first starts the layer.
+// They return 0.
 int net_wlan_sta_link_init(net_link_api_funcs_t *api_funcs);
 int net_wlan_uap_link_init(net_link_api_funcs_t *api_funcs);
 void wifi_intf_init();
@@ -52,9 +53,10 @@ void wifi_intf_wait_for_wps_end();
 
 // --- frames
 
-// Sends a whole frame from the station.
+// Sends a whole frame from the station. Returns `length`, also when the queue is full and the frame
+// is lost. `raw_slot` doesn't matter.
 int wifi_intf_sendRaw(int raw_slot, mem_owner<std::uint8_t> frame, int length);
 
 // Powers the module down and suspends its USB port, before the printer goes off. The interfaces are
-// as before after the next start.
+// as before after the next start. Returns 0, or -1 when the port isn't suspended.
 int wifi_intf_shutdown();

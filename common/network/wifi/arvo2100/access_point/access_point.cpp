@@ -14,7 +14,7 @@
 namespace {
 
 constexpr std::uint32_t basic_rates = 0x0D4F;
-constexpr std::uint8_t inactivity_setting[4] = {234, 10};
+constexpr std::uint8_t inactivity_setting[4] = {234, 10};  // the meaning is the maker's secret
 
 int map_link(const arvowifi_vif &vif, std::uint8_t link_id, bool unmap)
 {
@@ -36,8 +36,8 @@ void write_fixed_fields(byte_writer &out, const arvowifi_vif &vif)
 
 std::vector<std::uint8_t> arvowifi_beacon_template(const arvowifi_vif &vif)
 {
-    constexpr std::uint8_t erp[] = {0x04};
-    std::vector<std::uint8_t> frame(1560);
+    constexpr std::uint8_t erp[] = {arvo_erp_long_preambles};
+    std::vector<std::uint8_t> frame(arvo_frame_room);
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_BEACON, wifi_broadcast, vif.mac_addr);
     write_fixed_fields(out, vif);
@@ -57,7 +57,7 @@ std::vector<std::uint8_t> arvowifi_beacon_template(const arvowifi_vif &vif)
 
 std::vector<std::uint8_t> arvowifi_probe_resp_template(const arvowifi_vif &vif)
 {
-    std::vector<std::uint8_t> frame(1560);
+    std::vector<std::uint8_t> frame(arvo_frame_room);
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_PROBE_RESPONSE, {}, vif.mac_addr);
     write_fixed_fields(out, vif);

@@ -4,17 +4,18 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-// Any thread but the event thread. Channel 0 chooses one, which takes some seconds. Returns 0 or
-// an error.
+// Any thread but the event thread. Channel 0 chooses one, which takes some seconds. `key_mgmt` is
+// an arvo_security_mode. Returns 0 or an error.
 int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint8_t channel,
                      std::uint32_t key_mgmt, bool hidden);
 
+// Makes the interface an access point, which has no network yet; and ends both.
 void arvowifi_start_ap(arvowifi_vif &vif);
 void arvowifi_stop_ap(arvowifi_vif &vif);
 
 // Puts the network on the air, as `vif.config` says. Returns 0 or an error.
 int arvowifi_ap_start_bss(arvowifi_vif &vif);
-// The elements for beacons and probe responses have changed.
+// The elements for beacons and probe responses have changed. Returns 0 or an error.
 int arvowifi_ap_update_beacon(arvowifi_vif &vif);
 
 void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame);

@@ -5,6 +5,8 @@
 
 constexpr std::uint16_t arvo_beacon_interval = 100;  // in units of 1,024 us
 constexpr std::uint8_t arvo_dtim_period = 3;
+// Enough for each management frame of the access point.
+constexpr std::size_t arvo_frame_room = 1560;
 
 // The element TIM, for whom frames wait now.
 std::vector<std::uint8_t> arvowifi_tim_build();
@@ -19,5 +21,5 @@ void arvowifi_sta_del(arvowifi_vif &vif, std::uint8_t link_id);
 // Forgets who has authenticated.
 void arvo_admission_reset();
 
-// Listens for three seconds or so. Not in the event thread.
+// The least crowded channel. Listens for three seconds or so. Not in the event thread.
 std::uint8_t arvo_autoChann_Select(arvowifi_vif &vif);

@@ -130,12 +130,12 @@ void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_addres
 {
     std::uint8_t link_id = 0;
     arvo_status_code status = admit(vif, frame, station, link_id);
-    std::vector<std::uint8_t> answer(1560);
+    std::vector<std::uint8_t> answer(arvo_frame_room);
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_ASSOC_RESPONSE, station, vif.mac_addr);
     out.le16(arvo_own_capability(vif.config));
     out.le16(status);
-    out.le16(static_cast<std::uint16_t>(link_id | 0xC000));
+    out.le16(static_cast<std::uint16_t>(link_id | 0xC000));  // the upper two bits are always set
     wifi_write_rates(out, wifi_all_rates);
     if (arvo_link_of(link_id).has_wmm)
         arvo_write_wmm_parameters(out);
@@ -201,7 +201,7 @@ void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
             arvowifi_send_deauth(vif, station, WIFI_REASON_AUTH_EXPIRED);
         break;
     }
-    case WIFI_REASSOC_REQUEST:
+    case WIFI_REASSOC_REQUEST:  // it has to begin with the authentication
         arvowifi_send_deauth(vif, station, WIFI_REASON_AUTH_EXPIRED);
         break;
     case WIFI_DEAUTH:

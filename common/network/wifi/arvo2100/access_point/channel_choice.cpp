@@ -9,8 +9,10 @@
 namespace {
 
 constexpr int channels = 13;
-constexpr std::uint8_t usual_channel = 2, quiet = 109;
+constexpr std::uint8_t usual_channel = 2;
+constexpr std::uint8_t quiet = 109;  // the highest load of a quiet channel, in the module's unit
 
+// Of a network with that signal, in dBm.
 unsigned weight_of(int signal)
 {
     return (signal > -75) + (signal > -65) + (signal > -50);
@@ -19,7 +21,7 @@ unsigned weight_of(int signal)
 // A network disturbs its neighbours up to three channels away.
 std::array<unsigned, channels + 1> score_channels()
 {
-    constexpr int loss[] = {0, 2, 4, 8};
+    constexpr int loss[] = {0, 2, 4, 8};  // in dB, by the distance in channels
     std::array<unsigned, channels + 1> scores{};
     for (const arvo_scan_result &network : arvo_scan_results()) {
         bool is_known = network.channel >= 1 && network.channel <= channels;

@@ -7,8 +7,7 @@
 
 namespace {
 
-constexpr std::uint16_t beacon = 1;
-constexpr unsigned slack = 20;
+constexpr unsigned slack_ms = 20;  // for each beacon
 
 struct {
     std::uint16_t announced = 0;  // bit 0: group frames
@@ -39,12 +38,13 @@ void arvo_set_tim_work(arvowifi_vif &vif)
         return;
     arvowifi_eloop_cancel_timeout(arvowifi_mcast_timeout, &vif);
     if (waiting & 1)
-        arvowifi_eloop_register_timeout(0, arvo_dtim_period * (arvo_beacon_interval + slack),
+        arvowifi_eloop_register_timeout(0, arvo_dtim_period * (arvo_beacon_interval + slack_ms),
                                         arvowifi_mcast_timeout, &vif);
     tim.announced = waiting;
     wsm_request(WSM_UPDATE_IE, vif.id, [](byte_writer &out) {
-        out.le16(beacon);
-        out.le16(1);
+        constexpr std::uint16_t of_beacons = 1, count = 1;
+        out.le16(of_beacons);
+        out.le16(count);
         out.bytes(arvowifi_tim_build());
     });
 }

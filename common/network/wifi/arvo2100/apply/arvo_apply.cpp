@@ -40,7 +40,7 @@ void set_key(wifi_credentials &credentials, std::string_view key)
     credentials.key_length = static_cast<std::uint8_t>(key.size());
 }
 
-// Any mode but the first two stands for a network with WPA: an open one of the same name isn't the
+// Any mode but "open" and WEP stands for a network with WPA: an open one of the same name isn't the
 // user's. Empty when the WEP key can't be one.
 std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
 {
@@ -76,7 +76,8 @@ void stay_off(wifi_sta_state_t reason)
 
 void join(const wifi_intf_info_t &info)
 {
-    if (std::strlen(info.ssid) > wifi_max_ssid) {  // no network has its other spelling yet
+    // Too long for the air, and no network with the name's other spelling has been found.
+    if (std::strlen(info.ssid) > wifi_max_ssid) {
         stay_off(WLAN_SSID_NO_FOUND);
         wifi_config_retry_station();
         return;
@@ -154,7 +155,7 @@ void arvo_wConfigApplyUapSettings()
     std::uint8_t channel = shared_channel();
     if (!switch_vif(WIFI_INTF_UAP, true))
         return;
-    const wifi_credentials credentials = *credentials_of(info);  // there is a key
+    const wifi_credentials credentials = *credentials_of(info);  // wifi_uap_may_start() wants a key
     wifi_chip_use chip;
     if (chip->create_access_point &&
         chip->create_access_point(name.c_str(), credentials, channel, false) == 0)

@@ -42,6 +42,7 @@ byte_span key_of(const wifi_credentials &credentials)
 
 std::uint8_t security_of(arvo_security_mode mode)
 {
+    // By arvo_security_mode.
     constexpr std::uint8_t modes[] = {WIFI_SEC_OPEN, WIFI_SEC_WEP,  WIFI_SEC_WEP,
                                       WIFI_SEC_WPA,  WIFI_SEC_WPA2, WIFI_SEC_WPA2};
     return modes[mode];
@@ -243,6 +244,7 @@ int arvo_wifi_scan_network(const char *ssid, scan_info &found)
     arvo_wait_for_scan();
     if (!arvo_wifi_is_ready())
         return -1;
+    // Lists leave networks with WEP out. They can still be joined by name.
     for (const arvo_scan_result &network : arvo_scan_results()) {
         if (network.security != ARVO_MODE_WEP && found.count < MAX_SSID_NAMES)
             list(network, found);

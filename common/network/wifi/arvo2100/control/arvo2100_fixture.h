@@ -4,6 +4,7 @@
 #include <random>
 
 #include "common/network/interface/net_iface.h"
+#include "common/network/wifi/arvo2100/messages/indications.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/system/driver.h"
 #include "common/network/wifi/configuration/wifi_config.h"
@@ -15,7 +16,7 @@
 struct observed_arvo2100 : machine::arvo2100 {
     using arvo2100::arvo2100;
 
-    // What the firmware sends when it has run into an error.
+    // What the firmware sends when it has run into an error: 8 bytes with the id WSM_EXCEPTION.
     void report_exception() { give(1, {8, 0, 0, 8, 1, 0, 0, 0}); }
     void suspend(bool suspended) override
     {
@@ -52,22 +53,27 @@ protected:
     // ARVO_DAMAGED_MESSAGES is how many.
     void hand_over_damaged(const std::vector<machine::bytes> &heard)
     {
-        constexpr std::uint16_t messages[] = {0x0404, 0x041E, 0x041F, 0x0805, 0x0806,
-                                              0x080C, 0x0810, 0x0801, 0x0406};
+        constexpr std::uint16_t messages[] = {
+            WSM_TX_CONFIRM, WSM_MULTI_TX_CONFIRM, WSM_MULTI_TX_RATE_CONFIRM,
+            WSM_EVENT,      WSM_SCAN_COMPLETE,    WSM_SUSPEND_RESUME,
+            WSM_LMAC_LOG,   WSM_STARTUP,          0x0400 | WSM_WRITE_MIB,  // its confirm
+        };
+        constexpr std::size_t cipher_place = 12, frame_place = 20;  // see ../data/receive.cpp
         std::minstd_rand random{1};
         const char *wanted = std::getenv("ARVO_DAMAGED_MESSAGES");
         for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
-            machine::bytes message(20);
+            machine::bytes message(frame_place);
             const machine::bytes &frame = heard[random() % heard.size()];
             message.insert(message.end(), frame.begin(), frame.end());
             for (unsigned changes = random() % 8; changes > 0; --changes)
-                message[20 + random() % frame.size()] = static_cast<std::uint8_t>(random());
-            message[12] = random() % 8 == 0 ? random() & 7 : 0;
+                message[frame_place + random() % frame.size()] =
+                    static_cast<std::uint8_t>(random());
+            message[cipher_place] = random() % 8 == 0 ? random() & 7 : 0;
             message.resize(random() % 8 == 0 ? 4 + random() % (message.size() - 4)
                                              : message.size());
-            std::uint16_t id =
-                random() % 8 == 0 ? messages[random() % std::size(messages)] : 0x0804;
-            id = static_cast<std::uint16_t>(id | (random() % 3) << 6);
+            std::uint16_t id = random() % 8 == 0 ? messages[random() % std::size(messages)]
+                                                 : std::uint16_t{WSM_RECEIVE};
+            id = static_cast<std::uint16_t>(id | (random() % 3) << wsm_if_id_shift);
             message[2] = static_cast<std::uint8_t>(id);
             message[3] = static_cast<std::uint8_t>(id >> 8);
             wsm_handle_rx(message);

@@ -121,13 +121,14 @@ TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
 
 TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
 {
-    constexpr unsigned rates = 23, at_39 = 18, at_65 = 21;
+    constexpr unsigned rates = 23, at_39 = 18, at_65 = 21;  // see ../data/rate_control.cpp
     machine::bytes report(8 + 4 * rates);
+    constexpr unsigned failures = 0, attempts = 1;
     auto count = [&](unsigned table, unsigned rate) -> std::uint8_t & {
         return report[8 + 2 * (table * rates + rate)];
     };
-    count(1, at_39) = count(1, at_65) = 100;
-    count(0, at_65) = 90;
+    count(attempts, at_39) = count(attempts, at_65) = 100;
+    count(failures, at_65) = 90;
     arvo_rate_report(report);
     arvo_rate_report(report);
     EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("39000 kbps"));
@@ -135,7 +136,7 @@ TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
 
 TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)
 {
-    for (int i = 0; i < 12; ++i) {
+    for (int i = 0; i < 12; ++i) {  // more than the driver has waiting
         board.usb_host().fail_next({1, true}, machine::usb_status::stalled);
         board.run_for(200ms);
     }
@@ -203,6 +204,8 @@ TEST_F(Arvo2100AtHome, moves_with_its_network)
                                                          .receiver = machine::broadcast_mac,
                                                          .transmitter = router.address(),
                                                          .third = router.address()});
+    // Spectrum management, channel switch | an element with 3 bytes: silence until then, the
+    // channel, at the next beacon.
     for (std::uint8_t byte : {0, 4, 37, 3, 1, int{to}, 1})
         announcement.push_back(byte);
     board.air().send(router, {announcement, home.settings().channel});
@@ -227,7 +230,7 @@ protected:
     [[nodiscard]] testing::AssertionResult join(wifi_phone &phone)
     {
         return wifi_test::join(phone, std::string{as_text(arvo_access_point().config.name())},
-                               "60718293");
+                               "60718293");  // the default passphrase
     }
 
     wifi_phone &add_phone()
@@ -249,6 +252,7 @@ protected:
 
 TEST_F(Arvo2100Guests, get_a_quiet_channel)
 {
+    // It disturbs channels 1 to 7.
     machine::access_point_settings busy = home.settings();
     busy.channel = 4;
     busy.beacon_interval = 50;  // so the driver can't miss it

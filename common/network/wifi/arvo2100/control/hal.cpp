@@ -29,7 +29,8 @@ void forget_last_module()
         hw_priv.vifs[id] = {.id = id};
 }
 
-// The station's is the module's own, and the access point's differs in one bit.
+// The station has the module's own address, or a random one if the module has none. The access
+// point's differs from it in one bit.
 void arvo_set_mac_address()
 {
     wifi_address mac{};
@@ -60,7 +61,9 @@ void wsm_get_efuse_data()
         WIFI_LOG(LOG_INFO, "efuse data [%d] is 0x%x\n", i, data[i]);
 }
 
-// The numbers are the firmware's.
+//     three words | length of the rest (2) | 1 (2) | MAC address | 5 (2)
+//
+// What the numbers mean, here and in MIB_1009, is the maker's secret.
 void arvowifi_set_default_config()
 {
     constexpr std::uint8_t mib_1009[] = {13, 0, 0, 16}, no_test[] = {0};

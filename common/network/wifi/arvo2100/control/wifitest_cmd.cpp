@@ -19,8 +19,8 @@
 namespace {
 
 constexpr int last_channel = 14, first_wide = 3, last_wide = 11;
-constexpr int tone_rate = 65;
-constexpr std::uint8_t tone_index = 4;
+constexpr int tone_rate = 65;           // how a single tone is asked for
+constexpr std::uint8_t tone_index = 4;  // and how the module knows it: no rate has this number
 constexpr std::uint32_t last_scan_ticks = 10;
 
 struct {
@@ -30,10 +30,15 @@ struct {
 } test;
 
 struct settings {
-    int channel = 0, rate = 0, is_wide = 0;
+    int channel = 0;
+    int rate = 0;  // in 100 kbit/s
+    int is_wide = 0;
+
+    // A wide channel is named by its middle, and begins two channels lower.
+    int first_channel() const { return is_wide ? channel - 2 : channel; }
 };
 
-// In 100 kbit/s.
+// The module's number for a rate, or nothing.
 std::optional<std::uint8_t> rate_index(int rate)
 {
     constexpr int rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  120, 180, 240,
@@ -50,7 +55,7 @@ std::optional<std::uint8_t> rate_index(int rate)
 struct check {
     bool (*fails)(const settings &wanted);
     const char *text;
-    int settings::*shown = &settings::is_wide;  // by a text with a number
+    int settings::*shown = &settings::is_wide;  // the number in the text, if it has one
 };
 
 bool has_no_width(const settings &wanted)
@@ -129,7 +134,7 @@ int set_channel(bool start, const settings &wanted)
 {
     constexpr std::uint8_t test_mode = 0x80;
     constexpr std::uint32_t ht40_plus = 3;
-    int channel = wanted.is_wide ? wanted.channel - 2 : wanted.channel;
+    int channel = wanted.first_channel();
     std::uint32_t type = wanted.is_wide ? ht40_plus : 0;
     WIFI_LOG(LOG_INFO, "etf_channel = %d etf_channel_type %d\n", channel, type);
     return wsm_request(WSM_SET_CHANNEL_TYPE, 0, [&](byte_writer &out) {
@@ -140,27 +145,30 @@ int set_channel(bool start, const settings &wanted)
     });
 }
 
-// The layout is in ../station/scan.cpp.
+// The test signal is made of the probe requests of a scan that repeats. The layout is in
+// ../station/scan.cpp; what the pause says here is the maker's secret.
 int arvo_etf_tx_scan(std::uint8_t rate, const settings &wanted)
 {
-    int channel = wanted.is_wide ? wanted.channel - 2 : wanted.channel;
+    constexpr std::uint8_t requests = 255, channels = 2, names = 1, probe_pause = 1;
+    constexpr std::uint32_t least_ms = 10, most_ms = 11, name_length = 4;
+    int channel = wanted.first_channel();
     return wsm_request(WSM_SCAN, 0, [&](byte_writer &out) {
         out.fill(3);
         out.u8(rate);
         out.be32(0x007800BA);
-        out.u8(255);
-        out.u8(2);
-        out.u8(1);
-        out.u8(1);
-        for (int i = 0; i < 2; ++i) {
+        out.u8(requests);
+        out.u8(channels);
+        out.u8(names);
+        out.u8(probe_pause);
+        for (int i = 0; i < channels; ++i) {
             out.le32(static_cast<std::uint32_t>(channel));
-            out.le32(10);
-            out.le32(11);
+            out.le32(least_ms);
+            out.le32(most_ms);
             out.le32(0);
         }
-        out.le32(4);
+        out.le32(name_length);
         out.text("tttt");
-        out.fill(28);
+        out.fill(32 - name_length);
     });
 }
 

@@ -24,7 +24,7 @@ TEST_F(Wifitest, says_what_it_cannot_do)
     };
     for (const auto &[command, answer] : cases)
         EXPECT_THAT(run_command(command), testing::HasSubstr(answer)) << command;
-    // It would start in the middle of the test.
+    // Otherwise the printer's own network would start in the middle of the test.
     ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
     EXPECT_THAT(run_command("wifitest startTX ch6 ch7 rt540"),
                 testing::HasSubstr("more than 1 channel parameter"));

@@ -62,7 +62,8 @@ bool arvo_link_has_frames(unsigned link_id);
 // The module has sent a beacon that announced group frames, or the time for them is over.
 void arvo_set_group_delivery(bool on);
 
-// --- for the bottom half
+// --- for the bottom half. What returns an int returns 0, or an error for content that is too
+// short.
 
 struct arvo_tx_frame {
     std::vector<std::uint8_t> mpdu;
@@ -88,5 +89,5 @@ int arvo_rate_report(byte_span content);
 // Drops frames that nobody has fetched for five seconds.
 void arvo_tx_expire();
 
-// What follows the header of a message 0x0804. `if_id` 2 is a scan.
+// What follows the header of a message WSM_RECEIVE. `if_id` 2 is a scan.
 int wsm_receive_indication(unsigned if_id, byte_span content);

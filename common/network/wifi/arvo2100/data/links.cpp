@@ -74,10 +74,10 @@ arvo_cipher_room arvo_room_of(std::uint32_t suite)
     case 0:
         return {};
     case ARVO_SUITE_TKIP:
-        return {8, 12};
+        return arvo_tkip_room;
     case ARVO_SUITE_CCMP:
-        return {8, 8};
+        return arvo_ccmp_room;
     default:
-        return {4, 4};
+        return arvo_wep_room;
     }
 }

@@ -15,7 +15,7 @@ constexpr std::uint32_t weight_unit = 250'000;           // bit/s
 constexpr std::uint16_t weights[rates] = {4,   8,   22, 44, 0,  0,   24,  36,  48,  72,  96, 144,
                                           192, 216, 26, 52, 78, 104, 156, 208, 234, 260, 0};
 
-// In percent, smoothed.
+// How many attempts succeed on each link, by rate: in percent, smoothed.
 std::array<std::array<std::uint32_t, rates>, arvo_max_links + 1> successes;
 
 }  // namespace

@@ -1,4 +1,4 @@
-// receive.cpp: a frame that the module has received, as message 0x0804:
+// receive.cpp: a frame that the module has received, as message WSM_RECEIVE:
 //
 //     status (4) | channel (2) | rate (1) | signal (1) | flags (4): bits 0 to 2 cipher, 25 to 28
 //     link
@@ -21,13 +21,14 @@ namespace {
 
 constexpr unsigned scan_interface = 2;
 constexpr std::uint32_t status_ok = 0;
-constexpr arvo_cipher_room rooms[] = {{0, 0}, {4, 4}, {8, 12}, {8, 8}};  // none, WEP, TKIP, CCMP
+// By the cipher in the flags.
+constexpr arvo_cipher_room rooms[] = {{}, arvo_wep_room, arvo_tkip_room, arvo_ccmp_room};
 constexpr unsigned no_priority = 16;
 constexpr std::uint32_t stranger_ticks = 10;
 
 std::uint32_t stranger_told_at = 0;  // in ticks
 
-// Of a frame that was received.
+// A received frame, and whose it is.
 struct rx_frame {
     arvowifi_vif &vif;
     wifi_header header;
@@ -36,8 +37,9 @@ struct rx_frame {
     unsigned link_id;  // 0 for the station's access point, and for strangers
 };
 
-// The network's first EAPOL frame may come while the event thread is still busy with the
-// association response. It waits there for its turn.
+// To a station its access point is known before the association is complete: the network's first
+// EAPOL frame may come while the event thread is still busy with the association response, and
+// waits there for its turn.
 bool is_known(const rx_frame &frame)
 {
     if (frame.vif.is_access_point())
@@ -65,7 +67,7 @@ void arvowifi_rx_pspoll(arvowifi_vif &vif, unsigned link_id)
         arvo_bh_wakeup();
         return;
     }
-    std::vector<std::uint8_t> null(24);
+    std::vector<std::uint8_t> null(arvo_mgmt_header);
     byte_writer out{null};
     out.u8(WIFI_NULL);
     out.u8(WIFI_FROM_DS);

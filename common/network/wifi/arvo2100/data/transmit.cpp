@@ -19,7 +19,8 @@ namespace {
 // For each interface, in all queues together, and as many for each guest that dozes: what one of
 // them doesn't fetch keeps nobody else waiting.
 constexpr std::size_t capacity = 64, full_at = capacity - 1, free_at = capacity / 2;
-constexpr std::size_t longest_frame = 1640;  // what a transfer takes
+constexpr std::size_t longest_frame = 1640;     // what a transfer takes
+constexpr std::size_t most_header_growth = 32;  // more than 802.11 needs beyond Ethernet
 constexpr std::uint32_t life_ticks = 500, flush_ticks = 100;
 
 constexpr std::uint8_t legacy_rate = 13, ht_rate = 21;  // 54 Mbit/s, MCS 7
@@ -37,6 +38,7 @@ struct {
     std::uint16_t next_id = 0;
 } tx;
 
+// The place in `tx.queues` for a frame of that priority.
 unsigned queue_of(std::uint8_t tid)
 {
     constexpr std::uint8_t queues[] = {2, 3, 3, 2, 1, 1, 0, 0};
@@ -250,7 +252,7 @@ void arvowifi_tx_start(arvowifi_vif &vif, byte_span ethernet, unsigned options)
     if (wifi_ethernet_type(ethernet) == ETH_TYPE_IPV4 && ethernet.size() > service_byte)
         frame.tid = ethernet[service_byte] >> 5;
     arvo_cipher_room room = arvo_room_of(*suite);
-    frame.mpdu.resize(ethernet.size() + 32 + room.iv + room.icv);
+    frame.mpdu.resize(ethernet.size() + most_header_growth + room.iv + room.icv);
     byte_writer out{frame.mpdu};
     wifi_write_data(out, ethernet,
                     {.bssid = vif.is_station() ? vif.bss.bssid : vif.mac_addr,

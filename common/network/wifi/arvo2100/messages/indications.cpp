@@ -23,11 +23,6 @@ constexpr const char *capabilities[] = {"NEW_RATE_POLICY", "IPC",      "NO_CONFI
                                         "LMAC_RATECTL",    "LMAC_TPC", "LMAC_TEMPC",  "CTS_BUG",
                                         "USB_RECOVERY_BUG"};
 
-enum confirm_message : std::uint16_t {
-    TX_CONFIRM = 0x0404,
-    MULTI_TX_CONFIRM = 0x041E,
-    MULTI_TX_RATE_CONFIRM = 0x041F,
-};
 enum firmware_event : std::uint32_t { BSS_LOST = 1, INACTIVITY = 9 };
 
 struct {
@@ -118,13 +113,13 @@ constexpr struct {
     std::uint16_t message;
     int (*handle)(unsigned if_id, byte_reader in);
 } indications[] = {
-    {0x0801, wsm_startup_indication},
-    {0x0804,
+    {WSM_STARTUP, wsm_startup_indication},
+    {WSM_RECEIVE,
      [](unsigned if_id, byte_reader in) { return wsm_receive_indication(if_id, in.rest()); }},
-    {0x0805, wsm_event_indication},
-    {0x0806, wsm_scan_complete_indication},
-    {0x080C, wsm_suspend_resume_indication},
-    {0x0810, wsm_lmac_log_indication},
+    {WSM_EVENT, wsm_event_indication},
+    {WSM_SCAN_COMPLETE, wsm_scan_complete_indication},
+    {WSM_SUSPEND_RESUME, wsm_suspend_resume_indication},
+    {WSM_LMAC_LOG, wsm_lmac_log_indication},
 };
 
 }  // namespace
@@ -140,15 +135,16 @@ int wsm_indication(std::uint16_t message, unsigned if_id, byte_span content)
 
 bool wsm_is_frame_confirm(std::uint16_t message)
 {
-    return message == TX_CONFIRM || message == MULTI_TX_CONFIRM || message == MULTI_TX_RATE_CONFIRM;
+    return message == WSM_TX_CONFIRM || message == WSM_MULTI_TX_CONFIRM ||
+           message == WSM_MULTI_TX_RATE_CONFIRM;
 }
 
 int wsm_frame_confirm(std::uint16_t message, byte_span content)
 {
     byte_reader in{content};
-    if (message == MULTI_TX_RATE_CONFIRM)
+    if (message == WSM_MULTI_TX_RATE_CONFIRM)
         return arvo_rate_report(content);
-    std::uint32_t count = message == MULTI_TX_CONFIRM ? in.le32() : 1;
+    std::uint32_t count = message == WSM_MULTI_TX_CONFIRM ? in.le32() : 1;
     if (count == 0)
         return ARVO_EINVAL;
     for (; count > 0; --count) {

@@ -25,7 +25,7 @@ struct key_buffer {
     std::uint32_t suite = 0;
     std::array<std::uint8_t, request_size> request{};
 };
-std::array<key_buffer, 13> keys;
+std::array<key_buffer, 13> keys;  // by the entry in the module
 
 std::uint32_t arvowifi_key_cipher(const arvowifi_vif &vif, bool is_pairwise)
 {

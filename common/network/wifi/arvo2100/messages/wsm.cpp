@@ -15,7 +15,6 @@ constexpr std::uint32_t answer_ticks = 4000;
 constexpr std::uint32_t status_ok = 0, status_pending = 14;
 constexpr std::uint16_t confirm_bit = 0x0400, indication_bit = 0x0800;
 constexpr std::uint16_t message_mask = 0x0C3F;
-constexpr unsigned if_id_shift = 6;
 
 constexpr std::uint32_t recovery_pause_s = 60;
 
@@ -70,7 +69,7 @@ int wsm_cmd_send(wsm_id id, byte_span payload, unsigned if_id, std::vector<std::
     mutex_guard guard{wsm.command_mutex};
     if (hw_priv.stopped)
         return ARVO_ENOLINK;
-    wsm.command = {payload, static_cast<std::uint16_t>(id | if_id << if_id_shift)};
+    wsm.command = {payload, static_cast<std::uint16_t>(id | if_id << wsm_if_id_shift)};
     wsm.answer = answer;
     wsm.result = ARVO_ENOLINK;
     wsm.is_pending = wsm.must_send = true;
@@ -166,7 +165,7 @@ int wsm_handle_rx(byte_span whole)
     in.skip(2);
     std::uint16_t id = in.le16();
     std::uint16_t message = id & message_mask;
-    unsigned if_id = id >> if_id_shift & 0xF;
+    unsigned if_id = id >> wsm_if_id_shift & 0xF;
     if (message & indication_bit)
         return wsm_indication(message, if_id, in.rest());
     if (!(message & confirm_bit))

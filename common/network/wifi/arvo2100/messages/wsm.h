@@ -17,6 +17,8 @@ constexpr int ARVO_EINVAL = -22, ARVO_ENOLINK = -3, ARVO_ENOMEM = -12, ARVO_ENOT
 // The largest payload.
 constexpr std::size_t wsm_max_payload = 1620;
 
+constexpr unsigned wsm_if_id_shift = 6;
+
 enum wsm_id : std::uint16_t {
     WSM_READ_MIB = 0x0005,
     WSM_WRITE_MIB = 0x0006,
@@ -67,8 +69,8 @@ enum wsm_mib : std::uint16_t {
     MIB_MAC_ADDRESS = 0x103A,
     MIB_EFUSE = 0x103C,
 };
-// MIB_100E of an interface that is in a network, and 0 otherwise. Its meaning is the maker's
-// secret.
+// MIB_100E of an interface that is in a network, and 0 otherwise. What the settings mean that have
+// only a number is the maker's secret.
 constexpr std::uint32_t mib_100e_in_network = 63;
 
 int wsm_write_mib(wsm_mib id, byte_span data, unsigned if_id);
@@ -100,7 +102,7 @@ std::uint32_t arvowifi_key_suite(const arvowifi_vif &vif, bool is_pairwise, std:
 int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t cipher,
                          std::uint8_t key_index, std::uint8_t link_id);
 int arvowifi_set_wep_default_key(arvowifi_vif &vif);
-// For a new module, which has none.
+// Forgets what was installed, for a new module, which has no keys.
 void arvo_forget_keys();
 
 // --- for the transport, in the bottom half

@@ -13,7 +13,7 @@ constexpr std::uint16_t short_guard_interval = 0x0060;
 constexpr std::uint8_t ampdu_parameters = 0x02;
 constexpr std::uint8_t all_queues = 15;
 constexpr unsigned txop_unit_us = 32;
-constexpr std::uint32_t receive_lifetime = 200;
+constexpr std::uint32_t last_edca_word = 200;  // its meaning is the maker's secret
 
 // WMM's numbers.
 enum category : std::uint8_t { best_effort, background, video, voice, categories };
@@ -22,7 +22,8 @@ struct edca {
     std::uint16_t cw_min, cw_max;  // contention window, in slots
     std::uint16_t txop;            // in 32 us
 };
-// Here the windows are exponents, as in beacons, and go to the module like that.
+// Here the windows are exponents, as in beacons, and go to the module like that. WMM itself has an
+// AIFSN of 3 for best effort and 7 for background, the other way round.
 constexpr edca defaults[categories] = {{7, 4, 10, 0}, {3, 4, 10, 0}, {2, 3, 4, 94}, {2, 2, 3, 47}};
 
 void read_parameters(byte_span element, edca (&queues)[categories])
@@ -116,7 +117,7 @@ int arvo_set_edca(arvowifi_vif &vif, byte_span wmm_parameters)
         for (category i : order)
             out.le16(static_cast<std::uint16_t>(queues[i].txop * txop_unit_us));
         for (unsigned i = 0; i < categories; ++i)
-            out.le32(receive_lifetime);
+            out.le32(last_edca_word);
     });
     if (error != 0)
         return error;

@@ -1,3 +1,5 @@
+// channels.cpp: the channels that the printer's country allows, and how the station moves to
+// another one with its network.
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/messages/wsm.h"

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr unsigned join_limit_s = 5;
-constexpr std::uint8_t first_retry_s = 2, after_slowest_s = 10;
+constexpr std::uint8_t after_slowest_s = 10;  // then the pauses grow anew
 
 void sta_scan_start_timer_func(void *context, std::uintptr_t)
 {
@@ -58,7 +58,8 @@ int wsm_join(const arvowifi_vif &vif)
     });
 }
 
-// Returns 0, or an error of the module.
+// The module gets only the low 8 bits of the association's id. Returns 0, or an error of the
+// module.
 int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
                           const wifi_elements &elements)
 {
@@ -67,8 +68,10 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
     // An access point names 802.11n also to a station whose cipher rules it out.
     if (!bss.ht)
         arvo_link_of(0).has_ht = false;
+    // Flags, the maker's secret | short preambles | 0 (2) | basic rates (4)
     std::uint8_t mode[8] = {0x1F, bss.short_preamble};
     byte_writer{std::span{mode}.subspan(4)}.le32(arvowifi_rate_mask_to_hw(bss.rates.basic));
+    // Listens to each DTIM beacon, or to every beacon when those are more than a second apart.
     std::uint8_t period =
         bss.beacon_interval * bss.dtim_period > 1000 ? std::uint8_t{1} : bss.dtim_period;
     auto set_bss_params = [&](byte_writer &out) {
@@ -120,7 +123,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::ui
     return arvowifi_wpa_event_run(vif, ARVO_EVENT_START_CONNECT, [&] {
         arvowifi_sta_leave(vif);
         vif.config = config;
-        vif.scan_retry_interval = first_retry_s;
+        vif.scan_retry_interval = arvo_first_retry_s;
         vif.refusals = {};
         vif.connecting = true;
         arvowifi_sta_scan(vif);
@@ -185,7 +188,7 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     arvowifi_event_notify(vif, ARVO_PRE_ASSOC);
     arvowifi_sta_deauth(vif);
     if (vif.refusals.has_untried())
-        vif.scan_retry_interval = first_retry_s;
+        vif.scan_retry_interval = arvo_first_retry_s;
     else
         vif.scan_retry_interval = vif.scan_retry_interval >= arvo_slowest_retry_s
                                       ? after_slowest_s

@@ -58,7 +58,7 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
                    ? passive
                    : (is_joined ? joined : 0) | (vif.id == WIFI_INTF_STA ? 0 : second_interface));
         out.u8(0);
-        out.le32(0x0001E000);
+        out.le32(0x0001E000);  // in a unit that only the maker knows
         out.u8(is_passive ? 0 : 2);
         out.u8(channels);
         out.u8(has_name);
@@ -171,7 +171,7 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
     bss.privacy = bss.capability & arvo_privacy_bit;
     bss.ht = wifi_has(elements.ht_capabilities);
     bss.wmm = wifi_has(elements.wmm_info) || wifi_has(elements.wmm_parameters);
-    bss.short_preamble = wifi_has(elements.erp) && !(elements.erp[0] & 4);
+    bss.short_preamble = wifi_has(elements.erp) && !(elements.erp[0] & arvo_erp_long_preambles);
     bss.rates = wifi_read_rates(elements);
     bss.elements.assign(all.begin(), all.end());
 }

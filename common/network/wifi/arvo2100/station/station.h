@@ -11,7 +11,8 @@
 // --- any thread but the event thread
 
 // Looks for the network until it is there, joins it, and comes back to it. `key_mgmt` is that of
-// arvowifi_security_config. Returns 0, or -1 or -2 for a name or key that is too long.
+// arvowifi_security_config. Returns 0, -1 for a name that is too long or when the module has gone,
+// and -2 for a key that is too long.
 int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint32_t key_mgmt);
 
 // A scan that a user wants, for one name or for all networks. Returns 0, or why not: -2 the
@@ -28,7 +29,7 @@ struct arvo_scan_result {
     arvo_security_mode security;  // never ARVO_MODE_WEP_SHARED, which isn't heard
     bool wps, wps_button;
 };
-// Of the last scan; the nearest ones, each name once.
+// The networks that the last scan has found: the nearest ones, each name once.
 const std::vector<arvo_scan_result> &arvo_scan_results();
 
 // --- event thread
@@ -40,7 +41,7 @@ void arvowifi_stop_sta(arvowifi_vif &vif);
 int arvowifi_sta_scan(arvowifi_vif &vif);
 // Scans again after `vif.scan_retry_interval`.
 void arvowifi_sta_scan_later(arvowifi_vif &vif);
-// The interface 0, 1 or 2 has scanned. `loads` has a figure for each channel, or is empty.
+// The module has scanned. `loads` says how busy each channel is, or is empty.
 void arvowifi_scan_complete(byte_span loads);
 
 // An attempt has failed, or the connection was lost: the next scan is due later.

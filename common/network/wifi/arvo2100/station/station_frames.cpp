@@ -31,6 +31,7 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     out.le16(arvo_own_capability(vif.config));
     out.le16(vif.bss.beacon_interval);
     wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
+    // Up to 14 the access point has named only some of the four oldest rates.
     wifi_write_rates(out, vif.bss.rates.supported > 14 ? vif.bss.rates.supported : wifi_all_rates);
     if (vif.bss.ht)
         arvo_write_ht_capabilities(out);

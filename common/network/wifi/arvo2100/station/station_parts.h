@@ -46,6 +46,8 @@ inline std::uint16_t arvo_own_capability(const arvowifi_security_config &config)
     return config.privacy ? short_preambles_and_slots | arvo_privacy_bit
                           : short_preambles_and_slots;
 }
+// In the element ERP.
+constexpr std::uint8_t arvo_erp_long_preambles = 0x04;
 void arvo_write_ht_capabilities(byte_writer &out);
 void arvo_write_ht_operation(byte_writer &out, std::uint8_t channel);
 // Takes what the access point says of its queues, or the defaults, and tells the module.

@@ -26,7 +26,7 @@ enum arvo_join_status : std::uint8_t { ARVO_IDLE = 0, ARVO_JOINED = 2, ARVO_AP_S
 
 constexpr unsigned arvo_vifs = 2;
 constexpr unsigned arvo_max_links = 8;  // link ids 1 to 8; 0 is the station's access point
-constexpr std::uint8_t arvo_slowest_retry_s = 60;
+constexpr std::uint8_t arvo_first_retry_s = 2, arvo_slowest_retry_s = 60;  // between searches
 
 enum arvo_security_mode : std::uint8_t {
     ARVO_MODE_OPEN,
@@ -92,9 +92,10 @@ enum arvo_cipher_suite : std::uint32_t {
     ARVO_SUITE_WEP104 = 0x000FAC05,
 };
 
-// For arvowifi_set_key().
+// The key that arvowifi_set_key() is to put into the module.
 struct arvo_pending_key {
     std::uint32_t pairwise_suite = 0, group_suite = 0;  // an arvo_cipher_suite, or 0
+    // TKIP's pairwise key has two MIC keys behind its 16 bytes: one to send and one to receive.
     std::uint8_t data[32]{};
     std::uint8_t length = 0, index = 0;
 };

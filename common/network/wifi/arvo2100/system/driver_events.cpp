@@ -20,6 +20,7 @@ void arvowifi_follow_channel(const arvowifi_vif &station)
 
 namespace {
 
+// By arvowifi_event_id.
 constexpr const char *names[] = {"DEAUTH",  "JOIN",       "AUTH",          "ASSOC",
                                  "DEASSOC", "ENABLE_NET", "DISENABLE_NET", "PRE-ASSOC"};
 
@@ -56,7 +57,7 @@ void handle_station_event(arvowifi_vif &vif, arvowifi_event_id event, std::uint1
         break;
     case ARVO_ENABLE_NET:
         vif.connected = true;
-        vif.scan_retry_interval = 2;
+        vif.scan_retry_interval = arvo_first_retry_s;
         set_net_up(vif, true);
         break;
     case ARVO_DISENABLE_NET:

@@ -14,6 +14,7 @@ enum arvowifi_event_id : std::uint8_t {
     ARVO_DISENABLE_NET,
     ARVO_PRE_ASSOC,  // an attempt has failed
 };
+// `status` is the access point's reason for an ARVO_DEAUTH.
 void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint16_t status = 0);
 
 // The module has one channel, and the station's comes first: the printer's own network goes there.

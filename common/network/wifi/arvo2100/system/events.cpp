@@ -15,6 +15,7 @@ constexpr unsigned max_timeouts = 32;
 
 enum role : std::uint8_t { any, station, access_point };
 
+// By arvo_wpa_event.
 constexpr struct {
     const char *name;
     role wanted;
@@ -224,7 +225,7 @@ void arvowifi_eloop_cancel_timeout(arvo_timeout handler, void *first_context,
 
 void arvo_events_start()
 {
-    if (events.thread.state == TX_TERMINATED && !events.thread.core) {
+    if (events.thread.state == TX_TERMINATED && !events.thread.core) {  // never started
         tx_event_flags_create(events.arvo_wpa_event_wake, "arvo_wpa_event_wake");
         threads_start(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread,
                       {.stack_size = 20480, .priority = 12, .time_slice = 1});
@@ -248,5 +249,5 @@ void arvo_events_stop()
     }
     while (events.is_busy)
         tx_thread_sleep(1);
-    events.timeouts = {};
+    events.timeouts = {};  // the last event may have begun some
 }

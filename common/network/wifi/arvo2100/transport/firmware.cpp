@@ -29,6 +29,7 @@ int change_register(std::uint32_t address, std::uint32_t keep, std::uint32_t set
     return error < 0 ? error : write_register(address, (value & keep) | set);
 }
 
+// Carries the steps out until one fails. Returns 0, or that one's error.
 template <typename... Steps>
 int run(Steps... steps)
 {

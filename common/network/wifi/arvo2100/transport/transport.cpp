@@ -9,6 +9,7 @@
 #include "common/devices/usb_host/usb_wlan.h"
 #include "common/network/wifi/arvo2100/control/control.h"
 #include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/indications.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
@@ -26,9 +27,9 @@ constexpr std::uint8_t vendor_read = 0xC0, vendor_write = 0x40;
 constexpr std::size_t max_control_data = 64;
 constexpr unsigned control_attempts = 3;
 
-constexpr std::size_t usb_header = 8;
+constexpr std::size_t usb_header = 8, all_headers = usb_header + 4;  // submit() writes them
 constexpr std::uint16_t sequence_shift = 13, sequence_mask = 7;
-constexpr std::uint16_t transmit_id = 0x0004, exception_id = 0x0800;
+constexpr std::uint16_t transmit_id = 0x0004;
 
 struct rx_slot {
     alignas(64) std::uint8_t buffer[rx_size];
@@ -92,7 +93,7 @@ void arvo_rx_bh_cb(byte_span transfer)
         WIFI_LOG(LOG_WARNING, "rx wsm_seq error %d %d \n", sequence, bh.rx_sequence);
     bh.rx_sequence = (sequence + 1) & sequence_mask;
     byte_span message = transfer.first(length);
-    if ((id & 0xFFF) == exception_id) {
+    if ((id & 0xFFF) == WSM_EXCEPTION) {
         dump_exception(message.subspan(4));
         wsm_recovery();
     } else if (int error = wsm_handle_rx(message); error != 0) {
@@ -155,7 +156,7 @@ bool submit(tx_slot &slot, std::uint16_t id, std::size_t length)
 std::size_t write_command(tx_slot &slot, const wsm_command &command)
 {
     byte_writer out{slot.buffer};
-    out.fill(usb_header + 4);
+    out.fill(all_headers);
     out.bytes(command.payload);
     return out.written().size();
 }
@@ -170,7 +171,7 @@ std::uint8_t wsm_queue_of(std::uint8_t tid)
 std::size_t write_frame(tx_slot &slot, const arvo_tx_frame &frame)
 {
     byte_writer out{slot.buffer};
-    out.fill(usb_header + 4);
+    out.fill(all_headers);
     out.le32(frame.packet_id);
     out.u8(frame.rate);
     out.u8(static_cast<std::uint8_t>(wsm_queue_of(frame.tid) | frame.link_id << 2));
@@ -191,7 +192,7 @@ bool arvo_usb_xmit_data(tx_slot &slot)
     const arvo_tx_frame *frame = arvo_tx_next();
     if (!frame)
         return false;
-    std::uint16_t id = static_cast<std::uint16_t>(transmit_id | frame->if_id << 6);
+    std::uint16_t id = static_cast<std::uint16_t>(transmit_id | frame->if_id << wsm_if_id_shift);
     if (!submit(slot, id, write_frame(slot, *frame)))
         return false;
     arvo_tx_taken();
@@ -265,7 +266,10 @@ void complete(const rtu_message &message, unsigned pipe, void *context)
     arvo_bh_wakeup();
 }
 
-constexpr wlan_pipe_plan pipes[] = {{1, RTU_IN, max_pending}, {2, RTU_OUT, max_pending}};
+constexpr wlan_pipe_plan pipes[] = {
+    {.endpoint = 1, .direction = RTU_IN, .max_pending = max_pending},
+    {.endpoint = 2, .direction = RTU_OUT, .max_pending = max_pending},
+};
 constexpr wlan_transport transport{
     .chip = WIFI_CHIP_ARVO2100,
     .thread_name = "arvo_wlan_complete",

@@ -14,7 +14,7 @@ struct mode_settings {
     std::uint32_t key_mgmt;
     std::uint32_t pairwise, group;  // WEP's follow from the key
     std::uint32_t protocols;
-    std::uint16_t auth_alg = 0;
+    std::uint16_t auth_alg = 0;  // 1: shared key
 };
 // By arvo_security_mode.
 constexpr mode_settings modes[] = {

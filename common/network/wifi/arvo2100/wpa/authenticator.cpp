@@ -31,6 +31,7 @@ void apsecd_send_eapol_key(arvowifi_vif &vif, apsecd_sta &station, std::uint16_t
 {
     eapol_key_frame frame{
         .descriptor = station.is_rsn() ? eapol_key_frame::rsn : eapol_key_frame::wpa,
+        // The last term is the version: see EAPOL_VERSION_MASK.
         .info = static_cast<std::uint16_t>(info | EAPOL_ACK |
                                            (station.suites.pairwise == WIFI_CIPHER_TKIP ? 1 : 2)),
         .key_length = static_cast<std::uint16_t>(eapol_key_length(

@@ -26,7 +26,7 @@ protected:
         std::string damaged = change(std::string{data});
         eapol_key_frame frame{
             .info = static_cast<std::uint16_t>(infos[change.below(std::size(infos))] |
-                                               (change.below(8) == 0 ? 1 : 2)),
+                                               (change.below(8) == 0 ? 1 : 2)),  // the version
             .key_length = 16,
             .replay_counter = ++counter,
             .data = {damaged.begin(), damaged.end()},
@@ -45,7 +45,7 @@ protected:
         for (unsigned round = 0; round < rounds; ++round) {
             std::string ethernet{as_text(vif.mac_addr)};
             ethernet += as_text(from);
-            ethernet += "\x88\x8E";
+            ethernet += "\x88\x8E";  // EAPOL
             ethernet += make_frame(ptk, data);
             arvowifi_wpa_event_run(vif, ARVO_EVENT_EAP_RX,
                                    [&] { wpa_rx_eapol(vif, as_byte_span(ethernet)); });

@@ -9,7 +9,7 @@
 
 // --- a station
 
-// For as long as the interface is a station.
+// The state of its connection, which exists for as long as the interface is a station.
 arvo_supplicant_t *init_wpa_client(arvowifi_vif &vif);
 void deinit_wpa_client(arvowifi_vif &vif);
 
@@ -46,7 +46,7 @@ void wpa_rx_eapol(arvowifi_vif &vif, byte_span ethernet);
 // A frame that was sent with ARVO_TX_EAP_STATUS has been acknowledged, or given up.
 void wpa_eapol_sent(arvowifi_vif &vif);
 
-// --- Wi-Fi Protected Setup. Each returns 0 or -1.
+// --- Wi-Fi Protected Setup. The first three return 0 or -1. `pbc` is the press of a button.
 
 int arvowifi_wps_start_pbc(arvowifi_vif &vif);
 int arvowifi_wps_start_pin(arvowifi_vif &vif, const char *pin);

@@ -35,5 +35,5 @@ void apsecd_eap_receive(arvowifi_vif &vif, const wifi_address &station, byte_spa
 // The access point has started, and will stop.
 void apsecd_init_wps(arvowifi_vif &vif);
 void apsecd_wps_release(arvowifi_vif &vif);
-// A frame to a guest has left. Was it the last one, the guest is thrown out.
+// A frame to a guest has left. After the last one the guest is thrown out.
 void apsecd_wsc_end(arvowifi_vif &vif);

@@ -106,7 +106,7 @@ TEST_F(Arvo2100Joins, without_installing_a_key_twice)
 {
     unsigned from_printer = 0;
     board.air().intercept = [&](machine::air_frame &frame) {
-        constexpr std::size_t without_data = 4 + 95;
+        constexpr std::size_t without_data = 4 + 95;  // EAPOL's header, and a key frame
         std::size_t eapol = find_handshake(frame.mpdu);
         bool is_message_4 = eapol != 0 && frame.mpdu[1] == machine::flag_to_network &&
                             frame.mpdu.size() == eapol + without_data;
@@ -124,7 +124,7 @@ TEST_F(Arvo2100Joins, at_the_first_message_1)
 {
     unsigned first_messages = 0;
     board.air().intercept = [&](machine::air_frame &frame) {
-        constexpr std::size_t information = 5;
+        constexpr std::size_t information = 5;  // its upper byte, which has the flag EAPOL_MIC
         std::size_t eapol = find_handshake(frame.mpdu);
         bool has_mic = frame.mpdu[eapol + information] & 1;
         return eapol == 0 || has_mic || ++first_messages == 1;

@@ -6,6 +6,6 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-// An empty PIN stands for a press of the button. Returns 0 or -1.
+// An empty PIN stands for a press of the button. Both return 0 or -1.
 int apsecd_wps_start(arvowifi_vif &vif, std::string_view pin);
 int apsecd_wps_stop(arvowifi_vif &vif);
