@@ -3,7 +3,8 @@
 // A driver fills the record and hands it over with wifi_chip_attach() when its module has started,
 // and takes it back with wifi_chip_detach() when that has gone. Only the Wi-Fi layer's threads call
 // it, so a driver may wait. While a call runs, wifi_chip_detach() waits, after forget(). Entries
-// that a module has no use for stay null: then the layer does without.
+// that a module has no use for stay null: then the layer does without. Those that return an int
+// give 0, or another number when the module refuses, where nothing else is said.
 //
 // `vif` is WIFI_INTF_STA or WIFI_INTF_UAP. What a driver reports by itself goes through
 // interface/wifi_driver.h.
@@ -104,10 +105,13 @@ struct wifi_chip {
 
     // --- for service
 
+    // With `extended`, the text that the module itself gives, if its driver has another one.
     int (*get_version)(bool extended, char *text, std::size_t size);
+    // `type` is 1 for the MAC, 2 for the baseband, 3 for the radio, or 5.
     int (*read_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
     int (*write_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
-    int (*get_tx_power)();
+    int (*get_tx_power)();  // in dBm, or -1
+    // Unless it is fixed, the module chooses the power. `disabled` switches the radio off.
     int (*set_tx_power)(int dbm, int fixed, int disabled);
     int (*get_power_limits)(std::uint8_t *bytes_4096);
     int (*set_power_limits)(std::uint8_t region);

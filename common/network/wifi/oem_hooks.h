@@ -10,7 +10,8 @@ const char *wifi_oem_default_passphrase();
 // Names the printer's own network, where it has no name yet.
 void wifi_oem_default_uap_names();
 
-// The settings of an interface, or of the radio, went back to their defaults.
+// A group of settings of an interface, or of the radio, went back to its defaults. The groups are
+// those of wifi_settings.h.
 void wifi_oem_restore_hook(std::uint8_t iface, std::uint8_t group);
 void wifi_oem_hw_defaults_hook(std::uint8_t group);
 

@@ -52,9 +52,10 @@ void wifi_intf_wait_for_wps_end();
 
 // --- frames
 
-// Sends a whole frame from the station.
+// Sends a whole frame from the station. Returns its length, also when it was dropped. `raw_slot`
+// has no effect.
 int wifi_intf_sendRaw(int raw_slot, mem_owner<std::uint8_t> frame, int length);
 
 // Powers the module down and suspends its USB port, before the printer goes off. The interfaces are
-// as before after the next start.
+// as before after the next start. Returns -1 when the module refuses to sleep, else 0.
 int wifi_intf_shutdown();

@@ -15,7 +15,7 @@
 
 class wifi_refusals {
 public:
-    // In a scan.
+    // A scan has found it.
     void heard(const wifi_address &access_point);
     // An attempt has failed. `answers` is how often message 2 was sent and message 3 didn't follow.
     void failed(const wifi_address &access_point, unsigned answers);
@@ -23,7 +23,7 @@ public:
     // A connection has ended.
     void lost(const wifi_address &access_point);
 
-    // Since it was last accepted there.
+    // How many attempts have failed there since the last one that was accepted.
     unsigned failures(const wifi_address &access_point) const;
     // Whether, besides the last one, another is there in which nothing has failed.
     bool has_untried() const;
