@@ -110,6 +110,7 @@ struct wifi_chip {
     int (*read_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
     int (*write_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
     int (*get_tx_power)();  // in dBm, or a negative number
+    // Unless it is fixed, the module chooses the power. `disabled` switches the radio off.
     int (*set_tx_power)(int dbm, int fixed, int disabled);
     int (*get_power_limits)(std::uint8_t *bytes_4096);
     int (*set_power_limits)(std::uint8_t region);

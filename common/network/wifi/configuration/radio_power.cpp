@@ -44,7 +44,8 @@ struct {
     bool wants_scan = false;
     char scan_ssid[wifi_ssid_field] = {};  // empty: all networks
     wps_request_t *wps = nullptr;
-    bool has_scanned = false;
+
+    bool has_scanned = false;  // the first module that comes scans at once
 } radio;
 
 void request(std::uint32_t flag)
@@ -105,7 +106,7 @@ void start()
     tx_thread_sleep(off_time_ticks);
     radio.state = off;
     forget_requests();
-    WlanRadioOn();
+    WlanRadioOn();  // so that a module that is plugged in later is found
 }
 
 void stop()

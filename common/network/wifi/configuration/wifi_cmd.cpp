@@ -18,8 +18,9 @@ namespace {
 
 // --- the radio
 
-constexpr wifi_word regions[] = {{"US", 0x10},  {"CAN", 0x20}, {"EUR", 0x30},
-                                 {"ESP", 0x31}, {"FRA", 0x32}, {"JPN", 0xFF}};
+constexpr wifi_word regions[] = {{"US", wifi_region_us},      {"CAN", wifi_region_canada},
+                                 {"EUR", wifi_region_europe}, {"ESP", wifi_region_spain},
+                                 {"FRA", wifi_region_france}, {"JPN", wifi_region_japan}};
 
 int run_region(int argc, char **argv)
 {
@@ -175,6 +176,7 @@ int run_echo(int argc, char **argv)
 
 int run_usbsuspend(int argc, char **)
 {
+    // Its 0 and -1 are CMD_OK and CMD_ERROR.
     return argc != 1 ? CMD_USAGE_ERROR : wlan_usb_suspend(nullptr);
 }
 

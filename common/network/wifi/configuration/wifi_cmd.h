@@ -1,4 +1,5 @@
-// wifi_cmd.h: what the sources of the commands "wifi" share.
+// wifi_cmd.h: what the sources of the commands "wifi" share. Functions whose name begins with
+// "run_" are handlers, as cmd.h describes them.
 #pragma once
 
 #include <cstdint>

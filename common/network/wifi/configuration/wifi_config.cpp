@@ -107,6 +107,7 @@ void apply_station()
         apply_access_point();
 }
 
+// For Wi-Fi Direct, and for a setting of the radio, wconfigMsgProc() has done all there is to do.
 void apply(std::uint32_t iface)
 {
     if (iface == WIFI_INTF_STA)

@@ -14,11 +14,12 @@ unsigned wifi_config_uap_count();
 
 void radio_power_init();
 
-// Scans, and stores the results. Returns false when the module can't.
+// Scans for one name, or with null for all, and stores the results. Returns false when the module
+// can't.
 bool scan_ap(const char *ssid);
 // How many scans have brought results since the start.
 unsigned wifi_config_scan_count();
-// The signal's bars, the order and the ranks.
+// Puts the strongest first, and fills in the bars and ranks.
 void wifi_sort_scan_info(scan_info &found);
 
 void wireless_register_cmds();

@@ -7,6 +7,7 @@
 #include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wps/wps.h"
@@ -166,7 +167,8 @@ TEST_F(Wifi, opens_its_own_network)
 {
     ASSERT_TRUE(wait_until([&] { return !chip.access_point.empty(); }));
     EXPECT_THAT(chip.access_point, testing::StartsWith("DIRECT-"));
-    EXPECT_THAT(chip.access_point, testing::HasSubstr("|60718293|"));
+    EXPECT_THAT(chip.access_point,
+                testing::HasSubstr(std::string{"|"} + wifi_oem_default_passphrase() + "|"));
 
     run_command("wifi uap wpa_passphrase another-one");
     ASSERT_TRUE(
@@ -213,6 +215,7 @@ TEST_F(Wifi, follows_a_setting_of_the_radio)
     run_command("wifi enable");
     ASSERT_TRUE(wait_until(WlanIsRadioOn));
     run_command("wifi region JPN");
+    // For the scan, for "enable", and for the region.
     ASSERT_TRUE(wait_until([&] { return chip.starts == starts + 3; }));
 }
 
@@ -271,7 +274,7 @@ TEST_F(WifiAlone, keeps_its_security_against_a_twin)
     chip.networks = {guest_chip::network("home", WIFI_SEC_OPEN, 1, -20)};
     join_home();
     ASSERT_TRUE(wait_until([&] { return chip.joined_with.key_management != 0; }));
-    EXPECT_EQ(chip.joined_with.key_management, 0x80);
+    EXPECT_EQ(chip.joined_with.key_management, 0x80);  // WPA2
     EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_SEC_MODE), WIFI_SEC_WPA2);
 }
 

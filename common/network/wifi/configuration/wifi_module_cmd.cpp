@@ -88,7 +88,7 @@ int run_wifi_pwr(int argc, char **argv)
             cmd_printf("Current Power is %d dBm\n", dbm);
         return say_result(dbm);
     }
-    int values[] = {0, 1, 0};
+    int values[] = {0, 1, 0};  // unless it is said otherwise, the power is fixed, and the radio on
     for (int i = 1; i < argc; ++i) {
         auto value = str_to_number<int>(argv[i]);
         if (!value)

@@ -17,6 +17,7 @@ namespace {
 
 constexpr unsigned scan_polls = 300;
 constexpr std::uint32_t scan_poll_ticks = 10;
+constexpr int default_channel = 11;  // where a W5J2 opens a network when nothing else decides
 
 void print_mac(const char *before, const std::uint8_t *mac, const char *after)
 {
@@ -27,7 +28,7 @@ void print_mac(const char *before, const std::uint8_t *mac, const char *after)
 void print_security(const wifi_intf_info_t &info, bool is_station)
 {
     static constexpr const char *auth[] = {"(Open Auth", "(Shared Auth", "(Auto Auth"};
-    unsigned known = is_station ? 3 : 2;
+    unsigned known = is_station ? 3 : 2;  // "auto" is for stations only
     if (info.sec_mode == WIFI_SEC_WEP)
         cmd_printf("    Security: WEP %s using key %d)\n",
                    info.wep_auth_mode < known ? auth[info.wep_auth_mode] : "(Unknown Auth",
@@ -61,7 +62,8 @@ void print_access_point(std::uint8_t iface, const wifi_intf_info_t &info)
     cmd_printf("    MAC Filter mode: %s\n",
                info.mac_filter_mode < std::size(modes) ? modes[info.mac_filter_mode] : "");
     if (WlanIsRadioOn() && info.is_enabled && iface == wifi_uap_get_active_config()) {
-        cmd_printf("    Current Channel: %d\n    Default Channel: %d\n", info.channel, 11);
+        cmd_printf("    Current Channel: %d\n    Default Channel: %d\n", info.channel,
+                   default_channel);
         print_stations();
     }
     cmd_printf("    MAC Filter List:\n");
@@ -95,7 +97,10 @@ void print_region()
         std::uint8_t code;
         const char *name;
     } names[] = {
-        {0x20, "Canada"}, {0x30, "Europe"}, {0x31, "Spain"}, {0x32, "France"}, {0xFF, "Japan"}};
+        {wifi_region_canada, "Canada"}, {wifi_region_europe, "Europe"},
+        {wifi_region_spain, "Spain"},   {wifi_region_france, "France"},
+        {wifi_region_japan, "Japan"},
+    };
     auto region =
         std::ranges::find(names, wifi_intf_get_var_locale(), [](auto &n) { return n.code; });
     cmd_printf("  Region code :  %s\n", region == std::end(names) ? "US" : region->name);

@@ -34,7 +34,7 @@ void note_vendor_element(wifi_elements &found, byte_span body)
 
 constexpr struct {
     std::uint8_t id;
-    std::uint8_t least;
+    std::uint8_t least;  // bytes of the body
     byte_span wifi_elements::*body;
 } known_elements[] = {
     {WIFI_ELEMENT_SSID, 0, &wifi_elements::ssid},

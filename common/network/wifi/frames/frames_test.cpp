@@ -82,6 +82,7 @@ TEST(WifiSecurityElements, are_read_without_a_wrong_end)
 TEST(WifiEthernet, comes_back_as_it_was)
 {
     bytes ethernet{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 8, 0, 'x', 'y'};
+    // IPv4, IPX, which travels behind another header, and a length in place of a type.
     for (std::uint16_t type : {0x0800, 0x8137, 0x0002}) {
         ethernet[12] = static_cast<std::uint8_t>(type >> 8);
         ethernet[13] = static_cast<std::uint8_t>(type);

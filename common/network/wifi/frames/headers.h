@@ -83,7 +83,7 @@ struct wifi_header {
     bool has_payload() const { return is_data() && !(kind & WIFI_DATA_WITHOUT_PAYLOAD); }
     bool is_qos() const { return is_data() && kind & WIFI_DATA_WITH_QOS; }
 
-    // Of data frames.
+    // Where a data frame goes in the end, and where it comes from.
     const wifi_address &destination() const { return flags & WIFI_TO_DS ? third : receiver; }
     const wifi_address &source() const { return flags & WIFI_FROM_DS ? third : transmitter; }
 };

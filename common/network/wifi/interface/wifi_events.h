@@ -49,7 +49,7 @@ enum wifi_uap_event : std::uint8_t {
 struct wifi_uap_client {
     std::string name;
     std::array<std::uint8_t, 6> mac_addr{};
-    std::uint32_t ipv4_addr = 0;  // as the stack has it
+    std::uint32_t ipv4_addr = 0;  // in network byte order
 };
 
 constexpr std::uint32_t WIFI_INTF_UAP_EVENT_ID = 0x12D5F14A;
@@ -64,6 +64,8 @@ void wifi_intf_uap_detach(Observer_t *observer);
 const wifi_intf_uap_event_t &wifi_intf_uap_get(const Subject_t *subject);
 
 wifi_uap_event wifi_intf_get_uap_status();
+// Takes the states of Wi-Fi Protected Setup, and WLAN_CONNECTED when `client` has joined. All
+// others mean WIFI_UAP_EVENT_IDLE.
 void wifi_intf_set_uap_state(wifi_sta_state_t state, const wifi_uap_client &client = {});
 // A station has its address.
 void wifi_intf_uap_client_joined(const wifi_uap_client &client);

@@ -55,7 +55,8 @@ bool net_wlan_is_ip_traffic(const std::uint8_t *frame, int length)
 template <std::uint8_t vif>
 int open_link(tm_interface *interface)
 {
-    station.ip_traffic_seen &= vif != WIFI_INTF_STA;
+    if (vif == WIFI_INTF_STA)
+        station.ip_traffic_seen = false;
     if (vif == WIFI_INTF_UAP)
         DHCPD_Server_Start();
     wifi_intf_open(vif, interface);
@@ -138,7 +139,7 @@ constexpr net_link_api_funcs_t operations = {
 // The printer's address in its own network is that of the DHCP server.
 void net_wlan_uap_dhcpd_changed()
 {
-    constexpr unsigned slot = 1;
+    constexpr unsigned slot = 1;  // of the printer's own network, see net_iface.h
     unsigned index = net_iface_enum_to_index(slot);
     dhcpd_info_t network = dhcpd_var_get();
     std::uint32_t address = 0, mask = 0, gateway = 0;

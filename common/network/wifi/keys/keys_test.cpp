@@ -52,6 +52,7 @@ TEST(Crypto, maps_passphrases_as_the_standard_does)
     EXPECT_EQ(as_bytes(crypto_psk_of(digits, as_byte_span("any"))), from_hex(digits));
 }
 
+// A vector of the annex of IEEE 802.11 about this function.
 TEST(Crypto, fills_any_length_with_the_pseudo_random_function)
 {
     bytes out(64);
@@ -60,6 +61,7 @@ TEST(Crypto, fills_any_length_with_the_pseudo_random_function)
                             "75df78c3d31e0f889f012120c0862beb67753e7439ae242edb8373698356cf5a"));
 }
 
+// The first vector of RFC 3394.
 TEST(Crypto, wraps_keys_and_notices_changes)
 {
     bytes plain = from_hex("00112233445566778899AABBCCDDEEFF");
@@ -122,7 +124,7 @@ TEST(EapolKey, refuses_frames_that_claim_more_than_they_have)
     frame[98] = 1;  // key data
     EXPECT_FALSE(eapol_read_key(frame));
     frame[98] = 0;
-    frame[3] = 96;
+    frame[3] = 96;  // the length of the body, which has 95 bytes
     EXPECT_FALSE(eapol_read_key(frame));
     EXPECT_FALSE(eapol_mic_is_right(frame, {}));
     frame.pop_back();

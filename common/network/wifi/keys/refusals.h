@@ -15,7 +15,7 @@
 
 class wifi_refusals {
 public:
-    // In a scan.
+    // A scan has found it.
     void heard(const wifi_address &access_point);
     // An attempt has failed. `answers` is how often message 2 was sent and message 3 didn't follow.
     void failed(const wifi_address &access_point, unsigned answers);
@@ -23,9 +23,10 @@ public:
     // A connection has ended.
     void lost(const wifi_address &access_point);
 
-    // Since it was last accepted there. The printer's own network follows the station to its
-    // channel, and so loses its guests, who may be about to enter the right passphrase. Once all
-    // refuse the present one, a failure on another channel than that network's counts for many.
+    // How many attempts have failed there since the last one that was accepted. The printer's own
+    // network follows the station to its channel, and so loses its guests, who may be about to
+    // enter the right passphrase. Once all refuse the present one, a failure on another channel
+    // than that network's counts for many.
     unsigned failures(const wifi_address &access_point, std::uint8_t channel) const;
     // Whether, besides the last one, another is there in which nothing has failed.
     bool has_untried() const;

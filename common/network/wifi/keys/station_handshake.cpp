@@ -53,7 +53,8 @@ std::optional<eapol_message> read_message_3(eapol_station &station, eapol_key_fr
     if ((frame.info & EAPOL_INDEX_MASK) != 0 || (has_group && !frame.has(EAPOL_ENCRYPTED)))
         return std::nullopt;
     if (!eapol_elements_match(data, station.ap_wpa_ie, station.ap_rsn_ie))
-        return eapol_message{EAPOL_MESSAGE_3, std::move(frame), std::nullopt, false};
+        return eapol_message{
+            .step = EAPOL_MESSAGE_3, .frame = std::move(frame), .has_known_elements = false};
     if (frame.key_length != eapol_key_length(station.suites.pairwise))
         return std::nullopt;
     station.keys.renew_snonce = true;

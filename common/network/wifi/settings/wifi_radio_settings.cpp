@@ -22,21 +22,25 @@ struct __attribute__((packed)) antenna_setting {
 
 struct __attribute__((packed)) wifi_hw_info_t {
     std::uint8_t hw_enabled = 1;
-    std::uint8_t hw_flag1 = 0;  // nobody reads it
-    antenna_setting antenna_a{1, 0, 0xFFFF};
-    antenna_setting antenna_b{0, 0, 0xFFFF};
+    // Nobody reads these three.
+    std::uint8_t hw_flag1 = 0;
+    antenna_setting antenna_a{.flag = 1, .pad = 0, .value = 0xFFFF};
+    antenna_setting antenna_b{.flag = 0, .pad = 0, .value = 0xFFFF};
     std::uint8_t saved_before_low_power = 0;
     std::uint8_t pad = 0;
 };
 static_assert(sizeof(wifi_hw_info_t) == 12);
 
-constexpr std::uint8_t wifi_region_codes[] = {0x10, 0x20, 0x30, 0x32, 0x40, 0x41, 0x50, 0xFF};
+// Those that are supported. 0x40 and 0x41 are Japan's too, and 0x50 is China's.
+constexpr std::uint8_t wifi_region_codes[] = {
+    wifi_region_us, wifi_region_canada, wifi_region_europe, wifi_region_france, 0x40, 0x41,
+    0x50,           wifi_region_japan};
 
 stored_record<wifi_hw_info_t> radio;
 
 struct {
-    tx_mutex lock;
-    scan_info found{0, 1, 5, {}};
+    tx_mutex lock;  // for `found`
+    scan_info found{.count = 0, .one = 1, .five = 5, .entries = {}};
     bool scanning = false;
     bool ssid_exists = false;
 } wifi_misc_vars;

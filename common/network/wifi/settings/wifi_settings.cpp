@@ -21,7 +21,7 @@ constexpr std::uint32_t block_version = 4;
 struct number_field {
     std::uint8_t wifi_intf_info_t::*place;
     wifi_apply apply;
-    bool switches_station;  // its observers are told
+    bool switches_station;  // the station's observers are told that it is on, or off
 };
 
 constexpr number_field number_fields[] = {

@@ -21,9 +21,10 @@ wifi_intf_info_t wifi_intf_get_info(std::uint8_t iface);
 
 // --- single settings
 
-// The numbers of one byte.
+// The numbers of one byte. When WIFI_IS_ENABLED, WIFI_WFD_ENABLED or WIFI_WPS_PIN_ENABLED of the
+// station is set, its observers are told that it is on, or with 0 that it is off.
 enum wifi_number : std::uint8_t {
-    WIFI_IS_ENABLED,  // the station's observers are told
+    WIFI_IS_ENABLED,
     WIFI_SEC_MODE,
     WIFI_ENC_MODE,
     WIFI_WEP_AUTH_MODE,
@@ -49,7 +50,7 @@ int wifi_intf_set_var_wep_key(std::uint8_t iface, std::uint8_t index, std::strin
 int wifi_intf_set_var_wep_cur_key(std::uint8_t iface, std::uint8_t index);
 
 void wifi_intf_set_var_mac_addr(std::uint8_t iface, const std::uint8_t *six_bytes);
-// The levels at which the channel counts as busy.
+// The levels at which the module takes the channel for busy, as numbers that only it knows.
 void wifi_intf_set_var_ed_mac(std::uint8_t iface, std::uint8_t lower, std::uint8_t upper);
 
 // The name and security of the station's network, as a scan for `wanted` has found them. Applies
@@ -81,9 +82,12 @@ bool wifi_intf_mac_filter_admits(const wifi_intf_info_t &info, const std::uint8_
 
 // --- defaults
 
-// A group of settings; 19 is all but the MAC address.
+// Restores a group of an interface's settings, by its place in the table in wifi_restore.cpp; with
+// wifi_all_groups all but the MAC address. Returns 0, WIFI_VAR_NOT_HERE for a group that the
+// interface hasn't, or WIFI_VAR_ERROR when there is no such interface.
 constexpr std::uint8_t wifi_all_groups = 19;
 int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group);
+// The same for the radio's settings, whose table is in wifi_radio_settings.cpp.
 constexpr std::uint8_t wifi_all_hw_groups = 6;
 void wifi_intf_hw_var_restore_defaults(std::uint8_t group);
 // Every setting of all interfaces and of the radio.
@@ -97,10 +101,13 @@ void wifi_intf_set_var_hw_enable(bool on);
 bool wifi_intf_get_var_saved_before_low_power();
 void wifi_intf_set_var_saved_before_low_power(bool saved);
 
-constexpr std::uint8_t wifi_region_us = 0x10;
+constexpr std::uint8_t wifi_region_us = 0x10, wifi_region_canada = 0x20, wifi_region_europe = 0x30,
+                       wifi_region_france = 0x32, wifi_region_japan = 0xFF;
+constexpr std::uint8_t wifi_region_spain = 0x31;  // has a name, but isn't supported
 std::uint8_t wifi_intf_get_var_locale();
 // Returns WIFI_VAR_ERROR for a region that isn't supported.
 int wifi_intf_set_var_locale(std::uint8_t region);
+// "World Wide Safe", a mode of the module. It is always on when the stored region isn't supported.
 bool wifi_intf_get_var_wws();
 void wifi_intf_set_var_wws(bool world_wide_safe);
 

@@ -1,7 +1,9 @@
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/access_point/uap_private.h"
 #include "common/network/wifi/w5j2/access_point/uap_wext.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/data/data_parts.h"
 #include "common/network/wifi/w5j2/ioctls/driver_fixture.h"
 #include "machine/radio/guest.h"
@@ -101,22 +103,20 @@ TEST_F(AccessPoint, admits_who_knows_the_passphrase)
     ASSERT_EQ(join(phone, "secret-words"), machine::wifi_guest::outcome::joined);
     ASSERT_TRUE(board.wait_until([&] { return dlan_uap().peers.size() == 1; }, 1s));
 
-    struct __attribute__((packed)) {
-        std::uint16_t count;
-        std::uint8_t stations[16][8];
-    } list{};
-    ASSERT_EQ(private_request(0x89FB, list), 0);
+    wifi_uap_station_list list{};
+    ASSERT_EQ(private_request(station_list_command, list), 0);
     ASSERT_EQ(list.count, 1);
-    EXPECT_EQ(list.stations[0][5], 1);
+    EXPECT_EQ(list.stations[0].mac_addr[5], 1);
 
-    // Throw it out.
-    std::uint8_t order[8] = {2, 0, 0, 0, 9, 1, 3, 0};
-    ASSERT_EQ(private_request(0x89F7, order), 0);
+    // Throw it out: its address, and a reason.
+    constexpr std::uint32_t deauthenticate = 0x89F7;
+    std::uint8_t order[8] = {2, 0, 0, 0, 9, 1, WIFI_REASON_LEAVING, 0};
+    ASSERT_EQ(private_request(deauthenticate, order), 0);
     EXPECT_TRUE(board.wait_until([&] { return !phone.is_connected(); }, 1s));
     EXPECT_TRUE(board.wait_until([&] { return dlan_uap().peers.empty(); }, 1s));
 }
 
-// As the module's beacons say.
+// The module's beacons announce this order.
 TEST_F(AccessPoint, sends_voice_and_video_first)
 {
     ASSERT_EQ(command("apcfg", guarded), 0);
@@ -207,7 +207,7 @@ TEST(UapWext, knows_the_channels)
 
 TEST_F(AccessPoint, has_its_private_commands_described)
 {
-    EXPECT_EQ(wosl_uap_command_names().size(), 18u);
+    EXPECT_EQ(wosl_uap_command_names().size(), 18u);  // 15 commands, and 3 families
     ASSERT_EQ(command("apcfg", guarded), 0);
     for (const char *name : {"start", "stop", "bssstop", "version", "verext", "fwreload", "START",
                              "AP_BSS_START", "AP_BSS_STOP", "WL_FW_RELOAD", "STOP"})

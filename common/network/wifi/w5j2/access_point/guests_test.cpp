@@ -42,7 +42,8 @@ protected:
                                     phone.name.c_str());
     }
 
-    static constexpr char passphrase[] = "60718293";
+    static constexpr std::uint8_t printer = 1, second_phone = 4;  // addresses in that network
+    static constexpr char passphrase[] = "60718293";              // wifi_oem_default_passphrase()
     machine::neighbour_networks neighbours{board.air()};
     std::vector<std::unique_ptr<wifi_phone>> phones;
 };
@@ -55,12 +56,12 @@ TEST_F(W5j2Guests, reach_the_printer_and_each_other)
     ASSERT_TRUE(join(other, name(), passphrase));
     EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("02:"));
 
-    test_socket job = connect(one, 1, 9100);
+    test_socket job = connect(one, printer, 9100);
     job.write("\033%-12345X@PJL ECHO one\r\n");
     EXPECT_THAT(job.read_through("\f"), testing::HasSubstr("ECHO one"));
 
     test_socket server = test_socket::listen(7777, other.name.c_str());
-    test_socket client = connect(one, 4, 7777);
+    test_socket client = connect(one, second_phone, 7777);
     client.write("hello");
     EXPECT_EQ(server.accept().read(5), "hello");
 }
@@ -70,7 +71,7 @@ TEST_F(W5j2Guests, keep_scans_on_their_channel_while_they_print)
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone, name(), passphrase));
     EXPECT_EQ(wifi_uap_scan_channel_lock(), 0u);
-    test_socket job = connect(phone, 1, 9100);
+    test_socket job = connect(phone, printer, 9100);
     job.write("\033%-12345X@PJL ECHO one\r\n");
     job.read_through("\f");
     EXPECT_THAT(run_command("wifi scan"), testing::Not(testing::HasSubstr("cafe")));
@@ -135,7 +136,7 @@ TEST_F(W5j2Guests, exchange_three_megabytes_a_second)
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone, name(), passphrase));
     test_socket server = test_socket::listen(7777);
-    test_socket client = connect(phone, 1, 7777);
+    test_socket client = connect(phone, printer, 7777);
     test_socket peer = server.accept();
     const std::string data(6'000'000, 'x');
     for (auto [from, to] : {std::pair{&client, &peer}, std::pair{&peer, &client}}) {

@@ -1,6 +1,7 @@
 // uap_commands.cpp: the commands of the printer's own network, and their answers.
 #include <algorithm>
 
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
@@ -9,8 +10,8 @@
 
 namespace {
 
-// --- 0x00B0: the configuration, or one part of it. Action (2), TLVs. A get without TLVs asks for
-// all.
+// --- WLAN_CMD_UAP_SYS_CONFIGURE: the configuration, or one part of it. Action (2), TLVs. A get
+// without TLVs asks for all.
 
 constexpr std::uint16_t wapi_tlv = 0x015E;
 
@@ -25,7 +26,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
 {
     out.le16(order.action);
     switch (order.sub_id) {
-    case 0:
+    case 0:  // at the start
     case WLAN_REQ_MAC_ADDRESS: {
         wifi_address address = order.action == dlan_set ? priv.mac_addr : wifi_address{};
         write_tlv(out, uap_tlv_mac_addr, address);
@@ -81,9 +82,10 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// --- 0x0016: counters. Action (2), and for each: its id (2), 4 (2), its value (4). They can't be
-// set.
+// --- WLAN_CMD_MIB_VALUE: counters. Action (2), and for each: its id (2), 4 (2), its value (4).
+// They can't be set.
 
+// In the order in which WLAN_REQ_STATISTICS has them.
 constexpr std::uint16_t counter_ids[] = {11, 12, 13, 14, 15, 31, 18, 19, 20, 21,
                                          22, 23, 24, 25, 26, 27, 28, 29, 30};
 
@@ -112,11 +114,9 @@ bool read_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     return true;
 }
 
-// --- 0x005E: a key. Action (2), the TLV with the key, the TLV with its station
+// --- WLAN_CMD_KEY_MATERIAL: a key. Action (2), the TLV with the key, the TLV with its station
 
-constexpr std::uint16_t key_tlv = 0x0100, key_station_tlv = 0x0120;
-enum key_type : std::uint16_t { tkip_key = 1, ccmp_key = 2, wapi_key = 3 };
-enum key_information : std::uint16_t { for_group = 1, for_pair = 2, is_enabled = 4 };
+constexpr std::uint16_t key_station_tlv = 0x0120;
 
 bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &out)
 {
@@ -129,11 +129,11 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     dlan_key key;
     std::copy_n(order.data.data(), sizeof key, reinterpret_cast<std::uint8_t *>(&key));
     bool is_group = key.peer == wifi_broadcast;
-    std::uint16_t information = is_enabled | (is_group ? for_group : for_pair);
-    out.le16(key_tlv);
+    std::uint16_t information = WLAN_KEY_ENABLED | (is_group ? WLAN_KEY_GROUP : WLAN_KEY_PAIRWISE);
+    out.le16(wlan_key_tlv);
     if (key.is_wapi) {
         out.le16(wapi_parameters + 6);
-        out.le16(wapi_key);
+        out.le16(WLAN_KEY_WAPI);
         out.le16(information);
         out.le16(wapi_parameters);
         out.u8(static_cast<std::uint8_t>(key.index));
@@ -148,7 +148,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
         if (key.length != tkip_size && key.length != ccmp_size)
             return false;
         out.le16(static_cast<std::uint16_t>(key.length + 6));
-        out.le16(key.length == tkip_size ? tkip_key : ccmp_key);
+        out.le16(key.length == tkip_size ? WLAN_KEY_TKIP : WLAN_KEY_CCMP);
         out.le16(information);
         out.le16(static_cast<std::uint16_t>(key.length));
         out.bytes({key.bytes, key.length});
@@ -157,7 +157,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     return true;
 }
 
-// --- 0x00E5: host sleep. Action (2), conditions (4), pin (1), gap (1)
+// --- WLAN_CMD_HOST_SLEEP. Action (2), conditions (4), pin (1), gap (1)
 
 bool build_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
@@ -187,7 +187,8 @@ bool build_deauthentication(dlan_priv_rec &, const dlan_command_order &order, by
 // (1).
 bool read_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    constexpr std::size_t most = 16, entry_size = 8;
+    constexpr std::size_t most = std::size(wifi_uap_station_list{}.stations);
+    constexpr std::size_t entry_size = sizeof(wifi_uap_station);
     if (!request)
         return true;
     std::size_t count = std::min<std::size_t>(body.le16(), most);

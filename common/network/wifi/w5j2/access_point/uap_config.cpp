@@ -9,7 +9,7 @@ namespace {
 
 using config_rec = dlan_uap_bss_config_rec;
 
-constexpr std::uint16_t wpa_protocols = 0x68;
+constexpr std::uint16_t wpa_protocols = UAP_WPA_AND_WPA2 | 0x40;  // 0x40 is never set here
 
 bool has_wpa(const config_rec &config)
 {
@@ -143,7 +143,7 @@ void parse_filter(byte_reader in, config_rec &config)
 void write_channel(const config_rec &config, byte_writer &out)
 {
     constexpr std::uint8_t automatic = 0x40;
-    if (!(config.band_config & automatic) && !in<1, 165>(config.channel))
+    if (!(config.band_config & automatic) && !in<1, UAP_LAST_CHANNEL>(config.channel))
         return;
     out.u8(config.band_config);
     out.u8(config.channel);
@@ -286,7 +286,7 @@ void parse_ht_capabilities(byte_reader in, config_rec &config)
 void write_wmm(const config_rec &config, byte_writer &out)
 {
     constexpr std::uint8_t aci_aifsn_bits = 0x7F;
-    if (config.qos_info != 0 && config.qos_info != 0x80)
+    if (config.qos_info != 0 && config.qos_info != UAP_UAPSD)
         return;
     out.bytes(config.wmm_header);
     out.u8(config.qos_info);
@@ -318,6 +318,8 @@ struct config_tlv {
     void (*parse)(byte_reader value, config_rec &) = nullptr;
 };
 
+constexpr bool only_with_wpa = true;
+
 #define NUMBER(name, ...) {offsetof(config_rec, name), sizeof config_rec::name, __VA_ARGS__}
 
 constexpr config_tlv tlvs[] = {
@@ -333,7 +335,7 @@ constexpr config_tlv tlvs[] = {
     {0x0132, {}, write_antenna<transmitting>, parse_antenna},
     {0x0132, {}, write_antenna<receiving>},
     {uap_tlv_forwarding, NUMBER(packet_forwarding, 1, in<0, 15>)},
-    {0x0155, NUMBER(max_stations, 2, in<0, 10>)},
+    {0x0155, NUMBER(max_stations, 2, in<0, UAP_MOST_STATIONS>)},
     {0x0139, NUMBER(station_age_out, 4, is_age_out)},
     {0x017B, NUMBER(ps_station_age_out, 4, is_age_out)},
     {0x0133, NUMBER(rts_threshold, 2, in<0, 2347>)},
@@ -352,9 +354,9 @@ constexpr config_tlv tlvs[] = {
     {0x0191, {}, write_pairwise<UAP_WPA>, parse_pairwise},
     {0x0191, {}, write_pairwise<UAP_WPA2>},
     {0x0192, {}, write_group_cipher, parse_group_cipher},
-    {0x0164, NUMBER(rsn_replay_protection, 1, in<0, 1>, true)},
+    {0x0164, NUMBER(rsn_replay_protection, 1, in<0, 1>, only_with_wpa)},
     {0x013C, {}, write_passphrase, parse_passphrase},
-    {0x0147, NUMBER(group_rekey_seconds, 4, in<0, 86399>, true)},
+    {0x0147, NUMBER(group_rekey_seconds, 4, in<0, 86399>, only_with_wpa)},
     {0x013B, {}, write_wep_key<0>, parse_wep_key},
     {0x013B, {}, write_wep_key<1>},
     {0x013B, {}, write_wep_key<2>},

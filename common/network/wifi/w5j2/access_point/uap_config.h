@@ -15,7 +15,9 @@ enum uap_protocol : std::uint16_t {
 };
 enum uap_cipher : std::uint8_t { UAP_TKIP = 4, UAP_CCMP = 8 };
 enum uap_key_management : std::uint16_t { UAP_PSK = 2, UAP_NO_KEY_MANAGEMENT = 4 };
-constexpr std::uint8_t UAP_5GHZ = 0x01;  // in band_config, and in the flags of a channel
+constexpr std::uint8_t UAP_5GHZ = 0x01;   // in band_config, and in the flags of a channel
+constexpr std::uint8_t UAP_UAPSD = 0x80;  // in qos_info: dozing stations fetch their frames
+constexpr std::uint32_t UAP_LAST_CHANNEL = 165, UAP_MOST_STATIONS = 10;
 
 constexpr std::uint16_t uap_tlv_mac_addr = 0x012B, uap_tlv_forwarding = 0x0136;
 

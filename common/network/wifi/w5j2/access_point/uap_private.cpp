@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
@@ -70,11 +71,11 @@ int deauthenticate(dlan_interface &iface, wireless_request &request)
 
 int list_stations(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t list_size = 130;
     dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
     if (int result = ask(iface, stations); result != 0)
         return result;
-    std::ranges::copy(stations.bytes(4, list_size), caller<std::uint8_t>(request));
+    std::ranges::copy(stations.bytes(4, sizeof(wifi_uap_station_list)),
+                      caller<std::uint8_t>(request));
     return 0;
 }
 

@@ -20,7 +20,7 @@ int set_mac_address(dlan_priv_rec &priv, dlan_request_rec &request)
         priv, {WLAN_CMD_UAP_SYS_CONFIGURE, action_of(request), request.sub_id()}, &request);
 }
 
-// Also back to the defaults of what the core keeps.
+// What the core keeps of host sleep goes back to its defaults too.
 int reset(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     dlan_adapter.host_sleep_conditions = dlan_usual_wake_conditions;

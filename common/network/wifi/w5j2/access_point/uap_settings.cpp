@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint8_t default_channel = 11, first_5ghz_channel = 15;
+constexpr std::uint8_t default_channel = 11;
 
 dlan_uap_bss_config_rec uap_default_bss_config()
 {
@@ -42,7 +42,7 @@ dlan_uap_bss_config_rec uap_default_bss_config()
     for (std::uint8_t channel : usual_channels)
         config.channels[config.channel_count++].number = channel;
     std::ranges::copy(wmm_header, config.wmm_header);
-    config.qos_info = 0x80;
+    config.qos_info = UAP_UAPSD;
     // AIFSN and category, smallest and largest contention window, longest transmission
     config.access_categories[0] = {0x03, 0xA4, 0};
     config.access_categories[1] = {0x27, 0xA4, 0};
@@ -95,6 +95,7 @@ void set_channel(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settin
 
 void set_wep(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
 {
+    // "Open" and "shared" have the same numbers. For "auto" the module keeps its own mode.
     config.auth_mode = settings.wep_auth_mode;
     config.protocol = UAP_WEP;
     config.key_management = UAP_NO_KEY_MANAGEMENT;

@@ -84,7 +84,7 @@ std::optional<std::uint32_t> parse_up_to(std::string_view value, std::uint32_t l
 
 int set_channel(config_rec &config, std::string_view value)
 {
-    auto channel = parse_up_to(value, 165);
+    auto channel = parse_up_to(value, UAP_LAST_CHANNEL);
     if (channel)
         config.channel = static_cast<std::uint8_t>(*channel);
     return channel ? 0 : -EINVAL;
@@ -92,7 +92,7 @@ int set_channel(config_rec &config, std::string_view value)
 
 int set_most_stations(config_rec &config, std::string_view value)
 {
-    auto count = parse_up_to(value, 10);
+    auto count = parse_up_to(value, UAP_MOST_STATIONS);
     if (count)
         config.max_stations = static_cast<std::uint16_t>(*count);
     return count ? 0 : -EINVAL;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "common/base/text/str.h"
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
@@ -163,7 +164,8 @@ int set_mlme(dlan_interface &iface, wireless_request &request)
     if (station != wifi_broadcast)
         return deauthenticate(iface, station, order.reason_code);
 
-    constexpr std::size_t most = 16, list_at = 6, entry_size = 8;
+    constexpr std::size_t most = std::size(wifi_uap_station_list{}.stations), list_at = 6;
+    constexpr std::size_t entry_size = sizeof(wifi_uap_station);
     dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
     if (wosl_request_ioctl(iface, stations) != 0)
         return -EFAULT;

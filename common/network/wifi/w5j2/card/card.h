@@ -43,7 +43,7 @@ struct dlan_interface {
     bool wext_scan_pending = false;             // somebody waits for the report of a scan
     std::uint16_t fixed_rate = automatic_rate;  // set again after each join
     char nickname[16]{};
-    std::uint8_t signal_level = 0, noise_level = 0;  // as in the module's last answer
+    std::uint8_t signal_level = 0, noise_level = 0;  // of the beacons, in dBm, plus 256
     std::uint8_t heartbeat_flags[2]{};  // whether each timer of WLAN_REQ_IDLE_TIMERS runs
 
     static constexpr std::uint16_t automatic_rate = 255;
@@ -62,7 +62,7 @@ void wosl_set_reassociation(dlan_interface &iface, bool on);
 // Leaves the network, or stops the printer's own; with `all`, both. Returns 0 or -EFAULT.
 int wosl_reset_connections(dlan_interface &iface, bool all);
 
-// Forgets the connection, and asks the module for its address and version again.
+// Forgets the connection, and asks the module for its address and version again. Returns 0 or -1.
 int wosl_reset_priv_state(dlan_interface &iface);
 // Suspends the module's port. Returns 0 or -1.
 int wosl_suspend_card();
@@ -72,9 +72,11 @@ std::string wosl_fw_version_text();
 
 // --- from the core
 
+// A frame has been sent, with the status 0, or was dropped.
 void wosl_send_done(dlan_buffer frame, int status);
 // An Ethernet frame for the interface, with nothing before it. Returns -1 when it was dropped.
 int wosl_receive_frame(dlan_priv_rec &priv, byte_span frame);
+// `event` is a dlan_driver_event.
 void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data);
 
 // Starts a transfer: 1 for commands, 2 for frames. When it has ended, the buffer comes back through

@@ -8,6 +8,7 @@
 #include "common/network/wifi/interface/wifi_driver.h"
 #include "common/network/wifi/w5j2/card/card_parts.h"
 #include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/w5j2/control/w5j2_events.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wps/guests.h"
 
@@ -60,7 +61,7 @@ void send_text(std::uint32_t event, byte_span data)
     wosl_send_custom_event(known->text, data);
 }
 
-// The access point's observers know these by other numbers.
+// The handlers of ../control/w5j2_events.h know these by other numbers.
 void forward_number(std::uint32_t event)
 {
     wosl_forward_event(dlan_uap_interface(), dlan_bytes_of(event));
@@ -141,8 +142,6 @@ void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span dat
 void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
 {
     dlan_interface &iface = priv.is_station() ? dlan_station_interface() : dlan_uap_interface();
-    constexpr std::uint32_t forwarded_sleep_on = 0x80000002, forwarded_sleep_off = 0x80000003,
-                            forwarded_wakeup = 0x80000001;
     switch (event) {
     case DLAN_EVENT_ADHOC_SENSED:
     case DLAN_EVENT_ADHOC_LOST:
@@ -155,7 +154,7 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
         return wosl_send_mic_failure_event(event == DLAN_EVENT_PAIRWISE_MIC_FAILURE);
     case DLAN_EVENT_HOST_SLEEP_WAKEUP:
         wosl_hs_cancel(iface);
-        forward_number(forwarded_wakeup);
+        forward_number(dlanevent_woken);
         break;
     case DLAN_EVENT_UAP_STARTED:
         return start_bss(iface, data);
@@ -168,11 +167,11 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
     case DLAN_EVENT_DEFERRED_WORK:
         return wlan_wake_main_loop();
     case DLAN_EVENT_HOST_SLEEP_ON:
-        forward_number(forwarded_sleep_on);
+        forward_number(dlanevent_host_sleep_on);
         wosl_note_host_sleep(true);
         break;
     case DLAN_EVENT_HOST_SLEEP_OFF:
-        forward_number(forwarded_sleep_off);
+        forward_number(dlanevent_host_sleep_off);
         wosl_note_host_sleep(false);
         break;
     case DLAN_EVENT_MGMT_FRAME:

@@ -14,12 +14,13 @@ struct dlan_waiter {
     bool is_done = false;
     int status = 0;
 };
-// At the first start.
+// Creates what requests wait with, at the first start.
 void wosl_create_requests();
 // Nobody waits for a scan any longer.
 void wosl_end_scan();
 // Host sleep has begun or ended.
 void wosl_note_host_sleep(bool is_active);
+// Another module has come, which is awake.
 void wosl_forget_sleep();
 
 // --- the station comes back to its network
@@ -31,4 +32,6 @@ void wosl_stop_reassociation();
 
 // --- frames
 
+// w5j2_driver::send. Always returns 0, since the frame comes back with wifi_intf_tx_done() even
+// when it is dropped.
 int wosl_hard_start_xmit(std::uint8_t vif, std::uint8_t *frame, int length, void *context);

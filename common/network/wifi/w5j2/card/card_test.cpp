@@ -86,7 +86,7 @@ TEST_F(W5j2Card, goes_on_after_a_command_that_was_never_answered)
     module.core()->is_silent = true;
     EXPECT_FALSE(keeps_a_word(1));
     module.core()->is_silent = false;
-    board.run_for(31s);
+    board.run_for(31s);  // the request has waited for 30 s, and its command waits for 60 s
     for (std::uint32_t word = 2; word < 10; ++word)
         EXPECT_TRUE(keeps_a_word(word));
 }
@@ -100,14 +100,15 @@ TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
         EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), *reset), DLAN_DONE);
     }
     module.core()->is_silent = false;
-    board.run_for(61s);
+    board.run_for(61s);  // a command waits for 60 s
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
 }
 
 TEST_F(W5j2Card, ends_and_starts_the_functions_of_the_module)
 {
     ASSERT_TRUE(is_ready());
-    for (std::uint32_t order : {2, 1})
+    constexpr std::uint32_t end = 2, start = 1;
+    for (std::uint32_t order : {end, start})
         EXPECT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_FUNC_INIT, order), DLAN_DONE);
     EXPECT_TRUE(keeps_a_word(1));
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_READY);

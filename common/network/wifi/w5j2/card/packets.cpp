@@ -30,7 +30,6 @@ dlan_interface &interface_of(std::uint8_t if_index)
 
 }  // namespace
 
-// Returns 0: the frame comes back in any case.
 int wosl_hard_start_xmit(std::uint8_t vif, std::uint8_t *frame, int length, void *context)
 {
     if (dlan_adapter.removed || vif >= dlan_interfaces || length <= 0 || length > longest_frame) {

@@ -222,7 +222,7 @@ int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request)
     return run_user_command(iface, command, length_of(command), room, answered);
 }
 
-// An empty list asks for the elements that there are.
+// An empty list, or one with nothing but an index (2 bytes), asks for the elements that there are.
 int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
 {
     constexpr int no_free_slot = 14;

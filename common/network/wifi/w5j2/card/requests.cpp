@@ -154,10 +154,12 @@ int wosl_wait_for_scan()
 
 namespace {
 
+// Any conditions but dlan_no_host_sleep stand for those that are configured.
 void send_host_sleep(dlan_interface &iface, std::uint32_t conditions)
 {
+    constexpr std::uint32_t at_once = 1;  // otherwise they are only stored
     auto request = std::make_unique<dlan_request_rec>(WLAN_REQ_HOST_SLEEP, DLAN_SET);
-    request->set(4, 1);
+    request->set(4, at_once);
     request->set(8, conditions);
     wosl_post_request(iface, std::move(request));
 }

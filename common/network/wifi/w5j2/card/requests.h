@@ -34,6 +34,7 @@ int wosl_req_scan(dlan_interface &iface, const dlan_ssid *ssid = nullptr);
 int wosl_wait_for_scan();
 int wosl_req_find_bss(dlan_interface &iface, dlan_network &network);
 int wosl_req_bss_start(dlan_interface &iface, const dlan_network &network);
+// Leaves the network; with `peer`, has the module say goodbye to that address instead.
 int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer = {});
 int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info);
 // Moves an ad hoc network.
@@ -48,7 +49,8 @@ int wosl_req_mac_address(dlan_interface &iface);
 // Sets it to iface.multicast and its flags. Doesn't wait.
 void wosl_req_multicast_list(dlan_interface &iface);
 int wosl_req_fw_info(dlan_interface &iface);
-// The twelve values of WLAN_REQ_SIGNAL: beacon and data strength, and so on.
+// In dBm: four strengths, the distances of each from the noise, and the noise of each. The four are
+// the last beacon, beacons on average, the last data frame, and data on average.
 int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12]);
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
 int wosl_req_region(dlan_interface &iface, std::string_view country);
@@ -71,7 +73,9 @@ int wosl_req_join_wait(dlan_interface &iface);
 // number.
 
 int wosl_req_host_cmd(dlan_interface &iface, wireless_request &request);
+// Here the length of the buffer (4) stands before the command.
 int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request);
 int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request);
+// The mask is that of a custom_ie_entry.
 int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span element);
 int wosl_req_version_text(dlan_interface &iface, wireless_request &request);

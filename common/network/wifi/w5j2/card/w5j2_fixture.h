@@ -47,5 +47,6 @@ protected:
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }
 
-    observed_w5j2 module{board.air(), {2, 0, 0, 0, 2, 1}};
+    static constexpr machine::mac_address module_address{2, 0, 0, 0, 2, 1};
+    observed_w5j2 module{board.air(), module_address};
 };

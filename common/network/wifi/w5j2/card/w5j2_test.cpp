@@ -62,7 +62,7 @@ TEST_F(W5j2, comes_back_to_a_network_with_a_wep_key)
     run_command("wifi sta wep_key 0 abcde");
     run_command("wifi sta ssid home");
     ASSERT_TRUE(has_address());
-    home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+    home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
@@ -119,7 +119,7 @@ TEST_F(W5j2, comes_back_to_a_network_with_a_wep_group_key)
     run_command("wifi sta wpa_passphrase home-network");
     ASSERT_TRUE(has_address());
     EXPECT_FALSE(lan.dhcp_messages.empty());
-    home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+    home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
@@ -223,7 +223,7 @@ TEST_P(HastyUser, finds_the_printer_at_home)
         "wifi uap enable",
     };
     const std::function<void()> accidents[] = {
-        [&] { home.access_point().throw_out({2, 0, 0, 0, 2, 1}); },
+        [&] { home.access_point().throw_out(module_address); },
         [&] { home.access_point().start(home.settings()); },
         [&] {
             board.usb_host().unplug();
@@ -277,7 +277,7 @@ protected:
 TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
 {
     ASSERT_TRUE(answers());
-    home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+    home.access_point().throw_out(module_address);
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(has_address());
@@ -286,7 +286,7 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
 
 TEST_F(W5j2AtHome, stays_when_its_key_is_renewed)
 {
-    home.access_point().renew_pairwise_key({2, 0, 0, 0, 2, 1});
+    home.access_point().renew_pairwise_key(module_address);
     EXPECT_FALSE(wait_until([] { return !wlan_sta_is_connected(); }, 10s));
     EXPECT_TRUE(answers());
 }
@@ -344,8 +344,8 @@ TEST_F(W5j2AtHome, hears_the_groups_that_it_belongs_to)
         board.run_for(1s);
         return dlan_station_interface().stats.rx_packets - before;
     };
-    EXPECT_GE(count_heard(0xFB), 20u);
-    EXPECT_LT(count_heard(0x77), 10u);
+    EXPECT_GE(count_heard(0xFB), 20u);  // mDNS
+    EXPECT_LT(count_heard(0x77), 10u);  // nobody's
 }
 
 TEST_F(W5j2AtHome, stays_in_reach_when_its_consent_to_sleep_was_lost)

@@ -26,8 +26,9 @@ void os_send_wireless_event(std::uint16_t event, std::size_t size, Write write)
 
 void wosl_send_bssid_event(const wifi_address &bssid)
 {
+    constexpr std::uint16_t ethernet = 1;  // the family of an address
     os_send_wireless_event(dlan_wext_bssid, 16, [&](byte_writer &out) {
-        out.le16(1);
+        out.le16(ethernet);
         out.bytes(bssid);
     });
 }

@@ -42,8 +42,8 @@ struct bss_entry {
     std::uint8_t band = WLAN_BAND_G;  // or WLAN_BAND_A
     std::uint16_t frequency = 0;      // in MHz; 0 for a channel that the region hasn't
     std::uint16_t beacon_period = 0, capability = 0, atim_window = 0;
-    std::uint64_t beacon_timestamp = 0;  // the network's clock, and the module's at the same moment
-    std::uint64_t tsf = 0;
+    std::uint64_t beacon_timestamp = 0;  // the network's clock
+    std::uint64_t tsf = 0;               // the module's clock at the same moment
     wlan_rates rates;
     std::vector<std::uint8_t> beacon;  // time stamp (8), period (2), capability (2), elements
 

@@ -76,6 +76,20 @@ enum dlan_command_code : std::uint16_t {
     WLAN_CMD_UAP_BYTE_PAIR = 0x0103,
 };
 
+// In WLAN_CMD_KEY_MATERIAL a key is a TLV: kind (2), usage (2), length (2), and the key.
+constexpr std::uint16_t wlan_key_tlv = 0x0100;
+enum wlan_key_kind : std::uint16_t {
+    WLAN_KEY_WEP = 0,
+    WLAN_KEY_TKIP = 1,
+    WLAN_KEY_CCMP = 2,
+    WLAN_KEY_WAPI = 3,
+};
+enum wlan_key_usage : std::uint16_t {
+    WLAN_KEY_GROUP = 1,
+    WLAN_KEY_PAIRWISE = 2,
+    WLAN_KEY_ENABLED = 4,
+};
+
 // The module's settings that WLAN_CMD_MIB_VALUE reads and writes.
 enum wlan_mib_object : std::uint32_t {
     WLAN_MIB_RTS_THRESHOLD = 5,

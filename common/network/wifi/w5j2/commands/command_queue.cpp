@@ -193,7 +193,11 @@ int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
         return refuse(DLAN_NO_MODULE);
     if (queue.pending.size() + queue.scans.size() >= most_commands)
         return refuse(DLAN_NO_MEMORY);
-    command built{&priv, order.code, order.code == 0, request, {}};
+    command built{.priv = &priv,
+                  .code = order.code,
+                  .is_raw = order.code == 0,
+                  .request = request,
+                  .bytes = {}};
     if (!build(built, order))
         return refuse(DLAN_COMMAND_NOT_SENT);
     if (built.is_raw)

@@ -18,6 +18,7 @@
 // --- requests: what users want of an interface
 
 enum dlan_op : std::uint32_t { DLAN_SET = 1, DLAN_GET = 2 };
+// What functions return that take a request.
 enum dlan_status : int { DLAN_DONE = 0, DLAN_PENDING = 1, DLAN_FAILED = -1 };
 
 enum dlan_result : std::uint32_t {
@@ -95,8 +96,8 @@ void wlan_cancel_request_commands(dlan_request_rec &request);
 struct dlan_command_order {
     std::uint16_t code;
     std::uint16_t action = 0;
-    std::uint32_t sub_id = 0;
-    byte_span data{};  // what the builder needs; only until wlan_issue_command() returns
+    std::uint32_t sub_id = 0;  // what the command is about, where its builder asks for that
+    byte_span data{};          // what the builder needs; only until wlan_issue_command() returns
 };
 constexpr std::uint16_t dlan_get = 0, dlan_set = 1;  // usual actions
 

@@ -247,6 +247,8 @@ struct power_group {
     std::uint8_t is_40_mhz;
 };
 
+// The module numbers the rates of each kind from 0. Here those of 802.11b come first, those of
+// 802.11g follow from 4 on, and those of 802.11n from 12 on, with bit 7 for 40 MHz.
 power_group read_power_group(byte_reader &in)
 {
     constexpr std::uint8_t ofdm = 7, ht = 8;

@@ -109,7 +109,7 @@ struct dlan_priv_rec {
     wifi_address mac_addr = wifi_broadcast;  // broadcast: not known yet
 
     bool link_up = false;  // associated, or in an ad hoc network; or the printer's network runs
-    std::uint16_t rx_filter_bits = 0x0013;
+    std::uint16_t rx_filter_bits = 0x0013;  // for WLAN_CMD_PACKET_FILTER
     wlan_bss_mode net_mode = WLAN_INFRASTRUCTURE;
     std::uint16_t tx_power_level = 0;
     std::uint8_t tx_power_max_dbm = 0, tx_power_min_dbm = 0;
@@ -119,14 +119,15 @@ struct dlan_priv_rec {
     std::uint8_t tx_rate = 0, rx_rate = 0;
     std::uint8_t rx_rate_flags = 0;  // a set of wlan_rate_flag
 
-    // Four strengths, each in a pair with its noise floor: see the answer to 0x00A4.
+    // In dBm, strength and noise in turn: of the last data frame, of data on average, of the last
+    // beacon, and of beacons on average.
     std::int16_t signal[8]{};
     std::uint16_t max_amsdu = 0;  // of the peer; 0: none
 
     // --- the network that the station is in
 
     bss_entry joined_bss;
-    std::uint8_t conn_band = 0;
+    std::uint8_t conn_band = 0;                // a wlan_band
     std::vector<std::uint8_t> assoc_response;  // capabilities (2), status (2), id (2), elements
     std::uint16_t listen_interval = 10;
 
@@ -136,7 +137,7 @@ struct dlan_priv_rec {
     std::uint8_t ibss_channel = 6;
     bool ibss_peer_seen = false;
     dlan_ibss_state ibss_state = IBSS_NONE;
-    bool ibss_chan_stale = false;
+    bool ibss_chan_stale = false;  // another channel is to be chosen
     std::uint8_t ibss_aes_key[16]{};
     std::uint8_t ibss_aes_key_len = 0;
 
@@ -167,8 +168,8 @@ struct dlan_priv_rec {
 
     std::deque<peer_entry> peers;
     bool uap_11n_active = false;
-    std::uint8_t uap_pkt_fwd_flags = 0;
-    std::uint32_t mgmt_frame_fwd_mask = 0;
+    std::uint8_t uap_pkt_fwd_flags = 0;     // 0: the module forwards between stations
+    std::uint32_t mgmt_frame_fwd_mask = 0;  // a bit for each subtype that the driver is to see
 
     bool is_station() const { return if_role == DLAN_STATION; }
 };
@@ -215,6 +216,7 @@ struct dlan_adapter_rec {
     // Sets of wlan_band.
     std::uint8_t chip_band_set = 0, adhoc_band_set = 0, sta_band_set = 0;
 
+    // 802.11n: what the module can do, and what is used of it on 2.4 and on 5 GHz.
     std::uint32_t ht_cap_chip = 0, ht_cap_user_bg = 0, ht_cap_user_a = 0;
     std::uint8_t ht_mcs_chip = 0, ht_rx_mcs_bytes = 0;
     bool ibss_11n_on = false;

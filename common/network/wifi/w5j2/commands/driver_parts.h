@@ -35,12 +35,14 @@ int wlan_read_data_sync(std::span<std::uint8_t> data, std::uint32_t time_limit_m
 
 // One is waiting, and none is on its way.
 bool wlan_can_send_command();
+// Returns -1 when it couldn't be sent.
 int wlan_send_next_command();
 bool wlan_has_commands();      // waiting, or on their way
 bool wlan_has_sent_command();  // not yet answered
 void wlan_handle_command_response(byte_span answer);
 void wlan_command_write_done(int status);
 void wlan_cancel_all_commands();
+// Allows the module to sleep. Returns -1 when that couldn't be sent.
 int wlan_send_sleep_confirm();
 
 // --- the start-up
@@ -64,6 +66,7 @@ void wlan_note_write();
 const dlan_command_row *wlan_find_command(const dlan_priv_rec &priv, std::uint16_t code);
 std::span<const dlan_command_row> wlan_startup_commands();
 std::span<const dlan_command_row> wlan_security_commands();
+// A command that only carries values, or null.
 const dlan_command_row *wlan_find_value_command(std::uint16_t code);
 
 constexpr std::uint16_t wlan_response_bit = 0x8000;

@@ -186,7 +186,7 @@ void dlan_stop_adapter()
     wlan_cancel_all_commands();
     while (loop.is_running)
         tx_thread_sleep(1);
-    wlan_cancel_all_commands();
+    wlan_cancel_all_commands();  // those that somebody was just queueing
     loop.arrivals.clear();
     wlan_data_reset();
     wlan_station_reset();

@@ -10,7 +10,7 @@
 
 // --- station
 
-// As it is when a module starts.
+// Forgets what the station knew while the last module was there.
 void wlan_station_reset();
 std::span<const dlan_command_row> wlan_station_commands();
 // In the thread of whoever asks. Returns a dlan_status.
@@ -55,6 +55,7 @@ void wlan_send_last_null_frame();
 // --- access_point
 
 std::span<const dlan_command_row> wlan_uap_commands();
+// In the thread of whoever asks. Returns a dlan_status.
 int wlan_uap_request_entry(dlan_priv_rec &priv, dlan_request_rec &request);
 // Queues what brings the interface up, and returns the code of the last command; 0 when it failed.
 std::uint16_t wlan_uap_init_commands(dlan_priv_rec &priv);

@@ -108,7 +108,7 @@ struct dlan_uap_bss_config_rec {
     std::uint16_t filter_mode, filter_count;
     wifi_address filter[16];
     std::uint8_t spare_174[2];
-    std::uint32_t station_age_out, ps_station_age_out;
+    std::uint32_t station_age_out, ps_station_age_out;  // in a unit that only the module knows
     std::uint16_t rts_threshold, fragmentation_threshold, retry_limit, spare_190;
     std::uint32_t pairwise_timeout, pairwise_retries, group_timeout, group_retries;
     std::uint8_t preamble, band_config, channel, spare_211;

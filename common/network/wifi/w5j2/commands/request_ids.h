@@ -61,8 +61,8 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_SIGNAL = 0x50002,
     WLAN_REQ_FW_INFO = 0x50003,
     WLAN_REQ_VERSION_TEXT = 0x50004,
-    WLAN_REQ_BSS_INFO = 0x50005,  // a dlan_connection_info
-    WLAN_REQ_UAP_STATIONS = 0x50007,
+    WLAN_REQ_BSS_INFO = 0x50005,      // a dlan_connection_info
+    WLAN_REQ_UAP_STATIONS = 0x50007,  // a wifi_uap_station_list
 
     WLAN_REQ_AUTH_MODE = 0x60001,
     WLAN_REQ_ENCRYPT_MODE = 0x60002,

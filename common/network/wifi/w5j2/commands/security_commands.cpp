@@ -8,15 +8,13 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_key = 0x0100, tlv_ssid = 0x0000, tlv_bssid = 0x0123,
-                        tlv_passphrase = 0x013C, tlv_pmk = 0x0144;
+constexpr std::uint16_t tlv_ssid = 0x0000, tlv_bssid = 0x0123, tlv_passphrase = 0x013C,
+                        tlv_pmk = 0x0144;
 
-// --- keys: kind (2), usage (2), length (2), key
+// --- keys
 
-enum key_kind : std::uint16_t { KEY_WEP = 0, KEY_TKIP = 1, KEY_CCMP = 2, KEY_WAPI = 3 };
-enum key_usage : std::uint16_t { KEY_GROUP = 1, KEY_PAIRWISE = 2, KEY_ENABLED = 4 };
-
-void write_key_header(byte_writer &body, key_kind kind, std::uint16_t usage, std::size_t length)
+void write_key_header(byte_writer &body, wlan_key_kind kind, std::uint16_t usage,
+                      std::size_t length)
 {
     body.le16(kind);
     body.le16(usage);
@@ -25,16 +23,16 @@ void write_key_header(byte_writer &body, key_kind kind, std::uint16_t usage, std
 
 bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
 {
-    constexpr std::uint16_t all_usages = KEY_GROUP | KEY_PAIRWISE | KEY_ENABLED;
+    constexpr std::uint16_t all_usages = WLAN_KEY_GROUP | WLAN_KEY_PAIRWISE | WLAN_KEY_ENABLED;
     for (std::uint8_t slot = 0; slot < std::size(priv.sec_wep_slots); ++slot) {
         const dlan_wep_key &key = priv.sec_wep_slots[slot];
         if (key.length == 0)
             continue;
         if (key.length != DLAN_WEP_40 && key.length != DLAN_WEP_104)
             return false;
-        body.le16(tlv_key);
+        body.le16(wlan_key_tlv);
         body.le16(static_cast<std::uint16_t>(key.length + 8));
-        write_key_header(body, KEY_WEP, all_usages, key.length);
+        write_key_header(body, WLAN_KEY_WEP, all_usages, key.length);
         body.u8(slot);
         body.u8(slot == priv.sec_wep_tx_index);
         body.bytes(std::span{key.bytes}.first(key.length));
@@ -47,9 +45,10 @@ void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enab
 {
     constexpr std::size_t both_keys = 32, length = 2 + both_keys + 16;
     bool is_pairwise = key.peer != wifi_broadcast;
-    body.le16(tlv_key);
+    body.le16(wlan_key_tlv);
     body.le16(6 + length);
-    write_key_header(body, KEY_WAPI, enabled | (is_pairwise ? KEY_PAIRWISE : KEY_GROUP), length);
+    write_key_header(body, WLAN_KEY_WAPI,
+                     enabled | (is_pairwise ? WLAN_KEY_PAIRWISE : WLAN_KEY_GROUP), length);
     body.u8(static_cast<std::uint8_t>(key.index));
     body.u8(!priv.group_key_installed);
     body.bytes(key.bytes);
@@ -68,7 +67,7 @@ bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order,
         return write_wep_keys(priv, body);
     dlan_key key;
     std::copy_n(order.data.begin(), sizeof key, reinterpret_cast<std::uint8_t *>(&key));
-    std::uint16_t enabled = order.sub_id == 1 ? KEY_ENABLED : 0;
+    std::uint16_t enabled = order.sub_id == 1 ? WLAN_KEY_ENABLED : 0;
     if (key.is_wapi) {
         write_wapi_key(priv, key, enabled, body);
         return true;
@@ -77,29 +76,30 @@ bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order,
     if (key.length != ccmp_length && key.length != tkip_length)
         return false;
     bool is_tkip = key.length == tkip_length;
-    std::uint16_t usage = is_tkip ? std::uint16_t{KEY_ENABLED} : enabled;
-    body.le16(tlv_key);
+    std::uint16_t usage = is_tkip ? std::uint16_t{WLAN_KEY_ENABLED} : enabled;
+    body.le16(wlan_key_tlv);
     body.le16(static_cast<std::uint16_t>(key.length + 6));
-    write_key_header(body, is_tkip ? KEY_TKIP : KEY_CCMP,
-                     usage | (key.index & dlan_pairwise_key ? KEY_PAIRWISE : KEY_GROUP),
+    write_key_header(body, is_tkip ? WLAN_KEY_TKIP : WLAN_KEY_CCMP,
+                     usage | (key.index & dlan_pairwise_key ? WLAN_KEY_PAIRWISE : WLAN_KEY_GROUP),
                      key.length);
     body.bytes(std::span{key.bytes}.first(key.length));
     return true;
 }
 
-// With the group key, data may pass.
+// Once the module has the group key, data may pass.
 bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint16_t action = body.le16();
     body.skip(6);
-    if (action == dlan_set && body.le16() & KEY_GROUP)
+    if (action == dlan_set && body.le16() & WLAN_KEY_GROUP)
         wlan_handshake_done(priv);
     return true;
 }
 
 // --- credentials of the module's own supplicant
 //
-//     in a request: SSID | BSSID (6) | kind (2) | length (4) and passphrase, or the PMK (32)
+//     in a request, from place 4 on: length of the SSID (4), SSID (32) | BSSID (6) | kind (2)
+//         | length (4) and passphrase, or the PMK (32)
 
 enum credential_kind : std::uint16_t { CREDENTIAL_PASSPHRASE = 1, CREDENTIAL_PMK = 2 };
 constexpr std::size_t pmk_size = 32, longest_passphrase = 64;

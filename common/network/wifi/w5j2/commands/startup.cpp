@@ -77,7 +77,7 @@ void choose_adhoc_band(dlan_priv_rec &priv)
 
 void take_bands(dlan_priv_rec &priv, std::uint32_t capabilities)
 {
-    std::uint8_t bands = capabilities >> 8 & 0xF;
+    std::uint8_t bands = capabilities >> 8 & 0xF;  // a set of wlan_band
     if (bands == 0)
         bands = WLAN_BAND_B;
     if (bands & WLAN_BAND_A && bands & WLAN_BAND_GN)

@@ -118,7 +118,7 @@ void wConfigApplyUapSettings()
 int wifi_intf_set_custom_ie(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
                             std::uint16_t length)
 {
-    if (index >= custom_ies.size() || length == 0 || length > 256) {
+    if (index >= custom_ies.size() || length == 0 || length > sizeof custom_ie_entry::ie_bytes) {
         WIFI_LOG(LOG_WARNING, "%s: Invalid CUSTOM IE length %d\n", __func__, length);
         return -1;
     }

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t station_list_command = 0x89FB;
 constexpr int tx_power_dbm = 14;
 constexpr std::uint32_t all_regions = 0xFF;
 
@@ -114,7 +113,8 @@ void wConfigInit()
     WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigInit\n");
     wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
     WlanEnableEdMAC(info.ed_mac_lower, info.ed_mac_upper);
-    WlanSetTxPower(tx_power_dbm, 1, 0);
+    constexpr int is_fixed = 1, is_disabled = 0;
+    WlanSetTxPower(tx_power_dbm, is_fixed, is_disabled);
     WIFI_LOG(LOG_INFO, "Set the REGION CODE 0x%X\n", wifi_intf_get_var_locale());
     WlanSetRegion(all_regions);
     WlanSetWwsConfig(wifi_intf_get_var_wws());

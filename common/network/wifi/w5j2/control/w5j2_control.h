@@ -57,6 +57,7 @@ struct w5j2_supplicant_config {
     bool is_enabled;  // it associates on its own then
 };
 
+// Entries that return an int give 0, or another number when they fail.
 struct w5j2_driver {
     // A request of the wireless extensions to the station. Returns 0 or a negative error.
     int (*request)(std::uint32_t number, wireless_request &request);
@@ -73,8 +74,8 @@ struct w5j2_driver {
     void (*set_wpa_enabled)(bool enabled);
     // Any network may be joined, and without a key, while a session of Wi-Fi Protected Setup is on.
     void (*set_wps_session)(bool on);
-    // Another element for the next association request; one of Wi-Fi Protected Setup goes into
-    // probe requests while its session is off. An empty one removes all. Returns 0 or -1.
+    // Adds an element to the next association request. One of Wi-Fi Protected Setup goes into probe
+    // requests instead, while no session is on. An empty one removes all.
     int (*set_assoc_element)(std::span<const std::uint8_t> element);
     // wps_main(), see ../wps/w5j2_wps.h
     int (*run_wps)(std::uint8_t vif, const char *ssid, const char *pin);

@@ -5,6 +5,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/commands/bss_entry.h"
 #include "common/network/wifi/w5j2/control/w5j2_events.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_intf.h"
@@ -13,7 +14,10 @@
 
 namespace {
 
-// A driver that notes its requests, and whose table has three networks.
+// Requests of the wireless extensions.
+constexpr std::uint32_t set_essid = 0x8B1A, get_frequency = 0x8B05;
+
+// A driver that notes its requests, and whose table has four networks.
 struct {
     std::vector<std::string> calls;
     w5j2_supplicant_config supplicant{};
@@ -23,8 +27,16 @@ struct {
     unsigned scans = 0;
 } module;
 
+// An element RSN with AES. The key management is 1 for 802.1X and 2 for a passphrase.
+std::array<std::uint8_t, 22> rsn(std::uint8_t key_management)
+{
+    return {48, 20, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, key_management,
+            0,  0};
+}
+
+// In the form that w5j2_scan.cpp describes.
 void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel, std::uint8_t signal,
-                 std::uint16_t capabilities, std::initializer_list<std::uint8_t> elements)
+                 std::uint16_t capabilities, byte_span elements)
 {
     out.le32(8);
     out.le32(static_cast<std::uint32_t>(12 + 2 + ssid.size() + elements.size()));
@@ -36,41 +48,40 @@ void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel, 
     out.u8(0);
     out.u8(static_cast<std::uint8_t>(ssid.size()));
     out.text(ssid);
-    out.bytes({elements.begin(), elements.size()});
+    out.bytes(elements);
 }
 
 void write_table(byte_writer out, bool first_page)
 {
+    constexpr std::uint16_t open = WLAN_CAPABILITY_ESS, secured = open | WLAN_CAPABILITY_PRIVACY;
     out.le32(first_page ? 4 : 0);
     if (!first_page)
         return;
-    add_network(out, "cafe", 1, 72, 0x0001, {});
-    add_network(out, "home", 6, 45, 0x0011,
-                {48, 20, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 2, 0, 0});
-    add_network(out, "work", 11, 60, 0x0011,
-                {48, 20, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 1, 0, 0});
-    add_network(out, "", 11, 50, 0x0001, {});
+    add_network(out, "cafe", 1, 72, open, {});
+    add_network(out, "home", 6, 45, secured, rsn(2));
+    add_network(out, "work", 11, 60, secured, rsn(1));
+    add_network(out, "", 11, 50, open, {});
 }
 
 constexpr w5j2_driver driver{
     .request =
         [](std::uint32_t number, wireless_request &request) {
-            if (number == 0x8B1A) {
+            if (number == set_essid) {
                 module.calls.push_back(
                     "join " +
                     std::string{static_cast<char *>(request.data.pointer), request.data.length});
                 return module.refuses_essid ? -1 : 0;
             }
-            if (number == 0x8B05)
+            if (number == get_frequency)
                 request.frequency.index = 6;
             return 0;
         },
     .command =
         [](std::uint32_t number, wireless_request &request) {
             auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
-            if (number == 0x8BF7 && request.data.flags == 3)
+            if (number == user_command && request.data.flags == setuserscan)
                 ++module.scans;
-            if (number == 0x8BF7 && request.data.flags == 4)
+            if (number == user_command && request.data.flags == getscantable)
                 write_table(byte_writer{{bytes, request.data.length}}, bytes[0] == 1);
             return 0;
         },

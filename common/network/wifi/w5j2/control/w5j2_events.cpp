@@ -17,6 +17,7 @@
 namespace {
 
 constexpr std::uint32_t event_message = 189;
+constexpr std::uint32_t is_station = 0, is_access_point = 1;  // param1 of that message
 constexpr std::uint32_t deauthenticated = 44, wifi_direct = 73;
 
 struct event_text {
@@ -34,9 +35,9 @@ constexpr event_text event_texts[] = {
     {68, "[Wifi Event %s] BSS is now ACTIVE\n"},
     {74, "[Wifi Event %s] WFD Service Discovery Event\n"},
     {81, "[Wifi Event %s] RSN connect by: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
-    {0x80000001, "[Wifi Event %s] HS wakeup\n"},
-    {0x80000002, "[Wifi Event %s] HS activated\n"},
-    {0x80000003, "[Wifi Event %s] HS deactivated\n"},
+    {dlanevent_woken, "[Wifi Event %s] HS wakeup\n"},
+    {dlanevent_host_sleep_on, "[Wifi Event %s] HS activated\n"},
+    {dlanevent_host_sleep_off, "[Wifi Event %s] HS deactivated\n"},
 };
 
 // By subtype.
@@ -113,7 +114,7 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
         if (tx_queue_receive(events.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
             continue;
         mem_owner<std::uint8_t> event{static_cast<std::uint8_t *>(message.param3)};
-        const char *iface = message.param1 == 0 ? "dlan0" : "uap0";
+        const char *iface = message.param1 == is_station ? "dlan0" : "uap0";
         mutex_guard guard{events.lock};
         for (dlanevent_handler handler : std::vector{events.handlers})
             handler(iface, event.get(), message.param2);
@@ -144,7 +145,10 @@ void dlanevent_post(const char *iface, const void *data, std::uint32_t length)
         return;
     }
     std::memcpy(copy, data, length);
-    MESSAGE message{event_message, std::strcmp(iface, "dlan0") != 0, length, copy};
+    MESSAGE message{.msgType = event_message,
+                    .param1 = std::strcmp(iface, "dlan0") == 0 ? is_station : is_access_point,
+                    .param2 = length,
+                    .param3 = copy};
     if (router_send_msg(WIFIEVENTID, &message) != 0)
         mem_free(copy);
 }

@@ -4,6 +4,10 @@
 
 #include <cstdint>
 
+// Events of the driver itself. All others are the module's, with its numbers.
+constexpr std::uint32_t dlanevent_woken = 0x80000001;  // the module has woken the printer
+constexpr std::uint32_t dlanevent_host_sleep_on = 0x80000002, dlanevent_host_sleep_off = 0x80000003;
+
 // `data` begins with the event's number, little-endian.
 using dlanevent_handler = void (*)(const char *iface, const std::uint8_t *data,
                                    std::uint32_t length);

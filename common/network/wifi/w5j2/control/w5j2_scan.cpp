@@ -1,12 +1,12 @@
 // w5j2_scan.cpp: scans channel by channel, and reads the driver's table of networks.
 //
-// The table comes in pages. A page begins with the number of its entries, each of them
+// The table comes in pages. Each is asked for by the number of its first entry, from 1, and begins
+// with the number of its entries, each of them
 //
 //     le32 length F of the fixed fields    le32 length B of the beacon
 //     F bytes: BSSID (6), channel, signal below 0 dBm, ...
 //     B bytes: time stamp (8), interval (2), capabilities (2), elements
 #include <algorithm>
-#include <array>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -15,6 +15,7 @@
 #include "common/base/text/str.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/uap_print_jobs.h"
+#include "common/network/wifi/w5j2/commands/records.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/network/wps/attributes.h"
@@ -24,9 +25,6 @@
 
 namespace {
 
-constexpr std::uint32_t user_command = 0x8BF7;
-constexpr std::uint16_t setuserscan = 3, getscantable = 4;
-
 constexpr std::uint32_t pause_ticks = 10;  // between two channels
 // The longest beacon fits, which is a little shorter than the module's longest answer: one that
 // doesn't would hide all networks after it.
@@ -34,8 +32,6 @@ constexpr std::size_t page_size = 2100;
 
 // --- the scan
 
-constexpr std::size_t plan_size = 750;
-constexpr std::size_t keep_previous_at = 0, ssid_at = 10, channel_at = 350, scan_type_at = 352;
 constexpr std::uint8_t active = 1, passive = 2;
 
 std::uint8_t wlan_scan_max_channel()
@@ -172,28 +168,29 @@ tx_mutex &wlan_scan_lock()
     return lock;
 }
 
-// Each channel twice: first for what answers, then for what only sends beacons.
+// Each channel twice: first for what answers, then for what only sends beacons. A network that is
+// looked for by name is asked twice.
 int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
 {
     mutex_guard guard{wlan_scan_lock()};
     int result = 0;
-    std::array<std::uint8_t, plan_size> plan{};
+    user_scan_config plan{};
     if (ssid)
-        str_copy(reinterpret_cast<char *>(&plan[ssid_at]), wifi_max_ssid + 1, ssid);
+        str_copy(plan.ssids[0].text, sizeof plan.ssids[0].text, ssid);
     auto only_channel = static_cast<std::uint8_t>(wifi_uap_scan_channel_lock());
     std::uint8_t last_channel = only_channel ? only_channel : wlan_scan_max_channel();
     for (std::uint8_t channel = only_channel ? only_channel : 1; channel <= last_channel;
          ++channel) {
         for (std::uint8_t type : {active, ssid ? active : passive}) {
-            plan[channel_at] = channel;
-            plan[scan_type_at] = type;
-            if (w5j2_command("dlan0", user_command, setuserscan, plan.data(), plan_size) < 0) {
+            plan.channels[0].number = channel;
+            plan.channels[0].scan_type = type;
+            if (w5j2_command("dlan0", user_command, setuserscan, &plan, sizeof plan) < 0) {
                 WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
                 result = -1;
             }
             if (is_cancelled())
                 return -1;
-            plan[keep_previous_at] = 1;
+            plan.keep_previous = 1;
             tx_thread_sleep(pause_ticks);
         }
     }

@@ -13,6 +13,8 @@ constexpr std::uint32_t set_encoding = 0x8B2A;
 constexpr std::uint16_t no_encryption = 0x8800;
 constexpr std::uint16_t auto_auth = 0x1000, open_auth = 0x2000, shared_auth = 0x4000;
 
+// `flags` say how to authenticate, and which key it is, counted from 1. Without its length, the key
+// isn't stored but selected.
 int encode(std::uint16_t flags, std::string key, bool with_length)
 {
     wireless_request request;
@@ -43,7 +45,6 @@ int set_wep_keys(const wifi_intf_info_t &info)
         if (!key.empty() && encode(static_cast<std::uint16_t>((index + 1) | auth), key, true) != 0)
             return -1;
     }
-    // Without a length it only selects the key.
     return encode(static_cast<std::uint16_t>((info.wep_cur_key + 1) | auth),
                   wifi_read_wep_key(info.wep_key[info.wep_cur_key % wifi_wep_keys]), false);
 }

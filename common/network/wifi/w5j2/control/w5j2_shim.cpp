@@ -33,7 +33,6 @@ constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
 constexpr std::uint16_t sequence_number = 3;  // until the driver writes its own
 
 constexpr unsigned failures_before_move = 5;
-constexpr int first_5ghz_channel = 15;
 
 struct {
     wifi_comm_mode_t mode = WIFI_INFRASTRUCTURE;
@@ -48,6 +47,8 @@ int standard(std::uint32_t number, wireless_request &request)
     return w5j2_current_driver().request(number, request) == 0 ? 0 : -1;
 }
 
+// `length` is the number of integers in the data, but for "hostcmd", "version" and "verext", which
+// don't look at it.
 int command(private_command which, void *data, std::uint16_t length)
 {
     return w5j2_command(station, which.number, which.sub, data, length);
@@ -241,7 +242,7 @@ int WlanSetTxAntenna()
 
 int WlanGetSignal(std::int32_t *dbm)
 {
-    std::int32_t words[2] = {1, 2};  // the latest beacon, without the noise
+    std::int32_t words[2] = {1, 2};  // of the strengths, the second: the average of the beacons
     int result = command(getsignal, words, 2);
     *dbm = result < 0 ? 0 : words[0];
     return result < 0 ? -1 : 0;
@@ -275,10 +276,11 @@ int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t va
 
 namespace {
 
+constexpr std::size_t longest_answer = 2048;
+
 // The answer replaces the command, and may be longer.
 int run_host_command(byte_span sent)
 {
-    constexpr std::size_t longest_answer = 2048;
     std::vector<std::uint8_t> buffer(longest_answer);
     std::ranges::copy(sent, buffer.begin());
     return command(hostcmd, buffer.data(), static_cast<std::uint16_t>(sent.size())) < 0 ? -1 : 0;
@@ -301,11 +303,12 @@ int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
 
 int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
 {
-    byte_writer out{std::span{bytes_4096, 12}};
-    for (std::uint16_t word : {tx_power_limits, std::uint16_t{12}, sequence_number,
-                               std::uint16_t{0}, std::uint16_t{0}, std::uint16_t{0}})
+    constexpr std::uint16_t size = 12, get = 0;
+    byte_writer out{std::span{bytes_4096, size}};
+    for (std::uint16_t word :
+         {tx_power_limits, size, sequence_number, std::uint16_t{0}, get, std::uint16_t{0}})
         out.le16(word);
-    return command(hostcmd, bytes_4096, 2048) < 0 ? -1 : 0;
+    return command(hostcmd, bytes_4096, longest_answer) < 0 ? -1 : 0;
 }
 
 int WlanSetTxPwrlimitCfg(std::uint8_t region)

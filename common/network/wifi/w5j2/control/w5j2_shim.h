@@ -17,15 +17,18 @@ const w5j2_driver &w5j2_current_driver();
 bool w5j2_is_leaving();
 
 int WlanSetMode(wifi_comm_mode_t mode);
-// `skip` has the driver take any network.
+// Joins the network with this name. With `skip` the driver doesn't scan before, so it must know the
+// network already.
 int WlanSetEssid(const char *ssid, bool skip);
 int WlanSetChannel(std::uint8_t channel);
 int WlanGetChannel();
-int WlanGetRate();
+int WlanGetRate();  // in bits per second
+// Unless it is fixed, the module chooses the power. `disabled` switches the radio off.
 int WlanSetTxPower(int dbm, int fixed, int disabled);
 int WlanGetTxPower();
+// Whether the driver brings the station back to a network that it loses.
 void WlanSetReassocCtrl(bool on);
-int WlanSetRegion(std::uint32_t code);
+int WlanSetRegion(std::uint32_t code);  // such as wifi_region_us
 int WlanSetWwsConfig(bool on);
 int WlanSetTxAntenna();
 int WlanGetFwVersion(bool extended, char *text, std::size_t size);
@@ -57,10 +60,16 @@ void WlanShimCDeauth();
 int WlanSetEncryption(const wifi_intf_info_t &info);
 int WlanDisableEncryption();
 
-// Commands of the access point's interface and of the scans.
+// A private command of the interface "dlan0" or "uap0": see ../ioctls/private_commands.h, which
+// also says in which units `length` counts the data. Returns the length of the reply, or -1.
 int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
-constexpr std::uint32_t custom_ie_command = 0x89FD;  // elements for the frames of "uap0"
+constexpr std::uint32_t custom_ie_command = 0x89FD;     // elements for the frames of "uap0"
+constexpr std::uint32_t station_list_command = 0x89FB;  // a wifi_uap_station_list, of "uap0"
+constexpr std::uint32_t user_command = 0x8BF7;          // a family, with these sub-commands:
+constexpr std::uint16_t setuserscan = 3, getscantable = 4;
+
+constexpr int first_5ghz_channel = 15;
 
 // --- the entries of the Wi-Fi layer's record
 
