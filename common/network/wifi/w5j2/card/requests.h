@@ -48,7 +48,8 @@ int wosl_req_mac_address(dlan_interface &iface);
 // Sets it to iface.multicast and its flags. Doesn't wait.
 void wosl_req_multicast_list(dlan_interface &iface);
 int wosl_req_fw_info(dlan_interface &iface);
-// The twelve values of WLAN_REQ_SIGNAL: beacon and data strength, and so on.
+// The twelve values of WLAN_REQ_SIGNAL: strength, signal to noise, and noise, each of the last
+// beacon, of beacons on average, of the last data, and of data on average.
 int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12]);
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
 int wosl_req_region(dlan_interface &iface, std::string_view country);

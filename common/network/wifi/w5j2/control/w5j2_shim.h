@@ -56,7 +56,8 @@ void WlanShimCDeauth();
 int WlanSetEncryption(const wifi_intf_info_t &info);
 int WlanDisableEncryption();
 
-// Commands of the access point's interface and of the scans.
+// Commands of the access point's interface and of the scans. `sub` is 0 for one that has its number
+// for itself. Returns the length of the answer, or -1.
 int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
 constexpr std::uint32_t custom_ie_command = 0x89FD;  // elements for the frames of "uap0"
