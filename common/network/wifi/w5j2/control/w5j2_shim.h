@@ -61,7 +61,8 @@ int WlanSetEncryption(const wifi_intf_info_t &info);
 int WlanDisableEncryption();
 
 // A private command of the interface "dlan0" or "uap0": see ../ioctls/private_commands.h, which
-// also says in which units `length` counts the data. Returns the length of the reply, or -1.
+// also says in which units `length` counts the data. `sub` is 0 for one that has its number for
+// itself. Returns the length of the reply, or -1.
 int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
 constexpr std::uint32_t custom_ie_command = 0x89FD;     // elements for the frames of "uap0"

@@ -6,6 +6,9 @@
 //     0x00CF  answers it:        result | peer (6) | token | status (2) | parameters (2)
 //                                | time limit (2) | first number (2)
 //     0x00D0  ends a session:    result | peer (6) | parameters (2) | reason (2) | 0
+//
+// The parameters are bits. Of the first two commands: 1 immediate, 2 to 5 priority, 6 to 15 size of
+// the window. Of the last: 11 the sender of the frames ends it, 12 to 15 priority.
 #include <algorithm>
 #include <array>
 
@@ -21,7 +24,7 @@ constexpr std::uint16_t with_own_initiative = 0x0800;  // the sender of the fram
 
 std::uint8_t last_token;
 
-// In the parameters of a session.
+// The priority in the parameters of a request or an answer.
 std::uint8_t tid_of(std::uint16_t parameters)
 {
     return parameters >> 2 & 7;
@@ -47,7 +50,7 @@ bool request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &
 }
 
 bool request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
-                      bool is_initiator, std::uint16_t action, std::uint16_t reason = 0)
+                      bool is_initiator, std::uint16_t reason = 0)
 {
     std::array<std::uint8_t, 12> record{};
     byte_writer out{record};
@@ -55,8 +58,7 @@ bool request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address 
     out.bytes(peer);
     out.le16(static_cast<std::uint16_t>(tid << 12 | (is_initiator ? with_own_initiative : 0)));
     out.le16(reason);
-    return wlan_issue_command(priv, {.code = WLAN_CMD_DELBA, .action = action, .data = record}) !=
-           DLAN_FAILED;
+    return wlan_issue_command(priv, {.code = WLAN_CMD_DELBA, .data = record}) != DLAN_FAILED;
 }
 
 void delete_tx_session(wlan_data_state &data, std::uint8_t tid, const wifi_address &peer)
@@ -225,7 +227,7 @@ void wlan_ba_consider(const wlan_tx_choice &choice)
     auto lowest = std::ranges::min_element(data.ba_tx, {}, rank);
     if (lowest == data.ba_tx.end() || rank(*lowest) >= data.ranks[choice.tid].user)
         return;
-    if (request_teardown(priv, lowest->tid, lowest->peer, true, dlan_set))
+    if (request_teardown(priv, lowest->tid, lowest->peer, true))
         data.ba_tx.push_back({choice.tid, peer});
 }
 
@@ -243,7 +245,7 @@ void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event)
     wifi_address peer = wifi_read_address(in);
     bool is_initiator = in.u8();
     if (!in.failed())
-        request_teardown(priv, tid, peer, is_initiator, dlan_get, reason_timeout);
+        request_teardown(priv, tid, peer, is_initiator, reason_timeout);
 }
 
 // --- from a peer

@@ -30,6 +30,14 @@ void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs);
 int wlan_11n_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request);
 
+// Types of TLVs in commands that scan, join or start a network. That of channels has for each of
+// them:
+//
+//     radio (1): bit 0 5 GHz, from bit 4 on where the second channel lies | channel (1)
+//         | flags (1), least and greatest time in ms (2 each): 0 but for scans
+constexpr std::uint16_t WLAN_TLV_HT_OPERATION = 0x003D, WLAN_TLV_CHANNEL_BAND = 0x0101;
+constexpr std::size_t wlan_ht_operation_size = 22;
+
 // For association and scan commands: TLVs (type, length, value) on 802.11n and WMM.
 void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool is_5ghz);
 void wlan_ht_join_tlvs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network);

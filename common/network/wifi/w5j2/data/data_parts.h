@@ -59,19 +59,20 @@ struct wlan_data_state {
     bool qos_active = false;  // the network has it
     std::uint8_t qos_info_byte = 0;
 
-    std::list<wlan_tx_peer> peers;  // the one that was served last is the last
-    std::uint8_t last_tid[wlan_access_categories] = {};
+    std::list<wlan_tx_peer> peers;                       // the one that was served last is the last
+    std::uint8_t last_tid[wlan_access_categories] = {};  // in each, the priority served last
 
     bool network_has_ht = false;
     wlan_tid_ranks ranks[wlan_tids];
     bool ba_decline[wlan_tids] = {};
+    // Windows in frames, and the time after which an idle session ends, in 1024 µs.
     std::uint32_t ba_tx_window = 32, ba_rx_window = 16, ba_timeout = 0xFFFF;
     std::vector<wlan_ba_tx_session> ba_tx;
     std::list<wlan_ba_rx_session> ba_rx;
 };
 wlan_data_state &wlan_data_of(const dlan_priv_rec &priv);
 
-// In the descriptor before each frame.
+// The kind of packet, in the descriptor before each frame.
 enum wlan_packet_type : std::uint16_t {
     WLAN_PACKET_DATA = 0,
     WLAN_PACKET_MANAGEMENT = 0xE5,
@@ -96,12 +97,12 @@ struct wlan_tx_choice {
 };
 std::optional<wlan_tx_choice> wlan_wmm_pick();
 dlan_buffer wlan_wmm_take(const wlan_tx_choice &choice);
-// The data port was busy.
+// For a frame that the data port was too busy to take.
 void wlan_wmm_put_back(const wlan_tx_choice &choice, dlan_buffer frame);
 // Others have their turn now.
 void wlan_wmm_served(const wlan_tx_choice &choice);
 void wlan_wmm_enqueue(dlan_buffer frame);
-// All frames of an interface.
+// How many frames of an interface wait.
 std::size_t wlan_wmm_count(const dlan_priv_rec &priv);
 // Drops the oldest frame of a long queue, or of a dozing station's.
 void wlan_wmm_shed_one(dlan_priv_rec &priv);
@@ -129,7 +130,8 @@ void wlan_ba_tx_resend_all(dlan_priv_rec &priv);
 
 wlan_ba_rx_session *wlan_rx_reorder_find(dlan_priv_rec &priv, std::uint8_t tid,
                                          const wifi_address &peer);
-// From sequence number `first` on.
+// Begins a session at sequence number `first`, or behind the frames that have come already. Moves
+// the session that there is.
 void wlan_rx_reorder_create(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
                             std::uint16_t first);
 // Without a frame, those before the number are given up.

@@ -70,9 +70,11 @@ TEST_F(W5j2Reordering, passes_over_frames_that_the_module_took)
 // There are two sessions at most, so a third one waits until another has ended.
 TEST(W5j2BlockAck, gives_a_session_up_when_the_one_before_it_cannot_be_ended)
 {
+    // Result 1 for the session of priority 0.
     const std::uint8_t refusal[] = {1, 2, 0, 0, 0, 0, 9, 0x00, 0x08, 0, 0, 0};
     std::vector<wlan_ba_tx_session> &sessions = wlan_data_of(dlan_station()).ba_tx;
-    sessions = {{0, {2, 0, 0, 0, 0, 9}, true}, {5, {2, 0, 0, 0, 0, 9}, false}};
+    sessions = {{.tid = 0, .peer = {2, 0, 0, 0, 0, 9}, .is_established = true},
+                {.tid = 5, .peer = {2, 0, 0, 0, 0, 9}}};
     wlan_find_station_command(WLAN_CMD_DELBA)
         ->answer(dlan_station(), byte_reader{refusal}, nullptr);
     ASSERT_EQ(sessions.size(), 1u);

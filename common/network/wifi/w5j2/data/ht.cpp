@@ -6,18 +6,20 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_ht_operation = 0x003D,
-                        tlv_coexistence = 0x0048, tlv_extended_capabilities = 0x007F,
-                        tlv_channel_band = 0x0101;
+constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_coexistence = 0x0048,
+                        tlv_extended_capabilities = 0x007F;
 constexpr std::uint8_t element_coexistence = 72, element_extended_capabilities = 127;
-constexpr std::size_t ht_capabilities_size = 26, ht_operation_size = 22;
+constexpr std::size_t ht_capabilities_size = 26;
 constexpr std::uint32_t allows_40_mhz = 1 << 17;  // in the words of the user
 
 struct capability_bit {
     std::uint8_t in_word, in_element;
 };
-// From the user's word of the band, and from the module's.
+// Bits of the element's capability information, from the user's word of the band: 40 MHz,
+// greenfield, short guard interval with 20 and with 40 MHz, receives STBC. Bit 14 is only passed
+// on.
 constexpr capability_bit user_bits[] = {{17, 1}, {29, 4}, {23, 5}, {24, 6}, {26, 8}, {8, 14}};
+// And from the module's word: LDPC, sends STBC, delayed block acknowledgement (either bit).
 constexpr capability_bit chip_bits[] = {{22, 0}, {25, 7}, {20, 10}, {21, 10}};
 constexpr std::uint16_t never_set = 1 << 9 | 1 << 11;  // more streams, and long A-MSDUs
 
@@ -119,7 +121,7 @@ std::span<const dlan_command_row> wlan_ht_commands()
 void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool is_5ghz)
 {
     constexpr std::uint8_t longest_ampdu = 3;
-    constexpr std::uint16_t reserved_bit = 1 << 11;
+    constexpr std::uint16_t reverse_direction = 1 << 11;
     byte_reader in{network_element};
     std::uint16_t info = in.le16();
     in.skip(1 + 16);
@@ -133,7 +135,7 @@ void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool 
     out.le16(wlan_ht_cap_info_set(has_element ? info : 0, is_5ghz));
     out.u8(longest_ampdu);
     out.bytes(mcs_set(user_word(is_5ghz)));
-    out.le16(has_element ? extended & ~reserved_bit : 0);
+    out.le16(has_element ? extended & ~reverse_direction : 0);
     out.le32(dlan_station().beamform_cap);
     out.u8(has_element ? antenna_selection : 0);
 }
@@ -146,15 +148,15 @@ void append_ht_operation(byte_writer &out, const dlan_priv_rec &priv, const bss_
     constexpr std::uint8_t secondary_channel = 0x03, any_width = 0x04;
     bool is_wide = user_word(network.is_5ghz()) & allows_40_mhz;
     if (priv.net_mode == WLAN_IBSS) {
-        out.le16(tlv_ht_operation);
-        out.le16(ht_operation_size);
+        out.le16(WLAN_TLV_HT_OPERATION);
+        out.le16(wlan_ht_operation_size);
         out.u8(operation[0]);
         out.u8(is_wide ? operation[1] : operation[1] & ~(secondary_channel | any_width));
-        out.bytes(operation.subspan(2, ht_operation_size - 2));
+        out.bytes(operation.subspan(2, wlan_ht_operation_size - 2));
     }
     std::uint8_t offset =
         is_wide && operation[1] & any_width ? operation[1] & secondary_channel : 0;
-    out.le16(tlv_channel_band);
+    out.le16(WLAN_TLV_CHANNEL_BAND);
     out.le16(7);
     out.u8(static_cast<std::uint8_t>(network.is_5ghz() | offset << 4));
     out.u8(operation[0]);

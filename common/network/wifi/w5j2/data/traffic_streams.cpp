@@ -10,7 +10,7 @@ constexpr std::size_t status_size = 84;
 constexpr std::size_t qos_info_place = 8;  // in the network's element
 constexpr std::uint8_t knows_uapsd = 0x80;
 
-// The element TSPEC carries both in its bits.
+// The numbers of the stream and of its priority are bits of the element TSPEC.
 void wlan_wmm_report_tspec(dlan_priv_rec &priv, const char *action, byte_span tspec,
                            std::uint8_t status)
 {
@@ -24,7 +24,11 @@ void wlan_wmm_report_tspec(dlan_priv_rec &priv, const char *action, byte_span ts
                         as_byte_span({text, static_cast<std::size_t>(length)}));
 }
 
-// --- commands. An order's data is the request's record, which begins at place 4.
+// --- commands. An order's data is the request's record, which begins at place 4:
+//
+//     to add a stream:     result (4) | time limit in ms (4) | status (4) | token (1) | length (1)
+//                          | TSPEC
+//     to delete a stream:  result (4) | reason (4) | length (1) | TSPEC
 
 bool wlan_cmd_ts_add(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -161,6 +165,7 @@ int qos_info_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// Four bytes for each category. Nobody knows what the first is meant to say: it repeats the second.
 int categories_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     std::size_t at = 4;

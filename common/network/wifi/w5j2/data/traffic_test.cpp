@@ -2,6 +2,7 @@
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/card/w5j2_fixture.h"
 #include "common/network/wifi/w5j2/data/data_parts.h"
+#include "common/network/wifi/w5j2/station/station_parts.h"
 
 namespace {
 
@@ -62,12 +63,13 @@ TEST_F(W5j2Traffic, reaches_three_megabytes_a_second)
 
 TEST_F(W5j2Traffic, flows_in_a_session_of_block_acknowledgement)
 {
-    std::array<std::uint8_t, 14> request{};
+    constexpr std::uint16_t immediate = 2, window = 64;
+    std::array<std::uint8_t, 14> request{};  // the peer's, with fields as in 0x00CE
     byte_writer out{request};
     out.u8(0);
     out.bytes(dlan_station().joined_bss.bssid);
     out.u8(1);
-    out.le16(64 << 6 | 2);
+    out.le16(window << 6 | immediate);
     wlan_ba_peer_request(dlan_station(), request);
     dlan_run_main_loop();
     EXPECT_EQ(wlan_data_of(dlan_station()).ba_rx.size(), 1u);
@@ -114,7 +116,7 @@ TEST_F(W5j2Traffic, asks_another_network_for_sessions_that_the_last_one_declined
 
 TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
 {
-    constexpr std::uint32_t mcs_7 = 12 + 7;
+    constexpr std::uint32_t mcs_7 = wlan_first_mcs_rate + 7;
     dlan_request_rec rates{WLAN_REQ_DATA_RATE, DLAN_GET};
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), rates), DLAN_DONE);
     EXPECT_EQ(rates.get(4), mcs_7);

@@ -1,8 +1,8 @@
 // transmit.cpp: frames for the module. Before each one stands a descriptor:
 //
 //     interface's type (1) | its number (1) | frame's length (2) | frame's offset (2)
-//         | kind of packet (2) | 0 (4) | priority (1) | flags (1) | delay in the queue (1) | 0
-//         | only for the printer's own network: 0 (4)
+//         | kind of packet (2) | 0 (4) | priority (1) | flags (1) | delay in the queue, kept 0 (1)
+//         | 0 | only for the printer's own network: 0 (4)
 #include <algorithm>
 
 #include "common/network/wifi/frames/ethernet.h"

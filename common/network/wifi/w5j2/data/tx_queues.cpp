@@ -14,7 +14,8 @@ constexpr std::size_t too_many = 128;  // frames for one receiver, when memory i
 
 unsigned last_interface;
 
-bool passes_by_address(const dlan_priv_rec &priv)
+// A station with an access point sends everything there, so it has one peer for all receivers.
+bool has_many_peers(const dlan_priv_rec &priv)
 {
     return !priv.is_station() || priv.net_mode != WLAN_INFRASTRUCTURE;
 }
@@ -36,7 +37,7 @@ wlan_tx_peer make_peer(dlan_priv_rec &priv, const wifi_address &address)
 {
     wlan_tx_peer peer{.address = address};
     if (priv.is_station()) {
-        peer.has_ht = !passes_by_address(priv) && wlan_data_of(priv).network_has_ht;
+        peer.has_ht = !has_many_peers(priv) && wlan_data_of(priv).network_has_ht;
         peer.max_amsdu = peer.has_ht ? priv.max_amsdu : 0;
     } else if (const peer_entry *station = wlan_peer_find(priv, address)) {
         peer.has_ht = priv.uap_11n_active && station->ht;
@@ -44,7 +45,7 @@ wlan_tx_peer make_peer(dlan_priv_rec &priv, const wifi_address &address)
         peer.is_paused = station->power_save;
     }
     for (wlan_tid_queue &queue : peer.queues)
-        queue.session_threshold = tx_time_get() & 15;
+        queue.session_threshold = tx_time_get() & 15;  // by chance
     return peer;
 }
 
@@ -52,7 +53,7 @@ wlan_tx_peer make_peer(dlan_priv_rec &priv, const wifi_address &address)
 wlan_tx_peer *peer_for(dlan_priv_rec &priv, const dlan_buffer_rec &frame)
 {
     std::list<wlan_tx_peer> &peers = wlan_data_of(priv).peers;
-    if (!passes_by_address(priv))
+    if (!has_many_peers(priv))
         return peers.empty() ? nullptr : &peers.front();
     wifi_address address = receiver_of(frame);
     wlan_tx_peer *known = wlan_wmm_find_peer(priv, address);

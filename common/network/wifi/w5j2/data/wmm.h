@@ -14,7 +14,7 @@ constexpr std::size_t wlan_access_categories = 4, wlan_tids = 8;
 
 // Without WMM, all categories are open and in their usual order.
 struct wlan_wmm {
-    // As the module last reported them.
+    // The state of each category, as the module last reported it.
     struct {
         bool is_blocked, needs_admission, is_admitted;
     } ac_state[wlan_access_categories] = {};

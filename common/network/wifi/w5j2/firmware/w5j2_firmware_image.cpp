@@ -10,10 +10,10 @@ constexpr std::size_t header_size = 16, most_data = 600;
 
 }  // namespace
 
-const std::array<std::uint8_t, 232580> &w5j2_firmware_image()
+const std::array<std::uint8_t, w5j2_firmware_size> &w5j2_firmware_image()
 {
     static const auto image = [] {
-        std::array<std::uint8_t, 232580> made;
+        std::array<std::uint8_t, w5j2_firmware_size> made;
         std::uint32_t address = 0;
         for (std::span<std::uint8_t> rest{made}; !rest.empty();) {
             std::size_t length = std::min(rest.size() - header_size, most_data);

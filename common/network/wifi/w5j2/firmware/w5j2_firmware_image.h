@@ -9,4 +9,7 @@
 #include <array>
 #include <cstdint>
 
-const std::array<std::uint8_t, 232580> &w5j2_firmware_image();
+// It stands in for the maker's image, which isn't available (../../firmware_image.h), and has its
+// size.
+constexpr std::size_t w5j2_firmware_size = 232580;
+const std::array<std::uint8_t, w5j2_firmware_size> &w5j2_firmware_image();

@@ -1,4 +1,5 @@
-// command_handlers.h: the private commands that are more than values in a request.
+// command_handlers.h: the private commands that are more than values in a request. Each function
+// run_...() returns 0 or a negative error number.
 #pragma once
 
 #include "common/network/wifi/w5j2/ioctls/private_commands.h"
@@ -15,11 +16,18 @@ inline int ask(dlan_interface &iface, dlan_request_rec &request)
     return wosl_request_ioctl(iface, request) == 0 ? 0 : -EFAULT;
 }
 
-// A rate by its number: one of 802.11b and 802.11g, the highest MCS, or 255 for automatic.
+// A rate by its number: one of 802.11b and 802.11g, MCS 0 to 7 (12 to 19) or 32, or 255 for
+// automatic.
 constexpr bool is_rate_number(std::uint32_t value)
 {
-    constexpr std::uint32_t last_legacy = 19, highest_mcs = 44;
-    return value <= last_legacy || value == highest_mcs || value == dlan_interface::automatic_rate;
+    constexpr std::uint32_t mcs_7 = 19, mcs_32 = 44;
+    return value <= mcs_7 || value == mcs_32 || value == dlan_interface::automatic_rate;
+}
+
+// What WLAN_REQ_SLEEP_PERIOD takes. 0 and 255 stand for no sleep.
+constexpr bool is_sleep_period(std::int32_t value)
+{
+    return value == 0 || (value >= 10 && value <= 60) || value == 255;
 }
 
 // control_commands.cpp

@@ -45,6 +45,7 @@ int run_warm_reset(dlan_interface &iface, wireless_request &)
     return ask(iface, reset) == 0 ? result : -EFAULT;
 }
 
+// "deauth" may name a station. "STOP", which has no sub-command, takes no arguments.
 int run_disconnect(dlan_interface &iface, wireless_request &request, const private_command &command)
 {
     constexpr std::size_t address_at = 2;  // in a socket address

@@ -14,10 +14,6 @@ constexpr bool in(std::int32_t value)
 {
     return value >= low && value <= high;
 }
-constexpr bool is_sleep_period(std::int32_t value)
-{
-    return value == 0 || in<10, 60>(value) || value == 255;
-}
 constexpr bool is_authentication(std::int32_t value)
 {
     return value == DLAN_AUTH_OPEN || value == DLAN_AUTH_SHARED_KEY || value == DLAN_AUTH_AUTOMATIC;
@@ -65,6 +61,9 @@ constexpr command_family families[] = {
 };
 
 // --- the commands, in the order of their description
+//
+// number, sub-command, name, function | request, its fields {place, width, what they accept, count}
+//     | fewest and most values of a set, address fields, reply
 
 constexpr auto always = command_reply::always;
 constexpr auto run_value = run_value_command;

@@ -44,7 +44,7 @@ struct private_command {
     // How many values a set may have. A get has none, but for the address of what it reads.
     std::uint8_t least = 0, most = 0, address_fields = 0;
     command_reply reply = command_reply::after_get;
-    dlan_op action = no_op;  // by their number; else the values are ignored
+    dlan_op action = no_op;  // no_op: the number of values decides; else they are ignored
     int out_of_range = -EINVAL, set_failed = -EFAULT;
 };
 

@@ -84,7 +84,7 @@ TEST_F(PrivateCommands, keep_their_settings)
     }
 }
 
-// Whose reply isn't what was set.
+// Commands whose reply isn't what was set.
 TEST_F(PrivateCommands, answer_in_their_own_way)
 {
     const struct {
@@ -105,7 +105,7 @@ TEST_F(PrivateCommands, answer_in_their_own_way)
         {"txpowercfg", {1, 2, 3}, {-EINVAL, {}}},
         {"sysclock", {160, 80, 160}, {0, {160, 80, 160}}},
         {"txbufcfg", {1}, {-EINVAL, {}}},
-        {"getsignal", {1, 2}, {-523, {}}},
+        {"getsignal", {1, 2}, {-523, {}}},  // without a network
         {"hssetpara", {}, {-EINVAL, {}}},
         {"11dclrtbl", {}, {0, {}}},
         {"port_ctrl", {0}, {0, {0}}},
@@ -143,7 +143,7 @@ TEST_F(PrivateCommands, refuse_unknown_numbers_as_their_families_do)
 TEST_F(PrivateCommands, are_described)
 {
     auto names = wosl_private_command_names();
-    ASSERT_EQ(names.size(), 78u);
+    ASSERT_EQ(names.size(), 78u);  // commands, and a row that begins each family
     EXPECT_EQ(names[0].number, 0x8BE1u);
     EXPECT_STREQ(names[1].name, "version");
     EXPECT_STREQ(names.back().name, "WL_FW_RELOAD");

@@ -97,8 +97,8 @@ int run_signal(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- heartbeat: two periods, and a value of the module's. Minus one keeps a period, minus two ends
-// it, and 0 stops its timer.
+// --- heartbeat: two periods, the first in 100 ms, and a value of the module's. Minus one keeps a
+// period, minus two ends it, and 0 stops its timer.
 
 int run_heartbeat(dlan_interface &iface, wireless_request &request)
 {
@@ -244,6 +244,7 @@ int run_host_sleep(dlan_interface &iface, wireless_request &request, const priva
     if (values.size() < words.size())
         host_sleep(iface, DLAN_GET, apply, words);
     std::ranges::copy(values, words.begin());
+    // The core applies what it has stored.
     if (apply)
         if (int result = host_sleep(iface, DLAN_SET, false, words); result != 0)
             return result;

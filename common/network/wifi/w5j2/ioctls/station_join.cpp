@@ -54,7 +54,7 @@ int associate(dlan_interface &iface, dlan_network &network)
     if (!is_found && wosl_req_bss_mode(iface) != IW_MODE_ADHOC)
         return -EFAULT;
     if (!is_found)
-        wosl_req_join_wait(iface);  // then it begins one itself
+        wosl_req_join_wait(iface);  // the station starts a network itself, unless it finds radar
     network.bssid = {};
     if (wosl_req_bss_start(iface, network) != 0)
         return -EFAULT;

@@ -147,11 +147,12 @@ int wosl_wext_get_genie(dlan_interface &iface, wireless_request &request)
 
 namespace {
 
-// The core's encryption modes, by the extensions' cipher bit.
+// The extensions' cipher for each of the core's encryption modes.
 constexpr std::uint32_t cipher_of_mode[] = {IW_AUTH_CIPHER_NONE, IW_AUTH_CIPHER_WEP40,
                                             IW_AUTH_CIPHER_TKIP, IW_AUTH_CIPHER_CCMP,
                                             IW_AUTH_CIPHER_WEP104};
 
+// The mode of the weakest cipher of a set.
 std::uint32_t mode_of_ciphers(std::uint32_t ciphers)
 {
     for (std::uint32_t mode : {0, 1, 4, 2, 3})

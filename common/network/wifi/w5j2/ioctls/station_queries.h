@@ -12,7 +12,7 @@ using dlan_counters = std::array<std::uint32_t, 16>;
 // Returns 0, or another number when the module didn't answer.
 int wosl_req_stats(dlan_interface &iface, dlan_counters &counters);
 
-// In 500 kbit/s, bit 7: basic.
+// Rates in 500 kbit/s. Bit 7 marks a basic one.
 std::vector<std::uint8_t> wosl_req_supported_rates(dlan_interface &iface);
 
 struct dlan_channel {
@@ -20,7 +20,7 @@ struct dlan_channel {
 };
 std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface);
 
-// As the wireless extensions number modes: 1 ad hoc, 2 infrastructure.
+// As the wireless extensions number modes: 0 any, 1 ad hoc, 2 infrastructure.
 std::uint32_t wosl_req_bss_mode(dlan_interface &iface);
 
 // Returns 0 or a negative error number.

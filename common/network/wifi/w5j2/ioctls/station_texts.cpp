@@ -5,6 +5,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/debug/dbg.h"
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
 #include "common/network/wifi/w5j2/ioctls/station_scan.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
@@ -30,6 +31,7 @@ text_reply format(const char *format, Values... values)
     return text;
 }
 
+// Arguments are found by their index in the whole text: behind the command's name and a blank.
 char argument_at(std::string_view command, std::size_t index)
 {
     return index < command.size() ? command[index] : '\0';
@@ -142,21 +144,22 @@ text_reply set_qos_info(dlan_interface &iface, std::string_view command)
 text_reply set_sleep_period(dlan_interface &iface, std::string_view command)
 {
     auto value = parse_number(argument_from(command, 8));
-    bool is_valid = value && (*value == 0 || (*value >= 10 && *value <= 60) || *value == 255);
+    bool is_valid = value && is_sleep_period(static_cast<std::int32_t>(*value));
     return ok_if(is_valid && wosl_set_value(iface, WLAN_REQ_SLEEP_PERIOD, *value) == 0);
 }
 
 // --- a scan for several names and channels. After the header come items:
 //
 //     'S' | length | name          'C' | count | channels
-//     'P' | le16 time              'H' | le16 time
+//     'P' | le16 time on a channel in ms, when only listening
+//     'H' | le16 time on a channel in ms, when one network is wanted
 
 constexpr std::string_view combined_scan{"CSCAN S\x01\0\0S\0", 12};
 
 struct scan_plan {
     user_scan_config config{};
     unsigned names = 0, channels = 0;
-    std::uint16_t passive_ms = 0, home_ms = 0;
+    std::uint16_t passive_ms = 0, specific_ms = 0;
 };
 
 // False at the first item that isn't one.
@@ -167,7 +170,7 @@ bool read_item(byte_reader &in, scan_plan &plan)
     if (type == 'P' || type == 'H') {
         std::uint16_t time = in.le16();
         if (!in.failed())
-            (type == 'P' ? plan.passive_ms : plan.home_ms) = time;
+            (type == 'P' ? plan.passive_ms : plan.specific_ms) = time;
         return !in.failed();
     }
     byte_span item = in.bytes(in.u8());
@@ -189,15 +192,15 @@ bool read_item(byte_reader &in, scan_plan &plan)
 
 text_reply scan(dlan_interface &iface, std::string_view command)
 {
-    constexpr std::size_t home_time_at = 16, passive_time_at = 24;
+    constexpr std::size_t specific_time_at = 16, passive_time_at = 24;
     constexpr std::uint8_t any_name = 0xFF;
     scan_plan plan;
     byte_reader in{as_byte_span(command.substr(combined_scan.size()))};
     while (in.left() > 1 && read_item(in, plan)) {
     }
-    if (plan.passive_ms != 0 || plan.home_ms != 0) {
+    if (plan.passive_ms != 0 || plan.specific_ms != 0) {
         dlan_request_rec times{WLAN_REQ_SCAN_SETTINGS, DLAN_SET};
-        times.set(home_time_at, plan.home_ms);
+        times.set(specific_time_at, plan.specific_ms);
         times.set(passive_time_at, plan.passive_ms);
         if (wosl_request_ioctl(iface, times) != 0)
             return std::nullopt;

@@ -38,8 +38,10 @@ int get_frequency(dlan_interface &iface, wireless_request &request)
     dlan_request_rec channel{WLAN_REQ_CHANNEL, DLAN_GET};
     if (wosl_request_ioctl(iface, channel) != 0)
         return -EFAULT;
-    request.frequency = {static_cast<std::int32_t>(channel.get(mhz_at)) * wext_mhz, 1,
-                         static_cast<std::uint8_t>(channel.get(channel_at)), IW_FREQ_FIXED};
+    request.frequency = {.mantissa = static_cast<std::int32_t>(channel.get(mhz_at)) * wext_mhz,
+                         .exponent = 1,
+                         .index = static_cast<std::uint8_t>(channel.get(channel_at)),
+                         .flags = IW_FREQ_FIXED};
     return 0;
 }
 
@@ -77,7 +79,10 @@ int get_threshold(dlan_interface &iface, wireless_request &request)
     std::uint32_t value = 0;
     if (wosl_get_value(iface, sub_id, value) != 0)
         return -EFAULT;
-    request.parameter = {static_cast<std::int32_t>(value), 1, value < low || value > high, 0};
+    request.parameter = {.value = static_cast<std::int32_t>(value),
+                         .fixed = 1,
+                         .disabled = value < low || value > high,
+                         .flags = 0};
     return 0;
 }
 
@@ -148,8 +153,10 @@ int get_tx_power(dlan_interface &iface, wireless_request &request)
     dlan_request_rec power{WLAN_REQ_TX_POWER, DLAN_GET};
     if (wosl_request_ioctl(iface, power) != 0)
         return -EFAULT;
-    request.parameter = {static_cast<std::int32_t>(power.get(8)), power.get(4) == 0,
-                         info.radio_on == 0, IW_TXPOW_DBM};
+    request.parameter = {.value = static_cast<std::int32_t>(power.get(8)),
+                         .fixed = power.get(4) == 0,
+                         .disabled = info.radio_on == 0,
+                         .flags = IW_TXPOW_DBM};
     return 0;
 }
 
@@ -337,8 +344,8 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
     range.max_rts = largest_rts;
     range.min_frag = smallest_fragment;
     range.max_frag = largest_fragment;
-    range.encoding_size[0] = 5;
-    range.encoding_size[1] = 13;
+    range.encoding_size[0] = DLAN_WEP_40;
+    range.encoding_size[1] = DLAN_WEP_104;
     range.num_encoding_sizes = 2;
     range.max_encoding_tokens = 4;
     range.min_pmp = 1'000'000;

@@ -55,7 +55,7 @@ int wext_get_name(dlan_interface &, wireless_request &);
 // Signal, noise and losses.
 iw_statistics wosl_get_wireless_stats(dlan_interface &iface);
 
-// 0 to 5
+// From 0 to 5, the best.
 std::uint8_t wosl_rssi_to_quality(int dbm);
 // What a range record says of the driver itself.
 void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,

@@ -14,7 +14,7 @@ protected:
     static int set(std::uint32_t number, std::int32_t value, std::uint16_t flags)
     {
         wireless_request request;
-        request.parameter = {value, 1, 0, flags};
+        request.parameter = {.value = value, .fixed = 1, .disabled = 0, .flags = flags};
         return ask(number, request);
     }
 
@@ -60,7 +60,7 @@ TEST_F(WirelessExtensions, keep_their_settings)
             EXPECT_EQ(set(each.set, each.refused, each.set_flags), each.error);
         }
         wireless_request request;
-        request.parameter = {0, 0, 0, each.get_flags};
+        request.parameter = {.value = 0, .fixed = 0, .disabled = 0, .flags = each.get_flags};
         EXPECT_EQ(ask(each.get, request), 0);
         EXPECT_EQ(request.parameter.value, each.value);
     }

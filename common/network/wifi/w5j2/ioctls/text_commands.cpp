@@ -141,6 +141,7 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
 
 int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
 {
+    // Places in the request's dlan_key, and of the flags behind it, which the core doesn't read.
     constexpr std::size_t index_at = 12, length_at = 20, key_at = 24, peer_at = 56, flags_at = 84,
                           aes_key_size = 16, reply_size = 32;
     constexpr std::uint32_t set_flags = 12, remove_flags = 0x80000000;
@@ -179,6 +180,7 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t code_at = 4, type_at = 8, count_at = 12, address_at = 16, reply_size = 20,
                           longest_address = 17;
+    constexpr std::uint32_t ipv4 = 1;
     std::string_view text = text_of(request);
     bool is_get = request.data.length < 2;
     if (!is_get && request.data.length > 2 && (text.size() < 2 || text[1] != ';'))
@@ -189,7 +191,7 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
         if (!code)
             return -EINVAL;
         address.set(code_at, *code);
-        address.set(type_at, 1);
+        address.set(type_at, ipv4);
         address.set(count_at, 1);
         if (text.size() > 2)
             parse_ipv4(text.substr(2, longest_address), address.bytes(address_at, 4));

@@ -68,17 +68,16 @@ std::uint8_t choose_channel(const dlan_priv_rec &priv)
 // For 802.11n: what this station knows, and how the network uses it.
 void append_ht(byte_writer &out, std::uint8_t channel)
 {
-    constexpr std::uint16_t tlv_ht_operation = 61, operation_size = 22;
     constexpr std::uint8_t any_width = 0x04, others_may_not_know_it = 0x04;
     std::uint8_t secondary = dlan_adapter.ibss_sec_chan;
     wlan_ht_capabilities_tlv(out, {}, dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ);
-    out.le16(tlv_ht_operation);
-    out.le16(operation_size);
+    out.le16(WLAN_TLV_HT_OPERATION);
+    out.le16(wlan_ht_operation_size);
     out.u8(channel);
     out.u8(secondary ? secondary | any_width : 0);
     out.le16(others_may_not_know_it);
     out.le16(0);
-    out.u8(0xFF);
+    out.u8(0xFF);  // all members know MCS 0 to 7
     out.fill(15);
 }
 

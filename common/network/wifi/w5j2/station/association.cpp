@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_DS_PARAM = 0x0003,
                         WLAN_TLV_CF_PARAM = 0x0004, WLAN_TLV_WAPI_IE = 0x015E,
-                        WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_AUTH_TYPE = 0x011F;
+                        WLAN_TLV_AUTH_TYPE = 0x011F;
 constexpr std::uint16_t leaving = 3;  // as a reason
 constexpr std::size_t longest_response = 500;
 
@@ -91,7 +91,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     start.le16(priv.listen_interval);
     start.le16(network.beacon_period);
     start.u8(0);
-    return order.action == dlan_set;
+    return order.action == dlan_set;  // there is nothing to read
 }
 
 // --- answers

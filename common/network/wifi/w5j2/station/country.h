@@ -25,7 +25,7 @@ struct wlan_country_triplet {
 };
 constexpr std::size_t wlan_max_triplets = 83;
 
-// With a blank at the end.
+// Two letters and a blank.
 using wlan_country = std::array<char, 3>;
 
 std::optional<std::uint8_t> wlan_domain_country_to_region(const wlan_country &country);

@@ -1,8 +1,8 @@
 // custom_elements.cpp: elements that the module adds to management frames, in numbered slots. Each
 // interface has its own table, but a number belongs to one of them only.
 //
-//     request: 4 | type (2) | length of all entries (2) | slot, frames, length (2 each), element |
-//     ...
+//     request: its number (4) | type (2) | length of all entries (2)
+//              | slot, frames, length (2 each), element | ...
 #include <algorithm>
 #include <utility>
 

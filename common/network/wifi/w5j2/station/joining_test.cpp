@@ -109,6 +109,7 @@ TEST_F(W5j2Station, starts_an_ad_hoc_network)
 }
 
 // Elements for frames of two kinds: their slots stand in the request afterwards.
+// custom_elements.cpp shows the form of a list.
 TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
 {
     const std::uint8_t list[] = {0x69, 1, 21,   0,    0xFF, 0xFF, 0x10, 0, 5,   0, 221, 3, 1,
@@ -120,11 +121,13 @@ TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
     std::span<std::uint8_t> answer = request.bytes(8, sizeof stored);
     EXPECT_THAT(std::vector(answer.begin(), answer.end()), testing::ElementsAreArray(stored));
 
+    constexpr std::uint32_t slot = 0, frames = 0x10, length = 300;  // 256 is the limit
     dlan_request_rec too_long{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    too_long.set(4, 0x0169, 2);
-    too_long.set(6, 306, 2);
-    too_long.set(8, 0x00100000);
-    too_long.set(12, 300, 2);
+    too_long.set(4, DLAN_CUSTOM_IE_TYPE, 2);
+    too_long.set(6, DLAN_CUSTOM_IE_HDR_SIZE + length, 2);
+    too_long.set(8, slot, 2);
+    too_long.set(10, frames, 2);
+    too_long.set(12, length, 2);
     EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), too_long), 0);
 }
 

@@ -44,6 +44,7 @@ int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
     if (dbm < priv.tx_power_min_dbm || dbm > priv.tx_power_max_dbm)
         return request.fail(DLAN_BAD_ARGUMENT);
     auto power = static_cast<std::uint8_t>(dbm);
+    // Kind, first and last rate, step, lowest and highest power, 40 MHz.
     const power_group groups[] = {{DSSS, 0, 3, 0, power, power, 0},
                                   {OFDM, 0, 7, 0, power, power, 0},
                                   {HT, 0, 32, 0, power, power, 0},
@@ -207,7 +208,7 @@ int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 enum offload_bit : std::uint32_t { ANSWER_ARP = 1, WAKE_ON_ARP = 2 };
 
-// Answers: kind (2), type, address | ... to everybody
+// 1 (2) | Ethernet type of ARP (2), IPv4 address | 2 (2) | broadcast address | 3 (2) | the same
 std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
 {
     constexpr std::uint16_t tlv_auto_arp = 0x0115;
@@ -224,7 +225,7 @@ std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
     return tlv;
 }
 
-// bits (4) | 0 (8) | addresses (16), of which the first is an IPv4 address
+// bits (4) | type and number of addresses (4 each), not read | addresses (16): IPv4 in the first 4
 int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t chip_events = 4;

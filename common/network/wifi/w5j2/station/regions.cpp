@@ -186,6 +186,7 @@ std::uint8_t wlan_region_max_power(unsigned channel)
 
 namespace {
 
+// In units of 500 kbit/s, by the module's number of a rate. There is no rate with number 4.
 constexpr std::uint16_t legacy_rates[32] = {2,  4,   11,  22, 0,   12,  18,  24,  36,  48,  72,
                                             96, 108, 144, 13, 26,  39,  52,  78,  104, 117, 130,
                                             12, 27,  54,  81, 108, 162, 216, 243, 270, 0};

@@ -30,6 +30,7 @@ struct wlan_band_channels {
 };
 using wlan_channel_tables = std::array<wlan_band_channels, 2>;
 
+// As the module numbers regions. Their countries stand in country.cpp.
 constexpr std::array<std::uint8_t, 8> wlan_region_codes{0x10, 0x20, 0x30, 0x32,
                                                         0x40, 0x41, 0x50, 0xFF};
 bool wlan_region_is_known(std::uint32_t code);
@@ -57,9 +58,9 @@ enum wlan_rate_flag : std::uint8_t {
     WLAN_RATE_40_MHZ = 0x02,
     WLAN_RATE_SHORT_GUARD = 0x04,
 };
-// `index` is the W5J2's number of a rate, or the MCS.
+// `index` is the W5J2's number of a rate, or with WLAN_RATE_HT in the flags the MCS.
 std::uint16_t wlan_rate_from_index(std::uint8_t index, std::uint8_t flags);
-// 0 when there is none.
+// The W5J2's number of a rate, or 0 when there is none.
 std::uint8_t wlan_rate_to_index(std::uint16_t rate);
 
 // As in the element "supported rates". Nothing for a band set without rates of its own.

@@ -375,6 +375,7 @@ int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std
     return wlan_start_scan(priv, request, &user);
 }
 
+// The name of a wanted network stands at 16, its length at 12. A plan stands at 8.
 int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_SCAN_SETTINGS && request.op == DLAN_GET)

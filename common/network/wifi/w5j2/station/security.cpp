@@ -55,7 +55,8 @@ std::size_t slot_of(const dlan_priv_rec &priv, std::uint32_t index)
     return index == dlan_current_wep_key ? priv.sec_wep_tx_index : index;
 }
 
-// Without a key, the command carries all WEP keys.
+// Without a key, the command carries all WEP keys. They go first while WEP is off; only the module
+// knows why.
 int send_wep_settings(dlan_priv_rec &priv, bool keys_first, dlan_request_rec &request)
 {
     dlan_command_order keys{.code = WLAN_CMD_KEY_MATERIAL, .action = dlan_set};

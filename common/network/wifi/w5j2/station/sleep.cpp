@@ -42,7 +42,7 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
     if (order.sub_id & SLEEP_BETWEEN_BEACONS) {
         body.le16(tlv_beacon_sleep);
         body.le16(14);
-        for (std::size_t i : {0, 1, 4, 2, 3, 6, 5})
+        for (std::size_t i : {0, 1, 4, 2, 3, 6, 5})  // the module's order
             body.le16(station_state.ps_params[i]);
     }
     if (order.sub_id & SLEEP_AS_ACCESS_POINT && !order.data.empty())
@@ -50,7 +50,8 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
     return true;
 }
 
-// For WLAN_REQ_UAP_PS_MODE: flags (2) | mode (2) | the values of both TLVs
+// For WLAN_REQ_UAP_PS_MODE: flags (2) | mode (2) | the values of both TLVs. Only the module knows
+// what modes 1 and 2 mean.
 void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_request_rec &request)
 {
     std::uint32_t flags = 1;
@@ -184,6 +185,7 @@ int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
                                      .action = on ? wlan_ps_enable : wlan_ps_disable,
                                      .sub_id = SLEEP_BETWEEN_BEACONS},
                                     &request);
+    // Its answer brings power_save_mode up to date.
     if (status == DLAN_PENDING && !on)
         wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE});
     return status;

@@ -8,13 +8,14 @@
 
 namespace {
 
-constexpr std::uint16_t tlv_power_constraint = 0x0020, tlv_power_capability = 0x0021,
-                        tlv_supported_channels = 0x010A;
+constexpr std::uint16_t tlv_power_constraint = 0x0020, tlv_power_capability = 0x0021;
 constexpr std::uint8_t element_constraint = 32, element_power_capability = 33,
                        element_tpc_report = 35, element_supported_channels = 36, element_quiet = 40,
                        element_ibss_dfs = 41;
 
 constexpr std::uint32_t event_tx_stopped = 23, event_tx_resumed = 24;
+// Bits of a channel's map.
+constexpr std::uint8_t radar = 0x08, not_measured = 0x10;
 
 struct channel_run {
     std::uint8_t first, count;
@@ -23,6 +24,7 @@ struct supported_row {
     std::uint8_t region;  // 0: all others
     std::vector<channel_run> runs;
 };
+// For the element "supported channels". In some regions that isn't quite what regions.cpp allows.
 const supported_row supported_2ghz[] = {
     {0x30, {{1, 13}}}, {0x32, {{1, 13}}},          {0x41, {{1, 13}}}, {0x50, {{1, 13}}},
     {0x40, {{14, 1}}}, {0xFF, {{1, 13}, {14, 1}}}, {0, {{1, 11}}},
@@ -85,7 +87,7 @@ std::uint8_t constraint_of(const bss_entry &network)
 void append_supported_channels(byte_writer &out, bool is_5ghz)
 {
     const std::vector<channel_run> &runs = supported_channels(is_5ghz);
-    out.le16(tlv_supported_channels);
+    out.le16(WLAN_TLV_EXTRA_IE);
     out.le16(static_cast<std::uint16_t>(2 + 2 * runs.size()));
     out.u8(element_supported_channels);
     out.u8(static_cast<std::uint8_t>(2 * runs.size()));
@@ -99,7 +101,7 @@ void append_supported_channels(byte_writer &out, bool is_5ghz)
 void append_ibss_dfs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry *network)
 {
     constexpr std::size_t most_channels = 25, owner_and_interval = 7;
-    constexpr std::uint8_t interval = 100, unmeasured = 0x10;
+    constexpr std::uint8_t interval = 100;
     const wlan_learned_channels &channels = station_state.learned_channels;
     std::size_t count = std::min(channels.size(), most_channels);
     if (count == 0)
@@ -115,7 +117,7 @@ void append_ibss_dfs(byte_writer &out, const dlan_priv_rec &priv, const bss_entr
     }
     for (std::size_t i = 0; i < count; ++i) {
         out.u8(channels[i].channel);
-        out.u8(unmeasured);
+        out.u8(not_measured);
     }
 }
 
@@ -169,7 +171,6 @@ std::span<const dlan_command_row> wlan_spectrum_commands()
 bool wlan_spectrum_saw_radar()
 {
     constexpr std::size_t map_place = 20;
-    constexpr std::uint8_t radar = 0x08, not_measured = 0x10;
     return (wlan_measurement_report()[map_place] & (radar | not_measured)) == radar;
 }
 

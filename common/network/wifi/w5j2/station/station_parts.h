@@ -57,15 +57,14 @@ inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span valu
     out.bytes(value);
 }
 
-// TLVs of scans and of joins.
-constexpr std::uint16_t WLAN_TLV_RATES = 0x0001, WLAN_TLV_CHANNEL_BAND = 0x0101,
-                        WLAN_TLV_TSF = 0x0113;
+// Types of TLVs in commands that scan or join. WLAN_TLV_EXTRA_IE holds whole elements.
+constexpr std::uint16_t WLAN_TLV_RATES = 0x0001, WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_TSF = 0x0113;
 
 // In requests, a rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS
 // 0 and more.
 constexpr std::uint32_t wlan_first_ofdm_rate = 4, wlan_first_mcs_rate = 12;
 
-// `number` is a wlan_mib_object.
+// `number` is a wlan_mib_object. Returns a dlan_status.
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request = nullptr);
 
@@ -75,6 +74,7 @@ int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
 wlan_channel_tables wlan_channels_in_force(std::uint8_t band_set);
 std::optional<wlan_channel> wlan_region_lookup_channel(std::uint8_t band_set, unsigned channel);
 
+// Returns a dlan_status.
 int wlan_domain_enable(dlan_priv_rec &priv, bool on, dlan_request_rec *request = nullptr);
 int wlan_domain_apply_region(dlan_priv_rec &priv, std::uint8_t band_set);
 // Tells the module what scans have taught. With a network, no channel gets more power than that
@@ -95,6 +95,7 @@ bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel);
 constexpr std::uint8_t wlan_usual_2ghz_channel = 6, wlan_usual_5ghz_channel = 36;
 // Where to start an ad hoc network.
 std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv);
+// Returns 0 or -1.
 int wlan_spectrum_activate(dlan_priv_rec &priv, bool on);
 // Write TLVs for a join or a start, and set or clear the capability. Return false to refuse.
 bool wlan_spectrum_prepare_join(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
@@ -109,7 +110,8 @@ bool wlan_spectrum_saw_radar();
 
 // --- network_choice.cpp
 
-// The strongest that suits the security settings. Null when there is none.
+// The strongest that suits the security settings, with any address when `bssid` is null. Null when
+// there is none.
 const bss_entry *wlan_find_by_ssid(const dlan_priv_rec &priv, const std::string &ssid,
                                    const wifi_address *bssid, wlan_bss_mode mode);
 const bss_entry *wlan_find_by_bssid(const dlan_priv_rec &priv, const wifi_address &bssid,
@@ -136,6 +138,7 @@ int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
                             const wifi_address &peer = {});
 // For commands that join: what the network has and the module knows, and TLVs.
 std::uint16_t wlan_capability_for(const bss_entry &network);
+// `radio_type`: see WLAN_TLV_CHANNEL_BAND (../data/data.h).
 void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel);
 void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network);
 // The rates that both know, or nothing when a fixed rate isn't among them.

@@ -85,11 +85,11 @@ TEST(W5j2Networks, are_ignored_when_malformed)
 TEST(W5j2Networks, replace_the_last_one_when_the_table_is_full)
 {
     wlan_bss_table table;
-    for (std::uint8_t i = 0; i < 65; ++i)
+    for (std::uint8_t i = 0; i <= wlan_bss_table::capacity; ++i)
         table.store({.bssid = {i}, .ssid = "net"});
     table.store({.bssid = {3}, .ssid = "net", .channel = 9});
     EXPECT_EQ(table.entries().size(), wlan_bss_table::capacity);
-    EXPECT_EQ(table.entries().back().bssid[0], 64);
+    EXPECT_EQ(table.entries().back().bssid[0], wlan_bss_table::capacity);
     EXPECT_EQ(table.find({3}, "net")->channel, 9);
     table.forget("net");
     EXPECT_TRUE(table.entries().empty());

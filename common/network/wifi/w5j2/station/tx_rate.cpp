@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
 constexpr std::uint32_t as_value = 1;  // the form of a rate in a request; else its number
-constexpr std::uint32_t last_number = 44;
+constexpr std::uint32_t last_number = wlan_first_mcs_rate + 32;
 
 using rate_bitmaps = std::array<std::uint16_t, 10>;
 constexpr rate_bitmaps all_rates{0x000F, 0x00FF, 0xFFFF, 0xFFFF, 0xFFFF,

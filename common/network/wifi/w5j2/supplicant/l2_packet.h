@@ -6,7 +6,7 @@
 #include "common/network/wifi/frames/ethernet.h"
 #include "common/network/wifi/w5j2/supplicant/event_loop.h"
 
-// For the thread of its loop.
+// Only the thread that runs the loop may use it.
 class l2_packet_t {
 public:
     using receiver = std::function<void(const wifi_address &source, byte_span eapol)>;

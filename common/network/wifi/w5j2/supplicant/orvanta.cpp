@@ -3,20 +3,13 @@
 //     key: index + 1 (4) | 0 (18) | peer (6) | 0 (10) | length (2) | key
 #include <algorithm>
 
+#include <linux/wireless.h>
+
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 
 namespace {
 
-constexpr std::uint32_t set_encode_ext = 0x8B34;
 constexpr std::size_t key_header = 40;
-
-enum wireless_event : std::uint16_t {
-    NEW_ACCESS_POINT = 0x8B15,
-    SCAN_COMPLETED = 0x8B19,
-    CUSTOM_TEXT = 0x8C02,
-    MIC_FAILURE = 0x8C06,
-};
-constexpr std::uint32_t group_failure = 4;
 
 void on_new_access_point(wpa_supplicant &wpa_s, byte_reader in)
 {
@@ -80,7 +73,7 @@ int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_ind
     wireless_request request{.name = "dlan0"};
     request.data = {record.data(), static_cast<std::uint16_t>(record.size()),
                     static_cast<std::uint16_t>(key_index + 1)};
-    return w5j2_current_driver().request(set_encode_ext, request) == 0 ? 0 : -1;
+    return w5j2_current_driver().request(SIOCSIWENCODEEXT, request) == 0 ? 0 : -1;
 }
 
 void do_wpa_driver_wext_event_wireless(wpa_supplicant &wpa_s, byte_span events)
@@ -94,17 +87,17 @@ void do_wpa_driver_wext_event_wireless(wpa_supplicant &wpa_s, byte_span events)
         if (payload.failed())
             return;
         switch (command) {
-        case NEW_ACCESS_POINT:
+        case SIOCGIWAP:
             on_new_access_point(wpa_s, payload);
             break;
-        case SCAN_COMPLETED:
+        case SIOCGIWSCAN:
             sup_on_scan_results(wpa_s);
             break;
-        case CUSTOM_TEXT:
+        case IWEVCUSTOM:
             on_custom_text(wpa_s, payload);
             break;
-        case MIC_FAILURE:
-            sup_on_mic_failure(wpa_s, !(payload.le32() & group_failure));
+        case IWEVMICHAELMICFAILURE:
+            sup_on_mic_failure(wpa_s, !(payload.le32() & IW_MICFAILURE_GROUP));
             break;
         default:
             break;

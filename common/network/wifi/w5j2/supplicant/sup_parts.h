@@ -29,9 +29,10 @@ struct wpa_supplicant {
     sup_state state = SUP_DISCONNECTED;
     // Its access point is that of the association, or zeros.
     eapol_station handshake;
-    std::uint64_t key_requests = 0;   // sent so far
-    wifi_address target_bssid{};      // with which an association is tried
-    bool results_were_tried = false;  // those of the last scan, before the first one of its own
+    std::uint64_t key_requests = 0;  // sent so far
+    wifi_address target_bssid{};     // with which an association is tried
+    // The supplicant begins with the results of the last scan, whoever made it, and scans later.
+    bool results_were_tried = false;
     bool next_scan_is_broadcast = false;
     wifi_refusals refusals;  // of the access points with this name
     unsigned eapol_received = 0;
@@ -74,7 +75,7 @@ void wpa_send_key_request(wpa_supplicant &wpa_s, bool is_error, bool is_pairwise
 
 // --- orvanta.cpp: the driver
 
-// Returns 0, or -1 when the module refuses.
+// Return 0, or -1 when the module refuses. The broadcast address stands for the group's key.
 int wpa_driver_orvanta_associate(byte_span own_ie, const wifi_address &access_point);
 int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_index, byte_span key);
 // Hands an event to the functions above.

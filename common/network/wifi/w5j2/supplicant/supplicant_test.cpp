@@ -2,12 +2,17 @@
 // and enciphers, and knows nothing of handshakes.
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
 
+#include <cstddef>
 #include <deque>
 
+#include <linux/wireless.h>
+
 #include "common/base/bytes/byte_writer.h"
+#include "common/base/threads/threads.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/w5j2/commands/records.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
 #include "machine/radio/station_mac.h"
@@ -33,7 +38,7 @@ public:
     static void start()
     {
         tx_semaphore_create(self->waiting_, "module", 0);
-        tx_thread_create(self->thread_, "module", run, 0, 16384, 15, 15, 0, true);
+        threads_start(self->thread_, "module", run, {.stack_size = 16384, .time_slice = 0});
         w5j2_control_start(driver);
     }
 
@@ -92,6 +97,7 @@ private:
 
     static void report_forged_frame()
     {
+        // Length 32 | IWEVMICHAELMICFAILURE | IW_MICFAILURE_PAIRWISE
         constexpr std::uint8_t pairwise[] = {32, 0, 0x06, 0x8C, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
                                              0,  0, 0,    0,    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
         wpa_driver_wext_event_wireless(pairwise);
@@ -99,7 +105,7 @@ private:
 
     static void report_access_point(const machine::mac_address &bssid)
     {
-        std::array<std::uint8_t, 20> event{20, 0, 0x15, 0x8B, 1, 0};
+        std::array<std::uint8_t, 20> event{20, 0, 0x15, 0x8B, 1, 0};  // length, SIOCGIWAP, Ethernet
         std::ranges::copy(bssid, event.begin() + 6);
         wpa_driver_wext_event_wireless(event);
     }
@@ -115,6 +121,7 @@ private:
         });
         while (!done)
             tx_thread_sleep(1);
+        // Length 8 | SIOCGIWSCAN
         constexpr std::uint8_t completed[] = {8, 0, 0x19, 0x8B, 0, 0, 0, 0};
         wpa_driver_wext_event_wireless(completed);
     }
@@ -178,25 +185,27 @@ private:
 
     int request(std::uint32_t number, wireless_request &request)
     {
-        if (number == 0x8B14) {
+        if (number == SIOCSIWAP) {
             machine::mac_address bssid;
             std::copy_n(request.address.bytes, bssid.size(), bssid.begin());
             return join(bssid);
         }
         auto *record = static_cast<std::uint8_t *>(request.data.pointer);
-        return number == 0x8B34 ? install(byte_reader{{record, request.data.length}}) : 0;
+        return number == SIOCSIWENCODEEXT ? install(byte_reader{{record, request.data.length}}) : 0;
     }
 
     int command(std::uint32_t number, wireless_request &request)
     {
+        constexpr std::uint32_t user_command = 0x8BF7, deauth = 0x8BE8;
+        constexpr std::uint16_t setuserscan = 3, getscantable = 4;
         auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
-        if (number == 0x8BF7 && request.data.flags == 3) {
+        if (number == user_command && request.data.flags == setuserscan) {
             if (bytes[0] == 0)
                 found_.clear();
-            scan(bytes[350]);
-        } else if (number == 0x8BF7 && request.data.flags == 4) {
+            scan(bytes[offsetof(user_scan_config, channels)]);
+        } else if (number == user_command && request.data.flags == getscantable) {
             write_table(byte_writer{{bytes, request.data.length}}, bytes[0] == 1);
-        } else if (number == 0x8BE8 && station_.is_joined()) {
+        } else if (number == deauth && station_.is_joined()) {
             station_.leave();
             report_access_point({});
         }
@@ -345,7 +354,7 @@ TEST_F(Supplicant, takes_new_group_keys)
     ASSERT_TRUE(has_address());
     board.run_for(20s);
     EXPECT_TRUE(is_admitted());
-    EXPECT_GE(module.keys_installed, 5u);
+    EXPECT_GE(module.keys_installed, 5u);  // the first two, then a new one every 5 s
 }
 
 }  // namespace

@@ -59,7 +59,8 @@ void write_channel(byte_writer &out, std::uint8_t channel)
 
 std::vector<std::uint8_t> p2p_list(const wfd_config &config)
 {
-    constexpr std::uint8_t power_save_and_window = 0x8A, owner_timeout = 250, client_timeout = 100;
+    constexpr std::uint8_t power_save_and_window = 0x8A, owner_timeout = 250,
+                           client_timeout = 100;  // 10 ms each
     std::vector<std::uint8_t> list(1024);
     byte_writer out{list};
     auto address = [&] { out.bytes(config.address); };
@@ -112,15 +113,15 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
         out.u8(client_timeout);
     });
     add_p2p(out, EXTENDED_LISTEN_TIMING, [&] {
-        out.le16(1000);  // period
-        out.le16(1500);  // interval
+        out.le16(1000);  // period in ms
+        out.le16(1500);  // interval in ms
     });
     add_p2p(out, INTENDED_ADDRESS, address);
     list.resize(out.size());
     return list;
 }
 
-// Names of 23 characters get a blank.
+// Names of 23 characters get a blank. Nobody knows why.
 std::string pad(std::string name)
 {
     constexpr std::size_t odd_length = 23;

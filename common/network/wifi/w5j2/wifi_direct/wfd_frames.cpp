@@ -1,4 +1,5 @@
-// wfd_frames.cpp: frames of service discovery. Each field is in the frames that `fields` names:
+// wfd_frames.cpp: frames of service discovery. Only the responses have a status, and only the
+// comeback response a fragment and the 0. A comeback request ends with the token.
 //
 //     peer (6) | 4 | action (1) | token (1) | status (1) | fragment (1) | comeback delay (2)
 //     | advertisement protocol (4) | length (2) | DD DD | length (2) | 0 | 00 50 F2 09

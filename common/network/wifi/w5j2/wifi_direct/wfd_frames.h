@@ -13,11 +13,12 @@ struct wfd_service {
     std::uint8_t transaction = 1;
     std::uint8_t version = 1;
     std::string name = "_afpovertcp._tcp.local.";  // Bonjour's
-    std::uint8_t dns_type = 12;                    // Bonjour's
+    std::uint8_t dns_type = 12;                    // Bonjour's; 12 is PTR
     std::string text;                              // UPnP's, or what Bonjour's record says
 };
 
 int wifidirect_send_sd_request(const wifi_address &peer, const wfd_service &service);
+// The peer may ask for more after `comeback_delay`, in 1024 µs.
 int wifidirect_send_sd_response(const wifi_address &peer, const wfd_service &service,
                                 std::uint16_t comeback_delay = 0);
 // For an answer that is too long for one frame.

@@ -26,7 +26,7 @@ int wifidirect_get(wfd_parameter parameter, std::span<std::uint32_t> values);
 struct wfd_absence {
     bool enabled = false;
     std::uint8_t count_or_type = 0;
-    std::uint32_t duration = 0, interval = 0;  // in ms
+    std::uint32_t duration = 0, interval = 0;  // the log says ms, but frames have them in µs
 };
 int wifidirect_set_noa(std::uint8_t index, const wfd_absence &absence);
 int wifidirect_get_noa(std::uint8_t index, wfd_absence &absence);
@@ -42,5 +42,6 @@ enum wfd_mode : std::uint16_t {
     WFD_FIND_STARTED,
     WFD_FIND_STOPPED,
 };
+// `mode` and `status` are a wfd_mode.
 int wifidirect_set_mode(std::uint16_t mode);
 int wifidirect_get_mode(std::uint16_t &status);

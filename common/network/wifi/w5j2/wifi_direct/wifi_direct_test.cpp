@@ -35,7 +35,10 @@ TEST_F(WifiDirect, sets_and_reads_each_parameter)
 
 TEST_F(WifiDirect, keeps_absences_groups_and_the_mode)
 {
-    ASSERT_EQ(wifidirect_set_noa(1, {true, 255, 51200, 102400}), 0);
+    ASSERT_EQ(
+        wifidirect_set_noa(
+            1, {.enabled = true, .count_or_type = 255, .duration = 51200, .interval = 102400}),
+        0);
     wfd_absence absence;
     ASSERT_EQ(wifidirect_get_noa(1, absence), 0);
     EXPECT_TRUE(absence.enabled);
@@ -85,13 +88,15 @@ TEST(WfdElements, have_their_sizes)
 {
     wfd_config config{.group_ssid = "DIRECT-xy", .device_name = "Printer"};
     wfd_attributes attributes = wifidirect_build_config_ies(config);
-    EXPECT_EQ(attributes.p2p.size(), 168 + 7 + 9u);
-    EXPECT_EQ(attributes.wps.size(), 101u);
+    constexpr std::size_t p2p_without_names = 168, wps_without_names = 101;
+    constexpr std::size_t names = 7 + 9, invitation = 4, padded_model = 24;
+    EXPECT_EQ(attributes.p2p.size(), p2p_without_names + names);
+    EXPECT_EQ(attributes.wps.size(), wps_without_names);
     config.invitation_flags = 1;
     config.model_name = std::string(23, 'm');
     attributes = wifidirect_build_config_ies(config);
-    EXPECT_EQ(attributes.p2p.size(), 168 + 7 + 9 + 4u);
-    EXPECT_EQ(attributes.wps.size(), 101 + 2 * 24u);
+    EXPECT_EQ(attributes.p2p.size(), p2p_without_names + names + invitation);
+    EXPECT_EQ(attributes.wps.size(), wps_without_names + 2 * padded_model);
 }
 
 }  // namespace

@@ -10,8 +10,8 @@ TEST_F(w5j2_test, tries_its_pin_where_nobody_seems_to_wait)
 {
     home.registrar().tell_pin("12345670");
     wps_message element;
-    element.put_u8(WPS_VERSION, 0x10);
-    element.put_u8(WPS_STATE, 2);
+    element.put_u8(WPS_VERSION, wps_version);
+    element.put_u8(WPS_STATE, wps_configured);
     machine::bytes silent = wps_ie_wrap(element.bytes());
     home.access_point().set_elements(silent, silent);
     run_command("wifi sta wps start pin 12345670");
@@ -43,9 +43,9 @@ TEST_F(w5j2_test, waits_for_guests_from_the_start)
 TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
 {
     wps_message element;
-    element.put_u8(WPS_VERSION, 0x10);
+    element.put_u8(WPS_VERSION, wps_version);
     element.put_u8(WPS_SELECTED_REGISTRAR, 1);
-    element.put_u16(WPS_DEV_PASSWORD_ID, 4);
+    element.put_u16(WPS_DEV_PASSWORD_ID, WPS_PASSWORD_BUTTON);
     machine::bytes waiting = wps_ie_wrap(element.bytes());
     machine::access_point_mac curious{board.air(), {2, 0, 0, 0, 9, 9}, {}};
     curious.start({.name = "curious", .beacon_elements = waiting, .response_elements = waiting});
@@ -56,6 +56,7 @@ TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
         for (const machine::guest_status &guest : curious.stations()) {
             machine::bytes request(guest.address.begin(), guest.address.end());
             machine::append(request, curious.address());
+            // EAPOL, with an EAP request for the identity.
             machine::append(request, machine::bytes{0x88, 0x8E, 1, 0, 0, 5, 1, 1, 0, 5, 1});
             curious.send(request);
         }
