@@ -84,7 +84,8 @@ void plane_halftoner::load_tones(bool is_inverted) const
     if (page_.page_output_color_mode == e_Color) {
         curve += tone_curve_size * odma_chan;
         if (pipr_uses_threshold(cfg().top->kind))
-            th_halftone_set_config(&th_halftone_cfgs[odma_chan], mode().alternate_halftone);
+            th_halftone_set_config(&th_halftone_cfgs[odma_chan],
+                                   mode().ignore_halftone_alternatives);
         else
             ued_set_config(&ued_cfg_of_plane(odma_chan));
     }

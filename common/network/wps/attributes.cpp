@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
@@ -231,6 +232,7 @@ void wps_message::put_u32(wps_attribute id, std::uint32_t value)
 
 void wps_message::put_wfa_ext(byte_span subelements)
 {
+    // The vendor's number, and then the subelement for version 2.0 of the protocol.
     std::vector<std::uint8_t> extension{0x00, 0x37, 0x2A, 0, 1, 0x20};
     extension.insert(extension.end(), subelements.begin(), subelements.end());
     put(WPS_VENDOR_EXT, extension);
@@ -238,12 +240,13 @@ void wps_message::put_wfa_ext(byte_span subelements)
 
 std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes)
 {
-    constexpr std::size_t longest = 251;
+    constexpr std::size_t longest = 0xFF - wps_vendor_size;
     std::vector<std::uint8_t> elements;
     while (!attributes.empty()) {
         byte_span piece = attributes.first(std::min(attributes.size(), longest));
-        elements.insert(elements.end(),
-                        {221, static_cast<std::uint8_t>(piece.size() + 4), 0x00, 0x50, 0xF2, 0x04});
+        elements.insert(elements.end(), {WIFI_ELEMENT_VENDOR,
+                                         static_cast<std::uint8_t>(piece.size() + wps_vendor_size),
+                                         0x00, 0x50, 0xF2, 0x04});
         elements.insert(elements.end(), piece.begin(), piece.end());
         attributes = attributes.subspan(piece.size());
     }

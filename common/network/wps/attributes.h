@@ -88,6 +88,7 @@ constexpr std::uint8_t wps_version = 0x10;
 constexpr std::uint8_t wps_not_configured = 1, wps_configured = 2;  // of WPS_STATE
 constexpr std::uint8_t wps_enrollee_request = 1, wps_access_point_response = 3;
 constexpr std::uint8_t wps_band_2_4_ghz = 1;
+constexpr std::uint16_t wps_not_associated = 0, wps_associated = 1;  // of WPS_ASSOC_STATE
 enum wps_config_method : std::uint16_t {
     WPS_METHOD_BUTTON = 0x0080,
     WPS_METHOD_KEYPAD = 0x0100,
@@ -137,7 +138,7 @@ private:
 // known is skipped.
 int wps_parse_msg(byte_span message, wps_parse_attr &attributes);
 
-// A subelement for put_wfa_ext().
+// A subelement for put_wfa_ext(): number (1) | length (1) | value.
 constexpr std::uint8_t wps_request_to_enroll[] = {3, 1, 1};
 
 // A message that is written.

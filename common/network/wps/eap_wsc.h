@@ -31,7 +31,7 @@ struct eap_wsc_data {
     eap_wsc_fragments incoming{};
 
     wps_outgoing outgoing{};
-    std::size_t sent = 0;
+    std::size_t sent = 0;  // bytes of `outgoing`
 
     // A request that comes again gets the same answer again.
     eap_packet last_request{}, last_answer{};
@@ -75,7 +75,7 @@ eap_packet eap_identity_packet(eap_code code, std::uint8_t identifier, std::stri
 // The name in a guest's answer. Nothing when it is another packet.
 std::optional<std::string_view> eap_read_identity(byte_span packet);
 
-// What follows a WSC packet's header. Nothing when it is another packet.
+// The WSC part of a packet, from its op code on. Empty when it is another packet.
 byte_span eap_hdr_validate(byte_span packet);
 eap_packet eap_wsc_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
                           byte_span message = {});

@@ -239,6 +239,7 @@ wps_uuid wps_uuid_from_mac(byte_span mac)
     crypto_sha1_digest digest = crypto_sha1(join({name_space, mac}));
     wps_uuid uuid;
     std::copy_n(digest.begin(), uuid.size(), uuid.begin());
+    // A UUID of version 5, which is made from a name.
     uuid[6] = static_cast<std::uint8_t>((uuid[6] & 0x0F) | 0x50);
     uuid[8] = static_cast<std::uint8_t>((uuid[8] & 0x3F) | 0x80);
     return uuid;

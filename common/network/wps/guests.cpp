@@ -60,7 +60,8 @@ std::array<char, wps_pin_digits> digits_of(std::string_view pin)
     return digits;
 }
 
-// From message 6 on until the guest has proved that he knew the PIN before.
+// A PIN is stored when message 6 has revealed it, and removed when the guest proves that he knew it
+// before.
 void note_pin(std::string_view pin, bool is_revealed)
 {
     known.change([&](known_pins &all) {

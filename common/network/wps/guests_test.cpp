@@ -1,4 +1,5 @@
 // Guests register at the printer's own network.
+#include "common/network/wifi/keys/eapol_key.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/module_fixture.h"
@@ -10,18 +11,17 @@ namespace {
 using machine::frame_view;
 using bytes = std::vector<std::uint8_t>;
 
-constexpr std::size_t eap_start = 18;
+constexpr std::size_t eap_start = 18;  // behind the headers of Ethernet (14) and EAPOL (4)
 
 // With which password a network's registrar waits for any guest, if it does. Linux comes with a PIN
 // only where the list of guests is there, and refuses the element if anything follows that list.
 std::optional<std::uint32_t> password_id_in(frame_view elements)
 {
-    constexpr std::size_t vendor_size = 4;
     constexpr std::uint8_t any_guest[] = {0x10, 0x49, 0, 14,   0,    0x37, 0x2A, 0,    1,
                                           0x20, 1,    6, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     wps_parse_attr attributes;
     auto element = machine::find_vendor_element(elements, machine::vendor_wps);
-    if (!element || wps_parse_msg(element->subspan(vendor_size), attributes) != 0 ||
+    if (!element || wps_parse_msg(element->subspan(wps_vendor_size), attributes) != 0 ||
         attributes.number(WPS_SELECTED_REGISTRAR) != 1 ||
         !std::ranges::equal(element->last(sizeof any_guest), any_guest))
         return std::nullopt;
@@ -85,20 +85,21 @@ public:
         machine::append_element(order.elements, machine::element_name, as_byte_span(network));
         machine::append_rates(order.elements);
         wps_message element;
-        element.put_u8(WPS_VERSION, 0x10);
-        element.put_u8(WPS_REQUEST_TYPE, 1);
+        element.put_u8(WPS_VERSION, wps_version);
+        element.put_u8(WPS_REQUEST_TYPE, wps_enrollee_request);
         bytes wps = wps_ie_wrap(element.bytes());
         order.elements.insert(order.elements.end(), wps.begin(), wps.end());
         station.join(order, [this](const machine::join_result &result) {
             if (result.status == 0)
-                send(1, {});
+                send(EAPOL_START, {});
         });
     }
 
-    void send(std::uint8_t type, byte_span body)
+    void send(eapol_type type, byte_span body)
     {
         bytes frame(station.bssid().begin(), station.bssid().end());
         frame.insert(frame.end(), address.begin(), address.end());
+        // Ethernet's type for EAPOL, and then: version (1) | type (1) | length (2).
         for (std::size_t byte : {std::size_t{0x88}, std::size_t{0x8E}, std::size_t{1},
                                  std::size_t{type}, body.size() >> 8, body.size() & 0xFF})
             frame.push_back(static_cast<std::uint8_t>(byte));
@@ -116,13 +117,13 @@ public:
             byte_span eap = byte_span{frame}.subspan(eap_start);
             is_over |= eap[0] == EAP_FAILURE;
             bytes answer;
-            if (eap.size() >= 5 && eap[4] == 1) {
+            if (eap.size() >= 5 && eap[4] == EAP_IDENTITY) {
                 answer = eap_identity_packet(EAP_RESPONSE, eap[1], identity);
             } else {
                 answer = eap_wsc_answer(*wsc, eap);
             }
             if (!answer.empty() && change(answer))
-                send(0, answer);
+                send(EAPOL_EAP, answer);
         }
     }
 };
@@ -254,11 +255,11 @@ TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
     EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 1s));
     EXPECT_EQ(registers("12345670"), "");
 
-    // For good.
+    // It is refused for good.
     run_command("wifi uap wps start pin 12345670");
     EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 3s));
 
-    // However many guests come in with others.
+    // That stays so, however many guests come in with others.
     for (int i = 0; i < 17; ++i) {
         start(" pin 76543210");
         EXPECT_EQ(registers("76543210"), "printer-network");
@@ -344,7 +345,7 @@ TEST_P(WpsGuests, ignores_repeated_and_skipped_messages)
     start(" pin 12345670");
     // Each answer goes twice.
     phone.change = [&](bytes &eap) {
-        phone.send(0, eap);
+        phone.send(EAPOL_EAP, eap);
         return true;
     };
     EXPECT_EQ(registers("12345670"), "printer-network");

@@ -1,5 +1,6 @@
 // Two registrations that a Linux host completed as the enrollee, with the registrar's private
-// value. In the second one the shared secret begins with a zero byte.
+// value. In the second one the shared secret begins with a zero byte. All bytes are hexadecimal,
+// also those of the PIN's digits.
 #pragma once
 
 struct recorded_exchange {

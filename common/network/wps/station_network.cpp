@@ -93,7 +93,7 @@ std::vector<std::uint8_t> wps_build_probe_request_ie(const wps_device_data &devi
     message.put(WPS_UUID_E, uuid);
     message.put(WPS_PRIMARY_DEV_TYPE, device.type);
     message.put_u8(WPS_RF_BANDS, wps_band_2_4_ghz);
-    message.put_u16(WPS_ASSOC_STATE, 0);
+    message.put_u16(WPS_ASSOC_STATE, wps_not_associated);
     message.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
     message.put_u16(WPS_DEV_PASSWORD_ID, password_id);
     if (device.has_version2) {

@@ -133,8 +133,8 @@ TEST_P(WpsStation, leaves_the_network_that_it_is_joining)
 TEST_P(WpsStation, waits_for_a_router_that_cannot_serve_it_yet)
 {
     wps_message element;
-    element.put_u8(WPS_VERSION, 0x10);
-    element.put_u8(WPS_STATE, 2);
+    element.put_u8(WPS_VERSION, wps_version);
+    element.put_u8(WPS_STATE, wps_configured);
     element.put_u8(WPS_SELECTED_REGISTRAR, 1);
     element.put_u16(WPS_DEV_PASSWORD_ID, WPS_PASSWORD_BUTTON);
     machine::bytes pressed = wps_ie_wrap(element.bytes());

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr std::uint32_t settle_ticks = 100;
+constexpr std::uint32_t settle_ticks = 100;  // before a session; nobody knows what needs them
 
 struct {
     tx_queue queue;  // WPSID

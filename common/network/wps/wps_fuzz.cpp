@@ -48,7 +48,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 {
     enum : std::uint8_t { elements, settings, to_registrar };
     byte_reader in{{data, size}};
-    std::uint8_t step = in.u8() % 4;
+    std::uint8_t step = in.u8() % 4;  // which message is awaited
     eap_wsc_data station{.session = session_in(wps_protocol_state(WPS_E_WAIT_M2 + 2 * step)),
                          .state = EAP_WSC_MESG};
     eap_wsc_registrar registrar{.session =
@@ -63,6 +63,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
             read_settings(bytes);
         else if (kind == to_registrar)
             eap_wsc_serve(registrar, bytes);
+        // Answers fit into an Ethernet frame, and eap_wsc.cpp limits what it puts together.
         else if (eap_wsc_answer(station, bytes).size() > 1500 ||
                  station.incoming.message.size() > 10240)
             std::abort();

@@ -69,7 +69,7 @@ struct wps_device_data {
     std::uint16_t config_methods;  // a set of wps_config_method
     std::uint16_t auth_types = WPS_AUTH_OPEN | WPS_AUTH_WPA | WPS_AUTH_WPA2,
                   encr_types = WPS_ENCR_NONE | WPS_ENCR_TKIP | WPS_ENCR_AES;
-    std::uint16_t association_state = 0;
+    std::uint16_t association_state = wps_not_associated;
     // Otherwise it speaks version 1, which has no extension of the Wi-Fi Alliance.
     bool has_version2 = true;
     // Tells Windows that the printer which it finds in the network is the one that registered.

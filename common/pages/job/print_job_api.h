@@ -55,6 +55,7 @@ print_page_t *print_page_create(print_job_t *job);
 // The page's record, until the page is started.
 PAGE_DATA &print_page_data(print_page_t *page);
 
+// Each of these sets a field of the record: see PAGE_DATA.
 void print_page_set_density(print_page_t *page, std::uint8_t density);
 void print_page_set_media_size(print_page_t *page, std::uint32_t size);
 void print_page_set_media_type(print_page_t *page, std::uint16_t type);
@@ -91,7 +92,8 @@ struct band_data {
     compression_info_t compression{};  // none by default
 };
 
-// Sends the next rows. Returns the result of router_send_msg().
+// Sends the next rows. Returns 0, or a negative value when they couldn't be delivered: then the
+// buffer is freed.
 int print_plane_send_data(print_page_t *page, plane_color_t color, const band_geometry &geometry,
                           const band_data &data);
 

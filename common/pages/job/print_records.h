@@ -160,8 +160,8 @@ struct PAGE_DATA {
     std::uint32_t VIDEO_Y = 0;
     std::uint32_t left = print_margin_dots;
     std::uint32_t top = print_margin_dots;
-    std::uint32_t image_width = 0;  // visible pixels of a row
-    std::uint32_t output_resolution = 0;
+    std::uint32_t image_width = 0;        // visible pixels of a row
+    std::uint32_t output_resolution = 0;  // nothing uses it
     color_mode_t page_output_color_mode = e_Mono;
 
     // The paper and how it is printed. Before the page goes to the engine, the job manager puts the
@@ -170,8 +170,8 @@ struct PAGE_DATA {
     media_dims paper;  // the source gives it for media_custom only
     media_type_t media_type = media_type_default;
     std::uint8_t tray = 0;
-    std::uint8_t density = 0;
-    std::uint8_t print_quality = 0;
+    std::uint8_t density = 0;        // print_density_min to print_density_max
+    std::uint8_t print_quality = 0;  // as its source numbers it; nothing reads it
     bool toner_save = false;
     bool smoothing = false;
     bool duplex = false;
@@ -194,6 +194,8 @@ struct PAGE_DATA {
         std::uint32_t sheet_height = 0;
     } nup;
 
+    // Each colour's dots, as the MIP has counted them, or the accumulator where the MIP is
+    // bypassed.
     std::uint32_t mip_pixel_count[plane_colors] = {};
     std::uint32_t accumulator_pixel_count[plane_colors] = {};
 
@@ -213,7 +215,7 @@ PAGE_DATA *page_data_create(mlimiter_t *limiter);
 // The same page with a print mode of its own, and without bands.
 PAGE_DATA *page_data_duplicate(mlimiter_t *limiter, const PAGE_DATA &page);
 void page_data_free_planes(PAGE_DATA &page);
-// With its print mode and its bands.
+// Frees the page's print mode and its bands, too.
 void page_data_free(PAGE_DATA *page);
 
 // Freed with mem_free().

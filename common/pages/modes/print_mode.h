@@ -20,26 +20,26 @@ constexpr std::uint32_t color_table_size =
 
 struct print_mode_t {
     std::uint32_t id = 0;
-    std::uint32_t res_x = 0;
+    std::uint32_t res_x = 0;  // in dpi, as it is printed
     std::uint32_t res_y = 0;
-    std::uint32_t in_res_x = 0;
-    std::uint32_t out_res_x = 0;
-    std::uint32_t image_width = 0;  // pixels of an input row
-    std::uint32_t lines_per_page = 0;
+    std::uint32_t in_res_x = 0;        // in dpi, as the page comes
+    std::uint32_t out_res_x = 0;       // the same as res_x
+    std::uint32_t image_width = 0;     // pixels of an input row
+    std::uint32_t lines_per_page = 0;  // input rows
     std::uint32_t input_bpp = 0;
     std::uint32_t output_bpp = 0;
     std::uint32_t scale_numerator = 1;  // vertical
     std::uint32_t scale_denominator = 1;
     std::uint32_t pixel_doubling = 1;  // horizontal: 1 or 2
     std::uint32_t output_planes = 1;
-    bool strip_groups = false;
-    std::uint16_t media_code = 0;
-    bool alternate_halftone = false;
+    bool strip_groups = false;     // `scale_denominator` strips go through the hardware together
+    std::uint16_t media_code = 0;  // media_type_t
+    bool ignore_halftone_alternatives = false;  // as th_halftone_set_config() takes it
 
     // Red, green, blue to toner, blue fastest. All four bytes of an entry hold the amount of black.
     const std::uint32_t *color_table = nullptr;
     const char *color_space_name = nullptr;
-    std::uint32_t color_space_id = 0;
+    std::uint32_t color_space_id = 0;  // 1: sRGB
     // One curve for each of the four colours, from the amount of toner that is asked for to that
     // which is halftoned; 0 is white.
     const std::uint8_t *tone_curves = nullptr;

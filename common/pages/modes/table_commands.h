@@ -6,6 +6,8 @@
 
 struct IOReg;
 
+// Both are an acl_handler: see common/system/pipes/acl.h for arguments and results.
+
 // Parameters: the slot (16 bits) and the length of the table that follows (32 bits).
 int color_table_download_handler(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
 int color_table_discard_handler(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);

@@ -1,4 +1,6 @@
-// The build makes the file PANEL_FONT: see make_font.py.
+// The build makes the file PANEL_FONT: see make_font.py. It has
+//
+//     number of letters (4) | their codes in rising order (4 each) | 32 rows for each letter
 #include "common/panel/display/panel_font.h"
 
 #include <algorithm>

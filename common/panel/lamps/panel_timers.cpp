@@ -20,35 +20,55 @@ constexpr std::uint32_t wifi_sample_ticks = 20;
 constexpr unsigned wifi_samples_per_wake = 50;
 constexpr std::uint32_t wifi_timeout_ticks = 12000;
 
-struct count_rule {
-    panel_count start;
-    panel_count stop;      // also begins the menu's count anew
-    unsigned tick_period;  // 0: none
-    std::uint32_t tick;    // an event
-    unsigned longest;
-    void (*end)();
-    void (*stopped)();
-};
-
 void end_silently() {}
 
+// Periods are numbers of `count_ticks`.
+struct count_rule {
+    panel_count start;
+    panel_count stop;          // also begins the menu's count anew
+    unsigned tick_period = 0;  // 0: none
+    std::uint32_t tick = 0;    // an event
+    unsigned longest;
+    void (*end)() = end_silently;
+    void (*stopped)() = end_silently;
+};
+
 constexpr count_rule rules[] = {
-    {MENU_TIMEOUT_CNT_START_EVT, MENU_TIMEOUT_CNT_RESTART_EVT, 0, 0, 60 * per_second,
-     [] { pnl_sts_event_set(UI_EVT_MENU_TIMEOUT); }, end_silently},
-    {NEXTPAGE_TIMEOUT_CNT_START_EVT, NEXTPAGE_TIMEOUT_CNT_STOP_EVT, 2 * per_second,
-     UI_EVT_NEXTPAGE_TICK, 2960, [] { pnl_sts_event_set(UI_EVT_NEXTPAGE_TIMEOUT); }, end_silently},
-    {WPS_TIMEOUT_CNT_START_EVT, WPS_TIMEOUT_CNT_STOP_EVT, 10 * per_second, UI_EVT_WIFI_STATUS,
-     121 * per_second, [] { pnl_sts_event_set(UI_EVT_WPS_TIMEOUT); },
-     [] {
-         if (net_link_get_ethernet_state())
-             pnl_sts_event_set(UI_EVT_WPS_TIMEOUT);
-     }},
-    {SCANSTS_TIMEOUT_CNT_START_EVT, SCANSTS_TIMEOUT_CNT_STOP_EVT, 2 * per_second,
-     UI_EVT_SCANSTS_TICK, 120 * per_second, end_silently, end_silently},
-    {ENTER_LP_TIME_CNT_START_EVT, ENTER_LP_TIME_CNT_STOP_EVT, per_second / 5, UI_EVT_LP_TICK,
-     60 * per_second, end_silently, end_silently},
-    {ADF_PAPER_STAND_TIME_CNT_START_EVT, ADF_PAPER_STAND_TIME_CNT_STOP_EVT, 0, 0, 3 * per_second,
-     [] { ui_status_event_set(ui_status_adf_paper_stands); }, end_silently},
+    {.start = MENU_TIMEOUT_CNT_START_EVT,
+     .stop = MENU_TIMEOUT_CNT_RESTART_EVT,
+     .longest = 60 * per_second,
+     .end = [] { pnl_sts_event_set(UI_EVT_MENU_TIMEOUT); }},
+    {.start = NEXTPAGE_TIMEOUT_CNT_START_EVT,
+     .stop = NEXTPAGE_TIMEOUT_CNT_STOP_EVT,
+     .tick_period = 2 * per_second,
+     .tick = UI_EVT_NEXTPAGE_TICK,
+     .longest = 2960,  // 59.2 s
+     .end = [] { pnl_sts_event_set(UI_EVT_NEXTPAGE_TIMEOUT); }},
+    {.start = WPS_TIMEOUT_CNT_START_EVT,
+     .stop = WPS_TIMEOUT_CNT_STOP_EVT,
+     .tick_period = 10 * per_second,
+     .tick = UI_EVT_WIFI_STATUS,
+     .longest = 121 * per_second,
+     .end = [] { pnl_sts_event_set(UI_EVT_WPS_TIMEOUT); },
+     .stopped =
+         [] {
+             if (net_link_get_ethernet_state())
+                 pnl_sts_event_set(UI_EVT_WPS_TIMEOUT);
+         }},
+    {.start = SCANSTS_TIMEOUT_CNT_START_EVT,
+     .stop = SCANSTS_TIMEOUT_CNT_STOP_EVT,
+     .tick_period = 2 * per_second,
+     .tick = UI_EVT_SCANSTS_TICK,
+     .longest = 120 * per_second},
+    {.start = ENTER_LP_TIME_CNT_START_EVT,
+     .stop = ENTER_LP_TIME_CNT_STOP_EVT,
+     .tick_period = per_second / 5,
+     .tick = UI_EVT_LP_TICK,
+     .longest = 60 * per_second},
+    {.start = ADF_PAPER_STAND_TIME_CNT_START_EVT,
+     .stop = ADF_PAPER_STAND_TIME_CNT_STOP_EVT,
+     .longest = 3 * per_second,
+     .end = [] { ui_status_event_set(ui_status_adf_paper_stands); }},
 };
 
 // What the Wi-Fi lamp depends on.

@@ -8,7 +8,8 @@
 
 void wifimgr_start();
 
-// What the screens ask for. Any thread or timer may.
+// What the screens ask for. Any thread or timer may. After each request the lamps are worked out
+// anew. Most mean only that; panel_lamps.cpp asks for the others with has().
 enum wifimgr_request : std::uint8_t {
     led_wifi_changed = 0,
     led_wifi_acts = 1,

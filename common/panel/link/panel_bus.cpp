@@ -20,7 +20,7 @@ constexpr std::uint32_t spi_block = 0, spi_slave = 0;
 constexpr std::uint8_t accepted = 1;
 constexpr std::uint8_t rejected = 0;
 constexpr unsigned most_sends = 3;
-constexpr std::uint32_t answer_ticks = 2;
+constexpr std::uint32_t frame_gap_ticks = 2;
 
 struct {
     tx_mutex lock;
@@ -124,7 +124,7 @@ panel_bus_deliver(const char *name, std::span<const std::uint8_t> frame, std::si
     for (unsigned sends = 1;; ++sends) {
         std::span<const std::uint8_t> received = panel_spi_transfer(frame);
         std::uint8_t answer = received[answer_place];
-        tx_thread_sleep(answer_ticks);
+        tx_thread_sleep(frame_gap_ticks);
         if (answer == accepted)
             return received;
         LOG_LINE(panel_log_id, LOG_ERR, "\n=====%s CRC error====\n", name);

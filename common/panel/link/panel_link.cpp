@@ -21,7 +21,7 @@ enum link_event : std::uint32_t {
 };
 
 constexpr std::uint8_t code_restarted = 254;  // the controller is blank, and dark
-constexpr std::uint32_t pass_ticks = 4;
+constexpr std::uint32_t pass_ticks = 4;       // what changes meanwhile is sent once
 
 constexpr std::size_t line_header_size = 6;
 constexpr std::size_t lamps_header_size = 3;
@@ -88,6 +88,7 @@ bool is_version(std::span<const std::uint8_t> text)
     return text[1] == '.' && text[3] == '.' && text[5] == '.';
 }
 
+// Here and in read_key(), the fourth byte is the check byte, and the answer fills the rest.
 void read_version()
 {
     static constexpr std::uint8_t frame[4 + 1 + version_size] = {panel_tells_version, 0x00,
@@ -106,9 +107,10 @@ void read_version()
 std::uint8_t read_key()
 {
     static constexpr std::uint8_t frame[] = {panel_tells_key, 0x00, 0x01, 0x81, 0x00, 0x00};
+    constexpr std::size_t answer_place = 4;
     panel_bus_guard guard;
-    std::span<const std::uint8_t> received = panel_bus_deliver("KEY", frame, 4);
-    return received.empty() ? 0 : received[5];
+    std::span<const std::uint8_t> received = panel_bus_deliver("KEY", frame, answer_place);
+    return received.empty() ? 0 : received[answer_place + 1];
 }
 
 // --- the thread

@@ -40,7 +40,8 @@ enum answer : std::uint8_t {
     CMD_UPDATE_RESTART = 0xA7,
 };
 
-// --- to the controller. The bus is held.
+// --- to the controller. The bus is held. Unlike those of panel_link.cpp, these frames have no
+// check byte, and the answer to `question` comes with its last byte.
 
 void send_command(command code)
 {
@@ -102,7 +103,8 @@ bool read_image(IOReg *pipe, image_block &image)
     return read_whole(pipe, image.bytes.get(), image.size) && read_whole(pipe, &image.parity, 1);
 }
 
-// The third character of its version tells what kind of panel it is.
+// The third character of its version tells what kind of panel it is. Kinds 6 and 8 take no update,
+// 5 and 7 have opposite parities, and of others it isn't checked.
 bool panel_takes(const image_block &image)
 {
     char type = panel_fw_version_text()[0] ? panel_fw_version_text()[2] : '\0';

@@ -65,7 +65,11 @@ int get_bar()
     constexpr int middle = 2;
     return get_brightness() == automatic_brightness ? middle : get_brightness();
 }
-constexpr panel_menu bar_menu = {panel_text::custom, bars, get_bar, set_brightness, false};
+constexpr panel_menu bar_menu = {.title = panel_text::custom,
+                                 .items = bars,
+                                 .get = get_bar,
+                                 .set = set_brightness,
+                                 .has_numbers = false};
 
 constexpr panel_menu_item luminosity_items[] = {
     {.text = panel_text::custom, .submenu = &bar_menu},

@@ -61,7 +61,7 @@ void download()
 
 uiapp_state_t mfp_uiapp_fw_upgrade(uiapp_state_t)
 {
-    if (!ui_sys_eth_link_state() && ui_sys_wireless_station_get_link_status() != 1) {
+    if (!ui_sys_eth_link_state() && ui_sys_wireless_station_get_link_status() != Link_Connected) {
         panel_inform(panel_text::check_network);
         return UI_STATE_STAY;
     }

@@ -34,8 +34,8 @@ void show_value(panel_text title, const std::string &value)
 
 // --- how the printer gets its addresses
 
-constexpr int ipv4_manual = 1;
-constexpr int ipv4_automatic = 0xA;
+constexpr int ipv4_manual = NET_IFACE_IPV4_OPTION_MANUAL;
+constexpr int ipv4_automatic = NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP;
 
 void set_ipv4(int options)
 {
@@ -74,7 +74,7 @@ enum class joining { runs, succeeded, failed };
 
 joining follow_joining(std::uint32_t events)
 {
-    if (ui_sys_wireless_station_get_link_status() == 1) {
+    if (ui_sys_wireless_station_get_link_status() == Link_Connected) {
         pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
         return joining::succeeded;
     }
@@ -196,7 +196,7 @@ void show_mac()
 
 bool is_connected()
 {
-    return ui_sys_wireless_station_get_link_status() == 1;
+    return ui_sys_wireless_station_get_link_status() == Link_Connected;
 }
 
 panel_text reason_for_no_connection()

@@ -74,6 +74,7 @@ constexpr panel_menu_item destinations[] = {
     {panel_text::scan_to_email, scan_to_email, menu_has_network, &mailbox_menu},
     {panel_text::scan_to_ftp, scan_to_ftp, menu_has_network, nullptr, panel_choose_server},
 };
+// The setter gets the first item alone: the others open lists that set the destination.
 constexpr panel_menu destination_menu = {panel_text::scan_to, destinations,
                                          [] {
                                              const scandesttype_t chosen = scan_choices.destination;

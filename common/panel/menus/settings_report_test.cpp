@@ -24,16 +24,18 @@ protected:
 
 TEST_F(MenuSettingsPage, shows_what_the_menus_have_stored)
 {
-    constexpr int luminosity_y = 2333, zoom_y = 2474, language_y = 4871, last_y = 5435;
+    // Baselines of rows, in 1/600 inch.
+    constexpr int resolution_y = 1236, luminosity_y = 2333, zoom_y = 2474, bill_paper_y = 4166,
+                  language_y = 4871, last_y = 5435;
     ui_scan_config_set_dpi(3);
     copyapp_nvram_set_brightness(5);
     copyapp_nvram_set_resize(copy_resize_custom, 125);
     copyapp_set_fp_Billcopy_paper_size(media_a6);
     page_texts english = page();
-    EXPECT_EQ(english.row(1236), "Resolution|:|600");
+    EXPECT_EQ(english.row(resolution_y), "Resolution|:|600");
     EXPECT_EQ(english.row(luminosity_y), "Luminosity|:|Auto");
     EXPECT_EQ(english.row(zoom_y), "Zoom|:|Custom|(125|%)");
-    EXPECT_EQ(english.row(4166), "Paper Size|:|A6");
+    EXPECT_EQ(english.row(bill_paper_y), "Paper Size|:|A6");
     EXPECT_EQ(english.row(language_y), "Language Set|:|English");
     EXPECT_EQ(english.last_y(), last_y);
 
@@ -58,6 +60,8 @@ TEST_F(MenuSettingsPage, has_a_word_for_every_paper)
 
 TEST_F(MenuSettingsPage, ends_with_the_sleep_time_on_a_model_without_a_network)
 {
-    become(53 | machine_has_fb);
-    EXPECT_EQ(page().last_y(), 5012);
+    constexpr std::uint32_t ks4000 = 53 | machine_has_fb;
+    constexpr int sleep_time_y = 5012;
+    become(ks4000);
+    EXPECT_EQ(page().last_y(), sleep_time_y);
 }

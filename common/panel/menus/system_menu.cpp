@@ -90,6 +90,7 @@ constexpr panel_menu off_menu = {panel_text::auto_off_set, off_items};
 
 // --- restore of the defaults, which the next start carries out
 
+// Models with Ethernet and Wi-Fi offer IPP over USB afterwards.
 [[noreturn]] void mfp_restore_default()
 {
     constexpr std::uint32_t step_ticks = 10;

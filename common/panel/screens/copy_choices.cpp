@@ -17,7 +17,9 @@ namespace {
 struct layout_row {
     std::uint8_t layout;
     bool is_poster;
-    std::uint8_t code;  // as copyapp_set_layout_resize() takes it
+    // For copyapp_set_layout_resize(): a copy_layout_t, 3 for 4-in-1 across first, or 7 to 9 for a
+    // poster.
+    std::uint8_t code;
     std::uint16_t percentage;
 };
 

@@ -27,7 +27,9 @@ constexpr std::uint32_t most_copies = 99;
 void copy_choices_reset(copy_kind_t kind);
 
 // These switch off what doesn't go with the new choice. Zoom and paper are stored together.
+// `resize` is a copy_resize_t; the percentage is 100 but for copy_resize_custom.
 void copy_choose_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size);
+// Returns whether it could be stored.
 bool copy_choose_paper(std::uint32_t paper_size);
 void copy_choose_layout(std::uint8_t layout);
 void copy_choose_collate(bool on);

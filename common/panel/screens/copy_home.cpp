@@ -132,6 +132,7 @@ void handle_key(panel_screen &screen)
 
 }  // namespace
 
+// Models without a network have neither this question nor the menu of the tray's paper.
 bool panel_asks_about_paper(std::uint32_t events)
 {
     bool has_paper =

@@ -5,7 +5,7 @@
 
 #include "common/panel/texts/panel_language.h"
 
-// A panel_language.
+// A panel_language, which is also the number of the country.
 std::uint8_t mfp_panel_language_get();
 // Also sets the country. With `redraws`, the screen on show is drawn in the new language at once.
 void mfp_panel_language_set(std::uint8_t code, bool redraws);

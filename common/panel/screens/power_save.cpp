@@ -61,6 +61,7 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
         std::uint32_t events = pnl_sts_event_wait();
         panel_key key = panel_key_get();
         ui_status_rec status = sts_msg();
+        // Once the printer sleeps, it hears only its power key.
         bool has_wifi = pwr_mgr_get_state() < pwr_mgr_io_ready_e;
         if (has_wifi && (key == KEY_WIFI || key == KEY_WIFI_HOLD))
             press_WiFi(key);

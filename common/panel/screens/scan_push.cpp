@@ -5,7 +5,7 @@
 
 namespace {
 
-// In the order of scan_scope and scan_format.
+// The numbers of the host's program, in the order of scan_scope and scan_format.
 constexpr std::uint8_t host_document_sizes[] = {4, 0, 1, 2, 3, 5, 6, 7, 8};
 constexpr std::uint8_t host_file_formats[] = {1, 0, 2};
 

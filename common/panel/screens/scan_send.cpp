@@ -10,7 +10,7 @@
 
 namespace {
 
-// By the panel's choices.
+// What the numbers in ui_scan_config_t stand for.
 constexpr std::uint32_t resolutions[] = {75, 150, 300, 600};
 constexpr scan_file_type file_types[] = {scan_file_type::jpeg, scan_file_type::tiff,
                                          scan_file_type::pdf};

@@ -53,7 +53,7 @@ public:
     bool shows_error() const { return shows_error_; }
     const panel_home &home() const { return home_; }
 
-    // Of the present pass.
+    // What the present pass has found.
     panel_key key = KEY_NONE;
     std::uint32_t events = 0;
     ui_status_rec status;

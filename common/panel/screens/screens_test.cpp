@@ -8,6 +8,7 @@
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
+#include "common/scan/to_host/push_scan.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/engine/print_engine.h"
@@ -36,7 +37,8 @@ protected:
         board.usb().plug({true, [=](bool) { *is_attached = true; }});
         ASSERT_TRUE(wait_until([=] { return *is_attached; }));
         board.usb().submit({.setup = {0, set_configuration, 1}, .done = ignore});
-        board.usb().submit({.endpoint = {orders, true}, .wanted = 7, .done = ignore});
+        board.usb().submit(
+            {.endpoint = {orders, true}, .wanted = sizeof(push_scan_cmd_t), .done = ignore});
         press("scan");
         order("tap start");
     }

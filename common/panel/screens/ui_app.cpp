@@ -45,8 +45,8 @@ int PWR_save(std::uint8_t level, std::uint8_t)
 
 void ui_power_register()
 {
-    constexpr std::uint8_t order = 3;
-    app.power_driver = pwr_mgr_register_driver("cp__", PWR_save, order);
+    constexpr std::uint8_t group = 3;  // one of the panel's: see pwr_mgr.h
+    app.power_driver = pwr_mgr_register_driver("cp__", PWR_save, group);
     pwr_mgr_set_driver_mode("cp__", pwr_mgr_off_e);
 }
 

@@ -24,9 +24,9 @@
 
 namespace {
 
-constexpr std::uint32_t text_arrived = 1;
+constexpr std::uint32_t text_arrived = 1;  // bit 0; the others belong to ui_status_event
 constexpr std::uint32_t all_events = (2u << ui_status_registration_ends) - 1;
-constexpr std::uint32_t pass_ticks = 2;
+constexpr std::uint32_t pass_ticks = 2;  // events that come meanwhile are served together
 
 constexpr unsigned hold_steps = 30;
 constexpr std::uint32_t hold_step_ticks = 10;
@@ -49,8 +49,8 @@ struct {
 
     tx_mutex confirm_lock;
     bool is_confirmed = true;
-    bool comm_err_latched = false;
-    status_screen unread;  // the message that waits for OK
+    bool comm_err_latched = false;  // a made-up error of the scanner keeps `unread` on show
+    status_screen unread;           // the message that waits for OK
 
     unsigned power_uid = 0;
     bool keeps_awake = false;  // for an error
@@ -187,6 +187,8 @@ bool tell_of_feeder(tray_paper_change tray)
 
 // --- what the display shows
 
+// A message that waits for OK outlives a status of the type MSG_READY and the cancelling of its own
+// scan; any other status ends it. While none waits, the screens hear of each status.
 void confirm(const ui_status_rec &last)
 {
     mutex_guard guard{msg.confirm_lock};

@@ -24,6 +24,7 @@ enum panel_event : std::uint32_t {
     UI_EVT_GCP = 0x10000,  // the question about the cloud has gone
 };
 
+// Has no effect once panel_link_stop_for_upgrade() was called.
 void pnl_sts_event_set(std::uint32_t events);
 void pnl_sts_event_clear(std::uint32_t events);
 // Waits for any event, and clears those that it returns. For the thread of the screens alone.

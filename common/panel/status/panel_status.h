@@ -10,15 +10,15 @@
 
 enum ui_sys_status_type_t : std::uint8_t {
     UNUSED,
-    MSG_READY,
-    MSG_JOB,
-    MSG_CONFIRM_PROMPT,
-    MSG_TRANSITORY,
-    MSG_ALERT,
-    MSG_WARN,
-    MSG_NOTIFY,
-    MSG_ANNOUNCE,
-    MSG_FATAL,
+    MSG_READY,           // no job is at work
+    MSG_JOB,             // one is
+    MSG_CONFIRM_PROMPT,  // the user has to answer
+    MSG_TRANSITORY,      // a notice that ends after 3 s
+    MSG_ALERT,           // an error
+    MSG_WARN,            // no status has this type
+    MSG_NOTIFY,          // the engine is busy with itself
+    MSG_ANNOUNCE,        // no status has this type
+    MSG_FATAL,           // an error that needs service
 };
 
 constexpr bool panel_is_error(ui_sys_status_type_t type)
@@ -28,15 +28,16 @@ constexpr bool panel_is_error(ui_sys_status_type_t type)
 
 struct ui_status_rec {
     struct parameter {
-        std::uint16_t type;
+        std::uint16_t type;   // word_int or word_str
         std::uint16_t value;  // a word, or a number
         bool operator==(const parameter &) const = default;
     };
 
     ui_sys_status_type_t msgT = UNUSED;
-    std::uint32_t code = 0;         // of the status table: see sys_status.h
-    panel_word M = word_digit_0;    // the module
-    panel_word sts = word_digit_0;  // its state
+    std::uint32_t code = 0;  // of the status table: see sys_status.h
+    // The module and its state; word_digit_0 until a status has come.
+    panel_word M = word_digit_0;
+    panel_word sts = word_digit_0;
     std::uint16_t count = 0;
     std::array<parameter, 8> params = {};
 
@@ -83,7 +84,7 @@ void panel_status_init();
 
 // --- the job that the panel shows
 
-// Its type, one of JOB_TYPES: ejob_NULL when none runs.
+// Its type, one of JOB_TYPES: ejob_NULL, which is 0, when none runs.
 std::uint8_t ui_app_status_jobtype_get();
 // The connection manager's port from which it came, or port_none.
 std::uint8_t ui_app_status_ioport_get();

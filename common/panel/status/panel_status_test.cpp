@@ -7,6 +7,7 @@
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/sys_status.h"
 #include "common/scan/manager/scanman.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "testing/printer_test.h"
 
 class PanelStatus : public printer_test {
@@ -34,6 +35,7 @@ TEST_F(PanelStatus, names_an_error_and_lights_its_lamp)
 TEST_F(PanelStatus, shows_an_error_without_a_text_by_its_number)
 {
     ui_sys_status_post("scan", "scanner_error");
+    static_assert(word_scanner_error == 64);
     EXPECT_THAT(look(), testing::StartsWith("UnknowErr   064\n"));
 }
 
@@ -109,14 +111,18 @@ TEST_P(PanelCombination, is)
 INSTANTIATE_TEST_SUITE_P(
     , PanelCombination,
     testing::Values(
-        status_case{"scan_before_low_toner", 0, "toner_low", "scanning", "idle", word_scanning},
-        status_case{"print_error_first", 0, "paper_out", "paper_jam", "idle", word_paper_out},
-        status_case{"copy_before_its_print", 0, "printing", "idle", "copying", word_copying},
-        status_case{"print_job", 1, "printing", "scan_fail", "idle", word_printing},
-        status_case{"copy_without_paper", 7, "paper_out", "scanning", "copying", word_paper_out},
-        status_case{"copy_waits", 7, "printing", "scanning", "copy_user_input",
+        status_case{"scan_before_low_toner", ejob_NULL, "toner_low", "scanning", "idle",
+                    word_scanning},
+        status_case{"print_error_first", ejob_NULL, "paper_out", "paper_jam", "idle",
+                    word_paper_out},
+        status_case{"copy_before_its_print", ejob_NULL, "printing", "idle", "copying",
+                    word_copying},
+        status_case{"print_job", ejob_PrintIO, "printing", "scan_fail", "idle", word_printing},
+        status_case{"copy_without_paper", ejob_Copy, "paper_out", "scanning", "copying",
+                    word_paper_out},
+        status_case{"copy_waits", ejob_Copy, "printing", "scanning", "copy_user_input",
                     word_copy_user_input},
-        status_case{"scan_job", 9, "paper_out", "scanning", "idle", word_scanning}),
+        status_case{"scan_job", ejob_ScanToHost, "paper_out", "scanning", "idle", word_scanning}),
     [](const auto &each) { return std::string{each.param.name}; });
 
 TEST_F(PanelStatus, returns_from_a_transitory_status)

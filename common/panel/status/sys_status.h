@@ -19,14 +19,15 @@ struct ui_sys_status_t {
 
 constexpr unsigned MAX_NUM_MODULES = 20;
 
-// Takes the next slot and posts the initial state. The texts must stay. The handler, which may be
-// null, gets the user's responses.
+// Takes the next slot, posts the initial state and returns 0. The texts must stay. The handler,
+// which may be null, gets the user's responses.
 using ui_sys_response_fn = int (*)(const char *response);
 int ui_sys_status_register_module(const char *module, const char *initial_state,
                                   ui_sys_response_fn handler);
 
 struct ui_sys_data_block_t;
-// Takes over the parameters, which may be null. A pair that the table doesn't have is only logged.
+// Takes over the parameters, which may be null. Returns 0, also for a pair that the table doesn't
+// have: that is only logged.
 int ui_sys_status_post(const char *module, const char *state, ui_sys_data_block_t *data = nullptr);
 
 // The row of the pair, or null.
@@ -38,8 +39,9 @@ const char *ui_sys_status_type_name(std::uint32_t type);
 // The slot of the module with the most important status.
 unsigned ui_sys_status_overall();
 void ui_sys_status_send_overall();
-// Gives a response from the panel to the module that it names, or to the overall one. The
-// screens don't use it: they call the functions of panel/system_interface.
+// Gives a response from the panel to the module that it names, or to the overall one. Returns what
+// the module's handler does, or -1 without one. The screens don't use it: they call the functions
+// of panel/system_interface.
 int ui_sys_ui_response(const char *text);
 
 // For the debug command: what is in a slot. A free one has nulls.

@@ -53,7 +53,7 @@ const wps_device_data &wps_party_defaults()
               .config_methods = WPS_METHOD_BUTTON,
               .auth_types = WPS_AUTH_OPEN | WPS_AUTH_WPA2,
               .encr_types = WPS_ENCR_NONE | WPS_ENCR_AES,
-              .association_state = 1,
+              .association_state = wps_associated,
               .has_version2 = false,
               .has_transport_uuid = true};
     return device;
