@@ -20,7 +20,7 @@ struct ui_sys_status_t {
 constexpr unsigned MAX_NUM_MODULES = 20;
 
 // Takes the next slot and posts the initial state. The texts must stay. The handler, which may be
-// null, gets the user's responses.
+// null, gets the user's responses; its result is that of ui_sys_ui_response().
 using ui_sys_response_fn = int (*)(const char *response);
 int ui_sys_status_register_module(const char *module, const char *initial_state,
                                   ui_sys_response_fn handler);
@@ -39,7 +39,8 @@ const char *ui_sys_status_type_name(std::uint32_t type);
 unsigned ui_sys_status_overall();
 void ui_sys_status_send_overall();
 // Gives a response from the panel to the module that it names, or to the overall one. The
-// screens don't use it: they call the functions of panel/system_interface.
+// screens don't use it: they call the functions of panel/system_interface. Returns -1 when there is
+// no such module, or it takes no responses.
 int ui_sys_ui_response(const char *text);
 
 // For the debug command: what is in a slot. A free one has nulls.

@@ -214,6 +214,7 @@ std::uint8_t *jpeg_get_session_buf(jpeg_session_t *session, int id);
 int jpeg_set_session_limit(jpeg_session_t *session, int id, int value);
 int jpeg_get_session_limit(jpeg_session_t *session, int id);
 
+// `density` is the bytes a pixel. `packing` is only kept, as JPEG_SESS_DATA_PACKING.
 int jpeg_set_image_format(jpeg_session_t *session, int width, int height, int mcu_width,
                           int mcu_height, int density, int packing, int quality);
 int jpeg_set_src_buffer(jpeg_session_t *session, void *buffer, int length);
