@@ -3,6 +3,6 @@
 
 #include "common/base/startup/start_table.h"
 
-extern const start_table
-    print_command_services;  // service commands, which work without stored settings too
+// Service commands, which work without stored settings too.
+extern const start_table print_command_services;
 extern const start_table print_services;

@@ -44,6 +44,7 @@ void ui_sys_contcopy_stop();
 void ui_sys_contscan_start();
 void ui_sys_contscan_stop();
 
+// Tells the panel that a calibration graph has ended.
 void send_cal_graph_end_ui_event();
 
 // --- for ui_sys_jobs.cpp, which follows the jobs

@@ -102,7 +102,7 @@ void take_end(running_job job)
     LOG_LINE(panel_log_id, LOG_NOTICE, "\n%s:JOB DONE,jobT:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
              job.type, job.id, sjm_job_done, tx_time_get());
     show(before, now);
-    if (panel_is_copy_job(job.type))
+    if (panel_is_copy_job(job.type))  // another copy may have waited for this one
         count_copies() > 0 ? ui_sys_copy_job_begins() : ui_sys_copy_jobs_end();
     if (now.id == 0)
         post_idle_after(job.type);

@@ -1,4 +1,6 @@
 // ui_sys_platform.h: the machine's settings that the panel's menus show and change, and power.
+//
+// Functions that return an int give 0, or -1 when they failed.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +12,10 @@
 
 bool ui_sys_get_ink_saving();
 void ui_sys_set_ink_saving(bool on);
-// In seconds.
+// How long the printer does nothing before it sleeps, in seconds.
 std::uint16_t ui_sys_get_sleep_delay();
 void ui_sys_set_sleep_delay(std::uint16_t seconds);
-// See oem_settings_record. The delay is in minutes.
+// An auto_off_condition_t. The delay is in minutes, 0: never.
 std::uint16_t ui_sys_get_auto_off_condition();
 void ui_sys_set_auto_off_condition(std::uint16_t condition);
 std::uint16_t ui_sys_get_auto_off_delay();
@@ -62,11 +64,14 @@ bool ui_sys_wired_restore_defaults();
 
 // --- power
 
-// Bits 0 to 5 of the events that may wake the printer.
+// Whether an event may wake the printer. Its bit is that in pwr_wake_event, such as 3 for the
+// panel.
 bool ui_sys_pwr_wake_bit_get(unsigned bit);
 int ui_sys_pwr_wake_bit_set(unsigned bit, bool on);
-// Asks the power manager to wake the printer.
+// Asks the power manager to wake the printer. The argument is for the log.
 int ui_sys_pwr_request(std::uint32_t argument);
+// The power manager's own times: until the printer sleeps, and from then until it switches itself
+// off. 0: never.
 std::uint16_t ui_sys_pwr_idle_seconds_get();
 void ui_sys_pwr_idle_seconds_set(std::uint16_t seconds);
 std::uint16_t ui_sys_pwr_off_minutes_get();

@@ -37,7 +37,11 @@ struct {
 
 // --- what each word means to the panel
 
-// The words without a name belong to other engines, and this printer's never sets them.
+// The words without a name in status_words.h belong to other engines, and this printer's never sets
+// them. These also do more than to show a state.
+constexpr std::uint32_t foreign_page = 0x20401901, another_foreign_page = 0x24808400;
+constexpr std::uint32_t foreign_duplex = 0xE5001221, foreign_prompt = 0xE5001231;
+
 constexpr struct {
     std::uint32_t first, last;
     const char *state;
@@ -49,13 +53,13 @@ constexpr struct {
     {status_tray_empty, status_tray_empty, "paper_out_all"},
     {status_printing, 0x20001808, "printing"},
     {0x2000180B, 0x2000180C, "printing"},
-    {0x20401901, 0x20401901, "printing"},
-    {0x24808400, 0x24808400, "printing"},
+    {foreign_page, foreign_page, "printing"},
+    {another_foreign_page, another_foreign_page, "printing"},
     {status_cooling_down, status_cooling_down, "engine_cooldown"},
     {status_cancelling, status_cancelling, "canceling_print"},
     {0x6C000060, 0x6C000060, "canceling_print"},
     {0xE5001201, 0xE5001201, "paper_out"},
-    {status_manual_duplex, 0xE5001221, "manual_duplex"},
+    {status_manual_duplex, foreign_duplex, "manual_duplex"},
     {0xE6100800, status_cover_open, "door_open"},
     {0xE6100802, 0xE6100802, "rear_door_open"},
     {status_no_cartridge, status_no_cartridge, "no_toner"},
@@ -95,12 +99,12 @@ constexpr struct {
     {0xF6003201, 0xF6003201, "engine_communicate_err"},
 };
 
-constexpr std::uint32_t silent_words[] = {status_starting, 0x20401902, 0xE5001231, 0xE6001F02,
+constexpr std::uint32_t silent_words[] = {status_starting, 0x20401902, foreign_prompt, 0xE6001F02,
                                           0xE6101F01};
 
 constexpr bool begins_page(std::uint32_t word)
 {
-    return word == status_printing || word == 0x20401901 || word == 0x24808400;
+    return word == status_printing || word == foreign_page || word == another_foreign_page;
 }
 
 constexpr bool stops_for_paper(std::uint32_t word)
@@ -132,10 +136,10 @@ void follow_prompt(std::uint32_t word)
         ui_print.is_prompting = ui_print.is_answered = false;
         break;
     case status_manual_duplex:
-    case 0xE5001221:
+    case foreign_duplex:
         ui_print.is_prompting = true;
         break;
-    case 0xE5001231:
+    case foreign_prompt:
         ui_print.is_prompting = true;
         if (std::exchange(ui_print.is_answered, false))
             continue_printing();
@@ -165,9 +169,11 @@ bool is_ignored(std::uint32_t word)
     return false;
 }
 
+// A word that comes again is handled only every second time. In between, the panel just looks at
+// its status again.
 void handle_prn_evt(std::uint32_t word, DOCTYPE document)
 {
-    constexpr std::uint32_t detail = 0x20000;
+    constexpr std::uint32_t detail = 0x20000;  // this printer's words don't have it
     word &= ~detail;
     bool is_new = std::exchange(ui_print.last_word, word) != word;
     ui_print.repeats = is_new ? 0 : ui_print.repeats + 1;
@@ -225,6 +231,7 @@ int take_answer(const char *answer)
     return 0;
 }
 
+// The receivers don't look at the parameters.
 void tell(MODULE_ID module, AGMSG what)
 {
     MESSAGE message{.msgType = what, .param1 = 1, .param2 = 1};

@@ -26,7 +26,8 @@ namespace {
 constexpr std::uint32_t SCAN_EVENT_ID = 0xD85E1E4D;
 constexpr std::uint8_t no_country = 0xFF;
 
-// What the scanner does, in the logs' numbers.
+// What the scanner does, in the logs' numbers. Those without a name here stand in one row of the
+// tables below, and count as busy.
 enum scan_device_state : std::uint8_t {
     device_starts = 0,
     device_idle = 1,
@@ -34,7 +35,10 @@ enum scan_device_state : std::uint8_t {
     device_scans = 11,
     device_offline = 12,
     device_waits_for_user = 18,
+    device_feeder_empty = 19,
     device_cover_open = 20,
+    device_memory_low = 21,
+    device_communication_error = 23,
 };
 
 struct {
@@ -46,7 +50,7 @@ struct {
     bool wsd_runs = false;
 } scan;
 
-constexpr std::uint8_t same = 0xFF;
+constexpr std::uint8_t same = 0xFF;  // the device's state stays
 
 template <typename Status>
 struct post_row {
@@ -63,10 +67,10 @@ constexpr post_row<scanman_status> rows[] = {
     {SCANMAN_SCAN_CANCEL, same, "canceling_scan"},
     {SCANMAN_ADF_PAPER_JAM, 9, "paper_jam"},
     {SCANMAN_ADF_PAPER_NOPICK, 10, "miss_pick"},
-    {SCANMAN_ADF_PAPER_OUT, 19, "ADF_paper_out"},
-    {SCANMAN_MEMORY_LOW, 21, "memory_low"},
+    {SCANMAN_ADF_PAPER_OUT, device_feeder_empty, "ADF_paper_out"},
+    {SCANMAN_MEMORY_LOW, device_memory_low, "memory_low"},
     {SCANMAN_MEMORY_FULL, 22, "memory_full"},
-    {SCANMAN_COMMUNICATION_ERR_21, 23, "communication_err_21"},
+    {SCANMAN_COMMUNICATION_ERR_21, device_communication_error, "communication_err_21"},
     {scanman_status{41}, 24, "communication_err_22"},
     {scanman_status{42}, 25, "communication_err_23"},
     {scanman_status{43}, 26, "communication_err_24"},
@@ -84,8 +88,8 @@ constexpr post_row<scanman_status> rows[] = {
 // The same for scans to a computer.
 constexpr post_row<scanapp_event> host_rows[] = {
     {SCANAPP_WAITING_FOR_USER_INPUT, device_waits_for_user, "scan_next_page"},
-    {SCANAPP_NO_PAPER, 19, "ADF_paper_out"},
-    {SCANAPP_COMMUNICATION_ERR, 23, "communication_err_21"},
+    {SCANAPP_NO_PAPER, device_feeder_empty, "ADF_paper_out"},
+    {SCANAPP_COMMUNICATION_ERR, device_communication_error, "communication_err_21"},
     {SCANAPP_EVENT_ADF_COVER_OPEN, device_cover_open, "ADF_cover_open"},
 };
 
@@ -99,7 +103,7 @@ constexpr post_row<scantofile_status> file_rows[] = {
     {SCANTOFILE_SENDING, same, "sending_file"},
     {SCANTOFILE_SEND_COMPLETE, same, "send_finished"},
     {SCANTOFILE_USER_INPUT, device_waits_for_user, "scan_next_page"},
-    {SCANTOFILE_MEMORY_LOW, 21, "memory_low"},
+    {SCANTOFILE_MEMORY_LOW, device_memory_low, "memory_low"},
     {SCANTOFILE_SERVER_OVERSIZE, 36, "email_size_over_server_limit"},
 };
 

@@ -27,6 +27,7 @@ void set(std::uint8_t iface, wifi_number number, std::uint8_t value)
 // How WPS ends is told once, and only after it has begun.
 void log_wps(wps_state_t event, std::uint32_t seconds_left)
 {
+    // In the order of wps_state_t.
     constexpr const char *lines[] = {
         "From the WPS Event Observer CB: Got WPS Not Yet Run Event.\n",
         "From the WPS Event Observer CB: Got WPS Processing Event with time : %d seconds\n",

@@ -94,6 +94,8 @@ void take_preprint(PAGE_DATA *request)
         tell_control({.msgType = MSG_PREPRINT});
 }
 
+// At the end of the cartridge's life only reports are printed. One may wait now, so the control
+// thread looks again at what it may print.
 void take_report_done()
 {
     if (sjm_get_active_job_count() != 0 || consumable_get_status(0) != CONSUMABLE_STATUS_OUT)

@@ -17,6 +17,7 @@ constexpr std::uint32_t MSG_PREPRINT_CANCEL = 214;
 
 // Needs the engine's drivers, the toner interface and the router.
 void engine_init();
+// Empties the lists of the engine's pages.
 void engine_lists_init();
 
 // Switches motor, heater, laser and high voltage off for good. Does nothing before engine_init().

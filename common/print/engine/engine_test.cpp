@@ -15,7 +15,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// It overhangs the paper to the right and at the bottom.
+// Its dots overhang the paper to the right and at the bottom.
 test_page full_page(media_size_t size, unsigned bits_per_dot, media_dims paper = {})
 {
     media_size_table_get_dims(size, &paper.width, &paper.height);

@@ -1,5 +1,5 @@
 // paper_tracker.h: follows the sheets in the paper path by the sensors' edges, and finds jams.
-// Positions are the motor's step count. It touches no hardware.
+// Positions are the motor's step count, and one step is one line. It touches no hardware.
 #pragma once
 
 #include <cstdint>

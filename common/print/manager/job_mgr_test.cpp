@@ -16,7 +16,8 @@ namespace {
 constexpr unsigned shortest_paper = 3700;
 constexpr unsigned length_step = 60;
 
-std::string page(char name, const std::string &coded = "\xFF\x02")
+// The printer takes an image to lie in the middle of custom paper, so its place gives the length.
+std::string page(char name, const std::string &coded = white_stripe)
 {
     std::uint32_t length = shortest_paper + static_cast<unsigned>(name - 'a') * length_step;
     return zj_page({{zj_item::paper, media_custom},
@@ -25,11 +26,12 @@ std::string page(char name, const std::string &coded = "\xFF\x02")
                    zj_image(64, 8, coded));
 }
 
+// `bytes_each` are filled up behind the stripe's end, where the decoder ignores them.
 std::string pages(std::string_view names, std::size_t bytes_each = 0)
 {
     std::string all;
     for (char name : names)
-        all += page(name, "\xFF\x02" + std::string(bytes_each, '\0'));
+        all += page(name, white_stripe + std::string(bytes_each, '\0'));
     return all;
 }
 
@@ -212,7 +214,7 @@ TEST_F(JobManager, never_completes_a_job_that_was_cut_short)
 
 TEST_F(JobManager, aborts_a_job_at_a_page_that_cannot_be_decoded)
 {
-    PrintJobInfo_t &damaged = send_job(page('a') + page('b', "\xFF\x04") + page('c'));
+    PrintJobInfo_t &damaged = send_job(page('a') + page('b', aborted_stripe) + page('c'));
     send_job(page('d'));
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(printed, "ad");

@@ -27,7 +27,7 @@ protected:
         return printed;
     }
 
-    // With two sheets in flight.
+    // Has up to two sheets in flight, as the engine does.
     std::string print_all()
     {
         std::string printed;

@@ -10,7 +10,7 @@
 constexpr std::uint32_t memory_for_a_scan = 22 * MiB;
 
 // What print jobs never take, so that the scanner works while pages wait for paper. As many as 16
-// MiB of a scan wait for its client.
+// MiB of a scan wait for its client, and 2 MiB are to spare.
 constexpr std::uint32_t memory_beside_printing = memory_for_a_scan + 18 * MiB;
 
 // What parsers leave of the rest to the generators.

@@ -9,7 +9,8 @@
 // How many pages the job being built prints. Builders raise it.
 extern std::uint32_t ipage_page_count;
 
-// Appends one or more pages. The result is ignored.
+// Appends one or more pages. `product_id` is the printer's USB product number, and `language_index`
+// an ipage_language. The result is ignored.
 using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
                               std::uint8_t language_index);
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);
@@ -32,6 +33,7 @@ ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t pr
 
 // The listener is called in the collecting thread, when a job has become ready.
 void ipage_set_ready_listener(void (*listener)());
+// Has the interpreter read what is in the buffer. ipage_collect_page() ends with it.
 void ipage_signal_ready();
 // Whether a job waits to be read, or is being read.
 bool ipage_is_ready();

@@ -37,10 +37,14 @@ struct country_language {
     const char *name;
 };
 constexpr country_language languages[] = {
-    {14, ipage_chinese, "simple Chinese"}, {29, ipage_french, "French"},
-    {30, ipage_german, "German"},          {43, ipage_italian, "Italian"},
-    {44, ipage_japanese, "Japanese"},      {74, ipage_russian, "Russian"},
-    {82, ipage_spanish, "Spanish"},        {88, ipage_traditional_chinese, "Traditional Chinese"},
+    {ipage_country_china, ipage_chinese, "simple Chinese"},
+    {29, ipage_french, "French"},
+    {30, ipage_german, "German"},
+    {43, ipage_italian, "Italian"},
+    {44, ipage_japanese, "Japanese"},
+    {74, ipage_russian, "Russian"},
+    {82, ipage_spanish, "Spanish"},
+    {88, ipage_traditional_chinese, "Traditional Chinese"},
     {91, ipage_turkish, "Turkey"},
 };
 

@@ -50,14 +50,15 @@ TEST_F(Reports, come_out_whole_in_both_languages)
         std::uint8_t type;
         std::size_t pages;
     } reports[] = {{ipage_information, 2}, {ipage_menu_structure, 6}, {ipage_last_fax_report, 1}};
+    constexpr unsigned origin = 96, within_thick_rule = 566;
     for (bool is_chinese : {false, true}) {
-        plat_set_country_code(is_chinese ? 14 : 88);
+        plat_set_country_code(is_chinese ? ipage_country_china : country_taiwan);
         for (const auto &report : reports) {
             ASSERT_EQ(print(report.type), report.pages);
             for (const machine::sheet &sheet : sheets) {
                 EXPECT_EQ(sheet.size(),
                           is_chinese || report.type == ipage_menu_structure ? a4 : letter);
-                EXPECT_EQ(sheet.dot(2000, 96 + 566), 1u);
+                EXPECT_EQ(sheet.dot(2000, origin + within_thick_rule), 1u);
             }
         }
     }
@@ -85,6 +86,7 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
     run_command("ipage print 0");
     ASSERT_EQ(settle(), 3u);
 
+    // The type is in the upper half of the command's first parameter.
     auto ask = [&](char type) {
         host &pc = send(enter_acl + acl_block(acl_report_page, type << 16) + exit_language);
         settle();

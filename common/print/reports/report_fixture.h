@@ -13,6 +13,8 @@
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/ufs/ufs.h"
 #include "common/print/reports/collector.h"
+#include "common/print/reports/pages/pages.h"
+#include "common/print/reports/pages/report_page.h"
 #include "common/print/reports/writer/chinese.h"
 #include "common/print/reports/writer/text.h"
 #include "common/system/platform/platform.h"
@@ -21,6 +23,15 @@
 #include "testing/board_test.h"
 #include "testing/host_tool.h"
 #include "testing/settings_store.h"
+
+// Reports are in Chinese in China (ipage_country_china), and in English here.
+constexpr std::uint8_t country_taiwan = 88;
+
+// Where a row of settings stands. The first in a section is row 0.
+constexpr int settings_row_y(int section_y, int row)
+{
+    return section_y + ipage_first_row_offset + row * ipage_row_pitch;
+}
 
 // What one Text operator draws.
 struct text_run {
@@ -63,6 +74,7 @@ public:
 private:
     using values = std::vector<std::uint32_t>;
 
+    // The tag is an xl_type. An array's elements follow their number, which is a value itself.
     values read_value(std::uint8_t tag)
     {
         const int type = tag & 7;
@@ -182,6 +194,7 @@ protected:
         start_platform();
     }
 
+    // Makes the board another machine: see machine_config.h.
     void become(std::uint32_t configuration)
     {
         ASSERT_EQ(plat_set_config_item(PLAT_CONFIG_WORD, &configuration, sizeof configuration), 0);

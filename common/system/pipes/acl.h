@@ -43,7 +43,7 @@ std::uint8_t *acl_build_response(std::uint16_t code);
 // Writes a response without results.
 void acl_send_status(IOReg *pipe, std::uint16_t code, bool is_done);
 
-// For the build information. Returns 0.
+// The boot loader's word, which the build information repeats. Returns 0.
 int acl_set_boot_word(std::uint32_t value);
 
 // Returns at once. The printer lets the running jobs end, shuts down, and resets.

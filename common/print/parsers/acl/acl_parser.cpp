@@ -23,8 +23,14 @@ bool has_block(std::string_view data)
     return data.size() >= acl_block_size || data[0] != acl_prefix >> 8;
 }
 
-constexpr parser_language languages[] = {{"ACL", {}, nullptr, has_block}};
-constexpr parser_identity identity{"ACLPar", "ACL", ACLPARSERID, languages, 4096};
+constexpr parser_language languages[] = {
+    {.name = "ACL", .signature = {}, .has_command = has_block},
+};
+constexpr parser_identity identity{.thread_name = "ACLPar",
+                                   .queue_name = "ACL",
+                                   .module = ACLPARSERID,
+                                   .languages = languages,
+                                   .stack_size = 4096};
 
 constexpr unsigned status_offset = 4;
 
@@ -103,7 +109,7 @@ std::uint8_t *acl_build_response(std::uint16_t code)
     byte_writer fields{{block, acl_block_size}};
     fields.be16(acl_prefix);
     fields.be16(code);
-    fields.be16(1);
+    fields.be16(1);  // done
     fields.fill(fields.left());
     return block;
 }

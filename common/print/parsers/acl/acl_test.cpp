@@ -36,7 +36,9 @@ std::string response(std::uint16_t code, bool is_done)
     return block;
 }
 
-std::vector<int> states;
+constexpr std::uint16_t unknown_code = 0x7777;
+
+std::vector<burn_flash_state> states;
 
 }  // namespace
 
@@ -81,9 +83,10 @@ protected:
 TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
 {
     acl_set_boot_word(0x04030201);
-    std::string answer = send(acl_block(0x7777) + acl_block(acl_build_information) + exit_language +
-                              "@PJL ECHO next\n");
-    EXPECT_THAT(answer, StartsWith(response(0x7777, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
+    std::string answer = send(acl_block(unknown_code) + acl_block(acl_build_information) +
+                              exit_language + "@PJL ECHO next\n");
+    EXPECT_THAT(answer, StartsWith(response(unknown_code, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
+    // Two blocks, and behind them the version, whose length is in the second.
     EXPECT_EQ(answer.substr(32, 7), "3.2.4.2");
     EXPECT_EQ(answer.find("@PJL ECHO next"), 32u + answer[16 + 13]);
     EXPECT_EQ(send(acl_block(acl_reset).substr(0, 15)), "");
@@ -101,7 +104,7 @@ TEST_F(ServiceCommands, are_answered_after_a_slow_one_while_others_wait)
         },
         0);
     host_places::printer.want();
-    EXPECT_EQ(send(acl_block(slow) + acl_block(0x7777)), response(0x7777, false));
+    EXPECT_EQ(send(acl_block(slow) + acl_block(unknown_code)), response(unknown_code, false));
 }
 
 TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
@@ -130,7 +133,9 @@ TEST_F(ServiceCommands, store_a_sound_image_and_restart)
     EXPECT_EQ(send(acl_block(acl_firmware_download) + image + exit_language),
               response(acl_firmware_download, true));
     EXPECT_TRUE(board.flash_holds(image));
-    EXPECT_THAT(states, ElementsAre(17, 2, 1, 3, 4, 14, 16));
+    EXPECT_THAT(states,
+                ElementsAre(burn_downloading, burn_beginning, burn_erasing, burn_programming,
+                            burn_programmed, burn_succeeded, burn_restarting));
     EXPECT_FALSE(was_reset);
     board.run_for(3s);
     EXPECT_TRUE(was_reset);

@@ -13,7 +13,7 @@
 
 enum class burn_result {
     ok,
-    busy,  // with another download, or about to restart after one
+    busy,  // with another download, about to restart after one, or short of memory
     not_an_image,
     too_large,
     incomplete,

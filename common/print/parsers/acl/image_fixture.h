@@ -1,4 +1,4 @@
-// image_fixture.h: firmware images for tests.
+// image_fixture.h: firmware images for tests. Their layout is in docs/acl.md.
 #pragma once
 
 #include <string>

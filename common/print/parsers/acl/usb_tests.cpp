@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint16_t acl_test_out = 0xF001, acl_test_in = 0xF002;
 constexpr std::uint32_t longest_transfer = 64 << 20;
-constexpr std::uint32_t checksum_of_nothing = 0xFFFFFFFF;
+constexpr std::uint32_t checksum_of_nothing = 0xFFFFFFFF;  // real ones have 16 bits
 
 unsigned out_tests, in_tests;
 

@@ -6,7 +6,11 @@
 namespace {
 
 constexpr parser_language languages[] = {{"CMD", cmd_job_signature}};
-constexpr parser_identity identity{"CMDParser", "CMDParserQ", CMDPARSER, languages, 1536};
+constexpr parser_identity identity{.thread_name = "CMDParser",
+                                   .queue_name = "CMDParserQ",
+                                   .module = CMDPARSER,
+                                   .languages = languages,
+                                   .stack_size = 1536};
 
 parser_thread parser;
 

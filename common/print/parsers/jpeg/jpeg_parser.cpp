@@ -16,6 +16,7 @@ using namespace std::string_view_literals;
 
 constexpr int mcu_rows_per_strip = 4;
 
+// As in IPP. 3 is portrait.
 enum ticket_orientation : std::uint8_t {
     landscape = 4,
     reverse_landscape = 5,
@@ -40,7 +41,7 @@ page_turn turn_of(const jpeg_info_t &info, dot_size density, const print_ticket 
     }
 }
 
-// Pixels to 100 inches, across and down. Where the file doesn't say, a pixel is a dot.
+// Pixels in 100 inches, across and down. Where the file doesn't say, a pixel is a dot.
 dot_size density_of(byte_span file)
 {
     constexpr std::int64_t unit_factors[] = {0, 100, 254};  // none, inch, centimetre

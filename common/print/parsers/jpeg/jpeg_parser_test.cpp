@@ -110,6 +110,7 @@ TEST_F(JpegParser, prints_a_file_that_lacks_only_its_end_marker)
 
 TEST_F(JpegParser, aborts_bad_files_and_prints_the_next)
 {
+    // The height and width in the frame's header: just above jpeg_most_pixels.
     std::string huge = file;
     huge.replace(huge.find("\xFF\xC0") + 5, 4, big_endian(7072, 2) + big_endian(7072, 2));
     std::string endless = picture::waves(8, 8, 1).cjpeg("-progressive");
@@ -139,7 +140,7 @@ TEST_F(JpegParser, follows_the_ticket)
     for (int y = 0; y < 8; ++y)
         corner.pixels.replace(y * 64, 8, 8, '\0');
     const struct {
-        std::uint8_t orientation;
+        std::uint8_t orientation;  // as in IPP
         std::uint32_t rows, x, y;  // of the black corner
     } cases[] = {{3, 64, 28, 4}, {4, 64, 4, 60}, {5, 64, 28, 4}, {6, 32, 60, 28}};
     for (auto c : cases) {
@@ -148,6 +149,7 @@ TEST_F(JpegParser, follows_the_ticket)
         EXPECT_EQ(page().bytes.at(c.y * page().data.image_width + c.x), 0) << +c.orientation;
     }
 
+    // A JFIF file says its density from byte 13 on: the unit (1: inch), across and down.
     std::string at_150_dpi = picture::waves(32, 64, 1).cjpeg();
     at_150_dpi.replace(13, 5, "\1" + big_endian(150, 2) + big_endian(150, 2));
     send(at_150_dpi, unscaled);

@@ -21,15 +21,19 @@ std::int32_t INFread(void *buffer, std::int32_t maximum);
 void INFgetJuxheap(void **base, std::size_t *size);
 void INFprint(const char *format, std::va_list arguments);
 
-std::uint32_t JuxioMsecTime();
+std::uint32_t JuxioMsecTime();  // since the start
 // Ends early when a report waits to be read.
 void JuxioSleep(std::uint32_t ticks);
+// Writes the text to the log.
 void JuxioWriteData(const char *text, std::int32_t length);
+// Only writes a line to the log: the arguments mean nothing here.
 void JuxioInit(std::int32_t first, std::int32_t second);
+// The interpreter has ended a job. Returns 0.
 std::int32_t EndOfJob();
 
 // --- cancelling the current job. Any thread may ask.
 
 void InfSetCancelFlag();
+// 1 when the job is to be cancelled, else 0.
 std::int32_t InfGetCancelFlag();
 void InfClearCancelFlag();

@@ -25,7 +25,7 @@ namespace {
 
 constexpr std::int32_t nothing_to_finish = 10;
 constexpr std::uint32_t print_wait_ticks = 10;
-constexpr int most_print_waits = 72000;
+constexpr int most_print_waits = 72000;  // two hours
 constexpr int waits_per_message = 36;
 constexpr std::uint32_t receiver_is_done = 1;  // with the last page that it was given
 

@@ -40,10 +40,12 @@ void jux_page_printed();
 // since the previous call, this ends the job and returns true.
 bool jux_output_has_run_dry();
 
-// --- for the interpreter
+// --- for the interpreter. The functions that return a number give 0, and
+// FinishPageOutputQueuePage() 10 when it gets no page.
 
 struct PageOutputQueueSet;
 struct PageOutputQueuePage;
+// Called when a page is finished, and then with a null page if the set is complete. `status` is 0.
 using jux_page_callback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage *page,
                                    std::int32_t status);
 

@@ -48,10 +48,14 @@ bool has_line(std::string_view data)
 }
 
 constexpr parser_language languages[] = {
-    {"PJL", pjl_prefix, nullptr, has_line},
-    {"PJL", universal_exit_language, nullptr, has_line},
+    {.name = "PJL", .signature = pjl_prefix, .has_command = has_line},
+    {.name = "PJL", .signature = universal_exit_language, .has_command = has_line},
 };
-constexpr parser_identity identity{"PJLPar", "PJL", PJLPARSERID, languages, 8192};
+constexpr parser_identity identity{.thread_name = "PJLPar",
+                                   .queue_name = "PJL",
+                                   .module = PJLPARSERID,
+                                   .languages = languages,
+                                   .stack_size = 8192};
 
 struct {
     parser_thread thread;

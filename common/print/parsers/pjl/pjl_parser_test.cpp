@@ -40,6 +40,7 @@ TEST_F(Pjl, finds_the_document_however_it_is_entered)
         {std::string{"@PJL SET JOBATTR=\"x\"", 21} + exit_language + document, "1"},
         {"@PJL ENTER LANGUAGE=PCL\n" + document + exit_language + document, "1"},
         {"@PJL ENTER LANGUAGE=ZJS\n" + exit_language + document, "1"},
+        // The parser's buffer of 1024 bytes ends within the exit language.
         {"@PJL COMMENT " + std::string(1005, 'x') + exit_language + document, "1"},
         {"@PJL ENTER LANGUAGE=ZJS\nsomething else" + exit_language + document, "0! 1"},
     };

@@ -8,7 +8,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/debug/jpeg_cmd.h"
-#include "common/devices/jpeg/session/jpeg_log.h"
+#include "common/devices/jpeg/session/jpeg_log.h"  // puts the function's name in place of "%s()"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/whole_files/files.h"
 #include "common/imaging/jpeg/jpeg_compress.h"
@@ -21,11 +21,14 @@
 namespace {
 
 constexpr parser_language languages[] = {{"PNM"}};
-constexpr parser_identity identity{"tJpegEncodePNM", "qJpegEncodePNM", PNMPARSERID, languages,
-                                   128 * KiB};
+constexpr parser_identity identity{.thread_name = "tJpegEncodePNM",
+                                   .queue_name = "qJpegEncodePNM",
+                                   .module = PNMPARSERID,
+                                   .languages = languages,
+                                   .stack_size = 128 * KiB};
 
 constexpr std::uint32_t io_timeout_seconds = 5;
-constexpr int parse_done = -2;
+constexpr int parse_done = -2;  // shows in the log
 constexpr std::size_t read_size = 512;
 constexpr std::size_t longest_header = 104;
 constexpr int header_lines = 4;
@@ -83,7 +86,7 @@ int _encoder_done_cb(jpeg_session_t *session)
         return 0;
     char path[40];
     dbg_snprintf(path, sizeof path, "%s/enc.%d.jpg", jpeg_image_folder, ++parser.files);
-    gloss_unlink(path);
+    gloss_unlink(path);  // since the next call appends
     if (file_write_all(path, file, session->bytes_generated) == 0)
         return 0;
     JPEG_ERROR("jpeg.pnm: %s() err 'failed to open %s'\n", path);

@@ -50,7 +50,7 @@ TEST_F(PnmParser, makes_a_file_of_each_strip)
     const picture source = picture::waves(1000, 340, 3, 1);
     send(job(source.pnm()));
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_EQ(saved(1).height, 336);
+    EXPECT_EQ(saved(1).height, 336);  // a strip has whole rows of 16 pixels, and at most 1 MiB
     EXPECT_LT(saved(1).distance_to(source).mean, 2);
     EXPECT_EQ(saved(2).height, 4);  // too few rows for the codec
     EXPECT_EQ(saved(3).height, 0);

@@ -27,7 +27,7 @@ constexpr std::uint32_t bits_per_pixel(pixel_format format)
     return format == pixel_format::rgb ? 24 : format >= pixel_format::black ? 8 : 1;
 }
 
-// In each direction.
+// An image has at most so many pixels in each direction.
 constexpr std::int64_t page_feeder_most_pixels = 65535;
 
 class page_feeder {

@@ -8,8 +8,8 @@
 
 namespace {
 
-constexpr std::int64_t fit_margin = media_to_dots(500);
-constexpr std::int64_t same_size_tolerance = media_to_dots(200);
+constexpr std::int64_t fit_margin = media_to_dots(500);           // 5 mm
+constexpr std::int64_t same_size_tolerance = media_to_dots(200);  // 2 mm
 
 dot_size in_dots(media_dims dims)
 {

@@ -1,6 +1,7 @@
 // Jobs of Ghostscript's raster devices, printed on the whole printer.
 #include "common/base/memory/mlimiter.h"
 #include "common/pages/job/print_job_api.h"
+#include "common/print/parsers/raster/raster_headers.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -25,7 +26,7 @@ struct driver_case {
     friend void PrintTo(const driver_case &c, std::ostream *out) { *out << c.name; }
 };
 
-constexpr int black = 3, grey = 18, rgb = 19;
+constexpr int black = cups_black, grey = cups_sgray, rgb = cups_srgb;
 
 constexpr driver_case driver_cases[] = {
     {"urf_grey", "appleraster", "UNIRAST", grey, 8, 600, gzipped},

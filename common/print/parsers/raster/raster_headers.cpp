@@ -25,12 +25,11 @@ constexpr format_row urf_formats[] = {
 };
 
 constexpr format_row cups_formats[] = {
-    {0, 1, pixel_format::white_bit},  {0, 8, pixel_format::grey},   // W
-    {3, 1, pixel_format::black_bit},  {3, 8, pixel_format::black},  // K
-    {18, 1, pixel_format::white_bit}, {18, 8, pixel_format::grey},  // sGray
-    {1, 24, pixel_format::rgb},                                     // RGB
-    {19, 24, pixel_format::rgb},                                    // sRGB
-    {20, 24, pixel_format::rgb},                                    // Adobe RGB
+    {cups_white, 1, pixel_format::white_bit}, {cups_white, 8, pixel_format::grey},
+    {cups_black, 1, pixel_format::black_bit}, {cups_black, 8, pixel_format::black},
+    {cups_sgray, 1, pixel_format::white_bit}, {cups_sgray, 8, pixel_format::grey},
+    {cups_rgb, 24, pixel_format::rgb},        {cups_srgb, 24, pixel_format::rgb},
+    {cups_adobe_rgb, 24, pixel_format::rgb},
 };
 
 // What both kinds of header say.
@@ -105,7 +104,7 @@ private:
 // page, and has zeros in these fields.
 void add_margins(raster_page &page, const cups_header &header)
 {
-    constexpr std::int64_t rounding = media_to_dots(100);
+    constexpr std::int64_t rounding = media_to_dots(100);  // 1 mm
     dot_size whole{header.dots(cups_field::page_width), header.dots(cups_field::page_height)};
     dot_rect image{header.dots(cups_field::image_left),
                    whole.height - header.dots(cups_field::image_top), page.image.width,

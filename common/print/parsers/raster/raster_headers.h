@@ -36,6 +36,16 @@ enum offset : std::size_t {
 };
 }  // namespace cups_field
 
+// The colour spaces that can be printed.
+enum cups_color_space : std::uint32_t {
+    cups_white = 0,  // grey; 0 is black
+    cups_rgb = 1,
+    cups_black = 3,  // grey; 0 is white
+    cups_sgray = 18,
+    cups_srgb = 19,
+    cups_adobe_rgb = 20,
+};
+
 struct raster_page {
     pixel_format format;
     dot_size pixels;

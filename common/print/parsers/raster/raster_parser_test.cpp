@@ -39,6 +39,7 @@ class Raster : public parser_test {};
 TEST_F(Raster, unpacks_every_kind_of_row)
 {
     // A square page, so that none is turned. Its first row is black, black, white, black, white.
+    // raster_rows.h says how rows are coded; the printer fills them up to 32 pixels.
     const cups_fields square{{cups_field::height, 8}};
     const std::string grey = "\0\0\xFF\0\xFF\xFF\xFF\xFF"s;
     auto eight_times = [](const std::string &row) {
@@ -49,13 +50,13 @@ TEST_F(Raster, unpacks_every_kind_of_row)
     };
     const std::pair<const char *, std::string> cases[] = {
         {"URF", urf_start(1) + urf_header(8, 8) + "\7\1\0\xFF\xFF\0\x80"s},
-        {"PWG grey", "RaS2" + cups_header(18, 8, square) + "\7\1\0\0\xFF\0\0\3\xFF"s},
-        {"PWG black", "RaS2" + cups_header(3, 8, square) + "\7\1\xFF\xFF\0\xFF\x80"s},
-        {"PWG 1-bit black", "RaS2" + cups_header(3, 1, square) + "\7\0\xD0"s},
-        {"PWG 1-bit grey", "RaS2" + cups_header(18, 1, square) + "\7\0\x2F"s},
-        {"CUPS 2", "2SaR" + cups_header(0, 8, square, false) + "\7\xF9" + grey},
-        {"CUPS 3", "3SaR" + cups_header(0, 8, square, false) + eight_times(grey)},
-        {"CUPS 3 big-endian", "RaS3" + cups_header(0, 8, square) + eight_times(grey)},
+        {"PWG grey", "RaS2" + cups_header(cups_sgray, 8, square) + "\7\1\0\0\xFF\0\0\3\xFF"s},
+        {"PWG black", "RaS2" + cups_header(cups_black, 8, square) + "\7\1\xFF\xFF\0\xFF\x80"s},
+        {"PWG 1-bit black", "RaS2" + cups_header(cups_black, 1, square) + "\7\0\xD0"s},
+        {"PWG 1-bit grey", "RaS2" + cups_header(cups_sgray, 1, square) + "\7\0\x2F"s},
+        {"CUPS 2", "2SaR" + cups_header(cups_white, 8, square, false) + "\7\xF9" + grey},
+        {"CUPS 3", "3SaR" + cups_header(cups_white, 8, square, false) + eight_times(grey)},
+        {"CUPS 3 big-endian", "RaS3" + cups_header(cups_white, 8, square) + eight_times(grey)},
     };
     for (const auto &[name, document] : cases) {
         send(document + next_job);
@@ -71,14 +72,14 @@ TEST_F(Raster, leaves_colour_to_the_generator_unless_it_scales)
     EXPECT_EQ(page(0).last_band.BlockDataType, PACKED_RGB);
     EXPECT_EQ(page(0).bytes.substr(0, 9), "\xFF\0\0\xFF\0\0\xFF\xFF\xFF"s);
     EXPECT_EQ(page(1).last_band.BlockDataType, GREY_LUMINANCE);
-    EXPECT_EQ(page(1).bytes.substr(0, 5), "\x4D\x4D\x4D\x4D\xFF");
+    EXPECT_EQ(page(1).bytes.substr(0, 5), "\x4D\x4D\x4D\x4D\xFF") << "red is a dark grey";
 }
 
 TEST_F(Raster, puts_a_cups_image_inside_its_margins)
 {
     auto points = [](float value) { return std::bit_cast<std::uint32_t>(value); };
     send("RaS3" +
-         cups_header(0, 8,
+         cups_header(cups_white, 8,
                      {{cups_field::page_width, points(420)},
                       {cups_field::page_height, points(595)},
                       {cups_field::image_left, points(36)},
@@ -90,7 +91,8 @@ TEST_F(Raster, puts_a_cups_image_inside_its_margins)
 
 TEST_F(Raster, takes_copies_from_the_ticket_before_the_document)
 {
-    const std::string document = "RaS2" + cups_header(3, 1, {{cups_field::copies, 2}}) + "\0\0\0"s;
+    const std::string document =
+        "RaS2" + cups_header(cups_black, 1, {{cups_field::copies, 2}}) + "\0\0\0"s;
     send(document, {.copies = 1});
     EXPECT_EQ(std::pair(page().data.copies, page().data.collate), std::pair(2u, false));
     send(document, {.copies = 5});
@@ -111,7 +113,7 @@ TEST_F(Raster, ends_a_document_where_the_next_begins)
 // As from "(cat page.urf; echo)".
 TEST_F(Raster, leaves_what_stands_behind_a_document)
 {
-    const std::string pwg_page = cups_header(3, 1).replace(0, 9, "PwgRaster") + "\0\0\0"s;
+    const std::string pwg_page = cups_header(cups_black, 1).replace(0, 9, "PwgRaster") + "\0\0\0"s;
     for (const std::string &document :
          {urf_start() + urf_small_page() + urf_small_page(),
           urf_start(1) + urf_small_page() + urf_small_page(), "RaS2" + pwg_page + pwg_page}) {
@@ -134,7 +136,7 @@ TEST_F(Raster, leaves_what_stands_behind_a_document)
 TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
 {
     const std::string urf = urf_start() + urf_small_page();
-    const std::string pwg = "RaS2" + cups_header(3, 1) + "\0\0\0"s;
+    const std::string pwg = "RaS2" + cups_header(cups_black, 1) + "\0\0\0"s;
     const struct {
         const char *name;
         std::string document;
@@ -147,12 +149,12 @@ TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
         {"rows beyond the page", urf + urf_header(4, 4) + "\4\3\0"s},
         {"no width", urf + urf_header(0, 4)},
         {"no resolution", urf + urf_header(4, 4, 0)},
-        {"wrong row length", pwg + cups_header(18, 8, {{cups_field::bytes_per_row, 7}})},
+        {"wrong row length", pwg + cups_header(cups_sgray, 8, {{cups_field::bytes_per_row, 7}})},
         {"2400 dpi", urf + urf_header(4, 4, 2400), print_end_unsupported},
         {"huge", urf + urf_header(0x80000000, 4), print_end_unsupported},
         {"16 bits", urf + urf_header(4, 4, 600, 16), print_end_unsupported},
         {"CMYK", pwg + cups_header(6, 32), print_end_unsupported},
-        {"planes", pwg + cups_header(19, 24, {{cups_field::color_order, 2}}),
+        {"planes", pwg + cups_header(cups_srgb, 24, {{cups_field::color_order, 2}}),
          print_end_unsupported},
     };
     for (const auto &bad : cases) {
@@ -195,8 +197,8 @@ TEST_F(Raster, ends_at_a_new_job_in_a_packet_of_its_own)
     const std::string document = urf_start() + urf_header(64, 200) + rows;
     const std::string jobs[] = {
         urf_start() + urf_small_page(),
-        "RaS2" + cups_header(18, 8) + "\0\7\0"s,
-        "3SaR" + cups_header(18, 8, {}, false) + std::string(8, '\0'),
+        "RaS2" + cups_header(cups_sgray, 8) + "\0\7\0"s,
+        "3SaR" + cups_header(cups_sgray, 8, {}, false) + std::string(8, '\0'),
         zj_document_bytes(zj_page()),
         exit_language + "@PJL ENTER LANGUAGE=URF\n" + urf_start() + urf_small_page(),
     };

@@ -25,10 +25,15 @@ inline std::string zj_chunk_bytes(zj_chunk_type type, const zj_item_list &items 
            big_endian(items.size()) + big_endian(0, 2) + "ZZ" + body;
 }
 
-// One stripe whose coded data is `data`; that of a white image by default.
+// JBIG data that is nothing but a marker: the end of a stripe, so that all of it is white, and one
+// by which the encoder gives up.
+inline constexpr char white_stripe[] = "\xFF\x02", aborted_stripe[] = "\xFF\x04";
+
+// One stripe whose coded data is `data`.
 inline std::string zj_image(std::uint32_t bits, std::uint32_t rows,
-                            const std::string &data = "\xFF\x02")
+                            const std::string &data = white_stripe)
 {
+    // One layer and one plane, the size, the rows of a stripe, and no options.
     std::string header =
         big_endian(0x100) + big_endian(bits) + big_endian(rows) + big_endian(rows) + big_endian(0);
     return zj_chunk_bytes(zj_chunk_type::jbig_header, {}, header) +

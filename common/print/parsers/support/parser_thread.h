@@ -11,8 +11,9 @@
 struct parser_language {
     const char *name;            // in upper case, as in PJL's ENTER LANGUAGE
     std::string_view signature;  // what its data begins with; empty: it is only chosen by name
-    // See connmgr_parser_reg_t.
+    // Whether data with the signature is really a document. Null: yes, if the signature is long.
     bool (*is_document)(std::string_view data) = nullptr;
+    // For languages of commands: whether all of the next one has come. See connmgr_parser_reg_t.
     bool (*has_command)(std::string_view data) = nullptr;
 };
 
@@ -26,7 +27,7 @@ struct parser_identity {
 
 class parser_thread {
 public:
-    // Returns the result for connmgr_end_parse().
+    // Returns the result for connmgr_end_parse(), which only logs it.
     using pipe_handler = std::function<int(IOReg &pipe)>;
 
     // The identity's texts must stay.

@@ -34,7 +34,7 @@ struct recorded_job {
 
 class job_recorder {
 public:
-    // In a kernel thread, once.
+    // Starts the services that the parsers need. To be called in a kernel thread, once.
     void start()
     {
         pwr_mgr_init_objects();
@@ -52,7 +52,10 @@ public:
         tx_queue_create(queue_, "recorder", message_words, storage_, sizeof storage_);
         router_register_queue(JOBMGRID, &queue_);
         rm_register_resource(e_Printer, JOBMGRID);
-        *sjm_find_job_class(ejob_PrintIO) = {ejob_PrintIO, 1, {e_Printer}, no_resource};
+        *sjm_find_job_class(ejob_PrintIO) = {.job_type = ejob_PrintIO,
+                                             .resource_count = 1,
+                                             .resources = {e_Printer},
+                                             .kept = no_resource};
         threads_start(thread_, "recorder",
                       [](std::uintptr_t self) { reinterpret_cast<job_recorder *>(self)->run(); },
                       {.stack_size = 16 * KiB,

@@ -22,7 +22,7 @@ constexpr std::uint32_t one_sided = 1;
 
 // --- what the items say about a page
 
-// In the engine's dots.
+// In the engine's dots, but for the bits.
 struct page_geometry {
     std::uint32_t bits_per_dot;
     std::uint32_t raster_bits;

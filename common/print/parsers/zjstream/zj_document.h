@@ -3,4 +3,5 @@
 
 class parser_job;
 
+// Reads it from its signature on. Returns whether all of it was sent.
 bool zj_parse_document(parser_job &job);

@@ -23,7 +23,7 @@ pnm_image decoded(const std::string &job)
 struct driver_case {
     const char *name;
     const char *options;
-    unsigned left, top;
+    unsigned left, top;  // where the driver puts the image, in the engine's dots
     bool is_gzipped = false;
 
     friend void PrintTo(const driver_case &c, std::ostream *out) { *out << c.name; }

@@ -23,7 +23,7 @@ TEST_F(ZjStream, joins_data_chunks_and_skips_what_it_does_not_know)
                   zj_chunk_bytes(chunk{77}, {{zj_item{0x8200}, 1}}, "unknown");
     }
     std::string image = zj_image(128, 5, "end");
-    image.insert(36, chunks);
+    image.insert(36, chunks);  // behind the JBIG header
     send(zj_document_bytes(zj_page({}, image + zj_image(64, 3, "second"))));
     ASSERT_EQ(summary(), "1");
     EXPECT_TRUE(page().bytes == data + "end" + "second");
@@ -39,6 +39,7 @@ TEST_F(ZjStream, takes_two_pixels_of_1200_dpi_as_one_dot)
 
 TEST_F(ZjStream, finds_an_unknown_paper_by_the_size_of_the_image)
 {
+    // With the usual margins of 96 dots, this is A6.
     send(zj_document_bytes(
         zj_page({{paper, 262}, {raster_bits, 2288}, {raster_rows, 3304}}, zj_image(2304, 3304))));
     EXPECT_EQ(page().data.media_size, media_a6);
@@ -59,9 +60,9 @@ TEST_F(ZjStream, passes_on_copies_and_the_pause_for_the_backs)
 TEST_F(ZjStream, aborts_at_a_bad_page_and_prints_the_next_job)
 {
     std::string wrong_mark = zj_page();
-    wrong_mark[14] = 'X';
+    wrong_mark[14] = 'X';  // in place of "ZZ"
     std::string wrong_item_size = zj_page();
-    wrong_item_size[18] = 1;
+    wrong_item_size[18] = 1;  // the first item's size becomes 268
     const struct {
         const char *name;
         std::string page;

@@ -14,10 +14,10 @@ constexpr menu_file_family menu_whole_chart_files = {"mfpusb"};
 
 // The first that suits the model is taken.
 constexpr menu_file_family menu_page_2_files[] = {
-    {"KS4000", 0, 53},
-    {"mfpusbairprint"},
-    {"KS4150", menu_feeder, 54},
-    {"adfusb", menu_feeder},
+    {.name = "KS4000", .machine_type = 53},
+    {.name = "mfpusbairprint"},
+    {.name = "KS4150", .features = menu_feeder, .machine_type = 54},
+    {.name = "adfusb", .features = menu_feeder},
 };
 
 struct menu_file_path {

@@ -1,6 +1,7 @@
 #include "common/print/reports/menu/menu_layout.h"
 #include "common/print/reports/menu/menu_report.h"
 #include "common/print/reports/report_fixture.h"
+#include "common/print/reports/writer/frame.h"
 
 namespace {
 
@@ -65,7 +66,7 @@ TEST_F(MenuReport, numbers_items_by_region_and_network)
 
 TEST_F(MenuReport, has_all_its_pages_on_every_model_in_both_languages)
 {
-    ASSERT_EQ(plat_set_country_code(14), 0);
+    ASSERT_EQ(plat_set_country_code(ipage_country_china), 0);
     for (const machine_model &model : machine_models) {
         SCOPED_TRACE(model.name);
         become(model.configuration);
@@ -73,9 +74,9 @@ TEST_F(MenuReport, has_all_its_pages_on_every_model_in_both_languages)
         for (std::uint8_t language : {ipage_english, ipage_chinese}) {
             std::vector<page_texts> pages = build(content_menu_struct_page, language);
             ASSERT_EQ(pages.size(), has_network ? 6u : 5u);
-            EXPECT_EQ(pages[1].row(758), language == ipage_chinese
-                                             ? "[ |菜单结构页]|[ Page 2 ]"
-                                             : "[ System Menu Structure ]|[ Page 2 ]");
+            EXPECT_EQ(pages[1].row(ipage_title_y), language == ipage_chinese
+                                                       ? "[ |菜单结构页]|[ Page 2 ]"
+                                                       : "[ System Menu Structure ]|[ Page 2 ]");
             // The scan scopes Legal and Folio tell a feeder's page 2 from a flatbed's.
             EXPECT_EQ(std::ranges::count(pages[1], "7.Folio", &text_run::text),
                       plat_adf_supported());

@@ -18,8 +18,11 @@ constexpr ipage_column ftp_columns[] = {
     {.x = 808, .head = "FTP Name"},
     {.x = 2080, .head = "FTP Address / File Path"},
 };
-constexpr ipage_list_layout ftp_list = {"[  FTP Address List Page ]", ftp_columns, head_size,
-                                        small_size, 5922};
+constexpr ipage_list_layout ftp_list = {.title = "[  FTP Address List Page ]",
+                                        .columns = ftp_columns,
+                                        .head_size = head_size,
+                                        .entry_size = small_size,
+                                        .last_entry_y = 5922};
 
 void log_chinese_head(const ipage_writer &writer, std::uint8_t language)
 {
@@ -34,8 +37,11 @@ constexpr ipage_column email_columns[] = {
     {.x = 702, .head = "Contact Name"},
     {.x = 2080, .head = "Email Address"},
 };
-constexpr ipage_list_layout email_list = {"[  Email  Address  List  Page ]", email_columns,
-                                          head_size, entry_size, 5640};
+constexpr ipage_list_layout email_list = {.title = "[  Email  Address  List  Page ]",
+                                          .columns = email_columns,
+                                          .head_size = head_size,
+                                          .entry_size = entry_size,
+                                          .last_entry_y = 5640};
 
 // --- groups. Each member takes two lines, and the first stands beside the group's name.
 
@@ -44,8 +50,11 @@ constexpr ipage_column group_columns[] = {
     {.x = 702, .head = "Group Name"},
     {.x = 2133, .head = "Contained Contact / Email Address", .entry_size = small_size},
 };
-constexpr ipage_list_layout group_list = {"[  Group Mail Infomation Page ]", group_columns,
-                                          head_size, entry_size, 5781};
+constexpr ipage_list_layout group_list = {.title = "[  Group Mail Infomation Page ]",
+                                          .columns = group_columns,
+                                          .head_size = head_size,
+                                          .entry_size = entry_size,
+                                          .last_entry_y = 5781};
 
 void add_group(ipage_list &list, int number, const tAddress_Book_Contact_Group_Content &group)
 {
@@ -67,8 +76,11 @@ constexpr ipage_column contact_columns[] = {
     {.x = 1715, .head = "Email Address"}, {.x = 2817, .head = "Fax Number"},
     {.x = 3777, .head = "Group Name"},
 };
-constexpr ipage_list_layout contact_list = {"[  Contacts List Page ]", contact_columns,
-                                            ipage_item_size, ipage_item_size, 1659};
+constexpr ipage_list_layout contact_list = {.title = "[  Contacts List Page ]",
+                                            .columns = contact_columns,
+                                            .head_size = ipage_item_size,
+                                            .entry_size = ipage_item_size,
+                                            .last_entry_y = 1659};
 
 }  // namespace
 

@@ -1,6 +1,13 @@
+#include "common/print/reports/pages/list_layout.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/report_fixture.h"
 #include "common/settings/addresses/addresses.h"
+
+namespace {
+
+constexpr int first_y = ipage_first_entry_y, second_line_y = first_y + ipage_second_line_offset;
+
+}  // namespace
 
 class AddressPages : public report_test {
 protected:
@@ -23,10 +30,11 @@ TEST_F(AddressPages, list_22_ftp_servers_on_a_page_and_no_login)
     }
     std::vector<page_texts> pages = build(ipage_ftp_list_page);
     ASSERT_EQ(pages.size(), 2u);
-    EXPECT_EQ(pages[0].row(1095), "1|Archive|10.0.0.5");
-    EXPECT_EQ(pages[0].row(1175), "/scans");
-    EXPECT_EQ(pages[0].row(1396), "/Brivan_image/");
-    EXPECT_EQ(pages[1].row(1095), "23|Archive|10.0.0.6");
+    EXPECT_EQ(pages[0].row(first_y), "1|Archive|10.0.0.5");
+    EXPECT_EQ(pages[0].row(second_line_y), "/scans");
+    EXPECT_EQ(pages[0].row(second_line_y + ipage_row_pitch + ipage_second_line_offset),
+              "/Brivan_image/");
+    EXPECT_EQ(pages[1].row(first_y), "23|Archive|10.0.0.6");
     for (const page_texts &page : pages) {
         for (const text_run &run : page)
             EXPECT_TRUE(run.text != "ann" && run.text != "secret") << run.text;
@@ -50,13 +58,13 @@ TEST_F(AddressPages, list_contacts_and_the_members_of_groups)
 
     std::vector<page_texts> contacts = build(ipage_email_list_page);
     ASSERT_EQ(contacts.size(), 2u);
-    EXPECT_EQ(contacts[0].row(1095), "1|Jörg0|j@example.org");
-    EXPECT_EQ(contacts[1].row(1095), "34|Jörg33|j@example.org");
+    EXPECT_EQ(contacts[0].row(first_y), "1|Jörg0|j@example.org");
+    EXPECT_EQ(contacts[1].row(first_y), "34|Jörg33|j@example.org");
 
     std::vector<page_texts> groups = build(content_mail_group_page);
     ASSERT_EQ(groups.size(), 2u);
-    EXPECT_EQ(groups[0].row(1095), "1|All|Jörg0");
-    EXPECT_EQ(groups[0].row(1175), "j@example.org");
-    EXPECT_EQ(groups[1].row(1095), "Jörg22") << "without the group's name";
+    EXPECT_EQ(groups[0].row(first_y), "1|All|Jörg0");
+    EXPECT_EQ(groups[0].row(second_line_y), "j@example.org");
+    EXPECT_EQ(groups[1].row(first_y), "Jörg22") << "without the group's name";
     EXPECT_EQ(groups[1].row(groups[1].last_y()), "2|Nobody");
 }

@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr int heads_y = 954, rule_y = 989, first_entry_y = 1095, note_y = 1236;
-constexpr int second_line_offset = 80;
+constexpr int heads_y = 954, rule_y = 989, note_y = 1236;
 
 // It has room for two digits.
 void draw_page_label(ipage_writer &writer, int page_number)
@@ -45,7 +44,7 @@ void ipage_list::begin_page()
                          is_moved ? column.english_head_x : column.x, heads_y, column.head);
     }
     ipage_draw_rule(writer_, ipage_left, rule_y);
-    y_ = first_entry_y;
+    y_ = ipage_first_entry_y;
 }
 
 void ipage_list::draw_line(line texts)
@@ -74,7 +73,7 @@ void ipage_list::add(line first, line second)
         return;
     draw_line(first);
     if (second.size() != 0) {
-        y_ += second_line_offset;
+        y_ += ipage_second_line_offset;
         draw_line(second);
     }
     y_ += ipage_row_pitch;

@@ -1,4 +1,5 @@
 // list_layout.h: a report that is a list with column heads, over as many pages as it takes.
+// Positions and sizes are those of frame.h and text.h, in 1/600 inch.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +8,9 @@
 #include <string_view>
 
 struct ipage_writer;
+
+constexpr int ipage_first_entry_y = 1095;
+constexpr int ipage_second_line_offset = 80;  // in an entry of two lines
 
 struct ipage_column {
     int x;

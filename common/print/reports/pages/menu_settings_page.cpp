@@ -35,6 +35,8 @@ std::string_view find_word(setting_words words, std::uint32_t value)
     return found == words.end() ? words.back().word : found->word;
 }
 
+// The numbers of the panel's scan_color, scan_format and scan_scope. Scopes that it doesn't offer
+// have words too.
 constexpr setting_word scan_colors[] = {{0, "Mono"}, {1, "Grey"}, {2, "Color"}};
 constexpr setting_word file_formats[] = {{0, "JPEG"}, {1, "TIFF"}, {2, "PDF"}};
 constexpr setting_word scan_scopes[] = {
@@ -47,6 +49,7 @@ constexpr setting_word qualities[] = {
     {copy_quality_picture, "Image"},
     {copy_quality_auto, "Auto"},
 };
+// The numbers of the copier's copy_resize_t.
 constexpr setting_word zooms[] = {
     {0, "100%"},        {2, "94% A4->LTR"}, {3, "97% LTR->A4"}, {6, "141% A5->A4"},
     {7, "122% A5->B5"}, {8, "115% B5->A4"}, {9, "86% A4->B5"},  {10, "81% B5->A5"},

@@ -11,8 +11,8 @@ namespace {
 
 constexpr int ipv4_section_y = 2552, ipv6_section_y = 3896;
 
-constexpr std::uint32_t link_is_up = 2;  // in OID_NETWORK_STATUS
-constexpr std::uint32_t configured_by_hand = 1;
+constexpr std::uint32_t link_is_up = 2;          // in OID_NETWORK_STATUS
+constexpr std::uint32_t configured_by_hand = 1;  // in OID_NETWORK_IPV4_CONFIG_METHOD
 
 // A setting that no module has registered counts as switched off.
 std::uint32_t read_switch(oid_t oid)
@@ -114,6 +114,7 @@ constexpr struct {
     oid_t enabled;
     const char *log;
 } services[] = {
+    // WPS counts as enabled with any network status but 0.
     {"WPS Status", OID_NETWORK_STATUS, "Internal Page:WPS status = 0x%08x\n"},
     {"IPv4 Status", OID_NETWORK_IPV4_ENABLED, "Internal Page:IPv4 Status = %d\n"},
     {"IPv6 Status", OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 Status = %d\n"},

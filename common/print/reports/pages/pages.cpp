@@ -30,6 +30,7 @@ int ipage_fax_report_page(ipage_writer &writer, std::uint16_t, std::uint8_t lang
     return ipage_report_tail(writer);
 }
 
+// The last four types have the same title.
 constexpr ipage_builder fax_builders[ipage_last_fax_report - ipage_first_fax_report + 1] = {
     ipage_fax_report_page<0>, ipage_fax_report_page<1>, ipage_fax_report_page<2>,
     ipage_fax_report_page<3>, ipage_fax_report_page<4>, ipage_fax_report_page<4>,

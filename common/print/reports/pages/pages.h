@@ -1,5 +1,5 @@
 // pages.h: the builders of the report pages. Each appends complete jobs, counts their pages, and
-// returns 1, or ipage_no_file.
+// returns 1, or ipage_no_file. `language` is an ipage_language. The product id makes no difference.
 #pragma once
 
 #include <cstdint>

@@ -3,6 +3,7 @@
 #include "common/print/reports/pages/list_layout.h"
 #include "common/print/reports/pages/qr_code.h"
 #include "common/print/reports/report_fixture.h"
+#include "common/print/reports/writer/frame.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
 
@@ -10,7 +11,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int value_x = 2480;
+constexpr int second_section_y = 2479, ipv4_section_y = 2552;
 
 std::map<oid_t, std::uint32_t> numbers;
 std::map<oid_t, std::string> strings;
@@ -20,12 +21,12 @@ int get_value(oid_t oid, std::uint32_t, oid_reply &reply)
     return strings.contains(oid) ? reply.put(strings[oid]) : reply.put(numbers[oid]);
 }
 
-// The values of `count` rows.
+// The values of `count` rows of settings, the first of which stands at y.
 std::vector<std::string> values_of(const page_texts &page, int y, int count)
 {
     std::vector<std::string> values;
-    for (; count > 0; --count, y += 141)
-        values.push_back(page.row(y, value_x));
+    for (; count > 0; --count, y += ipage_row_pitch)
+        values.push_back(page.row(y, ipage_value_x));
     return values;
 }
 
@@ -68,7 +69,8 @@ TEST_F(ReportPages, share_out_no_more_than_the_cartridge_has_printed)
         set(OID_CONSUMABLE_A4_COUNTER, a4);
         set(OID_CONSUMABLE_A5_COUNTER, a5);
         set(OID_CONSUMABLE_B5_COUNTER, b5);
-        return values_of(build(content_printer_info_page).at(0), 3602, 4);
+        return values_of(build(content_printer_info_page).at(0),
+                         settings_row_y(second_section_y, 5), 4);
     };
     EXPECT_THAT(shares(1, 2, 3), ElementsAre("-", "-", "-", "-")) << "without a total";
     set(OID_CONSUMABLE_TOTAL_ACT_PRINTED, 100);
@@ -82,18 +84,22 @@ TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanner
     set(OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT, 5);
     set(OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT, 2);
     set(OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT, 11);
-    EXPECT_THAT(values_of(build(content_copyer_info_page).at(0), 2897, 4),
-                ElementsAre("7", "0", "2", "9"));
-    EXPECT_EQ(build(content_copyer_info_page, ipage_chinese).at(0).row(3179),
+    EXPECT_THAT(
+        values_of(build(content_copyer_info_page).at(0), settings_row_y(second_section_y, 0), 4),
+        ElementsAre("7", "0", "2", "9"));
+    EXPECT_EQ(build(content_copyer_info_page, ipage_chinese)
+                  .at(0)
+                  .row(settings_row_y(second_section_y, 2)),
               "ADF扫描复印页数|:|2");
-    become(53 | machine_has_fb);
-    EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(), 3038);
+    become(53 | machine_has_fb);  // a KS4000, which has no feeder
+    EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(), settings_row_y(second_section_y, 1));
 }
 
 TEST_F(ReportPages, name_the_network_in_use)
 {
     auto connection = [&](std::uint8_t language = ipage_english) {
-        return values_of(build(content_net_config_page, language).at(0), 1236, 2);
+        return values_of(build(content_net_config_page, language).at(0),
+                         settings_row_y(ipage_first_section_y, 0), 2);
     };
     set(OID_NETWORK_STATUS, 1);
     EXPECT_THAT(connection(), ElementsAre("Disconnected", " "));
@@ -107,23 +113,30 @@ TEST_F(ReportPages, keep_the_longest_values_on_the_paper)
 {
     const std::string name(63, 'm');
     set(OID_NETWORK_HOST_NAME, name);
-    EXPECT_EQ(build(content_net_config_page).at(0).row(1518, value_x), name);
+    EXPECT_EQ(build(content_net_config_page)
+                  .at(0)
+                  .row(settings_row_y(ipage_first_section_y, 2), ipage_value_x),
+              name);
     plat_set_sleep_delay(65535);
-    EXPECT_THAT(values_of(build(content_system_setting_page).at(0), 1236, 2),
+    EXPECT_THAT(values_of(build(content_system_setting_page).at(0),
+                          settings_row_y(ipage_first_section_y, 0), 2),
                 ElementsAre("1092|minute", "Close"));
 }
 
 TEST_F(ReportPages, spell_names_in_latin_letters_as_the_user_did)
 {
     set(OID_NETWORK_BONJOUR_SERVICE_NAME, "Büro – 打印机");
-    EXPECT_EQ(build(content_net_config_page).at(0).row(3534, value_x), "Büro * ***");
+    EXPECT_EQ(
+        build(content_net_config_page).at(0).row(settings_row_y(ipv4_section_y, 4), ipage_value_x),
+        "Büro * ***");
 }
 
 TEST_F(ReportPages, show_email_alerts_as_enabled_when_any_is)
 {
-    EXPECT_EQ(build(content_net_serve_page).at(0).row(2505), "Email Alert Status|:|Disabled");
+    constexpr int y = settings_row_y(ipage_first_section_y, 9);
+    EXPECT_EQ(build(content_net_serve_page).at(0).row(y), "Email Alert Status|:|Disabled");
     set(OID_NETWORK_SMTP_EMAIL_PAPERJAM, 1);
-    EXPECT_EQ(build(content_net_serve_page).at(0).row(2505, value_x), "Enabled");
+    EXPECT_EQ(build(content_net_serve_page).at(0).row(y, ipage_value_x), "Enabled");
 }
 
 TEST_F(ReportPages, have_a_demo_page_for_every_model)
@@ -138,20 +151,28 @@ TEST_F(ReportPages, have_a_demo_page_for_every_model)
 
 TEST_F(ReportPages, continue_a_list_on_the_next_page)
 {
+    constexpr int second_line_y = ipage_first_entry_y + ipage_second_line_offset;
+    constexpr int second_entry_y = second_line_y + ipage_row_pitch;
     std::vector<page_texts> pages = build([](ipage_writer &writer, int, std::uint8_t language) {
         constexpr ipage_column columns[] = {{377, "No."}, {900, "Name"}};
-        ipage_list list{writer, language, {"[ List ]", columns, 75, 67, 1316}};
+        ipage_list list{writer,
+                        language,
+                        {.title = "[ List ]",
+                         .columns = columns,
+                         .head_size = 75,
+                         .entry_size = 67,
+                         .last_entry_y = second_entry_y}};
         list.add({"1", "one"}, {"", "and more"});
         list.add({"2", "two"});
         list.add({"3", "three"});
         list.finish();
     });
     ASSERT_EQ(pages.size(), 2u);
-    EXPECT_EQ(pages[0].row(1175), "and more");
-    EXPECT_EQ(pages[0].row(1316), "2|two");
-    EXPECT_EQ(pages[1].row(758), "[ List ]|[ Page |2|]");
+    EXPECT_EQ(pages[0].row(second_line_y), "and more");
+    EXPECT_EQ(pages[0].row(second_entry_y), "2|two");
+    EXPECT_EQ(pages[1].row(ipage_title_y), "[ List ]|[ Page |2|]");
     EXPECT_EQ(pages[1].row(954), "No.|Name");
-    EXPECT_EQ(pages[1].row(1095), "3|three");
+    EXPECT_EQ(pages[1].row(ipage_first_entry_y), "3|three");
 }
 
 TEST_F(ReportPages, refuse_a_text_that_no_qr_bitmap_holds)

@@ -8,7 +8,7 @@ struct ipage_copy_settings {
     std::uint32_t paper_size;  // media_size_t
 };
 
-// The numbers are those that the panel stores.
+// The numbers are those that the panel stores, in its ui_scan_config_t and the copier's CopyConf.
 struct ipage_panel_settings {
     struct {
         std::uint32_t resolution;

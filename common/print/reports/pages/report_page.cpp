@@ -13,10 +13,10 @@
 
 namespace {
 
-// From the top of a section's frame.
-constexpr int heading_offset = 136, frame_height = 184, first_row_offset = 418;
+constexpr int heading_offset = 136;  // from the top of a section's frame
+constexpr int frame_height = 184;
 
-constexpr int sub_item_x = 565, colon_x = 2433, value_x = 2480, unit_x = 2586;
+constexpr int sub_item_x = 565, colon_x = 2433, unit_x = 2586;
 constexpr int gap_before_unit = 6;
 
 // At the smallest size, 63 letters or digits still end within the printable area.
@@ -24,14 +24,14 @@ float size_that_fits(std::string_view value)
 {
     constexpr float sizes[] = {ipage_item_size, 83, 75, 67, 58};
     return *std::ranges::find_if(sizes, std::end(sizes) - 1, [value](float size) {
-        return value_x + ipage_text_width(value, size) <= ipage_right;
+        return ipage_value_x + ipage_text_width(value, size) <= ipage_right;
     });
 }
 
 void draw_value(ipage_writer &writer, int y, std::string_view value)
 {
     std::string text = ui_mask_multibyte_chars(value);
-    ipage_draw_text(writer, size_that_fits(text), value_x, y, text);
+    ipage_draw_text(writer, size_that_fits(text), ipage_value_x, y, text);
 }
 
 }  // namespace
@@ -94,7 +94,7 @@ void ipage_settings::section(int top, std::string_view heading)
     ipage_draw_label(writer_, language_, ipage_heading_size, ipage_text_left, top + heading_offset,
                      heading);
     label_x_ = ipage_text_left;
-    y_ = top + first_row_offset;
+    y_ = top + ipage_first_row_offset;
 }
 
 void ipage_settings::group(std::string_view label)
@@ -130,7 +130,7 @@ void ipage_settings::more_text(std::string_view value)
 int ipage_settings::word(std::string_view label, std::string_view value)
 {
     int y = begin_row(label);
-    ipage_draw_label(writer_, language_, ipage_item_size, value_x, y, value);
+    ipage_draw_label(writer_, language_, ipage_item_size, ipage_value_x, y, value);
     return y;
 }
 
@@ -148,7 +148,7 @@ void ipage_settings::number(std::string_view label, ipage_number value, const ch
 void ipage_settings::measure(std::string_view label, std::string_view value, std::string_view unit)
 {
     int y = begin_row(label);
-    int end = ipage_draw_text(writer_, ipage_item_size, value_x, y, value);
+    int end = ipage_draw_text(writer_, ipage_item_size, ipage_value_x, y, value);
     ipage_draw_label(writer_, language_, ipage_item_size, std::max(unit_x, end + gap_before_unit),
                      y, unit);
 }

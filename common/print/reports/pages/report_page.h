@@ -9,7 +9,7 @@
 //     return ipage_report_tail(writer);
 //
 // Titles, headings, labels and words are given in English, and translated on a Chinese page. Values
-// are UTF-8.
+// are UTF-8. Positions are those of frame.h, in 1/600 inch.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,9 @@
 struct ipage_writer;
 
 constexpr int ipage_first_section_y = 818;
+constexpr int ipage_first_row_offset = 418;  // from the top of a section's frame
 constexpr int ipage_row_pitch = 141;
+constexpr int ipage_value_x = 2480;
 
 // Begins the page's job, and draws its head. Returns false when the logo is missing: the page is
 // then ended without a body. Without a page number, the label is left to the caller.

@@ -17,6 +17,7 @@ namespace {
 
 constexpr int hotspot_section_y = 2479;
 
+// The name of a wifi_sec_mode_t.
 const char *security_name(std::uint32_t mode)
 {
     constexpr const char *names[] = {
@@ -111,8 +112,11 @@ constexpr ipage_column network_columns[] = {
     {.x = 2817, .head = "Authentication Type", .english_head_x = 2625, .holds_words = true},
     {.x = 3969, .head = "Signal Strength(%)", .english_head_x = 3773},
 };
-constexpr ipage_list_layout network_list = {"[  WiFi Hotspot List Page ]", network_columns,
-                                            ipage_item_size, ipage_item_size, 5781};
+constexpr ipage_list_layout network_list = {.title = "[  WiFi Hotspot List Page ]",
+                                            .columns = network_columns,
+                                            .head_size = ipage_item_size,
+                                            .entry_size = ipage_item_size,
+                                            .last_entry_y = 5781};
 
 const char *signal_text(std::uint8_t bars)
 {

@@ -4,6 +4,7 @@
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/print/reports/internal_page.h"
+#include "common/print/reports/pages/list_layout.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/wifi_wizard.h"
 #include "common/print/reports/report_fixture.h"
@@ -15,7 +16,13 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int value_x = 2480;
+constexpr int hotspot_section_y = 2479;
+constexpr int list_note_y = 1236;
+
+int list_entry_y(int number)
+{
+    return ipage_first_entry_y + (number - 1) * ipage_row_pitch;
+}
 
 class WifiPages : public printer_test {
 protected:
@@ -38,18 +45,19 @@ TEST_F(WifiPages, show_the_printers_own_network)
 {
     dhcpd_var_change([](dhcpd_info_t &info) { info.leaseTimeSecs = 86400; });
     page_texts page = build(ipage_wifi_config_page).at(0);
-    EXPECT_EQ(page.row(1518), "Network Name (SSID)|:") << "isn't connected";
+    EXPECT_EQ(page.row(settings_row_y(ipage_first_section_y, 2)), "Network Name (SSID)|:")
+        << "isn't connected";
     std::vector<std::string> values;
-    for (int y = 2897; y <= 2897 + 12 * 141; y += 141)
-        values.push_back(page.row(y, value_x));
+    for (int row = 0; row <= 12; ++row)
+        values.push_back(page.row(settings_row_y(hotspot_section_y, row), ipage_value_x));
     EXPECT_THAT(values, ElementsAre("On", "Brivan-K1", "192.168.223.1", "255.255.255.0", "On",
                                     "192.168.223.100", "192.168.223.199", "1440m", "192.168.223.1",
                                     "0.0.0.0", "WPA2_PSK", "secret-pass", ""));
     secure(std::string(32, 'a') + "bcdefghi");
     page = build(ipage_wifi_config_page, ipage_chinese).at(0);
-    EXPECT_EQ(page.row(2897), "无线热点状态|:|开启");
-    EXPECT_EQ(page.row(4448, value_x), std::string(32, 'a'));
-    EXPECT_EQ(page.row(4589), "bcdefghi");
+    EXPECT_EQ(page.row(settings_row_y(hotspot_section_y, 0)), "无线热点状态|:|开启");
+    EXPECT_EQ(page.row(settings_row_y(hotspot_section_y, 11), ipage_value_x), std::string(32, 'a'));
+    EXPECT_EQ(page.row(settings_row_y(hotspot_section_y, 12)), "bcdefghi");
 }
 
 class WifiList : public WifiPages {
@@ -67,24 +75,25 @@ protected:
 TEST_F(WifiList, has_34_networks_on_a_page)
 {
     chip.networks.clear();
-    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(1236),
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
               "No available hotspots found for connection.");
     chip.networks.assign(35, guest_chip::network("network", WIFI_SEC_WPA2, 1, -30));
+    // A name in GBK, and one in UTF-8.
     chip.networks[0] = guest_chip::network("caf\xC3\xA9 \xD6\xD0", WIFI_SEC_WPA2, 1, -20);
     chip.networks[1] = guest_chip::network("\xE4\xB8\xAD\xE6\x96\x87 1", WIFI_SEC_OPEN, 1, -25);
     std::vector<page_texts> pages = build(ipage_wifi_list_page);
     ASSERT_EQ(pages.size(), 2u);
-    EXPECT_EQ(pages[0].row(1236), "2|** 1|None|100%");
-    EXPECT_EQ(pages[0].row(5748), "34|network|WPA2_PSK|100%");
-    EXPECT_EQ(pages[1].row(1095), "35|network|WPA2_PSK|100%");
-    EXPECT_EQ(build(ipage_wifi_list_page, ipage_chinese)[0].row(1236), "2|** 1|无|100%");
+    EXPECT_EQ(pages[0].row(list_entry_y(2)), "2|** 1|None|100%");
+    EXPECT_EQ(pages[0].row(list_entry_y(34)), "34|network|WPA2_PSK|100%");
+    EXPECT_EQ(pages[1].row(list_entry_y(1)), "35|network|WPA2_PSK|100%");
+    EXPECT_EQ(build(ipage_wifi_list_page, ipage_chinese)[0].row(list_entry_y(2)), "2|** 1|无|100%");
 }
 
 TEST_F(WifiList, shows_no_old_results_when_the_scan_fails)
 {
     ASSERT_TRUE(wifi_config_scan_and_wait());
     chip.scan_fails = true;
-    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(1236),
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
               "Hotspots scan timeout,you can have a try again.");
 }
 
@@ -95,7 +104,7 @@ TEST_F(WifiPages, say_that_a_scan_takes_too_long)
             wifi_intf_set_scan_state(true);
     });
     tx_thread_sleep(1);
-    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(1236),
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
               "Hotspots scan timeout,you can have a try again.");
 }
 
@@ -105,7 +114,7 @@ TEST_F(WifiPages, lead_to_the_set_up_site)
         std::string text = ipage_wifi_setup_text();
         return text.substr(text.find("&SSID="));
     };
-    plat_set_country_code(88);
+    plat_set_country_code(country_taiwan);
     EXPECT_THAT(ipage_wifi_setup_text(),
                 testing::StartsWith("http://setup.brivan.example/global/app.html?PD=KS4150nw&FW="));
     EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=c2VjcmV0LXBhc3M=");
@@ -114,7 +123,7 @@ TEST_F(WifiPages, lead_to_the_set_up_site)
     secure("");
     EXPECT_EQ(ipage_wifi_setup_text(), "");
     secure("12345678");
-    plat_set_country_code(14);
+    plat_set_country_code(ipage_country_china);
     run_command("ipage setup_site mobile m.test");
     EXPECT_THAT(ipage_wifi_setup_text(), testing::StartsWith("http://m.test?PD="));
 }
@@ -125,7 +134,7 @@ TEST_F(WifiPages, print_the_code_for_a_phone)
          {"secret-pass", "0123456789012345678901234567890123456789-abcdef"}) {
         secure(passphrase);
         for (bool is_chinese : {false, true}) {
-            plat_set_country_code(is_chinese ? 14 : 88);
+            plat_set_country_code(is_chinese ? ipage_country_china : country_taiwan);
             sheets.clear();
             ipage_print_request(ipage_wifi_wizard);
             ASSERT_TRUE(wait_for_sheets(1));

@@ -27,7 +27,7 @@ protected:
 TEST_F(InternalPagePipe, yields_what_was_written_once_it_is_closed)
 {
     // Writes that fill a buffer exactly, and writes that don't fit into the rest of one.
-    for (std::uint32_t size : {4096, 3000}) {
+    for (std::uint32_t size : {BUFFER_SIZE, 3000u}) {
         write(size, 'a');
         write(size, 'b');
         EXPECT_EQ(parser->wait_for_pipe(), nullptr);
