@@ -10,5 +10,7 @@ struct video_hw_config_t {
 };
 int video_hw_config(const video_hw_config_t **config);
 
+// Lets the clocks through to the video channels, or holds them back.
 void video_clock_gate(bool on);
+// Sets the clocks up. Off, it only holds them back.
 void video_clock_enable(bool on);
