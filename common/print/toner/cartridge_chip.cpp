@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint32_t device_address = 0x50;
+constexpr std::uint32_t device_address = 0x50;  // with the read/write bit
 constexpr std::uint32_t address_size = 1;
 
 constexpr std::uint32_t identity_size = 16;
@@ -20,7 +20,7 @@ constexpr std::uint32_t counters_size = 14;
 constexpr std::uint32_t counters_address = identity_size + sizeof(cartridge_digest);
 constexpr std::uint32_t chip_size = counters_address + counters_size;
 
-constexpr std::size_t whole_cache_lines = 64;
+constexpr std::size_t whole_cache_lines = 64;  // as i2c_read_addr() wants its buffer
 
 i2c_handle_t *chip;
 
@@ -53,7 +53,11 @@ chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record)
     byte_reader names{identity};
     names.text(sizeof record->model - 1).copy(record->model, sizeof record->model - 1);
     record->yield_pages = names.be32();
-    record->counters = {in.be32(), in.be32(), in.be16(), in.be16(), in.be16()};
+    record->counters = {.toner_used = in.be32(),
+                        .sheets = in.be32(),
+                        .a4_letter_sheets = in.be16(),
+                        .a5_sheets = in.be16(),
+                        .b5_executive_sheets = in.be16()};
     return chip_verdict::genuine;
 }
 

@@ -15,7 +15,7 @@
 
 // Toner is counted in ten-thousandths of what an A4 page at 5% coverage takes.
 constexpr std::uint32_t toner_units_per_page = 10'000;
-constexpr std::uint32_t black_dots_per_toner_unit = 174;
+constexpr std::uint32_t black_dots_per_toner_unit = 174;  // at 600 dpi
 constexpr std::uint32_t standard_coverage_percent = 5;
 
 struct cartridge_counters {
@@ -43,5 +43,5 @@ chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record);
 // Returns 0, or -1 when the chip doesn't answer.
 int cartridge_chip_write(const cartridge_counters &counters);
 
-// Needs the I2C driver.
+// Opens the chip on the I2C bus, whose driver must have started.
 void consumable_init();

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t dots_of_standard_page = 4961 * 7016 / 20;
+constexpr std::uint32_t dots_of_standard_page = 4961 * 7016 / 20;  // A4 at 600 dpi, 5% black
 
 }  // namespace
 
@@ -59,7 +59,7 @@ TEST_F(Toner, runs_low_and_out_and_then_prints_only_reports)
     order("cartridge new");
     board.run_for(50ms);
 
-    use_pages(2690);
+    use_pages(2690);  // of the 3000 that the cartridge yields
     EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_REMAINING), 11);
     EXPECT_EQ(consumable_get_status(0), CONSUMABLE_STATUS_OK);
     use_pages(10);
@@ -79,7 +79,7 @@ TEST_F(Toner, is_replaced_unnoticed_while_the_operator_is_on_auto)
 {
     consumable_register_status_listener([](unsigned) { ADD_FAILURE(); });
     use_pages(2690);
-    use_pages(10);
+    use_pages(10);  // now it is low
     EXPECT_EQ(consumable_get_percent_remaining(0), 100);
     use_pages(1);
     EXPECT_EQ(number_of(OID_CONSUMABLE_TOTAL_ACT_PRINTED), 1);

@@ -14,8 +14,6 @@
 namespace {
 
 constexpr int freed_byte = 0x42;
-constexpr std::uint32_t free_flags =
-    DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | DDMA_DESCRIPTOR_CONFIG_INT;
 
 void *allocate(std::uint32_t count)
 {
@@ -97,7 +95,7 @@ SCANERR ddma_descriptor_list_alloc(ddma_descriptor_list &desc_list, const char *
         return SCANERR_OUT_OF_MEMORY;
     }
     desc_list = {.num_descriptors = num_descriptors, .list = list, .list_dma = bus_address(list)};
-    ddma_descriptor_list_init(desc_list, name, free_flags);
+    ddma_descriptor_list_init(desc_list, name, ddma_free_flags);
     return SCANERR_NONE;
 }
 

@@ -12,7 +12,11 @@
 constexpr std::uint32_t DDMA_DESCRIPTOR_CONFIG_STOP = 1u << 0;   // the last one for now
 constexpr std::uint32_t DDMA_DESCRIPTOR_CONFIG_INT = 1u << 1;    // interrupt when it is finished
 constexpr std::uint32_t DDMA_DESCRIPTOR_CONFIG_FIRST = 1u << 6;  // of a chain
-constexpr std::uint32_t DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK = 1u << 16;  // until it is finished
+// The engine clears this bit when it has finished the buffer.
+constexpr std::uint32_t DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK = 1u << 16;
+// A free descriptor also counts as the engine's, so that ddma_channel_retire() stops there.
+constexpr std::uint32_t ddma_free_flags =
+    DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | DDMA_DESCRIPTOR_CONFIG_INT;
 
 // One cache line. Addresses are the hardware's, which are the processor's too.
 struct alignas(32) ddma_descriptor {
@@ -20,7 +24,7 @@ struct alignas(32) ddma_descriptor {
     std::uint32_t src_addr;  // the buffer, for both directions; 0: free
     std::uint32_t length;    // in bytes
     std::uint32_t dma_next_descriptor_addr;
-    // For the driver alone.
+    // The driver's own links, address and copy of src_addr. The engine doesn't read them.
     std::uint32_t fw_prev_descriptor_addr;
     std::uint32_t fw_next_descriptor_addr;
     std::uint32_t dma_ptr_self;
@@ -52,7 +56,7 @@ struct ddma_descriptor_list {
 // The list must be empty, and stays so when memory is short.
 SCANERR ddma_descriptor_list_alloc(ddma_descriptor_list &list, const char *name,
                                    std::int32_t num_descriptors);
-// Links the ring anew.
+// Links the ring anew, and gives each descriptor these flags.
 void ddma_descriptor_list_init(ddma_descriptor_list &list, const char *name, std::uint32_t flags);
 void ddma_descriptor_list_free(ddma_descriptor_list &list);
 void ddma_descriptor_list_dump(const ddma_descriptor_list &list);
@@ -68,7 +72,7 @@ struct ddma_channel {
     ddma_descriptor *tail_desc;  // the newest that was loaded
     std::int32_t num_running;
     ddma_descriptor_list desc_list;
-    // For engines that change the ring in their interrupt handler too.
+    // Held while the ring changes, for engines whose interrupt handler changes it too.
     safetylock lock;
 };
 

@@ -60,8 +60,7 @@ void ddma_channel_clear(ddma_channel &dch)
     ddma_descriptor *first = dch.desc_list.list;
     for (std::int32_t i = 0; i < dch.desc_list.num_descriptors; ++i)
         first[i].src_addr = 0;
-    ddma_descriptor_list_init(dch.desc_list, dch.name,
-                              DDMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | DDMA_DESCRIPTOR_CONFIG_INT);
+    ddma_descriptor_list_init(dch.desc_list, dch.name, ddma_free_flags);
     first->config_flags |= DDMA_DESCRIPTOR_CONFIG_STOP;
     ddma_descriptor_flush(first);
     dch.head_desc = dch.tail_desc = first;

@@ -1,5 +1,6 @@
 // ddma_engine.h: the engines that work through the descriptors of ddma.h: PIC's, those of the
-// interleave and of the test input. All have these registers, from a base of their own on.
+// interleave and of the test input. All have these registers, from a base of their own on, which is
+// the argument `engine`.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +23,7 @@ enum ddma_engine_register : std::uint32_t {
 
 constexpr unsigned ddma_cfg_enable_bit = 16;
 constexpr std::uint32_t DDMA_STATUS_BUSY = 1u << 0;
-constexpr std::uint32_t DDMA_STATUS_IDLE = 0x56;
+constexpr std::uint32_t DDMA_STATUS_IDLE = 0x56;  // the whole status of an idle engine
 
 constexpr std::uint32_t DDMA_INT_NOT_OWNED = 1u << 0;
 constexpr std::uint32_t DDMA_INT_FIN = 1u << 1;

@@ -34,7 +34,7 @@ struct ice_dma_channel {
     std::uint8_t channel;
     bool is_open;
     std::int32_t expected_rows;  // in this scan; 0: no end
-    std::int32_t pending_rows;   // not yet given to the hardware
+    std::int32_t pending_rows;   // not yet given to the hardware; stays the same without an end
     std::int32_t running_rows;
     std::int32_t completed_rows;
     ATLISTENTRY readies, running, empties;
@@ -80,7 +80,7 @@ int ice_dma_add_buffer(ice_dma_mm &mm, std::uint8_t channel, std::uint8_t *data,
 // Take over a descriptor with data, and one without.
 void ice_dma_add_ready(ice_dma_mm &mm, std::uint8_t channel, icebuf *&addme);
 void ice_dma_add_empty(ice_dma_mm &mm, std::uint8_t channel, icebuf *&freeme);
-// Allocates so many buffers. Returns how many the channel got.
+// Adds `buffers` new buffers of `rows` rows each. Returns how many the channel got.
 int ice_dma_setup_buffers(ice_dma_mm &mm, std::uint8_t channel, int buffers, std::uint32_t rows,
                           std::uint32_t bytes_per_row);
 // Gives data to all empty descriptors of all channels, as far as memory lasts, and launches them.

@@ -100,6 +100,7 @@ TEST_F(DmaChannels, share_scarce_memory)
 {
     open({0, 1}, 8, 100);
     std::uint32_t free = scanmem_get_free();
+    // Room for five buffers of 16 rows, with what the heap needs for itself.
     mlimiter_init(scanmem_limiter(), 0, scanmem_limiter()->current + 5 * 1200);
     mlimiter_recompute(nullptr);
     ASSERT_LT(scanmem_get_free(), free);
@@ -130,13 +131,14 @@ TEST_F(DmaDescriptors, form_a_ring_that_stops_at_its_tail)
     ddma_channel_open(dch, "test", 1);
     ASSERT_EQ(ddma_channel_alloc_descriptors(dch, 4), SCANERR_NONE);
     ddma_descriptor *first = dch.desc_list.list;
-    EXPECT_EQ(first->config_flags, 0x10003u);
+    constexpr std::uint32_t stops = ddma_free_flags | DDMA_DESCRIPTOR_CONFIG_STOP;
+    EXPECT_EQ(first->config_flags, stops);
     EXPECT_EQ(first[3].next(), first);
     alignas(32) static std::uint8_t rows[4][64];
     for (auto &row : rows)
         ddma_channel_load(dch, bus_address(row), 1, 64);
-    EXPECT_EQ(first->config_flags, 0x10002u);
-    EXPECT_EQ(first[3].config_flags, 0x10003u);
+    EXPECT_EQ(first->config_flags, ddma_free_flags);
+    EXPECT_EQ(first[3].config_flags, stops);
     EXPECT_EQ(dch.tail_desc, first + 3);
     EXPECT_HALT(ddma_channel_load(dch, bus_address(rows[0]), 1, 64), "num_running");
     ddma_channel_close(dch);

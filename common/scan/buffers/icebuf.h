@@ -1,7 +1,7 @@
 // icebuf.h: image rows in memory, as all blocks of the scan pipeline pass them on.
 //
 // An icebuf and its data have exactly one holder: a list, a message, or who received that message.
-// Functions that take one over clear the caller's pointer.
+// Functions that take one over through a reference to the caller's pointer clear it.
 #pragma once
 
 #include <cstdint>
@@ -76,11 +76,11 @@ void ice_dma_invalidate(const void *data, std::uint32_t size);
 // Return null when memory is short.
 icebuf *icebuf_new(icebuf_tag tag);
 icebuf *icebuf_new_with_data(std::uint32_t max_rows, std::uint32_t bytes_per_row, icebuf_tag tag);
-// For a descriptor in the caller's memory.
+// Makes an empty descriptor in the caller's memory. Its tag isn't set yet.
 void icebuf_init(icebuf &buffer);
 // Frees the data too, and clears the pointer.
 void icebuf_free(icebuf *&buffer);
-// Keeps the descriptor.
+// Keeps the descriptor. The data must be mapped.
 void icebuf_free_data(icebuf &buffer);
 
 // Lets the hardware use the data, or takes that back.

@@ -12,7 +12,7 @@ TEST_F(SafetyLock, can_be_released_by_any_thread)
     EXPECT_EQ(safetylock_trylock(lock), SCANERR_NONE);
     EXPECT_EQ(safetylock_trylock(lock), SCANERR_BUSY);
     EXPECT_EQ(safetylock_timedlock(lock, 500'000), SCANERR_TIMEDOUT);
-    EXPECT_GE(tx_time_get(), 50u);
+    EXPECT_GE(tx_time_get(), TX_TICKS_PER_SECOND / 2);
     safetylock_unlock(lock);
     EXPECT_EQ(safetylock_timedlock(lock, 0), SCANERR_NONE);
 }

@@ -154,6 +154,7 @@ void offset_search::step(std::int32_t average)
 cal_error cal_calc_analog_offset_new(calibration_case &cal)
 {
     constexpr int max_times = 15;
+    constexpr std::int32_t offset_without_result = 7500;
     std::array<offset_search, 3> searches;
     for (int times = 0; times < max_times; ++times) {
         if (cal_error calerr = measure_offsets(searches); calerr != CALERR_NONE)
@@ -171,13 +172,14 @@ cal_error cal_calc_analog_offset_new(calibration_case &cal)
         }
         scanlog_print2("offset_calibration_failed!!\n");
     }
-    cal.offset = {7500, 7500, 7500};
+    cal.offset = {offset_without_result, offset_without_result, offset_without_result};
     return CALERR_NONE;
 }
 
 unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent)
 {
-    // Beyond the knee the noise may let a step fall.
+    // The first two steps give the mean rise. Beyond the knee the noise may let a step fall, so the
+    // comparison is signed.
     const std::int32_t threshold = (ceil[2] - ceil[0]) * static_cast<std::int32_t>(percent) / 200;
     for (unsigned i = 1; i + 1 < ceil.size(); ++i) {
         if (ceil[i + 1] - ceil[i] < threshold)

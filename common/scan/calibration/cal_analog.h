@@ -17,7 +17,8 @@ cal_error cal_calc_analog_gain(calibration_case &cal);
 
 // --- the arithmetic
 
-// Finds the offset of one colour at which black lies a little above the target.
+// Finds the front end's offset for one colour at which black lies a little above the target. A
+// higher offset gives a lighter black.
 struct offset_search {
     enum { started, settled, went_down, went_up } state = started;
     std::int32_t offset = 9000;
@@ -26,7 +27,8 @@ struct offset_search {
     void step(std::int32_t average);
 };
 
-constexpr std::array<std::uint32_t, 7> led_duties = {40, 50, 60, 70, 80, 90, 100};
+constexpr std::array<std::uint32_t, 7> led_duties = {40, 50, 60, 70, 80, 90, 100};  // in percent
+// The sensor's level at each duty.
 using led_ceilings = std::array<std::uint16_t, led_duties.size()>;
 // The duty from which on the sensor answers more light with less than `percent` of the rise that it
 // had first: an index into led_duties.
@@ -34,6 +36,7 @@ unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent);
 // The duty for a colour, 0 to 2, somewhat below its knee.
 std::uint32_t choose_duty(unsigned color, unsigned knee);
 
-// The level of the brightest pixels, without the `num_to_drop` highest. Sorts the values.
+// Leaves the `num_to_drop` highest values out, and returns the mean of the next `num_to_avg`. Sorts
+// the values.
 std::uint16_t findCurveCeiling(std::span<std::uint16_t> values, std::uint32_t num_to_drop,
                                std::uint32_t num_to_avg);

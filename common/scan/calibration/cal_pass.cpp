@@ -65,7 +65,7 @@ std::uint32_t cal_get_max_lines_avg(std::uint32_t dpi)
     std::int32_t rows;
     scands_get_or_default(length->name, rows, length->rows);
     // The search for the offsets reads row 30.
-    constexpr std::int32_t least = 31, most = 600;
+    constexpr std::int32_t least = 31, most = cal_most_rows;
     return static_cast<std::uint32_t>(std::clamp(rows, least, most));
 }
 

@@ -12,6 +12,8 @@
 #include "common/scan/calibration/cal_case.h"
 #include "common/scan/mechanism/scanmech.h"
 
+constexpr std::uint32_t cal_most_rows = 600;  // of a pass
+
 // Sets the scanvar's area to the whole sensor, and the case's sizes.
 void cal_horizontal_setup(calibration_case &cal);
 // How many rows a pass has: "cal_max_lines_avg_300" and its like in the scan data store, or a
@@ -19,8 +21,8 @@ void cal_horizontal_setup(calibration_case &cal);
 std::uint32_t cal_get_max_lines_avg(std::uint32_t dpi);
 
 struct cal_rows {
-    std::uint16_t *samples[3];  // of red, green and blue; a grey scan's are all the same
-    std::uint32_t num_rows, ppr;
+    std::uint16_t *samples[3];    // of red, green and blue; a grey scan's are all the same
+    std::uint32_t num_rows, ppr;  // rows, and pixels in each
 
     std::span<std::uint16_t> row(unsigned color, std::uint32_t number) const
     {

@@ -8,7 +8,8 @@
 #include "common/scan/settings/scanvar.h"
 
 // Applies what calibrate() found for this resolution. SCANERR_NO_ENTRY: nothing. A counted use
-// makes the results grow old.
+// makes the results grow old. `cal_mode` is the scanvar's; with SCAN_CAL_MODE_OFF nothing is
+// applied. `sensor_bitmask` has no effect: the product has one sensor.
 SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
                             std::uint8_t cal_mode, std::uint32_t sensor_bitmask);
 // Prepares the interleave block for the scan.

@@ -10,6 +10,7 @@
 
 namespace {
 
+// The offsets after each of these black levels, and whether the search has settled.
 std::vector<std::int32_t> search(std::initializer_list<std::int32_t> averages)
 {
     offset_search search;
@@ -53,6 +54,7 @@ struct shading_line {
 
 TEST(AnalogOffset, settles_where_black_crosses_the_target)
 {
+    // It starts with an offset of 9000, and looks for a black level of 5120.
     EXPECT_EQ(search({6000, 4800}), (std::vector{8000, 8500, 1}));
     EXPECT_EQ(search({4000, 5300}), (std::vector{10000, 9980, 1}));
     EXPECT_EQ(search({4000, 4000, 9999}), (std::vector{10000, 11000, 11000, 1}));
@@ -128,8 +130,8 @@ TEST_F(ShadingTable, brings_each_pixel_to_the_targets)
     line.white = {25600, 51200, 60000};  // the last one is brighter than white should be
     line.black = {640, 1280, 640};
     EXPECT_EQ(line.correct(), CALERR_NONE);
-    EXPECT_EQ(line.entry(0).prnu, 1024u);  // a gain of 2
-    EXPECT_EQ(line.entry(0).dsnu, (640u - 6) >> 4);
+    EXPECT_EQ(line.entry(0).prnu, 1024u);            // a gain of 2
+    EXPECT_EQ(line.entry(0).dsnu, (640u - 6) >> 4);  // 6: a hundredth of 1280, before the gain
     EXPECT_EQ(line.entry(1).prnu, 0u);
     EXPECT_EQ(line.entry(2).prnu, 0u);
     EXPECT_EQ(line.statistics.in_band[0], 0u);

@@ -12,11 +12,10 @@ namespace {
 
 constexpr std::uint32_t strip_rows = 60;
 constexpr std::uint32_t margin = 10;
-constexpr std::uint32_t most_rows = 600;
 
 // The rows' mean values.
 struct row_means {
-    std::array<std::uint32_t, most_rows> value;
+    std::array<std::uint32_t, cal_most_rows> value;
     std::uint32_t count, threshold;
 
     bool is_white(std::uint32_t row) const { return value[row] > threshold; }
@@ -43,6 +42,7 @@ void measure_rows(const std::uint16_t *samples, std::uint32_t ppr, row_means &me
         }
         cpu_relax();
     }
+    // Not the middle between dark and white, but half their distance, which is less.
     means.threshold = max > min ? (max - min) / 2 : 0;
     scanlog_print2("%s min=%d max=%d threshold=%d\n", "find_cal_strip", min, max, means.threshold);
 }
@@ -81,7 +81,7 @@ cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::u
     static constexpr char who[] = "find_cal_strip";
     scanlog_print2("%s ppr=%lu nr=%lu\n", who, ppr, nr);
     start = end = 0;
-    if (nr > most_rows) {
+    if (nr > cal_most_rows) {
         scanlog_print1("%s num_rows=%ld too big\n", who, nr);
         return CALERR_TOO_MANY_ROWS;
     }

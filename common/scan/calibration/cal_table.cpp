@@ -17,8 +17,9 @@ constexpr std::uint32_t gain_of_one = 1u << prnu_shift;
 constexpr std::uint32_t max_digital_gain = 5 * gain_of_one;
 constexpr std::uint32_t largest_gain = 99 * gain_of_one;
 
-// A cluster has bad pixels with fewer than 50 good ones between them. Only its first three are
-// marked for replacement, since later ones have no good neighbour. The others get the largest gain.
+// Of bad pixels side by side, the first three are marked for replacement. Later ones have no good
+// neighbour, and get the largest gain, as does every bad pixel less than 50 behind the third.
+// Elsewhere, bad pixels that stand alone or in pairs are all marked.
 struct cluster_rule {
     static constexpr std::int32_t reach = 50;
     static constexpr int most_marked = 3;

@@ -17,7 +17,8 @@ struct cal_targets {
 };
 
 struct cal_limits {
-    std::int32_t max_consecutive = 432;  // pixels side by side that may need too much gain
+    // Pixels side by side that may need too much gain: at 600 dpi, a whole chip of the sensor.
+    std::int32_t max_consecutive = 432;
     bool stop_on_bad_pixels = true;
 };
 
@@ -26,7 +27,7 @@ struct cal_statistics {
     std::uint32_t bad_dsnu;      // pixels whose black is too light
     std::uint32_t max_gains;     // of the bad pixels: those that got the largest gain
     std::uint32_t replaced;      // of the bad pixels: those that are marked for replacement
-    std::uint32_t num_clusters;  // clusters with more bad pixels than are marked
+    std::uint32_t num_clusters;  // runs of more bad pixels than are marked
     std::uint32_t longest_run;   // of bad pixels, when it was too long
     cal_band_counts in_band;
 };

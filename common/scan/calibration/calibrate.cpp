@@ -76,6 +76,7 @@ cal_error calibrate_shading(calibration_case &cal, cal_cache_entry &entry)
     cal.gain = cal_saved_analog.gain;
     cal.pwm = cal_saved_analog.pwm;
     cal.exp = cal_saved_analog.exp;
+    // Nobody knows why only a grey scan needs this pass.
     if (cal.cmode == SCAN_CMODE_MONO) {
         if (cal_error calerr = cal_dummy_scan(); calerr != CALERR_NONE)
             return calerr;

@@ -100,7 +100,8 @@ TEST_F(CalibratedScan, is_even_and_neutral)
     EXPECT_TRUE(scan(SCAN_CMODE_COLOR)) << "with the dummies beside the line";
 }
 
-TEST_F(CalibratedScan, is_lit_as_a_quality_file_says)
+// Grey scans have one value, which must light all LEDs.
+TEST_F(CalibratedScan, stays_bright_with_the_light_of_a_quality_file)
 {
     for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_COLOR}) {
         const std::string name = cmode == SCAN_CMODE_MONO ? "Mono" : "Color";

@@ -3,4 +3,4 @@
 
 #include <cstdint>
 
-constexpr std::uint8_t scan_jpeg_quality = 80;
+constexpr std::uint8_t scan_jpeg_quality = 80;  // of 100

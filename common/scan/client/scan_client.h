@@ -34,7 +34,8 @@ public:
 
     // --- any thread
 
-    // False: the last job hasn't ended yet, or memory is short; then nothing is called.
+    // Unless the job waits its turn, it is refused while the scanner is busy. False: the last job
+    // hasn't ended yet, or memory is short; then nothing is called.
     bool request(JOB_TYPES type, bool waits_its_turn);
     // At any stage. The end follows soon.
     void cancel() { fail(SCANERR_NONE); }
@@ -57,7 +58,7 @@ public:
 
     // The current job's, or null. They may be changed between two passes.
     scanvar *settings() const { return settings_; }
-    // From the grant on.
+    // 0 before the grant.
     std::uint32_t job_id() const { return job_id_; }
 
 protected:

@@ -1,5 +1,6 @@
 #include "common/scan/client/scan_client.h"
 
+#include "common/base/threads/threads.h"
 #include "common/scan/client/page_queue.h"
 #include "common/scan/client/scan_area.h"
 #include "common/scan/manager/scan_fixture.h"
@@ -214,6 +215,7 @@ TEST_F(ScanClient, fails_with_settings_that_fit_no_scan)
                               [] {
                                   scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
                                   scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+                                  // Far beside the sensor.
                                   settings->user_area_hinch = {5000, 0, 100, 100};
                                   return settings;
                               }};
@@ -262,6 +264,7 @@ TEST_F(ScanArea, reaches_the_far_edges_of_the_glass)
     scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
     const scan_rectangle area = scan_area_for_sensor(*settings, {10, 20, 900, 1200});
     scanvar_delete(settings);
+    // The bed's far margins, in hundredths of an inch.
     EXPECT_EQ(area.x + area.width, 862);
     EXPECT_EQ(area.y + area.height, 1169);
 }
@@ -339,15 +342,14 @@ protected:
     // Writes pieces of 10 bytes in a thread of its own, until one isn't taken.
     void start_writer()
     {
-        tx_thread_create(
-            writer, "writer",
-            [](std::uintptr_t self) {
-                auto &test = *reinterpret_cast<PageQueue *>(self);
-                while (test.queue->put_copy("0123456789", 10))
-                    ++test.written;
-                test.has_given_up = true;
-            },
-            reinterpret_cast<std::uintptr_t>(this), 16384, 10, 10, 0, true);
+        threads_start(writer, "writer",
+                      [](std::uintptr_t self) {
+                          auto &test = *reinterpret_cast<PageQueue *>(self);
+                          while (test.queue->put_copy("0123456789", 10))
+                              ++test.written;
+                          test.has_given_up = true;
+                      },
+                      {.stack_size = 16384, .argument = reinterpret_cast<std::uintptr_t>(this)});
     }
 
     std::optional<page_queue> queue;
@@ -396,16 +398,15 @@ TEST_F(PageQueue, keeps_pieces_and_page_ends_in_order)
 TEST_F(PageQueue, lets_the_reader_wait_for_the_end_of_a_page)
 {
     queue.emplace();
-    tx_thread_create(
-        writer, "writer",
-        [](std::uintptr_t filled) {
-            auto &pages = *reinterpret_cast<page_queue *>(filled);
-            tx_thread_sleep(TX_TICKS_PER_SECOND);
-            EXPECT_TRUE(pages.end_page());
-            tx_thread_sleep(TX_TICKS_PER_SECOND);
-            pages.end(scan_end::completed);
-        },
-        reinterpret_cast<std::uintptr_t>(&*queue), 16384, 10, 10, 0, true);
+    threads_start(writer, "writer",
+                  [](std::uintptr_t filled) {
+                      auto &pages = *reinterpret_cast<page_queue *>(filled);
+                      tx_thread_sleep(TX_TICKS_PER_SECOND);
+                      EXPECT_TRUE(pages.end_page());
+                      tx_thread_sleep(TX_TICKS_PER_SECOND);
+                      pages.end(scan_end::completed);
+                  },
+                  {.stack_size = 16384, .argument = reinterpret_cast<std::uintptr_t>(&*queue)});
     EXPECT_EQ(queue->take(TX_TICKS_PER_SECOND * 3 / 2).kind, page_piece::nothing);
     EXPECT_EQ(tx_time_get(), TX_TICKS_PER_SECOND * 3 / 2) << "it waited as long as it was told";
     EXPECT_EQ(queue->take(TX_TICKS_PER_SECOND).kind, page_piece::page_end);

@@ -63,6 +63,7 @@ protected:
             std::copy_n(reinterpret_cast<const std::uint8_t *>(&word), 3, entry);
         }
         set_correction = [table, bytes] {
+            // As cal_run.cpp sets the stage.
             pic_prnudsnu_set_lut_bits(24);
             pic_prnudsnu_set_prnu_mult_offset(64, 1, 0x8000);
             pic_prnudsnu_set_dsnu_mult_offset(32, 1, 0x8000);

@@ -18,14 +18,18 @@
 #include "common/scan/support/scan_errors.h"
 
 SCANERR pic_onetime_init();
+// All parts in bypass, and the interrupt off.
 void pic_reset();
+// The same, and then what every scan needs: the converter's format, and the interrupts.
 void pic_setup_for_scan();
+// The block's interrupt and, as one of its causes, the normaliser's.
 void pic_enable_interrupts();
 
 // The interrupt's number, and its place in the order of service.
 constexpr unsigned pic_interrupt_source = 11, pic_interrupt_slot = 1;
 void pic_interrupt_attach();
 void pic_interrupt_detach();
+// The block's interrupt alone.
 void pic_interrupt_enable();
 // Returns whether it was enabled.
 bool pic_interrupt_disable();
@@ -68,20 +72,22 @@ void pic_ant_write(pic_ant_position position, std::uint32_t color, std::uint32_t
 // --- the horizontal scaler
 
 void pic_hs_set_bypass(bool on);
+// A scale is the width after the stage, over the width before it, times 0x10000.
 void pic_hs_set_scale(std::uint32_t scale);
 std::uint32_t pic_hs_calc_scale(std::uint32_t pixels_in, std::uint32_t pixels_out);
-// A scaled row fills whole units of 32 bytes.
+// The pixels of a row that is scaled by numer / denom: so many that it fills whole units of 32
+// bytes.
 std::uint32_t pic_hs_calc_row(std::uint32_t pixels_in, std::uint32_t numer, std::uint32_t denom,
                               std::uint32_t bits_per_pixel);
 
-// --- the tone table, of PIC_BDR_LUT_SIZE entries
+// --- the tone table, of PIC_BDR_LUT_SIZE entries: 8 bits for each 64th sample value
 
 void pic_bdr_set_bypass(bool on);
 // Loads the table. Takes the stage out of bypass too.
 void pic_bdr_load(std::span<const std::uint32_t> table);
 void pic_bdr_dump(bool with_table);
 
-// --- the width of a row, stage by stage
+// --- the width of a row in pixels (ppr), stage by stage
 
 struct pic_ppr_calc {
     bool use_margins, use_chipgap, use_hscale;

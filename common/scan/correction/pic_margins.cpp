@@ -129,6 +129,7 @@ SCANERR pic_marg_calc_fit(std::uint32_t left, std::uint32_t &right, std::uint32_
 void pic_chipgap_reset()
 {
     pic_chipgap_set_bypass(true);
+    // Checks that each register keeps four bits a byte, before it is cleared.
     for (unsigned i = 0; i < insert_registers; ++i)
         bus_write32(insert_register(i), ~0u);
     for (unsigned i = 0; i < insert_registers; ++i)

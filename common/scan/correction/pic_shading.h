@@ -21,8 +21,9 @@ std::uint32_t pic_prnudsnu_get_block();
 // 12, 16, 20, 24, 28 or 32 bits for an entry. The second field doesn't know 28.
 void pic_prnudsnu_set_lut_bits(std::uint32_t bits);
 void pic_prnudsnu_set_pdcr2_bits(std::uint32_t bits);
-// For colours 0 to 2: -2 to 2 bits; and 42 to 45, which the block has no field for.
+// -2 to 2 bits, for a colour from 0 to 2.
 void pic_prnudsnu_set_extra_prnu_bits(unsigned color, std::int32_t numbits);
+// These two change nothing, since the block has no field for them. A multiplier is 42 to 45.
 void pic_prnudsnu_set_scale_prnu(unsigned color, std::uint32_t multiplier);
 void pic_prnudsnu_set_scale_dsnu(unsigned color, std::uint32_t scale);
 
@@ -33,7 +34,7 @@ void pic_prnudsnu_set_dsnu_mult_offset(std::uint32_t mult, std::uint32_t shift,
                                        std::uint32_t offset);
 void pic_prnudsnu_set_quad(std::uint32_t sf1, std::uint32_t sf2, std::uint32_t extra);
 
-void pic_prnudsnu_set_bypass_bpr(bool on);
+void pic_prnudsnu_set_bypass_bpr(bool on);  // the replacement of bad pixels
 void pic_prnudsnu_set_bypass_dsnu(bool on);
 void pic_prnudsnu_set_bypass_prnu(bool on);
 void pic_prnudsnu_set_pdcr2_bit3(bool on);  // nobody knows what it means; calibration sets it
@@ -54,7 +55,8 @@ struct prnudsnu_config {
 // Sets the table's format and its scaling. The quadratic factors and the bypasses are set apart.
 void pic_prnudsnu_set_config(const prnudsnu_config &config);
 
-// Packs entries of 32 bits. The table must be zeroed, and large enough.
+// Packs entries of 32 bits: `total_bits` must be 32, and `extra_prnu_bits` 0. The table must be
+// large enough.
 void pic_prnudsnu_encode_lut(std::uint32_t total_bits, std::int32_t extra_prnu_bits,
                              std::uint32_t num_pixels, const std::uint16_t *prnu,
                              const std::uint16_t *dsnu, const std::uint8_t *quad,

@@ -19,7 +19,7 @@ struct ddma_descriptor;
 constexpr std::uint8_t PIC_WDMA_NUM_CHANNELS = 3;
 constexpr std::uint32_t PIC_WDMA_MSG_DATA = 100;
 
-// For pic_onetime_init() alone.
+// Sets the manager up. pic_onetime_init() calls it.
 void pic_wdma_onetime_init();
 // The manager, for everything that this header doesn't do.
 ice_dma_mm &pic_wdma_get_manager();
@@ -38,6 +38,7 @@ void pic_wdma_set_cfg_low(std::uint32_t flag);  // 0 or 1; nobody knows what it 
 enum pic_wdma_output : std::uint8_t { pic_wdma_discard = 1, pic_wdma_to_memory = 2 };
 void pic_wdma_set_output_mode(pic_wdma_output mode);
 pic_wdma_output pic_wdma_get_output_mode();
+// Each colour to its own channel.
 void pic_wdma_set_routing();
 
 // --- a scan
@@ -66,7 +67,7 @@ std::uint32_t pic_wdma_channel_regs(std::uint8_t channel);
 void pic_wdma_channel_start_at(std::uint8_t channel, ddma_descriptor *desc,
                                std::uint32_t line_size);
 
-// For PIC's interrupt handler alone.
+// Serves the channels' interrupts. PIC's interrupt handler calls it.
 void pic_wdma_interrupt();
 
 // --- debugging

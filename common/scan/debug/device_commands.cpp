@@ -26,7 +26,7 @@ int dump_without_words(int argc, char **)
     return CMD_OK;
 }
 
-// For commands that take one word.
+// Dumps when the command has one word, and it is the expected one.
 template <void (*dump)()>
 int dump_for(std::string_view expected, int argc, char **argv)
 {
@@ -41,6 +41,7 @@ int scan_cmd_cisx_cb(int argc, char **argv)
     return dump_for<cisx_dump>("regs", argc, argv);
 }
 
+// Ignores words other than "cstats".
 int scan_cmd_pie_cb(int argc, char **argv)
 {
     dump_for<pie_cstats_dump>("cstats", argc, argv);

@@ -16,6 +16,6 @@ void scan_store_commands_init();
 void scan_task_commands_init();
 void scan_var_commands_init();
 
-// Queues a request for the scan task, which serves it after the scan in progress. Returns the
-// command's result.
+// Queues a request for the scan task, which serves it after the scan in progress. scandbg.h says
+// what param2 is. Returns the command's result.
 int scan_post_request(scan_dbgmsg request, std::uint32_t param2 = 0);

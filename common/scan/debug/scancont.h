@@ -10,7 +10,8 @@
 // only reported on the console.
 SCANERR scantask_test_run();
 
-// Scans so many times, or without end for 0. Does nothing while such a test runs already.
+// Scans so many times, a second apart, or without end for 0. Does nothing while such a test runs
+// already.
 void scan_continuous_start(std::int32_t iterations);
 // The scan that runs is still finished.
 void scan_continuous_stop();

@@ -141,7 +141,7 @@ int scan_cmd_var_dump_cb(int argc, char **)
 // --- scan set
 
 constexpr char set_cb[] = "scan_cmd_set_cb";
-constexpr std::uint32_t highest_clip = 255;
+constexpr std::uint32_t highest_level = 255;
 
 using numbers = std::span<const std::uint32_t>;
 
@@ -222,7 +222,7 @@ int set_sharpness(scanvar &sv, numbers n)
 
 int set_copy_brightness(scanvar &sv, numbers n)
 {
-    if (n[0] > highest_clip)
+    if (n[0] > highest_level)
         return CMD_ERROR;
     return report(scanvar_set_copy_brightness(sv, static_cast<std::uint8_t>(n[0])),
                   brightness_failed);
@@ -230,7 +230,7 @@ int set_copy_brightness(scanvar &sv, numbers n)
 
 int set_clipping(scanvar &sv, numbers n)
 {
-    if (n[0] > highest_clip || n[1] > highest_clip)
+    if (n[0] > highest_level || n[1] > highest_level)
         return CMD_ERROR;
     return report(scanvar_set_black_white_clip_all(sv, static_cast<std::uint16_t>(n[0]),
                                                    static_cast<std::uint16_t>(n[1])),
@@ -291,6 +291,7 @@ constexpr word_setting word_settings[] = {
     {"docsrc", "adfduplex", "doc source set to adfduplex\n", set_source<SCAN_DOC_ADF_DUPLEX>},
 };
 
+// An unknown word is an error after "scale" alone.
 int set_word(scanvar &sv, std::string_view keyword, const char *word)
 {
     for (const word_setting &setting : word_settings) {
@@ -339,6 +340,7 @@ int scan_cmd_set_cb(int argc, char **argv)
                       std::end(word_settings);
     if (takes_word && words == 1)
         return set_word(*active.g_scanvar, keyword, argv[2]);
+    // The wrong number of words is an error. An unknown keyword is ignored.
     return is_known || takes_word ? CMD_ERROR : CMD_OK;
 }
 

@@ -19,7 +19,8 @@ void cisx_set_cbiout_pace();
 void cisx_reset();
 void cisx_set_bypass(bool on);
 
-// The block must be closed, and there must be one sensor at most. Fails when memory is short.
+// The block must be closed. `num_sensors` may be 0 or 1, which makes no difference. Fails when
+// memory is short.
 SCANERR cisx_open(scan_cmode cmode, const cisxsensor &sensor, std::uint32_t num_sensors);
 void cisx_start();
 void cisx_close();

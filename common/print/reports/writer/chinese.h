@@ -18,5 +18,5 @@ constexpr bool ipage_is_chinese(char16_t character)
 
 // The characters of the second font, in the order of their codes.
 std::u16string_view ipage_chinese_characters();
-// For a character of the table.
+// The character's code, or 0 when no text of the table has it.
 std::uint16_t ipage_glyph_code(char16_t character);

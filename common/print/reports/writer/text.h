@@ -37,6 +37,7 @@ int ipage_text_width(std::string_view text, float size);
 
 // --- the second font, which the Chinese job head downloads. See chinese.h for its codes.
 
+// The name ends with "FangSong" in GBK.
 constexpr std::string_view ipage_second_font_name = "0TT\xB7\xC2\xCB\xCE";
 constexpr std::uint16_t ipage_second_font_symbol_set = 2;
 

@@ -24,7 +24,7 @@ struct ipage_writer {
     std::uint32_t capacity = ipage_buffer_size;
 };
 
-// In user units.
+// A position, in user units.
 struct ipage_point {
     int x, y;
 };
@@ -99,6 +99,7 @@ void ipage_set_page_rotation(ipage_writer &writer, int angle);
 void ipage_set_rop(ipage_writer &writer, std::uint8_t rop);
 void ipage_set_color_space(ipage_writer &writer, std::uint8_t space);
 void ipage_set_fill_mode(ipage_writer &writer, std::uint8_t mode);
+// No pen, so that outlines aren't drawn. `value` is 0.
 void ipage_set_null_pen(ipage_writer &writer, std::uint8_t value);
 void ipage_set_pen_gray(ipage_writer &writer, std::uint8_t level);
 void ipage_set_brush_gray(ipage_writer &writer, std::uint8_t level);
@@ -110,7 +111,9 @@ void ipage_set_font(ipage_writer &writer, std::string_view name, float size,
 void ipage_set_char_bold(ipage_writer &writer, float value);
 void ipage_set_char_shear(ipage_writer &writer, float x, float y);
 void ipage_set_char_scale(ipage_writer &writer, float x, float y);
+// `writing_mode`: 0 is horizontal.
 void ipage_set_char_attributes(ipage_writer &writer, std::uint8_t writing_mode);
+// `mode`: 0 takes the font's usual glyphs, 1 those for vertical text.
 void ipage_set_char_sub_mode(ipage_writer &writer, std::uint8_t mode);
 
 void ipage_set_cursor(ipage_writer &writer, int x, int y);

@@ -70,6 +70,7 @@ TEST(PageWriter, advances_by_character_and_size)
 
 TEST(PageWriter, splits_long_texts_without_a_seam)
 {
+    // A letter is 55 units wide, a digit 50, "-" 33 and a Chinese character 89.
     std::vector<std::uint8_t> buffer(4096);
     ipage_writer writer{.buffer = buffer.data(), .capacity = 4096};
     const std::string text = std::string(64, 'a') + std::string(64, '1') + "-x";

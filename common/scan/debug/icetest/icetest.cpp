@@ -23,6 +23,7 @@ enum config_bit : unsigned { input_type_2_bit = 0, path_on_bit = 1, path_off_bit
 constexpr std::uint32_t engine = icetest_base + 0x40;
 constexpr std::uint32_t dma_soft_reset = engine + 0x30;
 
+// An underrun halts, as does every cause but the DMA's.
 [[maybe_unused]] constexpr std::uint32_t ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0;
 constexpr std::uint32_t ICE_TEST_INTPEND_DMAINTPEND_MASK = 1u << 1;
 constexpr std::uint32_t dma_interrupts = 7;

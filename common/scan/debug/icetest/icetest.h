@@ -30,6 +30,7 @@ void icetest_reset();
 void icetest_setup();
 // 1 or 2. All callers take 2; what 1 is for isn't known.
 void icetest_set_input_type(int type);
+// Whether test pixels go to the scan blocks. Switches the block's interrupts as well.
 void icetest_enable_path(bool on);
 void icetest_interrupts_enable();
 // Returns whether any was enabled.
@@ -69,4 +70,5 @@ void icetest_test_buffer_init(scan_cmode cmode, std::span<std::uint32_t> buf,
 
 // Pushes a pattern through PIC, and compares what comes out. Fails when memory is short.
 SCANERR icetest_simple();
+// The same, for the list of self-tests. Never fails.
 SCANERR icetest_test();

@@ -15,14 +15,14 @@
 namespace {
 
 constexpr std::uint32_t rows_per_buffer = 6;
-constexpr cisxsensor test_sensor = {
-    .num_segments = 3, .segments = {{84, 1728, false}, {84, 1728, false}, {84, 1728, false}}};
+constexpr cisx_segment segment = {.num_dummy = 84, .num_data = 1728};
+constexpr cisxsensor test_sensor = {.num_segments = 3, .segments = {segment, segment, segment}};
 
 std::uint32_t data_pixels(const cisxsensor &sensor)
 {
     std::uint32_t pixels = 0;
-    for (const cisx_segment &segment : sensor.segments)
-        pixels += segment.num_data;
+    for (const cisx_segment &part : sensor.segments)
+        pixels += part.num_data;
     return pixels;
 }
 

@@ -27,7 +27,8 @@ void pictest_pic_test_input();
 // Gives the write channels buffers, and starts them.
 void pictest_setup_dma(const pictest_run &run);
 
-// Rows through the write DMA, in mono and colour. Then PIC is ready for a scan.
+// Rows through the write DMA, in mono and colour. Then PIC is ready for a scan. Returns
+// SCANERR_NONE, even when the test was cancelled or memory was short.
 SCANERR pic_run_tests();
 
 // --- no command starts these two

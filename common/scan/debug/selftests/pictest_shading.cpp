@@ -59,6 +59,8 @@ std::uint32_t scale(std::uint32_t value, std::uint32_t mult, std::uint32_t shift
     return std::min(std::min(value * mult >> shift, mask) + offset, mask);
 }
 
+// x * (1 - a * (1 - x / 0x10000)), rounded as the hardware does. `a` follows `quad` in sign and
+// size, and grows with x up to a limit.
 std::uint32_t correct_quadratic(std::uint32_t x, std::uint8_t quad, const prnudsnu_config &config)
 {
     bool negative = quad & 0x80;

@@ -1,4 +1,5 @@
-// pietest_dma.cpp: sends rows of one colour through PIE, and counts what comes back.
+// pietest_dma.cpp: sends rows of one colour through PIE, until all have come back. Their pixels
+// aren't compared.
 #include <algorithm>
 
 #include "common/base/debug/assert.h"

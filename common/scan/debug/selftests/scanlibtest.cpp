@@ -49,7 +49,8 @@ SCANERR run_steps()
         scerr = scanlib2_run(0);
         scanlib2_done();
     }
-    SCANERR done_scerr = scanmech_done(scerr != SCANERR_NONE);
+    SCANERR done_scerr =
+        scanmech_done(scerr != SCANERR_NONE ? scanmech_page_failed : scanmech_page_complete);
     return scerr != SCANERR_NONE ? scerr : done_scerr;
 }
 

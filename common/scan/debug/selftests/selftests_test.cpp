@@ -47,7 +47,9 @@ TEST_F(ScanSelfTests, see_the_segments_of_a_sensor_joined)
 {
     constexpr std::uint32_t rows = 4, pixels = 600;
     constexpr cisxsensor sensor = {.num_segments = 3,
-                                   .segments = {{3, 200, false}, {3, 240, false}, {5, 160, false}}};
+                                   .segments = {{.num_dummy = 3, .num_data = 200},
+                                                {.num_dummy = 3, .num_data = 240},
+                                                {.num_dummy = 5, .num_data = 160}}};
     std::vector<std::uint16_t> line = bufsensor_run(sensor);
     auto length = static_cast<std::uint32_t>(line.size());
     EXPECT_THAT(std::vector(line.begin(), line.begin() + 12),
@@ -140,7 +142,7 @@ private:
     std::uint32_t request_ = 0;
 };
 
-TEST_F(ScannerSelfTests, run_between_scans)
+TEST_F(ScannerSelfTests, end_on_the_scan_task)
 {
     for (scan_test_id test : {SCANTEST_SENSOR, SCANTEST_PIC, SCANTEST_PIE, SCANTEST_AFE,
                               SCANTEST_CISX, SCANTEST_ICETEST, SCANTEST_SENSOR}) {
@@ -196,7 +198,7 @@ TEST_F(ScannerSelfTests, keep_the_sensor_running_until_a_cancel)
     board.run_for(60s);
     scantask_send_cancel();
     EXPECT_TRUE(ends());
-    scands_set("fingertest_cmode", 3);
+    scands_set("fingertest_cmode", 3);  // neither grey nor colour
     start(SCANTEST_FINGER);
     EXPECT_TRUE(ends()) << "it refuses the colour mode";
 }

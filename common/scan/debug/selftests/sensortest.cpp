@@ -26,7 +26,7 @@ enum test_message : std::uint32_t {
     message_front_end_failed = 150,
 };
 
-volatile bool command_is_done;
+volatile bool command_is_done;  // set by the scan interrupt
 
 cmdq_verdict on_command_complete(std::uint32_t)
 {
@@ -122,7 +122,7 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
     open_sensor(cmode, dpi);
     std::uint32_t scanx = scanimg_get_scanx();
     std::uint32_t sclkper = scif_calc_sclkper(cmode, dpi, scanx);
-    sclkper += sclkper / 10;
+    sclkper += sclkper / 10;  // a little slower than a scan
     scanlog_print2("%s scanx=%d sclkper=%d pixper=%d\n", __func__, scanx, sclkper,
                    scanimg_get_pixper());
 
@@ -136,6 +136,7 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
     stop_lines();
     scanimg_stop();
     scanimg_close();
+    // Another cancel must not end what runs next.
     while (check_for_messages() == SCANERR_CANCELLED) {
     }
     scanlog_print2("%s done\n", __func__);

@@ -13,7 +13,7 @@
 
 #include "common/scan/support/scan_errors.h"
 
-// Gives the test input `rows` lines, in buffers that `fill` fills. SCANERR_OUT_OF_MEMORY.
+// Gives the test input `rows` lines, in buffers that `fill` fills. Fails when memory is short.
 SCANERR test_rows_fill_input(
     std::uint32_t rows, std::uint32_t rows_per_buffer, std::uint32_t pixels_per_row,
     const std::function<void(std::span<std::uint32_t> pixels, std::uint32_t rows)> &fill);
@@ -22,5 +22,6 @@ SCANERR test_rows_fill_input(
 // Calls `report` after 5 s without a message. SCANERR_CANCELLED: somebody stopped the test.
 SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)());
 
-// Frees everything. After a cancel, buffers may still be on their way.
+// Frees everything. `result` is what the other two returned: after a failure or a cancel, buffers
+// may still be on their way.
 void test_rows_stop(std::span<const std::uint8_t> pic_channels, SCANERR result);
