@@ -42,7 +42,8 @@ using http_event_callback = void (*)(http_request_t request, std::uint32_t event
 // Looks at the header, and returns false to leave the request to the next best resource.
 using http_request_filter = bool (*)(http_request_t request);
 
-// `filter` may be null.
+// `port` 0 stands for every port. `filter` may be null. Returns 0, or -1 when another resource has
+// the path there.
 int http_resource_register(const char *path, std::uint16_t port, http_request_filter filter,
                            http_event_callback callback, void *context);
 

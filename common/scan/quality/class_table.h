@@ -14,12 +14,15 @@ struct quality_kernel {
     std::int32_t shift = 0, scale_factor = 0;
 };
 
+// PIE's colour shift: see piecs_settings in pie_color.h.
 struct quality_color_shift {
     bool enable;
     scan_triple<std::uint32_t> mmode, mult;
 };
 
 struct quality_class {
+    // The stages of the colour conversion that work: none, as it is switched off; the curves with
+    // the RGB matrix; none, though it is switched on; or also the ways to YCC and back.
     enum conversion : std::uint8_t { no_conversion, curves_only, all_bypassed, all_stages };
     // The curves are computed from the settings, or one for all colours or three from the bank.
     enum curve_source : std::uint8_t {
@@ -30,6 +33,7 @@ struct quality_class {
         calibrated_curves
     };
     enum tone_table : std::uint8_t { no_tones, mono_tones, color_tones, fax_tones };
+    // The plain filter doesn't use the class's kernels.
     enum filter_mode : std::uint8_t { no_filter, plain_filter, filter };
     // Which tables are built again when a user changes a setting.
     enum hook_set : std::uint8_t { no_hooks, mono_hooks, color_hooks, fax_hooks, draft_hooks };
@@ -51,18 +55,18 @@ struct quality_class {
     curve_source curves = one_curve;
     int curve = 0;  // its number in the bank, or that of the first of three
     bool clips_valid = true;
-    std::uint16_t white = 255, black = 0;
-    int gamma = 0;
+    std::uint16_t white = 255, black = 0;  // the clip levels
+    int gamma = 0;                         // in tenths
 
     tone_table tones = no_tones;
     bool tones_enabled = true;
-    int fax_tones_number = 0;
-    int contrast = 100, brightness = 100;
+    int fax_tones_number = 0;              // see quality_fax_tones()
+    int contrast = 100, brightness = 100;  // in percent, like the sharpness
     bool pic_tones = true;
 
     quality_color_shift shift = usual_shift;
     filter_mode filter_use = no_filter;
-    std::int32_t y_radius = 0;
+    std::int32_t y_radius = 0;  // 1.0, 1.5 or 2.0, as 0, 1 or 2
     quality_kernel y{}, chroma{};
     int sharpness = 50;
 

@@ -37,13 +37,14 @@ void rebuild_mono_tones(scanvar &sv)
     scanvar_build_pic_tone(sv);
 }
 
+// Also better and best faxes get the normal tones then.
 void rebuild_fax_tones(scanvar &sv)
 {
     quality_copy_tones(sv, quality_fax_tones(0));
     scanvar_build_pic_tone(sv);
 }
 
-// For each quality_class::hook_set.
+// What each quality_class::hook_set rebuilds, by the setting that has changed.
 constexpr struct {
     void (*gamma)(scanvar &);
     void (*contrast)(scanvar &);

@@ -14,8 +14,8 @@ namespace {
 
 constexpr double paper_white = 25.0 / 32;
 
-// The heights at these places, with straight lines between them; or, when there is a gamma, the
-// settings of a PIC table after which the picture is to look as it did.
+// The heights at these places, with straight lines between them; or, when there is a gamma (in
+// tenths), the settings of a PIC table after which the picture is to look as it did.
 constexpr int places[] = {0, 16, 64, 128, 192, 255};
 struct curve {
     std::array<std::uint8_t, std::size(places)> heights;

@@ -54,7 +54,7 @@ protected:
                 const patch &here = patches[x / size];
                 const int levels[] = {here.red, here.green, here.blue};
                 for (std::uint32_t i = 0; i < from.planes; ++i)
-                    from.row(i, y)[x] = sensed(*sv, levels[color ? i : 1]);
+                    from.row(i, y)[x] = sensed(*sv, levels[color ? i : 1]);  // grey by green light
             }
         }
         finished_picture result = enhance(sv, from);
@@ -111,8 +111,7 @@ TEST_F(ScanQuality, gives_colours_in_the_order_that_the_client_wants)
     scanvar_delete(sv);
 }
 
-// Brightness and contrast from a client do what their names say.
-TEST_F(ScanQuality, follows_the_users_settings)
+TEST_F(ScanQuality, follows_the_users_brightness)
 {
     constexpr patch greys[] = {{64, 64, 64}, {128, 128, 128}, {192, 192, 192}};
     for (auto make :
@@ -169,5 +168,5 @@ TEST_F(ScanQuality, whitens_more_greys_in_black_and_white_with_more_brightness)
                                               [](const patch &found) { return found.red >= 128; }));
         scanvar_delete(sv);
     }
-    EXPECT_THAT(white, testing::ElementsAre(3, 6, 9, 11, 12));
+    EXPECT_THAT(white, testing::ElementsAre(3, 6, 9, 11, 12)) << "of 18 greys";
 }

@@ -6,9 +6,18 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// Whether the stored file of the scanvar's class has this setting, by its keyword's id. The file's
-// value then stays.
-bool scanvar_siq_locked(const scanvar &sv, std::uint32_t siq_id);
+// The settings of such a file that users change too, by their keywords' ids (siq_keywords.cpp).
+enum siq_id : std::uint32_t {
+    siq_white_clip = 20,
+    siq_black_clip = 21,
+    siq_gamma = 22,
+    siq_contrast = 23,
+    siq_brightness = 24,
+    siq_copy_brightness = 26,
+    siq_sharpness = 27,
+};
+// Whether the stored file of the scanvar's class has this setting. The file's value then stays.
+bool scanvar_siq_locked(const scanvar &sv, std::uint32_t id);
 // Applies the stored file of the scanvar's class.
 void scanvar_siq_merge(scanvar &sv);
 // Prints all settings as such a file would have them.

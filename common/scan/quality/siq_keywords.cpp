@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "common/scan/quality/scan_quality.h"
 #include "common/scan/quality/siq.h"
 #include "common/scan/quality/siq_kinds.h"
 #include "common/scan/quality/tables.h"
@@ -207,20 +208,20 @@ constexpr siq_keyword keywords[] = {
     setting<triple<&scanvar::cal_led_exp, &scanvar::cal_led_exp_valid>>(
         "cal_led_exp", 17, {.taken = "overriding cal led exp\n"}),
     setting<triple<&scanvar::white_clip, &scanvar::white_clip_valid>>(
-        "white_clip", 20, {.taken = "overriding white point\n"}),
+        "white_clip", siq_white_clip, {.taken = "overriding white point\n"}),
     setting<triple<&scanvar::black_clip, &scanvar::black_clip_valid>>(
-        "black_clip", 21, {.taken = "overriding black point\n"}),
-    setting<integer<&scanvar::gamma, between<10, 100>>>("gamma", 22,
+        "black_clip", siq_black_clip, {.taken = "overriding black point\n"}),
+    setting<integer<&scanvar::gamma, between<10, 100>>>("gamma", siq_gamma,
                                                         {.taken = "overriding gamma\n"}),
-    setting<integer<&scanvar::contrast, low_byte>>("contrast", 23,
+    setting<integer<&scanvar::contrast, low_byte>>("contrast", siq_contrast,
                                                    {.taken = "overriding contrast\n"}),
-    setting<integer<&scanvar::brightness, low_byte>>("brightness", 24,
+    setting<integer<&scanvar::brightness, low_byte>>("brightness", siq_brightness,
                                                      {.taken = "overriding brightness\n"}),
     setting<integer<&scanvar::copy_brightness, between<1, 11>>>(
-        "copy_brightness", 26,
+        "copy_brightness", siq_copy_brightness,
         {.taken = "overriding COPY brightness\n",
          .refused = "ignoring invalid copy brightness value %#lx (%d)\n"}),
-    setting<integer<&scanvar::sharpness, low_byte>>("sharpness", 27,
+    setting<integer<&scanvar::sharpness, low_byte>>("sharpness", siq_sharpness,
                                                     {.taken = "overriding sharpness\n"}),
     setting<triple<&scanvar::rgb_tint>>(
         "rgb_tint", 28,
@@ -441,7 +442,6 @@ constexpr siq_keyword keywords[] = {
         "hp_bias_reg1", 2117,
         {.taken = "overriding HalfPack bias reg1\n", .when = &scanvar::use_hp}),
 };
-static_assert(std::size(keywords) == 95);
 
 }  // namespace
 

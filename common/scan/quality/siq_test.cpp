@@ -159,7 +159,9 @@ TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
 
 TEST_F(QualityFile, spares_black_and_white_scans_that_it_would_leave_blank)
 {
-    for (const auto &[settings, gamma] : {std::pair{"gamma = 20", 20}, {"gamma = 100", 14}}) {
+    constexpr int own_gamma = 14;  // of the class mono_threshold
+    for (const auto &[settings, gamma] :
+         {std::pair{"gamma = 20", 20}, {"gamma = 100", own_gamma}}) {
         ASSERT_EQ(siqdata_add_siqfile(std::string{"name = \"Mono Scan Host\" "} + settings), 0);
         scanvar *sv = scanplat_new_smjob_mono0_scan_scanvar();
         EXPECT_EQ(sv->gamma, gamma);
@@ -182,6 +184,7 @@ TEST_F(QualityFile, wins_over_the_class_and_the_user)
         scanvar_delete(each);
 }
 
+// What doesn't fit stays as the class has it (class_table.cpp).
 TEST_F(QualityFile, changes_only_what_fits)
 {
     scanvar *sv =
@@ -193,7 +196,7 @@ TEST_F(QualityFile, changes_only_what_fits)
     EXPECT_EQ(sv->white_clip[0], 225);
     EXPECT_EQ(sv->copy_brightness, 0);
     EXPECT_EQ(sv->mf_scale_15, 0);
-    EXPECT_EQ(sv->mf_y_radius, 2);
+    EXPECT_EQ(sv->mf_y_radius, 2);  // the code of 20
     EXPECT_EQ(sv->hp_alg_errweight1, 0);
     EXPECT_EQ(sv->hp_alg_errweight2, 15);
     EXPECT_EQ(sv->csc_rgb_matrix[0], 16384);

@@ -17,11 +17,11 @@ constexpr unsigned tones_y_bit = 22, tones_cb_bit = 0, tones_cr_bit = 11;
 void quality_build_mono_tones(scanvar &sv);
 // The same for colour: brightness moves Y, contrast stretches the colours.
 void quality_build_color_tones(scanvar &sv);
-// From 1024 bytes.
+// The tone table from 1024 bytes, each the Y of an entry.
 void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> tones);
 
 // A curve from 257 bytes.
 void quality_copy_curve(bool &valid, uint32_array &curve, std::span<const std::uint8_t> bytes);
 
-// For 1 bit a pixel.
+// The tables that halftone a grey scan to 1 bit a pixel.
 void quality_build_halftone(scanvar &sv);

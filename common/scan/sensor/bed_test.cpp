@@ -43,8 +43,8 @@ protected:
     }
 };
 
-// The white strip is 240 lines of 1/600 inch high. Its mark begins 170 lines after it, is 39 high
-// and ends 3.335 inch from the left, less the light that is lost between four chips.
+// The white strip is 240 lines of 1/600 inch high. The dark mark in it begins at line 170, is 39
+// high and ends 3.335 inch from the left, less the light that is lost between four chips.
 TEST_F(MovingLines, show_the_white_strip_and_its_mark_true_to_scale)
 {
     plane bed = sweep(SCAN_CMODE_MONO, 1, 500)[0];

@@ -14,7 +14,8 @@ constexpr std::uint8_t CISX_ODMA_NUM_CHANNELS = 3;
 constexpr std::uint8_t CISX_IDMA_NUM_CHANNELS = 1;
 
 SCANERR cisx_onetime_init();
-// Back to the bypass, with the pace that the scan data store holds.
+// Resets the block and leaves it in bypass. The pace of its output is "cbiout_pace" in the scan
+// data store, if somebody has set that.
 void cisx_set_cbiout_pace();
 void cisx_reset();
 void cisx_set_bypass(bool on);

@@ -58,7 +58,7 @@ private:
 
 class scan_lines_fixture : public board_test {
 protected:
-    static constexpr std::uint32_t first_active = 84;
+    static constexpr std::uint32_t first_active = 84;  // the pixels before it are dark
 
     struct plane {
         std::vector<std::uint16_t> pixels;
@@ -135,7 +135,7 @@ protected:
             plane &target = planes[buffer->channel];
             target.width = width;
             target.pixels.insert(target.pixels.end(), pixels, pixels + buffer->num_rows * width);
-            left -= message.param2 == 1;
+            left -= message.param2 == 1;  // the channel's last buffer
             icebuf_free(buffer);
         }
         return planes;

@@ -15,6 +15,7 @@
 // Resets the interface, the front end and the sensor's pins.
 void scanimg_hw_init();
 
+// `sensor_bitmask` is 1: the product has one sensor.
 void scanimg_open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t sensor_bitmask);
 SCANERR scanimg_setup();
 SCANERR scanimg_run();
@@ -45,7 +46,7 @@ void scanimg_align_scanx(std::uint32_t &scanx, std::uint32_t align_to, bool pad)
 
 std::uint32_t scanimg_calc_sclkper_from_line_time(std::uint32_t line_time);
 std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper);
-// Of the running scan.
+// The line time of the running scan.
 std::uint32_t scanimg_get_line_time();
 
 // --- LEDs and analog settings: red, green and blue. They take effect with the next run, and the
@@ -61,7 +62,7 @@ void scanimg_set_led_enable(std::uint32_t sensor, const scan_triple<bool> &on);
 scan_triple<bool> scanimg_get_led_enable(std::uint32_t sensor);
 
 void scanimg_set_analog_gain(std::uint32_t sensor, const scanimg_percents &gain);  // 1 to 1000
-// For a sensor that may be closed.
+// The same, but the sensor may be closed.
 void scanimg_force_analog_gain(std::uint32_t sensor, const scanimg_percents &gain);
 scanimg_percents scanimg_get_analog_gain(std::uint32_t sensor);
 void scanimg_set_analog_offset(std::uint32_t sensor, const scan_triple<std::int32_t> &offset);

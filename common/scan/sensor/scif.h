@@ -89,7 +89,7 @@ std::uint32_t scif_queue_scmd(bool data, std::uint32_t sclkper, std::uint32_t sc
 
 enum scif_led : std::uint8_t { scif_led_red, scif_led_green, scif_led_blue };
 
-// From where to where in a line the LED is lit.
+// The LED is lit from pixel `on` of each line to pixel `off`.
 void scif_set_led_gate(scif_led led, std::uint32_t on, std::uint32_t off);
 void scif_set_led_enables(bool red, bool green, bool blue);
 // Programs full duty, whatever it is asked: the gates dim the LEDs.

@@ -18,7 +18,7 @@ struct named_register {
     std::uint32_t address;
 };
 
-// The scan data store may name them, too.
+// The scan data store may name them, too. There and in the dump, SCLK2 and ACLK2 have other names.
 constexpr named_register main_registers[] = {
     {"SCFG1", SCFG1},   {"SCFG2", SCFG2},   {"SCFG3", SCFG3},   {"SCTRL", SCTRL},
     {"SCMD", SCMD},     {"SSTAT", SSTAT},   {"SIACK", SIACK},   {"SCANX", SCANX},

@@ -21,12 +21,13 @@ namespace {
 
 constexpr std::uint32_t rows_per_buffer = 16;
 constexpr int buffers = 32;
-constexpr std::uint32_t left = 84;
+constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
 
 void correct(std::uint32_t pixels)
 {
     // Every pixel has a gain of 2 and a dark level of 160.
-    static std::uint8_t *table = ice_dma_alloc_system(3 * 3 * 5184);
+    constexpr std::uint32_t bytes_per_pixel = 3, most_pixels = 3 * 5184;  // in colour, at 600 dpi
+    static std::uint8_t *table = ice_dma_alloc_system(bytes_per_pixel * most_pixels);
     for (std::uint32_t i = 0; i < pixels; ++i) {
         table[3 * i] = 10;
         table[3 * i + 2] = 1024 >> 4;

@@ -35,6 +35,7 @@ TEST_F(SensorLines, light_red_green_and_blue_in_turn)
     std::vector<plane> planes = scan(SCAN_CMODE_COLOR, 300, 2);
     ASSERT_EQ(planes.size(), 3u);
     EXPECT_EQ(glass.looks, 6);
+    // As machine/soc/scan/image_sensor.cpp has the LEDs, the full scale and the dark level.
     constexpr double strength[] = {1.25, 0.95, 0.75};
     for (unsigned row = 0; row < 2; ++row) {
         for (unsigned color = 0; color < 3; ++color) {
@@ -45,6 +46,7 @@ TEST_F(SensorLines, light_red_green_and_blue_in_turn)
     }
 }
 
+// 84 units of 32 pixels at 3906 kHz, and in colour three times as long.
 TEST_F(SensorLines, take_the_time_that_the_motors_count_on)
 {
     constexpr struct {

@@ -57,8 +57,8 @@ enum scan_pieout : std::uint8_t {
     PIE_PIXEL_RGB = 5,    // 24 bits
 };
 
-constexpr std::int32_t PIE_XY_SCALER_RAPR = 1;
-constexpr std::int32_t PIE_XY_SCALER_LINEAR = 2;
+constexpr std::int32_t PIE_XY_SCALER_RAPR = 1;    // averages; for all but larger scales
+constexpr std::int32_t PIE_XY_SCALER_LINEAR = 2;  // interpolates; for larger scales
 
 constexpr std::int32_t PIE_FILTER_LUT_SIZE = 64;
 constexpr std::int32_t PIE_TCNS_LUT_SIZE = 1024;
@@ -109,7 +109,7 @@ struct scanvar {
     std::uint8_t copy_brightness;  // 1 to 11
     std::int32_t sharpness;
     scan_callback scan_callback_fn;  // gets the scan's messages; null when nobody wants the rows
-    std::uint32_t sw_filter;         // 0, 1, or 2: behind the PIE
+    std::uint32_t sw_filter;         // 2: a filter in software follows the PIE; 0 or 1: none does
     bool line_rev;                   // every row is mirrored
     bool use_fw_margins;             // the gaps between the sensor's chips are filled
 
@@ -120,9 +120,9 @@ struct scanvar {
     scan_triple<std::uint16_t> cal_white_analog, cal_black_analog;
     bool white_clip_valid, black_clip_valid;
     scan_triple<std::uint16_t> white_clip, black_clip;  // 0 to 255
-    std::uint8_t cal_mode;                              // SCAN_CAL_MODE_OFF, or 2: it is needed
-    bool capture_cal;                                   // the client gets the calibration's results
-    bool cal_gray;
+    std::uint8_t cal_mode;  // SCAN_CAL_MODE_OFF; with any other value the scan is calibrated
+    bool capture_cal;       // the client gets the calibration's results
+    bool cal_gray;          // nothing uses it
     bool cal_analog_offset_valid;
     scan_triple<std::int32_t> cal_analog_offset;
     bool cal_analog_gain_valid;
@@ -148,7 +148,7 @@ struct scanvar {
     std::int32_t pie_min_rows_per_buffer;  // 0: no limit
     std::int32_t pie_max_rows;             // further rows are left out; 0: no limit
 
-    bool cis_colorshift_enable;
+    bool cis_colorshift_enable;  // see piecs_settings in pie_color.h
     std::uint32_t cis_colorshift_round_mode;
     scan_triple<std::uint32_t> cis_colorshift_mmode, cis_colorshift_mult;
 
@@ -182,10 +182,11 @@ struct scanvar {
 
     std::int32_t xy_scaler_mode;  // 0, PIE_XY_SCALER_RAPR or PIE_XY_SCALER_LINEAR
 
-    // --- halftoning
+    // --- halftoning. Only the depth, hp_horiz_rep and hp_alg_invert_data change the picture. The
+    // rest is kept for image-quality files, which may have it.
     bool use_hp;
     std::uint32_t hp_bpp;  // 1, 2 or 4 bits a pixel
-    bool hp_horiz_rep;
+    bool hp_horiz_rep;     // every pixel comes twice
     bool hp_size_lut_valid, hp_sbias_lut_valid, hp_density_lut_valid, hp_diffus_lut_valid;
     uint32_array hp_size_lut, hp_sbias_lut, hp_density_lut, hp_diffus_lut;
     std::uint8_t hp_alg_invert_data, hp_alg_accum_err;
@@ -241,7 +242,7 @@ scanvar *scanvar_sanity(scanvar *sv);
 // The format of the rows that the scan gives.
 scan_data_type scanvar_get_data_type(const scanvar &sv);
 
-// Small values by name, of up to 31 characters.
+// Small values by name, of up to 31 characters. The beginning of a stored name finds it, too.
 SCANERR scanvar_set_named_value(scanvar &sv, const char *name, std::uint8_t value);
 SCANERR scanvar_get_named_value(const scanvar &sv, const char *name, std::uint8_t &value);
 
@@ -252,7 +253,7 @@ void scanvar_print(const scanvar &sv);
 
 void scanvar_push(scanvar *sv);
 scanvar *scanvar_pop();
-// The running scan's.
+// The one on top. There must be one.
 scanvar &scanvar_current();
 // The same, or null.
 scanvar *scanvar_peek();

@@ -8,17 +8,6 @@
 
 namespace {
 
-// Ids of the settings in image-quality files.
-enum siq_id : std::uint32_t {
-    siq_white_clip = 20,
-    siq_black_clip = 21,
-    siq_gamma = 22,
-    siq_contrast = 23,
-    siq_brightness = 24,
-    siq_copy_brightness = 26,
-    siq_sharpness = 27,
-};
-
 using rebuild_hook = void (*scanvar::*)(scanvar &);
 
 // Stores a value that the file doesn't lock, and rebuilds what depends on it.

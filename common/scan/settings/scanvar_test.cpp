@@ -61,6 +61,8 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_P(ScanResolution, decides_hardware_and_scale)
 {
     for (bool source_first : {true, false}) {
+        scanvar_set_document_source(*sv, SCAN_DOC_FLATBED);
+        scanvar_set_dpi(*sv, 300);
         if (source_first) {
             EXPECT_EQ(scanvar_set_document_source(*sv, GetParam().source), SCANERR_NONE);
         }

@@ -12,7 +12,7 @@ using scan_msg_t = MESSAGE;
 // Receives the messages of one scan, and owns what they point to.
 using scan_callback = SCANERR (*)(const scan_msg_t &message);
 
-// In param1, param2 and param3, where a message has any.
+// Behind each message stands what its param1, param2 and param3 hold, if it uses them.
 enum scan_msg_type : std::uint32_t {
     // To the scan task's queue, which the running scan reads.
     SMSG_CMDQ_DONE = 201,

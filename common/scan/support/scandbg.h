@@ -20,7 +20,7 @@ enum scan_dbgmsg : std::uint32_t {
 
 void scan_do_debug_msg(std::uint32_t request, std::uint32_t param2, void *param3);
 
-// --- requests that modules add: up to 32
+// --- requests that modules add: up to 32. Further handlers are dropped.
 
 using scan_debug_handler = SCANERR (*)(std::uint32_t request, std::uint32_t param2, void *param3);
 // A new request number.

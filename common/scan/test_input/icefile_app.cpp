@@ -97,6 +97,7 @@ void scan_icefile_commands_init()
 
 void icefileapp_onetime_init()
 {
+    // Hosts send their pictures as they send print jobs.
     constexpr connmgr_parser_reg_t parser{ICEFILEAPPID, icefile_magic.data(), icefile_magic.size(),
                                           "icefile", e_Print};
     const int retcode = connmgr_register_parser(&parser);

@@ -13,21 +13,13 @@
 
 namespace {
 
-constexpr std::uint32_t magic = 0x1B5B356D;
-enum icefile_opcode : std::uint32_t {
-    icefile_open = 1,
-    icefile_close = 2,
-    icefile_data = 3,
-    icefile_error = 4,
-    icefile_ack = 5,
-};
 constexpr std::size_t header_words = 5, open_words = 7, data_words = 4;
 
-constexpr std::uint32_t most_channels = 6;
+constexpr std::uint32_t most_channels = 6;  // the check is all: lines are taken in their order
 constexpr std::uint32_t most_data_bytes = 16 * 1024 * 1024;
 constexpr int most_silent_seconds = 120;
 
-constexpr SCANERR pipe_failed{-8};
+constexpr SCANERR pipe_failed{-8};  // here, not a full queue: the host has gone or is silent
 
 class stream {
 public:
@@ -187,7 +179,7 @@ SCANERR stream::send(icefile_opcode opcode, byte_span payload)
     if (!packet)
         return SCANERR_OUT_OF_MEMORY;
     byte_writer out{{packet.get(), length}};
-    out.be32(magic);
+    out.be32(icefile_magic_number);
     out.be32(opcode);
     out.fill(2 * sizeof(std::uint32_t));
     out.be32(static_cast<std::uint32_t>(length));

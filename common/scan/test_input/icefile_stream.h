@@ -10,11 +10,21 @@
 // end, and error packets with a text.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 #include "common/scan/support/scan_errors.h"
 
 struct IOReg;
+
+constexpr std::uint32_t icefile_magic_number = 0x1B5B356D;
+enum icefile_opcode : std::uint32_t {
+    icefile_open = 1,
+    icefile_close = 2,
+    icefile_data = 3,
+    icefile_error = 4,
+    icefile_ack = 5,  // also of the image-info packet
+};
 
 // What a stream begins with: the magic number, and three bytes of the first opcode. The number
 // alone may be text for a terminal, which blinks by it.

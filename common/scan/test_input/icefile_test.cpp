@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t open_input = 1, close_input = 2, data = 3, error = 4, acknowledge = 5;
-
 std::string words(std::initializer_list<std::uint32_t> values)
 {
     std::string bytes(values.size() * 4, '\0');
@@ -23,21 +21,22 @@ std::string words(std::initializer_list<std::uint32_t> values)
 
 std::string packet(std::uint32_t opcode, const std::string &payload = {})
 {
-    return words({0x1B5B356D, opcode, 0, 0, static_cast<std::uint32_t>(20 + payload.size())}) +
+    return words({icefile_magic_number, opcode, 0, 0,
+                  static_cast<std::uint32_t>(20 + payload.size())}) +
            payload;
 }
 
-const std::string open_packet = packet(open_input, words({1, 0, 0, 0, 0, 0, 0}));
+const std::string open_packet = packet(icefile_open, words({1, 0, 0, 0, 0, 0, 0}));
 
 std::string data_packet(std::uint32_t bytes_per_line, const std::string &bytes)
 {
-    return packet(data,
+    return packet(icefile_data,
                   words({0, 0, bytes_per_line, static_cast<std::uint32_t>(bytes.size())}) + bytes);
 }
 
 std::string error_packet(const std::string &text)
 {
-    return packet(error, text + '\0');
+    return packet(icefile_error, text + '\0');
 }
 
 // Its rows get darker from top to bottom.
@@ -119,9 +118,9 @@ TEST_F(Icefile, scans_the_rows_that_a_host_sends)
     const std::uint32_t bytes_per_line = 4 * image.pixels_per_row;
     const std::string answer =
         answer_to(open_packet + data_packet(bytes_per_line, pixels.substr(0, 100'001)) +
-                  data_packet(bytes_per_line, pixels.substr(100'001)) + packet(close_input));
-    EXPECT_EQ(answer, packet(acknowledge, words({image.total_rows, image.pixels_per_row, 128})) +
-                          packet(acknowledge));
+                  data_packet(bytes_per_line, pixels.substr(100'001)) + packet(icefile_close));
+    EXPECT_EQ(answer, packet(icefile_ack, words({image.total_rows, image.pixels_per_row, 128})) +
+                          packet(icefile_ack));
     end_scan();
     const scanned_page &page = client->pages.at(0);
     ASSERT_GE(page.size.rows, 290u);
@@ -142,18 +141,18 @@ TEST_F(Icefile, acknowledges_a_picture_that_is_closed_after_its_scan)
     PipeConnect(computer.pipe, false);
     end_scan();
     board.run_for(3s);
-    computer.data = packet(close_input);
+    computer.data = packet(icefile_close);
     board.run_for(3s);
-    EXPECT_TRUE(computer.answer.ends_with(packet(acknowledge)));
+    EXPECT_TRUE(computer.answer.ends_with(packet(icefile_ack)));
 }
 
 TEST_F(Icefile, answers_what_it_cannot_do)
 {
-    EXPECT_EQ(answer_to(packet(7) + open_packet + packet(close_input)),
+    EXPECT_EQ(answer_to(packet(7) + open_packet + packet(icefile_close)),
               error_packet("unknown icefile opcode") + error_packet("open failed! scerr=-14") +
                   error_packet("close failed! scerr=-14"));
     start_scan(scanplat_new_smjob_mono_scan_scanvar());
-    EXPECT_EQ(answer_to(packet(open_input, words({2, 0, 0, 0, 0, 0, 0})) + packet(close_input)),
+    EXPECT_EQ(answer_to(packet(icefile_open, words({2, 0, 0, 0, 0, 0, 0})) + packet(icefile_close)),
               error_packet("open failed! scerr=-6") + error_packet("close failed! scerr=-14"));
     icefile_run_internal_page_request();  // the scan still waits for its picture
     end_scan();
@@ -192,7 +191,7 @@ INSTANTIATE_TEST_SUITE_P(
         broken_case{"end_in_a_line",
                     [](std::uint32_t line) {
                         return open_packet + data_packet(line, std::string(line + 2, 1)) +
-                               packet(close_input);
+                               packet(icefile_close);
                     }},
         broken_case{"missing_data",
                     [](std::uint32_t line) {
@@ -202,7 +201,7 @@ INSTANTIATE_TEST_SUITE_P(
         broken_case{"more_rows_than_the_scan_takes",
                     [](std::uint32_t line) {
                         return open_packet + data_packet(line, std::string(500 * line, 1)) +
-                               packet(close_input);
+                               packet(icefile_close);
                     }}),
     [](const auto &info) { return info.param.name; });
 

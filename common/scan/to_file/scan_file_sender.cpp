@@ -34,7 +34,9 @@ public:
 
     std::span<const std::string> pages_left() const { return pages_.subspan(pages_done_); }
 
-    // Of the next page; a PDF document takes up to `most_pages`.
+    // Makes the file of the next page; a PDF document takes up to `most_pages`. The files are
+    // numbered without gaps, so a later document is named after an earlier page than its first.
+    // Returns whether the file was made.
     bool make_next(std::size_t most_pages)
     {
         remove();

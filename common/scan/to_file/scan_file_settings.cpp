@@ -38,6 +38,7 @@ scan_file_size fit_to_source(scan_file_size size, bool from_feeder)
     return size;
 }
 
+// Its left margin is where the middle of each sheet passes.
 scan_rectangle area_in_feeder(const scanvar &sv, std::int32_t width, std::int32_t height)
 {
     scan_feeder_margins margins;
@@ -45,7 +46,7 @@ scan_rectangle area_in_feeder(const scanvar &sv, std::int32_t width, std::int32_
     return {margins.left_margin_hinches - width / 2, 0, width, height};
 }
 
-// Without the sheet's edges.
+// Without the sheet's edges, in hundredths of an inch.
 scan_rectangle area_on_glass(const scanvar &sv, std::int32_t width, std::int32_t height)
 {
     constexpr std::int32_t edge = 4;

@@ -88,7 +88,7 @@ private:
             if (line.starts_with("USER"))
                 logins += argument, control.write("230 In\r\n");
             else if (line.starts_with("PASV"))
-                control.write("227 (127,0,0,1,195,80)\r\n");
+                control.write("227 (127,0,0,1,195,80)\r\n");  // 195 * 256 + 80 is data_port
             else if (line.starts_with("STOR"))
                 store(control, argument.substr(0, argument.size() - 2));
             else

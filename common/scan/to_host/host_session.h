@@ -59,7 +59,7 @@ private:
     void end_session();
     void lose_host();
     void abandon_job();
-    void send(int result);
+    void send(int result);  // takes the result of a function that has sent something
     void answer(std::uint32_t message, scan_pkt_status status = e_Success,
                 std::uint32_t param1 = 0);
     bool wait_for_host();

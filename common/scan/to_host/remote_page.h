@@ -23,9 +23,9 @@ public:
     [[nodiscard]] bool end();
     void drop();
 
-    // Of all strips, with those below the page's end.
+    // The rows of all strips, with those below the page's end.
     std::uint32_t rows() const { return rows_; }
-    // The finished file.
+    // The finished file's length, and its data.
     std::uint32_t length() const { return length_; }
     std::vector<piece> &pieces() { return pieces_; }
 

@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::uint32_t queue_depth = 20;
 
+// Requests begin with scan_pkt_cookie, and come at scan ports alone. Image-quality files come at
+// any.
 constexpr connmgr_parser_reg_t parsers[] = {
     {SCANPARSEID, "\x41\x53\x50\x01", 4, "scan", e_Scan},
     {SCANPARSEID, "#!siq", 5, "scan", e_Scan},

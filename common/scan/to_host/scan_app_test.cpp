@@ -77,7 +77,8 @@ private:
     bool is_connected_ = false;
 };
 
-constexpr int from_glass = 1 << 8, from_feeder_by_hand = 3 << 8;
+constexpr int from_glass = scan_wire_flatbed << scan_wire_source_bit,
+              from_feeder_by_hand = scan_wire_feeder_by_hand << scan_wire_source_bit;
 constexpr scan_job_settings_t small_page{
     .resolution = 75, .flags = from_glass, .window = {0, 0, 300, 400}};
 constexpr scan_job_settings_t long_scan{.resolution = 600, .flags = from_glass};
@@ -149,7 +150,7 @@ protected:
         release(by);
     }
 
-    // Its host takes nothing more.
+    // Cancels the scan of a host that takes nothing more.
     void cancel_paused_scan()
     {
         start(*computer, long_scan);
@@ -182,7 +183,7 @@ TEST_F(ScanApp, brings_pages_strip_by_strip)
         }
         byte_reader in{as_byte_span(computer->body)};
         auto info = scan_wire_read<scan_data_info_t>(in);
-        EXPECT_EQ(info.data_type, 14u);
+        EXPECT_EQ(info.data_type, SCAN_DATA_TYPE_RGB);
         EXPECT_EQ(info.row, rows);
         EXPECT_EQ(info.bytes_per_pixel, 3);
         EXPECT_NEAR(info.pixels, 300, 30);
@@ -225,8 +226,8 @@ TEST_F(ScanApp, brings_a_page_as_one_file_and_always_so_over_wifi)
 
 TEST_F(ScanApp, answers_what_it_cannot_do)
 {
-    EXPECT_EQ(status_of(*computer, 5), e_Unsupported);
-    computer->ask(LockScanResource, 0x41535001 + 1);
+    EXPECT_EQ(status_of(*computer, e_ScanData), e_Unsupported);
+    computer->ask(LockScanResource, scan_pkt_cookie + 1);
     EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Unsupported);
     EXPECT_EQ(status_of(*computer, StartScanJob), e_Success);
     EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);

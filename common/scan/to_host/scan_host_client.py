@@ -1,5 +1,8 @@
 #!/usr/bin/python3
-"""A computer's program scans the running printer's glass and feeder, over TCP and USB."""
+"""A computer's program scans the running printer's glass and feeder, over TCP and USB.
+
+    scripts/with-printer PRINTER -- common/scan/to_host/scan_host_client.py
+"""
 import os
 import pathlib
 import sys
@@ -12,7 +15,7 @@ sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
 from client import RunningPrinter, comes_true
 from scan_host import COLOUR_DATA, GREY_DATA, ScanFailed, ScanHost, TcpChannel, UsbChannel
 
-GLASS, FEEDER = 1 << 8, 2 << 8
+GLASS, FEEDER = 1 << 8, 2 << 8  # in a job's flags
 DPI = 75
 COLOURS = [(200, 40, 40), (40, 160, 60), (50, 60, 200), (230, 200, 40)]  # a quarter of a sheet each
 

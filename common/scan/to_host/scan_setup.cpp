@@ -14,7 +14,6 @@ namespace {
 constexpr std::int32_t smallest_window = 10;
 constexpr std::int32_t largest_term = 32767;  // of a scale
 
-enum source : int { from_flatbed = 1, from_feeder = 2, from_feeder_by_hand = 3 };
 enum scan_type : std::int32_t { mono = 0, color = 1, unknown_color = 2 };
 
 bool is_within(std::int32_t value, std::int32_t low, std::int32_t high)
@@ -112,9 +111,9 @@ SCANERR choose_document_source(scanvar &sv, const scan_job_settings_t &settings,
                                scan_setup_choice &choice)
 {
     const int wanted = settings.document_source();
-    const bool from_adf = scancap_get().has_adf && wanted != from_flatbed;
+    const bool from_adf = scancap_get().has_adf && wanted != scan_wire_flatbed;
     choice.flatbed_chosen = !from_adf;
-    choice.duplexscan = from_adf && wanted == from_feeder_by_hand;
+    choice.duplexscan = from_adf && wanted == scan_wire_feeder_by_hand;
     scanlog_print2("%s   docsrc=%d from host,duplexscan=%d\n", __func__, wanted, choice.duplexscan);
     return scanvar_set_document_source(sv, from_adf ? SCAN_DOC_ADF : SCAN_DOC_FLATBED);
 }
@@ -193,7 +192,7 @@ SCANERR scanapp_create_scanvar(const scan_job_settings_t &settings, bool is_phon
     const maker *makers = !settings.RemoteScan ? for_computers
                           : is_phone           ? for_phones
                                                : for_remote_computers;
-    if (is_within(settings.document_source(), from_flatbed, from_feeder_by_hand))
+    if (is_within(settings.document_source(), scan_wire_flatbed, scan_wire_feeder_by_hand))
         sv = makers[settings.scan_type]();
     if (sv)
         return SCANERR_NONE;

@@ -1,4 +1,4 @@
-// scan_setup.h: makes a scan's settings of those that a host has sent.
+// scan_setup.h: makes a scan's settings of those that a host has sent, in three steps:
 //
 //     VerifySettings(), scanapp_create_scanvar(), setup_scan_params()
 //

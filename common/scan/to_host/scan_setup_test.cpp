@@ -7,6 +7,8 @@
 
 class ScanSetup : public scan_test {
 protected:
+    static constexpr int glass = scan_wire_flatbed << scan_wire_source_bit;
+
     void SetUp() override
     {
         has_mechanism = true;  // it knows the margins
@@ -30,12 +32,13 @@ protected:
 TEST_F(ScanSetup, refuses_values_out_of_their_range)
 {
     using settings_t = scan_job_settings_t;
+    constexpr int sends_calibration = 1;  // in the flags
     const std::function<void(settings_t &)> good[] = {
         [](settings_t &) {},
         [](settings_t &s) { s.window = {0, 100, 10, 110}; },
         [](settings_t &s) { s.window.bottom = 1472; },
-        [](settings_t &s) { s.data_type = 2, s.bits_per_pixel = 16; },
-        [](settings_t &s) { s.data_type = 2, s.flags |= 1; },
+        [](settings_t &s) { s.data_type = SCAN_DATA_TYPE_PLANAR, s.bits_per_pixel = 16; },
+        [](settings_t &s) { s.data_type = SCAN_DATA_TYPE_PLANAR, s.flags |= sends_calibration; },
     };
     const std::function<void(settings_t &)> bad[] = {
         [](settings_t &s) { s.window = {0, 100, 100, 109}; },
@@ -47,7 +50,7 @@ TEST_F(ScanSetup, refuses_values_out_of_their_range)
         [](settings_t &s) { s.gamma = 9; },
         [](settings_t &s) { s.scan_type = 3; },
         [](settings_t &s) { s.data_type = 0; },
-        [](settings_t &s) { s.data_type = 256 + 14; },
+        [](settings_t &s) { s.data_type = 256 + SCAN_DATA_TYPE_RGB; },
         [](settings_t &s) { s.x_denominator = 0; },
         [](settings_t &s) { s.y_numerator = 32768, s.y_denominator = 32767; },
         [](settings_t &s) { s.x_numerator = 9; },
@@ -67,16 +70,16 @@ TEST_F(ScanSetup, refuses_values_out_of_their_range)
 TEST_F(ScanSetup, makes_no_settings_for_unknown_sources_and_types)
 {
     for (int source : {0, 4, 255}) {
-        EXPECT_EQ(set_up({.flags = source << 8}), SCANERR_OUT_OF_MEMORY) << source;
+        EXPECT_EQ(set_up({.flags = source << scan_wire_source_bit}), SCANERR_OUT_OF_MEMORY)
+            << source;
         EXPECT_EQ(sv, nullptr);
     }
-    EXPECT_EQ(set_up({.flags = 1 << 8, .scan_type = 2}), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(set_up({.flags = glass, .scan_type = 2}), SCANERR_INVALID_PARAM);
     EXPECT_EQ(sv, nullptr);
 }
 
 TEST_F(ScanSetup, puts_the_window_on_the_glass)
 {
-    constexpr int glass = 1 << 8;
     scan_flatbed_margins glass_edges;
     ASSERT_EQ(scanmech_get_fb_margins(300, SCAN_CMODE_COLOR, glass_edges), SCANERR_NONE);
     const std::int32_t left_edge = glass_edges.left_margin_hinches_x;
@@ -88,7 +91,7 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
         {{.resolution = 600, .flags = glass, .window = {0, 0, 500, 400}}, left_edge + 1, 400},
         {{.resolution = 600,
           .flags = glass,
-          .data_type = 6,
+          .data_type = SCAN_DATA_TYPE_MONO,
           .window = {0, 0, 500, 400},
           .scan_type = 0},
          left_edge - 1,
@@ -120,7 +123,8 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
 
 TEST_F(ScanSetup, takes_the_feeder_if_there_is_one)
 {
-    const scan_job_settings_t both_sides{.resolution = 300, .flags = 3 << 8};
+    const scan_job_settings_t both_sides{.resolution = 300,
+                                         .flags = scan_wire_feeder_by_hand << scan_wire_source_bit};
     ASSERT_EQ(set_up(both_sides), SCANERR_NONE);
     EXPECT_EQ(sv->doc_src, SCAN_DOC_ADF);
     EXPECT_TRUE(choice.duplexscan);

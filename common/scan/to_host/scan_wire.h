@@ -68,7 +68,8 @@ enum scan_pkt_status : std::uint32_t {
 struct scan_pkt_header_t {
     std::uint32_t cookie = scan_pkt_cookie;
     std::uint32_t message = 0;
-    std::uint32_t param1 = 0, param2 = 0;
+    std::uint32_t param1 = 0;  // in the answer to GetADFStatus: 1 when there is paper
+    std::uint32_t param2 = 0;
     std::uint32_t status = e_Success;
     std::uint32_t datalength = 0;
     std::uint32_t reserved[2] = {};
@@ -78,6 +79,13 @@ struct scan_pkt_header_t {
 struct scan_window {
     std::int32_t top, left, bottom, right;
 };
+
+enum scan_wire_source : int {
+    scan_wire_flatbed = 1,
+    scan_wire_feeder = 2,
+    scan_wire_feeder_by_hand = 3,  // the user turns the sheets for their back sides
+};
+constexpr unsigned scan_wire_source_bit = 8;  // of a job's flags
 
 // The values are those of a host that sets none.
 struct scan_job_settings_t {
@@ -98,8 +106,8 @@ struct scan_job_settings_t {
 
     bool sends_calibration() const { return flags & 1; }
     bool skips_calibration() const { return flags & 2; }
-    // 1 flatbed, 2 feeder, 3 feeder, turned by hand for the back sides
-    int document_source() const { return flags >> 8 & 0xFF; }
+    // A scan_wire_source, or whatever else the host has sent.
+    int document_source() const { return flags >> scan_wire_source_bit & 0xFF; }
 };
 
 // Beside those of scan_data_type.

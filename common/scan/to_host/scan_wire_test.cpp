@@ -23,7 +23,7 @@ TEST(ScanWire, converts_records_to_their_bytes_and_back)
     EXPECT_EQ(scan_wire_read<scan_pkt_header_t>(in).datalength, 100u);
     auto settings = scan_wire_read<scan_job_settings_t>(in);
     EXPECT_EQ(settings.resolution, -2);
-    EXPECT_EQ(settings.document_source(), 3);
+    EXPECT_EQ(settings.document_source(), scan_wire_feeder_by_hand);
     EXPECT_TRUE(settings.sends_calibration());
     EXPECT_EQ(settings.scan_type, 1);
     EXPECT_FALSE(in.failed());

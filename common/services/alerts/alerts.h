@@ -8,8 +8,9 @@ struct email_message;
 // that one, whose server may be silent for minutes. Never waits. Returns false when too many mails
 // wait already.
 bool email_post_test_mail(const email_message &message);
+// Whether a test mail is on its way.
 bool email_get_testing();
-// Of the last one: 0, or see email_result_text().
+// What became of the last one: 0, or see email_result_text().
 int email_get_test_result();
 // Whether that was the account of this message.
 bool email_was_tested(const email_message &message);

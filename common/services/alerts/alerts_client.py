@@ -24,6 +24,9 @@ ALERT_PAPER_EMPTY = 0x01045401
 TEST_MAIL = 0x01FE0300
 UNUSED_PORT = 9
 
+# What a test mail reports: see common/network/email/email.h.
+NOT_CONNECTED, STRANGE_REPLY, LOGIN_REFUSED, TOO_LARGE = 7, 8, 67, 89
+
 
 def set_value(oid, value):
     printer.type(f"oid set {oid:#x} 0 {value}")
@@ -56,13 +59,13 @@ class Emails(unittest.TestCase):
         self.assertIn(b"while testing your SMTP setting.", text)
 
     def test_refusals_are_reported(self):
-        for refusal, result in (("552 Too large", 89), ("554 No", 8)):
+        for refusal, result in (("552 Too large", TOO_LARGE), ("554 No", STRANGE_REPLY)):
             self.mailbox.refusal = refusal
             self.assertEqual(self.try_account(), result)
         set_value(SMTP_PASSWORD, "wrong")
-        self.assertEqual(self.try_account(), 67)
+        self.assertEqual(self.try_account(), LOGIN_REFUSED)
         set_value(SMTP_PORT, UNUSED_PORT)
-        self.assertEqual(self.try_account(), 7)
+        self.assertEqual(self.try_account(), NOT_CONNECTED)
 
     def test_a_corrected_account_is_tried_at_once(self):
         with socket.create_server(("127.0.0.1", 0)) as silent:

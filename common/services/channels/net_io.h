@@ -22,7 +22,7 @@ struct net_io_session;
 struct net_io_job;
 struct print_ticket;
 
-// Of each port.
+// Clients that each port serves at a time.
 constexpr std::size_t net_io_most_print_clients = 16, net_io_most_scan_clients = 4;
 
 constexpr int NET_IO_OK = 0;
@@ -55,7 +55,7 @@ int net_io_open(pipe_type type, const net_io_func_table *functions, void *user,
 void net_io_set_ticket(net_io_session *session, const print_ticket &ticket);
 
 // The data can be read. A session that still waits for a channel starts when it has one. May be
-// called again for more data once the session is inactive.
+// called again for more data once the session is inactive. Returns NET_IO_OK.
 int net_io_ready(net_io_session *session);
 
 // For how long the parsers have waited for the session's host. The record stays when the session is

@@ -37,6 +37,7 @@ bool socket_session::run()
         }};
     tm_sockaddr own;
     tfGetSockName(client_.socket, &own);
+    // The empty address keeps scans from being counted.
     wifi_uap_print_job guest{options_.type == e_Print ? own : tm_sockaddr{}};
     if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
         return false;

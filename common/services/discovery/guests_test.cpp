@@ -38,7 +38,8 @@ protected:
 
 TEST_F(PrintersOwnNetwork, lets_guests_find_the_printer)
 {
-    const std::string host = current_host_identity().name, address{"\xC0\xA8\xDF\x01"};
+    const std::string host = current_host_identity().name,
+                      address{"\xC0\xA8\xDF\x01"};  // 192.168.223.1
     const struct {
         tm_sockaddr group;
         std::string question, answer;

@@ -1,3 +1,5 @@
+// hostile_datagrams_test.cpp: the services that answer datagrams survive damaged ones, and don't
+// answer responses.
 #include "common/base/memory/memory.h"
 #include "common/network/sockets/datagram_fixture.h"
 #include "common/services/discovery/slp/request_fixture.h"
@@ -7,9 +9,11 @@
 
 namespace {
 
-// As NetBIOS encodes them.
+// The names "ATTIC" and "*", as NetBIOS encodes them; and its types of questions.
 constexpr char netbios_attic[] = "EBFEFEEJEDCACACACACACACACACACAAA";
 constexpr char netbios_anybody[] = "CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA";
+constexpr std::uint16_t netbios_name = 0x20, netbios_status = 0x21;
+constexpr std::uint16_t netbios_registration = 0x2910;  // flags: a broadcast that claims the name
 
 struct service_case {
     const char *name;
@@ -26,25 +30,32 @@ std::string text_of(const std::vector<std::uint8_t> &bytes)
 std::string query(const char *name, std::uint16_t type, std::uint16_t flags = 0,
                   std::vector<dns_record> records = {})
 {
-    return text_of(
-        dns_write_message({1, flags, {{dns_name{name}, type}}, records, records, records}));
+    return text_of(dns_write_message({.id = 1,
+                                      .flags = flags,
+                                      .questions = {{dns_name{name}, type}},
+                                      .answers = records,
+                                      .authorities = records,
+                                      .additionals = records}));
 }
 
 std::string snmp_request(snmp_version version, snmp_operation type)
 {
-    return text_of(snmp_encode({version,
-                                "public",
-                                type,
-                                1,
-                                1,
-                                5,
-                                {{{1, 3, 6, 1, 2, 1, 1, 5, 0}}, {{1, 3, 6, 1, 2, 1, 43, 5}}}},
-                               1000));
+    constexpr std::size_t longest = 1000;
+    // The error fields are the non-repeaters and the repetitions of get_bulk.
+    return text_of(
+        snmp_encode({.version = version,
+                     .community = "public",
+                     .type = type,
+                     .request_id = 1,
+                     .error_status = 1,
+                     .error_index = 5,
+                     .bindings = {{{1, 3, 6, 1, 2, 1, 1, 5, 0}}, {{1, 3, 6, 1, 2, 1, 43, 5}}}},
+                    longest));
 }
 
-const dns_record pointer{dns_name{"_ipp._tcp.local"}, dns_ptr, 1, 100,
+const dns_record pointer{dns_name{"_ipp._tcp.local"}, dns_ptr, dns_class_internet, 100,
                          dns_name{"x._ipp._tcp.local"}.wire()};
-const dns_record address{dns_name{"attic.local"}, dns_a, 1, 100, "abcd"};
+const dns_record address{dns_name{"attic.local"}, dns_a, dns_class_internet, 100, "abcd"};
 
 constexpr char wsd_probe[] =
     "<e:Envelope xmlns:e='http://www.w3.org/2003/05/soap-envelope' "
@@ -59,13 +70,13 @@ const service_case services[] = {
      "224.0.0.251",
      5353,
      {query("_http._tcp.local", dns_ptr), query("attic.local", dns_any, 0, {address, pointer}),
-      query("x", 1, 0x8400, {pointer})}},
+      query("x", dns_a, dns_flag_response | dns_flag_authoritative, {pointer})}},
     {"llmnr", "224.0.0.252", 5355, {query("attic", dns_any)}},
     {"nbns",
      nullptr,
      137,
-     {query(netbios_attic, 0x20), query(netbios_anybody, 0x21),
-      query(netbios_attic, 0x20, 0x2910, {address})}},
+     {query(netbios_attic, netbios_name), query(netbios_anybody, netbios_status),
+      query(netbios_attic, netbios_name, netbios_registration, {address})}},
     {"slp",
      nullptr,
      427,
