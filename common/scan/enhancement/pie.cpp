@@ -13,6 +13,7 @@
 namespace {
 
 constexpr unsigned pie_interrupt = 10;
+constexpr unsigned reset_bit = 0;  // in PIECI_CBIR
 constexpr std::uint32_t reset_usec = 1;
 
 // These give the processor access to a stage's table.
@@ -53,12 +54,12 @@ void pie_isr(std::uint32_t)
         pie_dma_isr(pending);
 }
 
-// The order matters to the DMA channels, which need the block awake.
+// First the block as a whole, and then its parts in the order in which rows pass them.
 void pie_reset_blocks()
 {
-    register_set_bit(PIECI_CBIR, 0, true);
+    register_set_bit(PIECI_CBIR, reset_bit, true);
     cpu_spin_delay_usec(reset_usec);
-    register_set_bit(PIECI_CBIR, 0, false);
+    register_set_bit(PIECI_CBIR, reset_bit, false);
 
     pie_rdma_reset();
     bus_write32(PIE_BDE_CFG, bde_open);

@@ -54,6 +54,9 @@ void pie_tcns_setup();
 void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
 
 // --- single settings, for self-tests and debug commands
+//
+// A stage in bypass lets the rows pass as they are. The processor reaches a stage's table only
+// while it has access.
 
 void pie_bde_set_bypass(bool on);
 void pie_bde_set_cpu_access(bool on);
@@ -73,6 +76,7 @@ void pie_csc_set_lut(const std::uint32_t *lut_data, int lut);
 
 void pie_tcns_set_bypass(bool on);
 void pie_tcns_set_cpu_access(bool on);
+// PIE_TCNS_LUT_SIZE entries, like scanvar::tcns_lut.
 void pie_tcns_set_lut(const std::uint32_t *lut);
 
 void pie_filter_set_bypass(bool on);

@@ -35,7 +35,7 @@ void set_up_stages(bool color)
         pie_csc_set_lut(curve, lut);
     std::uint32_t tones[PIE_TCNS_LUT_SIZE];
     for (std::uint32_t i = 0; i < std::size(tones); ++i)
-        tones[i] = i / 4 * 0x400801;
+        tones[i] = i / 4 * 0x400801;  // the same level for Y, Cr and Cb
     pie_tcns_set_lut(tones);
     write_matrix(PIE_CSC_RGB_MATRIX, {16384, 0, 0, 0, 16384, 0, 0, 0, 16384});
     write_matrix(PIE_CSC_ESR_MATRIX, {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051});
@@ -55,7 +55,7 @@ void page(benchmark::State &state)
     const auto width = static_cast<std::uint32_t>(state.range(0));
     const bool color = state.range(1);
     const std::uint32_t rows = width * 297 / 210;
-    const std::uint32_t rows_in = 20, rows_out = 16;
+    const std::uint32_t rows_in = 20, rows_out = 16;  // of a strip: the filter takes 4
 
     pie_onetime_init();
     set_up_stages(color);

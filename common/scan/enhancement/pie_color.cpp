@@ -19,6 +19,8 @@ enum color_shift_register : std::uint32_t {
 };
 
 constexpr register_field unknown_mode_off = {1, 1, 0};  // in CCSCR
+// What the registers hold after a reset.
+constexpr std::uint32_t ccscr_reset = 0x83, ccsmmr_reset = 0x111;
 
 enum statistics_register : std::uint32_t {
     CSTATS_CFG = 0xF96F8000,
@@ -65,8 +67,8 @@ void set_statistics_field(std::uint32_t address, register_field field)
 void piecs_reset()
 {
     piecs_set_bypass(true);
-    bus_write32(CCSCR, 0x83);
-    bus_write32(CCSMMR, 0x111);
+    bus_write32(CCSCR, ccscr_reset);
+    bus_write32(CCSMMR, ccsmmr_reset);
     bus_write32(CCSMWR, 0);
     bus_write32(CCSLSSR, 0);
 }

@@ -7,7 +7,7 @@
 #include <cstdint>
 
 struct piecs_settings {
-    std::uint32_t round_mode;  // 0 to 2
+    std::uint32_t round_mode;  // 0 to 2. Nobody knows how they differ
     std::uint32_t mmode[3];    // 0 mixes in the next row, 1 the previous one, 2 none
     std::uint32_t mult[3];     // so many 32nds of it
 };
@@ -26,11 +26,12 @@ void pie_cstats_reset();
 void pie_cstats_enable(bool on);
 void pie_cstats_get_sram(int idx, std::uint32_t *words, int sram_size);
 void pie_cstats_set_sram(int idx, const std::uint32_t *words, int sram_size);
+// In pixels.
 void pie_cstats_set_margins(std::uint32_t left, std::uint32_t right);
 void pie_cstats_set_strip_height(std::uint32_t pixels);
 void pie_cstats_set_strip_width(std::uint32_t pixels);
 void pie_cstats_set_rgb_threshold(std::uint32_t level);
 void pie_cstats_set_white_threshold(std::uint32_t level);
 void pie_cstats_set_black_threshold(std::uint32_t level);
-void pie_cstats_set_cmode(int cmode);
+void pie_cstats_set_cmode(int cmode);  // a scan_cmode
 void pie_cstats_dump();

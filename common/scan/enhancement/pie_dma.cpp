@@ -27,8 +27,8 @@ enum core_register : std::uint32_t {
 constexpr unsigned enable_bit = 0;
 constexpr std::uint32_t core_control_bits = 3;  // nobody knows their meaning
 constexpr std::uint32_t uipr_done = 1u << 1;
-constexpr std::uint32_t uipr_second = 1u << 2;
-constexpr std::uint32_t core_int_allowed = 1u << 0;
+constexpr std::uint32_t uipr_second = 1u << 2;       // only counted: nobody knows what it reports
+constexpr std::uint32_t core_int_allowed = 1u << 0;  // all others are errors
 constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;
 
 constexpr std::uint32_t packer_reset = 0x30;  // 8 bits a sample
@@ -318,7 +318,7 @@ void pie_rdma_reset()
 
 void pie_wdma_reset()
 {
-    enable(write_port);
+    enable(write_port);  // nobody knows why it has to be on for a reset, and the others not
     reset(write_port);
     DBG_ASSERT_TEXT("(pie_odma_udma_registers->USR & flags)==flags",
                     (bus_read32(write_port.base + UDMA_USR) & usr_after_reset) == usr_after_reset);

@@ -30,7 +30,8 @@ ice_dma_mm &pie_rdma_manager();
 ice_dma_mm &pie_wdma_manager();
 void pie_rdma_onetime_init();
 void pie_wdma_onetime_init();
-// Return the number of buffer descriptors for the last channel, or 0 when memory is short.
+// Open the channels with `num_empties` buffer descriptors each, for a scan of so many rows (0: no
+// end). Return how many descriptors the last channel got, 0 when memory is short.
 int pie_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
                   std::uint32_t bytes_per_row);
 int pie_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
@@ -57,7 +58,8 @@ void pie_wdma_channel_disable(std::uint8_t channel);
 bool pie_rdma_channel_is_enabled(std::uint8_t channel);
 bool pie_wdma_channel_is_enabled(std::uint8_t channel);
 
-// Queue rows for the block. Those to read may lie in two places.
+// Queue rows for the block, which lie at the bus address `dar`. Those to read may lie in two
+// places; when they don't, `dar2` and `rows2` are 0.
 void pie_rdma_channel_load2(std::uint8_t channel, std::uint32_t dar1, std::uint32_t rows1,
                             std::uint32_t dar2, std::uint32_t rows2, std::uint32_t bytes_per_row);
 
@@ -71,7 +73,8 @@ void pie_wdma_channel_start(std::uint8_t channel);
 bool pie_rdma_block_is_idle();
 bool pie_wdma_block_is_idle();
 
-// Several channels at once. `completion` is called in the interrupt, for each finished transfer.
+// Open several channels at once, with results as for one. `completion` is called in the interrupt,
+// for each finished transfer.
 using pie_dma_completion = void (*)(std::uint8_t channel);
 int pie_rdma_open_channels(std::span<const std::uint8_t> channels, pie_dma_completion completion);
 int pie_wdma_open_channels(std::span<const std::uint8_t> channels, pie_dma_completion completion);
@@ -87,6 +90,7 @@ void pie_wdma_reset();
 // depth.
 std::uint32_t pie_pogo_config(int sample_bits, int layout);
 void pie_depogo_config(int pieout, std::uint32_t strip_rows_out, std::uint32_t pixels_out);
+// Whether the scaler interpolates, or changes the number of rows.
 void pie_depogo_set_scaled(bool on);
 
 // Serves the channels that PIE's interrupt register names.

@@ -68,6 +68,7 @@ constexpr std::uint32_t PIE_SCALE_CFG_R = 0x101;
 constexpr unsigned pie_bypass_bit = 0;
 constexpr std::uint32_t pie_bypass = 1u << pie_bypass_bit;
 
+// Writes the value to so many registers, from `address` on.
 void pie_fill(std::uint32_t address, std::uint32_t words, std::uint32_t value = 0);
 void pie_filter_reset();
 

@@ -16,6 +16,9 @@ enum scr2_bit : unsigned {
     erosion_bit = 28,
 };
 
+// What the table holds after a reset: a gain of 64 for Cb and Cr, and none for Y.
+constexpr std::uint32_t lut_reset = 64;
+
 // Settings are signed. The register takes as many bits as the field has.
 register_field field(unsigned first_bit, unsigned width, std::int32_t setting)
 {
@@ -79,7 +82,7 @@ void pie_filter_reset()
     pie_fill(PIE_FILTER_TEL1R, 8);
     bus_write32(PIE_FILTER_COEFF_SF, 0);
     pie_filter_set_cpu_access(true);
-    pie_fill(PIE_FILTER_LUT, PIE_FILTER_LUT_SIZE, 64);
+    pie_fill(PIE_FILTER_LUT, PIE_FILTER_LUT_SIZE, lut_reset);
     pie_filter_set_cpu_access(false);
 }
 

@@ -118,6 +118,9 @@ protected:
 
 private:
     static constexpr std::uint8_t channels[] = {0, 1, 2};
+    // Buffers of each sensor on their way to PIE, and descriptors for them.
+    static constexpr int most_buffers_in = 12, descriptors_in = 20;
+    static constexpr int buffers_out = 8, rows_of_buffer_out = 48;
 
     std::vector<finished_picture> run(const scanvar &sv, std::span<sensor_picture> sides,
                                       std::uint32_t rows_per_buffer)
@@ -162,24 +165,25 @@ private:
             piemux_open();
         auto bytes_in = static_cast<std::uint32_t>(row.bytes_in);
         auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
-        piems_rdma_open(in, 20, expected, bytes_in, strip.rdma_in);
+        piems_rdma_open(in, descriptors_in, expected, bytes_in, strip.rdma_in);
         pie_pogo_config(16, from.planes == 3 ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
         piems_rdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
         if (strip.use_cs)
             piems_rdma_set_cs_pad();
         if (strip.use_mf) {
             piems_rdma_set_mf_pad();
-            constexpr std::int32_t first_rows[] = {-2, -2, -2};
+            constexpr std::int32_t above_page = -pie_filter_rows / 2;
+            constexpr std::int32_t first_rows[] = {above_page, above_page, above_page};
             piems_rdma_set_first_rows(first_rows);
         }
         for (std::uint8_t channel : in)
             pie_rdma_channel_enable(channel);
-        piems_wdma_open(out, 8, expected, bytes_out, strip.wdma_out);
+        piems_wdma_open(out, buffers_out, expected, bytes_out, strip.wdma_out);
         pie_depogo_config(sv.pieout, static_cast<std::uint32_t>(strip.wdma_out),
                           static_cast<std::uint32_t>(pixels_out));
         for (std::size_t bank = sides.size(); bank-- > 0;) {
             piems_dma_set_bank(static_cast<std::uint8_t>(bank));
-            piems_wdma_setup_buffers(0, 8, 48, bytes_out);
+            piems_wdma_setup_buffers(0, buffers_out, rows_of_buffer_out, bytes_out);
         }
         piems_wdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
         pie_wdma_channel_enable(0);
@@ -217,7 +221,7 @@ private:
     void feed(sensor_picture &from, std::uint8_t number, sensor_side &side,
               std::uint32_t bytes_per_row, std::uint32_t rows_per_buffer)
     {
-        while (side.rows_sent < from.height && side.buffers_in_use < 12) {
+        while (side.rows_sent < from.height && side.buffers_in_use < most_buffers_in) {
             std::uint32_t rows = std::min(rows_per_buffer, from.height - side.rows_sent);
             for (std::uint8_t plane = 0; plane < from.planes; ++plane, ++side.buffers_in_use) {
                 icebuf *buffer = icebuf_new_with_data(rows_per_buffer, bytes_per_row, ICEBUF_TEST);
@@ -246,9 +250,10 @@ private:
             feed_side(i);
         std::size_t unfinished = from.size();
         // The last sensor buffers come back after the last rows.
+        constexpr std::int32_t patience_usec = 20'000;
         for (;;) {
             scan_msg_t message;
-            if (scos_mq_recv_timeout(scantask_get_msgq(), message, 20'000) != SCANERR_NONE)
+            if (scos_mq_recv_timeout(scantask_get_msgq(), message, patience_usec) != SCANERR_NONE)
                 break;
             auto *buffer = static_cast<icebuf *>(message.param3);
             switch (message.msgType) {

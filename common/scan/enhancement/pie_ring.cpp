@@ -65,7 +65,7 @@ void pie_ddma_channel_close(pie_ddma_channel *pch)
     if (!pch->is_open)
         return;
     DBG_ASSERT(pch->num_descriptors == MAX_PIE_DMA_DESCRIPTORS);
-    std::memset(pch->desc_list, 0xAA, ring_bytes);
+    std::memset(pch->desc_list, 0xAA, ring_bytes);  // so that a late use shows
     mem_free(pch->desc_list);
     pch->desc_list = nullptr;
     pch->is_open = false;

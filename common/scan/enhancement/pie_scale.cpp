@@ -64,7 +64,7 @@ void pie_xy_calc_expected_rows(std::int32_t rows_in, std::uint32_t y_scale, int 
     auto wide = static_cast<std::uint64_t>(rows_in);
     if (mode == PIE_XY_SCALER_RAPR)
         *rows_out = static_cast<std::int32_t>(wide * y_scale >> 16);
-    else if (mode == PIE_XY_SCALER_LINEAR)
+    else if (mode == PIE_XY_SCALER_LINEAR)  // the last row has none below it
         *rows_out = static_cast<std::int32_t>(((wide << 16) - one) / y_scale);
 }
 

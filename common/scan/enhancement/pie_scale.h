@@ -6,7 +6,9 @@
 //
 // Scales are fractions of output over input. As 16.16 numbers they hold the same ratio when the
 // scaler averages (PIE_XY_SCALER_RAPR), and the step in the input for each output when it
-// interpolates (PIE_XY_SCALER_LINEAR).
+// interpolates (PIE_XY_SCALER_LINEAR). `mode` is one of these.
+//
+// The functions with an `int` as result return 0: what doesn't fit is a programming error.
 #pragma once
 
 #include <cstdint>
@@ -44,17 +46,22 @@ struct pie_strip {
 
 // Fills x_scale and y_scale from the fractions.
 void pie_xy_calc_scale(pie_scale *scale, int mode);
+// How many pixels, and how many rows, come out of a whole row and a whole page.
 void pie_xy_calc_expected_pixels(std::int32_t pixels_in, std::uint32_t x_scale, int mode,
                                  std::int32_t *pixels_out);
 void pie_xy_calc_expected_rows(std::int32_t rows_in, std::uint32_t y_scale, int mode,
                                std::int32_t *rows_out);
+// Interpolating, the rows that come out of a strip.
 std::int32_t pie_xy_calc_linear_mode_strip_size(std::int32_t strip_rows_in, std::uint32_t y_scale);
+// Interpolating, how many outputs lie before the middle of the first input: none at scale 1, one up
+// to 3. Rows have the same edge.
 std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denominator);
 // Takes rows from `read_rows` until what comes out fits a write strip.
 int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mode,
                           std::int32_t *write_rows);
 int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode);
-// `pixel_size` is 8 or 16 bits. Rows that come out have a multiple of 32 pixels.
+// `pixel_size` is 8 or 16 bits. Rows that come out have `extra_pad` pixels more than the scale
+// gives, and then a multiple of 32.
 void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const pie_scale *scale,
                      std::int32_t extra_pad, int mode, pie_row *row);
 
@@ -71,12 +78,14 @@ void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t s
 // --- the strip predictor
 
 struct pie_strip_predictor {
+    // In 16.16: what the next output still lacks, or interpolating, its place below the current
+    // row.
     std::int32_t remainder;
     std::int32_t next_read_row, next_write_row;
-    std::int32_t last_retired;
+    std::int32_t last_retired;  // the strip's first row that no output has used up
     std::int32_t strip_height;
-    std::int32_t step;
-    std::int32_t linear;
+    std::int32_t step;    // the scale
+    std::int32_t linear;  // 1: interpolates
 };
 
 // Page rows, first and last. The write rows are -1 while a strip has produced none.

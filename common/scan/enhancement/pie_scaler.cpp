@@ -31,7 +31,7 @@ constexpr const char *register_names[] = {
     "TX",  "TY",   "CURRDX", "CURRDY",   "INITYPER", "CURRXPER", "CURRYPER", "OBS"};
 
 constexpr unsigned linear_bit = 8;
-constexpr std::uint32_t cfg_for_scans = 0x70000;
+constexpr std::uint32_t cfg_for_scans = 0x70000;  // nobody knows what these bits do
 constexpr std::uint32_t one = pie_scale_one;
 
 std::uint32_t word(std::int32_t value)

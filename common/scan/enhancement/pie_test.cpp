@@ -117,6 +117,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
 {
     constexpr fraction two_thirds{2, 3};
     constexpr double third = 11.0 / 32;
+    // The filter's weights, of one quarter and the axes. 3121 / 2048 / 256 makes their sum 1.
     constexpr scan_matrix kernel{-42, -36, 12, -36, 64, 64, 12, 64, 64};
     scanvar *sv = new_scan(SCAN_CMODE_COLOR, {two_thirds, two_thirds});
     sv->cis_colorshift_enable = true;
@@ -125,6 +126,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
     sv->cis_colorshift_mult = {11, 0, 11};
     sv->csc_enable = true;
     sv->csc_rgb_matrix = {0, 0, 16384, 0, 16384, 0, 16384, 0, 0};  // red and blue change places
+    // To luma and chroma, and back: 4096 is 1, and negative numbers have 14 bits.
     sv->csc_rgbycc_matrix = {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051};
     sv->csc_yccrgb_matrix = {4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0};
     sv->csc_rgb_lut_valid = true;
@@ -146,7 +148,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
     ASSERT_EQ(result.rows(), 199u);  // the scale is a little below two thirds
 
     picture whole = as_fractions(from);
-    whole = {shift_rows(whole[2], 0 - 1, third), shift_rows(whole[1], 1, 0),
+    whole = {shift_rows(whole[2], -1, third), shift_rows(whole[1], 1, 0),
              shift_rows(whole[0], 1, third)};
     plane luma = whole[0];
     for (std::size_t y = 0; y < luma.size(); ++y) {

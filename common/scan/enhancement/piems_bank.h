@@ -42,7 +42,7 @@ struct piems_bank {
     piems_strip_state read_channel_strip_state[PIE_RDMA_NUM_CHANNELS];
     piems_strip_state write_channel_strip_state[PIE_WDMA_NUM_CHANNELS];
     stripdma strips;
-    stripdma_slot slots[3];
+    stripdma_slot slots[3];  // one more than the window has strips
 };
 
 piems_bank &piems_get_bank();  // the current one

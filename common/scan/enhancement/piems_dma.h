@@ -34,12 +34,15 @@ void piems_dma_open_bank(std::uint8_t banknum);
 void piems_dma_close_bank(std::uint8_t banknum);
 void piems_dma_set_bank(std::uint8_t banknum);
 
-// Return the number of buffer descriptors for each channel, 0, or -1 when memory is short.
+// Open the channels of all open banks, with `num_empties` buffer descriptors each, for so many
+// rows. PIE reads, or at most writes, `strip_size` of them at a time. Return how many descriptors a
+// channel got; 0 and -1 mean that memory is short.
 int piems_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
                     std::uint32_t bytes_per_row, int strip_size);
 int piems_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
                     std::uint32_t bytes_per_row, int strip_size);
 
+// The scaler takes strips of `scaler_strip_size` rows. For the rest see pie_strip_predictor_init().
 void piems_rdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
                                  std::uint32_t y_scale);
 void piems_wdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
@@ -47,7 +50,7 @@ void piems_wdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom
 // The colour shift and the filter need rows around each strip.
 void piems_rdma_set_cs_pad();
 void piems_rdma_set_mf_pad();
-// The page row that each channel's first buffer begins with: -2 with the filter.
+// The page row that each channel's first buffer begins with. With the filter, -pie_filter_rows / 2.
 void piems_rdma_set_first_rows(const std::int32_t *rows);
 // The number of rows isn't known.
 void piems_rdma_run_forever();
@@ -55,6 +58,7 @@ void piems_wdma_run_forever();
 
 // --- buffers. Each must hold a strip.
 
+// Return -1 when the channel has no descriptor left.
 int piems_rdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
                           std::uint32_t rows, std::uint32_t bytes_per_row);
 int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,

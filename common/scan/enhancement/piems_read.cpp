@@ -138,7 +138,8 @@ bool load_strip(const read_channel &channel)
     icebuf *lower = find_buffer(channel, channel.last());
     if (!lower)
         return false;
-    if (end_of(*lower) <= channel.last()) {  // it came with fewer rows than it has room for
+    // It came with fewer rows than it has room for. The strip takes what lies below them, too.
+    if (end_of(*lower) <= channel.last()) {
         std::int32_t rows = channel.last() - lower->base_row + 1;
         DBG_ASSERT_TEXT("drcr2 <= icebuf->max_rows",
                         rows <= static_cast<std::int32_t>(lower->max_rows));

@@ -5,6 +5,7 @@
 
 namespace {
 
+// The rows below the page are taken back from these: see trim().
 constexpr int buffers_kept = 3;
 
 // The buffer for the strip's rows, or null when none is ready.

@@ -24,7 +24,7 @@ struct piemux_channel {
     pie_xy_context context;
 };
 
-constexpr std::int32_t time_slice = 10;
+constexpr std::int32_t time_slice = 10;  // in read strips
 
 struct {
     piemux_channel channels[2];

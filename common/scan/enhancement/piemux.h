@@ -1,5 +1,6 @@
-// piemux.h: the multiplexer that lets two sensors take turns with PIE. Each has it for ten strips
-// at a time. With one sensor it stays closed, and passes everything on to piems_dma.h.
+// piemux.h: the multiplexer that lets two sensors take turns with PIE. A turn ends when more than
+// ten strips have been read, each plane's counted apart, or no rows are left. With one sensor it
+// stays closed, and passes everything on to piems_dma.h.
 //
 // All of this runs in the scan task.
 #pragma once
@@ -15,12 +16,13 @@ void piemux_close();
 // Both sensors begin at the place in the page that the scaler was given.
 void piemux_start();
 
-// Takes a buffer with rows for PIE from a channel of the sensor's side.
+// Takes a buffer with rows for PIE. With two sensors, bit 0 of the channel that it comes from says
+// whose it is.
 void piemux_add_ready(std::uint8_t source_channel, icebuf *&addme);
-// Answer the messages of piems_dma.h.
+// Answer the messages of piems_dma.h, and return what piemux_schedule() does.
 SCANERR piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
 SCANERR piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
-// Returns SCANERR_NO_ENTRY while the active sensor's turn lasts.
+// Ends the active sensor's turn when it is time. SCANERR_NO_ENTRY: the turn lasts.
 SCANERR piemux_schedule();
 // Gives waiting buffers back to the sensor's side.
 void piemux_flush();

@@ -37,6 +37,7 @@ constexpr std::uint32_t stripdma_write(unsigned channel)
 }
 
 void stripdma_init(stripdma &sd, const char *name, std::span<stripdma_slot> slots);
+// Sets the channels that a strip needs. Opening channels adds them.
 void stripdma_set_complete_mask(stripdma &sd, std::uint32_t mask);
 void stripdma_open_read(stripdma &sd, std::span<const std::uint8_t> channels);
 void stripdma_open_write(stripdma &sd, std::span<const std::uint8_t> channels);

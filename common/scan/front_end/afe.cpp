@@ -22,8 +22,9 @@ enum afe_register : std::uint32_t {
     reg_gains = 40,    // the same
 };
 constexpr std::uint32_t grey_mode = 21;
-constexpr std::uint32_t first_offset = 144, first_gain = 216;
+constexpr std::uint32_t first_offset = 144, first_gain = 216;  // an offset of 1280, a gain of 3
 
+// Nobody knows what the bits of the set-up registers and of the mode do.
 constexpr struct {
     std::uint32_t number, value;
 } setup[] = {

@@ -12,6 +12,7 @@ void afe_init();
 
 // Registers go to 0x2B, values to 0xFF.
 void afe_write_reg(unsigned device, std::uint32_t regnum, std::uint32_t data);
+// These two take the chip's codes for gains and offsets.
 void afe_write_pga(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
 void afe_write_dac(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
 // At the launch of every grey scan. A colour scan calls sccplite_acyc_run() instead.
@@ -23,13 +24,15 @@ void sccplite_acyc_stop();
 
 // --- calibration results
 
-// In percent: 100 is no gain, and 845 the most that the chip has. Calibration stays below 800.
+// Gains are in percent: 100 is none, and 845 the most that the chip has. Calibration stays below
+// 800.
 void scansen_set_afe_gains(unsigned device, std::uint32_t red, std::uint32_t green,
                            std::uint32_t blue);
-// In steps of a 16-bit sample.
+// Offsets are in steps of a 16-bit sample.
 void scansen_set_afe_offsets(unsigned device, std::int32_t red, std::int32_t green,
                              std::int32_t blue);
 
+// The chip's code for an offset is offset / offset_divisor + offset_zero_code.
 struct afe_offset_conf_t {
     std::int32_t offset_divisor;
     std::uint8_t offset_zero_code;
@@ -40,7 +43,7 @@ const afe_offset_conf_t &afe_get_offset_conf();
 // What the pixel blocks must know of its samples.
 struct afe_info_t {
     std::uint8_t bits;
-    std::uint8_t flag;
+    std::uint8_t flag;  // for pic_adcnorm_set_afe_flag()
 };
 void afe_get_info(afe_info_t *info);
 

@@ -33,6 +33,7 @@ void dump()
     sccplite_dump();
 }
 
+// Waits for the program, however long it takes, and logs the coprocessor's state now and then.
 void carry_out(command given)
 {
     sccplite_write_word(CMD, given);

@@ -4,8 +4,9 @@
 
 #include <cstdint>
 
-// Resets the coprocessor and starts its program.
+// Resets the coprocessor, and starts its program as the next function does.
 void ht82v42_sccplite_onetime_init();
+// Loads the program and starts it.
 void ht82v42_sccplite_load();
 
 void ht82v42_sccplite_write(std::uint32_t regnum, std::uint32_t data);

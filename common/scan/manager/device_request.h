@@ -17,6 +17,7 @@ SCANERR scanman_dev_request(int request, int arg, void *ptr, std::uint32_t &id);
 
 constexpr std::uint32_t SCANMAN_IOCTL_REQUEST_COOKIE = 0x6849EE38;
 
+// A request on its way through scan manager and scan task.
 struct smirb {
     std::uint32_t cookie;  // 0: free
     std::uint32_t id;

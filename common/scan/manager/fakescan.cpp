@@ -90,7 +90,7 @@ void draw_row(const fake_page &page, std::uint8_t *row, const rgb *colour)
 {
     std::uint32_t pixel = page.bits_per_pixel == 24 ? 3 : 1;
     std::memset(row, 255, page.bytes_per_row);
-    if (colour) {
+    if (colour) {  // the pixel beside the right edge stays white
         for (std::uint32_t i = pixel; i + 2 * pixel < page.bytes_per_row; i += pixel)
             std::ranges::copy(*colour, row + i);
     }
@@ -149,7 +149,12 @@ SCANERR send_strips(const fake_page &page)
             scos_sleep(memory_patience_seconds);
             continue;
         }
-        scan_rows rows{data, num_rows, num_rows, page.type, 0, last};
+        scan_rows rows{.data = data,
+                       .rows = num_rows,
+                       .max_rows = num_rows,
+                       .type = page.type,
+                       .page_side = 0,
+                       .last = last};
         scanlib_msg_plane_data(rows);
         pending_rows -= num_rows;
         ++strip;

@@ -42,7 +42,7 @@ request scan_acl_cast_request(const char *who, const std::uint8_t *block)
 void respond(IOReg *pipe, std::uint16_t code, bool is_done, std::uint32_t word = 0)
 {
     std::uint8_t *block = acl_build_response(code);
-    byte_writer fields{std::span{block, acl_block_size}.subspan(4)};
+    byte_writer fields{std::span{block, acl_block_size}.subspan(4)};  // behind prefix and code
     fields.be16(is_done);
     fields.be16(0);
     fields.be32(word);
@@ -73,7 +73,8 @@ bool copy_shading_table(std::uint32_t dpi, scan_cmode cmode, std::span<std::uint
     return true;
 }
 
-// The shading table of the calibration, behind lines that describe it.
+// The shading table of the calibration, behind lines that describe it. The pipe frees what it
+// writes.
 int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 {
     cal_shading_table table;
@@ -124,6 +125,7 @@ int serve(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 // This product calibrates by itself before its scans, and not for a host.
 int scan_acl_cal_scanner(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
+    // The kinds of calibration that a host may ask for.
     static constexpr std::uint32_t types[] = {1, 2, 3, 4, 9, 10, 11, 12};
     request request = scan_acl_cast_request("scan_acl_cal_scanner", block);
     bool is_type = std::ranges::find(types, request.p2) != std::end(types);

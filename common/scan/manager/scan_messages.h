@@ -23,6 +23,9 @@
 // scanvar, and no message of the scan comes after.
 //
 // A client that reads its mailbox slowly holds the scanner back, and nobody else.
+//
+// With scanvar::capture_cal, MSG_SCAN_DATABLOB brings the calibration's results as well: see
+// common/scan/calibration/cal_metadata.h.
 #pragma once
 
 #include "common/scan/buffers/scan_data_type.h"

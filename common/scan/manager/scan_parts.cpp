@@ -15,7 +15,7 @@
 
 namespace {
 
-// For a part whose start can't fail.
+// Starts a part whose start can't fail, and has no result.
 template <void (*start)()>
 SCANERR sure()
 {

@@ -56,7 +56,7 @@ void make_free(scan_request *request)
     ++task_queue.num_free;
 }
 
-// With the lock held.
+// The caller holds the lock, here and in the next two.
 SCANERR add(const scan_msg_t &message, std::uint32_t &id)
 {
     scan_request *request = scan_request::of(ATRemoveHeadList(&task_queue.free));

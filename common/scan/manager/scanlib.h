@@ -17,7 +17,7 @@ struct scanvar;
 SCANERR scanlib2_setup_and_run(scanvar *&sv);
 
 SCANERR scanlib2_setup();
-// SCANERR_CANCELLED when somebody has stopped it.
+// Takes the flags of pipe.h. SCANERR_CANCELLED when somebody has stopped it.
 SCANERR scanlib2_run(std::uint32_t pipe_flags);
 void scanlib2_done();
 

@@ -68,6 +68,7 @@ SCANERR scanlib_run_test_source(std::uint32_t flags)
         scerr = scanlib_run_from_icefile(sv, flags);
     } else {
         scanlib_begin_run(sv.scan_callback_fn ? sv.scan_callback_fn : discard);
+        // SCAN_CONFIG_PIPENET alone runs nothing, and the scan ends without a page.
         if (flags & SCAN_CONFIG_FAKESCAN)
             scerr = fakescan_run();
     }

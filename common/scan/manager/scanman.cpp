@@ -27,7 +27,8 @@ constexpr int priority = 17;
 constexpr std::uint32_t mailbox_size = 20;
 constexpr std::int32_t ready_patience_usec = 5'000'000;
 
-bool is_offline()
+// Returns whether the scanner is out of service.
+bool cancel_job_if_offline()
 {
     if (scan_is_online())
         return false;
@@ -56,7 +57,7 @@ void handle_resources(const MESSAGE &message)
 void handle_ackrecipe(const MESSAGE &)
 {
     scanlog_print2("scanman received ackrecipe in state=%d\n", scanman.g_curr_state);
-    is_offline();
+    cancel_job_if_offline();
 }
 
 // A client may not know yet that its job has been cancelled, and even that another has begun.
@@ -74,7 +75,7 @@ void handle_jobstart(const MESSAGE &message)
         scanlog_print1("scanman ignore jobstart in state=%d\n", scanman.g_curr_state);
         return;
     }
-    if (is_offline())
+    if (cancel_job_if_offline())
         return;
     DBG_ASSERT_TEXT("sys_msg.param3 != NULL", sv);
     DBG_ASSERT(sv->cookie == SCANVAR_COOKIE);

@@ -51,6 +51,7 @@ struct scanman_obs_status {
 
 // Observers may attach before the scanner starts.
 void scanman_obs_attach(Observer_t *observer);
+// Returns whether it was attached.
 bool scanman_obs_detach(Observer_t *observer);
 
 void scanman_obs_set_status(scanman_status status, std::int32_t value = 1);

@@ -288,7 +288,7 @@ void clean_scantask_msgq()
 bool start_all_parts()
 {
     const pwr_active_guard awake{task.power_uid};
-    request_guard guard{{}};
+    request_guard guard{{}};  // no request: the usual memory
     int i = 0;
     for (SCANERR (*start)() : scan_parts()) {
         scanlog_print2("%s calling init function[%d]=%p\n", "scan_task", i++, start);

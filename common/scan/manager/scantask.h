@@ -32,7 +32,7 @@ scan_request_status scantask_scan_cancel(std::uint32_t id);
 // Tells the running scan to stop. Without one, nothing happens.
 void scantask_send_cancel();
 
-// SCANERR_BUSY: the queue is in use, try again.
+// Has the task call scanmech_poll(). SCANERR_BUSY: the queue is in use, try again.
 SCANERR scantask_poll();
 // The scanner refuses scans between the two.
 void scantask_power_save();

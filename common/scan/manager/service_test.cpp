@@ -146,7 +146,8 @@ struct command_case {
     const char *name;
     std::uint16_t code;
     std::uint32_t p1;
-    std::uint32_t status, result;
+    std::uint32_t is_done;
+    std::int32_t result;  // or a SCANERR
 };
 
 class ScannerCommand : public ScannerServices, public testing::WithParamInterface<command_case> {
@@ -160,23 +161,24 @@ protected:
     }
 };
 
-INSTANTIATE_TEST_SUITE_P(Codes, ScannerCommand,
-                         testing::Values(command_case{"ping", 0x3200, 0, 1, 0x70696E67},
-                                         command_case{"table_without_calibration", 0x3200, 1, 0,
-                                                      -3u},
-                                         command_case{"unknown_service", 0x3200, 2, 0, -6u},
-                                         command_case{"calibrate", 0x0103, 300, 0, -13u},
-                                         command_case{"statistics", 0x0105, 0, 0, -10u}),
-                         [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Codes, ScannerCommand,
+    testing::Values(command_case{"ping", 0x3200, 0, 1, 0x70696E67},
+                    command_case{"table_without_calibration", 0x3200, 1, 0, SCANERR_NO_ENTRY},
+                    command_case{"unknown_service", 0x3200, 2, 0, SCANERR_INVALID_PARAM},
+                    command_case{"calibrate", 0x0103, 300, 0, SCANERR_NOT_IMPLEMENTED},
+                    command_case{"statistics", 0x0105, 0, 0, SCANERR_BUSY}),
+    [](const auto &info) { return info.param.name; });
 
 TEST_P(ScannerCommand, is_answered)
 {
-    const auto &[name, code, p1, status, result] = GetParam();
+    const auto &[name, code, p1, is_done, result] = GetParam();
     host host{enter_acl + acl_block(code, p1, 1) + exit_language};
     PipeConnect(host.pipe, true);
     ASSERT_TRUE(board.wait_until([&] { return host.closed > 0; }));
-    EXPECT_EQ(host.answer, big_endian(0x00AC, 2) + big_endian(code, 2) + big_endian(status, 2) +
-                               big_endian(0, 2) + big_endian(result) + big_endian(0));
+    EXPECT_EQ(host.answer, big_endian(0x00AC, 2) + big_endian(code, 2) + big_endian(is_done, 2) +
+                               big_endian(0, 2) + big_endian(static_cast<std::uint32_t>(result)) +
+                               big_endian(0));
 }
 
 // --- self-tests, which run on the scan task and halt when they fail

@@ -15,7 +15,6 @@ struct adf_paper_path {
     scan_scale pie_scale;
     scan_feeder_margins margins{};  // of the scan's resolution and colour mode
     bool use_duplex = false;
-    bool page_flag = false;
     std::uint32_t duplex_page_side = 1;  // 1 front, 2 back
 };
 

@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-// As last reported.
+// What the sensors last reported.
 bool adf_get_paper_in_path();  // a sheet is at the sensor before the scan line
 bool adf_get_paper_present();  // in the input tray
 bool adf_get_cover_state();    // true: open

@@ -49,7 +49,7 @@ void scan_cmdq_resume(scan_pause_cause cause);
 
 // --- the mechanism's state
 
-// For who receives SMSG_MECH_STATUS.
+// Takes the status that SMSG_MECH_STATUS brings. Whoever receives that message calls it.
 void scan_cmdq_mech_status_change(std::int8_t mech_status);
 // Serves the scan task's messages until the mechanism is ready. SCANERR_CANCELLED after a cancel,
 // or the error that the mechanism reports.

@@ -92,6 +92,7 @@ enum adf_event : std::uint8_t {
     ADF_EVENT_COVER = 5,  // 1 open, 0 closed
 };
 // Page positions go to the scan task, which follows the sheets; the others to the scan manager.
+// `data` is only logged.
 void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data = nullptr);
 
 // --- a page. For the scan task's thread.
@@ -104,9 +105,14 @@ void scanmech_run();
 constexpr std::uint8_t scanmech_page_complete = 0, scanmech_page_failed = 1;
 SCANERR scanmech_done(std::uint8_t flags);
 
+// The scan was cancelled: the mechanism becomes ready, and scanmech_done() stops the motor.
 void scanmech_blocking_stop();
+// Begins to stop for a pause. Also in an interrupt, like the next one.
 void scanmech_start_pause();
+// Resumes nothing: the last row is there, or the feeder's motor stops to start again, and the
+// mechanism becomes ready.
 void scanmech_resume();
+// In a halt.
 void scanmech_stop();
 
 // Passes at a fixed position switch the motors off. scanmech_done() switches them on again.
@@ -116,15 +122,21 @@ void scanmech_enable_motor_motion(bool enable);
 
 SCANERR scanmech_selftest();
 SCANERR scanmech_notchfind();
+// The feeder has picked no sheet: the mechanism reports that. Outside a scan from the feeder,
+// nothing happens.
 SCANERR scanmech_poll();
+// For whoever receives SMSG_MECH_FAULT, which the mechanism sends to itself.
 SCANERR scanmech_fault_msg(const scan_msg_t &msg);
+// The pipeline has found a failure that the sensors don't show. The mechanism stops, and reports
+// it.
 constexpr std::uint8_t scanmech_paper_jam = 1;
 SCANERR scanmech_force_failure(std::uint8_t fail_code);
 // The shortest time of a line, in microseconds, when `line_time` is wanted. 0: no limit.
 std::uint32_t scanmech_get_min_line_time(std::uint32_t line_time);
 bool scanmech_is_overheated();
 
-// For sheets scanned on both sides. Without the operation: SCANERR_NOT_IMPLEMENTED.
+// For sheets scanned on both sides: turn the sheet, put it out, and bring the next one to the
+// sensor. Without the operation: SCANERR_NOT_IMPLEMENTED.
 SCANERR scanmech_adf_flip();
 SCANERR scanmech_adf_eject();
 SCANERR scanmech_adf_stage();
@@ -148,12 +160,11 @@ struct scan_flatbed_margins {
 struct scan_feeder_margins {
     std::uint32_t dpi;
     std::uint8_t cmode;
-    std::int32_t ftof;
-    std::int32_t tof;  // rows from the sensor's edge to the top of the sheet, at the scan's dpi
-    std::int32_t bof;  // the same to its bottom
+    std::int32_t ftof;  // of the first sheet; nothing uses it
+    std::int32_t tof;   // rows from the sensor's edge to the top of the sheet, at the scan's dpi
+    std::int32_t bof;   // the same to its bottom
     std::int32_t left_margin_hinches;
-    std::int32_t backtof;
-    std::int32_t backbof;
+    std::int32_t backtof, backbof;  // `tof` and `bof` for the back of a sheet
 };
 
 // The result is zeroed first.

@@ -9,8 +9,8 @@
 void scan_cmdq_sensor_warmup()
 {
     constexpr std::uint32_t dpi = 300;
-    constexpr std::uint32_t scanx = 2676;
-    constexpr std::uint32_t sclkper = scanx / 32 + 1;
+    constexpr std::uint32_t scanx = 2676;  // the sensor's pixels at that resolution
+    constexpr std::uint32_t sclkper = scanx / scif_sclkper_pixels + 1;
     constexpr std::uint32_t rows = 20;
     constexpr std::uint32_t usec = 10'000;
 

@@ -64,13 +64,14 @@ protected:
 
     void feed(std::chrono::nanoseconds time)
     {
-        smot_step_move(smot_feeder, 1, 11'520'000, smot_reverse, false, 0);
+        smot_step_move(smot_feeder, 1, smot_endless_steps, smot_reverse, false, 0);
         board.run_for(time);
     }
 
     std::filesystem::path folder;
 };
 
+// The feeder's window, the dark frame, the strip, its mark and the glass, which shows the lid.
 TEST_F(ScannerModel, has_a_white_strip_with_a_mark_and_a_white_lid)
 {
     struct {
@@ -86,7 +87,7 @@ TEST_F(ScannerModel, has_a_white_strip_with_a_mark_and_a_white_lid)
 TEST_F(ScannerModel, shows_a_page_where_it_lies_on_the_glass)
 {
     ASSERT_EQ(order("glass " + page()), "");
-    board.scanner().put_carriage(805 + 6 * 600);
+    board.scanner().put_carriage(805 + 6 * 600);  // 6 inches behind the page's top
     EXPECT_NEAR(light(lamp::red, 0.04 + 4), linear(255 * 4 / 8.27), 0.004);
     EXPECT_NEAR(light(lamp::green, 4), linear(255 * 6 / 11.69), 0.004);
     EXPECT_EQ(light(lamp::blue, 4), 0);
@@ -113,7 +114,9 @@ TEST_F(ScannerModel, takes_one_sheet_after_the_other_past_its_lever)
             edges.push_back(-smot_step_get_position(smot_feeder) / double{paper_steps_per_inch});
         }
     }
-    constexpr double late = 0.181;  // 35 ms
+    // The scan line is 3 inches behind the tray, and the lever rises 1.01 before it and falls 0.82
+    // before it. It is felt 35 ms late.
+    constexpr double late = 0.181;
     EXPECT_NEAR(edges[0], 3 - 1.01 + late, 0.02);
     EXPECT_NEAR(edges[1], 3 - 0.82 + 11.69 + late, 0.02);
     EXPECT_NEAR(edges[2] - edges[0], 11.69 + 2, 0.02);

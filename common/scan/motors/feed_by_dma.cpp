@@ -14,7 +14,7 @@ constexpr std::uint32_t least_endless_steps = 65536;
 constexpr std::uint32_t least_skip = 100;
 
 struct {
-    std::uint32_t long_move_limit = 11'520'000;
+    std::uint32_t long_move_limit = smot_endless_steps;
     bool repeats_line_sync = false;
 } feeding;
 
@@ -94,6 +94,7 @@ private:
     {
         if (motor_.decel.empty())
             return;
+        // At most some 33 steps more than the ramp up.
         std::uint32_t longest = (motor_.up_end + 33) / block_steps * block_steps;
         std::uint32_t steps = std::min(left_, longest);
         for (std::uint32_t block = 0; block < steps / block_steps; ++block) {

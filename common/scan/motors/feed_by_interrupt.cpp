@@ -69,8 +69,9 @@ void end_move(stmotor_t &motor)
 
 void load_next_command(stmotor_t &motor)
 {
+    // The move goes on. Whoever waits for the event stops it.
     if (motor.stop_check && motor.stop_check()) {
-        motor.set_bits(step_action, action_abort, false);
+        motor.set_bits(step_action, action_abort, false);  // nobody knows what for
         smot_step_set_events(motor.number, smot_event_stop_check);
     }
     if (motor.stop_requested) {

@@ -188,8 +188,8 @@ int run_scanpwm(int argc, char **argv)
     auto motor = find_motor(argv[2]);
     std::string_view section = argv[3];
     auto index = number(argv[4]), value = number(argv[5]);
-    if (std::string_view{argv[1]} != "set" || !motor || !index || !value || *value > 10000 ||
-        (section != "full" && section != "other"))
+    if (std::string_view{argv[1]} != "set" || !motor || !index || !value ||
+        *value > smot_whole_duty || (section != "full" && section != "other"))
         return CMD_USAGE_ERROR;
     if (*index >= smot_current_modes) {
         LOG_LINE(smot_log_id, LOG_ERR, "scanpwm index %d invalid\n", *index);

@@ -7,11 +7,11 @@
 
 namespace {
 
-constexpr std::uint32_t whole_duty = 10000;
 constexpr std::uint16_t power_on_period = 19700;  // counts of 5.076 ns, some 100 us
 constexpr int most_failures = 8;
 
-// Millivolts for each entry of the duty table.
+// Millivolts for each entry of the duty table. Both have rows for the flatbed and the feeder, with
+// full steps and with microsteps.
 constexpr std::uint16_t expected_mv[2][2][smot_current_modes] = {
     {{590, 625, 677, 746}, {776, 801, 838, 887}},
     {{538, 625, 711, 798}, {739, 801, 862, 924}},
@@ -164,14 +164,14 @@ void smot_set_current_duty(std::int8_t motor, std::uint32_t duty)
         LOG_LINE(smot_log_id, LOG_ERR, "[smot]current pwm index %d invalid.\n", motor);
         return;
     }
-    if (duty == 0 || duty > whole_duty) {
+    if (duty == 0 || duty > smot_whole_duty) {
         LOG_LINE(smot_log_id, LOG_DEBUG, "[smot]stop %s duty(%d)\n", current->name, duty);
         current->is_ready = false;
         pwm_set_duty(current->pwm, 0);
         return;
     }
     LOG_LINE(smot_log_id, LOG_DEBUG, "[smot]set %s current duty %d\n", current->name, duty);
-    std::uint32_t high = duty * currents.period / whole_duty;
+    std::uint32_t high = duty * currents.period / smot_whole_duty;
     pwm_set_semicycles(current->pwm, high, currents.period - high);
     arm_check(*current);
 }

@@ -11,13 +11,14 @@ void smot_set_current_mode(std::int8_t motor, std::uint8_t mode, std::uint8_t sp
 // Whether the current has settled. Call it until then: each call asks for another measurement.
 bool smot_current_is_ready(std::int8_t motor);
 
-// In hundredths of a percent. 0, and more than 100%, switch the current off.
+// The duty is in hundredths of a percent. 0, and more than 100%, switch the current off.
+constexpr std::uint32_t smot_whole_duty = 10'000;
 void smot_set_current_duty(std::int8_t motor, std::uint32_t duty);
 
 // --- for the debug commands
 
 std::uint32_t smot_read_current_mv(std::int8_t motor);
-// Both currents go off.
+// In counts of 5.076 ns. Both currents go off.
 void smot_set_current_period(std::uint16_t counts);
 
 constexpr unsigned smot_current_modes = 4;

@@ -33,8 +33,8 @@ TEST_F(MotorCurrent, settles_at_the_voltage_that_belongs_to_its_duty)
     }
     EXPECT_NEAR(smot_read_current_mv(smot_flatbed), 590, 6);
     EXPECT_NEAR(smot_read_current_mv(smot_feeder), 538, 6);
-    smot_set_current_duty(smot_flatbed, 10'001);
-    EXPECT_NEAR(smot_read_current_mv(smot_flatbed), 356, 2);
+    smot_set_current_duty(smot_flatbed, smot_whole_duty + 1);
+    EXPECT_NEAR(smot_read_current_mv(smot_flatbed), 356, 2) << "without current";
 }
 
 TEST_F(MotorCurrent, counts_as_settled_after_eight_wrong_measurements)

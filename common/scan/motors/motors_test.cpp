@@ -177,8 +177,8 @@ TEST_F(ScanMotors, stop_at_once_without_current_and_go_on_from_there)
 
 TEST_F(ScanMotors, feed_paper_without_end_until_they_are_stopped)
 {
-    smot_step_set_long_move_limit(11'520'000);
-    smot_step_move(smot_feeder, 2, 11'520'000, smot_reverse, true, 20);
+    smot_step_set_long_move_limit(smot_endless_steps);
+    smot_step_move(smot_feeder, 2, smot_endless_steps, smot_reverse, true, 20);
     board.run_for(30s);
     EXPECT_LT(smot_step_get_position(smot_feeder), -400'000);
     EXPECT_FALSE(smot_step_is_stopped(smot_feeder));
@@ -210,6 +210,7 @@ TEST_F(ScanMotors, plan_a_move_in_few_commands)
     motor.up_end = 4000;
     motor.down_start = 9200;
     std::vector<stmotor_command_t> commands = stmotor_plan_move(motor);
+    // 125 to speed up, one at speed, 24 to slow down, and two that hold.
     EXPECT_EQ(commands.size(), 152);
     EXPECT_EQ(steps_of(commands), 9984);
     EXPECT_EQ(motor.cruise_ends.back(), 4000 + 5216);

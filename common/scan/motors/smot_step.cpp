@@ -13,7 +13,7 @@ namespace {
 
 constexpr int already_initialised = -15;
 
-// The chip's four stepper blocks.
+// The chip's four stepper blocks. The first and the last share an interrupt.
 constexpr struct {
     std::uint32_t base;
     unsigned interrupt;

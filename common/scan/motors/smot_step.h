@@ -2,7 +2,10 @@
 // feeder's, which moves paper.
 //
 // A move is a number of steps at one of the motor's speeds, and goes on while the caller does other
-// things. Steps are full steps. One motor belongs to one thread at a time; the scan manager sees to
+// things. A speed is a row of the motor's table in motor_config.cpp: 1 and 2 are for grey and
+// colour at 300 dpi, 3 and 4 at 600, and the flatbed's 5 and 6 at 1200.
+//
+// Steps are full steps. One motor belongs to one thread at a time; the scan manager sees to
 // that.
 #pragma once
 
@@ -55,9 +58,12 @@ void smot_step_finish_stop(std::int8_t motor);
 
 // Ends the running command, so that the next one begins. To stop at once, switch off too.
 void smot_step_set_abort(std::int8_t motor, bool on);
+// Ends the move where it is, and switches the motor's driver chip off.
 void smot_step_motor_off(std::int8_t motor);
-void smot_set_motor_enable(std::int8_t motor, bool on);
+// The same, and first switches the motor's interrupt off.
 void smot_step_stop_now(std::int8_t motor);
+// The driver chip alone.
+void smot_set_motor_enable(std::int8_t motor, bool on);
 
 bool smot_step_is_stopped(std::int8_t motor);
 
@@ -65,6 +71,7 @@ bool smot_step_is_stopped(std::int8_t motor);
 
 // In steps, and true at any moment, also in a ramp and after a stop. It is -1 until it is set.
 std::int32_t smot_step_get_position(std::int8_t motor);
+// Returns the motor's number.
 std::int8_t smot_step_set_position(std::int8_t motor, std::int32_t position);
 
 // --- events
@@ -84,13 +91,15 @@ int smech_FB_Backhome_for_stop();
 
 // --- settings of the next moves
 
-// Line sync of the block itself: an increment from 1 on.
+// Line sync of the block itself. `ls_incr` is an increment, from 1 on; nobody knows what of.
 void smot_step_set_line_sync(std::int8_t motor, bool enable, std::uint32_t ls_incr);
+// While it is on, the block keeps no commands.
 void smot_step_set_queue_reset(std::int8_t motor, bool on);
 // A move of at least so many microsteps goes on until it is stopped.
 void smot_step_set_long_move_limit(std::uint32_t steps);
+constexpr std::uint32_t smot_endless_steps = 11'520'000;  // the limit until somebody sets another
 // 1, the default: the whole move is handed to the DMA controller. 0: an interrupt feeds each
-// command, and the stop check ends the move.
+// command, and reports what the stop check says as smot_event_stop_check.
 void smot_step_set_cdma_mode(std::uint8_t value);
 // Nonzero: every command after the line-sync start carries it again.
 void smot_step_set_ls_repeat(std::uint8_t value);

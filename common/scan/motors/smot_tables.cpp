@@ -7,7 +7,7 @@ namespace {
 constexpr std::uint8_t colour_mode_grey = 1;
 constexpr std::uint8_t colour_mode_colour = 2;
 
-// In units of 32 steps.
+// `first` and `second` are in units of 32 steps.
 constexpr struct {
     std::uint32_t dpi;
     std::uint8_t colour_mode;

@@ -37,7 +37,7 @@ bool fw_margin_open(std::span<const std::uint8_t> channels, int buffers, std::in
 {
     if (!row_stage_open(fw_margin, channels, buffers, total_rows, bytes_per_row, bytes_per_row))
         return false;
-    // As PIC names the colours.
+    // The rows keep the data types that PIC gave them.
     for (std::uint8_t channel : channels)
         fw_margin.write.manager_channels[channel].dtype =
             channels.size() == 1 ? SCAN_DATA_TYPE_MONO

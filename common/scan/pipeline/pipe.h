@@ -41,6 +41,7 @@ bool pipe_has_all_sheets();
 // The raw rows of a pass, as icebufs. Who takes one gives it back to the PIC's write DMA.
 ATLISTENTRY &pipe_get_held_buffers();
 
-// Whose rows also go to a host in the network, for developers. Returns the previous one.
+// Chooses the stage whose rows also go to a host in the network, for developers. Returns the
+// previous one.
 enum pipe_tap : std::uint8_t { PIPETAP_NONE, PIPETAP_PIC, PIPETAP_PIE, PIPETAP_HP, PIPETAP_CUTTER };
 pipe_tap pipe_set_pipetap(pipe_tap tap);

@@ -30,7 +30,8 @@ void pipe_cutter_close();
 
 // Takes the next buffer of a channel. An older one may leave.
 void pipe_cutter_add_buffer(std::uint8_t page_side, icebuf *&buffer);
-// The next page begins with this row, or the page ends with it. For all channels of both sides.
+// The next page begins with this row, or the page ends with it. Rows are counted from the
+// first that came. For all channels of both sides.
 void pipe_cutter_add_marker(std::int32_t rownum);
 // For one side: added to the rows of later markers.
 void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offset);

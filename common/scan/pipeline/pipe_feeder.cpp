@@ -148,7 +148,7 @@ pipe_end follow_sheet()
         feeder.pickup_count = 0;
         scanlog_print1("adfpath.in_page=%d, start adf motor move again, row_counter:%d \n",
                        path.in_page, path.row_counter);
-        scos_sleep_ms(100);
+        scos_sleep_ms(100);  // the motor rests before it starts again
         restart_feeding();
     }
     if (rows_behind(path.tof) <= static_cast<std::int32_t>(to_rows(longest_sheet)))
@@ -159,6 +159,7 @@ pipe_end follow_sheet()
 
 // --- markers
 
+// Its pages begin a little higher than others, and end lower. Nobody knows why.
 bool is_for_host_application()
 {
     return scanvar_current().job_type == ejob_SmJobScanApp;
@@ -222,7 +223,7 @@ void pipe_feeder_start()
         feeder.path.pie_scale = {.x = {1, 1}, .y = {1, 1}};
     std::int32_t distance, memory;
     scands_get_or_default("pipecut_move_distance_rows", distance, 840'000);
-    scands_get_or_default("required_memory_for_next_page", memory, 25'165'824);
+    scands_get_or_default("required_memory_for_next_page", memory, 24 * 1024 * 1024);
     // The buffers are there already. Half of the rest is for rows that the client still has.
     adf_page_gapper_init(feeder.gapper,
                          std::min(static_cast<std::uint32_t>(memory), scanmem_get_free() / 2),

@@ -58,7 +58,7 @@ TEST_F(pipe_network_test, sends_a_stages_rows_to_a_host)
     EXPECT_THAT(header, HasSubstr("pipetap/2.0\r\n"));
     EXPECT_THAT(header, HasSubstr("data_type: mono\r\n"));
     EXPECT_THAT(header, HasSubstr("pixels_per_row: 1280\r\n"));
-    EXPECT_EQ(rows.read_to_end().size(), 1280u * 912);
+    EXPECT_EQ(rows.read_to_end().size(), 1280u * 912) << "900 rows, in whole strips of 16";
 }
 
 TEST_F(pipe_network_test, gives_up_a_host_that_stops_reading)

@@ -99,7 +99,8 @@ SCANERR open_read_side(const scanvar &sv, const pie_strip &strip, const pie_scal
     if (strip.use_cs)
         piems_rdma_set_cs_pad();
     if (strip.use_mf) {
-        constexpr std::int32_t first_rows[] = {-2, -2, -2};
+        constexpr std::int32_t above_page = -pie_filter_rows / 2;
+        constexpr std::int32_t first_rows[] = {above_page, above_page, above_page};
         piems_rdma_set_mf_pad();
         piems_rdma_set_first_rows(first_rows);
     }

@@ -122,9 +122,6 @@ TEST_P(ScannedPage, is_whole)
 // The rows wait for memory, and none is lost.
 TEST_F(pipeline_test, waits_for_a_slow_client)
 {
-    glass.light = [this](machine::lamp, unsigned) {
-        return static_cast<std::uint16_t>(glass.looks * 64);
-    };
     scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
     scanvar_set_area(*settings, {0, 0, 850, 1100});
     client->ask_for_scanner();
@@ -289,9 +286,11 @@ TEST(ChipGaps, are_filled_with_the_mean_of_their_neighbours)
     chipgap_precalculate_segment_positions(0, width - 1, 16);
     chipgap_interpolate_row_16(reinterpret_cast<std::uint8_t *>(row.data()),
                                reinterpret_cast<std::uint8_t *>(filled.data()), 2 * width);
+    std::uint32_t first_gap, chip;
+    chipgap_get_params(first_gap, chip);
     const auto expected = [&](std::uint32_t i) {
-        const std::uint32_t gaps = i < 429 ? 0 : (i - 429) / 433 + 1;
-        const bool is_gap = i >= 429 && (i - 429) % 433 == 0;
+        const std::uint32_t gaps = i < first_gap ? 0 : (i - first_gap) / (chip + 1) + 1;
+        const bool is_gap = i >= first_gap && (i - first_gap) % (chip + 1) == 0;
         return (i - gaps) * 10 + (is_gap ? 5 : 0);
     };
     for (std::uint32_t i = 0; i < width; ++i)

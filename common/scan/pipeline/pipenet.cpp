@@ -37,7 +37,7 @@ struct {
     net_channel channels[PIE_RDMA_NUM_CHANNELS];
     std::size_t count = 0;
     px_thread *thread = nullptr;
-    volatile bool stop = false;
+    volatile bool stop = false;  // tells the thread to end
 } net;
 
 std::span<net_channel> open_channels()

@@ -43,7 +43,7 @@ TEST_P(RandomCancels, leave_nothing_behind)
         scanvar_delete(settings);
         EXPECT_EQ(client->step(), 0u) << i;
         client->pages.clear();
-        scan_set_debug_flags(GetParam());
+        scan_set_debug_flags(GetParam());  // without SCAN_CONFIG_KEEP_CAL, which scans set
     }
     wait_for_scanner();
     EXPECT_EQ(sjm_get_active_job_count(), 0u);

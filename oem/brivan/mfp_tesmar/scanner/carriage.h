@@ -34,7 +34,7 @@ SCANERR smech_wait_for_stop(std::int8_t motor);
 void smech_soft_stop(std::int8_t motor);
 
 // A move of the feeder's motor that goes on until it is stopped.
-constexpr std::uint32_t feeder_endless = 11'520'000;
+constexpr std::uint32_t feeder_endless = smot_endless_steps;
 
 // --- moves past which the sensor scans. Places are in steps, and grow in the direction in which
 // the motor moves the page past the sensor.
