@@ -34,7 +34,6 @@ struct smjob_link : ATLISTENTRY {
 
 struct smjob_scan_job {
     page_queue pages;
-    bool from_adf = true;
 };
 
 struct smjob_job_entry {
