@@ -113,6 +113,8 @@ void escl_scan_init()
 {
     ESCL_LOG(LOG_INFO, "[%s]-- begin to scan init", __func__);
     escl_scan_init_scan_capabilities();
-    int result = http_resource_register("/eSCL/*", 0, nullptr, escl_scan_process_request, nullptr);
+    constexpr std::uint16_t all_ports = 0;
+    int result =
+        http_resource_register("/eSCL/*", all_ports, nullptr, escl_scan_process_request, nullptr);
     DBG_ASSERT_VALUE(result == 0, result);
 }

@@ -46,5 +46,5 @@ void eSCL_NextDocument(http_request_t request, std::uint32_t job_id);
 // The answer has no body, since some clients would take it for the page.
 void escl_reply_status(http_request_t request, http_status_t status);
 
-// From the sensors, and what the scan manager has noticed.
+// The feeder's state, from the sensors and what the scan manager has noticed.
 escl_adf_state escl_get_adf_state();

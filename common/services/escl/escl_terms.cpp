@@ -55,6 +55,7 @@ constexpr escl_keywords number{};
 constexpr const char *duplex_words[] = {nullptr, "TRUE"};
 
 using settings_t = ippscan_settings_t;
+// Of the intents, only the first two are taken over.
 constexpr setting settings_elements[] = {
     {scan("Intent"), escl_keywords{escl_intents, 2}, store<&settings_t::intent>},
     {scan("DocumentFormatExt"), escl_formats, store<&settings_t::document_format>},
@@ -67,7 +68,7 @@ constexpr setting settings_elements[] = {
     {scan("Duplex"), duplex_words, store<&settings_t::duplex>},
 };
 
-// Of the first region. A missing one is 0.
+// The elements of the first region. A missing one is 0.
 constexpr setting region_elements[] = {
     {pwg("Height"), number, store<&settings_t::height>},
     {pwg("Width"), number, store<&settings_t::width>},

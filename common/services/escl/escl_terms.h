@@ -91,7 +91,7 @@ struct escl_setting_profile_t {
     escl_choice binary_renderings;
 };
 
-// Of the glass or of the feeder. Lengths are in 1/300 inch.
+// What the glass or the feeder can scan. Lengths are in 1/300 inch.
 struct escl_input_caps {
     std::int32_t min_width, max_width, min_height, max_height;
     std::int32_t max_optical_resolution;

@@ -7,6 +7,7 @@
 #include "common/services/channels/channel_fixture.h"
 #include "common/services/escl/escl_fixture.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_table.h"
 
 using namespace testing;
 
@@ -284,12 +285,12 @@ protected:
             lingering.pop_front();
     }
 
-    // The table of jobs keeps the newest 256 of them.
+    // The table of jobs keeps finished scans until others need their slots.
     std::pair<std::uint32_t, unsigned> free_memory_and_threads()
     {
         lingering.clear();
         smjob_job_ticket ticket{.job_type = SMJOB_TYPE_SCAN};
-        for (int i = 0; i < 256; ++i)
+        for (std::uint32_t i = 0; i < smjob_slots; ++i)
             smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
         board.run_for(100s);
         return {mem_get_free_size(), thread_count()};

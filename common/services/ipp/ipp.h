@@ -24,6 +24,7 @@ enum ipp_protocol_mode : std::uint8_t { ipp_mode_both, ipp_mode_ipp_only, ipp_mo
 
 // Also ipp_mode_both when both are off.
 ipp_protocol_mode ipp_get_protocol_mode();
+// Returns IPP_UNKNOWN_MODE, or what ipp_set_protocol_active() does.
 constexpr int IPP_UNKNOWN_MODE = -11;
 int ipp_set_protocol_mode(ipp_protocol_mode mode);
 

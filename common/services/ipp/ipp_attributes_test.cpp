@@ -118,7 +118,7 @@ TEST_F(IppAttributes, of_jobs_are_filtered_and_chosen)
     EXPECT_EQ(done["job-state"], job_canceled + ' ' + job_canceled);
 
     ipp_answer job = ask_about_job(1);
-    EXPECT_EQ(job.values.size(), 2 + 14u);
+    EXPECT_EQ(job.values.size(), 2 + 14u) << "two in the operation group, and all of the job";
     EXPECT_EQ(job["job-originating-user-name"], "bob");
     std::string uuid = ask(GET_PRINTER_ATTR)["printer-uuid"];
     std::string uri_of_job = job["job-uri"];

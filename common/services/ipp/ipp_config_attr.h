@@ -7,9 +7,9 @@
 #include "common/services/ipp/message/ipp_message.h"
 #include "common/services/jobs/smjob_types.h"
 
-// From the job attributes. Orientation and size are left to the document unless the request names
+// Takes the job attributes. Orientation and size are left to the document unless the request names
 // them. Returns the attribute "copies" if the printer doesn't support its value, else null.
 const ipp_attr *ipp_config_job_ticket(const ipp_attr_grps &reqattr, smjob_job_ticket *ticket);
 
-// From the operation attributes.
+// Takes the compression and the format, which are operation attributes.
 void ipp_config_doc_ticket(const ipp_attr_grps &reqattr, smjob_doc_ticket *ticket);

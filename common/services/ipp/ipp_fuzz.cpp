@@ -6,6 +6,7 @@
 #include "common/network/http/client_fixture.h"
 #include "common/services/ipp/message/message_fixture.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/values/smjob_values.h"
 #include "testing/fuzzed_printer.h"
 
 namespace {
@@ -35,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 
     // Keep the table from filling up with jobs that never get a document.
     if (!smjob_job_slot_available())
-        tx_thread_sleep(120 * TX_TICKS_PER_SECOND);
+        tx_thread_sleep(smjob_multiple_operation_timeout_s * TX_TICKS_PER_SECOND);
     if (smjob_get_active_job_count(SMJOB_TYPE_PRINT) == 0 &&
         mem_get_free_size() + room_for_history < free_at_start)
         std::abort();

@@ -227,6 +227,7 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
             EXPECT_EQ(ask_about_job(job)["job-state"], job_canceled);
         }
         EXPECT_EQ(client.finish()["job-state"], job_canceled);
+        // The answer comes a second after the question, and without one after 10 s.
         EXPECT_NEAR(tx_time_get() - end, (asks ? 6 : 10) * TX_TICKS_PER_SECOND, 100);
     }
 }

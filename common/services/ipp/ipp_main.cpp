@@ -49,7 +49,7 @@ void send_response(const ipp_req_ctxt_t &req)
     http_resource_set_content_type(req.http, http_ipp);
     http_resource_send_header(req.http);
     if (http_resource_send_data(req.http, response.data.get(), response.length) == 0)
-        static_cast<void>(response.data.release());
+        static_cast<void>(response.data.release());  // the web server's from now on
     else
         IPP_REQ_LOG(LOG_INFO, req, "response http_resource_write failed\n");
     http_resource_send_done(req.http);

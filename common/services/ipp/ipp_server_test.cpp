@@ -24,8 +24,8 @@ TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
     const std::pair<std::string, ipp_status> cases[] = {
         {"", CLI_BAD_REQUEST},
         {good.substr(0, 30), CLI_BAD_REQUEST},
-        {std::string(2, '\0') + good.substr(2), SRV_VERSION_NOT_SUPPORTED},
-        {good.substr(0, 7) + '\0' + good.substr(8), CLI_BAD_REQUEST},
+        {std::string(2, '\0') + good.substr(2), SRV_VERSION_NOT_SUPPORTED},  // version 0.0
+        {good.substr(0, 7) + '\0' + good.substr(8), CLI_BAD_REQUEST},        // request id 0
         {ipp_message(GET_PRINTER_ATTR, large + large), CLI_REQUEST_ENTITY_TOO_LARGE},
         {ipp_message(GET_JOBS, "", "invalid"), CLI_BAD_REQUEST},
         {ipp_message(GET_JOBS, "", "ipp://printer"), OK},
@@ -92,11 +92,11 @@ TEST_F(IppServer, refuses_a_protocol_that_is_switched_off)
 
 TEST_F(IppOverUsb, is_served_whatever_the_switches_say)
 {
-    constexpr unsigned set_interface = 11, ipp_alternate = 1, ipp_endpoint = 5;
+    constexpr unsigned to_interface = 0x01, set_interface = 11, ipp_alternate = 1, ipp_endpoint = 5;
     ipp_set_protocol_active(false, ipp_protocol_ipp);
     ipp_set_protocol_active(false, ipp_protocol_ipps);
     attach();
-    control(0x01, set_interface, ipp_alternate);
+    control(to_interface, set_interface, ipp_alternate);
     std::string request = ipp_message(
         GET_PRINTER_ATTR, requested({"printer-uri-supported", "uri-security-supported"}));
     write(ipp_endpoint, ipp_client{}.http_header(request.size()) + request);

@@ -8,6 +8,7 @@
 #include "common/services/channels/channel_fixture.h"
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_table.h"
 #include "testing/gzip.h"
 
 using namespace testing;
@@ -79,8 +80,8 @@ protected:
     // With a history of a known size and idle connections gone.
     std::pair<std::uint32_t, unsigned> free_memory_and_threads()
     {
-        board.run_for(301s);
-        for (int i = 0; i < 61; ++i) {
+        board.run_for(std::chrono::seconds{smjob_history_s + 1});
+        for (int i = 0; i < smjob_history_always_kept; ++i) {
             std::uint32_t job_id = std::stoi(ask(CREATE_JOB)["job-id"]);
             ask(CANCEL_JOB, integer("job-id", job_id));
         }

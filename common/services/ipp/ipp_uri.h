@@ -8,14 +8,14 @@
 
 #include "common/services/ipp/ipp_request.h"
 
-// From printer-uri, or else job-uri.
+// The service that printer-uri names, or else job-uri.
 ipp_target ipp_get_target(const ipp_attr_grps &reqattr);
-// From job-id, or else job-uri.
+// The job that job-id names, or else job-uri.
 std::optional<std::uint32_t> ipp_get_job_id(const ipp_attr_grps &reqattr);
 
 enum class ipp_scheme : std::uint8_t { ipp, ipps, http, https };
 
-// Those of the request's own connection.
+// The schemes of the request's own connection.
 inline ipp_scheme ipp_get_protocol(const ipp_req_ctxt_t &req)
 {
     return req.is_secure ? ipp_scheme::ipps : ipp_scheme::ipp;

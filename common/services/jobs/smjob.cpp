@@ -240,6 +240,7 @@ void smjob_set_host_lost(std::uint32_t job_id, const tm_sockaddr &host)
 void smjob_abort_if_host_lost(std::uint32_t job_id)
 {
     locked_job job{job_id};
+    // The print interface doesn't have a job that waits for its document, so this returns at once.
     if (job && job->has_lost_host && job->job_status.state == SMJOB_STATE_PENDING_HELD)
         smjob_detach(job_id);
 }

@@ -27,13 +27,15 @@ std::uint32_t smjob_first_job_id();
 // Whether there is room for one more. Without any, the job that has waited longest for its document
 // is cancelled, if it has waited long enough.
 bool smjob_job_slot_available();
-// Returns the job's id, or 0. The status function may be null.
+// Returns the job's id, or 0. The status function may be null; it is called for the events
+// (SMJOB_EVENT_...) of the mask, and given `user`.
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
                            std::uint32_t event_mask, void *user);
 // The host has announced the job's next document, and may pause before the first byte.
 int smjob_await_document(std::uint32_t job_id, const tm_sockaddr &host);
-// The host's connection broke before it was answered. If it was given up, it may send the document
-// again, but when it asks about the job instead, the job is aborted.
+// The host's connection broke before it was answered. If the printer had given up waiting for the
+// rest of its document, the host may send that again. When it asks about the job instead, the
+// second function aborts the job.
 void smjob_set_host_lost(std::uint32_t job_id, const tm_sockaddr &host);
 void smjob_abort_if_host_lost(std::uint32_t job_id);
 // The last document queues the job. Returns the document's id, or 0 when memory is short or the job
@@ -72,6 +74,7 @@ std::uint32_t smjob_get_next_faxout_job(std::uint32_t job_id);
 // How many haven't finished.
 std::uint32_t smjob_get_active_job_count(smjob_type_t type);
 
+// 0 for an unknown job.
 std::uint32_t smjob_get_num_documents(std::uint32_t job_id);
 // 0 after the last one.
 std::uint32_t smjob_get_next_document(std::uint32_t job_id, std::uint32_t doc_id);

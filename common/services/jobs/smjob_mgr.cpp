@@ -73,6 +73,7 @@ void smjob_mgr_init(const char *name)
     Observer_t *smjob_pif_job_done_observer = observer_create(observer_key, smjob_mgr_job_done_cb);
     DBG_ASSERT(smjob_pif_job_done_observer);
     smjob_pif_attach_done_observer(smjob_pif_job_done_observer);
+    // Asked without the lock: host_patience.h says why that is safe.
     host_places::printer.watch(
         [] { return smjob_mgr_next_job(smjob_list::print_queue, nullptr) != nullptr; });
     net_check_created("SMJOBMGR", name, threads_start(mgr.thread, name, smjob_mgr_loop));

@@ -135,8 +135,8 @@ void abort_job(net_io_job_end_reason_t end)
 
 // --- the channel's callbacks
 
-// Null when no more is to be read. Of a job that was cancelled or interrupted that is at once,
-// since the others wait until its data has ended.
+// Null when no more is to be read. When the job is cancelled or the printer is being switched off,
+// that is so at once, since others wait until the job's data has ended.
 const smjob_doc_ticket *document_to_read()
 {
     if (net_io_was_canceled(pif.cur_session.channel) || sys_job_mgr_is_shutting_down())

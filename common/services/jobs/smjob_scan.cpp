@@ -41,13 +41,12 @@ void smjob_scan_report_data(std::uint32_t job_id)
 
 // --- states
 
-void smjob_scan_begins(std::uint32_t job_id, bool from_adf)
+void smjob_scan_begins(std::uint32_t job_id)
 {
     mutex_guard guard{smjob_lock};
     smjob_job_entry *job = find_scan_job(job_id);
     if (!job || job->is_finished())
         return;
-    job->scan->from_adf = from_adf;
     smjob_mgr_set_status(*job, SMJOB_STATE_PROCESSING, {});
 }
 

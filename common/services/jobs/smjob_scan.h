@@ -26,7 +26,7 @@ bool smjob_sif_has_scanner(std::uint32_t job_id);
 page_queue *smjob_scan_pages(std::uint32_t job_id);
 void smjob_scan_report_data(std::uint32_t job_id);
 
-void smjob_scan_begins(std::uint32_t job_id, bool from_adf);
+void smjob_scan_begins(std::uint32_t job_id);
 // Counts it among the sheets completed.
 void smjob_scan_page_done(std::uint32_t job_id);
 // No more pages come. A job whose scan is complete finishes when they have been fetched, and has

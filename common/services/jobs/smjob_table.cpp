@@ -14,15 +14,8 @@ tx_mutex smjob_lock{.name = "smjob", .inherit = true};
 
 namespace {
 
-constexpr std::uint32_t slot_count = 256;
-
-// Finished jobs stay in the history for a while, the newest ones for ever, and never too many.
-constexpr std::uint32_t history_ticks = 300 * TX_TICKS_PER_SECOND;
-constexpr int history_always_kept = 61;
-constexpr int history_most = 512;
-
 struct {
-    smjob_job_entry *job_entry_list[slot_count] = {};
+    smjob_job_entry *job_entry_list[smjob_slots] = {};
     ATLISTENTRY history;
     ATLISTENTRY print_queue;
     std::uint32_t first_job_id;
@@ -37,7 +30,7 @@ smjob_job_entry *job_of(ATLISTENTRY *link)
 
 smjob_job_entry *&slot_of(std::uint32_t job_id)
 {
-    return g_smjob_active_stack.job_entry_list[job_id % slot_count];
+    return g_smjob_active_stack.job_entry_list[job_id % smjob_slots];
 }
 
 // A finished scan job keeps its slot only until another job needs it.
@@ -84,10 +77,10 @@ void smjob_mgr_purge_history()
 {
     int kept = ATListCount(&g_smjob_active_stack.history);
     smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
-    for (int older = kept - history_always_kept; older > 0; --older) {
+    for (int older = kept - smjob_history_always_kept; older > 0; --older) {
         smjob_job_entry *next = smjob_mgr_next_job(smjob_list::history, job);
         bool is_done = slot_of(job->id()) != job;
-        if (is_done && (kept > history_most || ticks_left(*job) < 0)) {
+        if (is_done && (kept > smjob_history_most || ticks_left(*job) < 0)) {
             ATRemoveEntryList(&job->history_link);
             mem_delete(job);
             --kept;
@@ -215,7 +208,7 @@ void smjob_mgr_job_done(smjob_job_entry &job)
     DBG_ASSERT(job.is_finished() && slot_of(job.id()) == &job);
     ATRemoveEntryList(&job.queue_link);
     slot_of(job.id()) = nullptr;
-    set_deadline(job, history_ticks);
+    set_deadline(job, smjob_history_s * TX_TICKS_PER_SECOND);
     smjob_mgr_purge_history();
 }
 

@@ -1,7 +1,7 @@
-// smjob_table.h: the records of all jobs, for the job manager's own sources.
+// smjob_table.h: the records of all jobs, for the job manager's own sources and for tests.
 //
-// An unfinished job has one of 256 slots: the low byte of its id. A print job is also in the
-// history from its creation until it is released, and in the print queue while it waits its turn.
+// An unfinished job has a slot: the low byte of its id. A print job is also in the history from its
+// creation until it is released, and in the print queue while it waits its turn.
 //
 // One lock guards all of it, and every function here expects its caller to hold it. The channels
 // take it from their callbacks, so its holder must not call them.
@@ -20,6 +20,13 @@
 
 extern tx_mutex smjob_lock;
 
+constexpr std::uint32_t smjob_slots = 256;
+// Finished print jobs stay in the history for a while, the newest ones for ever, and never too
+// many.
+constexpr std::uint32_t smjob_history_s = 300;
+constexpr int smjob_history_always_kept = 61;
+constexpr int smjob_history_most = 512;
+
 struct smjob_doc_handle {
     std::uint32_t id;
     smjob_doc_ticket doc_ticket;
@@ -34,7 +41,6 @@ struct smjob_link : ATLISTENTRY {
 
 struct smjob_scan_job {
     page_queue pages;
-    bool from_adf = true;
 };
 
 struct smjob_job_entry {
@@ -100,10 +106,12 @@ bool smjob_scan_end_when_fetched(smjob_job_entry &job);
 
 smjob_job_entry *smjob_mgr_get_sm_job(std::uint32_t job_id);
 smjob_doc_handle *smjob_mgr_get_doc_handle(std::uint32_t doc_id);
+// Scan jobs aren't counted.
 std::uint32_t smjob_mgr_count_unfinished(smjob_type_t type);
 
 enum class smjob_list : std::uint8_t { print_queue, history };
 // The job behind `job` in that list, or the first one for null.
 smjob_job_entry *smjob_mgr_next_job(smjob_list list, const smjob_job_entry *job);
 
+// Until the job's deadline.
 std::uint32_t smjob_mgr_seconds_left(const smjob_job_entry &job);

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "common/base/threads/threads.h"
 #include "common/files/ufs/ufs.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/services/jobs/smjob_mgr.h"
@@ -30,7 +31,8 @@ std::uint32_t create_bare_job()
     return smjob_create(&ticket, nullptr, 0, nullptr);
 }
 
-// "state reason reason", or nothing for an unknown job.
+// "state reason reason", or nothing for an unknown job. The state is the number of an
+// smjob_state_t.
 std::string status_of(std::uint32_t job_id)
 {
     smjob_job_status status;
@@ -164,10 +166,11 @@ TEST_F(NetworkJobs, stop_without_paper_and_go_on)
 
 TEST_F(NetworkJobs, can_be_cancelled_at_every_stage)
 {
-    // Each time the test yields the core, the job goes one step further.
+    // Each time the test yields the core, the job goes one step further. For that, the test has the
+    // priority of the job's threads.
     for (int turns = 0; turns < 12; ++turns) {
         unsigned priority;
-        tx_thread_priority_change(*tx_thread_identify(), 15, &priority);
+        tx_thread_priority_change(*tx_thread_identify(), thread_needs{}.priority, &priority);
         job sent;
         sent.submit(urf_header(2) + urf_page(), job::stays_silent);
         for (int i = 0; i < turns; ++i)
@@ -217,7 +220,7 @@ TEST_F(NetworkJobs, without_documents_keep_others_out_for_ten_seconds_at_most)
     std::uint32_t oldest = create_bare_job();
     board.run_for(100ms);
     std::uint32_t second = create_bare_job();
-    for (int i = 2; i < 256; ++i)
+    for (std::uint32_t i = 2; i < smjob_slots; ++i)
         ASSERT_NE(create_bare_job(), 0u);
     EXPECT_FALSE(smjob_job_slot_available());
     EXPECT_EQ(create_bare_job(), 0u);
@@ -225,7 +228,7 @@ TEST_F(NetworkJobs, without_documents_keep_others_out_for_ten_seconds_at_most)
     EXPECT_NE(create_bare_job(), 0u);
     EXPECT_EQ(status_of(oldest), "7 job-canceled-at-device");
     EXPECT_THAT(status_of(second), StartsWith("4 ")) << "one makes room for one";
-    board.run_for(110s);
+    board.run_for(std::chrono::seconds{smjob_multiple_operation_timeout_s - 10});
     EXPECT_TRUE(smjob_job_slot_available());
     EXPECT_EQ(status_of(second), "7 job-canceled-at-device");
 }
@@ -239,13 +242,15 @@ TEST_F(NetworkJobs, leave_a_bounded_history_with_the_newest)
         return ids;
     };
     std::uint32_t unfinished = create_bare_job(), newest = 0;
-    for (int i = 0; i < 600; ++i)
+    for (int i = 0; i < smjob_history_most + 50; ++i)
         smjob_cancel(newest = create_bare_job());
-    EXPECT_THAT(history(), AllOf(SizeIs(512), Contains(unfinished), Contains(newest)));
+    EXPECT_THAT(history(),
+                AllOf(SizeIs(smjob_history_most), Contains(unfinished), Contains(newest)));
 
-    board.run_for(301s);
+    board.run_for(std::chrono::seconds{smjob_history_s + 1});
     smjob_cancel(newest = create_bare_job());
-    EXPECT_THAT(history(), AllOf(SizeIs(61 + 1), Contains(unfinished), Contains(newest)));
+    EXPECT_THAT(history(), AllOf(SizeIs(smjob_history_always_kept + 1), Contains(unfinished),
+                                 Contains(newest)));
 }
 
 TEST_F(NetworkJobs, keep_a_chain_of_documents)

@@ -24,12 +24,13 @@ constexpr std::uint32_t INITIAL_DOC_ID_VALUE = 100;
 constexpr std::uint32_t MAX_DOC_ID_VALUE = 65536;
 constexpr std::uint32_t smjob_most_job_id = 0x7FFFFFFF;  // IPP's
 
+// What the functions return.
 constexpr int SMJOB_OK = 0;
 constexpr int SMJOB_FAIL = -1;
-constexpr int SMJOB_INDEX_END = -11;
-constexpr int SMJOB_WOULD_BLOCK = -12;
-constexpr int SMJOB_ABORTED = -13;
-constexpr int SMJOB_CANCEL_PENDING = -15;
+constexpr int SMJOB_INDEX_END = -11;       // no value has that index, nor any higher one
+constexpr int SMJOB_WOULD_BLOCK = -12;     // no scan data came in time
+constexpr int SMJOB_ABORTED = -13;         // the scan has ended before it was complete
+constexpr int SMJOB_CANCEL_PENDING = -15;  // the job will end as cancelled
 
 // Only print and scan jobs can be created.
 enum smjob_type_t : std::uint8_t {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "common/services/channels/document_fixture.h"
+#include "common/services/channels/net_io.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/mutations.h"
@@ -45,6 +46,7 @@ protected:
 TEST_F(Lpd, prints_with_the_files_in_either_order_and_with_or_without_a_size)
 {
     std::string page = urf_document();
+    // The last two don't know the file's size yet, and give 0 or an absurd one.
     const struct {
         std::string subcommands;
         std::size_t acknowledgements, sheets;
@@ -92,7 +94,7 @@ TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
 TEST_F(Lpd, clients_whose_commands_trickle_in_make_way_for_a_job)
 {
     std::list<test_socket> trickling;
-    for (int i = 0; i < 16; ++i) {
+    for (std::size_t i = 0; i < net_io_most_print_clients; ++i) {
         trickling.push_back(connect(515));
         trickling.back().write("\2q\n");
     }

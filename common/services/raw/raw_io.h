@@ -13,5 +13,6 @@ constexpr std::uint16_t net_raw_scan_port = 9200;
 void net_raw_print_init();
 void net_raw_scan_init();
 
-// Opens or closes the print port as the interface's switch says. Doesn't wait.
+// Opens or closes the print port as the main interface's switch says, whatever the index. Doesn't
+// wait.
 void net_raw_io_update_iface(unsigned index);

@@ -12,6 +12,9 @@ namespace {
 using namespace std::string_literals;
 using testing::HasSubstr;
 
+// The page of another host. Its higher bar tells it from the usual ones, by its toner.
+const std::string others_page = urf_document(1, 200);
+
 const std::string begin_job = "\033%-12345X@PJL JOB\r\n";
 const std::string end_job = "\033%-12345X@PJL EOJ\r\n\033%-12345X";
 
@@ -55,6 +58,7 @@ TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
 TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
 {
     const std::string exit{"\033%-12345X"};
+    // acl_firmware_download, which is refused over the network.
     const std::string refused_command = "\0\xAC\0\x15"s + std::string(12, '\0');
     const struct {
         int count;
@@ -119,6 +123,7 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
 {
     test_socket slow = start_job("\033%-12345X@PJL JOB\r\n@PJL SET COPIES=2\r\n");
     test_socket service = start_job("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n");
+    // acl_read_counters.
     const std::string question = "\0\xAC\0\x13"s + std::string(12, '\0');
     for (int i = 1; i <= 3; ++i) {
         start_job(urf_document()).end_writing();
@@ -140,7 +145,7 @@ TEST_F(RawPort, prints_for_nobody_else_between_the_documents_of_a_job)
     const std::string document = "\033%-12345X@PJL SET COPIES=1\r\n" + urf_document();
     test_socket host = start_job(document.substr(0, 100));
     board.run_for(1s);
-    start_job(urf_document(1, 200)).end_writing();
+    start_job(others_page).end_writing();
     board.run_for(1s);
     host.write(document.substr(100) + document + document);
     ASSERT_TRUE(wait_for_sheets(4));
@@ -248,7 +253,7 @@ TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
     test_socket server = start_job(urf_header(0) + urf_page());
     start_test_thread([] {
         for (int job = 0; job < 2; ++job) {
-            test_socket host = start_job(urf_document(1, 200));
+            test_socket host = start_job(others_page);
             host.end_writing();
             host.read_to_end();
         }
@@ -267,7 +272,7 @@ TEST_F(RawPort, keeps_documents_together_beside_jobs_that_have_not_waited)
     plat_set_io_timeout(5);
     start_test_thread([] {
         for (int job = 0; job < 20; ++job) {
-            test_socket host = start_job(urf_document(1, 200));
+            test_socket host = start_job(others_page);
             host.end_writing();
             host.read_to_end();
             tx_thread_sleep(TX_TICKS_PER_SECOND / 3);
@@ -290,7 +295,7 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     const std::string page = urf_header(0) + urf_page();
     test_socket till = start_job(page);
     board.run_for(3s);
-    start_job(urf_document(1, 200)).end_writing();
+    start_job(others_page).end_writing();
     for (int i = 0; i < 4; ++i) {
         board.run_for(5s);
         till.write(page);
@@ -300,7 +305,7 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
 
     // By now its pauses have added up, so each job waits for one only.
     for (int i = 0; i < 3; ++i) {
-        start_job(urf_document(1, 200)).end_writing();
+        start_job(others_page).end_writing();
         board.run_for(5s);
         till.write(page);
     }
@@ -316,7 +321,7 @@ TEST_F(RawPort, lets_a_job_wait_for_one_long_document_only)
         server.write((page % 5 == 0 ? urf_header(0) : "") + urf_page());
         board.run_for(4s);
         if (page == 0)
-            start_job(urf_document(1, 200)).end_writing();
+            start_job(others_page).end_writing();
     }
     ASSERT_TRUE(wait_for_sheets(16));
     EXPECT_GT(sheets[5].toner(), sheets[0].toner());
@@ -330,7 +335,7 @@ TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
         servers[i % 2].write(document.substr(0, 100));
         board.run_for(1s);
         if (i == 1)
-            start_job(urf_document(1, 200)).end_writing();
+            start_job(others_page).end_writing();
         if (i > 0)
             servers[(i - 1) % 2].write(document.substr(100));
         board.run_for(2s);
@@ -346,7 +351,7 @@ TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
     for (int job = 0; job < 5; ++job) {
         server.write(begin_job + document);
         board.run_for(1s);
-        start_job(urf_document(1, 200)).end_writing();
+        start_job(others_page).end_writing();
         board.run_for(4s);
         server.write(document + end_job);
     }
@@ -362,7 +367,7 @@ TEST_F(RawPort, keeps_cover_sheets_with_their_documents)
     for (int cover = 0; cover < 7; ++cover) {
         server.write(job.substr(0, 200));
         board.run_for(1s);
-        start_job(urf_document(1, 200)).end_writing();
+        start_job(others_page).end_writing();
         board.run_for(1s);
         server.write(job.substr(200) + job);
         board.run_for(2s);
@@ -381,10 +386,11 @@ TEST_F(RawPort, keeps_no_server_s_jobs_together_all_day)
     for (int job = 0; job < 20; ++job) {
         board.run_for(1s);
         if (job == 0 || job == 17)
-            start_job(urf_document(1, 200)).end_writing();
+            start_job(others_page).end_writing();
         server.write(rest + start);
     }
     server.write(rest);
+    // The first ten jobs stay together (most_parts in connect_mgr.cpp), and later ones don't.
     ASSERT_TRUE(wait_for_sheets(23));
     std::vector<std::size_t> others;
     for (std::size_t i = 0; i < sheets.size(); ++i) {
@@ -399,7 +405,7 @@ TEST_F(RawPort, prints_for_others_also_when_the_timeout_is_short)
     plat_set_io_timeout(2);
     const std::string page = urf_header(0) + urf_page();
     test_socket till = start_job(page);
-    start_job(urf_document(1, 200)).end_writing();
+    start_job(others_page).end_writing();
     for (int i = 0; i < 6; ++i) {
         board.run_for(2200ms);
         till.write(page);
@@ -525,7 +531,8 @@ TEST_F(RawPort, the_scan_port_leads_to_scan_to_host_and_back)
     scan_wire_write(out, scan_pkt_header_t{.message = GetPlatformString});
     test_socket client = connect(9200);
     client.write(as_text(request));
-    EXPECT_THAT(client.read(sizeof request + 11), HasSubstr("endian: LSB"));
+    const std::string answer = "endian: LSB";
+    EXPECT_THAT(client.read(sizeof request + answer.size()), HasSubstr(answer));
 }
 
 }  // namespace

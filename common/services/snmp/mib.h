@@ -76,6 +76,7 @@ struct mib_group {
 std::vector<mib_group> mib2_groups(std::uint32_t enterprise);
 std::vector<mib_group> printer_groups(std::uint32_t enterprise);
 
+// In hundredths of a second, as mib_ticks() takes it.
 std::uint32_t mib_up_time();
 
 // --- for the agent

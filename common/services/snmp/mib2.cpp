@@ -1,4 +1,5 @@
-// mib2.cpp: MIB-II (RFC 1213), as far as the stack counts it.
+// mib2.cpp: MIB-II (RFC 1213), as far as the stack counts it. The numbers of objects, tables and
+// columns are the RFC's.
 #include <bit>
 
 #include "common/network/interface/net_iface.h"

@@ -26,6 +26,7 @@ expect 'Toner low' alerts
 expect 'INTEGER: 10$' snmpget -v1 "${agent[@]}" $printer.11.1.1.9.1.1
 make_page Hello | nc -N localhost "$RAW_PORT"
 expect 'Paper out' alerts
+# hrPrinterDetectedErrorState: no paper, low toner; input tray empty.
 expect '60 04' snmpget -v2c -Ox "${agent[@]}" 1.3.6.1.2.1.25.3.5.1.2.1
 
 order load auto

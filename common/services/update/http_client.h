@@ -26,6 +26,7 @@ enum http_download_state : std::uint8_t {
 
 // Downloads and stores what is newer.
 int http_client_start_upgrade();
+// Only tells how far that is.
 http_download_state http_download_firmware();
 
 void http_client_init();

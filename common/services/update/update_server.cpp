@@ -74,6 +74,7 @@ struct incoming_file {
     }
 };
 
+// A key that was set is enough: the certificate may be anybody's, and for any name.
 void set_trust(CURL *transfer)
 {
     if (!settings->pin[0])

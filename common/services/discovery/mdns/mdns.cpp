@@ -343,6 +343,7 @@ void answer_by_multicast(std::size_t side, const dns_message &query,
                          const std::vector<dns_record> &answers)
 {
     bool is_truncated = query.flags & dns_flag_truncated;
+    // A probe is answered even if the record was sent a moment ago: its sender would take the name.
     if (!is_truncated && std::ranges::all_of(answers, mdns_is_unique))
         return multicast_answers(side, answers, query.authorities.empty() ? repeat_interval_ms : 0);
 

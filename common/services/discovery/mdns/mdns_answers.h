@@ -15,7 +15,8 @@ bool mdns_is_known(const dns_message &query, const dns_record &record);
 std::vector<dns_record> mdns_find_answers(const mdns_zone &zone, const dns_message &query);
 
 // Responses that each fit a frame. A pointer to a service comes with the service's own records.
-// Addresses, which the asker would need next, are added as far as there is room.
+// Addresses, which the asker would need next, are added as far as there is room. With an empty zone
+// the responses have the answers alone.
 std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone,
                                              const std::vector<dns_record> &answers);
 

@@ -17,8 +17,9 @@ struct net_mdns_service_t {
 // Each returns 0, or one of the results above. They are called in the thread "netApp".
 struct net_mdns_oem_callbacks {
     int (*get_service)(unsigned index, net_mdns_service_t *service);
+    // The texts of a service's TXT record come in sets, and are numbered from 0 in each.
     int (*get_txt_set_count)(std::string_view service_type, unsigned *count);
-    // One "key=value".
+    // Gives one "key=value".
     int (*get_txt_string)(std::string_view service_type, unsigned set, unsigned index,
                           std::string *text);
     int (*get_subtype_count)(std::string_view service_type, unsigned *count);

@@ -18,7 +18,7 @@ class Mdns : public datagram_test {
 protected:
     machine::endpoint everybody() { return group("224.0.0.251", 5353); }
 
-    // As an ordinary resolver.
+    // Asks as an ordinary resolver does, which isn't on port 5353.
     std::vector<dns_record> resolve(const dns_name &name, dns_type type)
     {
         auto responses = ask(lan.printer(5353), dns_message{.id = 5, .questions = {{name, type}}});
@@ -54,6 +54,7 @@ protected:
             records, [&](const dns_record &each) { return each.name == name && each.ttl == 0; });
     }
 
+    // With the highest priority, weight and port, so that it wins against the printer's in a tie.
     static dns_record foreign_service(const char *name)
     {
         return {{name, ipp},
@@ -80,12 +81,13 @@ TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
         std::map<int, std::string> data;
         for (const dns_record &record : responses[0].additionals)
             data[record.type] = record.data;
-        EXPECT_EQ(data[dns_srv].substr(4, 2), "\x02\x77");
+        EXPECT_EQ(data[dns_srv].substr(4, 2), "\x02\x77") << "port 631";
         EXPECT_THAT(data[dns_txt], AllOf(HasSubstr("\x0Crp=ipp/print"), HasSubstr("image/urf"),
                                          HasSubstr("URF=V1"), HasSubstr("\x06Scan=T")));
         EXPECT_EQ(data[dns_a], own_ipv4);
         EXPECT_EQ(data[dns_aaaa].size(), 16);
     }
+    // Those that mdns_config.cpp lists, without "_privet", which is off.
     EXPECT_EQ(resolve(dns_name{"_services._dns-sd._udp.local"}, dns_ptr).size(), 8);
     EXPECT_EQ(resolve(dns_name{current_host_identity().name + ".local"}, dns_txt).at(0).type,
               dns_nsec);
@@ -214,7 +216,7 @@ TEST_F(Mdns, says_goodbye_before_the_printer_is_switched_off)
 TEST_F(Mdns, draws_other_delays_in_each_printer)
 {
     const std::uint32_t drawn = utils_rand();
-    constexpr std::uint32_t unseeded = 1'234'567;
+    constexpr std::uint32_t unseeded = 1'234'567;  // the state that random.cpp begins with
     utils_srand(unseeded);
     for (int i = 0; i < 1000; ++i)
         ASSERT_NE(utils_rand(), drawn);

@@ -98,9 +98,10 @@ dns_record address_record(std::uint32_t ttl, std::uint32_t address = nbns.own.ad
 
 // --- registration
 
-void send_request(std::uint16_t flags, bool to_server, std::uint32_t ttl)
+// To the name server, or else to all hosts of the network.
+void send_request(std::uint16_t flags, bool to_server, std::uint32_t ttl_s)
 {
-    dns_record record = address_record(ttl);
+    dns_record record = address_record(ttl_s);
     dns_message request{.id = nbns.transaction,
                         .flags =
                             static_cast<std::uint16_t>(flags | (to_server ? 0 : flag_broadcast)),
@@ -143,6 +144,7 @@ void take_next_step()
         nbns.service.set_timer(to_server ? server_retry_ms : broadcast_retry_ms);
         return;
     }
+    // Without "recursion desired" it doesn't ask any more, but says that the name is taken.
     send_request(op_registration, false, name_ttl_s);
     hold_name_without_server();
 }
@@ -197,7 +199,7 @@ dns_record node_status_record(const dns_name &asked)
 {
     std::array<std::uint8_t, 1 + name_size + 2 + statistics_size> data{};
     byte_writer out{data};
-    out.u8(1);
+    out.u8(1);  // the number of names
     out.text(nbns.own.name);
     out.be16(node_type() | name_active |
              (nbns.state == name_state::in_conflict ? name_in_conflict : 0));

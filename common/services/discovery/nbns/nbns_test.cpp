@@ -6,6 +6,7 @@
 
 namespace {
 
+// "ATTIC" and "*" as they are sent: each half of a byte as a letter from 'A' on.
 const dns_name attic{"EBFEFEEJEDCACACACACACACACACACAAA"};
 const dns_name anybody{"CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"};
 constexpr std::uint16_t type_address = 0x20, type_node_status = 0x21;
@@ -31,6 +32,7 @@ protected:
         return request.value();
     }
 
+    // Lets the printer have the name for 600 s, unless the flags say otherwise.
     void reply(const machine::datagram &request, std::uint16_t flags)
     {
         dns_message asked = *dns_read_message(request.data);
@@ -52,7 +54,8 @@ TEST_F(Nbns, claims_its_name_by_broadcast_and_then_answers_and_defends_it)
     EXPECT_THAT(query(), testing::Each(testing::Property(&dns_message::is_response, false)));
     board.run_for(2s);
     EXPECT_EQ(query().at(0).answers.at(0).data, std::string(2, '\0') + own_ipv4);
-    EXPECT_EQ(query(broadcast_registration).at(0).flags & dns_rcode_mask, 6);
+    EXPECT_EQ(query(broadcast_registration).at(0).flags & dns_rcode_mask,
+              name_is_active & dns_rcode_mask);
 
     auto status =
         ask(lan.printer(137), dns_write_message({.questions = {{anybody, type_node_status}}}));
@@ -80,7 +83,7 @@ TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)
     EXPECT_EQ(request.to.address, lan.server.address);
     reply(request, registered);
     EXPECT_EQ(query().size(), 1);
-    board.run_for(290s);
+    board.run_for(290s);  // it refreshes the name after half of its time
     EXPECT_TRUE(sent_from(137).empty());
     board.run_for(10s);
     EXPECT_EQ(sent_from(137).at(0).to.address, lan.server.address);

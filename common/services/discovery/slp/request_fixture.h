@@ -5,6 +5,8 @@
 
 enum slp_function : char { slp_services = 1, slp_attributes = 6 };
 
+// `texts` are the fields of the body, in the order of read_body() in slp.cpp, where the headers are
+// described too.
 inline std::string slp_request(int version, slp_function function,
                                std::initializer_list<std::string> texts)
 {

@@ -22,8 +22,8 @@ struct net_slp_oem_config_t {
     std::uint32_t v2_group;
     tm_sockaddr ipv6_group;
     std::uint32_t port;
-    std::uint32_t attr_reply_size;  // room for the attribute list
-    bool announce_enabled;
+    std::uint32_t attr_reply_size;  // room for the attribute list, in bytes
+    bool announce_enabled;          // without effect: the agent only answers
 };
 
 void net_slp_get_oem_config(net_slp_oem_config_t *config);

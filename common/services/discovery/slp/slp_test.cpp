@@ -16,6 +16,7 @@ constexpr const char *lpr_url = "service:printer:lpr://192.168.7.20";
 
 class Slp : public datagram_test {
 protected:
+    // `to` is a multicast group; null: the printer's own address.
     std::string reply_to(const std::string &request, const char *to = "239.255.255.253")
     {
         auto replies = ask(to ? group(to, 427) : lan.printer(427), as_byte_span(request));
@@ -74,7 +75,8 @@ TEST_F(Slp, finds_the_printer_by_its_attributes)
     };
     EXPECT_THAT(reply_to(where("(printer-name=brivan*)")), HasSubstr(raw_url));
     EXPECT_EQ(reply_to(where("(printer-name=other)")), "");
-    EXPECT_THAT(reply_to(where("(printer-name"), nullptr), HasSubstr(std::string{"en\0\2", 4}));
+    const std::string parse_error{"en\0\2", 4};  // the language, and the error code behind it
+    EXPECT_THAT(reply_to(where("(printer-name"), nullptr), HasSubstr(parse_error));
 }
 
 TEST(SlpPredicate, holds_fails_or_is_malformed)

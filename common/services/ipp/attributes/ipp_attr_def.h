@@ -19,7 +19,8 @@ enum ipp_attr_group : std::uint8_t {
 // out.
 using ipp_collec_func = void (*)(const ipp_req_ctxt_t &req, ipp_attr_grps &out);
 
-// Where a row's values come from: all indexes of an OID, or a function.
+// Where a row's values come from: all indexes of an OID, or a function. The fax-out service may
+// have an OID of its own; with OID_INVALID it doesn't have the attribute.
 struct ipp_attr_source {
     constexpr ipp_attr_source(ipp_tag value_tag, oid_t values)
         : ipp_attr_source{value_tag, values, values}

@@ -61,7 +61,7 @@ inline std::string ipp_message(ipp_operation operation, const std::string &more 
            delimiter(ipp_tag::END_OF_ATTRIBUTES);
 }
 
-// For the messages of failed tests.
+// Writes a status into the message of a failed test.
 inline std::ostream &operator<<(std::ostream &out, ipp_status status)
 {
     return out << "IPP status 0x" << std::hex << static_cast<int>(status) << std::dec;

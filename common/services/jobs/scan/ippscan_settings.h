@@ -18,7 +18,7 @@ struct ippscan_settings_t {
     std::int32_t width = 2550;
     std::int32_t x_offset = 0;
     std::int32_t y_offset = 0;
-    std::uint8_t intent = 0;
+    std::uint8_t intent = 0;  // this and the last two are only kept: no scan depends on them
     escl_format document_format = escl_jpeg;
     escl_source input_source = escl_platen;
     escl_color color_mode = escl_rgb24;

@@ -109,7 +109,7 @@ void network_scan::granted(const job_resources &)
             const std::int32_t units = settings_.region_units;
             return (static_cast<std::uint32_t>(length) * settings->dpi + units / 2) / units;
         };
-        smjob_scan_begins(cur_job_, settings->doc_src == SCAN_DOC_ADF);
+        smjob_scan_begins(cur_job_);
         image_.begin_job(*pages_, {.is_pdf = settings_.document_format == escl_pdf,
                                    .is_color = settings_.is_color(),
                                    .dpi = settings->dpi,

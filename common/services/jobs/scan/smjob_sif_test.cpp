@@ -12,8 +12,9 @@ namespace {
 struct settings_case {
     escl_source source;
     escl_color color;
-    std::int32_t dpi, x, y;
-    scan_rectangle area;  // in hundredths of an inch, without the mechanism's margins
+    std::int32_t dpi, x, y;  // the offsets are in 1/300 inch
+    // In hundredths of an inch, without the mechanism's margins. All have the default size.
+    scan_rectangle area;
     scan_pieout format;
 };
 
@@ -64,7 +65,10 @@ protected:
     bool scan(const picture &page, std::uint32_t rows)
     {
         auto pixels = static_cast<std::uint32_t>(page.width);
-        if (!image.begin_page({pixels, pixels, static_cast<std::uint32_t>(page.height), 8}))
+        if (!image.begin_page({.padded_pixels = pixels,
+                               .pixels = pixels,
+                               .rows = static_cast<std::uint32_t>(page.height),
+                               .bits_per_pixel = 8}))
             return false;
         std::string copy = page.pixels;
         constexpr std::uint32_t most_rows = 16;

@@ -15,11 +15,11 @@ constexpr smjob_orientation_t orientations[] = {
 constexpr smjob_resolution_t fine[] = {{600, 600, SMJOB_RES_UNIT_DOTS_PER_INCH}};
 constexpr smjob_resolution_t coarse[] = {{200, 200, SMJOB_RES_UNIT_DOTS_PER_INCH}};
 constexpr const char *color_modes[] = {"auto", "monochrome", "auto-monochrome"};
-constexpr std::uint32_t no_finishing[] = {3};
+constexpr std::uint32_t no_finishing[] = {3};  // "none" in IPP
 constexpr const char *scalings[] = {"auto", "auto-fit", "fill", "fit", "none"};
 constexpr const char *output_bins[] = {"face-down"};
 
-// By smjob_type_t.
+// Indexed by smjob_type_t: unspecified, print, scan, received fax, fax to be sent.
 constexpr smjob_type_config type_configs[] = {
     {},
     {

@@ -89,6 +89,7 @@ int get_copies_supported(oid_t, std::uint32_t, oid_reply &reply)
 template <typename... Parameters>
 int answer(oid_reply &reply, int (*get)(Parameters...), auto... arguments)
 {
+    // What the getter's last parameter points to.
     std::remove_pointer_t<typename decltype((std::type_identity<Parameters>{}, ...))::type> value;
     int result = get(arguments..., &value);
     if (result != SMJOB_OK)
@@ -278,6 +279,7 @@ constexpr oid_callback_entry_t sm_oids[] = {
     supported<smjob_get_supported_sides, print>(OID_SM_SIDES_SUPPORTED),
     preset<smjob_get_default_resolution, print>(OID_SM_PRINTER_RESOLUTION_DEFAULT),
     supported<smjob_get_supported_resolution, print>(OID_SM_PRINTER_RESOLUTION_SUPPORTED),
+    // The fax-out service gives the resolution of print jobs.
     preset<smjob_get_default_resolution, print>(OID_SM_FAXOUT_RESOLUTION_DEFAULT),
     supported<smjob_get_supported_resolution, print>(OID_SM_FAXOUT_RESOLUTION_SUPPORTED),
     preset<smjob_get_default_finishings, print>(OID_SM_FINISHINGS_DEFAULT),

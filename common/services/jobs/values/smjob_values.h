@@ -10,9 +10,9 @@
 // How long a new print job waits for its first document.
 constexpr std::uint32_t smjob_multiple_operation_timeout_s = 120;
 
-// Fax-out jobs have none.
+// SMJOB_FAIL for a fax-out job, which has no default ticket.
 int smjob_get_default_ticket(smjob_type_t type, smjob_job_ticket *ticket);
-// For a document of that job. It has no receive function yet.
+// The ticket for a document of that job. It has no receive function yet.
 int smjob_get_default_doc_ticket(std::uint32_t job_id, smjob_doc_ticket *ticket);
 
 int smjob_get_supported_compression(smjob_type_t type, std::uint32_t index, const char **value);
