@@ -20,9 +20,9 @@ struct NFsegment {
     bool operator==(const NFsegment &) const = default;
 };
 
-// Its coordinates are finite. A path that lacked memory while it was built has failed().
+// All coordinates are finite. A path that lacked memory while it was built has failed().
 struct NFpath {
-    PDIbox box{};  // around all points
+    PDIbox box{};  // around all points, including those that were dropped again
     NFarray<NFsegment> segments;
 
     bool failed() const { return segments.failed(); }
@@ -75,8 +75,8 @@ void NFpathSimplify(NFpath &path);
 enum NFprecision { NF_WHOLE_PIXELS, NF_EXACT };
 bool NFpathIsRectangle(const NFpath &path, NFprecision precision);
 
-// Moves what lies more than a pixel outside `box` onto the outline of that margin. Every point
-// inside keeps its winding number.
+// Widens `box` by a pixel, and moves what lies outside onto its edges. Every point inside keeps its
+// winding number.
 void NFpreclip(NFpath &path, const PDIbox &box);
 
 // Boxes include their edges.

@@ -75,6 +75,7 @@ public:
         truncate(std::remove_if(begin(), end(), unwanted));
     }
 
+    // Makes room for so many elements. False without memory, and always after a failure.
     bool reserve(int wanted)
     {
         if (wanted <= capacity || hasFailed)

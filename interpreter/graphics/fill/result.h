@@ -7,7 +7,7 @@
 enum NFresult : int {
     NF_OK,
     NF_CANCELLED,  // no error: the language checks the host's cancel flag itself
-    NF_NO_MEMORY,  // also in the display list
+    NF_NO_MEMORY,  // also any other failure of the display list
 };
 
 constexpr PDIresult NFresultToPDI(NFresult result)

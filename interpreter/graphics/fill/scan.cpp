@@ -83,6 +83,7 @@ NFline clip_line(const NFclipState &clip, const PPRounding &rounding, const PDIi
 NFresult fill_rectangle(PDIstate *state, const PDIbox &box, const PPRounding &rounding)
 {
     PDIibox pixels = NFpixelsOfBox(box, rounding);
+    // See PDI1page.LongScanPaper.
     if (state->interpreter == PDI_PCL && PDI1page.LongScanPaper) {
         ++pixels.x0;
         ++pixels.x1;

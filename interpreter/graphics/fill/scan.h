@@ -4,7 +4,8 @@
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/fill/polygon.h"
 
-// Without a clip state these paint nothing.
+// Without a clip state these paint nothing. The clip becomes pixels by the same placement as the
+// path, or by `rounding`. The box of pixels includes its ends.
 NFresult NFfillPath(PDIstate *state, NFpath path, NFfillRule rule, PDIpixelPlacement placement);
 NFresult NFfillPixels(PDIstate *state, const PDIibox &pixels, const PPRounding &rounding);
 

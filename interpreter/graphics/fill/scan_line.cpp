@@ -112,7 +112,7 @@ void NFline::find_touched_spans()
         int bottom_x = edge.lastRow == row ? edge.endX : column_of(edge.x);
         edge.xl = std::min(edge.topX, bottom_x);
         edge.xr = std::max(edge.topX, bottom_x);
-        if (edge.excludesBoundary && edge.lastRow != row)
+        if (edge.excludesBoundary && edge.lastRow != row)  // takes the column just left of the end
             edge.xr = std::max(edge.xl, column_of(edge.x - 2 * tie_breaker));
         edge.topX = bottom_x;
         edge.x += edge.step;

@@ -25,7 +25,7 @@ struct NFedge {
     struct {
         FIX x, y;
     } top, bottom;
-    std::int32_t firstRow;  // within the window
+    std::int32_t firstRow;  // that it reaches in the window
     std::int8_t winding;    // 1 when the path runs down, else -1
 };
 
@@ -39,7 +39,10 @@ struct NFinter {
     std::int32_t topX;    // AnyPixelTouched: the column in which it enters the row
     std::int32_t endX;    // AnyPixelTouched: the column of its lower end
     std::int8_t winding;
-    bool excludesBoundary;  // a pixel boundary at the bottom of a row belongs to the next row
+
+    // AnyPixelTouched: where the edge leaves a row exactly between two columns, it doesn't touch
+    // the right one. True for all edges that run to the right, but for exact diagonals.
+    bool excludesBoundary;
 };
 
 class NFline {

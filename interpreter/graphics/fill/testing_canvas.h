@@ -32,7 +32,8 @@ struct picture {
         return rows;
     }
 
-    // Whether a pixel at most `reach` away has that state. Beyond the canvas there may be one.
+    // Whether a pixel at most `reach` away is painted, or with `painted` false, blank. Beyond the
+    // canvas there may be one, so near its edge the answer is yes.
     bool has_near(int x, int y, bool painted, int reach) const
     {
         for (int v = y - reach; v <= y + reach; ++v)
@@ -43,7 +44,8 @@ struct picture {
     }
 };
 
-// Edges too fine to show in `theirs` can be marked in `edges`.
+// Where the pictures differ, `theirs` must have a pixel like ours at most `reach` away. Edges too
+// fine to show in `theirs` can be marked in `edges`.
 inline testing::AssertionResult differs_only_near_edges(const picture &ours, const picture &theirs,
                                                         int reach, const picture &edges = {})
 {

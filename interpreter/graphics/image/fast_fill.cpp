@@ -18,7 +18,8 @@
 
 namespace {
 
-// Bits 0 and 1 are the results for a black source under a black fill, bits 2 and 3 for a white one.
+// Bits 0 and 1 of an operation are its results when source and fill are black, bits 2 and 3 those
+// for a white source. The latter also become bits 4 to 7, the results for a white fill.
 std::uint8_t with_fill_as_source(std::uint8_t rop)
 {
     return (rop & 0b1100) * 0b10101 | (rop & 0b11);
@@ -50,8 +51,7 @@ bool fill_slanted(const IMGstate &image, const DLbox &samples)
     int right = samples.xMax + 1, bottom = samples.yMax + 1;
     PDIpoint corners[] = {corner(samples.xMin, samples.yMin), corner(right, samples.yMin),
                           corner(right, bottom), corner(samples.xMin, bottom)};
-    PDIresult result = NFfillPoints(image.state, corners, CenterPixel);
-    return result == PDI_OK || result == PDI_OVERFLOW;
+    return NFfillPoints(image.state, corners, CenterPixel) == PDI_OK;
 }
 
 bool fill_samples(const IMGstate &image, const DLbox &samples, std::uint8_t ink)

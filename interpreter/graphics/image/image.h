@@ -41,7 +41,7 @@ enum IMGshortage : std::uint8_t {
     IMG_NO_PATCH,
     IMG_NO_PLANES,
     IMG_NO_MASK,
-    IMG_NO_DRAWING,  // in the display list
+    IMG_NO_DRAWING,  // the display list had none
 };
 
 struct IMGstate;
@@ -53,7 +53,7 @@ public:
     // An image that is empty, degenerate or off the page succeeds, and wants no rows.
     DLresult begin(PDIstate *state, const IMGsetupParams &info);
 
-    // Whether the next row shows on the page, and if so where the caller writes it.
+    // Whether the next row shows on the page. If so, the caller writes it to row() before putRow().
     bool wantsRow() const;
     std::span<std::uint8_t> row() const;
 
@@ -62,9 +62,9 @@ public:
 
     // Draws the rows that are still held, also when fewer came than were announced.
     DLresult end();
-    void abandon();  // drops them
+    void abandon();  // ends the image without them
 
-    // After a result that means that memory is lacking.
+    // Valid after a result that means that memory is lacking.
     IMGshortage shortage() const { return lastShortage; }
 
 private:

@@ -17,13 +17,13 @@
 #include "interpreter/render/display_list/context.h"
 #include "interpreter/render/screens/screen.h"
 
-// Levels of the trace mask of DBGSHAREDIMAGE.
+// Levels of the trace mask of DBGSHAREDIMAGE. Three of them change what is drawn.
 constexpr std::uint32_t IMG_TRACE_DRAWING = 0x2;
 constexpr std::uint32_t IMG_TRACE_MAPPING = 0x4;
 constexpr std::uint32_t IMG_ALWAYS_TRANSFORM = 0x10;
 constexpr std::uint32_t IMG_TRACE_SUMMARY = 0x20;
 constexpr std::uint32_t IMG_TRACE_PATCH_LIST = 0x40;
-constexpr std::uint32_t IMG_TRACE_POSTSCRIPT = 0x80;
+constexpr std::uint32_t IMG_TRACE_POSTSCRIPT = 0x80;  // the patches as a PostScript page
 constexpr std::uint32_t IMG_BLACK_BYPASS_PATCHES = 0x400;
 constexpr std::uint32_t IMG_BLACK_TRANSFORMED_PATCHES = 0x800;
 
@@ -47,7 +47,8 @@ struct IMGstate : IMGsetupParams {
     IMGsourceRows pixarray;
     int linesread = 0;
 
-    // For one row of a transformed patch.
+    // For one row of a transformed patch: the ink of each pixel, and the source column that it
+    // comes from, or the source row when the image is sideways.
     PDIowned<std::uint8_t[]> samples;
     PDIowned<std::int32_t[]> indexes;
 
@@ -61,7 +62,7 @@ struct IMGstate : IMGsetupParams {
     }
 };
 
-// The ink of sample x in a source row.
+// The ink of sample x in a source row, 0 to 255.
 constexpr std::uint8_t IMGsample(IMGsourceMode mode, const std::uint8_t *row, int x)
 {
     return mode == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);
@@ -84,19 +85,18 @@ void IMGremapPatches(IMGstate &image);
 DLresult IMGDrawPatch(IMGstate &image, const IMGpatch &pt);
 
 // fast_fill.cpp: the same, for IMG_FAST_FILL.
-constexpr int IMG_FAST_FILL_ROWS = 128;
+constexpr int IMG_FAST_FILL_ROWS = 128;  // of the source in a patch, at most
 bool IMGFastFillSupported(PDIstate *state);
 DLresult IMGFastFill(IMGstate &image, const IMGpatch &pt);
 
-// kernels.cpp: fills the plane of `image.depth`; and unless they are null, the mask of the pixels
-// that aren't white, and the shadow of those that the source covers.
+// kernels.cpp: fills the planes of a transformed patch.
 struct IMGpatchRows {
-    DLsurfaceData *plane;
-    DLsurfaceData *mask;
-    DLclip *shadow;
+    DLsurfaceData *plane;  // image.depth bits a pixel
+    DLsurfaceData *mask;   // the pixels that aren't white; may be null
+    DLclip *shadow;        // the pixels that the source covers; may be null
 };
 void IMGTransformPatch(const IMGstate &image, const IMGpatch &pt, const IMGpatchRows &to);
 
-// report.cpp.
+// report.cpp: print what the trace mask asks for.
 void IMGreport(const IMGstate &image);
 void imgTracePatch(const IMGstate &image, const IMGpatch &pt);

@@ -14,17 +14,19 @@
 #include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/render/bands/renderer.h"
+#include "interpreter/render/blit/rop.h"
 
 namespace {
 
 constexpr std::uint8_t inks[] = {0, 255, 60, 140, 200};
 constexpr int field = 400;  // each image has a square of the page to itself
-constexpr std::uint8_t rop_source = 204, rop_xor = 153;
+// Stated on light, as the languages do.
+constexpr std::uint8_t rop_xor_of_ink = ropForInk(ROP_SOURCE ^ ROP_DESTINATION);
 
 struct picture : IMGsetupParams {
-    int rows_given;
+    int rows_given;  // may be fewer than announced
     bool source_opaque = true, pattern_opaque = true;
-    std::uint8_t rop = rop_source;
+    std::uint8_t rop = ROP_SOURCE;
     unsigned seed = 0;
 
     // An index into `inks`. Neighbours are often equal.
@@ -75,9 +77,10 @@ picture random_picture(std::mt19937 &random, PDIipoint centre)
     p.rows_given = pick(0, 3) ? p.sheight : pick(0, p.sheight);
     p.source_opaque = pick(0, 3);
     p.pattern_opaque = pick(0, 3);
-    p.rop = pick(0, 3) ? rop_source : rop_xor;
+    p.rop = pick(0, 3) ? ROP_SOURCE : rop_xor_of_ink;
 
-    double angle = pick(0, 2) ? pick(0, 3) * std::numbers::pi / 2 : pick(1, 88) * 0.0707;
+    constexpr double slant = 0.0707;  // radians: 88 times that is nearly a full turn
+    double angle = pick(0, 2) ? pick(0, 3) * std::numbers::pi / 2 : pick(1, 88) * slant;
     double cosine = std::round(std::cos(angle) * 1e9) / 1e9;
     double sine = std::round(std::sin(angle) * 1e9) / 1e9;
     double across = double(size.x) / p.swidth * (pick(0, 1) ? 1 : -1);
@@ -133,10 +136,11 @@ int expected_level(const picture &p, const halftones &screen, PDIdpoint at, int 
     bool is_white = screen.depth == 1 ? level == 0 : shade == 0;
     if (is_white && !p.source_opaque)
         return under;
-    return p.rop == rop_xor ? level ^ under : level;
+    return p.rop == rop_xor_of_ink ? level ^ under : level;
 }
 
-// Counts the pixels that match no sample within `slack` of their centre.
+// Counts the pixels of the picture's field that match no sample within `slack` pixels of their
+// centre.
 int wrong_pixels(const drawn_page &page, const picture &p, const halftones &screen,
                  PDIipoint centre, double slack, auto is_visible)
 {
@@ -159,12 +163,13 @@ int wrong_pixels(const drawn_page &page, const picture &p, const halftones &scre
 }
 
 enum clip_kind { no_clip, rectangle_clip, comb_clip };
+enum method_choice { any_method, only_transform };
 
 struct scene {
     const char *name;
     int render_model, depth;
     clip_kind clip;
-    bool transform_only;
+    method_choice method;
 };
 
 void PrintTo(const scene &scene, std::ostream *out)
@@ -186,7 +191,7 @@ class ImagePixels : public testing::TestWithParam<scene> {};
 TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
 {
     const scene &scene = GetParam();
-    std::mt19937 random(scene.depth * 8 + scene.clip * 2 + scene.transform_only);
+    std::mt19937 random(scene.depth * 8 + scene.clip * 2 + scene.method);
     std::vector<std::pair<picture, PDIipoint>> pictures;
     for (int i = 0; i < 36; ++i) {
         PDIipoint centre{i % 6 * field, i / 6 * field};  // the page cuts some
@@ -204,7 +209,7 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
             pathClipRectangle(pPDIstate, {37, 411, 1999, 2020});
         else if (scene.clip == comb_clip)
             clip_to_comb();
-        DBGsetMask(DBGSHAREDIMAGE, scene.transform_only ? IMG_ALWAYS_TRANSFORM : 0);
+        DBGsetMask(DBGSHAREDIMAGE, scene.method == only_transform ? IMG_ALWAYS_TRANSFORM : 0);
         for (const auto &[p, centre] : pictures)
             EXPECT_EQ(p.draw(), DL_SUCCESS);
     };
@@ -216,7 +221,7 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
         return scene.clip == no_clip || (x % 100 >= 10 && x % 100 < 80);
     };
     // The band renderer enlarges from the edges of the pixels, not from their centres.
-    double slack = scene.transform_only ? 1e-4 : scene.depth == 1 ? 0.05 : 1.01;
+    double slack = scene.method == only_transform ? 1e-4 : scene.depth == 1 ? 0.05 : 1.01;
     for (const auto &[p, centre] : pictures)
         EXPECT_EQ(wrong_pixels(page, p, screen, centre, slack, is_visible), 0)
             << p.swidth << " x " << p.sheight << " (" << p.rows_given << ") by " << p.Xform.a << " "
@@ -226,17 +231,20 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
 
 INSTANTIATE_TEST_SUITE_P(
     , ImagePixels,
-    testing::Values(scene{"transformed", OMrenderModel::G1, 1, no_clip, true},
-                    scene{"any_method", OMrenderModel::G1, 1, no_clip, false},
-                    scene{"in_a_rectangle", OMrenderModel::G1, 1, rectangle_clip, false},
-                    scene{"through_a_comb", OMrenderModel::G1, 1, comb_clip, false},
-                    scene{"transformed_to_2_bits", OMrenderModel::G2, 2, comb_clip, true},
-                    scene{"any_method_to_2_bits", OMrenderModel::G2, 2, rectangle_clip, false}));
+    testing::Values(scene{"transformed", OMrenderModel::G1, 1, no_clip, only_transform},
+                    scene{"any_method", OMrenderModel::G1, 1, no_clip, any_method},
+                    scene{"in_a_rectangle", OMrenderModel::G1, 1, rectangle_clip, any_method},
+                    scene{"through_a_comb", OMrenderModel::G1, 1, comb_clip, any_method},
+                    scene{"transformed_to_2_bits", OMrenderModel::G2, 2, comb_clip, only_transform},
+                    scene{"any_method_to_2_bits", OMrenderModel::G2, 2, rectangle_clip,
+                          any_method}));
 
 // No render model has 8 bits, so the image goes straight to a band renderer.
 TEST(Image, keeps_its_samples_on_a_device_of_8_bits)
 {
-    picture p{{40, 30, IMGSrc8Bit, {0, 2, -3, 0, 95, 7}}, 30};
+    // Its rows run down the page, 2 pixels a sample, and each lies 3 pixels left of the one before.
+    picture p{{.swidth = 40, .sheight = 30, .Xform = {0, 2, -3, 0, 95, 7}}};
+    p.rows_given = 30;
     std::vector<std::uint8_t> pixels(100 * 100);
     auto draw = [&] {
         DLsurface surface{.width = 100, .height = 100, .colorFormat = colorFormatK8};
@@ -260,18 +268,25 @@ TEST(Image, keeps_its_samples_on_a_device_of_8_bits)
 
 TEST(Image, gives_the_same_page_or_an_error_whichever_allocation_fails)
 {
-    picture slanted{{50, 40, IMGSrc8Bit, {2, 1, -1, 2, 100, 10}}, 40, false};
-    picture bypassed{{50, 40, IMGSrc8Bit, {2, 0, 0, 2, 300, 10}}, 33};
+    picture slanted{{.swidth = 50, .sheight = 40, .Xform = {2, 1, -1, 2, 100, 10}}};
+    slanted.rows_given = 40;
+    slanted.source_opaque = false;
+    picture bypassed{{.swidth = 50, .sheight = 40, .Xform = {2, 0, 0, 2, 300, 10}}};
+    bypassed.rows_given = 33;
     int errors = 0;
     auto draw = [&] {
         PDIMemCacheEnable(false);
         for (int served = 0, failures = 1; failures > 0; ++served) {
             clip_to_comb();
-            bitfieldFailRequests(served, 3);
+            constexpr int ordered = 3;
+            bitfieldFailRequests(served, ordered);
             bool is_drawn = slanted.draw() == DL_SUCCESS && bypassed.draw() == DL_SUCCESS;
-            failures = 3 - bitfieldFailRequests(0, 0);
+            failures = ordered - bitfieldFailRequests(0, 0);
             errors += !is_drawn;
-            is_drawn ? void(PDIformfeed()) : DLabortpage();
+            if (is_drawn)
+                PDIformfeed();
+            else
+                DLabortpage();
             clipResetToPage(pPDIstate);
         }
         PDIMemCacheEnable(true);
@@ -309,7 +324,7 @@ TEST(Image, that_is_thinner_than_a_pixel_still_shows)
 {
     drawn_page page = draw_page(PDI_PCLXL, [] {
         IMGimage image;
-        image.begin(pPDIstate, {1, 1, IMGSrc8Bit, {50, 0, 0, 0.1, 100, 200.2}});
+        image.begin(pPDIstate, {.swidth = 1, .sheight = 1, .Xform = {50, 0, 0, 0.1, 100, 200.2}});
         image.row()[0] = 255;
         image.putRow();
     });
@@ -324,10 +339,14 @@ TEST(Image, is_painted_with_the_fill_also_when_its_pixels_are_huge)
         for (int fill : {FILLblack, FILLxlGray}) {
             PDIXLsetGrayLevel(128);
             PDIsetfill(fill);
-            image.begin(pPDIstate,
-                        {2, 1, IMGSrc1Bit, {96, 0, 0, 96, 0, fill == FILLblack ? 0. : 96}});
-            image.row()[0] = 0x80;
+            double top = fill == FILLblack ? 0 : 96;
+            image.begin(pPDIstate, {.swidth = 2,
+                                    .sheight = 1,
+                                    .srcFormat = IMGSrc1Bit,
+                                    .Xform = {96, 0, 0, 96, 0, top}});
+            image.row()[0] = 0x80;  // the left pixel has ink, the right one none
             image.putRow();
+            // The image leaves the fill as it was.
             EXPECT_EQ(PDIRrectfill(pPDIstate, {500, 0, 509, 9}), DL_SUCCESS);
         }
     });
@@ -342,9 +361,10 @@ constexpr std::string_view raster_job = "\033E\033*t300R\033*r1A\033*b1WU\033*rB
 
 TEST(Image, is_traced_by_the_switch_of_the_shared_image_code)
 {
+    // Levels 2 to 5 hold IMG_TRACE_MAPPING and IMG_TRACE_SUMMARY.
     interpreter_run run = interpreter_run_job(raster_job, {.switches = {"-Dt2:5"}});
     EXPECT_THAT(run.console, testing::HasSubstr("srcFormat is IMGSrc1Bit"));
-    EXPECT_THAT(run.console, testing::HasSubstr("inverseXform: [ 0.500000 "));
+    EXPECT_THAT(run.console, testing::HasSubstr("inverseXform: [ 0.500000 "));  // 300 of 600 dpi
 }
 
 TEST(Image, says_what_it_found_no_memory_for)
@@ -358,7 +378,8 @@ TEST(Image, says_what_it_found_no_memory_for)
             PDI1freeCreatedDLScreens();
             IMGimage image;
             bitfieldFailRequests(served, for_good);
-            DLresult result = image.begin(pPDIstate, {1, 1, IMGSrc8Bit, {9, 1, -1, 9, 100, 100}});
+            DLresult result = image.begin(
+                pPDIstate, {.swidth = 1, .sheight = 1, .Xform = {9, 1, -1, 9, 100, 100}});
             if (result == DL_SUCCESS) {
                 image.row()[0] = 255;
                 result = image.putRow();

@@ -34,6 +34,7 @@ public:
           rows(image.pixarray.from(pt.source.yMin)), samples(image.samples.get()),
           indexes(image.indexes.get())
     {
+        // The padding of the last word of bits.
         std::fill(samples + width, samples + DLrowBytes(width, 1) * 8, 0);
         IMGposition at = mapping.positionOf(pt.device.xMin, pt.device.yMin);
         for (int i = 0; mapping.isOrthogonal && i < width; ++i, at = at + mapping.perDX)
@@ -115,7 +116,7 @@ private:
     const int width;
     const std::uint8_t *const *const rows;
     std::uint8_t *const samples;
-    std::int32_t *const indexes;  // of each pixel's column, or line when the image is sideways
+    std::int32_t *const indexes;
     int gathered = -1;
 };
 

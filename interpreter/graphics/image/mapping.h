@@ -23,15 +23,16 @@ constexpr int IMGfloor(IMGfixed value)
 struct IMGmapping {
     PDIdmatrix Xform;  // from the source to the page bitmap
     PDIdmatrix inverseXform;
-    DLbox source;
-    DLbox box;  // the pixels of the page that the image may touch
+    DLbox source;  // all samples
+    DLbox box;     // the pixels of the page that the image may touch
 
     bool isOrthogonal;  // its edges run along the device's axes
-    bool isSideways;    // and its rows run down the page
+    bool isSideways;    // and its rows run down or up the page
 
-    IMGposition origin;  // of the centre of the box's first pixel
-    IMGposition perDX;   // one pixel to the right
-    IMGposition perDL;   // one line down
+    // In the source: the centre of the box's first pixel, and the steps to its neighbours.
+    IMGposition origin;
+    IMGposition perDX;  // one pixel to the right
+    IMGposition perDL;  // one line down
 
     IMGposition positionOf(int x, int y) const;
 
@@ -46,6 +47,6 @@ struct IMGmapping {
     DLbox deviceOf(const DLbox &samples) const;
 };
 
-// None when nothing of the image shows in `page`, or when the matrix is of no use.
+// None when nothing of the image shows in `page`, or when the matrix is singular or out of range.
 std::optional<IMGmapping> IMGComputeMapping(PDIdmatrix Xform, int swidth, int sheight,
                                             const DLbox &page);

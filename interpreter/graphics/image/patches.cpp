@@ -53,6 +53,7 @@ DLresult PDI1DrawDLPatch(const IMGstate &image, RefPtr<DLpatchSource> patch, Ref
     if (DBGmask(DBGSHAREDIMAGE) & black_switch)
         for (DLsurfaceData &plane : patch->surface.planes())
             std::memset(plane.data, 0xff, plane.currentSize);
+    // With a transparent source, the last plane is the mask.
     if (!PDI1.sourceOpaque && is_blank(patch->surface.planes().back()))
         return DL_SUCCESS;
 
@@ -100,6 +101,7 @@ DLresult draw_transformed(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSou
 DLresult draw_bypass(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSource> patch)
 {
     const PDIdmatrix &m = image.mapping.Xform;
+    // As DLPATCH_ORIENTATION counts.
     int orientation = image.mapping.isSideways ? (m.b < 0 ? 1 : 3) : (m.a > 0 ? 0 : 2);
     bool is_mirrored = m.a * m.d < m.b * m.c;
     patch->flags |= DLPATCH_BYPASS | orientation;

@@ -23,6 +23,7 @@ struct {
     PDIipoint next_row;  // the cursor that continues the piece
 } raster;
 
+// As a point in an image of one pixel, whose turns leave (0, 0) where it is.
 PDIipoint turned(PDIipoint vector, int quarter_turns)
 {
     return PDIturnPixel(vector, PDIturns(quarter_turns), {1, 1});
@@ -41,7 +42,8 @@ int destination_dots(int piu, int resolution)
     return std::max<int>((piu + dot - dot / 4) / dot, 1);
 }
 
-// The image begins with the pixel at the cursor. This is that pixel's outer corner.
+// The image begins with the pixel at the cursor. This is that pixel's outer corner: its four
+// corners are turned like the pixels of a 2 x 2 image.
 PDIdpoint device_cursor()
 {
     PDIipoint corner = PDI1rotatePoint(PDI1page.cursorDots) +

@@ -5,7 +5,7 @@ namespace {
 
 const char *orientation_name(const IMGmapping &mapping)
 {
-    // By the direction of the rows, and then of the step from one row to the next.
+    // By the direction of the rows, and then of the step from one row to the next. "m" is mirrored.
     constexpr const char *upright[2][2] = {{"o000", "m180"}, {"m000", "o180"}};
     constexpr const char *sideways[2][2] = {{"m090", "o270"}, {"o090", "m270"}};
     const PDIdmatrix &m = mapping.Xform;
@@ -43,6 +43,7 @@ void print_patches(std::span<const IMGpatch> patches)
     }
 }
 
+// The page is Letter at 600 dpi.
 void print_outlines(std::span<const IMGpatch> patches)
 {
     BIOSprintf("%%!PS\n0 792 translate 0.12 -0.12 scale\n");

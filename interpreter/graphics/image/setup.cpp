@@ -16,6 +16,7 @@ constexpr double most_bypass_enlargement = 256;
 constexpr int most_held_bytes = 1 << 20;      // of source rows
 constexpr int most_bypass_bytes = 128 << 10;  // of one patch
 constexpr int column_width = 256;             // of patches, unless the image is upright
+constexpr int least_slanted_side = 32;  // of a slanted image's patches, which bounds their number
 
 int source_row_bytes(const IMGstate &image)
 {
@@ -36,7 +37,8 @@ bool context_says(const IMGstate &image, DLquery query)
     return answer != 0;
 }
 
-// Every shape is clipped anew, so a complex clip is better turned into a few masks.
+// Every shape is clipped anew, so a complex clip is better turned into a few masks. Slanted shapes
+// can't be drawn without the clip.
 bool suits_fast_fill(const IMGstate &image)
 {
     const PDIdmatrix &m = image.mapping.Xform;
@@ -89,7 +91,7 @@ PDIipoint transform_patch_size(const IMGstate &image)
     PDIipoint size{is_upright ? device.PageWidth : column_width, device.BandHeight};
 
     IMGfixed most_rows = std::max(most_held_bytes / source_row_bytes(image), 1) * IMG_ONE;
-    int least = mapping.isOrthogonal ? 1 : 32;
+    int least = mapping.isOrthogonal ? 1 : least_slanted_side;
     auto limit = [&](int &pixels, IMGfixed rows_per_pixel) {
         while (pixels > least && std::abs(rows_per_pixel) > most_rows / pixels)
             pixels /= 2;
@@ -104,6 +106,7 @@ bool build_transform_patches(IMGstate &image)
     const IMGmapping &mapping = image.mapping;
     PDIipoint size = transform_patch_size(image);
     int widest = std::min(size.x, mapping.box.width());
+    // Samples are packed to whole words of bits.
     image.samples = PDInewArray<std::uint8_t>(DLrowBytes(widest, 1) * 8, PDI_MEM_RASTER);
     image.indexes = PDInewArray<std::int32_t>(widest, PDI_MEM_RASTER);
     if (!image.samples || !image.indexes)

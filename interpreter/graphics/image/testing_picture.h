@@ -6,8 +6,9 @@
 
 #include "interpreter/graphics/device/testing_device.h"
 
-// A character for each square of `cell` dots: '.' is white, '#' black, and a digit so many tenths
-// of ink. Blanks part the rows, and white at their ends and below the last is left out.
+// A character for each square of `cell` x `cell` dots, in `squares` rows and columns from `corner`:
+// '.' is white, '#' black, and a digit so many tenths of ink. Blanks part the rows, and white at
+// their ends and below the last is left out.
 inline std::string picture_of(const drawn_page &page, PDIipoint corner, int cell, int squares = 24)
 {
     std::string text;

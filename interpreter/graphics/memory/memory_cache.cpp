@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr std::uint32_t trace_cache = 0x800;  // of the device interface
-constexpr std::uint32_t trace_reclaim = 0x1;  // of the memory manager, as the next
-constexpr std::uint32_t trace_failure = 0x10000000;
+// Trace levels of DBGPDI, and of DBGMEMORY.
+constexpr std::uint32_t trace_cache = 0x800;
+constexpr std::uint32_t trace_reclaim = 0x1, trace_failure = 0x10000000;
 
 // Sizes are rounded up so that a freed block fits the next request: the smallest one fills a block
 // of the pool.
@@ -19,6 +19,7 @@ constexpr std::size_t size_step = BLOCKSIZE - sizeof(PMblockHeader);
 constexpr std::size_t largest_cached = 6000;
 static_assert(largest_cached % size_step == 0);
 
+// A tiny block has `size_step` bytes, a big one more.
 constexpr int max_tiny = 1000;
 constexpr int max_big = 10;
 constexpr std::size_t max_big_bytes = 50000;

@@ -10,6 +10,7 @@
 
 #include "interpreter/runtime/memory/memory_space.h"
 
+// Why the cache is emptied: for the trace.
 enum PDIcacheCleanup { PDICACHE_PAGE_BOUNDARY, PDICACHE_JOB_BOUNDARY, PDICACHE_RECLAIM };
 
 // Null when the size is 0 or no memory can be had. `flags` are those of PMallocate().
@@ -24,13 +25,16 @@ void *pdiRealloc(PMspace *space, void *memory, std::size_t size, int flags,
 void pdiFree(void *memory, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 std::size_t pdiBlockSize(const void *memory);
 
-// Returns the id of the cache's own reclaimer, which runs at `step`.
+// Returns the id of the cache's own reclaimer, which runs at `step` of a reclaim cycle. The cache
+// keeps nothing until it is enabled.
 std::uint8_t PDIMemProlog(PMspace *space, std::uint8_t step);
 void PDIMemEpilog(PMspace *space);
 
 // Ends the line that the reclaim cycle's trace has begun for a reclaimer.
 void PDItraceReclaim(const char *reclaimer, bool freed);
 
+// Called when pdiAlloc() is about to fail, unless its flags hold MIH_INHIBIT_NO_MEM_ERR. May be
+// null.
 void PDIMemSetNoMemHandler(PMspace *space, void (*handler)());
 
 int PDIMemCacheEnable(int on);  // returns the previous setting

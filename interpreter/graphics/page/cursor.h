@@ -9,10 +9,11 @@
 PDIipoint PDI1piuToDots(PDIipoint piu);
 PDIipoint PDI1dotsToPiu(PDIipoint dots);
 
-// Dots of the logical page to device space.
+// Dots of the logical page to device space. A turn maps dots to dots: where it reverses an axis, 0
+// becomes the last dot, not the edge behind it.
 PDIipoint PDI1rotatePoint(PDIipoint dots);
 PDIpoint PDI1rotatePointF(PDIpoint dots);
-PDIrotation PDI1inverseRotation();
+PDIrotation PDI1inverseRotation();  // from device space to the logical page
 
 // A position to device space, and back.
 PDIpoint PDIwindow(PDIipoint piu);
@@ -32,9 +33,9 @@ void PDI1dmoveto(PDIipoint device);
 
 int PDI1getCursorX();
 int PDI1getCursorY();
-PDIipoint PDI1getPageOrigin();
+PDIipoint PDI1getPageOrigin();  // PDI1page.origin
 
 void PDI1setUnits(PDIipoint unitsPerInch);
 void PDI1setCursorSnap(bool on);  // round positions to whole units, unless the spacing is fixed
 
-void PDIgrotate(PDIrotation rotation);  // of raster graphics
+void PDIgrotate(PDIrotation rotation);  // turns raster graphics against the logical page

@@ -7,7 +7,7 @@
 // PCL 5: converts the palette entry anew and makes it the current colour. False without a palette.
 bool HPreapplyForegroundColor(int index);
 
-// PCL 5: makes the render algorithm of the active palette current.
+// PCL 5: makes the render method of the active palette current.
 void HPsetRendAlg();
 
 // PCL 5: the amount of ink of a palette entry. HP-GL/2's pen numbers are mapped to entries first.

@@ -21,7 +21,7 @@ PDIipoint PDI1res;
 
 namespace {
 
-constexpr std::uint32_t trace_driver = 0x10;
+constexpr std::uint32_t trace_driver = 0x10;        // of DBGDISPLAYLIST
 constexpr std::uint32_t least_free_bytes = 100000;  // for a job to start with
 
 bool runs_pcl5()
@@ -68,6 +68,7 @@ void install_paper_of_state()
     PDI1setLogicalPage(PDIgetPaperInfo(PDIRgetpapercode(pPDIstate), PDI1res));
 }
 
+// Turns are clockwise, orientations count counter-clockwise.
 PDIrotation page_rotation(bool back_side)
 {
     bool tumbled = back_side && PDI1page.duplex == PDI_DUPLEX_SHORT_BIND;

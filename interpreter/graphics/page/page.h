@@ -15,7 +15,8 @@ void PDI1quit();
 // memory is left.
 bool PDI1reinit(PDIipoint resolution);
 
-// The PCL reset. A page that has marks is ejected first, or dropped with `abort`.
+// The PCL reset. PCL 5 first ejects a page that has marks; with `abort` the page is dropped
+// instead. While the page settings are locked, page and orientation stay.
 void PDI1reset(bool abort = false);
 
 // Installs the paper, and derives the logical page from it and from the settings.
@@ -28,20 +29,20 @@ void PDI1recalcFont();
 // The logical page as the user sees it, in piu.
 PDIipoint PDI1getPageExtent();
 
-void PDIsetpaper(int code);
+void PDIsetpaper(int code);  // only notes it: PDI1recalcFont() or PDI1reset() installs the paper
 void PDIsetbin(int bin);
-void PDIorient(int orientation);
+void PDIorient(int orientation);  // as PDI1.orientation
 void PDIsetXoffset(int piu);
 void PDIsetYoffset(int piu);
 void PDIsetduplex(PDIduplex kind);  // PCL 5 completes a half-printed sheet first
 PDIduplex PDI1getDuplexMode();
-void PDIcopycount(int copies);
+void PDIcopycount(int copies);  // 0 drops the pages
 int PDI1getCopyCount();
 void PDI1setdriver(int driver);
 int PDI1getdriver();
 
-// Ejects the page, also a blank one. False when it was lost for lack of memory. `traced` only
-// shows in the trace.
+// Ejects the page, also a blank one. False when it was lost for lack of memory. `traced` only shows
+// in the trace.
 bool PDIformfeed(bool traced = false);
 void PDIcondff();  // ejects it only when it has marks
 

@@ -22,8 +22,8 @@
 
 namespace {
 
-constexpr std::uint32_t trace_aborts = 0x8000;
-constexpr int pcl_caller_flag = 2;
+constexpr std::uint32_t trace_aborts = 0x8000;  // of DBGMEMORY
+constexpr int pcl_caller_flag = 2;              // PDIpageInfo::callerFlag of PCL 5 and PCL XL
 
 struct {
     std::optional<std::uint8_t> fill_ink;  // while the context's fill is a plain colour

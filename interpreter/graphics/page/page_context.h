@@ -12,8 +12,8 @@ struct PDIstate;
 void PDI1setupPageContext();
 void PDI1setupBands();  // sets only the size, the resolution and the bands
 
-// The state's callback for new contexts: clears the page, and installs black, the raster operation,
-// the transparency and the screens.
+// The state's callback for new contexts. One that is created on demand is cleared, and gets black,
+// the raster operation, the transparency and the screens.
 DLresult PDI1contextOpened(PDIstate *state, DLcontext *context, bool onDemand);
 
 // Queues the page, or drops it when it isn't to be printed. False when it was lost.
@@ -27,4 +27,4 @@ void DLabortpage();
 // does nothing and the other two create one.
 DLresult PDI1setFillColor(std::uint8_t ink);
 DLresult PDI1setFillPattern(RefPtr<DLpatternDesc> pattern, bool inCurrentColor);
-DLresult PDI1setFillPatternOrigin();
+DLresult PDI1setFillPatternOrigin();  // to PDI1page.anchor

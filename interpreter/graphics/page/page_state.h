@@ -32,20 +32,26 @@ constexpr int UDFP_TOP = 32256;
 // "None" wherever the index of a PDItable entry is kept.
 constexpr std::uint16_t PDI1_NO_ENTRY = 32257;
 
+// Which screen turns grays into dots (pattern/halftone.h).
 enum PDIrenderMethod : std::uint8_t {
-    RM_NoLPI = 0,
+    RM_NoLPI = 0,         // no method
     RM_BestHalftone = 4,  // 1 to 4 use the halftone of the current object type
     RM_MonoBestHalftone = 5,
-    RM_UserHalftone = 6,
+    RM_UserHalftone = 6,  // a downloaded matrix
     RM_MonoUserHalftone = 7,
     RM_ClusterHalftone = 8,
     RM_MonoClusterHalftone = 9,
     RM_PCLGrayHalftone = 10,
-    RM_HalftoneNum = 12,
+    RM_HalftoneNum = 12,  // beyond the last method
 };
 
+// PDI_FIXEDSPACE moves on by the same distance after every character, the others as the font says.
 enum PDIspacing : std::int32_t { PDI_PROPORTIONAL, PDI_FIXED, PDI_FIXEDSPACE, PDI_FIXEDALL };
+
+// Whether user-defined patterns are drawn with the pens that they name, or with the current one.
 enum PDIpenMode : std::uint8_t { PDI_USE_UDFP_PEN, PDI_USE_CURRENT_PEN };
+
+// FG_BLACK stands for any plain colour, FG_WHITE for the white fill.
 enum PDIforeground : std::uint8_t { FG_BLACK, FG_WHITE, FG_BUILTIN_PATTERN = 6, FG_USER_PATTERN };
 enum PDIduplex : std::uint8_t { PDI_SIMPLEX, PDI_DUPLEX_LONG_BIND, PDI_DUPLEX_SHORT_BIND };
 
@@ -57,26 +63,26 @@ using PDIcolor = std::array<std::uint8_t, 5>;
 
 // What a PCL reset returns to its initial value, and what a macro call saves.
 struct PDI1state {
-    int orientation = 0;  // portrait, landscape, reverse portrait, reverse landscape
+    int orientation = 0;  // 0 to 3: portrait, landscape, reverse portrait, reverse landscape
     PDIipoint offset{};   // registration, in dots
 
     // Text state, kept by the font store.
-    std::int32_t fontNumber = 23;
-    std::uint16_t textFlags = 0;
-    std::int32_t textPath = 0;
-    std::int32_t obliqueFlag = 0;
-    std::int8_t strokeWeight = 0;
+    std::int32_t fontNumber = 23;   // DEFAULT_FONT
+    std::uint16_t textFlags = 0;    // how text is underlined
+    std::int32_t textPath = 0;      // 1 is vertical
+    std::int32_t obliqueFlag = 0;   // 1 slants two-byte fonts
+    std::int8_t strokeWeight = 0;   // makes two-byte fonts bold that are lighter
     PDIrotation trotate = RotNone;  // the print direction
     PDIspacing spacingMode = PDI_PROPORTIONAL;
-    float spacing_piu = 720;
-    std::int16_t rightMargin = 0;
-    float pointSize = 40;
+    float spacing_piu = 720;       // from one character to the next
+    std::int16_t rightMargin = 0;  // dots; 0 is the edge of the page, PDI_NO_MARGIN none
+    float pointSize = 40;          // in 1/40 point
 
     std::int16_t characterFill = FILLblack;
     std::int16_t areaFill = FILLblack;
     bool sourceOpaque = false;
     bool patternOpaque = false;
-    std::uint8_t rop = 252;
+    std::uint8_t rop = 252;  // source or pattern
     PDIrotation graphicsRotation = RotNone;
     PDIipoint units{300, 300};  // PCL units in an inch
 
@@ -98,17 +104,21 @@ struct PDI1state {
 // The page layout that is derived from the settings. A reset does not clear it.
 struct PDI1pageState {
     PDIpaperRecord currentPaper;
-    bool LongScanPaper;  // the paper is fed long edge first
-    PDIrotation rotation;
-    PDIipoint size;    // of the logical page, in dots along the device's axes
-    PDIipoint origin;  // of the logical page in the page bitmap
+
+    // The paper is fed long edge first. A portrait page is then turned, and PDI1rotatePoint() puts
+    // the edges of shapes one dot too far left. Code that paints PCL 5's shapes makes up for that.
+    bool LongScanPaper;
+
+    PDIrotation rotation;  // from the logical page to device space
+    PDIipoint size;        // of the logical page, in dots along the device's axes
+    PDIipoint origin;      // of the logical page in the page bitmap
 
     PDIipoint cursor;           // piu on the logical page
     PDIipoint cursorDots;       // the same in dots
     PDIrotation textDirection;  // rotation plus print direction
 
-    std::uint16_t copies;
-    std::uint16_t outputBin;
+    std::uint16_t copies;     // pages with 0 are dropped
+    std::uint16_t outputBin;  // a value id of the option manager
     PDIduplex duplex;
 
     PDIipoint anchor;    // of fill patterns, in device space
@@ -127,7 +137,7 @@ struct PDI1globalState {
     PDI1passage settingsLock;
     bool duplexBackSide;  // the next page is the back of a sheet
     int copySign = 1;     // -1 collates
-    int driver;
+    int driver;           // output driver of the job
 
     // PCL 5 holds a blank page back until something is drawn on the next one.
     bool suppressBlankPages;
@@ -136,10 +146,11 @@ struct PDI1globalState {
     PDIipoint unit{24, 24};  // a PCL unit, in piu
     bool cursorSnap;         // cursor positions are rounded to whole units
 
-    PDIrotation baseRotation;  // of cross-hatch patterns
-    PDIrotation userRotation;  // of user-defined patterns
-    std::uint32_t colorGeneration;
-    bool pixelPlacementEnabled;
+    PDIrotation baseRotation;       // of cross-hatch patterns
+    PDIrotation userRotation;       // of user-defined patterns
+    std::uint32_t colorGeneration;  // changes with the palettes and their conversion
+
+    bool pixelPlacementEnabled;  // see PDI1setPixelPlacement()
     bool pixelPlacementRequested;
 };
 

@@ -38,14 +38,16 @@ TEST_P(LogicalPage, puts_a_rule_where_it_belongs_on_the_bitmap)
 
 // The bitmap starts 100 dots into the paper. Letter's logical page starts at 150 and 0 in portrait,
 // at 0 and 120 in landscape.
+constexpr PDIibox portrait_marks{250, 200, 350, 250};
+constexpr PDIibox reverse_portrait_marks{4549, 6149, 4649, 6199};
 const placement placements[] = {
-    {"portrait", OMpaper::LETTER, 0, {250, 200, 350, 250}},
+    {"portrait", OMpaper::LETTER, 0, portrait_marks},
     {"landscape", OMpaper::LETTER, 1, {200, 6079, 250, 6179}},
-    {"reverse_portrait", OMpaper::LETTER, 2, {4549, 6149, 4649, 6199}},
+    {"reverse_portrait", OMpaper::LETTER, 2, reverse_portrait_marks},
     {"reverse_landscape", OMpaper::LETTER, 3, {4649, 220, 4699, 320}},
     {"a4", OMpaper::A4, 0, {242, 200, 342, 250}},
     {"long_edge_first", OMpaper::A5L, 0, {4509, 250, 4559, 350}},
-    {"unknown_paper", OMpaper::UNKNOWN, 0, {250, 200, 350, 250}},
+    {"unknown_paper", OMpaper::UNKNOWN, 0, portrait_marks},
 };
 
 INSTANTIATE_TEST_SUITE_P(Papers, LogicalPage, testing::ValuesIn(placements),
@@ -58,7 +60,7 @@ TEST(Cursor, rounds_to_dots_and_snaps_to_units)
             PDIsetabsx(piu);
             EXPECT_EQ(PDI1page.cursorDots.x, dots);
         }
-        PDI1setCursorSnap(true);
+        PDI1setCursorSnap(true);  // to PCL units of 24 piu
         for (auto [piu, snapped] : {std::pair{35, 24}, {36, 48}, {-36, -48}}) {
             PDIsetabsy(piu);
             EXPECT_EQ(PDI1getCursorY(), snapped);
@@ -67,7 +69,7 @@ TEST(Cursor, rounds_to_dots_and_snaps_to_units)
         PDIsetabsx(480);
         PDIrelmove(96);
         EXPECT_EQ(PDI1getCursorX(), 384);
-        for (int i = 0; i < 3; ++i)
+        for (int i = 0; i < 3; ++i)  // doesn't overflow
             PDIsetrelx(INT32_MAX);
         EXPECT_GT(PDI1getCursorX(), 0);
     });
@@ -76,16 +78,16 @@ TEST(Cursor, rounds_to_dots_and_snaps_to_units)
 TEST(Pages, are_ejected_when_marked_and_dropped_without_copies)
 {
     auto pages = draw_pages(PDI_PCL, [] {
-        PDIcondff();
+        PDIcondff();  // nothing to eject yet
         draw_rule();
         PDIcopycount(0);
-        PDIformfeed();
+        PDIformfeed();  // drops the page
         PDIcopycount(1);
-        PDIformfeed();
+        PDIformfeed();  // prints a blank one
         draw_rule();
-        PDI1reset();
+        PDI1reset();  // prints the marked one
         draw_rule();
-        PDI1reset(true);
+        PDI1reset(true);  // drops the last one
     });
     ASSERT_EQ(pages.size(), 2u);
     EXPECT_FALSE(pages[0].marks());
@@ -103,8 +105,8 @@ TEST(Pages, of_a_duplex_job_end_on_a_back_side_that_tumbles_with_short_binding)
         PDI1flushPage(PDI1_FRONT);
     });
     ASSERT_EQ(pages.size(), 4u);
-    EXPECT_EQ(pages[1].marks(), placements[2].marks);
-    EXPECT_EQ(pages[2].marks(), placements[0].marks);
+    EXPECT_EQ(pages[1].marks(), reverse_portrait_marks);
+    EXPECT_EQ(pages[2].marks(), portrait_marks);
     EXPECT_FALSE(pages[3].marks());
 }
 
@@ -119,7 +121,7 @@ TEST(Pages, stay_as_they_are_while_the_settings_are_locked)
         PDI1reset();
         PDI1global.settingsLock = PDI1_NO_PASSAGE;
     });
-    EXPECT_EQ(page.marks(), placements[0].marks);
+    EXPECT_EQ(page.marks(), portrait_marks);
 }
 
 TEST(Pages, that_are_lost_for_lack_of_memory_take_no_good_one_along)

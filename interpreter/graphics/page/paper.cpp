@@ -17,7 +17,8 @@ constexpr int custom_units_per_inch = 2540;  // of the options: hundredths of a 
 // clang-format off
 constexpr PDIpaperRecord papers[] = {
     // code, PCL, PCL XL, envelope, simplex only, points, size, printable, its origin,
-    // portrait, its offset, landscape, its offset, second printable, its origin
+    // portrait, its offset, landscape, its offset, second printable, its origin.
+    // A5L is A5 that is fed long edge first: its printable area shows that.
     {LETTER, 2, 0, false, false, {612, 792}, {2550, 3300}, {2450, 3200}, {50, 50},
      {2400, 3300}, {75, 0}, {2550, 3180}, {0, 60}, {2450, 3200}, {50, 50}},
     {LEGAL, 3, 1, false, false, {612, 1008}, {2550, 4200}, {2450, 4100}, {50, 50},
@@ -73,6 +74,7 @@ constexpr PDIpaperRecord papers[] = {
 };
 // clang-format on
 
+// What scales with the resolution.
 constexpr PDIipoint PDIpaperRecord::*lengths[] = {
     &PDIpaperRecord::size,
     &PDIpaperRecord::printable,
@@ -91,7 +93,7 @@ PDIpaperRecord scaled(PDIpaperRecord paper, PDIipoint resolution)
         paper.*length = {(paper.*length).x * resolution.x / table_dpi,
                          (paper.*length).y * resolution.y / table_dpi};
     if (resolution.x % table_dpi != 0)
-        paper.printable.x = (paper.printable.x + 7) / 8 * 8;
+        paper.printable.x = (paper.printable.x + 7) / 8 * 8;  // rows of whole bytes
     paper.resolution = resolution;
     return paper;
 }

@@ -8,23 +8,23 @@
 #include "interpreter/graphics/device/geometry.h"
 
 constexpr std::uint8_t PDI_NO_XL_MEDIA = 255;
-constexpr PDIipoint PDI_MOST_CUSTOM_INCHES{12, 18};  // and a fraction
+constexpr PDIipoint PDI_MOST_CUSTOM_INCHES{12, 18};  // a further fraction of an inch is allowed
 
 // Lengths are dots at `resolution`, x across and y along the direction of feed. Origins and offsets
 // count from the corner of the paper.
 struct PDIpaperRecord {
     std::uint16_t code;     // OMpaper
     std::uint16_t pclCode;  // of the page size command
-    std::uint8_t xlCode;    // MediaSize
+    std::uint8_t xlCode;    // PCL XL's MediaSize, or PDI_NO_XL_MEDIA
     bool envelope;
     bool simplexOnly;
     PDIipoint points;  // the size in 1/72 inch
 
     PDIipoint size;
     PDIipoint printable, printableOrigin;
-    PDIipoint portrait, portraitOffset;    // the logical page
-    PDIipoint landscape, landscapeOffset;  // the same
-    PDIipoint secondPrintable, secondPrintableOrigin;
+    PDIipoint portrait, portraitOffset;                // the logical page
+    PDIipoint landscape, landscapeOffset;              // the same
+    PDIipoint secondPrintable, secondPrintableOrigin;  // only told to the page queue
     PDIipoint resolution;
 };
 

@@ -1,8 +1,8 @@
-// raster_hooks.h: what the page environment asks of raster graphics, which define these.
+// raster_hooks.h: what the page environment asks of PCL 5's raster graphics, which define these.
 #pragma once
 
-// Draws the rows that are still collected; nothing when there are none.
+// Draws the rows that are still held, when rows follow the cursor. Any other image stays open.
 void PDIgclose();
 
-// Drops them, and all that an open image holds.
+// Drops the open image and all that it holds.
 void PDI1freerasta();

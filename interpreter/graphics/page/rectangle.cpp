@@ -32,12 +32,11 @@ DLresult PDIrectangle(PDIipoint corner)
     PDIipoint at{std::min(from.x, to.x), std::min(from.y, to.y)};
     PDIipoint size{std::abs(from.x - to.x), std::abs(from.y - to.y)};
 
-    // The last dot belongs to the rectangle unless pixels are placed by their centres.
-    PDIipoint dot{PDI1res.x / PDI1res.y, 1};
+    PDIipoint dot{PDI1res.x / PDI1res.y, 1};  // as wide as high on the paper
     if (PDI1pixelPlacementMode() == 0)
         size = size + dot;
     else if (pPDIstate->interpreter == PDI_PCL && PDI1page.LongScanPaper)
-        at.x += dot.x;
+        at.x += dot.x;  // see LongScanPaper
     if (size.x == 0 || size.y == 0)
         return DL_SUCCESS;
 

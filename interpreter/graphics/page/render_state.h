@@ -1,7 +1,8 @@
 // render_state.h: the current colour, raster operation and transparency, and the settings that are
 // kept for each type of object.
 //
-// The setters draw what is pending first (underlining, raster rows), so that it gets the old value.
+// PDI1setcolorApply(), PDI1applyColor(), PDI1setcolorrend(), PDIopcode() and PDItransparent() first
+// draw what is pending (underlining, raster rows), so that it gets the old value.
 #pragma once
 
 #include <array>
@@ -15,15 +16,18 @@ enum PDIobjectType : std::uint8_t { PDI_NO_OBJECT, PDI_TEXT, PDI_VECTOR, PDI_RAS
 // The device's own halftones, by the number of lines an inch.
 enum PDIhalftone : std::uint8_t { PDI_HIGH_LPI = 1, PDI_MEDIUM_LPI, PDI_LOW_LPI };
 
-constexpr int RM_AdaptiveHTLimit = 2;
+constexpr int RM_AdaptiveHTLimit = 2;  // adaptive halftoning is 0 or 1
 
 // Outlasts a PCL reset. The arrays are indexed by object type.
 struct PDI1renderState {
     PDIobjectType _currObjType = PDI_NO_OBJECT;
     std::array<std::uint8_t, 4> halftone{};  // PDIhalftone, or a number up to 11
+
+    // Jobs set these two, but a device of one colour doesn't use them. 2 and 4 mean not set.
     std::array<std::uint8_t, 4> adaptiveHalftoning{2, 2, 2, 2};
     std::uint8_t colorTrapping = 4;
-    std::array<std::uint8_t, 4> colorTreatment{};  // 1 to 5
+
+    std::array<std::uint8_t, 4> colorTreatment{};  // 1 to 5, see csTreatment(); 0 when not set
     std::uint8_t foregroundTreatment = 0;          // that the foreground colour was converted with
     std::int32_t foregroundIndex = -1;             // its entry in PCL 5's palette
 };
@@ -49,13 +53,14 @@ void PDI1beginObject(PDIobjectType objectType);
 void PDI1takeRenderModel();
 void PDI1setColorFormat(DLcolorFormat format);
 
-// A null colour is black. With `apply` it goes to the drawing context too. True when the colour was
-// taken, false when it was the current one already.
+// A null colour is black. With `apply` it goes to the drawing context too. False when the colour
+// wasn't taken: the device isn't gray, or without `apply`, the colour is the current one already.
 bool PDI1setcolor(const PDIcolor *color, bool apply);
-bool PDI1setcolorApply(const PDIcolor *color);
-bool PDI1setcolorQuiet(const PDIcolor *color);
-void PDI1applyColor();
+bool PDI1setcolorApply(const PDIcolor *color);  // with `apply`
+bool PDI1setcolorQuiet(const PDIcolor *color);  // without
+void PDI1applyColor();                          // sends the current colour to the context
 
+// For callers that save the colour and restore it.
 PDIcolor PDI1getPaintState();
 void PDI1setPaintState(const PDIcolor &color, bool apply);
 
@@ -70,6 +75,8 @@ void PDItransparent(bool sourceOpaque, bool patternOpaque);
 DLresult PDIRsetopcode(std::uint8_t rop);
 DLresult PDIRsettransparency(bool sourceOpaque, bool patternOpaque);
 DLresult PDI1sendPaintModes();  // both, as PDI1 has them
+
+// Each a PDIhalftone; others count as 0.
 void PDIRsetObjectHalftones(int text, int vector, int raster);
 
 // Edges follow the CenterPixel rule while it is both enabled and requested.

@@ -20,7 +20,7 @@ struct PDI1shared {
 
 struct {
     int users;
-    PDI1shared *master;
+    PDI1shared *master;  // what the first node found
 } shared;
 
 struct {

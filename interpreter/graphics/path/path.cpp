@@ -93,7 +93,7 @@ public:
     {
         for (auto segment = copy.begin(); segment != copy.end(); ++segment)
             code = segment.code;
-        if (*code == PATH_MOVETO) {
+        if (*code == PATH_MOVETO) {  // one that ends the path is left out
             --code;
             --point;
         }

@@ -2,7 +2,8 @@
 //
 // Points are kept in device space: a later change of the CTM doesn't move them. Operations that
 // append return PDI_NOCURPT when they need a current point and the path is empty, PDI_OVERFLOW for
-// a coordinate that isn't finite and PDI_LIMCHEK without memory. The path is then unchanged.
+// a coordinate that isn't finite, PDI_LIMCHEK without memory and PDI_NOPATHTABLE outside a job. The
+// path is then unchanged.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +24,7 @@ enum : std::uint8_t {
 
 // Flags of a whole path.
 enum : std::int32_t {
-    PATH_NO_COPY = 1,
+    PATH_NO_COPY = 1,    // copies and strokes are refused
     PATH_CHARACTER = 2,  // a character outline
     PATH_FAST_FILL = 4,  // the fast character fill may be used
 };
@@ -43,7 +44,7 @@ struct pathSegment {
 struct pathDescriptor {
     const PDIpoint *start, *stop;
     const std::uint8_t *opcodeArray;
-    std::int32_t serial;
+    std::int32_t serial;  // each pathReset() gives the next path another
     std::int32_t flags;
 
     struct iterator {
@@ -82,7 +83,7 @@ void pathMarkSubPath(PDIstate *state);
 void pathRestoreSubPath(PDIstate *state);
 
 // With PATH_PSEUDO, lines start a sub-path of their own and may start an empty path.
-void PDIsetPenFlags(PDIstate *state, std::uint8_t flags);
+void PDIsetPenFlags(PDIstate *state, std::uint8_t flags);  // 0 or PATH_PSEUDO
 std::uint8_t PDIgetPenFlags(const PDIstate *state);
 
 // Device space. A move replaces a move that ends the path.
@@ -91,9 +92,9 @@ PDIresult pathLineToDevice(PDIstate *state, PDIpoint to);
 PDIresult pathCurveToDevice(PDIstate *state, PDIpoint control1, PDIpoint control2, PDIpoint to);
 PDIresult pathRelativeMoveDevice(PDIstate *state, PDIpoint delta);
 PDIresult pathRelativeLineDevice(PDIstate *state, PDIpoint delta);
-PDIresult pathClose(PDIstate *state);
+PDIresult pathClose(PDIstate *state);                      // an empty or closed path stays as it is
 PDIresult pathAddBox(PDIstate *state, const PDIbox &box);  // as a closed sub-path
-PDIresult pathAddRectangle(PDIstate *state);               // that of the whole page
+PDIresult pathAddRectangle(PDIstate *state);               // the box of the whole page
 void pathTranslateDevice(PDIstate *state, PDIpoint delta);
 
 // User space. pathLineTo() and pathRelative() are pen-up movements: moves, or pseudo lines while
@@ -119,7 +120,7 @@ struct pathExtent {
     int size;    // how many operators and numbers it takes to write the path
 };
 
-// The path must not be empty. A move at its end counts only on request.
+// The path must not be empty. The box leaves out a move that ends the path, unless it is asked for.
 pathExtent pathBounds(const PDIstate *state, bool withTrailingMove = false);
-PDIresult pathBoundsOrEmpty(const PDIstate *state, PDIbox &box);
+PDIresult pathBoundsOrEmpty(const PDIstate *state, PDIbox &box);  // PDI_NOCURPT for an empty path
 pathExtent pathBoundsWidened(const PDIstate *state, bool widen);  // by the longest possible miter

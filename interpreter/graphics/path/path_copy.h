@@ -11,10 +11,10 @@ struct pathCopyRecord {
     PDIowned<std::uint8_t[]> codes;
 };
 
-// PDI_NOCURPT for an empty path, PDI_INVALIDACCESS for one with PATH_NO_COPY, PDI_LIMCHEK without
-// memory.
+// The first copies the current path. PDI_NOCURPT for an empty path, PDI_INVALIDACCESS for one with
+// PATH_NO_COPY, PDI_LIMCHEK without memory.
 PDIresult pathCopy(PDIstate *state, pathCopyRecord &copy);
 PDIresult pathCopyInto(PDIstate *state, const pathDescriptor &path, pathCopyRecord &copy);
 
-// Copies whatever the flags say. PDI_LIMCHEK without memory.
+// Copies an empty path and one with PATH_NO_COPY, too. PDI_LIMCHEK without memory.
 PDIresult pathDescriptorCopy(PDIstate *state, const pathDescriptor &path, pathCopyRecord &copy);

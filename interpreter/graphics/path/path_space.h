@@ -22,8 +22,8 @@ struct PDIstate;
 struct pathSlot {
     PDIpoint *points;  // null in a free slot
     std::uint8_t *codes;
-    std::int32_t initialCapacity;
-    std::int32_t capacity;  // of both arrays
+    std::int32_t initialCapacity;  // the arrays never shrink below it
+    std::int32_t capacity;         // of both arrays
 };
 
 // A place in both arrays of a space.
@@ -38,7 +38,7 @@ struct pathPosition {
     pathIndex start, stop;
     std::int32_t subPathStart;  // a point
     std::int32_t SubPathGlpm;   // a point that pathMarkSubPath() noted, or the one before the path
-    std::int32_t pathFlags;
+    std::int32_t pathFlags;     // these two are those of pathDescriptor
     std::int32_t pathSerial;
 };
 
@@ -52,15 +52,15 @@ struct PDIpath {
     std::int32_t slotCount;
     std::int32_t growthStep;  // points
     std::int32_t busy;        // readers that hold pointers into the arrays
-    bool expanding_path;
+    bool expanding_path;      // pathGrow() is at work, so the reclaimer leaves the arrays alone
 };
 
 // Creates the table of spaces and registers its reclaimer. False without memory.
 bool pathSpaceInit(PDIstate *state, bool small);
 void pathSpaceTerm(PDIstate *state);
 
-// Makes a new, empty space current; 0 points ask for as many as the current one has left. A
-// failure changes nothing.
+// Makes a new, empty space current, and clears the pen flags; 0 points ask for as many as the
+// current one has left. A failure changes nothing.
 PDIresult pathNewSpace(PDIstate *state, int points);
 
 // Frees the current space. The caller then restores a path that it saved before pathNewSpace().
@@ -87,7 +87,7 @@ private:
 // A saved path, with the clip stack that goes with it. Saves and restores nest.
 struct savedPath {
     pathPosition position;
-    PDIpoint lastPoint;
+    PDIpoint lastPoint;  // which a later move may have replaced
 
     // Owned until the record is restored or freed. Null when there was no memory for the copy:
     // restoring then leaves the clip as it is.

@@ -14,7 +14,10 @@ std::string spelled()
 {
     std::ostringstream text;
     for (pathSegment segment : pathGetDescriptor(pPDIstate)) {
-        char letter = segment.closes() ? 'Z' : " MLC"[segment.kind()];
+        char letter = segment.closes()                 ? 'Z'
+                      : segment.kind() == PATH_MOVETO  ? 'M'
+                      : segment.kind() == PATH_CURVETO ? 'C'
+                                                       : 'L';
         text << (text.tellp() ? " " : "") << char(segment.pseudo() ? std::tolower(letter) : letter);
         for (const PDIpoint &point : segment.points)
             text << (&point == segment.points.data() ? "" : ";") << point.x << "," << point.y;
@@ -110,7 +113,7 @@ TEST(PathSpace, keeps_saved_paths_while_it_grows_and_shrinks)
         pathReset(state);
         pathMoveTo(state, {});
         add_lines(state, 1050);
-        EXPECT_EQ(capacity(state), 1100);
+        EXPECT_EQ(capacity(state), 1100);  // 1000 points at first, and steps of 100
         pathReset(state);
         {
             pathBusy busy{state};
@@ -128,7 +131,7 @@ TEST(PathSpace, lends_a_space_of_its_own_and_takes_it_back)
 {
     with_path([](PDIstate *state) {
         pathMoveTo(state, {7, 7});
-        for (int round = 0; round < 10; ++round) {
+        for (int round = 0; round < 10; ++round) {  // there are 5 spaces
             pathScratch scratch{state};
             ASSERT_EQ(scratch.useNewSpace(2), PDI_OK);
             pathMoveTo(state, {});

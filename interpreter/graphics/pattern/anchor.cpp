@@ -6,7 +6,7 @@
 
 namespace {
 
-// By orientation and print direction.
+// Dots, by orientation and print direction.
 constexpr PDIipoint adjustments[4][4] = {
     {{0, 0}, {0, -2}, {-2, -2}, {-2, 0}},
     {{0, 0}, {-2, 0}, {-2, 2}, {0, 2}},

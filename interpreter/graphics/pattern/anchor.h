@@ -5,15 +5,16 @@
 
 struct PDIstate;
 
-// Both count from the logical page.
-void PDIbrotate(PDIrotation r);  // of cross-hatch patterns
-void PDIurotate(PDIrotation r);  // of user-defined patterns
+// How patterns are turned on the logical page.
+void PDIbrotate(PDIrotation r);  // cross-hatch patterns, clockwise
+void PDIurotate(PDIrotation r);  // user-defined patterns, counter-clockwise
 
+// Sets the corner that patterns start from, in device space.
 void PDIanchorcorner(PDIipoint device);
 PDIpoint gsGetAnchor(const PDIstate *state);  // hatch lines pass through it too
 
-// From PCL's pattern reference point, in piu. A coordinate that equals one of the `pageExtent`
-// moves one unit on. With `adjust`, the anchor moves two dots in a direction that depends on the
-// orientation and the print direction.
+// Sets the anchor from PCL's pattern reference point, in piu. A coordinate that equals one of the
+// `pageExtent` moves one PCL unit on. With `adjust`, the anchor moves by two dots along none, one
+// or both of the axes, as the orientation (see PDI1.orientation) and the print direction say.
 void PDI1setPatternAnchor(PDIipoint reference, PDIipoint pageExtent, int orientation,
                           PDIrotation printDirection, bool adjust);

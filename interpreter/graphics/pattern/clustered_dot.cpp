@@ -63,6 +63,7 @@ std::array<int, 256> pixels_begun(int pixels, int depth)
 {
     int lead = depth == 1 ? 0 : (second_level_from + third_level_from) / 3;
     std::array<int, 256> begun{};
+    // At the light end pixels have only their first level, a third of the ink.
     for (int gray = 1; gray < 256; ++gray)
         begun[gray] = (std::min({3 * gray, gray + lead, 255}) * pixels + 127) / 255;
     return begun;
@@ -71,7 +72,7 @@ std::array<int, 256> pixels_begun(int pixels, int depth)
 template <int size, int n>
 PDIcell cell(int depth)
 {
-    static std::uint8_t cells[2][size * size];
+    static std::uint8_t cells[2][size * size];  // zeros until they are computed
     std::uint8_t *thresholds = cells[depth > 1];
     if (thresholds[0] == 0) {
         dot_order order{size, n};
@@ -92,6 +93,7 @@ bool cross_hatch_covers(int pattern, int x, int y)
     bool vertical = x % period < band;
     bool rising = (x + y) % period < diagonal;
     bool falling = (x + 2 * period - y) % period < diagonal;
+    // Patterns -1 to -6.
     const bool covers[] = {horizontal,       vertical, rising, falling, horizontal || vertical,
                            rising || falling};
     return covers[-pattern - 1];
@@ -128,7 +130,7 @@ PDIbuiltinPattern PDI1builtinPattern(int pattern, PDIipoint resolution)
 
     bool at_300_dpi = resolution == PDIipoint{300, 300};
     bool flat = at_300_dpi || resolution.x == 2 * resolution.y;
-    if (at_300_dpi && pattern == 5)
+    if (at_300_dpi && pattern == 5)  // two shades look alike there
         pattern = 4;
 
     PDIbuiltinPattern rows{};

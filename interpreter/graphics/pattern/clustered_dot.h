@@ -33,6 +33,6 @@ PDIcell PDI1builtinScreen(PDIbuiltinScreen screen, int depth);
 extern const std::array<std::uint8_t, 256> PDI1levelTable;
 
 // PCL 5's patterns: cross-hatch -6 to -1, or shade level 1 to 7. One word a row, the leftmost pixel
-// in bit 31. They keep their size on paper at any resolution up to 600 dpi.
+// in bit 31. They are as large on paper at 300 and at 600 x 300 dpi as at 600.
 using PDIbuiltinPattern = std::array<std::uint32_t, 32>;
 PDIbuiltinPattern PDI1builtinPattern(int pattern, PDIipoint resolution);

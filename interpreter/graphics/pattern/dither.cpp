@@ -141,7 +141,11 @@ int PDIgetAdjDithMatEntry(int method, PDIrotation rotation, PDIipoint anchor, bo
         DBGwarn(DBGPCLXL, "PDIgetAdjDithMatEntry: cannot expand AdjDithMat table!\n");
         return index;
     }
-    pAdjDithMat_table[index] = {1, anchor, rotation, static_cast<std::uint8_t>(method), depth};
+    pAdjDithMat_table[index] = {.usecount = 1,
+                                .anchor = anchor,
+                                .rotation = rotation,
+                                .method = static_cast<std::uint8_t>(method),
+                                .depth = depth};
     PDIadjustDitherMatrix(method, index, rotation, anchor);
     created = true;
     return index;

@@ -23,7 +23,7 @@ constexpr bool PDIisUserHalftone(int method)
 struct uddp {
     bool inUse() const { return usecount > 0 || thresh[0].threshMat; }
 
-    std::int32_t usecount;      // palettes and graphics states that select it
+    std::int32_t usecount;      // palettes and graphics states that select the matrix
     std::uint8_t num_planes;    // 1 or 3
     PDIditherMatrix thresh[3];  // a gray device uses the first
 };
@@ -43,6 +43,7 @@ int PDI1releaseUDDMatrices(bool all);
 // Enters a matrix with one use. Returns its index, or PDI1_NO_ENTRY.
 int PDIXLaddUDD(PDIditherMatrix matrix);
 
+// The built-in cell of RM_PCLGrayHalftone, turned with a page of PCL XL.
 struct ADJ_DITH_MATRIX {
     bool inUse() const { return method != RM_HalftoneNum; }
 
@@ -60,10 +61,12 @@ bool PDIsetupAdjDithMatTable();
 void PDIfreeAdjDithMatTable();
 int PDIfreeAdjDithMatEntries(bool all);  // or those that nobody selects; returns their number
 
-// The entry with these values, or PDI1_NO_ENTRY. One that is `created` has one use.
+// The entry with these values, or PDI1_NO_ENTRY. One that is `created` has one use; one that was
+// found doesn't get another.
 int PDIgetAdjDithMatEntry(int method, PDIrotation rotation, PDIipoint anchor, bool &created);
 
-// Shifts a downloaded matrix to the origin, or gives an adjusted entry its turned copy.
+// Shifts a downloaded matrix right and down by the amounts of `origin`, whatever their signs, or
+// gives an adjusted entry its turned copy.
 void PDIadjustDitherMatrix(int method, int index, PDIrotation rotation, PDIipoint origin);
 
 // Count the uses of an entry in the table of the method. Other methods have none.

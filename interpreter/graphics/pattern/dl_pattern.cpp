@@ -31,7 +31,7 @@ std::uint16_t PDI1patternChecksum(std::span<const std::uint8_t> bytes)
     std::size_t following = bytes.size();
     for (std::uint8_t byte : bytes) {
         --following;
-        sum += byte << (following + following / 8) % 8;
+        sum += byte << (following + following / 8) % 8;  // so that the order of the bytes counts
     }
     return sum | 0x8000;
 }

@@ -62,6 +62,7 @@ DLresult install_pcl5_fill(int fill)
     return install_pattern(FG_BUILTIN_PATTERN, PDI1installBuiltinPattern, builtin_pattern_of(fill));
 }
 
+// Installs a fill of PCL XL.
 DLresult PDIgetRotTileEntry(int fill_flag)
 {
     switch (fill_flag) {

@@ -10,7 +10,7 @@
 #include "interpreter/render/surface/result.h"
 
 void PDIsetfill(int fill);
-void PDI1setCharFill(int fill);
+void PDI1setCharFill(int fill);  // of PCL 5's text
 void PDI1setPatternPenMode(PDIpenMode mode);
 void PDIXLsetGrayLevel(std::uint8_t level);  // of FILLxlGray; 0 is black
 

@@ -144,9 +144,17 @@ PDI1ScreenDesc PDI1getColorDitherThresh()
     int method = current_method();
     const std::uint8_t *table = device_depth() > 1 ? PDI1levelTable.data() : nullptr;
     if (const PDIditherMatrix *matrix = matrix_of(method))
-        return {matrix->size.x, matrix->size.y, 0, matrix->threshMat.get(), 1, table};
+        return {.width = matrix->size.x,
+                .height = matrix->size.y,
+                .shift = 0,
+                .cells = matrix->threshMat.get(),
+                .table = table};
     PDIcell cell = PDI1builtinScreen(builtin_screen_of(method), device_depth());
-    return {cell.size, cell.size, 0, cell.thresholds, 1, table};
+    return {.width = cell.size,
+            .height = cell.size,
+            .shift = 0,
+            .cells = cell.thresholds,
+            .table = table};
 }
 
 RefPtr<DLScreen> PDI1currentScreen()

@@ -17,14 +17,16 @@ RefPtr<DLScreen> PDI1currentScreen();
 DLresult PDI1setScreenDL();
 void PDI1forgetInstalledScreen();  // a new context has opened
 
-// Screens are kept for reuse: those of built-in cells across pages, with the tiles made from them.
+// Screens are kept for reuse, with the tiles made from them. The first frees those of downloaded
+// and adjusted matrices, after a page; the second frees all.
 void PDI1releasePageScreens();
 void PDI1freeCreatedDLScreens();
 
 struct PDIXLhalftone {
-    std::uint8_t method;
+    std::uint8_t method;  // PDIrenderMethod
     std::uint16_t index;  // in the dither table of the method
     PDIipoint anchor;
 };
 
+// Selects the method and its matrix, moves the anchor of fill patterns, and installs the screen.
 DLresult PDIXLsetHalftone(const PDIXLhalftone &halftone);

@@ -56,16 +56,20 @@ int define_hook()
     return PDI1findDuplicateUDFP(bitmap.id);
 }
 
+// Methods 1 to RM_BestHalftone use the halftone that is set. The test sets the coarse one for this.
+constexpr int coarse_halftone = 1;
+
+// The render model, and the render method.
 class Screens : public testing::TestWithParam<std::tuple<int, int>> {};
 
 TEST_P(Screens, are_linear_in_tone)
 {
     auto [model, method] = GetParam();
     auto draw = [&] {
-        PDI1setHalftone(PDI_VECTOR, method == 1 ? PDI_LOW_LPI : PDI_HIGH_LPI);
+        PDI1setHalftone(PDI_VECTOR, method == coarse_halftone ? PDI_LOW_LPI : PDI_HIGH_LPI);
         PDI1beginObject(PDI_VECTOR);
         PDIXLsetHalftone({std::uint8_t(method), PDI1_NO_ENTRY});
-        for (int n = 0; n < 18; ++n) {
+        for (int n = 0; n < 18; ++n) {  // from white to black
             PDIXLsetGrayLevel(255 - 15 * n);
             paint(n, FILLxlGray);
         }
@@ -78,7 +82,9 @@ TEST_P(Screens, are_linear_in_tone)
 
 INSTANTIATE_TEST_SUITE_P(BuiltIn, Screens,
                          testing::Combine(testing::Values(OMrenderModel::G1, OMrenderModel::G2),
-                                          testing::Values(1, 4, 9, 10)));
+                                          testing::Values(coarse_halftone, RM_BestHalftone,
+                                                          RM_MonoClusterHalftone,
+                                                          RM_PCLGrayHalftone)));
 
 TEST(Cells, that_are_large_use_every_threshold)
 {
@@ -92,7 +98,7 @@ TEST(DownloadedMatrix, is_shifted_to_its_origin_and_replaced_within_a_page)
 {
     drawn_page page = draw_page(PDI_PCLXL, [] {
         PDIditherMatrix matrix{{4, 2}, PDInewArray<std::uint8_t>(8)};
-        matrix.threshMat[0] = 200;
+        matrix.threshMat[0] = 200;  // the only pixel that takes ink at half gray
         std::uint16_t index = PDIXLaddUDD(std::move(matrix));
         PDIXLsetHalftone({RM_MonoUserHalftone, index});
         PDIXLsetGrayLevel(128);
@@ -113,7 +119,7 @@ TEST(AdjustedMatrices, are_shared_and_their_table_grows_only_while_all_are_used)
         auto entry = [&](int x) {
             return PDIgetAdjDithMatEntry(RM_PCLGrayHalftone, RotRight, {x, 0}, created);
         };
-        for (int x = 0; x < 4; ++x)
+        for (int x = 0; x < 4; ++x)  // fills the table, which then grows by four
             EXPECT_EQ(entry(x), x);
         EXPECT_EQ(entry(2), 2);
         EXPECT_FALSE(created);
@@ -138,6 +144,7 @@ TEST(AdjustedMatrices, are_not_shared_between_depths)
 
 TEST(BuiltinFills, have_their_densities)
 {
+    // Hatch lines take 4 of 32 pixels, or 6 when they are slanted. Shades ink 1 to 54 of 64 blocks.
     static constexpr std::pair<int, double> fills[] = {
         {-6, .340}, {-5, .234}, {-4, .188}, {-3, .188}, {-2, .125}, {-1, .125}, {0, 0},  {2, .016},
         {3, .031},  {20, .125}, {21, .25},  {55, .438}, {56, .656}, {99, .844}, {100, 1}};
@@ -234,8 +241,8 @@ TEST(RasterPatterns, are_scaled_and_turned_by_their_matrix)
 {
     drawn_page page = draw_page(PDI_PCLXL, [] {
         auto define = [] {
-            PDIrastPatPixels pixels = PDIstartRastPatEntry({{2, 2}, 8, false});
-            std::ranges::fill(pixels.bytes.subspan(1), 255);
+            PDIrastPatPixels pixels = PDIstartRastPatEntry({.size = {2, 2}, .depth = 8});
+            std::ranges::fill(pixels.bytes.subspan(1), 255);  // only the first pixel is black
             return PDIXLfindDuplicateRasterPattern(pixels.id, false);
         };
         int id = define();
@@ -253,7 +260,7 @@ TEST(RasterPatterns, are_scaled_and_turned_by_their_matrix)
 TEST(RasterPatterns, that_cannot_be_built_fail_every_drawing)
 {
     drawn_page page = draw_page(PDI_PCLXL, [] {
-        int id = PDIstartRastPatEntry({{2, 2}, 8, false}).id;
+        int id = PDIstartRastPatEntry({.size = {2, 2}, .depth = 8}).id;
         PDIXLsetPatternMatrix(matrixScale(1e30f, 1));
         PDIsetfill(id);
         for (int attempt = 0; attempt < 2; ++attempt)

@@ -19,8 +19,10 @@ namespace {
 
 constexpr std::uint32_t trace_patterns = 0x4;
 constexpr std::uint8_t reclaim_step = 4;
-constexpr std::int64_t large_tile = 500000;  // pixels
-constexpr int reference_dpi = 600;           // of that size
+
+// Pixels of a tile; also the longest common period of tile and halftone cell, in dots of 600 dpi.
+constexpr std::int64_t large_tile = 500000;
+constexpr int reference_dpi = 600;
 
 // How the pattern lies on the page.
 struct tile_layout {
@@ -101,8 +103,9 @@ bool fits_cell(int length, int cell, int dpi)
            std::max<std::int64_t>({length, cell, dpi * large_tile / reference_dpi});
 }
 
-// A tile is a whole number of pixels. Its size is rounded when that fits the halftone cell, else
-// truncated.
+// A tile is a whole number of pixels. Its size is rounded, but truncated when the tile is very
+// large. With a screen, it is also truncated when it is a multiple of the halftone cell, and when
+// the two together repeat too rarely; without one, when it would be the source's own size.
 PDIipoint tile_size(PDIipoint source)
 {
     PDIpoint extent = matrixTransformDistance(pattern_matrix, PDItoReal(source));
