@@ -1,4 +1,5 @@
 // A guest of the printer's own Wi-Fi network subscribes to events, while the printer is in another.
+// Addresses in the printer's own begin with 192.168.223, those in the other with 192.168.7.
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/services/wsd/print/wsd_print.h"
@@ -12,7 +13,7 @@ protected:
     {
         arvo2100_test::SetUp();
         ASSERT_TRUE(joins_home());
-        board.run_for(10s);  // the printer's own network follows to the channel
+        board.run_for(10s);  // the printer's own network moves to the channel of "home"
         const std::string name = wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
                                  wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);
         guest.emplace(board.air(), std::uint8_t{3});

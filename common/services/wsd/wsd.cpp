@@ -22,7 +22,7 @@ namespace {
 struct wsd_perm_vars_t {
     std::uint8_t enabled = wsd_oem_get_config().default_enabled;
     std::uint8_t padding[3] = {};
-    std::uint32_t checksum = 0;      // of the names and addresses, as last known
+    std::uint32_t checksum = 0;      // of name, addresses and firmware version, as last known
     std::uint32_t meta_version = 0;  // how often they have changed
     char friendly_name[104] = {};    // empty until it is asked for
     std::uint32_t instance_id = 1;   // of the last start
@@ -158,6 +158,7 @@ int wsd_set_enabled(bool enabled)
         return 0;
     int result = settings.change([=](wsd_perm_vars_t &vars) { vars.enabled = enabled; });
     web_device_update();
+    // An event thread takes leave of both services' subscribers, since it may wait for them.
     if (!enabled)
         wsd_print_events().post([now = tx_time_get()] { web_services_end_subscriptions(now); });
     return result;

@@ -18,5 +18,5 @@ bool wsd_get_enabled();
 // Starts or ends the device. Returns 0, or -1 when the change holds for this run only.
 int wsd_set_enabled(bool enabled);
 
-// "HOST (MODEL)", as the names were when it was first asked for.
+// "HOST (MODEL)", as the names were when it was first asked for: it is stored then.
 std::string wsd_get_friendly_name();

@@ -9,8 +9,10 @@ struct wsd_print_capabilities_t {
     using texts = std::span<const char *const>;
 
     texts compressions, formats;
-    texts media_colors, directions, pages_per_sheet, orientations, qualities, sides;
-    int resolution;  // both ways
+    texts media_colors;
+    texts directions, pages_per_sheet;  // of several pages on one sheet
+    texts orientations, qualities, sides;
+    int resolution;  // in dots per inch, both ways
     int max_copies, max_priority;
     int pages_per_minute, pages_per_minute_color;
 };
@@ -22,11 +24,13 @@ struct wsd_config_vals {
     const char *printer_id, *scanner_id;  // URIs
     wsd_print_capabilities_t print;
     const char *consumable_type;
-    int tray_capacity, tray_level;
+    int tray_capacity;  // in sheets
+    int tray_level;     // in percent; no sensor measures it
 };
 const wsd_config_vals &wsd_oem_get_config();
 
-// These return null for a code without a name.
+// These return null for what has no name. The codes are those of common/pages/media/media.h, and
+// consumables are numbered from 0.
 const char *wsd_oem_media_size_name(std::uint32_t code);
 const char *wsd_oem_media_type_name(std::uint16_t code);
 const char *wsd_oem_colorant_name(unsigned consumable);

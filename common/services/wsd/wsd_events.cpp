@@ -64,17 +64,17 @@ void wsd_event_thread::add(entry added)
 
 void wsd_event_thread::post(work work)
 {
-    add({{}, false, std::move(work)});
+    add({.about = {}, .is_paced = false, .what = std::move(work)});
 }
 
 void wsd_event_thread::post_latest(wsd_event_topic about, work work)
 {
-    add({about, false, std::move(work)});
+    add({.about = about, .is_paced = false, .what = std::move(work)});
 }
 
 void wsd_event_thread::post_paced(wsd_event_topic about, work work)
 {
-    add({about, true, std::move(work)});
+    add({.about = about, .is_paced = true, .what = std::move(work)});
 }
 
 void wsd_event_thread::reset_pace(wsd_event_topic about)

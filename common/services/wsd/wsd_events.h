@@ -15,14 +15,15 @@
 
 #include "kits/kernel/kernel.h"
 
-// The least time between two events of a paced kind, in seconds, for both services: 1 to 600.
+// The least time between two paced events about the same topic, in seconds, for both services.
+// Callers allow 1 to 600.
 std::uint32_t wsd_get_event_rate();
 void wsd_set_event_rate(std::uint32_t seconds);
 
 // What an event is about: a job, or the printer itself.
 struct wsd_event_topic {
-    unsigned kind = 0;
-    std::uint32_t id = 0;  // of the job
+    unsigned kind = 0;     // what it tells; each service has numbers of its own
+    std::uint32_t id = 0;  // of the job; 0: the printer
 
     bool operator==(const wsd_event_topic &) const = default;
 };
@@ -69,5 +70,5 @@ private:
     tx_semaphore posted_;
     std::deque<entry> queue_;
     std::vector<rest> rests_;
-    bool had_topic_ = false;  // what was done last
+    bool had_topic_ = false;  // the work that was done last
 };

@@ -7,7 +7,8 @@
 #include "common/network/web_services/soap.h"
 #include "common/network/web_services/web_device.h"
 
-// An envelope around markup, in which "s" stands for the service's namespace.
+// An envelope around the markup of its body and of further headers. The prefix "s" stands for the
+// service's namespace, "a" for addressing and "v" for eventing.
 inline std::string wsd_message(const std::string &name_space, const std::string &action,
                                const std::string &body, const std::string &header = {})
 {
@@ -17,14 +18,15 @@ inline std::string wsd_message(const std::string &name_space, const std::string 
            header + "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
 }
 
+// Asks for events at that address. `more` is markup of further elements, such as a filter.
 inline std::string wsd_subscription(const std::string &name_space, const std::string &address,
                                     const std::string &expires = "PT1H",
-                                    const std::string &filter = {})
+                                    const std::string &more = {})
 {
     return wsd_message(name_space, "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
                        "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>" + address +
                            "</a:Address></v:NotifyTo></v:Delivery><v:Expires>" + expires +
-                           "</v:Expires>" + filter + "</v:Subscribe>");
+                           "</v:Expires>" + more + "</v:Subscribe>");
 }
 
 // A body of the type multipart/related.
@@ -70,7 +72,7 @@ public:
         connection.write("HTTP/1.1 202 Accepted\r\nContent-Length: 0\r\n\r\n");
         return body;
     }
-    // Passes over others.
+    // The next one of that name. Passes over others.
     std::string take(const std::string &event)
     {
         std::string message;

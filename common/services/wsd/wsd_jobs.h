@@ -89,12 +89,13 @@ std::optional<wsd_job> wsd_find_job(wsd_protocol protocol, std::uint32_t id);
 using wsd_job_change = std::function<void(wsd_job &job)>;
 std::optional<wsd_job> wsd_change_job(std::uint32_t id, const wsd_job_change &change);
 
-// Ends the job, unless it has ended already; returns it then.
+// Ends the job, and returns it as it is then. Nothing when it has ended already, or for an unknown
+// id.
 std::optional<wsd_job> wsd_end_job(std::uint32_t id, wsd_state state, wsd_reason reason);
 
 // In the order of their creation; those that have ended, in that of their end.
 std::vector<wsd_job> wsd_list_jobs(wsd_protocol protocol);
 
-// Into the log.
+// Write one job, or all of both services, into the log.
 void wsd_job_dump(const char *title, const wsd_job &job);
 void wsd_job_dump_all();

@@ -10,8 +10,10 @@ using namespace testing;
 namespace {
 
 constexpr char discovery[] = "http://schemas.xmlsoap.org/ws/2005/04/discovery";
+constexpr std::uint16_t discovery_port = 3702;
 constexpr char discovery_to[] = "<a:To>urn:schemas-xmlsoap-org:ws:2005:04:discovery</a:To>";
 
+// A "Probe" or a "Resolve".
 std::string find_message(const std::string &operation, const std::string &content,
                          const std::string &to = discovery_to)
 {
@@ -26,7 +28,7 @@ protected:
     {
         std::string answer;
         for (const machine::datagram &sent :
-             ask(group(group_address, 3702), as_byte_span(message))) {
+             ask(group(group_address, discovery_port), as_byte_span(message))) {
             if (as_text(sent.data).find("RelatesTo>") != std::string_view::npos)
                 answer = as_text(sent.data);
         }
@@ -35,11 +37,12 @@ protected:
 
     std::string last_sent()
     {
-        std::vector<machine::datagram> sent = sent_from(3702);
+        std::vector<machine::datagram> sent = sent_from(discovery_port);
         return sent.empty() ? "" : std::string{as_text(sent.back().data)};
     }
 
-    static std::string number(const std::string &message, const char *name)
+    // An attribute of "AppSequence", such as "InstanceId".
+    static std::string sequence_number(const std::string &message, const char *name)
     {
         xml_tree tree = parseXmlBuffer(message);
         const xml_element_t *found =
@@ -114,7 +117,8 @@ TEST_F(Wsd, takes_its_leave_and_comes_back_as_a_new_instance)
     board.run_for(2s);
     std::string hello = last_sent();
     EXPECT_THAT(hello, HasSubstr("<wsd:Hello"));
-    EXPECT_EQ(std::stoi(number(hello, "InstanceId")), std::stoi(number(before, "InstanceId")) + 1);
+    EXPECT_EQ(std::stoi(sequence_number(hello, "InstanceId")),
+              std::stoi(sequence_number(before, "InstanceId")) + 1);
     EXPECT_EQ(wsd_text(parseXmlBuffer(hello).get(), "MetadataVersion"),
               wsd_text(parseXmlBuffer(before).get(), "MetadataVersion"));
     EXPECT_TRUE(connect(web_services_port).is_open());
@@ -162,10 +166,10 @@ TEST_F(Wsd, refuses_requests_of_browsers)
 TEST_F(Wsd, paces_events)
 {
     static wsd_event_thread events;
-    static std::vector<std::pair<int, std::uint32_t>> done;
+    static std::vector<std::pair<int, std::uint32_t>> done;  // what, and after how many ticks
     std::uint32_t start = tx_time_get();
     auto add = [=](int what) { return [=] { done.push_back({what, tx_time_get() - start}); }; };
-    wsd_set_event_rate(10);
+    wsd_set_event_rate(10);  // seconds, which are 1000 ticks
     events.start("Test events");
     events.post_paced({}, add(1));
     board.run_for(1s);
@@ -177,6 +181,8 @@ TEST_F(Wsd, paces_events)
                                   Pair(4, AllOf(Ge(1000u), Le(1002u)))));
 }
 
+// Work with a topic and work without one take turns, and the printer's own comes before that of its
+// jobs.
 TEST_F(Wsd, sends_no_event_last_while_a_subscriber_is_slow)
 {
     static wsd_event_thread events;
@@ -190,10 +196,10 @@ TEST_F(Wsd, sends_no_event_last_while_a_subscriber_is_slow)
     events.start("Test events");
     for (int i : {1, 2, 3})
         events.post(add(i));
-    for (unsigned i : {4, 5})
+    for (unsigned i : {4, 5})  // about two jobs
         events.post_paced({.id = i}, add(static_cast<int>(i)));
-    events.post_paced({}, add(6));  // the printer's own
-    events.post_latest({.kind = 1}, add(7));
+    events.post_paced({}, add(6));            // the printer's own
+    events.post_latest({.kind = 1}, add(7));  // and another one of it
     board.run_for(10s);
     EXPECT_THAT(done, ElementsAre(1, 6, 2, 7, 3, 4, 5));
 }

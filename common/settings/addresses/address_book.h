@@ -18,7 +18,8 @@ class address_book {
 public:
     std::span<const Record> table() const { return records_; }
 
-    // The blocks' labels are the prefix and the index in three digits.
+    // Loads the records. The blocks' labels are the prefix and the index in three digits. Changes
+    // that are made before aren't stored, and return 0 all the same.
     void open(const char *name, char prefix, std::uint32_t version)
     {
         tx_mutex_create(lock_, name, true);
@@ -52,7 +53,8 @@ public:
         return put(index, changed);
     }
 
-    // Puts the record into the first free slot. Returns the slot, or -1 when there is none.
+    // Puts the record into the first free slot. Returns the slot, even when the record holds for
+    // this run only, or -1 when there is none.
     int add(const Record &record)
     {
         mutex_guard guard{lock_};

@@ -6,7 +6,8 @@
 // is told of changes: read again when it matters.
 //
 // An index comes from the caller's own loop or was checked by it: one outside the book halts.
-// Changes return 0, or -1 when they hold for this run only.
+// Changes return 0, or -1 when they hold for this run only. Additions return 0 in both cases, or
+// ADDRBOOK_FULL.
 #pragma once
 
 #include <cstdint>
@@ -55,6 +56,8 @@ struct Ftp_tAddress_Book_Contact_Content {
 };
 static_assert(sizeof(Ftp_tAddress_Book_Contact_Content) == 277);
 
+// No module of this printer uses the servers, so the values of `type` and `srvaddr` have no meaning
+// yet.
 struct tAddress_Book_Server_Content {
     std::uint8_t type;
     std::uint8_t reserved[7];
@@ -82,7 +85,7 @@ void addrbook_contact_write(tAddress_Book_Contact_Content &record, addrbook_cont
 int addrbook_contact_set(std::uint8_t index, const tAddress_Book_Contact_Content &record);
 // Takes the contact out of all groups too.
 int addrbook_contact_delete(std::uint8_t index);
-// Takes the first free slot, or returns ADDRBOOK_FULL. The record must say that it is in use.
+// Takes the first free slot. The record must say that it is in use.
 int addrbook_contact_add(const tAddress_Book_Contact_Content &record);
 
 // --- groups of contacts

@@ -10,6 +10,9 @@ using testing::HasSubstr;
 
 namespace {
 
+constexpr std::uint8_t last_contact = FLASHSRV_PHONETBL_TOTAL_RECORDS - 1;
+constexpr std::uint8_t last_server = FLASHSRV_PHONETBL_TOTAL_SERVERS - 1;
+
 class Addresses : public power_test {};
 
 void start()
@@ -30,20 +33,20 @@ TEST_F(Addresses, survive_a_restart_but_not_a_reset)
     run([](test_board &) {
         start();
         EXPECT_EQ(addrbook_contact_add(contact("Ann")), 0);
-        EXPECT_EQ(addrbook_contact_set_field(59, addrbook_email, "z@example.org"), 0);
+        EXPECT_EQ(addrbook_contact_set_field(last_contact, addrbook_email, "z@example.org"), 0);
         Ftp_tAddress_Book_Contact_Content server{.inuse = 1};
         ftp_addrbook_write(server, ftp_addrbook_password, "secret");
         EXPECT_EQ(ftp_addrbook_add(server), 0);
-        EXPECT_EQ(addrbook_server_set(32, {.type = 7}), 0);
+        EXPECT_EQ(addrbook_server_set(last_server, {.type = 7}), 0);
         nvram_shutdown();
     });
     run([](test_board &) {
         start();
         EXPECT_EQ(addrbook_contact_get_field(0, addrbook_name), "Ann");
         EXPECT_EQ(addrbook_get_contact_table()[0].inuse, 1);
-        EXPECT_EQ(addrbook_contact_get_field(59, addrbook_email), "z@example.org");
+        EXPECT_EQ(addrbook_contact_get_field(last_contact, addrbook_email), "z@example.org");
         EXPECT_EQ(ftp_addrbook_get_field(0, ftp_addrbook_password), "secret");
-        EXPECT_EQ(addrbook_get_server_table()[32].type, 7);
+        EXPECT_EQ(addrbook_get_server_table()[last_server].type, 7);
         nvram_reset_all_except_platform(NVRAM_RESET_5);
         EXPECT_EQ(addrbook_get_contact_table()[0].inuse, 0);
         EXPECT_EQ(ftp_addrbook_get_field(0, ftp_addrbook_password), "");
@@ -51,8 +54,8 @@ TEST_F(Addresses, survive_a_restart_but_not_a_reset)
     });
     run([](test_board &) {
         start();
-        EXPECT_EQ(addrbook_contact_get_field(59, addrbook_email), "");
-        EXPECT_EQ(addrbook_get_server_table()[32].type, 0);
+        EXPECT_EQ(addrbook_contact_get_field(last_contact, addrbook_email), "");
+        EXPECT_EQ(addrbook_get_server_table()[last_server].type, 0);
     });
 }
 
@@ -80,7 +83,7 @@ TEST_F(Addresses, cut_texts_to_their_fields)
 
         constexpr struct {
             ftp_addrbook_field_t field;
-            std::size_t longest;
+            std::size_t longest;  // without the NUL
         } fields[] = {{ftp_addrbook_showname, 32},
                       {ftp_addrbook_server, 95},
                       {ftp_addrbook_port, 5},
@@ -100,7 +103,7 @@ TEST_F(Addresses, take_a_deleted_contact_out_of_its_groups)
         start();
         tAddress_Book_Contact_Group_Content group{.inuse = 1};
         addrbook_group_write_name(group, "Office");
-        for (std::uint8_t member : {59, 30, 31, 60, 255})
+        for (std::uint8_t member : {59, 30, 31, 60, 255})  // the last two are no contacts
             addrbook_group_add_member(group, member);
         EXPECT_EQ(group.members[0], 1u << 30);
         EXPECT_EQ(group.members[1], 1u | 1u << 28);
@@ -125,14 +128,14 @@ TEST_F(Addresses, are_shown_and_changed_by_a_command)
         dbg_init();
         start();
         run_command("addrbook set 59 email a@example.org");
-        EXPECT_EQ(addrbook_contact_get_field(59, addrbook_email), "a@example.org");
+        EXPECT_EQ(addrbook_contact_get_field(last_contact, addrbook_email), "a@example.org");
         EXPECT_THAT(run_command("addrbook set 59 mail b@example.org"), HasSubstr("<index>"));
         for (const char *no_index : {"60", "315", "Ann"})
             EXPECT_THAT(
                 run_command(("addrbook set " + std::string{no_index} + " email b@x.org").c_str()),
                 HasSubstr("<index>"))
                 << no_index;
-        EXPECT_EQ(addrbook_contact_get_field(59, addrbook_email), "a@example.org");
+        EXPECT_EQ(addrbook_contact_get_field(last_contact, addrbook_email), "a@example.org");
         run_command("addrbook get 59");
         run_command("addrbook get 60");
         tx_thread_sleep(10);

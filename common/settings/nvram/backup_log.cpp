@@ -74,7 +74,7 @@ std::uint32_t find_free(std::uint32_t area, std::uint32_t slot)
     return slot;
 }
 
-// Erases the other area, and continues there.
+// Erases the other area, and continues there. If that fails, no more lines are kept in this run.
 void SwitchToBackupLog()
 {
     backup_log.area = (backup_log.area + 1) % areas;

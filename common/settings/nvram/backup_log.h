@@ -13,10 +13,11 @@
 
 void backup_log_open(const nv_partition_t &partition);
 
-// The text is shorter than 123 characters. Returns false when memory is short.
+// Queues a line for the write thread. The text is shorter than 123 characters. Returns false when
+// memory is short.
 bool backup_log_add(const char *text, std::size_t length);
 // Writes the lines that wait. For the write thread.
 void backup_log_write_lines();
 
-// Gives the lines, oldest first.
+// Gives the lines that are in the flash, oldest first.
 void backup_log_read(const std::function<void(const char *line)> &reader);

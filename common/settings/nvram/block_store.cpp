@@ -126,7 +126,7 @@ void block_store::end_write()
     replaced_.reset();
 }
 
-// All blocks go to a fresh area, as they are now.
+// Writes all blocks to a fresh area, as they are now. If none can be written, all count as changed.
 bool block_store::restart_log()
 {
     mem_owner<std::byte> records{static_cast<std::byte *>(

@@ -1,8 +1,8 @@
 // block_store.h: the variable blocks of one partition. RAM holds their current content, and every
 // change is appended to a log in the partition.
 //
-// One thread writes the log; any may change blocks meanwhile, and never waits for the flash. A
-// block's record is never freed.
+// One thread writes the log; any may change blocks meanwhile, and never waits for the flash. An
+// nvram_handle_t is never freed.
 #pragma once
 
 #include <cstdint>
@@ -62,8 +62,8 @@ private:
     record_log log_;
     bool is_open_ = false;
     nvram_handle_t *blocks_ = nullptr;
-    std::uint32_t changes_ = 0;
+    std::uint32_t changes_ = 0;  // the newest one's number
 
-    const nv_record_t *writing_ = nullptr;  // it must stay, even when it isn't the block's any more
-    nv_record_owner replaced_;
+    const nv_record_t *writing_ = nullptr;  // what write_changes() is reading, without the lock
+    nv_record_owner replaced_;  // keeps that when its block gets a new content meanwhile
 };

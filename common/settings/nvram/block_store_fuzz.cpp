@@ -83,11 +83,13 @@ void store(std::byte *to, std::uint32_t word)
     std::memcpy(to, &word, sizeof word);
 }
 
-// Corrects the area's header (signature, CRC, sequence, size) and the records' checksums, or no
-// input would get past them.
+// Corrects the area's header and the records' checksums, or no input would get past them.
+//
+//     header   0 signature   4 CRC of the rest    8 sequence   12 size of the area
+//     record   0 label       4 checksum of body   8 length     12 version   16 body   .. CRC of all
 void seal(std::span<std::byte> area)
 {
-    store(&area[0], 0x5241564E);
+    store(&area[0], 0x5241564E);  // "NVAR"
     store(&area[12], area_size);
     store(&area[4], crc32_msb(&area[8], 8));
     std::span records = area.subspan(page_size);
@@ -116,6 +118,7 @@ void expect(bool condition)
 
 }  // namespace
 
+// The first byte says which areas get sealed, a bit each. The others are what the flash holds.
 static void try_content(const std::uint8_t *data, std::size_t size)
 {
     static tx_mutex lock;

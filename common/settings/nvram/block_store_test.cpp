@@ -48,7 +48,9 @@ public:
         return !broken;
     }
 
-    // Half-written cells may read as written at one start, and as unwritten at the next.
+    // Half-written cells may read as written at one start, and as unwritten at the next. This is a
+    // copy of `from` in the middle of a change, and a store has used it since: what that change had
+    // written becomes as it was before. After an erase the store doesn't depend on it any more.
     void lose_unfinished(const failing_flash &from)
     {
         auto place = from.cells.begin() + from.address_;
@@ -64,6 +66,7 @@ public:
     bool broken = false;
     unsigned erases = 0;
     std::map<std::uint32_t, unsigned> erases_at;
+    // Gets the cells as a power failure may leave them.
     std::function<void(const bytes &)> on_state;
 
 private:
@@ -102,7 +105,7 @@ private:
     bytes old_, value_;
 };
 
-// What is stored under a label; nothing when it was deleted.
+// The version and the bytes that are stored under a label; nothing when it was deleted.
 using content = std::optional<std::pair<std::uint32_t, bytes>>;
 
 class BlockStore : public kernel_test {
@@ -193,17 +196,18 @@ TEST_F(BlockStore, keeps_each_block_whole_wherever_the_power_fails)
 TEST_F(BlockStore, wears_the_flash_evenly)
 {
     constexpr std::uint32_t size = 1024 * 1024;
+    constexpr std::uint32_t flash_areas = 4, flash_page_size = 256;  // as in nvram.cpp
     constexpr unsigned changes = 20000;
     failing_flash flash{size};
     block_store store{lock};
-    ASSERT_TRUE(store.open({"test", &flash, 0, size}, 4, 256));
+    ASSERT_TRUE(store.open({"test", &flash, 0, size}, flash_areas, flash_page_size));
     for (unsigned change = 0; change < changes; ++change) {
         put(store, "wear", {{1, bytes(100, static_cast<std::byte>(change))}});
         ASSERT_TRUE(store.write_changes());
     }
     EXPECT_GE(changes / flash.erases, 2000);
     for (auto [address, erases] : flash.erases_at)
-        EXPECT_NEAR(erases, flash.erases / 4.0, 1) << "the area at " << address;
+        EXPECT_NEAR(erases, flash.erases / double{flash_areas}, 1) << "the area at " << address;
 }
 
 TEST_F(BlockStore, keeps_changes_until_the_flash_can_be_written)

@@ -108,7 +108,7 @@ constexpr std::uint32_t boot_size = 0x10000;
 constexpr std::uint32_t container_size = 0x100000;
 constexpr std::uint32_t backup_log_size = 0x20000;
 constexpr std::uint32_t least_firmware_size = 0x100000;
-constexpr std::uint32_t longest_erase_size = 0x10000;
+constexpr std::uint32_t longest_erase_size = 0x10000;  // the partitions begin at its multiples
 
 nv_partition_t partitions[NV_PARTITIONS] = {
     {"boot"}, {"firmware"}, {"container"}, {"backup log"}, {"eeprom"},

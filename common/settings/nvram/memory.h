@@ -11,7 +11,8 @@ class nv_memory {
 public:
     virtual ~nv_memory() = default;
 
-    // Return whether all went well. Bytes are written after an erase, of whole erase blocks.
+    // Return whether all went well. Only erased bytes may be written, and only whole erase blocks
+    // can be erased.
     virtual bool read(std::uint32_t address, std::span<std::byte> data) = 0;
     virtual bool write(std::uint32_t address, std::span<const std::byte> data) = 0;
     virtual bool erase(std::uint32_t address, std::uint32_t length) = 0;
@@ -29,10 +30,10 @@ struct nv_partition_t {
 enum nv_partition_id_t {
     NV_BOOT,
     NV_FIRMWARE,
-    NV_CONTAINER,
+    NV_CONTAINER,  // the settings
     NV_BACKUP_LOG,
     NV_EEPROM,
-    NV_PARTITIONS,
+    NV_PARTITIONS,  // how many there are
 };
 
 // Opens the memories. A partition that doesn't fit its memory gets size 0.

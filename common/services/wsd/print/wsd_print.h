@@ -11,4 +11,5 @@ extern const web_service wsd_print_service;
 // After the network job manager, and before net_wsd_init().
 void wsd_print_init();
 
+// The thread that sends the service's events.
 wsd_event_thread &wsd_print_events();

@@ -169,7 +169,7 @@ constexpr wsd_element job_elements[] = {
 // --- the printer's state
 
 struct state_row {
-    int status_class;
+    int status_class;  // of the print system; 0 where something else decides
     const char *state, *primary_reason, *reason;
 };
 

@@ -11,11 +11,13 @@ soap_result wsd_print_get_job_elements(service_call &call);
 
 // --- parts that events have, too
 
-// The same three elements are in "PrinterStatus" and in "StatusSummary".
+// The printer's state and its reasons, as both "PrinterStatus" and "StatusSummary" have them.
 void wsd_print_write_state(xml_writer &out, print_status word);
+// The content of "JobStatus", of "JobSummary", and of "JobEndState".
 void wsd_print_get_job_status(xml_writer &out, const wsd_job &job);
 void wsd_print_write_job_summary(xml_writer &out, const wsd_job &job);
 void wsd_print_write_job_end(xml_writer &out, const wsd_job &job);
+// A "ConsumableEntry". Consumables are numbered from 0.
 void wsd_print_fill_consumable(xml_writer &out, unsigned consumable, unsigned percent_left);
-// "Black".
+// Its colour, such as "Black", or "unknown".
 const char *wsd_print_consumable_name(unsigned consumable);

@@ -27,6 +27,7 @@ void notify(const char *event, const soap_content &write)
 struct condition {
     const char *group, *component, *name, *severity;
 
+    // Each text is a constant with one address, so pointers are compared.
     bool operator==(const condition &) const = default;
 };
 
@@ -41,6 +42,8 @@ struct {
     int next_id = 1;
 } conditions;
 
+// The toner's conditions are named like those of a tray; their component tells clients which is
+// meant.
 std::vector<condition> find_conditions(print_status word)
 {
     std::vector<condition> found;

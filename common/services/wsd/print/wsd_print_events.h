@@ -12,5 +12,6 @@ void wsd_print_events_init();
 void wsd_print_send_job_status(std::uint32_t job_id);
 void wsd_print_send_job_end(const wsd_job &job);
 void wsd_print_send_event_rate();
-// As if the print system had this status.
+// Tells the printer's state, and which conditions begin and end, as if the print system had this
+// status.
 void wsd_print_send_status(print_status word);

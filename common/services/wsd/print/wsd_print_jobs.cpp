@@ -71,7 +71,8 @@ bool waits_for_document(wsd_job &job)
     return job.active && !work_of(job).has_document;
 }
 
-// Returns the ticks until the next one has waited for that long.
+// Aborts those that have waited for that long. Returns the ticks until the next one has, or
+// TX_WAIT_FOREVER.
 std::uint32_t end_jobs_without_document(std::uint32_t timeout_ticks)
 {
     std::uint32_t next = TX_WAIT_FOREVER;
@@ -87,6 +88,7 @@ std::uint32_t end_jobs_without_document(std::uint32_t timeout_ticks)
     return next;
 }
 
+// Also called for each job that begins to wait, to set the timer.
 void wsd_print_job_timer_callback(void *)
 {
     std::uint32_t next = end_jobs_without_document(document_timeout_ticks);
@@ -197,6 +199,7 @@ void wait_for_end(http_request_t http, std::uint32_t smjob_id, const document_st
         if (http_resource_is_broken(http))
             smjob_cancel(smjob_id);
     }
+    // The stream ends with the request, so nobody may read from it any more.
     if (stream.has_ended)
         smjob_pif_wait_for_receive();
     else
@@ -218,7 +221,8 @@ soap_result print_document(service_call &call, const wsd_job &job)
     std::optional<wsd_job> now =
         wsd_change_job(job.id, [&](wsd_job &job) { work_of(job).smjob_id = smjob_id; });
     bool is_wanted = now && now->active;
-    if (!has_ticket || !is_wanted || smjob_add_document(smjob_id, &document, true) == 0) {
+    constexpr bool is_last = true;
+    if (!has_ticket || !is_wanted || smjob_add_document(smjob_id, &document, is_last) == 0) {
         smjob_cancel(smjob_id);
         report_end(wsd_end_job(job.id, wsd_state::aborted, wsd_reason::none));
         return {&no_session};
@@ -256,7 +260,8 @@ soap_result take_document(service_call &call, const wsd_job &job)
     return print_document(call, job);
 }
 
-// False: another request has it, or it doesn't wait for a document any more.
+// Takes the job for this request's document. False: another request has it, or it doesn't wait for
+// one any more.
 bool claim(std::uint32_t id)
 {
     bool is_claimed = false;

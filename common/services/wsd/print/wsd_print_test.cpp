@@ -7,6 +7,7 @@
 #include "common/services/channels/channel_fixture.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_table.h"
 #include "common/services/jobs/values/smjob_values.h"
 #include "common/services/wsd/wsd.h"
 #include "common/services/wsd/wsd_fixture.h"
@@ -26,6 +27,7 @@ std::string request(const std::string &operation, const std::string &content)
                        "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>");
 }
 
+// What a client says of its document. `encoding` is for the transfer.
 struct document_wish {
     std::string compression = "None", format = "unknown", encoding = "binary", last = "true";
 };
@@ -39,7 +41,7 @@ std::string send_request(const std::string &job, const document_wish &wish = {})
                                        wish.last + "</s:LastDocument>");
 }
 
-// "200", or a fault as "wprt:InvalidArgs (Sides)".
+// Its calls return the answer's status, "200", or a fault as "wprt:InvalidArgs (Sides)".
 class print_client : public test_client {
 public:
     print_client() : test_client{web_services_port} {}
@@ -59,6 +61,7 @@ public:
         return send(request(operation, content), wsd_plain_type);
     }
 
+    // Returns the job's id. `processing` is markup of what the ticket wants.
     std::string create_job(const std::string &processing = {})
     {
         EXPECT_EQ(call("CreatePrintJob",
@@ -80,11 +83,11 @@ public:
         return call("CancelJob", "<s:JobId>" + job + "</s:JobId>");
     }
     std::string subscribe(const std::string &address, const std::string &expires = "PT1H",
-                          const std::string &filter = {})
+                          const std::string &more = {})
     {
-        return send(wsd_subscription(wsd_print_namespace, address, expires, filter),
-                    wsd_plain_type);
+        return send(wsd_subscription(wsd_print_namespace, address, expires, more), wsd_plain_type);
     }
+    // "GetStatus", "Renew" or "Unsubscribe".
     std::string manage(const std::string &operation, const std::string &id)
     {
         return send(wsd_message(wsd_print_namespace,
@@ -135,6 +138,7 @@ TEST_F(WsdPrint, prints_a_document_as_it_is_and_reports_its_end)
 
 TEST_F(WsdPrint, refuses_what_a_ticket_insists_on_and_it_lacks)
 {
+    // The element has its attribute "MustHonor" between `before` and `after`.
     constexpr struct {
         const char *before, *after, *result;
     } cases[] = {
@@ -246,16 +250,17 @@ TEST_F(WsdPrint, gives_a_job_up_that_gets_no_document)
 TEST_F(WsdPrint, takes_the_jobs_of_many_computers_and_remembers_the_last_ones)
 {
     print_client client;
-    std::vector<std::string> jobs(64);
+    constexpr int most_jobs = 64, kept_ended_jobs = 5;
+    std::vector<std::string> jobs(most_jobs);
     std::ranges::generate(jobs, [&] { return client.create_job(); });
     EXPECT_EQ(jobs.front(), std::to_string(smjob_first_job_id()));
     EXPECT_EQ(client.call("CreatePrintJob"), "wprt:ServerErrorNotAcceptingJobs ()");
     EXPECT_EQ(state_of(jobs[0]), "Pending JobIncoming");
-    board.run_for(11s);
-    EXPECT_EQ(client.create_job(), std::to_string(smjob_first_job_id() + 64))
+    board.run_for(11s);  // they may wait for 10 s when places are short
+    EXPECT_EQ(client.create_job(), std::to_string(smjob_first_job_id() + most_jobs))
         << "nobody needs the empty ones";
-    EXPECT_EQ(state_of(jobs[58]), "");
-    EXPECT_EQ(state_of(jobs[59]), "Aborted DocumentTimeoutError");
+    EXPECT_EQ(state_of(jobs[most_jobs - kept_ended_jobs - 1]), "");
+    EXPECT_EQ(state_of(jobs[most_jobs - kept_ended_jobs]), "Aborted DocumentTimeoutError");
 }
 
 TEST_F(WsdPrint, cancels_a_job_before_and_while_it_prints)
@@ -288,7 +293,7 @@ TEST_F(WsdPrint, keeps_subscriptions_until_they_end)
               "wse:InvalidMessage (NotifyTo)");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "PT0S"), "wse:InvalidExpirationTime ()");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "P1DT5M", no_events), "200");
-    EXPECT_EQ(client.text("Expires"), "PT3600S");
+    EXPECT_EQ(client.text("Expires"), "PT3600S") << "an hour at most";
     std::string first = client.text("Identifier");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "PT1M30.5S", no_events), "200");
     std::string second = client.text("Identifier");
@@ -393,7 +398,7 @@ TEST_F(WsdPrint, prints_while_subscribers_are_silent)
     std::string job = client.create_job();
     start_test_thread([&, job] { print_client{}.send_document(job, urf_document(1)); });
     EXPECT_THAT(events.take("JobEndStateEvent"), HasSubstr("JobCompletedSuccessfully"));
-    EXPECT_LT(tx_time_get() - start, 3000u);
+    EXPECT_LT(tx_time_get() - start, 30 * TX_TICKS_PER_SECOND);
     EXPECT_EQ(client.subscribe(events.address()), "200") << "the silent ones have gone";
 }
 
@@ -471,10 +476,10 @@ protected:
     // With a history of a known size and idle connections gone.
     std::pair<std::uint32_t, unsigned> free_memory_and_threads()
     {
-        board.run_for(301s);
+        board.run_for(std::chrono::seconds{smjob_history_s + 1});
         smjob_job_ticket ticket;
         smjob_get_default_ticket(SMJOB_TYPE_PRINT, &ticket);
-        for (int i = 0; i < 61; ++i)
+        for (int i = 0; i < smjob_history_always_kept; ++i)
             smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
         board.run_for(40s);
         return {mem_get_free_size(), thread_count()};

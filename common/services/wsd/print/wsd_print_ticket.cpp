@@ -72,6 +72,7 @@ constexpr ticket_row ticket_rows[] = {
     {nullptr, "MediaSizeName", supported_media_sizes, default_size},
     {nullptr, "MediaType", supported_media_types, default_type},
     {nullptr, "MediaColor", listed<&capabilities::media_colors>},
+    // The list of these may be empty.
     {number_up, "PagesPerSheet", listed<&capabilities::pages_per_sheet>,
      [] { return std::string{"0"}; }},
     {number_up, "Direction", listed<&capabilities::directions>},

@@ -33,6 +33,7 @@ const char *wsd_scan_get_condition();
 const char *wsd_scan_get_stop_reason();
 
 extern const soap_fault wsd_scan_job_id_not_found;
+// The job that the request names, if there is one.
 std::optional<wsd_job> wsd_scan_find_job(const service_call &call);
-// "JobState", its reason, and "ScansCompleted".
+// Writes "JobState", its reason, and "ScansCompleted".
 void wsd_scan_write_job_state(xml_writer &out, const wsd_job &job);

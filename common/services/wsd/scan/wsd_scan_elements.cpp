@@ -19,6 +19,7 @@ constexpr std::uint32_t status_poll_ticks = 10, longest_status_wait_ticks = 3 * 
 
 // --- the scanner's description and abilities
 
+// Hosts may know the scanner by these texts, so they stay as they are.
 void wsd_scan_get_scanner_description(xml_writer &out, const wsd_job &)
 {
     out.element("wscn:ScannerName", wsd_get_friendly_name());

@@ -113,6 +113,7 @@ void tell_state(const char *state_of_job)
                                                        stopped ? stopped : "None");
 }
 
+// Tells when the scanner has failed, and when an open cover or a jam stops it or is over.
 void on_scanner_status(Observer_t *, Subject_t *)
 {
     scanman_status status = scanmanobs_get_status().status;
@@ -154,7 +155,7 @@ void wsd_scan_post_stopped()
 void wsd_scan_post_scan_available(const std::string &address, const std::string &client_context,
                                   const std::string &scan_identifier)
 {
-    if (client_context.empty()) {  // the computer couldn't tell which destination is meant
+    if (client_context.empty()) {
         WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: Invalid client_context \n", __func__);
         return;
     }

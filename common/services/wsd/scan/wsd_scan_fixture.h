@@ -20,12 +20,13 @@ inline std::string wsd_region(int width, int height)
            "</s:ScanRegionHeight></s:ScanRegion>";
 }
 
+// What a client asks for in CreateScanJob.
 struct wsd_scan_wish {
     const char *source = "Platen", *color = "RGB24";
     int dpi = 75;
     int width = 4000, height = 2000;  // in 1/1000 inch
-    std::string more = {};            // in the request, beside the ticket
-    std::string parameters = {};      // further ones of the document
+    std::string more = {};            // markup in the request, beside the ticket
+    std::string parameters = {};      // markup of further document parameters
 };
 
 class wsd_scan_client : public test_client {
@@ -44,7 +45,7 @@ public:
               "Content-Length: " + std::to_string(message.size()) + "\r\n\r\n" + message);
     }
 
-    // Keeps the answer.
+    // Keeps the answer, and returns its status.
     int call(const std::string &operation, const std::string &content)
     {
         send_request(operation, content);
@@ -78,14 +79,14 @@ public:
         return begin == answer.body.npos ? "" : answer.body.substr(begin + 4, end - begin - 4);
     }
 
-    // Of the first element with that name in the answer.
+    // The text of the first element with that name in the answer.
     std::string text_of(std::string_view name) const
     {
         return wsd_text(parseXmlBuffer(answer.body).get(), name);
     }
 
     http_answer answer;
-    std::string job, token;
+    std::string job, token;  // as elements, for further requests
 };
 
 class wsd_scan_test : public printer_test {
@@ -96,7 +97,7 @@ protected:
         ASSERT_TRUE(wait_for_scanner());
         if (has_scan_mechanism)
             return;
-        adfsensor_init();
+        adfsensor_init();  // with a mechanism, its driver does that
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 

@@ -47,7 +47,7 @@ std::uint32_t data_offset(wsd_scan_color color)
 bitmap_header dib_create_header(const wsd_image_params &params)
 {
     const auto &[bits_per_pixel, palette_entries] = depths[params.color];
-    std::uint32_t pixels_per_metre = params.dpi * 5000 / 127;
+    std::uint32_t pixels_per_metre = params.dpi * 5000 / 127;  // an inch is 0.0254 m
     return {.file_size = params.file_size(),
             .data_offset = data_offset(params.color),
             .width = static_cast<std::int32_t>(params.pixels_per_line),

@@ -32,7 +32,7 @@ public:
     // filled up with white.
     void begin_job(page_queue &pages, const wsd_image_params &params, const scan_page_size &size);
     [[nodiscard]] bool begin_page();
-    // Frees the buffer.
+    // Takes the rows' buffer over.
     [[nodiscard]] bool add_rows(const scan_rows &rows);
     [[nodiscard]] bool end_page();
 

@@ -336,6 +336,7 @@ soap_result wsd_scan_cancel_scan_job(service_call &call)
     std::optional<wsd_job> job = wsd_scan_find_job(call);
     if (!job)
         return {&wsd_scan_job_id_not_found, child_text(call, "JobId") + ": Incorrect JobId"};
+    // A client that has all pages may cancel the job as well: it learns again how that has ended.
     if (job->state == wsd_state::completed)
         wsd_scan_post_job_end(job->id);
     else if (!job->active)

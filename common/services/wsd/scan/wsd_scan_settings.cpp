@@ -27,9 +27,8 @@ int map_contrast_or_brightness(int value)
 
 void set_exposure(scanvar &sv, const wsd_scan_ticket &ticket)
 {
-    constexpr int usual_contrast = 20;
-    scanvar_set_contrast(sv,
-                         map_contrast_or_brightness(ticket[element::contrast]) + usual_contrast);
+    constexpr int more_contrast = 20;  // than the client asks for, in percent
+    scanvar_set_contrast(sv, map_contrast_or_brightness(ticket[element::contrast]) + more_contrast);
     scanvar_set_brightness(sv, map_contrast_or_brightness(ticket[element::brightness]));
     // From -100 to 100, to the same 0 to 200 percent.
     scanvar_set_sharpness(sv, ticket[element::sharpness] + 100);
@@ -51,6 +50,7 @@ scanvar_owner wsd_scanapp_set_scan_params(const wsd_scan_ticket &ticket)
             *sv, {{ticket[element::scaling_width], 100}, {ticket[element::scaling_height], 100}});
     if (!ticket.at(element::auto_exposure).is_given)
         set_exposure(*sv, ticket);
+    // In hundredths of an inch.
     scan_rectangle region{ticket[element::region_x] / 10, ticket[element::region_y] / 10,
                           ticket[element::region_width] / 10, ticket[element::region_height] / 10};
     if (scerr == SCANERR_NONE)

@@ -7,7 +7,7 @@
 
 #include "common/base/observer/observer.h"
 
-constexpr std::uint32_t WSDSCAN_OBSERVER_ID = 0x5753445F;
+constexpr std::uint32_t WSDSCAN_OBSERVER_ID = 0x5753445F;  // "WSD_"
 
 enum wsd_scan_status : std::uint8_t {
     WSDSCAN_NULL = 30,  // not started yet

@@ -22,6 +22,7 @@ struct bitmap {
     std::string_view rows;
 };
 
+// The offsets are those of the fields in a bitmap file's header.
 bitmap read_bitmap(const std::string &file)
 {
     bitmap read{};
@@ -38,7 +39,8 @@ bitmap read_bitmap(const std::string &file)
 
 class WsdScan : public wsd_scan_test {};
 
-// The made page has a green strip from row 16 on.
+// The made page has a green strip from row 16 on. At 75 dpi, the 4 by 2 inches that the client asks
+// for are 300 by 150 pixels.
 TEST_F(WsdScan, brings_bitmaps_in_every_depth)
 {
     constexpr struct {
@@ -63,7 +65,9 @@ TEST_F(WsdScan, brings_bitmaps_in_every_depth)
         EXPECT_EQ(page.height, -150);
         EXPECT_EQ(page.rows.size(), bytes_per_row * 150u);
         if (bits == 24) {
-            EXPECT_EQ(page.rows.substr(20 * 900 + 300, 6), std::string("\0\xFF\0\0\xFF\0", 6));
+            // Two pixels of row 20.
+            EXPECT_EQ(page.rows.substr(20 * bytes_per_row + 300, 6),
+                      std::string("\0\xFF\0\0\xFF\0", 6));
         }
         EXPECT_EQ(client.retrieve_image(), "") << "the glass has one page";
         EXPECT_THAT(client.answer.body, HasSubstr("wscn:ServerErrorNotAcceptingJobs"));
@@ -211,6 +215,7 @@ protected:
 
 TEST_F(WsdFeeder, gives_as_many_pages_as_the_client_wants)
 {
+    // Grey sheets of 8.5 by 11 inches.
     auto sheet =
         std::make_shared<machine::picture>(85, 110, 1, std::vector<std::uint8_t>(85 * 110, 200));
     sheet->set_resolution(10);

@@ -18,8 +18,8 @@ constexpr const char *input_sources[] = {"Platen", "ADF"};
 constexpr const char *film_scan_modes[] = {"NotApplicable", "ColorSlideFilm", "ColorNegativeFilm",
                                            "BlackandWhiteNegativeFilm"};
 constexpr const char *content_types[] = {"Auto", "Text", "Photo", "Mixed"};
-constexpr int photo = 2;  // of the content types
-constexpr const char *not_supported[] = {"false", "0"};
+constexpr int photo = 2;                                 // of the content types
+constexpr const char *not_supported[] = {"false", "0"};  // automatic size and exposure
 constexpr const char *rotations[] = {"0"};
 constexpr const char *colors[] = {"BlackAndWhite1", "Grayscale8", "RGB24"};
 constexpr int resolutions[] = {75, 150, 300};
@@ -245,6 +245,7 @@ bool wsd_scan_validate_scan_ticket(wsd_scan_ticket &ticket, const char **detail)
 wsd_scan_ticket wsd_scan_get_default_ticket()
 {
     wsd_scan_ticket ticket{.user_name = "Unknown", .information = "No job information"};
+    // Though it is optional, this element is among the defaults.
     ticket.values[static_cast<std::size_t>(element::film_scan_mode)].is_given = true;
     wsd_scan_validate_scan_ticket(ticket);
     for (wsd_scan_ticket::value_t &value : ticket.values)

@@ -55,6 +55,7 @@ struct wsd_scan_choice {
 };
 const wsd_scan_choice &wsd_scan_get_choice(wsd_scan_element element);
 
+// The values of `input_source` and of `color`.
 enum wsd_scan_source : int { wsd_platen, wsd_adf };
 enum wsd_scan_color : int { wsd_black_and_white, wsd_grayscale, wsd_rgb };
 
@@ -62,8 +63,9 @@ struct wsd_scan_ticket {
     struct value_t {
         bool is_given = false;
         bool must_honor = false;
-        int value = 0;
+        int value = 0;  // for keywords, their index
     };
+    // The value of a text that is no keyword, or no number.
     static constexpr int unknown_value = std::numeric_limits<int>::min();
 
     int operator[](wsd_scan_element element) const { return at(element).value; }
@@ -80,15 +82,15 @@ struct wsd_scan_ticket {
 wsd_scan_ticket wsd_scan_read_ticket(const xml_element_t *ticket);
 
 // Completes the ticket, and replaces what isn't supported. False: it insists on something that
-// isn't. `detail`, if wanted, gets the name of the last element of the job's description that was
-// missing, or null.
+// isn't. `detail`, if wanted, gets the name of what the client left out: "JobName",
+// "JobOriginatingUserName", or "JobDescription" for both; else null.
 bool wsd_scan_validate_scan_ticket(wsd_scan_ticket &ticket, const char **detail = nullptr);
 
 // What a client gets that says nothing.
 wsd_scan_ticket wsd_scan_get_default_ticket();
 
-// Write the content of a "ScanTicket", and of "DocumentFinalParameters", which mark what the client
-// didn't ask for. The prefix "wscn" is declared outside.
+// Write the content of a "ScanTicket", and of "DocumentFinalParameters", where attributes mark what
+// the client didn't ask for. The prefix "wscn" is declared outside.
 void wsd_scan_write_ticket(xml_writer &out, const wsd_scan_ticket &ticket);
 void wsd_scan_set_doc_final_parameters(xml_writer &out, const wsd_scan_ticket &requested,
                                        const wsd_scan_ticket &valid);

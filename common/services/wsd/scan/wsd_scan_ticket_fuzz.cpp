@@ -19,7 +19,7 @@ void check_ticket(const xml_element_t *element)
 {
     wsd_scan_ticket requested = wsd_scan_read_ticket(element), valid = requested;
     wsd_scan_validate_scan_ticket(valid);
-    get_image_params(valid);
+    get_image_params(valid);  // must not overflow
     xml_writer out;
     out.element("wscn:ScanTicket", {{"xmlns:wscn", wsd_scan_namespace}}, [&] {
         wsd_scan_write_ticket(out, valid);

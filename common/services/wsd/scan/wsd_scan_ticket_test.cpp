@@ -68,8 +68,8 @@ TEST(WsdScanTicket, completes_an_empty_one)
 
 TEST(WsdScanTicket, replaces_what_is_not_supported_unless_the_client_insists)
 {
-    // The marked element, with "%" where the mark stands, what it becomes, and whether it must not
-    // be replaced.
+    // The element has its attribute "MustHonor" between `before` and `after`. `value` is what it
+    // becomes: for keywords, their index.
     constexpr struct {
         const char *before, *after;
         element which;

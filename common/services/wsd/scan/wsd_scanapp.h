@@ -27,7 +27,8 @@ bool wsd_scanapp_is_ready();
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
                            scanvar_owner settings);
 
-// Ends that job's scan, and drops its pages. The job itself ends a little later.
+// Ends that job's scan, and drops its pages. Subscribers learn of the job's end a little later.
+// Does nothing when it isn't the current job.
 void wsd_scanapp_cancel_job(std::uint32_t job_id);
 
 // The job that was started last, or 0.

@@ -30,7 +30,7 @@ struct wsd_scanto_host_t {
     std::string ip_addr;
 };
 
-// By name.
+// In the order of their names.
 std::vector<wsd_scan_dest_t> wsd_scanto_list_destinations();
 std::optional<wsd_scan_dest_t> wsd_scanto_find_destination(wsd_handle service);
 // Newest first.
@@ -42,11 +42,16 @@ std::string wsd_scanto_get_host_name(wsd_handle host);
 
 // --- following the list
 
-enum class wsd_browse : std::uint8_t { removed = 1, added = 4, added_last = 6 };
+enum class wsd_browse : std::uint8_t {
+    removed = 1,
+    added = 4,
+    added_last = 6,  // the last one of those that were there at the start
+};
 using wsd_browse_callback = void (*)(wsd_handle handle, wsd_browse operation, const char *context);
 
-// Reports what is there, and from then on every change. The callback must not wait, nor call this
-// module. Returns the browse's handle, or 0 for an unknown host.
+// Report the hosts, or a host's services, that are there, and from then on every change. The
+// callback gets their handles; it must not wait, nor call this module. Return the browse's handle,
+// or 0 for an unknown host. The context isn't copied.
 wsd_handle wsd_scanto_host_browse_start(wsd_browse_callback callback, const char *context);
 wsd_handle wsd_scanto_service_browse_start(wsd_handle host, wsd_browse_callback callback,
                                            const char *context);
@@ -65,11 +70,13 @@ using wsd_scanto_callback = void (*)(std::uint32_t job_id, wsd_scanto_status sta
 // handle, or another such scan runs.
 std::uint32_t wsd_scanto_start_scan(wsd_handle service, wsd_scanto_callback done);
 
+// Return 0, or -1: there is no such job, or it has ended.
 int wsd_scanto_cancel_job(std::uint32_t job_id);
 int wsd_scanto_cancel_current();
 
 // --- for the scan service
 
+// What its web_service calls when a subscription begins and ends.
 void wsd_scanto_subscribe(const event_subscription &subscription, const xml_element_t &request,
                           xml_writer &answer);
 void wsd_scanto_unsubscribe(const event_subscription &subscription);
