@@ -32,14 +32,15 @@ interpreter_settings with_page_language()
 
 TEST(InterpreterAlone, hands_pages_to_its_host_band_by_band)
 {
+    constexpr int a4 = 2;  // the host's code
     interpreter_run run = interpreter_run_jobs({"PAGE", "PAGE", "PAGE"}, with_page_language());
     EXPECT_EQ(run.exit_code, 0) << run.console;
     ASSERT_EQ(run.pages.size(), 3u) << run.console;
     for (const interpreter_page &page : run.pages) {
-        EXPECT_EQ(page.description.paperSize, 2);
+        EXPECT_EQ(page.description.paperSize, a4);
         EXPECT_EQ(page.description.pixelsPerLine, width);
         std::vector<std::uint8_t> expected;
-        for (int line = 0; line < bands * band_lines - 8; ++line)
+        for (int line = 0; line < page_lines; ++line)
             expected.insert(expected.end(), width / 8, line / band_lines);
         EXPECT_EQ(page.pixels, expected);
     }
@@ -54,7 +55,7 @@ TEST(InterpreterAlone, ends_without_a_job)
 TEST(InterpreterAlone, says_when_it_could_not_start)
 {
     interpreter_settings settings;
-    settings.switches = {"-OX"};
+    settings.switches = {"-OX"};  // an output driver that there isn't
     EXPECT_NE(interpreter_run_job("", settings).exit_code, 0);
 }
 

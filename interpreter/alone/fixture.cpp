@@ -128,7 +128,7 @@ std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::
 PageOutputQueueSet *create_set(std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t,
                                void *, PageOutputQueueCallback done)
 {
-    alone.set = {done, false, false};
+    alone.set = {.done = done};
     return &alone.set;
 }
 

@@ -24,16 +24,16 @@ struct interpreter_run {
     int exit_code = -1;    // 0 when the interpreter shut down in order
     std::string replies;   // what it answered on the host channel
     std::string messages;  // what it told its host: that a job or a page was lost
-    std::string console;
+    std::string console;   // empty with `show_console`
     std::vector<interpreter_page> pages;
 
-    // Whether a job left memory behind.
+    // Whether a job left memory behind. Needs `console`.
     bool has_leaked() const { return console.find("leak detected") != std::string::npos; }
 };
 
 struct interpreter_settings {
     std::vector<std::string> switches;                         // of the command line: "-DY0:31"
-    std::vector<std::pair<std::string, std::string>> options;  // that the host decides
+    std::vector<std::pair<std::string, std::string>> options;  // of the host: names and values
     bool show_console = false;                                 // on the standard error, as it comes
     std::size_t pool_size = 0;  // bytes of memory for the interpreter; 0 for the usual
     bool keep_pixels = true;    // otherwise a page has its description only

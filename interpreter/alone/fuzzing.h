@@ -8,11 +8,11 @@
 
 #include "interpreter/alone/fixture.h"
 
-// A short job can be much work, so it is cancelled when it reaches one of these.
+// A short job can be much work, so it is cancelled after so many interrupt points or pages.
 struct fuzz_limits {
     int interrupt_points = 2000;
     int pages = 3;
-    std::size_t pool_size = 4 << 20;
+    std::size_t pool_size = 4 << 20;  // bytes of memory for the interpreter
 };
 
 // Runs the job in a fresh interpreter, and drops its pixels. Aborts unless a PJL job after it is

@@ -7,8 +7,8 @@
 // --console shows its console on the standard error. What follows "--" are switches of the
 // interpreter.
 //
-// The exit status is 0 when every job came to its end and no page was lost. Otherwise it is 1, and
-// the interpreter's message goes to the standard error.
+// The exit status is 0 when every job came to its end and no page was lost, and 2 when the command
+// line is wrong or a job can't be read. Otherwise it is 1, and the standard error says why.
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -34,10 +34,10 @@ struct command_line {
     interpreter_settings settings;
 };
 
-// 0 when the text is no size.
+// 0 when the text is no size, or one of more than 512 MiB.
 std::size_t bytes_of_kib(const std::string &text)
 {
-    constexpr std::size_t largest = 512 * 1024;
+    constexpr std::size_t largest = 512 * 1024;  // KiB
     std::size_t kib = 0;
     const char *end = text.data() + text.size();
     return std::from_chars(text.data(), end, kib).ptr == end && kib <= largest ? kib * 1024 : 0;

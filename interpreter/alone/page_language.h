@@ -18,7 +18,8 @@ namespace page_language {
 
 constexpr int bands = 4;
 constexpr int band_lines = 16;
-constexpr int width = 64;
+constexpr int page_lines = bands * band_lines - 8;  // the last band reaches beyond the page
+constexpr int width = 64;                           // pixels, of one bit
 
 inline const ODpageCallbacks page_callbacks = {
     .done = [](ODpageDone *done) { done->page->busy = 0; },
@@ -35,7 +36,7 @@ inline void render(physQueue *queue, QMpage *, int, int)
     queue->driver->startbanding(queue);
     for (int band = 0; band < bands; ++band) {
         std::vector<std::uint8_t> data(width / 8 * band_lines, band);
-        queue->driver->queueband(queue, data.data(), band_lines, width, 1, 0);
+        queue->driver->queueband(queue, data.data(), band_lines, width, 1, ENG_K_PLANE);
     }
     queue->driver->finishbanding(queue);
 }
@@ -50,7 +51,7 @@ inline void print_page(STjob *job)
     info.tray1Lock = info.tray2Lock = OMtrayLock::UNLOCKED;
     info.simplex = 1;
     info.pageWidth = width;
-    info.pageHeight = bands * band_lines - 8;
+    info.pageHeight = page_lines;
     QMnewpage(render, nullptr, jobGetDriver(job), job, 1, &info);
 }
 
@@ -66,7 +67,7 @@ inline int print_job(STnode *node, STjob *job)
 {
     const std::uint8_t *data;
     inputBlocking(node, &data, 1000);
-    inputConsume(node, 4);
+    inputConsume(node, 4);                   // "PAGE"
     inputConsume(node, NODE_CONSUME_RESET);  // the rest is another job's
     print_page(job);
     return NODE_EOJ_NORMAL;

@@ -1,4 +1,4 @@
-// trace.h: the trace lines of both font tables.
+// trace.h: the trace lines of the fonts of PCL 5 and PCL XL.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +6,8 @@
 #include "interpreter/runtime/debug/dbg.h"
 
 // Levels of the trace mask of DBGPDI1FONTS.
-constexpr std::uint32_t FONT_TRACE_INDEX = 0x1;  // all characters of a downloaded scalable font
-constexpr std::uint32_t FONT_TRACE_IMAGES = 0x2;
+constexpr std::uint32_t FONT_TRACE_INDEX = 0x1;   // all characters of a downloaded scalable font
+constexpr std::uint32_t FONT_TRACE_IMAGES = 0x2;  // draws each rendered character as text
 constexpr std::uint32_t FONT_TRACE_CHARACTERS = 0x4;
 constexpr std::uint32_t FONT_TRACE_DOWNLOADS = 0x8;
 constexpr std::uint32_t FONT_TRACE_TABLE = 0x40;

@@ -6,9 +6,6 @@
 
 namespace {
 
-constexpr string_id_t text_before_noon = 0x2000038;
-constexpr string_id_t text_after_noon = 0x2000039;
-
 constexpr int first_year = 2000;
 constexpr int library_first_year = 1900;
 
@@ -74,7 +71,7 @@ int date_time_format_time(char *buffer, const date_time_t *time, date_time_clock
     const char *suffix = "";
     if (clock == date_time_12_hours) {
         if (with_suffix)
-            suffix = string_mgr_get_string(hour < 12 ? text_before_noon : text_after_noon,
+            suffix = string_mgr_get_string(hour < 12 ? string_before_noon : string_after_noon,
                                            string_mgr_loc_full);
         hour = date_hour_12(hour);
     }

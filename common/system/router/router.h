@@ -1,7 +1,7 @@
 // router.h: messages between modules. Each module reads its own mailbox.
 //
-// Messages from one sender arrive in their order. None is lost but those that were sent without
-// waiting to a full mailbox, whose sender is told.
+// Messages from one sender arrive in their order. One is lost only when the receiver has no
+// mailbox, or when it was sent without waiting and the mailbox is full. The sender is told.
 #pragma once
 
 #include <cstdint>
@@ -57,13 +57,14 @@ int router_send_msg_nowait(MODULE_ID module, const MESSAGE *message);
 // Like router_send_msg_nowait(), but doesn't log a failure. For callers that retry.
 int router_try_send_msg(MODULE_ID module, const MESSAGE *message);
 
-// --- receiving: a module has one mailbox, a queue of messages of either kind
+// --- receiving: a module has one mailbox, a kernel queue or a POSIX message queue
 
-// Returns 0, or -1 when the module has one already.
+// Returns 0, or -1 when the module has a kernel queue already. With a POSIX queue it halts.
 int router_register_queue(MODULE_ID module, tx_queue *queue);
-int router_unregister_queue(MODULE_ID module);
-// Returns the module's id.
+// Returns the module's id. Replaces a kernel queue; with a POSIX queue it halts.
 int router_register_mailbox(MODULE_ID module, px_queue *queue);
+// For queues of either kind. Returns 0, also when the module has none.
+int router_unregister_queue(MODULE_ID module);
 
 // A module's name, for the logs.
 const char *router_module_name(MODULE_ID module);

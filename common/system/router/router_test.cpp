@@ -110,6 +110,6 @@ TEST(MessageNames, know_the_gaps)
     EXPECT_STREQ(DecodeSysMsgEnum(0x10000), "MSG_LAST_MSG");
     for (std::uint32_t unknown : {0u, 15u, 0x10001u})
         EXPECT_STREQ(DecodeSysMsgEnum(unknown), "*** Unrecognized AGMSG");
-    EXPECT_STREQ(DecodeSysRequestEnum(0x103), "SYS_ACK");
+    EXPECT_STREQ(DecodeSysRequestEnum(0x100 | SYS_ACK), "SYS_ACK") << "only the low 8 bits count";
     EXPECT_STREQ(DecodeSysRequestEnum(8), "*** Unrecognized DOACTION");
 }

@@ -13,7 +13,11 @@ using string_id_t = std::uint32_t;
 
 enum string_mgr_localization : std::uint32_t { string_mgr_loc_none, string_mgr_loc_full };
 
-// "NO STRING!" when there is no such text. Without localization it is the English one.
+constexpr string_id_t string_before_noon = 0x2000038;  // " AM"
+constexpr string_id_t string_after_noon = 0x2000039;
+
+// The text in the user's language, or without localization in English. "NO STRING!" when it is
+// missing, and before string_mgr_init(). An id beyond the tables halts the firmware.
 const char *string_mgr_get_string(string_id_t id, string_mgr_localization localization);
 
 // --- languages
@@ -27,14 +31,16 @@ enum string_mgr_language_t : std::uint8_t {
 
 std::uint8_t string_mgr_get_language();
 std::uint8_t string_mgr_get_default_language();
-// Return 0 when the language is in use and stored, and tell the observers.
+// Return 0 after telling the observers, or -1: for an unknown language, which changes nothing, and
+// when the change couldn't be stored and holds for this run only. Setting the default language sets
+// the current one, too.
 int string_mgr_set_language(std::uint8_t language);
 int string_mgr_set_default_language(std::uint8_t language);
 
-// The same languages; setting them this way doesn't tell the observers. -11 for a null pointer.
+// Store the same languages in `*language`. Return 0, or -11 for a null pointer.
 int string_mgr_config_get_language(std::uint8_t *language);
 int string_mgr_config_get_default_language(std::uint8_t *language);
-// -1 for a language that has no texts. The default becomes the current one too.
+// Like string_mgr_set_language() and its twin, but don't tell the observers.
 int string_mgr_config_set_language(std::uint8_t language);
 int string_mgr_config_set_default_language(std::uint8_t language);
 
@@ -42,7 +48,7 @@ int string_mgr_config_set_default_language(std::uint8_t language);
 
 constexpr std::uint32_t STRING_MGR_EVENT_ID = 0x53545249;
 
-int string_mgr_attach_observer(Observer_t *observer);
+int string_mgr_attach_observer(Observer_t *observer);  // returns 0
 // For the observer: the language that is now in use.
 std::uint8_t string_mgr_get_new_language(const Subject_t *subject);
 

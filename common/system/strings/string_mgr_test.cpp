@@ -6,11 +6,9 @@
 
 namespace {
 
-constexpr string_id_t before_noon = 0x2000038;
-
 std::string text(string_mgr_localization localization = string_mgr_loc_full)
 {
-    return string_mgr_get_string(before_noon, localization);
+    return string_mgr_get_string(string_before_noon, localization);
 }
 
 }  // namespace
@@ -41,6 +39,7 @@ TEST_F(StringMgr, speaks_the_chosen_language)
         EXPECT_EQ(text(), " 上午");
         EXPECT_EQ(text(string_mgr_loc_none), " AM");
         EXPECT_EQ(string_mgr_get_default_language(), STRING_MGR_SIMPLIFIED_CHINESE);
-        EXPECT_HALT(string_mgr_get_string(0x7F000000, string_mgr_loc_full), "string_tables");
+        constexpr string_id_t unknown_table = 0x7F000000;
+        EXPECT_HALT(string_mgr_get_string(unknown_table, string_mgr_loc_full), "string_tables");
     });
 }

@@ -3,10 +3,11 @@
 namespace {
 
 constexpr string_texts date_texts[] = {
-    {0x38, {" AM", " 上午", " 上午"}},  // behind the time: hours 0 to 11
-    {0x39, {" PM", " 下午", " 下午"}},  // hours 12 to 23
+    {0x38, {" AM", " 上午", " 上午"}},  // string_before_noon
+    {0x39, {" PM", " 下午", " 下午"}},  // string_after_noon
 };
 
+// Nobody asks for texts of tables 0 and 1.
 constexpr string_table tables[] = {{}, {}, date_texts};
 
 }  // namespace

@@ -1,11 +1,11 @@
-// uuid.h: the printer's identity of 128 bits, the same for as long as it keeps its serial number
-// and its network address; and others that are used once.
+// uuid.h: the printer's UUID, the same for as long as it keeps its serial number and its network
+// address; and unique ones, which differ from tick to tick (10 ms) and from start to start.
 #pragma once
 
 #include <cstdint>
 
-// Store at most `length` bytes, and in `length` how many. Return 0, or -1 without an output or
-// room.
+// Store up to 16 bytes, at most `*length`, and in `*length` how many. Return 0, or -1 without an
+// output or room.
 int uuid_generate(std::uint8_t *output, std::uint32_t *length);
 int uuid_generate_unique(std::uint8_t *output, std::uint32_t *length);
 

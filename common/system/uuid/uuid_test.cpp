@@ -38,12 +38,13 @@ protected:
 
 TEST_F(Uuid, comes_from_the_serial_number_and_the_network_address)
 {
-    EXPECT_EQ(text(), "9259fee0-4bc2-0f41-b18e-905780c688d7");
+    // The SHA-256 of "0123456789" and the address that SetUp() has set.
+    const std::string expected = "9259fee0-4bc2-0f41-b18e-905780c688d7";
+    EXPECT_EQ(text(), expected);
     set_serial_number("XYZXYZX0123456789");
-    EXPECT_EQ(text(), "9259fee0-4bc2-0f41-b18e-905780c688d7")
-        << "only the last ten characters count";
+    EXPECT_EQ(text(), expected) << "only the last ten characters count";
     set_address(0x31);
-    EXPECT_NE(text(), "9259fee0-4bc2-0f41-b18e-905780c688d7");
+    EXPECT_NE(text(), expected);
 }
 
 TEST_F(Uuid, fills_only_the_room_there_is)
@@ -68,7 +69,7 @@ TEST_F(Uuid, fills_only_the_room_there_is)
     EXPECT_EQ(uuid_to_string(nullptr, 9), -1);
 }
 
-TEST_F(Uuid, differs_from_call_to_call)
+TEST_F(Uuid, that_is_unique_differs_from_tick_to_tick)
 {
     char first[uuid_text_size], second[uuid_text_size];
     uuid_unique_to_string(first, sizeof(first));

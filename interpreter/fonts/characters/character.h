@@ -10,16 +10,18 @@
 #include "interpreter/render/display_list/sources.h"
 
 constexpr int MAX_CHARACTER_SIZE = 0x7fff;  // dots, in each direction
+
+// A set width is a character's advance, in 1/1200 inch. A piu is 1/7200 inch.
 constexpr int SET_WIDTH_PER_INCH = 1200;
 constexpr int PIU_PER_SET_WIDTH = 6;
 
-// Its words follow it in the same block.
+// A glyph with its place and its advance. Its words follow the record in the same block.
 struct DLCharacter : DLchar {
     std::int32_t xOffset;  // from the reference point to the left column
     std::int32_t yOffset;  // from the reference point up to the top row
     std::uint32_t wordCount;
-    std::uint16_t setWidth;     // the advance, in 1/1200 inch
-    std::uint8_t setWidthFine;  // and the rest of it, in 1/7200 inch
+    std::uint16_t setWidth;
+    std::uint8_t setWidthFine;  // the rest of the advance, in piu
     bool FRSdata;               // the words are an outline stream; such records aren't cached
 
     std::span<std::uint32_t> words() const { return {bits, wordCount}; }
@@ -49,7 +51,8 @@ RefPtr<DLCharacter> PDIcoutline(PDIipoint size, std::size_t words);
 RefPtr<DLCharacter> PDIcmake(PDIipoint size, PDIipoint offset, int setWidth, byte_span rows,
                              std::size_t rowBytes);
 
-// Draws it. `corner` is as CDLPutClippedCharacterOnDL() takes it.
+// Draws it with the top left of its box at `corner`, in dots from the corner of the logical page
+// along the device's axes. DL_UNCHANGED without ink, and for a bitmap that lies outside.
 DLresult PDIcdraw(DLCharacter *character, PDIipoint corner);
 
 // How the characters of a bitmap font lie on the page.
@@ -60,7 +63,8 @@ struct PDIbitmapLayout {
     bool operator==(const PDIbitmapLayout &) const = default;
 };
 
-// The character turned and scaled for another layout. Null without memory.
+// The character turned and scaled for another layout, or `source` itself where nothing changes.
+// Null without memory, or beyond the largest size.
 RefPtr<DLCharacter> PDIfderivechar(DLCharacter *source, PDIbitmapLayout from, PDIbitmapLayout to);
 
 // Whether characters that are enlarged by exactly two get smooth edges.

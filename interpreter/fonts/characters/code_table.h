@@ -12,7 +12,7 @@
 template <class T>
 class PDIcodeTable {
 public:
-    static constexpr int pageSize = 256;
+    static constexpr int pageSize = 256;  // and the number of pages
 
     PDIcodeTable() = default;
     PDIcodeTable(const PDIcodeTable &) = delete;

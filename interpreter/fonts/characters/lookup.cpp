@@ -45,9 +45,10 @@ void trace_image(int code, const DLCharacter &character, PDIpoint advance)
         return;
     }
     print_picture(code, character, advance);
+    constexpr double set_widths_per_unit = SET_WIDTH_PER_INCH / 300.0;  // traced in 1/300 inch
     BIOSprintf("  font \"%.*s\" gets char. %d at %p:  %d x %d, set width %.4g, bitmap at %p\n",
                FONT_NAME(*PDIsf), code, &character, character.width, character.height,
-               character.setWidth / 4.0, character.bits);
+               character.setWidth / set_widths_per_unit, character.bits);
 }
 
 RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)

@@ -29,7 +29,7 @@ FRSresult reported(const char *caller, const char *callee, int code, FRSresult r
     return result;
 }
 
-// Of a length along the baseline.
+// A length along the baseline, as a vector in device pixels.
 PDIpoint scaled(float design_units)
 {
     return matrixTransformDistance(PDIsfsetting().matrix, {design_units, 0});
@@ -78,6 +78,7 @@ FRSresult render(decltype(FRSripchar) scaler, std::int32_t mapped, FRSchar &char
     if (mapped == CHAR_UNMAPPED)
         return FRS_ILLEGALCODE;
     if (!is_blank(mapped)) {
+        // In a 16-bit symbol set, a character that the font lacks is a blank.
         FRSresult result = scaler(PDIsfsetting(), mapped, character);
         if (result != FRS_NOCHAR || PDIcurrentSymbolSet().type != SYMSET_16BIT)
             return result;

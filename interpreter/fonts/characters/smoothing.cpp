@@ -24,7 +24,7 @@ bool is_step(const std::array<std::uint8_t, 5> &window, int dx, int dy)
 
 std::uint16_t BMsmoothWindow(const std::array<std::uint8_t, 5> &window, int factor)
 {
-    // Top left, top right, bottom left and bottom right.
+    // The pixels of a block's corners, for each factor: top left and right, bottom left and right.
     constexpr std::uint16_t corners[2][4] = {{0x8, 0x4, 0x2, 0x1},
                                              {0xc800, 0x3100, 0x008c, 0x0013}};
     std::uint16_t block = window[2] & 4 ? (1 << factor * factor) - 1 : 0;

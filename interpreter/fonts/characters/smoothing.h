@@ -13,7 +13,7 @@
 // its top left pixel in the highest of its factor * factor bits.
 std::uint16_t BMsmoothWindow(const std::array<std::uint8_t, 5> &window, int factor);
 
-// Enlarges the middle one of five rows of `count` pixels into two or four rows, which are white at
-// first. Rows have their leftmost pixel in bit 31; a null one is white.
+// Enlarges the middle one of five rows of `count` pixels into two or four rows, which must be white
+// before. Rows have their leftmost pixel in bit 31; a null one is white.
 void BMsmoothRow(std::span<const std::uint32_t *const, 5> rows, std::span<std::uint32_t *const> to,
                  int count);

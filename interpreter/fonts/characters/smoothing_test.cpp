@@ -9,7 +9,7 @@ TEST(Smoothing, cuts_steps_and_keeps_edges_corners_and_dots)
     struct {
         const char *name;
         std::array<std::uint8_t, 5> window;
-        std::uint16_t doubled, quadrupled;
+        std::uint16_t doubled, quadrupled;  // the blocks: a cut corner lacks one or three pixels
     } cases[] = {
         {"white", {}, 0, 0},
         {"dot", {0, 0, 0b00100, 0, 0}, 0xf, 0xffff},
@@ -27,7 +27,7 @@ TEST(Smoothing, cuts_steps_and_keeps_edges_corners_and_dots)
 
 TEST(Smoothing, writes_rows_across_words)
 {
-    const std::uint32_t line[] = {0x8001c000, 0x80000000};
+    const std::uint32_t line[] = {0x8001c000, 0x80000000};  // pixels 0, 15 to 17, and 32
     std::uint32_t top[3] = {}, bottom[3] = {};
     const std::uint32_t *rows[5] = {nullptr, nullptr, line};
     std::uint32_t *to[] = {top, bottom};

@@ -2,8 +2,9 @@
 // bitmaps, whose rows are padded to four bytes.
 //
 //     header     0 "PFNT"   4 flags   6 type   7 name   28 characters   30 symbol set   32 typeface
-//                34 weight   35 orientation   36 style   38 resolution y, x   42 pitch   46 height
-//                50 baseline   52 underline position
+//                34 weight   35 orientation   36 style   38 resolution y, x
+//                42 pitch, its extension   46 height, its extension   50 baseline
+//                52 underline position
 //     character  0 left, top, width, height   4 advance in 1/600 inch   8 its first word
 //
 // A file on mass storage has high bytes first, a table with the offset of each code's character,

@@ -27,14 +27,16 @@ struct PDIbitmapHeader {
     PDIbitmapLayout layout() const { return {PDIturns(-orientation), resolution}; }
 };
 
-// The resident font, whose codes are indexes of PDIinternalSet. A damaged file is fatal.
+// The header of the resident font, whose codes are indexes of PDIinternalSet. A damaged file is
+// fatal.
 PDIbitmapHeader PDIfbuiltInHeader(byte_span file);
 
-// Its character, which is made at first use and kept in `table`. Null without memory.
+// Its character, which is made at first use and kept in `table`. Null without memory, and for an
+// index that it doesn't have.
 DLCharacter *PDIfbuiltInChar(byte_span file, PDIcharTable &table, std::uint16_t index);
 
-// Nothing for a file of another kind, or a damaged one.
+// The header of a font on mass storage. None for a file of another kind, or a damaged one.
 std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file);
 
-// Stores all its characters. False without memory.
+// Stores all its characters but the damaged ones. False without memory.
 bool PDIfmassChars(byte_span file, const PDIbitmapHeader &header, PDIcharTable &table);

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr char built_in_volume[] = {1, 0};  // a list of device ids
+constexpr char built_in_volume[] = {1, 0};  // device ids as a text: only the ROM volume's
 
 PDIfile open_file(const char *path)
 {

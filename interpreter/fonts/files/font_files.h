@@ -16,7 +16,7 @@ public:
 
     explicit operator bool() const { return handle != 0; }
 
-    // They stay valid while the file system is up, also after the file is closed.
+    // The bytes stay valid while the file system is up, also after the file is closed.
     byte_span contents() const { return bytes; }
 
 private:
@@ -24,13 +24,14 @@ private:
     byte_span bytes;
 };
 
-// No file when it doesn't exist, or the name would lead out of the directory.
+// No file when it doesn't exist, or the name is too long or would lead out of the directory, which
+// ends with a slash.
 PDIfile openMassStorageFile(std::string_view directory, std::string_view name);
 PDIfile PDI1openFontFile(std::string_view name);
 PDIfile PDI1openPCLMacroFile(std::string_view name);
 PDIfile PDI1openXLMacroFile(std::string_view name);
 
-// Calls `add` with each built-in bitmap font file, until it returns false. False in that case.
+// Calls `add` with each built-in bitmap font file, until it returns false. Returns false then.
 bool PDI1scanBitmapFiles(bool (*add)(const char *name, byte_span contents));
 
 // A file of resident outline fonts. Empty, after a message, when it is missing or damaged.

@@ -76,7 +76,7 @@ FRSsetting current_setting()
 // Translates a code of the job to one of the derived font. None when it prints nothing.
 std::optional<std::uint16_t> translate(int code, const XLFontRecord &record)
 {
-    if (XLf->origin == XL_MASS_STORAGE && code == ' ')
+    if (XLf->origin == XL_MASS_STORAGE && code == ' ')  // whatever the file has for it
         return std::nullopt;
     if (XLf->origin == XL_RESIDENT && code < 256)
         code = XLcharxlat(record.charset)[code];

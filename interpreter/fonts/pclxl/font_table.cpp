@@ -163,8 +163,11 @@ XLFONT *XLFreeFontEntry(XLFontName name, XLfontOrigin origin)
     std::ranges::copy(name.bytes, copy.get());
     FONT_TRACE(TABLE, "new font \"%s\" assigned ID %d\n",
                name.twoByte ? "" : reinterpret_cast<const char *>(copy.get()), id);
-    return table.fonts[id] =
-               new (memory) XLFONT{id, origin, std::move(copy), name.bytes.size(), name.twoByte};
+    return table.fonts[id] = new (memory) XLFONT{.ID = id,
+                                                 .origin = origin,
+                                                 .nameBytes = std::move(copy),
+                                                 .nameSize = name.bytes.size(),
+                                                 .nameIsTwoByte = name.twoByte};
 }
 
 XLFONT *XLsfadd(XLFontName name, XLfontOrigin origin, FRSfonthandle handle, int symbolSet)

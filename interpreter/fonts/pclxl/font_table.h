@@ -15,7 +15,7 @@
 // What sets an instance apart: the layout for a bitmap font, all else for a scalable one.
 struct XLshape {
     PDIbitmapLayout layout{};
-    std::array<float, 4> matrix{};
+    std::array<float, 4> matrix{};  // a, b, c and d of a PDImatrix
     float bold = 0;
     bool vertical = false, substitute = false;
 
@@ -28,6 +28,7 @@ struct XLinstance {
     PDIcharTable characters;
 };
 
+// Fonts from XL_DOWNLOADED on come from the job.
 enum XLfontOrigin : std::uint8_t { XL_RESIDENT, XL_MASS_STORAGE, XL_DOWNLOADED, XL_PCL_FONT };
 
 struct XLFONT {
@@ -50,7 +51,8 @@ struct XLFONT {
     byte_span builtIn;  // the file that the resident one takes its characters from
 };
 
-// The derived font and its instance; null when there is none.
+// The derived font and its instance. Both are null when there is none, and the instance also when
+// it was discarded.
 extern XLFONT *XLf;
 extern XLinstance *XLsf;
 
@@ -60,10 +62,10 @@ int XLfontCount();          // of IDs, the free ones included
 // A new entry with a copy of the name. Null without memory.
 XLFONT *XLFreeFontEntry(XLFontName name, XLfontOrigin origin);
 
-// The same for a font of the scaler, whose entry owns a soft handle: also when this fails.
+// The same for a font of the scaler. The entry takes over a soft handle, which is freed on failure.
 XLFONT *XLsfadd(XLFontName name, XLfontOrigin origin, FRSfonthandle handle, int symbolSet);
 
-void XLremovescData(XLFONT *font);
+void XLremovescData(XLFONT *font);  // frees the font and its entry
 
 // Makes the instance current, and creates it if need be. False without memory.
 bool XLuseInstance(XLFONT *font, const XLshape &shape);
@@ -73,4 +75,4 @@ void XLcpurge(XLFONT *font, std::uint16_t code, bool others = false);
 
 bool XLsameName(XLFontName a, XLFontName b);
 
-constexpr std::string_view XL_LINE_PRINTER = "Line Printer    ";
+constexpr std::string_view XL_LINE_PRINTER = "Line Printer    ";  // the resident bitmap font

@@ -23,12 +23,16 @@ constexpr std::pair<std::string_view, std::string_view> aliases[] = {
     {"Narkis          ", "Naamit          "}, {"Narkis        Bd", "Naamit        Bd"},
 };
 
-// 0N, 1U, 2N, 5N, 6N, 8U, 9N, 10U, 11U and 12U.
-constexpr int line_printer_sets[] = {14, 53, 78, 174, 206, 277, 302, 341, 373, 405};
+constexpr int line_printer_sets[] = {
+    PDIsymbolSet(0, 'N'),  PDIsymbolSet(1, 'U'),  PDIsymbolSet(2, 'N'), PDIsymbolSet(5, 'N'),
+    PDIsymbolSet(6, 'N'),  PDIsymbolSet(8, 'U'),  PDIsymbolSet(9, 'N'), PDIsymbolSet(10, 'U'),
+    PDIsymbolSet(11, 'U'), PDIsymbolSet(12, 'U'),
+};
 
-// No font can print these: 0E, 6M, 13J and 14J.
-constexpr int roman_extension = 5;
-constexpr int refused_sets[] = {roman_extension, 205, 426, 458};
+// No font can print these.
+constexpr int roman_extension = PDIsymbolSet(0, 'E');
+constexpr int refused_sets[] = {roman_extension, PDIsymbolSet(6, 'M'), PDIsymbolSet(13, 'J'),
+                                PDIsymbolSet(14, 'J')};
 
 // Only the fonts that are bound to them can print these.
 constexpr int picture_sets[] = {SYMSET_SYMBOL, SYMSET_WINGDINGS, SYMSET_DINGBATS};
@@ -167,6 +171,7 @@ int XLSearchMassFont(XLFontName name)
 XLfontResult XLresolvefont(int symbolSet, XLFontName name, XLFontRecord &record)
 {
     auto [font, result] = choose(symbolSet, name);
+    // A warning without a font names a substitute that is missing too. Errors have higher numbers.
     if (!font)
         return result >= InsufficientMemory ? result : FontUndefinedNoSubstituteFound;
     if (!can_print(*font, symbolSet))

@@ -10,7 +10,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "interpreter/graphics/device/matrix.h"
 
-// The values are those of PCL XL's error table. The caller adds the font's name to the report, and
+// The values are those of XLerror, as which the caller reports them. It adds the font's name, and
 // for SymbolSetRemapUndefined the symbol set too.
 enum class XLfontResult : int {
     NoProblem = -1,
@@ -43,7 +43,7 @@ enum class XLfontResult : int {
     IllegalVerticalExcludeSegment = 73,
     IllegalBitmapResolutionSegment = 74,
     InternalError = 75,
-    TooManyCharacters = 77,
+    TooManyCharacters = 77,  // shares its text with IllegalPageRotation
 };
 
 constexpr int XL_NO_FONT = -1;
@@ -74,7 +74,7 @@ struct XLFontRecord {
 bool XLfontinit();  // does nothing when the table exists; false without memory
 void XLfontterm();
 
-// The font of that name in the table or on mass storage, or XL_NO_FONT.
+// The font of that name, which is loaded from mass storage if need be, or XL_NO_FONT.
 int XLSearchMassFont(XLFontName name);
 
 // Sets the record's font and charset. It does so too when it warns of a substitute.
@@ -91,20 +91,23 @@ XLfontResult XLshowchar(int code, const XLFontRecord &record);
 // Appends its outline to the current path instead, for a position in device space.
 XLfontResult XLoutline(int code, const XLFontRecord &record, PDIpoint position);
 
-// For the error page: prints with the derived font from (x, y) in user space, at a fixed pitch.
+// For the error page, whose units are 1/600 inch: prints with the derived font from (x, y), at the
+// pitch of the line printer font.
 void XLPrintChar(float x, float y, std::string_view text);
 
-// Downloads. The data is as it came in the stream.
+// Downloads. The data is as it came in the stream. A header makes a font. Characters go to the font
+// of the last XLbegincharfont(), until XLendcharfont().
 XLfontResult XLreadfontheader(byte_span header, XLFontName name);
 XLfontResult XLbegincharfont(XLFontName name);
 XLfontResult XLreadchar(byte_span data, std::uint16_t code);
 void XLendcharfont();
 
-// A record that named the removed font has none afterwards.
+// Removes a downloaded font. `current` names no font afterwards if it named this one.
 XLfontResult XLremovefont(XLFontName name, XLFontRecord &current);
-void XLfdeldownloaded();
+void XLfdeldownloaded();  // the entries of PCL fonts too
 
-// Discards cached characters; with `all`, those of the derived font too. True when there were any.
+// Discards all instances but the current one, which only loses its characters; with `all`, that one
+// too. True when there were any.
 bool XLfdelunused(bool all);
 
 // An entry that stands for the font which a PCL selection string chooses, or XL_NO_FONT. Its

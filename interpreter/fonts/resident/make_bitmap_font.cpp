@@ -25,16 +25,16 @@ constexpr int underline_position = -10;
 void write_header(byte_writer &out, int characters)
 {
     out.text("PFNT");
-    out.u8(0x48);  // fixed pitch, derivable, the internal character set
+    out.u8(0x48);  // flags: fixed pitch, derivable, the internal character set
     out.u8(0);
-    out.u8(3);
+    out.u8(3);  // the type
     out.text("Line Printer");
     out.fill(9);
     out.le16(characters);
     out.fill(8);  // symbol set, typeface, weight, orientation and style
     out.le16(resolution);
     out.le16(resolution);
-    out.le16(advance * 4);
+    out.le16(advance * 4);  // the pitch, without an extension
     out.fill(2);
     out.le16(height >> 8);
     out.le16(height & 0xff);

@@ -4,7 +4,7 @@
 
 namespace {
 
-#include "catalogue.inc"
+#include "catalogue.inc"  // resident_fonts and search_fonts, made by make_fonts.py
 
 constexpr PDIcollections picture_complement{0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xfe};
 

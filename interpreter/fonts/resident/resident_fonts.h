@@ -24,19 +24,20 @@ struct FRSfaceID {
     bool operator==(const FRSfaceID &) const = default;
 };
 
-// Of the text fonts. A set bit is a collection of characters that they lack; the last three bits
-// say that they are indexed by Unicode.
+// The complement of the text fonts: a set bit is a collection of characters that they lack. The
+// last three bits say that they are indexed by Unicode.
 constexpr PDIcollections FRS_TEXT_COMPLEMENT{0xff, 0xff, 0xff, 0xff, 0x00, 0x23, 0xff, 0xfe};
 
-constexpr int FRS_ADVANCE_EM = 26458;
+constexpr int FRS_ADVANCE_EM = 26458;  // units to the em, as in groff's metrics
 
 // A character that the face has under another code, or that is stretched to the typeface's advance.
 struct FRSresidentGlyph {
     std::uint16_t unicode, faceCode;
-    std::uint16_t advance;  // in 1/FRS_ADVANCE_EM of the point size; 0 for the face's own
+    std::uint16_t advance;  // in 1/FRS_ADVANCE_EM of the em; 0 for the face's own
 };
 
-// The low byte of a search word is a font's index, or its distance.
+// A search word says where a missing character is searched next: nowhere, in the resident font
+// whose index is the low byte, or in the font at that signed distance in the same list.
 constexpr std::uint16_t FRS_SEARCH_END = 0x100;
 constexpr std::uint16_t FRS_SEARCH_ABSOLUTE = 0x200;
 constexpr std::uint16_t FRS_SEARCH_RELATIVE = 0x400;
@@ -50,13 +51,14 @@ struct FRSresidentFont {
     std::uint16_t pitch, capHeight;  // in 2048 units to the em
     std::int16_t underline;
     bool monospaced, serif, points72;
-    bool slanted;     // its faces must be made oblique
-    bool scriptOnly;  // it has no Latin, Greek or Cyrillic letters
-    std::uint16_t nextSearch;
+    bool slanted;                              // its faces must be made oblique
+    bool scriptOnly;                           // it has no Latin, Greek or Cyrillic letters
+    std::uint16_t nextSearch;                  // a search word
     std::array<FRSfaceID, 3> faces;            // its own, then those for rare characters
     std::span<const FRSresidentGlyph> glyphs;  // sorted
 };
 
+// The resident fonts, by their ID in PCL 5; and the fonts that lend characters to downloaded ones.
 extern const std::span<const FRSresidentFont> FRSresidentFonts;
 extern const std::span<const FRSresidentFont> FRSsearchFonts;
 
@@ -66,5 +68,5 @@ const FRSresidentFont *FFPCLnextSearchFont(const FRSresidentFont &font);
 // The one of FRSsearchFonts that looks most like a downloaded font.
 const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif);
 
-// For the ROM volume.
+// The files of all resident fonts, for the ROM volume.
 std::span<const ROMfile> PDIbuiltInFiles();

@@ -11,6 +11,10 @@
 
 namespace {
 
+// Places in the catalogue.
+constexpr int cg_times = 0, courier = 23, times_new = 39, symbol = 43, wingdings = 44;
+constexpr int dingbats = 79, david = 80, last_font = 92;
+
 // The faces of one font, read from the built-in files.
 class faces_of {
 public:
@@ -53,15 +57,15 @@ TEST(ResidentFonts, are_listed_with_their_traits)
 {
     FRSfonthandle handle;
     FRSfontinfo info;
-    ASSERT_EQ(FRSpclfindfont(23, handle, info), FRS_OK);
+    ASSERT_EQ(FRSpclfindfont(courier, handle, info), FRS_OK);
     EXPECT_TRUE(info.name.starts_with("Courier") && info.monospaced && !info.points72);
-    EXPECT_EQ(info.pitch, 1229);
-    ASSERT_EQ(FRSpclxlfindfont(39, handle, info), FRS_OK);
+    EXPECT_EQ(info.pitch, 1229) << "0.6 em";
+    ASSERT_EQ(FRSpclxlfindfont(times_new, handle, info), FRS_OK);
     EXPECT_EQ(info.name, "TimesNewRmn     ");
-    ASSERT_EQ(FRSpclfindfont(44, handle, info), FRS_OK);
+    ASSERT_EQ(FRSpclfindfont(wingdings, handle, info), FRS_OK);
     EXPECT_EQ(info.symbolSet, SYMSET_WINGDINGS);
-    EXPECT_EQ(FRSpclfindfont(92, handle, info), FRS_OK);
-    EXPECT_EQ(FRSpclfindfont(93, handle, info), FRS_BADFONT);
+    EXPECT_EQ(FRSpclfindfont(last_font, handle, info), FRS_OK);
+    EXPECT_EQ(FRSpclfindfont(last_font + 1, handle, info), FRS_BADFONT);
 }
 
 TEST(ResidentFonts, have_glyphs_for_the_usual_symbol_sets)
@@ -80,15 +84,16 @@ TEST(ResidentFonts, have_glyphs_for_the_usual_symbol_sets)
 // Symbol and Dingbats leave some of the 222 codes empty. Wingdings has only likenesses.
 TEST(ResidentFonts, of_pictures_have_glyphs_for_their_codes)
 {
-    EXPECT_LE(faces_of(FRSresidentFonts[43]).missing("19M", 1), 35);
-    EXPECT_LE(faces_of(FRSresidentFonts[79]).missing("14L", 1), 35);
-    EXPECT_LE(faces_of(FRSresidentFonts[44]).missing("579L", 1), 85);
+    EXPECT_LE(faces_of(FRSresidentFonts[symbol]).missing("19M", 1), 35);
+    EXPECT_LE(faces_of(FRSresidentFonts[dingbats]).missing("14L", 1), 35);
+    EXPECT_LE(faces_of(FRSresidentFonts[wingdings]).missing("579L", 1), 85);
 }
 
 TEST(ResidentFonts, lend_characters_along_chains_that_end)
 {
-    EXPECT_EQ(&FRSsubstituteFont(false, 3, false), &FRSsearchFonts[4]);
-    EXPECT_EQ(FFPCLnextSearchFont(FRSresidentFonts[80]), &FRSresidentFonts[0]);
+    constexpr int bold = 3, sans_bold = 4;
+    EXPECT_EQ(&FRSsubstituteFont(false, bold, false), &FRSsearchFonts[sans_bold]);
+    EXPECT_EQ(FFPCLnextSearchFont(FRSresidentFonts[david]), &FRSresidentFonts[cg_times]);
     for (const FRSresidentFont &first : FRSsearchFonts) {
         int steps = 0;
         for (const FRSresidentFont *font = &first; font && steps < 9;

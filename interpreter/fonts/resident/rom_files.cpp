@@ -1,7 +1,7 @@
-// Embeds the files that the build has made.
+// Embeds the font files that the build has made in FONT_FOLDER (see CMakeLists.txt).
 #include "interpreter/fonts/resident/resident_fonts.h"
 
-// Defines the function `symbol`, which returns the file.
+// Defines the function `symbol`, which describes the embedded file.
 #define EMBED(symbol, name)                                                                        \
     asm(".pushsection .rodata\n" #symbol "_start:\n.incbin \"" FONT_FOLDER name "\"\n" #symbol     \
         "_end:\n"                                                                                  \

@@ -98,8 +98,9 @@ FRSfontinfo describePCLfont(byte_span descriptor, const PCLsegments &segments)
                       info.complement.begin());
     info.weightMask = onlyWeight(info.weight);
     if (info.fontType == FONT_TWOBYTE && !segments.enhancement.empty()) {
+        constexpr std::uint32_t can_be_slanted = 0x2;
         byte_reader enhancement{segments.enhancement};
-        info.canOblique = enhancement.be32() & 2;
+        info.canOblique = enhancement.be32() & can_be_slanted;
         info.weightMask = enhancement.be16();
     }
     return info;
@@ -177,6 +178,7 @@ bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
     return tables.has_value();
 }
 
+// A bound font claims no collection of characters: it prints its own symbol set only.
 FRSfontinfo describeFile(byte_span descriptor, bool bound)
 {
     auto word = [&](int offset) { return readerAt(descriptor, offset).be16(); };
@@ -239,6 +241,7 @@ FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &hand
 
 FRSsegments FRSsetdlxlfont(byte_span segments, int characters, FRSfonthandle &handle)
 {
+    // The number limits fonts with single-byte codes only.
     scl_font_header font{.kind = FRSfontKind::pclxl,
                          .limit = characters > 256 ? all_characters : characters,
                          .segments = sclCopyBlock<scl_block>(segments)};

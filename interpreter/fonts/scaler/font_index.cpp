@@ -6,7 +6,8 @@ namespace {
 
 constexpr std::uint16_t end_of_list = 0xffff;
 
-// Format, continuation, descriptor size and class; then the size of the rest, and the glyph ID.
+// The data has its format, continuation, descriptor size and class; then the size of the rest, the
+// glyph ID and the outline.
 std::optional<scl_glyph> readPCLcharacter(byte_span descriptor)
 {
     byte_reader in = readerAt(descriptor, 2 + readerAt(descriptor, 2).u8());
@@ -16,7 +17,8 @@ std::optional<scl_glyph> readPCLcharacter(byte_span descriptor)
     return in.failed() ? std::nullopt : std::optional{glyph};
 }
 
-// Format, class and size. Classes 1 and 2 bring their metrics, and class 2 a top bearing too.
+// The data has its format, class and size. Classes 1 and 2 bring their metrics, and class 2 a top
+// bearing too. The glyph ID and the outline follow.
 std::optional<scl_glyph> readXLcharacter(byte_span descriptor)
 {
     byte_reader in = readerAt(descriptor, 1);
@@ -32,7 +34,8 @@ std::optional<scl_glyph> readXLcharacter(byte_span descriptor)
     return in.failed() || characterClass > 2 ? std::nullopt : std::optional{glyph};
 }
 
-// The galley character of a code. Format, default, number of ranges; then first, last, character.
+// The galley character of a code. The segment has its format, the default and the number of ranges;
+// then the first code, the last code and the character of each.
 std::optional<std::uint16_t> FFPCLrangeLookup(byte_span galley, std::uint16_t code)
 {
     byte_reader in = readerAt(galley, 2);
@@ -69,7 +72,8 @@ std::uint16_t FFPCLvertSubst(byte_span pairs, std::uint16_t glyph)
     return pair ? pair->vertical : glyph;
 }
 
-// 0, the font's sign for a missing character, when the file doesn't have the code.
+// 0, the font's sign for a missing character, when the file doesn't have the code. A code list has
+// each code less 1 (2 bytes) with its glyph (4 bytes), a code table only the glyphs (4 bytes).
 std::uint16_t glyphOfFile(const scl_font_header &font, std::uint16_t code)
 {
     if (code >= font.firstCode && code <= font.lastCode && font.codeList.empty())

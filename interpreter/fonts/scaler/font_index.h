@@ -26,6 +26,7 @@ struct scl_chr_type : scl_block {
     bool hasCode;
 };
 
+// A block with a copy of the data. Null without memory.
 template <class Block>
 RefPtr<Block> sclCopyBlock(byte_span data)
 {
@@ -47,11 +48,11 @@ struct scl_font_header {
     FRSfontKind kind;
     std::array<char, 16> name{};
     int em = FRS_EM;
-    int limit = 0;                                           // of characters that have a code
+    int limit = 0;                                           // the most characters with a code
     const FRSresidentFont *searchFont = &FRSsearchFonts[0];  // for characters that it lacks
     RefPtr<scl_block> segments;
     TTtables tables;
-    byte_span galley, verticalGlyphs;
+    byte_span galley, verticalGlyphs;  // the segments "GC" and "VT"
 
     // Of a file: a list of codes, or a table from the first code on.
     byte_span codeList, codeTable;
@@ -61,7 +62,7 @@ struct scl_font_header {
 struct scl_font_idx : scl_font_header {
     PDIcodeTable<scl_chr_type> characters;  // by code
     PDIcodeTable<scl_chr_type> glyphs;      // by glyph ID, for composite glyphs
-    int num_chr = 0;
+    int num_chr = 0;                        // characters with a code
 
     std::optional<scl_glyph> byGlyphID(std::uint16_t id) const;
 

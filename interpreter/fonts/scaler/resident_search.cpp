@@ -142,6 +142,7 @@ FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint
         code = nextCode;
     }
     if (result == FRS_OK) {
+        // Naskh takes its Latin letters from Courier, and brings them to its own pitch.
         double pitchRatio = first.typeface == naskh ? double(first.pitch) / font->pitch : 1;
         enlarge(found, pitchRatio * em / FRS_EM);
         found.em = em;

@@ -14,6 +14,6 @@ struct FRSplacedShape {
 
 constexpr double FRS_USUAL_DESCENT = 0.172;
 
-// `em` is that of the font which was asked.
+// `em` is that of the font which was asked. FRS_NOCHAR when no font on the way has the character.
 FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &font, std::uint16_t unicode, int em,
                             FRSplacedShape &found);

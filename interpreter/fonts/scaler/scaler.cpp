@@ -1,5 +1,6 @@
 // A glyph goes from its font's units to design units, where it is slanted, turned and made bolder,
-// and on to device pixels. Outlines have 6 fraction bits throughout, and y grows upward in them.
+// and on to device pixels. From design units on, outlines have 6 fraction bits. In all of them, y
+// grows upward.
 #include "interpreter/fonts/scaler/scaler.h"
 
 #include <freetype/freetype.h>

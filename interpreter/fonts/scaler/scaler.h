@@ -25,9 +25,9 @@ enum FRSresult : int {
 
 constexpr int FRS_EM = 2048;  // design units of resident fonts, and of all fonts of PCL XL
 
-constexpr int FRS_INTERNAL_CODES = 1101;  // of a scalable font of the type FONT_INTERNAL
+constexpr int FRS_INTERNAL_CODES = 1101;  // codes of a scalable font of the type FONT_INTERNAL
 
-// One of the two is set.
+// One of the two is set, or neither for no font.
 struct FRSfonthandle {
     const FRSresidentFont *resident;
     scl_font_idx *soft;  // downloaded, or from mass storage
@@ -44,7 +44,7 @@ struct FRSfontinfo {
     std::uint16_t symbolSet;  // 0 for an unbound font
     PDIfontType fontType;
     std::uint16_t firstCode, lastCode;
-    PDIcollections complement;
+    PDIcollections complement;  // a set bit is a collection of characters that it lacks
     bool monospaced, serif;
     bool points72;             // else its point is 1/72.307 inch
     bool canOblique;           // of two-byte fonts
@@ -90,7 +90,7 @@ struct FRSextent {
 bool PDI1fontResourcesAcquire();
 void PDI1fontResourcesRelease();
 
-// Closes the cached faces, for the reclaimers. True when there were any.
+// Closes the cached faces, for the reclaimers. False when there were none, or one is in use.
 bool FRSreleasefont();
 
 // The resident fonts, by their position from 0. FRS_BADFONT after the last.
@@ -100,12 +100,7 @@ FRSresult FRSpclxlfindfont(int position, FRSfonthandle &handle, FRSfontinfo &inf
 // Resident fonts take Unicode, the others their own codes. For a downloaded font, -u asks for the
 // Unicode character u of a resident font that looks alike.
 //
-// FRSripchar() gives a bitmap, or an outline where that would be very large.
+// FRSripchar() gives a bitmap, or an outline where that would be very large or memory is short.
 FRSresult FRSripchar(const FRSsetting &setting, std::int32_t code, FRSchar &character);
 FRSresult FRSoutline(const FRSsetting &setting, std::int32_t code, FRSchar &character);
 FRSresult FRSmetrics(FRSfonthandle font, std::int32_t code, FRSextent &extent);
-
-// Makes a rendered character ready for a cache: gives it a record if it is blank, its set width,
-// and the offsets of a bitmap font whose text runs in `direction`. Null without memory, and for a
-// set width that is too large.
-RefPtr<DLCharacter> PDIsfbuildchar(FRSchar character, PDIrotation direction);

@@ -149,11 +149,11 @@ constexpr auto empty_font = [] {
             for (int shift : {24, 16, 8, 0})
                 file[at++] = word >> shift;
     };
-    put(0, {0x10000, 3 << 16});
+    put(0, {0x10000, 3 << 16});  // three tables: tag, checksum, offset and size
     put(12, {FT_MAKE_TAG('h', 'e', 'a', 'd'), 0, head, hhea - head});
     put(28, {FT_MAKE_TAG('h', 'h', 'e', 'a'), 0, hhea, maxp - hhea});
     put(44, {FT_MAKE_TAG('m', 'a', 'x', 'p'), 0, maxp, end - maxp});
-    put(head, {0x10000, 0, 0, 0x5f0f3cf5, FRS_EM});
+    put(head, {0x10000, 0, 0, 0x5f0f3cf5, FRS_EM});  // the magic number comes before the em
     put(hhea, {0x10000});
     put(maxp, {0x10000, 0xffffu << 16});  // the number of glyphs
     return file;
@@ -207,7 +207,8 @@ FRSkit::~FRSkit()
 
 FRSresult FRSkit::load(FRSfaceID id, std::uint32_t code, FRSshape &shape)
 {
-    // These files are sound. So whatever FreeType calls a failure here, it was short of memory.
+    // These files are sound. So whatever FreeType calls a failure here, it was short of memory. It
+    // may also have left out the character map.
     FT_Face face;
     if (findFace(id, face) != FT_Err_Ok)
         return FRS_LIMCHEK;

@@ -30,4 +30,5 @@ public:
     FRSresult render(FT_Outline &outline, DLCharacter &bitmap);
 };
 
+// FRS_LIMCHEK when FreeType lacked memory, FRS_NOCHAR for its other errors.
 FRSresult FRSerrcode(FT_Error error);

@@ -12,7 +12,7 @@ namespace {
 
 using namespace testing_fonts;
 
-constexpr int cg_times = 0, courier = 23, naskh = 87;
+constexpr int cg_times = 0, courier = 23, naskh = 87;  // places in the catalogue
 
 // The memory must be back when the body has ended.
 void with_scaler(const std::function<void()> &body)
@@ -67,6 +67,8 @@ picture rip(const FRSsetting &setting, int code)
     return made;
 }
 
+const std::string end_of_pairs = be16(0xffff) + be16(0);  // of a "VT" segment
+
 struct soft_font : FRSfonthandle {
     soft_font() : FRSfonthandle{} {}
     explicit soft_font(const std::string &more_segments, int characters = 1000) : soft_font{}
@@ -95,7 +97,8 @@ void add_latin_1(soft_font &font, auto character)
 
 void expect_latin_1(FRSfonthandle font)
 {
-    for (int code = ' '; code < 256; code += code == '~' ? 34 : 1)
+    constexpr int control_codes = 33;  // behind '~'
+    for (int code = ' '; code < 256; code += code == '~' ? control_codes + 1 : 1)
         if (code < 188 || code > 190) {  // fractions are made of further glyphs
             picture wanted = rip(at(whole_dejavu), code);
             EXPECT_TRUE(wanted.result == FRS_OK && rip(at(font), code) == wanted) << code;
@@ -130,12 +133,16 @@ TEST(Scaler, draws_a_downloaded_font_as_it_draws_the_whole_one)
 
 TEST(Scaler, draws_a_font_file)
 {
+    // The format is in font_headers.cpp: the type, an empty block, a descriptor of 44 bytes, and
+    // the directory. Codes are stored less 1.
     std::string map;
     for (int code = ' '; code < 256; ++code)
         map += be16(code - 1) + be32(glyph_of(code));
     map += be16(0xfffe) + be32(0);
-    std::string stored = be32(0x012c) + std::string(6 + 44, 0) + "CH" + be32(68) + "TT" +
-                         be32(68 + map.size()) + "\xff\xff" + map + be32(file().size()) + file();
+    constexpr int map_offset = 68;
+    std::string stored = be32(0x012c) + std::string(6 + 44, 0) + "CH" + be32(map_offset) + "TT" +
+                         be32(map_offset + map.size()) + "\xff\xff" + map + be32(file().size()) +
+                         file();
     with_scaler([&] {
         soft_font font;
         FRSfontinfo info;
@@ -145,7 +152,7 @@ TEST(Scaler, draws_a_font_file)
         for (std::size_t size : {0, 20, 60, 68, 2000})
             EXPECT_EQ(FRSaddMassStorageFont("cut", as_byte_span(stored).first(size), font, info),
                       FRS_BADFONT);
-        stored[3] = 0;
+        stored[3] = 0;  // another type
         EXPECT_EQ(FRSaddMassStorageFont("foreign", as_byte_span(stored), font, info), FRS_BADFONT);
     });
 }
@@ -189,7 +196,7 @@ TEST(Scaler, holds_a_font_to_its_number_of_characters)
 TEST(Scaler, says_when_a_download_can_change_other_characters)
 {
     with_scaler([] {
-        soft_font font{segment("VT", be16(glyph_of('-')) + be16(glyph_of('|')) + be32(0xffff0000))};
+        soft_font font{segment("VT", be16(glyph_of('-')) + be16(glyph_of('|')) + end_of_pairs)};
         auto affects_others = [&](int code, char glyph) {
             std::string data = xl_character(glyph_of(glyph));
             return PDIsclinsert(font, code, as_byte_span(data)).affectsOthers;
@@ -206,8 +213,9 @@ TEST(Scaler, says_when_a_download_can_change_other_characters)
 TEST(Scaler, takes_galley_characters_and_vertical_glyphs)
 {
     with_scaler([] {
+        // '#' stands for the digits, and '?' for everything else.
         std::string galley = be16(0) + be16('?') + be16(1) + be16('0') + be16('9') + be16('#');
-        std::string twins = be16(glyph_of('-')) + be16(glyph_of('|')) + be32(0xffff0000);
+        std::string twins = be16(glyph_of('-')) + be16(glyph_of('|')) + end_of_pairs;
         soft_font font{segment("GC", galley) + segment("VT", twins)};
         for (char code : {'?', '#', '-', '|'})
             font.add(code);
@@ -228,6 +236,7 @@ TEST(Scaler, turns_only_full_width_glyphs_for_vertical_text)
         EXPECT_EQ(rip(vertical, 'l'), rip(at(whole_dejavu), 'l'));
         picture dash = rip(vertical, em_dash);
         EXPECT_EQ(dash.advance, 100);
+        // It stands upright in the middle of the em, from top to bottom.
         EXPECT_LT(dash.box.x1 - dash.box.x0, 12);
         EXPECT_TRUE(dash.box.x0 > 40 && dash.box.y0 < -75 && dash.box.y1 > 10);
     });
@@ -237,7 +246,7 @@ TEST(Scaler, slants_and_emboldens)
 {
     with_scaler([] {
         FRSsetting bold = at(whole_dejavu), oblique = bold;
-        bold.bold = 0.1f;
+        bold.bold = 0.1f;  // 10 pixels, half of them at each side
         oblique.oblique = true;
         PDIibox plain = rip(at(whole_dejavu), 'I').box;
         EXPECT_EQ(rip(bold, 'I').box,
@@ -249,13 +258,15 @@ TEST(Scaler, slants_and_emboldens)
 TEST(Scaler, gives_resident_fonts_their_true_advances)
 {
     with_scaler([] {
+        // groff's advance of the M, in the em of a font whose point is 1/72.307 inch.
+        constexpr double wide_m = 23907.0 / 26346;
         FRSextent extent;
         ASSERT_EQ(FRSmetrics(resident(cg_times), 'M', extent), FRS_OK);
-        EXPECT_NEAR(extent.advance, 23907.0 / 26346 * FRS_EM, 0.5);
+        EXPECT_NEAR(extent.advance, wide_m * FRS_EM, 0.5);
         EXPECT_TRUE(extent.left > 0 && extent.right < extent.advance && extent.right > 1700);
         for (int code : {int{'i'}, int{'W'}, 0x2591}) {
             ASSERT_EQ(FRSmetrics(resident(courier), code, extent), FRS_OK);
-            EXPECT_EQ(extent.advance, 1229);
+            EXPECT_EQ(extent.advance, 1229) << "0.6 em";
         }
     });
 }
@@ -265,9 +276,10 @@ TEST(Scaler, searches_the_fonts_behind_a_resident_one)
     with_scaler([] {
         ASSERT_EQ(FRSresidentFonts[naskh].typeface, 4124);
         EXPECT_NEAR(rip(at(resident(naskh)), 'g').ink(), rip(at(resident(courier)), 'g').ink(), 40);
-        EXPECT_EQ(rip(at(resident(naskh)), 197).result, FRS_NOCHAR);
-        EXPECT_EQ(rip(at(resident(courier)), 0xf169), rip(at(resident(courier)), 0x2122));
-        EXPECT_EQ(rip(at(resident(courier)), 0x4e00).result, FRS_NOCHAR);
+        constexpr int private_trademark = 0xf169, chinese_one = 0x4e00;
+        EXPECT_EQ(rip(at(resident(naskh)), u'Å').result, FRS_NOCHAR) << "it isn't lent";
+        EXPECT_EQ(rip(at(resident(courier)), private_trademark), rip(at(resident(courier)), u'™'));
+        EXPECT_EQ(rip(at(resident(courier)), chinese_one).result, FRS_NOCHAR);
     });
 }
 
@@ -325,11 +337,13 @@ TEST(Scaler, survives_damaged_glyphs)
 {
     with_scaler([] {
         // Each of these is made of the next one twice, and the last of the first.
+        constexpr int format_1 = 0x100, composite = -1, xy_offsets = 0x2, more_parts = 0x20;
         soft_font font{""};
         for (int glyph = 0; glyph < 40; ++glyph) {
             std::string part = be16((glyph + 1) % 40) + be16(0);
-            font.add(glyph, be16(0x100) + be16(0) + be16(glyph) + be16(-1) + std::string(8, 0) +
-                                be16(0x22) + part + be16(2) + part);
+            font.add(glyph, be16(format_1) + be16(0) + be16(glyph) + be16(composite) +
+                                std::string(8, 0) + be16(xy_offsets | more_parts) + part +
+                                be16(xy_offsets) + part);
         }
         EXPECT_EQ(rip(at(font), 0).result, FRS_NOCHAR);
 

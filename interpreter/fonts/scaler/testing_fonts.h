@@ -31,7 +31,7 @@ inline TTtables tables()
     return *TTreadTables(as_byte_span(file()));
 }
 
-// Of a printing character of Latin-1.
+// DejaVu's glyph for a printing character of Latin-1.
 constexpr int glyph_of(int code)
 {
     return code - (code < 160 ? 29 : 62);
@@ -58,14 +58,15 @@ inline std::string segment(std::string_view name, std::string_view data)
 
 inline const std::string null_segment = segment("\xff\xff", "");
 
-// Of header format 16: proportional, bound to Latin-1.
+// The descriptor of a PCL font of header format 16, bound to Latin-1. See font_headers.cpp.
 inline std::string pcl_descriptor()
 {
+    constexpr int latin_1 = 14, advance = 651, em = 2048;
     std::string header(72, 0);
-    header.replace(0, 4, be16(72) + "\x10\x02");
-    header.replace(13, 5, "\1" + be16(14) + be16(651));
-    header.replace(36, 4, be16(0) + be16(255));
-    header.replace(48, 18, "Downloaded      " + be16(2048));
+    header.replace(0, 4, be16(72) + "\x10\x02");                  // size, format and type
+    header.replace(13, 5, "\1" + be16(latin_1) + be16(advance));  // it is proportional
+    header.replace(36, 4, be16(0) + be16(255));                   // the codes
+    header.replace(48, 18, "Downloaded      " + be16(em));
     return header;
 }
 
@@ -74,7 +75,7 @@ inline std::string outline_of(int glyph)
     return std::string{as_text(tables().outline(glyph))};
 }
 
-// With the reserved byte and the checksum.
+// Format, continuation, descriptor size and class; the glyph; a reserved byte and the checksum.
 inline std::string pcl_character(int glyph)
 {
     std::string outline = outline_of(glyph);
@@ -85,7 +86,7 @@ inline std::string pcl_character(int glyph)
     return std::string{15, 0, 2, 15} + data + std::string{0, checksum};
 }
 
-// Class 1 brings its own metrics.
+// Format, class and size; the glyph. Class 1 brings its own metrics.
 inline std::string xl_character(int glyph, int character_class = 0)
 {
     TTmetrics metrics = tables().metrics(glyph);

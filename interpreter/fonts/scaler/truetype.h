@@ -14,9 +14,9 @@ struct TTmetrics {
 // Points into the font's data. A downloaded font has neither "loca" nor "glyf".
 struct TTtables {
     int unitsPerEm = 0;
-    int descender = 0;  // negative below the baseline; 0 when the font doesn't say
-    int longMetrics = 0;
-    bool longOffsets = false;
+    int descender = 0;         // negative below the baseline; 0 when the font doesn't say
+    int longMetrics = 0;       // how many glyphs have an advance of their own
+    bool longOffsets = false;  // "loca" has 4 bytes a glyph, else 2
     byte_span hmtx, loca, glyf;
 
     // What the tables don't have is 0, or empty.

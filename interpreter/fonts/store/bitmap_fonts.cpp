@@ -45,7 +45,7 @@ void name_derived(FONT &font)
 // The copy has the characters under the codes of the current symbol set.
 bool share_translated(FONT &source, FONT &copy)
 {
-    copy.fontType = std::min(PDIcurrentSymbolSet().type, FONT_PC);
+    copy.fontType = std::min(PDIcurrentSymbolSet().type, FONT_PC);  // 7-bit, 8-bit or PC
     copy.NumChars = code_count(copy.fontType);
     for (int code = 0; code < copy.NumChars; ++code) {
         std::int32_t index = PDI1xlat(code);

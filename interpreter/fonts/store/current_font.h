@@ -14,7 +14,7 @@ extern SFONT *PDIsf;  // its instance; null for a bitmap font, and after PDIsfma
 bool PDIfselect(int id);
 
 // Activates the current font again. Without memory the page is dropped, and at last FALLBACK_FONT
-// is taken.
+// is taken. False when there isn't even that.
 bool Recalc();
 
 void PDI1scalefont(float size);  // 1/40 point; for the current font, which is scalable
@@ -25,9 +25,11 @@ void PDI1setTextPath(int path);  // 1 is vertical
 int PDI1getTextPath();
 void PDI1setObliqueWeight(bool oblique, int weight);
 
+// Selects the symbol set of the codes that follow: its row in SymSetTabs, and its value.
+void PDIcharacterset(CHARSET setIdx, int symbolSet);
+
 // Translates a code for the current font: to its own code, to a marker (symbol_sets.h), or
 // to -u for the Unicode character u of another font.
-void PDIcharacterset(CHARSET setIdx, int symbolSet);
 std::int32_t PDI1xlat(int code);
 
 struct PDIsymbolSetState {
@@ -48,12 +50,12 @@ PDIipoint PDIcharCorner(const DLCharacter &character);
 
 // The rest is for HP-GL/2's labels. Vectors are in device pixels.
 
-// The glyph's offset is from the position of the cursor. A blank has no record.
+// The glyph's offset is from the position of the cursor. A blank may have no record.
 struct PDIfoundChar {
     RefPtr<DLCharacter> record;
     PDIglyph glyph;
 };
-std::optional<PDIfoundChar> PDI1findchar(int code);
+std::optional<PDIfoundChar> PDI1findchar(int code);  // none when the font lacks it
 
 // Uses the current scalable font under any matrix, until the next activation. The matrix maps the
 // em to points along the device's axes, with y upward on both sides.
@@ -64,5 +66,7 @@ struct PDIcharMetrics {
 };
 
 FRSresult PDI1metrics(int code, PDIcharMetrics &metrics);
+
+// A character of a scalable font, as FRSoutline() and FRSripchar() give it.
 FRSresult PDI1outline(int code, FRSchar &character);
 FRSresult PDI1imagechar(int code, FRSchar &character);

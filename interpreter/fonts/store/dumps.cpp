@@ -5,6 +5,7 @@
 
 namespace {
 
+// By FontOrigin.
 constexpr const char *origins[] = {"Unknown",  "ROM",         "Unknown", "Flash",
                                    "Download", "Copy/Assign", "Derived"};
 

@@ -20,7 +20,7 @@ constexpr int NUMERIC_BASE_ID = 100000;
 constexpr int MAX_NUMERIC_ID = 32767;
 constexpr std::uint16_t NO_NUMERIC_ID = 0xffff;
 
-constexpr int FONT_UNITS_PER_INCH = 11059200;  // of pitch and height
+constexpr int FONT_UNITS_PER_INCH = 11059200;  // of an HMI, and a bitmap font's pitch and height
 constexpr int FONT_UNITS_PER_POINT = FONT_UNITS_PER_INCH / 72;
 constexpr int SIZE_UNITS_PER_POINT = 40;  // of the size of a scalable font
 
@@ -73,21 +73,23 @@ struct FONT {
 
     bool Temporary, DefPrimary, DefSecondary;
     bool scalable, spacingFixed, italic, serif;
-    bool bound;     // to `symbolSet`
-    bool twoByte;   // its codes aren't translated
-    bool points72;  // else its point is 1/72.307 inch
-    bool NoDerive;  // its style is locked
-    bool ScaleWidth;
+    bool bound;       // to `symbolSet`
+    bool twoByte;     // its codes aren't translated
+    bool points72;    // else its point is 1/72.307 inch
+    bool NoDerive;    // its style is locked
+    bool ScaleWidth;  // only traced
 
     std::uint16_t symbolSet, typeface, style;
     std::int8_t weight;
     PDIfontType fontType;
     std::int32_t FirstChar, NumChars;
 
-    // Of a bitmap font: in font units, as if its dots were those of the device. Of a scalable font:
-    // the advance and the em in design units.
+    // A bitmap font has its pitch and height in font units, as if its dots were those of the
+    // device, and the next two in dots. A scalable font has its advance and its em here, and all
+    // four in design units.
     std::int32_t pitch, height;
-    std::int16_t baseline, underDist;  // dots, or design units
+    std::int16_t baseline;
+    std::int16_t underDist;  // positive below the baseline; of a scalable font, above it
 
     // Bitmap fonts.
     PDIrotation Rot;

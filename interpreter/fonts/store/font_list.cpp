@@ -1,5 +1,5 @@
 // The pages that list all fonts, each with a sample and the sequence that selects it. They are
-// drawn as a job's text is. Positions are in piu (1/7200 inch).
+// drawn as a job's text is, in PC-8. Positions are in piu (1/7200 inch).
 #include <algorithm>
 #include <array>
 #include <cstdio>
@@ -18,6 +18,9 @@ namespace {
 
 constexpr int least_page_width = 50400;
 constexpr int left = 2160, heading_x = 6480, first_row = 8400, titles_y = 6000, line = 1200;
+constexpr int heading_y = 3600, section_gap = 1800;
+constexpr int usual_ascent = 900, usual_descent = 300;                     // of a line of text
+constexpr int second_sample = 1440, scalable_row_height = 3000;            // from the baseline
 constexpr int row_room = 4800, section_room = 14400, notice_room = 28800;  // that must be left
 
 struct columns {
@@ -26,13 +29,38 @@ struct columns {
 };
 constexpr const char *bitmap_title = "Print Sample        ";
 constexpr const char *scalable_title = "Print Sample            ";
+
+// In both tables, bitmap fonts come before scalable ones.
 constexpr columns resident_columns[] = {
-    {6480, 15984, 23328, 26352, 29376, 32400, 35856, bitmap_title},
-    {6480, 0, 0, 0, 24192, 27216, 31104, scalable_title},
+    {.name = 6480,
+     .set = 15984,
+     .pitch = 23328,
+     .points = 26352,
+     .style = 29376,
+     .weight = 32400,
+     .sample = 35856,
+     .sample_title = bitmap_title},
+    {.name = 6480,
+     .style = 24192,
+     .weight = 27216,
+     .sample = 31104,
+     .sample_title = scalable_title},
 };
 constexpr columns soft_columns[] = {
-    {6912, 16416, 23760, 26784, 29808, 32832, 36288, bitmap_title},
-    {6912, 16416, 0, 0, 24192, 27216, 31104, scalable_title},
+    {.name = 6912,
+     .set = 16416,
+     .pitch = 23760,
+     .points = 26784,
+     .style = 29808,
+     .weight = 32832,
+     .sample = 36288,
+     .sample_title = bitmap_title},
+    {.name = 6912,
+     .set = 16416,
+     .style = 24192,
+     .weight = 27216,
+     .sample = 31104,
+     .sample_title = scalable_title},
 };
 
 struct samples {
@@ -183,7 +211,7 @@ private:
         PDIunderspace(true);
         PDIunderline(UNDERLINE_OFF);
         use_font(title_font, 14, SYMSET_ASCII);
-        PDIprintfAt(heading_x, 3600, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux",
+        PDIprintfAt(heading_x, heading_y, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux",
                     "Jux 2012.2", page_number++);
         y = first_row;
     }
@@ -215,12 +243,12 @@ private:
             new_page();
         PDIfontListTitles(y <= first_row ? titles_y : y + line);
         if (y > first_row)
-            y += line + 1800;
+            y += line + section_gap;
         use_font(main_font, 12);
         PDIunderline(UNDERLINE_FLOATING);
         PDIprintfAt(left, y, "%s", title);
         PDIunderline(UNDERLINE_OFF);
-        y += 1800;
+        y += section_gap;
     }
 
     void start_row(int ascent)
@@ -271,14 +299,14 @@ private:
         const samples &text =
             picture == std::end(picture_samples) || font.isSoft() ? scalable_samples : *picture;
 
-        start_row(900);
+        start_row(usual_ascent);
         print_columns(font, position, font.bound && font.isSoft() ? set : 0);
         print_selection(font, set, font.spacingFixed ? "\256pitch\257h" : "\256size\257v",
                         y + 2 * line);
         use_font(font.ID, 12, set);
         PDIfontListSample(at.sample, y, text.first);
-        PDIfontListSample(at.sample, y + 1440, text.second);
-        y += 3000;
+        PDIfontListSample(at.sample, y + second_sample, text.second);
+        y += scalable_row_height;
     }
 
     void PDIfontListBitmap(const FONT &font, int position, int set)
@@ -310,7 +338,7 @@ private:
     // How far its characters reach above and below the baseline.
     static std::pair<int, int> extent_of(const FONT &font)
     {
-        int ascent = 900, descent = 300, dot = PIU_PER_INCH / font.yres;
+        int ascent = usual_ascent, descent = usual_descent, dot = PIU_PER_INCH / font.yres;
         font.tbheads.forEach([&](int, const DLCharacter *character) {
             bool sideways = font.Rot == RotLeft;
             int top = sideways ? -character->xOffset : character->yOffset;

@@ -227,7 +227,7 @@ void PDIfdelete(int fontID)
     for (FONT *font : PDIunnumberedFonts()) {
         if (font->isDerivedFrom(fontID)) {
             PDIfdestroy(font);
-        } else if (font->parent == fontID) {
+        } else if (font->parent == fontID) {  // a copy outlives its source
             font->parent = NO_FONT;
             font->Origin = OrgRamDLL;
         }

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr float least_size = SIZE_UNITS_PER_POINT / 4;
-constexpr float bold_per_weight = 0.01f;  // of the em
+constexpr float least_size = SIZE_UNITS_PER_POINT / 4;  // a quarter of a point
+constexpr float bold_per_weight = 0.01f;                // of the em
 
 FRSsetting free_setting;  // of PDIsfmake()
 

@@ -1,4 +1,4 @@
-// store.h: the inside of the font store, for its own sources.
+// store.h: the inside of the font store, for the sources of store, characters and text.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +44,11 @@ FONT *PDIfderive(FONT *font, PDIbitmapLayout layout);
 // The instance of a scalable font for the direction and for PDI1's size, text path, oblique flag
 // and weight. Null without memory. The caller makes it current before it allocates again.
 SFONT *PDIsfderive(FONT *font, PDIrotation direction);
+
+// Makes a rendered character ready for a cache: gives it a record if it is blank, its set width,
+// and the offsets of a bitmap font whose text runs in `direction`. Null without memory, and for a
+// set width that is too large.
+RefPtr<DLCharacter> PDIsfbuildchar(FRSchar character, PDIrotation direction);
 
 // How the scaler renders the current scalable font: by PDIsf, or by the matrix of PDIsfmake() while
 // PDIsf is null.

@@ -79,7 +79,7 @@ void lay_out(const text_run &text, auto place)
     }
 }
 
-// The transforms act in the order in which they were last set.
+// Lists the transforms in the order in which they were last set.
 void XLnoteCharTransform(XLcharTransform transform)
 {
     auto &order = XLgs.font.order;
