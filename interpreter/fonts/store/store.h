@@ -10,8 +10,8 @@
 // A new record in the table, with its ID and StatUsed: under the numeric ID, whose font is deleted,
 // or with NO_NUMERIC_ID in the font array. Null without memory.
 FONT *PDIfcreate(std::uint16_t numericID = NO_NUMERIC_ID);
-void PDIfdestroy(FONT *font);  // frees it, whatever refers to it
-void PDIfsetName(FONT *font, std::string_view name);
+void PDIfdestroy(FONT *font);                         // frees it, whatever refers to it
+void PDIfsetName(FONT *font, std::string_view name);  // cut off, and without leading blanks
 
 // New fonts; null without memory. A scalable font takes over the handle, also when that fails.
 FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin,

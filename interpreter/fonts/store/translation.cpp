@@ -22,7 +22,8 @@ bool has_own_characters(const FONT &font)
     return font.scalable ? !font.engineHandle.resident : font.fontType != FONT_INTERNAL;
 }
 
-// A downloaded set must be in Unicode, and for a resident font need no collection that it lacks.
+// A downloaded set must be in Unicode. Unless the font is downloaded, too, the set may only need
+// collections of characters that the resident text fonts have.
 bool suits(const HPSymSetHead &set, const FONT &font)
 {
     return set.Format == SSFORMUNI &&
@@ -31,6 +32,8 @@ bool suits(const HPSymSetHead &set, const FONT &font)
                                [](int needed, int absent) { return (needed & absent) == 0; }));
 }
 
+// A bound font keeps its own set, unless it is resident. Roman-8 stands in for a set that is
+// unknown or doesn't suit the font, and ASCII for one that the bitmap font can't print.
 active_set set_for(const FONT &font)
 {
     bool keeps_its_set = font.bound && font.Origin != OrgRomSys;
@@ -46,7 +49,7 @@ active_set set_for(const FONT &font)
     return {&SymSetTabs[font.scalable || SymSetTabs[index].forBitmaps ? index : CSET_ASCII]};
 }
 
-// The code's Unicode character in the set, or a marker.
+// The code's Unicode character in the set, or a marker. Codes of two bytes are Unicode already.
 std::int32_t unicode_of(int code, active_set set)
 {
     if (code > 0xff)
@@ -61,7 +64,8 @@ std::int32_t unicode_of(int code, active_set set)
     return unicode == CHAR_UNMAPPED ? CHAR_BLANK : unicode;
 }
 
-// What a downloaded font lacks is taken from a resident one.
+// What a downloaded font lacks is taken from a resident one: the result is -u for its Unicode
+// character u.
 std::int32_t translate_for_soft_outlines(int code, const FONT &font)
 {
     if (font.bound && PDIsclhas(font.engineHandle, code))

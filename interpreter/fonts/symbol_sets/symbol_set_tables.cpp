@@ -61,9 +61,20 @@ constexpr msl_range valid_msl[] = {
 
 }  // namespace
 
+// Each row ends with the collections of characters that a font must have to print the set, in the
+// bits of PCL's character requirements. The first mask is for fonts that are indexed by the Master
+// Symbol List, the second for those that are indexed by Unicode:
+//
+//     MSL       63 basic Latin   62 East European   61 Turkish   34 mathematics   33 line drawing
+//               32 dingbats   60 to 56 in combinations: Cyrillic and Greek, Hebrew, Arabic
+//     Unicode   31 ASCII   30, 29, 28 Latin 1, 2, 5   27 desktop publishing   26 accents   25 PCL
+//               24 Macintosh   23 PostScript   22 code pages   0 says that the mask is for Unicode
+//
+// Where both have all bits (but the second one's bit 0), no unbound scalable font prints the set.
+//
 // clang-format off
 constexpr std::array<SymSetTab, 65> SymSetTabs = {
-    no_set(FONT_7BIT, bitmaps, all, all - 1),
+    no_set(FONT_7BIT, bitmaps, all, all - 1),  // CSET_NONE
     no_set(FONT_PC, bitmaps, 0, 1),
     no_set(FONT_PC, bitmaps, 0, 1),
     row("8U", "ROMAN-8", "Roman 8", FONT_8BIT, bitmaps, 0x8000000000000000, 0xc2000001, set_8U),
@@ -126,7 +137,7 @@ constexpr std::array<SymSetTab, 65> SymSetTabs = {
     row("10V", "PC-864", "PC864LArabic", FONT_PC, scalable, 0x1100000000000000, 1, set_10V),
     row("11N", "ISO-ARB", "ISO_LArabic", FONT_PC, scalable, 0x1100000000000000, 1, set_11N),
     row("18N", "UCS-2", "UCS-2", SYMSET_16BIT, scalable, 0, 0xc2000001, set_18N),
-    no_set(FONT_7BIT, scalable, 0, 1),
+    no_set(FONT_7BIT, scalable, 0, 1),  // DownloadIdx
     no_set(FONT_7BIT, scalable, 0, 1),
 };
 // clang-format on

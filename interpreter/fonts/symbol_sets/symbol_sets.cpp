@@ -133,6 +133,7 @@ const PDItranslation &XLcharxlat(CHARSET charset)
 {
     DBGassert(charset >= 0 && charset < rows);
     const SymSetTab &set = SymSetTabs[charset];
+    // PCL XL doesn't know the Roman Extension.
     bool has_table = set.translation && set.value != PDIsymbolSet(0, 'E');
     return has_table ? *set.translation : *SymSetTabs[CSET_ROMAN8].translation;
 }

@@ -51,25 +51,27 @@ constexpr int SYMSET_SYMBOL = PDIsymbolSet(19, 'M');
 constexpr int SYMSET_DINGBATS = PDIsymbolSet(14, 'L');
 constexpr int SYMSET_WINGDINGS = PDIsymbolSet(579, 'L');
 
-// Of fonts, and as far as they apply, of symbol sets.
+// Which codes a font has. The first three also say which codes of a symbol set print.
 enum PDIfontType : std::uint8_t {
-    FONT_7BIT,
-    FONT_8BIT,
-    FONT_PC,  // all 256 codes print
+    FONT_7BIT,  // 0x20 to 0x7f
+    FONT_8BIT,  // and 0xa0 to 0xff
+    FONT_PC,    // all 256
     FONT_TWOBYTE,
-    FONT_INTERNAL,
-    FONT_UNBOUND_MSL = 10,
-    FONT_UNBOUND_UNICODE,
-    SYMSET_16BIT,
+    FONT_INTERNAL,          // the resident bitmap font: indexes of PDIinternalSet
+    FONT_UNBOUND_MSL = 10,  // numbers of the Master Symbol List, for any symbol set
+    FONT_UNBOUND_UNICODE,   // Unicode, for any symbol set
+    SYMSET_16BIT,           // only of the symbol set UCS-2
 };
 
-using PDIcollections = std::array<std::uint8_t, 8>;  // character requirements, or a complement
-using PDItranslation = std::array<std::int32_t, 256>;
+// A bit for each collection of characters, the highest first: those that a symbol set requires, or
+// those that a font lacks (its complement). symbol_set_tables.cpp lists them.
+using PDIcollections = std::array<std::uint8_t, 8>;
+using PDItranslation = std::array<std::int32_t, 256>;  // a character or a marker for each code
 
 struct SymSetTab {
     int value;  // CSET_NEVERMIND in the rows that stand for no set
     const char *pjlName;
-    const char *name;
+    const char *name;  // on the font list
     PDIfontType type;
     bool fromRoman8;  // a font that is bound to 8U can print it
     bool forBitmaps;  // the resident bitmap font can print it
@@ -93,11 +95,11 @@ PDIrequirements PDI1symsetRequirements(CHARSET setIdx, int value);
 // may be left out, and its beginning will do.
 const char *PDI1symsetPJLName(int value);
 int PDI1symsetByPJLName(std::string_view text);
-int PDI1symsetCount();
+int PDI1symsetCount();  // of the sets that have such a name
 
-// Walks the values of the named sets, from a value or from the first. -1 at the end.
+// Walks the values of the sets that PJL names, from a value or from the first. -1 at the end.
 int HPsymsetListStart(int value = -1);
-int HPsymsetListNext(int direction = 1);
+int HPsymsetListNext(int direction = 1);  // -1 goes back
 
 // The row of a set that PCL XL knows, or CSET_NONE; and its table, Roman-8 for one without.
 CHARSET XLsymSetCharset(int value);
@@ -119,10 +121,12 @@ enum HPSymSetFormat : std::uint8_t { SSFORMMSL = 1, SSFORMUNI = 3 };
 struct HPSymSetHead {
     std::uint16_t value;
     HPSymSetFormat Format;
-    std::uint8_t type;
+    std::uint8_t type;  // FONT_7BIT, FONT_8BIT or FONT_PC
     std::uint16_t firstCode, lastCode;
     PDIcollections requirements;
-    std::array<std::uint16_t, 256> characters;  // from the first code on
+
+    // From the first code on: MSL numbers or Unicode, by the format. CHAR_UNMAPPED prints a blank.
+    std::array<std::uint16_t, 256> characters;
     bool temporary;
     HPSymSetHead *next;
 };

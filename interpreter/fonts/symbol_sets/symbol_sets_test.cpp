@@ -37,7 +37,7 @@ TEST(SymbolSets, have_the_rows_that_the_constants_name)
     EXPECT_EQ(PDI1symsetType(SYMSET_ROMAN8), CSET_ROMAN8);
     EXPECT_EQ(PDI1symsetType(SYMSET_PC8), CSET_PC8);
     EXPECT_EQ(PDI1symsetType(SYMSET_ASCII), CSET_ASCII);
-    for (int unknown : {CSET_NEVERMIND, 65534, 0, PDIsymbolSet(99, 'Z')}) {
+    for (int unknown : {CSET_NEVERMIND, 0x10000 + CSET_NEVERMIND, 0, PDIsymbolSet(99, 'Z')}) {
         EXPECT_EQ(PDI1symsetType(unknown), CSET_NONE);
         EXPECT_EQ(XLsymSetCharset(unknown), CSET_NONE);
     }
@@ -51,11 +51,12 @@ TEST(SymbolSets, are_listed_and_found_by_their_names_in_pjl)
     EXPECT_EQ(PDI1symsetByPJLName("PC8"), SYMSET_PC8);
     EXPECT_EQ(PDI1symsetByPJLName("PC8X"), -1);
 
+    constexpr int named_sets = 56;  // of 60: PJL can't name 0E, 14L, 19M and 579L
     int count = 0;
     for (int value = HPsymsetListStart(); value != -1; value = HPsymsetListNext(), ++count)
         EXPECT_EQ(PDI1symsetByPJLName(PDI1symsetPJLName(value)), value);
-    EXPECT_EQ(count, 56);
-    EXPECT_EQ(PDI1symsetCount(), 56);
+    EXPECT_EQ(count, named_sets);
+    EXPECT_EQ(PDI1symsetCount(), named_sets);
     HPsymsetListStart();
     EXPECT_EQ(HPsymsetListNext(-1), -1);
 }
@@ -63,8 +64,9 @@ TEST(SymbolSets, are_listed_and_found_by_their_names_in_pjl)
 TEST(SymbolSets, of_the_bitmap_font_are_complete_in_its_characters_but_for_cyrillic)
 {
     EXPECT_TRUE(std::ranges::is_sorted(PDIinternalSet));
+    constexpr int cyrillic = PDIsymbolSet(10, 'N');
     for (const SymSetTab &set : SymSetTabs) {
-        if (!set.forBitmaps || !set.translation || set.value == PDIsymbolSet(10, 'N'))
+        if (!set.forBitmaps || !set.translation || set.value == cyrillic)
             continue;
         for (std::int32_t character : *set.translation)
             EXPECT_TRUE(PDIisMarker(character) || PDI1unicodeToInternal(character) < CsetSize)

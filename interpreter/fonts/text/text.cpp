@@ -17,7 +17,7 @@ namespace {
 
 constexpr float font_units_per_piu = FONT_UNITS_PER_INCH / PIU_PER_INCH;
 
-// In piu.
+// In piu. The HMI (horizontal motion index) is the advance of a blank.
 struct advances {
     float HMI, lastAdvance;
 } current, saved;
@@ -79,6 +79,7 @@ bool is_missing(const PDIfontChar &character)
     return !is_two_byte || PDIcurrentSymbolSet().type != SYMSET_16BIT;
 }
 
+// PDIcdraw() paints cached bitmaps with the area fill.
 DLresult put_on_page(DLCharacter *record, PDIipoint corner)
 {
     if (PDI1.characterFill == PDI1.areaFill)

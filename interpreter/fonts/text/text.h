@@ -13,10 +13,13 @@ struct PDItextCell {
 };
 
 // Prints a code of the current font, or CHAR_BLANK, and advances. A character that the font lacks
-// advances like a blank, or with `ignoreMissing` not at all. True when something was drawn.
+// advances like a blank, or with `ignoreMissing` not at all. Beyond the right margin nothing is
+// drawn, but the cursor advances. True when something was drawn.
 bool PDIprintchar(int code, bool ignoreMissing = false, std::optional<PDItextCell> cell = {});
 
-// With `hmiForFixed`, all characters of a fixed-pitch font are as wide as the HMI.
+// How far a character reaches: not at all for a blank in a proportional font, and by the HMI (the
+// advance of a blank) when the font lacks it. With `hmiForFixed`, all characters of a fixed-pitch
+// font are as wide as the HMI.
 int PDIcharwidth(int code, bool hmiForFixed);
 
 // Moves in the print direction as a blank would, underlining included.
@@ -27,17 +30,19 @@ void PDIprintfAt(int x, int y, const char *format, ...) __attribute__((format(pr
 
 // PDI_FIXEDSPACE with a spacing from 0 sets the HMI. Anything else takes it from the font.
 void PDIspacingmode(PDIspacing mode, float spacing);
-void PDI1spacingFromFont();
+void PDI1spacingFromFont();  // takes the HMI from the current font, unless it was set
 
 int PDI1gridHMI();      // rounded to whole PCL units, unless it was set
 int PDI1gridAdvance();  // the same for the advance of the last character
+
+// Keep the HMI and the last advance while something else is printed. There is one place for them.
 void PDI1saveAdvance();
 void PDI1restoreAdvance();
 
 constexpr int PDI_NO_MARGIN = -1;
-void PDIsetrmargin(int margin);  // 0 is the edge of the page
+void PDIsetrmargin(int margin);  // from the edge where lines begin; 0 stands for the opposite edge
 
-PDIrotation PDI1textDirection();  // on the device
+PDIrotation PDI1textDirection();  // the print direction, as it lies on the device
 
 enum PDIunderlineKind {
     UNDERLINE_OFF,

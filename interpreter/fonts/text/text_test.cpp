@@ -6,6 +6,7 @@ using namespace pcl5_testing;
 namespace {
 
 const job start = "^*p600x600Y";
+const job mark = "^*c1a1b0P";  // a black dot at the cursor
 const job times = "^(8U^(s1p20v0s0b4101T", line_printer = "^(8U^(s0p16.67h8.5v0s0b0T";
 
 }  // namespace
@@ -13,7 +14,7 @@ const job times = "^(8U^(s1p20v0s0b4101T", line_printer = "^(8U^(s0p16.67h8.5v0s
 TEST(Text, underlines_the_way_of_the_cursor)
 {
     // Two blanks of Courier, 10 dots below the baseline and 6 thick.
-    ink cursor = ink_of(start + "^*c1a1b0P");
+    ink cursor = ink_of(start + mark);
     EXPECT_EQ(ink_of(start + "^&dD  ^&d@ "), (ink{cursor.x, cursor.y + 10, 120, 6, 720}));
     EXPECT_EQ(ink_of(start + "^&dD  "), ink_of(start + "^&dD^*p+60X^&d@"));
 }
@@ -29,7 +30,7 @@ TEST(Text, sinks_a_floating_underline_to_the_deepest_font)
 
 TEST(Text, stands_on_the_row_of_the_cursor)
 {
-    int row = ink_of(start + "^*c1a1b0P").y;
+    int row = ink_of(start + mark).y;
     for (const job &font : {times, line_printer}) {
         ink letter = ink_of(start + font + "H");
         EXPECT_EQ(letter.y + letter.height - 1, row);
@@ -57,12 +58,13 @@ TEST(Text, is_the_same_in_every_orientation_and_direction)
 
 TEST(Text, advances_by_whole_units_unless_the_spacing_was_set)
 {
-    const job mark = "^*c1a1b0P", blanks = repeated(10, " ");
+    // The ten blanks have 54.5 dots each.
+    const job pitch = "^(s0p11h4099T", spacing = "^&k10.9H", blanks = repeated(10, " ");
     auto advance = [&](const job &setup) {
         return ink_of(start + setup + blanks + mark).x - ink_of(start + mark).x;
     };
-    EXPECT_EQ(advance("^(s0p11h4099T"), 540);
-    EXPECT_NEAR(advance("^&k10.9H"), 545, 1);
+    EXPECT_EQ(advance(pitch), 540);
+    EXPECT_NEAR(advance(spacing), 545, 1);
 }
 
 // Groff repeats it over the whole expression, and relies on its width.

@@ -16,15 +16,14 @@ namespace {
 constexpr std::uint16_t flounder = 0x10, underline_on = 0x20, second_stroke = 0x80, spaces = 0x200;
 constexpr std::uint16_t any_kind = flounder | underline_on | second_stroke;
 
-// By PDIunderlineKind.
 constexpr std::uint16_t flags_of_kind[] = {
-    0,
-    underline_on,
-    any_kind,
-    underline_on | flounder,
-    underline_on | flounder,
-    underline_on | second_stroke,
-    any_kind,
+    0,                             // UNDERLINE_OFF
+    underline_on,                  // UNDERLINE_FIXED
+    any_kind,                      // UNDERLINE_FLOATING_DOUBLE
+    underline_on | flounder,       // UNDERLINE_FLOATING
+    underline_on | flounder,       // UNDERLINE_FLOATING_NOW
+    underline_on | second_stroke,  // UNDERLINE_FIXED_DOUBLE
+    any_kind,                      // UNDERLINE_FLOATING_DOUBLE_NOW
 };
 
 constexpr int second_distance = 8;  // dots, from the first stroke of a fixed underline

@@ -5,6 +5,7 @@
 #pragma once
 
 // After text was printed from `start` to `end`: dots of the logical page along the print direction.
+// Text without ink counts only while blanks are underlined (PDIunderspace()).
 void PDI1extendUnderline(int start, int end, bool hasInk);
 
 // To be called when the font changes. Ends the run, unless it floats.

@@ -12,12 +12,15 @@ namespace {
 using namespace font_testing;
 using testing::HasSubstr;
 
+// In PCL 5: copies the current font under the number 2, deletes font 1, and selects font 2.
+const string copy_to_2 = "\033*c2d6F", delete_1 = "\033*c1d2F", select_2 = "\033(2X";
+
 // One of the ways in which a TrueType font can arrive.
 struct road {
     const char *name;
     truetype_font font;
-    int pcl_format;  // 0 for PCL XL
-    int xl_class;
+    int pcl_format;  // of the header; 0 for PCL XL
+    int xl_class;    // of the characters
 
     string header() const
     {
@@ -56,45 +59,42 @@ protected:
     const road &way = GetParam();
 };
 
-INSTANTIATE_TEST_SUITE_P(, TrueTypeDownload,
-                         testing::Values(road{"pcl_15", {}, 15}, road{"pcl_16", {1000}, 16},
-                                         road{"xl_class_0", {}, 0, 0},
-                                         road{"xl_class_1", {1000, false}, 0, 1},
-                                         road{"xl_class_2", {2048, false}, 0, 2}));
+INSTANTIATE_TEST_SUITE_P(
+    , TrueTypeDownload,
+    testing::Values(
+        road{.name = "pcl_15", .pcl_format = pcl::truetype},
+        road{.name = "pcl_16", .font = {.em = 1000}, .pcl_format = pcl::universal},
+        road{.name = "xl_class_0"},
+        road{.name = "xl_class_1", .font = {.em = 1000, .has_metrics = false}, .xl_class = 1},
+        road{.name = "xl_class_2", .font = {.has_metrics = false}, .xl_class = 2}));
 
 TEST_P(TrueTypeDownload, glyphs_have_their_shape_and_place)
 {
-    const struct {
-        glyph_id id;
-        double coverage;
-    } cases[] = {{BLOCK, 1}, {ROUND, 5. / 6}, {ACCENTED, 8. / 9}};
     const string parts = way.character(unencoded, ACCENT) + way.character(unencoded, BLOCK);
-    for (auto [id, coverage] : cases) {
+    for (glyph_id id : {BLOCK, ROUND, ACCENTED}) {
         SCOPED_TRACE(id);
-        expect_ink(only_page(way.job(way.character('A', id) + parts, way.print("A"))), box_of(id),
-                   coverage);
+        expect_glyph(only_page(way.job(way.character('A', id) + parts, way.print("A"))), id);
     }
 }
 
 TEST_P(TrueTypeDownload, a_glyph_too_large_for_the_cache_keeps_its_curves)
 {
     constexpr int dots = 1400;
-    expect_ink(only_page(way.job(way.character('A', ROUND), way.resize(dots) + way.print("A"))),
-               box_of(ROUND, dots), 5. / 6);
+    expect_glyph(only_page(way.job(way.character('A', ROUND), way.resize(dots) + way.print("A"))),
+                 ROUND, dots);
 }
 
 TEST_P(TrueTypeDownload, a_replaced_character_is_rendered_anew)
 {
     string contents = way.print("A") + way.character('A', ACCENT) + way.print("A");
-    expect_ink(only_page(way.job(way.character('A', BLOCK), contents)), box_of(ACCENTED), 8. / 9);
+    expect_glyph(only_page(way.job(way.character('A', BLOCK), contents)), ACCENTED);
 }
 
 TEST_P(TrueTypeDownload, a_composite_character_prints_once_its_last_part_has_come)
 {
     const string composite = way.character('A', ACCENTED) + way.character('B', BLOCK);
     const string accent = way.character(unencoded, ACCENT);
-    expect_ink(only_page(way.job(composite, way.print("A") + accent + way.print("A"))),
-               box_of(ACCENTED), 8. / 9);
+    expect_glyph(only_page(way.job(composite, way.print("A") + accent + way.print("A"))), ACCENTED);
 }
 
 TEST_P(TrueTypeDownload, a_composite_character_keeps_a_part_that_another_code_has_too)
@@ -103,8 +103,8 @@ TEST_P(TrueTypeDownload, a_composite_character_keeps_a_part_that_another_code_ha
         SCOPED_TRACE(code);
         const string font = way.character(code, BLOCK) + way.character('B', BLOCK) +
                             way.character(unencoded, ACCENT) + way.character('C', ACCENTED);
-        expect_ink(only_page(way.job(font, way.character('B', EMPTY) + way.print("C"))),
-                   box_of(ACCENTED), 8. / 9);
+        expect_glyph(only_page(way.job(font, way.character('B', EMPTY) + way.print("C"))),
+                     ACCENTED);
     }
 }
 
@@ -139,35 +139,39 @@ TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
 
 TEST(Pcl5TrueType, characters_advance_by_the_metrics_of_the_font)
 {
-    const road way{.pcl_format = 15};
+    const road way{.pcl_format = pcl::truetype};
     PDIibox expected = box_of(BLOCK);
     expected.x1 += em_dots * (shapes[BLOCK].advance + shapes[EMPTY].advance) / 10;
+    constexpr double two_blocks = 2 * 4. / 15;  // each is 4 of the 15 tenths wide
     expect_ink(only_page(way.job(way.character('A', BLOCK) + way.character('B', EMPTY), "ABA")),
-               expected, 8. / 15);
+               expected, two_blocks);
 }
 
 TEST(Pcl5TrueType, an_unbound_font_has_its_characters_by_msl_number_or_by_unicode)
 {
-    const road way{.pcl_format = 16};
-    for (auto [font_type, code_of_a] : {std::pair{10, 34}, {11, 65}}) {
-        SCOPED_TRACE(font_type);
-        string header = pcl::truetype_header(way.font, 16, segment("CC", string(8, 0)));
-        header[3] = font_type;
+    const road way{.pcl_format = pcl::universal};
+    constexpr int font_type_offset = 3, msl_number_of_a = 34;
+    for (auto [font_type, code_of_a] :
+         {std::pair{FONT_UNBOUND_MSL, msl_number_of_a}, {FONT_UNBOUND_UNICODE, 'A'}}) {
+        SCOPED_TRACE(int{font_type});
+        const string lacks_nothing = segment("CC", string(8, 0));
+        string header = pcl::truetype_header(way.font, pcl::universal, lacks_nothing);
+        header[font_type_offset] = font_type;
         const string font = pcl::send_header(header) + way.character(code_of_a, BLOCK);
-        expect_ink(only_page(pcl_job(font, "A")), box_of(BLOCK));
+        expect_glyph(only_page(pcl_job(font, "A")), BLOCK);
     }
 }
 
 TEST(Pcl5TrueType, a_copy_outlives_its_original)
 {
-    const road way{.pcl_format = 15};
-    expect_ink(only_page(way.job(way.character('A', BLOCK), "\033*c2d6F\033*c1d2F\033(2XA")),
-               box_of(BLOCK));
+    const road way{.pcl_format = pcl::truetype};
+    const string contents = copy_to_2 + delete_1 + select_2 + "A";
+    expect_glyph(only_page(way.job(way.character('A', BLOCK), contents)), BLOCK);
 }
 
 TEST(Pcl5TrueType, the_floating_underline_lies_where_the_header_says)
 {
-    const road way{.pcl_format = 15};
+    const road way{.pcl_format = pcl::truetype};
     PDIibox box = xl::ink_box(only_page(way.job(way.character('A', BLOCK), "\033&d3DA\033&d@")));
     constexpr int thickness = 6;
     EXPECT_NEAR(box.y1, origin.y + em_dots / 10 + thickness, 1);
@@ -175,13 +179,13 @@ TEST(Pcl5TrueType, the_floating_underline_lies_where_the_header_says)
 
 TEST(Pcl5TrueType, labels_of_hpgl_select_it_by_its_id)
 {
-    const road way{.pcl_format = 15};
+    const road way{.pcl_format = pcl::truetype};
     PDIibox expected = box_of(BLOCK);  // but a label begins with its first ink
     expected.x1 -= expected.x0 - origin.x;
     expected.x0 = origin.x;
     for (string id : {"1", "2"}) {
         SCOPED_TRACE(id);
-        const string label = "\033*c2d6F\033(3@\033%1BSP1;SD4,36;FI" + id + ";LBA\3\033%0A";
+        const string label = copy_to_2 + "\033(3@\033%1BSP1;SD4,36;FI" + id + ";LBA\3\033%0A";
         expect_ink(only_page(way.job(way.character('A', BLOCK), label)), expected);
     }
 }
@@ -189,19 +193,21 @@ TEST(Pcl5TrueType, labels_of_hpgl_select_it_by_its_id)
 TEST(GalleyCharacters, stand_in_for_missing_ones)
 {
     const truetype_font font;
+    // "B" stands in for the codes from 0x3000 to 0x30ff, and "A" for all others.
     const string galley = segment("GC", be16({0, 'A', 1, 0x3000, 0x30ff, 'B'}));
-    const road xl_way{}, pcl_way{.pcl_format = 16};
+    const road xl_way{}, pcl_way{.pcl_format = pcl::universal};
     auto characters = [](const road &way) {
         return way.character('A', BLOCK) + way.character('B', DASH);
     };
     const string xl_font =
         pxl::send_header(pxl::truetype_header(font, galley)) + characters(xl_way);
     const string pcl_font =
-        pcl::send_header(pcl::truetype_header(font, 16, galley)) + characters(pcl_way);
+        pcl::send_header(pcl::truetype_header(font, pcl::universal, galley)) + characters(pcl_way);
+    const string two_byte_codes = "\033&t21P";
     for (auto [code, id] : {std::pair{0x3042, DASH}, {0x4e21, BLOCK}}) {
         SCOPED_TRACE(code);
-        expect_ink(only_page(xl_job(xl_font, xl::op(xl::Text, pxl::codes({code})))), box_of(id));
-        expect_ink(only_page(pcl_job(pcl_font, "\033&t21P" + be16({code}))), box_of(id));
+        expect_glyph(only_page(xl_job(xl_font, xl::op(xl::Text, pxl::codes({code})))), id);
+        expect_glyph(only_page(pcl_job(pcl_font, two_byte_codes + be16({code}))), id);
     }
 }
 
@@ -213,8 +219,7 @@ TEST(GalleyCharacters, give_way_to_later_downloads)
     for (char code : {'A', 'x'}) {  // the galley character is replaced, or no longer needed
         SCOPED_TRACE(code);
         const string contents = way.print("x") + way.character(code, ACCENT) + way.print("x");
-        expect_ink(only_page(xl_job(header + way.character('A', BLOCK), contents)),
-                   box_of(ACCENTED), 8. / 9);
+        expect_glyph(only_page(xl_job(header + way.character('A', BLOCK), contents)), ACCENTED);
     }
 }
 
@@ -222,7 +227,7 @@ TEST(XLtrueType, vertical_text_turns_or_replaces_full_width_glyphs)
 {
     using namespace xl;
     const road way{};
-    const string pairs = segment("VT", be16({DASH, ROUND, 0xffff, 0xffff}));
+    const string pairs = segment("VT", be16({DASH, ROUND, 0xffff, 0xffff}));  // ROUND for DASH
     const string downloads = pxl::send_header(pxl::truetype_header(way.font, pairs)) +
                              way.character(0x3042, DASH) + way.character(unencoded, ROUND);
     const string letter = op(Text, pxl::codes({0x3042}));
@@ -233,7 +238,7 @@ TEST(XLtrueType, vertical_text_turns_or_replaces_full_width_glyphs)
     EXPECT_NEAR(turned.y1 - turned.y0, em_dots, 1);
 
     const string substitute = op(SetCharSubMode, text(CharSubModeArray, "\1"));
-    expect_ink(only_page(xl_job(downloads, substitute + letter)), box_of(ROUND), 5. / 6);
+    expect_glyph(only_page(xl_job(downloads, substitute + letter)), ROUND);
 }
 
 TEST(XLdownloads, damaged_data_is_named_in_the_report)
@@ -279,7 +284,7 @@ TEST(BitmapDownload, characters_are_scaled_to_the_device)
         };
         for (const interpreter_page &page : pages) {
             EXPECT_EQ(xl::ink_box(page), expected);
-            EXPECT_NEAR(xl::coverage(page, expected), 0.4, 0.03);
+            EXPECT_NEAR(xl::coverage(page, expected), bitmap_coverage, 0.03);
             EXPECT_FALSE(xl::has_ink(page, expected.x1 - 1, expected.y0));
         }
     }
@@ -289,8 +294,10 @@ TEST(BitmapDownload, turned_characters_follow_their_original)
 {
     const string font = pcl::send_header(pcl::bitmap_header(600)) +
                         pcl::send_character('A', pcl::bitmap_character());
+    // The L twice, one above the other.
+    constexpr std::size_t height_offset = 12;
     string taller = pcl::bitmap_character() + bitmap_rows;
-    taller.replace(12, 2, be16({8}));
+    taller.replace(height_offset, 2, be16({8}));
     for (int degrees : {90, 180, 270}) {
         SCOPED_TRACE(degrees);
         const string turn = "\033&a" + std::to_string(degrees) + "P";
@@ -304,23 +311,23 @@ TEST(BitmapDownload, turned_characters_follow_their_original)
         // The open corner of the L goes round with the text.
         EXPECT_FALSE(xl::has_ink(page, degrees == 270 ? box.x1 - 1 : box.x0,
                                  degrees == 90 ? box.y0 : box.y1 - 1));
-        EXPECT_DOUBLE_EQ(xl::coverage(page, box), 0.4);
+        EXPECT_DOUBLE_EQ(xl::coverage(page, box), bitmap_coverage);
     }
 }
 
 TEST(FontStore, traces_and_dumps_every_kind_of_font)
 {
-    const road way{.pcl_format = 15};
+    const road way{.pcl_format = pcl::truetype};
     const string bitmap_font = pcl::send_header(pcl::bitmap_header(300), 2) +
                                pcl::send_character('B', pcl::bitmap_character());
-    const string delete_b = "\033*c2d66e3F";
+    const string delete_b = "\033*c2d66e3F", all_font_traces = "-DF0:31";
     const auto dump = [](const interpreter_page &) {
         PDIfdumpAll();
         PDIfdump(PDIf);
     };
     interpreter_run run = interpreter_run_job(
-        way.job(way.character('A', BLOCK), "A" + bitmap_font + "\033(2XB\f" + delete_b),
-        {.switches = {"-DF0:31"}, .on_page = dump});
+        way.job(way.character('A', BLOCK), "A" + bitmap_font + select_2 + "B\f" + delete_b),
+        {.switches = {all_font_traces}, .on_page = dump});
     for (const char *line :
          {"font \"Tiny            \" gets char. 65", "   0)  #65, ", "Scaled font \"T 36 ",
           "  66)  20x8 at ", "Status   = Derived", "PDIcdelete removes char. 66 from bitmap font"})
@@ -339,9 +346,10 @@ string text_of(const interpreter_run &run)
 
 TEST(FontList, gives_a_copy_and_a_numbered_font_numbers_of_their_own)
 {
-    const road way{.pcl_format = 15};
-    const string job = pcl::job(way.header() + "\033*c2d6F\033|p4T");
-    const string text = text_of(interpreter_run_job(job, {.switches = {"-DP8:8"}}));
+    const road way{.pcl_format = pcl::truetype};
+    const string print_font_list = "\033|p4T", trace_moves = "-DP8:8";
+    const string job = pcl::job(way.header() + copy_to_2 + print_font_list);
+    const string text = text_of(interpreter_run_job(job, {.switches = {trace_moves}}));
     constexpr int resident = FALLBACK_FONT + 1;
     for (int number : {FALLBACK_FONT, resident, resident + 1})
         EXPECT_THAT(text, HasSubstr("#" + std::to_string(number) + "\xae")) << number;

@@ -11,7 +11,7 @@ using namespace font_testing;
 
 constexpr int most_steps = 40;
 constexpr int a6 = 17;
-constexpr int codes[] = {'A', 'B', ' ', 0xe9, 0, 0x3042, 0xfffe, unencoded};
+constexpr int codes[] = {'A', 'B', ' ', 0xe9, 0, 0x3042, 0xfffe, unencoded};  // of characters
 
 class job_writer {
 public:
@@ -55,6 +55,8 @@ private:
         return data;
     }
 
+    // Galley characters, vertical glyphs, character enhancement and complement, and segments that
+    // one of the languages ignores or refuses.
     string more_segments()
     {
         string all;
@@ -69,11 +71,13 @@ private:
 
     string pcl_header(int id)
     {
-        string two_byte_bitmaps =
-            pcl::descriptor(16, 3, 200) + segment("BR", be16({300, 300})) + null_segment;
-        two_byte_bitmaps[70] = '\xfe';
+        constexpr std::size_t technology_offset = 70;
+        constexpr char bitmap_technology = '\xfe';
+        string two_byte_bitmaps = pcl::descriptor(pcl::universal, FONT_TWOBYTE, 200) +
+                                  segment("BR", be16({300, 300})) + null_segment;
+        two_byte_bitmaps[technology_offset] = bitmap_technology;
         string header = pick({pcl::truetype_header(font), pcl::bitmap_header(300),
-                              pcl::truetype_header(font, 16, more_segments()),
+                              pcl::truetype_header(font, pcl::universal, more_segments()),
                               pcl::bitmap_header(1200), two_byte_bitmaps});
         return pcl::send_header(damaged(header), id) + "\033(" + std::to_string(id) + "X";
     }
@@ -92,11 +96,12 @@ private:
             string data = damaged(pcl::bitmap_character());
             return pcl::send_character(code(), data);
         }
-        case 4:
+        case 4:  // deletes and copies fonts, sets the font ID, and selects by ID, size and weight
             return pick({"\033*c" + number(7) + "F", "\033*c" + number(3) + "D",
                          "\033(" + number(3) + "X", "\033(s" + number(1000) + "V\033(1X",
                          "\033(s" + number(40) + "H\033(1X", "\033(s" + number(8) + "B"});
-        case 5:
+        case 5:  // two-byte codes, vertical text, rotation, underlining, symbol set, labels and so
+                 // on
             return pick<const char *>(
                 {"\033&t21P", "\033&c-1T", "\033&a90P", "\033&a180P", "\033&l1O", "\033&d3D",
                  "\033(19U", "\033(s1S", "\033(3@", "\033*c5F\033E", "\033*s4t0u0I\033*s4I",

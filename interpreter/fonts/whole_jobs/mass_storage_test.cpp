@@ -1,5 +1,6 @@
 // Fonts that a job names by their file. The printer has no mass storage, so these tests add the
-// files to the volume of the built-in ones.
+// files to the volume of the built-in ones. The formats are described in font_headers.cpp and
+// bitmap_files.cpp.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -10,7 +11,8 @@ namespace {
 
 using namespace font_testing;
 
-// Both kinds map "A" to BLOCK and "B" to ACCENTED: a list by Unicode, or a table in Roman-8.
+// Both kinds map "A" to BLOCK and "B" to ACCENTED: a list by Unicode, or a table in Roman-8. Codes
+// are stored less one, but for the last code of the table.
 string truetype_file(bool has_list)
 {
     const truetype_font font{.em = 1000};
@@ -19,7 +21,8 @@ string truetype_file(bool has_list)
     string map = has_list ? be16({'A' - 1, 0, BLOCK, 'B' - 1, 0, ACCENTED, 0xfffe, 0, 0})
                           : be16({0, BLOCK, 0, ACCENTED});
     string tables = font.global_data(true);
-    std::size_t map_offset = start.size() + 14;
+    constexpr std::size_t directory_size = 6 + 6 + 2;
+    std::size_t map_offset = start.size() + directory_size;
     return start + (has_list ? "CH" : "GH") + be32(map_offset) + "TT" +
            be32(map_offset + map.size()) + be16({0xffff}) + map + be32(tables.size()) + tables;
 }
@@ -47,7 +50,8 @@ interpreter_settings with_file(const string &file)
 
 std::vector<string> jobs_that_print_b()
 {
-    return {pcl_job("\033*c1D\033&n17W\1" + pxl::name, "B"), xl_job("", xl::print("B", 0))};
+    const string associate_with_1 = "\033*c1D\033&n17W\1" + pxl::name;
+    return {pcl_job(associate_with_1, "B"), xl_job("", xl::print("B", 0))};
 }
 
 TEST(MassStorageFonts, are_loaded_by_their_name)

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "interpreter/fonts/resident/resident_fonts.h"
-#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+#include "interpreter/fonts/whole_jobs/testing_pages.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ TEST(ResidentFonts, each_prints_under_its_name_in_pcl_xl)
 TEST(ResidentFonts, both_languages_draw_the_same_glyph)
 {
     const struct {
-        const char *name, *selection;
+        const char *name, *selection;  // the latter by style, weight and typeface
     } cases[] = {
         {"Arial", "0s0b16602T"},
         {"TimesNewRmn BdIt", "1s3b16901T"},
@@ -46,8 +46,8 @@ TEST(ResidentFonts, both_languages_draw_the_same_glyph)
     for (auto [name, selection] : cases) {
         interpreter_run pcl5 = interpreter_run_job(
             pcl::job(string("\033(8U\033(s1p36v") + selection + "\033*p500x500Y\xc5"));
-        interpreter_run pclxl = interpreter_run_job(
-            xl::job(xl::page(xl::font(name, 300) + xl::move(1142, 1300) + xl::print("\xc5", 0))));
+        interpreter_run pclxl = interpreter_run_job(xl::job(xl::page(
+            xl::font(name, em_dots) + xl::move(origin.x, origin.y) + xl::print("\xc5", 0))));
         PDIibox box = xl::ink_box(pcl5.pages.at(0));
         EXPECT_GT(box.y1 - box.y0, 150) << name;
 

@@ -1,6 +1,8 @@
 // testing_downloads.h: a tiny TrueType font and a bitmap font, as PCL 5 and PCL XL download them.
 //
-// Outlines are given in tenths of the em, so that a test can say where their ink must be.
+// Outlines are given in tenths of the em, so that a test can say where their ink must be. The bytes
+// of a download are laid out as languages/pcl5/font_download.cpp and character_download.cpp, and
+// fonts/pclxl/downloads.cpp begin with; those of TrueType's tables as OpenType specifies them.
 #pragma once
 
 #include <numeric>
@@ -8,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
 namespace font_testing {
@@ -41,15 +44,21 @@ enum glyph_id {
 
 struct glyph_shape {
     int left, bottom, right, top, advance;
+    double coverage = 1;  // how much of the box is black
 };
 
 constexpr glyph_shape shapes[GLYPH_COUNT] = {
-    {0, 0, 0, 0, 5}, {1, 0, 5, 7, 6},   {0, 0, 8, 8, 9}, {1, 8, 5, 9, 6},
-    {1, 0, 5, 9, 6}, {0, 2, 10, 4, 10}, {1, 0, 5, 7, 6},
+    {0, 0, 0, 0, 5},          // EMPTY
+    {1, 0, 5, 7, 6},          // BLOCK
+    {0, 0, 8, 8, 9, 5. / 6},  // ROUND
+    {1, 8, 5, 9, 6},          // ACCENT
+    {1, 0, 5, 9, 6, 8. / 9},  // ACCENTED: white between its parts
+    {0, 2, 10, 4, 10},        // DASH
+    {1, 0, 5, 7, 6},          // ENDLESS
 };
 
-constexpr int unencoded = 0xffff;
-constexpr int roman8 = 277;
+constexpr int unencoded = 0xffff;  // the code of a glyph that is only a part of others
+constexpr int roman8 = SYMSET_ROMAN8;
 
 struct truetype_font {
     int em = 2048;
@@ -72,7 +81,7 @@ struct truetype_font {
                          ACCENT, 0, 0});
         case ENDLESS:
             return be16({-1, x0, y0, x1, y1, word_offsets, ENDLESS, 0, 0});
-        default:
+        default:  // one contour of four points: their flags (1 is on the curve), x and y steps
             return be16({1, x0, y0, x1, y1, 3, 0}) + string(4, id != ROUND) +
                    be16({x0, 0, x1 - x0, 0, y0, y1 - y0, 0, y0 - y1});
         }
@@ -119,30 +128,36 @@ inline const string null_segment = segment("\xff\xff", "");
 
 // An L of 10 x 4 dots, with 16 dots of ink.
 inline const string bitmap_rows = be16({0xc000, 0xc000, 0xc000, 0xffc0});
+constexpr double bitmap_coverage = 0.4;
 
 namespace pcl {
 
+// Header formats.
+constexpr int truetype = 15, universal = 16, bitmap = 20;
+
 // 72 bytes, for a proportional font in Roman-8 whose underline is a tenth of the em deep.
-inline string descriptor(int format, int font_type, int em)
+inline string descriptor(int format, PDIfontType font_type, int em)
 {
+    constexpr std::size_t codes_offset = 36, name_offset = 48;
     string all =
         be16({72}) + bytes({format, font_type, 0, 0}) + be16({0, em, em, 1, roman8, em / 2});
-    all.resize(36);
-    all += be16({0, font_type == 3 ? 0xfffe : 255});
-    all.resize(48);
+    all.resize(codes_offset);
+    all += be16({0, font_type == FONT_TWOBYTE ? 0xfffe : 255});
+    all.resize(name_offset);
     return all + "Tiny            " + be16({em, -em / 10, 0}) + bytes({1, 0});
 }
 
-// Formats 15 and 16; only the latter takes `more_segments`, and has two-byte codes with them.
-inline string truetype_header(const truetype_font &font, int format = 15,
+// `truetype` or `universal`; only the latter takes `more_segments`, and has two-byte codes with
+// them.
+inline string truetype_header(const truetype_font &font, int format = truetype,
                               const string &more_segments = "")
 {
     string data = font.global_data();
-    if (format == 15)
-        return descriptor(15, 2, font.em) + "GT" + be16({int(data.size())}) + data +
+    if (format == truetype)
+        return descriptor(truetype, FONT_PC, font.em) + "GT" + be16({int(data.size())}) + data +
                be16({0xffff, 0});
-    return descriptor(16, more_segments.empty() ? 2 : 3, font.em) + segment("GT", data) +
-           more_segments + null_segment;
+    return descriptor(universal, more_segments.empty() ? FONT_PC : FONT_TWOBYTE, font.em) +
+           segment("GT", data) + more_segments + null_segment;
 }
 
 inline string truetype_character(const truetype_font &font, glyph_id id)
@@ -153,10 +168,11 @@ inline string truetype_character(const truetype_font &font, glyph_id id)
 
 inline string bitmap_header(int resolution)
 {
-    string all = descriptor(20, 2, 200).substr(0, 64) + be16({resolution, resolution});
+    string all = descriptor(bitmap, FONT_PC, 200).substr(0, 64) + be16({resolution, resolution});
     return all.replace(0, 2, be16({int(all.size())}));
 }
 
+// The L: its offset (left and top), width, height, and an advance of 20 dots.
 inline string bitmap_character()
 {
     return bytes({4, 0, 14, 1, 0, 0}) + be16({0, 4, 10, 4, 80}) + bitmap_rows;
@@ -171,8 +187,9 @@ inline string sealed(const string &data, std::size_t first_summed)
 
 inline string send_header(const string &header, int id = 1)
 {
-    string data =
-        header.size() > 2 && header[2] != 15 && header[2] != 16 ? header : sealed(header, 64);
+    string data = header.size() > 2 && header[2] != truetype && header[2] != universal
+                      ? header
+                      : sealed(header, 64);
     return "\033*c" + std::to_string(id) + "D\033)s" + std::to_string(data.size()) + "W" + data;
 }
 
@@ -201,7 +218,8 @@ inline string truetype_header(const truetype_font &font, const string &more_segm
            more_segments + null_segment;
 }
 
-// Classes 1 and 2 bring their own metrics.
+// Classes 1 and 2 bring their own metrics: the left bearing and the advance, and class 2 also the
+// top bearing.
 inline string truetype_character(const truetype_font &font, glyph_id id, int data_class = 0)
 {
     string metrics = be16({font.units(shapes[id].left), font.units(shapes[id].advance), 0});
@@ -212,7 +230,8 @@ inline string truetype_character(const truetype_font &font, glyph_id id, int dat
 
 inline string bitmap_header(int resolution)
 {
-    return be16({0, roman8}) + bytes({254, 0}) + be16({300}) +
+    constexpr int bitmap_technology = 254;
+    return be16({0, roman8}) + bytes({bitmap_technology, 0}) + be16({300}) +
            segment("BR", be16({resolution, resolution})) + null_segment;
 }
 

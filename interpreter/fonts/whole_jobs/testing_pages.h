@@ -20,6 +20,7 @@ inline interpreter_page only_page(const string &job, const interpreter_settings 
     return run.pages.at(0);
 }
 
+// Jobs that download the font, select it in that size, and print at the origin.
 inline string pcl_job(const string &downloads, const string &text)
 {
     return pcl::job(downloads + "\033(s36V\033(1X\033*p500x500Y" + text + "\f");
@@ -39,12 +40,19 @@ inline PDIibox box_of(glyph_id id, int dots = em_dots)
             origin.x + shape.right * dots / 10, origin.y - shape.bottom * dots / 10};
 }
 
+// That the ink fills this box but for a dot, and how much of it is black.
 inline void expect_ink(const interpreter_page &page, PDIibox expected, double coverage = 1)
 {
     PDIibox box = xl::ink_box(page);
     for (auto edge : {&PDIibox::x0, &PDIibox::y0, &PDIibox::x1, &PDIibox::y1})
         ASSERT_NEAR(box.*edge, expected.*edge, 1) << testing::PrintToString(box);
     EXPECT_NEAR(xl::coverage(page, box), coverage, 0.015);
+}
+
+// That only this glyph is there.
+inline void expect_glyph(const interpreter_page &page, glyph_id id, int dots = em_dots)
+{
+    expect_ink(page, box_of(id, dots), shapes[id].coverage);
 }
 
 }  // namespace font_testing

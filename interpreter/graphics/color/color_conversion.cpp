@@ -78,11 +78,11 @@ bool has_rule(const csState &state)
 
 }  // namespace
 
-int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
-                    int neutralAxis, int colorTreatment, csState *pDev)
+csResult csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
+                         int neutralAxis, int colorTreatment, csState *pDev)
 {
     if (!output || pixelCount <= 0)
-        return 1;
+        return CS_REFUSED;
     if (pDev->OutCS == Dev_CMYK) {
         DBGassert(neutralAxis == CS_GRAYS_IN_BLACK || neutralAxis == CS_GRAYS_IN_COLOR);
         if (pDev == &csPCLState) {
@@ -99,11 +99,11 @@ int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *ou
     std::size_t bytes = std::size_t(pixelCount) * pDev->outputChannels;
     if (!source) {
         std::memset(output, 0, bytes);
-        return 0;
+        return CS_OK;
     }
     if (csNeedsConversion(pDev) == 0) {
         std::memcpy(output, source, bytes);
-        return 0;
+        return CS_OK;
     }
     DBGassert(has_rule(*pDev));
     int in_channels = csSpaceChannels(pDev->InCS);
@@ -112,7 +112,7 @@ int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *ou
         convert_pixel(source + i * in_channels, output + i * out_channels, pDev);
     if (DBGmask(DBGCOLOR) & trace_pixels)
         csTraceConversion(pixelCount, source, pDev->InCS, output, pDev->OutCS);
-    return 0;
+    return CS_OK;
 }
 
 void csSRGBLookup(csState *pDev)

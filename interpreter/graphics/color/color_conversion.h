@@ -5,12 +5,13 @@
 
 #include "interpreter/graphics/color/color_state.h"
 
-// Converts pixels as `pDev` says; without source pixels, clears the output. Returns 1 when there
-// is nothing to write, else 0.
-int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
-                    int neutralAxis, int colorTreatment, csState *pDev);
+// Converts pixels of a byte for each channel from pDev->InCS to pDev->OutCS; without source pixels,
+// clears the output. `neutralAxis` is RM_NoNeutralAxis unless that is CMYK. CS_REFUSED when there
+// is nothing to write.
+csResult csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
+                         int neutralAxis, int colorTreatment, csState *pDev);
 
-// Steps of a conversion, on the pixel in `pDev`.
-void csSRGBLookup(csState *pDev);
-void csLuminanceK(csState *pDev);
-void csBlackGeneration(csState *pDev);
+// Steps of a conversion, on pDev->pixel.
+void csSRGBLookup(csState *pDev);       // applies the colour treatment to red, green and blue
+void csLuminanceK(csState *pDev);       // cyan, magenta and yellow to one value of black
+void csBlackGeneration(csState *pDev);  // cyan, magenta and yellow to CMYK

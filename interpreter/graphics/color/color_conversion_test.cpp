@@ -19,7 +19,7 @@ struct conversion {
     bytes source;
     csColorSpace to;
     bytes expected;
-    int treatment = 5;
+    int treatment = CS_LAST_TREATMENT;
 };
 
 void PrintTo(const conversion &each, std::ostream *out)
@@ -36,20 +36,22 @@ TEST_P(Conversions, follow_their_rule)
     csInitPCLState(&state);
     csQueryDeviceColors(&state, 1, CS_BLACK_GENERATION);
     state.InCS = each.from;
-    ASSERT_EQ(csSetOutputSpace(&state, each.to, 0), 0);
+    ASSERT_EQ(csSetOutputSpace(&state, each.to, 0), CS_OK);
     bytes output(each.expected.size());
-    int axis = each.to == Dev_CMYK ? 1 : RM_NoNeutralAxis;
+    int axis = each.to == Dev_CMYK ? CS_GRAYS_IN_BLACK : RM_NoNeutralAxis;
     int pixels = static_cast<int>(output.size() / state.outputChannels);
     EXPECT_EQ(
         csConvertPCLOut(pixels, each.source.data(), output.data(), axis, each.treatment, &state),
-        0);
+        CS_OK);
     EXPECT_EQ(output, each.expected);
 }
 
 INSTANTIATE_TEST_SUITE_P(
     All, Conversions,
     testing::Values(
+        // Red is magenta and yellow: 151/256 and 28/256 of the black.
         conversion{PCL_RGB, {255, 255, 255, 0, 0, 0, 255, 0, 0}, Dev_MonoK, {0, 255, 178}},
+        // The weights of sRGB add up to 255/256, so white isn't quite 0.
         conversion{PCL_sRGB, {255, 255, 255, 0, 0, 0}, Dev_MonoK, {1, 255}},
         conversion{Dev_MonoK, {1, 2, 3}, Dev_MonoK, {1, 2, 3}},
         conversion{Dev_CMY, {10, 20, 30}, Dev_RGB, {245, 235, 225}},
@@ -57,7 +59,9 @@ INSTANTIATE_TEST_SUITE_P(
         conversion{Dev_MonoK, {50}, Dev_CMYK, {0, 0, 0, 50}},
         conversion{Dev_CMY, {100, 100, 100}, Dev_CMYK, {0, 0, 0, 100}},
         conversion{Dev_CMY, {100, 200, 200}, Dev_CMYK, {100, 200, 200, 0}},
+        // At 254, the least of the three, 155 are taken from each, and 251 of black added.
         conversion{PCL_RGB, {1, 0, 0}, Dev_CMYK, {99, 100, 100, 251}},
+        // Treatment 2 takes one level, and 3 has its own pure colours.
         conversion{PCL_sRGB, {10, 128, 254}, Dev_RGB, {9, 127, 253}, 2},
         conversion{PCL_sRGB, {255, 0, 0, 0, 255, 0}, Dev_RGB, {204, 21, 44, 67, 182, 62}, 3}));
 
@@ -77,15 +81,16 @@ TEST(ColorTreatment, keeps_black_white_and_the_order_of_grays)
 
 TEST(ColorState, accepts_only_what_pcl_can_convert)
 {
+    constexpr int pcl_colorimetric_rgb = 2, pcl_lab = 3;
     csInitPCLState(&csPCLState);
-    EXPECT_EQ(csSetPCLSource(PCL_Lab), 1);
+    EXPECT_EQ(csSetPCLSource(PCL_Lab), CS_REFUSED);
     EXPECT_EQ(csPCLState.InCS, Dev_RGB);
-    EXPECT_EQ(csSetPCLSourceCode(3), 2);
-    EXPECT_EQ(csSetPCLSourceCode(2), 0);
+    EXPECT_EQ(csSetPCLSourceCode(pcl_lab), CS_UNSUPPORTED);
+    EXPECT_EQ(csSetPCLSourceCode(pcl_colorimetric_rgb), CS_OK);
     EXPECT_EQ(csPCLState.InCS, PCL_sRGB);
     csPCLState.OutCS = Dev_RGB;
     csPCLState.changedItems = ~0u;
-    EXPECT_EQ(csApplyPCLState(&csPCLState), 2) << "there is one output channel";
+    EXPECT_EQ(csApplyPCLState(&csPCLState), CS_UNSUPPORTED) << "there is one output channel";
     EXPECT_EQ(csPCLState.changedItems, 0u);
     EXPECT_TRUE(csPCLState.activeModes & CS_CALIBRATED_TO_DEVICE);
     csPCLState.OutCS = PCL_sRGB;
@@ -94,13 +99,13 @@ TEST(ColorState, accepts_only_what_pcl_can_convert)
 
 TEST(ColorSpaces, lay_out_their_pixels)
 {
-    EXPECT_EQ(csPixelLayout(Dev_CMYK, 8), 0x347C7u);
-    EXPECT_EQ(csPixelLayout(Dev_Gray, 8), 0x21C7u);
+    EXPECT_EQ(csPixelLayout(Dev_CMYK, 8), colorFormat(4, 8, COLORFORMAT_INTERLEAVED, 32));
+    EXPECT_EQ(csPixelLayout(Dev_Gray, 8), colorFormatW8);
     EXPECT_EQ(csPixelLayout(Dev_MonoK, 1), colorFormatK1);
     EXPECT_EQ(csPixelLayout(Dev_N, 8), 0u);
     EXPECT_EQ(csPixelLayout(-1, 8), 0u);
     EXPECT_STREQ(csSpaceName(ICC_CMYK), "ICC_CMYK");
-    EXPECT_STREQ(csSpaceName(47), "Invalid!!!");
+    EXPECT_STREQ(csSpaceName(CS_ICC + 1), "Invalid!!!");
 }
 
 TEST(ColorObjects, live_until_their_last_holder_leaves)

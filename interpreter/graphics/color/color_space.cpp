@@ -90,6 +90,7 @@ int csOutputChannels(std::int32_t space)
 {
     if (space >= ICCBasedA && space <= ICCBasedTint)
         return 0;
+    // Gray JPEG 2000 images come out with three channels.
     return space == JPX_SGRAY ? 3 : info(space).channels;
 }
 

@@ -5,15 +5,18 @@
 
 #include "interpreter/render/surface/color_format.h"
 
+// PCL 5 and PCL XL jobs use only Dev_Gray, Dev_CMY, Dev_MonoK, PCL_RGB and PCL_sRGB as sources.
 enum csColorSpace : std::int32_t {
     CS_UNKNOWN,
+
+    // Of the device.
     Dev_Gray,
     Dev_RGB,
     Dev_CMY,
     Dev_RGBW,
     Dev_CMYK,
     Dev_HSB,
-    Dev_MonoK,
+    Dev_MonoK,  // amounts of one ink: black here, then the others
     Dev_MonoC,
     Dev_MonoM,
     Dev_MonoY,
@@ -21,12 +24,15 @@ enum csColorSpace : std::int32_t {
     Dev_MonoC6,
     Dev_MonoC7,
     Dev_MonoC8,
-    Dev_N,
-    PCL_RGB,
+    Dev_N,  // any number of inks
+
+    PCL_RGB,  // the device's
     PCL_ColRGB,
     PCL_Lab,
-    PCL_LC,
+    PCL_LC,  // luminance and chrominance
     PCL_sRGB,
+
+    // Of PostScript, JPEG 2000, ICC profiles and XPS.
     CIE_L,
     CIE_A,
     CIE_ABC,
@@ -58,9 +64,9 @@ enum csColorSpace : std::int32_t {
 
 const char *csSpaceName(std::int32_t space);
 
-// Channels of a pixel, 0 when their number varies. Output is possible in fewer spaces.
+// Channels of a pixel, 0 when their number varies.
 int csSpaceChannels(std::int32_t space);
-int csOutputChannels(std::int32_t space);
+int csOutputChannels(std::int32_t space);  // 0 also when output in that space isn't possible
 
 // Whether colours of the space are converted as device-independent ones. Those of the spaces from
 // ICCBasedA on aren't: they count as the device's.
@@ -72,7 +78,7 @@ constexpr bool csIsCalibrated(std::int32_t space)
 // The gray, RGB or CMYK space of the device that comes nearest; other spaces stay as they are.
 std::int32_t csDeviceEquivalent(std::int32_t space);
 
-// The space that PCL calls `code` when it configures image data.
+// The space that PCL calls `code` when it configures image data; PCL_RGB for an unknown code.
 std::int32_t csSpaceOfPCLCode(int code);
 
 // How pixels with BPC bits a channel are stored; 0 when the space has no pixels of its own.

@@ -14,9 +14,9 @@ namespace {
 
 // Nobody reads the two bits that have no name.
 constexpr std::uint32_t initial_modes = 0x80000001 | CS_FORCE_CONVERSION | CS_FROM_DEVICE;
-constexpr int changeable_transfers = 4;
+constexpr int usual_transfers = 4;  // the channels that begin with a table
 
-// Under-colour removal applies only to colours near black.
+// Under-colour removal applies only to colours near black, and black is generated for dark ones.
 constexpr auto underColor = [] {
     std::array<std::int16_t, 256> table{};
     table[253] = 55;
@@ -54,53 +54,53 @@ bool fits_channels(std::int32_t space, int channels)
 
 }  // namespace
 
-int csInitPCLState(csState *pDev)
+csResult csInitPCLState(csState *pDev)
 {
     if (!pDev)
-        return 1;
+        return CS_REFUSED;
     *pDev = {};
     pDev->InCS = Dev_RGB;
     pDev->OutCS = pDev->deviceSpace = Dev_MonoK;
     pDev->outputChannels = 1;
     pDev->underColor = underColor.data();
     pDev->black = black.data();
-    std::fill_n(pDev->transfer, changeable_transfers, identity.data());
+    std::fill_n(pDev->transfer, usual_transfers, identity.data());
     std::fill(std::begin(pDev->pixel), std::end(pDev->pixel), 0xFFFF);
     pDev->requestedModes = pDev->activeModes = initial_modes;
-    return 0;
+    return CS_OK;
 }
 
-int csSetPCLSource(std::int32_t space)
+csResult csSetPCLSource(std::int32_t space)
 {
     static constexpr std::int32_t sources[] = {PCL_RGB, Dev_MonoK, Dev_Gray, Dev_CMY, PCL_sRGB};
     if (std::find(std::begin(sources), std::end(sources), space) == std::end(sources))
-        return 1;
+        return CS_REFUSED;
     if (space == csPCLState.InCS)
-        return 0;
+        return CS_OK;
     csPCLState.InCS = space;
     return csValidateSpaces(&csPCLState, 0);
 }
 
-int csSetPCLSourceCode(int code)
+csResult csSetPCLSourceCode(int code)
 {
     std::int32_t space = csSpaceOfPCLCode(code);
     if (space == csPCLState.InCS)
-        return 0;
+        return CS_OK;
     if (space == PCL_Lab || space == PCL_LC)
-        return 2;
+        return CS_UNSUPPORTED;
     return csSetPCLSource(space == PCL_ColRGB ? PCL_sRGB : space);
 }
 
-int csApplyPCLState(csState *pDev)
+csResult csApplyPCLState(csState *pDev)
 {
     bool spaces_changed = (pDev->changedItems & CS_SPACES_CHANGED) != 0;
     pDev->changedItems = 0;
-    return spaces_changed ? csValidateSpaces(pDev, 1) : 0;
+    return spaces_changed ? csValidateSpaces(pDev, 1) : CS_OK;
 }
 
-int csValidateSpaces(csState *pDev, int checkOutput)
+csResult csValidateSpaces(csState *pDev, int checkOutput)
 {
-    constexpr std::uint32_t classes = 0xF0000;
+    constexpr std::uint32_t classes = 0xF0000;  // CS_FROM_DEVICE and the next three bits
     if (!csIsCalibrated(pDev->InCS))
         pDev->requestedModes |= CS_FROM_DEVICE;
     else if (csIsCalibrated(pDev->OutCS))
@@ -108,28 +108,28 @@ int csValidateSpaces(csState *pDev, int checkOutput)
     else
         pDev->requestedModes |= CS_CALIBRATED_TO_DEVICE;
     if (!checkOutput)
-        return 0;
+        return CS_OK;
     pDev->activeModes |= pDev->requestedModes & classes;
-    return fits_channels(pDev->OutCS, pDev->outputChannels) ? 0 : 2;
+    return fits_channels(pDev->OutCS, pDev->outputChannels) ? CS_OK : CS_UNSUPPORTED;
 }
 
-int csSetOutputSpace(csState *pDev, std::int32_t outCS, int check)
+csResult csSetOutputSpace(csState *pDev, std::int32_t outCS, int check)
 {
     DBGassert(!check || outCS == pDev->InCS);
     int channels = csOutputChannels(outCS);
     if (channels == 0)
-        return 2;
+        return CS_UNSUPPORTED;
     pDev->OutCS = outCS;
     pDev->outputChannels = static_cast<std::uint8_t>(channels);
-    return 0;
+    return CS_OK;
 }
 
-int csSetDeviceSpace(csState *pDev, std::int32_t space)
+csResult csSetDeviceSpace(csState *pDev, std::int32_t space)
 {
     if (space != Dev_Gray && space != Dev_RGB && space != Dev_CMYK)
-        return 1;
+        return CS_REFUSED;
     pDev->deviceSpace = space;
-    return 0;
+    return CS_OK;
 }
 
 std::uint32_t csNeedsConversion(const csState *pDev)
@@ -145,17 +145,18 @@ std::uint32_t csNeedsConversion(const csState *pDev)
     return modes;
 }
 
-int csSetTransfer(int channel, csState *pDev, int mode)
+csResult csSetTransfer(int channel, csState *pDev, int mode)
 {
-    if (!pDev || channel < 0 || channel > changeable_transfers || (mode != 0 && mode != 255))
-        return 1;
+    constexpr int last_channel = 4;
+    if (!pDev || channel < 0 || channel > last_channel || (mode != 0 && mode != 255))
+        return CS_REFUSED;
     pDev->transfer[channel] = mode == 0 ? nullptr : identity.data();
-    return 0;
+    return CS_OK;
 }
 
-int csReleaseTransfers(csState *pDev)
+csResult csReleaseTransfers(csState *pDev)
 {
-    for (int channel = 0; channel < changeable_transfers; ++channel) {
+    for (int channel = 0; channel < usual_transfers; ++channel) {
         if ((pDev->changedItems & CS_TRANSFER_CHANGED << channel) == 0)
             continue;
         void *table = pDev->transfer[channel];
@@ -164,7 +165,7 @@ int csReleaseTransfers(csState *pDev)
         pDev->transfer[channel] = nullptr;
     }
     pDev->changedItems = 0;
-    return 0;
+    return CS_OK;
 }
 
 void csQueryDeviceColors(csState *pDev, int set, std::uint32_t bits)

@@ -80,8 +80,8 @@ const csTreatmentTable *csTreatment(int colorTreatment)
 void csInterpolate(const csTreatmentTable &table, std::int32_t *pixel)
 {
     struct {
-        int weight;  // of 256
-        int step;
+        int weight;  // of 256: how far the value lies from the lower node to the higher one
+        int step;    // to the higher node
     } axes[3];
     int strides[3] = {CS_NODES * CS_NODES * 3, CS_NODES * 3, 3};
     int at = 0;
@@ -89,6 +89,7 @@ void csInterpolate(const csTreatmentTable &table, std::int32_t *pixel)
         int value = pixel[i];
         int node = value == 255 ? last_node : value >> 4;
         at += node * strides[i];
+        // Nodes are 255 / 16 apart, hardly less than 16: `node` makes up for the difference.
         axes[i] = {value == 255 ? 0 : 16 * (value & 15) + node, node == last_node ? 0 : strides[i]};
     }
     std::sort(axes, axes + 3, [](const auto &a, const auto &b) { return a.weight > b.weight; });

@@ -24,6 +24,7 @@ int count_curves(PDIpoint center, float radius)
 
 TEST(Arcs, are_cut_at_the_axes_and_go_their_own_way_round)
 {
+    constexpr float many_turns = 0x1p60f * 360;  // the 90 degrees from there get lost in rounding
     struct {
         decltype(&pathArc) arc;
         float from, to;
@@ -33,7 +34,7 @@ TEST(Arcs, are_cut_at_the_axes_and_go_their_own_way_round)
         {pathArc, 0, 90, 1, {0, 10}},    {pathArc, 0, 360, 4, {10, 0}},
         {pathArc, 45, 180, 2, {-10, 0}}, {pathArc, 90, 0, 3, {10, 0}},
         {pathArcN, 90, 0, 1, {10, 0}},   {pathArcN, -30, 90, 3, {0, 10}},
-        {pathArc, 90, 90, 0, {0, 10}},   {pathArc, 0x1p60f * 360, 90, 0, {10, 0}},
+        {pathArc, 90, 90, 0, {0, 10}},   {pathArc, many_turns, 90, 0, {10, 0}},
     };
     draw_pages(PDI_PCLXL, [&] {
         for (const auto &row : cases) {

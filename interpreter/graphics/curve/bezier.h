@@ -13,6 +13,7 @@ struct bezierOperation {
     void *context;
 };
 
-// Emits 1 to 1024 points, without p0 and ending with p3. Returns the last result of `emit`.
+// Emits 1 to 1024 points, without p0 and ending with p3. Returns the last result of `emit`. `depth`
+// is for the function's own recursion.
 int bezierFlatten(const bezierOperation &operation, PDIpoint p0, PDIpoint p1, PDIpoint p2,
                   PDIpoint p3, int depth = 0);

@@ -12,7 +12,14 @@
 
 struct PDIpageInfo;
 
-enum PDIdeviceType : int { DEV_NONE, DEV_MASK, DEV_PAGE, DEV_NULL, DEV_INSIDENESS, DEV_HATCH };
+enum PDIdeviceType : int {
+    DEV_NONE,  // paths aren't painted
+    DEV_MASK,  // a bitmap of one bit a pixel
+    DEV_PAGE,
+    DEV_NULL,        // drawings leave no marks
+    DEV_INSIDENESS,  // tells whether they cover a point (render/display_list/insideness.h)
+    DEV_HATCH,       // finds where hatch lines cross them (render/display_list/hatch.h)
+};
 
 constexpr std::uint32_t DEV_MERGES_SPANS = 1;  // the scan converter may send trapezons
 
@@ -33,12 +40,16 @@ struct PDIdevice {
     PDIipoint origin{};
     std::uint32_t flags = 0;
 
-    // Optional. dimensionsHook refuses the dimensions by returning false.
+    // Optional. dimensionsHook refuses the dimensions by returning false; PCL XL doesn't ask it.
     void (*resetHook)(PDIstate *state, int reason) = nullptr;
     bool (*dimensionsHook)(const PDIdevice &device, void *pageData) = nullptr;
 };
 
-enum PDIdimensionsResult { PDI_DIMENSIONS_OK, PDI_DIMENSIONS_FAILED, PDI_DIMENSIONS_OVERFLOW };
+enum PDIdimensionsResult {
+    PDI_DIMENSIONS_OK,
+    PDI_DIMENSIONS_FAILED,    // no memory, or the hook has refused them
+    PDI_DIMENSIONS_OVERFLOW,  // beyond DEVCOORD_MAX: nothing has changed
+};
 
 // Sets the size, drops the context, and resets origin, CTM and clip. Mask, insideness and hatch
 // devices get their new context at once; `pageData` is the bitmap of a mask.
@@ -57,18 +68,21 @@ PDIibox PDIRpageBox(const PDIstate *state);
 bool PDIRhasContext(const PDIstate *state);  // for a page: whether it has marks
 bool PDIRcreatecontext(PDIstate *state);     // there must be none; false when memory is lacking
 DLcontext *PDIRcontext(PDIstate *state);     // the one there is, or a new one, or null
+
+// Replaces the context. There is none afterwards if the state's callback refuses this one.
 void PDIRinstallContext(PDIstate *state, RefPtr<DLcontext> context);
 
 // Stops the page and hands it out. Null when that fails.
 RefPtr<DLcontext> PDIFinishPage(PDIstate *state);
 
-// Leaves DEV_NONE without a context. A reason other than 0 is passed to the reset hook.
+// Leaves DEV_NONE without a context. `reason` is 0 before a job and 1 after it; then the reset hook
+// is called, if there is one.
 void PDIdevreset(PDIstate *state, int reason);
 
 // The copy keeps the context alive until it is restored or goes out of scope.
 PDIdevice PDIdevsave(const PDIstate *state);
 void PDIdevrestore(PDIstate *state, PDIdevice saved);
 
-// What the page queue is told about the page.
+// What the page queue is told about the page. `callerFlag` is a constant of the language.
 PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, bool backSide,
                             int callerFlag);

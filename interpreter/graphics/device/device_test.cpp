@@ -20,7 +20,8 @@ TEST(Matrix, concatenates_in_the_order_of_user_space_and_inverts)
     EXPECT_EQ(point, (PDIpoint{104, 5980}));
     EXPECT_EQ(ctmInverseTransformPoint(&state, point), PDI_OK);
     EXPECT_EQ(point, (PDIpoint{10, 1}));
-    EXPECT_EQ(ctmGet(&state).stamp, 2147483646 - 3 * 2);
+    constexpr int first_stamp = std::numeric_limits<int>::max() - 1;
+    EXPECT_EQ(ctmGet(&state).stamp, first_stamp - 3 * 2) << "each change takes two";
 }
 
 TEST(Matrix, keeps_a_singular_one_and_refuses_only_the_way_back)
@@ -81,7 +82,7 @@ TEST(Dashes, have_their_phase_within_the_pattern)
         }
         std::vector<PDIdashEntry> many(51, {0, 1});
         gsSetDashPattern(pPDIstate, 0, many);
-        EXPECT_EQ(dash.capacity, 100);
+        EXPECT_EQ(dash.capacity, 100) << "it grows by 50";
         gsSetDashPattern(pPDIstate, 5, {});
         EXPECT_EQ(dash.phase, 0);
     });
@@ -93,10 +94,10 @@ TEST(Device, keeps_its_size_when_a_new_one_overflows)
         auto resize = [](int width, int height) {
             return PDIRdimensions(pPDIstate, width, height, colorFormatK1, matrixIdentity());
         };
-        EXPECT_EQ(resize(32767, 32767), PDI_DIMENSIONS_OK);
-        EXPECT_EQ(resize(32768, 10), PDI_DIMENSIONS_OVERFLOW);
+        EXPECT_EQ(resize(DEVCOORD_MAX, DEVCOORD_MAX), PDI_DIMENSIONS_OK);
+        EXPECT_EQ(resize(DEVCOORD_MAX + 1, 10), PDI_DIMENSIONS_OVERFLOW);
         EXPECT_EQ(resize(10, -1), PDI_DIMENSIONS_OVERFLOW);
-        EXPECT_EQ(pPDIstate->CurrentDevice.PageWidth, 32767);
+        EXPECT_EQ(pPDIstate->CurrentDevice.PageWidth, DEVCOORD_MAX);
     });
 }
 
@@ -105,6 +106,7 @@ TEST(Device, draws_from_its_origin_and_cuts_what_lies_far_off_the_page)
     drawn_page page = draw_page(PDI_PCLXL, [] {
         PDIRsetOrigin(pPDIstate, {100, 200});
         PDIRxline(pPDIstate, 130, 205, 110);
+        // In 16 bits this would lie on the page.
         PDIRrectfill(pPDIstate, {65536 + 300, 300, 65536 + 400, 400});
     });
     EXPECT_EQ(page.marks(), (PDIibox{10, 5, 30, 5}));

@@ -31,14 +31,18 @@ DLresult PDIRdrawbitmap(PDIstate *state, const std::uint32_t *rows, PDIipoint si
 // A display-list glyph with a copy of the rows, or null.
 RefPtr<DLchar> PDIRcopyBitmap(PDIstate *state, const std::uint32_t *rows, PDIipoint size);
 
-// For states without the page environment of PCL, which has its own colours and screens.
+// Sets the colour of the context, which must exist: that of solid fills, or else that of patterns.
+// The page environment of PCL sets its colours and screens in other ways.
 DLresult PDIRSetColor(PDIstate *state, std::span<const std::uint8_t> color, bool asFill);
+
+// Clears the whole page, and leaves white as the fill.
 DLresult PDIRsetWhiteBackground(PDIstate *state);
 
+// The thresholds of a halftone cell, as render/screens/screen.h describes them.
 struct PDI1ScreenDesc {
     int width, height, shift;
-    const std::uint8_t *cells;
-    int perCell = 1;                      // 3 for a multi-level screen
+    const std::uint8_t *cells;            // the thresholds, row by row
+    int perCell = 1;                      // thresholds a position; 3 for a multi-level screen
     const std::uint8_t *table = nullptr;  // of a difference-table screen; null for the usual one
 };
 

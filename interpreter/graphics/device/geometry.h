@@ -66,7 +66,7 @@ constexpr PDIipoint PDIdirectionVector(PDIrotation rotation)
     return vectors[rotation];
 }
 
-// As traces print it.
+// The angle as traces print it, -90 to 180.
 constexpr int PDIdegrees(int rotation)
 {
     return rotation == RotLeft ? -90 : rotation * 90;

@@ -9,10 +9,11 @@
 struct PDIstate;
 
 struct PDIdashEntry {
-    std::uint32_t cap;  // the low two bits of the first entry are the cap of solid lines too
+    std::uint32_t cap;  // a PDIlineCap (stroke.h); solid lines take that of the first entry
     float length;       // in user space
 };
 
+// Whether dashes keep their length, or are squeezed so that each segment has whole patterns.
 enum PDIdashMode : std::int32_t { PDI_DASH_FIXED, PDI_DASH_ADAPTIVE };
 
 struct PDIdash {
@@ -30,7 +31,7 @@ struct PDIlineAttributes {
     float miterLimit;
     float flatness;  // how far a flattened curve may stray, in device pixels
     PDIdash dash;
-    std::int32_t join;
+    std::int32_t join;  // a PDIlineJoin (stroke.h)
     PDIpixelPlacement pixelPlacement;
 };
 

@@ -87,7 +87,8 @@ struct PDItransform {
 void ctmInit(PDIstate *state);           // restarts the stamps, too
 void ctmResetToDevice(PDIstate *state);  // to the base matrix of the output device
 
-// A singular matrix is stored all the same; only inverse transforms fail then.
+// These return the status of the inverse, which is computed unless it is given. A singular matrix
+// is stored all the same; only inverse transforms fail then.
 PDIresult ctmSet(PDIstate *state, const PDImatrix &m, const PDImatrix *inverse = nullptr);
 PDIresult ctmSetDouble(PDIstate *state, const PDIdmatrix &m, const PDIdmatrix *inverse = nullptr);
 

@@ -15,10 +15,10 @@ enum PDImemoryClass : int {
     PDI_MEM_RECORD = 2,
     PDI_MEM_RASTER = 8,
     PDI_MEM_TEMPORARY = 16,
-    PDI_MEM_CHARACTER = PDI_MEM_RECORD | MIH_INHIBIT_RECLAIM,
+    PDI_MEM_CHARACTER = PDI_MEM_RECORD | MIH_INHIBIT_RECLAIM,  // without the reclaimers
 };
 
-// The three operations for one class of memory.
+// The three operations for one class of memory. `file` and `line` name the block when it leaks.
 #define PDI_ALLOCATOR(allocate, reallocate, release, memoryClass)                                  \
     inline void *allocate(std::size_t size, const char *file = __builtin_FILE(),                   \
                           int line = __builtin_LINE())                                             \

@@ -20,6 +20,7 @@ void copy_option(int option, std::span<char> to)
     value.text().copy(to.data(), to.size() - 1);
 }
 
+// The option makes all sheets hand-fed, except those that PCL 5 takes from tray 1.
 bool feeds_by_hand(const PDIstate *state)
 {
     using namespace OMpaperSource;

@@ -60,8 +60,9 @@ PDIstate *PDIstateOfNode(const STnode *node);
 // Hands settings and matrices to another node's state. Buffers and contexts stay where they are.
 void PDIcopyState(const PDIstate *source, PDIstate *destination);
 
-// Around each job: the path space, of `pathPoints` points at first, and the fill engine. A failed
-// start needs no PDIgstateTerminate().
+// Around each job: the path space, of `pathPoints` points at first, and the fill engine. With
+// `smallPathSpace`, fewer paths can be kept at a time, and they grow in smaller steps. A failed
+// start (PDI_LIMCHEK) needs no PDIgstateTerminate().
 PDIresult PDIgstateBegin(PDIstate *state, int pathPoints = 1000, bool smallPathSpace = true);
 void PDIgstateTerminate(PDIstate *state);
 

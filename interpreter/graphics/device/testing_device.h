@@ -35,7 +35,7 @@ struct drawn_page : interpreter_page {
     int width() const { return description.pixelsPerLine; }
     int height() const { return description.lines; }
 
-    // 0 to 1.
+    // How black a pixel is, 0 to 1.
     double ink(int x, int y) const
     {
         int depth = description.bitsPerPixel, full = (1 << depth) - 1;
@@ -147,6 +147,7 @@ inline int answer(STnode *node, int event, void *detail)
     return NODE_EOJ_NORMAL;
 }
 
+// The whole job: the drawing comes from the test.
 constexpr std::string_view job = "\x01"
                                  "DRAW";
 
@@ -158,6 +159,7 @@ inline int sniff(const char *data, int count, const char **end)
 
 inline void install()
 {
+    // A node type without flags, with the usual stack size and priority.
     STnodeTask task = [](STnode *node) { return nodeServe(node, answer); };
     STnodeType *types[] = {nodeTypeCreate("DRAW", task, nullptr, sniff, 0, 0, 0, 0), nullptr};
     pipelineTypeCreate("DRAW", types);

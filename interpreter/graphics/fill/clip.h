@@ -18,6 +18,7 @@ struct savedPath;
 
 // These replace the clip by the page, or by a part of it. The corners of a box may come in any
 // order. PDI_NOPATHTABLE outside a job, PDI_OVERFLOW for a coordinate that isn't finite.
+// clipSetQuad() is PCL XL's: other languages' pages are taken to begin at (0, 0).
 PDIresult clipResetToPage(PDIstate *state);
 PDIresult pathClipRectangle(PDIstate *state, const PDIbox &box);
 PDIresult clipSetQuad(PDIstate *state, std::span<const PDIpoint, 4> corners);
@@ -61,7 +62,7 @@ PDIresult clipSpanFill(PDIstate *state, int x0, int y, int x1);
 // Saves the clip on the stack, which holds 51 at most.
 PDIresult clipPushCopy(PDIstate *state);
 
-// Pops the stack. When nothing is left, the clip of `saved`, which may be null, takes its place.
+// Pops the stack. The last clip is replaced by that of `saved`, if it has one; `saved` may be null.
 PDIresult clipRestoreFromSaved(PDIstate *state, const savedPath *saved);
 
 int clipStackDepth(const NFclipState *top);

@@ -61,6 +61,7 @@ struct edge_store {
     NFarray<FFedge> edges;
 
     // Begins at the topmost point, so that the first edge and the last don't run the same way.
+    // Where the outline turns up or down, an edge ends and the next one begins.
     void add_outline(std::span<const NFsegment> ring)
     {
         auto top = std::ranges::min_element(ring, {}, [](NFsegment s) { return s.point.y; });

@@ -25,9 +25,9 @@ picture whole_clip(canvas &device)
 
 struct random_case {
     const char *name;
-    PDIpixelPlacement placement;
-    bool with_curves;
-    int most_clips;
+    PDIpixelPlacement placement = CenterPixel;
+    bool with_curves = false;
+    int most_clips = 0;
 };
 
 class RandomFills : public testing::TestWithParam<random_case> {};
@@ -68,9 +68,12 @@ TEST_P(RandomFills, differ_from_cairo_only_near_an_edge_and_paint_no_pixel_twice
 }
 
 const random_case random_cases[] = {
-    {"polygons", CenterPixel, false, 0},      {"touched_polygons", AnyPixelTouched, false, 0},
-    {"curves", CenterPixel, true, 0},         {"clipped_polygons", CenterPixel, false, 4},
-    {"clipped_curves", CenterPixel, true, 3}, {"touched_and_clipped", AnyPixelTouched, false, 3},
+    {.name = "polygons"},
+    {.name = "touched_polygons", .placement = AnyPixelTouched},
+    {.name = "curves", .with_curves = true},
+    {.name = "clipped_polygons", .most_clips = 4},
+    {.name = "clipped_curves", .with_curves = true, .most_clips = 3},
+    {.name = "touched_and_clipped", .placement = AnyPixelTouched, .most_clips = 3},
 };
 INSTANTIATE_TEST_SUITE_P(Shapes, RandomFills, testing::ValuesIn(random_cases),
                          [](auto info) { return info.param.name; });
@@ -124,7 +127,7 @@ TEST(Fills, straight_sides_reach_the_context_as_one_shape)
 
         device.state->CurrentDevice.flags &= ~DEV_MERGES_SPANS;
         NFfillPoints(device.state, {{{80, 10}, {150, 140}, {3, 140}}}, CenterPixel);
-        EXPECT_GT(device.calls, 125);
+        EXPECT_GT(device.calls, 125) << "about one for each row";
         EXPECT_TRUE(device.take() == merged);
     });
 }
@@ -138,7 +141,8 @@ TEST(Fills, a_disc_across_many_bands_prints_with_its_area)
         EXPECT_EQ(PDIfillEvenOdd(pPDIstate), PDI_OK);
     });
     EXPECT_EQ(page.marks(), (PDIibox{500, 500, 2499, 2499}));
-    EXPECT_NEAR(page.tone({500, 500, 2500, 2500}), (M_PI - 1.2) / 4, 0.001);
+    constexpr double disc = M_PI * 1000 * 1000, hole = 1000 * 1200, square = 2000 * 2000;
+    EXPECT_NEAR(page.tone({500, 500, 2500, 2500}), (disc - hole) / square, 0.001);
 }
 
 TEST(Fills, far_vertices_leave_the_visible_edges_in_place)
@@ -243,12 +247,13 @@ TEST(Clips, the_stack_brings_older_clips_back_and_has_a_limit)
         pathClipRectangle(device.state, {100, 50, 20, 10});
         while (clipPushCopy(device.state) == PDI_OK)
             pathClipRectangle(device.state, {0.5, 0.5, 10.7, 20.2});
-        EXPECT_EQ(clipStackDepth(device.state->ClipRegion), 51);
+        constexpr int deepest = 51;
+        EXPECT_EQ(clipStackDepth(device.state->ClipRegion), deepest);
         PDIbox box;
         EXPECT_EQ(clipDeviceBox(device.state, box), PDI_OK);
         EXPECT_EQ(box, (PDIbox{0, 0, 10, 20}));
 
-        for (int i = 0; i < 50; ++i)
+        for (int depth = deepest; depth > 1; --depth)
             clipRestoreFromSaved(device.state, nullptr);
         EXPECT_EQ(whole_clip(device).area(), 80 * 40);
     });
