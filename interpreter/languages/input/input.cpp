@@ -15,7 +15,7 @@ pclInputWindow pclWindow;
 
 namespace {
 
-constexpr std::uint32_t trace_input = 0x80;
+constexpr std::uint32_t trace_input = 0x80;  // in the mask of DBGPCL
 static_assert(UEL.size() <= PCL_MAX_UNGET);
 
 // The window lies over one of two buffers. A channel holds on to the bytes of both.
@@ -48,6 +48,7 @@ bool is_in_buffer_one(const reader &in)
     return pclWindow.start == in.bufferOne.data();
 }
 
+// All of it is used. Only pushed back bytes are read from it again.
 void show_buffer_one(const reader &in)
 {
     const std::uint8_t *end = in.bufferOne.data() + in.kept;

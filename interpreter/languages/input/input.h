@@ -4,7 +4,8 @@
 // so that they can be pushed back and stay in the channel for the next language.
 //
 // A result of 0 to 255 is a byte. A negative one is a node event (events.h), such as NODE_INPUT_EOJ
-// or NODE_INPUT_TIMEOUT. Once the input has ended, every further read gives the same event.
+// or NODE_INPUT_TIMEOUT. Once the input has ended, every further read gives the same event. Only an
+// event that comes while the channel is offline is given once; it ends the job, but not its data.
 #pragma once
 
 #include <cstddef>
@@ -57,7 +58,7 @@ int pclFlushToUEL();
 using pclBlockSource = int (*)(std::span<const std::uint8_t> &block);
 
 // Until HPPopInputBuffer(), bytes come from memory (then NODE_INPUT_EOJ) or from the source.
-// Diversions don't nest.
+// Diversions don't nest, and end before the job does.
 void HPPushInputBuffer(std::span<const std::uint8_t> data);
 void HPPushInputSource(pclBlockSource source);
 void HPPopInputBuffer();

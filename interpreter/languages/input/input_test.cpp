@@ -23,7 +23,8 @@ int answer(STnode *node, int event, void *)
 {
     if (event != NODE_START_JOB)
         return nodeUsualAnswer(node, event);
-    pclInitiateInput(node, 1000);
+    constexpr std::uint32_t timeout_ms = 1000;
+    pclInitiateInput(node, timeout_ms);
     std::exchange(reading, nullptr)();
     pclTerminateInput();
     return NODE_EOJ_NORMAL;
@@ -50,13 +51,14 @@ TEST(Input, pushes_back_across_blocks_of_a_job_that_exceeds_the_channels_buffers
     for (int i = 0; i < (USB_BUFFERS + 2) * USB_BUFFER_SIZE; ++i)
         data += char('a' + i % 23);
     auto read = [&] {
-        std::string step(7, 0);
-        for (std::size_t at = 0; at + 7 <= data.size(); at += 2) {
+        constexpr int taken = 7, pushed_back = 5;
+        std::string step(taken, 0);
+        for (std::size_t at = 0; at + taken <= data.size(); at += taken - pushed_back) {
             ASSERT_EQ(pclInputPosition(), int(at));
             for (char &c : step)
                 c = pclInput();
-            ASSERT_EQ(step, data.substr(at, 7));
-            for (int i = 0; i < 5; ++i)
+            ASSERT_EQ(step, data.substr(at, taken));
+            for (int i = 0; i < pushed_back; ++i)
                 pclUngetChar();
         }
         EXPECT_EQ(pclSkipToUEL(), 'X');
@@ -66,7 +68,7 @@ TEST(Input, pushes_back_across_blocks_of_a_job_that_exceeds_the_channels_buffers
 
 TEST(Input, leaves_an_exit_language_that_straddles_two_blocks_to_the_next_job)
 {
-    for (int before = 0; before < 10; ++before) {
+    for (int before = 0; before < 10; ++before) {  // bytes of the sequence in the first block
         std::string decoys = "\x1b%-12345Y\x1b%-1\x1b";
         std::string filler(USB_BUFFER_SIZE - enter.size() - decoys.size() - before, '.');
         auto read = [] { EXPECT_EQ(pclFlushToUEL(), 'X'); };

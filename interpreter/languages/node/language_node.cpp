@@ -20,9 +20,9 @@
 
 namespace {
 
-constexpr std::uint32_t trace_cycle = 0x40;
+constexpr std::uint32_t trace_cycle = 0x40;  // in the mask of the language's debug module
 constexpr PDIipoint resolution{600, 600};
-constexpr std::uint8_t cache_reclaim_step = 1;
+constexpr std::uint8_t cache_reclaim_step = 1;  // the first of a cycle
 
 struct language_node {
     STnode *node;

@@ -15,7 +15,7 @@ struct STnode;
 struct PDLlanguage {
     const char *name;   // in traces: "XL" gives "XLInitJob"
     const char *title;  // in messages
-    int debugModule;
+    int debugModule;    // such as DBGPCL
     PDIinterpreter kind;
 
     // Called after memory cache, reclaimers and PDI1init() at 600 dpi. When memory is lacking, it
@@ -31,7 +31,7 @@ struct PDLlanguage {
     int (*runJob)(STnode *node, STjob *job);
 };
 
-// The task of the language's node.
+// The task of the language's node (node.h). Returns 0 when the node is told to return.
 int PDLserve(STnode *node, const PDLlanguage &language);
 
 bool PDLhasDuplexer();

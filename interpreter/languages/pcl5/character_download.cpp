@@ -28,15 +28,15 @@ constexpr int format_bitmap = 4, format_intellifont = 10, format_truetype = 15,
 constexpr int class_plain = 1, class_runs = 2, class_truetype = 15;
 constexpr int bitmap_descriptor_size = 14;
 constexpr int largest_side = 16384;
-constexpr int pool_reserve = 500;
-constexpr std::size_t prefix_size = 4;
+constexpr int pool_reserve = 500;        // bytes
+constexpr std::size_t prefix_size = 4;   // format, continuation flag, size and class
 constexpr int unnumbered_glyph = 65535;  // a part of composite glyphs
 
 // A compressed character up to this size isn't added before it is complete.
 constexpr std::size_t small_character_words = 100;
 
 struct bitmap_descriptor {
-    int format, size, encoding, orientation;
+    int format, size, character_class, orientation;
     PDIipoint offset, extent;
     int deltaX;
 };
@@ -56,12 +56,13 @@ public:
     {
         for (byte_span bytes; !is_complete() && !(bytes = HPDataTake(HPDataLeft())).empty();)
             for (std::size_t i = 0; i < bytes.size() && !is_complete(); ++i)
-                descriptor.encoding == class_plain ? take_pixels(bytes[i]) : take_run(bytes[i]);
+                descriptor.character_class == class_plain ? take_pixels(bytes[i])
+                                                          : take_run(bytes[i]);
     }
 
     void HPAddBitmapChar() const
     {
-        if (!is_complete() && descriptor.encoding == class_runs &&
+        if (!is_complete() && descriptor.character_class == class_runs &&
             word_count() <= small_character_words)
             return;
         const FONT *font = HPFindFontByID(options.fontID);
@@ -77,6 +78,7 @@ private:
     std::size_t word_count() const { return row_words * descriptor.extent.y; }
     std::uint32_t *row() const { return &memory[y * row_words]; }
 
+    // Bits beyond the width don't count.
     void take_pixels(std::uint8_t byte)
     {
         int count = std::min(8, descriptor.extent.x - x);
@@ -126,8 +128,11 @@ std::optional<bitmap_descriptor> read_descriptor()
     if (!HPDataRead(bytes))
         return {};
     byte_reader in(bytes);
-    bitmap_descriptor descriptor{format_bitmap, in.u8(), in.u8(), in.u8()};
-    in.u8();
+    bitmap_descriptor descriptor{.format = format_bitmap,
+                                 .size = in.u8(),
+                                 .character_class = in.u8(),
+                                 .orientation = in.u8()};
+    in.u8();  // reserved
     descriptor.offset = {std::int16_t(in.be16()), std::int16_t(in.be16())};
     descriptor.extent = {in.be16(), in.be16()};
     descriptor.deltaX = std::int16_t(in.be16());
@@ -138,9 +143,9 @@ bool has_valid_shape(const bitmap_descriptor &character)
 {
     auto [width, height] = character.extent;
     if (character.size != bitmap_descriptor_size ||
-        (character.encoding != class_plain && character.encoding != class_runs))
+        (character.character_class != class_plain && character.character_class != class_runs))
         HP_REFUSE("PCL: Bad char header: format %d  size %d  class %d\n", character.format,
-                  character.size, character.encoding);
+                  character.size, character.character_class);
     else if (width < 1 || width > largest_side)
         HP_REFUSE("PCL: Bad downloaded bitmap character width: %d\n", width);
     else if (height < 1 || height > largest_side)
@@ -221,7 +226,7 @@ const FONT *HPCheckScalableChar(byte_span prefix)
 
 void HPAddScalableChar(std::uint8_t format)
 {
-    std::array<std::uint8_t, 2> start{format, 0};
+    std::array<std::uint8_t, 2> start{format, 0};  // these two have been read already
     HPdataBlock block = HPDataCollect(start);
     if (block.bytes.size() <= prefix_size)
         return HP_REFUSE("PCL: Bad downloaded character header size.\n");

@@ -1,4 +1,5 @@
-// command_tables.h: the commands of each subject, defined in the source of that name.
+// command_tables.h: the commands of each subject, defined in its source. raster/raster.h has those
+// of raster graphics and colour.
 #pragma once
 
 #include "interpreter/languages/pcl5/commands.h"

@@ -12,6 +12,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "interpreter/graphics/device/memory.h"
 
+// The sign of a value. REL_ERROR is for a value with two.
 enum HPsign : std::uint8_t { REL_NONE, REL_PLUS, REL_MINUS, REL_ERROR };
 
 constexpr int FRACTION_ONE = 10000;

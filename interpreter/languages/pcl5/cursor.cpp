@@ -23,7 +23,7 @@ constexpr int piu_per_hmi_unit = PIU_PER_INCH / 120;
 
 unsigned lines_on_page;  // for the trace
 
-// From the top of a line.
+// From the top of a line to its baseline.
 int baseline_offset()
 {
     return printer.vmi_piu * 75 / 100;
@@ -127,6 +127,7 @@ void set_wrap(const HPcommand &command)
     HPSetRightLimit();
 }
 
+// 0 pushes and 1 pops.
 void push_or_pop_cursor(const HPcommand &command)
 {
     auto &[entries, count] = parse.cursorStack;

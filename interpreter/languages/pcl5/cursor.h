@@ -11,15 +11,16 @@ int HPGetY();
 void HPSetX(int x);
 void HPSetY(int y);  // `cursorY_piu` too
 
-// These keep the cursor on the page. An absolute y counts from the top margin. With `overflow`, a
-// relative move beyond the bottom continues on the next page.
+// These keep the cursor on the page. With a sign, `pos` is a distance, else a position; a vertical
+// one counts from the top margin. With `overflow`, a relative move beyond the bottom continues on
+// the next page.
 void HPSetHorizontal(std::int64_t pos, HPsign rel);
 void HPSetVertical(std::int64_t pos, HPsign rel, bool overflow);
 
 void HPCarriageReturn();
-void HPGoingDown(bool half);  // a line feed
+void HPGoingDown(bool half);  // a line feed, or half of one; below the text it ejects the page
 void HPHomeRow();             // to the first line
-int HPFirstLine();
+int HPFirstLine();            // the y of its baseline
 
 // Text stops at the right margin, unless the cursor was put beyond it.
 void HPSetRightLimit(bool beyondMargin = false);

@@ -10,6 +10,7 @@ constexpr int usual_pitch = 1000;  // characters in 100 inches
 
 using option_reader = int (*)(int option, int entity);
 
+// The factory settings become the default ones, and these the current ones.
 void HPRestoreFactoryFont()
 {
     for (int option : {OMFONTSRC, OMFONTNUM, OMSYMSET, OMFONTSIZE, OMFONTPITCH}) {

@@ -57,7 +57,7 @@ void reset_page()
     HPDefaultUnits();
     HPSetPaperSize(OMGetCurrentEnum(OMPAPERSIZE, OMPRINTER));
     HPSetPaperSource(OMGetCurrentEnum(OMPAPERSRC, OMSYSTEM));
-    HPInitLogicalPage(-1, true);
+    HPInitLogicalPage(HP_LENGTH_OF_PAPER, true);
 }
 
 }  // namespace

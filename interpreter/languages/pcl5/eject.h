@@ -11,8 +11,8 @@ enum HPejectKind {
     EJECT_RETURN,     // with a carriage return
 };
 
-// Plays the overlay, ejects the page and puts the cursor on the first line. `traced` only shows in
-// the trace.
+// Plays the overlay, ejects the page and puts the cursor on the first line. On a page that PCL XL
+// began, it only does the last. `traced` only shows in the trace.
 void HPFormFeed(HPejectKind kind = EJECT_PLAIN, bool traced = false);
 
 // The same if the page has marks. True when it had.
@@ -31,7 +31,7 @@ void HPEscapeE();
 // after those were replaced, or after another language has drawn.
 void HPApplyEnvironment();
 
-// The part of the current colour that only the device knows.
+// The part of the current colour that only the device knows. A new record holds the present one.
 struct HPpaint {
     PDIcolor color = PDI1.color;
     bool isDefaultBlack = PDI1.foregroundIsDefaultBlack;

@@ -7,28 +7,40 @@ namespace {
 
 using namespace pcl5_testing;
 
+constexpr const char *small_paper = "^&l24A";  // A6
 const std::string next_job = job("^%-12345X@PJL ECHO next\n").bytes;
 
-// Uses everything that takes memory.
+// Uses everything that takes memory. font_download.cpp and the sources beside it describe the
+// records.
 job rich_job()
 {
     job header{0, 26, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 21, 0, 120, 0, 200, 0, 0, 0, 0, 0, 0};
     job character{4, 0, 14, 1, 0, 0, 0, 0, 0, 0, 0, 8, 0, 2, 0, 40, 0xff, 0x81};
     job symbol_set{0, 18, 12, 145, 3, 1, 0, 'A', 0, 'A', 0, 0, 0, 0, 0, 0, 0, 1, 0, 'x'};
-    return job("^&l24A") + named(0, "font") + with_data("^)s", header) + "^*c65E" +
-           with_data("^(s", character) + "^*c5F^*c3217R" + with_data("^(f", symbol_set) + "^*c5S" +
-           with_data("^*c", {0, 0, 1, 0, 0, 1, 0, 8, 0xf0}) + "^*c5Q" +
-           with_data("^&l", {0, 0, 0, 1}) + named(4, "form") +
-           "^&f0X^*c90a90b4P^&f1x10x4x3X^&l1V^(100QA" + named(2, "font") + "A";
+    job pattern{0, 0, 1, 0, 0, 1, 0, 8, 0xf0};
+    job vertical_format{0, 0, 0, 1};
+
+    const std::string permanent_font = "^*c5F", permanent_set = "^*c5S",
+                      permanent_pattern = "^*c5Q";
+    job downloads = named(0, "font") + with_data("^)s", header) + "^*c65E" +
+                    with_data("^(s", character) + permanent_font + "^*c3217R" +
+                    with_data("^(f", symbol_set) + permanent_set + with_data("^*c", pattern) +
+                    permanent_pattern + with_data("^&l", vertical_format);
+    // A permanent macro, which is called and is the overlay, too.
+    job macros = named(4, "form") + "^&f0X^*c90a90b4P^&f1x10x4x3X";
+    return job(small_paper) + downloads + macros + "^&l1V^(100QA" + named(2, "font") + "A";
 }
 
 // The same for palettes, rasters and copied fonts.
 job color_job()
 {
-    return job("^&l24A^*c4d6F^(4XA") + with_data("^*v", {0, 1, 8, 8, 8, 8}) +
-           "^*p0P^*v128a128b128c1i1S^&p5i6c5S^*v60a60b60c2I" +
-           with_data("^*m", {0, 1, 0, 1, 0, 2, 64, 192}) + "^*r4s1A" +
-           with_data("^*b", {0, 1, 2, 7}) + "^*rC^*p1P^*v1S^*c90a90b0P";
+    job copied_font = "^*c4d6F^(4XA";
+    job palettes =
+        with_data("^*v", {0, 1, 8, 8, 8, 8}) + "^*p0P^*v128a128b128c1i1S^&p5i6c5S^*v60a60b60c2I";
+    job dither_matrix = with_data("^*m", {0, 1, 0, 1, 0, 2, 64, 192});
+    job image = job("^*r4s1A") + with_data("^*b", {0, 1, 2, 7}) + "^*rC";
+    return job(small_paper) + copied_font + palettes + dither_matrix + image +
+           "^*p1P^*v1S^*c90a90b0P";
 }
 
 void expect_recovery(const interpreter_run &run)
@@ -53,11 +65,13 @@ void expect_same_page_or_a_message_without_memory(const job &body)
     const interpreter_run whole = print(body);
     ASSERT_EQ(whole.pages.size(), 1u);
 
-    for (std::uint32_t served = 0, unused = 0; !unused; ++served) {
+    constexpr std::uint32_t failures = 8;
+    bool is_enough = false;  // none of the failures came
+    for (std::uint32_t served = 0; !is_enough; ++served) {
         SCOPED_TRACE(served);
-        interpreter_settings settings{.on_start = [&] { bitfieldFailRequests(served, 8); }};
+        interpreter_settings settings{.on_start = [&] { bitfieldFailRequests(served, failures); }};
         interpreter_run run = interpreter_run_job(job, settings);
-        unused = bitfieldFailRequests(0, 0) == 8;
+        is_enough = bitfieldFailRequests(0, 0) == failures;
         ASSERT_EQ(run.exit_code, 0) << run.console;
         EXPECT_FALSE(run.has_leaked()) << run.console;
         if (run.messages.empty())
@@ -77,11 +91,12 @@ TEST(Pcl5Failures, lack_of_memory_gives_the_same_colors_or_a_message)
 
 TEST(Pcl5Failures, a_long_job_may_reclaim_memory_for_each_page)
 {
+    constexpr int cycles_of_page = 500;  // a thousand are allowed, for each page anew
     interpreter_settings settings;
     int pages = 0;
     settings.on_page = [&](const interpreter_page &) {
         ++pages;
-        for (int cycle = 0; cycle < 500; ++cycle) {
+        for (int cycle = 0; cycle < cycles_of_page; ++cycle) {
             ASSERT_TRUE(PMBeginReclaim(&PMGlobalSpace, __FILE__, __LINE__)) << "page " << pages;
             PMEndReclaim(&PMGlobalSpace);
         }
@@ -92,6 +107,7 @@ TEST(Pcl5Failures, a_long_job_may_reclaim_memory_for_each_page)
 
 TEST(Pcl5Failures, cancel_ends_macros_that_would_play_for_days)
 {
+    // The macro plays itself 9000 times, three levels deep. An echo would tell that it has ended.
     job endless = macro(1, repeated(9000, "^&f2X")) + "^&f2X^*s1X";
     interpreter_settings settings{.on_start = [] { interpreter_cancel_after(5000); }};
     interpreter_run run = interpreter_run_jobs({framed(endless).bytes, next_job}, settings);

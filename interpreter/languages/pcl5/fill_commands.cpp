@@ -159,7 +159,7 @@ constexpr HPcommandEntry commands[] = {
     {"*vO", set_transparency<&HPoptions::patternOpaque>},
     {"*lO", set_logical_operation},
     {"*lR", set_pixel_placement},
-    {"*lW", [](const HPcommand &) { HPrasterEnd(); }},
+    {"*lW", [](const HPcommand &) { HPrasterEnd(); }},  // its data isn't used
 };
 
 }  // namespace

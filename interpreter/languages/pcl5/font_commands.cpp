@@ -82,7 +82,8 @@ void set_height(const HPcommand &command)
 
 void set_symbol_set(const HPcommand &command)
 {
-    if (command.value >= symbol_set_numbers || command.finalChar > '`')
+    bool goes_on = command.finalChar > '`';  // a symbol set must end its sequence
+    if (command.value >= symbol_set_numbers || goes_on)
         return;
     HPFontDesc &request = request_of(command);
     request.setSymbolSet(PDIsymbolSet(command.value, command.finalChar));
@@ -90,6 +91,8 @@ void set_symbol_set(const HPcommand &command)
     HPMarkReselect(request);
 }
 
+// With "@", 3 asks for the default font. 0 and 1 give symbol sets that don't exist, so that Roman-8
+// is taken.
 void HPDoParen(const HPcommand &command)
 {
     if (command.finalChar == '@' && command.value == default_font_value)
@@ -115,6 +118,7 @@ void HPSetPitchMode(const HPcommand &command)
     HPRefreshCharWidth();
 }
 
+// 0 is horizontal and -1 vertical.
 void set_text_path(const HPcommand &command)
 {
     if (command.value == printer.textPath)

@@ -145,7 +145,7 @@ void HPFontHeaderUniversal(const font_header &header)
                                           "GT", "VI", "VE", "CP", "PA", "BR"};
     byte_reader in(header.segments());
     std::string_view first = in.text(2);
-    in.be32();
+    in.be32();  // the segment's size
     PDIipoint resolution{in.be16(), in.be16()};
     if (std::ranges::count(known, first) == 0)
         return;

@@ -89,6 +89,7 @@ bool is_resident(const FONT &font)
     return font.Origin == OrgRomSys;
 }
 
+// The last bits of a complement tell by what characters are numbered.
 bool is_unicode_indexed(const FONT &font)
 {
     constexpr int index_bits = 7, unicode = 6;
@@ -200,6 +201,7 @@ void match_pitch(candidates &list, const HPFontDesc &request)
         list.keep("Wrong Pitch", [&](const FONT &font) { return HPConvertedPitch(font) == width; });
         return;
     }
+    // A bitmap font may be up to 0.1 characters an inch denser than asked for, or 0.05 less.
     double wanted = HPCharactersPerInch(request.pitch);
     list.keep("Wrong Pitch", [&](const FONT &font) {
         if (font.scalable)

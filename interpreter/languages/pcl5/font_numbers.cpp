@@ -7,7 +7,7 @@
 
 namespace {
 
-// The font store's index of each resident font number.
+// The index of each resident font number.
 constexpr int residentFonts[] = {
     23, 0,  2,  1,    3,    15,   17,   16,   18,   33,   32,   4,    6,    5,   7,  8,  10, 9,
     11, 12, 14, 13,   19,   21,   20,   22,   34,   30,   31,   91,   92,   82,  84, 83, 80, 81,
@@ -16,7 +16,7 @@ constexpr int residentFonts[] = {
     75, 77, 78, 43,   73,   44,   79,   25,   24,   26,   27,   28,   29,   87,  88, 89, 90, 53,
     55, 54, 56, 1093, 1094, 1095, 1096, 1097, 1098, 1099, 1100, 1101, 1102, 1103};
 
-constexpr int pseudo_index_base = 1000;  // plus the font number
+constexpr int pseudo_index_base = 1000;  // the font number is added to it
 constexpr int first_pseudo_index = pseudo_index_base + FALLBACK_FONT;
 
 constexpr int bitmap_font_sets[] = {
@@ -64,10 +64,10 @@ int HPParseFontSource(std::string_view text)
 {
     char letter = text.empty() ? 0 : text[0] & ~0x20;
     if (letter != 'I' && letter != 'S' && letter != 'M')
-        return -2;
+        return HP_UNKNOWN_SOURCE;
     int source = letter == 'I' ? OrgRomSys : OrgRamDLL, first, last;
     bool has_fonts = text.size() == 1 && letter != 'M' && HPCountFontsOfSource(source, first, last);
-    return has_fonts ? source : -1;
+    return has_fonts ? source : HP_SOURCE_WITHOUT_FONTS;
 }
 
 int HPFontIndexOfNumber(int number, int source)

@@ -1,7 +1,7 @@
 // font_numbers.h: how the settings and PJL name a font: by the letter of its source and a number.
 //
-// A source is a FontOrigin. The resident bitmap font has a number for each of its symbol sets;
-// these numbers stand for pseudo-indexes, which no font has as its ID.
+// A source is a FontOrigin. The settings store the number as an index, which is the font's ID. The
+// resident bitmap font has pseudo-indexes instead: one for each of its symbol sets.
 #pragma once
 
 #include <span>
@@ -11,18 +11,22 @@ constexpr int fontSources = 6;
 
 const char *HPFontSourceName(int source);
 
-// The number of fonts of a source, with the first and last of their numbers.
+// The number of fonts of a source, with the first and last of their numbers: from 0 for resident
+// fonts, from 1 for others.
 int HPCountFontsOfSource(int source, int &first, int &last);
 
-// The source of a letter; -1 when it has no fonts, -2 when there is no such source.
+// The source of a letter, or one of these.
+constexpr int HP_SOURCE_WITHOUT_FONTS = -1, HP_UNKNOWN_SOURCE = -2;
 int HPParseFontSource(std::string_view text);
 
-// Between the font numbers of a source and the font store's IDs; -1 when there is none.
+// Between the font numbers of a source and indexes; -1 when the source has no such font. Beyond the
+// resident fonts, a number and its index are the same.
 int HPFontIndexOfNumber(int number, int source);
 int HPFontNumberOfIndex(int index, int source);
 
+// The font and the symbol set that an index stands for.
 struct HPnumberedFont {
-    int index;
+    int index;      // the font's ID
     int symbolSet;  // of a pseudo-index, else 0
 };
 HPnumberedFont HPMapDefaultFontNumber(int index);

@@ -68,12 +68,15 @@ HPFontDesc &HPActiveRequest();  // by shift in and shift out
 // The ID of the best font. A request for an unknown symbol set becomes one for Roman-8.
 int HPSelectFont(HPFontDesc &request, bool includeBitmap = true, bool includeTwoByte = true);
 
-// Makes the font current, with the request's symbol set and size. NO_FONT when it doesn't exist.
+// Makes the font current, with the request's symbol set and size. Returns the ID of the current
+// font, which for a bitmap font may be a derived one. NO_FONT when the font doesn't exist or can't
+// be used.
 int HPInstallFont(const HPFontDesc &request, int fontIndex);
 
 // Selects and installs a font. The spacing becomes the font's own.
 void HPChooseFont(HPFontDesc &request);
 
+// The request has changed, or its font is gone: before the next use, one is chosen anew.
 void HPMarkReselect(HPFontDesc &request);
 
 // Chooses a font for the request when it has changed, or when its font is gone. True if it did.
@@ -95,11 +98,15 @@ bool HPDescFromFont(int fontIndex, HPFontDesc &request);
 int HPConvertedPitch(const FONT &font);
 int HPConvertedHeight(const FONT &font);
 
-int HPNearestWeight(const FONT &font, int wanted);  // that the font has, or can be given
+// The nearest weight that the font has, or can be given.
+int HPNearestWeight(const FONT &font, int wanted);
 
-FONT *HPLiveFont(int fontIndex);  // null for a derived font too
+FONT *HPLiveFont(int fontIndex);  // null when it doesn't exist, and for a derived font
 
+// Whether an unbound font has the characters that a symbol set requires.
 bool HPCharReqMatch(PDIrequirements requirements, const FONT &font);
+
+// Whether the set is built in or downloaded, or a font is bound to it.
 bool HPSymSetKnown(int symSet);
 
 // Fills the list with symbol sets that the font can print, and returns their number.

@@ -1,4 +1,4 @@
-// font_trace.h: the trace of font selection. Nothing is printed unless its level is on.
+// font_trace.h: the trace of font selection. Nothing is printed unless PCL_TRACE_EVENTS is on.
 #pragma once
 
 #include "interpreter/languages/pcl5/font_selection.h"

@@ -4,58 +4,42 @@ namespace {
 
 using namespace pcl5_testing;
 
+constexpr int in_pixels = 1, in_runs = 2;  // classes of downloaded characters
+
 struct bitmap_font {
     int id = 1;
     double pitch = 10, points = 12;
     int weight = 0, typeface = 200, resolution = 600, orientation = 0;
     bool proportional = false;
-    int symbolSet = 277;
+    int symbolSet = 277;  // 8U
 
-    // Its "A" is a bar as long as its ID, so that the page shows which font was chosen.
+    // Its "A" is a bar as long as its ID, so that the page shows which font was chosen. The layouts
+    // are those of font_download.cpp and character_download.cpp.
     job download() const
     {
         int width = resolution * 1024 / pitch, height = resolution * 1024 * points / 72;
-        job header{0,
-                   68,
-                   20,
-                   1,
-                   0,
-                   0,
-                   0,
-                   0,
-                   0,
-                   0,
-                   0,
-                   0,
-                   orientation,
-                   proportional,
-                   symbolSet >> 8,
-                   symbolSet,
-                   width >> 16,
-                   width >> 8,
-                   height >> 16,
-                   height >> 8,
-                   0,
-                   0,
-                   0,
-                   0,
-                   weight,
-                   typeface,
-                   typeface >> 8};
-        header.bytes.resize(64);
-        header.bytes[40] = width;
-        header.bytes[41] = height;
-        header = header + job{resolution >> 8, resolution, resolution >> 8, resolution};
+        constexpr int size = 68, with_resolution = 20, eight_bits = 1;
+        job header = "";
+        header.bytes.resize(size);
+        auto put = [&](int offset, std::initializer_list<int> fields) {
+            std::ranges::copy(fields, header.bytes.begin() + offset);
+        };
+        put(0, {0, size, with_resolution, eight_bits});
+        put(12, {orientation, proportional, symbolSet >> 8, symbolSet});
+        put(16, {width >> 16, width >> 8, height >> 16, height >> 8});
+        put(24, {weight, typeface, typeface >> 8});
+        put(40, {width, height});
+        put(64, {resolution >> 8, resolution, resolution >> 8, resolution});
         return job("^*c" + std::to_string(id) + "D") + with_data("^)s", header) +
-               character(2, id, 1, {0, 0, id});
+               character(in_runs, id, 1, {0, 0, id});
     }
 
-    job character(int encoding, int width, int height, const job &rows, int code = 'A') const
+    // It advances by 50 dots.
+    job character(int character_class, int width, int height, const job &rows) const
     {
-        return job("^*c" + std::to_string(code) + "E") +
-               with_data("^(s", job{4, 0, 14, encoding, orientation, 0, 0, 0, 0, 0, 0, width, 0,
-                                    height, 0, 200} +
-                                    rows);
+        job descriptor{4, 0, 14, character_class, orientation, 0,      0, 0,
+                       0, 0, 0,  width,           0,           height, 0, 4 * 50};
+        return job("^*c65E") + with_data("^(s", descriptor + rows);
     }
 };
 
@@ -74,12 +58,12 @@ TEST(Pcl5Fonts, the_best_font_is_selected)
         {{{.id = 1, .typeface = 200}, {.id = 2, .typeface = 4096 + 200}}, "^(s4296T", 2},
         {{{.id = 1, .resolution = 300}, {.id = 2}}, "", 2},
         {{{.id = 1, .orientation = 1}, {.id = 2}}, "", 2},
-        {{{.id = 2}, {.id = 3}}, "", 2},
+        {{{.id = 2}, {.id = 3}}, "", 2},  // the first one, where nothing tells them apart
         {{{.id = 1}, {.id = 2}}, "^(2X", 2},
         {{{.id = 1}, {.id = 2}}, "^(1X^)2X\016", 2},
-        {{{.id = 1}, {.id = 2}}, "^(1X^*c1d2F", 2},
-        {{{.id = 1}, {.id = 2}}, "^*c2d5F^E^(8U^(s200T", 2},
-        {{{.id = 1}, {.id = 2}}, "^(2X^*c9d6F^*c2d2F^(1X^(9X", 2},
+        {{{.id = 1}, {.id = 2}}, "^(1X^*c1d2F", 2},                 // the other is deleted
+        {{{.id = 1}, {.id = 2}}, "^*c2d5F^E^(8U^(s200T", 2},        // only this one is permanent
+        {{{.id = 1}, {.id = 2}}, "^(2X^*c9d6F^*c2d2F^(1X^(9X", 2},  // a copy of it, under the ID 9
     };
     for (const auto &[fonts, request, chosen] : cases) {
         job body = "";
@@ -94,17 +78,21 @@ TEST(Pcl5Fonts, bitmap_characters_arrive_whole)
 {
     const bitmap_font font{.proportional = true};
     auto printed = [&](const job &character) { return font.download() + character + "^(1XAA"; };
-    const job plain = printed(font.character(1, 10, 4, {0x1f, 0, 0x1f, 0, 0x1f, 0, 0xff, 0xc0}));
-    EXPECT_EQ(ink_of(plain), (ink{150, 375, 60, 4, 50}));
+    const job plain =
+        printed(font.character(in_pixels, 10, 4, {0x1f, 0, 0x1f, 0, 0x1f, 0, 0xff, 0xc0}));
+    // Twice three rows of 5 dots and one of 10, on the first line of Letter.
+    EXPECT_EQ(ink_of(plain), (ink{150, 375, 50 + 10, 4, 2 * (3 * 5 + 10)}));
     expect_same_pages({
-        {"runs", printed(font.character(2, 10, 4, {2, 3, 5, 2, 9, 0, 200})), plain},
+        // The first row comes twice more. The last one asks for more rows and dots than there are.
+        {"runs", printed(font.character(in_runs, 10, 4, {2, 3, 5, 2, 9, 0, 200})), plain},
         {"bits beyond the width",
-         printed(font.character(1, 10, 4, {0x1f, 1, 0x1f, 2, 0x1f, 3, 0xff, 0xff, 7})), plain},
-        {"continued",
-         printed(font.character(2, 10, 4, {2, 3}) + with_data("^(s", {4, 1, 5, 2, 0, 0, 10})),
+         printed(font.character(in_pixels, 10, 4, {0x1f, 1, 0x1f, 2, 0x1f, 3, 0xff, 0xff, 7})),
          plain},
-        {"runs cut short", printed(font.character(2, 10, 4, {2, 3})), printed("")},
-        {"no width", printed(font.character(1, 0, 4, {1, 2, 3})), printed("")},
+        {"continued",
+         printed(font.character(in_runs, 10, 4, {2, 3}) + with_data("^(s", {4, 1, 5, 2, 0, 0, 10})),
+         plain},
+        {"runs cut short", printed(font.character(in_runs, 10, 4, {2, 3})), printed("")},
+        {"no width", printed(font.character(in_pixels, 0, 4, {1, 2, 3})), printed("")},
         {"stray continuation", printed(with_data("^(s", {4, 1, 'X', 'X'})), printed("")},
     });
 }
@@ -141,14 +129,18 @@ TEST(Pcl5Fonts, opaque_characters_of_any_size_combine_their_white_too)
 TEST(Pcl5Fonts, a_font_is_found_by_its_name)
 {
     job download = bitmap_font{.id = 7}.download();
-    download.bytes.replace(0, 5, named(0, "sans").bytes);
+    const std::string numeric_id = job("^*c7D").bytes;
+    ASSERT_TRUE(download.bytes.starts_with(numeric_id));
+    download.bytes.replace(0, numeric_id.size(), named(0, "sans").bytes);
     EXPECT_EQ(ink_of(download + named(2, "sans") + "A").dots, 7);
     EXPECT_EQ(ink_of(download + "^*c3D" + named(1, "sans") + "^(3XA").dots, 7);
+    // The reset removes the ID, so that a resident font prints.
     EXPECT_GT(ink_of(download + "^*c5f3D" + named(1, "sans") + "^E^(3XA").dots, 100);
 }
 
 TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)
 {
+    // 100Q, whose value is 3217, from "A" on: "x" and "\xe9". See symbol_set_download.cpp.
     auto set = [](int last) {
         return job("^*c3217R") + with_data("^(f", {0, 18, 12, 145, 3, 1, 0, 'A', 0,   last, 0,
                                                    0, 0,  0,  0,   0, 0, 1, 0,   'x', 0,    0xe9});

@@ -53,7 +53,7 @@ void HPDefaultMargins()
 
 void HPInitLogicalPage(int lengthOverride, bool setDuplex)
 {
-    parse.pageLengthOverride = -1;
+    parse.pageLengthOverride = HP_LENGTH_OF_PAPER;
     PDIipoint size = page_size();
     if (!PDIRhasContext(pPDIstate))
         PDI1setupPageContext();
@@ -140,7 +140,7 @@ void HPSetOrientation(int orientation)
     HPApplyRasterRotation();
     HPApplyPatternRotation();
     HPDisableOverlay();
-    HPInitLogicalPage(-1, false);
+    HPInitLogicalPage(HP_LENGTH_OF_PAPER, false);
 }
 
 void HPSetPrintDirection(int newDir)
@@ -148,6 +148,7 @@ void HPSetPrintDirection(int newDir)
     DBGassert(newDir >= 0 && newDir < 4);
     if (newDir == printer.printDir)
         return;
+    // In sideways text, the right margin lies one unit further.
     if (PDIisSideways(printer.printDir))
         printer.rightMargin_piu -= printer.unitX_piu;
     HPRotateMargins(printer.printDir, newDir);

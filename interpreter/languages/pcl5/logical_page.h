@@ -3,8 +3,9 @@
 
 #include "interpreter/graphics/device/geometry.h"
 
-// After a change of paper, orientation or length: default margins, and the cursor at home. A
-// negative `lengthOverride` takes the length of the paper.
+// After a change of paper, orientation or length: default margins, picture frame and vertical
+// format, and the cursor at home. `lengthOverride` is in piu, or HP_LENGTH_OF_PAPER. With
+// `setDuplex`, duplex is as in the settings again, if the paper allows it.
 void HPInitLogicalPage(int lengthOverride, bool setDuplex);
 
 // Follows the size of the device's logical page. Margins at its edges move along; with
@@ -17,8 +18,12 @@ void HPMarkPage();
 
 void HPDefaultMargins();  // for the present size
 void HPClearHorizontalMargins();
+
+// Codes are those of OMpaper and OMpaperSource. After another size, call HPInitLogicalPage().
 void HPSetPaperSize(int paperCode);
 void HPSetPaperSource(int sourceCode);
+
+// These take values as `printer` has them. Another orientation ends the page.
 void HPSetOrientation(int orientation);
 void HPSetPrintDirection(int newDir);
 

@@ -44,7 +44,7 @@ void delete_macro(const HPmacro *doomed)
     delete_if([&](const HPmacro *macro) { return macro == doomed; });
 }
 
-// It isn't in the list yet. Null after a report that memory is lacking.
+// Makes a macro that isn't in the list yet. Null after a report that memory is lacking.
 HPmacro *HPMacroCreate(const HPID &id)
 {
     bool is_named = id.idType == STRINGID;

@@ -11,7 +11,7 @@
 
 struct HPmacro {
     HPmacro *next;
-    FontIDType idType;
+    FontIDType idType;  // this and the next three are as in HPidentity
     std::uint16_t number;
     PDIowned<char[]> stringID, name;
     bool permanent;
@@ -30,7 +30,7 @@ const HPmacro *HPFindMacro(const HPID &id, bool withAlias = true);
 // A definition replaces the macro with its ID. Without memory it stays open and records nothing.
 void HPMacroStartDefine(const HPID &id);
 void HPMacroAppend(byte_span bytes);
-void HPMacroDropLastByte();
+void HPMacroDropLastByte();  // it was pushed back, and will be read again
 void HPMacroEndDefine();
 void HPMacroCancelDefine();  // ends it, and deletes the macro
 

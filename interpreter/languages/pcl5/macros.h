@@ -6,8 +6,9 @@
 
 #include "common/base/bytes/byte_reader.h"
 
+// Plays any PCL 5 data as an overlay. The cursor stays where it was.
 void HPRunOverlay(byte_span body);
 
-// These concern the macro that the job has enabled as overlay.
+// These concern the macro that the job has enabled as overlay. It isn't played within an overlay.
 void HPPlayOverlay();
 void HPDisableOverlay();

@@ -1,3 +1,4 @@
+// Macros, and status readback, which lists what a job has stored.
 #include "common/base/bytes/byte_reader.h"
 #include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/languages/pcl5/testing_jobs.h"
@@ -84,7 +85,7 @@ TEST(Pcl5Readback, answers_inquiries)
 
     std::string fonts = print("^*s3t4I").replies;
     EXPECT_NE(fonts.find("SELECT=\"<Esc>(s0p__h0s0b4099T\"\r\nSYMBOLSETS=\""), fonts.npos) << fonts;
-    EXPECT_NE(fonts.find("DEFID=\"I 94\""), fonts.npos);
+    EXPECT_NE(fonts.find("DEFID=\"I 94\""), fonts.npos);  // the bitmap font with 8U
     EXPECT_NE(print("^*s3t3I").replies.find(",8U,"), fonts.npos);
 }
 

@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr int piu_per_vmi_unit = PIU_PER_INCH / 48;
+constexpr int vmi_units_per_inch = 48;
+constexpr int piu_per_vmi_unit = PIU_PER_INCH / vmi_units_per_inch;
 constexpr int default_lines = 66;
 
 int HPPaperCodeForSize(int pclSizeCode)
@@ -76,7 +77,7 @@ void set_paper_size(const HPcommand &command)
     if (command.value == 0)
         return;
     HPSetPaperSize(HPPaperCodeForSize(command.value));
-    HPInitLogicalPage(-1, false);
+    HPInitLogicalPage(HP_LENGTH_OF_PAPER, false);
     HPDisableOverlay();
 }
 
@@ -106,7 +107,7 @@ void set_page_length(const HPcommand &command)
         if (paper != PDIRgetpapercode(pPDIstate))
             HPSetPaperSize(paper);
     }
-    HPInitLogicalPage(paper ? length : -1, false);
+    HPInitLogicalPage(paper ? length : HP_LENGTH_OF_PAPER, false);
     set_default_text_bottom();
 }
 
@@ -118,7 +119,7 @@ void set_paper_source(const HPcommand &command)
     HPEjectMarkedPage();
     go_home();
     HPSetupLogicalPage();
-    PDIsetduplex(PDI1getDuplexMode());
+    PDIsetduplex(PDI1getDuplexMode());  // completes a sheet whose front is printed
     if (command.value < std::ssize(sources))
         HPSetPaperSource(sources[command.value]);
 }
@@ -147,8 +148,9 @@ void set_vmi(const HPcommand &command)
 
 void set_lines_per_inch(const HPcommand &command)
 {
-    int lines = command.value ? command.value : 12;
-    if (48 % lines == 0)
+    constexpr int lines_of_0 = 12;
+    int lines = command.value ? command.value : lines_of_0;
+    if (vmi_units_per_inch % lines == 0)
         printer.vmi_piu = PIU_PER_INCH / lines;
     home_on_fresh_page();
 }
@@ -194,7 +196,7 @@ void set_duplex(const HPcommand &command)
 
 void select_side(const HPcommand &command)
 {
-    int side = command.value % 256;  // 0 is the next one
+    int side = command.value % 256;  // a PDI1side, or 0 for the next one
     if (side > PDI1_BACK)
         return;
     eject_for_side();

@@ -81,6 +81,7 @@ constexpr auto classes = [] {
     return table;
 }();
 
+// In the order in which they follow each other: the parser compares them.
 enum grammar_state : std::uint8_t {
     TXT,  // text
     ESD,  // after ESC
@@ -233,7 +234,8 @@ private:
     {
         if (command.letter() == 'B') {
             state = TXT;
-            HPRunGL2(command.value % 2);
+            bool at_cursor = command.value % 2;
+            HPRunGL2(at_cursor);
         } else if (command.finalChar == 'X' && command.value == uel_value && !HPsource.macroLevel) {
             PCL_TRACE(EVENTS, "HPDoPercent: UEL\n");
             // Only the exact sequence is pushed back. PJL doesn't know any other spelling, which

@@ -23,6 +23,7 @@ TEST(Pcl5Parser, splits_sequences_into_commands)
 
 TEST(Pcl5Parser, builds_characters_of_several_bytes)
 {
+    // Unicode in UTF-8, strictly or not, and Latin 1.
     const job unicode = "^(18N^&t1008P", lenient = "^(18N^&t83P", latin = "^(0N";
     expect_same_pages({
         {"UTF-8", unicode + "A\xc3\xa9", latin + "A\xe9"},
@@ -42,15 +43,17 @@ TEST(Pcl5Parser, prints_control_codes_as_data)
     expect_same_pages({
         {"display functions", pc + "^Y^E\rA^ZB", pc + "^&p3X^E\r\r\n^&p3XA^ZB"},
     });
-    EXPECT_GT(ink_of(pc + "^&p2X\f\f").width, 60);
+    constexpr int character_width = 60;
+    EXPECT_GT(ink_of(pc + "^&p2X\f\f").width, character_width);  // so both print
 }
 
 TEST(Pcl5Parser, dumps_bytes_in_hex_mode)
 {
-    job dumped =
-        job("^%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=HEX\n^E") + repeated(15, "\xff");
+    constexpr int rest_of_line = 14;  // a line shows 16 bytes
+    job dumped = job("^%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=HEX\n^E") +
+                 repeated(rest_of_line + 1, "\xff");
     expect_same_pages(interpreter_run_job(dumped.bytes),
-                      print(job("1b 45 ") + repeated(14, "ff ") + "\r\nff"));
+                      print(job("1b 45 ") + repeated(rest_of_line, "ff ") + "\r\nff"));
 }
 
 TEST(Pcl5Parser, hands_the_exit_sequence_to_pjl)

@@ -67,7 +67,7 @@ std::optional<pattern_header> read_header()
         return {};
     }
     pattern_header header{.kind = format == format_indexed ? UDFPkind(depth) : UDFP_BITONAL};
-    byte_reader in{byte_span(bytes).last(8)};
+    byte_reader in{byte_span(bytes).last(8)};  // from the height on
     header.size.y = std::min<int>(in.be16(), PCL_MAX_VALUE);
     header.size.x = std::min<int>(in.be16(), PCL_MAX_VALUE);
 

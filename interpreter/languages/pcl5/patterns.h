@@ -5,8 +5,8 @@
 #include <span>
 
 struct UDFPentry {
-    std::int16_t id;    // the job's
-    std::int16_t fill;  // the device interface's
+    std::int16_t id;    // that the job has given it
+    std::int16_t fill;  // its fill code
     bool permanent;
 };
 
@@ -24,6 +24,7 @@ enum UDFPcontrol {
     UDFP_MAKE_TEMPORARY = 4,
     UDFP_MAKE_PERMANENT = 5,
 };
+// `id` is for the last three. Other values of `control`, which a job may give, do nothing.
 void UDFP_Control(int control, int id);
 
 // These tell the device what `options` and `printer` hold. A pattern that is gone becomes black.

@@ -33,7 +33,6 @@
 namespace {
 
 constexpr std::uint32_t stack_size = 26000;
-constexpr std::uint16_t priority = 23;
 
 bool PCL5Initialize()
 {
@@ -61,8 +60,9 @@ bool PCL5InitJob()
     PDI1fontSmoothing(smooth);
     if (smooth)
         PCL_TRACE(CYCLE, "PCL bitmap font smoothing enabled\n");
+    constexpr int default_treatment = 1;
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER})
-        PDI1setColorTreatment(type, 1);
+        PDI1setColorTreatment(type, default_treatment);
     if (!HPBeginGL2()) {
         DBGwarn(DBGPCL, "PCL5ProcessJob: cannot GLPrologue\n");
         return false;
@@ -139,6 +139,7 @@ int PCL5Start(STnode *node)
     return PDLserve(node, language);
 }
 
+// There is nothing to tell.
 int PCL5Info(STnode *, int, void *pvalue)
 {
     DBGassert(pvalue);
@@ -156,8 +157,8 @@ void PCL5PrintUsage()
 
 int PCL5InstallPipeline()
 {
-    STnodeType *type =
-        nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size, priority);
+    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size,
+                                      NODE_LANGUAGE_PRIORITY);
     if (type)
         nodeTypeSetPreempt(type, true);
     return pipelineInstall(type);

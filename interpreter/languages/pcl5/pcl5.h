@@ -9,6 +9,7 @@ int PCL5InstallPipeline();
 // Prints PCL 5's share of the usage text when the switches ask for help. Returns 0.
 int PCL5Options(int argc, char *argv[]);
 
+// Whether the first bytes of a job are PCL 5: an STnodeSniff (node.h).
 int pcl5sniff(const char *data, int count, const char **end);
 
 // The rest is for PCL XL, which sets PDI1global.settingsLock and makes the state PDI_PCL around

@@ -67,6 +67,7 @@ void set_plot_size(const HPcommand &command)
     mark_frame_changed();
 }
 
+// 0 puts the frame's corner at the cursor, any other value where the top margin begins.
 void set_frame_anchor(const HPcommand &command)
 {
     bool at_cursor = command.value == 0 && command.fraction == 0;

@@ -13,9 +13,9 @@ void HPRunGL2(bool atCursor);
 
 // HP-GL/2 learns of these when it is entered next.
 void HPResetGL2();
-void HPDefaultPictureFrame();       // the text area of a new logical page
+void HPDefaultPictureFrame();       // the frame is the text area of a new logical page
 void HPMarkPictureFrameDefaults();  // the plot has the size of the frame
-void HPMarkOffsetsChanged();
+void HPMarkOffsetsChanged();        // the registration has changed
 
 // Around a macro call or an overlay, `depth` below HP_SAVED_ENVIRONMENTS.
 void HPSaveGL2(int depth);

@@ -99,6 +99,7 @@ HPreplyError report_symbol_sets()
     return REPLY_COMPLETE;
 }
 
+// By the value of the inquiry. The last one stands for all higher values.
 constexpr struct {
     const char *traced, *name;
     HPreplyError (*report)();
@@ -113,6 +114,7 @@ constexpr struct {
 
 void end_reply(HPreplyError error)
 {
+    // By HPreplyError.
     constexpr const char *names[] = {"NONE", "INTERNAL ERROR", "INVALID LOCATION", "INVALID ENTITY",
                                      "INVALID UNIT"};
     if (error != REPLY_COMPLETE)
@@ -122,6 +124,7 @@ void end_reply(HPreplyError error)
 
 void PCLInquireEntity(const HPcommand &command)
 {
+    // By HPlocation.
     constexpr const char *locations[] = {
         "Invalid location",  "Currently selected",
         "All Locations",     "Internal",

@@ -37,4 +37,6 @@ bool HPLocationHasDownload(bool permanent);
 // Sorts the list, and sends it as the line KEY="8U,10U".
 void HPSendSymbolSets(const char *key, std::span<int> sets);
 
+// Sends the lines that select the fonts in the location. With `extended`, also their names, and the
+// numbers that PJL has for them.
 HPreplyError HPInfoFonts(bool extended);

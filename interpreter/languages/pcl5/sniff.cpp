@@ -13,7 +13,7 @@ namespace {
 // Sequences that belong to other languages when they begin the job.
 constexpr struct {
     std::string_view start;
-    const char *name, *possible_name;
+    const char *name, *possible_name;  // for the trace; the latter when the data ends within it
 } foreign_escapes[] = {
     {UEL, "UEL", "UEL"},
     {"\033|q", "QA", "QA"},
@@ -43,7 +43,7 @@ STsniffResult sniff_at(std::string_view data, std::size_t at)
 {
     std::string_view rest = data.substr(at);
     switch (rest[0]) {
-    case '\004':
+    case '\004':  // ends PostScript jobs, and often comes before one
         return SNIFF_FAILURE;
     case '@':
         return rest.starts_with("@PJL ") ? verdict(SNIFF_FAILURE, "PJL") : SNIFF_UNKNOWN;

@@ -1,5 +1,6 @@
 #include "interpreter/languages/pcl5/pcl5.h"
 #include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/languages/sniffer/sniffer.h"
 #include "interpreter/runtime/nodes/node.h"
 
 namespace {
@@ -21,8 +22,8 @@ TEST(Pcl5Sniff, decides_at_the_first_telling_byte)
         {"\004%!", SNIFF_FAILURE},
         {"^|q", SNIFF_FAILURE},
         {"^|p", SNIFF_SUCCESS},
-        {repeated(2499, "x"), SNIFF_UNKNOWN},
-        {repeated(2500, "x"), SNIFF_FAILURE},
+        {repeated(SNIFF_LENGTH - 1, "x"), SNIFF_UNKNOWN},
+        {repeated(SNIFF_LENGTH, "x"), SNIFF_FAILURE},
     };
     for (const auto &[data, result] : cases) {
         const char *end;

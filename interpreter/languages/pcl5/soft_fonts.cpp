@@ -149,7 +149,7 @@ void use_string(int operation, const HPID &string)
     }
 }
 
-// An operation, and a string.
+// The data is an operation and a string.
 void HPDoAmpN(const HPcommand &command)
 {
     std::array<std::uint8_t, 1 + HPID::maxLength> buffer{};

@@ -4,9 +4,11 @@
 #include "interpreter/languages/pcl5/font_selection.h"
 #include "interpreter/languages/pcl5/state.h"
 
+// Null when there is none. `withAlias`: a font that has a name is also found by its other ID.
 FONT *HPFindFontByID(const HPID &id, bool withAlias = false);
 
-// Nothing changes when there is no such font.
+// Gives the request the font with this ID, or the one that suits it best when that font can't print
+// its symbol set. Nothing changes when there is no such font.
 void HPSelectFontByID(const HPID &id, HPFontDesc &request);
 
 // Deletes the downloaded font with the current ID.

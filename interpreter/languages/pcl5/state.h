@@ -141,10 +141,13 @@ struct HPcursorStack {
     std::uint8_t count;
 };
 
+// For `pageLengthOverride`: the logical page is as long as the paper allows.
+constexpr std::int32_t HP_LENGTH_OF_PAPER = -1;
+
 // What one command leaves for the next, apart from settings.
 struct HPparse {
     HPtextMethod textMethod = TEXT_ONE_BYTE;
-    std::int32_t pageLengthOverride = -1;  // piu, from the page length command
+    std::int32_t pageLengthOverride = HP_LENGTH_OF_PAPER;  // piu, from the page length command
     HPcursorStack cursorStack{};
 
     // A backspace goes back by the last advance, or by `cachedAdvance` until a character is

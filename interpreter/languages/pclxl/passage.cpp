@@ -82,7 +82,7 @@ void resume_pcl()
     PDI1setLogicalPage(PDI1page.currentPaper);
     if (is_new_page) {
         HPSetPrintDirection(0);
-        HPInitLogicalPage(-1, false);
+        HPInitLogicalPage(HP_LENGTH_OF_PAPER, false);
     }
     HPApplyEnvironment();
 }

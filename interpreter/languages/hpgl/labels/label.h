@@ -10,16 +10,21 @@
 bool GLallocLabelBuffer();
 void GLfreeLabelBuffer();
 
-// Reads the parameters of DT. A terminator that isn't allowed leaves both as they are.
+// Reads the parameters of DT: the code that ends a label, and whether it is printed too. A code
+// that isn't allowed leaves both as they are, and is no error.
 GLresult GLreadTerminator(int &terminator, bool &printed);
 
 // Call GLsetupLabelFont() before the next two.
 
-// Aligns and draws a line at the pen. Only its last code may be an active CR or LF.
+// Aligns a line of text with the pen (LO) and draws it. The pen ends behind the text if LO aligns
+// the beginning, else it stays. The line isn't empty, and only its last code may be a CR or LF that
+// the pen follows. Gives GL_OUT_OF_RANGE when a character can't be drawn, or when the job is
+// cancelled.
 GLresult GLlabelLine(std::span<const std::uint16_t> codes);
 
-// Moves the pen by characters along the line, and up by lines.
+// Moves the pen by `spaces` blanks along the line, and by `lines` upward. Lines move the
+// carriage-return point too.
 void GLcharPlot(float spaces, float lines);
 
-// Centred on the pen. The plotted path stays as it is.
+// Draws the symbol of SM, centred on the pen. The plotted path stays as it is.
 void GLdrawSymbol();

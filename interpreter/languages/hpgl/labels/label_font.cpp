@@ -20,6 +20,7 @@ constexpr float prop_stick_widening = 1.3f;  // under SI and SR
 // Steps of a PCL font, in ems.
 constexpr float pcl_vertical_advance = 0.8977454f, pcl_line_feed = 1.2f;
 
+// The height in the selected definition (SD, AD), in plotter units.
 float definition_height()
 {
     return std::round(GLselectedFontDef().height * SIZE_UNITS_PER_POINT) / SIZE_UNITS_PER_POINT *
@@ -139,6 +140,7 @@ void set_pcl_steps()
     font.verticalAdvance = pcl_vertical_advance * height;
     font.originOffset = (is_sized_bitmap ? height : width) / 4;
     font.lineFeed = pcl_line_feed * height;
+    // Nobody knows a reason for these exceptions, but existing plots are laid out by them.
     if (label.isVertical())
         font.lineFeed = label.labelDirection.x == label.labelDirection.y ? width / 2 : width;
     else if (is_sized_bitmap && label.charSizeMode == SIZE_RELATIVE)
@@ -190,6 +192,7 @@ bool GLisPrintable(int code)
     const GLlabelSettings &label = GL2data.label;
     if (label.transparentData)
         return true;
+    // NUL, ESC, and the codes from BEL to SI.
     if (code == 0 || code == '\x1b' || (code >= '\a' && code <= '\x0f'))
         return false;
     PDIfontType type = GLfont.isPCL() ? PDIcurrentSymbolSet().type : FONT_8BIT;

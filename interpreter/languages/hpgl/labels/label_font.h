@@ -9,7 +9,7 @@
 
 #include "interpreter/languages/hpgl/state.h"
 
-// Other kinds are the IDs of PCL fonts.
+// Kinds of fonts: HP-GL/2's own two. Other kinds are the IDs of PCL fonts.
 constexpr int GL_STICK_FONT = -1, GL_PROP_STICK_FONT = -2;
 
 // The size of a capital of a PCL font, in ems. SI and SR give the size of capitals.
@@ -17,8 +17,9 @@ constexpr PDIpoint GL_PCL_CAPITAL{0.5f, 0.7f};
 
 struct GLfontState {
     int fontKind = GL_STICK_FONT;
-    bool bitmapFontSelected = false;  // characters are upright or sideways, and never mirrored
-    bool imageChars = false;          // they come from the font store's cache
+    // A bitmap font is allowed or in use: characters are upright or sideways, and never mirrored.
+    bool bitmapFontSelected = false;
+    bool imageChars = false;  // characters come from the font store's cache
 
     PDImatrix toDevice;     // from label space; for distances
     PDImatrix glyphMatrix;  // from a cell of size 1 to device space, with the slant
@@ -26,8 +27,8 @@ struct GLfontState {
 
     float capHeight = 0;
     float verticalAdvance = 0;  // in text that runs up or down
-    float originOffset = 0;     // of LO 11 to 19
-    float lineFeed = 0;         // without ES
+    float originOffset = 0;     // between the pen and the text, under LO 11 to 19
+    float lineFeed = 0;         // the length of a line feed, without ES
 
     bool isPCL() const { return fontKind >= 0; }
 };
@@ -42,10 +43,13 @@ inline const GLfontDef &GLselectedFontDef()
 // Chooses the font for the selected definition, and works out GLfont. A PCL font becomes current.
 void GLsetupLabelFont();
 
-// The steps of that: the size that SI or SR asks for in plotter units, and the choice.
+// The steps of that. First the size of capitals that SI or SR asks for, in plotter units; a
+// negative one mirrors them. None without SI and SR.
 std::optional<PDIpoint> GLrequestedSize();
+// Then the choice: the kind of the font that suits the selected definition best.
 int GLchooseFont(bool bitmapFontSelected);
 
+// Whether the code prints. Others are control codes, which are obeyed or skipped.
 bool GLisPrintable(int code);
 
 // Along the baseline, from the origin of a character.
@@ -54,9 +58,10 @@ struct GLcharExtent {
     float left, right;  // of its ink
 };
 
-// Both fail for a code that the font store refuses.
+// These fail for a code that the font store refuses.
 std::optional<GLcharExtent> GLcharMetrics(int code);
-bool GLdrawChar(int code, PDIpoint device);  // with CF's fill and edge; the path stays
-
+// Puts the character's origin at a point in device space. Fill and edge are those of CF. The
+// plotted path stays as it is.
+bool GLdrawChar(int code, PDIpoint device);
 // From the middle of a character to its origin, in device space.
 std::optional<PDIpoint> GLsymbolOffset(int code);

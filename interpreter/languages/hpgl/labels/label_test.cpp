@@ -1,4 +1,10 @@
+// Labels: where they stand, what their codes do, and the fonts that they are drawn in.
+//
+// SD's parameters are a kind and its value: 1 the symbol set (277 is 8U, 5 is 0E), 2 proportional,
+// 3 the pitch, 4 the height, 5 the style, 6 the weight (9999: as wide as the pen), and 7 the
+// typeface (4101 is CG Times, 4148 is Univers).
 #include "interpreter/languages/hpgl/testing_plots.h"
+#include "interpreter/languages/pcl5/state.h"
 #include "interpreter/runtime/debug/dbg.h"
 
 using namespace hpgl_testing;
@@ -8,7 +14,9 @@ using namespace hpgl_testing;
 
 TEST(HpglLabels, are_aligned_with_the_pen)
 {
+    constexpr int tolerance = 2;
     expect_boxes(
+        // The left, bottom, right and top edges, from the pen.
         {
             {LARGE "LBAA$", 0, 0, 300, 240},
             {LARGE "LO5;LBAA$", -150, -120, 150, 120},
@@ -23,10 +31,10 @@ TEST(HpglLabels, are_aligned_with_the_pen)
             {LARGE "ES-1;LBA\tA$", 0, 0, 120, 240},
             {LARGE "SL1;LBA$", 0, 0, 300, 240},
             {LARGE "SI-.508,-1.016;LBAA$", -300, -240, 0, 0},
-            {LARGE "SR2.5,4;LBAA$", 0, 0, 300, 240},
+            {LARGE "SR2.5,4;LBAA$", 0, 0, 300, 240},  // percent of 8 and 10 inches
             {LARGE "SMA;PR0,0;", -60, -120, 60, 120},
         },
-        2);
+        tolerance);
 }
 
 TEST(HpglLabels, follow_their_control_codes)
@@ -43,7 +51,7 @@ TEST(HpglLabels, follow_their_control_codes)
         {"TD1;LBa\rb$", "LBa b$"},
         {"LBab^E", "LBab$"},
         {"LT2;PW5;LA1,2;LBab$", "LBab$"},
-        {"SD1,5;LB!$", "LB\241$"},
+        {"SD1,5;LB!$", "LB\241$"},  // 0E is the upper half of 8U
         {"CF1,1;LBab$", "LBab$"},
         {"SD3,5;SD3;LBab$", "LBab$"},
     });
@@ -89,10 +97,10 @@ TEST(HpglLabels, are_filled_and_edged)
     auto share = [&, solid = double(dots_of(font + "LBH$"))](const char *fill) {
         return dots_of(font + fill + "LBH$") / solid;
     };
-    EXPECT_NEAR(share("FT10,50;"), 1, 0.01);
+    EXPECT_NEAR(share("FT10,50;"), 1, 0.01);  // without CF, characters stay solid
     EXPECT_NEAR(share("FT10,50;CF2;"), 0.45, 0.05);
-    EXPECT_NEAR(share("PW1;FT3,160,45;CF2;"), 0.26, 0.05);
-    EXPECT_NEAR(share("CF1,1;"), 0.15, 0.05);
+    EXPECT_NEAR(share("PW1;FT3,160,45;CF2;"), 0.26, 0.05);  // a line of 1 mm every 4 mm
+    EXPECT_NEAR(share("CF1,1;"), 0.15, 0.05);               // only a thin edge
     EXPECT_EQ(share("CF1,0;"), 0);
     EXPECT_GT(dots_of(font + "SD4,0;SI1,1;LBHH$"), 0);
 }
@@ -108,7 +116,7 @@ TEST(HpglLabels, take_the_font_that_matches_best)
         {"SD5,1,6,3;", "Style: PCL font is better match."},
     };
     for (auto [definition, verdict] : cases) {
-        interpreter_settings settings{.on_start = [] { DBGsetMask(DBGPCL, 2); }};
+        interpreter_settings settings{.on_start = [] { DBGsetMask(DBGPCL, PCL_TRACE_EVENTS); }};
         interpreter_run run = print(plot(job(definition) + "LBa$"), "", settings);
         EXPECT_NE(run.console.find(verdict), std::string::npos) << definition << run.console;
     }
@@ -125,9 +133,10 @@ TEST(HpglLabels, may_ask_for_any_size)
 TEST(HpglLabels, read_codes_of_two_bytes)
 {
     const job codes{0, 'a', 0, 'b', 0, '\003'};
-    const job like_a_reset{'\033', 'E'};
+    const job like_a_reset{'\033', 'E'};  // one code, which draws nothing
     expect_same_pages({
         {"LM1", plot("LM1;LB" + codes + "CI99;"), plot("LBab$CI99;")},
+        // With LO7, the pen stays where it is.
         {"ESC E", plot("CI99;LM1;LO7;LB" + like_a_reset + job{0, '\003'} + "CI50;"),
          plot("CI99;CI50;")},
     });

@@ -31,7 +31,7 @@ PDIpoint to_device(PDIpoint distance)
     return matrixTransformDistance(GLfont.toDevice, distance);
 }
 
-// With ES, and negative in a line that runs backward.
+// The advance with ES. It is negative in a line that runs backward.
 float advance_of(const GLcharExtent &extent)
 {
     float advance = label.isVertical() ? GLfont.verticalAdvance : extent.width;
@@ -43,7 +43,7 @@ float space_advance()
     return advance_of(GLcharMetrics(' ').value_or(GLcharExtent{}));
 }
 
-// To the right of the way that the text runs.
+// From one line to the next: to the right of the way that the text runs.
 PDIpoint line_feed()
 {
     constexpr PDIpoint directions[] = {{0, -1}, {-1, 0}, {0, 1}, {1, 0}};
@@ -87,6 +87,7 @@ private:
         return std::min(position, position - advance);
     }
 
+    // Obeys a control code.
     void GLlabelChar(int code)
     {
         if ((code == '\b' || code == '\t') && pendingBackspace)
@@ -108,7 +109,7 @@ private:
     }
 
     float lastAdvance = 0;
-    bool pendingBackspace = false;
+    bool pendingBackspace = false;  // the next character is centred on the last one
 };
 
 struct line_extent {

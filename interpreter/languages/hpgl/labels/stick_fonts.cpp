@@ -35,9 +35,16 @@ enum word_kind { CALL, MOVE, LINE, CENTER };
 
 constexpr std::size_t widths = 512, program_offsets = 768, programs = 1282;
 constexpr float prop_units = 36, width_units = 32;
-enum operation { PORIGIN = 125, COMPOUND, PENUP_TO, PENUP_TO_TOO, ARC, PCIRCLE };
+enum operation {
+    PORIGIN = 125,  // to the drop below the cell's origin; the next pair is a move
+    COMPOUND,       // draws the programs of two codes
+    PENUP_TO,       // a relative move
+    PENUP_TO_TOO,   // the same
+    ARC,            // by a chord, and the angle between chord and arc
+    PCIRCLE,        // a circle through the pen, by its relative centre
+};
 
-// In tenths of the unit of widths, for the codes from 32 and from 160.
+// The gaps after characters, in tenths of the unit of widths, for the codes from 32 and from 160.
 // clang-format off
 constexpr std::uint8_t spacings[2][96] = {
     { 0, 86, 78, 56, 57, 56, 56, 85, 78, 78, 57, 57, 85, 56, 86, 64,
@@ -116,6 +123,7 @@ byte_reader GLpropStickProgram(int symbolSet, int code)
     bool has_7_bits = symbolSet == roman_extension || symbolSet == SYMSET_ASCII;
     if (code >= (has_7_bits ? codes / 2 : codes))
         return byte_reader{{}};
+    // 0E has the upper half of the programs. Its codes up to LF draw the same as its blank.
     int slot = symbolSet != roman_extension ? code : codes / 2 + (code <= '\n' ? ' ' : code);
     byte_reader offsets = prop_font.at(program_offsets + 2 * slot);
     int start = offsets.le16(), end = offsets.le16();

@@ -1,6 +1,6 @@
 // stick_fonts.h: HP-GL/2's own two fonts, whose characters are strokes of the pen.
 //
-// Coordinates are in cells: a capital is 1 high, and in the fixed font about 1 wide.
+// Coordinates are in cells, with y upward: a capital is 1 high, and in the fixed font about 1 wide.
 #pragma once
 
 #include "interpreter/graphics/device/geometry.h"
@@ -25,9 +25,10 @@ protected:
     ~GLstickPen() = default;
 };
 
+// A code without a glyph gives no steps.
 void GLstickRunGlyph(const GLstickGlyph &glyph, GLstickPen &pen);
 
-// The point that a symbol marks.
+// The point of the glyph that lies on the plotted point when it is drawn as a symbol (SM).
 PDIpoint GLstickCenter(const GLstickGlyph &glyph);
 
 // The room for a character of the proportional font, and the gap after it.

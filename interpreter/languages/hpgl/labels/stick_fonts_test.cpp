@@ -13,7 +13,12 @@ namespace {
 
 using bytes = std::vector<std::uint8_t>;
 
-// The programs are those of the codes from 0. PORIGIN drops by 5.
+constexpr int design_units = 36;  // in a cell
+
+// Operations of the programs. Other bytes are pairs, of which the first one is a move.
+constexpr std::uint8_t porigin = 125, compound = 126, arc = 129, circle = 130;
+
+// A font with the programs of the codes from 0 on. PORIGIN drops by 5.
 bytes proportional_font(const std::vector<bytes> &programs)
 {
     bytes file(768, 5), body;
@@ -29,7 +34,7 @@ bytes proportional_font(const std::vector<bytes> &programs)
 void with_font(const char *name, const bytes &file, std::function<void()> test)
 {
     auto open_and_test = [&] {
-        static ROMfile files[1];
+        static ROMfile files[1];  // read until the interpreter has shut down
         files[0] = {name, file.data(), std::uint32_t(file.size())};
         ROMsetFiles(files);
         GLopenStickFonts();
@@ -45,24 +50,25 @@ TEST(StickFonts, run_arcs_circles_and_compounds)
 {
     const struct {
         bytes program;
-        PDIpoint center;  // in design units
+        PDIpoint center;  // of the box around the glyph, in design units
     } cases[] = {
-        {{0, 0, 129, 20, 0, 64}, {10, 5}},
-        {{0, 0, 129, 20, 0, 192}, {10, -5}},
-        {{0, 0, 129, 0, 20, 0}, {0, 10}},
-        {{4, 0, 130, 0, 6}, {4, 6}},
-        {{8, 9, 125, 2, 0, 0, 1}, {4, 2}},
-        {{126, 0, 1}, {10, 0}},
-        {{126, 6, 6}, {0, 0}},  // itself
+        {{0, 0, arc, 20, 0, 64}, {10, 5}},  // a semicircle: the angle is a quarter of 256
+        {{0, 0, arc, 20, 0, 192}, {10, -5}},
+        {{0, 0, arc, 0, 20, 0}, {0, 10}},  // straight
+        {{4, 0, circle, 0, 6}, {4, 6}},
+        {{8, 9, porigin, 2, 0, 0, 1}, {4, 2}},  // by (8, 9), (0, -5), (2, -5) and (2, -4)
+        {{compound, 0, 1}, {10, 0}},            // both semicircles
+        {{compound, 6, 6}, {0, 0}},             // itself, which draws nothing
     };
     std::vector<bytes> programs;
     for (auto &each : cases)
         programs.push_back(each.program);
     with_font("pstkfnt.fnt", proportional_font(programs), [&] {
         for (int code = 0; auto &each : cases) {
-            PDIpoint center = GLstickCenter({true, SYMSET_ROMAN8, code++});
-            EXPECT_NEAR(center.x * 36, each.center.x, 0.01) << code;
-            EXPECT_NEAR(center.y * 36, each.center.y, 0.01) << code;
+            PDIpoint center =
+                GLstickCenter({.proportional = true, .symbolSet = SYMSET_ROMAN8, .code = code++});
+            EXPECT_NEAR(center.x * design_units, each.center.x, 0.01) << code;
+            EXPECT_NEAR(center.y * design_units, each.center.y, 0.01) << code;
         }
     });
 }
@@ -73,6 +79,9 @@ TEST(StickFonts, refuse_another_version)
         with_font("stkfont.fnt", {version, 0, 0, 0}, [&] {
             EXPECT_EQ(GLstickFontIsOpen(false), version == 4);
             EXPECT_FALSE(GLstickFontIsOpen(true));
-            EXPECT_EQ(GLstickCenter({false, SYMSET_ROMAN8, 'A'}), PDIpoint{});
+            // The file ends behind its version, so that it has no characters.
+            EXPECT_EQ(
+                GLstickCenter({.proportional = false, .symbolSet = SYMSET_ROMAN8, .code = 'A'}),
+                PDIpoint{});
         });
 }
