@@ -31,7 +31,7 @@ constexpr std::uint32_t eeprom_page_size = 16;
 
 // Events for the write thread.
 constexpr std::uint32_t flag_changed = 1u << 0;
-constexpr std::uint32_t flag_report = 1u << 1;  // the thread tells when all is written
+constexpr std::uint32_t flag_report = 1u << 1;  // put `all_written` after the next write
 
 constexpr unsigned write_priority = 20;  // behind the services whose settings it writes
 constexpr std::uint32_t retry_ticks = 10 * 60 * TX_TICKS_PER_SECOND;

@@ -11,30 +11,31 @@
 // Why a block's owner is called.
 enum nvram_init_type_t : std::uint8_t {
     NVRAM_NEW,              // nothing is stored under the label
-    NVRAM_BAD,              // what is stored doesn't fit the block
+    NVRAM_BAD,              // a block of this version but another size is stored
     NVRAM_VERSION_CHANGED,  // a block of another version is stored
     NVRAM_OK,               // the stored block is there
-    NVRAM_RESET_4,  // the settings go back to their defaults, in one of three kinds of reset
+    NVRAM_RESET_4,  // the settings go back to their defaults; owners treat all three kinds alike
     NVRAM_RESET_5,
     NVRAM_RESET_6,
 };
 
 // Answer of an owner that has put the block's new content into the location. After 0 the location
-// is stored as well, if it isn't as it was. Any other answer refuses the block.
+// is stored as well, if it isn't as it was. After any other answer nothing is stored, and a
+// registration fails.
 constexpr int NVRAM_WRITE_LOCATION = 165;
 
 // Called once at the registration, and again whenever settings are reset. The location has room for
 // the block, and for the stored one when that is longer. It holds what is stored: with NVRAM_NEW
 // and NVRAM_BAD zeros, with NVRAM_VERSION_CHANGED a block of the given version. For every type but
-// NVRAM_OK the owner loads its defaults.
+// NVRAM_OK the owner loads its defaults, or keeps what a reset must not clear.
 using nvram_init_fn = int (*)(nvram_init_type_t init_type, std::uint32_t version, void *location,
                               std::uint32_t location_size, std::uintptr_t user_data);
 
 struct nvram_handle_t;
 
-// Registers a block and calls `init` before it returns. Gives the handle for later changes, or null
-// with -1 when the block can't be stored: the owner then has its defaults for this run. A label may
-// be registered once; it is copied.
+// Registers a block and calls `init` before it returns. Returns 0 and the handle for later changes,
+// or -1 and null when `init` refuses or the block can't be stored: what the owner has then holds
+// for this run only. A label may be registered once; it is copied.
 int nvram_register_var(nvram_handle_t **handle, const char *label, std::uint32_t version,
                        std::uint32_t size, nvram_init_fn init, std::uintptr_t user_data);
 // The same for a small block that must outlive the loss of the flash's content: the EEPROM keeps
@@ -44,11 +45,13 @@ int nvram_register_eeprom_var(nvram_handle_t **handle, const char *label, std::u
 
 // Queues a write of the whole block from `data`, which is copied. Returns -1 when memory is short.
 int nvram_set_var(nvram_handle_t *handle, const void *data);
-// Writes the queued changes to the flash in the caller's thread, for a value that must be stored
-// before it is shown. The write thread has a low priority, and may not run for seconds.
+// Writes the queued changes to the flash, not those to the EEPROM, in the caller's thread. For a
+// value that must be stored before it is shown: the write thread has a low priority, and may not
+// run for seconds.
 void nvram_flush();
 
-// Forgets a stored block that no module registers any more. Returns -1 when there is none.
+// Forgets a stored block that no module has registered. Returns 0, or -1 when there is none with
+// this label or memory is short.
 int nvram_delete_var(const char *label);
 
 // Call the owners of all registered blocks with a reset type.
@@ -56,8 +59,8 @@ void nvram_reset_all(nvram_init_type_t reset_type);
 // All but "PLAT", which identifies the machine.
 void nvram_reset_all_except_platform(nvram_init_type_t reset_type);
 
-// Adds a line to the flash's log of what was done to the machine. Returns its length, or -1. Lines
-// of 103 characters and more aren't kept.
+// Adds a line to the flash's log of what was done to the machine. Returns its length, or -1 when it
+// is empty or memory is short. Lines of 103 characters and more aren't kept.
 int nvram_backup_log_printf(const char *format, ...);
 
 // --- start and end
@@ -65,5 +68,5 @@ int nvram_backup_log_printf(const char *format, ...);
 // Returns 0 when settings can be kept. Otherwise the printer runs on defaults, and most of its
 // services stay off.
 int nvram_init();
-// Returns when all changes are written.
+// Returns when all changes are written, or couldn't be. The settings can still be used afterwards.
 void nvram_shutdown();

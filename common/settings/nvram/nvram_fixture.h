@@ -7,13 +7,17 @@
 #include "testing/power_test.h"
 #include "testing/settings_store.h"
 
-// What a block's owner was told, and how it answers.
+// The owner of a block.
 struct owner {
+    // How it answers.
     int answer = NVRAM_WRITE_LOCATION;
     std::string content;  // what it puts into the location, if anything
-    nvram_init_type_t init_type = NVRAM_RESET_6;
+
+    // What it was told last.
+    nvram_init_type_t init_type = NVRAM_RESET_6;  // a type that no test causes
     std::uint32_t version = 0;
-    std::string location;
+    std::string location;  // what the location held
+
     nvram_handle_t *handle = nullptr;
 };
 
@@ -28,6 +32,7 @@ inline int call_owner(nvram_init_type_t init_type, std::uint32_t version, void *
     return self.answer;
 }
 
+// Registers the owner's block. Returns what the registration does.
 inline int add(owner &block, const char *label, std::uint32_t version, std::uint32_t size,
                decltype(nvram_register_var) &add_var = nvram_register_var)
 {

@@ -1,3 +1,5 @@
+// What the owners of blocks are told at one start after another. add(owner, label, version, size)
+// registers a block.
 #include "common/settings/nvram/backup_log.h"
 #include "common/settings/nvram/nvram_fixture.h"
 
@@ -120,7 +122,7 @@ TEST_F(Nvram, logs_what_was_done_to_the_machine)
     });
     run([](test_board &) {
         start_settings_store();
-        int line = 512;
+        int line = 512;  // the areas have 512 lines each, and the first was erased for more
         backup_log_read([&](const char *text) {
             EXPECT_EQ(text, "line " + std::to_string(line));
             ++line;

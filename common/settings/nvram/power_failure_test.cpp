@@ -31,8 +31,10 @@ struct expectations {
     }};
 };
 
+// Indices of blocks: the one that fills the log, and the one that is deleted.
 constexpr std::size_t many = 2, gone = 3;
 
+// Where the settings lie in the flash (NV_CONTAINER), and how long each of their areas is.
 constexpr std::size_t settings_start = 0x6E0000;
 constexpr std::size_t area_size = 0x40000;
 
@@ -135,6 +137,7 @@ TEST_F(PowerFailure, leaves_settings_old_or_new_when_they_grow_go_and_move)
     run([this](test_board &board) {
         start_settings_store();
         add_all('1');
+        // The digit alternates between '2' and '3'.
         for (char digit = '2'; room(board) > 2 * expected->blocks[many].size; digit ^= 1) {
             set(many, digit);
             settle();

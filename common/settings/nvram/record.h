@@ -37,6 +37,7 @@ inline bool nv_same_label(const char *one, const char *other)
 
 using nv_record_owner = mem_owner<nv_record_t>;
 
+// Sizes of whole records, with the CRC: of one without a body, and of one with `length` bytes.
 constexpr std::uint32_t nv_record_overhead = sizeof(nv_record_t) + sizeof(std::uint32_t);
 constexpr std::uint64_t nv_record_size(std::uint64_t length)
 {
@@ -47,9 +48,12 @@ inline std::span<const std::byte> nv_record_bytes(const nv_record_t &record)
     return {reinterpret_cast<const std::byte *>(&record), nv_record_size(record.header.length)};
 }
 
-// Return null when memory is short. A null body stands for zeros.
+// Makes a record of a block's content. A null body stands for zeros. Returns null when memory is
+// short.
 nv_record_owner nv_record_make(const char *label, std::uint32_t version, const void *body,
                                std::uint32_t length);
-// For a record that is read from outside. Null when memory is short.
+
+// For a record that is read from a memory: room for its whole size, or null when memory is short;
+// then whether it has that size and its checksums are right.
 nv_record_owner nv_record_allocate(std::size_t size);
 bool nv_record_is_whole(const nv_record_t &record, std::size_t size);

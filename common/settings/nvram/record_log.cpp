@@ -9,7 +9,7 @@ namespace {
 struct area_header {
     std::uint32_t signature;
     std::uint32_t crc;       // of what follows
-    std::uint32_t sequence;  // counts the areas that were in force, and may wrap
+    std::uint32_t sequence;  // the highest one is in force; it may wrap
     std::uint32_t area_size;
 };
 

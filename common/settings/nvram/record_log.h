@@ -1,8 +1,8 @@
 // record_log.h: a log of records in a partition, which survives a power failure at any moment.
 //
-// The partition is a ring of areas, of which one is active. Records are appended to it. When it is
-// full, the live records move to the next area: it is erased, filled, and only then gets the header
-// that activates it. Until then the old area is untouched.
+// The partition is a ring of areas, of which one is in force. Records are appended to it. When it
+// is full, the live records move to the next area: it is erased, filled, and only then gets the
+// header that puts it in force. Until then the old area is untouched.
 //
 // So the only thing that can be half written is the last record, which its CRC tells. Nothing is
 // ever added behind a damaged record, nor where the memory isn't erased: the next record then moves
@@ -22,8 +22,9 @@ class record_log {
 public:
     using finder = std::function<void(nv_record_owner)>;
 
-    // Calls `found` for each record, oldest first. The header takes a page of its own. Returns
-    // false when the memory can't be read. A partition that holds no log is an empty and full one.
+    // Calls `found` for each record, oldest first. An area's header takes a page of its own.
+    // Returns false when the memory can't be read, or RAM is short. A partition that holds no log
+    // counts as a log without records and without room: the first record needs a restart().
     bool open(const nv_partition_t &partition, std::uint32_t areas, std::uint32_t page_size,
               const finder &found);
 
@@ -33,6 +34,7 @@ public:
     // was, when no area can be written.
     bool restart(std::span<const std::byte> records);
 
+    // Whether the partition holds a log.
     bool is_in_force() const { return in_force_; }
     // How many bytes of records fit an area.
     std::uint32_t capacity() const { return area_size_ - page_size_; }
@@ -51,8 +53,8 @@ private:
     std::uint32_t area_size_ = 0;
     std::uint32_t page_size_ = 0;
 
-    bool in_force_ = false;  // whether any area is
-    std::uint32_t area_ = 0;
-    std::uint32_t sequence_ = 0;
-    std::uint32_t end_ = 0;  // of the records, within the area
+    bool in_force_ = false;       // whether any area is in force
+    std::uint32_t area_ = 0;      // the one in force
+    std::uint32_t sequence_ = 0;  // the newest header's
+    std::uint32_t end_ = 0;       // where the next record goes within the area
 };

@@ -37,7 +37,8 @@ public:
         is_valid_ = is_valid;
         open(label, version, load);
     }
-    // For a block that has rules of its own. `load` takes the content or puts another there.
+    // For a block that has rules of its own. `load` gets this object as its user data, and returns
+    // what take() or put() answers.
     void open(const char *label, std::uint32_t version, nvram_init_fn load)
     {
         tx_mutex_create(lock_, label, true);
@@ -45,6 +46,7 @@ public:
                                         reinterpret_cast<std::uintptr_t>(this)) == 0;
     }
 
+    // For `load`: take() loads the record from the location, put() gives new values to both.
     int take(const void *location)
     {
         mutex_guard guard{lock_};

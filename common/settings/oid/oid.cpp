@@ -106,7 +106,7 @@ struct oid_call {
         const oid_callback_entry_t *entry = find(oid);
         if (!entry)
             return OID_ERROR;
-        if (entry->values != 0 && index >= entry->values)
+        if (entry->values != any_number_of_values && index >= entry->values)
             return OID_NO_MORE;
         return action(*entry);
     }

@@ -23,11 +23,11 @@ constexpr oid_type_t oid_get_type(oid_t oid)
 }
 
 // What the calls below return beside 0. Owners may have results of their own.
-constexpr int OID_ERROR = -1;  // no such OID, another type, or it can't be read or written
-constexpr int OID_TOO_LONG = -12;
-constexpr int OID_EMPTY = -13;
-constexpr int OID_NO_MORE = -17;  // the index is behind the last value
-constexpr int OID_SKIP = -20;     // no value here, but there may be some at later indexes
+constexpr int OID_ERROR = -1;      // no such OID, another type, or it can't be read or written
+constexpr int OID_TOO_LONG = -12;  // for the buffer, or for what the owner can keep
+constexpr int OID_EMPTY = -13;     // the value to be set may not be empty
+constexpr int OID_NO_MORE = -17;   // the index is behind the last value
+constexpr int OID_SKIP = -20;      // no value here, but there may be some at later indexes
 
 // --- reading and writing
 
@@ -45,7 +45,8 @@ int oid_set_string(oid_t oid, std::uint32_t index, const char *text);
 int oid_set_uint32(oid_t oid, std::uint32_t index, std::uint32_t value);
 int oid_set_bytearray(oid_t oid, std::uint32_t index, const void *data, std::uint32_t length);
 
-// Whether the set would be accepted.
+// Return 0 when the owner would accept the value, or else what the set would return. Nothing is
+// set.
 int oid_test_string(oid_t oid, std::uint32_t index, const char *text);
 int oid_test_uint32(oid_t oid, std::uint32_t index, std::uint32_t value);
 int oid_test_bytearray(oid_t oid, std::uint32_t index, const void *data, std::uint32_t length);

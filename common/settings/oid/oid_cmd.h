@@ -5,8 +5,8 @@
 
 #include "common/settings/oid/oid.h"
 
-// Gives all that are registered, module by module. The reader may take its time: OIDs can be read
-// and written meanwhile.
+// Calls the reader for each registered OID, module by module. It may take its time: OIDs can be
+// read and written meanwhile. (In oid.cpp, which keeps them.)
 void oid_list(const std::function<void(const oid_callback_entry_t &entry)> &reader);
 
 void oid_cmd_init();

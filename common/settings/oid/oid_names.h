@@ -1,6 +1,7 @@
 // oid_names.h: all OIDs, by module.
 //
-// External tools know them by these numbers, so a number never changes.
+// External tools know them by these numbers, so a number never changes. The last byte is the type
+// (oid_type_t). What a value means is up to the module that registers the OID: search for its name.
 #pragma once
 
 #include "common/settings/oid/oid.h"

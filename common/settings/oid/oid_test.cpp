@@ -7,6 +7,7 @@
 
 namespace {
 
+// OIDs that no module has. The last byte is the type.
 constexpr oid_t text_oid = 0x01F00100;
 constexpr oid_t number_oid = 0x01F00201;
 constexpr oid_t bytes_oid = 0x01F00302;
@@ -37,9 +38,11 @@ int set_number(oid_t, std::uint32_t, const oid_value &value)
     return 0;
 }
 
+constexpr int odd_number = -1000;  // the owner's own result
+
 int refuse_odd(oid_t, std::uint32_t, const oid_value &value)
 {
-    return value.number % 2 == 0 ? 0 : -1000;
+    return value.number % 2 == 0 ? 0 : odd_number;
 }
 
 int get_bytes(oid_t, std::uint32_t, oid_reply &reply)
@@ -107,8 +110,8 @@ TEST_F(Oids, refuse_what_does_not_fit)
     EXPECT_STREQ(buffer, "as was");
 
     EXPECT_EQ(oid_set_string(list_oid, 0, "x"), OID_ERROR) << "nobody can write it";
-    EXPECT_EQ(oid_test_uint32(number_oid, 0, 9), -1000);
-    EXPECT_EQ(oid_set_uint32(number_oid, 0, 9), -1000);
+    EXPECT_EQ(oid_test_uint32(number_oid, 0, 9), odd_number);
+    EXPECT_EQ(oid_set_uint32(number_oid, 0, 9), odd_number);
     EXPECT_EQ(number, 7) << "the test was passed over";
 }
 

@@ -30,9 +30,9 @@ TEST(DateTime, converts_calendar_time_both_ways)
     date_time_t record;
     std::time_t time = 0;
     ASSERT_EQ(date_time_from_time(&time, &record), &record);
-    EXPECT_EQ(record.weekday, 4);
+    EXPECT_EQ(record.weekday, 4);  // Thursday
     EXPECT_EQ(record.day, 1);
-    EXPECT_EQ(record.year, 65506);  // 1970
+    EXPECT_EQ(record.year, static_cast<std::uint16_t>(1970 - 2000));
 
     time = 1709210096;  // 29 February 2024, 12:34:56
     ASSERT_NE(date_time_from_time(&time, &record), nullptr);

@@ -7,10 +7,10 @@ struct job_class_t {
     JOB_TYPES job_type;
     std::uint8_t resource_count;
     resource_id resources[15];  // in the order in which the job's data passes their owners
-    resource_id kept;           // taken until the whole job is done, by no module; or none
+    resource_id kept;  // held by the job as a whole until it is done, by no module; or no_resource
 };
 
-// Whether the copier has made the job.
+// Whether the job copies onto paper: ejob_CopyToHost doesn't.
 bool sjm_is_copy(JOB_TYPES type);
 
 // Null for a job type that has no class. The class may be changed, for jobs to come.

@@ -12,8 +12,8 @@
 enum class job_stage : std::uint8_t { no_job, waiting, running, cancelling, cancelled };
 
 struct job_grant : job_resources {
-    MODULE_ID module;
-    bool out;  // the module holds it
+    MODULE_ID module;  // the resource's owner
+    bool out;          // the module holds the grant
 };
 
 struct job_entry : sjm_recipe_t {
@@ -24,9 +24,11 @@ struct job_entry : sjm_recipe_t {
     MODULE_ID requester;
     std::size_t grant_count;
     job_grant grants[most_grants];
-    resource_t *kept;
-    std::size_t cancelled_grants;  // whose modules have answered
-    bool next_was_told;
+    resource_t *kept;  // see job_class_t; or null
+
+    // Modules are told to cancel one after another, in the order of the grants.
+    std::size_t cancelled_grants;  // how many grants are dealt with
+    bool next_was_told;            // the module of the grant after them was told, and has to answer
 
     std::span<job_grant> recipe() { return {grants, grant_count}; }
     bool has_started() const { return stage > job_stage::waiting; }
@@ -43,6 +45,7 @@ job_entry *job_table_prepare(const sjm_start_record_t &request, const job_class_
 // Whether no other job holds one of its resources, or only `once_free`.
 bool job_table_can_start(job_entry &job, const resource_t *once_free = nullptr);
 
-// Both return null when there is none.
+// The oldest of the waiting jobs whose id is higher than `after_id`, and the oldest of those that
+// have started. Null when there is none.
 job_entry *job_table_next_waiting(std::uint32_t after_id);
 job_entry *job_table_oldest_started();

@@ -8,6 +8,8 @@
 #include "common/system/router/router.h"
 #include "kits/kernel/kernel.h"
 
+// Most are named after the module that owns them, such as an image generator
+// (common/imaging/generators).
 enum resource_id : std::uint32_t {
     no_resource = 0,
     e_Printer = 1,  // the job manager, which every printed page passes
@@ -45,7 +47,8 @@ struct resource_t {
     resource_t *next;
 };
 
-// A known resource gets the new owner. Both return 1; the second ignores what it doesn't name.
+// A known resource gets the new owner. Both return 1. They do the same: the arguments without a
+// name have no effect.
 int rm_register_resource(resource_id resource, MODULE_ID owner);
 int rm_register_resource_cb(resource_id resource, void *, int, MODULE_ID owner);
 

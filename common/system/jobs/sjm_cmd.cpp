@@ -15,6 +15,7 @@ int sjm_list_cmd(int, char **)
         cmd_printf("%5d  %-10s  %s:", job.job_id, stages[static_cast<int>(job.stage)],
                    sjm_job_type_name(job.job_type));
         const char *separator = " ";
+        // Modules that have returned their grants stand in brackets.
         for (const job_grant &part : job.recipe()) {
             cmd_printf(part.out || job.stage == job_stage::waiting ? "%s%s" : "%s(%s)", separator,
                        router_module_name(part.module));

@@ -19,7 +19,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 12);
 constexpr std::uint32_t queue_length = 100;
 
 constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
-constexpr std::uint32_t answers_leave_ticks = 50;
+constexpr std::uint32_t answers_leave_ticks = 50;  // until the last answers to hosts are sent
 
 constexpr std::uint32_t current_job = 0;  // param2 of a cancel by the user
 constexpr std::uint32_t every_job = 1;
@@ -353,7 +353,10 @@ int sjm_request_job(const sjm_start_record_t &request)
 
 void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of)
 {
-    tell_manager({MSG_CANCELJOB, SYS_REQUEST, on_behalf_of, reinterpret_cast<void *>(resource)});
+    tell_manager({.msgType = MSG_CANCELJOB,
+                  .param1 = SYS_REQUEST,
+                  .param2 = on_behalf_of,
+                  .param3 = reinterpret_cast<void *>(resource)});
 }
 
 void sjm_cancel_current_job()
@@ -368,7 +371,8 @@ void sjm_return_grant(job_resources *grant)
 
 void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel)
 {
-    tell_manager({MSG_CANCELJOB, SYS_ACK, module, cancel.param3});
+    tell_manager(
+        {.msgType = MSG_CANCELJOB, .param1 = SYS_ACK, .param2 = module, .param3 = cancel.param3});
 }
 
 void sjm_attach_observer(Observer_t *observer)

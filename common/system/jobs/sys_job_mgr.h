@@ -40,12 +40,13 @@ struct sjm_start_record_t {
     JOB_TYPES job_type;
     resource_id resource = no_resource;  // the requester's own, ahead of those of the job's class
     std::uint8_t flag = 0;               // 0: the job waits its turn; or refuse_when_busy
-    MODULE_ID requester;                 // gets MSG_NAKRECIPE when the job is refused
+    MODULE_ID requester;  // gets MSG_NAKRECIPE when the job is refused, or cancelled while it waits
 };
 // Returns -1 when memory is short.
 int sjm_request_job(const sjm_start_record_t &request);
 
-// Cancels the job that has the resource, or the one that its owner still waits for.
+// Cancels the job that has the resource, or the one that its owner still waits for. `on_behalf_of`
+// is only logged.
 void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of);
 // Cancels the one that asked first of those that run.
 void sjm_cancel_current_job();
@@ -64,8 +65,9 @@ struct job_resources {
     MODULE_ID destination;  // the module that its output goes to, or no_module
     sjm_recipe_t *JobResources;
     resource_t *resource;
-    std::uint8_t flag;
+    std::uint8_t flag;  // always 0
 };
+// The module has done its part. It may not use the grant any more.
 void sjm_return_grant(job_resources *grant);
 
 // The module has stopped its work for the job that MSG_CANCELJOB names.
@@ -80,7 +82,7 @@ enum sjm_job_status_t : std::uint32_t {
     sjm_job_started,
     sjm_job_done,  // follows sjm_job_cancelled too, unless the job never started
     sjm_job_cancelling,
-    sjm_job_cancelling_next,  // the next module was told
+    sjm_job_cancelling_next,  // a module has answered, and the next one's turn comes
     sjm_job_cancelled,
 };
 
@@ -90,6 +92,7 @@ sjm_job_status_t sjm_get_job_status_state(const Subject_t *subject);
 JOB_TYPES sjm_get_job_status_job_type(const Subject_t *subject);
 std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
 
+// How many jobs have started and aren't done.
 std::uint32_t sjm_get_active_job_count();
 // The type of the job that has the resource; ejob_NULL when it is free.
 JOB_TYPES sjm_get_holder(resource_id resource);

@@ -6,6 +6,7 @@
 #include "common/base/debug/console_test.h"
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "common/system/power/pwr_mgr.h"
 
 using testing::ElementsAre;
@@ -82,7 +83,8 @@ struct worker {
     std::uint32_t storage[20 * message_words];
 };
 
-// "2:1 " says that job 2 has started: the second number is a sjm_job_status_t.
+// "2:1 " says that job 2 has started. The second number is a sjm_job_status_t: 0 requested,
+// 1 started, 2 done, 3 cancelling, 4 cancelling the next module's part, 5 cancelled.
 std::string events;
 
 void note(Observer_t *, Subject_t *subject)
@@ -216,7 +218,7 @@ TEST_F(Jobs, are_refused_when_too_many_wait)
     step();
     EXPECT_EQ(sjm_get_active_job_count(), 1u);
     run_to_the_end();
-    EXPECT_EQ(of(resource_copy).refusals, 8);
+    EXPECT_EQ(of(resource_copy).refusals, 8) << "there is room for 32 jobs";
 }
 
 TEST_F(Jobs, can_be_cancelled_while_they_wait)
@@ -238,13 +240,12 @@ TEST_F(Jobs, all_end_at_once)
     ask(ejob_PrintIO);
     static bool ended;
     tx_thread shutdown;
-    tx_thread_create(
-        shutdown, "shutdown",
-        [](std::uintptr_t) {
-            sys_job_mgr_cancel_all();
-            ended = true;
-        },
-        0, 1024, 15, 15, 0, true);
+    threads_start(shutdown, "shutdown",
+                  [](std::uintptr_t) {
+                      sys_job_mgr_cancel_all();
+                      ended = true;
+                  },
+                  {.stack_size = 1024, .time_slice = 0});
     EXPECT_FALSE(ended);
     ask(ejob_PrintIO);  // a host may have sent many
     run_to_the_end();
@@ -285,6 +286,7 @@ TEST_P(CancelledJobs, return_every_resource_at_whatever_point)
             EXPECT_EQ(rm_find_resource(worker.resource)->free.count, 1u) << "point " << point;
         }
         EXPECT_EQ(rm_find_resource(resource_copy_path)->free.count, 1u);
+        // A job that was done before the cancel went from started to done.
         EXPECT_THAT(events,
                     testing::EndsWith(
                         went_through ? ":1 " + events.substr(0, events.find(':')) + ":2 " : ":2 "));

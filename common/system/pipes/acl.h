@@ -1,4 +1,5 @@
 // acl.h: service commands in the print data, behind "@PJL ENTER LANGUAGE=ACL". See docs/acl.md.
+// Their parser is in common/print/parsers/acl; modules below it register commands, too.
 //
 // Commands and responses are blocks of 16 bytes, with numbers in big-endian order:
 //
@@ -26,8 +27,9 @@ enum acl_code : std::uint16_t {
     acl_restore_factory_settings = 0xFF1A,
 };
 
-// Runs in the thread "ACLPar". It reads what follows the block, and writes the response. Returns 0,
-// or -1 when the position in the data is lost: the rest of the job is then passed over.
+// Carries out a command, whose 16 bytes are `block`, in the thread "ACLPar". It reads the data that
+// follow the block, and writes the response. Returns 0, or -1 when the position in the data is
+// lost: the rest of the job is then passed over.
 using acl_handler = int (*)(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
 
 // Harmless: it changes nothing that is stored, shows no secret, and doesn't reset the printer. Over

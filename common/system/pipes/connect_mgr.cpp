@@ -100,7 +100,12 @@ connection *find_connection(const void *pipe)
 
 // --- language detection
 
-enum verdict { needs_more, look_again, found };
+// What became of a look at the data that is held.
+enum verdict {
+    needs_more,  // data, to tell the language
+    look_again,  // something was dropped, inflated or put before the rest
+    found,       // the parser: c.language
+};
 
 void pass_over(connection &c)
 {

@@ -24,10 +24,10 @@ enum pipe_type : std::uint8_t { e_Print = 0, e_Scan = 1 };
 enum pipe_command : int {
     pipe_finished = 1,         // the connection manager has finished with the pipe
     pipe_port_id = 6,          // asks for one of port_id
-    pipe_wait_for_writes = 8,  // at most the argument's milliseconds; 0 when all have been sent
+    pipe_wait_for_writes = 8,  // waits `argument` milliseconds at most; 0 when all is sent
     e_ResetWrites = 9,         // forgets what wasn't sent yet
     e_Cancel = 13,             // ends a read that waits
-    pipe_send_error = 15,      // asks whether the last write failed
+    pipe_send_error = 15,      // 1 when the last write to a network host failed
 };
 
 enum port_id : std::uint8_t {
@@ -58,7 +58,7 @@ struct pjl_job {
     std::uint16_t copies = 0;
     std::uint8_t density = 0;
     bool economode = false;
-    bool document_is_due = false;
+    bool document_is_due = false;     // PJL has announced it, and it hasn't come yet
     std::uint32_t last_document = 0;  // when it ended
     std::uint32_t paused = 0;         // ticks, between the documents
     unsigned parts_before = 0;        // jobs that it follows at once
@@ -74,9 +74,9 @@ struct IOReg {
     // value.
     int (*write)(IOReg *pipe, void *buffer, std::uint32_t length) = nullptr;
     int (*write_status)(IOReg *pipe, void *buffer, std::uint32_t length) = nullptr;
-    // Passes a pipe_command to the port.
+    // Passes a pipe_command to the port, and returns the port's answer.
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
-    // Of a port that follows its print jobs: see common/pages/job/print_job_info.h.
+    // Set by ports that follow their print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
     host_wait host;  // how long the parsers have waited for its data
     // Other hosts wait until the pipe has finished, and not only for its documents. The port says
@@ -86,7 +86,8 @@ struct IOReg {
     // The host was silent for too long behind a whole page, and has lost its turn. Its next page
     // becomes a document with this before it.
     std::string_view goes_on_with;
-    bool is_page_guessed = false;  // until a page has begun
+    // `goes_on_with` was put before data that may be a page, and no page has begun yet.
+    bool is_page_guessed = false;
     pjl_job pjl;
     bool had_document = false;  // since a parser got the pipe
     // The job was found in the middle of another one's data, and may be part of a picture. It gets
@@ -100,7 +101,7 @@ void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 // Like write(), but gives a host that doesn't read host_pause_ticks only.
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 
-// The texts are not copied.
+// A language and its parser. The texts are not copied.
 struct connmgr_parser_reg_t {
     MODULE_ID ParserModuleID;   // gets MSG_START_PARSE with the pipe in param3
     const char *CompareString;  // what the data begins with; null: only chosen by its name
@@ -115,6 +116,7 @@ struct connmgr_parser_reg_t {
     // that follows a command.
     bool (*has_command)(std::string_view data) = nullptr;
 };
+// Returns 0, or -1 when memory is short.
 int connmgr_register_parser(const connmgr_parser_reg_t *parser);
 
 // The parser has finished with the pipe. Another gets it when data is left. The result is for the
@@ -165,12 +167,14 @@ struct connmgr_port_t {
     pipe_type type;
 };
 
+// The record is copied. Never returns null.
 IOReg *connmgr_create_pipe(const connmgr_port_t *port);
 // Frees a pipe that isn't in use: returns 1, or 0 when it is, or is unknown. A port may call this
 // when it gets pipe_finished.
 int connmgr_unregister_pipe(IOReg *pipe);
 
-// There is data in the pipe. Returns 0 when the connection manager was told.
+// There is data in the pipe. With `detect_gzip` it is inflated where it begins like a gzip file.
+// Returns 0 when the connection manager was told.
 int PipeConnect(IOReg *pipe, bool detect_gzip);
 
 void connect_mgr_init();

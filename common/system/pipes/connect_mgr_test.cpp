@@ -32,8 +32,13 @@ protected:
 
     static void add_parser(const char *signature, const char *name, pipe_type type)
     {
+        // Without a signature its size doesn't matter.
         std::uint32_t size = signature ? static_cast<std::uint32_t>(std::strlen(signature)) : 1;
-        connmgr_parser_reg_t parser{PNMPARSERID, signature, size, name, type};
+        connmgr_parser_reg_t parser{.ParserModuleID = PNMPARSERID,
+                                    .CompareString = signature,
+                                    .CmpStringSize = size,
+                                    .ParseString = name,
+                                    .PipeType = type};
         EXPECT_EQ(connmgr_register_parser(&parser), 0);
     }
 
@@ -90,17 +95,16 @@ class PrintData : public Pipes, public testing::WithParamInterface<data_case> {
 protected:
     static inline const std::string one = "ZJZJ one" + exit_language;
     static inline const std::string two = "@PJL two" + exit_language;
-    static inline const std::string long_job = "ZJZJ" + std::string(10'000, 'x') + exit_language;
+    static inline const std::string long_data = "ZJZJ" + std::string(10'000, 'x');
+    static inline const std::string long_job = long_data + exit_language;
 
 public:
     static std::vector<data_case> cases()
     {
         std::string lying = gzip(long_job);
-        lying[lying.size() - 1] ^= 1;
-        std::string broken = gzip(long_job + std::string(50'000, 'y'));
-        broken.replace(broken.size() / 2, 8, "damaged!");
+        lying.back() ^= 1;  // the length is at the end
         std::string cut = gzip(one);
-        cut.resize(cut.size() - 8);
+        cut.resize(cut.size() - 8);  // without checksum and length
         return {
             {"nothing", "", {}},
             {"one_job", one, {"ZJZJ one"}},
@@ -114,16 +118,14 @@ public:
              "%!PS @PJL " + std::string(5000, '\033') + exit_language + one,
              {"ZJZJ one"}},
             {"foreign_type", "ASP" + exit_language + one, {"ZJZJ one"}},
-            {"compressed", gzip(long_job + two), {long_job.substr(0, 10'004), "@PJL two"}},
+            {"compressed", gzip(long_job + two), {long_data, "@PJL two"}},
             {"two_compressed_members", gzip("ZJZJ o") + gzip("ne"), {"ZJZJ one"}},
             {"compressed_and_then_plain", gzip(one) + two, {"ZJZJ one", "@PJL two"}},
             {"plain_and_then_compressed",
              one + gzip(two) + one,
              {"ZJZJ one", "@PJL two", "ZJZJ one"}},
             {"compressed_foreign_data", gzip("%!PS" + exit_language) + one, {"ZJZJ one"}},
-            {"wrong_length_after_compressed",
-             lying + exit_language + two,
-             {long_job.substr(0, 10'004), "@PJL two"}},
+            {"wrong_length_after_compressed", lying + exit_language + two, {long_data, "@PJL two"}},
             {"not_compressed_after_all", "\x1F\x8B\x08 no" + exit_language + two, {"@PJL two"}},
             {"compressed_cut_off", cut, {"ZJZJ one"}},
         };
@@ -150,6 +152,7 @@ TEST_F(Pipes, recover_from_any_damage_to_compressed_data)
         gzip("ZJZJ" + std::string(3000, 'x') + exit_language + "@PJL, pages and pages");
     for (int i = 0; i < 300; ++i) {
         std::string damaged = packed;
+        // The first three bytes stay: without them it isn't gzip data.
         for (unsigned faults = 1 + random() % 3; faults > 0; --faults)
             damaged[3 + random() % (damaged.size() - 3)] = static_cast<char>(random());
         damaged.resize(damaged.size() - random() % 10);
@@ -179,6 +182,7 @@ TEST_F(Pipes, that_are_printed_wait_for_each_other)
         order += std::to_string(connmgr_get_current_port()) + read_job(pipe) + " ";
         end(pipe);
     }
+    // The numbers are those of port_id.
     EXPECT_EQ(order, "2@PJL a 2ZJZJ b 3ZJZJ c 6ZJZJ d ");
     EXPECT_EQ(connmgr_get_current_port(), port_none);
 }
@@ -325,6 +329,7 @@ struct read_case {
     friend void PrintTo(const read_case &c, std::ostream *out) { *out << c.name; }
 };
 
+// Four bytes come, one each 1.5 s. The time-out is 15 s, a brief wait 0.5 s.
 class Reads : public Pipes, public testing::WithParamInterface<read_case> {};
 INSTANTIATE_TEST_SUITE_P(, Reads,
                          testing::Values(read_case{"all", pipe_read_all, 4, 21},

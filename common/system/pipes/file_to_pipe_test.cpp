@@ -7,6 +7,13 @@
 
 using testing::HasSubstr;
 
+namespace {
+
+constexpr int first_descriptor = 3;
+constexpr char no_output[] = "\r\n\r\n";
+
+}  // namespace
+
 class FileToPipe : public files_test {};
 
 TEST_F(FileToPipe, feeds_the_connection_manager)
@@ -24,7 +31,7 @@ TEST_F(FileToPipe, feeds_the_connection_manager)
     EXPECT_EQ(pipe->write(pipe, mem_malloc(9), 9), 9);
     EXPECT_EQ(parser.parse(pipe), "0123456789");
     EXPECT_EQ(finished, "/tmp/a!");
-    EXPECT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), 3) << "the file is closed";
+    EXPECT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), first_descriptor) << "it is still open";
 }
 
 TEST_F(FileToPipe, has_a_command)
@@ -33,7 +40,7 @@ TEST_F(FileToPipe, has_a_command)
     file_to_pipe_cmd_register();
     write("/tmp/a", "012");
     EXPECT_THAT(run_command("file_to_pipe"), HasSubstr("Usage: file_to_pipe <dirpath>"));
-    EXPECT_EQ(run_command("file_to_pipe /tmp/a"), "\r\n\r\n");
+    EXPECT_EQ(run_command("file_to_pipe /tmp/a"), no_output);
     EXPECT_NE(parser.wait_for_pipe(), nullptr);
     EXPECT_THAT(run_command("file_to_pipe /tmp/none"), HasSubstr("can't read /tmp/none"));
     EXPECT_EQ(parser.wait_for_pipe(), nullptr);

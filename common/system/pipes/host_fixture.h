@@ -69,16 +69,16 @@ struct host {
 
     std::string data;
     port_id id;
-    std::uint32_t piece = 4096;
-    std::uint32_t pause_ticks = 0;  // after each piece
-    std::uint32_t silent_until = 0;
-    bool has_left = true;
-    bool is_endless = false;
-    bool takes_nothing = false;
-    std::string answer;
-    std::size_t unsent_bytes = 0;  // until somebody waits for writes
-    std::size_t most_unsent_bytes = SIZE_MAX;
-    int closed = 0;
+    std::uint32_t piece = 4096;      // the most bytes that a read gives
+    std::uint32_t pause_ticks = 0;   // after each piece
+    std::uint32_t silent_until = 0;  // in ticks since the start
+    bool has_left = true;            // reads behind the data find the end, not just nothing
+    bool is_endless = false;         // sends escape characters in place of the data
+    bool takes_nothing = false;      // waits for writes end with their time-out
+    std::string answer;              // what was written to it
+    std::size_t unsent_bytes = 0;    // until somebody waits for writes
+    std::size_t most_unsent_bytes = SIZE_MAX;  // with more, writes fail
+    int closed = 0;                            // how often the pipe was finished
     std::function<void()> when_closed;
     IOReg *pipe;
 };

@@ -28,6 +28,7 @@ host_patience host_patience_in(host_stage stage)
 {
     const std::uint32_t io_timeout = host_io_timeout_ticks();
     const host_patience table[] = {
+        // alone, wanted
         /* before_request  */ {1000, 0},
         /* in_request      */ {2 * io_timeout, 1000},
         /* after_answer    */ {3000, 0},

@@ -50,7 +50,8 @@ public:
     void watch(bool (*has_waiting_hosts)());
     // Somebody has asked for it in vain, and may come again.
     void want();
-    // Whether somebody else wants it, or has wanted it in the last `ticks`.
+    // Whether somebody else wants it, or has wanted it in the last `ticks`. Somebody who has asked
+    // in vain is taken to want it for the I/O time-out.
     bool is_wanted(std::uint32_t ticks = 0) const;
 
 private:
@@ -86,6 +87,7 @@ public:
     void hold(host_place &place) { place_ = &place; }
     bool holds(const host_place &place) const { return place_ == &place; }
 
+    // For how long the printer has waited, less what data have made up for.
     std::uint32_t ticks() const;
     // For how long the printer may still wait while nobody else wants the place.
     std::uint32_t ticks_left() const;

@@ -20,8 +20,11 @@ public:
         connect_mgr_init();
         tx_queue_create(queue_, "test parser", message_words, storage_, sizeof storage_);
         router_register_queue(CMDPARSER, &queue_);
-        connmgr_parser_reg_t parser{CMDPARSER, signature.data(),
-                                    static_cast<std::uint32_t>(signature.size()), "TEST", e_Print};
+        connmgr_parser_reg_t parser{.ParserModuleID = CMDPARSER,
+                                    .CompareString = signature.data(),
+                                    .CmpStringSize = static_cast<std::uint32_t>(signature.size()),
+                                    .ParseString = "TEST",
+                                    .PipeType = e_Print};
         connmgr_register_parser(&parser);
         SysInitDone(0);
     }

@@ -17,14 +17,16 @@ public:
     byte_store &operator=(const byte_store &) = delete;
 
     std::string_view view() const { return {memory_ + first_, last_ - first_}; }
-    // Fail when memory is short, and change nothing.
+    // Return false when memory is short, and change nothing.
     bool put_before(const void *bytes, std::uint32_t count);
     bool put_after(const void *bytes, std::uint32_t count);
+    // Both remove bytes from the beginning. The first returns how many it has copied.
     std::uint32_t take(void *buffer, std::uint32_t length);
     void drop(std::size_t count) { first_ += static_cast<std::uint32_t>(count); }
     void clear() { first_ = last_; }
     // Like clear(), and frees the memory if it has grown past the look-ahead.
     void reset();
+    // For so many bytes before and after those it has. Returns false when memory is short.
     bool make_room(std::uint32_t before, std::uint32_t after);
 
 private:
@@ -41,10 +43,10 @@ struct connmgr_pipe : IOReg {
     ~connmgr_pipe();
 
     connmgr_port_t port;
-    byte_store held;              // comes before all else
+    byte_store held;              // what readers get first, inflated if it was compressed
     gzip_stream *gzip = nullptr;  // while the port's data is compressed
-    byte_store early;            // came from the port before it was its turn to be inflated, or not
-    bool damaged = false;        // nothing that makes sense will come
+    byte_store early;      // came from the port already, and isn't inflated yet, or needn't be
+    bool damaged = false;  // nothing that makes sense will come
     std::uint32_t position = 0;  // how many bytes parsers have read, less what they put back
 };
 

@@ -3,5 +3,6 @@
 
 #include <cstdint>
 
-// Stores the hardware address of the first link, 6 bytes, and fills up with zeros. Returns 0.
+// Stores the machine's own address (see plat_get_mac_address()), and fills up what is left of the
+// `count` bytes with zeros. Returns 0.
 int net_iface_get_phys_addr(std::uint8_t *address, std::uint8_t count);

@@ -1,7 +1,8 @@
 // platform.h: which machine this is, and the settings that belong to it as a whole.
 //
-// Any thread may ask and set. Getters return 0 and don't wait; their texts stay valid. Setters
-// return when the change is on its way into the store, with 0 or a negative value.
+// Any thread may ask and set. Where nothing else is said, getters return 0; they don't wait, and
+// their texts stay valid. Setters return when the change is on its way into the store, with 0 or a
+// negative value.
 #pragma once
 
 #include <cstddef>
@@ -35,8 +36,9 @@ int plat_get_usb_langid(std::uint16_t *id);
 // The IEEE 1284 device id: its length, two bytes with the higher first that count themselves, and
 // the text with its ending zero.
 int plat_get_1284_device_id(const char **id);
+// The compatible id in it, by which hosts find a driver.
 int plat_get_1284_cid(const char **cid);
-// Publishes the id of the machine as it is now.
+// Makes the device id of the machine as it is now.
 void plat_build_1284_device_id();
 
 // --- what the machine has
@@ -44,12 +46,15 @@ void plat_build_1284_device_id();
 // 50 to 54, 100 or 101: the series that the model belongs to.
 std::uint8_t plat_get_machine_type();
 
+// These return 1 for yes, 0 for no.
 int plat_net_supported();   // Ethernet
 int plat_wifi_supported();  // Wi-Fi
 int plat_adf_supported();   // an automatic document feeder
 int plat_fax_supported();
 int plat_fb_supported();  // a flatbed
 
+// Kinds of machines: with a flatbed but no feeder ("fb"), or with a feeder but no fax ("adf"), and
+// with just these connections. All have USB.
 int plat_is_fb_usb_only();
 int plat_is_fb_wifi_only();
 int plat_is_fb_net_wifi();
@@ -58,7 +63,7 @@ int plat_is_adf_usb_only();
 // --- factory data, which survives every reset
 
 enum plat_config_item_t : std::uint8_t {
-    PLAT_CONFIG_WORD,  // 32 bits
+    PLAT_CONFIG_WORD,  // 32 bits: the model, and what it has
     PLAT_CONFIG_MAC_ADDRESS,
     PLAT_CONFIG_WIFI_REGION,
     PLAT_CONFIG_WIFI_WWS,
@@ -66,13 +71,14 @@ enum plat_config_item_t : std::uint8_t {
     PLAT_CONFIG_FORMATTER_SERIAL_NUMBER,
     PLAT_CONFIG_ITEMS,
 };
-// -1 when the item has another length, or no machine has such a value.
+// -1 when the item has another length, no machine has such a value, or it can't be stored.
 int plat_set_config_item(plat_config_item_t item, const void *value, std::size_t length);
 
 // Six bytes, all 0 as long as the machine has no address.
 int plat_get_mac_address(const std::uint8_t **address);
 int plat_set_mac_address(const std::uint8_t *address);
 
+// One of wifi_region_us and its like in common/network/wifi/settings/wifi_settings.h, or 0.
 int plat_get_wifi_region(std::uint8_t *code);
 int plat_set_wifi_region(const std::uint8_t *code);
 // Whether the radio is limited to the channels that are allowed worldwide.
@@ -81,7 +87,7 @@ int plat_set_wifi_wws(const std::uint8_t *world_wide_safe);
 
 // --- countries
 
-// 0xFF: none was chosen yet.
+// 0xFF stands for no country. A machine begins with 14, China.
 int plat_get_country_code(std::uint8_t *code);
 // The country that the panel and the reports go by: the same one, once a country was chosen.
 int plat_get_oem_country_code(std::uint8_t *code);
@@ -130,7 +136,8 @@ struct oem_settings_record {
 };
 const oem_settings_record &plat_oem_settings();
 // Changes one field: plat_set_oem_setting(&oem_settings_record::toner_save, 1). The country has a
-// setter of its own.
+// setter of its own. The fields of 16 bits say when the machine saves power: changing one
+// notifies of PLAT_EVENT_POWER_SAVING.
 int plat_set_oem_setting(std::uint8_t oem_settings_record::*field, std::uint8_t value);
 int plat_set_oem_setting(std::uint16_t oem_settings_record::*field, std::uint16_t value);
 
@@ -170,8 +177,9 @@ void plat_var_notify(plat_event_t event);
 
 // --- start and end
 
-// The stored settings. Counts the start.
+// Loads the stored settings, and counts the start.
 void plat_vars_init();
 // Loads the factory data.
 void plat_machine_config_init();
+// At the end of the machine's first run, stores the firmware's version as the one it came with.
 void plat_shutdown();

@@ -5,7 +5,8 @@
 #include <cstdint>
 #include <span>
 
-// A row for each type of machine. The first one stands for every type that isn't listed.
+// A row for each type of machine (plat_get_machine_type()). The first one stands for every type
+// that isn't listed.
 struct product_report_series {
     std::uint8_t machine_type;
     const char *name;  // at the head of the reports

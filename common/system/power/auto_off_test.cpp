@@ -19,6 +19,7 @@ constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
 
 }  // namespace
 
+// The time until the printer is off begins when it saves power, after a minute.
 class AutoOff : public power_manager_test {
 protected:
     void SetUp() override
@@ -50,7 +51,7 @@ TEST_F(AutoOff, comes_when_the_printer_was_idle_for_long_enough)
     board.run_for(31min - 1s);
     EXPECT_EQ(off_at, 0);
     board.run_for(1min);
-    EXPECT_NEAR(off_at, 31 * ticks_per_minute, 300);
+    EXPECT_NEAR(off_at, (1 + 30) * ticks_per_minute, 300);
 }
 
 TEST_F(AutoOff, can_be_set_to_never)
@@ -71,7 +72,7 @@ TEST_F(AutoOff, waits_while_something_is_connected)
     board.run_for(30min);
     EXPECT_EQ(off_at, 0);
     board.run_for(2min);
-    EXPECT_NEAR(off_at, 31 * ticks_per_minute, 500);
+    EXPECT_NEAR(off_at, (21 + 10) * ticks_per_minute, 500);
 }
 
 TEST_F(AutoOff, follows_the_power_schema_as_well)
@@ -79,7 +80,7 @@ TEST_F(AutoOff, follows_the_power_schema_as_well)
     set_auto_off(AUTO_OFF_IDLE, 0);
     pwr_schema_set_power_off_delay_in_minutes(5);
     board.run_for(10min);
-    EXPECT_NEAR(off_at, 6 * ticks_per_minute, 300);
+    EXPECT_NEAR(off_at, (1 + 5) * ticks_per_minute, 300);
 }
 
 class PowerSettings : public power_test {};
@@ -90,7 +91,7 @@ TEST_F(PowerSettings, outlive_the_power)
         start_power_manager();
         std::uint32_t events;
         EXPECT_EQ(pwr_schema_get_wake_on_events(&events), 0);
-        EXPECT_EQ(events, 0x1Fu);
+        EXPECT_EQ(events, 0x1Fu) << "not all of them";
         EXPECT_EQ(pwr_mgr_get_idle_time(), 60);
         pwr_schema_set_wake_on_events(PWR_WAKE_PANEL);
         pwr_schema_set_power_off_delay_in_minutes(90);

@@ -12,6 +12,7 @@ void off_clock::update(bool condition, std::uint32_t minutes)
         since_ = asic_pwr_get_system_ticks();
 }
 
+// While the condition doesn't hold, it is looked at again after the whole time.
 void off_clock::limit_sleep() const
 {
     if (ticks_ > 0)

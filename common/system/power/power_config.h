@@ -14,7 +14,7 @@ enum power_domain : std::uint8_t {
     power_domains = 8,
 };
 
-// For each domain a power level, or one of these.
+// For each domain a pwr_mgr_level_t, or one of these.
 enum power_mode : std::uint8_t {
     power_mode_any = 4,  // no preference
     // No deeper than that level.
@@ -31,14 +31,17 @@ struct power_wake_rule {
 
 struct power_config_t {
     std::uint32_t version;
-    std::uint32_t wake_type;  // to begin with, a pwr_wake_type_t
+    std::uint32_t wake_type;  // the pwr_wake_type_t after the start
     power_mode_vector base;
-    power_wake_rule usb, ethernet, wifi, spare, panel;
+    power_wake_rule usb, ethernet, wifi;
+    power_wake_rule spare;  // not used
+    power_wake_rule panel;
     power_mode_vector wake_type_other, wake_type_reduced, wake_type_all, wake_type_chosen;
-    power_mode_vector engine_off;
+    power_mode_vector engine_off;    // not used
     power_mode_vector asic_reduced;  // applies in addition while the core goes on
 };
 
+// Gives the rules. Returns 0.
 int power_config(const power_config_t **power_config);
 // Sets the modes of the drivers that follow the ASIC.
 void power_config_driver_modes(const power_mode_vector &vector);

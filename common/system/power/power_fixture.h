@@ -37,7 +37,8 @@ inline void start_power_manager()
     dbg_serial_in_resume();
 }
 
-// What the drivers of the test were asked, such as "3 down 2".
+// What the drivers of the test were asked: "3 down 2" says that the one in group 3 was to go down
+// to level 2, a pwr_mgr_level_t.
 inline std::vector<std::string> power_calls;
 
 class power_manager_test : public board_test {
@@ -56,9 +57,9 @@ protected:
         power_calls.clear();
     }
 
-    // Registers a driver that notes what it is asked. It takes the level `mode` to save power.
+    // Registers a driver that notes what it is asked. It takes this level to save power.
     template <unsigned group>
-    void add_driver(std::uint8_t mode)
+    void add_driver(pwr_mgr_level_t mode)
     {
         static std::string name = "test" + std::to_string(group);
         static int id;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int most_drivers = 64;
 constexpr std::size_t name_length = 10;
-// The ASIC's driver, which goes down last.
+// The group of the ASIC's driver, which goes down last and has the id 0.
 constexpr std::uint8_t asic_order = 15;
 
 enum class asked : std::uint8_t { on, on_for_a_moment, down };
@@ -21,13 +21,13 @@ enum class asked : std::uint8_t { on, on_for_a_moment, down };
 struct power_driver {
     char name[name_length + 1] = {};
     pwr_mgr_callback_t callback = nullptr;
-    std::uint8_t order = 0;
-    std::uint8_t mode = 0;
+    std::uint8_t order = 0;  // its group
+    std::uint8_t mode = 0;   // the pwr_mgr_level_t that it takes to save power
     int id = -1;
     asked position = asked::on;
-    bool powered = true;       // as the driver said last
-    std::uint32_t called = 0;  // the core's cycles when it was called, and until it had come up
-    std::uint32_t wake_cycles = 0;
+    bool powered = true;            // as the driver said last
+    std::uint32_t called = 0;       // the core's cycle count when it was called last
+    std::uint32_t wake_cycles = 0;  // from the call until it was up
 };
 
 struct {

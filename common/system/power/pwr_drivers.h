@@ -20,6 +20,7 @@ bool pwr_drivers_lower(unsigned group);
 void pwr_drivers_raise(unsigned group, pwr_mgr_command_t command);
 // Whether all drivers of the group have reported their change as done.
 bool pwr_drivers_followed(unsigned group);
+// The driver with this id has reported that it is up, or down.
 void pwr_drivers_note_report(int driver, bool powered);
 
 // Lists them with cmd_printf().

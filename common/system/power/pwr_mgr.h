@@ -47,7 +47,8 @@ constexpr std::uint32_t pwr_mgr_io_wake(std::uint32_t milliseconds)
     return (milliseconds < pwr_mgr_longest_io_msec ? milliseconds : pwr_mgr_longest_io_msec) << 16 |
            pwr_mgr_timed_io_wake;
 }
-// Returns at once, with 0 or -1 for an unknown request. The log shows the argument.
+// `request` is pwr_mgr_full_wake or what pwr_mgr_io_wake() returns; `argument` is only logged.
+// Returns at once, with 0 or -1 for another request.
 int pwr_mgr_request_state(std::uint32_t request, std::uint32_t argument = 0);
 
 enum pwr_mgr_cause_t : std::uint8_t {
@@ -56,10 +57,10 @@ enum pwr_mgr_cause_t : std::uint8_t {
     PWR_CAUSE_NETWORK = 3,
     PWR_CAUSE_ERROR,
 };
-// Enters power saving now. Returns -1 when a client is active: then the panel's key takes effect
-// when all have finished, unless new work comes before.
+// Enters power saving now, and returns 0. Returns -1 when a client is active: then the panel's key
+// takes effect when all have finished, unless new work comes before.
 int pwr_mgr_request_power_down(std::uint8_t cause);
-// Why the printer sleeps, or last woke.
+// Notes why the printer sleeps, or last woke, for "pwrmgr show".
 void pwr_mgr_set_sleep_cause(std::uint8_t cause);
 
 // Restarts the idle time.
@@ -88,15 +89,17 @@ enum pwr_mgr_command_t : std::uint8_t {
     pwr_mgr_io_power_up_e,  // for a moment, while the printer sleeps
 };
 
-// Carries out a change of level. Returns 1, and reports completion with pwr_mgr_powered_up() or
-// pwr_mgr_powered_down(), at once or later. Drivers of groups 9 to 15 run with interrupts masked
-// and must report at once. Any other result refuses the change, and the printer wakes again.
+// Carries out a change to a pwr_mgr_level_t. Returns 1, and reports completion with
+// pwr_mgr_powered_up() or pwr_mgr_powered_down(), at once or later. Drivers of groups 9 to 15 run
+// with interrupts masked and must report at once. Any other result refuses to go down, and the
+// printer wakes again.
 using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
 
 // Returns the driver's id. A name of up to 10 characters is copied; a known one is taken over.
 // `order` is the driver's group.
 int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t order);
-// The level that the driver takes while the printer saves power. With 0 it stays on.
+// The level that the driver takes while the printer saves power. With pwr_mgr_on_e it stays on. May
+// come before the driver is registered. Returns 1.
 int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);
 
 void pwr_mgr_powered_up(int driver);
@@ -113,6 +116,7 @@ void pwr_mgr_set_off_callback(void (*switch_off)());
 
 // --- start-up
 
-// The objects that drivers need. The manager itself starts later, and waits for stage 4.
+// Creates the kernel objects behind the functions above.
 void pwr_mgr_init_objects();
+// Starts the manager's threads. The printer stays on until the panel has come up.
 void pwr_mgr_start();

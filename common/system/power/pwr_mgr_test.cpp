@@ -13,10 +13,10 @@ class Power : public power_manager_test {};
 
 TEST_F(Power, is_saved_when_nothing_is_done_for_the_idle_time)
 {
-    add_driver<3>(1);
-    add_driver<7>(2);
-    add_driver<9>(2);
-    add_driver<8>(0);
+    add_driver<3>(pwr_mgr_reduced_power_e);
+    add_driver<7>(pwr_mgr_lowest_power_e);
+    add_driver<9>(pwr_mgr_lowest_power_e);
+    add_driver<8>(pwr_mgr_on_e);
     pwr_mgr_set_idle_time(30);
     EXPECT_EQ(pwr_mgr_get_state(), pwr_mgr_initializing_e);
     finish_start();
@@ -38,7 +38,7 @@ TEST_F(Power, is_saved_when_nothing_is_done_for_the_idle_time)
 
 TEST_F(Power, is_saved_for_the_user_when_the_work_is_done)
 {
-    add_driver<3>(1);
+    add_driver<3>(pwr_mgr_reduced_power_e);
     finish_start();
     const unsigned uid = pwr_mgr_get_uid("worker");
     for (bool has_new_work : {true, false}) {
@@ -73,7 +73,7 @@ TEST_F(Power, of_the_core_comes_back_with_a_key)
 
     asic_pwr_tick_snapshot ticks;
     asic_pwr_get_tick_snapshot(&ticks);
-    EXPECT_NEAR(ticks.ticks_asleep, 60000, 2);
+    EXPECT_NEAR(ticks.ticks_asleep, 10 * 60 * TX_TICKS_PER_SECOND, 2);
     EXPECT_NEAR(asic_pwr_get_system_ticks(), tx_time_get() + ticks.ticks_asleep, 2);
 
     // Ticks and timers go on as before.
@@ -111,7 +111,7 @@ TEST_F(Power, of_the_core_comes_back_for_a_timer)
     finish_start();
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
     static std::uint32_t expired_at = 0;
-    timer_settings_t settings = {.period = 3000,
+    timer_settings_t settings = {.period = 3000,  // 300 s
                                  .control = TIMER_BASE_100_MSEC,
                                  .count = 1,
                                  .callback = [](std::uintptr_t) { expired_at = timer_get_usec(); },
@@ -125,7 +125,7 @@ TEST_F(Power, of_the_core_comes_back_for_a_timer)
     EXPECT_NEAR(expired_at - start, 300'000'000, 100);
     asic_pwr_tick_snapshot ticks;
     asic_pwr_get_tick_snapshot(&ticks);
-    EXPECT_NEAR(ticks.ticks_asleep, 60000, 10) << "it has slept on";
+    EXPECT_NEAR(ticks.ticks_asleep, 10 * 60 * TX_TICKS_PER_SECOND, 10) << "it didn't sleep on";
 }
 
 TEST_F(Power, is_there_until_settings_are_stored)
@@ -155,7 +155,7 @@ TEST_F(Power, is_there_until_settings_are_stored)
 
 TEST_F(Power, stays_on_while_somebody_has_work)
 {
-    add_driver<3>(1);
+    add_driver<3>(pwr_mgr_reduced_power_e);
     finish_start();
     unsigned scanner = pwr_mgr_get_uid("scanner"), copier = pwr_mgr_get_uid("copier");
     pwr_mgr_go_active_wait(scanner);
@@ -178,8 +178,8 @@ TEST_F(Power, stays_on_while_somebody_has_work)
 
 TEST_F(Power, comes_up_for_input_and_output_alone)
 {
-    add_driver<3>(1);
-    add_driver<7>(2);
+    add_driver<3>(pwr_mgr_reduced_power_e);
+    add_driver<7>(pwr_mgr_lowest_power_e);
     finish_start();
     pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY);
     board.run_for(1s);
@@ -198,7 +198,7 @@ TEST_F(Power, comes_up_for_input_and_output_alone)
     pwr_mgr_request_state(pwr_mgr_io_wake(500));
     pwr_mgr_request_state(pwr_mgr_full_wake);
     EXPECT_THAT(power_calls, ElementsAre("7 up for i/o 0", "7 up 0", "3 up 0"));
-    EXPECT_EQ(pwr_mgr_request_state(0x8002), -1);
+    EXPECT_EQ(pwr_mgr_request_state(0x8002), -1) << "there is no such request";
 }
 
 // A driver of group 7 that can't always go down.
@@ -207,10 +207,10 @@ protected:
     void SetUp() override
     {
         power_manager_test::SetUp();
-        add_driver<2>(1);
+        add_driver<2>(pwr_mgr_reduced_power_e);
         id = pwr_mgr_register_driver("stubborn", follow, 7);
-        pwr_mgr_set_driver_mode("stubborn", 2);
-        add_driver<8>(1);
+        pwr_mgr_set_driver_mode("stubborn", pwr_mgr_lowest_power_e);
+        add_driver<8>(pwr_mgr_reduced_power_e);
         finish_start();
     }
 
@@ -282,9 +282,9 @@ protected:
     void SetUp() override
     {
         power_manager_test::SetUp();
-        add_driver<2>(1);
-        add_driver<8>(2);
-        add_driver<12>(2);
+        add_driver<2>(pwr_mgr_reduced_power_e);
+        add_driver<8>(pwr_mgr_lowest_power_e);
+        add_driver<12>(pwr_mgr_lowest_power_e);
         finish_start();
         pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
     }
@@ -318,7 +318,7 @@ protected:
             ASSERT_EQ(+pwr_mgr_get_state(), +pwr_mgr_ready_e) << moment.count() << " ns";
             auto down = std::ranges::count_if(power_calls, is_way_down);
             ASSERT_EQ(std::ranges::count_if(power_calls, is_way_up), down);
-            woken_on_the_way += down == 1 || down == 2;
+            woken_on_the_way += down == 1 || down == 2;  // of the three drivers
             woken_from_sleep += down == 3;
         }
         EXPECT_GT(woken_on_the_way, 10);

@@ -19,7 +19,7 @@ namespace {
 // The block "PWRS".
 constexpr std::uint32_t block_version = 1;
 struct power_settings {
-    std::uint32_t wake_on_events = 0x1F;
+    std::uint32_t wake_on_events = 0x1F;  // all; bit 4 has no event
     std::uint16_t power_off_minutes = 0;
     std::uint16_t spare = 0;
 };
@@ -58,7 +58,7 @@ std::uint8_t merge(std::uint8_t mode, std::uint8_t preference)
         return std::min<std::uint8_t>(mode, pwr_mgr_lowest_power_e);
     case power_mode_up_to_reduced:
         return std::min<std::uint8_t>(mode, pwr_mgr_reduced_power_e);
-    default:
+    default:  // a level
         return preference;
     }
 }

@@ -163,6 +163,7 @@ void pwr_mgr_start_idle_timer()
 {
     irq_guard masked;
     tx_timer_deactivate(power.idle_timer);
+    // Without a callback the timer doesn't exist yet.
     if (power.idle_seconds == 0 || !power.idle_timer.callback)
         return;
     tx_timer_change(power.idle_timer, power.idle_seconds * TX_TICKS_PER_SECOND, 0);

@@ -19,7 +19,7 @@ constexpr message_name messages[] = {
 };
 static_assert(std::ranges::is_sorted(messages, {}, &message_name::message));
 
-// They count from 0.
+// The kinds of request count from 0.
 constexpr const char *requests[] = {
 #define REQUEST_KIND(name, value) #name,
 #include "common/system/router/messages.def"

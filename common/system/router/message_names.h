@@ -1,4 +1,5 @@
-// message_names.h: what the router's messages are called in log lines.
+// message_names.h: what the router's messages are called in log lines. Unknown ones get a text that
+// says so.
 #pragma once
 
 #include <cstdint>
