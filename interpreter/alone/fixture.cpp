@@ -23,7 +23,6 @@ struct PageOutputQueuePage {
 namespace {
 
 constexpr std::uint32_t empty_read_ticks = 20;
-constexpr std::int32_t option_cut = 2;  // the answer when a buffer is too small for an option
 
 // A job may switch its time-out off. The host then gives up after an hour without data.
 constexpr std::uint32_t longest_silence = 3600 * 100 / empty_read_ticks;
@@ -120,7 +119,8 @@ std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::
             continue;
         *length = std::min<std::int32_t>(size, value.size());
         std::memcpy(buffer, value.data(), *length);
-        return *length < static_cast<std::int32_t>(value.size()) ? option_cut : 0;
+        return *length < static_cast<std::int32_t>(value.size()) ? HOST_OPTION_CUT
+                                                                 : HOST_OPTION_GIVEN;
     }
     return hostPlain().INFgetOptionValue(name, buffer, size, length);
 }

@@ -8,9 +8,10 @@ namespace {
 
 constexpr std::size_t heap_size = 8 << 20;
 constexpr std::uint32_t us_per_tick = 10000;
-constexpr std::uint32_t us_per_look = 10;  // whoever polls the clock gets on, too
+constexpr std::uint32_t us_per_look = 10;  // the time passes for a loop that polls the clock, too
 constexpr std::uint32_t empty_read_ticks = 20;
 
+// The factory's values of the options that the interpreter asks its host for.
 constexpr struct {
     const char *name;
     const char *value;
@@ -60,9 +61,9 @@ std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::
         auto needed = static_cast<std::int32_t>(std::strlen(option.value));
         *length = needed < size ? needed : size;
         std::memcpy(buffer, option.value, *length);
-        return needed <= size ? 0 : 2;
+        return needed <= size ? HOST_OPTION_GIVEN : HOST_OPTION_CUT;
     }
-    return 1;
+    return HOST_OPTION_UNKNOWN;
 }
 
 const HostOperations plain_host = {

@@ -8,7 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// What the host is told about a page before its bands come. Codes are those of the firmware.
+// What the host is told about a page before its bands come. The codes of media and paper sizes are
+// in output/drivers/page_output_queue.cpp.
 struct PageOutputDescription {
     std::uint8_t kind;  // always 11
     std::int32_t bitsPerPixel;
@@ -18,12 +19,12 @@ struct PageOutputDescription {
     std::int32_t yResolution;
     std::int32_t mediaType;
     std::int32_t paperSize;
-    std::int32_t paperSource;  // as the interpreter's option OMPAPERSRC
-    std::uint32_t colorFormat;
-    std::int32_t side;     // 0 simplex, 1 front, 2 back
-    std::int32_t density;  // 0 to 4
-    std::int32_t copies;   // 0 means 1
-    std::int32_t tray1Locked;
+    std::int32_t paperSource;   // as the interpreter's option OMPAPERSRC
+    std::uint32_t colorFormat;  // a DLcolorFormat
+    std::int32_t side;          // 0 simplex, 1 front, 2 back
+    std::int32_t density;       // 0 (lightest) to 4
+    std::int32_t copies;        // 0 means 1
+    std::int32_t tray1Locked;   // 1 or 0, as the next two
     std::int32_t tray2Locked;
     std::int32_t manualFeed;
     char jobOwner[256];
@@ -39,9 +40,17 @@ struct PageOutputDescription {
 struct PageOutputQueueSet;
 struct PageOutputQueuePage;
 
-// Tells that a page (or, without a page, the whole set) is done.
+// Tells that a page (or, without a page, the whole set) is done. `status` is 0. The interpreter
+// destroys a set that is done, within this call.
 using PageOutputQueueCallback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage *page,
                                          std::int32_t status);
+
+// What INFgetOptionValue() answers. Any but the first ends the interpreter.
+enum : std::int32_t {
+    HOST_OPTION_GIVEN = 0,
+    HOST_OPTION_UNKNOWN = 1,
+    HOST_OPTION_CUT = 2,  // only the first `size` bytes of the text fit
+};
 
 struct HostOperations {
     // Copies up to `maximum` bytes of the current job. 0: nothing now, after a pause of the thread.
@@ -57,7 +66,8 @@ struct HostOperations {
     // A message of the interpreter itself to the host ("out of memory").
     void (*JuxioWriteData)(const char *text, std::int32_t length);
 
-    // The interpreter's only memory. It stays the interpreter's until the host stops it.
+    // The interpreter's only memory, or a null `base`. It stays the interpreter's until the host
+    // stops it. `size` comes with the size that the interpreter would like.
     void (*INFgetJuxheap)(void **base, std::size_t *size);
 
     void (*INFprint)(const char *format, std::va_list arguments);  // the console
@@ -69,8 +79,7 @@ struct HostOperations {
     // band, patch or batch of rows.
     void (*interruptPoint)();
 
-    // The value of an option that the host decides: 0 with its text (not terminated) and length, 1
-    // when it has no such option, 2 when only `size` bytes of it fit.
+    // The value of an option that the host decides, as text without a terminator, and its length.
     std::int32_t (*INFgetOptionValue)(const char *name, char *buffer, std::int32_t size,
                                       std::int32_t *length);
 
@@ -78,11 +87,16 @@ struct HostOperations {
     void (*InfClearCancelFlag)();
 
     void (*JuxioInit)(std::int32_t first, std::int32_t second);  // the interpreter starts (1, 0)
-    std::int32_t (*EndOfJob)();                                  // a page language ended its job
+    std::int32_t (*EndOfJob)();  // a page language ended its job; answers 0
 
-    // Finished pages. One set holds one page; a page must be finished before the next is added,
-    // also one that was aborted. Bands are bytes, with the leftmost pixel in the highest bits. The
-    // answer to a band is 0, or 3 to be offered it again.
+    // Finished pages. A set holds one page: it is created, the page is added, and the set is
+    // complete before the first band comes. A page must be finished before the next is added, also
+    // one that was aborted; until then adding gives null, and is tried again. Finishing a page
+    // calls `done` for the page and for its set.
+    //
+    // Bands are bytes, with the leftmost pixel in the highest bits. The answer to a band is 0, or 3
+    // to be offered it again. The five numbers of a set are always 1, 0, 6, 11 and 11, its `data`
+    // is null and the `count` of pages 1: they mean nothing to the host.
     PageOutputQueueSet *(*CreatePageOutputQueueSet)(std::int32_t first, std::int32_t second,
                                                     std::int32_t third, std::int32_t fourth,
                                                     std::int32_t fifth, void *data,

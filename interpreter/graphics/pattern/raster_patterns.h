@@ -12,12 +12,13 @@
 struct PDIrastPatFormat {
     PDIipoint size;
     std::uint8_t depth;  // bits of a pixel as the job sent it: 1, 4 or 8
-    bool indexed;
+    bool indexed;        // pixels are palette entries, else grays
 
     bool operator==(const PDIrastPatFormat &) const = default;
 };
 
-// Stays where it is as long as the pattern has a use.
+// The pixels of a new pattern, for the caller to fill. They stay where they are as long as the
+// pattern has a use.
 struct PDIrastPatPixels {
     int id;  // 0 when there is no room for the pattern
 
@@ -26,11 +27,11 @@ struct PDIrastPatPixels {
     std::span<std::uint8_t> bytes;
 };
 
-// A new pattern with one use.
+// A new pattern with one use. The host is told when memory is lacking.
 PDIrastPatPixels PDIstartRastPatEntry(const PDIrastPatFormat &format);
 
-// Ends a definition. Returns its ID, or that of an equal older pattern, which takes over the use.
-// Indexed patterns are compared only with `force`.
+// Ends a definition, whose pixels may not be written any more. Returns its ID, or that of an equal
+// older pattern, which takes over the use. Indexed patterns are compared only with `force`.
 int PDIXLfindDuplicateRasterPattern(int ID, bool force);
 
 PDIrastPatFormat PDIXLgetRasterPattern(int ID);
@@ -40,19 +41,24 @@ void PDIXLmarkRasterPatternDirty(int ID);  // its palette has changed
 void PDIXLholdRasterPattern(int ID);
 void PDIXLreleaseRasterPatternUse(int ID);
 
-// The matrix from the pattern's pixels to device space, for a size in user space.
+// The matrix that gives a pattern the size `destination` in user space. It leads from the pattern's
+// pixels to device space, without the CTM's offset.
 PDImatrix PDIXLsetPatternScale(int ID, PDIipoint destination);
 
-// For the next fill: that matrix, and whose palette the pattern uses.
+// For the next fill: that matrix, and whether an indexed pattern takes the palette of the brush or
+// of the pen.
 void PDIXLsetPatternMatrix(const PDImatrix &matrix);
 void PDIXLselectBrushPalette(bool brush);
 
-// For GetFillPat(): gives the pattern to the drawing context.
+// For GetFillPat(): gives the pattern to the drawing context. DL_ILLEGAL_PATTERN when it has no use
+// any more, or a pixel that its palette lacks.
 DLresult PDIgetRasPatTile(int ID);
 
-// Frees the patterns and dither matrices that have no use, or all. Returns their number.
+// Frees the patterns and the downloaded dither matrices that have no use; or all, and the adjusted
+// matrices too. Returns their number, or 0 while a PDItablesBusy exists.
 int PDIXLfreeUserData(bool all);
 
+// From the first call to the second, that is also done when memory runs short.
 void PDIXLregisterUDReclaim();
 void PDIXLunregisterUDReclaim();
 

@@ -1,6 +1,6 @@
 // table.h: the growing array behind every table of patterns and dither matrices.
 //
-// An entry is free when its `inUse()` says so, and is reset to `Entry{}`. Entries may own memory,
+// An entry is free when its `inUse()` is false, and is reset to `Entry{}`. Entries may own memory,
 // but must not point into themselves: the array is moved byte by byte.
 #pragma once
 
@@ -26,6 +26,7 @@ private:
     static inline int holders = 0;
 };
 
+// Sizes are in entries. The usual limit keeps every index below PDI1_NO_ENTRY.
 template <class Entry, int initialSize, int growthStep, int limit = UDFP_TOP>
 class PDItable {
 public:
@@ -63,7 +64,7 @@ public:
         return find([](const Entry &entry) { return !entry.inUse(); });
     }
 
-    // A free entry, for which the table grows if it must; or PDI1_NO_ENTRY.
+    // The index of a free entry, for which the table grows if it must; or PDI1_NO_ENTRY.
     int take()
     {
         if (int index = findFree(); index != PDI1_NO_ENTRY)
@@ -115,5 +116,5 @@ private:
     int count = 0;
 };
 
-// The number of IDs from UDFP_MIN to UDFP_TOP.
+// The number of IDs from UDFP_MIN to UDFP_TOP: the limit of a table whose entries have them.
 constexpr int UDFP_IDS = UDFP_TOP - UDFP_MIN + 1;

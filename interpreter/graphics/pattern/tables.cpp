@@ -9,7 +9,8 @@
 
 namespace {
 
-unsigned users;  // the PDIinterpreter values are bits
+// The languages that have tables, as bits: each PDIinterpreter value is one.
+unsigned users;
 
 bool create_own_tables()
 {

@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr std::size_t largest_bitmap = 4 << 20;
-constexpr std::uint8_t reclaim_step = 3;
+constexpr std::size_t largest_bitmap = 4 << 20;  // bytes
+constexpr std::uint8_t reclaim_step = 3;         // of the cycle in runtime/memory/memory_space.h
 
 struct UDFPentry {
     bool inUse() const { return bitmap != nullptr; }
@@ -96,7 +96,8 @@ void drop_objects()
     builtinPatternCache.freeIf([](const builtin_entry &) { return true; });
 }
 
-// The ink of each pixel value that the pattern can hold.
+// The ink of each pixel value that the pattern can hold. With PDI_USE_CURRENT_PEN, the bits of an
+// indexed pattern are pens, and every byte but 0 has the current colour.
 std::array<std::uint8_t, 256> inks_of(const UDFPentry &entry)
 {
     std::array<std::uint8_t, 256> inks{INK_WHITE, PDI1.color[0]};
@@ -203,7 +204,7 @@ void PDI1setUDFPKind(int ID, UDFPkind kind)
 void PDI1deleteUDFP(int ID)
 {
     DBGprint(DBGPDI1, PDI1_TRACE_LIFE, "PDI1deleteUDFP(%d)\n", ID);
-    // First, since pending underlining is still drawn with the pattern.
+    // The fills change first: pending underlining is then still drawn with the pattern.
     if (PDI1.areaFill == ID)
         PDIsetfill(FILLblack);
     if (PDI1.characterFill == ID)

@@ -48,8 +48,11 @@ void add_short_arc(strokeState &stroke, PDIpoint center, PDIpoint from, PDIpoint
     // 4/3 · tan(angle / 4), from the chord and the sum of the radii.
     float reach = 4.0 / 3 * PDIlength(to - from) / (2 * stroke.halfWidth + PDIlength(to + from));
     PDIpoint start = center + from, end = center + to;
-    bezierFlatten({stroke.flatness, false, strokeArcPoint, &stroke}, stroke.toDevice(start),
-                  stroke.toDevice(start - PDIperpendicular(from) * reach),
+    bezierFlatten({.flatness = stroke.flatness,
+                   .wantsNormal = false,
+                   .emit = strokeArcPoint,
+                   .context = &stroke},
+                  stroke.toDevice(start), stroke.toDevice(start - PDIperpendicular(from) * reach),
                   stroke.toDevice(end + PDIperpendicular(to) * reach), stroke.toDevice(end));
 }
 
@@ -154,7 +157,7 @@ void strokeCap(strokeState &stroke, PDIlineCap cap, PDIpoint end, PDIpoint offse
     add(stroke, {end - offset});
     switch (cap) {
     case PDI_CAP_BUTT:
-        // With the end point, it shares its edges exactly with a wedge that follows.
+        // The end point is a vertex too, so that a wedge there has exactly the same edges.
         return add(stroke, {end, end + offset});
     case PDI_CAP_SQUARE:
         return add(stroke, {end - offset + tip, end + offset + tip, end + offset});

@@ -103,6 +103,7 @@ bool dasher::run()
     start_closed = start_closed && is_closed_in_dash;
     if (is_on)
         piece.push(start);
+    // Elements that have no length, or next to none left, end at the start.
     for (int i = 0; i < 2 * dash.count && reaches_boundary(); ++i)
         cross_boundary(start);
     for (std::size_t i = 1; i < points.size() && !stroke.hasEnded(); ++i)
@@ -194,8 +195,8 @@ void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
                            elements_per_pixel * (visible.size() * PDIlength(end - start) + 1));
     bool is_too_fine = !(elements <= most);
 
-    // The count ends the loop when `covered` is so large that subtracting an element leaves it as
-    // it is.
+    // The count, with a few rounds to spare, ends the loop when `covered` is so large that
+    // subtracting an element leaves it as it is.
     int boundaries_left = PDItoInt(is_too_fine ? 0 : elements) + 8 * dash.count;
     for (; boundaries_left > 0 && reaches_boundary() && !stroke.hasEnded(); --boundaries_left) {
         double left = length > 0 ? std::clamp((covered - element_length) / length, 0.0, 1.0) : 0;

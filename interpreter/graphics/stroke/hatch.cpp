@@ -113,7 +113,7 @@ public:
 
     PDIresult draw(const hatch_frame &frame, const DLhatchSpan &hatchling)
     {
-        constexpr PDIpoint half_down{0, 0.5f};
+        constexpr PDIpoint half_down{0, 0.5f};  // to the middle of the row of pixels
         PDIpoint left{float(hatchling.x1), hatchling.row + hatchling.offset};
         PDIpoint from = matrixTransformPoint(frame.to_device, left) + half_down;
         PDIpoint to =

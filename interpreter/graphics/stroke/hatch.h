@@ -5,9 +5,9 @@
 #include "interpreter/graphics/fill/fill.h"
 
 struct PDIhatching {
-    float spacing;  // in user space; one line passes through gsGetAnchor()
-    float angle;    // degrees, counter-clockwise from the x axis of user space
-    int rotation;   // of HP-GL/2's coordinate system, in degrees
+    float spacing;     // in user space; one line passes through gsGetAnchor()
+    float angle = 0;   // degrees, counter-clockwise from the x axis of user space
+    int rotation = 0;  // of HP-GL/2's coordinate system, in degrees
     NFfillRule rule;
     const PDImatrix *penMatrix = nullptr;  // the CTM for the strokes; null for the current one
 };

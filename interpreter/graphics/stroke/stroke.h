@@ -7,10 +7,10 @@
 
 struct PDIstate;
 
-// For gsSetLineCap() and PDIdashEntry::cap.
+// The ends of lines and dashes, as gsSetLineCap() and PDIdashEntry::cap take them.
 enum PDIlineCap : std::uint32_t { PDI_CAP_BUTT, PDI_CAP_ROUND, PDI_CAP_SQUARE, PDI_CAP_TRIANGLE };
 
-// For PDIlineAttributes::join.
+// The corners of lines, as PDIlineAttributes::join has them.
 enum PDIlineJoin : std::int32_t {
     PDI_JOIN_MITER,  // bevelled beyond the miter limit
     PDI_JOIN_ROUND,
@@ -19,7 +19,7 @@ enum PDIlineJoin : std::int32_t {
     PDI_JOIN_TRIANGULAR,
     PDI_JOIN_MITERED,          // HP-GL/2's: cut off at the miter limit
     PDI_JOIN_MITERED_BEVELED,  // HP-GL/2's: bevelled beyond it
-    PDI_JOIN_NOTCHED,          // what PDI_JOIN_NONE comes to with butt caps
+    PDI_JOIN_NOTCHED,          // the stroker's own, for PDI_JOIN_NONE with butt caps
 };
 
 // Paints the line with the current fill, within the clip, and empties the path. A failure keeps the
@@ -27,4 +27,6 @@ enum PDIlineJoin : std::int32_t {
 PDIresult pathStroke(PDIstate *state);
 
 // Replaces the path by the outline of that line, to be filled by the non-zero rule.
+// PDI_INVALIDACCESS leaves a path with PATH_NO_COPY as it is. After PDI_LIMCHEK the path may be a
+// part of the outline.
 PDIresult pathStrokeToPath(PDIstate *state);

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int pages_in_job = 10, shapes_of_each_kind = 1000;
 constexpr float line_width = 12;
+constexpr int width = 4800, height = 6400;  // of the part of a page that is drawn on, in pixels
 
 // A start, then two curves or six lines.
 using shape = std::array<PDIpoint, 7>;
@@ -22,10 +23,10 @@ using shape = std::array<PDIpoint, 7>;
 std::vector<shape> make_shapes(int size)
 {
     std::mt19937 random{1};
-    auto below = [&](int limit) { return random() % (limit * 16) / 16.0f; };
+    auto below = [&](int limit) { return random() % (limit * 16) / 16.0f; };  // in steps of 1/16
     std::vector<shape> shapes(2 * shapes_of_each_kind);
     for (shape &points : shapes) {
-        PDIpoint corner{below(4800 - size), below(6400 - size)};
+        PDIpoint corner{below(width - size), below(height - size)};
         for (PDIpoint &point : points)
             point = corner + PDIpoint{below(size), below(size)};
     }
@@ -51,6 +52,7 @@ void draw(const std::vector<shape> &shapes)
     PDIformfeed();
 }
 
+// The even shapes are filled and the odd ones stroked. 0.12 points are a pixel.
 void write_postscript(const std::vector<shape> &shapes, std::ofstream out)
 {
     out << "%!\n/page { .12 .12 scale 1 setlinejoin 1 setflat " << line_width << " setlinewidth\n";

@@ -63,8 +63,8 @@ void close_gaps_outside(const picture &core, const picture &theirs, picture &our
 
 struct random_case {
     const char *name;
-    bool with_curves, with_dashes, with_matrix;
-    float widest;
+    bool with_curves = false, with_dashes = false, with_matrix = false;
+    float widest;  // the widest line
 };
 
 class RandomStrokes : public testing::TestWithParam<random_case> {
@@ -131,16 +131,22 @@ TEST_P(RandomStrokes, differ_from_cairo_only_near_an_edge)
 }
 
 const random_case random_cases[] = {
-    {"lines", false, false, false, 30},         {"wide_lines", false, false, false, 100},
-    {"curves", true, false, false, 30},         {"wide_curves", true, false, false, 100},
-    {"dashes", false, true, false, 20},         {"dashed_curves", true, true, false, 12},
-    {"elliptic_pen", false, false, true, 20},   {"elliptic_dashes", false, true, true, 12},
-    {"elliptic_curves", true, false, true, 20},
+    {.name = "lines", .widest = 30},
+    {.name = "wide_lines", .widest = 100},
+    {.name = "curves", .with_curves = true, .widest = 30},
+    {.name = "wide_curves", .with_curves = true, .widest = 100},
+    {.name = "dashes", .with_dashes = true, .widest = 20},
+    {.name = "dashed_curves", .with_curves = true, .with_dashes = true, .widest = 12},
+    {.name = "elliptic_pen", .with_matrix = true, .widest = 20},
+    {.name = "elliptic_dashes", .with_dashes = true, .with_matrix = true, .widest = 12},
+    {.name = "elliptic_curves", .with_curves = true, .with_matrix = true, .widest = 20},
 };
 INSTANTIATE_TEST_SUITE_P(Shapes, RandomStrokes, testing::ValuesIn(random_cases),
                          [](auto info) { return info.param.name; });
 
-// A right angle with a half width of 20: two rectangles of 4000 pixels that share 400.
+// A right angle with a half width of 20: two rectangles of 4000 pixels that share 400. Its miter
+// adds a square of 400, whose tip is sqrt(2) = 1.414 half widths from the vertex; a bevel adds half
+// of that.
 TEST(Strokes, joins_and_caps_add_their_areas)
 {
     struct {
@@ -152,10 +158,10 @@ TEST(Strokes, joins_and_caps_add_their_areas)
         {PDI_CAP_BUTT, PDI_JOIN_NONE, 10, 0},
         {PDI_CAP_BUTT, PDI_JOIN_MITER, 10, 400},
         {PDI_CAP_BUTT, PDI_JOIN_MITER, 1.3f, 200},
-        {PDI_CAP_BUTT, PDI_JOIN_TRIANGULAR, 10, 283},
-        {PDI_CAP_BUTT, PDI_JOIN_MITERED, 1.0f, 383},
+        {PDI_CAP_BUTT, PDI_JOIN_TRIANGULAR, 10, 283},  // 20 * 20 * sqrt(2) / 2
+        {PDI_CAP_BUTT, PDI_JOIN_MITERED, 1.0f, 383},   // the square without its tip
         {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.3f, 200},
-        {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.435f, 200},
+        {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.435f, 200},  // also just below the limit
         {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.46f, 400},
         {PDI_CAP_TRIANGLE, PDI_JOIN_BEVEL, 10, 200 + 2 * 400},
         {PDI_CAP_SQUARE, PDI_JOIN_NONE, 10, 400 + 2 * 800},
@@ -196,7 +202,7 @@ TEST(Strokes, lone_points_hairlines_and_dots_follow_the_language)
         set_pen(10, PDI_CAP_SQUARE);
         EXPECT_EQ(stroked(device, {{50, 50}, {50, 50}}).area(), 0);
         set_pen(20, PDI_CAP_ROUND);
-        EXPECT_NEAR(stroked(device, {{50, 50}, {50, 50}}).area(), 314, 35);
+        EXPECT_NEAR(stroked(device, {{50, 50}, {50, 50}}).area(), 10 * 10 * M_PI, 35);
         EXPECT_EQ(stroked(device, {{50, 50}}).area(), 0);
     });
     auto plotter = [](canvas &device) {
@@ -204,8 +210,8 @@ TEST(Strokes, lone_points_hairlines_and_dots_follow_the_language)
         EXPECT_EQ(stroked(device, {{50, 50}, {50, 50}}).area(), 1);
         EXPECT_EQ(stroked(device, {{10, 20}, {19, 20}}).area(), 10);
         set_pen(3, PDI_CAP_SQUARE);
-        set_dashes({}, 0, PDI_DASH_ADAPTIVE);
-        EXPECT_EQ(stroked(device, {{10, 10}, {50, 10}, {50, 50}}).area(), 3 * 16);
+        set_dashes({}, 0, PDI_DASH_ADAPTIVE);  // a dot at each vertex, which touches 4 x 4 pixels
+        EXPECT_EQ(stroked(device, {{10, 10}, {50, 10}, {50, 50}}).area(), 3 * 4 * 4);
     };
     on_canvas(plotter, AnyPixelTouched, PDI_PCL);
 }
@@ -244,7 +250,7 @@ TEST(Dashes, keep_their_rhythm_on_a_line_that_comes_from_far_away)
         picture near = stroked(device, {{-8, 5}, {248, 5}});
         device.calls = 0;
         EXPECT_TRUE(stroked(device, {{-131072, 5}, {131072, 5}}) == near);
-        EXPECT_EQ(device.calls, canvas_size / 8);
+        EXPECT_EQ(device.calls, canvas_size / (5 + 3));  // one for each dash that shows
     });
 }
 
@@ -265,31 +271,33 @@ TEST(Strokes, the_outline_as_a_path_fills_the_same_pixels)
 TEST(Hatching, lines_pass_through_the_anchor_and_keep_to_shape_and_clip)
 {
     on_canvas([](canvas &device) {
-        auto hatched = [&](PDIhatching hatching) {
+        // A frame: the inner box is a hole under the even-odd rule.
+        auto hatched = [&](float spacing, float angle, NFfillRule rule) {
             pathAddBox(device.state, {10, 10, 150, 150});
             pathAddBox(device.state, {50, 50, 110, 110});
-            EXPECT_EQ(PDIhatch(device.state, hatching), PDI_OK);
+            EXPECT_EQ(PDIhatch(device.state, {.spacing = spacing, .angle = angle, .rule = rule}),
+                      PDI_OK);
             EXPECT_EQ(pathPointCount(device.state), 0);
             return device.take();
         };
         PDIanchorcorner({3, 4});
         pathClipRectangle(device.state, {0, 0, 130, 160});
-        picture rows = hatched({20, 0, 0, NF_EVEN_ODD});
+        picture rows = hatched(20, 0, NF_EVEN_ODD);
         for (int y = 0; y < canvas_size; ++y)
             EXPECT_EQ(rows.at(30, y) > 0, y % 20 == 4 && y > 10 && y < 150) << y;
         EXPECT_FALSE(rows.at(80, 84) || rows.at(140, 84) || rows.at(5, 84));
-        EXPECT_TRUE(hatched({20, 0, 0, NF_NON_ZERO}).at(80, 84));
+        EXPECT_TRUE(hatched(20, 0, NF_NON_ZERO).at(80, 84));
 
-        picture columns = hatched({20, 90, 0, NF_EVEN_ODD});
+        picture columns = hatched(20, 90, NF_EVEN_ODD);
         EXPECT_EQ(columns.text({0, 15, 159, 15}), columns.text({0, 145, 159, 145}));
         EXPECT_TRUE(columns.has_near(23, 30, true, 1) && !columns.has_near(33, 30, true, 5));
 
-        // Counter-clockwise on paper: the line through the anchor's x + y rises to the right.
+        // Counter-clockwise on paper: the lines rise to the right, with x + y = 3 + 4 + 40 n.
         set_pen(2);
-        picture slanted = hatched({float(40 / M_SQRT2), 45, 0, NF_NON_ZERO});
+        picture slanted = hatched(40 / M_SQRT2, 45, NF_NON_ZERO);
         EXPECT_TRUE(slanted.at(20, 67) && slanted.at(60, 27) && !slanted.at(30, 77));
 
-        EXPECT_EQ(hatched({500, 0, 0, NF_NON_ZERO}).area(), 0);
+        EXPECT_EQ(hatched(500, 0, NF_NON_ZERO).area(), 0);
     });
 }
 
@@ -299,7 +307,7 @@ TEST(Hatching, dashes_start_at_the_anchor_and_are_staggered)
         PDIanchorcorner({0, 0});
         set_dashes({4, 4});
         add_lines({{13, 5}, {60, 5}, {60, 35}, {2, 35}});
-        ASSERT_EQ(PDIhatch(device.state, {10, 0, 0, NF_NON_ZERO}), PDI_OK);
+        ASSERT_EQ(PDIhatch(device.state, {.spacing = 10, .rule = NF_NON_ZERO}), PDI_OK);
         picture lines = device.take();
         EXPECT_EQ(lines.text({16, 10, 31, 10}), "....####....####\n");
         EXPECT_EQ(lines.text({16, 20, 31, 20}), "####....####....\n");
@@ -317,7 +325,9 @@ TEST(Strokes, a_failed_allocation_is_reported_and_keeps_the_path)
             attempt([&] { return pathStroke(device.state); });
             set_dashes({});
             pathArc(device.state, {80, 80}, 30, 0, 360);
-            attempt([&] { return PDIhatch(device.state, {25, 30, 0, NF_NON_ZERO}); });
+            attempt([&] {
+                return PDIhatch(device.state, {.spacing = 25, .angle = 30, .rule = NF_NON_ZERO});
+            });
         });
     });
 }
@@ -359,7 +369,11 @@ TEST(HostileValues, neither_halt_nor_hang_any_operation)
                 [&] { PDIfillNonZero(state); },
                 [&] { pathSetFlags(state, PATH_CHARACTER | PATH_FAST_FILL); },
                 [&] { pathStroke(state); },
-                [&] { PDIhatch(state, {std::max(value(), 40.0f), value(), 0, NF_EVEN_ODD}); },
+                [&] {
+                    PDIhatch(state, {.spacing = std::max(value(), 40.0f),
+                                     .angle = value(),
+                                     .rule = NF_EVEN_ODD});
+                },
             };
             for (int step = 0; step < 5; ++step) {
                 pathMoveTo(state, point());

@@ -14,6 +14,8 @@ constexpr double pcl_hairline = 0.3;  // half widths below it become 0
 constexpr float wide_line = 32;       // a half width at 600 dpi
 constexpr float wide_line_flatness = 0.15f;
 
+constexpr std::uint32_t cap_bits = 3;  // of PDIdashEntry::cap
+
 constexpr int most_points_in_one_polygon = 349;
 constexpr int smallest_knot = 4, largest_knot = 17;  // points
 
@@ -21,6 +23,7 @@ constexpr int smallest_knot = 4, largest_knot = 17;  // points
 // cosine, or when they would cross within this many times their length.
 constexpr float sharp_turn_cosine = 0.866f, sharp_turn_reach = 1.5f;
 
+// Whether circles become ellipses.
 bool matrixNotSimilar(const PDImatrix &m)
 {
     PDIpoint x{m.a, m.b}, y{m.c, m.d};
@@ -28,7 +31,7 @@ bool matrixNotSimilar(const PDImatrix &m)
     return std::abs(PDIdot(x, y)) > margin || std::abs(PDIdot(x, x) - PDIdot(y, y)) > margin;
 }
 
-// A singular CTM strokes in device space. One that has collapsed altogether takes its scale from
+// A singular CTM strokes in device space. One that leaves the x axis no length takes its scale from
 // the last regular one.
 void choose_space(strokeState &stroke)
 {
@@ -70,7 +73,7 @@ void set_up(strokeState &stroke, const pathDescriptor &path)
 {
     const PDIlineAttributes &line = stroke.state->line;
     bool is_pcl5 = stroke.state->interpreter == PDI_PCL;
-    stroke.cap = PDIlineCap(line.dash.entries[0].cap & PDI_CAP_TRIANGLE);
+    stroke.cap = PDIlineCap(line.dash.entries[0].cap & cap_bits);
     stroke.join = PDIlineJoin(line.join);
     if (stroke.join == PDI_JOIN_NONE && stroke.cap == PDI_CAP_BUTT)
         stroke.join = PDI_JOIN_NOTCHED;
@@ -196,8 +199,9 @@ void path_walker::add_curve(std::span<const PDIpoint> points)
         walker->strokeCurvePoint(point, normal);
         return walker->vertices.failed();
     };
-    bezierFlatten({stroke.flatness, true, add_point, this}, current, points[0], points[1],
-                  points[2]);
+    bezierFlatten(
+        {.flatness = stroke.flatness, .wantsNormal = true, .emit = add_point, .context = this},
+        current, points[0], points[1], points[2]);
     vertices.back().isInCurve = false;
     current = points[2];
 }
@@ -208,7 +212,8 @@ void path_walker::strokeCurvePoint(PDIpoint point, PDIpoint normal)
 {
     strokePoint &previous = vertices.back();
     PDIpoint offset = normal == PDIpoint{} ? previous.out : offset_of(-PDIperpendicular(normal));
-    strokePoint vertex{stroke.fromDevice(point), offset, offset, true};
+    strokePoint vertex{
+        .point = stroke.fromDevice(point), .in = offset, .out = offset, .isInCurve = true};
     if (turns_sharply(previous, vertex)) {
         if (PDIdiffer(point, current, shortest_line))
             previous.out = offset_of(point - current);

@@ -28,6 +28,8 @@ struct pathDescriptor;
 // Takes one polygon, in device space. Any result but PDI_OK ends the stroke.
 using strokeConsumer = PDIresult (*)(PDIstate *state, std::span<const PDIpoint> polygon);
 
+// The consumer that paints. With this one the stroker leaves out dashes beyond the clip, and paints
+// rectangles itself.
 PDIresult strokeFillOutline(PDIstate *state, std::span<const PDIpoint> polygon);
 
 // `path` must stay valid while the consumer runs. PDI_LIMCHEK for every failure.
@@ -61,9 +63,9 @@ struct strokeState {
     PDIlineCap cap;
     PDIlineJoin join;
 
-    bool drawsLonePoints;
-    bool drawsOnlyDots;  // at the vertices: an adaptive line type without dashes
-    bool isPerSegment;   // each segment and each join is a polygon of its own
+    bool drawsLonePoints;  // a piece of a single vertex shows its two caps
+    bool drawsOnlyDots;    // at the vertices: an adaptive line type without dashes
+    bool isPerSegment;     // each segment and each join is a polygon of its own
 
     NFarray<PDIpoint> outline;  // the polygon that is being built
     bool hasFailed, isCancelled;
@@ -86,7 +88,8 @@ struct strokeState {
     }
 };
 
-// outline.cpp: these make whole polygons.
+// outline.cpp: these make whole polygons. The wedge joins the end of a closed sub-path to its
+// start.
 void strokeSubPath(strokeState &stroke, const strokePiece &piece);
 void strokeClosingWedge(strokeState &stroke, std::span<const strokePoint> points);
 

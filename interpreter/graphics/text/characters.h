@@ -4,17 +4,21 @@
 #include "interpreter/graphics/text/glyph.h"
 #include "interpreter/render/display_list/context.h"
 
-// In device space, with the area fill, within the clip. The current path stays as it is.
+// Paints a glyph with the area fill, within the clip. The drawing position is in device space. The
+// current path stays as it is.
 PDIresult PDIchar2page(PDIstate *state, PDIipoint position, const PDIglyph &glyph);
+
+// The same for a bitmap of the display list, which the page then shares. `corner` is its top left
+// pixel in device space. DL_UNCHANGED when the clip hides it.
 DLresult PDIdrawClippedChar(PDIstate *state, RefPtr<DLchar> glyph, PDIipoint corner);
 
-// For the font store. `corner` is the top left of the glyph's box, in dots from the corner of the
-// logical page along the device's axes. PCL 5's text is limited by the page only, PCL XL's by the
-// clip. A cached glyph that lies wholly outside gives DL_UNCHANGED.
+// Paints a bitmap of the font store with the area fill. `corner` is its top left pixel, in dots
+// from the corner of the logical page along the device's axes. PCL 5's text is limited by the page
+// only, PCL XL's by the clip. DL_UNCHANGED when the bitmap lies wholly outside.
 DLresult CDLPutClippedCharacterOnDL(DLchar *glyph, PDIipoint corner);
 
-// The same for a glyph that isn't cached. In PCL 5 it takes the character fill. With an opaque
-// source, the rest of its box is painted too.
+// Paints any glyph, with its corner in the same frame. In PCL 5 it takes the character fill. With
+// an opaque source, the rest of its box is painted too.
 PDIresult PDI1char2page(PDIipoint corner, const PDIglyph &glyph);
 
 // How many blank columns and rows a bitmap has at each edge. All of them for a blank one.

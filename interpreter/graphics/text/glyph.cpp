@@ -7,8 +7,9 @@
 
 namespace {
 
+// How many words follow each operator, in the order of PDIoutlineOperator.
 constexpr std::size_t argument_count[NARG_ARRAY_DIM] = {0, 2, 6, 2, 0, 0, 4};
-constexpr int usual_points = 1000;
+constexpr int usual_points = 1000;  // room for an outline without OUTLINE_SIZE
 
 bool is_fixed(const PDIglyph &glyph)
 {

@@ -29,8 +29,8 @@ enum PDIoutlineOperator {
     OUTLINE_LINE,
     OUTLINE_CLOSE,
     OUTLINE_END,
-    OUTLINE_SIZE,  // optional, first: the integer counts of moves, lines, curves and closes
-    NARG_ARRAY_DIM
+    OUTLINE_SIZE,   // optional, first: the integer counts of moves, lines, curves and closes
+    NARG_ARRAY_DIM  // the number of operators
 };
 
 struct PDIglyph {

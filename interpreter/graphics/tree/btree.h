@@ -49,5 +49,5 @@ void btreeMove(BTree *source, BTree *destination);
 
 void btreePrint(const BTree *tree);  // a line for each node
 
-// Checks links and balance, and on request the order. Prints what is wrong.
+// Checks links, balance and, with `checkOrder`, the order. Prints what is wrong.
 bool btree_validate_sort_order(const BTree *tree, bool checkOrder = true);

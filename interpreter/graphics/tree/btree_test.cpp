@@ -40,7 +40,7 @@ TEST(OrderedTree, stays_balanced_and_keeps_equal_keys_in_order_of_arrival)
         if (was_there) {
             btreeDelete(&tree, picked);
         } else {
-            picked->key = step < 1000 ? step : random() % 40;
+            picked->key = step < 1000 ? step : random() % 40;  // later on, many are equal
             btreeInsert(&tree, picked);
             expected.insert(std::ranges::upper_bound(expected, picked->key, {}, &record::key),
                             picked);

@@ -27,6 +27,9 @@ float folded(float chord)
     return std::abs(std::remainder(chord, 360));
 }
 
+// Chords above the default are taken as they are. Whether a small circle gets coarse ones depends
+// on the offsets of the user scale: there is no geometrical reason, but plots are to come out that
+// way.
 float chord_for(float radius, float chord)
 {
     if (chord > GL_DEFAULT_CHORD)
@@ -121,7 +124,8 @@ GLresult three_point_arc(const GLparams &params)
     return GL_OK;
 }
 
-// A closed figure of its own round the pen, which may be up.
+// A closed figure of its own round the pen, which may be up. A negative chord angle counts one
+// degree less, and isn't folded.
 GLresult GLcircle(const GLparams &params)
 {
     float radius = params.real(0), chord = params.real(1, GL_DEFAULT_CHORD);

@@ -10,8 +10,8 @@ constexpr float GL_DEFAULT_CHORD = 5;
 float GLangleOf(PDIpoint direction);
 PDIpoint GLpointOnCircle(PDIpoint center, float radius, double angle);
 
-// From the pen, which is on the circle at the angle `start`.
+// From the pen, which is on the circle at the angle `start`. A `chord` of 0 is the default angle.
 void GLarcSegments(PDIpoint center, float sweep, float start, float radius, float chord);
 
-// From the pen round the centre, with any chord angle that a job may give.
+// From the pen round the centre, with any chord angle that a job may give; here 0 is one degree.
 void GLarcCenter(PDIpoint center, float sweep, float chord);

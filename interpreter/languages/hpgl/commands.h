@@ -34,7 +34,7 @@ extern GLresult GLerror;
 // Runs commands until HP-GL/2 is left.
 void GLrunCommands();
 
-// Whether a value is one of an option's two.
+// Whether a value is 0 or 1, as an option takes it that is off or on.
 constexpr bool GLisSwitch(int value)
 {
     return value == 0 || value == 1;

@@ -131,7 +131,8 @@ GLresult polyline_decoder::read_item()
         return GL_OK;
     case '<':
         steps.flush();
-        GLsetPen(pen_down = false);
+        pen_down = false;
+        GLsetPen(pen_down);
         GL_TRACE(ENCODED, "    PENUP\n");
         return GL_OK;
     case '>':
@@ -149,7 +150,7 @@ GLresult polyline_decoder::read_fraction_bits()
     std::optional<double> bits = PEgetNumber(0);
     if (!bits)
         return GL_WRONG_COUNT;
-    fraction_bits = static_cast<std::int8_t>(static_cast<int>(*bits));
+    fraction_bits = static_cast<std::int8_t>(static_cast<int>(*bits));  // only the low byte counts
     GL_TRACE(ENCODED, "    FRACTION=%d\n", fraction_bits);
     return fraction_bits > most_fraction_bits ? GL_WRONG_COUNT : GL_OK;
 }
@@ -208,7 +209,7 @@ std::optional<double> polyline_decoder::PEgetNumber(int fraction_bits)
             break;
         }
         sum += digit * weight;
-        weight = std::min(weight * base, 0x1p200);
+        weight = std::min(weight * base, 0x1p200);  // endless digits must not make it infinite
         if (!is_last)
             continue;
         double value = std::ldexp(std::floor(sum / 2), -fraction_bits);

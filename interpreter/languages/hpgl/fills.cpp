@@ -19,7 +19,8 @@ namespace {
 constexpr int RF_MAXUSERFILLINDEX = 16, FT_MAX21FILL = 6;
 constexpr int largest_raster_fill = 255;  // pixels each way
 
-// The device's patterns, or 0. It counts their uses, so slots with equal pixels share one.
+// The device's IDs of the patterns that RF defined, or 0. The device counts their uses, so slots
+// with equal pixels share one.
 std::array<int, RF_MAXUSERFILLINDEX> GLfillSlots;
 
 constexpr bool within(float value, float least, float most)
@@ -78,7 +79,11 @@ PDIresult cut_to_clip(NFfillRule &rule)
 void hatch_at(float angle, float spacing, NFfillRule rule)
 {
     ctmSet(pPDIstate, GL2data.Saved_PCTM);
-    GLpainted(PDIhatch(pPDIstate, {spacing, angle, GL2data.rotation, rule, &GL2data.squarePCTM}));
+    GLpainted(PDIhatch(pPDIstate, {.spacing = spacing,
+                                   .angle = angle,
+                                   .rotation = GL2data.rotation,
+                                   .rule = rule,
+                                   .penMatrix = &GL2data.squarePCTM}));
     ctmSet(pPDIstate, GL2data.squarePCTM);
 }
 
@@ -185,6 +190,7 @@ GLresult GLsetFillType(const GLparams &params)
 GLresult GLsetScreenedVector(const GLparams &params)
 {
     int screen = params.integer(0);
+    // SV has numbers of its own for these. 21 and 22 are those of FT.
     constexpr int first_types[] = {FT_SOLID, FT_SHADE, FT_RASTER};
     if (!within(screen, 0, 2) && screen != FT_PCL_HATCH && screen != FT_PCL_PATTERN)
         return GL_OUT_OF_RANGE;

@@ -14,4 +14,4 @@ void GLfillPath(int pen, NFfillRule rule);
 GLhatching *GLselectedHatching();  // null for the other fill types
 
 void GLfillTypeDefaults();
-void GLfreeRasterFills();
+void GLfreeRasterFills();  // deletes what RF has defined

@@ -11,6 +11,7 @@
 
 namespace {
 
+// 32767 decipoints. At 1200 dpi, half of that has as many dots.
 constexpr int largest_frame_piu = 327670, largest_frame_at_1200_dpi_piu = 163835;
 constexpr float plu_per_piu = PLU_PER_INCH / PIU_PER_INCH;
 

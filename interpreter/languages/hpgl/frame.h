@@ -4,7 +4,8 @@
 #include "interpreter/graphics/device/geometry.h"
 
 // At each entry: takes the frame from the link, and sets up matrices, clip and pen. True when it
-// has changed, which drops the window and sends the pen to the origin.
+// has changed, or with `reset`. That drops the window and sends the pen to the origin, unless there
+// is a window and only the registration has changed.
 bool GLfollowFrame(bool reset);
 
 // Clips to the frame, to the logical page, and to the window if there is one.

@@ -23,7 +23,10 @@ struct GLPCLLink {
 
     // PCL 5 sets it before each entry. After ESC % 1 A it is the position of the pen.
     std::int32_t pclCursorX = 0, pclCursorY = 0;
-    std::int32_t enterArg = 0;  // of ESC % # B
+
+    // Of ESC % # B, with the meaning of GLdata::GLarg. A negative one asks for a plotter's page:
+    // reverse landscape, and everything as after IN. GLparse() then leaves 1 here.
+    std::int32_t enterArg = 0;
 
     // PCL 5 sets these, and the next entry clears them.
     GLresetReason resetRequested = GL_RESET;

@@ -149,7 +149,8 @@ constexpr GLcommand commands[] = {
     {"AF", "", GLcopypage},
 };
 
-// A negative argument asks for a plotter's page, with HP-GL/2 as after IN.
+// A negative argument asks for a plotter's page, with HP-GL/2 as after IN. Beyond 3 it only counts
+// whether the argument is odd.
 int entry_argument()
 {
     int argument = GLlink->enterArg;

@@ -17,6 +17,7 @@
 
 namespace {
 
+// By LT's values, from 0.
 constexpr GLlinePattern default_patterns[LT_NUMLINETYPES] = {
     {0, {}},
     {2, {0, 1}},
@@ -221,6 +222,7 @@ float default_width()
     return GL2data.penWidthRelative ? GL_DEFAULT_WIDTH_PERCENT : GL_DEFAULT_WIDTH_MM;
 }
 
+// Without a pen, the width is for all of them.
 GLresult pen_width(const GLparams &params)
 {
     GL2data.dotPending = false;
@@ -262,14 +264,19 @@ const GLcommandTable GLlineCommands = commands;
 GLpenStyle GLselectedStyle()
 {
     const GLdata &gl = GL2data;
-    return {gl.selectedPen,    GLgetPenWidthVal(gl.selectedPen),        gl.penWidthRelative,
-            gl.lineAttributes, gl.solidLine ? GLsolidLT : gl.currentLT, gl.screen};
+    return {.pen = gl.selectedPen,
+            .width = GLgetPenWidthVal(gl.selectedPen),
+            .widthRelative = gl.penWidthRelative,
+            .attributes = gl.lineAttributes,
+            .lineType = gl.solidLine ? GLsolidLT : gl.currentLT,
+            .paint = gl.screen};
 }
 
 bool GLapplyStyle(const GLpenStyle &style)
 {
     PDIlineAttributes &line = pPDIstate->line;
     line.width = line_width(style);
+    // For widths in percent, the limit also depends on the resolution.
     bool is_thin =
         line.width < thin_line * (style.widthRelative ? GLplotterUnitLength() : 1) + GL_EPSILON;
     line.join = is_thin ? PDI_JOIN_NONE : style.attributes.join;

@@ -31,7 +31,7 @@ void GLstrokePath(GLpatternEnd end = GL_PATTERN_RESTARTS);
 bool GLflushFullPath();
 
 void GLrestartLinePattern();
-void GLresetLineTypes();
+void GLresetLineTypes();  // to the patterns before any UL
 
 // For the pens from `first` to `last`, inclusive.
 void GLsetPenWidths(float width, int first, int last);

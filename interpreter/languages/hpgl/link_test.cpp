@@ -21,7 +21,7 @@ TEST(HpglLink, makes_the_dots_of_the_page_user_units)
         HPcolorEpilog();
         EXPECT_TRUE(link.pageMarked);
     });
-    // They count down from the default top margin.
-    auto [x, y] = origin + PDIipoint{900, 900};
+    // The dots count down from the default top margin of half an inch.
+    auto [x, y] = origin + PDIipoint{900, 600 + 300};
     EXPECT_EQ(page.marks(), (PDIibox{x, y, x + 299, y + 99}));
 }

@@ -16,14 +16,14 @@ TEST(HpglParser, reads_every_spelling_of_a_command)
         {"pd1516 1316", plain},
         {"P\r\nD +1516.0 , 1316.00000000001;;;", plain},
         {"PRPD500+300PU", plain},
-        {"QPD1516,1316;", plain},
-        {"XY12,3;*PD1516,1316;", plain},
-        {"PD1516,1316,7;", plain},
-        {"SP.5;PD1516,1316;", plain},
-        {"^%0B^%-PD1516,1316;", plain},
+        {"QPD1516,1316;", plain},         // a letter too many
+        {"XY12,3;*PD1516,1316;", plain},  // no command
+        {"PD1516,1316,7;", plain},        // a number too many
+        {"SP.5;PD1516,1316;", plain},     // rounded to pen 1
+        {"^%0B^%-PD1516,1316;", plain},   // escape sequences that don't matter here
         {"CO \"PD0,0;^%0A\"PD1516,1316;", plain},
         {"BP2,1,1,\"SP0\",5,1;PD1516,1316;", plain},
-        {"PM0;CO\"PD0,0\";LBPD0,0$SP0;PM2;PD1516,1316;", plain},
+        {"PM0;CO\"PD0,0\";LBPD0,0$SP0;PM2;PD1516,1316;", plain},  // skipped in polygon mode
     });
 }
 
@@ -33,11 +33,11 @@ TEST(HpglParser, records_the_first_error_and_goes_on)
         const char *commands;
         GLresult error;
     } cases[] = {
-        {"PA1073741823,-1073741824;", GL_OK},
+        {"PA1073741823,-1073741824;", GL_OK},  // the largest numbers
         {"EC1;RP2;MC7;TR5;LM9;FT0;SV1,150;PM0;XY;PM2;", GL_OK},
         {"PA1073741824,0;", GL_OUT_OF_RANGE},
         {"PA1073741823.5,0;", GL_OUT_OF_RANGE},
-        {"OE;CI0;", GL_UNRECOGNIZED},
+        {"OE;CI0;", GL_UNRECOGNIZED},  // and then GL_OUT_OF_RANGE
         {"CI;", GL_WRONG_COUNT},
         {"SP1,2;", GL_WRONG_COUNT},
         {"RF1,2;", GL_WRONG_COUNT},
@@ -101,6 +101,8 @@ TEST(HpglJob, trades_the_cursor_with_pcl_in_every_orientation)
 
 TEST(HpglJob, fits_the_plot_into_the_picture_frame_and_clips_to_it)
 {
+    // A frame of 2 x 1 inches, into which a plot of 4 x 4 inches is fitted. Its lower left quarter
+    // is filled.
     const job frame = "^*p300x300Y^*c0t1440x720Y";
     EXPECT_EQ(ink_of(frame + "^*c4k4L^%0BPP1;RA2032,2032;"), (ink{750, 1200, 600, 300, 600 * 300}));
     ink clipped = ink_of(frame + "^%0BPA-9000,-9000;RA9000,9000;");
@@ -115,7 +117,7 @@ TEST(HpglJob, has_a_state_of_its_own_in_a_called_macro)
 {
     const job macro = "^&f1y0X^%0BDT#;LB^%0A#SP0;RO90;SC0,1,0,1;^%0A^&f1X";
     const job unclosed = "^&f2y0X^%0BRR500,300;^&f1X";
-    const job label = "DT#;LB^%0A#";
+    const job label = "DT#;LB^%0A#";  // in a label, ESC % 0 A is text
     expect_same_pages({
         {"call", macro + plot("") + "^&f3X^%0B" + box, plot(box + label)},
         {"execute", macro + plot(box) + "^&f2X^%0BRA1,1;", plot(box + label)},
@@ -149,6 +151,6 @@ TEST(HpglJob, stops_when_it_is_cancelled)
 {
     interpreter_run run = interpreter_run_job(framed(plot(repeated(5000, "PA0,0;") + "XY;")).bytes,
                                               {.on_start = [] { interpreter_cancel_after(100); }});
-    EXPECT_EQ(GLerror, GL_OK);
+    EXPECT_EQ(GLerror, GL_OK);  // it hasn't come to XY
     EXPECT_FALSE(run.has_leaked());
 }

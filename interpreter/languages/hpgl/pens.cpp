@@ -9,12 +9,13 @@
 namespace {
 
 constexpr int default_pens = 8;
-constexpr int default_merge_rop = 168;
+constexpr int default_merge_rop = 168;  // destination and (source or pattern)
+constexpr int last_pen = -1;            // for HPSetDefaultPalColors()
 
 GLresult select_pen(const GLparams &params)
 {
     int pen = GLnormalizePen(params.integer(0));
-    if (pen > 1)
+    if (pen > 1)  // 0 is white and 1 black
         HPsetColorUsed();
     GLselectPen(pen);
     return GL_OK;
@@ -39,6 +40,7 @@ GLresult number_of_pens(const GLparams &params)
     return GL_OK;
 }
 
+// Without a colour the pen gets its default one, and without a pen all do.
 GLresult pen_color(const GLparams &params)
 {
     if (!prepare_palette_change())
@@ -47,7 +49,7 @@ GLresult pen_color(const GLparams &params)
     if (pen != GLnormalizePen(pen))
         return GL_OUT_OF_RANGE;
     if (params.count == 0)
-        HPSetDefaultPalColors(0, -1, true);
+        HPSetDefaultPalColors(0, last_pen, true);
     else if (params.count == 1)
         HPSetDefaultPalColors(pen, pen, false);
     else if (params.count == 4)
@@ -56,7 +58,7 @@ GLresult pen_color(const GLparams &params)
     return GL_OK;
 }
 
-// Black and white of red, of green and of blue.
+// The parameters are the values for black and white, of red, of green and of blue.
 GLresult color_range(const GLparams &params)
 {
     std::array<std::int16_t, 6> references;

@@ -129,6 +129,8 @@ GLresult GLrectangle(const GLparams &params)
     return GL_OK;
 }
 
+// A sweep of more than a full circle is a full circle for WG. For EW, and if it is negative, it is
+// what is left after full circles. Beyond 360, the start angle counts in whole degrees.
 template <painting how>
 GLresult GLwedge(const GLparams &params)
 {

@@ -19,9 +19,10 @@ void GLpolygonCloseFigure();  // PM 1
 void GLpolygonResume();       // begins a figure at the pen, unless one is open
 void GLpolygonClose();        // PM 2: the pen is as it was before the polygon
 
+// Moves the pen there, and begins a figure. Also enters polygon mode.
 void GLpolygonBeginFigure(PDIpoint device);
 
-// Empties the buffer, and frees its memory.
+// Leaves polygon mode, and frees the buffer.
 void GLpolygonAbort();
 
 // Moves the points of the buffer, in device space.

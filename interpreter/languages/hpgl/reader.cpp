@@ -97,6 +97,7 @@ struct number {
     std::int32_t decimals = 0, divisor = 1;
 };
 
+// Integers may have zero bytes between their digits, which are skipped; a real number ends there.
 GLresult read_number(number &n, bool skips_nul)
 {
     if (!GLmoreParams())

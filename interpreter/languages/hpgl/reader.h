@@ -21,12 +21,13 @@ extern GLparserStatus GLstatus;
 void GLresetInputState();  // at each entry
 int GLexitArg();           // of the ESC % # A that ended it, else 0
 
-// Skips CR, LF and tabs, and drops the ESC of other escape sequences.
+// Skips CR, LF and tabs. An escape sequence that doesn't end HP-GL/2 loses its ESC, and ESC % # B
+// is a space.
 int GLgetc();
-void GLungetc(int c);  // one character
+void GLungetc(int c);  // for the next GLgetc(); one character
 
-// For literal text: gives every byte. ESC % # A is text here. With `binary`, only the universal
-// exit language ends the text.
+// For literal text: gives every byte, but not what was pushed back. ESC % # A is text here. With
+// `binary`, only the universal exit language ends the text.
 int GLgetRaw(bool binary = false);
 
 // Skips a text in double quotes, if one follows.
@@ -52,5 +53,5 @@ struct GLparams {
 };
 
 // Reads a number for each letter of the signature: "x" is a coordinate, "r" a real and "i" an
-// integer that are both limited to 16 bits. The list may end at a comma.
+// integer that are both limited to 16 bits. The parameters may end where the signature has a comma.
 GLresult GLreadParams(std::string_view signature, GLparams &params);

@@ -58,7 +58,8 @@ PDImatrix scale_matrix(const GLscaling &sc, PDIpoint p1, PDIpoint p2)
     return {factor.x, 0, 0, factor.y, origin.x, origin.y};
 }
 
-// PCL 5's dots count from the corner of its page, not from that of the frame.
+// PCL 5's dots count from the corner of its page, not from that of the frame. Only a plot that is
+// turned by 90 degrees follows the margins.
 PDIpoint pcl_units_offset()
 {
     PDIipoint piu{-GLlink->anchorX, GLlink->anchorY - DEFAULT_MARGIN_PIU};
@@ -190,8 +191,12 @@ GLresult scale(const GLparams &params)
     float left = params.real(5, 50) / 100, bottom = params.real(6, 50) / 100;
     if (hatching && type == SCALE_ISOTROPIC)
         hatching->hatchScaled = true;
-    GLsetScaling({low, high, GLscaleType(type), std::clamp(left, 0.0f, 1.0f),
-                  bottom >= 0 && bottom <= 1 ? bottom : 0.5f});
+    // Out of range, the left share is limited, but the bottom one becomes the default.
+    GLsetScaling({.scaleP1 = low,
+                  .scaleP2 = high,
+                  .scaleType = GLscaleType(type),
+                  .isoLeft = std::clamp(left, 0.0f, 1.0f),
+                  .isoBottom = bottom >= 0 && bottom <= 1 ? bottom : 0.5f});
     return GL_OK;
 }
 
@@ -306,6 +311,7 @@ void GLsetPCLUnitsScaling(int angle)
 
     PDIipoint dpi = PDIturnSize(PDI1logicalResolution(), turns);
     PDIpoint dots = times(GLplotExtent(), {dpi.x / PLU_PER_INCH, dpi.y / PLU_PER_INCH});
+    // On a plot that lies sideways, the dots begin half an inch (the default margin) before P1.
     float left = PDIisSideways(turns) ? dpi.x / 2.0f : 0;
     GLsetScaling({.scaleP1 = {left, dots.y}, .scaleP2 = {left + dots.x, 0}});
 }

@@ -58,11 +58,14 @@ struct GLscaling {
     float isoLeft = 0.5f, isoBottom = 0.5f;  // shares of the space that an isotropic scale leaves
 };
 
+// Types beside LT's -8 to 8: no pattern at all, and LT99, which returns to the last type.
 constexpr int LT_SOLID = -99, LT_PREVIOUS = 99;
 constexpr int LT_NUMLINETYPES = 9, LT_NUMSEGMENTS = 20;
 
+// Negative types adapt their pattern to each segment. Type 0 draws only dots, at the segments'
+// ends.
 struct GLLineType {
-    int type = LT_SOLID;    // negative ones adapt their pattern to each segment
+    int type = LT_SOLID;
     float length = 4;       // percent of the distance from P1 to P2
     bool absolute = false;  // millimetres instead
 };
@@ -96,11 +99,11 @@ enum GLfillType : int {
 // What areas (FT) or lines (SV) are painted with. Each type keeps its options.
 struct GLpaint {
     GLfillType fillType = FT_SOLID;
-    int shadeLevel = 50;  // percent
-    int fill11Index = 1;
+    int shadeLevel = 50;        // percent
+    int fill11Index = 1;        // FT_RASTER: the number that RF gave the pattern
     bool fill11UsePen = false;  // a fill of pens 0 and 1 takes the selected pen for pen 1
-    int fill21Index = 1;
-    int fill22Id = 0;
+    int fill21Index = 1;        // FT_PCL_HATCH: 1 to 6
+    int fill22Id = 0;           // FT_PCL_PATTERN: the ID that PCL 5 knows
 
     bool isHatching() const { return fillType == FT_HATCH || fillType == FT_CROSS_HATCH; }
 };
@@ -126,7 +129,7 @@ struct GLfontDef {
     int weight = 0;
     int typeface = GL_STICK_TYPEFACE;
     int fontID = GL_NO_FONT_ID;
-    float stickPitch = 9.05f;
+    float stickPitch = 9.05f;  // the pitch of a stick font, whose default differs
 };
 
 enum GLsizeMode : int { SIZE_RELATIVE = -1, SIZE_OF_FONT, SIZE_ABSOLUTE };
@@ -160,7 +163,7 @@ struct GLlabelSettings {
     PDIpoint charSize{};  // centimetres, or percent of P2 - P1
     float slantTangent = 0;
     GLcharFill charFillMode = GL_NO_MODE;
-    int charEdgePen = GL_SELECTED_PEN;
+    int charEdgePen = GL_SELECTED_PEN;  // 0 draws no edge
 
     bool SymbolMode = false;
     int symbolChar = 0, symbolFont = 0;
@@ -174,7 +177,10 @@ constexpr float GL_DEFAULT_WIDTH_MM = 0.35f, GL_DEFAULT_WIDTH_PERCENT = 0.1f;
 
 // A macro call saves this record whole.
 struct GLdata {
-    int GLarg = 0;  // bit 0: the pen starts at PCL 5's cursor; 2 and 3: user units are its dots
+    // How the last entry was asked for. With 1 and 3 the pen starts at PCL 5's cursor, and with 2
+    // and 3 user units are the dots of PCL 5's page.
+    int GLarg = 0;
+
     GLframe frame;
 
     int rotation = 0;  // degrees

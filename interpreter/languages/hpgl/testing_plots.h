@@ -1,4 +1,12 @@
 // testing_plots.h: plots as PCL 5 jobs, for tests. In their text, "^" is ESC and "$" ends a label.
+//
+// Plots count in plotter units, 1016 to an inch, and pages in dots, 600 to an inch. Most tests draw
+// with these; the tables at the end of the sources name all commands:
+//
+//     PA, PR    move to a point, by a distance      RA, RR    fill a rectangle to there
+//     PD, PU    lower, lift the pen, and move       EA, ER    draw its edge
+//     SP, PW    select a pen, set its width (mm)    CI        draw a circle of that radius
+//     PP1       give areas exact edges              WG, EW    fill, edge a wedge
 #pragma once
 
 #include "interpreter/languages/hpgl/commands.h"
@@ -8,7 +16,8 @@ namespace hpgl_testing {
 
 using namespace pcl5_testing;
 
-// The pen starts an inch from the origin each way. On Letter, that is this dot of the paper.
+// The pen starts an inch from the origin each way. On Letter, that is this dot of the paper, and
+// the plot has 4800 x 6000 dots.
 constexpr int pen_x = 750, pen_y = 5700;
 
 inline job plot(job commands, const job &before = "")

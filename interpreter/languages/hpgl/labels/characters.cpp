@@ -35,12 +35,14 @@ private:
     const std::uint8_t rop = PDI1.rop;
 };
 
-// Strokes overlap. These operations give the same result when a pixel is painted twice.
+// Strokes overlap. These operations give the same result when a pixel is painted twice. With
+// rop.h's P and D they are 0, P & D, D, P | D and 1.
 bool suits_stick_font(std::uint8_t rop)
 {
     return rop == 0 || rop == 160 || rop == 170 || rop == 250 || rop == 255;
 }
 
+// The bits of a code come in pairs, which differ only in the destination.
 bool ignores_destination(std::uint8_t rop)
 {
     return ((rop >> 1 ^ rop) & 0x55) == 0;
@@ -76,7 +78,8 @@ GLstickGlyph stick_glyph(int code)
     return {GLfont.fontKind == GL_PROP_STICK_FONT, GLselectedFontDef().symbolSet, code};
 }
 
-// The pen's width is proportional to the size of the characters, and to (weight + 8)^2 + 48.
+// The pen's width is proportional to the size of the characters, and to (weight + 8)^2 + 48. The
+// factors are empirical.
 GLpenStyle GLsetStrokeWeightPen(int pen, const GLpaint &paint)
 {
     constexpr float mm_per_plu_of_cell = 0.00155f * 300 / PLU_PER_INCH / PLU_PER_POINT;
@@ -199,6 +202,7 @@ bool edge_pcl_character(int code, PDIipoint origin, int pen)
 // Widths are whole pixels at the height of the font's definition, as they are in PCL 5's text.
 float on_pixel_grid(float ems)
 {
+    // Pixels in an em.
     float PixOverMast = GLselectedFontDef().height * PDI1res.x / PDIf->pointsPerInch();
     return PixOverMast > 0 ? std::round(ems * PixOverMast) / PixOverMast : ems;
 }

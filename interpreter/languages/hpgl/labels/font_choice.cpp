@@ -14,6 +14,9 @@
 
 namespace {
 
+constexpr int standard = 0, alternate = 1;  // in GLlabelSettings::fonts
+
+// By the values of SD and AD.
 enum font_attribute { SYMBOL_SET = 1, SPACING, PITCH, HEIGHT, STYLE, WEIGHT, TYPEFACE };
 
 constexpr float least_pitch = 0.025609756f, greatest_pitch = 576;
@@ -231,12 +234,12 @@ GLresult allow_bitmap_fonts(const GLparams &params)
 }
 
 constexpr GLcommand commands[] = {
-    {"SD", ",i,r", define_font<0>, GL_REPEATS},
-    {"AD", ",i,r", define_font<1>, GL_REPEATS},
-    {"FI", "i", GLfontByID<0>},
-    {"FN", "i", GLfontByID<1>},
-    {"SS", "", select_font<0>},
-    {"SA", "", select_font<1>},
+    {"SD", ",i,r", define_font<standard>, GL_REPEATS},
+    {"AD", ",i,r", define_font<alternate>, GL_REPEATS},
+    {"FI", "i", GLfontByID<standard>},
+    {"FN", "i", GLfontByID<alternate>},
+    {"SS", "", select_font<standard>},
+    {"SA", "", select_font<alternate>},
     {"SB", ",i", allow_bitmap_fonts},
 };
 

@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::size_t longest_line = 2048;  // a longer one is aligned in pieces
 constexpr int enq = 5;
-constexpr PDIpoint default_relative_size{0.75f, 1.5f};
-constexpr int pcl_origin = 21;  // LO's position of PCL 5's text
+constexpr PDIpoint default_relative_size{0.75f, 1.5f};  // percent of P2 - P1
+constexpr int pcl_origin = 21;                          // LO's position of PCL 5's text
 
 PDIowned<std::uint16_t[]> GLlabelBuffer;
 
@@ -86,6 +86,7 @@ GLresult GLlabel(const GLparams &)
     return line.flush();
 }
 
+// Such a code can neither end a label nor be a symbol.
 bool is_reserved(int code)
 {
     return code == 0 || code == enq || code == GL_ESC || code == GL_END;
