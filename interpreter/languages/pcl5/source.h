@@ -15,13 +15,14 @@
 // The macro that plays has no more bytes. This ends the macro, not the job.
 constexpr int HP_END_OF_MACRO = -1000;
 
+// How a macro plays: see macros.h.
 enum HPmacroMode : std::uint8_t { MACRO_EXECUTE, MACRO_CALL, MACRO_OVERLAY };
 
 struct HPsourceState {
     int macroLevel;  // how many macros play, one inside the other
     bool macroDef;   // a macro is being defined: commands are recorded, not executed
 
-    // Of the innermost macro.
+    // The innermost macro that plays.
     HPmacroMode mode;
     byte_span body;
     std::size_t position;

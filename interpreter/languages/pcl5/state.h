@@ -14,13 +14,13 @@
 #include "interpreter/fonts/store/font.h"
 #include "interpreter/graphics/page/page_state.h"
 
-// Levels of the trace mask of DBGPCL.
+// Bits of the trace mask of DBGPCL.
 constexpr std::uint32_t PCL_TRACE_EVENTS = 0x2;  // resets, ejects and font selection
 constexpr std::uint32_t PCL_TRACE_DETAILS = 0x4;
 constexpr std::uint32_t PCL_TRACE_DOWNLOADS = 0x8;
 constexpr std::uint32_t PCL_TRACE_SETTINGS = 0x10;
 constexpr std::uint32_t PCL_TRACE_SYNTAX = 0x20;
-constexpr std::uint32_t PCL_TRACE_CYCLE = 0x40;
+constexpr std::uint32_t PCL_TRACE_CYCLE = 0x40;  // starts and ends of the interpreter
 constexpr std::uint32_t PCL_TRACE_INQUIRIES = 0x80;
 constexpr std::uint32_t PCL_TRACE_REPLIES = 0x100;
 constexpr std::uint32_t PCL_TRACE_BYTES = 0x200;
@@ -35,13 +35,14 @@ constexpr int PCL_MAX_VALUE = 32767;                  // of IDs and of most othe
 constexpr int HP_SAVED_ENVIRONMENTS = 4;              // three macro calls and an overlay
 constexpr int PCL_DEFAULT_ROP = 252;                  // source or pattern
 
-// How a stored font or macro is identified. One that was created under a string ID keeps the string
-// as its name. Its ID is then an alias, which the job may assign and a reset removes.
+// How a stored font or macro is identified. One that was created under a number has that as its ID.
+// One that was created under a string keeps the string as its name. Its ID is then an alias, which
+// the job may assign and a reset removes.
 struct HPidentity {
-    FontIDType idType;
+    FontIDType idType;  // says which ID is valid; INVALID_ID without an alias
     std::uint16_t number;
     const char *stringID;
-    const char *name;  // null when it was made under a number
+    const char *name;  // null when it was created under a number
 };
 
 // What a job calls a font or a macro: a number or a string.
@@ -51,6 +52,7 @@ public:
 
     constexpr HPID() = default;
     explicit HPID(int number) : number(number) {}
+    // Cuts a text that is longer than `maxLength`.
     explicit HPID(std::string_view text) : idType(STRINGID) { text.copy(name.data(), maxLength); }
 
     static HPID none()
@@ -61,6 +63,9 @@ public:
     }
 
     std::string_view text() const { return name.data(); }
+
+    // Whether this is an ID of the font or macro. The alias of one that has a name counts only
+    // `withAlias`.
     bool matches(const HPidentity &identity, bool withAlias) const;
 
     FontIDType idType = NUMERICID;
@@ -76,8 +81,8 @@ struct HPprinter {
     std::int32_t rightLimit_piu = 0;                     // where text stops or wraps
     std::int32_t textBottom_piu = 0;
     std::int32_t topMargin_piu = 0, leftMargin_piu = 0, rightMargin_piu = 0;
-    std::int32_t vmi_piu = 0;
-    std::int32_t hmi_piu = -1;  // negative: the font's own
+    std::int32_t vmi_piu = 0;   // from line to line
+    std::int32_t hmi_piu = -1;  // from column to column; negative: the font's own
     int orientation = 0;        // portrait, landscape, reverse portrait, reverse landscape
     int printDir = 0;           // quarter turns, counter-clockwise
     int textPath = 0;           // 1 is vertical
@@ -93,6 +98,7 @@ constexpr std::uint8_t CR_ADDS_LF = 1, LF_ADDS_CR = 2;
 
 // The settings that commands store for later commands.
 struct HPoptions {
+    // What the commands that download, delete and assign work on.
     HPID fontID, macroID;
     std::int32_t charCode = 0;
     std::int32_t symSetID = 0;
@@ -105,23 +111,23 @@ struct HPoptions {
     std::uint16_t copies = 1;
 
     std::int32_t rectWidth_piu = 0, rectHeight_piu = 0;
-    std::int32_t areaFillID = 0;
+    std::int32_t areaFillID = 0;              // a shade in percent, a hatch or a pattern's ID
     std::int32_t currentPattern = FILLblack;  // a fill code
-    std::int32_t currentPatternID = 0;        // of a downloaded pattern
+    std::int32_t currentPatternID = 0;        // the area fill ID that it was selected with
     bool sourceOpaque = false, patternOpaque = false;
     bool pixelPlacement = false;
     std::uint8_t rop = PCL_DEFAULT_ROP;
 
     std::int32_t rasterResolution = 75;
-    std::int32_t compressionMethod = 0;
+    std::int32_t compressionMethod = 0;  // an HPcompression
     std::int32_t rasterLeft_piu = 0;
     bool rasterPhysical = true;                        // rows run along the width of the paper
     std::int32_t rasterWidth = -1, rasterHeight = -1;  // pixels; -1 when not given
     std::int32_t destWidth_piu = -1, destHeight_piu = -1;
-    std::uint8_t seedRowSource = 0;
-    std::uint16_t rasterXOffset = 0;
+    std::uint8_t seedRowSource = 0;   // 0: the plane's own last row; else so many planes back
+    std::uint16_t rasterXOffset = 0;  // pixels, of the next row; whole bytes
 
-    std::int16_t paletteControlID = 0;
+    std::int16_t paletteControlID = 0;  // negative when the job gave an invalid one
     std::array<float, 3> colorComponents{};
 };
 
@@ -157,10 +163,11 @@ struct HPparse {
     bool advanceIsStale = false;  // a font command came since
     std::int32_t cachedAdvance = 0;
 
-    int locationType = 0, locationUnit = 0;  // of status readback
+    int locationType = 0, locationUnit = 0;  // of status readback (HPlocation, HPlocationUnit)
     bool colorUsed = false;
 };
 
+// Nothing has touched the page in the states below PAGE_SET_UP. 2 isn't used.
 enum HPpageState : std::uint8_t {
     PAGE_EJECTED = 0,
     PAGE_FRESH = 1,   // after a reset

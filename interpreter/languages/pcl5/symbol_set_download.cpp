@@ -1,8 +1,11 @@
-// A symbol set, with high bytes first:
+// Symbol sets that a job downloads, and deletes. Their data, with high bytes first:
 //
 //     0  size of the header     5  type            10  character requirements, 8 bytes
 //     2  the set's value        6  first code
 //     4  format                 8  last code       then a character number for each code
+//
+// The format is an HPSymSetFormat, which says whose numbers the characters have, and the type a
+// PDIfontType.
 #include <algorithm>
 #include <optional>
 
@@ -34,6 +37,7 @@ bool has_unknown_symbol(byte_span characters)
     return false;
 }
 
+// The last three bits say for which numbers the others are: 0 for MSL's, 1 for Unicode.
 bool has_valid_requirements(const HPSymSetHead &set)
 {
     const PDIcollections &needs = set.requirements;

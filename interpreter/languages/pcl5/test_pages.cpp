@@ -20,7 +20,11 @@
 
 namespace {
 
+// Typefaces, styles and stroke weights by PCL's numbers.
 constexpr int line_printer = 0, courier = 3, times = 4101, univers = 4148;
+constexpr int upright = 0, italic = 1;
+constexpr int medium = 0, semi_bold = 1;
+
 constexpr int black = 0, white = 1, shaded = 2;  // as rectangles and text choose their fill
 
 class page_text {
@@ -40,7 +44,7 @@ public:
     void box(int width, int height, int fill) { add("\033*c%da%db%dP", width, height, fill); }
     void turn(int degrees) { add("\033&a%dP", degrees); }
 
-    void font(int typeface, double points, int style = 0, int weight = 0)
+    void font(int typeface, double points, int style = upright, int weight = medium)
     {
         add("\033(s1p%gv%ds%db%dT", points, style, weight, typeface);
     }
@@ -50,6 +54,7 @@ public:
         add("\033(s0p%gh%gv0s0b%dT", pitch, points, typeface);
     }
 
+    // Leaves the cursor at the inner corner.
     void frame(int width, int height, int thickness)
     {
         box(width, height, black);
@@ -73,6 +78,7 @@ private:
     bool complete = true;
 };
 
+// A black bar. Text is white from then on.
 void add_bar(page_text &page)
 {
     page.move(150, 675);
@@ -80,6 +86,7 @@ void add_bar(page_text &page)
     page.ink(white);
 }
 
+// An "a" in seven sizes, from 48 points down to 6.
 void HPTestPageSamples(page_text &page)
 {
     page.font(times, 10);
@@ -89,9 +96,9 @@ void HPTestPageSamples(page_text &page)
 
 void add_alphabets(page_text &page, int y)
 {
-    for (int style : {1, 0}) {
+    for (int style : {italic, upright}) {
         page.font(univers, 9, style);
-        page.move(1575, style ? y : y + 97);
+        page.move(1575, style == italic ? y : y + 97);
         page.add("ABCDEFGHIJKLMNOPQRSTUVW");
     }
 }
@@ -106,10 +113,10 @@ void add_heading(page_text &page, int number, const PDIpaperRecord &paper)
     page.fixed_font(courier, 10, 10);
     page.move(1725, 225);
     page.add("Version: %s", PCL5_VERSION);
-    page.font(univers, 45, 1, 1);
+    page.font(univers, 45, italic, semi_bold);
     page.move(150, 375);
     page.add("Jux Page");
-    page.font(univers, 36, 1, 1);
+    page.font(univers, 36, italic, semi_bold);
     page.move(150, 600);
     page.add("PRINT TEST %d", number);
 }
@@ -173,6 +180,7 @@ void add_memory_box(page_text &page, const char *paper_name)
     page.add("\033*p1612XPaper type   = %s\n", paper_name);
 }
 
+// All codes but 0. As transparent data, control codes print too.
 void add_character_rows(page_text &page)
 {
     constexpr int rows = 4, columns = 70;
@@ -195,10 +203,11 @@ void HPTestPageBody(page_text &page, int number, const PDIpaperRecord &paper)
 void write_configuration(page_text &page, int, const PDIpaperRecord &)
 {
     add_bar(page);
-    page.font(univers, 45, 0, 1);
+    page.font(univers, 45, upright, semi_bold);
     page.move(225, 840);
     page.add("Configuration Page\n\n");
     page.ink(black);
+    // The printer has no typefaces 410 and 40: the nearest ones take their place.
     page.font(410, 10);
     page.move(225, 1312);
     page.add("Printer Information\n");

@@ -16,6 +16,7 @@
 
 namespace pcl5_testing {
 
+// The bytes of a job, or of a piece of one.
 struct job {
     job(const char *text) : bytes(text) { std::ranges::replace(bytes, '^', '\033'); }
     job(const std::string &text) : job(text.c_str()) {}
@@ -30,7 +31,7 @@ struct job {
     std::string bytes;
 };
 
-// The command with the length of the data as its value, and the data.
+// A command that has the length of its data as value, and the data: ESC * b 2 W and two bytes, say.
 inline job with_data(const char *start, const job &data, char letter = 'W')
 {
     return job(start + std::to_string(data.bytes.size()) + letter) + data;
@@ -44,24 +45,26 @@ inline job repeated(int count, const job &piece)
     return all;
 }
 
+// Defines the macro.
 inline job macro(int id, const job &body)
 {
     return job("^&f" + std::to_string(id) + "y0X") + body + "^&f1X";
 }
 
-// The alphanumeric ID command.
+// The alphanumeric ID command. soft_fonts.cpp names its operations.
 inline job named(int operation, const job &name)
 {
     return with_data("^&n", job{operation} + name);
 }
 
-// On Letter, after PJL's lines.
+// A whole job on Letter paper. `pjl` is further lines for its start.
 inline job framed(const job &body, const std::string &pjl = "")
 {
     return job("^%-12345X@PJL SET PAPER=LETTER\n" + pjl + "@PJL ENTER LANGUAGE=PCL\n") + body +
            "^%-12345X";
 }
 
+// Prints the job, in which nothing may fail.
 inline interpreter_run print(const job &body, const std::string &pjl = "",
                              const interpreter_settings &settings = {})
 {
@@ -72,10 +75,10 @@ inline interpreter_run print(const job &body, const std::string &pjl = "",
     return run;
 }
 
-// In dots of 1/600 inch from the corner of the paper.
+// The smallest box around all marks of a page, in dots of 1/600 inch from the corner of the paper.
 struct ink {
     int x, y, width, height;
-    long dots;
+    long dots;  // that are black
 
     bool operator==(const ink &) const = default;
     friend std::ostream &operator<<(std::ostream &out, const ink &box)
@@ -113,7 +116,7 @@ inline ink ink_of(const interpreter_page &page)
             bottom - top, dots};
 }
 
-// Of a job that prints one page.
+// The marks of a job that prints one page.
 inline ink ink_of(const job &body, const std::string &pjl = "")
 {
     interpreter_run run = print(body, pjl);

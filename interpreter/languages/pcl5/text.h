@@ -3,21 +3,23 @@
 
 #include <cstdint>
 
-// A byte outside escape sequences. When it begins a character of several bytes, the others are read
-// here.
+// Takes a byte outside escape sequences. When it begins a character of several bytes, the others
+// are read here.
 void HPprintTextByte(std::uint8_t byte);
 
 // Executes a control code, or prints any other code that the font and the symbol set allow.
 void HPDoControlChar(int code);
 
-// Prints the code at the cursor. `raw` is for data in which control codes print too.
+// Prints the code at the cursor, even a control code. One that a one-byte font lacks advances like
+// a blank if `raw`, else not at all.
 void HPPlaceChar(int code, bool raw);
 
 // ESC Y: prints all bytes up to ESC Z.
 void HPDisplayFunctions();
 
-// Prints all bytes of the source as hexadecimal numbers. Returns as PCL() does.
+// Prints all bytes of the source as hexadecimal numbers. Returns the event that ended the source,
+// or NODE_EOJ_ABORTED when the job is cancelled.
 int HPHexDump();
 
 void HPRefreshCharWidth();  // a backspace goes back by the HMI, until a character is printed
-void HPApplyUnderline();
+void HPApplyUnderline();    // tells the device how `options` underline

@@ -76,8 +76,12 @@ void recover_from(byte_span bytes, std::size_t wrong)
 }
 
 // Returns a blank for a malformed character, and for one beyond 16 bits.
+//
+// The lenient method reads a character of four bytes as one of three if its second byte isn't a
+// continuation byte. In one of three, it takes any byte but 0 for a continuation byte.
 int decode_utf8(byte_span bytes)
 {
+    // The least value that needs so many bytes.
     constexpr std::uint32_t least_value[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};
     bool lenient = parse.textMethod == TEXT_UTF8_LENIENT;
     if (lenient && bytes.size() == 4 && bytes[1] != 0 && !is_continuation(bytes[1])) {

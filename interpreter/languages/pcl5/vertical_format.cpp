@@ -14,6 +14,7 @@ namespace {
 
 constexpr int channels = 16;
 
+// What the lines depend on. A new record holds the present settings.
 struct page_layout {
     int top = printer.topMargin_piu, length = printer.pageLength_piu;
     int bottom = printer.textBottom_piu;
@@ -98,6 +99,8 @@ void HPVerticalTab(const HPcommand &command)
     int line = (cursorY_piu - HPFirstLine()) / printer.vmi_piu + 1;
     if (int next = next_line_in_channel(std::max(line + 1, 0), channel); next <= last_line())
         return move_by_lines(cursorY_piu, next - line);
+
+    // The next line is the first one of the channel, on a new page unless text runs sideways.
     int first = std::min(next_line_in_channel(0, channel), last_line());
     if (!PDIisSideways(printer.printDir))
         HPFormFeed();
@@ -107,7 +110,7 @@ void HPVerticalTab(const HPcommand &command)
 void load_table(const HPcommand &command)
 {
     if (command.value > 0 && command.value % 2 == 0)
-        loaded = {HPDataCollect(), {}};
+        loaded = {.masks = HPDataCollect(), .layout = {}};
 }
 
 constexpr HPcommandEntry commands[] = {

@@ -1,4 +1,7 @@
-// attribute_ids.h: the names and numbers of PCL XL's attributes.
+// attribute_ids.h: the names and numbers of PCL XL's attributes, and of the values of those that
+// choose among a few things.
+//
+// row_decoder.h has the values of CompressMode, and paths.h those of PointType.
 #pragma once
 
 #include <cstdint>
@@ -36,4 +39,49 @@ enum class XLattr : std::uint8_t {
 #define XL_ATTRIBUTE_ID(name, id) name = id,
     XL_ATTRIBUTES(XL_ATTRIBUTE_ID)
 #undef XL_ATTRIBUTE_ID
+};
+
+// The depths of ColorDepth, PaletteDepth, PrimaryDepth and DitherMatrixDepth.
+enum XLdepth : std::uint8_t { e1Bit, e4Bit, e8Bit };
+
+enum XLcolorSpace : std::uint8_t { eGray = 1, eRGB };
+enum XLcolorMapping : std::uint8_t { eDirectPixel, eIndexedPixel };
+enum XLpatternPersistence : std::uint8_t { eTempPattern, ePagePattern, eSessionPattern };
+enum XLtransparencyMode : std::uint8_t { eOpaque, eTransparent };  // of TxMode
+enum XLclipRegion : std::uint8_t { eInterior, eExterior };
+enum XLfillRule : std::uint8_t { eNonZeroWinding, eEvenOdd };  // of FillMode and ClipMode
+
+enum XLorientation : std::uint8_t {
+    ePortrait,
+    eLandscape,
+    eReversePortrait,
+    eReverseLandscape,
+    eDefaultOrientation,
+};
+
+// The sizes that have no name here are in graphics/page/paper.cpp.
+enum XLmediaSize : std::uint8_t {
+    eLetterPaper = 0,
+    eLegalPaper = 1,
+    eA4Paper = 2,
+    eA5Paper = 16,
+    eDefaultPaper = 96,
+};
+
+// In portrait, the horizontal binding is on the short edge and the vertical one on the long edge.
+enum XLduplexPageMode : std::uint8_t { eHorizontalBinding, eVerticalBinding };
+enum XLduplexPageSide : std::uint8_t { eFrontSide, eBackSide };
+
+// The units of Measure and CustomMediaSizeUnits.
+enum XLmeasure : std::uint8_t { eInch, eMillimeter, eTenthOfMillimeter };
+
+// Where errors and warnings are reported. The last three leave warnings out.
+enum XLerrorReport : std::uint8_t {
+    eNoReport,
+    eBackChannel,
+    eErrorPage,
+    eBackChannelAndPage,
+    eBackChannelForErrors,
+    eErrorPageForErrors,
+    eBackChannelAndPageForErrors,
 };

@@ -81,6 +81,7 @@ XLattr read_id()
     int tag = XLreadByte();
     if (tag == short_id_tag || tag == long_id_tag)
         return static_cast<XLattr>(tag == short_id_tag ? XLreadByte() : XLReadUint16());
+    // The report counts the value as an operator without a name.
     XLcurrentOperator = XL_NO_OPERATOR;
     ++XLtopFrame().XLoperatorPosition;
     XLreportError(XLerror::IllegalAttribute);

@@ -6,7 +6,7 @@
 // The main loop has refused the attributes that the operator doesn't know (operators.cpp), and
 // drops the list afterwards. An accessor reports MissingAttribute or IllegalAttributeDataType and
 // then returns zeros, so ask XLhasAttr() first for an optional one. Of two with one id, the first
-// counts.
+// counts. A call whose result isn't used checks a value that makes no difference to the printer.
 #pragma once
 
 #include <array>

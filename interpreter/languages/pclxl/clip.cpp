@@ -13,7 +13,7 @@ namespace {
 // Whether the outside of the shape is meant.
 bool get_exterior()
 {
-    bool exterior = XLgetAttrUbyte(XLattr::ClipRegion, 1) == 1;
+    bool exterior = XLgetAttrUbyte(XLattr::ClipRegion, eExterior) == eExterior;
     XLcheck(!exterior || XLgs.clipMode == NF_EVEN_ODD, XLerror::ClipModeMismatch);
     return exterior;
 }

@@ -4,14 +4,18 @@
 #include <numbers>
 #include <random>
 
+#include "interpreter/graphics/stroke/stroke.h"
+#include "interpreter/languages/pclxl/paths.h"
+#include "interpreter/languages/pclxl/row_decoder.h"
 #include "interpreter/languages/pclxl/testing_job.h"
+#include "interpreter/render/blit/rop.h"
 
 namespace {
 
 using namespace xl;
 
 constexpr PDIibox area{200, 200, 600, 400};
-constexpr double quarter_pi = std::numbers::pi / 4;
+constexpr double quarter_pi = std::numbers::pi / 4;  // what an ellipse covers of its box
 const string whole = box(200, 200, 600, 400);
 const string fill_area = op(Rectangle, whole);
 
@@ -43,8 +47,10 @@ void expect_drawings(const std::vector<drawing> &drawings)
 
 TEST(XLdrawing, shapes)
 {
+    // An arc goes from the ray through the first point to the one through the second.
     string right_to_top = xy(StartPoint, 900, 300) + xy(EndPoint, 400, 0);
     string paint = op(PaintPath);
+    constexpr int clockwise = 0, unsigned_bytes = 0;
     expect_drawings({
         {"rectangle", rectangle(600, 400, 200, 200), area, 1},
         {"ellipse", op(Ellipse, whole), area, quarter_pi},
@@ -56,22 +62,23 @@ TEST(XLdrawing, shapes)
          {200, 200, 400, 300},
          quarter_pi},
         {"chord", op(Chord, whole + right_to_top), {400, 200, 600, 300}, quarter_pi - 0.5},
-        {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, 0)) + paint, area,
-         0.75 * quarter_pi + 0.125},
+        {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, clockwise)) + paint,
+         area, 0.75 * quarter_pi + 0.125},
         {"full arc", op(ArcPath, whole + xy(StartPoint, 0, 0) + xy(EndPoint, 0, 0)) + paint, area,
          quarter_pi},
         {"relative lines",
-         move(200, 200) + op(LineRelPath, u8(NumberOfPoints, 2) + u8(PointType, 3)) +
+         move(200, 200) + op(LineRelPath, u8(NumberOfPoints, 2) + u8(PointType, XL_SINT16_POINTS)) +
              embedded(words({400, 0, -400, 200})) + paint,
          area, 0.5},
         {"even-odd",
          op(RectanglePath, whole) + op(RectanglePath, box(300, 250, 500, 350)) +
-             op(SetFillMode, u8(FillMode, 1)) + paint,
+             op(SetFillMode, u8(FillMode, eEvenOdd)) + paint,
          area, 0.75},
         {"scan lines",
          op(BeginScan) + op(ScanLineRel, u16(NumberOfScanLines, 2)) +
-             embedded("\3" + words({200, 200, 2}) + bytes({0, 0, 100, 200, 100}) +
-                      words({100, 201, 1}) + "\2" + words({100, 400})) +
+             embedded(bytes({XL_SINT16_POINTS}) + words({200, 200, 2}) +
+                      bytes({unsigned_bytes, 0, 100, 200, 100}) + words({100, 201, 1}) +
+                      bytes({XL_UINT16_POINTS}) + words({100, 400})) +
              op(EndScan),
          {200, 200, 600, 202},
          0.75},
@@ -87,7 +94,7 @@ TEST(XLdrawing, strokes_keep_the_path)
     expect_drawings({
         {"plain", pen + stroke, area, 1},
         {"square caps",
-         pen + op(SetLineCap, u8(LineCapStyle, 2)) + stroke,
+         pen + op(SetLineCap, u8(LineCapStyle, PDI_CAP_SQUARE)) + stroke,
          {100, 200, 700, 400},
          1},
         {"dashes", pen + dashes + stroke, area, 0.5},
@@ -99,16 +106,16 @@ TEST(XLdrawing, strokes_keep_the_path)
 // The edges of this line lie between pixels, where AnyPixelTouched has to choose one.
 TEST(XLdrawing, a_line_covers_the_same_dots_in_every_orientation)
 {
-    constexpr int width = 4960, height = 7014;
     string frame = no_brush + op(SetPenWidth, u16(PenWidth, 8)) + rectangle(300, 500, 700, 600);
-    auto ink_in = [&](int orientation) {
-        string setup = u8(MediaSize, 2) + u8(Orientation, orientation);
+    auto ink_in = [&](XLorientation orientation) {
+        string setup = u8(MediaSize, eA4Paper) + u8(Orientation, orientation);
         return ink_box(interpreter_run_job(job(page(frame, setup))).pages.at(0));
     };
-    auto [x0, y0, x1, y1] = ink_in(0);
-    EXPECT_EQ(ink_in(1), (PDIibox{y0, height - x1, y1, height - x0}));
-    EXPECT_EQ(ink_in(2), (PDIibox{width - x1, height - y1, width - x0, height - y0}));
-    EXPECT_EQ(ink_in(3), (PDIibox{width - y1, x0, width - y0, x1}));
+    auto [x0, y0, x1, y1] = ink_in(ePortrait);
+    EXPECT_EQ(ink_in(eLandscape), (PDIibox{y0, a4_height - x1, y1, a4_height - x0}));
+    EXPECT_EQ(ink_in(eReversePortrait),
+              (PDIibox{a4_width - x1, a4_height - y1, a4_width - x0, a4_height - y0}));
+    EXPECT_EQ(ink_in(eReverseLandscape), (PDIibox{a4_width - y1, x0, a4_width - y0, x1}));
 }
 
 TEST(XLdrawing, fills_a_polygon_of_60000_points_in_8_megabytes)
@@ -118,15 +125,16 @@ TEST(XLdrawing, fills_a_polygon_of_60000_points_in_8_megabytes)
     for (int i = 0; i < count / 2; ++i)
         comb.insert(comb.end(), {200 + i % 400, 200, 200 + i % 400, 400});
     interpreter_page page =
-        drawn(move(200, 200) + op(LinePath, u16(NumberOfPoints, count) + u8(PointType, 3)) +
+        drawn(move(200, 200) +
+              op(LinePath, u16(NumberOfPoints, count) + u8(PointType, XL_SINT16_POINTS)) +
               embedded(words(comb)) + op(PaintPath));
     EXPECT_EQ(ink_box(page), (PDIibox{200, 200, 599, 400}));
 }
 
 TEST(XLdrawing, clips)
 {
-    string interior = u8(ClipRegion, 0), exterior = u8(ClipRegion, 1);
-    string even_odd = op(SetClipMode, u8(ClipMode, 1));
+    string interior = u8(ClipRegion, eInterior), exterior = u8(ClipRegion, eExterior);
+    string even_odd = op(SetClipMode, u8(ClipMode, eEvenOdd));
     string left_half = op(SetClipRectangle, interior + box(0, 0, 400, 900));
     string ellipse = op(EllipsePath, whole);
     expect_drawings({
@@ -151,19 +159,23 @@ TEST(XLdrawing, clips)
 
 TEST(XLdrawing, grays_and_raster_operations)
 {
+    constexpr double green_luminance = 0.59;
+    constexpr std::uint8_t invert_page = 0xff & ~ROP_DESTINATION;
     auto ink = [](const string &contents) { return coverage(drawn(contents + fill_area), area); };
     EXPECT_NEAR(ink(gray_brush(64)), 0.75, 0.02);
-    EXPECT_NEAR(ink(op(SetBrushSource, text(RGBColor, bytes({0, 255, 0})))), 0.41, 0.02);
+    EXPECT_NEAR(ink(op(SetBrushSource, text(RGBColor, bytes({0, 255, 0})))), 1 - green_luminance,
+                0.02);
     EXPECT_EQ(ink(fill_area + gray_brush(255)), 0);
-    EXPECT_EQ(ink(fill_area + gray_brush(255) + op(SetPaintTxMode, u8(TxMode, 1))), 1);
+    EXPECT_EQ(ink(fill_area + gray_brush(255) + op(SetPaintTxMode, u8(TxMode, eTransparent))), 1);
     EXPECT_EQ(ink(no_brush), 0);
-    EXPECT_EQ(ink(no_brush + op(SetROP, u8(ROP3, 0x55))), 1);
+    EXPECT_EQ(ink(no_brush + op(SetROP, u8(ROP3, invert_page))), 1);
 }
 
 TEST(XLdrawing, a_downloaded_dither_matrix_begins_at_its_origin)
 {
+    // Only the first of its six dots reaches the gray. Each row ends with a byte of padding.
     string matrix =
-        op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
+        op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, e8Bit) +
                                   size(DitherMatrixSize, 3, 2) + xy(DitherOrigin, 301, 301)) +
         embedded(bytes({200, 0, 0, 9, 0, 0, 0, 9}));
     interpreter_page page = drawn(matrix + gray_brush(128) + fill_area);
@@ -174,10 +186,11 @@ TEST(XLdrawing, a_downloaded_dither_matrix_begins_at_its_origin)
 TEST(XLdrawing, all_grays_of_a_large_dither_matrix_need_no_memory_of_their_own)
 {
     string thresholds(256 * 256, '\x80');
-    string contents = no_pen +
-                      op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
-                                                size(DitherMatrixSize, 256, 256)) +
-                      embedded(thresholds);
+    string contents =
+        no_pen +
+        op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, e8Bit) +
+                                  size(DitherMatrixSize, 256, 256)) +
+        embedded(thresholds);
     for (int level = 0; level < 256; ++level)
         contents += gray_brush(level) + rectangle(300, 300 + 10 * level, 400, 310 + 10 * level);
     interpreter_run run = interpreter_run_job(job(page(contents)), {.pool_size = 1 << 20});
@@ -185,15 +198,15 @@ TEST(XLdrawing, all_grays_of_a_large_dither_matrix_need_no_memory_of_their_own)
     EXPECT_EQ(run.pages.size(), 1u);
 }
 
-// Four pixels in a row, each 100 dots square.
-string pattern(int persistence, int mapping, const string &pixels)
+// Four pixels in a row, each 100 dots square. Of `pixels`, the four highest bits count.
+string pattern(XLpatternPersistence persistence, XLcolorMapping mapping, const string &pixels)
 {
-    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, 0) +
+    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, e1Bit) +
                                     u16(SourceWidth, 4) + u16(SourceHeight, 1) +
                                     size(DestinationSize, 400, 100) + s16(PatternDefineID, 7) +
                                     u8(PatternPersistence, persistence)) +
-           op(ReadRastPattern, u16(StartLine, 0) + u16(BlockHeight, 1) + u8(CompressMode, 0) +
-                                   u8(PadBytesMultiple, 0)) +
+           op(ReadRastPattern, u16(StartLine, 0) + u16(BlockHeight, 1) +
+                                   u8(CompressMode, eNoCompression) + u8(PadBytesMultiple, 0)) +
            embedded(pixels) + op(EndRastPattern);
 }
 
@@ -210,8 +223,10 @@ string pixels_on(const interpreter_page &page)
 TEST(XLpatterns, last_as_long_as_their_persistence_says)
 {
     string paint = no_pen + use_pattern + fill_area;
-    string for_session = pattern(2, 0, "\x70"), for_page = pattern(1, 0, "\x30");
-    string for_now = pattern(0, 0, "\x10"), inner = pattern(0, 0, "\x50");
+    string for_session = pattern(eSessionPattern, eDirectPixel, "\x70");  // #...
+    string for_page = pattern(ePagePattern, eDirectPixel, "\x30");        // ##..
+    string for_now = pattern(eTempPattern, eDirectPixel, "\x10");         // ###.
+    string inner = pattern(eTempPattern, eDirectPixel, "\x50");           // #.#.
     interpreter_run run = interpreter_run_job(
         job(page(gray_space + for_page + for_session + paint) + page(paint) +
             page(gray_space + for_now + op(PushGS) + inner + paint) +
@@ -233,10 +248,12 @@ TEST(XLpatterns, that_lie_as_defined_take_memory_once)
         std::ranges::generate(pixels, [&] { return random() >> 8; });
         int x = 200 + id % 10 * 250, y = 200 + id / 10 * 250;
         contents +=
-            op(BeginRastPattern, u8(ColorMapping, 0) + u8(ColorDepth, 2) + u16(SourceWidth, 200) +
-                                     u16(SourceHeight, 200) + size(DestinationSize, 200, 200) +
-                                     s16(PatternDefineID, id) + u8(PatternPersistence, 1)) +
-            op(ReadRastPattern, u16(StartLine, 0) + u16(BlockHeight, 200) + u8(CompressMode, 0)) +
+            op(BeginRastPattern, u8(ColorMapping, eDirectPixel) + u8(ColorDepth, e8Bit) +
+                                     u16(SourceWidth, 200) + u16(SourceHeight, 200) +
+                                     size(DestinationSize, 200, 200) + s16(PatternDefineID, id) +
+                                     u8(PatternPersistence, ePagePattern)) +
+            op(ReadRastPattern,
+               u16(StartLine, 0) + u16(BlockHeight, 200) + u8(CompressMode, eNoCompression)) +
             embedded(pixels) + op(EndRastPattern) + op(SetBrushSource, s16(PatternSelectID, id)) +
             rectangle(x, y, x + 200, y + 200);
     }
@@ -250,9 +267,10 @@ TEST(XLpatterns, keep_the_palette_with_which_they_were_selected)
 {
     auto palette = [](const string &entries) {
         return op(SetColorSpace,
-                  u8(ColorSpace, 1) + u8(PaletteDepth, 2) + text(PaletteData, entries));
+                  u8(ColorSpace, eGray) + u8(PaletteDepth, e8Bit) + text(PaletteData, entries));
     };
-    string start = palette(bytes({255, 0})) + pattern(1, 1, "\x80") + use_pattern;
+    string start =
+        palette(bytes({255, 0})) + pattern(ePagePattern, eIndexedPixel, "\x80") + use_pattern;
     string reversed = palette(bytes({0, 255}));
     EXPECT_EQ(pixels_on(drawn(start + reversed + fill_area)), "#...");
     EXPECT_EQ(pixels_on(drawn(start + fill_area + reversed + use_pattern + fill_area)), ".###");

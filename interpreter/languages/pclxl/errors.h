@@ -120,13 +120,14 @@ inline bool XLcheck(bool condition, XLerror code)
     return !XLfailed();
 }
 
-// For a result of the device interface: only the lack of memory and an overflow are errors.
+// Checks a result of the device interface: only the lack of memory and an overflow are errors. True
+// when the operator may go on.
 bool XLcheckDevice(PDIresult result);
 
 const char *XLerrorName(XLerror code);
 
-// Levels of the trace mask of DBGPCLXL. The device interface uses 0x4 and 0x100 for its patterns
-// and dither tables.
+// Bits of the trace mask of DBGPCLXL. The device interface traces its patterns with 0x4, and its
+// dither tables with 0x100 too.
 constexpr std::uint32_t XL_TRACE_PARSER = 0x2;
 constexpr std::uint32_t XL_TRACE_SCAN_LINES = 0x8;
 constexpr std::uint32_t XL_TRACE_STATE = 0x40;

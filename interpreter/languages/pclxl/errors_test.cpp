@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/languages/pclxl/row_decoder.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
 namespace {
@@ -32,28 +33,35 @@ string nested_streams(int depth)
     return result + run_stream("1");
 }
 
-string begin_pattern(int mapping)
+string begin_pattern(XLcolorMapping mapping)
 {
-    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, 2) +
+    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, e8Bit) +
                                     u16(SourceWidth, 1) + u16(SourceHeight, 1) +
                                     size(DestinationSize, 1, 1) + s16(PatternDefineID, 1) +
-                                    u8(PatternPersistence, 0));
+                                    u8(PatternPersistence, eTempPattern));
 }
 
 string pattern_rows(int first, const string &rows)
 {
-    return op(ReadRastPattern, u16(StartLine, first) + u16(BlockHeight, 1) + u8(CompressMode, 0)) +
+    return op(ReadRastPattern,
+              u16(StartLine, first) + u16(BlockHeight, 1) + u8(CompressMode, eNoCompression)) +
            embedded(rows);
 }
 
+// Two bytes for each point.
 string points(XLop tag, int count, const string &contents)
 {
-    return move(0, 0) + op(tag, u8(NumberOfPoints, count) + u8(PointType, 1)) + embedded(contents);
+    constexpr int signed_bytes = 1;
+    return move(0, 0) + op(tag, u8(NumberOfPoints, count) + u8(PointType, signed_bytes)) +
+           embedded(contents);
 }
 
 struct fault {
-    string contents, subsystem, error, name;
+    string contents, subsystem, error;
+    string name;  // of the operator, or its number
 };
+
+const string no_operator = "0x100";
 
 // Each report is followed by the answer to a PJL command, which shows that the next job is intact.
 void expect_reports(const std::vector<fault> &faults, auto make_job)
@@ -68,13 +76,13 @@ void expect_reports(const std::vector<fault> &faults, auto make_job)
 
 TEST(XLerrors, in_the_header)
 {
-    expect_reports({{"( HP-PCL XL;2;0;\n", "KERNEL", "UnsupportedBinding", "0x100"},
-                    {" " + header, "KERNEL", "UnsupportedBinding", "0x100"},
-                    {") HP-PCL XL;3;1;\n", "KERNEL", "UnsupportedProtocol", "0x100"},
-                    {") HP-PCL XL,2;0;\n", "KERNEL", "IllegalStreamHeader", "0x100"},
-                    {") HP-PCL XM;2;0;\n", "KERNEL", "UnsupportedClassName", "0x100"},
+    expect_reports({{"( HP-PCL XL;2;0;\n", "KERNEL", "UnsupportedBinding", no_operator},
+                    {" " + header, "KERNEL", "UnsupportedBinding", no_operator},
+                    {") HP-PCL XL;3;1;\n", "KERNEL", "UnsupportedProtocol", no_operator},
+                    {") HP-PCL XL,2;0;\n", "KERNEL", "IllegalStreamHeader", no_operator},
+                    {") HP-PCL XM;2;0;\n", "KERNEL", "UnsupportedClassName", no_operator},
                     {header + op(BeginPage), "KERNEL", "IllegalOperatorSequence", "BeginPage"},
-                    {header + op(BeginSession, u8(Measure, 0) + size(UnitsPerMeasure, 0, 600)),
+                    {header + op(BeginSession, u8(Measure, eInch) + size(UnitsPerMeasure, 0, 600)),
                      "KERNEL", "IllegalAttributeValue", "BeginSession"},
                     {") HP-PCL XL;2;1;\n\r" + session(page(pcl("x"))), "KERNEL",
                      "IllegalOperatorSequence", "PassThrough"}},
@@ -88,7 +96,7 @@ TEST(XLerrors, in_tags_and_attributes)
             {"\xb7", "KERNEL", "IllegalTag", "0xb7"},
             {"\xc4", "KERNEL", "IllegalTag", "0xc4"},
             {"\x1b\x1b", "KERNEL", "IllegalTag", "0x1b"},
-            {bytes({XL_UBYTE, 1, 2}), "KERNEL", "IllegalAttribute", "0x100"},
+            {bytes({XL_UBYTE, 1, 2}), "KERNEL", "IllegalAttribute", no_operator},
             {repeated(u8(ROP3, 0), 17), "KERNEL", "InternalOverflow", "BeginPage"},
             {op(NewPath, u8(ROP3, 0)), "KERNEL", "IllegalAttribute", "NewPath"},
             {op(SetROP), "KERNEL", "MissingAttribute", "SetROP"},
@@ -96,13 +104,14 @@ TEST(XLerrors, in_tags_and_attributes)
             {op(SetLineCap, u8(LineCapStyle, 4)), "KERNEL", "IllegalAttributeValue", "SetLineCap"},
             {op(SetPenSource, text(RGBColor, "a")), "KERNEL", "IllegalArraySize", "SetPenSource"},
             {op(SetPenSource, u8(GrayLevel, 0)), "STATE", "ColorSpaceMismatch", "SetPenSource"},
-            {op(SetColorSpace, u8(ColorSpace, 2) + u8(PaletteDepth, 2) + text(PaletteData, "abcd")),
+            {op(SetColorSpace,
+                u8(ColorSpace, eRGB) + u8(PaletteDepth, e8Bit) + text(PaletteData, "abcd")),
              "KERNEL", "IllegalArraySize", "SetColorSpace"},
             {op(SetLineDash, list(LineDashStyle, {0, 0})), "KERNEL", "IllegalAttributeValue",
              "SetLineDash"},
             {op(SetLineDash, list(LineDashStyle, std::vector(21, 1))), "KERNEL", "IllegalArraySize",
              "SetLineDash"},
-            {op(SetPageScale, reals(PageScale, 1, 1) + u8(Measure, 0)), "KERNEL",
+            {op(SetPageScale, reals(PageScale, 1, 1) + u8(Measure, eInch)), "KERNEL",
              "IllegalAttributeCombination", "SetPageScale"},
             {op(SetCharAngle, s16(CharAngle, 361)), "KERNEL", "IllegalAttributeValue",
              "SetCharAngle"},
@@ -114,13 +123,14 @@ TEST(XLerrors, in_tags_and_attributes)
 
 TEST(XLerrors, in_the_order_of_operators_and_in_data)
 {
-    string dither = u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2);
+    string dither = u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, e8Bit);
     expect_reports(
         {
             {op(EndImage), "KERNEL", "IllegalOperatorSequence", "EndImage"},
             {line(1, 1), "GE", "CurrentCursorUndefined", "LinePath"},
             {repeated(op(PushGS), 34), "GSMGR", "MaxGSLevelsExceeded", "PushGS"},
-            {op(SetClipReplace, u8(ClipRegion, 1)), "VECTOR", "ClipModeMismatch", "SetClipReplace"},
+            {op(SetClipReplace, u8(ClipRegion, eExterior)), "VECTOR", "ClipModeMismatch",
+             "SetClipReplace"},
             {op(SetPageRotation, s16(PageAngle, 45)) + op(BeginScan), "KERNEL",
              "InternalError 0x16", "BeginScan"},
             {points(LinePath, 2, "abcde"), "VECTOR", "ExtraData", "LinePath"},
@@ -136,10 +146,11 @@ TEST(XLerrors, in_the_order_of_operators_and_in_data)
              "KERNEL", "IllegalDataLength", "SetHalftoneMethod"},
             {op(SetBrushSource, s16(PatternSelectID, 1)), "PATMGR", "RasterPatternUndefined",
              "SetBrushSource"},
-            {begin_pattern(0) + pattern_rows(1, uel + "@PJL ECHO"), "KERNEL",
+            {begin_pattern(eDirectPixel) + pattern_rows(1, uel + "@PJL ECHO"), "KERNEL",
              "IllegalAttributeValue", "ReadRastPattern"},
-            {begin_pattern(0) + pattern_rows(0, "abcde"), "KERNEL", "ExtraData", "ReadRastPattern"},
-            {begin_pattern(1) + pattern_rows(0, "abcd") + op(EndRastPattern) +
+            {begin_pattern(eDirectPixel) + pattern_rows(0, "abcde"), "KERNEL", "ExtraData",
+             "ReadRastPattern"},
+            {begin_pattern(eIndexedPixel) + pattern_rows(0, "abcd") + op(EndRastPattern) +
                  op(SetBrushSource, s16(PatternSelectID, 1)),
              "KERNEL", "ImagePaletteMismatch", "SetBrushSource"},
         },
@@ -173,16 +184,20 @@ TEST(XLerrors, tell_the_position_in_the_job_and_in_the_stream)
 {
     interpreter_run run =
         interpreter_run_job(job(stream("a", op(NewPath) + op(SetROP)) + page(run_stream("a"))));
+    // ExecStream is the job's seventh operator, and SetROP the second one of the stream.
     EXPECT_THAT(run.replies, EndsWith("        Position:   7;2\n"));
 }
 
 TEST(XLerrors, drop_the_page_and_are_reported_as_the_session_asks)
 {
     struct {
-        int mode;
+        int mode;  // an XLerrorReport
         bool replies;
-        std::size_t pages;
-    } cases[] = {{0, false, 1}, {1, true, 1}, {2, false, 2}, {6, true, 2}};
+        std::size_t pages;  // the one before the error, and the report
+    } cases[] = {{eNoReport, false, 1},
+                 {eBackChannel, true, 1},
+                 {eErrorPage, false, 2},
+                 {eBackChannelAndPageForErrors, true, 2}};
     for (auto [mode, replies, pages] : cases) {
         string drawing = rectangle(3000, 3000, 4000, 4000);
         interpreter_run run =
@@ -197,6 +212,7 @@ TEST(XLerrors, drop_the_page_and_are_reported_as_the_session_asks)
 TEST(XLerrors, the_end_of_the_data_drops_the_open_page)
 {
     string whole = job(page("") + page(rectangle(300, 300, 400, 400)));
+    // Before EndPage, before the operator Rectangle, and in its box.
     for (std::size_t cut : {2, 3, 8}) {
         interpreter_run run = interpreter_run_job(whole.substr(0, whole.size() - uel.size() - cut));
         EXPECT_EQ(run.pages.size(), 1u);
@@ -207,14 +223,16 @@ TEST(XLerrors, the_end_of_the_data_drops_the_open_page)
 
 TEST(XLwarnings, are_listed_at_the_end_of_the_session)
 {
-    string contents = page("", u8(MediaSize, 4) + u8(MediaSource, 8)) +
+    constexpr int no_such_size = 4, no_such_source = 8;
+    string contents = page("", u8(MediaSize, no_such_size) + u8(MediaSource, no_such_source)) +
                       repeated(op(RemoveStream, text(StreamName, "a")), 30);
+    // 25 are kept.
     EXPECT_EQ(interpreter_run_job(job(contents)).replies,
               "PCL XL error\n        Warning:    IllegalMediaSize\n"
               "        Warning:    IllegalMediaSource\n" +
                   repeated("        Warning:    UndefinedStreamNotRemoved\n", 23));
-    EXPECT_EQ(interpreter_run_job(job(contents, 2)).pages.size(), 2u);
-    EXPECT_EQ(interpreter_run_job(job(contents, 4)).replies, "");
+    EXPECT_EQ(interpreter_run_job(job(contents, eErrorPage)).pages.size(), 2u);
+    EXPECT_EQ(interpreter_run_job(job(contents, eBackChannelForErrors)).replies, "");
     EXPECT_THAT(interpreter_run_job(job(contents + op(SetROP))).replies,
                 testing::Not(HasSubstr("Warning")));
 }

@@ -12,7 +12,7 @@ using enum XLattr;
 
 constexpr std::size_t shortest_header = 8;
 constexpr std::uint32_t largest_outline = 65535;
-constexpr std::uint8_t bitmap_format = 0;
+constexpr std::uint8_t bitmap_format = 0;  // the first byte of a character's data
 
 struct font_download {
     XLFontName name() const { return {name_bytes.bytes(), name_is_two_byte}; }

@@ -6,6 +6,7 @@
 #include "interpreter/graphics/fill/clip.h"
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/path/path.h"
+#include "interpreter/graphics/stroke/stroke.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/patterns.h"
@@ -20,7 +21,7 @@ namespace {
 using enum XLattr;
 
 constexpr int most_saved_states = 33;
-constexpr int highest_cap = 3, highest_join = 3;
+constexpr int highest_cap = PDI_CAP_TRIANGLE, highest_join = PDI_JOIN_NONE;
 
 struct saved_state {
     XLGraphicsState state;
@@ -78,7 +79,7 @@ void reset_object_settings()
 
 NFfillRule get_rule(XLattr id)
 {
-    return XLgetAttrUbyte(id, 1) == 1 ? NF_EVEN_ODD : NF_NON_ZERO;
+    return XLgetAttrUbyte(id, eEvenOdd) == eEvenOdd ? NF_EVEN_ODD : NF_NON_ZERO;
 }
 
 void take_dashes(XLlineStyle &line)
@@ -192,13 +193,13 @@ void doSetROP()
 
 void doSetSourceTxMode()
 {
-    XLgs.sourceTransparent = XLgetAttrUbyte(TxMode, 1);
+    XLgs.sourceTransparent = XLgetAttrUbyte(TxMode, eTransparent);
     apply_transparency();
 }
 
 void doSetPaintTxMode()
 {
-    XLgs.paintTransparent = XLgetAttrUbyte(TxMode, 1);
+    XLgs.paintTransparent = XLgetAttrUbyte(TxMode, eTransparent);
     apply_transparency();
 }
 

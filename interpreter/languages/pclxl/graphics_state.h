@@ -14,6 +14,7 @@
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
+#include "interpreter/languages/pclxl/attribute_ids.h"
 #include "interpreter/render/blit/rop.h"
 #include "interpreter/runtime/records/ref_ptr.h"
 
@@ -88,12 +89,11 @@ struct XLBrushSource {
 };
 
 constexpr int XL_MAX_DASHES = 20;
-constexpr std::uint8_t XL_GRAY_SPACE = 1, XL_RGB_SPACE = 2;
 
 struct XLlineStyle {
     std::uint16_t width = 1;
     std::uint16_t miterLimit = 10;
-    std::uint8_t cap = 0, join = 0;  // as the operators number them
+    std::uint8_t cap = 0, join = 0;  // a PDIlineCap and a PDIlineJoin (stroke.h)
     std::uint8_t dashCount = 0;
     float dashOffset = 0;
     std::array<float, XL_MAX_DASHES> dashes{};
@@ -102,7 +102,7 @@ struct XLlineStyle {
 struct XLGraphicsState {
     XLBrushSource brush, pen;
     XLuse<XLHalftone> halftone;
-    std::uint8_t colorSpace = XL_RGB_SPACE;  // all but the gray one count as RGB
+    std::uint8_t colorSpace = eRGB;  // all but the gray one count as RGB
     RefPtr<XLpalette> palette;
     std::uint8_t rop = ROP_SOURCE | ROP_PATTERN;
     bool sourceTransparent = false, paintTransparent = false;
@@ -134,7 +134,7 @@ void XLforgetFont(int fontID);
 
 inline bool XLisGrayColorSpace()
 {
-    return XLgs.colorSpace == XL_GRAY_SPACE;
+    return XLgs.colorSpace == eGray;
 }
 
 // The gray of an entry of the current palette, 0 for black; none beyond its end.

@@ -38,7 +38,7 @@ void for_each_object(int highest, auto set)
             set(type, XLgetAttrUbyte(id, highest));
 }
 
-// The same where AllObjectTypes may stand for them.
+// Like for_each_object(), but AllObjectTypes may stand for the three attributes.
 void for_all_or_each_object(int highest, auto set)
 {
     if (count_object_attributes() != 0) {
@@ -51,7 +51,7 @@ void for_all_or_each_object(int highest, auto set)
 
 void ignore(PDIobjectType, int) {}
 
-// In pixels of the page bitmap, where the screens begin.
+// Where the screens begin, in pixels of the page bitmap.
 PDIipoint get_dither_origin()
 {
     PDIipoint origin = XLhasAttr(DitherOrigin) ? XLgetAttrXY(DitherOrigin) : PDIipoint{};
@@ -131,8 +131,9 @@ void doSetHalftoneMethod()
         XLgs.halftone = XLdeviceHalftone(get_dither_origin());
         return;
     }
-    for_each_object(highest_lpi,
-                    [](PDIobjectType type, int value) { PDI1setHalftone(type, value + 1); });
+    for_each_object(highest_lpi, [](PDIobjectType type, int value) {
+        PDI1setHalftone(type, PDI_HIGH_LPI + value);
+    });
     XLapplyGraphicsState();
 }
 

@@ -152,6 +152,7 @@ void doReadImage()
     XLdataBlock data(XLReadDataLength());
     if (data.left() == 0)
         return;
+    // A block of JPEG has the whole image, whatever its row count says.
     if (block.mode == eJPEGCompression) {
         XLReadJPEGImage(data, image.size.x, image.size.y,
                         [](byte_span row) { XLputgraph(row, convert_jpeg_row); });

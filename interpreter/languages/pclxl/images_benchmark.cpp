@@ -29,6 +29,7 @@ string packed_noise(std::size_t size)
 
 string image_page(int dpi, int bits, XLcompressMode mode, bool landscape)
 {
+    // Most of the page. A row has whole bytes at each resolution and depth.
     PDIipoint dots = PDIturnSize({4736, 6784}, landscape);
     PDIipoint source{dots.x * dpi / 600, dots.y * dpi / 600};
     std::size_t length = source.x * bits / 8 * source.y;
@@ -37,12 +38,13 @@ string image_page(int dpi, int bits, XLcompressMode mode, bool landscape)
         data.resize(length);
     return page(
         gray_space + move(100, 100) +
-            op(BeginImage, u8(ColorMapping, 0) + u8(ColorDepth, bits / 4) +
+            op(BeginImage, u8(ColorMapping, eDirectPixel) +
+                               u8(ColorDepth, bits == 8 ? e8Bit : e1Bit) +
                                u16(SourceWidth, source.x) + u16(SourceHeight, source.y) +
                                size(DestinationSize, dots.x, dots.y)) +
             op(ReadImage, u16(StartLine, 0) + u16(BlockHeight, source.y) + u8(CompressMode, mode)) +
             embedded(data) + op(EndImage),
-        u8(MediaSize, 2) + u8(Orientation, landscape));
+        u8(MediaSize, eA4Paper) + u8(Orientation, landscape));
 }
 
 void image(benchmark::State &state, int dpi, int bits, XLcompressMode mode, bool landscape)

@@ -15,34 +15,40 @@ namespace {
 
 using namespace xl;
 
-constexpr int cell = 16;  // dots for each pixel of the source
-constexpr PDIipoint corner{1108, 1108};
-enum depth { e1Bit, e4Bit, e8Bit };
+constexpr int cell = 16;                 // dots for each pixel of the source
+constexpr PDIipoint corner{1108, 1108};  // of the image, in dots from that of the paper
 
-string begin(int width, int height, depth bits, bool indexed = false, int scale = cell)
+string begin_at_cursor(int width, int height, XLdepth bits, XLcolorMapping mapping = eDirectPixel,
+                       int scale = cell)
 {
-    return move(corner.x, corner.y) +
-           op(BeginImage, u8(ColorMapping, indexed) + u8(ColorDepth, bits) +
+    return op(BeginImage, u8(ColorMapping, mapping) + u8(ColorDepth, bits) +
                               u16(SourceWidth, width) + u16(SourceHeight, height) +
                               size(DestinationSize, width * scale, height * scale));
 }
 
-string block(int first, int count, int mode, const string &data, int padding = 1)
+string begin(int width, int height, XLdepth bits, XLcolorMapping mapping = eDirectPixel,
+             int scale = cell)
+{
+    return move(corner.x, corner.y) + begin_at_cursor(width, height, bits, mapping, scale);
+}
+
+string block(int first, int count, XLcompressMode mode, const string &data, int padding = 1)
 {
     return op(ReadImage, u16(StartLine, first) + u16(BlockHeight, count) + u8(CompressMode, mode) +
                              u8(PadBytesMultiple, padding)) +
            embedded(data);
 }
 
-string one_row(int width, depth bits, std::initializer_list<int> data, bool indexed = false)
+string one_row(int width, XLdepth bits, std::initializer_list<int> data,
+               XLcolorMapping mapping = eDirectPixel)
 {
-    return begin(width, 1, bits, indexed) + block(0, 1, eNoCompression, bytes(data));
+    return begin(width, 1, bits, mapping) + block(0, 1, eNoCompression, bytes(data));
 }
 
-string palette(int space, const string &entries)
+string palette(XLcolorSpace space, const string &entries)
 {
     return op(SetColorSpace,
-              u8(ColorSpace, space) + u8(PaletteDepth, 2) + text(PaletteData, entries));
+              u8(ColorSpace, space) + u8(PaletteDepth, e8Bit) + text(PaletteData, entries));
 }
 
 // 32 by 32 pixels in colour: white, with the top left and the bottom right quarter black.
@@ -77,9 +83,9 @@ string jpeg(bool progressive = false)
     return result;
 }
 
-string jpeg_image(const string &data, depth bits = e8Bit, int height = 32)
+string jpeg_image(const string &data, XLdepth bits = e8Bit, int height = 32)
 {
-    return begin(32, height, bits, false, 1) + block(0, height, eJPEGCompression, data);
+    return begin(32, height, bits, eDirectPixel, 1) + block(0, height, eJPEGCompression, data);
 }
 
 string without_last(std::size_t count, const string &data)
@@ -90,7 +96,7 @@ string without_last(std::size_t count, const string &data)
 struct image_case {
     const char *name;
     string operators;
-    const char *outcome;
+    const char *outcome;  // a picture, as picture_of() draws it, or an error
 };
 
 void PrintTo(const image_case &each, std::ostream *out)
@@ -107,30 +113,37 @@ const image_case pictures[] = {
     {"rgb_1", one_row(3, e1Bit, {0x1e, 0}), "#.7"},
     {"rgb_4", one_row(2, e4Bit, {0xff, 0xf0, 0xf0}), ".4"},
     {"rgb_8", one_row(2, e8Bit, {255, 255, 255, 0, 0, 255}), ".9"},
-    {"white_and_black", palette(1, bytes({255, 0})) + one_row(3, e1Bit, {0x40}, true), ".#"},
-    {"two_grays", palette(1, bytes({128, 0})) + one_row(2, e1Bit, {0x40}, true), "5#"},
+    {"white_and_black", palette(eGray, bytes({255, 0})) + one_row(3, e1Bit, {0x40}, eIndexedPixel),
+     ".#"},
+    {"two_grays", palette(eGray, bytes({128, 0})) + one_row(2, e1Bit, {0x40}, eIndexedPixel), "5#"},
     {"rgb_palette",
-     palette(2, bytes({255, 0, 0}) + string(45, 0)) + one_row(2, e4Bit, {0x10}, true), "#7"},
+     palette(eRGB, bytes({255, 0, 0}) + string(45, 0)) + one_row(2, e4Bit, {0x10}, eIndexedPixel),
+     "#7"},
     {"padded_blocks",
-     gray_space + begin(2, 3, e8Bit) + block(0, 2, 0, bytes({0, 255, 9, 9, 255, 0, 9, 9}), 4) +
-         block(2, 1, 0, bytes({0, 0}), 0),
+     gray_space + begin(2, 3, e8Bit) +
+         block(0, 2, eNoCompression, bytes({0, 255, 9, 9, 255, 0, 9, 9}), 4) +
+         block(2, 1, eNoCompression, bytes({0, 0}), 0),
      "# .# ##"},
     {"runs_cross_rows",
      gray_space + begin(3, 2, e8Bit) +
-         block(0, 2, 1, bytes({128, 0, 255, 253, 0, 2, 255, 0, 9}), 4),
+         block(0, 2, eRLECompression, bytes({128, 0, 255, 253, 0, 2, 255, 0, 9}), 4),
      ".## #.#"},
     {"delta_rows_outlast_other_blocks",
-     gray_space + begin(2, 4, e8Bit) + block(0, 2, 3, bytes({2, 0, 0, 255, 0, 0})) +
-         block(2, 1, 0, bytes({0, 255})) + block(3, 1, 3, bytes({2, 0, 1, 128})),
+     gray_space + begin(2, 4, e8Bit) +
+         block(0, 2, eDeltaRowCompression, bytes({2, 0, 0, 255, 0, 0})) +
+         block(2, 1, eNoCompression, bytes({0, 255})) +
+         block(3, 1, eDeltaRowCompression, bytes({2, 0, 1, 128})),
      ".# .# # .5"},
-    {"ended_early", gray_space + begin(1, 200, e8Bit) + block(0, 2, 0, bytes({0, 0})), "# #"},
+    {"ended_early", gray_space + begin(1, 200, e8Bit) + block(0, 2, eNoCompression, bytes({0, 0})),
+     "# #"},
     {"opaque", no_pen + black_bar + gray_space + one_row(2, e8Bit, {0, 255}), "#.#"},
     {"transparent",
-     no_pen + black_bar + gray_space + op(SetSourceTxMode, u8(TxMode, 1)) +
+     no_pen + black_bar + gray_space + op(SetSourceTxMode, u8(TxMode, eTransparent)) +
          one_row(2, e8Bit, {0, 255}),
      "###"},
     {"mask_in_the_brush",
-     gray_brush(128) + op(SetSourceTxMode, u8(TxMode, 1)) + one_row(3, e1Bit, {0x40}), "5.5"},
+     gray_brush(128) + op(SetSourceTxMode, u8(TxMode, eTransparent)) + one_row(3, e1Bit, {0x40}),
+     "5.5"},
     {"jpeg", jpeg_image(jpeg()), "# .#"},
     {"jpeg_without_end_marker", jpeg_image(without_last(2, jpeg())), "# .#"},
     {"jpeg_with_bytes_behind", jpeg_image(jpeg() + string(9000, 1)), "# .#"},
@@ -159,18 +172,21 @@ INSTANTIATE_TEST_SUITE_P(, XLImage, testing::ValuesIn(pictures));
 const string two_rows = gray_space + begin(2, 2, e8Bit);
 
 const image_case faults[] = {
-    {"no_cursor", begin(1, 1, e8Bit).substr(move(0, 0).size()), "CurrentCursorUndefined"},
+    {"no_cursor", begin_at_cursor(1, 1, e8Bit), "CurrentCursorUndefined"},
     {"slanted", op(SetPageRotation, s16(PageAngle, 45)) + begin(1, 1, e8Bit), "InternalError 0x16"},
-    {"no_palette", begin(1, 1, e8Bit, true), "MissingPalette"},
-    {"small_palette", palette(1, bytes({0, 255})) + begin(1, 1, e4Bit, true),
+    {"no_palette", begin(1, 1, e8Bit, eIndexedPixel), "MissingPalette"},
+    {"small_palette", palette(eGray, bytes({0, 255})) + begin(1, 1, e4Bit, eIndexedPixel),
      "ImagePaletteMismatch"},
-    {"start_line_repeats", two_rows + block(0, 1, 0, "ab") + block(0, 1, 0, "ab"),
+    {"start_line_repeats",
+     two_rows + block(0, 1, eNoCompression, "ab") + block(0, 1, eNoCompression, "ab"),
      "IllegalAttributeValue"},
-    {"too_many_rows", two_rows + block(0, 3, 0, "ababab"), "IllegalAttributeValue"},
-    {"surplus", two_rows + block(0, 1, 0, "abc"), "IllegalDataLength"},
-    {"short_block", two_rows + block(0, 2, 0, "abc"), "MissingData"},
-    {"delta_offset", two_rows + block(0, 1, 3, bytes({2, 0, 3, 0})), "ExtraData"},
-    {"delta_count", two_rows + block(0, 1, 3, bytes({3, 0, 0x21, 0, 0})), "ExtraData"},
+    {"too_many_rows", two_rows + block(0, 3, eNoCompression, "ababab"), "IllegalAttributeValue"},
+    {"surplus", two_rows + block(0, 1, eNoCompression, "abc"), "IllegalDataLength"},
+    {"short_block", two_rows + block(0, 2, eNoCompression, "abc"), "MissingData"},
+    {"delta_offset", two_rows + block(0, 1, eDeltaRowCompression, bytes({2, 0, 3, 0})),
+     "ExtraData"},
+    {"delta_count", two_rows + block(0, 1, eDeltaRowCompression, bytes({3, 0, 0x21, 0, 0})),
+     "ExtraData"},
     {"jpeg_short", jpeg_image(without_last(20, jpeg())), "MissingData"},
     {"jpeg_of_another_size", jpeg_image(jpeg(), e8Bit, 33), "InternalError"},
     {"no_jpeg", jpeg_image("something else"), "InternalError"},
@@ -188,15 +204,16 @@ INSTANTIATE_TEST_SUITE_P(, XLImageFault, testing::ValuesIn(faults));
 
 TEST(XLImages, make_a_pattern_from_blocks_of_several_modes)
 {
-    auto rows = [](int first, int count, int mode, const string &data) {
+    auto rows = [](int first, int count, XLcompressMode mode, const string &data) {
         return op(ReadRastPattern,
                   u16(StartLine, first) + u16(BlockHeight, count) + u8(CompressMode, mode)) +
                embedded(data);
     };
     string pattern =
-        op(BeginRastPattern, u8(ColorMapping, 0) + u8(ColorDepth, e1Bit) + u16(SourceWidth, 32) +
-                                 u16(SourceHeight, 64) + size(DestinationSize, 32, 64) +
-                                 s16(PatternDefineID, 1) + u8(PatternPersistence, 0)) +
+        op(BeginRastPattern, u8(ColorMapping, eDirectPixel) + u8(ColorDepth, e1Bit) +
+                                 u16(SourceWidth, 32) + u16(SourceHeight, 64) +
+                                 size(DestinationSize, 32, 64) + s16(PatternDefineID, 1) +
+                                 u8(PatternPersistence, eTempPattern)) +
         rows(0, 16, eRLECompression, bytes({257 - 64, 0})) +
         rows(16, 32, eJPEGCompression, jpeg()) +
         rows(48, 16, eDeltaRowCompression, bytes({3, 0, 0x22, 255, 255}) + string(30, 0)) +
@@ -210,10 +227,11 @@ TEST(XLImages, make_a_pattern_from_blocks_of_several_modes)
 
 TEST(XLImages, of_one_row_each_join_without_seams)
 {
+    // Rows 600 to 699 of user space lie on dots 822 to 958.
     string rows = gray_space + op(SetPageScale, reals(PageScale, 1, 1.37f));
     for (int y = 0; y < 100; ++y)
-        rows += move(600, 600 + y) + begin(1, 1, e8Bit, false, 1).substr(move(0, 0).size()) +
-                block(0, 1, 0, bytes({0})) + op(EndImage);
+        rows += move(600, 600 + y) + begin_at_cursor(1, 1, e8Bit, eDirectPixel, 1) +
+                block(0, 1, eNoCompression, bytes({0})) + op(EndImage);
     interpreter_run run = interpreter_run_job(job(page(rows)));
     EXPECT_EQ(ink_box(run.pages.at(0)), (PDIibox{600, 822, 601, 959}));
     EXPECT_EQ(coverage(run.pages[0], {600, 822, 601, 959}), 1);

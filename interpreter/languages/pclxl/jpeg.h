@@ -6,5 +6,6 @@
 #include "interpreter/languages/pclxl/row_decoder.h"
 
 // The image must have this size. Calls take(row) for each row, 255 being white, until XLfailed().
+// The two differ only in the name that the log has.
 void XLReadJPEGImage(XLdataBlock &data, int width, int height, XLrowTaker take);
 void XLReadJPEGPattern(XLdataBlock &data, int width, int height, XLrowTaker take);

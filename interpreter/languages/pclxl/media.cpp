@@ -17,7 +17,7 @@ namespace {
 
 using enum XLattr;
 
-constexpr int default_size = 96, legal_size = 255;
+constexpr int other_legal_size = 255;  // means the same as eLegalPaper
 
 constexpr struct {
     std::string_view alias;
@@ -33,7 +33,8 @@ constexpr struct {
     {"EXEC", "EXECUTIVE"},
 };
 
-// By the value of the attribute; 0 is the printer's own setting.
+// The trays and bins for the values of MediaSource and MediaDestination. 0 is the printer's own
+// setting.
 constexpr int sources[] = {0,
                            0,
                            OMpaperSource::MANUALFEED,
@@ -47,7 +48,8 @@ constexpr int bins[] = {0, OMoutputBin::FACEDOWNBIN, OMoutputBin::FACEUPBIN,
 
 using option_name = std::array<char, 32>;
 
-// In upper case, as the options have it. Empty when it is too long for any of them.
+// The text in upper case, as the options have it. Empty when no option has such a long name, or
+// such a character.
 option_name name_in(const XLAttribute &text, bool drops_spaces)
 {
     option_name name{};
@@ -75,9 +77,9 @@ int unknown_paper()
 
 int XLmediaSizeToPaper(int size)
 {
-    if (size == default_size)
+    if (size == eDefaultPaper)
         return current_paper();
-    if (size == legal_size)
+    if (size == other_legal_size)
         return OMpaper::LEGAL;
     std::span<const PDIpaperRecord> papers = PDIbuildPaperTable(PDI1res);
     auto paper = std::ranges::find(papers, size, &PDIpaperRecord::xlCode);

@@ -71,10 +71,10 @@ struct XLoperator {
 
 const XLoperator *XLfindOperator(int tag);  // null for any other byte
 bool XLisWhiteSpace(int tag);
-bool XLisOperatorTag(int tag);  // or white space
-const char *XLtagName(int tag);
+bool XLisOperatorTag(int tag);   // true for white space, too
+const char *XLtagName(int tag);  // "UnspecifiedTag" for an unknown one
 
-// The tag that was read last in an operator's place.
+// The tag that was read last in an operator's place, or XL_NO_OPERATOR.
 constexpr int XL_NO_OPERATOR = 256;
 extern int XLcurrentOperator;
 

@@ -21,15 +21,13 @@ namespace {
 
 using enum XLattr;
 
-constexpr int default_orientation = 4;
-constexpr int horizontal_binding = 0;
 constexpr int most_copies = 32767;
 constexpr float largest_scale = 32767;
 
 struct sides_request {
     bool simplex;
-    std::optional<int> binding;
-    std::optional<int> side;  // 1 is the back
+    std::optional<int> binding;  // an XLduplexPageMode
+    std::optional<int> side;     // an XLduplexPageSide
 };
 
 std::optional<int> optional_choice(XLattr id, int highest)
@@ -40,7 +38,8 @@ std::optional<int> optional_choice(XLattr id, int highest)
 sides_request get_sides()
 {
     sides_request sides{optional_choice(SimplexPageMode, 0).has_value(),
-                        optional_choice(DuplexPageMode, 1), optional_choice(DuplexPageSide, 1)};
+                        optional_choice(DuplexPageMode, eVerticalBinding),
+                        optional_choice(DuplexPageSide, eBackSide)};
     XLcheck(XLsession.paperCode || !sides.simplex || !sides.binding,
             XLerror::IllegalAttributeCombination);
     return sides;
@@ -49,10 +48,10 @@ sides_request get_sides()
 int get_orientation()
 {
     int orientation = XLhasAttr(Orientation) ? XLgetAttrUbyte(Orientation)
-                                             : XLsession.orientation.value_or(default_orientation);
-    if (orientation == default_orientation)
+                                             : XLsession.orientation.value_or(eDefaultOrientation);
+    if (orientation == eDefaultOrientation)
         return OMGetCurrentInt(OMORIENT, OMHPPCL4);
-    if (orientation < default_orientation)
+    if (orientation < eDefaultOrientation)
         return orientation;
     XLreportError(XLerror::IllegalOrientation);
     return 0;
@@ -90,7 +89,7 @@ void set_duplex(const sides_request &sides, int orientation)
     if (sides.simplex)
         PDIsetduplex(PDI_SIMPLEX);
     if (sides.binding) {
-        bool binds_short_edge = (sides.binding == horizontal_binding) != PDIisSideways(orientation);
+        bool binds_short_edge = (sides.binding == eHorizontalBinding) != PDIisSideways(orientation);
         PDIsetduplex(binds_short_edge ? PDI_DUPLEX_SHORT_BIND : PDI_DUPLEX_LONG_BIND);
         XLsession.binding = sides.binding;
     } else if (sides.side && PDI1getDuplexMode() == PDI_SIMPLEX && !sides.simplex) {
@@ -101,7 +100,7 @@ void set_duplex(const sides_request &sides, int orientation)
 // Whether the page can go on the back of the sheet that has the last one.
 bool continues_sheet(const PDIpaperRecord &paper, const sides_request &sides)
 {
-    return paper.code == XLsession.paperCode && !sides.simplex && sides.side != 0 &&
+    return paper.code == XLsession.paperCode && !sides.simplex && sides.side != eFrontSide &&
            (!sides.binding || sides.binding == XLsession.binding);
 }
 
@@ -135,7 +134,9 @@ void doBeginPage()
     PDI1setLogicalPage(paper);
     PDIorient(orientation);
     set_duplex(sides, orientation);
-    if (sides.side == 1 && PDI1getDuplexMode() != PDI_SIMPLEX && !PDI1global.duplexBackSide) {
+    // A page that asks for a back side leaves the front of a new sheet blank.
+    if (sides.side == eBackSide && PDI1getDuplexMode() != PDI_SIMPLEX &&
+        !PDI1global.duplexBackSide) {
         PDI1setupPageContext();
         eject_blank_side();
     }

@@ -9,7 +9,6 @@ using namespace xl;
 
 const string mark = no_pen + rectangle(200, 300, 260, 400);
 constexpr PDIibox upright_mark{200, 300, 260, 400};
-constexpr int a4_width = 4960, a4_height = 7014;
 
 std::vector<interpreter_page> pages_of(const string &contents)
 {
@@ -27,29 +26,32 @@ TEST(XLpage, turns_with_its_orientation_which_the_next_page_keeps)
         {a4_width - 400, 200, a4_width - 300, 260},
     };
     for (int orientation = 0; orientation < 4; ++orientation) {
-        auto pages =
-            pages_of(page("", u8(MediaSize, 2) + u8(Orientation, orientation)) + page(mark, ""));
+        auto pages = pages_of(page("", u8(MediaSize, eA4Paper) + u8(Orientation, orientation)) +
+                              page(mark, ""));
         EXPECT_EQ(ink_box(pages.at(1)), expected[orientation]);
     }
 }
 
 TEST(XLpage, has_the_size_that_is_asked_for)
 {
+    constexpr int a5_landscape = 226;
+    constexpr PDIipoint letter{5100, 6600};  // the default
     struct {
         string attributes;
-        PDIipoint size;
+        PDIipoint size;  // in dots
         bool warns;
     } cases[] = {
-        {u8(MediaSize, 1), {5100, 8400}},
-        {u8(MediaSize, 96), {5100, 6600}},
-        {u8(MediaSize, 226), {4960, 3496}},
+        {u8(MediaSize, eLegalPaper), {5100, 8400}},
+        {u8(MediaSize, eDefaultPaper), letter},
+        {u8(MediaSize, a5_landscape), {4960, 3496}},
         {text(MediaSize, " a 4"), {a4_width, a4_height}},
         {text(MediaSize, "yougata2"), {2692, 3826}},
-        {text(MediaSize, "B5ENV"), {5100, 6600}, true},
-        {reals(CustomMediaSize, 4, 6.5) + u8(CustomMediaSizeUnits, 0), {2400, 3900}},
-        {size(CustomMediaSize, 1270, 2540) + u8(CustomMediaSizeUnits, 2), {3000, 6000}},
-        {reals(CustomMediaSize, 13, 18) + u8(CustomMediaSizeUnits, 0), {5100, 6600}, true},
-        {reals(CustomMediaSize, 0, -1) + u8(CustomMediaSizeUnits, 0), {5100, 6600}, true},
+        {text(MediaSize, "B5ENV"), letter, true},
+        {reals(CustomMediaSize, 4, 6.5) + u8(CustomMediaSizeUnits, eInch), {2400, 3900}},
+        {size(CustomMediaSize, 1270, 2540) + u8(CustomMediaSizeUnits, eTenthOfMillimeter),
+         {3000, 6000}},
+        {reals(CustomMediaSize, 13, 18) + u8(CustomMediaSizeUnits, eInch), letter, true},
+        {reals(CustomMediaSize, 0, -1) + u8(CustomMediaSizeUnits, eInch), letter, true},
     };
     for (const auto &[attributes, size, warns] : cases) {
         interpreter_run run = interpreter_run_job(job(page(mark, attributes)));
@@ -63,14 +65,15 @@ TEST(XLpage, has_the_size_that_is_asked_for)
 TEST(XLpage, follows_its_matrix_which_is_saved_with_the_graphics_state)
 {
     string origin = op(SetPageOrigin, xy(PageOrigin, 1000, 1000));
-    string turn = op(SetPageRotation, s16(PageAngle, 90));
+    string turn = op(SetPageRotation, s16(PageAngle, 90));  // counter-clockwise
     struct {
         string change;
         PDIibox expected;
     } cases[] = {
         {origin + turn, {1300, 740, 1400, 800}},
         {op(SetPageScale, reals(PageScale, 2, 0.5)), {400, 150, 520, 200}},
-        {op(SetPageScale, u8(Measure, 0) + size(UnitsPerMeasure, 300, 200)), {400, 900, 520, 1200}},
+        {op(SetPageScale, u8(Measure, eInch) + size(UnitsPerMeasure, 300, 200)),
+         {400, 900, 520, 1200}},
         {origin + turn + op(SetPageDefaultCTM), upright_mark},
         {origin + op(PushGS) + turn + op(PopGS) + op(PopGS), {1200, 1300, 1260, 1400}},
     };
@@ -99,15 +102,17 @@ string sides_of(const std::vector<string> &attributes)
 
 TEST(XLduplex, fills_sheets_and_completes_them_when_it_must)
 {
-    string long_edge = u8(DuplexPageMode, 1), short_edge = u8(DuplexPageMode, 0);
-    string front = u8(DuplexPageSide, 0), back = u8(DuplexPageSide, 1);
+    string long_edge = u8(DuplexPageMode, eVerticalBinding),
+           short_edge = u8(DuplexPageMode, eHorizontalBinding);
+    string front = u8(DuplexPageSide, eFrontSide), back = u8(DuplexPageSide, eBackSide);
     EXPECT_EQ(sides_of({long_edge, "", ""}), "^^^-");
     EXPECT_EQ(sides_of({short_edge, back}), "^v");
     EXPECT_EQ(sides_of({long_edge, short_edge, ""}), "^-^v");
     EXPECT_EQ(sides_of({long_edge + back, front, front}), "-^^-^-");
     EXPECT_EQ(sides_of({long_edge, u8(SimplexPageMode, 0)}), "^-^");
-    EXPECT_EQ(sides_of({long_edge, u8(MediaSize, 2), ""}), "^-^^");
-    EXPECT_EQ(sides_of({long_edge, u8(MediaSize, 16)}), "^-^");
+    EXPECT_EQ(sides_of({long_edge, u8(MediaSize, eA4Paper), ""}), "^-^^");
+    // Small sheets and transparencies have no back.
+    EXPECT_EQ(sides_of({long_edge, u8(MediaSize, eA5Paper)}), "^-^");
     EXPECT_EQ(sides_of({long_edge, text(MediaType, "Transparency")}), "^-^");
 }
 
@@ -118,6 +123,7 @@ TEST(XLstreams, run_in_the_state_of_their_caller_until_they_are_defined_anew)
         wrapped(header + session(stream("mark", "\xff") + stream("mark", shift + mark)) +
                 session(page(run_stream("mark") + run_stream("mark")))));
     EXPECT_EQ(run.replies, "");
+    // The second run begins where the first one has left the origin.
     EXPECT_EQ(ink_box(run.pages.at(0)), (PDIibox{300, 300, 460, 400}));
 }
 
@@ -133,7 +139,8 @@ TEST(XLstreams, leave_nothing_of_an_unfinished_page_on_the_warning_page)
 {
     string unfinished = stream("open", op(BeginPage) + rectangle(3000, 3000, 4000, 4000));
     string warning = op(RemoveStream, text(StreamName, "unknown"));
-    interpreter_run run = interpreter_run_job(job(unfinished + run_stream("open") + warning, 2));
+    interpreter_run run =
+        interpreter_run_job(job(unfinished + run_stream("open") + warning, eErrorPage));
     ASSERT_EQ(run.pages.size(), 1u);
     EXPECT_FALSE(has_ink(run.pages[0], 3500, 3500));
 }

@@ -191,7 +191,8 @@ void abandon_work()
     XLcompleteSheet();
 }
 
-// For the user of scripts/render, and for the printer's log. A job may want no report itself.
+// The message is for the user of scripts/render, and for the printer's log: a job may want no
+// report.
 void tell_host_of_failure()
 {
     bool is_complete = XLtopFrame().state <= XLS_OUTSIDE_SESSION;

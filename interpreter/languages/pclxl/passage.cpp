@@ -87,7 +87,7 @@ void resume_pcl()
     HPApplyEnvironment();
 }
 
-// In pixels of the page bitmap: device space has another origin in each of the two languages.
+// PCL XL's cursor in pixels of the page bitmap: device space has another origin in each language.
 std::optional<PDIipoint> cursor_on_page()
 {
     if (pathPointCount(pPDIstate) == 0)

@@ -6,7 +6,7 @@ namespace {
 
 using namespace xl;
 
-const string rule = "\x1b*c100a50b0P";
+const string rule = "\x1b*c100a50b0P";  // 100 by 50 units
 const string first_mark = no_pen + rectangle(1000, 1000, 1001, 1001);
 
 std::vector<interpreter_page> pages_of(const string &contents)
@@ -20,7 +20,7 @@ std::vector<interpreter_page> pages_of(const string &contents)
 TEST(XLpassage, begins_at_the_cursor_and_counts_in_the_units_of_the_session)
 {
     for (int orientation = 0; orientation < 4; ++orientation) {
-        string setup = u8(MediaSize, 2) + u8(Orientation, orientation);
+        string setup = u8(MediaSize, eA4Paper) + u8(Orientation, orientation);
         auto pages = pages_of(page(move(1000, 1000) + pcl(rule), setup) +
                               page(first_mark + pcl(rule), setup) +
                               page(no_pen + rectangle(1000, 1000, 1100, 1050), setup));
@@ -42,7 +42,7 @@ TEST(XLpassage, goes_on_in_the_middle_of_a_command_and_of_its_data)
 
 TEST(XLpassage, keeps_the_states_of_the_two_languages_apart)
 {
-    string clip = op(SetClipRectangle, u8(ClipRegion, 0) + box(0, 0, 600, 600));
+    string clip = op(SetClipRectangle, u8(ClipRegion, eInterior) + box(0, 0, 600, 600));
     auto pages = pages_of(page(first_mark + clip + gray_brush(128) + pcl("\x1b*c100a50B\x1b*l0O") +
                                pcl("\x1b*l252O\x1b*v1T") + rectangle(400, 400, 800, 800) +
                                move(1000, 1000) + pcl("\x1b*c0P")));
@@ -61,11 +61,12 @@ TEST(XLpassage, may_eject_and_turn_only_a_page_without_marks)
 
     auto whole_job = pages_of(page(commands + mark));
     ASSERT_EQ(whole_job.size(), 2u);
-    EXPECT_TRUE(has_ink(whole_job[1], 3005, 7014 - 3005));
+    EXPECT_TRUE(has_ink(whole_job[1], 3005, a4_height - 3005));
 }
 
 TEST(XLpassage, selects_fonts_that_are_saved_with_the_graphics_state)
 {
+    // Arial, which is typeface 16602. 48 points are 400 dots.
     auto select = [](const string &points) {
         return op(SetFont, text(PCLSelectFont, "\x1b(8U\x1b(s1p" + points + "v0s0b16602T"));
     };

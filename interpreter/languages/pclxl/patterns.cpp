@@ -13,8 +13,6 @@ namespace {
 
 using enum XLattr;
 
-enum { eTempPattern, ePagePattern, eSessionPattern };
-
 // How long a pattern lasts; a higher scope ends earlier. That of a temporary pattern is the number
 // of graphics states that were saved when it was defined.
 constexpr int session_scope = -2, page_scope = -1;

@@ -80,7 +80,6 @@ std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t r
 
 bool XLisIndexedImage()
 {
-    constexpr int eIndexedPixel = 1;
     return XLgetAttrUbyte(XLattr::ColorMapping, eIndexedPixel) == eIndexedPixel;
 }
 

@@ -88,7 +88,7 @@ inline string run_stream(const string &name) { return op(ExecStream, text(Stream
 
 inline const string no_pen = op(SetPenSource, u8(NullPen, 0));
 inline const string no_brush = op(SetBrushSource, u8(NullBrush, 0));
-inline const string gray_space = op(SetColorSpace, u8(ColorSpace, 1));
+inline const string gray_space = op(SetColorSpace, u8(ColorSpace, eGray));
 
 inline string gray_brush(int level)
 {
@@ -114,16 +114,18 @@ inline string stream(const string &name, const string &contents, const string &f
            op(ReadStream, u32(StreamDataLength, whole.size())) + embedded(whole) + op(EndStream);
 }
 
+constexpr int a4_width = 4960, a4_height = 7014;  // dots
+
 // A4 unless the attributes say otherwise.
-inline string page(const string &contents, const string &attributes = u8(MediaSize, 2))
+inline string page(const string &contents, const string &attributes = u8(MediaSize, eA4Paper))
 {
     return op(BeginPage, attributes) + contents + op(EndPage);
 }
 
-inline string session(const string &contents, int error_report = 1)
+inline string session(const string &contents, int error_report = eBackChannel)
 {
-    return op(BeginSession,
-              u8(Measure, 0) + size(UnitsPerMeasure, 600, 600) + u8(ErrorReport, error_report)) +
+    return op(BeginSession, u8(Measure, eInch) + size(UnitsPerMeasure, 600, 600) +
+                                u8(ErrorReport, error_report)) +
            op(OpenDataSource, u8(SourceType, 0) + u8(DataOrg, 1)) + contents + op(EndSession);
 }
 
@@ -132,7 +134,7 @@ inline string wrapped(const string &contents, const string &pjl = "")
     return uel + pjl + "@PJL ENTER LANGUAGE=PCLXL\n" + contents + uel;
 }
 
-inline string job(const string &contents, int error_report = 1)
+inline string job(const string &contents, int error_report = eBackChannel)
 {
     return wrapped(header + session(contents, error_report));
 }

@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr int stacked_id = -1;
-constexpr std::size_t short_form_bytes = 6;
+constexpr int stacked_id = -1;               // of all palettes on the stack
+constexpr std::size_t short_form_bytes = 6;  // of a configuration of image data
 constexpr int most_bits_per_primary = 15;
 
 struct saved_palette {
@@ -27,7 +27,7 @@ struct saved_palette {
 struct {
     PALMGR manager;
     saved_palette saved[HP_SAVED_ENVIRONMENTS];
-    bool cmy_before_rgb;
+    bool cmy_before_rgb;  // see HPtakeCMYbeforeRGB()
 } colors;
 
 PALETTE *writable_palette(const char *caller = __builtin_FUNCTION())
@@ -275,7 +275,7 @@ void HPChooseRendAlg(int algorithm)
         conversion_changed(*palette);
 }
 
-// The block is: device, function, the type of object (3 for all), and a value.
+// The block is: device, function, the type of object (text, vector, raster or all), and a value.
 void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
@@ -303,7 +303,7 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
     } else if (device != laser || function > without_effect) {
         PCL_TRACE(COLOR, "HPsetDriverConfiguration: unknown function_index: %d\n", function);
     } else if (function == halftone && value <= 2) {
-        set(PDI1setHalftone, value + 1);
+        set(PDI1setHalftone, PDI_HIGH_LPI + value);
     } else if (function == adaptive_halftoning && value <= 1) {
         set(PDI1setAdaptiveHalftoning, value);
     } else if (function == trapping && objects == all_objects && value <= 3) {

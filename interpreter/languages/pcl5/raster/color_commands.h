@@ -18,13 +18,14 @@ enum PALcontrol {
     PAL_COPY = 6,
 };
 
-void HPsetSimplePal(int value);  // 1, 3 for RGB or -3 for CMY
+// Makes a fixed palette active: 1 is black and white, 3 the eight colours of RGB, -3 those of CMY.
+void HPsetSimplePal(int value);
 void HPSelectPalette(int id);
-void HPPaletteControl(int operation, int controlID);
-void HPPushPopPalette(int value);
+void HPPaletteControl(int operation, int controlID);  // a PALcontrol
+void HPPushPopPalette(int value);                     // 0 pushes, 1 pops
 void HPAssignColorIndex(const PALcomponents &components, int index);
 void HPsetForegroundColor(int index);
-void HPChooseRendAlg(int algorithm);
+void HPChooseRendAlg(int algorithm);  // a PDIrenderMethod, up to RM_PCLGrayHalftone
 
 // These take the whole data block of their command, of any length.
 void HPConfImageData(std::span<const std::uint8_t> data);
@@ -34,22 +35,27 @@ void HPdownloadDitherMatrix(std::span<const std::uint8_t> data);
 // Until a job uses colour, its rasters are black and white, and ignore the palette.
 void HPsetColorUsed();
 
-// Whether an RGB palette has replaced a CMY one since the last call.
+// Whether the last RGB palette that a job configured has replaced a CMY one. True only once.
 bool HPtakeCMYbeforeRGB();
 
 // Null when memory was lacking.
 PALETTE *HPactivePalette();
 
-// For HP-GL/2.
-void HPsetGLINPalette();  // 8 pens
-int HPgetPalSize();
-bool HPfixedPal();
+// HP-GL/2's access: the entries of the palette are its pens.
+void HPsetGLINPalette();  // 8 pens, as after IN
+int HPgetPalSize();       // 0 without memory
+bool HPfixedPal();        // made by HPsetSimplePal(): jobs can't change its colours
 bool HPisPalColorWhite(int pen);
-bool HPResizePal(int pens, float defaultWidth);
-void HPSetDefaultPalColors(int first, int last, bool penOrder);  // a last of -1 is the last pen
 
-// Black and white reference of each channel. Null stands for 0 and 255.
+// To the next power of two. New pens get the default width. False without memory.
+bool HPResizePal(int pens, float defaultWidth);
+
+// See PALETTE_SetDefaultColors(). A `last` of -1 is the last pen.
+void HPSetDefaultPalColors(int first, int last, bool penOrder);
+
+// For each channel, the component that stands for black and that for white. Null means 0 and 255.
 void HPsetColorRange(const std::array<std::int16_t, 6> *references);
 
-// A width for each pen, or null. Valid until the next call of this header.
+// A width for each pen, which is the default until it is set; or null without memory. Valid until
+// the next call of this header.
 float *GetPalGLpenWidth(float defaultWidth);

@@ -71,6 +71,7 @@ void set_presentation(const HPcommand &command)
     HPApplyRasterRotation();
 }
 
+// Black and white for any allowed number but 3 and -3.
 void set_simple_color(const HPcommand &command)
 {
     int planes = command.signedValue();
@@ -124,6 +125,7 @@ void set_resolution(const HPcommand &command)
     options.rasterResolution = raster_resolution(command.value);
 }
 
+// The algorithms that are accepted all come down to the device's best.
 void set_render_algorithm(const HPcommand &command)
 {
     constexpr int device_best = 3;
@@ -161,6 +163,7 @@ void set_foreground(const HPcommand &command)
 
 void configure_image_data(const HPcommand &command)
 {
+    // The sizes of the short form and of the long ones.
     if (is_among(command.value, {6, 18, 30, 86, 122}))
         HPConfImageData(HPDataCollect().bytes);
 }

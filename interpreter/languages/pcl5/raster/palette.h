@@ -17,8 +17,11 @@
 constexpr int MAXBITSPERINDEX = 8;
 constexpr int PALETTE_MAX_ENTRIES = 1 << MAXBITSPERINDEX;
 
+// Who made it: the simple colour command, the configuration of image data, or HP-GL/2.
 enum PALkind : std::uint8_t { PAL_SIMPLE = 1, PAL_CONFIGURED, PAL_PENS };
 
+// How raster data gives a pixel: as an index or as a colour, and each bit in a plane of its own or
+// all side by side.
 enum PALencoding : std::uint8_t {
     PAL_INDEXED_BY_PLANE = 1,
     PAL_INDEXED_BY_PIXEL,
@@ -42,8 +45,8 @@ struct PALrange {
 
 // What a new palette takes over from the one that it replaces.
 struct PALlastingSettings {
-    std::uint8_t RendAlg = RM_BestHalftone;
-    std::uint16_t UddID = PDI1_NO_ENTRY;  // the palette holds a use of this dither matrix
+    std::uint8_t RendAlg = RM_BestHalftone;  // a PDIrenderMethod
+    std::uint16_t UddID = PDI1_NO_ENTRY;     // the palette holds a use of this dither matrix
 };
 
 struct PALformat {
@@ -61,8 +64,8 @@ struct PALETTE : RefCountObject, PALformat {
 
     PALlastingSettings lasting;
     std::array<PALENTRY, PALETTE_MAX_ENTRIES> pTable;
-    float DefaultPenWidth = 1;
-    bool ColorFetched = false;
+    float DefaultPenWidth = 1;  // of new entries, in HP-GL/2's unit of widths
+    bool ColorFetched = false;  // an entry has been used
 
     PDIowned<float[]> PenWidths;  // PALETTE_MAX_ENTRIES, or null
 };
@@ -87,14 +90,17 @@ int PALETTE_NumPlanes(const PALformat &format);
 // To the next power of two, from 2 to 256. New entries get default colours and pen widths.
 void PALETTE_ResizeTables(PALETTE &palette, int entries);
 
-// Both ends are included, and cut to the palette.
+// Both ends are included, and cut to the palette. With `penOrder`, an RGB palette of up to 8
+// entries begins with white and black, as one of HP-GL/2 always does.
 void PALETTE_SetDefaultColors(PALETTE &palette, int first, int last, bool penOrder);
 
 // Indexes beyond the palette wrap around; those of pens skip the white pen 0.
 int PALETTE_MapIndex(const PALformat &format, std::uint16_t index, bool isPen = false);
 
+// Scales the components to 0 to 255, by the format's references.
 PALcolor PALETTE_NormalizeColor(const PALformat &format, const PALcomponents &components);
 
+// The ink of an entry.
 std::uint8_t PALETTE_GetColor(PALETTE &palette, std::uint16_t index);
 void PALETTE_InvalidateAll(PALETTE &palette);  // entries are converted again when they are used
 

@@ -32,12 +32,13 @@ struct PALMGR {
 
 void PALMGR_Free(PALMGR &manager);
 
-// Null when memory was lacking. The second one first gives the active ID a copy of a shared
-// palette.
+// Null when memory was lacking. Change only what GetActiveForWrite() returns: it copies a palette
+// that is shared.
 PALETTE *PALMGR_GetActive(PALMGR &manager);
 PALETTE *PALMGR_GetActiveForWrite(PALMGR &manager);
 
-// These are false without memory. The last one hands the lasting settings on to the new palette.
+// These are false without memory, and for a null palette. PALMGR_InstallActive() hands the lasting
+// settings of the old one on to the new one, which must exist.
 bool PALMGR_Store(PALMGR &manager, RefPtr<PALETTE> palette, int id);
 bool PALMGR_ReplaceActive(PALMGR &manager, RefPtr<PALETTE> palette);
 bool PALMGR_InstallActive(PALMGR &manager, RefPtr<PALETTE> palette);

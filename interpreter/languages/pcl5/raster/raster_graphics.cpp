@@ -22,15 +22,16 @@ namespace {
 constexpr std::size_t most_transfer_bytes = 32767;
 
 struct {
-    bool Active, Suppressed, FillToHeight;
-    int StartMode;
-    int StartPos;  // of the first row
+    bool Active, Suppressed;
+    bool FillToHeight;  // at the end, white rows complete the height that was announced
+    int StartMode;      // RAS_START_ bits
+    int StartPos;       // position_of_row() of the first row
     PDI1rasterFormat format;
     RASTER In;
-    int CurrentPlane;
+    int CurrentPlane;           // the next one to come
     std::size_t longest_plane;  // of the row that is being sent, in bytes
     int RowsPrinted;
-    PDIcolor SavedPaint;
+    PDIcolor SavedPaint;  // these two are brought back after the image
     std::uint8_t saved_render_method;
 } RasMgr;
 
@@ -171,6 +172,7 @@ void transfer_adaptive(std::size_t bytes)
 {
     constexpr int empty_rows = 4, duplicate_rows = 5;
     constexpr std::size_t header_bytes = 3;
+    // Clears the seed row even when it prints none. Data without a block is one white row.
     print_blank_rows(bytes < header_bytes ? 1 : 0);
     for (std::uint8_t header[header_bytes]; bytes >= header_bytes && HPDataRead(header);) {
         bytes -= header_bytes;
@@ -310,7 +312,7 @@ void HPrasterEnd()
         return;
     const PDI1rasterFormat &format = RasMgr.format;
     if (format.height > RasMgr.RowsPrinted && RasMgr.FillToHeight)
-        print_blank_rows(format.height);
+        print_blank_rows(format.height);  // as many as are missing
     PDI1rasterEnd();
 
     int row_piu = PIU_PER_INCH / format.resolution;

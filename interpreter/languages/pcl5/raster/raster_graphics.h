@@ -3,18 +3,23 @@
 // The settings are in `options`. raster.h has the end of an image.
 #pragma once
 
-constexpr int RAS_START_IMPLICITLY = -1;  // at the raster's left margin, in the last mode
-constexpr int RAS_START_AT_CURSOR = 1;    // bits of the mode
+// Bits of the mode in which an image starts. Without the first, it starts at the left edge of the
+// page.
+constexpr int RAS_START_AT_CURSOR = 1;
 constexpr int RAS_START_SCALED = 2;
+
+// Instead of a mode: in the last one, at its left margin.
+constexpr int RAS_START_IMPLICITLY = -1;
 
 // Does nothing while an image is open or starts are suppressed.
 void InitColorRasterGraphics(int mode);
 
-// Decodes the data of the running command into the next plane. The last one prints the row.
+// Decodes the data of the running command into the next plane. The last one prints the row. Starts
+// an image when none is open.
 void HPrasterTransfer(bool isLastPlane);
 
-void HPrasterYOffset(int rows);
-void HPrasterSeedSource(int offset);
+void HPrasterYOffset(int rows);       // adds white rows to an open image
+void HPrasterSeedSource(int offset);  // which plane is the seed row: see HPoptions::seedRowSource
 
 void HPrasterAllowStart();  // undoes HPrasterSuppress()
 void HPrasterReset();       // drops the image, and forgets the last mode

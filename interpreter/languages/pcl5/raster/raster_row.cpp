@@ -111,6 +111,7 @@ void RASTER::RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const
     const std::uint8_t *pixel = pBuf.get();
     if (!format.DeviceDependent())
         return PALETTE_ConvertPixels(format.SrcSpace, pixel, ink);
+    // The luminance, rounded toward white.
     int toward_white = format.SrcSpace == PCL_RGB ? 255 : 0;
     for (std::size_t x = 0; x < ink.size(); ++x, pixel += 3)
         ink[x] = ink_of[(77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2] + toward_white) >> 8];

@@ -44,12 +44,13 @@ private:
 
     PALformat format;
     int NumPlanes = 0;
-    int BitsPerPP = 0;  // in each plane
+    int BitsPerPP = 0;  // of a pixel in each plane
     std::size_t BufLen = 0, DataLen = 0;
     bool is_skipped = false;
     PDIowned<std::uint8_t[]> pBuf;
 
-    // By index, by the bits of the three primaries, or by the gray level of a direct colour.
+    // The ink for what a pixel holds: an index, the bits of the three primaries, or the gray level
+    // of a direct colour.
     std::array<std::uint8_t, PALETTE_MAX_ENTRIES> ink_of{};
     bool is_bilevel = false;
 };
