@@ -28,7 +28,8 @@ extern const std::uint32_t board_ram_base;
 bool board_is_ram(std::uint32_t address, std::uint32_t size = 1);
 
 // The 32-bit word that stands for a pointer in a register, a descriptor or a 32-bit argument, and
-// back. The memory must be what board_is_ram() says, or a function of the firmware; null is 0.
+// back. Null is 0. A pointer to anything but what board_is_ram() says is a data abort; the way back
+// checks nothing.
 std::uint32_t bus_address(const volatile void *pointer);
 void *bus_pointer_to(std::uint32_t address);
 

@@ -35,10 +35,11 @@ void cpu_maintain_cache(std::uint32_t size);
 
 // --- exception vectors
 
+// In the order of machine::exception.
 enum class cpu_exception { undefined, software_interrupt, prefetch_abort, data_abort, reserved };
 
 // The processor state at a fault. Register 11 is the frame pointer, 13 the stack pointer, 14 the
-// return address, 15 the program counter.
+// return address (if the host keeps it in a register), 15 the program counter.
 struct cpu_fault {
     cpu_exception exception;
     std::uint32_t registers[16];
@@ -54,7 +55,8 @@ void cpu_set_vectors(const cpu_vectors &vectors);
 
 // --- stack frames
 
-// One step of a backtrace: the frame of a function, and where it returns to.
+// One step of a backtrace: the frame of a function that has called another, and where in it that
+// one returns to.
 struct cpu_frame {
     const void *pointer;           // null: the outermost frame
     std::uint32_t return_address;  // in the firmware's image

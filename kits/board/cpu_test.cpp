@@ -23,16 +23,18 @@ void work_for(std::chrono::nanoseconds time)
 
 class Computation : public board_test {
 protected:
-    // How often a more urgent thread wakes from a sleep of one tick during half a second of work.
+    // How often a more urgent thread wakes from a sleep of one tick (10 ms) during half a second of
+    // work.
     static unsigned wakes_beside_work()
     {
+        constexpr unsigned priority = 5;
         static unsigned wakes = 0;
         static tx_thread sleeper;
         auto sleep = [](std::uintptr_t) {
             while (tx_thread_sleep(1) == TX_SUCCESS)
                 ++wakes;
         };
-        tx_thread_create(sleeper, "sleeper", sleep, 0, 0, 5, 5, 0, true);
+        tx_thread_create(sleeper, "sleeper", sleep, 0, 0, priority, priority, 0, true);
         for (int row = 0; row < 500; ++row) {
             work_for(1ms);
             cpu_relax();
@@ -46,12 +48,12 @@ protected:
 TEST_F(Computation, leaves_a_sleeper_its_rhythm_at_wall_pace)
 {
     machine::set_pace(machine::pace::wall);
-    EXPECT_GE(wakes_beside_work(), 48u);
+    EXPECT_GE(wakes_beside_work(), 48u) << "of 50 ticks";
 }
 
 TEST_F(Computation, takes_a_fixed_time_in_tests)
 {
-    EXPECT_EQ(wakes_beside_work(), 0u);
+    EXPECT_EQ(wakes_beside_work(), 0u) << "500 times 200 ns is less than a tick";
 }
 
 TEST_F(Computation, does_not_make_the_tick_drift)

@@ -6,10 +6,12 @@
 
 namespace {
 
+// The partition table, in the drive's first sector.
 constexpr unsigned first_entry = 446;
 constexpr unsigned entry_size = 16;
 constexpr unsigned entries = 4;
 
+// Where the fields of an entry begin.
 enum partition_field : unsigned {
     partition_active = 0,  // 0x80: a computer may start from it, else 0
     partition_kind = 4,    // 0: the entry isn't used

@@ -21,7 +21,7 @@ void fat_describe(const fat_node &node, std::uint8_t *record)
         record[record_attributes] |= fat_read_only;
     put16(record + record_cluster_high, node.first_cluster >> 16);
     put16(record + record_cluster_low, node.first_cluster);
-    put32(record + record_size, node.is_directory ? 0 : node.size);
+    put32(record + record_file_size, node.is_directory ? 0 : node.size);
     fat_time modified = fat_from_seconds(node.modified);
     put16(record + record_modified_time, modified.time);
     put16(record + record_modified_date, modified.date);
@@ -98,7 +98,7 @@ std::shared_ptr<fat_node> fat_volume::node_for(const fat_entry &entry)
     node->is_directory = record[record_attributes] & fat_directory;
     node->mode = record[record_attributes] & fat_read_only ? fat_all_permissions & ~writable
                                                            : fat_all_permissions;
-    node->size = node->is_directory ? 0 : get32(record + record_size);
+    node->size = node->is_directory ? 0 : get32(record + record_file_size);
     node->size = std::min(node->size, static_cast<std::uint32_t>(fskit_largest_file));
     node->modified =
         fat_to_seconds({static_cast<std::uint16_t>(get16(record + record_modified_date)),
@@ -226,7 +226,8 @@ int fat_volume::find_room(fat_node &directory, std::uint32_t count, std::uint32_
     return sector_.store();
 }
 
-// Gives the node a name in the directory. The rest of the record is the caller's.
+// Gives the node a name in the directory. The caller has filled the record, except for its short
+// name.
 int fat_volume::enter(fat_node &directory, std::string_view name, std::uint8_t *record,
                       const std::shared_ptr<fat_node> &node)
 {
@@ -284,6 +285,7 @@ int fat_volume::point_to_parent(fat_node &directory, const fat_node &parent)
         record[record_attributes] = fat_directory;
         if (number == 0)
             continue;
+        // Here the root directory is always 0.
         std::uint32_t above = parent.has_record ? parent.first_cluster : 0;
         put16(record + record_cluster_high, above >> 16);
         put16(record + record_cluster_low, above);

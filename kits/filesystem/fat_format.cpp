@@ -2,16 +2,17 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kits/filesystem/fat_names.h"
 #include "kits/filesystem/fat_table.h"
 #include "kits/filesystem/filesystem.h"
 #include "kits/filesystem/little_endian.h"
 
 namespace {
 
-constexpr std::uint32_t entry_size = 32;
-constexpr std::uint32_t entries_per_sector = fskit_sector_size / entry_size;
+constexpr std::uint32_t entries_per_sector = fskit_sector_size / fat_record_size;  // of directories
 
-// Where the fields of the boot sector stand.
+// Where the fields of the boot sector stand. Where a number has two fields, the one of 32 bits
+// counts when that of 16 is 0.
 enum boot_field : unsigned {
     boot_jump = 0,
     boot_name = 3,
@@ -29,8 +30,16 @@ enum boot_field : unsigned {
     boot_root_cluster = 44,
     boot_info_sector = 48,
     boot_copy_sector = 50,
-    boot_extension_16 = 36,  // drive number, reserved, mark, serial number, label, kind
-    boot_extension_32 = 64,
+    boot_extension = 36,     // with tables of 12 and 16 bits
+    boot_extension_32 = 64,  // with a table of 32 bits
+};
+
+// Where the fields of the extension stand in it.
+enum extension_field : unsigned {
+    extension_drive = 0,
+    extension_mark = 2,  // 0x29: serial number, label and kind follow
+    extension_label = 7,
+    extension_kind = 18,
 };
 
 // How a volume of a certain size is laid out.
@@ -44,29 +53,32 @@ constexpr layout layouts[] = {
     {524288, 16, 8}, {1048576, 16, 16}, {67108864, 32, 8}, {0xFFFFFFFF, 32, 64},
 };
 constexpr std::uint32_t fewest_sectors = 64;
+constexpr std::uint32_t tables = 2;
 constexpr std::uint32_t root_entries = 512;
-constexpr std::uint32_t reserved_sectors_32 = 32;
-constexpr std::uint32_t copy_sector = 6;
+constexpr std::uint32_t reserved_sectors_32 = 32;  // the next two are numbers of such sectors
+constexpr std::uint32_t info_sector = 1;
+constexpr std::uint32_t copy_sector = 6;  // has a copy of the boot sector
 constexpr std::uint8_t fixed_medium = 0xF8;
+constexpr std::uint8_t first_fixed_drive = 0x80;
 
 void write_extension(std::uint8_t *extension, const char *kind)
 {
-    extension[0] = 0x80;
-    extension[2] = 0x29;
-    std::memcpy(extension + 7, "NO NAME    ", 11);
-    std::memcpy(extension + 18, kind, 8);
+    extension[extension_drive] = first_fixed_drive;
+    extension[extension_mark] = 0x29;
+    std::memcpy(extension + extension_label, "NO NAME    ", fat_short_size);
+    std::memcpy(extension + extension_kind, kind, 8);
 }
 
 void write_boot_sector(std::uint8_t *boot, const fskit_drive &drive, const layout &chosen,
                        std::uint32_t reserved, std::uint32_t table_sectors)
 {
     bool is_32 = chosen.entry_bits == 32;
-    std::memcpy(boot + boot_jump, "\xEB\xFE\x90", 3);
+    std::memcpy(boot + boot_jump, "\xEB\xFE\x90", 3);  // to itself: no computer can start from here
     std::memcpy(boot + boot_name, "PRINTER ", 8);
     put16(boot + boot_sector_bytes, fskit_sector_size);
     boot[boot_cluster_sectors] = static_cast<std::uint8_t>(chosen.cluster_sectors);
     put16(boot + boot_reserved, reserved);
-    boot[boot_tables] = 2;
+    boot[boot_tables] = tables;
     put16(boot + boot_root_entries, is_32 ? 0 : root_entries);
     boot[boot_medium] = fixed_medium;
     put32(boot + boot_hidden_sectors, drive.first_sector);
@@ -74,13 +86,12 @@ void write_boot_sector(std::uint8_t *boot, const fskit_drive &drive, const layou
     if (is_32) {
         put32(boot + boot_table_sectors_32, table_sectors);
         put32(boot + boot_root_cluster, fat_geometry::first_cluster);
-        put16(boot + boot_info_sector, 1);
+        put16(boot + boot_info_sector, info_sector);
         put16(boot + boot_copy_sector, copy_sector);
         write_extension(boot + boot_extension_32, "FAT32   ");
     } else {
         put16(boot + boot_table_sectors_16, table_sectors);
-        write_extension(boot + boot_extension_16,
-                        chosen.entry_bits == 12 ? "FAT12   " : "FAT16   ");
+        write_extension(boot + boot_extension, chosen.entry_bits == 12 ? "FAT12   " : "FAT16   ");
     }
     put16(boot + fskit_signature_place, fskit_signature);
 }
@@ -153,7 +164,7 @@ int fat_format(const fskit_drive &drive)
     constexpr std::uint32_t sector_bits = fskit_sector_size * 8;
     auto table_sectors =
         static_cast<std::uint32_t>((clusters * chosen.entry_bits + sector_bits - 1) / sector_bits);
-    std::uint32_t root_start = reserved + 2 * table_sectors;
+    std::uint32_t root_start = reserved + tables * table_sectors;
     std::uint32_t root_sectors = is_32 ? chosen.cluster_sectors : root_entries / entries_per_sector;
 
     // The boot sector comes last: without it there is no volume.
@@ -161,7 +172,8 @@ int fat_format(const fskit_drive &drive)
     for (std::uint32_t number = 1; number < root_start + root_sectors; ++number) {
         sector.clear(number);
         if (number == reserved || number == reserved + table_sectors) {
-            // The first two entries belong to no cluster; the root directory has the third.
+            // The first two entries belong to no cluster. With 32 bits, the third ends the chain of
+            // the root directory.
             put32(sector.at(0), (is_32                     ? 0x0FFFFF00
                                  : chosen.entry_bits == 16 ? 0xFFFFFF00
                                                            : 0xFFFF00) |
@@ -169,7 +181,7 @@ int fat_format(const fskit_drive &drive)
             put32(sector.at(4), is_32 ? 0x0FFFFFFF : 0);
             put32(sector.at(8), is_32 ? 0x0FFFFFFF : 0);
         }
-        if (is_32 && number == 1)
+        if (is_32 && number == info_sector)
             write_info_sector(sector.at(0));
         if (is_32 && number == copy_sector)
             write_boot_sector(sector.at(0), drive, chosen, reserved, table_sectors);

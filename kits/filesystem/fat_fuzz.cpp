@@ -33,6 +33,7 @@ int fskit_error_get()
 {
     return last_error;
 }
+// Noon of 1 January 2025.
 void fskit_date_and_time(std::uint16_t *date, std::uint16_t *time)
 {
     *date = 0x5A21;
@@ -80,7 +81,8 @@ const std::string &whole_drive()
     return made;
 }
 
-// Makes the volume one with entries of 32 bits, with an empty root directory.
+// Makes the volume one with entries of 32 bits, with an empty root directory. The places in the
+// boot sector are those of fat_format.cpp.
 void widen_table()
 {
     auto *boot = reinterpret_cast<std::uint8_t *>(drive_bytes.data());
@@ -92,7 +94,7 @@ void widen_table()
     put32(boot + 44, 2);              // the root directory's cluster
     std::uint8_t *table = boot + fskit_sector_size * table_start;
     std::memset(table, 0, table_sectors * 2 * fskit_sector_size);
-    put32(table + 8, 0x0FFFFFFF);
+    put32(table + 2 * 4, 0x0FFFFFFF);  // ends the root directory's chain
 }
 
 void walk(const std::string &path, int depth)
@@ -113,6 +115,7 @@ void walk(const std::string &path, int depth)
     fskit_closedir(directory);
 }
 
+// Opens, reads and writes a file. The length also decides whether it is then resized or removed.
 void work_on(const char *path, int flags, std::int32_t place, std::uint32_t length)
 {
     static char buffer[3000];
@@ -129,7 +132,9 @@ void work_on(const char *path, int flags, std::int32_t place, std::uint32_t leng
 
 }  // namespace
 
-// The input is a list of four-byte changes to the drive, followed by the operations to run.
+// The input: whether the table gets entries of 32 bits (bit 0 of a byte), the number of changes (a
+// byte), the changes to the drive (place and new value, 16 bits each), then the operations to run
+// (the kind, a name and a 16-bit number).
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
     if (size < 2)
@@ -165,6 +170,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
             fskit_rename(path, names[number % name_count]);
             break;
         default:
+            // Any of the flags from fskit_read_write to fskit_truncate.
             work_on(path, data[0] & 0x3E, static_cast<std::int32_t>(number * 3), number);
         }
     }

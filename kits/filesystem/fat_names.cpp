@@ -9,10 +9,14 @@
 namespace {
 
 constexpr unsigned base_size = 8;  // of a short name; the rest is its extension
-constexpr std::uint8_t last_piece_flag = 0x40;
+
+// The record of a piece: its number in the first byte, the short name's checksum, and characters.
+constexpr std::uint8_t last_piece_flag = 0x40;  // in the number
 constexpr unsigned most_pieces = 20;
 constexpr unsigned piece_checksum = 13;
 constexpr unsigned piece_places[fat_piece_size] = {1, 3, 5, 7, 9, 14, 16, 18, 20, 22, 24, 28, 30};
+
+// Bits of record_lower_case.
 constexpr std::uint8_t lower_case_name = 0x08;
 constexpr std::uint8_t lower_case_extension = 0x10;
 

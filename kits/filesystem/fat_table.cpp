@@ -43,6 +43,7 @@ void fat_table::attach(const fat_geometry &geometry)
     free_ = -1;
 }
 
+// Goes byte by byte, since an entry of 12 bits may begin in one sector and end in the next.
 int fat_table::access(std::uint32_t cluster, const std::uint32_t *value)
 {
     std::uint64_t bit = std::uint64_t{cluster} * geometry_.entry_bits;
@@ -86,7 +87,7 @@ int fat_table::next(std::uint32_t cluster)
     int entry = read(cluster);
     if (entry < 0 || geometry_.holds(static_cast<std::uint32_t>(entry)))
         return entry;
-    constexpr std::uint32_t end_marks = 8;
+    constexpr std::uint32_t end_marks = 8;  // the highest values, which all end a chain
     return static_cast<std::uint32_t>(entry) > geometry_.end_mark() - end_marks ? 0
                                                                                 : -fskit_io_error;
 }

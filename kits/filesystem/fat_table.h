@@ -16,9 +16,9 @@ public:
     explicit fat_sector(const fskit_drive &drive) : drive_{drive} {}
 
     int load(std::uint32_t number);
-    // Fills the sector with zeros, as it is to be on the medium.
+    // Makes this sector `number`, filled with zeros. The medium has them after store().
     void clear(std::uint32_t number);
-    // Writes it, or a copy elsewhere.
+    // Writes the sector to its place, or to another one.
     int store() { return store_copy(number_); }
     int store_copy(std::uint32_t number);
     // Invalidates the copy, after the sector was written by another path.
@@ -74,7 +74,7 @@ public:
 
     // The cluster that follows in the chain, or 0 at its end.
     int next(std::uint32_t cluster);
-    // Takes a free cluster, as a chain of its own.
+    // Takes a free cluster, as a chain of its own, and returns it.
     int allocate();
     int append(std::uint32_t last, std::uint32_t cluster) { return write(last, cluster); }
     // Frees a chain from this cluster on.
@@ -85,7 +85,7 @@ public:
     std::uint32_t free_clusters();
 
 private:
-    // Reads an entry, or with a `value` changes it.
+    // Returns an entry, and with a `value` changes it.
     int access(std::uint32_t cluster, const std::uint32_t *value);
     int read(std::uint32_t cluster) { return access(cluster, nullptr); }
     int write(std::uint32_t cluster, std::uint32_t value)

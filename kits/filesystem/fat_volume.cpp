@@ -33,7 +33,8 @@ fskit_volume_info fat_volume::statistics()
 
 // --- clusters
 
-// The cluster that holds part `number` of a file, or 0 behind its end.
+// The cluster that holds part `number` of a file. Behind the end it is 0, or with `extend` a new
+// one.
 int fat_volume::cluster_at(fat_node &node, std::uint32_t number, bool extend)
 {
     if (node.first_cluster == 0) {
@@ -63,6 +64,7 @@ int fat_volume::cluster_at(fat_node &node, std::uint32_t number, bool extend)
 }
 
 // Finds the sector of a file's position. Returns how many sectors follow each other from there on.
+// A position behind the end is an error, unless `extend` adds clusters.
 int fat_volume::sector_at(fat_node &node, std::uint32_t position, std::uint32_t &sector,
                           bool extend)
 {
@@ -197,7 +199,7 @@ int fat_volume::save(fskit_node &node)
     return sector_.store();
 }
 
-// Nobody uses the node any more.
+// Nobody uses the node any more. If its entry was removed, its data is freed.
 void fat_volume::forget(fat_node &node)
 {
     if (node.has_record)

@@ -29,7 +29,7 @@ struct fat_node : fskit_node {
     record_place place;
     std::uint32_t first_record = 0, last_record = 0;  // with those of the long name
 
-    // The cluster that was used last, and its number in the chain.
+    // The cluster that was used last (0: none yet), and its number in the chain.
     std::uint32_t recent_cluster = 0, recent_number = 0;
 };
 
@@ -73,7 +73,7 @@ public:
     int set_length(fskit_node &node, std::uint32_t length) override;
     int save(fskit_node &node) override;
 
-    void forget(fat_node &node);
+    void forget(fat_node &node);  // for the node's destructor
 
 private:
     static fat_node &at(fskit_node &node) { return static_cast<fat_node &>(node); }

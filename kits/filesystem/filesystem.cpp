@@ -79,7 +79,7 @@ std::string_view take_name(std::string_view &path)
 
 // Where a path leads.
 struct place {
-    int error = 0;  // negative: there is no such entry
+    int error = 0;  // negative: why there is no such entry
     fskit_volume *volume = nullptr;
     fskit_node_ref directory;  // that holds the entry, or could; null for a volume's root
     std::string_view name;     // in the directory

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+// What the error word may hold.
 enum fskit_error : int {
     fskit_no_entry = 2,
     fskit_io_error = 5,
@@ -36,6 +37,8 @@ void fskit_start_ram();
 
 struct fskit_drive;
 
+// A volume is added, formatted when it is new, as one in memory always is, and mounted. Deleting
+// and formatting are refused while it is mounted.
 int fskit_add_ram_volume(const char *name);
 // The drive's record is copied.
 int fskit_add_fat_volume(const fskit_drive &drive);
@@ -56,30 +59,35 @@ struct fskit_volume_info {
 };
 int fskit_volume_statistics(const char *path, fskit_volume_info *info);
 
-// Passes a code to the driver of the volume that holds the path.
+// Passes an fskit_drive_code to the driver of the volume that holds the path, and returns its
+// answer.
 int fskit_volume_control(const char *path, int code);
 
 // --- files
 
+// One of the first three, with any of the others.
 enum fskit_open_flag : int {
     fskit_read = 0,
-    fskit_write = 1,
+    fskit_write = 1,  // and nothing else
     fskit_read_write = 2,
     fskit_append = 0x4,
     fskit_create = 0x8,
-    fskit_exclusive = 0x10,
+    fskit_exclusive = 0x10,  // with fskit_create: the file must be new
     fskit_truncate = 0x20,
-    fskit_non_blocking = 0x40,
+    fskit_non_blocking = 0x40,  // no effect
 };
 
+// Returns a descriptor, from 0 on. `mode` has the permissions of a new file; FAT volumes ignore it.
 // A file can be removed while it is open, and is freed when it is closed.
 int fskit_open(const char *path, int flags, std::uint32_t mode);
 int fskit_close(int descriptor);
+// Return how many bytes were read or written: fewer at the end of the file or on a full volume.
 std::int32_t fskit_read_file(int descriptor, void *buffer, std::uint32_t length);
 std::int32_t fskit_write_file(int descriptor, const void *data, std::uint32_t length);
-// From the start (0), the position (1) or the end (2).
+// Counts `offset` from the start (`whence` 0), the position (1) or the end (2). Returns the new
+// position, which may lie behind the end.
 std::int32_t fskit_seek(int descriptor, std::int32_t offset, int whence);
-// A file that grows is filled with zeros.
+// A file that grows is filled with zeros. The position stays.
 int fskit_set_length(int descriptor, std::uint32_t length);
 
 // --- entries
@@ -98,15 +106,16 @@ int fskit_utime(const char *path, std::uint32_t accessed, std::uint32_t modified
 int fskit_mkdir(const char *path, std::uint32_t mode);
 int fskit_rmdir(const char *path);
 int fskit_unlink(const char *path);
-// Replaces a file that has the new name.
+// Moves an entry within its volume. A file replaces another one that has the new name.
 int fskit_rename(const char *old_path, const char *new_path);
 
 struct fskit_directory;
 struct fskit_entry {
-    std::uint32_t number;
+    std::uint32_t number;  // grows from entry to entry
     char name[fskit_longest_name + 1];
 };
 fskit_directory *fskit_opendir(const char *path);
-// Null at the end. Entries may be removed and added meanwhile.
+// The next entry, valid until the next call for this directory. Null at the end, where the error
+// word is 0, and when reading fails. Entries may be removed and added meanwhile.
 const fskit_entry *fskit_readdir(fskit_directory *directory);
 int fskit_closedir(fskit_directory *directory);

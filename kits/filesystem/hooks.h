@@ -11,10 +11,10 @@ tx_status fskit_semaphore_obtain(tx_semaphore *semaphore, std::uint32_t wait);
 tx_status fskit_semaphore_release(tx_semaphore *semaphore);
 void fskit_semaphore_delete(tx_semaphore *semaphore);
 
-// Why the last call failed.
+// Why the last call failed: an fskit_error.
 void fskit_error_set(int code);
 int fskit_error_get();
 
-// The date and the time of day for new and changed entries, in the FAT format; both 0 where there
-// is no clock.
+// The date and the time of day for new and changed entries, in the FAT format (times.h); both 0
+// where there is no clock.
 void fskit_date_and_time(std::uint16_t *date, std::uint16_t *time);

@@ -9,7 +9,7 @@ struct fskit_open_file {
     fskit_volume *volume;
     fskit_node_ref node;  // null: no file is open
     std::uint32_t position;
-    int flags;
+    int flags;  // fskit_open_flag
 };
 
 int fskit_read_from(fskit_open_file &file, void *buffer, std::uint32_t length);

@@ -102,6 +102,7 @@ public:
     int write(fskit_node &node, std::uint32_t position, const void *data,
               std::uint32_t length) override
     {
+        // Room for the data: what the file has, and what is free.
         std::uint32_t whole_sectors = sectors_for(node.size) - 1 + volume_sectors - used_sectors_;
         length = std::min(length, whole_sectors * sector_size - position);
         if (length == 0)

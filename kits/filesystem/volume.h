@@ -26,9 +26,10 @@ public:
     virtual ~fskit_volume() = default;
 
     virtual int format() = 0;
-    // Null when the medium holds no volume of this kind.
+    // The root directory, or null when the medium holds no volume of this kind.
     virtual fskit_node_ref mount() = 0;
     virtual fskit_volume_info statistics() = 0;
+    // Passes an fskit_drive_code to the driver, if there is one.
     virtual int control(int code) = 0;
 
     // --- directories. Names are valid ones.
@@ -37,9 +38,9 @@ public:
     virtual fskit_node_ref find(fskit_node &directory, std::string_view name) = 0;
     virtual int create(fskit_node &directory, std::string_view name, bool is_directory,
                        std::uint32_t mode, fskit_node_ref &created) = 0;
-    // An empty directory, or a file.
+    // Removes an empty directory, or a file.
     virtual int remove(fskit_node &directory, fskit_node &node) = 0;
-    // The new name is free.
+    // Only called when the new name is free.
     virtual int move(fskit_node &from, fskit_node &node, fskit_node &to, std::string_view name) = 0;
     // Goes on from `position`, at first 0. Returns 1 for an entry and 0 at the end.
     virtual int next_entry(fskit_node &directory, std::uint32_t &position, std::string &name) = 0;
@@ -51,8 +52,9 @@ public:
     // Returns how many bytes fitted.
     virtual int write(fskit_node &node, std::uint32_t position, const void *data,
                       std::uint32_t length) = 0;
+    // A file that grows is filled with zeros.
     virtual int set_length(fskit_node &node, std::uint32_t length) = 0;
-    // Mode or times were changed.
+    // Keeps the mode and the times of a node, which were changed.
     virtual int save(fskit_node &node) = 0;
 };
 

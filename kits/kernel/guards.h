@@ -4,8 +4,9 @@
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"
 
-// Holds a mutex, after waiting for it as long as it takes. In an interrupt handler or a timer's
-// callback that is misuse, and reported on the host's error output.
+// Holds a mutex, after waiting for it as long as it takes. An interrupt handler can't hold one, and
+// a timer's callback can't wait for one: that is reported on the host's error output, and the code
+// goes on without the mutex.
 class mutex_guard {
 public:
     explicit mutex_guard(tx_mutex &mutex);
@@ -17,7 +18,8 @@ private:
     tx_mutex &mutex_;
 };
 
-// The same for a semaphore of one, which another thread may give back, and which doesn't nest.
+// The same for a semaphore that counts to 1, where such misuse isn't reported. A thread that takes
+// it twice waits for itself.
 class semaphore_guard {
 public:
     explicit semaphore_guard(tx_semaphore &semaphore) : semaphore_{semaphore}

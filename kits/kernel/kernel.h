@@ -59,11 +59,12 @@ struct tx_alarm {
 using tx_entry = void (*)(std::uintptr_t argument);
 
 enum tx_state : unsigned {
-    TX_READY,
-    TX_COMPLETED,
-    TX_TERMINATED,
+    TX_READY,       // or running
+    TX_COMPLETED,   // its function returned
+    TX_TERMINATED,  // or never created
     TX_SUSPENDED,
     TX_SLEEP,
+    // The rest wait for an object. Those from TX_BLOCK_MEMORY to TX_TCP_IP don't occur.
     TX_QUEUE_SUSP,
     TX_SEMAPHORE_SUSP,
     TX_EVENT_FLAG,
@@ -107,7 +108,8 @@ struct tx_thread {
 };
 
 // Creates a thread with a stack of its own, of at least `stack_size` bytes and 512 KiB, filled with
-// 0xA5.
+// 0xA5. `threshold` (the priority, or a more urgent one) and `time_slice` are as in the record.
+// Without `auto_start` the thread is suspended.
 tx_status tx_thread_create(tx_thread &thread, const char *name, tx_entry entry,
                            std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
                            unsigned threshold, std::uint32_t time_slice, bool auto_start);
@@ -115,11 +117,14 @@ tx_status tx_thread_delete(tx_thread &thread);
 // Ends the thread wherever it is. Like one that returns, it gives back its mutexes and nothing
 // else.
 tx_status tx_thread_terminate(tx_thread &thread);
+// A thread that waits is suspended when its wait has ended.
 tx_status tx_thread_suspend(tx_thread &thread);
 tx_status tx_thread_resume(tx_thread &thread);
 tx_status tx_thread_sleep(std::uint32_t ticks);
 // Lets other ready threads of the same priority have their turn.
 void tx_thread_relinquish();
+// Sets the thread's threshold to the priority, too. Here and below the old value isn't stored if
+// the pointer is null.
 tx_status tx_thread_priority_change(tx_thread &thread, unsigned priority, unsigned *old_priority);
 tx_status tx_thread_preemption_change(tx_thread &thread, unsigned threshold,
                                       unsigned *old_threshold);
@@ -187,6 +192,7 @@ tx_status tx_queue_send(tx_queue &queue, const void *message, std::uint32_t wait
 // Puts the message before all others.
 tx_status tx_queue_front_send(tx_queue &queue, const void *message, std::uint32_t wait);
 tx_status tx_queue_receive(tx_queue &queue, void *message, std::uint32_t wait);
+// Drops all messages, also those that wait for room: their senders get TX_SUCCESS.
 tx_status tx_queue_flush(tx_queue &queue);
 
 // --- event flags: 32 bits
@@ -206,7 +212,8 @@ tx_status tx_event_flags_create(tx_event_flags &group, const char *name);
 tx_status tx_event_flags_delete(tx_event_flags &group);
 // Sets flags (TX_OR), or keeps only those (TX_AND).
 tx_status tx_event_flags_set(tx_event_flags &group, std::uint32_t flags, unsigned option);
-// Stores in `actual` what the flags were when the wait ended.
+// Stores in `actual` (unless it is null) the flags that ended the wait, before any were cleared.
+// After a time-out it has those from the start of the wait.
 tx_status tx_event_flags_get(tx_event_flags &group, std::uint32_t wanted, unsigned option,
                              std::uint32_t *actual, std::uint32_t wait);
 
@@ -228,7 +235,7 @@ tx_status tx_timer_create(tx_timer &timer, const char *name, tx_entry callback,
 tx_status tx_timer_delete(tx_timer &timer);
 tx_status tx_timer_activate(tx_timer &timer);
 tx_status tx_timer_deactivate(tx_timer &timer);
-// Gives a stopped timer new times.
+// Gives a stopped timer new times, which count when it is activated.
 tx_status tx_timer_change(tx_timer &timer, std::uint32_t first_ticks, std::uint32_t period_ticks);
 
 // --- time and state
@@ -236,7 +243,7 @@ tx_status tx_timer_change(tx_timer &timer, std::uint32_t first_ticks, std::uint3
 // Ticks since the start.
 std::uint32_t tx_time_get();
 
-// Before the first thread runs.
+// Whether the first thread is still to run.
 bool tx_initialising();
 bool tx_in_interrupt();
 bool tx_in_timer_thread();

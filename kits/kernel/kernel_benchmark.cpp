@@ -10,8 +10,9 @@ class partner {
 public:
     explicit partner(tx_entry entry)
     {
-        tx_thread_create(thread_, "partner", entry, reinterpret_cast<std::uintptr_t>(this), 0, 10,
-                         10, 0, true);
+        constexpr unsigned priority = 10;
+        tx_thread_create(thread_, "partner", entry, reinterpret_cast<std::uintptr_t>(this), 0,
+                         priority, priority, 0, true);
     }
     ~partner()
     {
@@ -38,15 +39,16 @@ void two_hand_overs(benchmark::State &state)
 
 void message_between_threads(benchmark::State &state)
 {
+    constexpr unsigned words = 6;  // of a message
     static tx_queue queue;
-    static std::uint32_t storage[6 * 16];
-    tx_queue_create(queue, "queue", 6, storage, sizeof storage);
+    static std::uint32_t storage[16 * words];
+    tx_queue_create(queue, "queue", words, storage, sizeof storage);
     partner receiver{[](std::uintptr_t) {
-        for (std::uint32_t message[6];;)
+        for (std::uint32_t message[words];;)
             tx_queue_receive(queue, message, TX_WAIT_FOREVER);
     }};
     for (auto _ : state) {
-        std::uint32_t message[6] = {};
+        std::uint32_t message[words] = {};
         tx_queue_send(queue, message, TX_WAIT_FOREVER);
     }
 }

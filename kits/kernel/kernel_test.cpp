@@ -19,7 +19,7 @@ void tell(char what)
     story += what;
 }
 
-// A thread that runs a lambda, and is deleted with it.
+// A thread that runs a lambda, and is deleted with it. The test itself has priority 16.
 class helper {
 public:
     helper(unsigned priority, std::function<void()> body, unsigned threshold = TX_PRIORITIES,
@@ -65,6 +65,7 @@ TEST_F(Threads, a_threshold_keeps_others_out_even_after_a_preemption)
                       tell('u');
                   }};
     std::unique_ptr<helper> middle;
+    constexpr unsigned threshold = 10;  // lets the urgent one in, and not the middle one
     helper guarded{15,
                    [&] {
                        tell('g');
@@ -72,7 +73,7 @@ TEST_F(Threads, a_threshold_keeps_others_out_even_after_a_preemption)
                        tx_semaphore_put(go);
                        tell('G');
                    },
-                   10};
+                   threshold};
     EXPECT_EQ(story, "guGm");
 }
 
@@ -91,8 +92,9 @@ TEST_F(Threads, of_one_priority_share_the_core_in_time_slices)
             cpu_relax();
         }
     };
-    helper a{20, [&] { spin('a'); }, 20, 2};
-    helper b{20, [&] { spin('b'); }, 20, 2};
+    constexpr std::uint32_t slice = 2;
+    helper a{20, [&] { spin('a'); }, TX_PRIORITIES, slice};
+    helper b{20, [&] { spin('b'); }, TX_PRIORITIES, slice};
     tx_thread_sleep(9);
     stop = true;
     EXPECT_EQ(story.substr(0, 4), "abab");
@@ -196,7 +198,7 @@ TEST_F(Mutexes, are_taken_again_by_their_owner_and_time_out_for_others)
     EXPECT_EQ(self.priority, 10u);
     EXPECT_TRUE(tx_mutex_is_wanted(mutex));
     tx_thread_sleep(6);
-    EXPECT_EQ(self.priority, 16u);
+    EXPECT_EQ(self.priority, self.own_priority);
     EXPECT_FALSE(tx_mutex_is_wanted(mutex));
     EXPECT_EQ(story, "no");
 }
@@ -234,7 +236,7 @@ TEST_F(Mutexes, no_longer_lend_the_urgency_of_a_thread_that_is_gone)
         tx_thread_priority_change(other.thread, 5, nullptr);
         EXPECT_EQ(self.priority, 5u);
     }
-    EXPECT_EQ(self.priority, 16u);
+    EXPECT_EQ(self.priority, self.own_priority);
 }
 
 class Queues : public kernel_test {};
@@ -284,16 +286,19 @@ TEST_F(EventFlags, release_all_who_wait_for_them_and_clear_once)
 {
     tx_event_flags group;
     tx_event_flags_create(group, "group");
+    constexpr std::uint32_t one = 0b0010, other = 0b0100, unwanted = 0b1000;
     std::uint32_t seen[3] = {};
-    helper any{10, [&] { tx_event_flags_get(group, 6, TX_OR, &seen[0], TX_WAIT_FOREVER); }};
-    helper clearing{10,
-                    [&] { tx_event_flags_get(group, 2, TX_OR_CLEAR, &seen[1], TX_WAIT_FOREVER); }};
-    helper all{10, [&] { tx_event_flags_get(group, 6, TX_AND, &seen[2], TX_WAIT_FOREVER); }};
-    tx_event_flags_set(group, 2, TX_OR);
-    EXPECT_THAT(seen, testing::ElementsAre(2, 2, 0));
+    helper any{10,
+               [&] { tx_event_flags_get(group, one | other, TX_OR, &seen[0], TX_WAIT_FOREVER); }};
+    helper clearing{
+        10, [&] { tx_event_flags_get(group, one, TX_OR_CLEAR, &seen[1], TX_WAIT_FOREVER); }};
+    helper all{10,
+               [&] { tx_event_flags_get(group, one | other, TX_AND, &seen[2], TX_WAIT_FOREVER); }};
+    tx_event_flags_set(group, one, TX_OR);
+    EXPECT_THAT(seen, testing::ElementsAre(one, one, 0));
     EXPECT_EQ(group.flags, 0u);
-    tx_event_flags_set(group, 14, TX_OR);
-    EXPECT_THAT(seen, testing::ElementsAre(2, 2, 14));
+    tx_event_flags_set(group, one | other | unwanted, TX_OR);
+    EXPECT_THAT(seen, testing::ElementsAre(one, one, one | other | unwanted));
 }
 
 class Timers : public kernel_test {};

@@ -8,5 +8,5 @@
 #include <cstdint>
 
 void mechanics_sleep_for(std::chrono::nanoseconds time);
-// Like tx_thread_sleep().
+// Like tx_thread_sleep(), also in that it ends with a tick.
 void mechanics_sleep(std::uint32_t ticks);

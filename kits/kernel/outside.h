@@ -8,7 +8,9 @@
 
 #include <functional>
 
-// Runs `call` outside and returns when it has ended. Exceptions don't cross.
+// Runs `call` outside and returns when it has ended. Exceptions don't cross. In an interrupt
+// handler or a timer's callback this is misuse: it is reported, and the core stands still during
+// the call.
 void outside_call(const std::function<void()> &call);
 
 // Within `call`: runs `callback` in the firmware thread that made the outside call, where it may

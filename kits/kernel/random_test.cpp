@@ -42,12 +42,16 @@ struct program {
     tx_event_flags flags;
     std::uint32_t puts = 0, gets = 0, sent = 0, received = 0;
 
+    // Divides because the first number is a multiple of the seed, whose remainders have already
+    // chosen what the program does.
     unsigned draw(unsigned below) { return static_cast<unsigned>(random() / 7 % below); }
+    unsigned draw_priority() { return 17 + draw(6); }  // less urgent than the test itself
     std::uint32_t draw_wait() { return draw(3) == 0 ? TX_NO_WAIT : draw(4) + 1; }
     worker &draw_worker() { return workers[draw(worker_count)]; }
 };
 
-unsigned let_in(const tx_thread &thread)
+// Only threads more urgent than this may take the core from the thread.
+unsigned effective_threshold(const tx_thread &thread)
 {
     return std::min(thread.threshold, thread.priority);
 }
@@ -59,9 +63,10 @@ void expect_the_most_urgent_runs(const program &all, const worker &self)
     for (const worker &other : all.workers) {
         if (&other == &self || other.thread.state != TX_READY)
             continue;
-        EXPECT_GE(other.thread.priority, let_in(self.thread)) << "should run instead";
+        EXPECT_GE(other.thread.priority, effective_threshold(self.thread)) << "should run instead";
         if (other.in_turn && !all.changes_priorities) {
-            EXPECT_LT(self.thread.priority, let_in(other.thread)) << "took the core amid a turn";
+            EXPECT_LT(self.thread.priority, effective_threshold(other.thread))
+                << "took the core amid a turn";
         }
     }
 }
@@ -198,7 +203,7 @@ void meddle(program &all, worker &)
         tx_thread_relinquish();
         break;
     case 3:
-        tx_thread_priority_change(other, 17 + all.draw(6), nullptr);
+        tx_thread_priority_change(other, all.draw_priority(), nullptr);
         break;
     default:
         tx_thread_preemption_change(other, all.draw(other.own_priority + 1), nullptr);
@@ -251,7 +256,7 @@ void run(program &all)
     tx_event_flags_create(all.flags, "flags");
     for (worker &one : all.workers) {
         one.owner = &all;
-        unsigned priority = 17 + all.draw(6);
+        unsigned priority = all.draw_priority();
         unsigned threshold = all.draw(3) == 0 ? all.draw(priority + 1) : priority;
         tx_thread_create(one.thread, "worker", work, reinterpret_cast<std::uintptr_t>(&one), 0,
                          priority, threshold, all.draw(3), true);

@@ -27,7 +27,8 @@ struct {
     tx_alarm *alarms = nullptr;  // by due tick
 } kernel;
 
-unsigned least_urgency_let_in(const tx_thread &thread)
+// Only threads more urgent than this may take the core from the thread.
+unsigned effective_threshold(const tx_thread &thread)
 {
     return std::min(thread.threshold, thread.priority);
 }
@@ -39,7 +40,7 @@ tx_thread *preempted_before(tx_thread *candidate)
         tx_thread *first = kernel.ready[std::countr_zero(rest)];
         tx_thread *thread = first;
         do {
-            if (thread->core->preempted && candidate->priority >= least_urgency_let_in(*thread))
+            if (thread->core->preempted && candidate->priority >= effective_threshold(*thread))
                 return thread;
             thread = thread->core->ready_next;
         } while (thread != first);
@@ -55,7 +56,7 @@ tx_thread *choose()
     tx_thread *top = kernel.ready[std::countr_zero(kernel.ready_map)];
     tx_thread *running = kernel.running;
     bool stays = running && running->state == TX_READY && !kernel.turn_over &&
-                 top->priority >= least_urgency_let_in(*running);
+                 top->priority >= effective_threshold(*running);
     return stays ? running : preempted_before(top);
 }
 
@@ -191,7 +192,8 @@ void set_effective_priority(tx_thread &thread, unsigned priority)
 tx_status wait_in(tx_waiters &list, tx_state state, const void *object, std::uint32_t ticks,
                   tx_status late)
 {
-    // The caller's frame is that of the kernel call, whose caller is the one that waits.
+    // A frame holds the caller's frame and the return address. Here the caller is the kernel call,
+    // and its caller is the code that waits.
     auto own_frame = static_cast<void *const *>(__builtin_frame_address(0));
     auto call_frame = static_cast<void *const *>(own_frame[0]);
 
@@ -318,7 +320,7 @@ void tx_kernel_enter(void (*define)(void *))
     create_timer_thread();
     define(machine::ram().data() + first_free_offset);
     kernel.initialising = false;
-    static machine::context boot;
+    static machine::context boot;  // what runs now: switching needs a context to leave
     hand_over();
     __builtin_unreachable();  // the boot context is no thread, and never has its turn again
 }
@@ -329,6 +331,7 @@ void tx_kernel_enter_as(tx_thread &caller, const char *name, unsigned priority,
     create_timer_thread();
     define(machine::ram().data() + first_free_offset);
     kernel.initialising = false;
+    // The caller goes on where it is, and needs neither the new stack nor the new context.
     tx_thread_create(caller, name, nullptr, 0, 0, priority, priority, 0, false);
     machine::give_stack_back(caller.core->stack);
     caller.core->context.emplace();
@@ -362,6 +365,7 @@ void tx_tick_interrupt(std::uint32_t)
     if (!thread || thread->time_slice == 0 || thread->state != TX_READY || --thread->slice_left > 0)
         return;
     thread->slice_left = thread->time_slice;
+    // A thread that keeps out more urgent ones keeps its turn, too.
     if (thread->core->ready_next != thread && thread->threshold >= thread->priority) {
         kernel.ready[thread->priority] = thread->core->ready_next;
         kernel.turn_over = true;

@@ -40,7 +40,7 @@ enum class exception { undefined, software_interrupt, prefetch_abort, data_abort
 
 struct fault {
     exception kind;
-    std::uint32_t registers[16];  // 13: stack pointer, 14: frame pointer, 15: program counter
+    std::uint32_t registers[16];  // 11: frame pointer, 13: stack pointer, 15: program counter
     std::uintptr_t frame;         // the frame pointer whole, for a backtrace
     std::uint32_t address;        // what was accessed
 };

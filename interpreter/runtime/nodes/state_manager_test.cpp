@@ -16,14 +16,22 @@ int claim_everything(const char *data, int, const char **end)
     return SNIFF_SUCCESS;
 }
 
+// Flags, stack size and priority, the last four arguments, are only recorded.
+STnodeType *create_type(const char *name, STnodeTask task, STnodeSniff sniff)
+{
+    return nodeTypeCreate(name, task, nullptr, sniff, 0, 0, 0, 0);
+}
+
 class StateManager : public runtime_test {
 protected:
     static STnodeType *install(const char *name, STnodeTask task)
     {
-        STnodeType *type = nodeTypeCreate(name, task, nullptr, claim_everything, 0, 1, 0, 0);
+        STnodeType *type = create_type(name, task, claim_everything);
         EXPECT_EQ(pipelineInstall(type), 0);
         return type;
     }
+
+    static STnode *create_idle_node() { return nodeCreate(create_type("IDLE", nullptr, nullptr)); }
 
     static int show_messages_and_exit(STnode *, STjob *)
     {
@@ -56,7 +64,8 @@ TEST_F(StateManager, tells_the_host_once_of_a_job_that_waits_for_memory)
 {
     install("LATE", test_language<show_messages_and_exit>);
     OMSetCurrentBool(OMFOREVER, OMSYSTEM, 1);
-    bitfieldFailRequests(0, 50);
+    bitfieldFailRequests(0, 50);  // from the next one on
+    // What follows the message isn't a second one.
     EXPECT_EXIT(run("data"), testing::ExitedWithCode(0), "^st: OUT_OF_MEMORY from SNIFFER\n[^s]");
     bitfieldFailRequests(0, 0);
 }
@@ -133,7 +142,7 @@ TEST_F(StateManager, lets_a_node_sleep_when_its_state_is_preserved)
 
 TEST_F(StateManager, refuses_answers_out_of_turn)
 {
-    STnode *node = nodeCreate(nodeTypeCreate("IDLE", nullptr, nullptr, nullptr, 0, 0, 0, 0));
+    STnode *node = create_idle_node();
     EXPECT_EQ(nodeSendControl(node, NODE_EOJ_NORMAL, nullptr), 1);
     EXPECT_EQ(nodeSendControl(node, NODE_DEINITIALIZED, nullptr), 1);
     EXPECT_EQ(node->status, NODE_STATUS_CREATED);
@@ -143,15 +152,16 @@ TEST_F(StateManager, refuses_answers_out_of_turn)
 TEST_F(StateManager, gives_up_waiting_after_the_input_time_out)
 {
     OMSetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM, 5);
-    clock_ms = -2000u;  // the clock wraps meanwhile
-    EXPECT_NE(stDoNextJob("SNIFFER"), 0);
-    EXPECT_GE(clock_ms, 3000u);
-    EXPECT_LT(clock_ms, 4000u);
+    constexpr std::uint32_t start = -2000u;  // the clock wraps meanwhile
+    clock_ms = start;
+    EXPECT_EQ(stDoNextJob("SNIFFER"), ST_NO_DATA);
+    EXPECT_GE(clock_ms - start, 5000u);
+    EXPECT_LT(clock_ms - start, 6000u);
 }
 
 TEST_F(StateManager, stops_on_events_that_nobody_can_take)
 {
-    STnode *node = nodeCreate(nodeTypeCreate("IDLE", nullptr, nullptr, nullptr, 0, 0, 0, 0));
+    STnode *node = create_idle_node();
     int event;
     void *detail;
     EXPECT_EXIT(STRespond(node, &event, &detail), testing::ExitedWithCode(1), "resp_depth > 0");
@@ -163,6 +173,7 @@ TEST_F(StateManager, stops_on_events_that_nobody_can_take)
 
 TEST(Events, have_names)
 {
+    // The last of the enumerators that count on from a first number.
     EXPECT_EQ(NODE_INPUT_OFFLINE, -55);
     EXPECT_EQ(ST_PURGE, 317);
     EXPECT_STREQ(STeventName(NODE_START_JOB), "NODE_START_JOB");
@@ -170,8 +181,10 @@ TEST(Events, have_names)
     EXPECT_STREQ(STeventName(COVEROPEN), "COVEROPEN");
     EXPECT_STREQ(STeventName(ENGPAPEROUT), "ENGPAPEROUT");
     EXPECT_STREQ(STeventName(PAGE_COUNTER), "PAGE_COUNTER");
-    EXPECT_STREQ(STeventName(306), "unknown event 306");
     EXPECT_STREQ(nodeEventString(12), "12 bytes");
+
+    // Numbers that no event has.
+    EXPECT_STREQ(STeventName(306), "unknown event 306");
     EXPECT_STREQ(nodeEventString(-65), "unknown event -65");
 }
 

@@ -1,6 +1,6 @@
 // testing_runtime.h: the interpreter's modules, started for a test, with simulated time.
 //
-// Jobs come from memory; the languages are the test's own.
+// Jobs come from memory. The printer's languages are installed, and tests add their own.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -44,6 +44,7 @@ protected:
         for (const mainModule &module : mainServices)
             EXPECT_EQ(module.start(), 0) << module.name;
         OMDefaulttoCurrent(OMGROUP_ALL);
+        // run() ends when no data has come for a second.
         OMSetCurrentBool(OMFOREVER, OMSYSTEM, 0);
         OMSetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM, 1);
     }
@@ -100,7 +101,8 @@ private:
     }
 };
 
-// The task of a language that does nothing but run its jobs. `runJob` returns how the job ended.
+// The task of a language that does nothing but run its jobs. `runJob` returns the event that ends
+// the job, such as NODE_EOJ_NORMAL.
 template <int (*runJob)(STnode *node, STjob *job)>
 int test_language(STnode *node)
 {

@@ -3,18 +3,18 @@
 
 #include <cstdint>
 
-// In the mask of DBGNODES.
-constexpr std::uint32_t NODE_TRACE_CALLS = 0x10;
-constexpr std::uint32_t NODE_TRACE_LIFE = 0x40;
-constexpr std::uint32_t NODE_TRACE_EVENTS = 0x80;
+// Bits of the trace mask of DBGNODES.
+constexpr std::uint32_t NODE_TRACE_CALLS = 0x10;   // calls of tasks, and lists of all nodes
+constexpr std::uint32_t NODE_TRACE_LIFE = 0x40;    // creation, changes of status, deletion
+constexpr std::uint32_t NODE_TRACE_EVENTS = 0x80;  // what nodes receive and send
 
-// In the mask of DBGSTATEMANAGER.
-constexpr std::uint32_t ST_TRACE_STACK = 0x2;
-constexpr std::uint32_t ST_TRACE_RESPONSES = 0x4;
-constexpr std::uint32_t ST_TRACE_HANDLED = 0x8;
-constexpr std::uint32_t ST_TRACE_STEPS = 0x10;
-constexpr std::uint32_t ST_TRACE_JOBS = 0x40;
-constexpr std::uint32_t ST_TRACE_STARTED = 0x80;
-constexpr std::uint32_t ST_TRACE_PAGES = 0x100;  // also trays, covers, jams and the start
-constexpr std::uint32_t ST_TRACE_ONLINE = 0x400;
-constexpr std::uint32_t ST_TRACE_ENGINE = 0x2000;
+// Bits of the trace mask of DBGSTATEMANAGER.
+constexpr std::uint32_t ST_TRACE_STACK = 0x2;      // the stack of the events that wait for nodes
+constexpr std::uint32_t ST_TRACE_RESPONSES = 0x4;  // the same events, with the nodes' names
+constexpr std::uint32_t ST_TRACE_HANDLED = 0x8;    // events that have been dealt with
+constexpr std::uint32_t ST_TRACE_STEPS = 0x10;     // events that come, and the search for a job
+constexpr std::uint32_t ST_TRACE_JOBS = 0x40;      // requests and starts of jobs
+constexpr std::uint32_t ST_TRACE_STARTED = 0x80;   // the end of STARTUP
+constexpr std::uint32_t ST_TRACE_PAGES = 0x100;    // also trays, covers, jams and the start
+constexpr std::uint32_t ST_TRACE_ONLINE = 0x400;   // questions whether a node is online
+constexpr std::uint32_t ST_TRACE_ENGINE = 0x2000;  // other engine events, and the page counter

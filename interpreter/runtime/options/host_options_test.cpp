@@ -37,7 +37,7 @@ TEST(HostOptions, become_defaults_and_current_values)
     BIOSjobBoundary();
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 8);
 
-    host_copies = "0";  // no printer makes no copies
+    host_copies = "0";  // too few: ignored
     BIOSjobBoundary();
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 8);
 

@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-// Fields of up to 32 bits.
+// Fields of up to 32 bits. Setting one returns 0, and ignores higher bits of the value.
 std::uint32_t OMnvGetField(int bitOffset, int width);
 int OMnvSetField(std::uint32_t value, int bitOffset, int width);
 

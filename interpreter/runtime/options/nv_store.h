@@ -6,7 +6,7 @@
 
 // Opens the first `size` bytes. Returns 1, or 0 when the store isn't that large.
 int NVPrologue(int size);
-void NVEpilogue();
+void NVEpilogue();  // only warns that it was called; the store stays open
 
 // An offset outside the opened bytes is reported and reads nothing.
 void NVReadBytes(int offset, void *buffer, int count);

@@ -1,4 +1,5 @@
-// The levels of many options at once, at start-up and when PJL resets them.
+// Copies between the factory, default and current values of many options at once, at start-up and
+// when PJL resets them.
 #include <algorithm>
 #include <cstring>
 
@@ -17,6 +18,7 @@ constexpr int signature_bytes = sizeof signature - 1;
 
 constexpr OMkey language_group[] = {{OMLANGUAGE, OMSYSTEM}};
 
+// Bits of the trace mask of DBGOPTIONS; option_manager.cpp has the others.
 enum trace_level : std::uint32_t { groups = 1, factory_to_default = 8, walks = 0x20 };
 
 void for_group(int group, int (*function)(int option, int entity))

@@ -13,6 +13,7 @@ OMstate OMmanager;
 
 namespace {
 
+// Bits of the trace mask of DBGOPTIONS; option_groups.cpp has the others.
 enum trace_level : std::uint32_t { getters = 2, setters = 4, current_enums = 8, records = 0x10 };
 
 // Whether to trace the value of an option. The password is never shown.
@@ -67,7 +68,7 @@ const OMoption &string_of(int option, int entity)
     return record;
 }
 
-// Ports are set from outside a job, so their new defaults hold at once.
+// Whether new defaults of the entity hold at once. These ports are set from outside a job.
 bool is_immediate(int entity)
 {
     return entity == OMLOCALTALK || entity == OMETHERTALK || entity == OMPARALLEL ||

@@ -21,24 +21,26 @@ protected:
 // anywhere would overlap its neighbour.
 TEST_F(Options, fill_the_store_without_gaps)
 {
+    constexpr int signature_bits = 168;
     std::string owners(8192, '.');  // of each bit: 's' the signature, 'o' an option
-    owners.replace(0, 168, 168, 's');
-    int fields = 1;
+    owners.replace(0, signature_bits, signature_bits, 's');
+    int options = 0;
     for (int entity = 1; entity <= OMMAXENTITY; ++entity)
         for (const OMoption &option : OMentityOptions(entity))
             if (option.isStored()) {
-                ++fields;
+                ++options;
                 for (int bit = 0; bit < option.bitWidth; ++bit) {
                     char &owner = owners[option.bitOffset + bit];
                     EXPECT_EQ(owner, '.') << OMOptionName(option.id) << " of " << entity;
                     owner = 'o';
                 }
             }
-    EXPECT_EQ(owners.find('.'), 976u);
-    EXPECT_EQ(fields, 119);
+    EXPECT_EQ(owners.find('.'), 976u) << "OMLANGUAGE has the last bits, 973 to 975";
+    EXPECT_EQ(options, 118);
 }
 
-// Every value of every option survives the way into the store and back, as number and as text.
+// Every value of every option survives the way into the store and back, as number and as text. Of
+// long ranges the lowest values are tried.
 TEST_F(Options, keep_each_of_their_values)
 {
     for (int entity = 1; entity <= OMMAXENTITY; ++entity)
@@ -58,7 +60,7 @@ TEST_F(Options, keep_each_of_their_values)
         }
 }
 
-TEST_F(Options, start_from_the_factory_values_and_stay_until_they_are_invalidated)
+TEST_F(Options, start_from_the_factory_values_at_each_prologue)
 {
     EXPECT_STREQ(OMNameOfValue(OMLANGUAGE, OMSYSTEM, OMGetDefaultEnum(OMLANGUAGE, OMSYSTEM)),
                  "ENGLISH");
@@ -66,10 +68,11 @@ TEST_F(Options, start_from_the_factory_values_and_stay_until_they_are_invalidate
     EXPECT_EQ(OMGetDefaultInt(NCPU, OMSYSTEM), -1);
 
     OMSetDefaultInt(OMNCOPIES, OMSYSTEM, 999);
-    EXPECT_EQ(OMnvGetField(963, 10), 998u) << "where older settings have it";
+    EXPECT_EQ(OMnvGetField(963, 10), 998u) << "the index of 999 in a range from 1 on";
     OMFactoryToDefault(OMGROUP_LANGUAGE);
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 999);
     OMnvInvalidate();
+    EXPECT_EQ(OMnvGetField(0, 32), 0u) << "the signature is gone";
     OMPrologue(1);
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 1);
 }
@@ -80,7 +83,7 @@ TEST_F(Options, of_ports_that_are_set_outside_jobs_take_effect_at_once)
     OMSetDefaultEnum(OMEMULATION, OMPARALLEL, OMemulation::NONE);
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMUSB), OMemulation::PCL5);
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMPARALLEL), OMemulation::NONE);
-    EXPECT_EQ(OMnvGetField(189, 4), 0u);
+    EXPECT_EQ(OMnvGetField(189, 4), 0u) << "the index of NONE, where OMUSB keeps its emulation";
 }
 
 TEST_F(Options, hold_strings_up_to_their_size)
@@ -218,7 +221,7 @@ TEST_F(Options, are_set_by_switches)
 
 TEST(ByteStore, reads_and_writes_only_what_it_has)
 {
-    ASSERT_EQ(NVPrologue(8193), 0);
+    ASSERT_EQ(NVPrologue(8193), 0) << "one byte more than there is";
     ASSERT_EQ(NVPrologue(1024), 1);
     char bytes[4] = {1, 2, 3, 4};
     testing::internal::CaptureStderr();

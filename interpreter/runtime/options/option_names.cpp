@@ -1,3 +1,4 @@
+// The names of options, entities and values.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -10,7 +11,7 @@
 
 namespace {
 
-constexpr int languages = 5;
+constexpr int languages = 5;  // one more than there are slots for names
 
 // Rows from id 1 on, with a name in up to four languages.
 constexpr const char *option_names[][4] = {

@@ -58,6 +58,7 @@ int startupOM2(int argc, char **argv)
     DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupOM2\n");
     int faults = 0;
     for (int i = 1; i < argc; ++i) {
+        // "-osNAME=VALUE" or "-osNAME VALUE"; the dash may be missing.
         char *text = argv[i] + (argv[i][0] == '-');
         if (std::strncmp(text, "os", 2))
             continue;

@@ -5,7 +5,8 @@
 
 namespace {
 
-// Value lists. The rows count the value ids up and the stored indexes down to 0.
+// Value lists, each with the value id of its first name: in options.h, or here where no code
+// compares with the values. The rows count the value ids up and the stored indexes down to 0.
 template <std::size_t count>
 consteval std::array<OMenumRow, count> value_list(int first, const char *const (&names)[count])
 {
@@ -105,6 +106,7 @@ constexpr OMintRow range[] = {{low, high, 1, 0, high - low, 1}};
 
 constexpr int any_number = 2147483647;
 
+// The only values that an option can take, from the highest to the lowest.
 template <std::size_t count>
 consteval std::array<OMintRow, count> values_down(const int (&values)[count])
 {
@@ -133,7 +135,8 @@ char current_string[size + 1];
 template <int entity, int option, int size>
 char default_string[size + 1];
 
-// The records of one entity's options.
+// The records of one entity's options. Bit offsets and widths are those of the default in the
+// store; factory values are given as numbers or names.
 template <int entity>
 struct of {
     template <int option>
@@ -279,11 +282,13 @@ constexpr auto sec_disk =
 constexpr auto direct = join(port_options<OMDIRECT>(266), std::array{data_protocol<OMDIRECT>(264)});
 constexpr auto null = port_options<OMNULL>(272);
 
+constexpr int pc8_symbol_set = 10 * 32 + 'U' - '@';  // "10U", as PCL codes it
+
 using pcl = of<OMHPPCL4>;
 constexpr OMoption pcl_options[] = {
     pcl::stored_enum<FPSYMSET>(412, 6, "PC8", symbolSets),
     pcl::stored_int<OMORIENT>(410, 2, 0, range<0, 3>),
-    pcl::stored_int<OMSYMSET>(395, 15, 341, range<0, 32767>),
+    pcl::stored_int<OMSYMSET>(395, 15, pc8_symbol_set, range<0, 32767>),
     pcl::stored_int<OMVMI>(364, 31, 1200, range<0, any_number>),
     pcl::stored_int<OMFONTPITCH>(333, 31, 1000, range<0, any_number>),
     pcl::stored_int<OMFONTSIZE>(302, 31, 1200, range<0, any_number>),
@@ -384,8 +389,7 @@ constexpr std::span<const OMoption> entities[] = {
     spool, sec_disk, direct,      null,       qa_options, printer_options, system_options};
 static_assert(std::size(entities) == OMMAXENTITY + 1);
 
-// The options that PJL resets: those of the languages and the system around those of all ports, and
-// what else a job sets for itself.
+// The options that PJL resets, in this order. Those of every port stand here once.
 constexpr OMkey before_ports[] = {
     {OMFONTNUM, OMHPPCL4},  {OMFONTSRC, OMHPPCL4},      {OMWIDEA4, OMHPPCL4},
     {OMFONTSIZE, OMHPPCL4}, {OMFONTPITCH, OMHPPCL4},    {OMVMI, OMHPPCL4},

@@ -6,6 +6,7 @@
 
 #include "interpreter/runtime/options/options.h"
 
+// What an option holds, and whether its default lies in the byte store or in a variable.
 enum OMkind : std::uint8_t {
     OMSTORED_ENUM,
     OMVOLATILE_ENUM,
@@ -63,8 +64,10 @@ std::span<const OMoption> OMentityOptions(int entity);
 // The options that PJL resets.
 std::span<const OMkey> OMpjlGroup();
 
-// The record of an option, or null when the entity doesn't have it. Any ids will do.
+// The record of an option, or null when the entity doesn't have it. Any ids will do. Here and below
+// the entity comes first.
 const OMoption *OMfindOption(int entity, int option);
 
-// The same for code that knows what it asks for: null after saying that the entity doesn't have it.
+// The same for code that knows what it asks for: null comes with a warning, and an entity that
+// doesn't exist or has no options is fatal.
 const OMoption *OMpointing_record(int entity, int option);

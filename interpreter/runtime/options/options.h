@@ -1,15 +1,15 @@
 // options.h: the names of the interpreter's settings, of the entities that own them and of the
 // values that the code compares with.
 //
-// An option is addressed by its id and its entity: the same id in two entities is two options.
-// The ids are part of the stored defaults' meaning; the texts are what PJL and the start-up
-// switches use.
+// An option is addressed by its id and its entity: the same id in two entities is two options. Its
+// name is the text by which the host and the start-up switches know it. All ids stay as they are:
+// the host gets the paper source as a value id, and traces name options and entities by number.
 #pragma once
 
 enum OMentityId : int {
     OMSYSSERV = 1,
-    OMHPPCL4,  // the PCL 5 environment
-    OMLOCALTALK,
+    OMHPPCL4,     // the PCL 5 environment
+    OMLOCALTALK,  // the first of the ports, which all have the same basic options
     OMETHERTALK,
     OMLASERIII,
     OMUSB,
@@ -23,7 +23,7 @@ enum OMentityId : int {
     OMSPOOL,
     OMSECDISK,
     OMDIRECT,
-    OMNULL,
+    OMNULL,     // the last port
     OMQA,       // test aids
     OMPRINTER,  // trays and paper
     OMSYSTEM,
@@ -34,14 +34,14 @@ enum OMentityId : int {
 #define OM_OPTIONS(X)                                                                              \
     X(OMPCLMODE) /* 1 */                                                                           \
     X(OMPCLFONTSMOOTH)                                                                             \
-    X(OMFONTNUM)                                                                                   \
-    X(OMFONTSRC)                                                                                   \
+    X(OMFONTNUM) /* a font's ID (font_numbers.h) */                                                \
+    X(OMFONTSRC) /* a FontOrigin */                                                                \
     X(OMWIDEA4)                                                                                    \
     X(OMFONTSIZE)  /* points x 100 */                                                              \
     X(OMFONTPITCH) /* characters per inch x 100 */                                                 \
     X(OMVMI)       /* line spacing in 1/7200 inch */                                               \
-    X(OMSYMSET)                                                                                    \
-    X(OMORIENT) /* 10 */                                                                           \
+    X(OMSYMSET)    /* as PCL codes it: 341 for 10U */                                              \
+    X(OMORIENT)    /* 10; from 0: portrait, landscape, and the same reversed */                    \
     X(OMBLANKSUPPRESS)                                                                             \
     X(OMENABLE1284)                                                                                \
     X(OMHIGHSPEED)                                                                                 \
@@ -124,7 +124,7 @@ enum OMentityId : int {
     X(OMNCOPIES) /* 90 */                                                                          \
     X(OMSIZEREQUESTED)                                                                             \
     X(OMOUTPUTMODE)                                                                                \
-    X(OMCUSTOMMARGIN)                                                                              \
+    X(OMCUSTOMMARGIN) /* hundredths of a millimetre, as the next two */                            \
     X(OMCUSTOMHEIGHT)                                                                              \
     X(OMCUSTOMWIDTH)                                                                               \
     X(OMPRINTSCALING)                                                                              \
@@ -141,7 +141,7 @@ enum OMoptionId : int {
 };
 
 // Value ids of the enumerated options. They count through all lists, so a value id names its list
-// too. Lists that no code looks into have names only.
+// too. The lists that no code looks into stand in option_tables.cpp only.
 namespace OMpclMode {
 enum : int { HEX = 1, PCL };
 }

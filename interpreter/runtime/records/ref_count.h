@@ -5,7 +5,8 @@
 
 #include "interpreter/runtime/debug/dbg.h"
 
-// Comes first in every shared record. The creator holds the first reference.
+// Comes first in every shared record. The creator holds the first reference. `release` frees the
+// record when the last one goes, for the caller at `file` and `line`; null for one that stays.
 struct RefCountObject {
     std::int32_t refCount;
     void (*release)(RefCountObject *object, const char *file, int line);
@@ -17,7 +18,7 @@ inline void RefCountAdd(RefCountObject *refCountObject)
     ++refCountObject->refCount;
 }
 
-// The last holder releases the object.
+// Gives a reference back, and releases the object with the last one.
 inline void RefCountRemove(RefCountObject *refCountObject, const char *file = __builtin_FILE(),
                            int line = __builtin_LINE())
 {

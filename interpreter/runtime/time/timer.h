@@ -15,7 +15,10 @@ void *setTimer(std::uint32_t milliseconds, void (*callback)(void *context), void
 
 // Seconds and microseconds of a real-time clock, which this system lacks: 0, after a complaint.
 void get_current_time(std::uint32_t *seconds, std::uint32_t *microseconds);
+
+// Prints that time as "h:mm:ss.hh", or "m:ss.hh" within the first hour.
 void timePrintNow(int newline);
 
-// Prints the message with the time behind it when that bit (0 to 31) of the module's mask is set.
+// If `bit` (0 to 31) is set in the trace mask of the module `whom` (DBGmodule), prints the message
+// and behind it the time.
 void traceTimed(int whom, int bit, const char *format, ...) __attribute__((format(printf, 3, 4)));
