@@ -7,7 +7,7 @@
 // that nothing uses. Then runs the threads. Doesn't return.
 [[noreturn]] void tx_kernel_enter(void (*define)(void *first_free_memory));
 
-// The same, but the caller goes on as a thread itself.
+// The same, but returns: the caller goes on as the thread `caller`, with the stack that it has.
 void tx_kernel_enter_as(tx_thread &caller, const char *name, unsigned priority,
                         void (*define)(void *first_free_memory));
 
@@ -15,5 +15,5 @@ void tx_kernel_enter_as(tx_thread &caller, const char *name, unsigned priority,
 void tx_irq_enter();
 void tx_irq_leave();
 
-// The routine of the 10 ms tick's interrupt.
+// The interrupt handler for the 10 ms tick. It ignores its argument.
 void tx_tick_interrupt(std::uint32_t);

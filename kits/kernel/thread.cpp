@@ -45,7 +45,7 @@ void run_thread(void *argument)
     release_mutexes(self);
     make_unready(self);
     self.state = TX_COMPLETED;
-    reschedule();
+    reschedule();  // never returns
 }
 
 bool ended(const tx_thread &thread)

@@ -24,12 +24,12 @@ struct tx_thread_core {
     tx_waiters *waits_in = nullptr;
     tx_thread *wait_next = nullptr;
     tx_thread *wait_previous = nullptr;
-    tx_status wait_status = TX_SUCCESS;
-    void *wait_buffer = nullptr;
+    tx_status wait_status = TX_SUCCESS;  // the wait's result; that of a time-out until wake()
+    void *wait_buffer = nullptr;         // of a queue's sender or receiver
 
-    tx_mutex *owned = nullptr;  // the first of the mutexes that it owns
-    bool suspend_after_wait = false;
-    bool preempted = false;  // a more urgent thread took the core amid its turn
+    tx_mutex *owned = nullptr;        // the first of the mutexes that it owns
+    bool suspend_after_wait = false;  // tx_thread_suspend() was called while it waited
+    bool preempted = false;           // a more urgent thread took the core amid its turn
 
-    std::shared_ptr<outside_worker> worker;
+    std::shared_ptr<outside_worker> worker;  // its host thread, from the first outside call on
 };

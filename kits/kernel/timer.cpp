@@ -8,7 +8,7 @@ namespace {
 // Callbacks run in a thread of their own, the most urgent of all, and not in the tick's interrupt.
 struct {
     tx_thread thread;
-    tx_semaphore work;
+    tx_semaphore work;  // only its list of waiters is used
     tx_timer *first = nullptr;
     tx_timer *last = nullptr;
 } expired;
@@ -78,7 +78,7 @@ tx_status tx_timer_create(tx_timer &timer, const char *name, tx_entry callback,
         machine::report_misuse("kernel", "the timer \"%s\" is created while it runs", name);
         return TX_OBJECT_ERROR;
     }
-    forget_expiry(timer);
+    forget_expiry(timer);  // it may have existed before, with a callback that is still due
     timer = {};
     timer.name = name;
     timer.callback = callback;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// An unlinked semaphore stays valid for those who have it open.
+// By name. Unlinked semaphores aren't freed, since somebody may have them open.
 std::map<std::string, px_semaphore *> named;
 
 int wait_for(tx_semaphore &semaphore, const px_time *deadline)

@@ -2,15 +2,16 @@
 // and conditions, and the clock.
 //
 // Results are 0 or an error number of this layer, which is also left in the calling thread's error
-// word. A deadline is a time of px_clock(), and null waits for ever.
+// word. A deadline is a time of px_clock(), and null waits for ever. When it has passed, calls
+// don't wait, and fail with PX_ETIMEDOUT if they would have to.
 #pragma once
 
 #include "kits/kernel/kernel.h"
 
-constexpr int PX_ENOENT = 2;
-constexpr int PX_EAGAIN = 11;  // no thread left in the pool, or nobody may wait here
+constexpr int PX_ENOENT = 2;   // nothing has that name
+constexpr int PX_EAGAIN = 11;  // no thread left in the pool, or the caller may not wait for a queue
 constexpr int PX_EEXIST = 17;
-constexpr int PX_EINVAL = 22;
+constexpr int PX_EINVAL = 22;  // a bad argument, or a lock that the caller may not wait for
 constexpr int PX_EMSGSIZE = 90;
 constexpr int PX_ETIMEDOUT = 5555;
 
@@ -35,9 +36,10 @@ using px_entry = void *(*)(void *argument);
 // Starts a thread at kernel priority 32 - `priority`. The name is not copied.
 int px_thread_create(px_thread **thread, const char *name, px_entry entry, void *argument,
                      std::uint32_t stack_size, int priority);
-// Waits for the thread's end and takes what its entry returned.
+// Waits for the thread's end, frees its place, and stores in `result`, unless that is null, what
+// its entry returned. PX_EINVAL for a detached thread.
 int px_thread_join(px_thread *thread, void **result);
-// The thread's place becomes free when it ends.
+// Gives up the right to join the thread. Its place becomes free when it ends.
 int px_thread_detach(px_thread *thread);
 // Null when the caller is no thread of this layer.
 px_thread *px_thread_self();
@@ -49,17 +51,21 @@ constexpr std::uint32_t px_longest_message = 64;
 
 struct px_queue;
 
-// Makes a queue; PX_EEXIST when the name is taken.
+// Makes a queue for so many messages of at most `message_size` bytes. PX_EEXIST when the name is
+// taken.
 int px_queue_create(px_queue **queue, const char *name, std::uint32_t messages,
                     std::uint32_t message_size);
 int px_queue_open(px_queue **queue, const char *name);
-// Frees the name. Handles that are open stay valid.
+// Frees the name. The queue itself stays for ever, so handles stay valid.
 int px_queue_unlink(const char *name);
-// With a deadline in the past the two don't wait; PX_ETIMEDOUT is their answer then as well.
+// Waits for room. PX_EMSGSIZE for a message that is longer than the queue's.
 int px_queue_send(px_queue *queue, const void *message, std::uint32_t size, unsigned priority,
                   const px_time *deadline);
+// Waits for a message. PX_EMSGSIZE when the buffer, of `size` bytes, is smaller than the queue's
+// longest. `received` takes the message's own size, and may be null.
 int px_queue_receive(px_queue *queue, void *buffer, std::uint32_t size, std::uint32_t *received,
                      const px_time *deadline);
+// How many messages wait.
 std::uint32_t px_queue_count(const px_queue *queue);
 
 // --- semaphores
@@ -72,9 +78,11 @@ void px_semaphore_init(px_semaphore &semaphore, std::uint32_t count);
 void px_semaphore_destroy(px_semaphore &semaphore);
 int px_semaphore_wait(px_semaphore &semaphore, const px_time *deadline);
 int px_semaphore_post(px_semaphore &semaphore);
-// The semaphore of that name; made with `count` when there was none. PX_EEXIST when it must be new.
+// Stores the semaphore of that name, which is made with `count` when there is none. If there is one
+// although it must be new, it is stored all the same, and the result is PX_EEXIST.
 int px_semaphore_open(px_semaphore **semaphore, const char *name, std::uint32_t count,
                       bool must_be_new);
+// Frees the name. The semaphore itself stays for ever.
 int px_semaphore_unlink(const char *name);
 
 // --- mutexes, which their owner may take again, and conditions
@@ -90,11 +98,12 @@ int px_mutex_unlock(px_mutex &mutex);
 
 struct px_condition {
     tx_semaphore wakes;
-    std::uint32_t waiting = 0;
+    std::uint32_t waiting = 0;  // threads that nobody has woken yet
 };
 
 int px_condition_init(px_condition &condition);
-// Releases the mutex while it waits, and holds it again when it returns.
+// Releases the mutex while it waits, and holds it again when it returns, also after a time-out.
 int px_condition_wait(px_condition &condition, px_mutex &mutex, const px_time *deadline);
+// Wakes one waiting thread, if there is one.
 int px_condition_signal(px_condition &condition);
 int px_condition_broadcast(px_condition &condition);

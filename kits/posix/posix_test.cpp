@@ -9,6 +9,8 @@ class Posix : public kernel_test {};
 
 namespace {
 
+constexpr std::uint32_t smallest_stack = 0;
+
 px_time in_ms(int milliseconds)
 {
     px_time now = px_clock();
@@ -21,15 +23,16 @@ px_time in_ms(int milliseconds)
 
 TEST_F(Posix, threads_run_at_32_minus_their_priority_and_give_their_place_back)
 {
+    constexpr int priority = 17;
     auto entry = [](void *argument) -> void * {
-        EXPECT_EQ(tx_thread_identify()->priority, 15u);
+        EXPECT_EQ(tx_thread_identify()->priority, 32u - priority);
         EXPECT_NE(px_thread_self(), nullptr);
         return argument;
     };
     int value = 0;
     for (unsigned i = 0; i < 2 * px_most_threads; ++i) {
         px_thread *thread;
-        ASSERT_EQ(px_thread_create(&thread, "posix", entry, &value, 0, 17), 0);
+        ASSERT_EQ(px_thread_create(&thread, "posix", entry, &value, smallest_stack, priority), 0);
         if (i % 2) {
             px_thread_detach(thread);
             continue;
@@ -42,17 +45,20 @@ TEST_F(Posix, threads_run_at_32_minus_their_priority_and_give_their_place_back)
 
 TEST_F(Posix, queues_hand_over_urgent_messages_first_and_time_out)
 {
+    constexpr std::uint32_t capacity = 4, message_size = sizeof "a1";
     px_queue *queue, *again;
-    ASSERT_EQ(px_queue_create(&queue, "/queue", 4, 8), 0);
-    EXPECT_EQ(px_queue_create(&again, "/queue", 4, 8), PX_EEXIST);
+    ASSERT_EQ(px_queue_create(&queue, "/queue", capacity, message_size), 0);
+    EXPECT_EQ(px_queue_create(&again, "/queue", capacity, message_size), PX_EEXIST);
     EXPECT_EQ(px_queue_open(&again, "/queue"), 0);
     px_time soon = in_ms(50);
-    for (const char *text : {"a1", "b1", "a2", "b2"})
-        ASSERT_EQ(px_queue_send(queue, text, 3, text[0] == 'b', nullptr), 0);
-    EXPECT_EQ(px_queue_send(queue, "c", 2, 0, &soon), PX_ETIMEDOUT);
+    for (const char *text : {"a1", "b1", "a2", "b2"}) {
+        unsigned priority = text[0] == 'b' ? 1 : 0;
+        ASSERT_EQ(px_queue_send(queue, text, message_size, priority, nullptr), 0);
+    }
+    EXPECT_EQ(px_queue_send(queue, "c1", message_size, 0, &soon), PX_ETIMEDOUT);
     EXPECT_EQ(self.error, PX_ETIMEDOUT);
     std::string order;
-    char text[8];
+    char text[message_size];
     while (px_queue_receive(again, text, sizeof text, nullptr, &soon) == 0)
         order += text;
     EXPECT_EQ(order, "b1b2a1a2");
@@ -72,9 +78,10 @@ TEST_F(Posix, conditions_wake_all_who_wait)
         px_mutex_unlock(mutex);
         return nullptr;
     };
+    constexpr int urgent = 20;  // more than the test, so that each thread waits at once
     px_thread *threads[3];
     for (auto &thread : threads)
-        px_thread_create(&thread, "waiter", wait, nullptr, 0, 20);
+        px_thread_create(&thread, "waiter", wait, nullptr, smallest_stack, urgent);
     px_mutex_lock(mutex);
     px_time soon = in_ms(30);
     EXPECT_EQ(px_condition_wait(condition, mutex, &soon), PX_ETIMEDOUT);

@@ -20,8 +20,8 @@ struct px_queue {
     std::string name;
     std::uint32_t message_size = 0;
     std::vector<message> messages;  // the next one to be received stands last
-    tx_semaphore room;
-    tx_semaphore waiting;
+    tx_semaphore room;              // counts the free places
+    tx_semaphore waiting;           // counts the messages
 };
 
 namespace {
@@ -87,8 +87,8 @@ int px_queue_send(px_queue *queue, const void *message, std::uint32_t size, unsi
         return px_result(wait_result(status));
     px_queue::message entry{.priority = priority, .size = size, .bytes = {}};
     std::memcpy(entry.bytes, message, size);
-    auto more_urgent = [&](const px_queue::message &other) { return other.priority >= priority; };
-    auto place = std::find_if(queue->messages.begin(), queue->messages.end(), more_urgent);
+    auto goes_first = [&](const px_queue::message &other) { return other.priority >= priority; };
+    auto place = std::find_if(queue->messages.begin(), queue->messages.end(), goes_first);
     queue->messages.insert(place, entry);
     tx_semaphore_put(queue->waiting);
     return 0;

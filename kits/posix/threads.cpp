@@ -6,7 +6,7 @@ struct px_thread {
     px_entry entry = nullptr;
     void *argument = nullptr;
     void *result = nullptr;
-    tx_semaphore ended;
+    tx_semaphore ended;  // put once, when the entry has returned
     bool in_use = false;
     bool detached = false;
 };
@@ -14,7 +14,7 @@ struct px_thread {
 namespace {
 
 constexpr std::int32_t nanoseconds_per_tick = 1'000'000'000 / TX_TICKS_PER_SECOND;
-constexpr std::uint32_t default_time_slice = 10;
+constexpr std::uint32_t time_slice_ticks = 10;
 
 px_thread pool[px_most_threads];
 
@@ -31,7 +31,7 @@ void free_place(px_thread &thread)
         thread.in_use = false;
 }
 
-// A thread can't delete itself, so the slot of a detached one is freed when it is next needed.
+// A thread can't delete itself, so the place of a detached one is freed when it is next needed.
 px_thread *find_place()
 {
     for (px_thread &thread : pool) {
@@ -94,7 +94,7 @@ int px_thread_create(px_thread **thread, const char *name, px_entry entry, void 
     *thread = place;
     unsigned urgency = TX_PRIORITIES - static_cast<unsigned>(priority);
     tx_thread_create(place->kernel, name, run, reinterpret_cast<std::uintptr_t>(place), stack_size,
-                     urgency, urgency, default_time_slice, true);
+                     urgency, urgency, time_slice_ticks, true);
     return 0;
 }
 

@@ -48,6 +48,7 @@ constexpr bool tm_is_host_address(std::uint32_t address)
     return net != 0 && net != loopback_net && net < first_multicast_net;
 }
 
+// Whether it lies in fe80::/10.
 constexpr bool tm_is_link_local(const tm_in6_addr &address)
 {
     return address[0] == 0xFE && (address[1] & 0xC0) == 0x80;

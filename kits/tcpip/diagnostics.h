@@ -7,11 +7,12 @@
 
 #include "kits/tcpip/interface.h"
 
-// --- ping: an ICMP echo request of 56 bytes, once a second
+// --- ping: an ICMP echo request with 56 bytes of data, once a second
 
 struct tm_ping_statistics {
     unsigned sent = 0;
     unsigned received = 0;
+    // From request to reply:
     std::uint32_t last_ms = 0;
     std::uint32_t max_ms = 0;
     std::uint32_t min_ms = 0;
@@ -21,9 +22,10 @@ struct tm_ping_statistics {
 // Called for each reply, like a socket's callback: it must not wait.
 using tm_ping_callback = void (*)(const tm_ping_statistics &);
 
-// `host` is an IPv4 address or a name. Returns the session's number, or -1 with the reason in
-// tfGetSocketError(-1).
+// `host` is an IPv4 address, or a name that is looked up first, which may take long. Returns the
+// session's number, or -1 with the reason in tfGetSocketError(-1).
 int tfPingOpenStart(const char *host, tm_ping_callback callback);
+// TM_ENOENT when there is no such session.
 int tfPingClose(int session);
 
 // --- tables
@@ -59,14 +61,14 @@ struct tm_socket_entry {
 struct tm_arp_entry {
     std::uint32_t address;
     tm_mac_addr mac;
-    unsigned interface;
+    unsigned interface;  // its index
 };
 
 struct tm_route_entry {
     std::uint32_t network;
     std::uint32_t mask;
     std::uint32_t gateway;  // 0: on the link
-    unsigned interface;
+    unsigned interface;     // its index
 };
 
 std::vector<tm_socket_entry> tcpip_tcp_table();
@@ -79,14 +81,14 @@ unsigned tcpip_socket_count();
 
 // --- counters; they wrap
 
-// What an interface has carried in one direction. The protocols count whole packets of IPv4 and
-// IPv6.
+// What an interface has carried in one direction.
 struct tm_traffic {
-    std::uint32_t octets = 0;
+    std::uint32_t octets = 0;  // of whole Ethernet frames
     std::uint32_t unicasts = 0;
     std::uint32_t non_unicasts = 0;
     std::uint32_t discards = 0;
-    std::uint32_t errors = 0;
+    std::uint32_t errors = 0;  // malformed frames, and those that the driver didn't send
+    // Frames with such a packet, of IPv4 or IPv6. Each fragment counts.
     std::uint32_t ip = 0;
     std::uint32_t icmp = 0;
     std::uint32_t tcp = 0;

@@ -15,12 +15,13 @@
 
 // --- address and routes
 
-// Gives an open interface its address.
+// Gives an open interface its address, and takes its gateway away. TM_ENETDOWN when it is closed,
+// TM_EADDRNOTAVAIL when no station can have the address.
 int tfFinishOpenInterface(tm_interface *interface, std::uint32_t address, std::uint32_t mask);
 // Removes address and gateway. Connections wait for the address to come back, as after a cable was
 // pulled, and are aborted when the interface gets another one. TM_ENOENT without an address.
 int tfUnConfigInterface(tm_interface *interface);
-// TM_ENETDOWN without an address.
+// These two give TM_ENETDOWN, and store 0, while there is no address.
 int tfGetIpAddress(const tm_interface *interface, std::uint32_t *address);
 int tfGetNetMask(const tm_interface *interface, std::uint32_t *mask);
 
@@ -28,15 +29,16 @@ int tfGetNetMask(const tm_interface *interface, std::uint32_t *mask);
 int tfSetMcastInterface(tm_interface *interface);
 
 // The own address as gateway means that every destination is on the link. TM_EROUTEEXISTS when the
-// interface has a gateway already.
+// interface has a gateway already, TM_ENETDOWN when it has no address.
 int tfAddDefaultGateway(tm_interface *interface, std::uint32_t gateway);
-// These two give TM_ENOENT when it has none.
+// These two give TM_ENOENT when the interface has no gateway.
 int tfGetDefaultGateway(const tm_interface *interface, std::uint32_t *gateway);
 int tfDelDefaultGateway(tm_interface *interface);
 // Declares a network to be on the interface's link. Only 169.254.0.0/16 is supported.
 int tfAddStaticRoute(tm_interface *interface, std::uint32_t network, std::uint32_t mask);
 
-// TM_ENOENT when the ARP cache doesn't hold the address.
+// Forgets all that the ARP cache holds for the interface on which this address was found. TM_ENOENT
+// when the cache doesn't hold the address.
 int tfDelArpEntryByIpAddr(std::uint32_t address);
 
 // --- conflict detection (RFC 5227); several addresses may be watched at once
@@ -51,12 +53,13 @@ int tfUseCollisionDetection(tm_interface *interface, std::uint32_t address,
                             tm_collision_callback callback);
 // TM_ENOENT when it isn't watched.
 int tfCancelCollisionDetection(tm_interface *interface, std::uint32_t address);
-// Sends `count` ARP probes for the address, the first at once, and reports to its watch after
-// `total_ms`. For the interface's own address they are announcements, and need no watch.
+// Sends `count` ARP probes for the address, the first at once and the others `interval_ms` apart,
+// and reports to its watch after `total_ms`. TM_ENOENT without a watch. For the interface's own
+// address they are announcements, and need none.
 int tfUserStartArpSend(tm_interface *interface, std::uint32_t address, unsigned count,
                        std::uint32_t interval_ms, std::uint32_t total_ms);
 
-// One of 169.254.1.0 to 169.254.254.254.
+// A random address from 169.254.1.1 to 169.254.254.254.
 std::uint32_t tfAutoIPPickIpAddress();
 
 // --- DHCP and BOOTP: one of the two runs at a time. The client only obtains and keeps the lease;
@@ -72,13 +75,14 @@ struct tm_boot_entry {
     std::uint32_t server = 0;
     std::uint32_t dns[2] = {};
     std::uint32_t wins[2] = {};
-    std::uint32_t lease_ms = TM_INFINITE_LEASE;  // finite leases are cut to 24 days
+    std::uint32_t lease_ms = TM_INFINITE_LEASE;  // a finite one is 10 s to 24 days
     std::string host_name;
     std::string domain_name;
 };
 
-// `result` is 0 for a new or renewed lease. TM_EPERM (a NAK), TM_ETIMEDOUT (no answer, or the lease
-// has expired) and TM_EADDRINUSE (BOOTP: the ARP cache holds the address) leave the client stopped.
+// `result` is 0 for a new or renewed lease. The others leave the client stopped: TM_EPERM (a NAK,
+// or another address for a lease that was to be renewed), TM_ETIMEDOUT (no answer, or the lease has
+// expired) and TM_EADDRINUSE (BOOTP: the ARP cache holds the address).
 using tm_boot_callback = void (*)(tm_interface *, int result);
 
 enum tm_interface_option {
@@ -87,20 +91,22 @@ enum tm_interface_option {
 };
 int tfInterfaceSetOptions(tm_interface *interface, tm_interface_option option, unsigned value);
 
-// The address to ask for, or 0.
+// The address to ask the server for; 0: any.
 int tfDhcpConfSet(tm_interface *interface, std::uint32_t requested_address);
 // The name for the client FQDN option of DHCP and DHCPv6; an empty one isn't sent.
 int tfUserSetFqdn(tm_interface *interface, std::string_view name);
-// An option for every DISCOVER and REQUEST. An empty value removes it.
+// An option for every DISCOVER and REQUEST. An empty value removes it. TM_EMSGSIZE above 255 bytes.
 int tfDhcpConfSetOption(tm_interface *interface, std::uint8_t code,
                         std::span<const std::uint8_t> value);
 
-// Return TM_EINPROGRESS when the client has started, TM_EALREADY when one is running.
+// Return TM_EINPROGRESS when the client has started, TM_EALREADY when one is running, and
+// TM_ENETDOWN while the interface is closed.
 int tfDhcpUserStart(tm_interface *interface, tm_boot_callback callback);
 int tfBootpUserStart(tm_interface *interface, tm_boot_callback callback);
-// Always succeed. A DHCP lease is released.
+// Always succeed, and leave the other protocol's client alone. A DHCP lease is released.
 int tfDhcpUserStop(tm_interface *interface);
 int tfBootpUserStop(tm_interface *interface);
 
+// The lease that the client holds now, if it speaks that protocol.
 std::optional<tm_boot_entry> tfDhcpUserGetBootEntry(const tm_interface *interface);
 std::optional<tm_boot_entry> tfBootpUserGetBootEntry(const tm_interface *interface);

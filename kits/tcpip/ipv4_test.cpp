@@ -10,7 +10,9 @@ using testing::IsEmpty;
 
 namespace {
 
-std::vector<int> results;
+constexpr std::uint8_t option_requested_address = 50, option_fqdn = 81;
+
+std::vector<int> results;  // what the callbacks below were given
 
 void note_lease(tm_interface *, int result)
 {
@@ -41,8 +43,9 @@ TEST_F(Dhcp, obtains_a_lease_and_gives_it_back)
     tfDhcpConfSet(interface, tm_ipv4(10, 0, 0, 9));
     obtain_lease();
     auto &discover = lan.dhcp_messages.front().options;
-    EXPECT_EQ(discover[50], ip("10.0.0.9"));
-    EXPECT_THAT(discover[81], ElementsAre(5, 0, 0, 3, 'o', 'w', 'n'));
+    EXPECT_EQ(discover[option_requested_address], ip("10.0.0.9"));
+    // Flags, two unused bytes, and the length of the name's only label.
+    EXPECT_THAT(discover[option_fqdn], ElementsAre(5, 0, 0, 3, 'o', 'w', 'n'));
 
     tm_boot_entry lease = tfDhcpUserGetBootEntry(interface).value();
     EXPECT_EQ(lease.address, own_address);
@@ -63,12 +66,12 @@ TEST_F(Dhcp, renews_then_rebinds_then_expires)
 {
     lan.dhcp.lease_s = 400;
     obtain_lease();
-    run_for(201s);
+    run_for(201s);  // it is renewed after 200 s
     EXPECT_THAT(results, ElementsAre(TM_ENOERROR));
     EXPECT_FALSE(lan.dhcp_messages.back().is_broadcast);
 
     lan.dhcp.serves_dhcp = false;
-    run_for(395s);
+    run_for(395s);  // any server is asked from 350 s after the renewal on
     EXPECT_TRUE(lan.dhcp_messages.back().is_broadcast);
     EXPECT_EQ(results.size(), 1u);
     run_for(5s);
@@ -79,7 +82,7 @@ TEST_F(Dhcp, stops_after_a_nak_and_can_start_again)
 {
     lan.dhcp.lease_s = 60;
     obtain_lease();
-    lan.dhcp.address = ip("192.168.7.21");
+    lan.dhcp.address = ip("192.168.7.21");  // so the server refuses to renew the other one
     run_for(31s);
     EXPECT_THAT(std::exchange(results, {}), ElementsAre(TM_EPERM));
     obtain_lease();
@@ -90,6 +93,7 @@ TEST_F(Dhcp, takes_no_unusable_address_and_gives_up_after_half_a_minute)
 {
     lan.dhcp.address = ip("127.0.0.1");
     tfDhcpUserStart(interface, note_lease);
+    // It waits 2, 4, 8 and 16 s, and each time up to a second longer.
     run_for(29s);
     EXPECT_THAT(results, IsEmpty());
     run_for(6s);
@@ -108,22 +112,32 @@ TEST_F(Dhcp, speaks_bootp)
     EXPECT_FALSE(tfDhcpUserGetBootEntry(interface));
 }
 
-using Conflicts = lan_fixture;
+class Conflicts : public lan_fixture {
+protected:
+    static constexpr unsigned probes = 4;
+
+    // The result comes after four seconds.
+    void start_probes()
+    {
+        constexpr std::uint32_t interval_ms = 1000;
+        tfUserStartArpSend(interface, own_address, probes, interval_ms, probes * interval_ms);
+    }
+};
 
 TEST_F(Conflicts, end_the_probes_or_come_later)
 {
     lan.occupied = {ip("192.168.7.20")};
     tfUseCollisionDetection(interface, own_address, note_conflict);
-    tfUserStartArpSend(interface, own_address, 4, 1000, 4000);
+    start_probes();
     run_for(5s);
     EXPECT_THAT(std::exchange(results, {}), ElementsAre(TM_EADDRINUSE));
 
     lan.occupied.clear();
     std::uint32_t frames = tcpip_interface_counters(interface).out.non_unicasts;
-    tfUserStartArpSend(interface, own_address, 4, 1000, 4000);
+    start_probes();
     run_for(3800ms);
     EXPECT_THAT(results, IsEmpty());
-    EXPECT_EQ(tcpip_interface_counters(interface).out.non_unicasts - frames, 4u);
+    EXPECT_EQ(tcpip_interface_counters(interface).out.non_unicasts - frames, probes);
     run_for(300ms);
     configure();
     lan.claim(ip("192.168.7.20"));
@@ -186,7 +200,8 @@ TEST_F(Resolver, finds_addresses_and_names_or_says_why_not)
     EXPECT_EQ(name, "mail.lan.test");
     EXPECT_EQ(tfDnsGetHostByName("other.lan.test", &address), TM_DNS_ENAME);
     EXPECT_EQ(tfDnsGetHostByName("two..dots", &address), TM_EINVAL);
-    lan.dns.failure = 2;
+    constexpr std::uint8_t server_failure = 2;
+    lan.dns.failure = server_failure;
     EXPECT_EQ(tfDnsGetHostByName("mail.lan.test", &address), TM_DNS_ESERVER);
     lan.dns.serves = false;
     EXPECT_EQ(tfDnsGetHostByName("mail.lan.test", &address), TM_ETIMEDOUT);

@@ -11,11 +11,12 @@
 
 #include "kits/tcpip/interface.h"
 
+// The first index of each origin.
 constexpr unsigned TM_6_MHOME_MANUAL = 0;  // to 3
 constexpr unsigned TM_6_MHOME_LINK_LOCAL = 4;
-constexpr unsigned TM_6_MHOME_STATELESS = 5;  // to 8
-constexpr unsigned TM_6_MHOME_DHCP = 9;       // to 12
-constexpr unsigned TM_6_MAX_LOCAL_MHOME = 13;
+constexpr unsigned TM_6_MHOME_STATELESS = 5;   // to 8
+constexpr unsigned TM_6_MHOME_DHCP = 9;        // to 12
+constexpr unsigned TM_6_MAX_LOCAL_MHOME = 13;  // how many indexes there are
 
 constexpr std::uint32_t TM_6_INFINITE_LIFETIME = 0xFFFFFFFF;
 
@@ -44,7 +45,7 @@ int tf6Eui48SetInterfaceId(tm_interface *interface, const tm_mac_addr &eui48);
 // TM_EINPROGRESS, or TM_EALREADY when IPv6 is open.
 int tfNgOpenInterface(tm_interface *interface, const tm_in6_addr &manual, unsigned prefix_length,
                       bool use_dhcp, tm_6_address_callback callback);
-// Starts the DHCPv6 client on an interface whose IPv6 is open.
+// Starts the DHCPv6 client, unless it runs. TM_ENETDOWN while IPv6 is closed.
 int tfNgConfigInterface(tm_interface *interface);
 // Removes an address, or gives TM_ENOENT. Removing the link-local one, even a failed one, closes
 // IPv6: all addresses go, and no further address event comes.
@@ -53,11 +54,12 @@ int tfNgUnConfigInterface(tm_interface *interface, unsigned multihome);
 // TM_ENETDOWN while IPv6 is closed, TM_ENOENT when the index has no address.
 int tfNgGetIpAddress(const tm_interface *interface, unsigned multihome, tm_in6_addr *address);
 int tfNgGetPrefixLen(const tm_interface *interface, unsigned multihome, unsigned *length);
-// In seconds from now, for an address of any origin.
+// In seconds from now, or TM_6_INFINITE_LIFETIME.
 int tf6GetAddrLifetimes(const tm_interface *interface, unsigned multihome, std::uint32_t *preferred,
                         std::uint32_t *valid);
 
-// Makes this the interface for destinations that no other one reaches.
+// Makes this the interface for destinations that no other one reaches, until its IPv6 is closed. An
+// interface that has an IPv4 address takes precedence.
 int tf6RtAddRoute(tm_interface *interface);
 // Where multicasts go when a socket names no interface.
 int tf6SetMcastInterface(tm_interface *interface);
@@ -65,11 +67,11 @@ int tf6SetMcastInterface(tm_interface *interface);
 // --- DHCPv6 (RFC 8415), with one association of non-temporary addresses
 
 enum tm_6_dhcp_event {
-    TM_6_DHCP_EVENT_NO_SERVER,        // a server that had offered an address didn't give it
+    TM_6_DHCP_EVENT_NO_SERVER,        // an offer or a renewal gave no address; starts over
     TM_6_DHCP_EVENT_SOLICIT_TIMEOUT,  // once; the client goes on, ever more slowly
     TM_6_DHCP_EVENT_CONFIRM_FAILED,   // these two never come: no lease is kept across a close
     TM_6_DHCP_EVENT_CONFIRM_OK,
-    TM_6_DHCP_EVENT_INFO_RECEIVED,
+    TM_6_DHCP_EVENT_INFO_RECEIVED,  // there is a new lease
     TM_6_DHCP_EVENT_LEASE_RENEWED,
     TM_6_DHCP_EVENT_STOPPED,
 };
@@ -88,17 +90,19 @@ struct tm_6_boot_entry {
     std::vector<std::string> domains;
 };
 
-// These set the client up for its next start; tfUserSetFqdn() of ipv4.h gives it its name.
+// These set the client up before its start; tfUserSetFqdn() of ipv4.h gives it its name.
 int tf6UseDhcp(tm_interface *interface, tm_6_dhcp_callback callback);
 
 // What to ask the server for, besides an address.
 constexpr unsigned TM_6_DHCP_REQUEST_DNS = 0x1;
 constexpr unsigned TM_6_DHCP_REQUEST_DOMAINS = 0x2;
 int tf6DhcpSetOption(tm_interface *interface, unsigned requests);
-// The times to propose, in seconds.
+// The times to propose, in seconds: `t1` until the client renews the lease with its server, `t2`
+// until it asks any server.
 int tf6DhcpSetIaOption(tm_interface *interface, std::uint32_t t1, std::uint32_t t2);
 int tf6DhcpSetAddrOption(tm_interface *interface, std::uint32_t preferred, std::uint32_t valid);
 
 // Releases the addresses. Always succeeds, and TM_6_DHCP_EVENT_STOPPED always follows.
 int tf6DhcpUserStop(tm_interface *interface);
+// The lease that the client holds now.
 std::optional<tm_6_boot_entry> tf6DhcpGetBootEntry(const tm_interface *interface);

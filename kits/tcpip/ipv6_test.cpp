@@ -16,7 +16,7 @@ constexpr auto failed = TM_6_DEV_ADDR_CONFIG_FAILED;
 constexpr auto complete = TM_6_DEV_ADDR_CONFIG_COMPLETE;
 constexpr auto deprecated = TM_6_DEV_ADDR_DEPRECATED;
 constexpr auto invalidated = TM_6_DEV_ADDR_INVALIDATED;
-constexpr const char *link_local = "fe80::11:22ff:fe33:4455";
+constexpr const char *link_local = "fe80::11:22ff:fe33:4455";  // made from the MAC address
 
 std::map<unsigned, std::vector<tm_6_address_event>> events;  // by multihome index
 std::vector<tm_6_dhcp_event> dhcp_events;
@@ -51,6 +51,7 @@ TEST_F(Ipv6, takes_addresses_of_all_four_origins)
     EXPECT_EQ(address_at(TM_6_MHOME_DHCP), "fd00:7::100");
     for (const auto &[multihome, reported] : events)
         EXPECT_THAT(reported, ElementsAre(started, complete)) << multihome;
+    // Where neighbours look for the addresses that end in 33:4455.
     EXPECT_THAT(host->multicast_filter(),
                 Contains(tm_mac_addr{0x33, 0x33, 0xFF, 0x33, 0x44, 0x55}));
 
@@ -73,12 +74,12 @@ TEST_F(Ipv6, ages_a_stateless_address)
     lan.router = {.advertises = true, .preferred_s = 30, .valid_s = 60};
     open(false);
     run_for(35s);
-    lan.advertise_router();
+    lan.advertise_router();  // makes the deprecated address preferred again
     run_for(10s);
     std::uint32_t preferred, valid;
     tf6GetAddrLifetimes(interface, TM_6_MHOME_STATELESS, &preferred, &valid);
-    EXPECT_NEAR(preferred, 20, 1);
-    EXPECT_NEAR(valid, 50, 1);
+    EXPECT_NEAR(preferred, lan.router.preferred_s - 10, 1);
+    EXPECT_NEAR(valid, lan.router.valid_s - 10, 1);
     run_for(60s);
     EXPECT_THAT(events[TM_6_MHOME_STATELESS],
                 ElementsAre(started, complete, deprecated, TM_6_DEV_ADDR_PREFERRED, deprecated,
@@ -102,7 +103,7 @@ TEST_F(Ipv6, renews_a_lease_loses_it_and_gets_it_again)
     lan.dhcp6.preferred_s = 100;
     lan.dhcp6.valid_s = 200;
     open(true);
-    run_for(50s);
+    run_for(50s);  // half the preferred lifetime
     EXPECT_EQ(dhcp_events.back(), TM_6_DHCP_EVENT_LEASE_RENEWED);
     lan.dhcp6.serves = false;
     run_for(200s);
@@ -140,12 +141,14 @@ TEST_F(Ipv6, takes_no_multicast_address_from_a_server)
 TEST_F(Ipv6, answers_a_datagram_to_a_group)
 {
     constexpr const char *group = "ff02::fb";
-    test_socket member = test_socket::udp(5353);
-    tfJoinGroup(member.number(), {.family = TM_AF_INET6, .ipv6 = *tfInet6Addr(group)}, 2);
+    constexpr std::uint16_t group_port = 5353, sender_port = 4000;
+    test_socket member = test_socket::udp(group_port);
+    tfJoinGroup(member.number(), {.family = TM_AF_INET6, .ipv6 = *tfInet6Addr(group)},
+                tcpip_interface_index(interface));
     open(false);
     EXPECT_THAT(host->multicast_filter(), Contains(machine::multicast_mac(ip(group))));
-    lan.send({{lan.server.mac, lan.server6.address, 4000},
-              {machine::multicast_mac(ip(group)), ip(group), 5353},
+    lan.send({{lan.server.mac, lan.server6.address, sender_port},
+              {machine::multicast_mac(ip(group)), ip(group), group_port},
               {'?'}});
     tm_sockaddr from;
     EXPECT_EQ(member.read_some(&from), "?");

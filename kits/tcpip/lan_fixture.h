@@ -27,8 +27,9 @@ protected:
         ASSERT_EQ(tfOpenInterface(interface), TM_ENOERROR);
     }
 
+    // Gives the interface `own_address`.
     void configure() { host->configure("192.168.7.20"); }
-    // Its interface is "peer".
+    // Adds a second interface of the same stack, "peer", as another host of the LAN.
     void add_peer()
     {
         peer.emplace("peer", tm_mac_addr{2, 0, 0, 0, 0, 2}, lan.peer_cable())

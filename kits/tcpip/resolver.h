@@ -1,8 +1,9 @@
 // resolver.h: the DNS resolver, for IPv4 addresses and their names. It keeps no cache.
 //
 // The servers are asked in turn, three times each. So a look-up blocks its thread for 14 s a server
-// at worst. It returns 0, one of the TM_DNS errors, TM_ETIMEDOUT, TM_ENETUNREACH when there is no
-// server or no route to one, or TM_EINVAL for a bad name.
+// at worst. It returns 0, one of the TM_DNS errors (TM_DNS_ENAME also for a name without an
+// IPv4 address), TM_ETIMEDOUT, TM_ENETUNREACH when there is no server or no route to one, or
+// TM_EINVAL for a bad name.
 #pragma once
 
 #include <atomic>
@@ -13,11 +14,12 @@
 
 // Forgets the servers.
 int tfDnsInit();
-// Slot 0 is asked first, slot 1 when that hasn't answered in two seconds. The address 0 empties the
-// slot.
+// Slot 0 is asked first, slot 1 when that hasn't answered in two seconds. There are no others. The
+// address 0 empties the slot.
 int tfDnsSetServer(std::uint32_t address, unsigned slot);
 
-// Once `is_cancelled` is true, the look-up ends with TM_ETIMEDOUT within a quarter of a second.
+// Stores the first address of the host. Once `is_cancelled` is true, the look-up ends with
+// TM_ETIMEDOUT within a quarter of a second.
 int tfDnsGetHostByName(const char *name, std::uint32_t *address,
                        const std::atomic<bool> *is_cancelled = nullptr,
                        std::uint32_t timeout_ms = UINT32_MAX);

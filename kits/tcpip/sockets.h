@@ -20,7 +20,7 @@ constexpr int TM_SOCK_DGRAM = 2;
 constexpr int TM_IP_PROTOTCP = 6;
 constexpr int TM_IP_PROTOUDP = 17;
 
-// Returns the socket's number. `protocol` may be 0.
+// Returns the socket's number. `protocol` may be 0, since `type` says it already.
 int tfSocket(int family, int type, int protocol = 0);
 // Calls that wait for the socket fail with TM_ENOTSOCK. What was sent still arrives; a peer that
 // goes on sending is reset.
@@ -43,10 +43,12 @@ int tfListen(int socket, int backlog);
 // neither time-outs nor a callback.
 int tfAccept(int socket, tm_sockaddr *peer = nullptr);
 // A socket that doesn't block fails with TM_EINPROGRESS. It becomes writable when the attempt has
-// ended, and TM_SO_ERROR tells how.
+// ended, and TM_SO_ERROR tells how. After a failed attempt, use a new socket. A UDP socket gets the
+// peer that tfSend() sends to, and receives from that one alone.
 int tfConnect(int socket, const tm_sockaddr &address);
 
 enum tm_shutdown { TM_SHUT_RD, TM_SHUT_WR, TM_SHUT_RDWR };
+// Ends the stream in that direction. After TM_SHUT_RD, what arrives is thrown away.
 int tfShutdown(int socket, tm_shutdown how);
 
 int tfGetSockName(int socket, tm_sockaddr *own);
@@ -76,7 +78,8 @@ struct tm_packet_info {
 
 // Never waits: TM_ENOBUFS while a thousand frames wait for the wire.
 int tfSendTo(int socket, const void *data, int length, const tm_sockaddr &to, int flags = 0);
-// What doesn't fit the buffer of a datagram is lost.
+// The same as tfRecv(), and stores the sender in `from` unless that is null. Of a datagram, what
+// doesn't fit the buffer is lost.
 int tfRecvFrom(int socket, void *buffer, int length, tm_sockaddr *from, int flags = 0,
                tm_packet_info *info = nullptr);
 
@@ -84,12 +87,12 @@ int tfRecvFrom(int socket, void *buffer, int length, tm_sockaddr *from, int flag
 
 enum tm_socket_option {
     TM_SO_REUSEADDR,  // UDP: share the port. A TCP port can always be bound again after a close.
-    TM_SO_BROADCAST,
+    TM_SO_BROADCAST,  // allow sending to broadcast addresses
     TM_SO_KEEPALIVE,  // seconds of silence before the peer is probed; 0: never
     TM_SO_RCVBUF,     // bytes; for TCP at most 65535, and the first window is always that
     TM_SO_SNDBUF,
     TM_SO_RCVTIMEO,  // milliseconds, also for tfAccept(); then TM_EWOULDBLOCK. 0: no limit
-    TM_SO_SNDTIMEO,  // the same for tfSend() and tfConnect(), counted from the last progress
+    TM_SO_SNDTIMEO,  // the same for tfSend(), from the last progress on; tfConnect(): TM_ETIMEDOUT
     TM_SO_ERROR,     // read only: why the connection failed, or 0
     TM_TCP_NODELAY,
     TM_IP_TTL,  // these four apply to IPv6 too
@@ -127,20 +130,22 @@ constexpr int TM_WAIT_FOREVER = -1;
 
 // Waits until a socket of `readable` can be read or accepted from, or one of `writable` written to,
 // without blocking; an ended or failed connection is both. Leaves only those in the sets, and
-// returns their count: 0 after the time-out. A set may be null. Fails when a socket is closed.
+// returns how many the two hold together: 0 after the time-out. A set may be null. When one of the
+// sockets is closed, it returns -1, and tfGetSocketError(-1) is TM_ENOTSOCK.
 int tfSelect(tm_fd_set *readable, tm_fd_set *writable, int timeout_ms);
 
 // --- callbacks
 
-constexpr int TM_CB_CONNECT_COMPLT = 0x01;
-constexpr int TM_CB_ACCEPT = 0x02;  // a connection waits
-constexpr int TM_CB_RECV = 0x04;    // data have arrived
-constexpr int TM_CB_WRITE_READY = 0x08;
-constexpr int TM_CB_REMOTE_CLOSE = 0x10;  // the peer has ended its stream
-constexpr int TM_CB_SOCKET_ERROR = 0x20;  // the connection was reset or has timed out
+constexpr int TM_CB_CONNECT_COMPLT = 0x01;  // tfConnect() has succeeded
+constexpr int TM_CB_ACCEPT = 0x02;          // a connection waits
+constexpr int TM_CB_RECV = 0x04;            // data have arrived
+constexpr int TM_CB_WRITE_READY = 0x08;     // there is room to send again
+constexpr int TM_CB_REMOTE_CLOSE = 0x10;    // the peer has ended its stream
+constexpr int TM_CB_SOCKET_ERROR = 0x20;    // the connection was reset or has timed out
 
 // Runs in whichever thread called the stack, usually an interface's receive thread. It must not
 // wait: post a message. Events may be merged, so read until TM_EWOULDBLOCK.
 using tm_socket_callback = void (*)(int socket, int events, void *user);
-// What is already waiting to be read or accepted is reported too. A null callback ends the reports.
+// Sets the socket's one callback, and for which TM_CB_ events. What is already waiting to be read
+// or accepted is reported too. A null callback ends the reports.
 int tfRegisterSocketCB(int socket, tm_socket_callback callback, int events, void *user = nullptr);

@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr unsigned loopback_index = 1;
 constexpr std::uint16_t port = 9100;
 constexpr tm_sockaddr server{.ipv4 = TM_INADDR_LOOPBACK, .port = port};
 constexpr tm_sockaddr server6{.family = TM_AF_INET6, .ipv6 = TM_IN6ADDR_LOOPBACK, .port = port};
@@ -82,9 +83,9 @@ TEST_F(Sockets, hold_the_sender_back_until_the_reader_reads)
     stop_blocking(client);
     const std::string text = numbered_lines(1'000'000);
     int taken = 0;
-    for (int round = 0; round < 3; ++round, tx_thread_sleep(500))
+    for (int round = 0; round < 3; ++round, tx_thread_sleep(5 * TX_TICKS_PER_SECOND))
         taken += std::max(tfSend(client.number(), &text[taken], 200'000), 0);
-    EXPECT_LE(taken, 2 * 65535);
+    EXPECT_LE(taken, 2 * 65535) << "more than the buffers of both ends hold";
     EXPECT_EQ(tfSend(client.number(), "x", 1), -1);
     EXPECT_EQ(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
 
@@ -142,7 +143,7 @@ TEST_F(Sockets, serve_both_families_with_one_listener)
         tm_sockaddr known;
         EXPECT_EQ(tfGetPeerName(accepted.number(), &known), 0);
         EXPECT_EQ(known, peer);
-        EXPECT_EQ(tcpip_socket_interface(accepted.number()), 1u);
+        EXPECT_EQ(tcpip_socket_interface(accepted.number()), loopback_index);
     }
 }
 
@@ -162,11 +163,12 @@ TEST_F(Sockets, leave_clients_beyond_the_backlog_unanswered)
 
 TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
 {
-    tfListen(listener.number(), 3);
+    constexpr int backlog = 3;
+    tfListen(listener.number(), backlog);
     tfSetSockOpt(listener.number(), TM_TCP_DEFER_ACCEPT, 1);
     stop_blocking(listener);
     std::vector<test_socket> silent;
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < backlog; ++i)
         silent.push_back(test_socket::connect(port));
     EXPECT_FALSE(listener.accept().is_open());
     silent[1].write("x");
@@ -182,7 +184,7 @@ TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
     EXPECT_EQ(listener.accept().read(1), "z");
 
     // Those that have left without a word aren't in the way either.
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < backlog; ++i)
         test_socket::connect(port).close();
     test_socket::connect(port).write("a");
     test_socket late = listener.accept();
@@ -193,13 +195,18 @@ TEST_F(Sockets, accept_clients_that_have_spoken_before_silent_ones)
 
 TEST_F(Sockets, run_out_and_come_back)
 {
-    std::vector<test_socket> all;
-    while (all.emplace_back(tfSocket(TM_AF_INET, TM_SOCK_DGRAM)).is_open()) {
+    constexpr int open_before = 3;  // the fixture's
+    std::vector<test_socket> opened;
+    for (;;) {
+        test_socket next{tfSocket(TM_AF_INET, TM_SOCK_DGRAM)};
+        if (!next.is_open())
+            break;
+        opened.push_back(std::move(next));
     }
     EXPECT_EQ(tfGetSocketError(-1), TM_EMFILE);
-    EXPECT_EQ(all.size(), TM_MAX_SOCKETS - 3 + 1u);
-    all.front().close();
-    EXPECT_EQ(tfSocket(TM_AF_INET, TM_SOCK_STREAM), 3);
+    EXPECT_EQ(std::ssize(opened), TM_MAX_SOCKETS - open_before);
+    opened.front().close();
+    EXPECT_EQ(tfSocket(TM_AF_INET, TM_SOCK_STREAM), open_before) << "the lowest free number";
 }
 
 TEST_F(Sockets, wake_their_waiters_when_they_are_closed)
@@ -212,10 +219,12 @@ TEST_F(Sockets, wake_their_waiters_when_they_are_closed)
     });
     start_test_thread([&] {
         tm_fd_set readable;
-        errors.push_back(tfSelect(&readable.set(number), nullptr, TM_WAIT_FOREVER));
+        errors.push_back(tfSelect(&readable.set(number), nullptr, TM_WAIT_FOREVER) == -1
+                             ? tfGetSocketError(number)
+                             : 0);
     });
     connection.close();
-    EXPECT_THAT(errors, testing::ElementsAre(TM_ENOTSOCK, -1));
+    EXPECT_THAT(errors, testing::ElementsAre(TM_ENOTSOCK, TM_ENOTSOCK));
 }
 
 // If the wait followed the wall clock, the test would run into CTest's time limit.
@@ -265,7 +274,7 @@ TEST_F(Sockets, give_a_multicast_to_all_that_share_the_port)
         member = test_socket{tfSocket(TM_AF_INET, TM_SOCK_DGRAM)};
         tfSetSockOpt(member.number(), TM_SO_REUSEADDR, 1);
         ASSERT_EQ(tfBind(member.number(), {.port = group.port}), 0);
-        ASSERT_EQ(tfJoinGroup(member.number(), group, 1), 0);
+        ASSERT_EQ(tfJoinGroup(member.number(), group, loopback_index), 0);
     }
     EXPECT_FALSE(test_socket::udp(group.port).is_open());
     test_socket::udp(0, "LOOPBACK").send_to(group, "to all");

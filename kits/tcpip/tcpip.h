@@ -21,7 +21,7 @@
 
 constexpr int TM_ENOERROR = 0;
 constexpr int TM_EPERM = 201;   // refused
-constexpr int TM_ENOENT = 202;  // no such entry: nothing to do
+constexpr int TM_ENOENT = 202;  // no such entry
 constexpr int TM_EINVAL = 222;
 constexpr int TM_EMFILE = 224;
 constexpr int TM_EPIPE = 232;
@@ -46,7 +46,7 @@ constexpr int TM_ENOTCONN = 257;
 constexpr int TM_ETIMEDOUT = 260;
 constexpr int TM_ECONNREFUSED = 261;
 constexpr int TM_EROUTEEXISTS = 265;
-// 7000 plus the response code of a DNS server.
+// 7000 plus the response code of a DNS server; there are more than these.
 constexpr int TM_DNS_EFORMAT = 7001;
 constexpr int TM_DNS_ESERVER = 7002;
 constexpr int TM_DNS_ENAME = 7003;
@@ -59,6 +59,7 @@ enum tm_start_option {
     TM_OPTION_TICK_LENGTH = 1,  // milliseconds for each tfTimerUpdate(); 100 unless set
     TM_OPTION_RANDOM_SEED = 3,  // mixed into the random numbers, e.g. the count of power cycles
 };
+// TM_EINVAL for a tick of 0 ms.
 int tfInitTreckOptions(tm_start_option option, std::uint32_t value);
 
 // Starts the stack with its interface "LOOPBACK" (index 1: 127.0.0.1 and ::1). A second call gives

@@ -5,6 +5,7 @@
 #include "kits/tcpip/diagnostics.h"
 #include "kits/tcpip/ipv6.h"
 #include "kits/tcpip/lan_fixture.h"
+#include "kits/tcpip/sockets/tcp_limits.h"
 #include "testing/mutations.h"
 
 using machine::bytes;
@@ -20,11 +21,18 @@ constexpr std::uint16_t port = 9100;
 
 bytes syn_from(std::uint16_t source_port)
 {
+    constexpr std::uint32_t sequence = 1, acknowledgement = 0;
+    constexpr std::uint8_t header_without_options = 0x50;
+    constexpr std::uint16_t window = 4096, checksum = 0, urgent = 0;
     bytes segment;
     machine::append_be16(segment, source_port);
     machine::append_be16(segment, port);
-    machine::append(segment,
-                    bytes{0, 0, 0, 1, 0, 0, 0, 0, 0x50, machine::tcp_syn, 16, 0, 0, 0, 0, 0});
+    machine::append_be32(segment, sequence);
+    machine::append_be32(segment, acknowledgement);
+    machine::append(segment, bytes{header_without_options, machine::tcp_syn});
+    machine::append_be16(segment, window);
+    machine::append_be16(segment, checksum);
+    machine::append_be16(segment, urgent);
     return segment;
 }
 
@@ -65,7 +73,8 @@ TEST_F(Wire, serves_a_client_amid_a_flood_of_syns)
             ip_packet{lan.server, lan.printer(), machine::protocol_tcp, syn_from(source_port)}));
         drain();
     }
-    EXPECT_EQ(tcpip_tcp_table().size(), 1 + 256u);
+    constexpr unsigned listeners = 1;
+    EXPECT_EQ(tcpip_tcp_table().size(), listeners + tcpip::most_socketless_connections);
     auto start = machine::now();
     connect().write("still here");
     EXPECT_EQ(listener.accept().read_to_end(), "still here");
@@ -74,10 +83,11 @@ TEST_F(Wire, serves_a_client_amid_a_flood_of_syns)
 
 TEST_F(Wire, takes_a_client_port_again_at_once)
 {
+    constexpr std::uint16_t client_port = 721;
     for (int round = 0; round < 2; ++round) {
         test_socket client{tfSocket(TM_AF_INET, TM_SOCK_STREAM)};
         tfBindToDevice(client.number(), "peer");
-        tfBind(client.number(), {.port = 721});
+        tfBind(client.number(), {.port = client_port});
         ASSERT_EQ(tfConnect(client.number(), {.ipv4 = own_address, .port = port}), 0);
         listener.accept().close();  // this end goes into TIME_WAIT
         client.read_to_end();
@@ -120,13 +130,16 @@ TEST_F(Wire, keeps_connections_until_the_interface_gets_another_address)
 TEST_F(Wire, drops_what_would_stop_the_stack_or_pass_through_it)
 {
     constexpr std::uint8_t udp_lite = 136;
+    const bytes udp_lite_header = {0, 1, 0, 1, 0, 8, 1, 1};
     const endpoint printer = lan.printer();
     const ip_packet packets[] = {
+        // As if the printer sent to itself.
         {{lan.server.mac, printer.address}, printer, machine::protocol_tcp, syn_from(port)},
         {{lan.server.mac, ip("127.0.0.1")}, printer, machine::protocol_tcp, syn_from(1)},
         {lan.server, {printer.mac, ip("127.0.0.1")}, machine::protocol_tcp, syn_from(1)},
+        // To be forwarded to the peer.
         {lan.server, {printer.mac, ip("192.168.7.2")}, machine::protocol_tcp, syn_from(1)},
-        {lan.server, printer, udp_lite, {0, 1, 0, 1, 0, 8, 1, 1}},
+        {lan.server, printer, udp_lite, udp_lite_header},
     };
     for (const ip_packet &packet : packets)
         lan.send(write_frame(packet));
@@ -137,6 +150,7 @@ TEST_F(Wire, drops_what_would_stop_the_stack_or_pass_through_it)
 TEST_F(Wire, survives_a_byte_from_half_the_sequence_range_away)
 {
     constexpr std::size_t sequence_offset = 4;
+    constexpr std::uint32_t half_range = 0x80000000;
     test_socket client = connect(), connection = listener.accept();
     std::optional<ip_packet> stray;
     cable.observe(
@@ -146,7 +160,7 @@ TEST_F(Wire, survives_a_byte_from_half_the_sequence_range_away)
 
     auto &segment = stray->payload;
     std::uint32_t sequence = byte_reader{std::span{segment}.subspan(sequence_offset)}.be32();
-    byte_writer{std::span{segment}.subspan(sequence_offset)}.be32(sequence + 1 + 0x80000000);
+    byte_writer{std::span{segment}.subspan(sequence_offset)}.be32(sequence + 1 + half_range);
     lan.send(write_frame(*stray));
     client.write("b");
     EXPECT_EQ(connection.read(1), "b");
@@ -159,13 +173,15 @@ protected:
     {
         Wire::SetUp();
         cable.observe([this](machine::frame_view passing) {
-            if (!std::ranges::equal(passing.subspan(6, 6), own_mac) && is_recording)
+            auto sender = passing.subspan(machine::mac_size, machine::mac_size);
+            if (!std::ranges::equal(sender, own_mac) && is_recording)
                 samples.push_back(machine::copy_of(passing));
         });
         lan.router.advertises = lan.dhcp6.serves = true;
         lan.dhcp.lease_s = lan.dhcp6.preferred_s = 20;
         receiver = test_socket::udp(port);
-        tfJoinGroup(receiver.number(), {.ipv4 = tm_ipv4(224, 0, 0, 251)}, 2);
+        tfJoinGroup(receiver.number(), {.ipv4 = tm_ipv4(224, 0, 0, 251)},
+                    tcpip_interface_index(interface));
         tfPingOpenStart("192.168.7.1", nullptr);
     }
 
@@ -193,7 +209,8 @@ protected:
         tfNgOpenInterface(peer->interface(), {}, 0, false, nullptr);
         tfDhcpUserStart(interface, nullptr);
         run_for(6s);
-        tm_sockaddr own6{.family = TM_AF_INET6, .port = port, .scope = 3};
+        tm_sockaddr own6{
+            .family = TM_AF_INET6, .port = port, .scope = tcpip_interface_index(peer->interface())};
         tfNgGetIpAddress(interface, TM_6_MHOME_LINK_LOCAL, &own6.ipv6);
         for (tm_sockaddr own : {tm_sockaddr{.ipv4 = own_address, .port = port}, own6}) {
             connections.push_back(test_socket::connect(own, "peer"));
@@ -202,14 +219,20 @@ protected:
             connections.back().write(std::string(3000, 'y'));
             test_socket::udp(0, "peer").send_to(own, std::string(4000, 'z'));  // in fragments
         }
-        lan.send(write_frame(ip_packet{lan.server, lan.printer(), 1, {8, 0, 0, 0, 0, 1, 0, 1}}));
-        lan.send(write_frame(ip_packet{lan.server, lan.printer(), 2, {0x11, 9, 0, 0, 0, 0, 0, 0}}));
+        constexpr std::uint8_t protocol_igmp = 2;
+        const bytes echo_request = {8, 0, 0, 0, 0, 1, 0, 1};
+        const bytes membership_query = {0x11, 9, 0, 0, 0, 0, 0, 0};
+        lan.send(write_frame(
+            ip_packet{lan.server, lan.printer(), machine::protocol_icmp, echo_request}));
+        lan.send(
+            write_frame(ip_packet{lan.server, lan.printer(), protocol_igmp, membership_query}));
         run_for(100ms);
         is_recording = false;
         // Two ends that are out of step would exchange acknowledgements without end.
         lan.peer_cable().unplug();
     }
 
+    // Changes one to three bytes, often near the beginning, and sometimes the length.
     void damage(bytes &data)
     {
         for (unsigned changes = 1 + dice() % 3; changes != 0 && !data.empty(); --changes) {

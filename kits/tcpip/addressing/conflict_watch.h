@@ -12,10 +12,13 @@ class conflict_watch {
 public:
     explicit conflict_watch(tm_interface &interface) : interface_{interface} {}
 
+    // These do what tfUseCollisionDetection(), tfCancelCollisionDetection() and
+    // tfUserStartArpSend() promise.
     int watch(std::uint32_t address, tm_collision_callback callback);
     int cancel(std::uint32_t address);
     int start_probes(std::uint32_t address, unsigned count, std::uint32_t interval_ms,
                      std::uint32_t total_ms);
+    // Ends all watches and probes, without reports.
     void stop();
 
     // Another station has sent an ARP packet with these addresses.

@@ -8,6 +8,7 @@
 namespace tcpip {
 namespace {
 
+// The group ff02::1:2.
 constexpr tm_sockaddr all_servers{.family = TM_AF_INET6,
                                   .ipv6 = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 2},
                                   .port = 547};
@@ -16,7 +17,7 @@ constexpr std::size_t most_addresses = 4;
 
 constexpr unsigned solicits_before_report = 5;
 constexpr unsigned most_requests = 10;
-constexpr unsigned most_doublings = 12;
+constexpr unsigned most_doublings = 12;  // of the wait for an answer
 // Against servers that would keep the client spinning.
 constexpr std::uint64_t restart_delay_ms = 1000;
 constexpr std::uint64_t shortest_lease_time_s = 2;
@@ -26,12 +27,20 @@ struct exchange {
     dhcp6_type type;
     std::uint64_t first_wait_ms;
     std::uint64_t longest_wait_ms;
-    bool names_server;
+    bool names_server = false;  // or else any server may answer
 };
-constexpr exchange solicit{dhcp6_type::solicit, 1000, 3'600'000, false};
-constexpr exchange request{dhcp6_type::request, 1000, 30'000, true};
-constexpr exchange renew{dhcp6_type::renew, 10'000, 600'000, true};
-constexpr exchange rebind{dhcp6_type::rebind, 10'000, 600'000, false};
+constexpr exchange solicit{
+    .type = dhcp6_type::solicit, .first_wait_ms = 1000, .longest_wait_ms = 3'600'000};
+constexpr exchange request{.type = dhcp6_type::request,
+                           .first_wait_ms = 1000,
+                           .longest_wait_ms = 30'000,
+                           .names_server = true};
+constexpr exchange renew{.type = dhcp6_type::renew,
+                         .first_wait_ms = 10'000,
+                         .longest_wait_ms = 600'000,
+                         .names_server = true};
+constexpr exchange rebind{
+    .type = dhcp6_type::rebind, .first_wait_ms = 10'000, .longest_wait_ms = 600'000};
 
 void set_time(deadline &time, std::uint64_t seconds)
 {

@@ -20,7 +20,8 @@ public:
     void abandon();
     // Gives the addresses back, stops, and reports that.
     void release();
-    // Another station uses this leased address.
+    // Tells the server that another station uses this leased address. Stops, and reports that, when
+    // no other one is left.
     void decline(const tm_in6_addr &address);
 
     std::optional<tm_6_boot_entry> lease() const;
@@ -32,6 +33,7 @@ public:
     dhcp6_wishes wishes;
 
 private:
+    // In the order of a lease's life, so that states can be compared.
     enum class state { stopped, starting, soliciting, requesting, bound, renewing, rebinding };
 
     bool has_lease() const { return state_ >= state::bound; }
@@ -49,6 +51,7 @@ private:
     tm_interface &interface_;
     state state_ = state::stopped;
 
+    // The exchange that runs:
     std::uint32_t transaction_ = 0;
     std::uint64_t began_ms_ = 0;
     unsigned sends_ = 0;

@@ -19,7 +19,7 @@ enum option_code : std::uint16_t {
     option_fqdn = 39,
 };
 
-constexpr std::size_t longest_message = 1232;
+constexpr std::size_t longest_message = 1232;  // fits IPv6's smallest MTU, of 1280 bytes
 constexpr std::size_t longest_duid = 130;
 constexpr std::uint32_t association_id = 0;
 constexpr std::uint8_t server_updates_dns = 0x01;

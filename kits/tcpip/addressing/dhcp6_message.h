@@ -22,13 +22,14 @@ enum class dhcp6_type : std::uint8_t {
     decline = 9,
 };
 
+// The unique identifier of a client or a server.
 using duid = std::vector<std::uint8_t>;
 
 // What the client proposes to the server.
 struct dhcp6_wishes {
-    unsigned requests = 0;
-    std::uint32_t renew_s = 0;
-    std::uint32_t rebind_s = 0;
+    unsigned requests = 0;       // bits TM_6_DHCP_REQUEST_...
+    std::uint32_t renew_s = 0;   // T1
+    std::uint32_t rebind_s = 0;  // T2
     std::uint32_t preferred_s = 0;
     std::uint32_t valid_s = 0;
 };
@@ -56,6 +57,7 @@ struct dhcp6_reply {
 
 duid duid_of(const tm_mac_addr &mac);
 std::vector<std::uint8_t> write_dhcp6_request(const dhcp6_request &request);
+// Nothing for a malformed message, and for one that names no server.
 std::optional<dhcp6_reply> read_dhcp6_reply(byte_span message);
 
 }  // namespace tcpip

@@ -9,7 +9,7 @@ namespace tcpip {
 namespace {
 
 constexpr std::uint64_t longest_wait_ms = 64'000;
-constexpr unsigned most_doublings = 6;
+constexpr unsigned most_doublings = 6;  // of the wait for an answer
 constexpr std::uint32_t jitter_ms = 1024;
 constexpr std::uint64_t shortest_renewal_wait_ms = 60'000;
 
@@ -49,7 +49,7 @@ void dhcp_client::release()
               .mac = tcpip_interface_mac(&interface_),
               .own_address = entry_.address,
               .server = entry_.server},
-             true);
+             receiver::server);
     stop();
 }
 
@@ -90,13 +90,14 @@ void dhcp_client::transmit()
     } else {
         request.own_address = entry_.address;
     }
-    send(request, state_ == state::renewing);
+    send(request, state_ == state::renewing ? receiver::server : receiver::everybody);
     retransmit_.set_in(retransmission_delay_ms());
     ++sends_;
 }
 
-void dhcp_client::send(const dhcp_request &request, bool to_server)
+void dhcp_client::send(const dhcp_request &request, receiver to)
 {
+    bool to_server = to == receiver::server;
     send_udp_frame(interface_, to_server ? server_mac_ : broadcast_mac,
                    {.ipv4 = request.own_address, .port = LWIP_IANA_PORT_DHCP_CLIENT},
                    {.ipv4 = to_server ? entry_.server : TM_INADDR_BROADCAST,

@@ -12,10 +12,11 @@ public:
 
     explicit dhcp_client(tm_interface &interface) : interface_{interface} {}
 
+    // Does what tfDhcpUserStart() promises.
     int start(protocol chosen, tm_boot_callback callback);
     // Stops without telling the server or the callback.
     void stop();
-    // Gives a DHCP lease back, and stops.
+    // Gives a DHCP lease back, and stops without telling the callback.
     void release();
 
     // Whether it was last started for that protocol.
@@ -34,12 +35,14 @@ public:
     } settings;
 
 private:
+    // In the order of a lease's life, so that states can be compared.
     enum class state { stopped, selecting, requesting, bound, renewing, rebinding };
+    enum class receiver { server, everybody };
 
     bool has_lease() const { return state_ >= state::bound; }
     void begin_exchange(state next);
     void transmit();
-    void send(const dhcp_request &request, bool to_server);
+    void send(const dhcp_request &request, receiver to);
     std::uint64_t retransmission_delay_ms() const;
     void take_answer(const dhcp_reply &reply, const tm_mac_addr &sender);
     void bind(const dhcp_reply &reply);
@@ -51,6 +54,7 @@ private:
     tm_boot_callback callback_ = nullptr;
     state state_ = state::stopped;
 
+    // The exchange that runs:
     std::uint32_t transaction_ = 0;
     std::uint64_t began_ms_ = 0;
     unsigned sends_ = 0;

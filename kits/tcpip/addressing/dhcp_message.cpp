@@ -14,8 +14,8 @@ constexpr std::uint32_t magic_cookie = 0x63825363;
 constexpr std::size_t mac_padding = 10;
 constexpr std::size_t server_name_size = 64;
 constexpr std::size_t boot_file_size = 128;
-constexpr std::size_t shortest_message = 300;
-constexpr std::size_t longest_message = 1472;
+constexpr std::size_t shortest_message = 300;  // BOOTP's size
+constexpr std::size_t longest_message = 1472;  // fits an Ethernet frame
 
 enum option_code : std::uint8_t {
     option_pad = 0,
@@ -134,7 +134,7 @@ std::vector<std::uint8_t> write_dhcp_request(const dhcp_request &request)
     out.be16(request.seconds);
     out.be16(0);  // flags: the reply may be a unicast
     write_address(out, request.own_address);
-    out.fill(3 * sizeof(std::uint32_t));
+    out.fill(3 * sizeof(std::uint32_t));  // the addresses for the server and the relay to fill in
     out.bytes(request.mac);
     out.fill(mac_padding + server_name_size + boot_file_size);
     out.be32(magic_cookie);

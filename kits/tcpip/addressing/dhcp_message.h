@@ -35,8 +35,8 @@ struct dhcp_request {
     std::uint32_t transaction;
     std::uint16_t seconds = 0;
     tm_mac_addr mac;
-    std::uint32_t own_address = 0;
-    std::uint32_t requested_address = 0;
+    std::uint32_t own_address = 0;        // of a client that has it already
+    std::uint32_t requested_address = 0;  // these two are sent as options
     std::uint32_t server = 0;
     std::string_view fqdn;
     dhcp_options options;
@@ -52,6 +52,7 @@ struct dhcp_reply {
 };
 
 std::vector<std::uint8_t> write_dhcp_request(const dhcp_request &request);
+// Nothing for a message that is too short, or no reply.
 std::optional<dhcp_reply> read_dhcp_reply(byte_span message);
 
 }  // namespace tcpip

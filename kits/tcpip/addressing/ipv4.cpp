@@ -63,7 +63,8 @@ int tfUnConfigInterface(tm_interface *interface)
         return TM_ENOENT;
     settle_on_return settle;
     interface->removed_address = ipv4_address_of(*interface);
-    // lwIP aborts the connections when it is told that the address changes.
+    // Clears the address first, because netif_set_addr() aborts the connections of one that it
+    // changes.
     ip4_addr_set_zero(ip_2_ip4(&interface->lwip.ip_addr));
     netif_set_addr(&interface->lwip, nullptr, nullptr, nullptr);
     etharp_cleanup_netif(&interface->lwip);

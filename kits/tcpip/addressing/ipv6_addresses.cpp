@@ -55,6 +55,7 @@ void ipv6_addresses::open(tm_6_address_callback callback)
 
 void ipv6_addresses::close()
 {
+    // The link-local address goes last: from it, lwIP reports that the others leave their groups.
     for (std::size_t slot = slot_count; slot-- != 0;) {
         set_state(slot, IP6_ADDR_INVALID);
         slots_[slot].reset();

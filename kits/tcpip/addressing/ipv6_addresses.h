@@ -26,11 +26,12 @@ public:
     bool is_open() const { return slots_[0].has_value(); }
 
     void add_manual(const tm_in6_addr &address, unsigned prefix_length);
-    // Adds or updates it. Returns false when it is unusable, or no slot is free.
+    // Adds or updates it. Returns false when it is unusable, no slot is free, or its lifetime is 0.
     bool lease(const tm_6_boot_entry::leased &leased);
     void remove_leased();
     void remove(const record &removed);
 
+    // The address of that multihome index, or null.
     const record *find(unsigned multihome) const;
     // Whether the interface may use that address now.
     bool owns(const tm_in6_addr &address) const;
@@ -43,12 +44,15 @@ public:
     // An event that names no address.
     void report(tm_6_address_event event);
 
+    // What tf6Eui48SetInterfaceId() has set.
     std::optional<tm_mac_addr> interface_id;
 
 private:
     static constexpr std::size_t slot_count = 6;
 
+    // `slot_count` when no slot has the address.
     std::size_t slot_of(const tm_in6_addr &address) const;
+    // These two give null when they add nothing. `first_multihome` tells the address's origin.
     record *add(const tm_in6_addr &address, unsigned prefix_length, unsigned first_multihome);
     record *track(std::size_t slot, unsigned prefix_length, unsigned first_multihome);
     void follow_slot(std::size_t slot);

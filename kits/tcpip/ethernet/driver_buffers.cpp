@@ -9,7 +9,7 @@ constexpr std::size_t buffer_count = 256;
 
 struct {
     std::array<tm_driver_buffer, buffer_count> buffers;
-    std::size_t ever_used;
+    std::size_t ever_used;  // the buffers behind these have never been handed out
     tm_driver_buffer *first_free;
 } pool;
 

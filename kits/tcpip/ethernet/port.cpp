@@ -95,7 +95,8 @@ void port::send_oldest()
     }
     std::ranges::copy(oldest, buffer->bytes);
     at_driver_.emplace_back(buffer);  // first, since the driver may complete it within send()
-    if (driver.send(&interface_, buffer->bytes, length, 1) == 0)
+    constexpr int last = 1;
+    if (driver.send(&interface_, buffer->bytes, length, last) == 0)
         return count_frame(counters.out, oldest);
     ++counters.out.errors;
     if (!at_driver_.empty())

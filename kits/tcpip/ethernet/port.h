@@ -26,18 +26,23 @@ public:
     // Whether so many frames wait that senders without flow control should pause.
     bool is_congested() const;
 
-    // These call the driver or the kernel.
+    // These call the driver, and may wait.
     int open();
     void close();
+    // Gives the driver what was queued, and wakes the receive thread if reports wait for it.
     void serve();
+
+    // The receive thread's tfWaitReceiveInterface() and tfRecvInterface().
     void wait_for_work();
     void do_work();
+
+    // What interface.h has for drivers to call.
     void frames_arrived(int count);
     void frames_left();
     void send_complete();
 
     tm_driver driver{};
-    report_queue reports;
+    report_queue reports;  // run by the receive thread
     tm_interface_counters counters;
 
 private:
@@ -45,14 +50,15 @@ private:
     void wake_receive_thread();
     void receive_frame();
     void load_multicast_list();
+    // Returns whether the driver can take another frame.
     bool make_room();
     void send_oldest();
 
     tm_interface &interface_;
     tx_mutex driver_lock_{.name = "tcpip driver", .inherit = true};  // keeps the frames in order
     tx_semaphore work_{.name = "tcpip receive"};
-    unsigned to_receive_ = 0;
-    bool may_send_ = false;  // frames wait, and the driver may have room again
+    unsigned to_receive_ = 0;  // frames that the driver has announced
+    bool may_send_ = false;    // frames wait, and the driver may have room again
 
     std::deque<frame> to_send_;
     std::deque<driver_buffer_owner> at_driver_;

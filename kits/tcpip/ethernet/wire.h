@@ -14,6 +14,7 @@ constexpr tm_mac_addr broadcast_mac = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
 // Gives a received frame to lwIP or to the kit's address clients. Returns false when it is dropped.
 bool take_frame(tm_interface &interface, byte_span received);
+// Counts a frame, or an error when it is malformed.
 void count_frame(tm_traffic &traffic, byte_span counted);
 
 // An ARP request from `sender`, which is 0 in a probe.

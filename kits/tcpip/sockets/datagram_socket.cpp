@@ -129,8 +129,12 @@ int datagram_socket::send(byte_span data, const tm_sockaddr *to)
     int hop_limit = options[is_multicast(peer) ? TM_IP_MULTICAST_TTL : TM_IP_TTL];
     bool loops =
         options[TM_IP_MULTICAST_LOOP] && tcpip_interface_index(interface) != loopback_index;
-    int error =
-        send_datagram({*interface, local, peer, static_cast<std::uint8_t>(hop_limit), loops}, data);
+    int error = send_datagram({.interface = *interface,
+                               .from = local,
+                               .to = peer,
+                               .hop_limit = static_cast<std::uint8_t>(hop_limit),
+                               .loop_multicast = loops},
+                              data);
     return error ? -error : static_cast<int>(data.size());
 }
 

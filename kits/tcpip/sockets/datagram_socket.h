@@ -28,6 +28,7 @@ public:
                            const tm_sockaddr &to, std::uint8_t hop_limit,
                            std::vector<std::uint8_t> data);
 
+    // A null `interface` gives -TM_EADDRNOTAVAIL.
     int join(const tm_sockaddr &group, tm_interface *interface);
     int leave(const tm_sockaddr &group, tm_interface *interface);
 
@@ -53,7 +54,7 @@ private:
     std::vector<membership>::const_iterator find_membership(const tm_sockaddr &group,
                                                             const tm_interface *interface) const;
 
-    std::shared_ptr<udp_pcb> port_;
+    std::shared_ptr<udp_pcb> port_;  // shared by the sockets of that port; null before the bind
     std::deque<datagram> queue_;
     std::size_t queued_bytes_ = 0;
     std::vector<membership> memberships_;

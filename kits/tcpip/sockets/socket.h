@@ -1,7 +1,7 @@
 // socket.h: what TCP and UDP sockets have in common.
 //
 // No member waits or calls the kernel; sockets.cpp does that around them. A result of type int is
-// a count or 0, or a negated TM_ code.
+// what the socket call gives (a count, a socket's number or 0), or a negated TM_ code.
 #pragma once
 
 #include <array>
@@ -25,11 +25,12 @@ public:
 
     virtual int bind(const tm_sockaddr &address) = 0;
     virtual int connect(const tm_sockaddr &address) = 0;
-    // Takes what there is room for. `to` may be null.
+    // Takes what there is room for. `to` is null for the connected peer; TCP ignores it.
     virtual int send(byte_span data, const tm_sockaddr *to) = 0;
     virtual int receive(std::span<std::uint8_t> buffer, bool peek, tm_sockaddr &from,
                         tm_packet_info &info) = 0;
-    // Releases what the socket holds in lwIP.
+    // Releases what the socket holds in lwIP. With `reset`, a connection ends at once, and what was
+    // still to be sent is lost.
     virtual void close(bool reset) = 0;
     // `options` or `device` have changed.
     virtual void apply_options() {}
@@ -48,17 +49,17 @@ public:
     const int type;
     int number = no_number;  // none before it is accepted, and after it is closed
     bool blocking = true;
-    bool is_accepted = false;
+    bool is_accepted = false;  // a listener's connection, which shares its port
     int last_error = TM_ENOERROR;
-    std::array<int, tm_socket_options> options{};
-    tm_interface *device = nullptr;
-    tm_sockaddr local;  // port 0: not bound
+    std::array<int, tm_socket_options> options{};  // by tm_socket_option
+    tm_interface *device = nullptr;                // what tfBindToDevice() has set
+    tm_sockaddr local;                             // port 0: not bound
     std::optional<tm_sockaddr> remote;
 
     struct {
         tm_socket_callback function = nullptr;
         void *user = nullptr;
-        int wanted = 0;
+        int wanted = 0;  // TM_CB_ events
         int pending = 0;
     } callback;
 

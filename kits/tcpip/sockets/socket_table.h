@@ -17,7 +17,8 @@ void remove_socket(socket &removed);
 // Keeps the error for the calling thread, and returns -1.
 int fail_without_socket(int error);
 
-// Notes TM_CB_ events of a socket, for notify_socket_users(). lwIP's callbacks may call this.
+// Notes TM_CB_ events of a socket, for notify_socket_users(). Without events, only the threads that
+// wait for the socket are woken, to look at it again. lwIP's callbacks may call this.
 void report(socket &source, int events);
 // Wakes the threads and runs the callbacks for what was reported.
 void notify_socket_users();

@@ -96,7 +96,7 @@ bool stream_socket::may_be_accepted() const
     return !options[TM_TCP_DEFER_ACCEPT] || conditions() & ~TM_CB_WRITE_READY;
 }
 
-bool stream_socket::has_room_for_client()
+bool stream_socket::make_room_for_client()
 {
     if (waiting_.size() < backlog_)
         return true;

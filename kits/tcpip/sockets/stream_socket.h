@@ -25,10 +25,12 @@ public:
     void apply_options() override;
 
     int listen(int backlog);
-    // Returns the number of the oldest waiting connection.
+    // Gives the oldest waiting connection a number, and returns that. -TM_EWOULDBLOCK when none
+    // waits.
     int accept();
-    // Whether a further client may connect.
-    bool has_room_for_client();
+    // Whether a further client may connect. If the backlog is full, and TM_TCP_DEFER_ACCEPT is set,
+    // this resets the connection that has been silent for longest.
+    bool make_room_for_client();
 
     int conditions() const override;
     std::size_t bytes_to_read() const override { return unread_; }
@@ -38,6 +40,7 @@ public:
     static stream_socket *of(const tcp_pcb &pcb);
 
 private:
+    // The last two stay when the connection has failed or ended.
     enum class phase { unconnected, listening, connecting, connected };
 
     void attach(tcp_pcb *pcb);

@@ -36,19 +36,20 @@ tcp_pcb *find_connection(tcp_pcb *list, const tm_sockaddr &own, const tm_sockadd
     return nullptr;
 }
 
-bool has_room_for_client(const tm_sockaddr &own, const tm_interface &interface)
+// True also when nobody listens, so that lwIP refuses the client.
+bool make_room_in_backlog(const tm_sockaddr &own, const tm_interface &interface)
 {
     for (tcp_pcb_listen *pcb = tcp_listen_pcbs.listen_pcbs; pcb; pcb = pcb->next) {
         auto &listener = *static_cast<stream_socket *>(pcb->callback_arg);
         if (listener.local.port == own.port && listener.serves(own, &interface))
-            return listener.has_room_for_client();
+            return listener.make_room_for_client();
     }
     return true;
 }
 
 bool admit_client(const tm_sockaddr &own, const tm_sockaddr &peer)
 {
-    if (!has_room_for_client(own, interface_of(ip_current_input_netif())))
+    if (!make_room_in_backlog(own, interface_of(ip_current_input_netif())))
         return false;
     // A client that uses its port again must not wait two minutes.
     if (tcp_pcb *earlier = find_connection(tcp_tw_pcbs, own, peer))

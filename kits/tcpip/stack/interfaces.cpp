@@ -45,21 +45,25 @@ bool reaches_ipv4(const tm_interface &interface, std::uint32_t destination)
             ip4_addr_netcmp(&to, netif_ip4_addr(lwip), netif_ip4_netmask(lwip)));
 }
 
-// The router of its own network knows no way out of it.
+// With its own address as gateway, an interface reaches no other network.
 bool has_router(const tm_interface &interface)
 {
     std::uint32_t gateway = tcpip::gateway_of(interface);
     return gateway != 0 && gateway != tcpip::ipv4_address_of(interface);
 }
 
-// lwIP has one default interface for both protocols. 0: it can't be that.
-int rank_as_default(const tm_interface &interface)
+// lwIP has one default interface for both protocols: the one with the highest rank.
+enum default_rank { unfit, with_ipv6_route, with_ipv4_address, with_ipv4_router };
+
+default_rank rank_as_default(const tm_interface &interface)
 {
     if (tcpip_interface_index(&interface) == tcpip::loopback_index)
-        return 0;
+        return unfit;
     if (has_router(interface))
-        return 3;
-    return tcpip::ipv4_address_of(interface) != 0 ? 2 : interface.has_ipv6_default_route;
+        return with_ipv4_router;
+    if (tcpip::ipv4_address_of(interface) != 0)
+        return with_ipv4_address;
+    return interface.has_ipv6_default_route ? with_ipv6_route : unfit;
 }
 
 }  // namespace
@@ -105,7 +109,7 @@ tm_interface *route_to(const tm_sockaddr &destination, tm_interface *device)
 void choose_default_interface()
 {
     tm_interface &best = *std::ranges::max_element(list.all, {}, rank_as_default);
-    netif_set_default(rank_as_default(best) != 0 ? &best.lwip : nullptr);
+    netif_set_default(rank_as_default(best) != unfit ? &best.lwip : nullptr);
 }
 
 void abort_waiting_connections(tm_interface &interface)

@@ -14,10 +14,10 @@
 struct tm_interface {
     netif lwip{};  // its `state` points back to this record
     std::string name;
-    std::uintptr_t word = 0;
-    std::string fqdn;
+    std::uintptr_t word = 0;            // the user's: see tcpip_set_interface_word()
+    std::string fqdn;                   // the name for the DHCP clients to send; may be empty
     std::uint32_t removed_address = 0;  // connections may still wait for it
-    bool has_link_local_route = false;
+    bool has_link_local_route = false;  // for the route table only
     bool has_ipv6_default_route = false;
 
     // These stay idle on LOOPBACK.
@@ -43,7 +43,7 @@ inline tm_interface &interface_of(const netif *lwip)
     return *static_cast<tm_interface *>(lwip->state);
 }
 
-// These two give 0 when it has none.
+// These two give 0 when the interface has none.
 inline std::uint32_t ipv4_address_of(const tm_interface &interface)
 {
     return netif_ip4_addr(&interface.lwip)->addr;

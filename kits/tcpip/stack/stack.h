@@ -1,9 +1,9 @@
 // stack.h: what the kit's own sources share.
 //
 // The stack needs no lock, because threads are switched only in kernel calls and lwIP's callbacks
-// make none. They only queue frames, wake-ups and reports. Each public function calls settle()
-// afterwards, which hands these on. So any state may have changed after settle(), a wait, or a call
-// of a driver.
+// make none. They only queue frames, wake-ups and reports. A public function that may have caused
+// any of these calls settle() at its end, which hands them on. So any state may have changed after
+// settle(), a wait, or a call of a driver.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,8 @@
 namespace tcpip {
 
 bool is_started();
-// Whether lwIP's timers are running. It reports time-outs and aborts with the same code.
+// Whether lwIP's timers are running. Only this tells its time-outs from aborts, which have the same
+// error code.
 bool in_timers();
 
 // Delivers looped-back packets, passes frames to the drivers, wakes threads and runs the sockets'

@@ -66,7 +66,7 @@ void count_reply(std::uint16_t identifier)
     pinging.total_ms += times.last_ms;
     times.average_ms = static_cast<std::uint32_t>(pinging.total_ms / ++times.received);
     if (pinging.callback)
-        pinging.callback(tm_ping_statistics{times});
+        pinging.callback(tm_ping_statistics{times});  // a copy, since it may close the session
 }
 
 // Leaves every packet to lwIP.
@@ -115,7 +115,8 @@ int tfPingOpenStart(const char *host, tm_ping_callback callback)
     tcpip::settle_on_return settle;
     std::uint32_t tick = tx_time_get();
     std::uint16_t identifier = ping.next_identifier++;
-    session &started = ping.sessions[identifier] = {tcpip::to_lwip(address), callback};
+    session &started =
+        ping.sessions[identifier] = {.host = tcpip::to_lwip(address), .callback = callback};
     send_request(identifier, started, tick);
     return identifier;
 }

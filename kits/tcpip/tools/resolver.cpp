@@ -15,9 +15,9 @@
 namespace {
 
 constexpr std::uint16_t recursion_desired = 0x0100;
-constexpr std::uint32_t waits_s[] = {2, 4, 8};
+constexpr std::uint32_t waits_s[] = {2, 4, 8};  // for each server, in three rounds
 constexpr std::uint32_t cancel_check_ticks = TX_TICKS_PER_SECOND / 4;
-constexpr int first_dns_error = TM_DNS_EFORMAT - ns_r_formerr;
+constexpr int dns_error_base = TM_DNS_EFORMAT - ns_r_formerr;
 
 std::array<std::uint32_t, 2> servers;
 
@@ -76,7 +76,7 @@ std::optional<int> read_answer(byte_span datagram, const question &asked)
         !answers(message, asked))
         return std::nullopt;
     if (int code = ns_msg_getflag(message, ns_f_rcode); code != ns_r_noerror)
-        return first_dns_error + code;
+        return dns_error_base + code;
     // Aliases come first, and the server has followed them.
     ns_rr record;
     for (int index = 0; ns_parserr(&message, ns_s_an, index, &record) == 0; ++index) {
@@ -170,26 +170,30 @@ int tfDnsGetHostByName(const char *name, std::uint32_t *address,
     std::string_view relative = name;
     if (relative.ends_with('.'))
         relative.remove_suffix(1);
-    return look_up({std::string{relative}, ns_t_a,
-                    [&](const ns_msg &, const ns_rr &record) {
-                        if (record.rdlength != sizeof *address)
-                            return false;
-                        const unsigned char *bytes = record.rdata;
-                        *address = tm_ipv4(bytes[0], bytes[1], bytes[2], bytes[3]);
-                        return true;
-                    },
-                    is_cancelled, timeout_ms / TX_MSEC_PER_TICK});
+    auto take_address = [&](const ns_msg &, const ns_rr &record) {
+        if (record.rdlength != sizeof *address)
+            return false;
+        const unsigned char *bytes = record.rdata;
+        *address = tm_ipv4(bytes[0], bytes[1], bytes[2], bytes[3]);
+        return true;
+    };
+    return look_up({.name = std::string{relative},
+                    .type = ns_t_a,
+                    .take = take_address,
+                    .is_cancelled = is_cancelled,
+                    .limit_ticks = timeout_ms / TX_MSEC_PER_TICK});
 }
 
 int tfDnsGetHostByAddr(std::uint32_t address, std::string *name)
 {
     std::string reversed = inet_addr_to_text(__builtin_bswap32(address)) + ".in-addr.arpa";
-    return look_up({reversed, ns_t_ptr, [&](const ns_msg &message, const ns_rr &record) {
-                        char text[NS_MAXDNAME];
-                        if (dn_expand(ns_msg_base(message), ns_msg_end(message), record.rdata, text,
-                                      sizeof text) < 0)
-                            return false;
-                        *name = text;
-                        return true;
-                    }});
+    auto take_name = [&](const ns_msg &message, const ns_rr &record) {
+        char text[NS_MAXDNAME];
+        if (dn_expand(ns_msg_base(message), ns_msg_end(message), record.rdata, text, sizeof text) <
+            0)
+            return false;
+        *name = text;
+        return true;
+    };
+    return look_up({.name = reversed, .type = ns_t_ptr, .take = take_name});
 }
