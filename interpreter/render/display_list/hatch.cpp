@@ -60,6 +60,7 @@ public:
 
     DLresult DrawRectangle(int x1, int y1, int x2, int y2) override
     {
+        // Row y1 is recorded even when y2 lies above it.
         for (int y = y1; y <= std::max(y1, y2); ++y)
             if (!record(y, x1, x2))
                 return DL_ALLOCFAIL;

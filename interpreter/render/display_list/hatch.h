@@ -1,7 +1,8 @@
 // hatch.h: a context that finds where horizontal hatch lines cross a shape.
 //
-// The lines lie at the multiples of the spacing. Draw the shape into the context, then take the
-// spans. Changes of fill, raster operation and transparency go on to the child.
+// The lines lie at the multiples of the spacing. Draw the shape into the context, as rectangles and
+// trapezons, then take the spans. Glyphs and patches stop the interpreter. Changes of fill, raster
+// operation and transparency go on to the child.
 #pragma once
 
 #include "interpreter/render/display_list/context.h"
@@ -13,18 +14,23 @@ struct DLhatchSpan {
     float offset;     // of the hatch line from the row, -0.5 to 0.5
 };
 
+// `height` is that of the shape or of the page: rows outside are recorded too, but take longer.
+// Null when memory is short.
 RefPtr<DLcontext> DLHatchContextCreate(DLcolorFormat colorFormat, PMspace *space, int height);
 
-// The child isn't counted.
+// The child may be null. The context holds no reference to it.
 void DLHatchSetChild(DLcontext *hatch, DLcontext *child);
 
-// Starts an empty table of spans, which grows as needed: a drawing that finds no room for it
-// answers DL_ALLOCFAIL. Returns 0 when memory is short, else 1.
+// Starts an empty table of spans, without which nothing is recorded. `spacing` is in pixels. The
+// table grows as needed: a drawing that finds no room for it answers DL_ALLOCFAIL. Returns 0 when
+// memory is short, else 1.
 int DLHatchSetSpacing(DLcontext *hatch, float spacing);
 
-// The spans in the order in which they were begun. They last until the next call on the context.
+// The spans in the order in which they were begun: what touches a span in its row widens it. They
+// last until the next call on the context.
 std::span<const DLhatchSpan> DLHatchSpans(const DLcontext *hatch);
 int DLHatchSpanCount(const DLcontext *hatch);
 
-// Hands the table over. The caller frees it with DLAllocatorFree().
+// Hands the table over. The caller frees it with DLAllocatorFree(). The context records nothing
+// more until its spacing is set again.
 DLhatchSpan *DLHatchTakeSpans(DLcontext *hatch);

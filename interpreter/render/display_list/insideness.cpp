@@ -18,6 +18,7 @@ public:
 
     DLresult DrawTrapezon(const DLtrapezon &trapezon) override
     {
+        // Empty when the shape doesn't reach that row: then it only hits with `anyHit`.
         DLtrapezon row = trapezon.rows(testY, testY);
         return DrawRectangle(row.xLeft, row.y, row.xRight, row.lastRow());
     }

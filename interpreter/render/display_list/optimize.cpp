@@ -15,6 +15,8 @@ struct statistic {
 
 statistic recolored{"Rectangle", "DC"};
 statistic identical{"Rectangle", "I"};
+
+// By whether the right edge is the slanted one.
 statistic covered[] = {{"TrapezonL", "CO"}, {"TrapezonR", "CO"}};
 statistic narrowed[] = {{"TrapezonL", "PO"}, {"TrapezonR", "PO"}};
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::uint32_t least_reserve_per_bit = 12288;
+constexpr std::uint32_t least_reserve_per_bit = 12288;  // bytes, for each bit of a component
 
 int count_bands(int height, int bandHeight)
 {
@@ -73,7 +73,7 @@ std::uint32_t summary_mask(DLcolorFormat format, std::uint8_t plane)
     return 0xffffffff;
 }
 
-// The two colours of the stripe marker.
+// The colours of the dashes that drawStripes() draws in turn.
 std::array<DLcolor, 2> stripe_colors(DLcolorFormat format)
 {
     if (COLORFORMAT_COMPONENTS(format) == 1)
@@ -242,6 +242,7 @@ DLresult DLpageContext::Stop()
 }
 
 // Trace levels force the kinds of compression that otherwise only a lack of memory brings about.
+// All failures are printed, but only the last action's is returned.
 DLresult DLpageContext::compressAsTraced()
 {
     auto force = [this](std::uint32_t action, const char *name) {

@@ -23,26 +23,28 @@ constexpr std::uint8_t DL_INTERPRETER_PCLXL = 4;
 // it and sets the first two fields; the display list keeps the others.
 struct DLrenderState {
     PMspace *space;
-    std::uint8_t interpreterKind;
+    std::uint8_t interpreterKind;  // one of the two above
 
     DLpageContext *pageContext;  // the page that is being drawn; not counted
-    int lastReclaimState;        // the reclaimer that ran last, or 0
+    int lastReclaimState;  // the reclaimer that ran last: 1 or 2; 0 at first and after the third
 };
 
 // Between these two calls the page that is being drawn gives up memory when an allocation fails.
 void DLReclaimInstall(DLrenderState *state);
 void DLReclaimRemove(DLrenderState *state);
 
-// Null when memory is short, or a size is outside 1 to 32767 (32736 for the width). The reserve is
-// memory that the page holds back for reclaiming. The requirements are the buffers that it needs to
-// be printed.
+// Makes the page that `state` reclaims memory from. Null when memory is short, or a size is outside
+// 1 to 32767 (32736 for the width). The reserve is memory that the page holds back for reclaiming.
+// The requirements are the buffers that it needs to be printed.
 RefPtr<DLcontext> DLpageContextCreate(DLrenderState *state, DLcolorFormat colorFormat, int width,
                                       int height, int bandHeight, bool noReserve = false,
                                       bool registerRequirements = true);
 
-// Describes rows of a page as DLRender() wants them: padded to whole words, and without data yet.
+// Describes `height` rows of a page from row `top` on, as DLRender() wants them: padded to whole
+// words, and without data yet.
 DLsurface DLBandSurface(DLcolorFormat colorFormat, int width, int top, int height);
 
-// The renderer for QMnewpage(), whose `page` is a DLcontext * of a stopped page. It takes over one
-// reference to it.
+// The renderer for QMnewpage(), whose `page` is a DLcontext * of a stopped page. It drops one
+// reference to that, unless `queue` says that the page is needed for more copies. `instance` and
+// `how` are those of a QMrenderer.
 void DLRenderer(physQueue *queue, QMpage *page, int instance, int how);

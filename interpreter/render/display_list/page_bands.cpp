@@ -37,7 +37,7 @@ DLscratchSurface scratch_for(const DLpageBand &band)
     return DLscratchSurface(DLBandSurface(model.colorFormat, model.width, model.top, model.height));
 }
 
-// Whether the surface has the band's planes, apart from their rows.
+// Whether the surface has memory for the band's planes, whichever rows it spans.
 bool has_rows_like(const DLsurface &surface, const DLsurface &band)
 {
     auto is_like = [](const DLsurfaceData &a, const DLsurfaceData &b) {
@@ -70,7 +70,7 @@ DLresult DLpageContext::renderBand(DLpageBand &band, const DLsurface &surface, s
     return result;
 }
 
-// The planes come from the allocator, or from the memory space when it has none.
+// The planes' memory comes from the allocator, or from the memory space when that has none left.
 DLresult DLpageContext::renderToScratch(DLpageBand &band, DLallocator *allocator,
                                         DLscratchSurface &scratch, std::uint32_t *sum)
 {

@@ -30,7 +30,7 @@ RefPtr<DLScreen> start_up()
     DLReclaimInstall(&state);
     std::uint8_t cell[256];
     for (int i = 0; i < 256; ++i)
-        cell[i] = static_cast<std::uint8_t>(i * 157);
+        cell[i] = static_cast<std::uint8_t>(i * 157);  // each threshold once, well mixed
     return DLScreenScaledCreate(state.space, 16, 16, 0, cell);
 }
 
@@ -83,7 +83,7 @@ void discs(benchmark::State &run)
 {
     screen();
     print_pages(run, [](DLcontext &page) {
-        const std::uint8_t bits[] = {0x55, 0x55, 0x55};
+        const std::uint8_t every_other_row[] = {0x55, 0x55, 0x55};
         std::minstd_rand random(1);
         for (int i = 0; i < 1000; ++i) {
             int x = random() % page_width, y = random() % page_height,
@@ -91,7 +91,14 @@ void discs(benchmark::State &run)
             page.SetFillColor({static_cast<std::uint8_t>(random())});
             for (int row = -radius; row < radius; row += 16) {
                 int half = static_cast<int>(std::sqrt(radius * radius - row * row));
-                page.DrawTrapezon({y + row, x - half, x + half, 16, -1, 0, bits, bits});
+                page.DrawTrapezon({.y = y + row,
+                                   .xLeft = x - half,
+                                   .xRight = x + half,
+                                   .height = 16,
+                                   .dxLeft = -1,
+                                   .dxRight = 0,
+                                   .leftBits = every_other_row,
+                                   .rightBits = every_other_row});
             }
         }
     });
@@ -110,7 +117,7 @@ void photograph(benchmark::State &run)
     print_pages(run, [&](DLcontext &page) {
         for (int top = 0; top < page_height; top += band_height) {
             RefPtr<DLpatchSource> patch = DLPatchCreate(state.space);
-            patch->flags = is_sideways;
+            patch->flags = is_sideways ? 1 : 0;  // the orientation
             patch->surface = DLBandSurface(colorFormatK8, page_width, top, band_height);
             DLsurfaceData &plane = patch->surface.surfaceData[0];
             plane = is_sideways ? DLSurfaceDataMake(planeK, rows, width, rows)

@@ -11,17 +11,19 @@
 #include "interpreter/render/display_list/pattern.h"
 #include "interpreter/render/screens/screen.h"
 
-// What is known about a band's pixels without rendering them. Byte i stands for component i.
+// What is known about a band's pixels without rendering them. In the first two, byte i stands for
+// component i.
 struct DLcolorSummary {
+    // Any colour may show now. `neutralOnly` stays.
     void forget()
     {
         colorAnd = 0;
         colorOr = 0xffffffff;
     }
 
-    std::uint32_t colorAnd = 0;  // of all colours that may show
-    std::uint32_t colorOr = 0xffffffff;
-    bool neutralOnly = true;
+    std::uint32_t colorAnd = 0;          // the bits that are set in all colours that may show
+    std::uint32_t colorOr = 0xffffffff;  // those that are set in any of them
+    bool neutralOnly = true;             // only greys may show
 };
 
 struct DLpageBand {
@@ -43,6 +45,8 @@ struct DLpageBand {
     const char *lockFile = nullptr;
     int lockLine = 0;
 
+    // For reclaimWalk(): the next band in its order, and the priority, 0 when there's nothing to
+    // gain.
     DLpageBand *reclaimLink = nullptr;
     std::uint32_t reclaimPriority = 0;
 };
@@ -72,9 +76,10 @@ public:
     DLpageContext(DLcolorFormat colorFormat, PMspace *space, int width, int height, int bandHeight);
     ~DLpageContext() override;
 
-    // Gets what the page needs, and makes it the one that `state` reclaims from.
+    // Gets what the page needs, and makes it the one that `state` reclaims from. False when memory
+    // is short.
     bool open(DLrenderState *state, bool noReserve, bool registerRequirements);
-    void leaveRenderState();
+    void leaveRenderState();  // `state` reclaims from this page no more
 
     DLresult Stop() override;
     DLresult SetFillColor(DLcolor color) override;
@@ -94,10 +99,11 @@ public:
     DLresult Reclaim(std::uint32_t actions) override;
     DLresult Erase() override;
 
-    // `surface` is as wide as the page, and may span any rows.
+    // `surface` is as wide as the page, and may span any rows. DL_SOLID0 and DL_SOLID1 leave its
+    // planes as they are: the caller fills them.
     DLresult DLRender(DLsurface *surface) override;
 
-    // Stops the page and renders it. All bits are set when that fails.
+    // Stops the page and renders it; the surface isn't used. All bits are set when that fails.
     std::uint32_t Checksum(const DLsurface *) override;
 
     DLresult DLQueryValue(int code, void *valuePtr) override;
@@ -105,6 +111,7 @@ public:
     DLresult SetObjectHalftone(int, int, int) override { return DL_UNSUPPORTED; }
 
 private:
+    // pattern_color: a plain colour that shows only through the pattern's mask.
     enum class fill_type { color, gradient, pattern, pattern_color };
 
     // page.cpp
@@ -129,7 +136,7 @@ private:
     DLresult updateFill(DLpageBand &band);
     DLresult UpdateBandState(DLpageBand &band);
 
-    // page_bands.cpp
+    // page_bands.cpp. The band's checksum is added to `sum`, unless that is null.
     DLresult renderBand(DLpageBand &band, const DLsurface &surface, std::uint32_t *sum = nullptr);
     DLresult renderToScratch(DLpageBand &band, DLallocator *allocator, DLscratchSurface &scratch,
                              std::uint32_t *sum = nullptr);
@@ -152,7 +159,7 @@ private:
     const std::uint32_t bandBytes;  // of one plane of a band of the full height
     DLbox pageBox;                  // its width is rounded up to whole words, as the bands' is
 
-    DLrenderState *renderState = nullptr;  // until the page is stopped
+    DLrenderState *renderState = nullptr;  // null when it doesn't reclaim from this page
     void *reserve = nullptr;
     std::uint32_t reserveSize = 0;
     bool requirementsRegistered = false;

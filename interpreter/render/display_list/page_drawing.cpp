@@ -189,7 +189,8 @@ DLresult DLpageContext::UpdateBandState(DLpageBand &band)
     return result == DL_SUCCESS ? updateFill(band) : result;
 }
 
-// Only two operations leave nothing but the fill colour and what was there before.
+// Notes what a drawing with this operation may leave in the band. Only two operations leave nothing
+// but the fill colour and what was there before.
 void DLpageContext::DLPageBandColorSummary(DLpageBand &band, std::uint8_t effectiveRop) const
 {
     DLcolorSummary &summary = band.summary;
@@ -284,6 +285,7 @@ DLresult DLpageContext::DrawTrapezon(const DLtrapezon &trapezon)
         DLPageBandColorSummary(band, shape_rop(rop));
         if (DLresult result = updateAllButFill(band))
             return result;
+        // Unlike a rectangle, the slice is drawn whatever became of the last entry.
         if (replacesPixels())
             band.context->DLBuildOptimizeTrapezon(slice);
         DLresult result = updateFill(band);
@@ -296,8 +298,8 @@ DLresult DLpageContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
     if (std::min(x, y) < INT16_MIN || std::max(x, y) > INT16_MAX)
         return DL_SUCCESS;
     DLbox box = visible(DLbox::ofSize(x, y, glyph->width, glyph->height));
-    bool is_source_opaque = transparency & SourceOpaquePatternTransparent;
-    bool is_cached = glyph->refCount > 1;
+    bool is_source_opaque = transparency & SourceOpaquePatternTransparent;  // bit 0 of all modes
+    bool is_cached = glyph->refCount > 1;  // somebody keeps it beside the display lists
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
         DLPageBandColorSummary(band, is_source_opaque ? rop : shape_rop(rop));
         DLresult result = UpdateBandState(band);
@@ -333,6 +335,7 @@ DLresult DLpageContext::Erase()
         DLresult result = UpdateBandState(band);
         if (!failed(result))
             result = band.context->Erase();
+        // Then nothing shows but the fill, which is noted next.
         if (!failed(result) && hides_all)
             band.summary = {.colorAnd = 0xffffffff, .colorOr = 0};
         DLPageBandColorSummary(band, shape_rop(rop));

@@ -52,7 +52,11 @@ int DLRendererBandQueued(ODbandDone *band, int result)
 }
 
 constexpr ODpageCallbacks DLRendererCallbacks = {
-    DLRendererRelease, DLRendererAbort, DLRendererPostEvent, DLRendererRelease, DLRendererRelease,
+    .done = DLRendererRelease,
+    .abort = DLRendererAbort,
+    .postEvent = DLRendererPostEvent,
+    .release = DLRendererRelease,
+    .forget = DLRendererRelease,
 };
 
 struct DLrenderController {
@@ -211,7 +215,7 @@ void print_page(DLrenderController &controller, int instance, int number, int ho
 
     traceTimed(DBGPRINTQUEUE, timed_messages, "renderer %d gets %s", instance,
                QMgetmsgname(QM_START_RENDERING));
-    if (how != QM_FLUSH_THIS_ONE)
+    if (how != QM_FLUSH_THIS_ONE)  // which the page queue never sends
         queue.driver->startpage(&queue, &DLRendererCallbacks, DLRendererBandQueued);
     if (render_bands(controller, instance)) {
         queue.driver->finishbanding(&queue);

@@ -7,7 +7,15 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// A page of three bands goes through the real driver to a host that notes what it gets.
+constexpr int width = 40;
+constexpr int height = 5;
+constexpr int band_height = 2;
+constexpr int row_bytes = 8;  // whole words
+
+constexpr int renderer_number = 1;
+
+// A page of three bands goes through the real driver to a host that notes what it gets. Nine pixels
+// of its third row are black.
 class PageOutput : public render_test {
 protected:
     PageOutput()
@@ -36,7 +44,7 @@ protected:
         operations.InfGetCancelFlag = []() -> int { return events.size() > cancel_after; };
         hostInstall(operations);
 
-        page = DLpageContextCreate(&state, colorFormatK1, 40, 5, 2);
+        page = DLpageContextCreate(&state, colorFormatK1, width, height, band_height);
         page->SetFillColor({0});
         page->Erase();
         page->SetFillColor({255});
@@ -49,13 +57,13 @@ protected:
         page->Stop();
         QMpage message{};
         message.page = RefPtr(page).take();
-        message.paperDesc.pageWidth = 40;
-        message.paperDesc.pageHeight = 5;
-        message.paperDesc.bandHeight = 2;
+        message.paperDesc.pageWidth = width;
+        message.paperDesc.pageHeight = height;
+        message.paperDesc.bandHeight = band_height;
         physQueue queue{
             .etc = message.paperDesc, .driver = &poqDriverOps, .moreCopies = more_copies};
         queue.busy = how != QM_DISCARD_PAGE;
-        DLRenderer(&queue, &message, 1, how);
+        DLRenderer(&queue, &message, renderer_number, how);
         EXPECT_FALSE(queue.busy);
         EXPECT_EQ(page->refCount, more_copies ? 2 : 1);
         if (more_copies)
@@ -70,9 +78,10 @@ protected:
 
 TEST_F(PageOutput, gives_the_host_bytes_with_the_leftmost_pixel_first)
 {
-    std::string expected(5 * 8, 0);
-    expected.replace(2 * 8, 2, "\xff\x80");
-    print(QM_PRINT_THIS_ONE, true);
+    std::string expected(height * row_bytes, 0);
+    expected.replace(2 * row_bytes, 2, "\xff\x80");
+    constexpr bool more_copies = true;
+    print(QM_PRINT_THIS_ONE, more_copies);
     EXPECT_THAT(events, ElementsAre("page", "band", "band", "band", "finish"));
     print(QM_PRINT_THIS_ONE);
     EXPECT_EQ(bytes, expected + expected);

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint8_t first_reclaim_step = 7;
+constexpr std::uint8_t first_reclaim_step = 7;  // after the caches of fonts, paths and patterns
 
 // A band with at most one patch and a list below this is left as it is.
 constexpr std::uint32_t least_list_bytes = 2560;
@@ -77,6 +77,8 @@ constexpr std::uint32_t compress_tiles(DLtileAmount amount)
     return DLRECLAIM_COMPRESS_TILE | amount << DLRECLAIM_TILE_AMOUNT_SHIFT;
 }
 
+// The first time, the cheap actions are enough when they free anything. Until DLReclaimer3 has run,
+// each later call goes on to the costly ones.
 int DLReclaimer1(void *data, int)
 {
     auto &state = *static_cast<DLrenderState *>(data);

@@ -7,6 +7,13 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+constexpr int width = 640;
+constexpr int height = 300;
+constexpr int band_height = 128;
+constexpr int row_bytes = width / 8;
+constexpr std::uint32_t band_bytes = row_bytes * band_height;
+
+// A page of three bands, the last of which has fewer rows.
 class Page : public render_test {
 protected:
     Page() { start(colorFormatK1); }
@@ -14,7 +21,7 @@ protected:
 
     void start(DLcolorFormat format)
     {
-        page = DLpageContextCreate(&state, format, 640, 300, 128);
+        page = DLpageContextCreate(&state, format, width, height, band_height);
         page->SetFillColor({0});
         page->Erase();
         page->SetFillColor({255});
@@ -22,8 +29,9 @@ protected:
 
     DLresult render_band(int index)
     {
+        int top = index * band_height;
         test_surface band(page->colorFormat,
-                          DLbox::ofSize(0, index * 128, 640, index < 2 ? 128 : 44));
+                          DLbox::ofSize(0, top, width, std::min(band_height, height - top)));
         return page->DLRender(&band);
     }
 
@@ -63,7 +71,7 @@ TEST_F(Page, knows_its_solid_bands_without_rendering_them)
     page->Erase();
     page->DrawXLine(130, 5, 5);
     EXPECT_EQ(render_band(1), DL_SOLID1);
-    page->SetRop(0x5a);
+    page->SetRop(0x5a);  // destination xor fill: only rendering can tell
     page->DrawXLine(130, 5, 5);
     EXPECT_EQ(render_band(1), DL_SUCCESS);
     EXPECT_EQ(render_band(2), DL_SOLID1);
@@ -75,7 +83,8 @@ TEST_F(Page, tells_a_band_of_its_state_only_when_it_draws_there)
     page->SetRop(240);
     page->SetFillColor({7});
     page->SetFillColor({9});
-    page->DrawTrapezon({200, 10, 20, 80, 1, 2});
+    page->DrawTrapezon(
+        {.y = 200, .xLeft = 10, .xRight = 20, .height = 80, .dxLeft = 1, .dxRight = 2});
     EXPECT_EQ(console, "SetRop(240) at band 1\n"
                        "SetFillColor(9) at band 1\n"
                        "DrawTrapezon(200,10,20,56,1,2) at band 1\n"
@@ -109,7 +118,13 @@ TEST_F(Page, keeps_one_entry_for_shapes_that_hide_each_other)
     DBGsetMask(DBGDISPLAYLIST, DLTRACE_BUILDER);
     const std::uint8_t bits[16] = {};
     for (int right : {50, 60, 40})
-        page->DrawTrapezon({0, 10, right, 128, 0, 0, nullptr, bits});
+        page->DrawTrapezon({.y = 0,
+                            .xLeft = 10,
+                            .xRight = right,
+                            .height = band_height,
+                            .dxLeft = 0,
+                            .dxRight = 0,
+                            .rightBits = bits});
     EXPECT_THAT(console, HasSubstr("--> Nop'd trapezon coords: (0,10,50,128,0,0)"));
     EXPECT_THAT(console, HasSubstr("--> Resized trapezon X coords: (10,60) -> (40,60)"));
 }
@@ -152,10 +167,10 @@ TEST_F(Page, replaces_a_list_that_outgrows_its_band_by_a_bitmap)
 TEST_F(Page, compresses_only_patches_that_its_buffers_can_take_again)
 {
     DBGsetMask(DBGDISPLAYLIST, DLTRACE_NEVER_COMPLEX);
-    draw_patch(80, 128);
-    draw_patch(84, 128);
+    draw_patch(row_bytes, band_height);      // as many bytes as a band
+    draw_patch(row_bytes + 4, band_height);  // more
     EXPECT_EQ(page->Reclaim(DLRECLAIM_COMPRESS_PATCH), DL_SUCCESS);
-    EXPECT_EQ(page->QueryUsage(DLUSAGE_UNCOMPRESSED_PATCH_BYTES), 84u * 128);
+    EXPECT_EQ(page->QueryUsage(DLUSAGE_UNCOMPRESSED_PATCH_BYTES), band_bytes + 4u * band_height);
     bitfieldFailRequests(0, 1000);
     EXPECT_EQ(render_band(0), DL_SUCCESS);
     bitfieldFailRequests(0, 0);
@@ -215,18 +230,19 @@ TEST_F(Page, knows_whether_it_has_colour)
     EXPECT_THAT((std::array{query(DLQUERY_FILL_IS_BLACK), query(DLQUERY_IS_NEUTRAL),
                             query(DLQUERY_IS_BLACK_ONLY)}),
                 testing::Each(0));
-    EXPECT_EQ(query(static_cast<DLquery>(2)), -1);
+    EXPECT_EQ(query(static_cast<DLquery>(2)), -1);  // no such code: the value stays
 }
 
 TEST_F(Page, lists_the_buffers_that_it_needs)
 {
     BMrequirementRecord *list;
-    EXPECT_EQ(DLRequirementsBuild(page.get(), 3, &list), DL_INVALIDPARAM);
+    EXPECT_EQ(DLRequirementsBuild(page.get(), DLREQUIRE_PAGE | DLREQUIRE_RENDER_AHEAD, &list),
+              DL_INVALIDPARAM);
     ASSERT_EQ(DLRequirementsBuild(page.get(), DLREQUIRE_RENDER_AHEAD, &list), DL_SUCCESS);
     std::vector<std::pair<int, int>> counts;
     for (const BMrequirementRecord *each = list; each; each = each->next)
         counts.emplace_back(each->bufferClass, each->count);
-    EXPECT_EQ(list->size, 80u * 128);
+    EXPECT_EQ(list->size, band_bytes);
     BuffMgrFreeRequirementList(list);
     using testing::Pair;
     EXPECT_THAT(counts, ElementsAre(Pair(BMClassRBand, 2), Pair(BMClassContext, 1),

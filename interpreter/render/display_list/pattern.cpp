@@ -60,7 +60,7 @@ DLresult DLPatternAllocate(DLpatternDesc *pattern, int width, int height, DLpatt
         DLSurfaceFreeData(&surface);
         return DL_ALLOCFAIL;
     }
-    DLPatternClear(pattern);
+    DLPatternClear(pattern);  // such a band may have drawn the pattern's context into a surface
     pattern->patternSurface = surface;
     pattern->width = surface.width;
     pattern->height = surface.height;

@@ -83,8 +83,8 @@ enum DLpatternPlanes { DLPATTERN_COLOR = 1, DLPATTERN_MASK = 2, DLPATTERN_COLOR_
 // DL_INVALIDPARAM for a size outside 1 to 32767, the pattern has no surface.
 DLresult DLPatternAllocate(DLpatternDesc *pattern, int width, int height, DLpatternPlanes planes);
 
-// Adds a planeMask plane, filled with zeros, to a surface without one. DL_ALLOCFAIL leaves it as it
-// was.
+// Adds a planeMask plane, filled with zeros, to a surface that has only a planeK plane.
+// DL_ALLOCFAIL leaves it as it was.
 DLresult DLPatternAddMask(DLpatternDesc *pattern);
 
 // Frees the surface and the tiles that were made from it.

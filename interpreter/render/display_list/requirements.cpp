@@ -17,7 +17,7 @@ std::uint32_t last_id;
 struct BMrequirement {
     BMclass bufferClass;
     const char *name;
-    std::uint32_t sets;  // that have it
+    std::uint32_t sets;  // the types of requirements that include it
     std::uint32_t size;
     std::uint32_t count;
 };
@@ -36,13 +36,15 @@ std::uint32_t count_render_bands(DLcolorFormat format, std::uint32_t type)
     if (type & DLREQUIRE_RENDER_DOUBLED)
         return 2;
     std::uint32_t count = type & color_page ? color_buffers : COLORFORMAT_PLANES(format);
-    return count + (type & DLREQUIRE_RENDER_AHEAD && !IS_COLORFORMAT_INTERLEAVED(format));
+    bool has_spare = type & DLREQUIRE_RENDER_AHEAD && !IS_COLORFORMAT_INTERLEAVED(format);
+    return has_spare ? count + 1 : count;
 }
 
 // A row whose size is 0 asks for nothing.
 std::array<BMrequirement, 7> requirements_of(DLcontext &page, std::uint32_t type)
 {
-    int width = query<std::array<std::int16_t, 4>>(page, DLQUERY_PAGE_RECTANGLE)[2];
+    auto [left, top, width, height] =
+        query<std::array<std::int16_t, 4>>(page, DLQUERY_PAGE_RECTANGLE);
     auto band = query<std::uint32_t>(page, DLQUERY_BAND_BYTES);
     auto blend = query<std::uint32_t>(page, DLQUERY_BLEND_BYTES);
     std::uint32_t mask = query<std::int16_t>(page, DLQUERY_BAND_HEIGHT) * DLrowBytes(width, 1);

@@ -13,5 +13,6 @@ constexpr std::uint32_t DLREQUIRE_RENDER_DOUBLED = 0x8;  // into two render band
 constexpr std::uint32_t DLREQUIRE_CMYK = 0x10;
 constexpr std::uint32_t DLREQUIRE_CMY = 0x20;
 
-// Makes the list, for BuffMgrFreeRequirementList() to free. DL_INVALIDPARAM for an unknown set.
+// Makes the list, for BuffMgrFreeRequirementList() to free. DL_INVALIDPARAM unless `type` has
+// exactly one set, DL_ALLOCFAIL when memory is short.
 DLresult DLRequirementsBuild(DLcontext *page, std::uint32_t type, BMrequirementRecord **result);

@@ -23,7 +23,7 @@ protected:
         DLresult result = DL_SUCCESS;
         for (int step = 0; step < steps && result == DL_SUCCESS; ++step) {
             result = program.run(1);
-            if (step % 7 == 0)
+            if (step % 7 == 0)  // each time another one of the eight actions
                 page->Reclaim(reclaim_actions & 1u << step % 8);
         }
         if (result == DL_SUCCESS)
@@ -72,6 +72,7 @@ TEST_F(Roads, all_lead_to_the_pixels_of_the_model)
 {
     constexpr std::uint32_t forced =
         DLTRACE_FORCE_PATCH_COMPRESSION | DLTRACE_FORCE_BAND_COMPRESSION;
+    constexpr std::uint32_t all_actions = 0xff;
     constexpr struct {
         const char *name;
         int band_height;
@@ -86,8 +87,8 @@ TEST_F(Roads, all_lead_to_the_pixels_of_the_model)
         {"without optimisations", 8, DLTRACE_NEVER_COMPLEX | DLTRACE_NO_OPTIMIZATION},
         {"compressed at the end", 32, forced},
         {"compressed at the end, from lists", 32, forced | DLTRACE_NEVER_COMPLEX},
-        {"reclaimed on the way", 32, 0, 0xff},
-        {"lists reclaimed on the way", 32, DLTRACE_NEVER_COMPLEX, 0xff},
+        {"reclaimed on the way", 32, 0, all_actions},
+        {"lists reclaimed on the way", 32, DLTRACE_NEVER_COMPLEX, all_actions},
         {"patches reclaimed on the way", 32, DLTRACE_NEVER_COMPLEX,
          DLRECLAIM_COMPRESS_PATCH | DLRECLAIM_MEM_CRUNCH},
     };

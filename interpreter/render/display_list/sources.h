@@ -29,7 +29,7 @@ RefPtr<DLchar> DLCharCreate(PMspace *space, int width, int height);
 //     3  the first column is the top row, and the last row the left column
 constexpr std::uint16_t DLPATCH_ORIENTATION = 0x3;
 constexpr std::uint16_t DLPATCH_BITONAL = 0x4;  // it has no colours but black and white
-constexpr std::uint16_t DLPATCH_BYPASS = 0x8;   // its planes hold the image's own rows
+constexpr std::uint16_t DLPATCH_BYPASS = 0x8;   // only noted: its planes hold the image's own rows
 
 // A rectangle of an image. `surface` gives its place on the page and holds
 //   - a planeK plane of 1, 2 or 8 bits, as `surface.colorFormat` says, or

@@ -7,13 +7,16 @@
 
 constexpr std::uint32_t DLTRACE_RECLAIM = 0x10;
 constexpr std::uint32_t DLTRACE_ALWAYS_COMPLEX = 0x40;  // every entry overflows its band
-constexpr std::uint32_t DLTRACE_NEVER_COMPLEX = 0x80;
+constexpr std::uint32_t DLTRACE_NEVER_COMPLEX = 0x80;   // none does
 constexpr std::uint32_t DLTRACE_OPTIMIZATION_STATISTICS = 0x8000;
 constexpr std::uint32_t DLTRACE_NO_OPTIMIZATION = 0x10000;
 constexpr std::uint32_t DLTRACE_BUILDER = 0x20000;
 constexpr std::uint32_t DLTRACE_COLOR_QUERIES = 0x4000000;
+
+// When a page is complete, it is compressed as if memory were short.
 constexpr std::uint32_t DLTRACE_FORCE_PATCH_COMPRESSION = 0x10000000;
 constexpr std::uint32_t DLTRACE_FORCE_BAND_COMPRESSION = 0x20000000;
+
 constexpr std::uint32_t DLTRACE_ERRORS = 0x80000000;
 
 // In the mask of DBGMEMORY: prints what each reclaimer has given back.

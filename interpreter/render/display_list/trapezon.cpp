@@ -13,7 +13,9 @@ constexpr auto dlBitSum = [] {
     return sums;
 }();
 
-// Moves an edge down by `rows` steps, the first of which has bit `first` of the first byte.
+// Moves an edge down by `rows` steps, the first of which has bit `first` of the first byte. `bits`
+// moves on to the byte of the next step. Whole bytes are counted, so the bits before `first` are
+// taken off beforehand.
 void advance(int &x, int dx, const std::uint8_t *&bits, int first, int rows)
 {
     x += dx * rows;

@@ -14,7 +14,7 @@ constexpr std::uint32_t trace_screens = 0x1;
 constexpr int table_entries = 256;
 constexpr int table_start = 255;  // so many zeros come before the entries
 
-// Rows are widened to so many positions, as far as they all fit into so many.
+// Rows are repeated until each has the wanted width, or all together have the maximum.
 constexpr int wanted_wide_width = 1024;
 constexpr int max_wide_positions = 32 * 1024;
 
@@ -32,6 +32,7 @@ std::size_t cell_bytes(const DLScreen &screen)
     return std::size_t{1} * screen.width * screen.height * bytes_per_position(screen.kind);
 }
 
+// The built-in table switches to the pixel values 1, 2 and 3 at the entries 1, 16 and 32.
 void copy_table(std::uint8_t *to, const std::uint8_t *table)
 {
     std::memset(to, 0, table_start);

@@ -19,7 +19,8 @@
 
 enum DLscreenKind : std::uint8_t { screenScaled = 1, screenDiffLUT, screenMultiLevel };
 
-// The kind of screen for a page with `depth` bits a component.
+// The kind of screen for a page with `depth` bits a component. `multiThreshold`: its cells have
+// several thresholds a position.
 DLscreenKind DLScreenKindFor(int depth, bool multiThreshold);
 
 // What a screen makes of some grey levels.
@@ -57,8 +58,10 @@ struct DLScreen : RefCountObject {
     // The same for pixels that all have one grey level.
     void flatSpan(std::uint8_t grey, std::uint32_t *to, int x, int y, int words) const;
 
-    int compare(const DLScreen &other) const;  // 0 when both give the same pixels
-    void print() const;
+    int compare(const DLScreen &other) const;  // 0 when both give the same pixels, else 1
+    void print() const;                        // when screens are traced
+
+    // `code` is a DLscreenParam. DL_UNSUPPORTED when screens of this kind don't have it.
     DLresult getParam(int code, void *value) const;
 
     PMspace *memSpace;
@@ -81,8 +84,9 @@ struct DLScreen : RefCountObject {
     DLScreen *next;  // of all screens
 };
 
-// These answer null when memory is short or the cell is empty. `thresholds` holds the cell row by
-// row: three bytes a position for a multi-level screen, else one. A scaled screen takes 0 as 1.
+// These answer null when memory is short, or a side of the cell is outside 1 to 32767. `thresholds`
+// holds the cell row by row: three bytes a position for a multi-level screen, else one. A scaled
+// screen takes 0 as 1. `thresholdsPerCell` is only kept as DLSCREEN_LEVELS.
 RefPtr<DLScreen> DLScreenScaledCreate(PMspace *memSpace, int width, int height, int shift,
                                       const std::uint8_t *thresholds);
 RefPtr<DLScreen> DLScreenMultiLevelCreate(PMspace *memSpace, int width, int height, int shift,

@@ -13,17 +13,20 @@ protected:
         for (int grey = 0; grey < 256; ++grey) {
             std::uint32_t word;
             screen->flatSpan(grey, &word, 0, 0, 1);
-            levels.resize(word >> (32 - screen->depth()), grey);
+            std::uint32_t pixel = word >> (32 - screen->depth());  // the leftmost
+            levels.resize(pixel, grey);                            // a new value adds its level
         }
         return levels;
     }
 
+    // Thresholds. Most screens below have one position: a width and height of 1, and no shift.
     const std::uint8_t cell[4] = {10, 20, 30, 255};
 };
 
 TEST_F(Screens, switch_their_pixels_on_at_the_levels_of_their_kind)
 {
     using testing::ElementsAre;
+    // By the formulas in screen.h.
     const std::uint8_t zero = 0;
     EXPECT_THAT(switch_levels(DLScreenScaledCreate(space, 1, 1, 0, cell)), ElementsAre(246));
     EXPECT_THAT(switch_levels(DLScreenScaledCreate(space, 1, 1, 0, &zero)), ElementsAre(255));
@@ -47,6 +50,7 @@ TEST_F(Screens, are_equal_by_their_own_copy_of_the_thresholds)
 
 TEST_F(Screens, share_a_tile_between_levels_that_give_the_same_pixels)
 {
+    // Its pixels switch on at the levels 226, 236 and 246.
     RefPtr<DLScreen> screen = DLScreenScaledCreate(space, 3, 1, 0, cell);
     DLTileCache &cache = *screen->getTileCache(1, true);
     EXPECT_EQ(cache.getTile(*screen, 226), cache.getTile(*screen, 235));

@@ -184,6 +184,7 @@ constexpr RefCountObject never_released{1, nullptr};
 
 }  // namespace
 
+// In the order of the record: allocSurfaceData, alloc, realloc, free, nextSegment, compact, space.
 DLallocator DLflatAllocator{never_released, nullptr, flat_alloc,   flat_realloc,
                             flat_free,      nullptr, flat_compact, &PMGlobalSpace};
 DLallocator DLchainedAllocator{never_released, nullptr,    chain_alloc,   chain_realloc,

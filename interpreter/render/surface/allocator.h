@@ -18,6 +18,7 @@ constexpr int DLALLOC_RESOURCE = 2;      // screens, tiles, patterns, the buffer
 constexpr int DLALLOC_LIST = 8;          // contexts, entries, clips, glyphs, patches
 constexpr int DLALLOC_REQUIREMENT = 16;  // lists for the buffer manager
 
+// Null when memory is short. `flags` are one of those above, and MIH_ flags (memory_space.h).
 void *DLAllocatorAlloc(PMspace *space, std::size_t size, int flags,
                        const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
@@ -35,11 +36,13 @@ extern DLallocator DLchainedAllocator;       // a chain of whatever blocks are f
 extern DLallocator DLBMBandAllocator;        // the buffer manager's band and mask buffers
 extern DLallocator DLBMRenderBandAllocator;  // its render band and render mask buffers
 
-// Allocates `currentSize` bytes for a plane and records their allocator. False when it has none.
+// Points `data` to `currentSize` new bytes, and records their allocator. False when that has no
+// memory left.
 bool DLAllocatePlane(DLallocator *allocator, DLsurfaceData *plane,
                      const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
-// A copy of `size` bytes in memory of `dstAllocator`, or null.
+// A copy of `size` bytes in memory of `dstAllocator`, or null. Without a `srcAllocator` the bytes
+// lie in one piece.
 void *DLAllocatorDuplicate(DLallocator *srcAllocator, void *srcPtr, DLallocator *dstAllocator,
                            std::size_t size, const char *file = __builtin_FILE(),
                            int line = __builtin_LINE());

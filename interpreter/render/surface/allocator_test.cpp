@@ -51,6 +51,7 @@ protected:
     }
 
     static constexpr std::size_t hole_size = 4096 - sizeof(PMblockHeader);
+    static constexpr std::size_t segment_size = hole_size - 16;  // without the chain's own header
     DLallocator *const allocator = &DLchainedAllocator;
     std::vector<std::uint8_t> data;
     std::vector<void *> walls;
@@ -61,18 +62,19 @@ using testing::ElementsAre;
 
 TEST_F(ChainedAllocator, shrinks_and_grows_at_its_end)
 {
-    EXPECT_THAT(segment_sizes(), ElementsAre(4064, 4064, 1872));
+    EXPECT_THAT(segment_sizes(),
+                ElementsAre(segment_size, segment_size, data.size() - 2 * segment_size));
     chain = allocator->realloc(allocator, chain, 5000, __FILE__, __LINE__);
-    EXPECT_THAT(segment_sizes(), ElementsAre(4064, 936));
+    EXPECT_THAT(segment_sizes(), ElementsAre(segment_size, 5000 - segment_size));
     chain = allocator->realloc(allocator, chain, 6000, __FILE__, __LINE__);
     EXPECT_EQ(allocator->realloc(allocator, chain, 1 << 20, __FILE__, __LINE__), nullptr);
-    EXPECT_THAT(segment_sizes(), ElementsAre(4064, 936, 1000));
+    EXPECT_THAT(segment_sizes(), ElementsAre(segment_size, 5000 - segment_size, 1000));
     EXPECT_TRUE(starts_with_data(5000));
 }
 
 TEST_F(ChainedAllocator, is_rebuilt_from_the_largest_free_blocks)
 {
-    DLAllocatorFree(std::exchange(walls[10], nullptr));
+    DLAllocatorFree(std::exchange(walls[10], nullptr));  // two holes become one
     chain = allocator->compact(allocator, chain, __FILE__, __LINE__);
     EXPECT_EQ(segment_sizes().size(), 2u);
     EXPECT_TRUE(starts_with_data(data.size()));

@@ -70,6 +70,8 @@ constexpr format_name names[] = {
     {colorFormat(8, 8, additive | interleaved, 64), "colorFormatN8CLR8i"},
     {colorFormatIllegal, "colorFormatIllegal"},
 };
+
+// Logs show the codes as numbers, which must stay the same.
 static_assert(colorFormat(8, 8, additive | interleaved, 64) == 487367);
 static_assert(colorFormat(4, 32, additive | interleaved, 128) == 229343);
 

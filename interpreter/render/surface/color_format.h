@@ -13,6 +13,8 @@ using DLcolorFormat = std::uint32_t;
 constexpr DLcolorFormat COLORFORMAT_ADDITIVE = 1 << 13;
 constexpr DLcolorFormat COLORFORMAT_INTERLEAVED = 1 << 14;
 
+// `bits` are those of a component, `bitsPerPixel` those of a pixel in its plane: 0 when they are
+// the same.
 constexpr DLcolorFormat colorFormat(int components, int bits, DLcolorFormat flags = 0,
                                     int bitsPerPixel = 0)
 {
@@ -50,6 +52,8 @@ enum DLcolorSpace {
     COLORSPACE_CMY = 11,
     COLORSPACE_CMYK = 12
 };
+
+// The layout of a format: its colour space, plus this when it is interleaved.
 constexpr int COLORLAYOUT_INTERLEAVED = 16;
 
 constexpr bool IS_COLORFORMAT_ADDITIVE(DLcolorFormat format)
@@ -69,7 +73,7 @@ constexpr int COLORFORMAT_LAYOUT(DLcolorFormat format)
 // Halftoned output has fewer than 8 bits a component.
 constexpr bool COLORFORMAT_SCREENED(DLcolorFormat format)
 {
-    return (format & 63) <= 6;
+    return COLORFORMAT_BPC(format) < 8;
 }
 
 constexpr DLcolorFormat colorFormatK1 = colorFormat(1, 1);
@@ -77,6 +81,6 @@ constexpr DLcolorFormat colorFormatK2 = colorFormat(1, 2);
 constexpr DLcolorFormat colorFormatK8 = colorFormat(1, 8);
 constexpr DLcolorFormat colorFormatW1 = colorFormat(1, 1, COLORFORMAT_ADDITIVE);
 constexpr DLcolorFormat colorFormatW8 = colorFormat(1, 8, COLORFORMAT_ADDITIVE);
-constexpr DLcolorFormat colorFormatIllegal = 946110;  // not set
+constexpr DLcolorFormat colorFormatIllegal = 946110;  // not set; its bits mean nothing
 
 const char *DLcolorFormatName(DLcolorFormat format);

@@ -5,6 +5,9 @@
 
 namespace {
 
+constexpr int unread_flag = 1;  // for compressors of other kinds
+constexpr int may_replace = 1;
+
 constexpr DLallocator *permanent_allocators[] = {&DLflatAllocator, &DLchainedAllocator, nullptr};
 
 struct standard_compressors {
@@ -29,8 +32,9 @@ bool DLCompressPlane(DLcolorFormat format, DLsurfaceData *plane, bool lossyAllow
     standard_compressors compressors;
     int count = 1;
     CMPRCompressor *best =
-        CMPRChooseCompressor(compressors.list, lossyAllowed, format, plane, &count, 1);
-    return best && CMPRCompressSurfaceData(best, format, plane, count, permanent_allocators, 1) > 0;
+        CMPRChooseCompressor(compressors.list, lossyAllowed, format, plane, &count, unread_flag);
+    return best && CMPRCompressSurfaceData(best, format, plane, count, permanent_allocators,
+                                           may_replace) > 0;
 }
 
 bool DLMakePlanePermanent(DLsurfaceData *plane)

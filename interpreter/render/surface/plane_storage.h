@@ -4,14 +4,17 @@
 #include "interpreter/output/buffers/buffer_manager.h"
 #include "interpreter/render/surface/allocator.h"
 
-// Gives an uncompressed plane to the standard compressor with the best score. False when the plane
-// is as it was.
+// Compresses a plane with the standard compressor that suits it best. False when the plane stays as
+// it was: compressed already, without an allocator, or nothing makes it smaller.
 bool DLCompressPlane(DLcolorFormat format, DLsurfaceData *plane, bool lossyAllowed);
 
-// Copies a plane into memory that it may keep, and frees the old. False when there is none.
+// Moves a plane out of a buffer that was only lent to it (DLBMBandAllocator), into the
+// interpreter's own memory. Does nothing when it lies there already. False when memory is short: it
+// stays.
 bool DLMakePlanePermanent(DLsurfaceData *plane);
 
-// Writes the `uncompressedSize` bytes of a plane to `buffer`. `caller` names itself in warnings.
+// Writes the `uncompressedSize` bytes of a plane to `buffer`. Returns DL_SUCCESS, or
+// DL_DECOMPRESSFAIL after a warning that names the `caller`.
 DLresult DLExpandPlane(DLcolorFormat format, const DLsurfaceData &plane, void *buffer,
                        const char *caller);
 

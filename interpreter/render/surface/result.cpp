@@ -27,7 +27,7 @@ const char *DLresultName(int result)
         "DL_COLORSPACE_NOTFOUND",
         "DL_COLMGR_INTERNAL",
         "DL_COLMGR_CCMERR",
-        "Unknown",
+        "Unknown",  // there is no code 22
         "DL_NOOP",
         "DL_NO_OPTIMIZATION",
         "DL_CHANGE_OPTIMIZATION",

@@ -1,4 +1,6 @@
 // result.h: what the operations of the display list answer.
+//
+// Nothing returns some of these codes: they only have names for DLresultName().
 #pragma once
 
 enum DLresult : int {
@@ -14,10 +16,10 @@ enum DLresult : int {
     DL_SOLID0,                // nothing was rendered: all bits are 0
     DL_SOLID1,                // nothing was rendered: all bits are 1
     DL_COMPLEX_BUILDCONTEXT,  // recorded, but the band is over its budget
-    DL_INVALIDPLANE,
+    DL_INVALIDPLANE,  // the surface has another size or other planes than the context renders
     DL_INVALIDPARAM,
     DL_UNCACHEABLE_PATTERN,
-    DL_ILLEGAL_PATTERN,
+    DL_ILLEGAL_PATTERN,  // it has no pixels that can be read
     DL_FATAL,
     DL_CORRUPT,
     DL_PARAMERR,
@@ -25,14 +27,14 @@ enum DLresult : int {
     DL_COLMGR_INTERNAL,
     DL_COLMGR_CCMERR,
     DL_NOOP = 23,
-    DL_NO_OPTIMIZATION,
+    DL_NO_OPTIMIZATION,  // builder.h explains this and the next three
     DL_CHANGE_OPTIMIZATION,
     DL_PARTIAL_OPTIMIZATION,
     DL_FULL_OPTIMIZATION,
     DL_VALIDSTATE,
     DL_UNSUPPORTED,
-    DL_NO_CLIP,  // no clip to pop, or nothing is visible through the pushed one
-    DL_UNCHANGED,
+    DL_NO_CLIP,    // no clip to pop, or nothing is visible through the pushed one
+    DL_UNCHANGED,  // nothing was drawn; in a query, the given value is right as it is
 };
 
 const char *DLresultName(int result);

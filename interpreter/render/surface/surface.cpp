@@ -81,6 +81,7 @@ const char *DLplaneName(std::uint8_t plane)
 
 const char *DLplaneShortName(std::uint8_t plane)
 {
+    // The other planes are shown by their number.
     if (plane <= planeCMY || plane == planeCMYK || plane == planeUnknown)
         return DLplaneName(plane) + std::strlen("plane");
     static char text[sizeof "Unknown (255)"];

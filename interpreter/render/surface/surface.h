@@ -28,6 +28,8 @@ enum DLplane : std::uint8_t {
     planeRGBW,
     planeCMYK,
     planeMask = 19,  // one bit a pixel: covered or not
+
+    // No surface has these. DLplaneName() knows them all the same.
     planeMaskBA,
     planeCIEA,
     planeCIEABC,
@@ -53,9 +55,13 @@ std::span<const std::uint8_t> DLFormatPlanes(DLcolorFormat format);
 // Hands out the memory of planes: in one piece, or as a chain of segments when it has a
 // nextSegment operation. An operation may be missing.
 struct DLallocator : RefCountObject {
+    // Memory for `currentSize` bytes of a plane. Takes the place of `alloc` where the kind of plane
+    // decides on the memory.
     void *(*allocSurfaceData)(DLallocator *allocator, DLsurfaceData *surfaceData, const char *file,
                               int line);
     void *(*alloc)(DLallocator *allocator, std::size_t size, const char *file, int line);
+
+    // Null leaves the memory as it was.
     void *(*realloc)(DLallocator *allocator, void *memory, std::size_t size, const char *file,
                      int line);
     void (*free)(DLallocator *allocator, void *memory, const char *file, int line);
@@ -71,12 +77,12 @@ struct DLallocator : RefCountObject {
 
 // One plane of pixels. With a compressor, `data` is in that compressor's format.
 struct DLsurfaceData {
-    std::int16_t width;   // pixels
-    std::int16_t height;  // rows
-    std::int32_t widthBytes;
-    std::int32_t uncompressedSize;
+    std::int16_t width;             // pixels
+    std::int16_t height;            // rows
+    std::int32_t widthBytes;        // of a row
+    std::int32_t uncompressedSize;  // bytes, as the next
     std::int32_t currentSize;
-    std::uint8_t plane;
+    std::uint8_t plane;  // its code, a DLplane
     void *data;
     DLallocator *allocator;  // null when `data` belongs to nobody
     CMPRCompressor *compressor;
@@ -108,7 +114,7 @@ constexpr int DLrowBytes(int width, int bitsPerPixel)
 DLsurfaceData DLSurfaceDataMake(std::uint8_t plane, int width, int height, int widthBytes,
                                 void *data = nullptr, DLallocator *allocator = nullptr);
 
-// Gives the surface one plane for each of its colour format's, and no others. `data` holds one
+// Replaces the surface's planes by those of its colour format, uncompressed. `data` holds one
 // pointer a plane, or is null. DL_INVALIDPARAM when the format has no plane codes.
 DLresult DLSurfaceInitPlanes(DLsurface *surface, int width, int height, int widthBytes,
                              void *const *data, DLallocator *allocator);

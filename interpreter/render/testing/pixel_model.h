@@ -154,7 +154,7 @@ public:
             return DL_SUCCESS;
         for_pixels(pixels.box, [&](int x, int y) {
             auto has_pixel = [&](auto &each) { return !(each->box & DLbox{x, y, x, y}).empty(); };
-            if (solid)
+            if (solid)  // whatever the operation and the clip
                 pixels.at(x, y) = *solid;
             else if (std::ranges::all_of(clips, has_pixel))
                 pixels.at(x, y) = combine(pixels.at(x, y), full, fill_at(x, y));
@@ -187,12 +187,15 @@ private:
         return transparency == SourceTransparentPatternOpaque ||
                transparency == SourceOpaquePatternOpaque;
     }
+
+    // A plain white fill that lets everything through. Operation 0 makes black of any fill.
     bool is_white_and_transparent() const
     {
         return !is_pattern_opaque() && transparency != TransparentMask && !cell_mask &&
                !paints_ink && rop != 0;
     }
 
+    // Destination, source and pattern hold ink, but `rop` is stated in light.
     int combine(int d, int s, int p) const
     {
         int result = 0;
@@ -209,6 +212,7 @@ private:
         if (cell || ramp.stepX[0] || ramp.stepY[0])
             return std::nullopt;
         int level = halftone(ramp.color[0], 0, 0);
+        // Screens of two bits are taken to have no solid levels but white and full ink.
         if (screen && depth == 2 && ramp.color[0] % 255 != 0)
             return std::nullopt;
         for (int i = 0; screen && i < screen->width * screen->height; ++i)
@@ -309,7 +313,11 @@ private:
             pixels.at(x, y) = combine(pixels.at(x, y), source, fill_at(x, y));
     }
 
+    // A patch's mask, scaled to its place on the page. An error term says when the next column or
+    // row is due; its start decides which pixels of the mask are repeated or left out.
     static picture stretched_mask(const picture &mask, const DLbox &box);
+
+    // The pixel of a patch's colour plane that lies at (x, y) of the page.
     static int sample(const picture &plane, const DLpatchSource &patch, int x, int y);
 
     const int depth;
@@ -353,6 +361,7 @@ inline int pixel_model::sample(const picture &plane, const DLpatchSource &patch,
     int orientation = patch.flags & DLPATCH_ORIENTATION;
     int sx = (x - patch.surface.left) * (orientation % 2 ? h : w) / patch.surface.width;
     int sy = (y - patch.surface.top) * (orientation % 2 ? w : h) / patch.surface.height;
+    // By orientation; sources.h explains them.
     const int columns[] = {sx, w - 1 - sy, w - 1 - sx, sy};
     const int rows[] = {sy, sx, h - 1 - sy, h - 1 - sx};
     return plane.at(columns[orientation], rows[orientation]);
@@ -373,12 +382,14 @@ inline DLresult pixel_model::DrawPatch(RefPtr<DLpatchSource> patch)
 
     for_pixels(box, [&](int x, int y) {
         bool inside = !mask || mask->at(x, y);
+        // A mask alone is the source. Beside a plane of another colour it is the source inverted.
         int source = mask && inside == (surface.numSurfaceData == 1) ? full : 0;
         if (color) {
             int grey = sample(*color, *patch, x, y) * 255 / ((1 << bits) - 1);
             source = bits > depth ? halftone(grey, x, y) : grey >> (8 - depth);
         }
         bool is_wanted = inside && !is_white_and_transparent() && pattern_lets_through(x, y);
+        // An opaque source also paints what lies outside its mask.
         if (mask && transparency == SourceOpaquePatternTransparent)
             is_wanted = !inside || (cell_mask ? pattern_lets_through(x, y) : paints_ink);
         paint(x, y, source, is_wanted, inside);

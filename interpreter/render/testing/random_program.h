@@ -84,7 +84,7 @@ private:
     {
         switch (between(0, 11)) {
         case 0:
-            return target.SetRop(one_of({184, 184, 240, 252, 160, 204, 0}));
+            return target.SetRop(one_of({184, 184, 240, 252, 160, 204, 0}));  // the usual ones
         case 1:
             return target.SetRop(between(0, 255));
         case 2:
@@ -111,6 +111,7 @@ private:
 
     DLresult set_gradient()
     {
+        // Some three grey levels a pixel at most, with 16 fraction bits.
         auto step = [this] { return one_in(3) ? 0 : between(-200000, 200000); };
         auto origin = [this] { return static_cast<std::int16_t>(between(0, 60)); };
         return target.SetFillGradient({origin(), origin(), {step()}, {step()}, {some_grey()}});
@@ -163,6 +164,8 @@ private:
         pattern->height = one_of({1, 2, 5, 8, 20});
         pattern->rowShift = one_in(2) ? 0 : between(-9, 9);
         if (one_in(5)) {
+            // All with 16 fraction bits. The steps are some pixels long, so that large copies
+            // overlap.
             auto step = [this] { return one_of({1, -1}) * (6 << 16) + between(0, 200000); };
             pattern->grid = {between(-900000, 900000), between(-900000, 900000), step(), step(),
                              one_of({DLTILING_OPAQUE, DLTILING_MASKED})};
@@ -277,13 +280,14 @@ private:
         if (!patch)
             return DL_ALLOCFAIL;
         int depth = one_of({1, 2, 8, 8});
-        patch->flags = one_in(2) ? 0 : between(0, 3);
+        patch->flags = one_in(2) ? 0 : between(0, 3);  // the orientation: 1 and 3 lie sideways
         DLsurface &surface = patch->surface;
         surface.left = box.xMin;
         surface.top = box.yMin;
         surface.width = box.width();
         surface.height = box.height();
         surface.colorFormat = colorFormat(1, depth);
+        // The renderers look only at whether there is a planeC plane.
         if ((!one_in(4) &&
              !add_plane(surface, one_in(8) ? planeC : planeK, depth, patch->flags % 2)) ||
             (one_in(2) && !add_plane(surface, planeMask, 1, false)))

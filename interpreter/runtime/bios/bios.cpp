@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::size_t requested_pool = 75497472;  // the host grants what it has
+constexpr std::size_t requested_pool = 72 << 20;  // the host grants what it has
 
 struct {
     bool in_fatal = false;

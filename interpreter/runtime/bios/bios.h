@@ -23,9 +23,12 @@ void BIOSprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
 // The ends of the interpreter. The host stops its thread; `code` is 0 when all is well.
 [[noreturn]] void BIOSExit(int code);
 [[noreturn]] void BIOSFatal();
+[[noreturn]] void BIOSTerminate();  // an orderly end, with code 0
+
+// Not supported: both end as BIOSFatal() does.
 [[noreturn]] void BIOSRestart();
 [[noreturn]] void BIOSResetNVRAM();
-[[noreturn]] void BIOSTerminate();
 
-// "COVEROPEN" for 102 and so on; "Unknown event 99" lies in a buffer that the next call reuses.
+// The name of an engine event: "COVEROPEN" for 102 and so on. "Unknown event 99" lies in a buffer
+// that the next call reuses.
 const char *BIOSEngineEventName(int code);

@@ -15,19 +15,21 @@ protected:
 
 TEST_F(Bios, takes_its_memory_once_and_on_whole_blocks)
 {
+    constexpr std::size_t granted = 8 << 20;
+    constexpr std::size_t skipped = 0x1040 - 0x1007;  // up to a multiple of 64
     HostOperations operations = host();
     operations.INFgetJuxheap = [](void **base, std::size_t *size) {
         *base = reinterpret_cast<void *>(0x1007);
-        *size = 8388608;
+        *size = granted;
     };
     hostInstall(operations);
     void *base;
     std::size_t size;
     ASSERT_EQ(BIOSMemAlloc(&base, &size), 1);
     EXPECT_EQ(base, reinterpret_cast<void *>(0x1040));
-    EXPECT_EQ(size, 8388608u - 0x39);
+    EXPECT_EQ(size, granted - skipped);
     EXPECT_EQ(BIOSMemAlloc(&base, &size), 0);
-    EXPECT_EQ(BIOSMemSize(), 8388608u - 0x39);
+    EXPECT_EQ(BIOSMemSize(), granted - skipped);
 }
 
 TEST_F(Bios, reports_a_host_without_memory)
@@ -69,7 +71,7 @@ TEST(Switches, are_found_and_emptied)
         EXPECT_STREQ(emptied, "");
 }
 
-TEST_F(Bios, lists_every_debug_module)
+TEST_F(Bios, lists_the_debug_modules_in_two_columns)
 {
     dbgUsage();
     EXPECT_THAT(console, HasSubstr("   -DA    Debug               -Dd    Output Driver     \n"));

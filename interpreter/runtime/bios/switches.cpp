@@ -56,6 +56,7 @@ The -W switch by itself suppresses *all* warnings
 )";
     BIOSprintf("%s", text);
 
+    // The number of modules is odd: the last row has one only.
     constexpr int rows = DBGMAX / 2;
     constexpr int second_column = rows + 1;
     for (int i = 0; i < rows; ++i)

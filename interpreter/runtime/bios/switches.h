@@ -4,10 +4,12 @@
 // can name those that nobody knows. argv[0] is the program's name and never looked at.
 #pragma once
 
+// Print the usage: of the program, and of the switches for debugging.
 void mnUsage(const char *program);
 void dbgUsage();
 
-// Empties every switch that begins with `prefix`. Answers how the last one compared, as strncmp.
+// Empties every switch that begins with `prefix`. Returns what strncmp() said of the last switch
+// that wasn't empty, or 0.
 int optRemovePrefix(int argc, char *argv[], const char *prefix);
 
 // 1 with the text behind `prefix` in the last switch that begins with it, else 0.

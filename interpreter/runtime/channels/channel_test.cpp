@@ -6,7 +6,6 @@
 #include "interpreter/runtime/channels/kinds.h"
 #include "interpreter/runtime/channels/output_queue.h"
 #include "interpreter/runtime/nodes/node.h"
-#include "interpreter/runtime/options/options.h"
 #include "interpreter/runtime/time/timer.h"
 
 namespace {
@@ -64,12 +63,18 @@ protected:
         channelPrologue();
         for (std::uint8_t unit = 0; unit < 2; ++unit) {
             devices[unit] = {};
-            channelInstall(CHANNEL_PLAIN, unit ? "second" : "first", unit, 0, 0, 0, operations,
-                           &channels[unit]);
+            install(unit ? "second" : "first", unit, operations, &channels[unit]);
         }
         node.online = 1;
     }
     ~Channels() override { channelEpilogue(); }
+
+    static void install(const char *name, std::uint8_t unit, const IOchannelOperations &kind,
+                        IOchannel **channel)
+    {
+        constexpr std::uint8_t no_entity = 0, no_option = 0;
+        channelInstall(CHANNEL_PLAIN, name, unit, no_entity, no_option, no_option, kind, channel);
+    }
 
     IOchannel *channels[2];
     STnode node{};
@@ -96,7 +101,7 @@ TEST_F(Channels, stop_waiting_for_input_in_time)
     const std::uint8_t *data;
     std::uint32_t start = timerNow();
     EXPECT_EQ(channelInputBlocking(channels[0], &data, 5000, &node), NODE_INPUT_TIMEOUT);
-    EXPECT_NEAR(timerNow() - start, 6000, 5);
+    EXPECT_NEAR(timerNow() - start, 6000, 5);  // it looks every three seconds
     node.online = 0;
     EXPECT_EQ(channelInputBlocking(channels[0], &data, 0, &node), NODE_INPUT_OFFLINE);
     devices[0].input = "abc";
@@ -127,7 +132,7 @@ TEST_F(Channels, complete_submitted_output_in_order)
     devices[0].accepts = 60;
     EXPECT_EQ(channelOutputSubmit(channels[0], buffer, 99, note, nullptr), 1);
     EXPECT_EQ(channels[0]->outputQueue->remaining, 39);
-    devices[0].accepts = 50;
+    devices[0].accepts = 50;  // 39 complete the older buffer, and 11 are of the new one
     EXPECT_EQ(channelOutputSubmit(channels[0], buffer, 50, note, nullptr), 1);
     EXPECT_EQ(completed, (std::vector<std::int32_t>{100, 99}));
     EXPECT_EQ(channels[0]->outputQueue->remaining, 39);
@@ -138,14 +143,13 @@ TEST_F(Channels, can_seek_in_all_ways_or_none)
     IOchannelOperations half = operations;
     half.seek = [](IOchannel *, std::int32_t) { return 0; };
     IOchannel *channel;
-    EXPECT_THROW(channelInstall(CHANNEL_PLAIN, "half", 0, 0, 0, 0, half, &channel),
-                 interpreter_stopped);
+    EXPECT_THROW(install("half", 0, half, &channel), interpreter_stopped);
 }
 
 TEST_F(Channels, include_one_that_swallows_everything)
 {
     IOchannel *null;
-    channelInstall(CHANNEL_PLAIN, "null", 0, OMNULL, OMEMULATION, 0, nullChannelOperations, &null);
+    install("null", 0, nullChannelOperations, &null);
     const std::uint8_t *data;
     EXPECT_EQ(channelInputNonBlocking(null, &data), 0);
     EXPECT_EQ(channelOutputNonBlocking(null, "x", 1000), 1000);

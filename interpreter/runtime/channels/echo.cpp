@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::size_t path_size = 256;
+constexpr int delete_argument = 1;  // for the device type; none here reads it
 
 struct echo_destination {
     char pathName[path_size];
@@ -336,6 +337,6 @@ std::int32_t channelEchoResetFile(channelEchoState *state)
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Resetting file\n");
     if (state->destinationOpen)
         channelEchoDestionationOff(state);
-    FSIdelete(state->next.pathName, 1);
+    FSIdelete(state->next.pathName, delete_argument);
     return open_destination(state, state->next);
 }

@@ -26,7 +26,8 @@ protected:
     channelEchoState *state;
 };
 
-// With any buffer the file holds what was consumed while the echo was on, each byte once.
+// With any buffer the file holds what was delivered while the echo was on and then consumed, each
+// byte once.
 TEST_P(Echo, copies_what_is_consumed)
 {
     channelEchoInput(state, stream, 5);

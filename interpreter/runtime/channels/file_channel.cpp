@@ -1,3 +1,4 @@
+// The channel "fs", which reads a job from a file. kinds.h has its configuration.
 #include <cstring>
 
 #include "interpreter/runtime/channels/kinds.h"

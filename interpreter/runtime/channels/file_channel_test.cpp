@@ -3,6 +3,7 @@
 #include "interpreter/runtime/channels/omni.h"
 #include "interpreter/runtime/files/testing_volume.h"
 #include "interpreter/runtime/nodes/events.h"
+#include "interpreter/runtime/options/options.h"
 
 namespace {
 
@@ -16,7 +17,8 @@ protected:
         FSIinstallPartition(testing_partition, testing_volume_ops);
         FSIalias("0:", 0);
         channelPrologue();
-        channelInstall(CHANNEL_FILE, "fs", 0, 0, 0, 0, fileChannelOperations, &channel);
+        channelInstall(CHANNEL_FILE, "fs", 0, OMIOFS, OMEMULATION, OMENABLE1284,
+                       fileChannelOperations, &channel);
         EXPECT_EQ(channel->operations.initialize(channel), 0);
     }
     ~FileChannel() override
@@ -27,7 +29,7 @@ protected:
 
     void configure(const char *path)
     {
-        iofsConfig config{"", 2, 4};
+        iofsConfig config{.pathName = "", .maxBuffers = 2, .szBuffers = 4};
         std::strcpy(config.pathName, path);
         EXPECT_EQ(channel->operations.setConfiguration(channel, &config), 0);
     }
@@ -108,6 +110,7 @@ TEST_F(FileChannel, goes_on_after_a_failure)
     EXPECT_EQ(*data, 'e');
     io_omniConsume(omni, 5);
     io_omniPrint(omni, "test");
+    // What is consumed, delivered and received: each a buffer and a place in it.
     EXPECT_THAT(console, testing::HasSubstr("CDR:    0[   1]|   0[   4]|   0[   4]\n"));
     io_omniConsume(omni, 3);
     EXPECT_FALSE(io_omniHasBuffers(omni));

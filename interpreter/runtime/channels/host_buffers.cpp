@@ -63,7 +63,7 @@ void free_ioHeaderObject(ioHeaderOmnibus *omnibus, ioHeaderObject *buffer)
     return_slot(omnibus, buffer);
 }
 
-// Reads from the host behind what was received.
+// Reads from the host behind what was received. Returns the new bytes, or 0.
 std::int32_t usbFill(ioHeaderOmnibus *omnibus)
 {
     std::int32_t index = omnibus->receivedIndex;

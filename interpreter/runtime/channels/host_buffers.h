@@ -35,18 +35,22 @@ struct ioHeaderOmnibus {
     std::uint32_t totalConsumed;
     usbHeaderObject pool[USB_BUFFERS];
 
-    // Readers that gave up because the buffers were full, since anything was consumed.
+    // Readers that gave up because the buffers were full, since anything was consumed; and whether
+    // the present one has met full buffers.
     std::uint8_t readersGivenUp;
     bool quotaExceeded;
 };
 
-// Both answer 0, or 1 when memory is lacking.
+// The steps of a channel's start. The second needs its `quota` and `bufferSize`. Both return 0, or
+// 1 when memory is lacking.
 std::int32_t ioinit_Omnibus(IOchannel *channel);
 std::int32_t ioinit_Buffers(IOchannel *channel);
-void iodeinit(IOchannel *channel);
+void iodeinit(IOchannel *channel);  // frees what both have made
 
 // The next bytes, reading from the host when all were delivered: their count, 0, or an event.
 std::int32_t io_theWork(IOchannel *channel, const std::uint8_t **data);
 
 void ioConsume(ioHeaderOmnibus *omnibus, std::int32_t count);
+
+// Delivers again what isn't consumed. Drops it instead when too many readers have given up in turn.
 void ioReset(ioHeaderOmnibus *omnibus);

@@ -1,3 +1,4 @@
+// The channel "IoFireStarter", which reads the host's jobs. host_buffers.cpp keeps their data.
 #include "interpreter/host/host.h"
 #include "interpreter/runtime/channels/host_buffers.h"
 #include "interpreter/runtime/channels/kinds.h"

@@ -71,8 +71,8 @@ TEST_F(HostChannel, delivers_again_what_was_not_consumed)
     EXPECT_EQ(event, 0);
     channelInputConsume(channel, 100);
     channelInputConsume(channel, NODE_CONSUME_RESET);
-    EXPECT_EQ(read(), job.substr(100, 3996));
-    EXPECT_EQ(read(), job.substr(4096));
+    EXPECT_EQ(read(), job.substr(100, USB_BUFFER_SIZE - 100));
+    EXPECT_EQ(read(), job.substr(USB_BUFFER_SIZE));
     channelInputConsume(channel, 5000);
     EXPECT_EQ(channel->omnibus->receivedIndex, 0);
     EXPECT_EQ(channel->omnibus->buffersAllocated, 1);
