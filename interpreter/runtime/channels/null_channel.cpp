@@ -1,3 +1,4 @@
+// The operations of the channel "null".
 #include "interpreter/runtime/channels/kinds.h"
 #include "interpreter/runtime/channels/trace.h"
 #include "interpreter/runtime/debug/dbg.h"

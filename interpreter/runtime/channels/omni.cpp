@@ -14,7 +14,8 @@ struct omni_buffer {
     std::uint8_t *data;
 };
 
-// A place in the chain. The end of a buffer is the start of the next one, if there is one.
+// A place in the chain. Behind the last byte of a buffer it is noted as the start of the next one,
+// if there is one.
 struct OmniPtr {
     omni_buffer *pNode;
     std::int32_t offset;
@@ -62,7 +63,8 @@ std::int32_t number_of(const Omnibus *omni, const omni_buffer *buffer)
     return number;
 }
 
-// "CDR:    0[   4]|   1[   2]|   1[   4]"
+// "CDR:    0[   4]|   1[   2]|   1[   4]": what is consumed, delivered and received, each as the
+// number of the buffer and the offset in it, which are cut to fit.
 struct positions_text {
     char text[64];
 

@@ -54,7 +54,13 @@ std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::in
     IOoutput *output = bitfieldNew<IOoutput>();
     if (!output)
         return 1;
-    *output = {channel, nullptr, buffer, count, count, completion, userData};
+    *output = {.channel = channel,
+               .next = nullptr,
+               .buffer = buffer,
+               .size = count,
+               .remaining = count,
+               .completion = completion,
+               .userData = userData};
     listAppend(channel->outputQueue, output);
 
     if (count > 0)
@@ -62,7 +68,7 @@ std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::in
     apply_taken(channel, channel->operations.output(channel, buffer, count));
     if (!channel->outputQueue)
         return 0;
-    // Without a timer, what stays queued waits for the next submission.
+    // setTimer() has no timer to give, so what stays queued waits for the next submission.
     channel->outputRetryTimer = setTimer(channel->outputRetryPeriod, retry, channel);
     return channel->outputRetryTimer ? 0 : 1;
 }

@@ -14,6 +14,7 @@ struct debug_module {
     std::int8_t warnings = 1;
 };
 
+// By DBGmodule.
 debug_module modules[DBGMAX] = {
     {'A', "Debug"},
     {'B', "Speedo"},
@@ -71,6 +72,7 @@ debug_module modules[DBGMAX] = {
 std::uint32_t memory_mask;
 std::uint32_t timing_mask;
 
+// The mask of the levels `lo` to `hi`.
 std::uint32_t levels(int lo, int hi)
 {
     return (~0u << lo) & (~0u >> (top_level - hi));

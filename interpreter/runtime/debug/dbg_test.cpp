@@ -60,7 +60,7 @@ TEST_F(DebugSwitches, end_the_interpreter_when_they_are_wrong)
 TEST_F(DebugSwitches, silence_the_assertions_of_a_module)
 {
     parse("-WV");
-    EXPECT_THAT(console, HasSubstr("Suppressing warning for sub sys 20\n"));
+    EXPECT_THAT(console, HasSubstr("Suppressing warning for sub sys " + std::to_string(DBGPCL)));
     console.clear();
     EXPECT_THROW(DBGassertFor(DBGPCL, 1 + 1 == 3), interpreter_stopped);
     EXPECT_THAT(console, Not(HasSubstr("Assert failed")));
@@ -71,11 +71,15 @@ TEST_F(DebugSwitches, silence_the_assertions_of_a_module)
     EXPECT_THAT(console, HasSubstr("Assert failed: \"1 + 1 == 3\" ../runtime/debug/dbg_test.cpp:"));
 }
 
-TEST_F(DebugSwitches, lower_a_range_from_above)
+TEST_F(DebugSwitches, move_the_upper_end_of_a_range)
 {
     DBGsetRange(DBGPCL, 4, 9);
     EXPECT_EQ(DBGsetHigh('V', 6), 0x70u);
     EXPECT_EQ(DBGsetHigh('V', 2), 0x4u);
+}
+
+TEST_F(DebugSwitches, know_only_their_modules)
+{
     EXPECT_EQ(DBGmoduleOfLetter('L'), DBGMAX);
     EXPECT_THROW(DBGsetRange(DBGMAX, 0, 1), interpreter_stopped);
 }

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t all_memory_reports = 0x3fffffff;  // but the two that stop the interpreter
+constexpr std::uint32_t all_memory_reports = ~(DBGMEM_FATAL | DBGMEM_STATE_EXIT);
 constexpr std::uint32_t all_timing_reports = 0xffffffff;
 constexpr int middle_level = 5;  // a single digit names the levels between it and this one
 

@@ -11,6 +11,7 @@
 
 namespace {
 
+// In the mask of DBGFONTFILES.
 enum trace_level : std::uint32_t { devices = 0x40, handles = 0x80, opens = 0x100 };
 
 constexpr int rom_id = 1;

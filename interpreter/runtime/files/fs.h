@@ -23,7 +23,7 @@ enum FSerror : std::uint8_t {
     FS_BADNAME,
     FS_NOTFOUND,
     FS_BADHANDLE,
-    FS_XSHANDLE,
+    FS_XSHANDLE,  // all handles are in use
     FS_DEVERROR,
     FS_DEVFULL,
     FS_NOMEMORY,
@@ -87,36 +87,44 @@ void FSEpilog();
 FSerror FSInstallDevice(FSdevice *device, std::uint8_t id);
 FSerror FSmount(int device);
 FSerror FSdismount(int device);
-FSerror FSmountalldevs(int handles);
-FSerror FSdismountalldevs();
+FSerror FSmountalldevs(int handles);  // makes room for so many open files first
+FSerror FSdismountalldevs();          // forgets the open files and the devices
 
-// Opens a file on the first device that has it. Returns its handle, or 0 with fsLastError set.
+// Open a file, with FSopenFlags: on the first device that has it, on one device, or on the first of
+// those whose ids are the bytes of a text. Return its handle, or 0 with fsLastError set. For
+// writing, FSopenf() passes over devices that can't be written, and sets no error when that leaves
+// none.
 int FSopenf(const char *name, int flags);
 int FSopen1(int device, const char *name, int flags);
-// The same over the devices whose ids are the bytes of a text.
 int FSopen(const char *devices, const char *name, int flags);
 FSerror FSclose(int handle);
 
-// Bytes moved, the new position, the file's own bytes: -1 or null with fsLastError set when it
-// can't be done. Located bytes stay valid while the file system is up.
+// Return the count of bytes moved, which is 0 at the file's end, or the new position. -1 with
+// fsLastError set when it can't be done.
 int fsRead(int handle, void *buffer, int count);
 int fsWrite(int handle, const void *buffer, int count);
-int fsSeek(int handle, int offset, int whence);
+int fsSeek(int handle, int offset, int whence);  // with an FSwhence
+
+// Like fsRead(), but returns the file's next `count` bytes where they lie; they stay valid while
+// the file system is up. Null with fsLastError set when the file has fewer.
 const std::uint8_t *fsLocate(int handle, int count);
 
 FSerror fsStatus(int device, const char *name, FSstatus &status);
 FSerror FSstatusFile(int handle, FSstatus &status);
 
-// Finds the files of some devices whose names match a pattern such as "*.bmf"; FS_NOTFOUND after
-// the last.
+// Finds the files whose names match a pattern, one a call, on the devices whose ids are the bytes
+// of a text; FS_NOTFOUND after the last. `search` is kept between the calls.
 struct FSsearch {
     std::array<std::uint8_t, 20> devices;
     int deviceCount, deviceIndex;
-    int namesTaken;  // from the device being searched
+    int namesTaken;  // of the device being searched, whether they matched or not
     char pattern[FSmaxName + 1];
 };
 FSerror fsFindFirst(const char *devices, const char *pattern, FSstatus &status, FSsearch &search);
 FSerror fsFindNext(FSstatus &status, FSsearch &search);
+
+// Whether the name matches a pattern such as "*.bmf": "*" stands for the rest of the name before
+// the dot, or of the extension. A pattern with neither "*" nor a dot matches nothing.
 bool fsNameMatch(const char *pattern, const char *name);
 
 struct FSdeviceInfo {
@@ -128,4 +136,4 @@ FSerror fsDeviceInfo(int device, FSdeviceInfo &info);
 // The error of the last operation that had no other way to tell it.
 FSerror fsLastError();
 void fsFail(FSerror error);
-const char *fsErrorName(int error);
+const char *fsErrorName(int error);  // FS_PASTEND has no name, and stops the interpreter

@@ -8,6 +8,7 @@
 
 namespace {
 
+// In the mask of DBGFONTFILES.
 enum trace_level : std::uint32_t { opens = 0x100, comparisons = 0x200 };
 
 std::span<const ROMfile> files;

@@ -10,6 +10,7 @@
 
 namespace {
 
+// In the mask of DBGFILESYSTEM.
 enum trace_level : std::uint32_t { paths = 0x8, opens = 0x100, transfers = 0x200 };
 
 constexpr int aliases_at_once = 4;

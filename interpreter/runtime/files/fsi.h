@@ -30,7 +30,7 @@ enum FSIflags : int { FSI_READ = 0, FSI_APPEND = 6, FSI_CREATE = 10, FSI_DOWNLOA
 constexpr int FSI_FILEMODE = 6, FSI_DIRECTORYMODE = 7;
 
 constexpr int FSI_MAXPARTS = 8;
-constexpr int FSI_MAXPATH = 200;
+constexpr int FSI_MAXPATH = 200;  // of the buffer for FSIfullPath()
 
 struct FSIstat {
     std::uint32_t size;
@@ -41,7 +41,8 @@ struct FSIentry {
     std::uint32_t size;
 };
 
-// What a device type does; paths are those of the device, without the alias.
+// What a device type does; paths are those of the device, without the alias. `device` is the type's
+// own handle of a file that it opened, `context` the number that FSI gives to a listing.
 struct FSIdeviceOps {
     int (*makeDirectory)(int partition, const char *path, int mode);
     int (*open)(int partition, const char *path, int mode, int flags, int *device);
@@ -58,9 +59,9 @@ struct FSIdeviceOps {
 };
 
 struct FSIpartition {
-    std::uint32_t partblocks;  // 0: absent
+    std::uint32_t partblocks;  // its size in blocks; 0: absent
     std::uint8_t devType;      // from 1
-    std::uint32_t formatSize;
+    std::uint32_t formatSize;  // blocks, as FSIformat() notes them
     const char *name;
 };
 
@@ -72,7 +73,8 @@ struct FSIpartitions {
 int FSIprologue();
 int FSIepilogue();
 
-// Adds a partition and the operations of its device type; between FSIprologue and PJLProlog.
+// Adds a partition, whose device type works by `ops`; they aren't copied. To be called after
+// FSIprologue(), and before PJLFSProlog(), which gives the partitions their aliases.
 void FSIinstallPartition(const FSIpartition &partition, const FSIdeviceOps &ops);
 
 int FSIalias(const char *alias, int partition);
@@ -92,12 +94,17 @@ int FSIdelete(const char *path, int argument);
 int FSImkdir(const char *path, int mode);
 int FSIrename(const char *path, const char *newPath, int argument);
 
+// List a directory. FSIopendir() returns the context for the others. FSIreaddir() returns 1 with an
+// entry; any other result has ended the listing. FSIclosedir() ends it earlier.
 int FSIopendir(const char *path);
 int FSIreaddir(int context, FSIentry *entry);
 int FSIclosedir(int context);
 
 int FSIpartitiontab(FSIpartitions *partitions);
+
+// Notes the size in the partition table (0: the whole partition), and erases nothing.
 int FSIformat(int partition, std::uint32_t size);
+
 // The partition's name, "/" and the path, in the buffer of FSI_MAXPATH bytes or, when that is too
-// small, in a block of its own that the caller frees. Null without memory.
+// small, in a block of its own that the caller frees. Null without memory or without the partition.
 char *FSIfullPath(int partition, const char *path, char *buffer);

@@ -62,7 +62,7 @@ TEST_F(Volumes, hold_files_by_path)
 TEST_F(Volumes, have_as_many_aliases_as_asked_for)
 {
     FSIinstallPartition(testing_partition, testing_volume_ops);
-    for (const char *alias : {"a", "b", "c", "d", "e"})
+    for (const char *alias : {"a", "b", "c", "d", "e"})  // the table starts with room for four
         EXPECT_EQ(FSIalias(alias, 0), 0);
     EXPECT_EQ(FSIunalias("a"), 0);
     EXPECT_EQ(FSIopen("a/x", FSI_FILEMODE, FSI_DOWNLOAD), FSI_NODEVICE);

@@ -1,4 +1,6 @@
 // testing_volume.h: a partition in memory, for tests of what reads and writes files.
+//
+// All seeks count from the file's start, and every directory lists all files.
 #pragma once
 
 #include <algorithm>
@@ -18,8 +20,8 @@ struct testing_volume {
         std::string path;
         std::size_t position;
     };
-    std::vector<open_file> open;  // by device handle
-    std::map<std::string, std::string>::iterator listed;
+    std::vector<open_file> open;                          // by device handle
+    std::map<std::string, std::string>::iterator listed;  // the next file of a listing
 };
 
 inline testing_volume volume;

@@ -56,7 +56,7 @@ void bitfieldRecordChunk(const PMpiece &piece)
     ++sizes.used;
 }
 
-// "1,234,567" at the end of a field.
+// "1,234,567" at the right end of a field of `width` characters.
 void print_bytes(std::size_t bytes, int width)
 {
     char text[32];
@@ -213,9 +213,9 @@ void bitfieldDumpBitmap()
 
 void bitfieldSizeReport(int used, int order)
 {
-    if (order == 1) {
+    if (order == PM_SORT_BY_SIZE) {
         BIOSprintf("Report is sorted by the individual allocation size\n\n");
-    } else if (order == 2) {
+    } else if (order == PM_SORT_BY_TOTAL) {
         BIOSprintf("Report is sorted by the total size for each line\n\n");
     } else {
         BIOSprintf("\n2nd argument controls the order of report lines:\n"
@@ -235,7 +235,7 @@ void bitfieldSizeReport(int used, int order)
     else
         BIOSprintf("%s blocks of size %d\n\n", kind, as_int(BLOCKSIZE));
     size_line *end = sizes.lines + sizes.used;
-    if (order == 2)
+    if (order == PM_SORT_BY_TOTAL)
         std::sort(sizes.lines, end,
                   [](const size_line &a, const size_line &b) { return a.total() < b.total(); });
     std::size_t total = 0;

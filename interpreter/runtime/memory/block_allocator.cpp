@@ -23,7 +23,7 @@ constexpr std::size_t max_blocks = (1 << 24) - 1;  // what a header can count
 // With these options, free memory holds its pattern.
 constexpr std::uint32_t PM_FILL_FREE = PM_STRIPE | PM_VERIFY | PM_STRIPEFREE;
 
-// Levels of its traces.
+// Levels of the allocator's traces, in the same mask as its options.
 constexpr std::uint32_t trace_setup = 0x100000;
 constexpr std::uint32_t trace_malloc = 0x200000;
 constexpr std::uint32_t trace_realloc = 0x400000;
@@ -96,7 +96,7 @@ PMpiece piece_of(const void *memory)
         static_cast<const std::uint8_t *>(memory) - sizeof(PMblockHeader) - PMblocks.pool_base;
     DBGassert(offset < PMblocks.map.num_blocks * BLOCKSIZE);
     DBGassert(offset % BLOCKSIZE == 0);
-    PMpiece piece{static_cast<std::uint32_t>(offset / BLOCKSIZE), 0, true, {}};
+    PMpiece piece{.first = static_cast<std::uint32_t>(offset / BLOCKSIZE), .used = true};
     piece.header = header_at(piece.address());
     piece.blocks = piece.header.blocks;
     return piece;
@@ -159,10 +159,12 @@ std::uint32_t blocks_for(std::size_t size)
 void *hand_out(std::uint32_t first, std::uint32_t blocks, std::size_t size, const char *file,
                int line)
 {
-    PMpiece piece{first, blocks, true, {}};
+    PMpiece piece{.first = first, .blocks = blocks, .used = true};
     std::size_t waste = piece.usableBytes() - size;
-    piece.header = {blocks, static_cast<std::uint32_t>(waste), static_cast<std::uint32_t>(line),
-                    file};
+    piece.header = {.blocks = blocks,
+                    .waste = static_cast<std::uint32_t>(waste),
+                    .line = static_cast<std::uint32_t>(line),
+                    .file = file};
     PMblocks.waste += waste;
     set_header(piece.address(), piece.header);
     if (has(PM_CHKOVERRUN))
@@ -251,7 +253,7 @@ void report_failure(std::size_t size, const char *file, int line)
     BIOSprintf("%s line %d\n", PMsourceName(__FILE__), __LINE__);
     BIOSprintf("Allocator %s line %d\n", PMsourceName(file), line);
     bitfieldHeapSummary();
-    bitfieldSizeReport(1, 1);
+    bitfieldSizeReport(1, PM_SORT_BY_SIZE);
     BIOSprintf("======\nbiggest block %u\n======\n\n",
                static_cast<unsigned>(bitfieldLargestFree()));
     bitfieldWalk();
@@ -482,7 +484,7 @@ bool PMnextPiece(PMpiece &piece)
     std::uint32_t next = piece.first + piece.blocks;
     if (next >= PMblocks.map.num_blocks)
         return false;
-    piece = {next, 0, PMisUsed(PMblocks.map, next), {}};
+    piece = {.first = next, .used = PMisUsed(PMblocks.map, next)};
     if (piece.used) {
         piece.header = header_at(piece.address());
         piece.blocks = piece.header.blocks;

@@ -42,8 +42,8 @@ void bitfieldEpilog();
 void *bitfieldMalloc(std::size_t size, const char *file = __builtin_FILE(),
                      int line = __builtin_LINE());
 
-// Moves the allocation where it can't grow in place. Null leaves it as it was, except that a size
-// of 0 frees it. A null `memory` allocates.
+// May move the allocation, even when it shrinks. Null leaves it as it was, except that a size of 0
+// frees it. A null `memory` allocates.
 void *bitfieldRealloc(void *memory, std::size_t size, const char *file = __builtin_FILE(),
                       int line = __builtin_LINE());
 
@@ -63,7 +63,7 @@ std::size_t bitfieldBlockSize(const void *memory);  // the size last asked for
 std::size_t bitfieldPoolSize();
 std::size_t bitfieldBytesInUse();            // in whole blocks
 std::size_t bitfieldLargestFree();           // the largest request that would succeed now
-std::uint32_t lpcnt();                       // blocks in use, counted
+std::uint32_t lpcnt();                       // blocks in use, counted anew
 int bitfieldChkstats(bitfieldStats *stats);  // 0, or 1 without a pool
 
 // "alloc(%d) from %s:%d" of the latest failure, "unknown" before the first.

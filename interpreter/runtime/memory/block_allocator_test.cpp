@@ -163,7 +163,7 @@ TEST_F(BlockAllocator, reports_owners_and_fragments)
     bitfieldFree(blocks[1]);
     bitfieldFree(blocks[3]);
     testing::internal::CaptureStderr();
-    bitfieldSizeReport(1, 1);
+    bitfieldSizeReport(1, PM_SORT_BY_SIZE);
     bitfieldFragReport(1);
     std::string report = testing::internal::GetCapturedStderr();
     EXPECT_THAT(report, testing::HasSubstr("         192 bytes in    3 chunks of        64 bytes "

@@ -95,6 +95,7 @@ std::uint32_t find_run(const PMblockMap &map, std::uint32_t count)
     const std::uint32_t *used = map.free_list_base;
     std::uint32_t word = map.search_start_table[std::min(count, PM_HINTS) - 1];
     for (;;) {
+        // The summary looks no further than the next word, so longer runs are measured below.
         word = next_candidate(map, word, std::min(count, word_bits + 1));
         if (word >= map.words)
             return PM_NO_RUN;
@@ -170,7 +171,10 @@ bool PMmarkRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
     std::uint32_t *used = map.free_list_base;
     if (!each_word(first, count, [=](auto word, auto mask) { return (used[word] & mask) == 0; }))
         return false;
-    each_word(first, count, [=](auto word, auto mask) { return (used[word] |= mask) != 0; });
+    each_word(first, count, [=](auto word, auto mask) {
+        used[word] |= mask;
+        return true;
+    });
     map.blocks_in_use += count;
     bitfieldUpdateSummary(map, first / word_bits, (first + count - 1) / word_bits);
     return true;
@@ -181,7 +185,10 @@ bool PMfreeRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
     std::uint32_t *used = map.free_list_base;
     if (!each_word(first, count, [=](auto word, auto mask) { return (~used[word] & mask) == 0; }))
         return false;
-    each_word(first, count, [=](auto word, auto mask) { return (used[word] &= ~mask, true); });
+    each_word(first, count, [=](auto word, auto mask) {
+        used[word] &= ~mask;
+        return true;
+    });
     map.blocks_in_use -= count;
     bitfieldUpdateSummary(map, first / word_bits, (first + count - 1) / word_bits);
     lower_hints(map, first);

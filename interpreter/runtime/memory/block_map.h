@@ -33,7 +33,8 @@ bool PMfreeRun(PMblockMap &map, std::uint32_t first, std::uint32_t count);
 
 bool PMisUsed(const PMblockMap &map, std::uint32_t block);
 
-// The free blocks from here on, or those just before; the count may stop once it reaches `enough`.
+// How many blocks in a row are free from `block` on, or just before it. The count may stop once it
+// reaches `enough`.
 std::uint32_t PMfreeAfter(const PMblockMap &map, std::uint32_t block, std::uint32_t enough = ~0u);
 std::uint32_t PMfreeBefore(const PMblockMap &map, std::uint32_t block, std::uint32_t enough = ~0u);
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::uint32_t trace_reclaim = 0x1;
 constexpr std::uint32_t trace_start = 0x40;
-constexpr std::uint32_t trace_system = 0x20;  // of the system module
+constexpr std::uint32_t system_trace_sizes = 0x20;  // in the mask of DBGSYSTEM
 
 constexpr int max_full_failures = 5;
 constexpr int max_cycles = 1000;  // a page
@@ -23,7 +23,8 @@ constexpr double megabyte = 1048576;
 
 bool reports_sizes()
 {
-    return (DBGmask(DBGSYSTEM) & trace_system) != 0 || (DBGmemoryMask() & DBGMEM_STARTUP) != 0;
+    return (DBGmask(DBGSYSTEM) & system_trace_sizes) != 0 ||
+           (DBGmemoryMask() & DBGMEM_STARTUP) != 0;
 }
 
 void EndReclaim(PMspace *space)
@@ -65,7 +66,6 @@ std::uint8_t RegisterReclaim(PMspace *space, PMreclaimerEntry entry)
         DBGwarn(DBGMEMORY, "RegisterReclaim: out of table space\n");
         DBGstop();
     }
-    entry.pdl = space->curPDL;
     space->reclaimers[id] = entry;
     ++space->numReclaimers;
     DBGprint(DBGMEMORY, trace_reclaim,
@@ -148,14 +148,24 @@ void PMStartJobAction(PMspace *space)
 std::uint8_t PMRegisterReclaimSimple(const char *name, PMspace *space, std::uint8_t step,
                                      PMreclaimer reclaimer)
 {
-    return RegisterReclaim(space, {0, step, reclaimer, nullptr, nullptr, name});
+    return RegisterReclaim(space, {.pdl = space->curPDL,
+                                   .step = step,
+                                   .reclaimer = reclaimer,
+                                   .dataReclaimer = nullptr,
+                                   .data = nullptr,
+                                   .name = name});
 }
 
 std::uint8_t PMRegisterReclaimData(const char *name, PMspace *space, std::uint8_t step,
                                    PMdataReclaimer reclaimer, void *data)
 {
     DBGassert(data != nullptr);
-    return RegisterReclaim(space, {0, step, nullptr, reclaimer, data, name});
+    return RegisterReclaim(space, {.pdl = space->curPDL,
+                                   .step = step,
+                                   .reclaimer = nullptr,
+                                   .dataReclaimer = reclaimer,
+                                   .data = data,
+                                   .name = name});
 }
 
 void PMUnregisterReclaim(PMspace *space, std::uint8_t id)

@@ -23,8 +23,8 @@ constexpr std::uint8_t PDL_GLOBAL = 0;
 constexpr std::uint8_t PDL_PCL = 4;  // PCL 5 and PCL XL
 
 // Flags of an allocation. The bits below these are the caller's, for the reclaimers to read.
-constexpr int MIH_INHIBIT_RECLAIM = 0x20;
-constexpr int MIH_INHIBIT_NO_MEM_ERR = 0x40;
+constexpr int MIH_INHIBIT_RECLAIM = 0x20;     // fail without a reclaim cycle
+constexpr int MIH_INHIBIT_NO_MEM_ERR = 0x40;  // fail without a call of the space's noMemoryHandler
 
 // Get the flags of the allocation that failed, and return non-zero when they freed something.
 using PMreclaimer = int (*)(int flags);
@@ -43,9 +43,9 @@ struct PMreclaimerEntry {
 enum PMreclaimerSlot { PM_SLOT_DL1 = 2, PM_SLOT_DL2, PM_SLOT_DL3, PM_SLOT_PATH, PM_SLOT_CACHE };
 
 struct PMspace {
-    std::uint8_t curPDL;
-    void *owner;
-    bool PDIMemPrologCalled;
+    std::uint8_t curPDL;      // the current language: PDL_GLOBAL or PDL_PCL
+    void *owner;              // only noted
+    bool PDIMemPrologCalled;  // this and the handler are for interpreter/graphics/memory
     void (*noMemoryHandler)();
     std::uint8_t reclaimerIds[8];  // by PMreclaimerSlot
 
@@ -66,12 +66,15 @@ extern PMspace PMGlobalSpace;
 int PMProlog();
 void PMEpilog();
 
+// Sets the language whose reclaimers are registered, unregistered and called from now on. Returns
+// the space.
 PMspace *PMSetCurrentPDL(PMspace *space, std::uint8_t pdl, void *owner);
 
 // For the start of a job and of each page: allows a thousand reclaim cycles from now on.
 void PMStartJobAction(PMspace *space);
 
-// Return the reclaimer's id. A language has one reclaimer a step.
+// Return the reclaimer's id. A language may have only one reclaimer a step, and must be the current
+// one again when it unregisters it.
 std::uint8_t PMRegisterReclaimSimple(const char *name, PMspace *space, std::uint8_t step,
                                      PMreclaimer reclaimer);
 std::uint8_t PMRegisterReclaimData(const char *name, PMspace *space, std::uint8_t step,

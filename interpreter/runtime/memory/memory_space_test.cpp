@@ -87,7 +87,7 @@ TEST_F(MemorySpace, gives_up_reclaiming_until_something_is_freed)
     void *all = bitfieldMalloc(bitfieldLargestFree());
     for (int i = 0; i < 8; ++i)
         EXPECT_EQ(PMallocate(space, 10, 0), nullptr);
-    EXPECT_EQ(called, "rrrrr");
+    EXPECT_EQ(called, "rrrrr");  // five cycles in a row that found nothing are enough
     bitfieldFree(all);
     all = bitfieldMalloc(bitfieldLargestFree());
     EXPECT_EQ(PMallocate(space, 10, 0), nullptr);
@@ -119,6 +119,8 @@ TEST_F(MemorySpace, reuses_the_lowest_id_and_refuses_a_taken_step)
     EXPECT_DEATH(PMUnregisterReclaim(space, 3), "reclaim Id 3 not in use");
 }
 
+// The cache rounds sizes up to multiples of 48 bytes, which a block of the pool holds beside its
+// header.
 class MemoryCache : public MemorySpace {
 protected:
     MemoryCache()
@@ -145,17 +147,17 @@ TEST_F(MemoryCache, hands_a_freed_block_to_the_next_request_of_its_size)
         pdiFree(block);
 }
 
+// That is 1000 blocks of 48 bytes, and 50,000 bytes of bigger ones.
 TEST_F(MemoryCache, keeps_no_more_than_its_share)
 {
     std::vector<void *> blocks;
     for (int i = 0; i < 1100; ++i)
         blocks.push_back(pdiAlloc(space, 48, 0));
     for (int i = 0; i < 12; ++i)
-        blocks.push_back(pdiAlloc(space, 5900, 0));
+        blocks.push_back(pdiAlloc(space, 6000, 0));
     for (void *block : blocks)
         pdiFree(block);
-    std::size_t kept = 1000 * BLOCKSIZE + 8 * (6000 + 16);
-    EXPECT_NEAR(bitfieldBytesInUse(), kept, 8 * BLOCKSIZE);
+    EXPECT_EQ(bitfieldBytesInUse(), 1000 * BLOCKSIZE + 8 * (6000 + sizeof(PMblockHeader)));
     EXPECT_EQ(PDIMemCacheFlush(), 1);
     EXPECT_EQ(bitfieldBytesInUse(), 0u);
     EXPECT_EQ(PDIMemCacheFlush(), 0);

@@ -9,7 +9,7 @@
 
 // Options in the memory module's trace mask.
 constexpr std::uint32_t PM_STRIPE = 0x40;         // new and free memory hold patterns
-constexpr std::uint32_t PM_VERIFY = 0x80;         // every free block is checked again and again
+constexpr std::uint32_t PM_VERIFY = 0x80;         // each call checks the pattern of all free memory
 constexpr std::uint32_t PM_CHKLEAK = 0x2000;      // list what is left at the end
 constexpr std::uint32_t PM_STRIPEFREE = 0x10000;  // only free memory holds its pattern
 constexpr std::uint32_t PM_CHKOVERRUN = 0x80000;  // a pattern follows each allocation

@@ -119,12 +119,12 @@ enum STpageEvent : int {
     PAGE_COUNTER = 409  // no detail
 };
 
-// Names for reports. The first two answer null for a code that isn't theirs; the others format it
-// into a text that their next call overwrites.
+// Names for reports. The first two answer null for other codes; the last two format these into a
+// text that their next call overwrites.
 const char *nodeEventName(int event);
-const char *engineEventName(int event);
-const char *nodeEventString(int result);  // "12 bytes" for a byte count
-const char *STeventName(int event);
+const char *engineEventName(int event);   // of the engine, up to MANUAL_FEED_CLEAR, and of pages
+const char *nodeEventString(int result);  // of nodes; "12 bytes" for a byte count
+const char *STeventName(int event);       // of all
 
 // Small numbers travel as the detail of an event, in place of a pointer.
 inline void *STdetailOf(std::intptr_t number)

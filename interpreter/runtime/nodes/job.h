@@ -19,6 +19,7 @@ enum STjobStatus : std::uint8_t {
     JOB_DELETED
 };
 
+// What has become of the job's pages. A side is counted once for each time that it is rendered.
 struct STjobQueueInfo {
     std::uint32_t pagesQueued;
     std::uint32_t sidesQueued;
@@ -26,30 +27,32 @@ struct STjobQueueInfo {
     std::uint32_t sidesFlushed;
     std::uint32_t sidesPrinted;
     std::uint32_t sidesComplete;
-    std::uint32_t jobCopies;
-    std::uint32_t queueCopies;  // of the first page, as the flags
+    std::uint32_t jobCopies;  // as the job asked
+
+    // Of the first page.
+    std::uint32_t queueCopies;  // how often it is rendered
     std::uint32_t collatedFlag;
     std::uint32_t duplexedFlag;
 };
 
 struct STjob {
     STjob *next;
-    std::uint8_t status;
+    std::uint8_t status;  // STjobStatus
     std::uint32_t id;
     const char *name;  // neither name is copied
     const char *namePipeline;
     STpipeline *pipeline;
     int permanent;
-    int driver;
+    int driver;  // of the output (interpreter/output/drivers)
     IOchannel *input;
     IOchannel *output;
     IOchannel *qa;
     IOchannel *debug;
-    std::uint32_t inputBytes;  // of the job, once it has run
+    std::uint32_t inputBytes;  // of the job once it has run; until then the channel's before it
     std::uint32_t outputBytes;
     std::uint32_t inputTimeout;  // milliseconds
-    std::uint32_t startTime;
-    std::uint32_t endTime;
+    std::uint32_t startTime;     // as timerNow()
+    std::uint32_t endTime;       // 0 until then
     int outOfMemoryReported;
     STjobQueueInfo queueInfo;
 };
@@ -57,11 +60,13 @@ struct STjob {
 int jobPrologue();
 int jobEpilogue();
 
-// Null when memory is lacking.
+// Null when memory is lacking. The second one also calls jobAssignRequest(), with the default
+// driver.
 STjob *jobCreate(const char *name, const char *namePipeline);
 STjob *jobCreateRequest(const char *name, const char *namePipeline, IOchannel *channel);
 
-// The channel (if any) serves all four purposes; driver 0 is the default one.
+// Says what a job in status JOB_CREATED is to run, and on what; jobRequest() lets it run. The
+// channel (if any) becomes all four channels of the job; driver 0 is the default one.
 void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IOchannel *channel,
                       int driver);
 
@@ -69,9 +74,13 @@ void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IO
 int jobRequest(STjob *job);
 int jobRun(STjob *job, STpipeline *pipeline);
 
-void jobEndRunning(STjob *job, int reason);  // deletes the job unless it still prints
+// Ends a job that runs. While pages of it wait for the engine it stays, in status JOB_PRINTING;
+// else it is deleted, and NODE_JOB_ENDED posted. The reason, an event, is only traced.
+void jobEndRunning(STjob *job, int reason);
+
+// Deletes a job in status JOB_PRINTING, and posts NODE_JOB_ENDED. Leaves others as they are.
 void jobEndPrinting(STjob *job);
-int jobDelete(STjob *job);
+int jobDelete(STjob *job);  // returns 0
 
 int jobValidate(const STjob *job);  // 0 unless null
 IOchannel *jobGetInputChannel(const STjob *job);
@@ -99,7 +108,7 @@ STjob *jobFirstPrinting();
 // 1 when the job's next page lies outside the pages that PJL asked for.
 int jobQueryPrint(const STjob *job);
 
-// What the page queue notes. A side is one side of one copy of a page.
+// What the page queue notes.
 void jobGetQueueInfo(const STjob *job, STjobQueueInfo *queueInfo);
 void jobSetCopies(STjob *job, int jobCopies);
 void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFlag);

@@ -102,7 +102,7 @@ int stDoNextJob(const char *namePipeline)
     DBGassert(!nodeValidate(node));
     DBGprint(DBGSTATEMANAGER, ST_TRACE_JOBS, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
              job->namePipeline, job->id, pipelineStatusName(pipeline));
-    stPush(node, NODE_START_JOB, job);
+    stPush(node, NODE_START_JOB, job);  // the one pushed last comes first
     stPush(node, NODE_INITIALIZE, nullptr);
     nodeInitialize(node);
     if (node->status != NODE_STATUS_SLEEPING)
@@ -124,7 +124,8 @@ void stChooseNext(STnode *node, int *event, void **detail)
             return;
         }
 
-        // PJL between two jobs of a language is no reason to give up the language's state.
+        // PJL between two jobs of a language is no reason to give up the language's state, but for
+        // PCL 5, which starts afresh.
         bool runs_pjl = is_for(job, "PJL") && std::strcmp(node->pipeline->name, "PCL5") != 0 &&
                         !pipelineFindByType(pipelineTypeFindByName("PJL"));
         if (!runs_pjl || stDoNextJob("PJL"))

@@ -10,8 +10,8 @@
 //     NODE_RETURN        return 0
 //
 // Each answer runs the state manager, and maybe whole jobs on other nodes, before it comes back.
-// A null node, type or job given to any function here stops the interpreter. An answer that would
-// break the order above is refused, which stops it within nodeServe().
+// Nodes, types and jobs may not be null where nothing else is said. An answer that would break the
+// order above is refused, which stops the interpreter within nodeServe().
 //
 // Functions that set, start or delete something return 0, where nothing else is said.
 #pragma once
@@ -81,9 +81,9 @@ struct STapplicationHooks {
 
 struct STnodeType {
     STnodeType *next;
-    const char *name;  // of its pipeline too; not copied
-    STnodeTask task;   // null for nodes that only send events
-    STnodeInfo info;
+    const char *name;   // of its pipeline too; not copied
+    STnodeTask task;    // null for nodes that only send events
+    STnodeInfo info;    // never called
     STnodeSniff sniff;  // null when the type takes no part in sniffing
 
     // Recorded only: all nodes share one thread.
@@ -117,8 +117,8 @@ struct STnode {
     int statePreserved;  // sleeps between jobs
     STpipeline *pipeline;
     STjob *job;
-    void *gstate;  // the state of the graphics
-    std::uintptr_t jobLink;
+    void *gstate;            // the state of the graphics
+    std::uintptr_t jobLink;  // its address names the owner for PMSetCurrentPDL()
     void *pjlContext;
     void *fontContext;
     void *sharedState;  // of PCL 5 and PCL XL
@@ -127,7 +127,8 @@ struct STnode {
 constexpr std::uint32_t NODE_USUAL_STACK_SIZE = 18000;
 constexpr std::uint16_t NODE_LANGUAGE_PRIORITY = 23;
 
-// Node types. A stack size or priority of 0 means the usual one. Null when memory is lacking.
+// Node types. nodeTypeCreate() returns null when memory is lacking. Its four numbers are recorded
+// only; a stack size or priority of 0 means the usual one.
 int nodeTypePrologue();
 STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, STnodeSniff sniff,
                            std::uint32_t typeFlag1, std::uint32_t typeFlag2,
@@ -167,7 +168,7 @@ int nodeSetSharedState(STnode *node, void *state);
 int nodeSetChannels(STnode *node, IOchannel *input, IOchannel *output, IOchannel *qa,
                     IOchannel *debug);
 
-const char *nodeStatusName(int status);
+const char *nodeStatusName(int status);  // an STnodeStatus
 const char *nodeGetStatusName(const STnode *node);
 void nodePrint(const char *message);  // traces all nodes with their status
 
@@ -176,7 +177,7 @@ int nodeSetOnline(STnode *node, int online);  // only while the node is active
 
 // 0 when the status may follow the present one, and did; 1 otherwise. `force` asks nothing.
 int nodeChangeStatus(STnode *node, int status, int force);
-int nodeForceSleeping(STnode *node);
+int nodeForceSleeping(STnode *node);  // asks nothing either
 
 // Whether the node may send or meet an event now: 0, or 1 after a report. nodeCanSendControl()
 // answers the other way round.
@@ -208,8 +209,14 @@ int nodeOffline(STnode *node);
 // For the state manager.
 int nodeCallTask(STnode *node);    // returns what the task does
 int nodeInitialize(STnode *node);  // runs the task until it returns
-int nodeDeinitialize(STnode *node, int keepPermanent, int force);
+
+// Sets the status of the node and of its pipeline after an event that the node has sent.
 int nodeSentEvent(STnode *node, int event, void *detail);
+
+// Leaves NODE_DEINITIALIZE for the node, unless it has nothing to give back or was told already.
+// With `keepPermanent`, nodes with permanent resources stay as they are. `force` wakes one that
+// sleeps.
+int nodeDeinitialize(STnode *node, int keepPermanent, int force);
 
 // Events that wait for the nodes: the last one pushed is for the node that asks next.
 constexpr int MAXRESPDEPTH = 10;

@@ -8,6 +8,7 @@
 
 namespace {
 
+// By STnodeStatus.
 constexpr const char *status_names[] = {nullptr,
                                         "CREATED",
                                         "INITIALIZING",

@@ -9,18 +9,20 @@ struct STjob;
 struct PAGEREQUEST {
     STjob *job;
     PDIpageInfo *paperDesc;
-    int pageCount;
+    int pageCount;  // copies of the page; only noted
 };
 
-PAGEREQUEST *pageRequestCreate();  // null when memory is lacking
-int pageRequestDelete(PAGEREQUEST *pageRequest);
+PAGEREQUEST *pageRequestCreate();                         // null when memory is lacking
+int pageRequestDelete(PAGEREQUEST *pageRequest);          // 0, or 1 for null
 int pageRequestValidate(const PAGEREQUEST *pageRequest);  // 0 unless null
 
+// Both return 0. A null job leaves the one that is set.
 int pageRequestSet(PAGEREQUEST *pageRequest, STjob *job, PDIpageInfo *paperDesc);
 int pageRequestSetCount(PAGEREQUEST *pageRequest, int pageCount);
 
 // Either result may be left out, by null.
 int pageRequestGet(const PAGEREQUEST *pageRequest, STjob **job, PDIpageInfo **paperDesc);
 
-// Finds the tray for the page's paper among those that are in. Returns 0.
+// Puts the tray that suits the page into its description, from those that are inserted. When none
+// holds the page's size, the tray's option is set to that size. Returns 0.
 int pageReconciliation(PAGEREQUEST *pageRequest);

@@ -18,12 +18,10 @@ struct paper_tray {
     int size_option;
 };
 
-// In the order in which they are tried.
-constexpr paper_tray trays[] = {
-    {OMpaperSource::TRAY3, OMTRAY3_INSERTED, OMTRAY3_SIZE},
-    {OMpaperSource::TRAY2, OMTRAY2_INSERTED, OMTRAY2_SIZE},
-    {OMpaperSource::TRAY1, OMTRAY1_INSERTED, OMTRAY1_SIZE},
-};
+constexpr paper_tray tray1 = {OMpaperSource::TRAY1, OMTRAY1_INSERTED, OMTRAY1_SIZE};
+constexpr paper_tray tray2 = {OMpaperSource::TRAY2, OMTRAY2_INSERTED, OMTRAY2_SIZE};
+constexpr paper_tray tray3 = {OMpaperSource::TRAY3, OMTRAY3_INSERTED, OMTRAY3_SIZE};
+constexpr paper_tray trays[] = {tray3, tray2, tray1};  // in the order in which they are tried
 
 bool is_in(const paper_tray &tray)
 {
@@ -100,7 +98,7 @@ int pageReconciliation(PAGEREQUEST *pageRequest)
              "pageReconciliation: requested %s from %s, reconciled to %s from %s\n",
              size_name(sizeRequested), source_name(source_requested),
              size_name(paperDesc->paperSize), source_name(paperDesc->tray));
-    trace_tray("TRAY1", trays[2]);
-    trace_tray("TRAY2", trays[1]);
+    trace_tray("TRAY1", tray1);
+    trace_tray("TRAY2", tray2);
     return 0;
 }

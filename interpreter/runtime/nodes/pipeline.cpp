@@ -304,6 +304,8 @@ int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
     }
     pipelineClearNodesJob(pipeline, job);
     jobEndRunning(job, reason);
+    // Nodes that preserve their state go to sleep, others with permanent resources stay
+    // initialized.
     return pipelineDeinitialize(pipeline, !statePreserved, 0);
 }
 

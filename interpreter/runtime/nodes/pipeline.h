@@ -35,7 +35,7 @@ struct STpipeline {
     const char *name;
     STnode *nodes[PIPELINE_MAXNODES];
     STpipelineType *type;
-    std::uint8_t status;
+    std::uint8_t status;  // STpipelineStatus
 };
 
 // `nodeTypes` ends with null and names one type. Null when memory is lacking.
@@ -46,26 +46,29 @@ int pipelineTypeValidate(const STpipelineType *pipelineType);  // 0 unless null
 int pipelineTypeEpilogue();
 
 // Installs the pipeline of a new language and makes it the default one. 0, or 1 when memory is
-// lacking, as it was when `nodeType` is null.
+// lacking, also for a null `nodeType`, which is what nodeTypeCreate() returned then.
 int pipelineInstall(STnodeType *nodeType);
 
-// Null when memory is lacking. There is at most one pipeline of a type.
+// Null when memory is lacking. A type has at most one pipeline: to create another one stops the
+// interpreter.
 int pipelinePrologue();
 STpipeline *pipelineCreate(STpipelineType *pipelineType);
-STpipeline *pipelineCreateByTypeName(const char *name);
+STpipeline *pipelineCreateByTypeName(const char *name);  // null for an unknown name, too
 STpipeline *pipelineFindByType(const STpipelineType *pipelineType);
 int pipelineValidate(const STpipeline *pipeline);  // 0 unless null
 STnode *pipelineFirstNode(const STpipeline *pipeline);
 const char *pipelineStatusName(const STpipeline *pipeline);
-int pipelineCreateNodes(STpipeline *pipeline);
+int pipelineCreateNodes(STpipeline *pipeline);  // 0, or 1 when memory is lacking
 void pipelineDeleteNodes(STpipeline *pipeline, int force);
 
-// Follows the events that the pipeline's nodes have sent.
+// Sets the pipeline's status after an event that one of its nodes has sent.
 void pipelineEvent(STpipeline *pipeline, STnode *node, int event, void *detail);
 
 // Ends the job on all nodes and lets them go, unless one of them still works.
 int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason);
 void pipelineClearNodesJob(STpipeline *pipeline, STjob *job);
+
+// nodeDeinitialize() for all nodes.
 int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force);
 
 // 1, or 0 when a node keeps it. With `force` sleeping nodes are woken to give everything back.

@@ -32,6 +32,7 @@ int status_after(const STnode *node, int event, const void *detail, bool *valid)
         return NODE_STATUS_INITIALIZED_FAILURE;
     case NODE_DEINITIALIZED:
         *valid = status == NODE_STATUS_INITIALIZED || status == NODE_STATUS_DEINITIALIZING;
+        // The detail is nodeDeinitialize()'s `force`, which the node sent back.
         return node->statePreserved && STnumberIn(detail) != 1 ? NODE_STATUS_SLEEPING
                                                                : NODE_STATUS_CREATED;
     case NODE_DEINITIALIZED_FAILURE:
@@ -117,6 +118,7 @@ int nodeSendControl(STnode *node, int event, void *detail)
         return refused;
     if (event == NODE_OUT_OF_MEMORY)
         node->progress = NODE_PROGRESS_OUT_OF_MEMORY;
+    // These two leave the status alone: they end the job only of a node whose output has ended.
     if (eventEndsJob(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
         node->progress = NODE_PROGRESS_ENDED;
         int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ, 0);

@@ -221,6 +221,7 @@ int STPrologue()
 
     if (eventInstallHandler(stStateEventHandler, "state manager"))
         return -1;
+    // Its node only sends events, so it has no task. The numbers are recorded only.
     stState.nodeType = nodeTypeCreate("StateManager", nullptr, nullptr, nullptr, 0, 1, 0, 0);
     if (!stState.nodeType)
         return -1;

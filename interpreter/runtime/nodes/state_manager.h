@@ -26,5 +26,6 @@ STjob *stRequestFlusher(STjob *job);
 // The node that sends the state manager's own events.
 STnode *stGetNode();
 
-// What a node that was kept after its job does next. Runs the jobs of others to find out.
+// What a node that was kept after its job does next: NODE_START_JOB with a job for its pipeline, or
+// NODE_DEINITIALIZE. Runs the jobs of others to find out.
 void stChooseNext(STnode *node, int *event, void **detail);
