@@ -60,6 +60,7 @@ public:
 
     DLresult DrawRectangle(int x1, int y1, int x2, int y2) override
     {
+        // The first row counts also when y2 lies above it.
         for (int y = y1; y <= std::max(y1, y2); ++y)
             if (!record(y, x1, x2))
                 return DL_ALLOCFAIL;
@@ -132,6 +133,7 @@ bool hatch_context::record(int row, int x1, int x2)
 {
     if (capacity == 0 || !(spacing > 0))
         return true;
+    // The row counts only when a line lies within half a row of it.
     float line_above = std::floor(static_cast<float>((row - 0.5) / spacing));
     if (line_above == std::floor(static_cast<float>((row + 0.5) / spacing)))
         return true;

@@ -1,7 +1,8 @@
 // hatch.h: a context that finds where horizontal hatch lines cross a shape.
 //
 // The lines lie at the multiples of the spacing. Draw the shape into the context, then take the
-// spans. Changes of fill, raster operation and transparency go on to the child.
+// spans. A glyph or a patch stops the interpreter. Changes of fill, raster operation and
+// transparency go on to the child.
 #pragma once
 
 #include "interpreter/render/display_list/context.h"
@@ -13,9 +14,11 @@ struct DLhatchSpan {
     float offset;     // of the hatch line from the row, -0.5 to 0.5
 };
 
+// `height` is the number of rows that shapes are expected to span. Taller ones only take longer.
+// Null when memory is short.
 RefPtr<DLcontext> DLHatchContextCreate(DLcolorFormat colorFormat, PMspace *space, int height);
 
-// The child isn't counted.
+// `child` may be null. The context holds no reference to it.
 void DLHatchSetChild(DLcontext *hatch, DLcontext *child);
 
 // Starts an empty table of spans, which grows as needed: a drawing that finds no room for it
