@@ -8,7 +8,7 @@
 namespace {
 
 constexpr double megabyte = 1048576;
-constexpr std::uint32_t largest_total_in_kilobytes = 1500000;
+constexpr std::uint32_t megabytes_above = 1500000;  // bytes: smaller totals are shown in KB
 
 const char *or_none(const char *file)
 {
@@ -59,7 +59,7 @@ void BuffMgrPrintReqs(const BMneeds &required, const char *prefix)
         total += count * size;
     }
     BIOSprintf("%sGrand total %u bytes ", prefix, total);
-    if (total > largest_total_in_kilobytes)
+    if (total > megabytes_above)
         BIOSprintf("(%.1f MB)\n", total / megabyte);
     else
         BIOSprintf("(%u KB)\n", (total + 1023) / 1024);

@@ -9,6 +9,7 @@
 
 namespace {
 
+// The link to the page's record, or the null link at the end of the list.
 BMcontextRecord **find_context(const void *context)
 {
     BMcontextRecord **link = &BMmanager.contexts;
@@ -17,8 +18,8 @@ BMcontextRecord **find_context(const void *context)
     return link;
 }
 
-// The pools must hold what the most demanding page needs. They keep what they have until no page
-// needs their class any more.
+// A pool holds as many buffers as the most demanding page has needed so far. It goes when all pages
+// are gone and later ones need none of its class.
 void BuffMgrcalcHighWater()
 {
     for (const BMcontextRecord *each = BMmanager.contexts; each; each = each->next)
@@ -79,7 +80,8 @@ void reduce_pool(BMpool &pool)
     }
 }
 
-// Free buffers go at once. Those that are held go with the first adjustment after their release.
+// Frees the buffers, which are too small now, so that adjust_pool() allocates larger ones. Those
+// that are held go with the first adjustment after their release.
 int enlarge_buffers(BMpool &pool)
 {
     int result = BM_OK;

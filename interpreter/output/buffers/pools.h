@@ -13,7 +13,7 @@ struct BMneed {
     bool operator==(const BMneed &) const = default;
 };
 
-using BMneeds = std::array<BMneed, BMClassMax>;
+using BMneeds = std::array<BMneed, BMClassMax>;  // by BMclass
 
 // A page, with what it has asked for.
 struct BMcontextRecord {
@@ -28,11 +28,11 @@ struct BMpoolEntry {
     bool in_use;
     bool is_new;           // allocated by the adjustment that is running
     bool free_on_release;  // too small by now
-    bool busy;
+    bool busy;             // hardware or a driver is still at work on it
     bool ever_used;
     const char *file;  // who took it last
     int line;
-    const char *releaser;
+    const char *releaser;  // who released it last
     int released_line;
 };
 
@@ -40,8 +40,8 @@ struct BMpoolEntry {
 struct BMpool {
     BMpoolEntry *entries;
     std::uint32_t count;
-    std::uint32_t size;  // of each buffer
-    BMneed required;
+    std::uint32_t size;  // of each buffer, unless it is too small by now
+    BMneed required;     // what the next adjustment makes of count and size
 
     BMpoolEntry *begin() const { return entries; }
     BMpoolEntry *end() const { return entries + count; }
@@ -50,15 +50,15 @@ struct BMpool {
 
 struct BMstate {
     BMcontextRecord *contexts;
-    int removals;
-    BMneeds high_water;  // of all contexts since there was none
+    int removals;        // of contexts, for traces
+    BMneeds high_water;  // the most that a page has asked for, since there were no pages
     BMpool pools[BMClassMax];
 };
 
 extern BMstate BMmanager;
 
 struct BMfoundEntry {
-    int buffer_class;
+    int buffer_class;    // a BMclass, or -1
     BMpoolEntry *entry;  // null when the buffer is none of ours
 
     int index() const { return static_cast<int>(entry - BMmanager.pools[buffer_class].entries); }

@@ -1,7 +1,8 @@
 // Adaptive: each row in whichever of four encodings is shortest, and runs of equal rows as one.
 //
-// A command has 3 bytes, its method in the top 4 bits and a parameter in the other 20, and then its
-// bytes. Encodings of a row are those of PCL raster data.
+// A command begins with 3 bytes: its method in the top 4 bits, and a parameter in the other 20. For
+// an encoded row that is the number of bytes that follow. Blank and duplicate rows have their
+// number there, and no further bytes. Encodings of a row are those of PCL raster data.
 
 #include <algorithm>
 #include <cstdint>
@@ -17,7 +18,7 @@ namespace {
 
 constexpr std::uint32_t score = 4;
 
-constexpr std::size_t CMPR_ADAP_MAXW = 1875;  // the first width that is too large
+constexpr std::size_t CMPR_ADAP_MAXW = 1875;  // bytes of a row: the first width that is too large
 constexpr std::size_t header_bytes = 3;
 
 constexpr std::uint32_t trace_statistics = 0x8;
@@ -83,7 +84,9 @@ private:
     std::size_t count = 0;
 };
 
-// One command replaces up to 8 bytes, `offset` bytes after those of the command before.
+// Each delta replaces up to 8 bytes, `offset` bytes after those of the delta before. Its first byte
+// holds the count less 1 in the top 3 bits, and the offset in the others. 31 there means that bytes
+// follow which are added to it, up to the first that isn't 255.
 bool encode_change(const std::uint8_t *bytes, std::size_t size, std::size_t offset,
                    row_output &output)
 {
@@ -125,7 +128,7 @@ bool encode_delta(const std::uint8_t *row, const std::uint8_t *seed, std::size_t
     }
 }
 
-// `runs` tells whether longer runs than these would pay.
+// `runs` ends above 0 when encode_runs(), whose runs are twice as long, may do better.
 bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &output, int &runs)
 {
     constexpr std::size_t longest = 128;
@@ -187,6 +190,7 @@ command cmprchoose_adap(adaptive_area &area, const std::uint8_t *row, const std:
     };
     row_output delta(free, width);
     keep_if_shorter(delta_row, encode_delta(row, seed ? seed : blank_row, width, delta), delta);
+    // The seed lies right above the row, so bytes stay equal for as long as rows repeat.
     if (best.size == 0)
         return {duplicate, equal_bytes(row, seed, width * rows_left) / width, nullptr, 0};
     int runs = 0;
@@ -342,6 +346,7 @@ std::size_t expand_command(adaptive_area &area, command_reader &commands, std::u
             std::memcpy(row + i * width, how == blank ? blank_row : seed, width);
         return parameter;
     }
+    // The other methods hold one row, which `true` stands for.
     if (how == unencoded)
         return parameter == width && commands.read(row, width);
     std::uint8_t *payload = area.rows[0];
@@ -376,6 +381,7 @@ adaptive_area &area_of(CMPRCompressor *compressor)
     return static_cast<adaptive_compressor *>(compressor)->area;
 }
 
+// Rows of 1 or 2 bytes are shorter than a command.
 bool has_good_width(const DLsurfaceData &plane)
 {
     return plane.widthBytes > 2 && plane.widthBytes < std::int32_t{CMPR_ADAP_MAXW};

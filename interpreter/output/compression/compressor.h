@@ -9,8 +9,9 @@
 #include "interpreter/render/surface/color_format.h"
 #include "interpreter/render/surface/surface.h"
 
-// Its operations are called through the functions below. `lossyAllowed`, `format` and `flag` are
-// for compressors of other kinds: those here don't read them.
+// Its operations are called through the functions below. A score of 0 refuses the plane.
+// `lossyAllowed`, `format` and `flag` are for compressors of other kinds: those here don't read
+// them.
 struct CMPRCompressor : RefCountObject {
     std::uint32_t (*evaluate)(CMPRCompressor *compressor, int lossyAllowed, DLcolorFormat format,
                               const DLsurfaceData *surfaceData, int *numSurfaceData, int flag);
@@ -38,20 +39,21 @@ void CMPRGetStandardCompressors(CMPRcompressorList &compressors);
 void CMPRAddCompressor(CMPRcompressorList &compressors, CMPRCompressor *compressor);
 void CMPRRemoveCompressor(CMPRcompressorList &compressors, CMPRCompressor *compressor);
 
-// The compressor with the best score for the first of the planes, or null. `numSurfaceData` becomes
-// the number of planes that it takes together.
+// The compressor with the best score for the first of the `numSurfaceData` planes, or null when
+// none takes it. `numSurfaceData` becomes the number of planes that it takes together.
 CMPRCompressor *CMPRChooseCompressor(const CMPRcompressorList &compressors, int lossyAllowed,
                                      DLcolorFormat format, const DLsurfaceData *surfaceData,
                                      int *numSurfaceData, int flag);
 
 // Returns the new size, or 0 when the planes are as they were. `allocatorList` ends with a null.
-// With `mayReplace` the old bytes may be overwritten and freed.
+// With `mayReplace` the old bytes may be overwritten and freed; without it they stay, and are the
+// caller's to free.
 std::int32_t CMPRCompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat format,
                                      DLsurfaceData *surfaceData, int numSurfaceData,
                                      DLallocator *const *allocatorList, int mayReplace);
 
-// Returns the number of bytes written: the plane's uncompressed size, or it failed. The offset must
-// be 0.
+// Returns the number of bytes written. It has failed when that isn't the plane's uncompressed size,
+// which is also the `decompressSize` to pass. The offset must be 0.
 std::int32_t CMPRDecompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat format,
                                        const DLsurfaceData *surfaceData, void *decompressBuffer,
                                        std::uint32_t decompressOffset,

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int width = 620;
+constexpr int width = 620;  // bytes
 constexpr int height = 128;
 
 using bytes = std::vector<std::uint8_t>;
@@ -55,21 +55,24 @@ bytes halftone()
     return rows;
 }
 
+// The argument of each benchmark is an index of these.
 bytes (*const pictures[])() = {white, text, halftone};
 const char *const names[] = {"white", "text", "halftone"};
 
 DLallocator allocator = {
     {1, nullptr},
-    nullptr,
+    nullptr,  // allocSurfaceData
     [](DLallocator *, std::size_t size, const char *, int) { return bitfieldMalloc(size); },
     [](DLallocator *, void *memory, std::size_t size, const char *, int) {
         return bitfieldRealloc(memory, size);
     },
     [](DLallocator *, void *memory, const char *, int) { bitfieldFree(memory); },
-    nullptr,
-    nullptr,
-    nullptr};
+    nullptr,   // nextSegment
+    nullptr,   // compact
+    nullptr};  // space
 DLallocator *const allocators[] = {&allocator, nullptr};
+
+enum { lzw, adaptive };  // places in the list of the standard compressors
 
 // The standard compressors in a pool of their own.
 struct bench {
@@ -82,8 +85,7 @@ struct bench {
 
     DLsurfaceData plane(bytes &pixels)
     {
-        auto size = static_cast<std::int32_t>(pixels.size());
-        return {0, height, width, size, size, planeK, pixels.data(), nullptr, nullptr};
+        return DLSurfaceDataMake(planeK, 8 * width, height, width, pixels.data());
     }
 
     bytes pool;
@@ -127,19 +129,19 @@ void expand(benchmark::State &state, int which)
 
 void lzw_compress(benchmark::State &state)
 {
-    compress(state, 0);
+    compress(state, lzw);
 }
 void lzw_expand(benchmark::State &state)
 {
-    expand(state, 0);
+    expand(state, lzw);
 }
 void adaptive_compress(benchmark::State &state)
 {
-    compress(state, 1);
+    compress(state, adaptive);
 }
 void adaptive_expand(benchmark::State &state)
 {
-    expand(state, 1);
+    expand(state, adaptive);
 }
 
 void zlib_compress(benchmark::State &state)

@@ -12,15 +12,15 @@ namespace {
 
 DLallocator allocator = {
     {1, nullptr},
-    nullptr,
+    nullptr,  // allocSurfaceData
     [](DLallocator *, std::size_t size, const char *, int) { return std::malloc(size); },
     [](DLallocator *, void *memory, std::size_t size, const char *, int) {
         return std::realloc(memory, size);
     },
     [](DLallocator *, void *memory, const char *, int) { std::free(memory); },
-    nullptr,
-    nullptr,
-    nullptr};
+    nullptr,   // nextSegment
+    nullptr,   // compact
+    nullptr};  // space
 DLallocator *const allocators[] = {&allocator, nullptr};
 
 const CMPRcompressorList &compressors()
@@ -49,6 +49,8 @@ void require(bool condition)
 }
 
 // The input says which bytes come how often, so that it reaches tables and stages that are full.
+// Each three bytes of it are a count (16 times as many when it is odd), a byte, and the bits of
+// that byte which are noise.
 std::vector<std::uint8_t> stretch(const std::uint8_t *data, std::size_t size)
 {
     constexpr std::size_t enough = 60000;
@@ -71,9 +73,8 @@ void round_trip(CMPRCompressor *compressor, std::vector<std::uint8_t> pixels, in
     pixels.resize(height * width);
     auto size = static_cast<std::int32_t>(pixels.size());
     void *original = copy_of(pixels);
-    DLsurfaceData plane{
-        0,      static_cast<std::int16_t>(height), width, size, size, planeK, original, &allocator,
-        nullptr};
+    DLsurfaceData plane =
+        DLSurfaceDataMake(planeK, 8 * width, static_cast<int>(height), width, original, &allocator);
     if (CMPRCompressSurfaceData(compressor, colorFormatK1, &plane, 1, allocators, may_replace)) {
         std::vector<std::uint8_t> output(pixels.size());
         require(CMPRDecompressSurfaceData(compressor, colorFormatK1, &plane, output.data(), 0,
@@ -92,8 +93,10 @@ void expand_anything(CMPRCompressor *compressor, const std::uint8_t *data, std::
 {
     std::vector<std::uint8_t> bytes(data, data + size);
     std::vector<std::uint8_t> output(width * height);
-    DLsurfaceData plane{0,      height,       width,      width * height, static_cast<int>(size),
-                        planeK, bytes.data(), &allocator, compressor};
+    DLsurfaceData plane =
+        DLSurfaceDataMake(planeK, 8 * width, height, width, bytes.data(), &allocator);
+    plane.currentSize = static_cast<std::int32_t>(size);
+    plane.compressor = compressor;
     std::int32_t written = CMPRDecompressSurfaceData(compressor, colorFormatK1, &plane,
                                                      output.data(), 0, output.size());
     require(written >= 0 && written <= width * height);
@@ -101,6 +104,8 @@ void expand_anything(CMPRCompressor *compressor, const std::uint8_t *data, std::
 
 }  // namespace
 
+// Byte 0 holds three switches, byte 1 is for the width and byte 2 for the height of a plane that is
+// only expanded. The rest are its data, or what stretch() makes the pixels of.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
     if (size < 4)

@@ -16,7 +16,7 @@ using bytes = std::vector<std::uint8_t>;
 
 // Memory in one piece, which moves down when that is possible.
 DLallocator flat = {{1, nullptr},
-                    nullptr,
+                    nullptr,  // allocSurfaceData
                     [](DLallocator *, std::size_t size, const char *file, int line) {
                         return bitfieldMalloc(size, file, line);
                     },
@@ -26,12 +26,13 @@ DLallocator flat = {{1, nullptr},
                     [](DLallocator *, void *memory, const char *file, int line) {
                         bitfieldFree(memory, file, line);
                     },
-                    nullptr,
+                    nullptr,  // nextSegment
                     [](DLallocator *, void *memory, const char *file, int line) {
+                        // With another size it is placed anew, as low as it fits.
                         return bitfieldRealloc(memory, bitfieldBlockSize(memory) + BLOCKSIZE, file,
                                                line);
                     },
-                    nullptr};
+                    nullptr};  // space
 
 // Memory in segments of 1000 bytes, each behind a link.
 struct segment {
@@ -50,7 +51,7 @@ void free_segments(DLallocator *, void *memory, const char *, int)
 
 DLallocator chained = {
     {1, nullptr},
-    nullptr,
+    nullptr,  // allocSurfaceData
     [](DLallocator *, std::size_t size, const char *, int) {
         void *head = nullptr;
         for (std::size_t done = 0; done < size; done += sizeof segment::data) {
@@ -78,8 +79,8 @@ DLallocator chained = {
         *cursor = at ? at->data : nullptr;
         return at ? sizeof at->data : 0;
     },
-    nullptr,
-    nullptr};
+    nullptr,   // compact
+    nullptr};  // space
 
 bytes random_bytes(std::size_t size, int values, unsigned seed = 1)
 {
@@ -127,7 +128,7 @@ bytes noise_above_white(int width, int height)
     return rows;
 }
 
-enum { lzw, adaptive, defragment };
+enum { lzw, adaptive, defragment };  // places in the list of the standard compressors
 
 class Compressors : public testing::Test {
 public:
@@ -208,7 +209,7 @@ TEST_P(Pictures, come_back_as_they_were)
         for (DLallocator *allocator : {&flat, &chained})
             for (bool may_replace : {true, false}) {
                 if (which == adaptive && allocator == &chained)
-                    continue;
+                    continue;  // it reads planes in one piece only
                 DLsurfaceData plane = plane_of(pixels, width, allocator);
                 void *original = plane.data;
                 std::int32_t size = compress(which, plane, may_replace);
@@ -262,7 +263,7 @@ TEST_P(Formats, are_exact_to_the_bit)
               GetParam().expected);
 }
 
-// Rows on a first one that has no equal bytes in a row.
+// Two rows of the bytes 1 to 100, but for one byte of the second.
 bytes changed_at(std::size_t index)
 {
     bytes rows(200);
@@ -272,6 +273,7 @@ bytes changed_at(std::size_t index)
     return rows;
 }
 
+// The first of those rows as the adaptive compressor writes it, and what follows.
 bytes unencoded_then(std::initializer_list<std::uint8_t> more)
 {
     bytes result = {0, 0, 100};
@@ -281,6 +283,7 @@ bytes unencoded_then(std::initializer_list<std::uint8_t> more)
     return result;
 }
 
+// 300 and 200 equal bytes.
 bytes two_runs()
 {
     bytes row(500, 7);
@@ -297,10 +300,14 @@ INSTANTIATE_TEST_SUITE_P(
                   10,
                   // 256 65 66 258 260 259 66 257
                   {0x80, 0x10, 0x48, 0x50, 0x28, 0x24, 0x0C, 0x85, 0x01}},
+        // 100 blank rows
         code_case{"blank", adaptive, bytes(3000), 30, {0x40, 0, 100}},
+        // 2 bytes of pack bits: 30 times 5; 9 duplicate rows
         code_case{"equal_rows", adaptive, bytes(300, 5), 30, {0x20, 0, 2, 0xE3, 5, 0x50, 0, 9}},
+        // 3 bytes of delta row: 1 byte at offset 31 + 9
         code_case{"delta", adaptive, changed_at(40), 100,
                   unencoded_then({0x30, 0, 3, 0x1F, 9, 0xAA})},
+        // 6 bytes of run lengths: 256 and 44 times 7, 200 times 9
         code_case{"runs", adaptive, two_runs(), 500, {0x10, 0, 6, 255, 7, 43, 7, 199, 9}}),
     [](const auto &info) { return info.param.name; });
 
@@ -318,9 +325,9 @@ TEST_F(Compressors, keep_their_place_when_the_table_fills)
 }
 
 struct choice {
-    int size;
+    int size;  // bytes
     DLplane plane;
-    bool compacts;
+    bool compacts;  // its allocator can move it
     const char *expected;
 };
 
@@ -332,14 +339,15 @@ TEST_F(Compressors, are_chosen_by_size_and_memory)
     for (const choice &each :
          {choice{600, planeK, true, "Defragment"}, choice{1024, planeK, true, "LZW"},
           choice{600, planeMask, true, "LZW"}, choice{600, planeK, false, "LZW"}}) {
-        DLsurfaceData plane{0,         1,          600,    each.size,
-                            each.size, each.plane, pixels, each.compacts ? &flat : &fixed,
-                            nullptr};
+        DLsurfaceData plane = DLSurfaceDataMake(each.plane, 8 * each.size, 1, each.size, pixels,
+                                                each.compacts ? &flat : &fixed);
         int count = 3;
         CMPRCompressor *chosen = CMPRChooseCompressor(list, 0, colorFormatK1, &plane, &count, 1);
         ASSERT_NE(chosen, nullptr);
         EXPECT_STREQ(chosen->name, each.expected);
         EXPECT_EQ(count, 1);
+
+        // None takes a plane that is compressed and can't move.
         plane.compressor = chosen;
         plane.allocator = &fixed;
         EXPECT_EQ(CMPRChooseCompressor(list, 0, colorFormatK1, &plane, &count, 1), nullptr);

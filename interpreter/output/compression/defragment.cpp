@@ -6,6 +6,7 @@
 
 namespace {
 
+// Planes of fewer bytes are small.
 constexpr std::int32_t small_mask = 512;
 constexpr std::int32_t small_plane = 1024;
 constexpr std::uint32_t best_score = ~0u;
@@ -33,7 +34,7 @@ std::int32_t compress(CMPRCompressor *compressor, DLcolorFormat, DLsurfaceData *
     if (moved == surfaceData->data)
         return 0;
     surfaceData->data = moved;
-    if (!surfaceData->compressor)
+    if (!surfaceData->compressor)  // else the data are that compressor's, which must expand them
         surfaceData->compressor = compressor;
     return surfaceData->currentSize;
 }

@@ -24,7 +24,8 @@ constexpr std::uint32_t first_string = 258;
 constexpr std::uint32_t max_codes = 4096;
 constexpr int first_width = 9;
 
-// Codes by keys of 20 bits. There are twice as many places as codes.
+// Codes by keys of 20 bits. A place holds key * max_codes + code, so its remainder is the code.
+// There are twice as many places as codes.
 class code_table {
 public:
     // The place of a key, which is 0 as long as the key has no code.
@@ -181,6 +182,7 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
                 string = table.begin_string(byte, at, end);
                 continue;
             }
+            // The table is full: the byte goes out alone, and all strings are forgotten.
             codes.put(byte, width, done);
             codes.put(clear_code, width, done);
             table.clear();
@@ -191,7 +193,7 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
     }
     if (string != none) {
         codes.put(string, width, consumed);
-        width = code_width(++table.next);
+        width = code_width(++table.next);  // the decoder counts a string after every code
         if (table.next == max_codes) {
             codes.put(clear_code, width, consumed);
             width = first_width;

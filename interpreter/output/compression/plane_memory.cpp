@@ -15,6 +15,7 @@ void plane_output::put(const void *bytes, std::size_t count, std::size_t consume
         return;
     }
     if (staged + count > stage.size()) {
+        // In place, only what the encoder has done with may be overwritten.
         std::size_t written = produced - count - staged;
         flush(in_place ? std::min(staged, consumed - written) : staged);
     }
@@ -43,7 +44,7 @@ bool plane_output::find_place(DLallocator *const *allocatorList, bool replace)
         return false;
     pieces = {allocator, memory, measured};
     if (measured <= stage.size())
-        staged = measured;
+        staged = measured;  // install() copies it
     else
         produced = 0;
     return true;

@@ -3,6 +3,14 @@
 // Output first gathers in a stage. A plane that shrinks into the stage is encoded once and copied.
 // Others are encoded a second time, over their own input when the stage can bridge the distance
 // between what is written and what is still to be read.
+//
+//     plane_output output(plane, stage);
+//     encode(plane, output);
+//     if (!output.find_place(allocatorList, mayReplace))
+//         return 0;
+//     if (output.needs_second_run())
+//         encode(plane, output);
+//     return output.install(compressor);
 #pragma once
 
 #include <array>
@@ -16,10 +24,10 @@ using plane_stage = std::array<std::uint8_t, 16384>;
 
 class plane_output {
 public:
-    // The first run only measures, and fills the stage.
     plane_output(DLsurfaceData &plane, plane_stage &stage) : plane(plane), stage(stage) {}
 
-    // `consumed` says how many bytes of the plane the encoder has done with.
+    // `consumed` says how many bytes of the plane the encoder has done with. The first run only
+    // measures, and fills the stage.
     void put(const void *bytes, std::size_t count, std::size_t consumed);
 
     std::size_t size() const { return produced; }
@@ -28,28 +36,28 @@ public:
     // plane, or when there is no room for it.
     bool find_place(DLallocator *const *allocatorList, bool mayReplace);
 
-    // The encoder must do the same once more.
+    // After find_place(): the stage was too small, so the encoder must put the same once more.
     bool needs_second_run() const { return produced < measured; }
 
     // Makes the output the plane's data and returns its size.
     std::int32_t install(CMPRCompressor *compressor);
 
 private:
-    void flush(std::size_t count);
+    void flush(std::size_t count);  // the first `count` bytes of the stage go to their place
 
     DLsurfaceData &plane;
     plane_stage &stage;
-    std::size_t produced = 0;
-    std::size_t measured = 0;  // by the first run
+    std::size_t produced = 0;  // bytes put in this run
+    std::size_t measured = 0;  // all bytes of the output; 0 in the first run
     std::size_t lead = 0;      // the most bytes that output was ahead of the consumed input
-    std::size_t staged = 0;
+    std::size_t staged = 0;    // bytes in the stage that aren't in their place yet
 
     bool in_place = false;
     bool mayReplace = false;
-    DLallocator *allocator = nullptr;
+    DLallocator *allocator = nullptr;  // of `memory`, the output's place
     void *memory = nullptr;
     DLpieces pieces{nullptr, nullptr, 0};
-    std::span<std::uint8_t> piece;
+    std::span<std::uint8_t> piece;  // what is left of the one that is being written
 };
 
 // How many bytes are equal from the start on.

@@ -8,7 +8,7 @@
 // Null when memory is short.
 CMPRCompressor *CMPRLZWCompressorCreate();
 CMPRCompressor *CMPRAdaptiveCompressorCreate();
-CMPRCompressor *CMPRCompressorCreateRealloc();
+CMPRCompressor *CMPRCompressorCreateRealloc();  // "Defragment"
 
 // Frees a compressor that bitfieldNew() made.
 void CMPRCompressorDestroy(RefCountObject *compressor, const char *file, int line);

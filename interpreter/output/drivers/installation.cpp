@@ -58,7 +58,7 @@ int startupOutputDrivers2(int argc, char *argv[])
             continue;
         DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupOutputDrivers2: O switch\n");
         char choice = text[1];
-        **pageopt_argv = 0;
+        **pageopt_argv = 0;  // so that nobody else reads it
         if (choice == 'N' || choice == 'n') {
             environment.selected = OD_NULL;
             DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupOutputDrivers2: null output driver\n");

@@ -1,3 +1,4 @@
+// The null driver: checks each band, counts the pages and prints nothing.
 #include <cstddef>
 
 #include "interpreter/output/drivers/odhdw.h"
@@ -11,9 +12,10 @@ namespace {
 constexpr std::uint32_t trace_pages = 0x40;
 constexpr std::uint32_t trace_bands = 0x80;
 
+// Only the named bits and the capacity are read.
 constexpr ODconfig config = {
     .format = 0x80,
-    .devMask = 0x9901f,
+    .devMask = 0x99000 | ONE_PLANE_READY | OD_ALL_DEPTHS,
     .capabilities = {0x03000102, 0x64030201},
     .capacity = 1,
     .reserved1 = 0,
@@ -21,12 +23,12 @@ constexpr ODconfig config = {
     .reserved2 = 0,
 };
 
-bool upNRunnin;
-int pages;
-int bands;  // of this page
-physQueue *pq;
+bool upNRunnin;  // between startup and shutdown
+int pages;       // since the startup
+int bands;       // of this page
+physQueue *pq;   // this page
 const ODpageCallbacks *page_callbacks;
-ODbandQueued bcb;
+ODbandQueued bcb;  // the callback for its bands
 ODpageDone page_done;
 
 void NULLstartup(const ODenvironment *pde)

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::uint32_t trace_capabilities = 0x80;
 
-ODdriverEntry *slots;
+ODdriverEntry *slots;  // the memory of all entries
 ODdriverEntry *freeDrivers;
 ODdriverEntry *installed;  // newest first
 int current_driver;
@@ -30,8 +30,7 @@ const ODdriverEntry &look_up(int driver, const char *caller)
 
 void print_depths(std::uint32_t devMask)
 {
-    constexpr std::uint32_t depths = ONE_BIT_ABLE | TWO_BIT_ABLE | FOUR_BIT_ABLE | EIGHT_BIT_ABLE;
-    if ((devMask & depths) == ONE_BIT_ABLE) {
+    if ((devMask & OD_ALL_DEPTHS) == ONE_BIT_ABLE) {
         BIOSprintf("\tone bit per pixel\n");
         return;
     }

@@ -5,6 +5,7 @@
 
 struct physQueue;  // a page on its way to the engine (interpreter/output/queue)
 
+// Numbers of drivers.
 constexpr int OD_PAGE_OUTPUT_QUEUE = 1024;  // hands pages to the host
 constexpr int OD_NULL = 128;                // counts and drops them
 
@@ -21,12 +22,15 @@ struct ODconfig {
 
 constexpr int ENG_K_PLANE = 0;  // the only plane of a page
 
+// Bits of devMask. The first four are for bits a pixel.
 constexpr std::uint32_t ONE_BIT_ABLE = 0x1;
 constexpr std::uint32_t TWO_BIT_ABLE = 0x2;
 constexpr std::uint32_t FOUR_BIT_ABLE = 0x4;
 constexpr std::uint32_t EIGHT_BIT_ABLE = 0x8;
+constexpr std::uint32_t OD_ALL_DEPTHS =
+    ONE_BIT_ABLE | TWO_BIT_ABLE | FOUR_BIT_ABLE | EIGHT_BIT_ABLE;
 constexpr std::uint32_t ONE_PLANE_READY = 0x10;
-constexpr std::uint32_t OD_PLANES = 0x70;
+constexpr std::uint32_t OD_PLANES = 0x70;  // all bits for numbers of planes
 constexpr std::uint32_t OD_ASYNCHRONOUS = 0x100;
 
 // Travels with the callbacks of a page.
@@ -42,7 +46,7 @@ struct ODbandDone {
     std::int32_t lines;
     std::int32_t rowBytes;   // whole 32-bit words
     std::int32_t lineBytes;  // of a row with one bit a pixel
-    std::int32_t status;
+    std::int32_t status;     // always 0
     physQueue *page;
 };
 
@@ -56,6 +60,7 @@ struct ODpageCallbacks {
     void (*forget)(ODpageDone *);
 };
 
+// Also the renderer's: drivers call it for each band that they have taken. It returns `result`.
 using ODbandQueued = int (*)(ODbandDone *band, int result);
 
 // What a driver may know of its installation.
@@ -63,6 +68,7 @@ struct ODenvironment {
     int selected;  // the number of the driver that prints
 };
 
+// The renderer doesn't read the results.
 struct ODdriverOps {
     void (*startup)(const ODenvironment *environment);
     void (*shutdown)();
@@ -71,7 +77,8 @@ struct ODdriverOps {
     void (*startbanding)(physQueue *page);
     void (*finishbanding)(physQueue *page);
 
-    // A band is rows of words, as the renderers make them. The driver may overwrite it.
+    // A band is `lines` rows of words, as the renderers make them, of `width` pixels with `depth`
+    // bits. queueband() may overwrite it.
     int (*queueband)(physQueue *page, void *data, int lines, int width, int depth, int plane);
     int (*queueclippedband)(physQueue *page, const void *data, int lines, int width, int left,
                             int depth, int plane);
@@ -83,11 +90,13 @@ constexpr std::uint32_t OD_TRACE_INSTALL = 0x40;  // in the mask of DBGOUTPUTDRI
 
 // The registry. Numbers of drivers that aren't installed stop the interpreter, except where a
 // result says so.
-int ODPrologue(int numDrivers, int current);
+int ODPrologue(int numDrivers, int current);  // 0, or -1 when memory is short
 void ODEpilogue();
+
+// Starts the driver. Returns 0.
 int ODInstall(int driver, const char *name, const ODenvironment *environment,
               const ODdriverOps *operations);
-void ODUninstall(int driver);
+void ODUninstall(int driver);      // shuts it down
 int ODValidateDriver(int driver);  // 0 when installed
 const char *ODGetName(int driver);
 const ODdriverOps *ODGetVector(int driver);
@@ -98,10 +107,13 @@ int ODGetDriverCount();
 
 struct ODdriverEntry;
 const ODdriverEntry *ODFindDriver(int driver);  // null when it isn't installed
+
+// Walk through the installed drivers. `driver` gets the number of the one that is returned.
 const ODdriverEntry *ODFirstDriver(int *driver);
 const ODdriverEntry *ODNextDriver(const ODdriverEntry *entry, int *driver);
 
-// The drivers of this printer, and the switch -O that chooses among them.
+// The drivers of this printer. First the default is selected (and -help answered), then the switch
+// -O may select another, and then that one alone is installed. Each returns 0, or -1 when it fails.
 int startupOutputDrivers1(int argc, char *argv[]);
 int startupOutputDrivers2(int argc, char *argv[]);
 int installAllDrivers();

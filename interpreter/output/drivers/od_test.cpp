@@ -9,8 +9,11 @@ namespace {
 
 using testing::HasSubstr;
 
+constexpr int no_driver = 1;  // a number that no driver has
+
 class OutputDrivers : public hosted_test {
 protected:
+    // Reads one switch.
     static int choose(std::string text)
     {
         char program[] = "page";
@@ -49,8 +52,8 @@ TEST_F(OutputDrivers, are_installed_when_they_are_selected)
         EXPECT_STREQ(ODGetName(driver), name);
         EXPECT_TRUE(ODGetConfig(driver)->devMask & ONE_PLANE_READY);
         EXPECT_EQ(ODValidateDriver(driver), 0);
-        EXPECT_EQ(ODValidateDriver(1), -1);
-        EXPECT_THROW(ODGetVector(1), interpreter_stopped);
+        EXPECT_EQ(ODValidateDriver(no_driver), -1);
+        EXPECT_THROW(ODGetVector(no_driver), interpreter_stopped);
         uninstallAllDrivers();
     }
 }
@@ -66,12 +69,14 @@ TEST_F(OutputDrivers, offer_two_render_models)
     EXPECT_EQ(renderModelFindByName("g4"), nullptr);
     ASSERT_NE(renderModelFindByName("g2"), nullptr);
     EXPECT_EQ(renderModelFindByName("g2")->value, 2);
-    EXPECT_EQ(renderModelFind(COLORSPACE_K, 0, -1)->value, 1);
-    EXPECT_EQ(renderModelFind(COLORSPACE_K, 2, 0)->value, 2);
-    EXPECT_EQ(renderModelFind(COLORSPACE_RGB, 1, -1), nullptr);
+    constexpr int any_depth = 0, any_layout = -1;
+    EXPECT_STREQ(renderModelFind(COLORSPACE_K, any_depth, any_layout)->name, "g1");
+    EXPECT_STREQ(renderModelFind(COLORSPACE_K, 2, false)->name, "g2");
+    EXPECT_EQ(renderModelFind(COLORSPACE_RGB, 1, any_layout), nullptr);
     EXPECT_STREQ(renderModelLookup(OMrenderModel::G1)->name, "g1");
     EXPECT_THROW(renderModelLookup(RENDER_NONE), interpreter_stopped);
-    EXPECT_THROW(renderModelLookup(5), interpreter_stopped);
+    constexpr int no_render_model = 5;
+    EXPECT_THROW(renderModelLookup(no_render_model), interpreter_stopped);
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ namespace {
 
 using testing::HasSubstr;
 
+constexpr int page_width = 4992;
+
+// The back side of a sheet, with a margin of 100 pixels all around.
 physQueue letter_page(int width, DLcolorFormat format)
 {
     physQueue page{};
@@ -95,20 +98,22 @@ protected:
 
     static inline PageOutputQueueSet set;
     static inline PageOutputQueuePage page;
-    static inline int refusals;
+    static inline int refusals;  // how many pages and bands the host is going to refuse
 };
 
 TEST_F(PageOutputQueue, hands_a_page_to_the_host_band_by_band)
 {
-    physQueue queue = letter_page(4992, colorFormatK2);
+    constexpr int lines = 32, depth = 2, bytes = page_width * depth / 8 * lines;
+    physQueue queue = letter_page(page_width, colorFormatK2);
     refusals = 2;
     EXPECT_EQ(poqDriverOps.startpage(&queue, &callbacks, band_queued), 0);
     refusals = 1;
-    std::vector<std::uint32_t> band(39936 / 4, 0x01020304);
-    EXPECT_EQ(poqDriverOps.queueband(&queue, band.data(), 32, 4992, 2, 0), 0);
-    EXPECT_EQ(page.bytes, 39936);
+    std::vector<std::uint32_t> band(bytes / sizeof(std::uint32_t), 0x01020304);
+    EXPECT_EQ(poqDriverOps.queueband(&queue, band.data(), lines, page_width, depth, ENG_K_PLANE),
+              0);
+    EXPECT_EQ(page.bytes, bytes);
     EXPECT_EQ(std::memcmp(&band.back(), "\1\2\3\4", 4), 0);
-    EXPECT_EQ(queue.scans_queued, 32);
+    EXPECT_EQ(queue.scans_queued, lines);
     poqDriverOps.finishbanding(&queue);
     EXPECT_EQ(calls, (std::vector<std::string>{"band of 32", "set destroyed", "page done"}));
 }
@@ -117,22 +122,23 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
 {
     physQueue queue = letter_page(4961, colorFormatK1);
     poqDriverOps.startpage(&queue, &callbacks, band_queued);
-    EXPECT_EQ(page.description.pixelsPerLine, 4992);
-    EXPECT_EQ(page.description.lines, 6400);
+    EXPECT_EQ(page.description.pixelsPerLine, 4992);  // in whole words
+    EXPECT_EQ(page.description.lines, 6600 - 2 * 100);
     EXPECT_EQ(page.description.bitsPerPixel, 1);
-    EXPECT_EQ(page.description.mediaType, 2);
-    EXPECT_EQ(page.description.density, 2);
-    EXPECT_EQ(page.description.side, 2);
+    EXPECT_EQ(page.description.mediaType, 2);  // ENVELOPE
+    EXPECT_EQ(page.description.density, 2);    // LEVEL2
+    EXPECT_EQ(page.description.side, 2);       // the back
     EXPECT_EQ(page.description.copies, 2);
     EXPECT_EQ(page.description.tray1Locked, 1);
     EXPECT_EQ(page.description.tray2Locked, 0);
 
+    constexpr int no_paper = 180;  // behind OMpaper's last
     struct {
         int size, code;
         bool is_known;
     } cases[] = {{OMpaper::A5L, 226, true},    {OMpaper::A4, 2, true},
                  {OMpaper::LETTER, 0, true},   {OMpaper::MONSTER, 0, true},
-                 {OMpaper::UNKNOWN, 0, false}, {180, 0, false}};
+                 {OMpaper::UNKNOWN, 0, false}, {no_paper, 0, false}};
     for (const auto &[size, code, is_known] : cases) {
         console.clear();
         queue.paperSize = static_cast<std::uint16_t>(size);
@@ -144,13 +150,14 @@ TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
 
 class NullDriver : public hosted_test {
 protected:
+    // In one band, which the driver doesn't read.
     static void print_page(int depth)
     {
-        physQueue queue = letter_page(4992, colorFormatK2);
+        physQueue queue = letter_page(page_width, colorFormatK2);
         char band[8];
         nullDriverOps.startpage(&queue, &callbacks, band_queued);
         nullDriverOps.startbanding(&queue);
-        nullDriverOps.queueband(&queue, band, 64, 4992, depth, 0);
+        nullDriverOps.queueband(&queue, band, queue.scans_total, page_width, depth, ENG_K_PLANE);
         nullDriverOps.finishbanding(&queue);
     }
 };
@@ -173,13 +180,14 @@ TEST_F(NullDriver, counts_its_pages)
         EXPECT_EQ(console, report);
     }
     nullDriverOps.startup(&environment);
-    EXPECT_THROW(print_page(4), interpreter_stopped);
+    EXPECT_THROW(print_page(4), interpreter_stopped);  // it takes 1 or 2 bits a pixel
 }
 
 TEST_F(NullDriver, traces_pages_and_bands)
 {
     ODenvironment environment{OD_NULL};
-    DBGsetMask(DBGENGINE, 0xc0);
+    constexpr std::uint32_t trace_pages = 0x40, trace_bands = 0x80;
+    DBGsetMask(DBGENGINE, trace_pages | trace_bands);
     nullDriverOps.startup(&environment);
     print_page(2);
     EXPECT_THAT(console, HasSubstr("null driver printing page 1 on LETTER (TRAY1), "

@@ -13,15 +13,16 @@
 
 namespace {
 
-constexpr std::uint8_t page_kind = 11;
-constexpr int status_ignored = 7;
+constexpr std::uint8_t page_kind = 11;  // the only one
+constexpr int status_ignored = 7;       // the printer's host always gives 0
 
-// What the host answers to a band.
-enum band_result { band_taken = 0, band_taken_last = 2, band_again = 3 };
+// What the host answers to a band. The printer's host always takes it.
+enum band_result { band_taken = 0, band_also_taken = 2, band_again = 3 };
 
+// Only the named bits and the capacity are read.
 constexpr ODconfig config = {
     .format = 0x100,
-    .devMask = 0xc5fff,
+    .devMask = 0xc5e80 | OD_ASYNCHRONOUS | OD_PLANES | OD_ALL_DEPTHS,
     .capabilities = {0x00030201, 0x64030201},
     .capacity = 2,
     .reserved1 = 0,
@@ -44,9 +45,9 @@ struct code_table {
     const char *unknown;
 };
 
-constexpr std::uint8_t media_codes[] = {6, 5, 4, 3, 2, 1, 0};
-constexpr std::uint8_t density_codes[] = {4, 3, 2, 1, 0};
-constexpr std::uint8_t lock_codes[] = {1, 0};
+constexpr std::uint8_t media_codes[] = {6, 5, 4, 3, 2, 1, 0};  // LABELS to PLAIN
+constexpr std::uint8_t density_codes[] = {4, 3, 2, 1, 0};      // LEVEL4 to LEVEL0
+constexpr std::uint8_t lock_codes[] = {1, 0};                  // LOCKED, UNLOCKED
 constexpr std::uint8_t paper_codes[] = {
     226,  // A5L
     222,  // B6
@@ -96,6 +97,7 @@ int host_code(const code_table &table, int value)
     return 0;
 }
 
+// As PageOutputDescription::side has it.
 int side_of(const PDIpageInfo &etc)
 {
     if (etc.simplex)
@@ -177,7 +179,7 @@ int offer_band(physQueue *page, const void *data, int bytes, int plane)
 {
     for (;;) {
         int result = host().AddBandToPageOutputQueuePage(page->queuePage, plane, data, bytes);
-        if (result == band_taken || result == band_taken_last)
+        if (result == band_taken || result == band_also_taken)
             return result;
         if (result != band_again)
             BIOSprintf("poqdrvr_queueband(): AddBandToPageOutputQueuePage() returned %d\n", result);

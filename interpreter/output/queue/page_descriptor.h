@@ -13,8 +13,8 @@ struct PDIpair {
     std::int16_t y;
 };
 
-// Codes of papers, trays and settings are value ids of the option manager. Lengths are pixels where
-// nothing else is said.
+// Where nothing else is said, codes of papers, trays and settings are value ids of the option
+// manager, and lengths are pixels. Origins and offsets count from the corner of the paper.
 struct PDIpageInfo {
     std::int16_t tray;
     std::uint16_t paperSize;
@@ -28,7 +28,7 @@ struct PDIpageInfo {
     std::uint8_t resolutionEnhancement;
     std::uint8_t backSide;
     std::uint8_t simplex;
-    std::uint8_t callerFlag;  // a constant of the language that ends the page
+    std::uint8_t callerFlag;  // which language ends the page: 2 for PCL 5 and PCL XL
 
     PDIpair printableOrigin;
     PDIpair resolution;  // dots per inch
@@ -39,15 +39,16 @@ struct PDIpageInfo {
     PMspace *space;
     std::int32_t isPCL;  // PCL 5 or PCL XL
 
+    // More about the paper that the language selected. Nobody reads these.
     std::uint16_t paperCode;
-    std::uint16_t pclPaperCode;
-    std::uint8_t xlMediaCode;
-    PDIpair paper;
-    PDIpair printable;
+    std::uint16_t pclPaperCode;  // of PCL 5's page size command
+    std::uint8_t xlMediaCode;    // PCL XL's MediaSize
+    PDIpair paper;               // its size
+    PDIpair printable;           // the size of its printable area
     PDIpair paperPrintableOrigin;
-    PDIpair portraitOffset;  // of the logical page
-    PDIpair landscapeOffset;
-    PDIpair paperPoints;
+    PDIpair portraitOffset;   // of PCL's logical page
+    PDIpair landscapeOffset;  // the same
+    PDIpair paperPoints;      // its size in 1/72 inch
     PDIpair secondPrintableOrigin;
 
     std::int32_t tray1Lock;

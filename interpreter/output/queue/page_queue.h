@@ -14,6 +14,8 @@ struct PageOutputQueuePage;
 struct PageOutputQueueSet;
 struct STjob;
 
+// What the page queue is told, and how it has a page rendered. Many are never sent, and only have
+// names for traces.
 enum QMmessage : int {
     QM_FLUSH_THIS_ONE,
     QM_PRINT_THIS_ONE,
@@ -53,19 +55,19 @@ struct physQueue {
     void *page;       // the language's display list
     PDIpageInfo etc;  // its paper, size and colours
     const ODdriverOps *driver;
-    std::uint16_t paperSize;  // granted, as the tray
+    std::uint16_t paperSize;  // as it was granted, like the tray
     std::uint16_t tray;
-    std::uint8_t moreCopies;  // the page is needed again
-    std::uint32_t launched;
-    std::uint8_t busy;  // until the renderer is done with this record
+    std::uint8_t moreCopies;  // the page is needed again (the page queue never says so)
+    std::uint32_t launched;   // 1 once the page has gone on to its renderer
+    std::uint8_t busy;        // until the renderer is done with this record
 
     // Kept by the renderer.
-    std::uint8_t abort;
+    std::uint8_t abort;  // the page was given up
     std::uint16_t bandsRendered;
     std::uint16_t bandsDone;
-    std::uint16_t scans_queued;  // rows that the driver took
-    std::uint16_t linesQueued;
-    std::uint16_t scans_total;
+    std::uint16_t scans_queued;  // rows that the driver took, counted by the driver
+    std::uint16_t linesQueued;   // the same, counted by the renderer
+    std::uint16_t scans_total;   // rows of the page
 
     // Kept by the output driver.
     PageOutputQueueSet *queueSet;
@@ -74,7 +76,7 @@ struct physQueue {
 
 struct QMpage {
     std::uint32_t number;  // since the start
-    void *page;
+    void *page;            // the language's display list
     PDIpageInfo paperDesc;
     std::int16_t copies;
     std::uint16_t copiesLaunched;
@@ -84,13 +86,14 @@ struct QMpage {
 // Clears `busy` when it is done with the queue.
 using QMrenderer = void (*)(physQueue *queue, QMpage *page, int instance, int how);
 
-int QMinit();  // 0, or -1 when memory is lacking
-int QMepilogue();
+int QMinit();      // 0, or -1 when memory is lacking
+int QMepilogue();  // 0
 
 void QMstartjob(STjob *job);
 void QMendjob(STjob *job);
 
-// Renders the page once; the output driver makes the copies. A negative count means collated ones.
+// Renders the page once, to the output driver with that number, which makes the copies. A negative
+// count means collated ones. `page` is handed to the renderer, also when the page is dropped.
 void QMnewpage(QMrenderer renderer, void *page, int driver, STjob *job, std::int16_t copies,
                const PDIpageInfo *paperDesc);
 

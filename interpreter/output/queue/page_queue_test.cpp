@@ -97,7 +97,7 @@ TEST_F(PageQueue, prints_although_the_engine_has_left_a_message)
 
 struct tray_case {
     const char *name;
-    int size1, size2;  // 0: the tray is out
+    int size1, size2;  // of the paper in the trays 1 and 2; 0: the tray is out
     int source;        // asked for, with A4
     int granted;
 
@@ -106,18 +106,17 @@ struct tray_case {
 
 class Trays : public PageQueue, public testing::WithParamInterface<tray_case> {
 protected:
-    static void set_tray(int event, int size)
+    static void set_tray(int insertion, int removal, int size)
     {
-        int removal = event + 1;
-        eventPost(size ? event : removal, STdetailOf(size), __FILE__, __LINE__);
+        eventPost(size ? insertion : removal, STdetailOf(size), __FILE__, __LINE__);
     }
 };
 
 TEST_P(Trays, are_chosen_by_size_then_source)
 {
     OMSetCurrentEnum(OMTRAY3_INSERTED, OMPRINTER, OMtrayInserted::OUT);
-    set_tray(TRAY1INSERT, GetParam().size1);
-    set_tray(TRAY2INSERT, GetParam().size2);
+    set_tray(TRAY1INSERT, TRAY1REMOVE, GetParam().size1);
+    set_tray(TRAY2INSERT, TRAY2REMOVE, GetParam().size2);
     paper.tray = GetParam().source;
     print(1);
     EXPECT_EQ(rendered.tray, GetParam().granted);
@@ -143,7 +142,7 @@ TEST_F(PageQueue, counts_each_copy_that_was_printed)
     print(3);
     QMnewpage(
         [](physQueue *queue, QMpage *, int, int) {
-            queue->abort = 1;
+            queue->abort = 1;  // so that it isn't counted
             queue->busy = 0;
         },
         nullptr, ODGetDriver(), job, 1, &paper);

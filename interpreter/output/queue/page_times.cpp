@@ -7,9 +7,11 @@ namespace {
 
 struct {
     int page = 1;  // the next one of this job
+
+    // Readings of timerNow().
     std::uint32_t start;
-    std::uint32_t firstPage;
-    std::uint32_t lastPage;
+    std::uint32_t firstPage;  // when it was done
+    std::uint32_t lastPage;   // the same of the latest
 } times;
 
 double seconds(std::uint32_t milliseconds)

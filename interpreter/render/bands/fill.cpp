@@ -86,7 +86,7 @@ void DLfill::prepareColor()
         colorTile = halftone->tileCache->getTile(*halftone, fillColor);
 }
 
-// The words of a tile are words of the page.
+// The words of a tile are words of the page, so the band must begin with a whole one.
 bool DLfill::canUseTiles() const
 {
     return band.box.xMin % band.layout.pixelsPerWord() == 0;

@@ -1,8 +1,8 @@
 // fill.h: a renderer's fill, which gives the pattern operand and the pattern's mask for any span.
 //
-// Every fill is a grey level for each pixel, which the screen turns into ink. Where the result
-// repeats soon enough it is made once, as a tile. Without a tile the same pixels are computed row
-// by row, so a lack of memory changes only the speed.
+// Every fill is a grey level for each pixel (0 is white), which the screen turns into ink. Where
+// the result repeats soon enough it is made once, as a tile. Without a tile the same pixels are
+// computed row by row, so a lack of memory changes only the speed.
 #pragma once
 
 #include <optional>
@@ -26,6 +26,7 @@ public:
     void setOrigin(int x, int y);
     void setScreen(RefPtr<DLScreen> screen);
 
+    // `needsMask` says whether maskRow() will be called.
     void prepare(bool needsMask);
 
     const DLScreen *screen() const { return halftone.get(); }

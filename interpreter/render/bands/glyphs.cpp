@@ -50,6 +50,8 @@ void DLrenderContext::paintGlyph(const DLchar &glyph, const std::uint32_t *bits,
         kernel(row, glyph_words, span, box.height(), band.words(box.yMin, span), band.rowWords);
         return;
     }
+
+    // The white around an opaque glyph is painted even where the pattern's mask is clear.
     const std::uint32_t *coverage =
         selected.isSourceOpaque && selected.isPatternMasked ? band.sourceRow : nullptr;
     for (int at = box.yMin; at <= box.yMax; ++at, row += glyph_words) {

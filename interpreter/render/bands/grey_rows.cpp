@@ -29,7 +29,7 @@ void copy_pixels(const DLsurfaceData &plane, int x, int y, std::uint8_t *to, int
     }
     const std::uint32_t *row = bit_row(plane, y);
     for (int i = 0; i < count; ++i)
-        to[i] = -DLbitAt(row, x + i);
+        to[i] = DLbitAt(row, x + i) ? 255 : 0;
 }
 
 // One period is fetched from the cell, and the rest of the row repeats it.

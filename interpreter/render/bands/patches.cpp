@@ -108,6 +108,7 @@ void patch_plane::DLPatchPlaneGeometry()
     bool is_sideways = orientation % 2;
     across = {is_sideways ? plane->height : plane->width, patch.surface.width};
     down = {is_sideways ? plane->width : plane->height, patch.surface.height};
+    // Nearly half a mask pixel. The axes round it differently where the mask's size is odd.
     if (is_mask) {
         across.bias = std::max(across.source / 2 - 1, 0);
         down.bias = (down.source - 1) / 2;
@@ -175,7 +176,7 @@ DLresult DLrenderContext::paintPatch(const DLpatchSource &patch, const DLbox &bo
             return DL_STOP;
         const std::uint32_t *coverage = mask.exists() ? mask.row(y) : nullptr;
         const std::uint32_t *source = reads_color ? color.row(y) : coverage;
-        if (coverage && follows_fill)
+        if (coverage && follows_fill)  // patternMaskRow is free, as the pattern has no mask
             coverage = fill.paintsInk()
                            ? nullptr
                            : complement(coverage, band.patternMaskRow, span.words.count);

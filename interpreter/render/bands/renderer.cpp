@@ -99,6 +99,7 @@ DLresult render_pattern_list(DLpatternDesc &pattern, PMspace *space)
     return result;
 }
 
+// The sum of all words that aren't 0, each combined with its row and its place in the row.
 std::uint32_t plane_checksum(DLpixelLayout layout, const DLbox &box, const DLsurfaceData &plane)
 {
     std::uint32_t sum = 0;
@@ -258,7 +259,7 @@ void DLrenderContext::select()
 {
     DLtransparency mode =
         transparency <= TransparentMask ? transparency : SourceOpaquePatternOpaque;
-    bool is_pattern_opaque = mode & SourceTransparentPatternOpaque;
+    bool is_pattern_opaque = mode & DL_OPAQUE_PATTERN;
     fill.prepare(!is_pattern_opaque);
 
     std::uint8_t inkRop = ropForInk(rop);
@@ -266,7 +267,7 @@ void DLrenderContext::select()
     selected.inkRop = solid ? ropWithPattern(inkRop, *solid) : inkRop;
     selected.clipBox = clip ? band.box & clip->box : band.box;
     selected.isClipMasked = clip && clip->mask;
-    selected.isSourceOpaque = mode & SourceOpaquePatternTransparent;
+    selected.isSourceOpaque = mode & DL_OPAQUE_SOURCE;
 
     // A plain white fill is a pattern that is transparent all over. Of an opaque source, only the
     // white is painted then.

@@ -80,21 +80,22 @@ TEST_F(Renderer, needs_a_plain_black_plane_of_a_known_depth)
 
 TEST_F(Renderer, as_a_mask_clears_its_bitmap_and_sets_what_is_drawn_in_any_colour)
 {
-    std::uint32_t bits[] = {1, 2, 3, 4};
+    std::uint32_t bits[] = {1, 2, 3, 4};  // two rows
     RefPtr<DLcontext> mask = DLMaskContextCreate(space, 70, 9, 40, 2, bits);
     mask->SetFillColor({0});
-    mask->DrawRectangle(74, 10, 500, 500);
+    mask->DrawRectangle(74, 10, 500, 500);  // in the second row from its fifth pixel on
     EXPECT_THAT(bits, testing::ElementsAre(0, 0, 0x0fffffff, 0xff000000));
 }
 
 TEST_F(Renderer, sums_the_pixels_within_its_width)
 {
     test_surface surface(colorFormatK1, DLbox::ofSize(0, 7, 40, 1));
-    surface.width = 40;
+    surface.width = 40;  // which was rounded up to whole words
     RefPtr<DLcontext> renderer = renderer_for(surface);
     EXPECT_EQ(renderer->Checksum(nullptr), 0u);
     renderer->Erase();
-    EXPECT_EQ(renderer->Checksum(nullptr), 0xfffffff8 + 0xff000003);
+    // Each word is combined with its row, 7, and its offset in bytes, 0 or 4.
+    EXPECT_EQ(renderer->Checksum(nullptr), (0xffffffff ^ 7 ^ 0) + (0xff000000 ^ 7 ^ 4));
     EXPECT_EQ(renderer->Checksum(&surface), renderer->Checksum(nullptr));
 }
 
@@ -118,9 +119,14 @@ TEST_F(Renderer, takes_each_copy_of_an_exact_grid_from_the_variant_of_its_size)
     DLsurfaceData variants[4];
     RefPtr<DLpatternDesc> pattern = DLPatternCreate(space);
     DLPatternAllocate(pattern.get(), 2, 2, DLPATTERN_COLOR);
-    pattern->grid = {1 << 16, 0, 0x28000, -0x28000, DLTILING_EXACT};
+    constexpr std::int32_t one_pixel = 1 << 16;
+    pattern->grid = {.originX = one_pixel,
+                     .originY = 0,
+                     .stepX = one_pixel * 5 / 2,
+                     .stepY = -one_pixel * 5 / 2,
+                     .tilingMode = DLTILING_EXACT};
     for (int i = 0; i < 4; ++i) {
-        std::ranges::fill(cells[i], i + 1);
+        std::ranges::fill(cells[i], i + 1);  // 1 for 2 by 2 pixels, to 4 for 3 by 3
         variants[i] = DLSurfaceDataMake(planeK, 2 + i % 2, 2 + i / 2, 3, cells[i]);
         pattern->tileVariants[i] = &variants[i];
     }

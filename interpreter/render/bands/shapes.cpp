@@ -12,6 +12,7 @@ constexpr std::uint8_t rop_all_white = 0xff;  // in light
 // destination's clear bits and of its set bits. So one loop does all operations, without a call.
 class word_painter {
 public:
+    // Takes the bits 4P + 2S + D of the code where S is 1.
     explicit word_painter(std::uint8_t rop)
         : clear_to{spread(rop >> 2), spread(rop >> 6)}, set_to{spread(rop >> 3), spread(rop >> 7)}
     {

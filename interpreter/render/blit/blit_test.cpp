@@ -9,6 +9,8 @@
 
 namespace {
 
+// The operands are such that each byte of the result is the operation's code. 0xaa stays where the
+// run or the mask excludes a byte.
 TEST(Blit, every_kernel_computes_its_truth_table_within_its_masks)
 {
     const std::uint32_t source[] = {0xcccccccc, 0xcccccccc};
@@ -16,8 +18,11 @@ TEST(Blit, every_kernel_computes_its_truth_table_within_its_masks)
     const std::uint32_t mask[] = {0xffff00ff, 0x00ffffff};
     for (std::uint32_t rop = 0; rop < 256; ++rop) {
         std::uint32_t words[] = {0xaaaaaaaa, 0xaaaaaaaa, 0xaaaaaaaa};
-        DLXBlt32(rop, {0, 2, 0x00ffffff, 0xffff0000}, words, source, pattern, mask);
-        DLXBlt32(rop, {2, 1, 0x00ffffff, 0xffffff00}, words + 2, source, pattern, nullptr);
+        DLwordRun two_words{
+            .first = 0, .count = 2, .leftMask = 0x00ffffff, .rightMask = 0xffff0000};
+        DLwordRun one_word{.first = 2, .count = 1, .leftMask = 0x00ffffff, .rightMask = 0xffffff00};
+        DLXBlt32(rop, two_words, words, source, pattern, mask);
+        DLXBlt32(rop, one_word, words + one_word.first, source, pattern, nullptr);
         EXPECT_EQ(words[0], 0xaa00aa00 | rop * 0x00010001);
         EXPECT_EQ(words[1], 0xaa00aaaa | rop * 0x00010000);
         EXPECT_EQ(words[2], 0xaa0000aa | rop * 0x00010100);
@@ -44,7 +49,7 @@ TEST(Blit, scaling_is_exact_at_all_sizes)
 {
     std::mt19937 random(2);
     for (int round = 0; round < 300; ++round) {
-        auto length = [&] {
+        auto length = [&] {  // of all magnitudes
             return static_cast<int>(32767 - random() % 32767) >> random() % 12 | 1;
         };
         DLscaler scaler{length(), length()};

@@ -24,7 +24,8 @@ constexpr std::uint8_t ropForInk(std::uint8_t rop)
     return ink;
 }
 
-// The operation that remains when an operand has the same value in all bits.
+// The operation that remains when an operand has the same value in all bits: the code's bits for
+// that value also take the places of those for the other.
 constexpr std::uint8_t ropWithSource(std::uint8_t rop, bool source)
 {
     return (rop >> (source ? 2 : 0) & 0x33) * 0x05;

@@ -10,6 +10,7 @@
 
 namespace {
 
+// By four bits of a bit row: the word of depth 8 for these pixels.
 constexpr auto nibbleByteMasks = [] {
     std::array<std::uint32_t, 16> masks{};
     for (unsigned nibble = 0; nibble < masks.size(); ++nibble)
@@ -70,6 +71,7 @@ std::uint32_t top_bits(const std::uint8_t *greys)
 // The top two bits of 4 bytes, the first byte's in bits 7 and 6.
 std::uint32_t top_pairs(const std::uint8_t *greys)
 {
+    // The product moves the bits of byte i to bits 31 - 2i and 30 - 2i, again without overlaps.
     return (load<std::uint32_t>(greys) >> 6 & 0x03030303) * 0x40100401 >> 24;
 }
 

@@ -8,7 +8,8 @@
 
 constexpr std::uint32_t DL_NO_BUDGET = 0xffffffff;
 
-// Keeps the verdict of a walk in `result`, and says whether it goes on after a step.
+// Keeps the verdict of a walk in `result`, and says whether it goes on after a step. Before the
+// first step it is called with DL_INIT.
 using DLerrorHandler = bool (*)(DLresult *result, DLresult step);
 
 // Goes on as long as all steps succeed.
@@ -102,10 +103,10 @@ private:
     DLentry *colorToReplace = nullptr;  // by the next SetFillColor()
 
     const int bandTop;
-    const int bandBottom;
+    const int bandBottom;  // the last row
     const int bandIndex;
     const std::uint32_t maxBandSize;
-    std::uint32_t budget;
+    std::uint32_t budget;  // bytes
 
     std::uint32_t blockBytes = 0;
     std::uint32_t glyphBytes = 0;
@@ -116,7 +117,7 @@ private:
     } patches{};
     std::uint32_t savedBytes = 0;  // by compressing patches
 
-    DLstatePair lastPair{255, 255};
+    DLstatePair lastPair{255, 255};  // none yet
     bool stopped = false;
 };
 

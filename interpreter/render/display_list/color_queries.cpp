@@ -19,7 +19,8 @@ DLresult query_device_colors(csState *pDev)
 {
     if (!pDev)
         return DL_INVALIDPARAM;
-    csQueryDeviceColors(pDev, 1, pDev->requestedModes & CS_FORCE_CONVERSION);
+    constexpr int in_force = 1;
+    csQueryDeviceColors(pDev, in_force, pDev->requestedModes & CS_FORCE_CONVERSION);
     return DL_SUCCESS;
 }
 
@@ -42,6 +43,7 @@ DLresult query_patch_format(DLcolorFormat device, DLcolorFormat &given)
             "deviceColorFormat(%s) != given colorFormat(%s)\n",
             DLcolorFormatName(device), DLcolorFormatName(given));
     bool is_grey = COLORFORMAT_COMPONENTS(given) == 1;
+    // The bits below the interleaved one are the depth and whether white is the highest value.
     given = is_grey ? device & (COLORFORMAT_INTERLEAVED - 1) : device;
     trace_patch_format(is_grey ? "new colorFormat" : "deviceColorFormat", given);
     return DL_SUCCESS;

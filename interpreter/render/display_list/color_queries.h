@@ -10,6 +10,6 @@ struct DLContextColorSpaces {
     bool usesTransparencySpace;
 };
 
-// Answers the four colour codes of DLQueryValue() for a device of that format, and DL_UNSUPPORTED
-// to other codes.
+// Answers the four colour codes of DLQueryValue() for a device of that format. DL_UNSUPPORTED for
+// other codes, and DL_UNCHANGED when a pattern may keep the format that it has.
 DLresult DLQueryColorsOpaque(DLcolorFormat colorFormat, int code, void *valuePtr);

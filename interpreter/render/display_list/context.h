@@ -1,7 +1,7 @@
 // context.h: what the device interface draws into.
 //
 // A page, a band's list of entries, a band renderer and the helpers for hatching and hit tests all
-// have these 25 operations, and a caller needn't know which one it has. Coordinates are device
+// have these operations, and a caller needn't know which one it has. Coordinates are device
 // pixels of the whole page, with y downwards; all ends are inclusive, and what lies off the page is
 // cut off. An operation that takes a RefPtr takes over that reference, whatever its result.
 //
@@ -36,7 +36,6 @@ struct DLgradient {
     DLcolor color;
 };
 
-// Bit 0: the source is opaque. Bit 1: the pattern is opaque.
 enum DLtransparency : std::uint8_t {
     SourceTransparentPatternTransparent,
     SourceOpaquePatternTransparent,
@@ -45,7 +44,11 @@ enum DLtransparency : std::uint8_t {
     TransparentMask  // like the first, but a plain white fill is drawn
 };
 
-using DLneutralAxis = std::array<std::uint8_t, 3>;
+// Bits of a DLtransparency.
+constexpr std::uint8_t DL_OPAQUE_SOURCE = 1;
+constexpr std::uint8_t DL_OPAQUE_PATTERN = 2;
+
+using DLneutralAxis = std::array<std::uint8_t, 3>;  // for colour devices
 using DLscreens = std::span<const RefPtr<DLScreen>>;
 
 constexpr int DL_MAX_SCREENS = 4;
@@ -67,12 +70,12 @@ constexpr std::uint32_t DLSTATUS_ENOUGH = 8;
 
 // Codes of DLQueryValue(), with the type that the value pointer points to.
 enum DLquery {
-    DLQUERY_TURNS_PATCHES = 1,         // std::int32_t
-    DLQUERY_SCALES_PATCHES = 3,        // std::int32_t: grey ones
+    DLQUERY_TURNS_PATCHES = 1,         // std::int32_t: 1 when it can turn patches
+    DLQUERY_SCALES_PATCHES = 3,        // std::int32_t: 1 when it can scale grey patches
     DLQUERY_COLORSPACE = 7,            // DLContextColorSpaces
     DLQUERY_DEVICE_COLORS = 8,         // csState
-    DLQUERY_PATCH_COLORFORMAT = 9,     // DLcolorFormat: the one at hand in, the one wanted out
-    DLQUERY_PATTERN_COLORFORMAT = 10,  // the same
+    DLQUERY_PATCH_COLORFORMAT = 9,     // DLcolorFormat: in, that of the patch; out, the one wanted
+    DLQUERY_PATTERN_COLORFORMAT = 10,  // the same for a pattern
     DLQUERY_BAND_BYTES = 13,           // std::int32_t, as the next two
     DLQUERY_ALPHA_BYTES = 14,
     DLQUERY_BLEND_BYTES = 15,
@@ -101,9 +104,9 @@ constexpr std::uint32_t DLRECLAIM_COMPRESS_PATCH = 0x01;
 constexpr std::uint32_t DLRECLAIM_COMPRESS_BAND = 0x02;
 constexpr std::uint32_t DLRECLAIM_MONSTERIZE_AND_COMPRESS = 0x04;  // render bands in advance
 constexpr std::uint32_t DLRECLAIM_COMPRESS_TILE = 0x08;
-constexpr std::uint32_t DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY = 0x10;
+constexpr std::uint32_t DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY = 0x10;  // 0x04, lossy if possible
 constexpr std::uint32_t DLRECLAIM_MEM_CRUNCH = 0x20;  // move blocks to lower addresses
-constexpr std::uint32_t DLRECLAIM_MONSTERIZE_AND_COMPRESS_AGGRESSIVE = 0x80;
+constexpr std::uint32_t DLRECLAIM_MONSTERIZE_AND_COMPRESS_AGGRESSIVE = 0x80;  // as 0x04
 constexpr int DLRECLAIM_TILE_AMOUNT_SHIFT = 16;  // a DLtileAmount lies there
 
 // Unless a kind overrides it, an operation keeps the state below and draws nothing.
@@ -142,6 +145,7 @@ public:
     virtual DLresult DrawXLine(int y, int x1, int x2);
     virtual DLresult DrawPatch(RefPtr<DLpatchSource> patch);
 
+    // Two bytes that are recorded and replayed. Nothing that is drawn here depends on them.
     virtual DLresult SetStatePair(std::uint8_t first, std::uint8_t second);
 
     // DL_SUCCESS when memory was freed, else DL_COMPRESSFAIL.
@@ -151,12 +155,18 @@ public:
 
     // Puts the pixels into the planes of `surface`.
     virtual DLresult DLRender(DLsurface *surface);
+
+    // A sum over the pixels: a band renderer's are those of `surface`, or its own when that is
+    // null. A page stops first, and sums up its own. With other contexts the interpreter stops.
     virtual std::uint32_t Checksum(const DLsurface *surface);
 
-    // A code that the context doesn't know leaves the value as it is.
+    // Writes the answer to a DLquery. A code that the context doesn't know leaves the value as it
+    // is, and gives DL_UNSUPPORTED or DL_INVALIDPARAM.
     virtual DLresult DLQueryValue(int code, void *valuePtr);
-    virtual std::uint32_t QueryUsage(int code);
+    virtual std::uint32_t QueryUsage(int code);  // a DLusage; 0 for an unknown one
 
+    // For devices that halftone by themselves or print colours. Nothing that is drawn here depends
+    // on them.
     virtual DLresult SetObjectHalftone(int text, int vector, int raster);
     virtual DLresult SetNeutralAxis(DLneutralAxis axis);
 

@@ -19,6 +19,7 @@ protected:
         return hatch;
     }
 
+    // Each with row, x1, x2 and offset.
     static std::vector<DLhatchSpan> spans_of(const RefPtr<DLcontext> &hatch)
     {
         std::span<const DLhatchSpan> spans = DLHatchSpans(hatch.get());
@@ -36,7 +37,7 @@ TEST_F(Contexts, the_null_context_keeps_nothing)
 TEST_F(Contexts, hatch_lines_cross_the_rows_nearest_to_the_multiples_of_their_spacing)
 {
     RefPtr<DLcontext> hatch = hatch_with(2.5f);
-    hatch->DrawTrapezon({0, 0, 9, 10, 0, 1});
+    hatch->DrawTrapezon({.y = 0, .xLeft = 0, .xRight = 9, .height = 10, .dxLeft = 0, .dxRight = 1});
     EXPECT_THAT(spans_of(hatch), ElementsAre(FieldsAre(0, 0, 9, 0), FieldsAre(2, 0, 11, 0.5),
                                              FieldsAre(5, 0, 14, 0), FieldsAre(7, 0, 16, 0.5)));
 }
@@ -69,12 +70,14 @@ TEST_F(Contexts, a_hit_test_follows_the_step_bits)
 {
     RefPtr<DLcontext> test = DLInsidenessContextCreate(colorFormatK1, space);
     DLInsidenessSetPoint(test.get(), 12, 9, false);
-    const std::uint8_t bits[] = {0x80, 0x01};
-    test->DrawTrapezon({6, 0, 10, 4, 0, 0});
-    test->DrawTrapezon({6, 0, 10, 3, 0, 0, nullptr, bits});
+    const std::uint8_t steps_behind_rows_7_and_8[] = {0x80, 0x01};
+    DLtrapezon shape{.y = 6, .xLeft = 0, .xRight = 10, .height = 4, .dxLeft = 0, .dxRight = 0};
+    test->DrawTrapezon(shape);
+    shape.rightBits = steps_behind_rows_7_and_8;
+    test->DrawTrapezon(shape.rows(6, 8));
     test->DrawRectangle(13, 0, 20, 20);
     EXPECT_FALSE(DLInsidenessResult(test.get()));
-    test->DrawTrapezon({6, 0, 10, 4, 0, 0, nullptr, bits});
+    test->DrawTrapezon(shape);
     test->DrawXLine(0, 0, 0);
     EXPECT_TRUE(DLInsidenessResult(test.get()));
     EXPECT_EQ(test->status, DLSTATUS_ENOUGH);
@@ -82,8 +85,15 @@ TEST_F(Contexts, a_hit_test_follows_the_step_bits)
 
 TEST_F(Contexts, a_list_takes_a_trapezon_of_any_height)
 {
-    std::vector<std::uint8_t> bits(700, 0x01);
-    DLtrapezon tall{3, 0, 9, 5000, 0, 0, bits.data(), bits.data()};
+    std::vector<std::uint8_t> bits(700, 0x01);  // a step after every eighth row
+    DLtrapezon tall{.y = 3,
+                    .xLeft = 0,
+                    .xRight = 9,
+                    .height = 5000,
+                    .dxLeft = 0,
+                    .dxRight = 0,
+                    .leftBits = bits.data(),
+                    .rightBits = bits.data()};
     RefPtr<DLbuildContext> list = BuildContextCreate(colorFormatK1, space, DL_NO_BUDGET, 0, 8000);
     ASSERT_EQ(list->DrawTrapezon(tall), DL_SUCCESS);
     pixel_model replayed(colorFormatK1, {600, 4990, 640, 5010}),

@@ -55,6 +55,7 @@ struct DLtrapezonEntry {
     std::int16_t y, xLeft, xRight, height, dxLeft, dxRight;
 };
 
+// The opcodes of trapezons follow each other: none, left, right, both.
 constexpr DLopcode DLtrapezonOpcode(const DLtrapezon &trapezon)
 {
     return static_cast<DLopcode>(DLOP_DRAW_TRAPEZON + (trapezon.leftBits ? 1 : 0) +

@@ -133,6 +133,7 @@ bool hatch_context::record(int row, int x1, int x2)
 {
     if (capacity == 0 || !(spacing > 0))
         return true;
+    // The row counts only when a line lies within half a row of it.
     float line_above = std::floor(static_cast<float>((row - 0.5) / spacing));
     if (line_above == std::floor(static_cast<float>((row + 0.5) / spacing)))
         return true;

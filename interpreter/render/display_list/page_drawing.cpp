@@ -298,7 +298,7 @@ DLresult DLpageContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
     if (std::min(x, y) < INT16_MIN || std::max(x, y) > INT16_MAX)
         return DL_SUCCESS;
     DLbox box = visible(DLbox::ofSize(x, y, glyph->width, glyph->height));
-    bool is_source_opaque = transparency & SourceOpaquePatternTransparent;  // bit 0 of all modes
+    bool is_source_opaque = transparency & DL_OPAQUE_SOURCE;
     bool is_cached = glyph->refCount > 1;  // somebody keeps it beside the display lists
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
         DLPageBandColorSummary(band, is_source_opaque ? rop : shape_rop(rop));
