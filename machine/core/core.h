@@ -40,7 +40,7 @@ enum class exception { undefined, software_interrupt, prefetch_abort, data_abort
 
 struct fault {
     exception kind;
-    std::uint32_t registers[16];  // 13: stack pointer, 14: frame pointer, 15: program counter
+    std::uint32_t registers[16];  // 11: frame pointer, 13: stack pointer, 15: program counter
     std::uintptr_t frame;         // the frame pointer whole, for a backtrace
     std::uint32_t address;        // what was accessed
 };
@@ -88,7 +88,8 @@ public:
     outside_work &operator=(const outside_work &) = delete;
 };
 
-// Called when the core waits and nothing can ever wake it.
+// Called when the core waits and nothing can ever wake it. Without an action, the wait throws
+// std::bad_function_call then.
 void set_stall_action(std::function<void()> action);
 
 // Names the running thread when it keeps the core to itself for seconds of host time.
