@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t portsc1 = 0x84;
+constexpr std::uint32_t portsc1 = 0x84;  // from the capability registers
 constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7, port_test = 0xF << 16;
 
 constexpr unsigned stack_size = 16384, priority = 14;
@@ -57,14 +57,16 @@ void report_change(bool is_there)
     report(is_there ? attached : detached);
 }
 
+// Fills `descriptor`, whose size says how much to read. Returns false if the device sends less.
 bool read_descriptor(std::uint8_t type, std::vector<std::uint8_t> &descriptor)
 {
+    constexpr std::uint8_t index = 0, language = 0;
     machine::usb_setup_packet setup{from_device,
                                     get_descriptor,
-                                    0,
+                                    index,
                                     type,
-                                    0,
-                                    0,
+                                    language,
+                                    language,
                                     static_cast<std::uint8_t>(descriptor.size()),
                                     static_cast<std::uint8_t>(descriptor.size() >> 8)};
     return usb_host_control(setup, descriptor.data()) == static_cast<int>(descriptor.size());
@@ -125,8 +127,9 @@ void handle(port_event event)
     }
 }
 
-// The next whole descriptor of the kind after `at`, in the configuration that holds it. Interfaces
-// end where the next one begins.
+// Finds the descriptor of the kind with that index, from 0, among those that follow `at` in the
+// configuration. An interface's endpoints end where the next interface begins. Each descriptor
+// begins with its length and its type. One that isn't whole ends the search.
 const std::uint8_t *find_descriptor(const rtu_config_descriptor *config, const std::uint8_t *at,
                                     descriptor_kind kind, unsigned index)
 {
@@ -140,6 +143,7 @@ const std::uint8_t *find_descriptor(const rtu_config_descriptor *config, const s
     return nullptr;
 }
 
+// The configuration in whose buffer a descriptor lies, or null.
 const rtu_config_descriptor *config_of(const void *part)
 {
     for (const auto &device : host.devices) {
@@ -151,6 +155,7 @@ const rtu_config_descriptor *config_of(const void *part)
     return nullptr;
 }
 
+// The port test that was chosen at the console stays.
 void write_port(std::uint32_t bits)
 {
     std::uint32_t address = host.base + portsc1;

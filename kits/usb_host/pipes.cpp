@@ -33,8 +33,8 @@ struct rtu_pipe {
     machine::usb_endpoint endpoint;
     unsigned max_pending;
     rtu_device *device;
-    rtu_queue *queue;
-    rtu_queue *own_queue;
+    rtu_queue *queue;      // where completions go: `own_queue`, or the one that was set
+    rtu_queue *own_queue;  // for RTUIOWait()
     std::vector<transfer> pending;
     bool is_open = true;
 

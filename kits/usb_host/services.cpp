@@ -10,6 +10,9 @@ struct rtu_mutex {
     tx_mutex mutex;
 };
 
+// The kernel counts a message's size in words of 32 bits.
+constexpr unsigned message_words = sizeof(std::uint64_t) / sizeof(std::uint32_t);
+
 struct rtu_queue {
     tx_queue queue;
     std::vector<std::uint64_t> storage;
@@ -68,7 +71,8 @@ rtu_queue *rtu_queue_create(const char *name, unsigned depth)
     auto queue = std::make_unique<rtu_queue>();
     queue->storage.resize(depth);
     auto bytes = static_cast<std::uint32_t>(depth * sizeof(std::uint64_t));
-    return tx_queue_create(queue->queue, name, 2, queue->storage.data(), bytes) == TX_SUCCESS
+    return tx_queue_create(queue->queue, name, message_words, queue->storage.data(), bytes) ==
+                   TX_SUCCESS
                ? queue.release()
                : nullptr;
 }

@@ -23,14 +23,15 @@ enum rtu_error : int {
     RTU_ERROR_OVERFLOW = -24,  // the device sent more than the buffer takes
     RTU_ERROR_SYSTEM = -27,
 };
-// "I/O canceled", for one.
+// A text such as "I/O canceled", for 0 and for errors.
 const char *RTUErrorText(int error);
 
 // --- controllers
 
-// Starts the controller whose capability registers lie there. Register the callback before.
+// Starts the only controller, whose capability registers are at `capability_base`. Register the
+// callback before. The other arguments are ignored. Fails when it is called again.
 int rtu_ehci_start(std::uint32_t capability_base, unsigned interrupt, std::uint32_t options);
-// Suspend or resume the port of the host with that index, from 0.
+// Suspend or resume the controller's port. `host` is the controller's index: 0.
 int rtu_host_suspend(unsigned host);
 int rtu_host_resume(unsigned host);
 
@@ -38,7 +39,8 @@ int rtu_host_resume(unsigned host);
 
 enum rtu_device_event : std::uint8_t { RTU_DEVICE_ATTACHED, RTU_DEVICE_DETACHED };
 using rtu_device_callback = void (*)(rtu_device *device, std::uint8_t event);
-// For every device that comes.
+// Called for every device, when it has come and when it has gone. Another call replaces the
+// callback.
 void RTURegisterCallback(rtu_device_callback callback);
 
 struct __attribute__((packed)) rtu_device_descriptor {
@@ -73,13 +75,14 @@ rtu_get_endpoint_descriptor(const rtu_interface_descriptor *interface, unsigned 
 
 enum rtu_direction : std::uint8_t { RTU_CONTROL, RTU_OUT, RTU_IN };
 rtu_direction rtu_endpoint_direction(const rtu_endpoint_descriptor *endpoint);
-// Bits 0 and 1 of its attributes: 2 for bulk.
+// The transfer type, bits 0 and 1 of `bmAttributes`: 0 for control, 2 for bulk.
 std::uint8_t rtu_endpoint_type(const rtu_endpoint_descriptor *endpoint);
 
-// Configures the device, unless it is, and has the callback, if one is given, called when it goes.
+// Selects the configuration, if the device has none yet; `interface` is ignored. `callback` is
+// called when the device has gone, and may be null.
 int rtu_claim_interface(rtu_device *device, const rtu_config_descriptor *config,
                         const rtu_interface_descriptor *interface, rtu_device_callback callback);
-// One word for each device and callback, null at first.
+// A driver's own pointer, one for each device and callback; null until it is set.
 void RTUSetClientData(rtu_device *device, rtu_device_callback callback, void *data);
 void *rtu_get_client_data(const rtu_device *device, rtu_device_callback callback);
 
@@ -88,32 +91,37 @@ void rtu_set_remote_wakeup_callback(rtu_device *device, void (*callback)());
 
 // --- pipes
 
-// Without an endpoint it is the control pipe. More than `max_pending` transfers are refused.
+// A null `endpoint` opens the control pipe. RTUStartIO() refuses more than `max_pending` transfers
+// at a time.
 rtu_pipe *rtu_open_pipe(rtu_device *device, const rtu_endpoint_descriptor *endpoint,
                         unsigned max_pending);
-// Its transfers end as cancelled, and their messages are lost.
+// Cancels the pending transfers; no messages come for them. What RTUIOWait() could still have taken
+// is lost.
 void rtu_close_pipe(rtu_pipe *pipe);
-// Completions go to that queue, each as a pointer to its message. Before the first transfer only.
+// Completions go to that queue, each as a pointer to an rtu_message, which the receiver frees. Call
+// it before the first transfer.
 void rtu_set_pipe_notification(rtu_pipe *pipe, rtu_queue *queue);
 
 struct rtu_message {
     rtu_pipe *Pipe;
-    int ErrorCode;  // 0 or an rtu_error
-    void *Data;     // the buffer that RTUStartIO() was given
-    std::uint32_t Length;
+    int ErrorCode;         // 0 or an rtu_error
+    void *Data;            // the buffer that RTUStartIO() was given
+    std::uint32_t Length;  // the bytes transferred
 };
 void rtu_free_message(rtu_message *message);
 
 // Queues a transfer. The buffer must stay until its message comes. `user` is ignored.
 int RTUStartIO(rtu_pipe *pipe, void *buffer, std::uint32_t length, void *user = nullptr);
-// For a pipe without a notification queue: take its next completion and store the buffer. They
-// return the bytes transferred or an error. With a time limit of 0 they don't wait.
+// For a pipe without a notification queue: take its next completion, and store the buffer in
+// `data`. They return the bytes transferred or an error. With a time limit of 0 the call doesn't
+// wait.
 int RTUIOWait(rtu_pipe *pipe, void **data);
 int RTUIOWaitTimed(rtu_pipe *pipe, void **data, std::uint32_t time_limit_ms);
 // Every pending transfer completes with RTU_ERROR_CANCELED.
 void rtu_cancel_io(rtu_pipe *pipe);
 
-// A whole control transfer, of 4,096 bytes at most. Gives up after five seconds.
+// Carries out a whole control transfer, of 4,096 bytes at most, and returns the bytes transferred
+// or an error. Gives up after five seconds.
 int RTUSendSetup(rtu_pipe *pipe, std::uint8_t bmRequestType, std::uint8_t bRequest,
                  std::uint16_t wValue, std::uint16_t wIndex, std::uint16_t wLength, void *data);
 
@@ -126,7 +134,8 @@ rtu_mutex *rtu_mutex_create(const char *name);
 void rtu_mutex_lock(rtu_mutex *mutex);
 void rtu_mutex_unlock(rtu_mutex *mutex);
 
-// Messages are words that hold a number or a pointer. Sending waits for room.
+// Messages are words that hold a number or a pointer. Sending waits for room; in an interrupt the
+// message is lost when there is none.
 rtu_queue *rtu_queue_create(const char *name, unsigned depth);
 void rtu_queue_send(rtu_queue *queue, std::uintptr_t word);
 std::uintptr_t rtu_queue_receive(rtu_queue *queue);

@@ -9,6 +9,10 @@
 
 namespace {
 
+constexpr std::uint32_t capability_base = 0xFC001100;  // of the board's host port
+constexpr unsigned host_interrupt = 5;
+constexpr machine::usb_endpoint bulk_in{.number = 1, .is_in = true};  // of the echo_module
+
 rtu_device *found;
 unsigned arrivals, departures;
 
@@ -26,7 +30,7 @@ protected:
         board.usb_host().on_power_question([] { return true; });
         board.usb_host().plug(module);
         RTURegisterCallback(note_device);
-        ASSERT_EQ(rtu_ehci_start(0xFC001100, 5, 0), 0);
+        ASSERT_EQ(rtu_ehci_start(capability_base, host_interrupt, 0), 0);
         ASSERT_TRUE(board.wait_until([] { return arrivals == 1; }));
         config = rtu_get_config_descriptor(found, 0);
         interface = rtu_get_interface_descriptor(config, 0);
@@ -71,11 +75,13 @@ struct odd_module : echo_module {
 
 TEST_F(UsbHost, reads_no_descriptor_beyond_its_end)
 {
+    // An interface descriptor of two bytes follows.
     odd_module cut{{{9, 2, 11, 0, 1, 1, 0, 0x80, 50, 2, 4}}};
     board.usb_host().plug(cut);
     ASSERT_TRUE(board.wait_until([] { return arrivals == 2; }));
     EXPECT_FALSE(rtu_get_interface_descriptor(rtu_get_config_descriptor(found, 0), 0));
 
+    // The second answer claims 1,024 bytes in all, where the first had 9.
     odd_module grown{{{9, 2, 9, 0, 1, 1, 0, 0x80, 50}, {9, 2, 0, 4, 1, 1, 0, 0x80, 50}}};
     board.usb_host().plug(grown);
     board.run_for(1s);
@@ -102,11 +108,13 @@ TEST_F(UsbHost, carries_transfers_both_ways)
     EXPECT_EQ(RTUIOWait(out, &ended), 5);
     EXPECT_THAT(module.taken, testing::ElementsAre("world"));
 
+    constexpr std::uint8_t vendor_in = 0xC0, known_request = 5, unknown_request = 6;
     std::uint8_t answer[2];
     rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
-    EXPECT_EQ(RTUSendSetup(control, 0xC0, 5, 0, 0, 2, answer), 2);
+    EXPECT_EQ(RTUSendSetup(control, vendor_in, known_request, 0, 0, 2, answer), 2);
     EXPECT_EQ(answer[0], 0xCA);
-    EXPECT_EQ(RTUSendSetup(control, 0xC0, 6, 0, 0, 2, answer), RTU_ERROR_STALLED);
+    EXPECT_EQ(RTUSendSetup(control, vendor_in, unknown_request, 0, 0, 2, answer),
+              RTU_ERROR_STALLED);
 }
 
 TEST_F(UsbHost, ends_transfers_that_fail)
@@ -117,14 +125,14 @@ TEST_F(UsbHost, ends_transfers_that_fail)
     module.say("too long");
     EXPECT_EQ(RTUIOWait(in, &ended), RTU_ERROR_OVERFLOW);
 
-    board.usb_host().fail_next({1, true}, machine::usb_status::no_answer);
+    board.usb_host().fail_next(bulk_in, machine::usb_status::no_answer);
     ASSERT_EQ(RTUStartIO(in, buffer, sizeof buffer), 0);
     module.say("unheard");
     EXPECT_EQ(RTUIOWaitTimed(in, &ended, 100), RTU_ERROR_TIMEOUT);
     rtu_cancel_io(in);
     EXPECT_EQ(RTUIOWait(in, &ended), RTU_ERROR_CANCELED);
 
-    board.usb_host().fail_next({1, true}, machine::usb_status::disconnected);
+    board.usb_host().fail_next(bulk_in, machine::usb_status::disconnected);
     ASSERT_EQ(RTUStartIO(in, buffer, sizeof buffer), 0);
     EXPECT_EQ(RTUIOWait(in, &ended), RTU_ERROR_DISCONNECTED);
     ASSERT_TRUE(board.wait_until([] { return departures == 1; }));
@@ -148,8 +156,9 @@ TEST_F(UsbHost, is_woken_by_a_suspended_device_that_may)
     rtu_host_resume(0);
     EXPECT_EQ(RTUIOWait(in, &ended), 1);
 
+    constexpr std::uint8_t to_device = 0, set_feature = 3, remote_wakeup = 1;
     rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
-    ASSERT_GE(RTUSendSetup(control, 0, 3, 1, 0, 0, nullptr), 0);
+    ASSERT_GE(RTUSendSetup(control, to_device, set_feature, remote_wakeup, 0, 0, nullptr), 0);
     rtu_host_suspend(0);
     module.say("b");
     module.say("c");

@@ -42,6 +42,7 @@ constexpr std::uint32_t cpu_mhz = 400;
 
 constexpr microseconds reset_delay = 10us;
 
+// The file with a chip's content; empty without a folder.
 std::string image(const std::string &folder, const char *name)
 {
     return folder.empty() ? folder : folder + "/" + name;
@@ -53,6 +54,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     : on_chip_memory_(on_chip_size),
       eeprom_cells_{eeprom::size, image(state_folder, "eeprom.bin"), what},
       flash_cells_{spi_flash::size, image(state_folder, "flash.bin"), what},
+      // The first block has the watchdog.
       timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
               timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}},
       cartridge_cells_{cartridge::size, image(state_folder, "cartridge.bin"), what},
@@ -164,7 +166,7 @@ void board::place_memory()
     attach_memory(on_chip_base, on_chip_memory_);
 }
 
-// Sources are numbered through all controllers.
+// The controllers' inputs, by the number of their interrupt source.
 std::vector<interrupt_line> board::controller_inputs()
 {
     struct {

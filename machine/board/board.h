@@ -48,7 +48,8 @@ class scan_mechanism;
 
 class board {
 public:
-    // The folder holds what the flash, the EEPROM and the cartridge keep. Without one they are new.
+    // The folder holds a file for each chip that keeps something: flash, EEPROM, cartridge and
+    // panel. Without a folder they are new. `what` says whether changes reach the files.
     explicit board(const std::string &state_folder = {},
                    stored_bytes::keep what = stored_bytes::keep::changes);
     ~board();
@@ -97,6 +98,9 @@ private:
     void connect_scanner();
     void connect_usb_host();
     void connect_panel();
+
+    // The numbers below are the chip's: of interrupt sources, counted through all controllers, of a
+    // controller's inputs, and of the DMA controller's request lines.
 
     std::vector<std::byte> on_chip_memory_;
     std::vector<register_block> plain_blocks_;

@@ -1,4 +1,5 @@
-// plain_blocks.h: the blocks that the firmware only sets up, and what they read after a reset.
+// plain_blocks.h: the blocks whose registers only keep what the firmware writes, and those of them
+// that don't read 0 after a reset.
 #pragma once
 
 #include <cstdint>

@@ -20,7 +20,8 @@ void attach(std::uint32_t base, std::uint32_t size, device &block);
 void attach_memory(std::uint32_t base, std::span<std::byte> bytes);
 void attach_read_only_memory(std::uint32_t base, std::span<const std::byte> bytes);
 
-// An access by the core, of 1, 2 or 4 bytes. Where nothing answers it is a data abort.
+// An access by the core, of 1, 2 or 4 bytes. Where nothing answers it is a data abort. A device's
+// register is always written whole: a narrower `value` has zeros above it.
 std::uint32_t read_bus(std::uint32_t address, unsigned bytes);
 void write_bus(std::uint32_t address, std::uint32_t value, unsigned bytes);
 

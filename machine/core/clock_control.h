@@ -19,6 +19,7 @@ public:
             run_due();
     }
     void run_due();
+    // Sets `next`, after a change of `events`.
     void find_next();
 };
 

@@ -88,7 +88,8 @@ public:
     outside_work &operator=(const outside_work &) = delete;
 };
 
-// Called when the core waits and nothing can ever wake it.
+// Called when the core waits and nothing can ever wake it. Without an action, the wait throws
+// std::bad_function_call then.
 void set_stall_action(std::function<void()> action);
 
 // Names the running thread when it keeps the core to itself for seconds of host time.

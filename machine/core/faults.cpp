@@ -14,6 +14,7 @@
 
 namespace machine {
 
+// These two are core.cpp's.
 const vectors &current_vectors();
 extern std::atomic<unsigned> steps_taken;
 
@@ -22,8 +23,9 @@ namespace {
 pthread_t core_thread;
 const char *(*running_thread_name)();
 
-// Fills the registers as the firmware's own calling convention names them: arguments from 0 on, the
-// frame pointer in 11, stack pointer, return address and program counter in 13 to 15.
+// Puts the host's registers where an ARM core has those of the same use: arguments from 0 on, frame
+// pointer in 11, stack pointer in 13, return address in 14, program counter in 15. An x86 host has
+// no register for the return address, and another one takes its place.
 fault describe(exception kind, const ucontext_t &context, std::uint32_t address)
 {
     fault result{.kind = kind, .registers = {}, .frame = 0, .address = address};
@@ -57,7 +59,8 @@ fault describe(exception kind, const ucontext_t &context, std::uint32_t address)
 
 void on_signal(int number, siginfo_t *info, void *context)
 {
-    // A fault in a library's own thread is not the board's: it ends the program.
+    // A fault in a library's own thread is not the board's. The access is repeated after this
+    // handler, and then ends the program.
     if (!pthread_equal(pthread_self(), core_thread) || !current_vectors().fault) {
         std::signal(number, SIG_DFL);
         return;
@@ -67,6 +70,7 @@ void on_signal(int number, siginfo_t *info, void *context)
     enter_fault(describe(kind, *static_cast<ucontext_t *>(context), address));
 }
 
+// Reports a long step once, however many periods of the timer it lasts.
 void on_long_step_timer(int)
 {
     static unsigned last_steps;
@@ -114,7 +118,8 @@ void watch_for_long_steps(const char *(*thread_name)())
     action.sa_flags = SA_RESTART | SA_ONSTACK;
     sigaction(SIGVTALRM, &action, nullptr);
     // Counts the processor time of the program: a slow host raises no alarm.
-    itimerval period{.it_interval = {5, 0}, .it_value = {5, 0}};
+    constexpr timeval five_seconds{.tv_sec = 5, .tv_usec = 0};
+    itimerval period{.it_interval = five_seconds, .it_value = five_seconds};
     setitimer(ITIMER_VIRTUAL, &period, nullptr);
 }
 

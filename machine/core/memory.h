@@ -19,6 +19,7 @@ void fit_ram(std::uint32_t size);
 std::span<std::byte> ram();
 
 // A stack of at least `size` bytes, filled with stack_fill, which costs the host only what is used.
+// Ends the program when there is no room left.
 std::span<std::byte> take_stack(std::size_t size);
 void give_stack_back(std::span<std::byte> stack);
 constexpr std::byte stack_fill{0xA5};

@@ -10,22 +10,27 @@
 
 namespace machine {
 
-// One user's request; the fastest of all holds. Without any, and in tests at simulated pace, the
-// board's time is what it always is. For the core's host thread.
+// One user's request; the fastest of all holds. Without any, the board's clock is as fast as the
+// wall's. At simulated pace, as in most tests, there is no wall to be faster than, and a request
+// for everything has no effect. For the core's host thread.
 //
 //     speed_request fast;
 //     fast.hold(10);         // the carriage moves
 //     fast.release(3s);      // it stands; a page that follows within 3 s of board time is fast
 class speed_request {
 public:
-    enum class scope { everything, mechanics };
+    enum class scope {
+        everything,
+        mechanics,  // time-outs keep true time
+    };
 
     explicit speed_request(scope hurries = scope::everything);
     ~speed_request();
     speed_request(const speed_request &) = delete;
     speed_request &operator=(const speed_request &) = delete;
 
-    // Until release(). Another call changes the speed, and withdraws a release that is still due.
+    // Has the board's clock run `speed` times as fast as the wall's until release(). Another call
+    // changes the speed, and withdraws a release that is still due.
     void hold(unsigned speed);
     // Ends the request after so much of the board's time.
     void release(nanoseconds delay = 0ns);

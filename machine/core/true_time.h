@@ -33,7 +33,8 @@ private:
     nanoseconds due_{0};
 };
 
-// How many times as fast as true time the board's clock runs. Only `speed_request` calls it.
+// Has the board's clock run `lead` times as fast as true time from now on. Only `speed_request`
+// calls it.
 void set_board_lead(unsigned lead);
 
 }  // namespace machine

@@ -12,23 +12,24 @@ enum class lamp { red, green, blue };
 
 class analog_front_end {
 public:
-    // 186 / (278 - code of the amplifier).
+    // The amplifier's factor: 186 / (278 - code in the colour's gain register).
     double gain(lamp colour) const;
-    // Added to a sample of 16 bits, in its steps: (code of the offset - 128) x 80.
+    // What is added to a sample of 16 bits: (code in the colour's offset register - 128) x 80.
     double offset(lamp colour) const;
     // Whether the acquisition cycle runs, without which a colour line has no data.
     bool acquires_colour() const { return acquires_; }
-    // Whether a grey scan was prepared. It stays so; a running cycle overrides it.
+    // Whether the mode is that of grey scans. It may stay set during a colour scan, for which only
+    // acquires_colour() counts.
     bool is_grey() const { return registers_[reg_mode] == grey_mode; }
 
-    // --- the serial port
+    // --- for the scan coprocessor
 
+    // Writes the register with that number.
     void write(unsigned number, std::uint8_t value);
     void set_acquisition(bool runs) { acquires_ = runs; }
 
 private:
     enum chip_register : unsigned {
-        reg_setup_1 = 1,
         reg_reset = 4,
         reg_mode = 6,
         reg_offsets = 0x20,

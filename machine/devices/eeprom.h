@@ -20,6 +20,7 @@ public:
 
     explicit eeprom(stored_bytes &cells) : cells_{cells} {}
 
+    // How many bytes a memory address has: 1, as at first, or 2.
     void set_address_bytes(unsigned count) { address_bytes_ = count; }
 
     bool has(unsigned address) const override;

@@ -19,7 +19,8 @@ enum flash_command : std::uint8_t {
     block_erase = 0xD8,
 };
 
-constexpr std::size_t address_end = 4;  // the command and three bytes
+constexpr std::size_t address_end = 4;      // the command and three bytes
+constexpr std::size_t fast_read_delay = 4;  // bytes between command and data: address and a pause
 constexpr std::size_t page_size = 256;
 constexpr std::size_t block_size = 0x10000;
 
@@ -62,12 +63,12 @@ std::uint8_t spi_flash::answer() const
         return status_;
     if (status_ & busy)
         return 0xFF;
-    std::size_t index = count_ - 2;
+    std::size_t index = count_ - 2;  // among the bytes after the command
     if (received_[0] == read_identification && index < identification_.size())
         return identification_[index];
-    if (received_[0] == fast_read && index >= address_end)
+    if (received_[0] == fast_read && index >= fast_read_delay)
         return std::to_integer<std::uint8_t>(
-            cells_.get()[(address() + index - address_end) % size]);
+            cells_.get()[(address() + index - fast_read_delay) % size]);
     return 0xFF;
 }
 

@@ -23,7 +23,7 @@ public:
 
     // What the chip answers to the question who it is: maker, type, capacity, and more.
     void set_identification(std::vector<std::uint8_t> bytes) { identification_ = std::move(bytes); }
-    // A worn-out chip stays busy for ever.
+    // From now on the chip stays busy for ever after a write or an erase.
     void wear_out() { worn_out_ = true; }
 
     void select() override;
@@ -35,6 +35,7 @@ private:
     std::uint8_t answer() const;
     void carry_out();
     bool may_change();
+    // Stays busy for `duration`, and puts `value` at `offset` then.
     void begin(nanoseconds duration, std::size_t offset, std::vector<std::byte> value);
     void program();
     void finish();
@@ -43,8 +44,9 @@ private:
     std::vector<std::uint8_t> identification_ = {0xC2, 0x20, 0x17, 0x00, 0x00};
     bool worn_out_ = false;
 
-    std::size_t count_ = 0;               // the bytes since the chip was selected
-    std::vector<std::uint8_t> received_;  // those of them that count
+    std::size_t count_ = 0;  // the bytes since the chip was selected
+    // The first of them: command and address, and all data of a page program.
+    std::vector<std::uint8_t> received_;
     std::uint8_t status_ = 0;
 
     // The change that is under way.

@@ -15,11 +15,14 @@ enum class change_state { before, first_half, second_half, after };
 
 class stored_bytes {
 public:
-    enum class keep { changes, nothing };
+    enum class keep {
+        changes,  // the file has every change at once, even when the program is killed
+        nothing,  // the file stays as it is, and changes are gone with the program
+    };
 
-    // The bytes are those of the file, which is an erased chip's when it is missing. Every change
-    // is in it even when the program is killed; or it stays as it is, and changes are gone with the
-    // program. Without a file the chip is erased, and forgets everything.
+    // Takes the bytes from the file. A missing one is made first, as of an erased chip. Without a
+    // name the chip is erased, and forgets everything. A file that can't be opened or made, or has
+    // another size, ends the program.
     stored_bytes(std::size_t size, const std::string &file = {}, keep what = keep::changes);
     ~stored_bytes();
     stored_bytes(const stored_bytes &) = delete;

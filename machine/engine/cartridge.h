@@ -21,14 +21,15 @@ namespace machine {
 
 class cartridge : public i2c_device {
 public:
-    static constexpr std::size_t size = 0x31;  // the last byte is the model's: whether it is fitted
+    // Of the cells. The last one isn't the chip's, but tells whether a cartridge is fitted.
+    static constexpr std::size_t size = 0x31;
 
     enum class kind { fresh, low, empty, foreign };
     using digest = std::array<std::uint8_t, 16>;
     using signer = std::function<digest(std::span<const std::uint8_t> identity)>;
 
     // Erased cells are a new printer's, which comes with a cartridge. `when_written` is called
-    // after each change of the counters.
+    // whenever the firmware has written counters.
     cartridge(stored_bytes &cells, std::function<void()> when_written);
 
     // Who signs the cartridges for this printer from now on.
@@ -36,6 +37,7 @@ public:
     void fit(kind which);
     void remove();
     bool is_fitted() const;
+    // Whether the printer's signer hasn't signed it.
     bool is_foreign() const;
     unsigned percent_left() const;
     bool is_low() const;

@@ -6,9 +6,9 @@
 namespace machine {
 namespace {
 
-constexpr double normal_duty = 0.64;
-constexpr double duty_of_step = 0.0264;
-// Each step changes one line more of so many.
+constexpr double normal_duty = 0.64;     // as the firmware sets it up
+constexpr double duty_of_step = 0.0264;  // for one step of the firmware's print density
+// Each step up or down changes one line more of every five.
 constexpr unsigned cycle_lines = 5;
 
 }  // namespace

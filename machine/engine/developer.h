@@ -10,8 +10,9 @@ namespace machine {
 
 class developer {
 public:
-    // `duty` is the first semicycle's share of the supply's PWM cycle; 0 stands for the normal one.
-    // The result is valid until the next line.
+    // Returns the toner of the next line, whose packed dots have 1 or 2 bits. `duty` is the first
+    // semicycle's share of the supply's PWM cycle; 0 stands for the normal one. The result is valid
+    // as long as `dots`, and until the next call.
     std::span<const std::uint8_t> develop(std::span<const std::uint8_t> dots, unsigned bits_per_dot,
                                           double duty);
 

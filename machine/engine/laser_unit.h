@@ -38,7 +38,7 @@ private:
     std::uint32_t control_ = 0;
     std::uint32_t status_ = 0;
     bool powered_ = true;
-    nanoseconds turned_{0};
+    nanoseconds turned_{0};  // how long the mirror has turned
     fault fault_ = fault::none;
 };
 

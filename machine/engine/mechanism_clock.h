@@ -19,16 +19,23 @@ public:
     static constexpr milliseconds slice = 50ms;
     static constexpr unsigned highest_speed = 100;
 
-    enum class demand { rest, run, wait_for_firmware, wait_for_host };
+    // What the engine wants of the clock before each slice.
+    enum class demand {
+        rest,  // nothing moves or heats
+        run,
+        wait_for_firmware,  // for 5 s at most
+        wait_for_host,      // until reconsider() is called
+    };
 
     mechanism_clock(std::function<demand()> ask, std::function<void()> run_slice)
         : ask_{std::move(ask)}, run_slice_{std::move(run_slice)}
     {
     }
 
+    // How many times as fast as true time, from 1 to the highest, which is the default.
     void set_speed(unsigned speed);
 
-    // The demand may have changed.
+    // To be called when the demand may have changed.
     void reconsider();
 
     bool rests() const { return rests_; }

@@ -18,7 +18,7 @@ enum drive_register : std::uint32_t {
 constexpr std::uint32_t edge_valid = 1u << 31;
 constexpr std::uint32_t edge_at_exit = 0x2;
 constexpr std::uint32_t edge_arrived = 0x1;
-constexpr std::size_t most_edges = 8;
+constexpr std::size_t most_edges = 8;  // that wait to be taken; further ones are lost
 
 constexpr std::uint32_t highest_rate = 4000;
 

@@ -51,6 +51,7 @@ public:
         paper_size size;
         unsigned count = 0;
     };
+    // Whether the tray is made for such paper.
     static bool takes(paper_size size);
     // Replaces what is in the tray. Without a stack the paper is endless and always of the size
     // that the firmware expects, and a cartridge that runs low is replaced.

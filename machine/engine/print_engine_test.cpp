@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr std::uint32_t laser = 0xF9251000, timer = 0xF9801000, pwm = 0xF9804000;
+constexpr std::uint32_t laser = 0xF9251000, timer = 0xF9801000;
+constexpr std::uint32_t pwm = 0xF9804000, pwm_block_size = 0x100;
 constexpr std::uint32_t mirror_on = 1, diode_on = 2;
 
 constexpr std::uint32_t drive = 0xF9803000, drive_rate = drive + 0x04, drive_width = drive + 0x0C,
@@ -21,10 +22,16 @@ constexpr std::uint32_t bank_b = 0xF8040000, bank_d = 0xF8042000;
 constexpr std::uint32_t pin_output = 0x04, pin_direction = 0x08;
 constexpr unsigned pick_pin = 20, high_voltage_pin = 22, heater_pin = 7;
 
-constexpr std::chrono::microseconds slice = 500us;  // at the default speed
-constexpr unsigned black_rows = 8, row_dots = 32;
-constexpr unsigned sensor_to_transfer = machine::dots_of_mm(15);
+constexpr std::chrono::microseconds slice = 500us;  // 50 ms of the mechanism, at the default speed
+constexpr unsigned slices_to_heat = 170, slices_to_print = 80;
+constexpr double fixing_celsius = 180, too_cold_celsius = 160;
 
+// A black rectangle, and its place on the sheet.
+constexpr unsigned black_rows = 8, row_dots = 32, left = 100, top = 200;
+constexpr unsigned sensor_to_transfer = machine::dots_of_mm(15);
+constexpr unsigned charge_block = 3, transfer_block = 4, developer_block = 5;
+
+// What the firmware forgets.
 enum class omitted { nothing, laser, enable_pin, one_supply, heat, data };
 
 void set_pin(std::uint32_t bank, unsigned pin, bool high)
@@ -50,23 +57,24 @@ protected:
 
     void print(omitted step)
     {
-        double celsius = step == omitted::heat ? 160 : 180;
+        double celsius = step == omitted::heat ? too_cold_celsius : fixing_celsius;
         bus_write32(laser, step == omitted::laser ? mirror_on : mirror_on | diode_on);
         set_pin(bank_b, high_voltage_pin, step != omitted::enable_pin);
-        for (unsigned block : {3, 4, 5})
-            bus_write32(pwm + 0x100 * (block + 1), block != 5 || step != omitted::one_supply);
-        bus_write32(pwm, ~0u);
-        run(170, celsius);
+        for (unsigned block : {charge_block, transfer_block, developer_block})
+            bus_write32(pwm + pwm_block_size * (block + 1),
+                        block != developer_block || step != omitted::one_supply);
+        bus_write32(pwm, ~0u);  // enables all blocks that are on
+        run(slices_to_heat, celsius);
 
         arm_video(step != omitted::data);
-        bus_write32(drive_width, 2480);
-        bus_write32(drive_length, 3496);
-        bus_write32(drive_rate, 2126);
+        bus_write32(drive_width, machine::dots_of_mm(105));  // A6
+        bus_write32(drive_length, machine::dots_of_mm(148));
+        bus_write32(drive_rate, machine::dots_of_mm(90));  // in a second
         bus_write32(drive, 1);
         set_pin(bank_b, pick_pin, true);
         if (step == omitted::data)
             board.run_for(5s);  // so long the mechanism waits
-        run(80, celsius);
+        run(slices_to_print, celsius);
     }
 
     std::shared_ptr<const machine::sheet> printed;
@@ -76,9 +84,10 @@ private:
     static void arm_video(bool with_data)
     {
         static const std::uint32_t black = ~0u;
-        static const std::uint32_t descriptor[] = {bus_address(&black), 0, black_rows};
-        bus_write32(video_left, 100);
-        bus_write32(video_top, sensor_to_transfer + 200);
+        constexpr std::uint32_t stride = 0;  // all rows are the same word
+        static const std::uint32_t descriptor[] = {bus_address(&black), stride, black_rows};
+        bus_write32(video_left, left);
+        bus_write32(video_top, sensor_to_transfer + top);
         bus_write32(video_width, row_dots);
         bus_write32(video_rows, black_rows);
         if (with_data)
@@ -99,8 +108,9 @@ TEST_F(EngineModel, prints_when_everything_is_right)
     print(omitted::nothing);
     ASSERT_EQ(board.engine().path().sheets_delivered(), 1);
     EXPECT_EQ(printed->toner(), black_rows * row_dots);
-    EXPECT_EQ(printed->dot(100, 200) + printed->dot(131, 207), 2);
-    EXPECT_EQ(bus_read32(video_toner), 3 * black_rows * row_dots);
+    EXPECT_EQ(printed->dot(left, top), 1);
+    EXPECT_EQ(printed->dot(left + row_dots - 1, top + black_rows - 1), 1);
+    EXPECT_EQ(bus_read32(video_toner), 3 * black_rows * row_dots);  // 3 for each black dot
     EXPECT_EQ(machine::misuse_count(), 0);
 }
 
@@ -121,17 +131,22 @@ INSTANTIATE_TEST_SUITE_P(OneStep, EngineModelWithout,
 TEST_F(EngineModel, prints_darker_with_a_higher_developer_voltage)
 {
     constexpr std::uint8_t dots[] = {0x00, 0x3C, 0x01, 0x80, 0x00};
+    constexpr int lines = 100, black_dots = 6;
     auto ink = [&](double duty) {
         machine::developer developer;
         std::uint64_t sum = 0;
-        for (int line = 0; line < 100; ++line)
-            sum += machine::sum_of_dots(developer.develop(dots, 1, duty), 40, 1);
+        for (int line = 0; line < lines; ++line)
+            sum += machine::sum_of_dots(developer.develop(dots, 1, duty), 8 * sizeof dots, 1);
         return sum;
     };
-    EXPECT_EQ(ink(9708 / 15168.0), 600);
-    EXPECT_EQ(ink(0), 600);
-    for (int counts = -800; counts < 800; counts += 400)
-        EXPECT_LT(ink((9708 + counts) / 15168.0), ink((9708 + counts + 400) / 15168.0));
+    // The counts of the firmware's PWM output, at its five densities.
+    constexpr double cycle = 15168;
+    constexpr int normal = 9708, density_step = 400;
+    EXPECT_EQ(ink(normal / cycle), lines * black_dots);
+    EXPECT_EQ(ink(0), lines * black_dots);
+    for (int step = -2; step < 2; ++step)
+        EXPECT_LT(ink((normal + step * density_step) / cycle),
+                  ink((normal + (step + 1) * density_step) / cycle));
 }
 
 TEST_F(EngineModel, jams_at_the_exit_when_the_bin_refuses)
@@ -155,7 +170,7 @@ TEST_F(EngineModel, loses_a_sheet_with_the_stack_only_where_the_hand_reaches_it)
 
     engine.path().jam_next(machine::jam_place::middle);
     set_pin(bank_b, pick_pin, false);
-    run(1, 180);
+    run(1, fixing_celsius);
     print(omitted::nothing);
     bus_write32(drive, 0);
     engine.load(std::nullopt);
@@ -164,13 +179,14 @@ TEST_F(EngineModel, loses_a_sheet_with_the_stack_only_where_the_hand_reaches_it)
 
 TEST_F(EngineModel, waits_for_a_late_firmware_but_not_for_a_dead_one)
 {
+    // Nobody acknowledges the timer's interrupt, for which the mechanism waits 5 s.
     set_pin(bank_d, heater_pin, true);
     bus_write32(timer, 1);
     board.run_for(4s);
     EXPECT_LT(board.engine().fuser().celsius(), 25);
     board.run_for(2s);
     EXPECT_GT(board.engine().fuser().celsius(), 220);
-    EXPECT_EQ(machine::misuse_count(), 1);
+    EXPECT_EQ(machine::misuse_count(), 1);  // the heater is still on at the thermostat's limit
 }
 
 TEST_F(EngineModel, has_an_operator_who_refuses_what_cannot_be_done)

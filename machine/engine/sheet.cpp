@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::uint64_t high_bits_of_pairs = 0xAAAAAAAAAAAAAAAA;
 
+// The sum of the dots in a word. Of a dot of 2 bits, the higher one counts twice.
 unsigned sum_of_word(std::uint64_t word, unsigned bits_per_dot)
 {
     if (word == 0)

@@ -13,7 +13,8 @@ using testing::ElementsAre;
 
 TEST(Sheet, takes_a_row_at_any_column_but_not_in_its_margins)
 {
-    constexpr unsigned width = 251, edge = sheet::unprintable_edge;
+    // 59 columns and two rows are printable.
+    constexpr unsigned edge = sheet::unprintable_edge, width = 2 * edge + 59;
     std::minstd_rand random;
     for (int round = 0; round < 2000; ++round) {
         unsigned bits = 1 + random() % 2, x = random() % 180, count = 1 + random() % 200;
@@ -72,8 +73,9 @@ TEST_F(SheetFiles, hold_the_sheet_that_left_last_and_number_on)
     std::filesystem::create_directories(folder);
     std::ofstream{folder + "/sheet-000041.png"};
     machine::sheet_files bin{folder, announce};
-    sheet jammed{{3000, 3000}}, printed{{200, 210}, 2};
-    printed.print_row(96, 100, std::array<std::uint8_t, 1>{0b00'01'10'11}, 4);
+    constexpr unsigned width = 200, length = 210, column = 96, row = 100;
+    sheet jammed{{3000, 3000}}, printed{{width, length}, 2};
+    printed.print_row(column, row, std::array<std::uint8_t, 1>{0b00'01'10'11}, 4);
     prepare(bin, jammed);
     prepare(bin, printed);
     ASSERT_TRUE(take(bin));
@@ -82,10 +84,11 @@ TEST_F(SheetFiles, hold_the_sheet_that_left_last_and_number_on)
 
     png_image image{.version = PNG_IMAGE_VERSION};
     ASSERT_TRUE(png_image_begin_read_from_file(&image, announced[0].c_str()));
-    ASSERT_EQ(std::pair(image.width, image.height), std::pair(200u, 210u));
+    ASSERT_EQ(std::pair(image.width, image.height), std::pair(width, length));
     std::vector<std::uint8_t> grey(PNG_IMAGE_SIZE(image));
     ASSERT_TRUE(png_image_finish_read(&image, nullptr, grey.data(), 0, nullptr));
-    EXPECT_THAT(std::span{grey}.subspan(100 * 200 + 96, 5), ElementsAre(255, 170, 85, 0, 255));
+    EXPECT_THAT(std::span{grey}.subspan(row * width + column, 5),
+                ElementsAre(255, 170, 85, 0, 255));
 }
 
 // Under the name that the sheet has while it is written, others may have left a link.

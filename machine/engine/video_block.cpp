@@ -65,7 +65,7 @@ std::optional<video_block::line> video_block::fetch_row()
         return std::nullopt;
     std::span dots{reinterpret_cast<const std::uint8_t *>(bytes.data()), bytes.size()};
     toner_ += sum_of_dots(dots, width_, depth_) * (depth_ == 1 ? toner_of_black_dot : 1);
-    return line{left_, width_, depth_, dots};
+    return line{.left = left_, .count = width_, .bits_per_dot = depth_, .dots = dots};
 }
 
 std::optional<video_block::line> video_block::next_line()

@@ -26,7 +26,7 @@ namespace machine {
 class video_block : public device {
 public:
     struct line {
-        unsigned left;
+        unsigned left;  // dots from the paper's edge
         unsigned count;
         unsigned bits_per_dot;
         std::span<const std::uint8_t> dots;

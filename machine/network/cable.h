@@ -38,7 +38,7 @@ public:
 
     // --- the far end
 
-    // `network` gets what the port transmits.
+    // `network` gets what the port transmits. A null one ends the link.
     void connect(frame_handler network);
     // Sends a frame to the port. It is lost without a link, or when thousands are waiting.
     void deliver(frame_view arriving);

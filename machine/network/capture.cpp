@@ -24,10 +24,13 @@ bytes words(std::initializer_list<std::int64_t> values)
 cable::frame_handler capture(link_type link, cable::frame_handler write, nanoseconds power_on,
                              bool continues)
 {
+    constexpr std::int64_t time_zone = 0, accuracy = 0;  // nobody uses these
     if (!continues)
-        write(words({magic, version_2_4, 0, 0, longest_record, static_cast<std::uint32_t>(link)}));
+        write(words({magic, version_2_4, time_zone, accuracy, longest_record,
+                     static_cast<std::uint32_t>(link)}));
     return [write = std::move(write), power_on](frame_view passing) {
         std::int64_t time = (power_on + now()) / 1us;
+        // The record has the whole frame, so its two lengths are the same.
         bytes record = words({time / microseconds_per_second, time % microseconds_per_second,
                               std::ssize(passing), std::ssize(passing)});
         append(record, passing);

@@ -14,7 +14,7 @@ constexpr std::size_t client_address_offset = 12;
 constexpr std::size_t given_address_offset = 16;
 constexpr std::size_t next_server_offset = 20;
 constexpr std::size_t options_offset = 240;
-constexpr std::size_t shortest_message = 300;
+constexpr std::size_t shortest_message = 300;  // every BOOTP message had that size
 
 enum option_code : std::uint8_t {
     option_pad = 0,

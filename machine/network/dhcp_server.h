@@ -13,6 +13,7 @@ public:
     static constexpr std::uint16_t port = 67;
     static constexpr std::uint32_t for_ever = 0xFFFFFFFF;
 
+    // As in DHCP's option for it, which BOOTP messages don't have.
     enum message_type : std::uint8_t {
         bootp,
         discover,
@@ -27,10 +28,11 @@ public:
     struct client_message {
         message_type type;
         bool is_broadcast;
-        std::map<std::uint8_t, bytes> options;
+        std::map<std::uint8_t, bytes> options;  // by their codes
     };
 
-    // What is empty is left out. A request for another address than `address` gets a NAK.
+    // What the replies say. What is empty is left out. A request for another address than `address`
+    // gets a NAK.
     bool serves_dhcp = true;
     bool serves_bootp = false;
     ip_address address, mask, router, wins;
@@ -41,6 +43,7 @@ public:
     // Sees each message, also those that get no answer.
     std::function<void(const client_message &)> on_message;
 
+    // Returns the reply, if one is due. `self` is the server; its port is always 67.
     std::optional<datagram> answer(const endpoint &self, const datagram &asked) const;
 
 private:

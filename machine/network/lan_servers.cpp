@@ -48,6 +48,7 @@ void append_option(bytes &to, dhcp6_option code, frame_view value)
     append(to, value);
 }
 
+// An empty reader when there is none.
 byte_reader find_option(byte_reader options, dhcp6_option wanted)
 {
     while (options.left() != 0) {
@@ -95,7 +96,7 @@ std::optional<datagram> dhcp6_server::answer(const endpoint &self, const datagra
     if (!serves || in.failed())
         return std::nullopt;
 
-    bytes duid{0, 3, 0, 1};  // an Ethernet address
+    bytes duid{0, 3, 0, 1};  // a link-layer address, of Ethernet
     append(duid, self.mac);
     append_option(message, option_server, duid);
     append_option(message, option_client, find_option(in, option_client).rest());
@@ -135,7 +136,9 @@ std::optional<datagram> dns_server::answer(const datagram &asked) const
     std::uint8_t code = failure == 0 && found.empty() ? no_such_name : failure;
 
     bytes message;
-    for (unsigned field : {+id, dns_response | code, 1, +!found.empty(), 0, 0})
+    const int questions = 1, answers = found.empty() ? 0 : 1, authorities = 0, additional = 0;
+    for (unsigned field :
+         {int{id}, dns_response | code, questions, answers, authorities, additional})
         append_be16(message, field);
     append(message, name);
     append_be16(message, type);
@@ -155,9 +158,10 @@ ip_packet ipv6_router::advertisement(const endpoint &self) const
     bytes message{router_advertisement, 0, 0, 0, 64, 0};  // code, checksum, hop limit, flags
     append_be16(message, router_lifetime_s);
     append(message, bytes(8));     // no times for neighbour discovery
-    append(message, bytes{1, 1});  // option: the router's link-layer address
+    append(message, bytes{1, 1});  // option 1, of 8 bytes: the router's link-layer address
     append(message, self.mac);
-    append(message, bytes{3, 4, 64, on_link_and_autonomous});  // option: a prefix
+    // Option 3, of 4 x 8 bytes: a prefix of 64 bits.
+    append(message, bytes{3, 4, 64, on_link_and_autonomous});
     for (std::uint32_t field : {valid_s, preferred_s, 0u})
         append_be32(message, field);
     append(message, prefix);

@@ -31,8 +31,9 @@ struct dhcp6_server {
     std::string domain = "six.test";
     std::uint32_t preferred_s = 1800;
     std::uint32_t valid_s = 3600;
-    std::vector<message_type> heard;
+    std::vector<message_type> heard;  // all of them, also without an answer
 
+    // Returns the reply, if one is due. `self` is the server; its port is always 547.
     std::optional<datagram> answer(const endpoint &self, const datagram &asked);
 };
 
@@ -40,8 +41,8 @@ struct dns_server {
     static constexpr std::uint16_t port = 53;
 
     bool serves = true;
-    std::uint8_t failure = 0;  // a response code for every query
-    std::map<std::string, ip_address> hosts;
+    std::uint8_t failure = 0;  // the response code of every answer; 0: as `hosts` say
+    std::map<std::string, ip_address> hosts;  // IPv4 addresses by name
 
     // It answers under whatever address it was asked.
     std::optional<datagram> answer(const datagram &asked) const;

@@ -7,15 +7,15 @@ namespace {
 
 using namespace machine;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::SizeIs;
 
+// Stations have the addresses 02:00:00:00:00:NN.
 frame frame_to(std::uint8_t to, std::uint8_t from)
 {
     frame made(60);
-    made[0] = made[6] = 2;
-    made[5] = to;
-    made[11] = from;
+    const mac_address receiver{2, 0, 0, 0, 0, to}, sender{2, 0, 0, 0, 0, from};
+    std::ranges::copy(receiver, made.begin());
+    std::ranges::copy(sender, made.begin() + mac_size);
     return made;
 }
 

@@ -68,7 +68,7 @@ void store_checksum(bytes prefix, bytes &data, std::size_t offset)
 {
     data[offset] = data[offset + 1] = 0;
     append(prefix, data);
-    prefix.push_back(0);
+    prefix.push_back(0);  // completes the last word when the size is odd
     std::uint32_t sum = 0;
     for (byte_reader in{prefix}; in.left() >= 2;)
         sum += in.be16();
@@ -105,6 +105,7 @@ bytes ipv4_header(const ip_packet &packet)
 {
     bytes header{0x45, 0};  // version 4, five words
     append_be16(header, ipv4_header_size + packet.payload.size());
+    // Identification and fragment are 0, and the checksum comes last.
     append(header, bytes{0, 0, 0, 0, hop_limit, packet.protocol, 0, 0});
     append(header, addresses_of(packet));
     store_checksum({}, header, ipv4_checksum_offset);

@@ -45,7 +45,7 @@ struct arp_packet {
 };
 
 struct ip_packet {
-    endpoint from, to;  // the ports are those of TCP or UDP, and are only read
+    endpoint from, to;  // read_ip() sets the ports of TCP and UDP; write_frame() ignores them
     std::uint8_t protocol = 0;
     bytes payload;  // with its protocol's header
     bool is_later_fragment = false;
@@ -62,11 +62,11 @@ std::optional<ip_packet> read_ip(frame_view received);
 std::optional<datagram> read_udp(const ip_packet &packet);
 
 frame write_frame(const arp_packet &packet);
-// Fills in the checksum of ICMP, TCP and UDP too.
+// Fills in the checksum of ICMP, TCP or UDP in the payload.
 frame write_frame(ip_packet packet);
 frame write_frame(const datagram &sent);
 
-// For building messages.
+// For building messages. append_be16() takes the lower 16 bits.
 void append(bytes &to, frame_view more);
 void append_be16(bytes &to, std::size_t value);
 void append_be32(bytes &to, std::uint32_t value);

@@ -31,8 +31,8 @@ public:
     // `deliver` is called on the core's host thread.
     explicit slirp_host(cable::frame_handler deliver);
 
-    // Before start(). The socket stays the caller's. Returns false, with errno, when the host lets
-    // the program have no further one.
+    // Only before start(). The socket stays the caller's. Returns false, with errno, when the host
+    // lets the program open no further socket.
     bool forward(const port_forward &wanted);
     void start();
 
@@ -45,6 +45,7 @@ private:
     bool is_forward(const pollfd &listed) const;
     bool has_room() const;
     void drop_silent_client() const;
+    // Lists what to poll, and lowers `timeout_ms` to when libslirp wants its next turn.
     void list_descriptors(std::uint32_t &timeout_ms);
     void run_once();
 
@@ -56,7 +57,7 @@ private:
     std::mutex lock_;
     std::vector<frame> from_printer_;  // under the lock
 
-    // Only the host thread uses these.
+    // For libslirp's thread, and before start() for forward().
     std::vector<frame> to_printer_;
     std::vector<pollfd> descriptors_;
     std::vector<int> forward_descriptors_;

@@ -23,6 +23,7 @@ tm_tcp_state state_of(const tcp_pcb &pcb)
 
 const char *name_of(tm_tcp_state state)
 {
+    // In the order of tm_tcp_state, which counts from 1.
     constexpr const char *names[] = {"CLOSED",      "LISTEN",     "SYN_SENT",   "SYN_RECEIVED",
                                      "ESTABLISHED", "FIN_WAIT_1", "FIN_WAIT_2", "CLOSE_WAIT",
                                      "LAST_ACK",    "CLOSING",    "TIME_WAIT"};
@@ -83,14 +84,18 @@ std::vector<tm_socket_entry> tcpip_tcp_table()
     std::vector<tm_socket_entry> table;
     for (tcp_pcb_listen *pcb = tcp_listen_pcbs.listen_pcbs; pcb; pcb = pcb->next) {
         const auto &listener = *static_cast<tcpip::stream_socket *>(pcb->callback_arg);
-        table.push_back({listener.number, listener.local, {}, tm_tcp_state::listen});
+        table.push_back({.socket = listener.number,
+                         .local = listener.local,
+                         .remote = {},
+                         .state = tm_tcp_state::listen});
     }
     for (tcp_pcb *list : {tcp_active_pcbs, tcp_tw_pcbs}) {
         for (tcp_pcb *pcb = list; pcb; pcb = pcb->next) {
             const tcpip::socket *socket = tcpip::stream_socket::of(*pcb);
-            table.push_back({socket ? socket->number : tcpip::no_number,
-                             tcpip::from_lwip(pcb->local_ip, pcb->local_port),
-                             tcpip::from_lwip(pcb->remote_ip, pcb->remote_port), state_of(*pcb)});
+            table.push_back({.socket = socket ? socket->number : tcpip::no_number,
+                             .local = tcpip::from_lwip(pcb->local_ip, pcb->local_port),
+                             .remote = tcpip::from_lwip(pcb->remote_ip, pcb->remote_port),
+                             .state = state_of(*pcb)});
         }
     }
     return table;
@@ -101,8 +106,9 @@ std::vector<tm_socket_entry> tcpip_udp_table()
     std::vector<tm_socket_entry> table;
     for (const tcpip::socket_ptr &socket : tcpip::all_sockets()) {
         if (socket && socket->type == TM_SOCK_DGRAM)
-            table.push_back(
-                {socket->number, socket->local, socket->remote.value_or(tm_sockaddr{})});
+            table.push_back({.socket = socket->number,
+                             .local = socket->local,
+                             .remote = socket->remote.value_or(tm_sockaddr{})});
     }
     return table;
 }
@@ -115,7 +121,9 @@ std::vector<tm_arp_entry> tcpip_arp_table()
         netif *lwip;
         eth_addr *mac;
         if (etharp_get_entry(index, &address, &lwip, &mac))
-            table.push_back({address->addr, std::to_array(mac->addr), netif_get_index(lwip)});
+            table.push_back({.address = address->addr,
+                             .mac = std::to_array(mac->addr),
+                             .interface = netif_get_index(lwip)});
     }
     return table;
 }
@@ -128,11 +136,18 @@ std::vector<tm_route_entry> tcpip_route_table()
         if (tfGetNetMask(&interface, &mask) != TM_ENOERROR)
             continue;
         unsigned index = tcpip_interface_index(&interface);
-        table.push_back({own & mask, mask, 0, index});
+        table.push_back({.network = own & mask, .mask = mask, .gateway = 0, .interface = index});
         if (interface.has_link_local_route)
-            table.push_back({TM_LINK_LOCAL_NETWORK, TM_LINK_LOCAL_MASK, 0, index});
+            table.push_back({.network = TM_LINK_LOCAL_NETWORK,
+                             .mask = TM_LINK_LOCAL_MASK,
+                             .gateway = 0,
+                             .interface = index});
+        // A gateway that is the printer itself means that all hosts are reached directly.
         if (std::uint32_t gateway = tcpip::gateway_of(interface); gateway != 0)
-            table.push_back({0, 0, gateway == own ? 0 : gateway, index});
+            table.push_back({.network = 0,
+                             .mask = 0,
+                             .gateway = gateway == own ? 0 : gateway,
+                             .interface = index});
     }
     return table;
 }
