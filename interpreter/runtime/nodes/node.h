@@ -86,7 +86,7 @@ struct STnodeType {
     STnodeInfo info;
     STnodeSniff sniff;  // null when the type takes no part in sniffing
 
-    // Recorded only: all nodes share one thread.
+    // Recorded, but without effect: all nodes share one thread.
     std::uint32_t typeFlag1;
     std::uint32_t typeFlag2;
     std::uint32_t stackSize;
@@ -127,11 +127,13 @@ struct STnode {
 constexpr std::uint32_t NODE_USUAL_STACK_SIZE = 18000;
 constexpr std::uint16_t NODE_LANGUAGE_PRIORITY = 23;
 
-// Node types. A stack size or priority of 0 means the usual one. Null when memory is lacking.
+// Node types. The last four are only recorded; a stack size or priority of 0 means the usual one.
+// Null when memory is lacking.
 int nodeTypePrologue();
-STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, STnodeSniff sniff,
-                           std::uint32_t typeFlag1, std::uint32_t typeFlag2,
-                           std::uint32_t stackSize, std::uint16_t priority);
+STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info = nullptr,
+                           STnodeSniff sniff = nullptr, std::uint32_t typeFlag1 = 0,
+                           std::uint32_t typeFlag2 = 0, std::uint32_t stackSize = 0,
+                           std::uint16_t priority = 0);
 int nodeTypeSetPreempt(STnodeType *nodeType, int preemptResources);
 int nodeTypeSetPermanent(STnodeType *nodeType, int permanentResources);
 const STapplicationHooks &nodeTypeGetHooks(const STnode *node);
