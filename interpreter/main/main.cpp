@@ -50,10 +50,10 @@ void end(std::span<const mainModule> modules)
             module->end();
 }
 
-// Comes back when no more jobs are to be waited for.
+// Sends STARTUP, which comes back when no more jobs are to be waited for.
 void run_jobs()
 {
-    STnodeType *nodeType = nodeTypeCreate("main", nullptr, nullptr, nullptr, 0, 0, 0, 0);
+    STnodeType *nodeType = nodeTypeCreate("main", nullptr);
     if (!nodeType)
         mainFatal("nodeTypeCreate");
     STnode *node = nodeCreate(nodeType);

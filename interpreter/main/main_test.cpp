@@ -57,11 +57,15 @@ TEST(Juxmain, begins_jobs_with_the_sniffer_after_its_defaults)
     settings.switches = {"-Monst2.5", "-osOMSYSTEM:OMRESENHANCE=TRUE", "-osOMDUPLEX=TRUE"};
     settings.on_start = [] {
         OMcountedString pipeline;
-        OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, 32);
+        OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, OMcountedString::capacity);
         EXPECT_EQ(pipeline.text(), "SNIFFER");
         EXPECT_EQ(OMGetCurrentBool(OMRESENHANCE, OMSYSTEM), 1);
         EXPECT_EQ(OMGetCurrentBool(OMDUPLEX, OMSYSTEM), 1) << "the host says 0";
-        auto list = BuildContextCreate(colorFormatK1, &PMGlobalSpace, DLblock::capacity / 2, 0, 1);
+        // "-Monst2.5" makes a budget of 2.5 times this size.
+        constexpr std::uint32_t band_size = DLblock::capacity / 2;
+        constexpr int band_top = 0, band_height = 1;
+        auto list =
+            BuildContextCreate(colorFormatK1, &PMGlobalSpace, band_size, band_top, band_height);
         EXPECT_EQ(list->Erase(), DL_SUCCESS) << "one block is within the raised budget";
     };
     EXPECT_EQ(interpreter_run_jobs({}, settings).exit_code, 0);
@@ -79,7 +83,8 @@ TEST(Juxmain, starts_again_after_an_end)
 TEST(Juxmain, tells_the_host_of_a_job_that_finds_no_memory_to_start)
 {
     const std::string job = UEL "@PJL ENTER LANGUAGE=PCLXL\r\n) HP-PCL XL;2;0\n" UEL;
-    for (std::uint32_t failures : {1, 1000}) {
+    constexpr std::uint32_t one = 1, all_further = 1000;
+    for (std::uint32_t failures : {one, all_further}) {
         for (std::uint32_t served = 0; served < 9; ++served) {
             SCOPED_TRACE(testing::Message() << failures << " after " << served);
             interpreter_run run = interpreter_run_job(
@@ -87,7 +92,7 @@ TEST(Juxmain, tells_the_host_of_a_job_that_finds_no_memory_to_start)
             EXPECT_EQ(run.exit_code, 0) << run.console;
             EXPECT_FALSE(run.has_leaked());
             EXPECT_TRUE(run.pages.empty());
-            if (failures > 1) {
+            if (failures == all_further) {
                 EXPECT_THAT(run.messages, testing::StartsWith("st: OUT_OF_MEMORY from "));
             }
         }
@@ -119,11 +124,11 @@ INSTANTIATE_TEST_SUITE_P(
         hard_job{"pjl_line_without_an_end", UEL "@PJL COMMENT " + large},
         hard_job{"data_for_a_missing_application",
                  UEL "@PJL ENTER LANGUAGE=BRIVAN\r\n" + large + UEL},
-        hard_job{"missing_language", UEL "@PJL ENTER LANGUAGE=PCL\r\n" + large + UEL},
+        hard_job{"pcl_text_without_line_ends", UEL "@PJL ENTER LANGUAGE=PCL\r\n" + large + UEL},
         hard_job{"missing_personality",
                  UEL "@PJL DEFAULT PERSONALITY=POSTSCRIPT\r\n" UEL "%!PS\n" + large + UEL},
         hard_job{"nothing_but_escapes", std::string(20000, '\x1b')},
-        hard_job{"universal_exit_in_the_middle", "\x1b%-123"}),
+        hard_job{"end_within_a_universal_exit", "\x1b%-123"}),
     [](const auto &info) { return info.param.name; });
 
 }  // namespace

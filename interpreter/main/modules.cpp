@@ -48,13 +48,13 @@ void end()
 constexpr mainModule base_modules[] = {
     {"PMProlog", begin<PMProlog>, end<PMEpilog>},
     {"BuffMgrProlog", begin<BuffMgrProlog>, end<BuffMgrEpilog>},
-    {"OMPrologue", begin<OMPrologue, 1>, end<OMEpilogue>},
+    {"OMPrologue", begin<OMPrologue, 1>, end<OMEpilogue>},  // the mode isn't used
 };
 
 // The node that sends the engine's events.
 int mnEventInit()
 {
-    STnodeType *nodeType = nodeTypeCreate("engine", nullptr, nullptr, nullptr, 0, 0, 0, 0);
+    STnodeType *nodeType = nodeTypeCreate("engine", nullptr);
     if (nodeType && nodeCreate(nodeType))
         return 0;
     BIOSprintf(nodeType ? "mnEventInit: cannot nodeCreate\n"
@@ -83,7 +83,7 @@ int installAllPipelines()
 
 constexpr mainModule service_modules[] = {
     {"FSIprologue", begin<FSIprologue>, end<FSIepilogue>},
-    {"PJLProlog", begin<PJLFSProlog>, end<PJLFSEpilog, 0>},
+    {"PJLProlog", begin<PJLFSProlog>, end<PJLFSEpilog, 0>},  // the mode isn't used
     {"FSProlog", begin<FSProlog>, end<FSEpilog>},
     {"installAllDrivers", begin<installAllDrivers>, end<uninstallAllDrivers>},
     {"eventPrologue", begin<eventHandlerPrologue>, end<eventHandlerEpilogue>},

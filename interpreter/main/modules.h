@@ -15,6 +15,6 @@ struct mainModule {
 extern const std::span<const mainModule> mainBase;  // memory and options
 extern const std::span<const mainModule> mainServices;
 
-// Read their switches before anything starts, or print their help.
+// Read a module's switches before anything starts, or print its help. Not 0 when one is wrong.
 using switchReader = int (*)(int argc, char *argv[]);
 extern const std::span<const switchReader> mainSwitchReaders;

@@ -13,9 +13,10 @@
 
 namespace {
 
-constexpr std::uint32_t trace_unused = 0x4;
-constexpr int only_resolution = 600;  // dots per inch
+constexpr std::uint32_t trace_unused = 0x4;  // in the mask of DBGSYSTEM
+constexpr int only_resolution = 600;         // dots per inch
 
+// -Monst: how large display lists may grow, as a multiple of their rendered bands (builder.h).
 int read_monster(int argc, char *argv[])
 {
     const char *text;
@@ -70,7 +71,7 @@ bool check_resolution(const char *text)
     return true;
 }
 
-// -C (render model) and -R (resolution).
+// -C (render model) and -R (resolution), whose hyphens may be missing.
 int startupPrint2(int argc, char *argv[])
 {
     bool is_model_given = false;

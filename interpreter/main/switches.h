@@ -4,7 +4,7 @@
 // Sets option defaults and chooses drivers and render models. Not 0 when a switch is wrong.
 int startupMain2(int argc, char *argv[]);
 
-// The switches of the page languages.
+// Reads the switches of the page languages. Returns 0.
 int startup3(int argc, char *argv[]);
 
 // Names the switches that nobody has read: 1 when there are any.

@@ -75,6 +75,9 @@ enum XLduplexPageSide : std::uint8_t { eFrontSide, eBackSide };
 // The units of Measure and CustomMediaSizeUnits.
 enum XLmeasure : std::uint8_t { eInch, eMillimeter, eTenthOfMillimeter };
 
+enum XLsourceType : std::uint8_t { eDefaultDataSource };
+enum XLdataOrganization : std::uint8_t { eBinaryHighByteFirst, eBinaryLowByteFirst };  // of DataOrg
+
 // Where errors and warnings are reported. The last three leave warnings out.
 enum XLerrorReport : std::uint8_t {
     eNoReport,

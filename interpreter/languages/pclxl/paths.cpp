@@ -84,6 +84,7 @@ void doCloseSubPath()
 
 void doSetCursor()
 {
+    // This moves with the pen up (path.h).
     XLcheckDevice(pathLineTo(pPDIstate, get_point(Point)));
 }
 
@@ -132,6 +133,7 @@ void doBezierPath()
 void XLpaintFill()
 {
     PDI1setObjectType(PDI_VECTOR);
+    // Without a brush, only those raster operations paint that need none and change the page.
     bool paints = XLgs.brush.kind != XLBrushSource::NONE ||
                   (XLropIgnoresPattern(XLgs.rop) && XLgs.rop != ROP_DESTINATION);
     if (!paints || !XLenableBrush())

@@ -16,13 +16,19 @@ void doLinePath();
 void doBezierPath();
 void doPaintPath();  // keeps the path
 
-bool XLcheckCursor();  // reports CurrentCursorUndefined; true to go on
+bool XLcheckCursor();  // reports CurrentCursorUndefined for an empty path; true to go on
 void XLpaintFill();    // with the brush alone; keeps the path
 
-// A number of embedded data, of the type that PointType names: an unsigned or a signed byte, or the
-// same in 16 bits.
+// The values of PointType: what the numbers of embedded points are. Odd ones have a sign.
+enum XLpointType : std::uint8_t {
+    XL_UBYTE_POINTS,
+    XL_SBYTE_POINTS,
+    XL_UINT16_POINTS,
+    XL_SINT16_POINTS,
+};
+
+// Reads a number of that type from embedded data, in the byte order of the data source.
 int XLreadCoordinate(int pointType);
-constexpr int XL_UINT16_POINTS = 2, XL_SINT16_POINTS = 3;
 
 // shapes.cpp
 void doArcPath();

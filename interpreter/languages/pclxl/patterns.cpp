@@ -44,6 +44,7 @@ void drop_from_scope(int scope)
 
 int get_scope()
 {
+    // In the order of XLpatternPersistence.
     const int scopes[] = {XLsavedGraphicsStates(), page_scope, session_scope};
     return scopes[XLgetAttrUbyte(PatternPersistence, eSessionPattern)];
 }
@@ -144,9 +145,10 @@ void doEndRastPattern()
     if (!entry.inUse())
         return;
     // When the device has an equal pattern, it frees the new one and returns a reference to the old
-    // one.
-    entry.handle =
-        XLuse(XLpatternHandle{PDIXLfindDuplicateRasterPattern(entry.handle.take().id, false)});
+    // one. Indexed patterns aren't compared.
+    constexpr bool compares_indexed = false;
+    int id = PDIXLfindDuplicateRasterPattern(entry.handle.take().id, compares_indexed);
+    entry.handle = XLuse(XLpatternHandle{id});
     XLaddPatToList(entry);
 }
 

@@ -15,11 +15,11 @@ void doBeginRastPattern();
 void doReadRastPattern();
 void doEndRastPattern();
 
-// Null when there is none. Valid until the next definition.
+// Null when there is none. Valid until a pattern is defined or dropped.
 const XLrasterPattern *XLfindRastPat(int patternDefineID);
 
 // These drop the patterns whose persistence has ended.
-void XLpopRastPatGS();
+void XLpopRastPatGS();  // when the graphics state has been popped
 void XLendPageRastPats();
 void XLendSessionRastPats();
 

@@ -20,8 +20,7 @@ namespace {
 
 constexpr char pipeline_name[] = "PCLXL";
 constexpr char start_switch[] = "-exl";
-constexpr int stack_size = 35000, priority = 23;
-constexpr std::uint32_t trace_startup = 0x10;
+constexpr std::uint32_t stack_size = 35000;  // bytes
 
 bool XLInitialize()
 {
@@ -49,7 +48,7 @@ void XLsetJobDefaults()
     PDIorient(OMGetCurrentInt(OMORIENT, OMHPPCL4));
     PDIbrotate(RotNone);
     PDIcopycount(OMGetCurrentInt(OMNCOPIES, OMSYSTEM));
-    PDI1global.copySign = 1;
+    PDI1global.copySign = 1;  // copies aren't collated
     PDIsetpaper(OMGetCurrentEnum(OMPAPERSIZE, OMPRINTER));
     gsSetPaperSource(pPDIstate, OMGetCurrentEnum(OMPAPERSRC, OMSYSTEM));
     PDI1setPixelPlacement(true);
@@ -84,6 +83,7 @@ int XLStart(STnode *node)
     return PDLserve(node, language);
 }
 
+// There is nothing to tell.
 int answer_query(STnode *, int, void *pvalue)
 {
     DBGassert(pvalue);
@@ -100,8 +100,9 @@ void XLprintHelp()
 
 int installPCLXL()
 {
-    STnodeType *type =
-        nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1, stack_size, priority);
+    // The two type flags have no effect.
+    STnodeType *type = nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1,
+                                      stack_size, NODE_LANGUAGE_PRIORITY);
     if (!type)
         return 1;
     nodeTypeSetPreempt(type, true);
@@ -111,10 +112,10 @@ int installPCLXL()
 
 int startupXL3(int argc, char *argv[])
 {
-    DBGprint(DBGSYSTEM, trace_startup, "startupXL3\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupXL3\n");
     if (optFindExact(argc, argv, start_switch)) {
         OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString(pipeline_name));
-        DBGprint(DBGSYSTEM, trace_startup, "startupXL3: set OMPIPELINE = PCLXL\n");
+        DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupXL3: set OMPIPELINE = PCLXL\n");
     }
     return 0;
 }

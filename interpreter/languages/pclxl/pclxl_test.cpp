@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/languages/pclxl/row_decoder.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
@@ -14,28 +15,32 @@ const string next_job = "@PJL ECHO next\n", next_answer = "@PJL ECHO next\r\n\f"
 // A small page with one of each thing that takes memory.
 string busy_job()
 {
-    string palette = u8(ColorSpace, 1) + u8(PaletteDepth, 2) + text(PaletteData, "\x20\xc0");
-    string format = u8(ColorMapping, 1) + u8(ColorDepth, 0) + u16(SourceWidth, 8) +
+    string palette =
+        u8(ColorSpace, eGray) + u8(PaletteDepth, e8Bit) + text(PaletteData, "\x20\xc0");
+    string format = u8(ColorMapping, eIndexedPixel) + u8(ColorDepth, e1Bit) + u16(SourceWidth, 8) +
                     u16(SourceHeight, 1) + size(DestinationSize, 64, 64);
-    string rows = u16(StartLine, 0) + u16(BlockHeight, 1) + u8(CompressMode, 0);
-    string pattern =
-        op(BeginRastPattern, format + s16(PatternDefineID, 1) + u8(PatternPersistence, 0)) +
-        op(ReadRastPattern, rows) + embedded("UUUU") + op(EndRastPattern);
+    // One row of a byte, which has three bytes of padding.
+    string rows = u16(StartLine, 0) + u16(BlockHeight, 1) + u8(CompressMode, eNoCompression);
+    string pattern = op(BeginRastPattern,
+                        format + s16(PatternDefineID, 1) + u8(PatternPersistence, eTempPattern)) +
+                     op(ReadRastPattern, rows) + embedded("UUUU") + op(EndRastPattern);
     string image = op(BeginImage, format) + op(ReadImage, rows) + embedded("3333") + op(EndImage);
-    string dither = op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
-                                              size(DitherMatrixSize, 4, 1)) +
-                    embedded("\x10\x50\x90\xd0");
+    string dither =
+        op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, e8Bit) +
+                                  size(DitherMatrixSize, 4, 1)) +
+        embedded("\x10\x50\x90\xd0");
     string shapes = op(PushGS) + op(EllipsePath, box(150, 150, 450, 450)) +
-                    op(SetClipIntersect, u8(ClipRegion, 0)) +
+                    op(SetClipIntersect, u8(ClipRegion, eInterior)) +
                     op(SetBrushSource, s16(PatternSelectID, 1)) + rectangle(200, 120, 480, 400) +
                     op(PopGS);
     return job(stream("shapes", shapes) +
                page(op(Comment, text(Commentdata, string(5000, 'x'))) + op(SetColorSpace, palette) +
                         dither + pattern + run_stream("shapes") + move(120, 500) + image +
                         move(300, 600) + print("XL", 50) + pcl("PCL"),
-                    reals(CustomMediaSize, 1.5, 1.5) + u8(CustomMediaSizeUnits, 0)));
+                    reals(CustomMediaSize, 1.5, 1.5) + u8(CustomMediaSizeUnits, eInch)));
 }
 
+// Cancels later and later, until the page comes out first.
 TEST(XLjob, is_cancelled_at_any_point)
 {
     string job = busy_job() + next_job;
@@ -57,6 +62,7 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
     interpreter_run good = interpreter_run_job(job);
     ASSERT_EQ(good.pages.size(), 1u) << good.replies;
 
+    // Serves more and more requests before memory is short, until the job needs no further ones.
     // Once memory is short it stays so, or the reclaimers would hide the failure.
     constexpr int failures = 8;
     for (int served = 0, unused = 0; unused < failures; ++served) {
@@ -71,7 +77,7 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
     }
 }
 
-TEST(XLjob, may_follow_the_start_switch_without_pjl)
+TEST(XLjob, needs_no_enter_language_after_the_start_switch)
 {
     interpreter_run run =
         interpreter_run_job(uel + "@PJL\n" + header + session(page("")), {.switches = {"-exl"}});

@@ -38,12 +38,14 @@ byte_span XLstreamTake(std::size_t most)
     return piece;
 }
 
+// Notes the event that ended the input; 0 for none.
 int note_end(int event)
 {
     XLend.inputEvent = event;
     return event;
 }
 
+// Calls use(piece) until it has had `count` bytes. False when the input ends first.
 bool take_all(std::size_t count, auto use)
 {
     while (count > 0) {

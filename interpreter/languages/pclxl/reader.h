@@ -52,7 +52,7 @@ int XLreadByte();
 // The same, but the byte stays. At the end of a stream the result is negative too.
 int XLpeekByte();
 
-// Low byte first, as the only binding that is supported has them.
+// Numbers with the low byte first, as the only binding that is supported has them.
 std::uint16_t XLReadUint16();
 std::uint32_t XLReadUint32();
 
@@ -63,15 +63,16 @@ bool XLskipBytes(std::size_t count);
 // From 1 to `most` bytes without a copy, valid until the next read. None at the end of the input.
 byte_span XLtakeBytes(std::size_t most);
 
-// Bytes in the pool. Appending is false after an error, such as InsufficientMemory.
+// Bytes in the interpreter's memory. Appending is false after an error, such as
+// InsufficientMemory.
 class XLbuffer {
 public:
     bool append(byte_span more);
-    bool appendInput(std::size_t count);
+    bool appendInput(std::size_t count);  // takes these bytes of the job after an error too
     byte_span bytes() const { return {block.get(), size}; }
 
 private:
-    std::span<std::uint8_t> grow(std::size_t count);
+    std::span<std::uint8_t> grow(std::size_t count);  // returns the new bytes, or none
 
     PDIowned<std::uint8_t[]> block;
     std::size_t size = 0;
@@ -85,8 +86,8 @@ struct XLdataSourceState {
 
 extern XLdataSourceState XLdataSource;
 
-// The length of the data that follows an operator. It is 0 after a bad tag, and after
-// DataSourceNotOpen.
+// Reads the length of the data that follows an operator. It is 0 for a bad tag, and without a data
+// source, which is reported as DataSourceNotOpen.
 std::uint32_t XLReadDataLength();
 
 // The same for PassThrough, which needs no data source.

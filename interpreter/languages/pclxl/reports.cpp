@@ -31,10 +31,15 @@ struct report_mode {
     bool back_channel, page, warnings;
 };
 
-// By the value of ErrorReport.
+// In the order of XLerrorReport.
 constexpr report_mode modes[XL_HIGHEST_REPORT_MODE + 1] = {
-    {false, false, false}, {true, false, true},  {false, true, true}, {true, true, true},
-    {true, false, false},  {false, true, false}, {true, true, false},
+    {},
+    {.back_channel = true, .warnings = true},
+    {.page = true, .warnings = true},
+    {.back_channel = true, .page = true, .warnings = true},
+    {.back_channel = true},
+    {.page = true},
+    {.back_channel = true, .page = true},
 };
 
 struct {
@@ -44,7 +49,7 @@ struct {
     std::size_t warning_count;
 } reports;
 
-// A piece that doesn't fit is left out whole.
+// A line under construction. A piece that doesn't fit is left out whole.
 class text_line {
 public:
     explicit text_line(std::size_t limit = XL_DETAIL_SIZE - 1) : limit(limit) {}
@@ -67,6 +72,7 @@ private:
     std::size_t length = 0, limit;
 };
 
+// Sends the text, and waits until the host has taken it, or gives up after a minute.
 void XLMsgOut(std::string_view text)
 {
     int size = text.size();
@@ -86,16 +92,17 @@ void XLMsgOut(std::string_view text)
     }
 }
 
-// An upright page on a sheet of its own, in dots, with the line printer font.
+// Opens an upright page on a sheet of its own, in dots, with the line printer font. False when
+// there is no brush or no font.
 bool XLErrorPageSetup()
 {
     constexpr std::string_view font_name = "Line Printer  8U";
     XLsession.unitsPerInch = {600, 600};
     PDIsetduplex(PDI_SIMPLEX);
-    PDIorient(0);
+    PDIorient(ePortrait);
     XLopenPage();
     PDI1setObjectType(PDI_TEXT);
-    PDItransparent(false, true);
+    PDItransparent(false, true);  // around the characters the page stays as it is
     if (!XLenableBrush())
         return false;
 
@@ -138,10 +145,12 @@ private:
     int lines = 0;
 };
 
+// What a report names as the subsystem. It follows from the error, else from the operator.
 const char *XLSubsystemName(XLerror code)
 {
     using enum XLerror;
     using enum XLop;
+    // The first errors are about tags, attributes and memory.
     if (code <= MissingAttribute)
         return "KERNEL";
     if (code == CurrentCursorUndefined)
@@ -189,6 +198,7 @@ text_line operator_line()
                                                               : number);
 }
 
+// The operators since the header: of the job, and in a stream also of the stream.
 text_line position_line()
 {
     std::span<const XLStreamFrame> levels = XLframes();
@@ -223,6 +233,7 @@ void XLcollectWarning(XLerror code, std::string_view detail)
 {
     if (!reports.mode.warnings || reports.warning_count == max_warnings)
         return;
+    // "Courier substituted for " needs no joint.
     bool is_substitution =
         code >= XLerror::CourierSubstituted && code <= XLerror::WingdingsSubstituted;
     std::string_view name = XLerrorName(code);

@@ -12,6 +12,9 @@
 namespace {
 
 constexpr std::size_t most_padding = 3;
+
+// PackBits. The control bytes below no_operation begin literal bytes, those above it a repeated
+// one.
 constexpr int no_operation = 128;
 constexpr std::size_t longest_run = 128;
 
@@ -28,7 +31,7 @@ void report_overflow(const char *message)
 
 void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
 {
-    constexpr std::size_t long_offset = 31;
+    constexpr std::size_t long_offset = 31;  // all bits of an offset
     std::uint32_t length = data.byte();
     length |= data.byte() << 8;
     if (!XLcheck(length <= data.left(), XLerror::MissingData))
@@ -86,14 +89,15 @@ bool XLisIndexedImage()
 XLrowBlock XLgetRowBlock(int nextLine, int height)
 {
     using enum XLattr;
-    constexpr int usual_padding = 4;
+    constexpr int highest_multiple = 4;  // which is also the usual one
     int first = XLgetAttrUint16(StartLine);
     XLrowBlock block{XLgetAttrUint16(BlockHeight),
                      XLcompressMode(XLgetAttrUbyte(CompressMode, eDeltaRowCompression)),
-                     XLhasAttr(PadBytesMultiple) ? XLgetAttrUbyte(PadBytesMultiple, usual_padding)
-                                                 : usual_padding};
+                     XLhasAttr(PadBytesMultiple)
+                         ? XLgetAttrUbyte(PadBytesMultiple, highest_multiple)
+                         : highest_multiple};
     if (XLhasAttr(BlockByteLength))
-        XLgetAttrUint32(BlockByteLength);
+        XLgetAttrUint32(BlockByteLength);  // the length before the data counts
     XLcheck(first == nextLine && first + block.count <= height, XLerror::IllegalAttributeValue);
     return block;
 }

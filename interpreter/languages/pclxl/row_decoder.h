@@ -2,9 +2,10 @@
 //
 //     none        each row, then padding up to a multiple of PadBytesMultiple
 //     RLE         the same bytes in PackBits; runs may cross rows, but not blocks
-//     delta row   for each row its length in two bytes, then changes to the delta row before it:
-//                 a byte with count - 1 in its top three bits and an offset in the others, which
-//                 goes on in further bytes when it is 31, and so many new bytes
+//     delta row   for each row its length in two bytes, then changes to the delta row before it.
+//                 A change is a byte with count - 1 in its top three bits and an offset from the
+//                 last change in the others, and `count` new bytes. To an offset of 31, further
+//                 bytes are added, up to the first that isn't 255.
 //     JPEG        see jpeg.h
 #pragma once
 
@@ -14,6 +15,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "interpreter/graphics/device/memory.h"
 
+// The values of CompressMode.
 enum XLcompressMode : std::uint8_t {
     eNoCompression,
     eRLECompression,
@@ -21,7 +23,8 @@ enum XLcompressMode : std::uint8_t {
     eDeltaRowCompression
 };
 
-// What the attribute ColorMapping of BeginImage or BeginRastPattern says.
+// Whether the attribute ColorMapping of BeginImage or BeginRastPattern announces indexes of the
+// palette.
 bool XLisIndexedImage();
 
 // What the attributes of ReadImage and ReadRastPattern say.
@@ -31,7 +34,7 @@ struct XLrowBlock {
     int padBytesMultiple;  // 0 pads nothing
 };
 
-// The block must begin at `nextLine`, and end within the height.
+// Reports IllegalAttributeValue unless the block begins at `nextLine` and ends within the height.
 XLrowBlock XLgetRowBlock(int nextLine, int height);
 
 // The data of one operator. No read goes beyond it, and what is left is skipped at the end.
@@ -64,6 +67,7 @@ constexpr int XLrowValue(const std::uint8_t *row, std::size_t index, unsigned bi
     return row[index / per_byte] >> (8 - bits - index % per_byte * bits) & ((1 << bits) - 1);
 }
 
+// Gets a decoded row, without its padding. The bytes are valid during the call.
 using XLrowTaker = void (*)(byte_span row);
 
 class XLrowDecoder {

@@ -21,9 +21,12 @@ constexpr int line_header_size = 7;
 struct scan {
     std::int64_t bytes_left;
     float height;  // of a line, in user space
-    int origin;    // positions wrap at 16 bits from here
+    int origin;    // the x of user space's origin in device space, in user units
 
+    // Counts the bytes that are read next. False after MissingData.
     bool take(int count) { return XLcheck((bytes_left -= count) >= 0, XLerror::MissingData); }
+
+    // Positions wrap at 16 bits, counted from the origin of device space.
     int wrap(int x) const { return static_cast<std::int16_t>(origin + x) - origin; }
 };
 
@@ -36,6 +39,7 @@ float line_height()
     return is_upright && dots < 1 ? 1 / dots : 1;
 }
 
+// The value for scan::origin.
 int wrapping_origin()
 {
     PDImatrix ctm = ctmGet(pPDIstate);
@@ -72,6 +76,8 @@ void read_line(scan &scan)
         !scan.take(pairs * (type == XL_UINT16_POINTS ? 4 : 2)))
         return;
 
+    // Reads the next number of a pair and moves x by it. `which` of the two it is shows in the
+    // trace.
     auto advance = [&](int which) {
         int step = XLreadCoordinate(type), before = std::exchange(x, scan.wrap(x + step));
         DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "X = %d + x%d(==%d) = %d\n", before, which, step,

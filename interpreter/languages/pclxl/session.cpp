@@ -66,8 +66,9 @@ void doComment()
 void doOpenDataSource()
 {
     XLcheck(!XLdataSource.isOpen, XLerror::DataSourceNotClosed);
-    XLgetAttrUbyte(SourceType, 0);
-    XLdataSource = {.isOpen = true, .lowByteFirst = XLgetAttrUbyte(DataOrg, 1) == 1};
+    XLgetAttrUbyte(SourceType, eDefaultDataSource);
+    int organization = XLgetAttrUbyte(DataOrg, eBinaryLowByteFirst);
+    XLdataSource = {.isOpen = true, .lowByteFirst = organization == eBinaryLowByteFirst};
 }
 
 void doCloseDataSource()

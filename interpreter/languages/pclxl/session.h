@@ -12,9 +12,9 @@ struct XLSessionState {
     std::uint16_t pageCopies = 1;
 
     // Settings of the previous page.
-    std::optional<int> orientation;
-    std::optional<int> paperCode;  // none after a custom size too
-    std::optional<int> binding;    // of the last DuplexPageMode
+    std::optional<int> orientation;  // XLorientation
+    std::optional<int> paperCode;    // OMpaper; none after a custom size too
+    std::optional<int> binding;      // XLduplexPageMode: the last one that a page has named
 };
 
 extern XLSessionState XLsession;
@@ -25,11 +25,12 @@ void doComment();
 void doOpenDataSource();
 void doCloseDataSource();
 
-// Frees what doesn't outlast a session, as streams and fonts do. Harmless without one.
+// Frees what doesn't outlast a session. Harmless without one. Streams outlast it. Downloaded fonts
+// do unless the option OMSTATEPRESERVATION is on, and the state of PCL 5 does only then.
 void XLcloseSession();
 
-// From the attributes Measure and UnitsPerMeasure. Always positive.
+// Works out the units from the attributes Measure and UnitsPerMeasure. Always positive.
 PDIpoint XLgetUnitsPerInch();
 
-// Inch, millimetre and tenth of a millimetre, by their numbers.
+// How many of each XLmeasure there are in an inch.
 constexpr double XL_MEASURES_PER_INCH[] = {1, 25.4, 254};

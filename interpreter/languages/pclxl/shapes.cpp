@@ -17,8 +17,9 @@ namespace {
 
 using enum XLattr;
 
-constexpr float same_angle = 0.0001f;
+constexpr float same_angle = 0.0001f;  // degrees
 
+// What leads to the arc: a line from the current point, nothing, or a line from the centre.
 enum arc_start { from_current_point, from_itself, from_centre };
 
 struct arc {
@@ -38,6 +39,7 @@ PDIbox ordered(const PDIibox &corners)
 
 void move_to(PDIpoint point)
 {
+    // This moves with the pen up (path.h).
     XLcheckDevice(pathLineTo(pPDIstate, point));
 }
 
@@ -46,7 +48,7 @@ void line_to(PDIpoint point)
     XLcheckDevice(pathLineToUser(pPDIstate, point));
 }
 
-// Half a dot of the device, along a unit of user space.
+// Half a dot of the device in user units, along a unit vector of user space.
 float half_dot(PDIpoint unit)
 {
     PDIpoint device = ctmTransformDelta(pPDIstate, unit);
@@ -71,6 +73,7 @@ void XLellipseArc(const arc &arc)
                PDI_RADIANS_PER_DEGREE;
     };
     float from = XLpointAngle(arc.from), to = XLpointAngle(arc.to);
+    // Points on the same ray give the whole ellipse.
     if (std::abs(from - to) < same_angle)
         to = from + (arc.clockwise ? 360 : -360);
 
@@ -134,6 +137,7 @@ void XLroundRectangle(const PDIbox &box, PDIpoint ellipse)
 {
     auto [left, top, right, bottom] = box;
     float dx = ellipse.x / 2, dy = ellipse.y / 2;
+    // A quarter of an ellipse, between two offsets from its centre.
     auto corner = [&](PDIpoint centre, PDIpoint from, PDIpoint to) {
         PDIbox around{centre.x - dx, centre.y - dy, centre.x + dx, centre.y + dy};
         XLellipseArc({around, centre + from, centre + to, from_current_point});
@@ -173,6 +177,8 @@ void doPie()
     arc arc = get_arc();
     arc.start = from_centre;
     PDIibox given = given_box();
+    // Nobody knows a reason for this, but existing jobs are drawn so: a box that is given from
+    // right to left mirrors the points in y, and one that is given upward mirrors them in x.
     for (PDIpoint *point : {&arc.from, &arc.to}) {
         if (given.x0 > given.x1)
             point->y = given.y0 + given.y1 - point->y;

@@ -17,7 +17,7 @@ struct XLStreamRecord {
     XLdataType nameType{};
     XLbuffer name;
     XLbuffer data;
-    bool isFile = false;
+    bool isFile = false;  // the contents are those of a file, which are read in place
     byte_span file;
 };
 
@@ -89,6 +89,7 @@ void doExecStream()
     XLAttribute name = XLgetAttrName(XLattr::StreamName);
     int index = XLfailed() ? XL_NO_STREAM : XLStreamLookup(name);
     XLcheck(index != XL_NO_STREAM, XLerror::StreamUndefined);
+    // Streams can run others from class 2.1 on.
     XLcheck(!XLisInStream() || XLclassAtLeast(2, 1), XLerror::IllegalOperatorSequence);
     XLcheck(XLtopFrame().stream != index, XLerror::StreamCallingItself);
     if (XLcheck(!XLstreamIsRunning(index), XLerror::StreamCurrentlyRunning))

@@ -8,5 +8,5 @@ void doReadStream();
 void doExecStream();
 void doRemoveStream();
 
-// At the end of the job, when none runs any more.
+// Call this at the end of the job, when no stream runs any more.
 void XLStreamFreeAll();

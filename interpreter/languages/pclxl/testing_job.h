@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "interpreter/alone/fixture.h"
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/operators.h"
 
@@ -53,6 +54,7 @@ inline string real_bits(float value)
     return long_word(std::bit_cast<std::uint32_t>(value));
 }
 
+// The bytes of an attribute (attributes.h). `type` is an XLdataType.
 inline string attribute(XLattr id, int type, const string &value)
 {
     return bytes({type}) + value + bytes({0xf8, static_cast<int>(id)});
@@ -63,6 +65,7 @@ inline string array(XLattr id, int type, std::size_t count, const string &elemen
     return attribute(id, type, bytes({XL_UINT16}) + words({int(count)}) + elements);
 }
 
+// Attributes by their types. Pairs are signed in xy(), unsigned in size(), and reals in reals().
 // clang-format off
 inline string u8(XLattr id, int value) { return attribute(id, XL_UBYTE, bytes({value})); }
 inline string u16(XLattr id, int value) { return attribute(id, XL_UINT16, words({value})); }
@@ -76,6 +79,7 @@ inline string text(XLattr id, const string &value) { return array(id, XL_UBYTE_A
 inline string list(XLattr id, const std::vector<int> &values) { return array(id, XL_SINT16_ARRAY, values.size(), words(values)); }
 inline string box(int x0, int y0, int x1, int y1) { return attribute(BoundingBox, XL_SINT16_BOX, words({x0, y0, x1, y1})); }
 
+// An operator behind its attributes, and the data that may follow it, with its length.
 inline string op(XLop tag, const string &attributes = "") { return attributes + static_cast<char>(tag); }
 inline string embedded(const string &contents) { return "\xfa" + long_word(contents.size()) + contents; }
 
@@ -95,18 +99,20 @@ inline string gray_brush(int level)
     return gray_space + op(SetBrushSource, u8(GrayLevel, level));
 }
 
-inline string font(string name, float dots, int symbol_set = 277)
+inline string font(string name, float dots, int symbol_set = SYMSET_ROMAN8)
 {
     name.resize(16, ' ');
     return op(SetFont, text(FontName, name) + real(CharSize, dots) + u16(SymbolSet, symbol_set));
 }
 
+// Each character moves the cursor by `step` dots to the right.
 inline string print(const string &characters, int step)
 {
     return op(Text, text(TextData, characters) +
                         list(XSpacingData, std::vector(characters.size(), step)));
 }
 
+// Defines a stream, which run_stream() runs.
 inline string stream(const string &name, const string &contents, const string &first_line = header)
 {
     string whole = first_line + contents;
@@ -126,20 +132,24 @@ inline string session(const string &contents, int error_report = eBackChannel)
 {
     return op(BeginSession, u8(Measure, eInch) + size(UnitsPerMeasure, 600, 600) +
                                 u8(ErrorReport, error_report)) +
-           op(OpenDataSource, u8(SourceType, 0) + u8(DataOrg, 1)) + contents + op(EndSession);
+           op(OpenDataSource,
+              u8(SourceType, eDefaultDataSource) + u8(DataOrg, eBinaryLowByteFirst)) +
+           contents + op(EndSession);
 }
 
+// Puts PCL XL between universal exits, behind lines of PJL.
 inline string wrapped(const string &contents, const string &pjl = "")
 {
     return uel + pjl + "@PJL ENTER LANGUAGE=PCLXL\n" + contents + uel;
 }
 
+// A job of one session.
 inline string job(const string &contents, int error_report = eBackChannel)
 {
     return wrapped(header + session(contents, error_report));
 }
 
-// On a page of one bit, in dots from the corner of the paper.
+// Whether there is ink on a page of one bit, in dots from the corner of the paper.
 inline bool has_ink(const interpreter_page &page, int x, int y)
 {
     const PageOutputDescription &description = page.description;
@@ -148,7 +158,7 @@ inline bool has_ink(const interpreter_page &page, int x, int y)
     return page.pixels.at(y * (description.pixelsPerLine / 8) + x / 8) >> (7 - x % 8) & 1;
 }
 
-// Right and bottom are exclusive, here and below.
+// The share of the area that has ink, from 0 to 1. Right and bottom are exclusive, here and below.
 inline double coverage(const interpreter_page &page, PDIibox area)
 {
     double count = 0;
@@ -158,7 +168,7 @@ inline double coverage(const interpreter_page &page, PDIibox area)
     return count / (area.x1 - area.x0) / (area.y1 - area.y0);
 }
 
-// All zero for a blank page.
+// The box around all ink. All zero for a blank page.
 inline PDIibox ink_box(const interpreter_page &page)
 {
     const PageOutputDescription &description = page.description;

@@ -20,13 +20,14 @@ namespace {
 
 using enum XLattr;
 
-constexpr std::string_view default_font = "Courier         ";
+constexpr std::string_view default_font = "Courier         ";  // names have 16 characters
 constexpr std::size_t characters_between_polls = 16;
+constexpr std::uint8_t vertical_glyphs = 1, vertical_writing = 1;  // 0 is horizontal
 
 bool is_derived;  // the font store has XLgs.font ready
 
 struct text_run {
-    XLAttribute codes, x_steps, y_steps;
+    XLAttribute codes, x_steps, y_steps;  // in user units; without steps the cursor stays
 
     PDIpoint step(std::size_t index) const
     {
@@ -50,12 +51,14 @@ text_run get_text()
     return text;
 }
 
+// Reports what the font store says. True to go on.
 bool check_font(XLfontResult result)
 {
     XLreportError(static_cast<XLerror>(result));
     return !XLfailed();
 }
 
+// Makes the font ready for its characters. False after an error.
 bool derive(const XLFontRecord &font)
 {
     if (!XLfailed() && XLisPCLfont(font.fontID))
@@ -183,14 +186,14 @@ void doSetCharSubMode()
 {
     byte_span modes = XLgetAttrUbyteArray(CharSubModeArray);
     for (std::uint8_t mode : modes)
-        XLcheck(mode <= 1, XLerror::IllegalAttributeValue);
-    XLgs.font.substitute = !modes.empty() && modes[0] == 1;
+        XLcheck(mode <= vertical_glyphs, XLerror::IllegalAttributeValue);
+    XLgs.font.substitute = !modes.empty() && modes[0] == vertical_glyphs;
     XLinvalidateFont();
 }
 
 void doSetCharAttributes()
 {
-    XLgs.font.vertical = XLgetAttrUbyte(WritingMode, 1);
+    XLgs.font.vertical = XLgetAttrUbyte(WritingMode, vertical_writing);
     XLinvalidateFont();
 }
 
@@ -205,6 +208,7 @@ void doText()
 
     // The background of a character is transparent, whatever the source transparency.
     PDItransparent(false, !XLgs.paintTransparent);
+    // Without a brush, only those raster operations draw that need none.
     bool draws = XLgs.brush.kind != XLBrushSource::NONE || XLropIgnoresPattern(XLgs.rop);
     lay_out(text, [&](int code, PDIpoint) {
         return draws ? XLshowchar(code, XLgs.font) : XLfontResult::NoProblem;
@@ -216,7 +220,7 @@ void doTextPath()
 {
     text_run text = get_text();
     XLFontRecord font = XLgs.font;
-    font.bold = 0;
+    font.bold = 0;  // a path gets the plain outlines
     if (derive(font))
         lay_out(text, [&](int code, PDIpoint position) { return XLoutline(code, font, position); });
     XLinvalidateFont();

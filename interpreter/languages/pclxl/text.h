@@ -24,5 +24,6 @@ void XLinvalidateFont();
 
 XLFontName XLgetAttrFontName();
 
-// Reports an error or a warning with the font's name, and a character code or a symbol set.
+// Reports an error or a warning with the font's name, and with a character code or a symbol set.
+// NoProblem is ignored.
 void XLreportFont(XLfontResult result, XLFontName name, std::optional<int> number = {});

@@ -1,3 +1,4 @@
+// Where text stands and how its characters are shaped, measured by the ink.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -21,12 +22,15 @@ void expect_near(PDIibox box, PDIibox expected, int dots)
         EXPECT_NEAR(box.*edge, expected.*edge, dots);
 }
 
-// Its "A" is a block of 10 x 20 dots that stands on the baseline.
+// Downloads a font whose "A" is a block of 10 x 20 dots that stands on the baseline. The layout is
+// that of fonts/pclxl/downloads.cpp.
 string block_font(const string &name = "Blocks          ")
 {
-    string font_header = bytes({0, 0, 1, 21, 254, 0, 0, 1}) + "BR" +
-                         bytes({0, 0, 0, 4, 2, 88, 2, 88}) + bytes({255, 255, 0, 0, 0, 0});
-    string character = bytes({0, 0, 0, 0, 0, 20, 0, 10, 0, 20}) + string(40, '\xff');
+    string font_header = bytes({0, 0, 1, 21, 254, 0, 0, 1}) +        // 8U, and bitmaps
+                         "BR" + bytes({0, 0, 0, 4, 2, 88, 2, 88}) +  // 600 by 600 dpi
+                         bytes({255, 255, 0, 0, 0, 0});              // no further segments
+    string character = bytes({0, 0, 0, 0, 0, 20, 0, 10, 0, 20}) +    // 20 up; 10 by 20 dots
+                       string(40, '\xff');
     auto read_header = [](const string &part) {
         return op(ReadFontHeader, u16(FontHeaderLength, part.size())) + embedded(part);
     };
@@ -44,8 +48,10 @@ TEST(XLtext, advances_only_by_the_steps_that_are_given)
         text(TextData, "AA") + list(XSpacingData, {30, 5}) + list(YSpacingData, {-8, 0});
     EXPECT_EQ(ink_of(start + op(Text, text(TextData, "AAA")), block_font()),
               (PDIibox{500, 480, 510, 500}));
+    // These stand at (500, 500), (530, 492) and (535, 492).
     EXPECT_EQ(ink_of(start + op(Text, stairs) + print("A", 0), block_font()),
               (PDIibox{500, 472, 545, 500}));
+    // Only the third one is visible, 100 dots further.
     EXPECT_EQ(ink_of(start + op(PushGS) + no_brush + print("A", 50) + print("A", 50) +
                          gray_brush(0) + print("A", 0),
                      block_font()),
@@ -70,7 +76,7 @@ TEST(XLtext, follows_the_transforms_of_characters_and_of_the_page)
     string letter = move(0, 0) + print("H", 0);
     PDIibox plain = ink_of(start + letter);
     int left = plain.x0 - 1000, right = plain.x1 - 1000, height = 1000 - plain.y0;
-    EXPECT_NEAR(height, 290, 10);
+    EXPECT_NEAR(height, 290, 10);  // capitals of Arial have 0.72 of its size
 
     PDIibox turned{1000 - height, 1000 - right, 1000, 1000 - left};
     PDIibox wide{1000 + 2 * left, plain.y0, 1000 + 2 * right, 1000};
@@ -89,6 +95,7 @@ TEST(XLtext, follows_the_transforms_of_characters_and_of_the_page)
 TEST(XLtext, comes_out_whole_when_its_glyphs_fill_the_memory)
 {
     string lines = font("Arial", 60);
+    // Characters at another angle are other glyphs.
     for (int i = 0; i < 360; ++i)
         lines += op(SetCharAngle, s16(CharAngle, i)) + move(200 + i % 8 * 550, 200 + i / 8 * 40) +
                  print("ABCDEFGHIJ", 20);
@@ -108,6 +115,7 @@ TEST(XLtext, reports_name_the_font)
         {page(font("Unheard", 50)), "Warning:    Courier         substituted for Unheard"},
         {remove, "Warning:    UndefinedFontNotRemoved - Blocks"},
         {block_font() + block_font(), "FontNameAlreadyExists - Blocks"},
+        // A name that is too long for the line is left out.
         {block_font(string(900, 'x')) + block_font(string(900, 'x')), "FontNameAlreadyExists - \n"},
         {op(BeginChar, array(FontName, XL_UINT16_ARRAY, 2, words({1, 0x1234}))),
          "FontUndefined - 0x1 0x1234 \n"},

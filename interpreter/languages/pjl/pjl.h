@@ -13,7 +13,8 @@ struct STjob;
 int PJLInstall();
 
 // Whether the first bytes of a job are PJL: SNIFF_SUCCESS, with `next` set to the first byte that
-// PJL should read; SNIFF_FAILURE when they aren't; SNIFF_UNKNOWN when there are too few to say.
+// PJL should read; SNIFF_FAILURE when they aren't; SNIFF_UNKNOWN when there are too few to say. In
+// the last two cases `next` is the end of the data.
 int PJLSniff(const char *data, int length, const char **next);
 
 // Call this before each job's data is read. Ends a PJL JOB whose host has been silent for the whole
@@ -21,6 +22,6 @@ int PJLSniff(const char *data, int length, const char **next);
 void PJLendAbandonedJob(STnode *node);
 
 // Give names to the volumes for the PJL file commands, and take them back. Return 0, or 1 when
-// there is no table of volumes.
+// there is no table of volumes. The mode isn't used.
 int PJLFSProlog();
 int PJLFSEpilog(int mode);

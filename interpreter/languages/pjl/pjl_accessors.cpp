@@ -236,11 +236,12 @@ const char *list_orientations(const PJLvariable &, int position)
     return position < static_cast<int>(std::size(orientations)) ? orientations[position] : nullptr;
 }
 
-// Lines of text on a page. All lengths are in 1/7200 inch.
+// Lines of text on a page. Lengths are in 1/7200 inch, as the option OMVMI has them.
 
-constexpr int unitsPerInch = 7200;
+constexpr int units_per_inch = 7200;
+constexpr int shortest_text = units_per_inch / 6;  // a usual line
 constexpr int dots_per_inch = 300;
-constexpr int units_per_dot = unitsPerInch / dots_per_inch;
+constexpr int units_per_dot = units_per_inch / dots_per_inch;
 
 // In dots. A paper without a size counts as Letter.
 PDIipoint paper_size(int paper)
@@ -249,15 +250,15 @@ PDIipoint paper_size(int paper)
     return record ? record->size : paper_size(OMpaper::LETTER);
 }
 
-// The page less one inch; a page too short for that still has room for a line.
+// The length of the page less one inch, but at least a line.
 int text_length(PJLlevel level)
 {
     int paper =
         (level == PJLlevel::current ? OMGetCurrentEnum : OMGetDefaultEnum)(OMPAPERSIZE, OMPRINTER);
     PDIipoint size = paper_size(paper);
-    bool is_landscape = get_int(OMORIENT, OMHPPCL4, level) % 2;
+    bool is_landscape = PDIisSideways(get_int(OMORIENT, OMHPPCL4, level));
     int length = (is_landscape ? size.x : size.y) * units_per_dot;
-    return std::max(length - unitsPerInch, unitsPerInch / 6);
+    return std::max(length - units_per_inch, shortest_text);
 }
 
 int read_form_lines(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
@@ -288,6 +289,7 @@ int write_font_source(const PJLvariable &variable, PJLlevel level, const PJLtoke
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
     int source = HPParseFontSource(value.view());
+    // M is a source that never has fonts.
     if (source < 0)
         return value.is("M") ? PJL_NO_FONTS_THERE : PJL_NOT_ALLOWED;
     if (source == get_int(variable, level))

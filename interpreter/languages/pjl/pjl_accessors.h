@@ -7,8 +7,9 @@ extern const PJLaccessor PJLnumeric;
 extern const PJLaccessor PJLenumerated;
 extern const PJLaccessor PJLstring;
 extern const PJLaccessor PJLonOff;
-extern const PJLaccessor PJLlock;      // ON/OFF, which has a default only
-extern const PJLaccessor PJLpassword;  // a number, which has a default only
+extern const PJLaccessor PJLlock;  // ON/OFF, which has a default only
+// A number, which has a default only. DEFAULT and DINQUIRE of it lock the defaults again.
+extern const PJLaccessor PJLpassword;
 extern const PJLaccessor PJLstatePreservation;
 extern const PJLaccessor PJLorientation;
 extern const PJLaccessor PJLformLines;  // from the line spacing and the page's length

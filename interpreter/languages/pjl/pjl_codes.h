@@ -31,7 +31,7 @@ enum PJLcode : int {
     PJL_MODIFIER_AFTER_OPTION = 20017,
     PJL_COMMAND_IS_NO_WORD = 20018,
     PJL_UNSUPPORTED_MODIFIER = 20021,
-    PJL_OPTION_MISSING = 20023,
+    PJL_OPTION_MISSING = 20023,  // may follow the code of an option that was refused
     PJL_TOO_MANY_OPTIONS = 20024,
     PJL_TWO_POINTS = 20025,
     PJL_GENERAL = 20999,

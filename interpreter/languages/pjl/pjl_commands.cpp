@@ -278,7 +278,7 @@ int PJLstmsgCMD(STnode *node, int, std::span<PJLtoken> parameters)
 
 constexpr int modifier = PJL_MAY_HAVE_MODIFIER, one = PJL_ONE_PARAMETER, option = PJL_NEEDS_OPTION;
 
-// The token counts include the command itself.
+// The fewest and the most tokens, which include the command itself, and what else lines must have.
 constexpr PJLcommand PJLcmdTbl[] = {
     {"FSDOWNLOAD", 1, 7, modifier | option, PJLfsdownloadCMD},
     {"FSMKDIR", 3, 3, option, PJLfsmkdirCMD},
@@ -302,6 +302,7 @@ constexpr PJLcommand PJLcmdTbl[] = {
     {"RDYMSG", 3, 3, option, PJLrdymsgCMD},
     {"STMSG", 3, 3, option, PJLstmsgCMD},
 };
+// One more token has room, by which lines with too many are known.
 static_assert(std::ranges::all_of(PJLcmdTbl, [](const PJLcommand &command) {
     return command.maxtkn <= MAXPJLTOKENS - 1;
 }));
@@ -321,7 +322,7 @@ PJLnextAction PJLinterpretLine(STnode *node, char *line, int length)
 {
     if (!PJLisPJLLine({line, static_cast<std::size_t>(length)}))
         return PJL_Continue;
-    PJLinputChannel(node)->inputTimeout = 0;
+    PJLinputChannel(node)->inputTimeout = 0;  // jobs have their own, unless a command sets another
     PJLline parsed;
     if (int error = PJLparseLine(line, length, PJLcmdTbl, parsed)) {
         PJLerrorMsg(node, error);

@@ -7,11 +7,16 @@ struct PJLtoken;
 struct STnode;
 
 // What the node does after a line.
-enum PJLnextAction { PJL_Continue, PJL_Exit, PJL_DownloadStore, PJL_DownloadDiscard };
+enum PJLnextAction {
+    PJL_Continue,         // reads the next line
+    PJL_Exit,             // ends its job, since the rest is for another language
+    PJL_DownloadStore,    // stores the data behind the line as a file
+    PJL_DownloadDiscard,  // throws that data away
+};
 
 // Runs the command in the text, which it changes; does nothing when it isn't a PJL line. Errors are
 // reported to the host.
 PJLnextAction PJLinterpretLine(STnode *node, char *line, int length);
 
-// In pjl_enter.cpp.
+// The command ENTER, in pjl_enter.cpp. Returns 0 after an error too.
 int PJLenterCMD(STnode *node, int personality, std::span<PJLtoken> parameters);

@@ -20,9 +20,9 @@ namespace {
 struct language {
     std::string_view name;
     const char *pipeline;
-    const char *channel;  // null: the job's own
-    int pcl_mode;         // 0: as it is
-    int personality;      // 0: as it is
+    const char *channel = nullptr;  // null: the job's own
+    int pcl_mode = 0;               // OMpclMode; 0: as it is
+    int personality = 0;            // OMpersonality; 0: as it is
 };
 
 // The beginning of a name selects it; the first that matches counts.
@@ -44,7 +44,7 @@ language language_of(const PJLtoken &value)
             return known;
     static char other[33];
     other[value.view().copy(other, sizeof other - 1)] = '\0';
-    return {other, other, nullptr, 0, 0};
+    return {.name = other, .pipeline = other};
 }
 
 int enter(STnode *node, const language &wanted)

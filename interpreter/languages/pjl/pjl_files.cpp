@@ -56,7 +56,8 @@ constexpr error_code error_codes[] = {
     {FSI_DISKFULL, PJLFS_DISK_FULL},
     {FSI_BADCONTEXT, PJLFS_BAD_PARAMETER},
 
-    // What only the device types of a host could give.
+    // The file system's other error numbers. They have no names, since only the device types of a
+    // host could give them.
     {-3, PJLFS_HARDWARE},
     {-13, PJLFS_BAD_PARAMETER},
     {-20, PJLFS_BAD_PARAMETER},
@@ -69,18 +70,21 @@ constexpr error_code error_codes[] = {
     {-204, PJLFS_BAD_NAME},
 };
 
+// Makes a PJLcode the device status, and returns it.
 int report(int code)
 {
     PJLsetDeviceStatus(code);
     return code;
 }
 
+// Reports an FSIerror.
 int PJLfsErrorCode(int error)
 {
     auto known = std::ranges::find(error_codes, error, &error_code::error);
     return report(known == std::end(error_codes) ? int{PJLFS_INTERNAL} : known->code);
 }
 
+// The index of the volume, or -1.
 int GetVolNum(std::string_view volume)
 {
     for (int i = 0; i < files.volume_count; ++i)
@@ -107,11 +111,13 @@ bool is_in_name(char c)
     return code > '!' && code < 0x80;
 }
 
-// Splits a string token into volume and file. False when it isn't a path.
+// Splits a string token into volume and file. False when it isn't a path. The volume is -1 when it
+// is unknown.
 bool PJLfsParsePath(const PJLtoken &token, PJLpath &path)
 {
+    constexpr std::size_t longest_volume = 4;  // with its colon
     std::string_view text = token.view().substr(1, token.length - 2);
-    std::size_t colon = text.substr(0, 4).find(':');
+    std::size_t colon = text.substr(0, longest_volume).find(':');
     if (colon == text.npos || !is_in_name(text[0]))
         return false;
     path.volume = GetVolNum(text.substr(0, colon + 1));
@@ -141,7 +147,8 @@ bool is_disk_locked()
     return OMGetDefaultBool(OMDISKLOCK, OMSYSTEM);
 }
 
-// The path that FSDELETE, FSMKDIR and FSINIT name with their one option; false after a report.
+// Reads the path that FSDELETE, FSMKDIR and FSINIT name with their one option. False when the
+// command has no effect; `when_locked` is the code to report for a locked disk.
 bool path_of(STnode *node, std::span<PJLtoken> parameters, std::string_view option, int when_locked,
              PJLpath &path)
 {
@@ -160,6 +167,7 @@ bool path_of(STnode *node, std::span<PJLtoken> parameters, std::string_view opti
     return PJLfsParsePath(parameters[1], path);
 }
 
+// Calls change(path, argument) for FSDELETE and FSMKDIR.
 int change_file(STnode *node, std::span<PJLtoken> parameters, int (*change)(const char *path, int),
                 int argument)
 {
@@ -220,6 +228,7 @@ void download::take(STnode *node, std::span<PJLtoken> parameters)
             error = parameters.size() < 2 ? int{PJL_NO_VALUE} : take_option(name, parameters[1]);
             taken = error == PJL_UNKNOWN_OPTION || error == PJL_NO_VALUE ? 1 : 2;
         }
+        // The codes of files have been reported as device status.
         if (error && error < PJLFS_GENERAL)
             PJLerrorMsg(node, error);
         if (error && !first_error)

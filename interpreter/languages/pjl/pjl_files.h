@@ -9,11 +9,14 @@
 struct PJLtoken;
 struct STnode;
 
-// Returns 0 when the data behind the line is to be stored, else why it is to be thrown away.
+// Returns 0 when the data behind the line is to be stored, else the code of why it is to be thrown
+// away.
 int PJLfsdownloadCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
+
+// These return 0 after an error too.
 int PJLfsdeleteCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLfsmkdirCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLfsinitCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 
-// Takes the data that the last FSDOWNLOAD announced out of the input.
+// Takes the data that the last FSDOWNLOAD announced out of the input, and stores it or not.
 void PJLFSDownload(STnode *node, bool storing);

@@ -74,7 +74,8 @@ void add_ustatus(PJLreply &reply)
               PJLlongestPeriod);
 }
 
-// Variables, each with its current value and what else it could be.
+// Variables, each with its current value and what else it could be. `readOnly` is a word for the
+// brackets, or empty.
 
 void add_enum(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
               const char *readOnly)

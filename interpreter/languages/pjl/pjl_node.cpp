@@ -21,8 +21,9 @@
 
 namespace {
 
-constexpr std::int32_t long_input_timeout = 300000;  // ms
-constexpr int shortest_long_option = 30;             // seconds
+// A PJL JOB waits ten times as long for input as other jobs do, but at least five minutes.
+constexpr int job_timeout_factor = 10;
+constexpr std::int32_t shortest_job_timeout = 300000;  // ms
 
 bool is_blank(char c)
 {
@@ -233,6 +234,7 @@ int answer_to(STnode *node, int event, void *detail)
         DBGassert(!jobValidate(static_cast<STjob *>(detail)));
         return PJLProcess(node);
     }
+    // Until PJL names a render model, that of PCL counts.
     if (event == NODE_INITIALIZE)
         OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
     return nodeUsualAnswer(node, event);
@@ -269,8 +271,7 @@ IOchannel *PJLinputChannel(STnode *node)
 
 std::int32_t PJLjobInputTimeout()
 {
-    bool is_long = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortest_long_option;
-    return is_long ? option_timeout(10) : long_input_timeout;
+    return std::max(option_timeout(job_timeout_factor), shortest_job_timeout);
 }
 
 void PJLstartEnvironment(STnode *node)
@@ -312,6 +313,7 @@ int PJLSniff(const char *data, int length, const char **next)
 int PJLInstall()
 {
     PJLstatusPrologue();
+    // The two type flags have no effect.
     STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
     if (int error = pipelineInstall(nodeType))

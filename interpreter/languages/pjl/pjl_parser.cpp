@@ -23,7 +23,7 @@ bool is_lower(char c)
     return c >= 'a' && c <= 'z';
 }
 
-// Also what 8-bit character sets and the upper end of ASCII add to words.
+// The upper end of ASCII, and all of 8-bit character sets: words may have these too.
 bool is_extended(char c)
 {
     unsigned char code = c;
@@ -85,6 +85,7 @@ private:
     PJLtoken *const tokens;
 };
 
+// Only the first error in a token counts.
 void fail(PJLtoken &token, int error)
 {
     if (!token.error)
@@ -120,7 +121,8 @@ int tokenizer::read()
     return PJL_OK;
 }
 
-// A colon or an equals sign with blanks before it belongs to the word that it follows.
+// A colon or an equals sign with blanks before it belongs to the word that it follows. That can't
+// be the command.
 int tokenizer::mark_word()
 {
     if (count < 2 || tokens[count - 1].type != PJLTKN_WORD)
@@ -132,7 +134,7 @@ int tokenizer::mark_word()
 int tokenizer::read_token()
 {
     PJLtoken &token = tokens[count];
-    token = {at, 0, type_of(*at), PJL_OK, false};
+    token = {.text = at, .type = type_of(*at)};
     switch (token.type) {
     case PJLTKN_STRING:
         return read_string(token);
@@ -145,6 +147,7 @@ int tokenizer::read_token()
     }
 }
 
+// Ends a token, and returns its error.
 int tokenizer::take(PJLtoken &token)
 {
     ++count;
@@ -225,7 +228,7 @@ int tokenizer::read_rest()
     if (*at == '\n' || (*at == '\r' && at + 2 == end))
         return PJL_OK;
     PJLtoken &token = tokens[count];
-    token = {at, static_cast<int>(end - 1 - at), PJLTKN_REST, PJL_OK, false};
+    token = {.text = at, .length = static_cast<int>(end - 1 - at), .type = PJLTKN_REST};
     for (; at != end - 1; ++at) {
         if (*at == '\n')
             return PJL_GENERAL;
@@ -243,6 +246,7 @@ bool begins(std::string_view name, const PJLtoken &text)
     return name.starts_with(text.view());
 }
 
+// A PJLpersonality, or 0 for an unknown name.
 int personality_of(const PJLtoken &word)
 {
     if (begins("PCL", word))
@@ -254,7 +258,8 @@ int personality_of(const PJLtoken &word)
     return begins("BRIVAN", word) ? EMULATION_BRIVAN : 0;
 }
 
-// FORMAT:BINARY stays among the parameters; LPARM:language is taken out of them.
+// FORMAT:BINARY stays among the parameters; LPARM:language is taken out of them, and `position`
+// moves to its last token.
 int read_modifier(std::span<PJLtoken> tokens, int &position, PJLline &parsed)
 {
     const PJLtoken &modifier = tokens[position];
@@ -263,7 +268,9 @@ int read_modifier(std::span<PJLtoken> tokens, int &position, PJLline &parsed)
     if (modifier.is("FORMAT")) {
         if (!value)
             return PJL_MODIFIER_WITHOUT_VALUE;
-        return begins("BINARY", {value->text, std::min(value->length, 6), {}, 0, false})
+        // More characters may follow.
+        constexpr std::string_view binary = "BINARY";
+        return binary.starts_with(value->view().substr(0, binary.size()))
                    ? PJL_OK
                    : PJL_UNSUPPORTED_LANGUAGE;
     }

@@ -50,13 +50,14 @@ enum PJLcommandFlags : int {
     PJL_NEEDS_OPTION = 0x08
 };
 
-// Carries a command out and reports its own errors.
+// Carries a command out for a PJLpersonality, and reports its own errors. The result counts only
+// for FSDOWNLOAD (pjl_files.h).
 using PJLhandler = int (*)(STnode *node, int personality, std::span<PJLtoken> parameters);
 
 struct PJLcommand {
     std::string_view name;
     int mintkn, maxtkn;  // tokens of the line, with the command word
-    int cmdflags;
+    int cmdflags;        // PJLcommandFlags
     PJLhandler handler;
 };
 

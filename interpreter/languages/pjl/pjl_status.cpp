@@ -48,6 +48,7 @@ constexpr condition conditions[] = {
     {TRAY2REMOVE, TRAY2INSERT, 1u << 16, PJL_TRAY2_REMOVED, true},
 };
 
+// `block` is the memory of the text, which is freed when the text has gone; null for a constant.
 void submit(IOchannel *channel, char *block, const char *text)
 {
     constexpr auto release = [](IOchannel *, const void *, std::int32_t, void *owned) {
@@ -58,6 +59,7 @@ void submit(IOchannel *channel, char *block, const char *text)
         return;
     // The host doesn't read its answers, or memory is short: neither may stop the interpreter.
     BIOSprintf("PJL: answer lost on %s\n", channel->name);
+    // With an empty queue, nobody else will free the block.
     if (block && !channel->outputQueue)
         bitfieldFree(block);
 }
@@ -72,6 +74,7 @@ void send(IOchannel *channel, const char *text, const char *no_memory)
     submit(channel, block, block ? block : no_memory);
 }
 
+// `text` is the first line without its "@PJL". Of several blanks in a row, one is sent.
 void add_device_status(PJLreply &reply, const char *text)
 {
     constexpr int longest = 149;
@@ -204,11 +207,12 @@ int set_timed(IOchannel *channel, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    long period = std::strtol(value.text, nullptr, 10);  // the line ends behind it
+    long period = std::strtol(value.text, nullptr, 10);
     if (period && (period < PJLshortestPeriod || period > PJLlongestPeriod))
         return PJL_BAD_PERIOD;
     status.period = static_cast<int>(period);
     status.timed = period ? channel : nullptr;
+    // The interpreter has no timers (timer.h), so the period only shows in INFO USTATUS.
     if (period)
         setTimer(status.period * 1000, PJLtimedStatus, nullptr);
     return PJL_OK;

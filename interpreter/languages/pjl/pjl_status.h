@@ -26,6 +26,7 @@ private:
 // Forgets who asked for status.
 void PJLstatusPrologue();
 
+// Send a copy of the text, to the host of the node's job or to that of a channel.
 void PJLoutMsg(STnode *node, const char *text);
 void PJLoutChannel(IOchannel *channel, const char *text);
 
@@ -35,13 +36,20 @@ void PJLerrorMsg(STnode *node, int code);
 // Answers that the line asks for something unknown.
 void PJLunknownReply(STnode *node);
 
+// Notes a PJLcode as the device status, and tells the host that asked for changes of it. Only with
+// PJL_READY does the printer then count as online.
 void PJLsetDeviceStatus(int code);
+
+// Answers with the device status. `text` is the line that asked for it, without its "@PJL".
 void PJLdeviceStatusToJob(STnode *node, const char *text);
+
+// Tells the host that asked for it of a PJL JOB that starts or ends.
 void PJLjobStatus(bool start);
 
+// Makes status of the printer's events. For eventInstallHandler(): 1 when it knows the event.
 int STPJLHandleEvent(STnode *node, int event, void *job);
 
-// Commands.
+// Commands, which return 0 after an error too.
 int PJLustatusCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLustatusoffCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLinfoCMD(STnode *node, int personality, std::span<PJLtoken> parameters);

@@ -1,3 +1,4 @@
+// Lines of PJL with their answers, what lasts from one line or job to the next, and stored files.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -25,6 +26,7 @@ using testing::Not;
 #define UEL "\x1b%-12345X"
 #define VERBOSE "@PJL USTATUS DEVICE=VERBOSE\r\n"
 
+// An error, as the host is told of it.
 std::string code(int number)
 {
     return "@PJL USTATUS DEVICE\r\nCODE=" + std::to_string(number) + "\r\n\f";
@@ -38,6 +40,16 @@ std::string codes(std::initializer_list<int> numbers)
     return all;
 }
 
+// The device status, as the host is told of a new one.
+std::string status(int code)
+{
+    const char *online = code == PJL_READY ? "TRUE" : "FALSE";
+    std::string number = std::to_string(code);
+    return "@PJL USTATUS DEVICE\r\nCODE=" + std::string(5 - number.size(), ' ') + number +
+           "\r\nDISPLAY=\"PROCESSING JOB\"\r\nONLINE=" + online + "\r\n\f";
+}
+
+// The answer to INQUIRE.
 std::string value(const std::string &variable, const std::string &text)
 {
     return "@PJL INQUIRE " + variable + "\r\n" + text + "\r\n\f";
@@ -72,7 +84,7 @@ TEST_P(PjlLines, are_answered)
 const line_case commands[] = {
     {"@PJL\r\n", ""},
     {"@PJL ECHO\r\n", "@PJL ECHO\r\n\f"},
-    {"@PJL ECHO Hello, you\r\n", "@PJL ECHO Hello, you\r\r\n\f"},
+    {"@PJL ECHO Hello, you\r\n", "@PJL ECHO Hello, you\r\r\n\f"},  // the CR belongs to the text
     {"@PJL ECHO " + std::string(100, 'x') + "\r\n", "@PJL ECHO " + std::string(80, 'x') + "\r\n\f"},
     {"@PJL INFO ID\r\n", "@PJL INFO ID\r\n\"Jux 2014-02-21\"\r\n\f"},
     {"@PJL INFO PAGECOUNT\n", "@PJL INFO PAGECOUNT\r\n0\r\n\f"},
@@ -82,7 +94,7 @@ const line_case commands[] = {
     {"@PJL INQUIRE FOO\r\n", "@PJL INQUIRE FOO\r\n\r\n\"?\"\r\n\f"},
     {"@PJL USTATUS TIMED=30\r\n@PJL USTATUS TIMED=3\r\n@PJL USTATUS JOB=ON\r\n"
      "@PJL INFO USTATUS\r\n",
-     codes({25001, 20023}) +
+     codes({PJL_BAD_PERIOD, PJL_OPTION_MISSING}) +
          "@PJL INFO USTATUS\r\nDEVICE=VERBOSE [3 ENUMERATED]\r\n\tOFF\r\n\tON\r\n\tVERBOSE\r\n"
          "JOB=ON [2 ENUMERATED]\r\n\tOFF\r\n\tON\r\nPAGE=OFF [2 ENUMERATED]\r\n\tOFF\r\n\tON\r\n"
          "TIMED=30 [2 RANGE]\r\n\t5\r\n\t300\r\n\f"},
@@ -92,40 +104,45 @@ INSTANTIATE_TEST_SUITE_P(Commands, PjlLines, testing::ValuesIn(commands));
 
 const line_case variables[] = {
     {"@PJL SET COPIES = 2\r\n@PJL INQUIRE COPIES\r\n", value("COPIES", "2")},
-    {"@PJL SET COPIES=1000\r\n@PJL INQUIRE COPIES\r\n", code(25013) + value("COPIES", "999")},
-    {"@PJL SET COPIES=0\r\n@PJL INQUIRE COPIES\r\n", code(25013) + value("COPIES", "1")},
-    {"@PJL SET COPIES=2.5\r\n@PJL INQUIRE COPIES\r\n", code(25012) + value("COPIES", "2")},
-    {"@PJL SET COPIES=\"2\"\r\n@PJL DEFAULT COPIES=\"2\"\r\n", codes({25008, 25008, 20023})},
+    {"@PJL SET COPIES=1000\r\n@PJL INQUIRE COPIES\r\n", code(PJL_LIMITED) + value("COPIES", "999")},
+    {"@PJL SET COPIES=0\r\n@PJL INQUIRE COPIES\r\n", code(PJL_LIMITED) + value("COPIES", "1")},
+    {"@PJL SET COPIES=2.5\r\n@PJL INQUIRE COPIES\r\n", code(PJL_ROUNDED) + value("COPIES", "2")},
+    {"@PJL SET COPIES=\"2\"\r\n@PJL DEFAULT COPIES=\"2\"\r\n",
+     codes({PJL_WRONG_TYPE, PJL_WRONG_TYPE, PJL_OPTION_MISSING})},
     {"@PJL SET LPARM : PCL PITCH=12.5\r\n@PJL INQUIRE LPARM:P PITCH\r\n",
      value("LPARM:PCL PITCH", "12.50")},
-    {"@PJL SET PITCH=12\r\n", code(25006)},
+    {"@PJL SET PITCH=12\r\n", code(PJL_UNKNOWN_OPTION)},
     {"@PJL SET LPARM:PCL PTSIZE=10.1\r\n@PJL INQUIRE LPARM:PCL PTSIZE\r\n",
-     code(25012) + value("LPARM:PCL PTSIZE", "10.00")},
+     code(PJL_ROUNDED) + value("LPARM:PCL PTSIZE", "10.00")},
     {"@PJL SET LPARM:PCL PTSIZE=1000\r\n@PJL INQUIRE LPARM:PCL PTSIZE\r\n",
-     code(25013) + value("LPARM:PCL PTSIZE", "999.75")},
+     code(PJL_LIMITED) + value("LPARM:PCL PTSIZE", "999.75")},
     {"@PJL SET LPARM:PCL SYMSET=ISOL1\r\n@PJL INQUIRE LPARM:PCL SYMSET\r\n"
      "@PJL SET LPARM:PCL SYMSET=ISO-L2\r\n@PJL INQUIRE LPARM:PCL SYMSET\r\n",
      value("LPARM:PCL SYMSET", "ISO-L1") + value("LPARM:PCL SYMSET", "ISO-L2")},
     {"@PJL SET LPARM:PCL FONTNUMBER=7\r\n@PJL INQUIRE LPARM:PCL FONTNUMBER\r\n"
      "@PJL SET LPARM:PCL FONTNUMBER=200\r\n@PJL SET LPARM:PCL FONTSOURCE=M\r\n"
      "@PJL SET LPARM:PCL FONTSOURCE=X\r\n",
-     value("LPARM:PCL FONTNUMBER", "7") + codes({25013, 27001, 25016})},
+     value("LPARM:PCL FONTNUMBER", "7") +
+         codes({PJL_LIMITED, PJL_NO_FONTS_THERE, PJL_NOT_ALLOWED})},
     {"@PJL SET MANUALFEED=YES\r\n@PJL INQUIRE MANUALFEED\r\n@PJL SET MANUALFEED=TRUE\r\n",
-     value("MANUALFEED", "ON") + code(25016)},
+     value("MANUALFEED", "ON") + code(PJL_NOT_ALLOWED)},
     {"@PJL SET INTRAY1SIZE=A4\r\n@PJL SET PASSWORD=5\r\n@PJL SET CPLOCK=ON\r\n",
-     codes({27004, 27005, 27005})},
+     codes({PJL_READONLY, PJL_DEFAULT_ONLY, PJL_DEFAULT_ONLY})},
     {"@PJL DEFAULT CPLOCK=ON\r\n@PJL DINQUIRE CPLOCK\r\n", "@PJL DINQUIRE CPLOCK\r\nON\r\n\f"},
     {"@PJL SET JOBOWNER=\"Ann Example\"\r\n@PJL INQUIRE JOBOWNER\r\n",
      value("JOBOWNER", "\"Ann Example\"")},
+    // A page has one inch less than its paper, and six lines in an inch unless FORMLINES is set.
     {"@PJL SET ORIENTATION=landscape\r\n@PJL INQUIRE FORMLINES\r\n", value("FORMLINES", "45")},
     {"@PJL SET FORMLINES=30\r\n@PJL SET PAPER=LEGAL\r\n@PJL INQUIRE FORMLINES\r\n",
      value("FORMLINES", "39")},
-    // Papers without a fixed size, and one that this printer doesn't have.
+    // Papers without a fixed size, which count as Letter without a usable one; and a paper that
+    // this printer doesn't have.
     {"@PJL SET PAPER=CUSTOM\r\n@PJL SET CUSTOMHEIGHT=5080\r\n@PJL INQUIRE FORMLINES\r\n"
      "@PJL SET CUSTOMHEIGHT=1\r\n@PJL INQUIRE FORMLINES\r\n",
      value("FORMLINES", "6") + value("FORMLINES", "60")},
     {"@PJL SET PAPER=UNKNOWN\r\n@PJL INQUIRE FORMLINES\r\n", value("FORMLINES", "60")},
-    {"@PJL SET PAPER=LEDGER\r\n@PJL INQUIRE PAPER\r\n", code(25016) + value("PAPER", "LETTER")},
+    {"@PJL SET PAPER=LEDGER\r\n@PJL INQUIRE PAPER\r\n",
+     code(PJL_NOT_ALLOWED) + value("PAPER", "LETTER")},
     {"@PJL SET COPIES=3\r\n@PJL RESET\r\n@PJL INQUIRE COPIES\r\n", value("COPIES", "1")},
     {"@PJL DEFAULT COPIES=3\r\n@PJL INQUIRE COPIES\r\n@PJL RESET\r\n@PJL INQUIRE COPIES\r\n"
      "@PJL INITIALIZE\r\n@PJL INQUIRE COPIES\r\n",
@@ -134,28 +151,28 @@ const line_case variables[] = {
 INSTANTIATE_TEST_SUITE_P(Variables, PjlLines, testing::ValuesIn(variables));
 
 const line_case mistakes[] = {
-    {"@PJL FOO\r\n", code(20002)},
-    {"@PJL 5\r\n", code(20018)},
-    {"@PJL COMMENT\r\n", code(20001)},
-    {"@PJL SET COPIES=1 QTY=1 DUPLEX=ON\r\n", code(20001)},
-    {"@PJL SET COPIES=1 QTY=1\r\n", code(20024)},
-    {"@PJL SET COPIES\r\n", code(20023)},
-    {"@PJL SET COPIES=\r\n", code(20015)},
-    {"@PJL INQUIRE LPARM:PCL\r\n", code(20023)},
-    {"@PJL INQUIRE LPARM:PS PITCH\r\n", code(20004)},
-    {"@PJL INQUIRE LPARM:\r\n", code(20014)},
+    {"@PJL FOO\r\n", code(PJL_UNKNOWN_COMMAND)},
+    {"@PJL 5\r\n", code(PJL_COMMAND_IS_NO_WORD)},
+    {"@PJL COMMENT\r\n", code(PJL_SYNTAX)},
+    {"@PJL SET COPIES=1 QTY=1 DUPLEX=ON\r\n", code(PJL_SYNTAX)},
+    {"@PJL SET COPIES=1 QTY=1\r\n", code(PJL_TOO_MANY_OPTIONS)},
+    {"@PJL SET COPIES\r\n", code(PJL_OPTION_MISSING)},
+    {"@PJL SET COPIES=\r\n", code(PJL_OPTION_WITHOUT_VALUE)},
+    {"@PJL INQUIRE LPARM:PCL\r\n", code(PJL_OPTION_MISSING)},
+    {"@PJL INQUIRE LPARM:PS PITCH\r\n", code(PJL_UNSUPPORTED_LANGUAGE)},
+    {"@PJL INQUIRE LPARM:\r\n", code(PJL_MODIFIER_WITHOUT_VALUE)},
     {"@PJL INQUIRE LPARM:BRIVAN PITCH\r\n", "@PJL INQUIRE LPARM:BRIVAN PITCH\r\n\r\n\"?\"\r\n\f"},
-    {"@PJL INQUIRE FOO:PCL PITCH\r\n", code(20021)},
-    {"@PJL ENTER LPARM:PCL\r\n", code(20001)},
-    {"@PJL SET COPIES=1.5.2\r\n", code(20025)},
-    {"@PJL SET COPIES=.5\r\n", code(20012)},
-    {"@PJL SET COPIES=-\r\n", code(20013)},
-    {"@PJL SET COPIES=5x\r\n", code(20009)},
-    {"@PJL SET COP.IES=5\r\n", code(20008)},
-    {"@PJL SET JOBOWNER=\"Ann\r\n", code(20011)},
-    {"@PJL INFO\x01 ID\r\n", code(20006)},
-    {"@PJL INFO\rID\r\n", code(20008)},
-    {"@PJL RDYMSG TEXT=\"x\"\r\n", codes({25006, 20023})},
+    {"@PJL INQUIRE FOO:PCL PITCH\r\n", code(PJL_UNSUPPORTED_MODIFIER)},
+    {"@PJL ENTER LPARM:PCL\r\n", code(PJL_SYNTAX)},
+    {"@PJL SET COPIES=1.5.2\r\n", code(PJL_TWO_POINTS)},
+    {"@PJL SET COPIES=.5\r\n", code(PJL_NUMBER_STARTS_WITH_POINT)},
+    {"@PJL SET COPIES=-\r\n", code(PJL_NUMBER_WITHOUT_DIGIT)},
+    {"@PJL SET COPIES=5x\r\n", code(PJL_BAD_NUMBER)},
+    {"@PJL SET COP.IES=5\r\n", code(PJL_BAD_WORD)},
+    {"@PJL SET JOBOWNER=\"Ann\r\n", code(PJL_OPEN_STRING)},
+    {"@PJL INFO\x01 ID\r\n", code(PJL_ILLEGAL_CHARACTER)},
+    {"@PJL INFO\rID\r\n", code(PJL_BAD_WORD)},
+    {"@PJL RDYMSG TEXT=\"x\"\r\n", codes({PJL_UNKNOWN_OPTION, PJL_OPTION_MISSING})},
 };
 INSTANTIATE_TEST_SUITE_P(Mistakes, PjlLines, testing::ValuesIn(mistakes));
 
@@ -196,13 +213,13 @@ TEST(Pjl, protects_the_defaults_with_a_password)
                               "@PJL JOB PASSWORD=4711\r\n@PJL DEFAULT COPIES=5\r\n@PJL EOJ\r\n"
                               "@PJL DEFAULT COPIES=6\r\n" +
                       copies),
-              codes({27003, 27003, 25011, 27003, 27003}) + five);
-    // A job that never ended leaves nothing open to the next.
+              codes({PJL_LOCKED, PJL_LOCKED, PJL_WRONG_PASSWORD, PJL_LOCKED, PJL_LOCKED}) + five);
+    // A JOB that never ended leaves nothing open to the next.
     EXPECT_EQ(replies(VERBOSE "@PJL DEFAULT COPIES=5\r\n@PJL DEFAULT PASSWORD=4711\r\n"
                               "@PJL JOB PASSWORD=4711\r\n" UEL
                               "@PJL JOB\r\n@PJL DEFAULT COPIES=6\r\n" +
                       copies),
-              code(27003) + five);
+              code(PJL_LOCKED) + five);
 }
 
 TEST(Pjl, keeps_the_environment_within_a_job)
@@ -219,7 +236,8 @@ TEST(Pjl, ends_a_job_whose_host_has_timed_out)
                                         "@PJL JOB PASSWORD=4711 START=2\r\n"
                                         "@PJL ENTER LANGUAGE=PCL\r\nskipped\f";
     interpreter_run run = interpreter_run_jobs({abandoned, UEL "@PJL DEFAULT COPIES=6\r\n" UEL});
-    EXPECT_EQ(run.replies, code(27003));
+    EXPECT_EQ(run.replies, code(PJL_LOCKED));
+    // END=1 doesn't hold for the second job, which has two pages.
     EXPECT_EQ(interpreter_run_jobs(
                   {UEL "@PJL JOB END=1\r\n@PJL ENTER LANGUAGE=PCL\r\none\f", "\033Etwo\fthree\f"})
                   .pages.size(),
@@ -235,7 +253,8 @@ TEST(Pjl, keeps_a_job_open_during_a_pause)
               value("COPIES", "4"));
 }
 
-// The printer does something whenever a line shows a message.
+// The next event comes whenever a line shows a message. A cover that closes while paper is missing
+// changes nothing, nor does a tray that was out already.
 TEST(Pjl, reports_jobs_and_pages_and_the_state_of_the_printer)
 {
     static constexpr int events[] = {COVEROPEN, PAPEROUT,    COVERCLOSED,  PAPERIN,     TRAY1REMOVE,
@@ -254,18 +273,14 @@ TEST(Pjl, reports_jobs_and_pages_and_the_state_of_the_printer)
             "test");
     };
     std::string step = "@PJL RDYMSG DISPLAY=\"next\"\r\n";
-    auto state = [](const char *code, const char *online) {
-        return std::string("@PJL USTATUS DEVICE\r\nCODE=") + code +
-               "\r\nDISPLAY=\"PROCESSING JOB\"\r\nONLINE=" + online + "\r\n\f";
-    };
     EXPECT_EQ(replies("@PJL USTATUS DEVICE=ON\r\n" + step + step + step + step + step + step +
                           step + "@PJL USTATUS DEVICE=OFF\r\n" +
                           "@PJL USTATUS JOB=ON\r\n@PJL USTATUS PAGE=ON\r\n"
                           "@PJL JOB NAME=\"two\"\r\n" +
                           step + step + "@PJL EOJ\r\n",
                       settings),
-              state("40021", "FALSE") + state(" 4100", "FALSE") + state("10001", "TRUE") +
-                  state("12001", "FALSE") + state("40022", "FALSE") +
+              status(PJL_COVER_OPEN) + status(PJL_PAPER_OUT) + status(PJL_READY) +
+                  status(PJL_TRAY1_REMOVED) + status(PJL_PAPER_JAM) +
                   "@PJL USTATUS JOB\r\nSTART\r\nNAME=\"two\"\r\n\f"
                   "@PJL USTATUS PAGE\r\n1\r\n\f@PJL USTATUS PAGE\r\n2\r\n\f"
                   "@PJL USTATUS JOB\r\nEND\r\nNAME=\"two\"\r\nPAGES=2\r\n\f");
@@ -323,7 +338,7 @@ TEST(Pjl, leaves_other_languages_alone)
 
 struct enter_case {
     const char *language;
-    int code;
+    int code;  // 0 when it exists
 };
 
 TEST(Pjl, enters_only_languages_that_exist)
@@ -343,7 +358,8 @@ TEST(PjlSniff, recognises_its_data)
 {
     struct {
         std::string data;
-        int result, next;
+        int result;
+        int next;  // the index of the first byte for PJL, or of the end
     } const cases[] = {
         {"\r\n " UEL "rest", SNIFF_SUCCESS, 12},
         {"\r\n@PJL INFO ID", SNIFF_SUCCESS, 0},
@@ -364,7 +380,7 @@ TEST(PjlSniff, recognises_its_data)
 // Files. The printer has no volume; a host may give it one.
 
 const std::string store = "@PJL FSDOWNLOAD FORMAT:BINARY SIZE=6000 NAME=\"0:\\fonts\\a.bin\"\r\n";
-const std::string data = std::string(5990, 'd') + "@PJL ECHO ";
+const std::string data = std::string(5990, 'd') + "@PJL ECHO ";  // no line, but the end of the file
 
 interpreter_settings with_volume()
 {
@@ -381,13 +397,8 @@ TEST(PjlFiles, have_no_volume)
 {
     EXPECT_EQ(replies("@PJL USTATUS DEVICE=ON\r\n" + store + data +
                       "@PJL FSDELETE NAME=\"0:\\x\"\r\n@PJL ECHO\r\n"),
-              "@PJL USTATUS DEVICE\r\nCODE=32054\r\nDISPLAY=\"PROCESSING JOB\"\r\n"
-              "ONLINE=FALSE\r\n\f"
-              "@PJL USTATUS DEVICE\r\nCODE=20023\r\nDISPLAY=\"PROCESSING JOB\"\r\n"
-              "ONLINE=FALSE\r\n\f"
-              "@PJL USTATUS DEVICE\r\nCODE=32054\r\nDISPLAY=\"PROCESSING JOB\"\r\n"
-              "ONLINE=FALSE\r\n\f"
-              "@PJL ECHO\r\n\f");
+              status(PJLFS_UNKNOWN_VOLUME) + status(PJL_OPTION_MISSING) +
+                  status(PJLFS_UNKNOWN_VOLUME) + "@PJL ECHO\r\n\f");
 }
 
 TEST(PjlFiles, are_stored_and_deleted)

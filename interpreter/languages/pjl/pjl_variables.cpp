@@ -35,6 +35,7 @@ constexpr PJLvariable PJLvarTable[] = {
     {"SIZEREQUESTED", PJLVAR_ONOFF, false, any, OMSIZEREQUESTED, OMPRINTER, &PJLonOff},
     {"ORIENTATIONREQUESTED", PJLVAR_ENUM, false, any, OMORIENTATIONREQUESTED, OMPRINTER,
      &PJLenumerated},
+    // These three are in hundredths of a millimetre.
     {"CUSTOMWIDTH", PJLVAR_INTEGER, false, any, OMCUSTOMWIDTH, OMPRINTER,
      &PJLnumeric, {1, 254000, 1}},
     {"CUSTOMHEIGHT", PJLVAR_INTEGER, false, any, OMCUSTOMHEIGHT, OMPRINTER,

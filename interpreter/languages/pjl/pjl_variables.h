@@ -52,10 +52,11 @@ struct PJLvariable {
 const char *PJLpersonalityPrefix(int personality);
 
 std::span<const PJLvariable> PJLvariables();
-const PJLvariable *PJLvarFind(std::string_view name, int personality);
-PJLrange PJLrangeOf(const PJLvariable &variable);
+const PJLvariable *PJLvarFind(std::string_view name, int personality);  // null when unknown
+PJLrange PJLrangeOf(const PJLvariable &variable);  // that of font numbers follows the font source
 
-// The parameters are the option's name and, to set it, its value. Return a PJLcode.
+// The parameters are the variable's name and, to set it, its value. Return a PJLcode:
+// PJL_UNKNOWN_OPTION when there is no such variable, which then is null.
 int PJLSetCurrent(std::span<PJLtoken> parameters, int personality);
 int PJLSetDefault(std::span<PJLtoken> parameters, int personality);
 int PJLGetCurrent(std::span<PJLtoken> parameters, int personality, const PJLvariable *&variable,
@@ -63,10 +64,11 @@ int PJLGetCurrent(std::span<PJLtoken> parameters, int personality, const PJLvari
 int PJLGetDefault(std::span<PJLtoken> parameters, int personality, const PJLvariable *&variable,
                   PJLvalue &value);
 
-// What the variable shows in a listing of all.
+// The value that the variable shows in a listing of all.
 void PJLlistValue(const PJLvariable &variable, PJLvalue &value);
 
-// Defaults to current; factory values to defaults and current, which a password prevents.
+// Make the defaults current; and make the factory values default and current, which a password
+// prevents. Return PJL_OK or PJL_LOCKED.
 int PJLReset();
 int PJLInitialize();
 

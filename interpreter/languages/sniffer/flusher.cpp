@@ -13,6 +13,7 @@
 
 namespace {
 
+// Levels of the trace mask of DBGSNIFFER.
 constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_scan = 0x80;
 
@@ -133,6 +134,7 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 
 int flusherInstall()
 {
+    // The two type flags have no effect.
     return pipelineInstall(nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY));
 }

@@ -9,13 +9,19 @@
 
 struct STnode;
 
-enum flushMode : int { FLUSH_ONE_BYTE, FLUSH_PCL, FLUSH_PS, FLUSH_EOJ };
+// What ends the dropped input. A universal exit language does in all modes but the first.
+enum flushMode : int {
+    FLUSH_ONE_BYTE,
+    FLUSH_PCL,  // also a reset (ESC E)
+    FLUSH_PS,   // also an end-of-transmission character
+    FLUSH_EOJ
+};
 
 // The name of the jobs that the sniffer requests.
 constexpr const char *SNIFFED_TO = "sniffed to";
 
-int flusherInstall();
+int flusherInstall();  // 0, or 1 when memory is lacking
 
-// Drops input up to and with the mode's end mark: NODE_EOJ_NORMAL, or the event that ended the
-// input.
+// Drops input up to and with the end mark of any mode but FLUSH_ONE_BYTE. Returns NODE_EOJ_NORMAL,
+// or the event that ended the input. The time-out is in milliseconds.
 int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode);

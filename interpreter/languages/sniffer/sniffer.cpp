@@ -17,6 +17,7 @@
 
 namespace {
 
+// Levels of the trace mask of DBGSNIFFER.
 constexpr std::uint32_t trace_attempts = 0x4;
 constexpr std::uint32_t trace_best = 0x8;
 constexpr std::uint32_t trace_decision = 0x10;
@@ -59,6 +60,7 @@ const char *default_name_for(int personality, const IOchannel *channel)
     return channelPersonalityName(channel);
 }
 
+// Whether a job may be in that language while the options demand this personality.
 bool is_allowed(const char *name, int personality)
 {
     bool is_pcl = !std::strcmp(name, "PCL5");
@@ -270,6 +272,7 @@ const char *snifferResultName(int result)
 int installsniffer()
 {
     last = {};
+    // The two type flags have no effect.
     return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0,
                                           NODE_USUAL_STACK_SIZE, priority));
 }

@@ -6,6 +6,8 @@
 
 constexpr int SNIFF_LENGTH = 2500;  // the most bytes that a language is shown
 
+// Also makes the sniffer the pipeline that jobs begin with, so it is installed last. Returns 0, or
+// 1 when memory is lacking.
 int installsniffer();
 
 const char *snifferResultName(int result);  // of an STsniffResult, for traces

@@ -61,7 +61,7 @@ protected:
 
     static void install(const char *name, STnodeTask task, STnodeSniff sniff)
     {
-        EXPECT_EQ(pipelineInstall(nodeTypeCreate(name, task, nullptr, sniff, 0, 1, 0, 0)), 0);
+        EXPECT_EQ(pipelineInstall(nodeTypeCreate(name, task, nullptr, sniff)), 0);
     }
 };
 

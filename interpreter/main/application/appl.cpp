@@ -10,6 +10,7 @@
 
 namespace {
 
+// Levels of the trace mask of DBGAPPLICATION.
 constexpr std::uint32_t trace_totals = 0x10;
 constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_data = 0x80;
@@ -88,6 +89,7 @@ int applOutput(STnode *node, void *state)
         return NODE_EOJ_FLUSH;
     DBGprint(DBGAPPLICATION, trace_data, "applOutput: %s: inputConsume %d\n", node->name, taken);
     inputConsume(node, taken);
+    // A host that takes only a part wants no more of the job.
     if (taken > 0 && taken < appl->available)
         return NODE_EOJ_UEL;
     DBGprint(DBGAPPLICATION, trace_totals, "applOutput: %s: total %u\n", node->name,
@@ -158,6 +160,7 @@ int appl_offline(application &appl)
     return event == NODE_RESUME ? NODE_RUN : appl_stop(appl, event);
 }
 
+// Copies input to output until an event ends the job. NODE_RUN when the input went offline.
 int applOnline(application &appl)
 {
     int result;
@@ -246,6 +249,7 @@ int ApplStart(STnode *node)
 
 int installAppl()
 {
+    // The two type flags have no effect.
     STnodeType *nodeType = nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0,
                                           NODE_USUAL_STACK_SIZE, NODE_LANGUAGE_PRIORITY);
     if (!nodeType)

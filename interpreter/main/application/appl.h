@@ -4,4 +4,4 @@
 // application output.
 #pragma once
 
-int installAppl();
+int installAppl();  // 0, or 1 when memory is lacking

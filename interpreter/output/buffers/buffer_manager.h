@@ -9,6 +9,7 @@
 
 struct PMspace;
 
+// What a buffer is for. BuffMgrGetBuffer() takes any but the first and the last.
 enum BMclass : std::uint8_t {
     BMClassNone,
     BMClassBand,
@@ -33,11 +34,11 @@ enum BMclass : std::uint8_t {
 
 enum BMresult {
     BM_OK = 0,
-    BM_UNKNOWN_CONTEXT = 1,
+    BM_UNKNOWN_CONTEXT = 1,  // BuffMgrRemoveRequirements() doesn't know the page
     BM_NO_MEMORY = 2,
-    BM_NOT_OURS = 3,
-    BM_NOT_FOUND = 4,
-    BM_IN_USE = 5  // a buffer that somebody holds is in the way: adjust again later
+    BM_NOT_OURS = 3,   // none of the buffers
+    BM_NOT_FOUND = 4,  // a page without requirements, or a buffer that nobody holds
+    BM_IN_USE = 5      // a buffer that is held is too small: the next change replaces it
 };
 
 // Levels of the buffer manager's trace mask.
@@ -68,16 +69,16 @@ void BuffMgrEpilog();
 void BuffMgrCleanup();  // reports the pages that a job left behind
 
 // Add to, or take from, what a page needs; `context` is the page. The pools follow at once, as far
-// as they can.
+// as they can. Return a BMresult. After BM_NO_MEMORY, remove the page's requirements.
 int BuffMgrAddRequirements(PMspace *space, const void *context,
                            const BMrequirementRecord *requirements);
 int BuffMgrSubtractRequirements(PMspace *space, const void *context,
                                 const BMrequirementRecord *requirements);
 
-// The page is gone. Its buffers stay for the next one.
+// Call this when the page is gone. Its buffers stay for the next one. Returns a BMresult.
 int BuffMgrRemoveRequirements(PMspace *space, const void *context);
 
-// Null when all buffers of the class are held, or too small.
+// Takes a buffer of at least `size` bytes. Null when all of the class are held, or too small.
 void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file = __builtin_FILE(),
                        int line = __builtin_LINE());
 
@@ -85,14 +86,15 @@ void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file = _
 int BuffMgrReleaseBuffer(void *buffer, const char *file = __builtin_FILE(),
                          int line = __builtin_LINE());
 
-// Hardware or a driver is still at work on a buffer.
+// Whether hardware or a driver is still at work on a buffer. Only noted: a busy buffer can be
+// released.
 int BuffMgrTestBusy(const void *buffer);
 void BuffMgrSetBusy(const void *buffer, int busy);
 
-int BuffMgrGetClass(const void *buffer);  // -1 when it is none of the buffers
-std::uint32_t BuffMgrGetSize(const void *buffer);
+int BuffMgrGetClass(const void *buffer);           // -1 when it is none of the buffers
+std::uint32_t BuffMgrGetSize(const void *buffer);  // 0 then
 
-// For traces. A description stays until the next call.
+// These are for traces. A description stays until the next call.
 const char *BuffMgrClassName(int bufferClass);
 const char *BuffMgrDescribeBuffer(const void *buffer);
 void BuffMgrPrintContexts();

@@ -1,3 +1,4 @@
+// The buffers that pages get, while their needs change and when memory runs out.
 #include "interpreter/output/buffers/buffer_manager.h"
 
 #include <gmock/gmock.h>
@@ -28,16 +29,27 @@ protected:
         bitfieldEpilog();
     }
 
+    // Adds a mask and some bands to what a page needs. The page's address stands for it.
     int need(const int &page, std::uint32_t count, std::uint32_t size)
     {
-        BMrequirementRecord masks{nullptr, BMClassMask, "Mask Buffer", 100, 1, 2};
-        BMrequirementRecord bands{&masks, BMClassBand, "Band Buffer", size, count, 1};
+        BMrequirementRecord masks{.next = nullptr,
+                                  .bufferClass = BMClassMask,
+                                  .name = "Mask Buffer",
+                                  .size = 100,
+                                  .count = 1,
+                                  .id = 2};
+        BMrequirementRecord bands{.next = &masks,
+                                  .bufferClass = BMClassBand,
+                                  .name = "Band Buffer",
+                                  .size = size,
+                                  .count = count,
+                                  .id = 1};
         return BuffMgrAddRequirements(&PMGlobalSpace, &page, &bands);
     }
 
     static void *take(std::uint32_t size = 1) { return BuffMgrGetBuffer(BMClassBand, size); }
 
-    // All that can be had at once.
+    // How many bands can be had at once.
     static int available()
     {
         std::vector<void *> taken;
@@ -92,6 +104,7 @@ TEST_F(BandBuffers, grow_around_those_that_are_held)
     BuffMgrReleaseBuffer(held);
     EXPECT_EQ(take(), nullptr) << "the small buffer is not handed out again";
     BuffMgrReleaseBuffer(large);
+    // This needs no more bands, but the pools are adjusted again.
     EXPECT_EQ(need(second_page, 0, 5000), BM_OK);
     EXPECT_EQ(available(), 2);
 }
@@ -101,11 +114,13 @@ TEST_F(BandBuffers, give_back_what_they_took_when_memory_runs_out)
     std::size_t before = bitfieldBytesInUse();
     EXPECT_EQ(need(first_page, 20, 60000), BM_NO_MEMORY);
     BuffMgrRemoveRequirements(&PMGlobalSpace, &first_page);
+    // The tables of the pools stay.
     EXPECT_LT(bitfieldBytesInUse(), before + 5000);
 }
 
 TEST_F(BandBuffers, serve_the_next_page_after_one_that_was_too_large)
 {
+    // One buffer is larger than all memory; or the first few fit, but not all of them.
     for (auto [count, size] : {std::pair{1, 600000}, {20, 60000}}) {
         EXPECT_EQ(need(first_page, count, size), BM_NO_MEMORY);
         BuffMgrRemoveRequirements(&PMGlobalSpace, &first_page);

@@ -86,7 +86,7 @@ struct STnodeType {
     STnodeInfo info;    // never called
     STnodeSniff sniff;  // null when the type takes no part in sniffing
 
-    // Recorded only: all nodes share one thread.
+    // Recorded, but without effect: all nodes share one thread.
     std::uint32_t typeFlag1;
     std::uint32_t typeFlag2;
     std::uint32_t stackSize;
@@ -130,9 +130,10 @@ constexpr std::uint16_t NODE_LANGUAGE_PRIORITY = 23;
 // Node types. nodeTypeCreate() returns null when memory is lacking. Its four numbers are recorded
 // only; a stack size or priority of 0 means the usual one.
 int nodeTypePrologue();
-STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, STnodeSniff sniff,
-                           std::uint32_t typeFlag1, std::uint32_t typeFlag2,
-                           std::uint32_t stackSize, std::uint16_t priority);
+STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info = nullptr,
+                           STnodeSniff sniff = nullptr, std::uint32_t typeFlag1 = 0,
+                           std::uint32_t typeFlag2 = 0, std::uint32_t stackSize = 0,
+                           std::uint16_t priority = 0);
 int nodeTypeSetPreempt(STnodeType *nodeType, int preemptResources);
 int nodeTypeSetPermanent(STnodeType *nodeType, int permanentResources);
 const STapplicationHooks &nodeTypeGetHooks(const STnode *node);
