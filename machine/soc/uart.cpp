@@ -5,7 +5,8 @@ namespace {
 
 constexpr std::size_t fifo_depth = 64;
 constexpr nanoseconds clock_period = 40ns;  // 25 MHz
-constexpr int silence_bytes = 4;  // after so many byte times without one, it is a time-out
+// Unread bytes are reported after so many byte times in which none came and none was read.
+constexpr int silence_bytes = 4;
 
 enum uart_register : std::uint32_t {
     data = 0x00,              // the divisor's low byte while divisor_access is set
@@ -19,6 +20,7 @@ enum uart_register : std::uint32_t {
     receive_level = 0x84,
 };
 
+// Bits of the line control, the FIFO control, the modem control and the interrupt enable.
 constexpr std::uint32_t data_bits_beyond_5 = 0x03;
 constexpr std::uint32_t two_stop_bits = 0x04;
 constexpr std::uint32_t parity_on = 0x08;

@@ -34,6 +34,7 @@ constexpr std::uint32_t command_run = 1 << 0, command_reset = 1 << 1;
 constexpr std::uint32_t status_transfer = 1 << 0, status_error = 1 << 1,
                         status_port_change = 1 << 2, status_bus_reset = 1 << 6,
                         status_nak = 1 << 16;
+// Of the port's bits, the firmware changes only the writable ones.
 constexpr std::uint32_t port_connected = 1 << 0, port_in_reset = 1 << 8, port_high_speed = 1 << 9,
                         port_force_full_speed = 1 << 24, port_writable = 0x018F0000;
 // Bits of each half of ENDPTCTRL.

@@ -2,9 +2,9 @@
 // chains of transfer descriptors (dTD) in memory. common/devices/usb/usb_registers.h describes
 // both.
 //
-// Chosen here: it has 16 endpoints; priming and flushing take no time, so the tripwires never trip;
-// a setup packet flushes endpoint 0; only a dTD that asks for an interrupt ends with a zero-length
-// packet. There are no data toggles, frames or isochronous transfers.
+// The model's own choices: it has 16 endpoints; priming and flushing take no time, so the tripwires
+// never trip; a setup packet flushes endpoint 0; only a dTD that asks for an interrupt ends with a
+// zero-length packet. There are no data toggles, frames or isochronous transfers.
 #pragma once
 
 #include <array>
@@ -50,16 +50,18 @@ public:
     // Whether a host can see the device.
     bool is_running() const;
     void begin_reset();
+    // Whether the firmware has acknowledged the reset's interrupt.
     bool reset_was_noticed() const;
     // Returns whether the port works at high speed.
     bool end_reset(bool host_has_high_speed);
     void disconnect();
 
-    // 0 for an endpoint that isn't enabled.
+    // The longest packet that the endpoint takes or gives, 0 while it isn't enabled.
     unsigned packet_size(usb_endpoint endpoint) const;
     void take_setup(const usb_setup_packet &packet);
+    // A packet for an OUT endpoint. Silence: the endpoint isn't enabled, or the packet is too long.
     usb_handshake take_packet(unsigned number, std::span<const std::uint8_t> packet);
-    // Appends the packet to `data`.
+    // Appends the next packet of an IN endpoint to `data`.
     usb_handshake give_packet(unsigned number, std::vector<std::uint8_t> &data);
 
 private:
@@ -95,7 +97,7 @@ private:
     interrupt_line interrupt_;
     std::function<void(std::uint32_t)> changed_ = [](std::uint32_t) {};
     registers registers_;
-    std::array<transfer, 2 * endpoints> transfers_;
+    std::array<transfer, 2 * endpoints> transfers_;  // by endpoint bit
 };
 
 }  // namespace machine

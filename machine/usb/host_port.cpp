@@ -20,8 +20,9 @@ constexpr std::uint32_t port_connected = 1 << 0, port_enabled = 1 << 2, port_res
 constexpr std::uint8_t get_status = 0, clear_feature = 1, set_feature = 3, get_descriptor = 6,
                        get_configuration = 8, set_configuration = 9;
 constexpr std::uint8_t device_type = 1, configuration_type = 2;
-constexpr std::uint8_t request_kind = 0x60;  // of bmRequestType; 0: standard
-constexpr std::uint8_t remote_wakeup = 1;
+// Fields of bmRequestType, where 0 stands for a standard request, and for the device itself.
+constexpr std::uint8_t request_kind = 0x60, recipient = 0x1F;
+constexpr std::uint8_t remote_wakeup = 1;  // a feature
 
 unsigned word(const usb_setup_packet &setup, unsigned at)
 {
@@ -244,7 +245,7 @@ std::optional<usb_result> usb_host_port::answer_standard(const usb_setup_packet 
         return with_data(std::array<std::uint8_t, 2>{std::uint8_t(may_wake_ << 1)});
     case clear_feature:
     case set_feature:
-        if ((setup[0] & 0x1F) == 0 && value == remote_wakeup)
+        if ((setup[0] & recipient) == 0 && value == remote_wakeup)
             may_wake_ = setup[1] == set_feature;
         return usb_result{usb_status::done, 0};
     case get_descriptor:

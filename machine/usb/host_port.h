@@ -37,7 +37,7 @@ public:
     // standard ones.
     virtual usb_result control(const usb_setup_packet &setup,
                                std::span<const std::uint8_t> data) = 0;
-    // A whole bulk transfer has arrived. False: not now; it comes again after ready().
+    // A whole bulk transfer has arrived. Returns false to get it again after ready().
     virtual bool take(unsigned endpoint, std::span<const std::uint8_t> transfer) = 0;
     // Off: all state is lost, firmware too. It is called once for each change.
     virtual void power(bool on) = 0;
@@ -60,7 +60,7 @@ public:
     static constexpr std::uint32_t window_size = 0x100;
 
     usb_host_port() { installed_ = this; }
-    // The board's, or null.
+    // The board's port, or null.
     static usb_host_port *installed() { return installed_; }
 
     // Asked whenever power may have changed: whether pin, clocks and PHY of the module are on.
@@ -76,8 +76,9 @@ public:
     void plug_again();
     bool is_plugged() const { return plugged_; }
 
-    // The next transfer on the endpoint ends so. With `no_answer` it stays where it is until it is
-    // cancelled; with `disconnected` the module is pulled out in the middle of it.
+    // The next transfer on the bulk endpoint ends with that status. With `no_answer` it stays where
+    // it is until it is cancelled; with `disconnected` the module is pulled out in the middle of
+    // it.
     void fail_next(usb_endpoint endpoint, usb_status how) { faults_[endpoint.bit()] = how; }
 
     // --- the host stack

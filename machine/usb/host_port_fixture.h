@@ -12,6 +12,7 @@ class echo_module : public machine::usb_module {
 public:
     explicit echo_module(std::uint16_t vendor = 0x1234, std::uint16_t product = 0x5678)
     {
+        // idVendor and idProduct.
         device_[8] = static_cast<std::uint8_t>(vendor);
         device_[9] = static_cast<std::uint8_t>(vendor >> 8);
         device_[10] = static_cast<std::uint8_t>(product);
@@ -62,5 +63,6 @@ public:
     std::vector<std::string> taken;
 
 private:
+    // USB 2.0, a vendor's own class, packets of 64 bytes on endpoint 0, one configuration.
     std::array<std::uint8_t, 18> device_{18, 1, 0, 2, 0xFF, 0, 0, 64, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1};
 };

@@ -12,7 +12,7 @@ constexpr auto high_speed_byte = 20ns;  // with the protocol's share
 constexpr auto full_speed_byte = 850ns;
 constexpr std::size_t packet_overhead = 8;
 constexpr int packets_in_a_turn = 32;
-constexpr usb_setup_packet set_address_2{0x00, 5, 2};
+constexpr usb_setup_packet set_address_2{0x00, 5, 2};  // SET_ADDRESS is request 5
 
 unsigned queue_of(usb_endpoint endpoint)
 {
@@ -57,6 +57,7 @@ void usb_cable::notice_change(std::uint32_t endpoint_bits)
     if (!controller_.is_running() || state_ == port_state::waiting_for_device ||
         state_ == port_state::resetting)
         port_timer_.after(0ns);
+    // Control transfers of both directions wait in queue 0.
     waiting_ &= ~(endpoint_bits | (endpoint_bits >> usb_device_controller::endpoints & 1));
     schedule();
 }

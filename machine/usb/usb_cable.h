@@ -49,6 +49,7 @@ public:
     // Ends with another call of `attached`.
     void reset();
 
+    // Returns 0 when the transfer has failed at once: its `done` has been called by then.
     transfer_id submit(usb_transfer transfer);
     // Returns false when the transfer has ended already. Otherwise its `done` is never called.
     bool cancel(transfer_id id);

@@ -1,6 +1,6 @@
-// All numbers are big-endian. Before an import, a message begins with version, code (16 bits each)
-// and status. After it, each has a header of 48 bytes: command, sequence number, device, direction,
-// endpoint, and then
+// The messages of USB/IP. All numbers are big-endian. Before an import, a message begins with
+// version, code (16 bits each) and status. After it, each has a header of 48 bytes: command,
+// sequence number, device, direction, endpoint, and then
 //
 //     submit        flags, length, start frame, packets, interval, setup packet; OUT data follows
 //     its answer    status, length, start frame, packets, errors, 8 zeros; IN data follows
@@ -39,6 +39,7 @@ constexpr std::size_t device_descriptor_size = 18;
 // Clients expect Linux's error numbers.
 std::int32_t status_number(usb_status status)
 {
+    // In the order of usb_status.
     constexpr std::int32_t numbers[] = {0, -EPIPE, -EPROTO, -EOVERFLOW, -ESHUTDOWN};
     return numbers[static_cast<int>(status)];
 }
@@ -81,10 +82,11 @@ void write_device(byte_writer &out, const usbip_description &described)
     out.be32(address);
     out.be32(described.is_high_speed ? high_speed : full_speed);
     byte_reader in{described.device};
-    in.skip(4);
+    in.skip(4);  // length, type, USB version
     byte_span device_class = in.bytes(3);
-    in.skip(1);
-    for (int ids = 0; ids < 3; ++ids)  // vendor, product, release
+    in.skip(1);  // packet size
+    // Vendor, product, release.
+    for (int ids = 0; ids < 3; ++ids)
         out.be16(in.le16());
     out.bytes(device_class);
     out.u8(0);  // not configured
@@ -114,7 +116,7 @@ void usbip_session::receive(byte_span data)
 bool usbip_session::take_request(byte_reader &in)
 {
     std::uint16_t its_version = in.be16(), code = in.be16();
-    in.skip(4);
+    in.skip(4);  // status
     std::string_view bus_id = in.text(code == request_import ? bus_id_size : 0);
     if (in.failed())
         return false;
@@ -141,7 +143,7 @@ void usbip_session::read_descriptors(std::function<void()> then)
                       std::function<void()> next) {
         device_.cable.submit({.endpoint = {0, true},
                               .setup = {0x80, get_descriptor, 0, type, 0, 0, 0, 4},
-                              .wanted = 0x400,
+                              .wanted = 0x400,  // as the setup packet says
                               .done = [&descriptor, next](usb_result result) {
                                   if (result.status != usb_status::done)
                                       return;
@@ -199,7 +201,7 @@ bool usbip_session::take_command(byte_reader &in)
     if (in.left() < header_size)
         return false;
     std::uint32_t command = in.be32(), sequence = in.be32();
-    in.skip(4);
+    in.skip(4);  // device
     usb_endpoint endpoint;
     endpoint.is_in = in.be32() != 0;
     endpoint.number = in.be32();
@@ -210,7 +212,7 @@ bool usbip_session::take_command(byte_reader &in)
         return true;
     }
     auto unlinked = transfers_.extract(in.be32());
-    in.skip(24);
+    in.skip(24);  // the rest of the header
     bool was_waiting = unlinked && device_.cable.cancel(unlinked.mapped().id);
     answer_command(answer_unlink, sequence, was_waiting ? status_unlinked : 0);
     return true;
@@ -219,9 +221,9 @@ bool usbip_session::take_command(byte_reader &in)
 bool usbip_session::take_submit(byte_reader &in, std::uint32_t sequence, usb_endpoint endpoint)
 {
     std::uint32_t flags = in.be32(), size = in.be32();
-    in.skip(4);
+    in.skip(4);  // start frame
     auto packets = static_cast<std::int32_t>(in.be32());
-    in.skip(4);
+    in.skip(4);  // interval
     usb_transfer transfer{.endpoint = endpoint,
                           .wanted = size,
                           .ends_with_zero_length =
@@ -256,10 +258,10 @@ void usbip_session::answer_command(std::uint32_t command, std::uint32_t sequence
     client_.send(message(header_size + result.data.size(), [&](byte_writer &out) {
         out.be32(command);
         out.be32(sequence);
-        out.fill(12);
+        out.fill(12);  // device, direction, endpoint
         out.be32(status);
         out.be32(result.length);
-        out.fill(20);
+        out.fill(20);  // start frame, packets, errors, 8 zeros
         out.bytes(result.data);
     }));
 }

@@ -30,7 +30,7 @@ class usbip_session {
 public:
     struct connection {
         std::function<void(std::vector<std::uint8_t>)> send;
-        // After what was sent. It must not destroy the session at once.
+        // Closes the connection after what was sent. It must not destroy the session at once.
         std::function<void()> close;
     };
 

@@ -1,5 +1,7 @@
 #include "machine/usb/usbip_session.h"
 
+#include <cerrno>
+
 #include <gmock/gmock.h>
 
 #include "common/base/bytes/byte_writer.h"
@@ -10,23 +12,37 @@ namespace {
 
 using namespace std::string_literals;
 
+// Version 1.1.1, the request's code and a status; an import names the device.
 const std::string list_request = "\1\x11\x80\5\0\0\0\0"s;
 const std::string import_request = "\1\x11\x80\3\0\0\0\0"s + "1-1" + std::string(29, '\0');
 
+constexpr std::size_t device_record_size = 312;                // in the answers to both
+constexpr std::size_t import_status = 4, command_status = 20;  // where answers have it
+
+constexpr std::uint32_t device_id = 1 << 16 | 2;  // its bus and its address
+
 std::string command(std::initializer_list<std::uint32_t> words, std::string_view setup = {})
 {
-    std::uint8_t header[48] = {};
+    constexpr std::size_t header_size = 48, setup_offset = 40;
+    std::uint8_t header[header_size] = {};
     byte_writer out{header};
     for (std::uint32_t word : words)
         out.be32(word);
-    std::ranges::copy(setup, header + 40);
+    std::ranges::copy(setup, header + setup_offset);
     return std::string{as_text(header)};
 }
 
 std::string submit(std::uint32_t sequence, bool is_in, std::uint32_t endpoint, std::uint32_t length,
                    std::string_view setup = {})
 {
-    return command({1, sequence, 0x10002, is_in, endpoint, 0, length}, setup);
+    constexpr std::uint32_t submits = 1, flags = 0;
+    return command({submits, sequence, device_id, is_in, endpoint, flags, length}, setup);
+}
+
+std::string unlink(std::uint32_t sequence, std::uint32_t unlinked)
+{
+    constexpr std::uint32_t unlinks = 2;
+    return command({unlinks, sequence, device_id, 0, 0, unlinked});
 }
 
 const std::string configure = submit(1, false, 0, 0, "\0\x09\1\0\0\0\0\0"s);
@@ -64,14 +80,16 @@ TEST_F(Usbip, lists_the_device_and_gives_it_to_one_importer)
 {
     client lister{device}, first{device}, second{device}, third{device};
     std::string list = talk(lister, list_request);
-    ASSERT_EQ(list.size(), 12 + 312 + 3 * 4);
-    EXPECT_EQ(list.substr(12 + 312, 3), "\7\1\2");
+    constexpr std::size_t devices_offset = 12, interfaces = 3, interface_size = 4;
+    ASSERT_EQ(list.size(), devices_offset + device_record_size + interfaces * interface_size);
+    const std::string bidirectional_printer = "\7\1\2";  // class, subclass, protocol
+    EXPECT_EQ(list.substr(devices_offset + device_record_size, 3), bidirectional_printer);
     EXPECT_TRUE(lister.is_closed);
 
-    EXPECT_EQ(talk(first, import_request).size(), 8 + 312);
-    EXPECT_NE(word_at(talk(second, import_request), 4), 0);
+    EXPECT_EQ(talk(first, import_request).size(), import_status + 4 + device_record_size);
+    EXPECT_NE(word_at(talk(second, import_request), import_status), 0);
     EXPECT_EQ(talk(third, list_request), list);
-    EXPECT_EQ(word_at(talk(first, configure), 20), 0);
+    EXPECT_EQ(word_at(talk(first, configure), command_status), 0);
 }
 
 TEST_F(Usbip, reports_stalls_and_unlinks_as_linux_expects)
@@ -79,10 +97,13 @@ TEST_F(Usbip, reports_stalls_and_unlinks_as_linux_expects)
     client host{device};
     talk(host, import_request);
     talk(host, configure);
-    EXPECT_EQ(word_at(talk(host, submit(2, true, 0, 9, "\x80\6\0\4\0\0\x09\0"s)), 20), -32);
+    // No device gives its interface descriptor alone.
+    const std::string get_interface_descriptor = "\x80\6\0\4\0\0\x09\0"s;
+    EXPECT_EQ(word_at(talk(host, submit(2, true, 0, 9, get_interface_descriptor)), command_status),
+              -EPIPE);
     EXPECT_EQ(talk(host, submit(3, true, 1, 512)), "");
-    EXPECT_EQ(word_at(talk(host, command({2, 4, 0x10002, 0, 0, 3})), 20), -104);
-    EXPECT_EQ(word_at(talk(host, command({2, 5, 0x10002, 0, 0, 2})), 20), 0);
+    EXPECT_EQ(word_at(talk(host, unlink(4, 3)), command_status), -ECONNRESET);
+    EXPECT_EQ(word_at(talk(host, unlink(5, 2)), command_status), 0);  // it has ended already
 
     std::string question = "\033%-12345X@PJL ECHO here\r\n", answers;
     for (char byte : submit(6, true, 1, 512) + submit(7, false, 1, question.size()) + question)
@@ -94,7 +115,7 @@ TEST_F(Usbip, an_absurd_length_closes_the_connection_and_frees_the_device)
 {
     for (bool is_in : {false, true}) {
         client host{device};
-        EXPECT_EQ(word_at(talk(host, import_request), 4), 0);
+        EXPECT_EQ(word_at(talk(host, import_request), import_status), 0);
         talk(host, submit(2, is_in, 1, 0x7FFFFFFF));
         EXPECT_TRUE(host.is_closed);
     }
@@ -106,7 +127,7 @@ TEST_F(Usbip, survives_damaged_messages)
                                     submit(2, true, 0, 18, "\x80\6\0\1\0\0\x12\0"s),
                                     submit(3, true, 4, 512),
                                     submit(4, false, 4, 5) + "GET /",
-                                    command({2, 5, 0x10002, 0, 0, 3}),
+                                    unlink(5, 3),
                                     list_request};
     mutator damage;
     std::optional<client> host;
@@ -122,8 +143,8 @@ TEST_F(Usbip, survives_damaged_messages)
         talk(*host, damaged, 100us);
     }
     host.emplace(device);
-    EXPECT_EQ(word_at(talk(*host, import_request, 2s), 4), 0);
-    EXPECT_EQ(word_at(talk(*host, configure), 20), 0);
+    EXPECT_EQ(word_at(talk(*host, import_request, 2s), import_status), 0);
+    EXPECT_EQ(word_at(talk(*host, configure), command_status), 0);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 
 namespace machine {
 
-constexpr std::uint32_t register_page = 0x1000;
+constexpr std::uint32_t register_page = 0x1000;  // the bytes that most parts take on the bus
 
 constexpr std::uint32_t bit_field(std::uint32_t word, unsigned first_bit, unsigned width = 1)
 {

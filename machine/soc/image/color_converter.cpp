@@ -46,7 +46,7 @@ constexpr std::array<axis_place, 256> axis_places = [] {
     return places;
 }();
 
-// Without a branch, which a photograph would defeat.
+// Without a branch: on a photograph the processor would often predict it wrongly.
 inline void sort_descending(std::uint32_t &a, std::uint32_t &b)
 {
     std::uint32_t difference = (a ^ b) & -std::uint32_t{a < b};
@@ -116,8 +116,9 @@ inline std::uint32_t color_converter::interpolate(unsigned red, unsigned green, 
 
 void color_converter::convert(std::span<const std::byte> rgb, std::span<std::uint32_t> toners)
 {
+    constexpr std::uint32_t unreachable = ~0u;  // three limits of 1023
     std::uint32_t limits =
-        bit_field(read(reg_config), config_white_mode_bit) ? read(reg_white_limits) : ~0u;
+        bit_field(read(reg_config), config_white_mode_bit) ? read(reg_white_limits) : unreachable;
     unsigned white_red = bit_field(limits, 20, 10), white_green = bit_field(limits, 10, 10),
              white_blue = bit_field(limits, 0, 10);
     const auto *pixel = reinterpret_cast<const std::uint8_t *>(rgb.data());

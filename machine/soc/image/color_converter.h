@@ -6,11 +6,11 @@
 //
 //     result = (1 - a) * corner0 + (a - b) * corner1 + (b - c) * corner2 + c * corner3
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - Nodes are 16 apart, except that the last is at 255. Red is the slowest axis.
 // - An entry holds cyan, magenta, yellow and black, from the highest byte down.
 // - All three interpolation modes work as the tetrahedral one. There is no cache table.
-// - In white mode, a colour that reaches all three limits of register 0x28 gets no toner.
+// - In white mode, a colour that reaches the limits for red, green and blue gets no toner.
 #pragma once
 
 #include <array>
@@ -37,7 +37,8 @@ private:
 
     std::uint32_t interpolate(unsigned red, unsigned green, unsigned blue) const;
 
-    // Each byte of an entry is widened to 16 bits, so that one multiplication weighs all four.
+    // Entry n is word n / 8 of bank n % 8. Each of its bytes is widened to 16 bits, so that one
+    // multiplication weighs all four.
     std::array<std::uint64_t, banks * bank_words> table_{};
 };
 

@@ -1,4 +1,5 @@
-// dma_copy.h: moving bytes through a DMA engine whose buffers may end anywhere.
+// dma_copy.h: copies bytes between a device model and the buffers of its DMA engine, a raster_dma
+// or a udma. A copy may go over several buffers.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +8,7 @@
 
 namespace machine {
 
-// Copy as far as the engine has buffers. Return the bytes moved.
+// These copy as far as the engine has buffers, and return the bytes moved.
 template <typename Engine>
 std::size_t put_into(Engine &engine, std::span<const std::byte> from)
 {

@@ -118,11 +118,12 @@ error_diffusion::error_diffusion(device &registers)
 
     for (unsigned k = ued_level_count; k-- > 0;) {
         std::uint32_t word = registers.read(ued_levels + 4 * k);
+        unsigned threshold = bit_field(word, 0, 8), density = bit_field(word, 13, 8);
         unsigned size = std::min(bit_field(word, 8, 5), highest_level(depth_));
         if (size != 0)
-            std::fill(levels_.begin() + overshoot + bit_field(word, 0, 8), levels_.end(),
-                      level{static_cast<std::uint16_t>(size),
-                            static_cast<std::uint16_t>(bit_field(word, 13, 8) << fraction_bits)});
+            std::fill(levels_.begin() + overshoot + threshold, levels_.end(),
+                      level{.size = static_cast<std::uint16_t>(size),
+                            .density = static_cast<std::uint16_t>(density << fraction_bits)});
     }
 }
 
@@ -163,7 +164,8 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
     std::swap(errors[0], errors[1]);
 }
 
-// Spreads the errors along the row only.
+// Turns the pixels into dots. `errors` has what earlier rows left for them, and gets their own,
+// which are spread along this row only.
 void error_diffusion::choose_dots(std::uint8_t *pixels, std::int32_t *errors, std::ptrdiff_t width,
                                   std::ptrdiff_t step) const
 {

@@ -1,5 +1,6 @@
 // halftones.h: the two halftones of the raster pipeline. Each is made from its block's registers,
-// and turns a row of 8-bit tones (0 is white) into dots in place.
+// and turns a row of 8-bit tones (0 is white) into dots of depth() bits in place. In bypass depth()
+// is 8, and rows pass unchanged.
 #pragma once
 
 #include <array>
@@ -54,7 +55,8 @@ public:
 
 private:
     struct level {
-        std::uint16_t size, density;
+        std::uint16_t size;
+        std::uint16_t density;  // with 8 fraction bits, as errors have
     };
 
     // How far errors may push a tone beyond white and black.
@@ -63,8 +65,8 @@ private:
     void choose_dots(std::uint8_t *pixels, std::int32_t *errors, std::ptrdiff_t width,
                      std::ptrdiff_t step) const;
 
-    unsigned depth_ = 8;                               // 8 in bypass
-    std::array<level, 256 + 2 * overshoot> levels_{};  // by tone
+    unsigned depth_ = 8;
+    std::array<level, 256 + 2 * overshoot> levels_{};  // by tone, from -overshoot on
     std::array<std::int32_t, 8> weights_{};
 };
 

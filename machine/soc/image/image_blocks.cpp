@@ -8,7 +8,7 @@
 namespace machine {
 
 struct image_blocks::models {
-    const interrupt_lines &interrupt;  // only while the models are built
+    const interrupt_lines &interrupt;  // valid only while the models are built
 
     jbig_block jbig_codec{0xF9200000, jbig_block::codec, interrupt(40), interrupt(41),
                           interrupt(42)};

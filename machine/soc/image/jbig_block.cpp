@@ -72,7 +72,7 @@ void jbig_block::write(std::uint32_t offset, std::uint32_t value)
         config_ = value;
         break;
     case reg_status:
-        set_status(status_ & value);
+        set_status(status_ & value);  // zeros clear their bits
         break;
     case reg_width:
         width_ = value;

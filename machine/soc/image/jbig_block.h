@@ -1,7 +1,7 @@
 // jbig_block.h: a JBIG block: the coder's registers, with its input and output DMA engines on the
 // two register pages that follow.
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - Configuration bit 14 selects the three-line template. Bits 0 to 9, 12 and 15 have no effect.
 // - The core interrupts once, when all its output is in memory: with status bit 3 (decoded), bit 4
 //   (encoded), or an error: bit 16 impossible parameters, 17 bad data, 18 input ended too early.
@@ -22,7 +22,7 @@ namespace machine {
 
 class jbig_block : public device {
 public:
-    enum kind { codec, decoder };
+    enum kind { codec, decoder };  // a decoder can't encode
 
     jbig_block(std::uint32_t base, kind abilities, interrupt_line core, interrupt_line input,
                interrupt_line output);

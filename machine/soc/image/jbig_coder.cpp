@@ -14,6 +14,7 @@ constexpr std::uint32_t longest_row_bytes = 8192;
 constexpr std::size_t raw_bytes_per_run = 32 * 1024;
 constexpr std::size_t header_size = 20;
 constexpr std::uint8_t farthest_template_move = 127;
+constexpr int no_template_move = 0;
 
 std::size_t row_bytes(const jbig_image &image)
 {
@@ -110,7 +111,7 @@ public:
     explicit encoder(const jbig_image &image) : image_{image}
     {
         jbg85_enc_init(&library_, image.width, image.height, take_code, this);
-        jbg85_enc_options(&library_, options(image), image.stripe_rows, 0);
+        jbg85_enc_options(&library_, options(image), image.stripe_rows, no_template_move);
         rows_.fill(std::vector<std::uint8_t>(row_bytes(image)));
     }
 
@@ -154,7 +155,7 @@ private:
     std::array<std::vector<std::uint8_t>, 3> rows_;  // the current one, then the two above it
     std::size_t row_fill_ = 0;
     std::uint32_t rows_done_ = 0;
-    std::size_t header_left_ = header_size;
+    std::size_t header_left_ = header_size;  // of the library's image header, which is dropped
     jbg85_enc_state library_;
     std::vector<std::byte> *output_ = nullptr;
 };

@@ -1,7 +1,8 @@
 // jbig_coder.h: the arithmetic coder of a JBIG block, on libjbig's streaming interface.
 //
-// Coded data has no image header: the block's registers stand in for it. The decoder follows moves
-// of the adaptive template pixel; the encoder makes none.
+// Pixel rows are packed, eight pixels a byte. Coded data has no image header: the block's registers
+// stand in for it. The decoder follows moves of the adaptive template pixel; the encoder makes
+// none.
 #pragma once
 
 #include <cstddef>

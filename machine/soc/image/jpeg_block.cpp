@@ -9,6 +9,18 @@ constexpr nanoseconds slice_time = 20us;
 constexpr std::size_t coded_bytes_per_slice = 64 * 1024;
 constexpr std::uint32_t version = 1u << 16;
 
+// Where the parts lie, from the core's base.
+enum : std::uint32_t {
+    top_base = 0x2000,
+    converter_base = 0x3000,
+    formatter_in_base = 0x4000,
+    pixels_in_base = 0x5000,
+    formatter_out_base = 0x6000,
+    pixels_out_base = 0x7000,
+    coded_in_base = 0x8000,
+    coded_out_base = 0x9000,
+};
+
 constexpr std::uint32_t core_size = 0x2000;
 enum : std::uint32_t {
     core_interrupt_enable = 0x00,
@@ -25,13 +37,15 @@ enum : std::uint32_t {
     core_data_offset = 0x3C,
     core_version = 0x80,
     core_status1 = 0x8C,
+    // For each length from 1 to 16, in the Huffman tables DC 0, AC 0, DC 1 and AC 1: the first
+    // code, the last one, and where the first one's symbol is.
     window_first_codes = 0x100,
     window_last_codes = 0x200,
     window_symbol_places = 0x300,
     window_symbols = 0x800,
     window_quantisation = 0x1000,
 };
-constexpr std::uint32_t window_symbol_count = 348;
+constexpr std::uint32_t window_symbol_count = 2 * (12 + 162);  // of DC and AC tables
 
 constexpr std::uint32_t control_encode = 1u << 0;
 constexpr std::uint32_t control_header = 1u << 12;
@@ -57,6 +71,7 @@ enum : std::uint32_t {
     channel_band_rows = 0x18,
     channel_byte_count = 0x1C,
 };
+constexpr std::uint32_t row_bytes_mask = 0xFFFFF;
 constexpr std::uint32_t channel_cause_end = 1u << 0;
 constexpr std::uint32_t engine_config = 0x00;
 
@@ -133,14 +148,15 @@ void jpeg_block::top_registers::write(std::uint32_t offset, std::uint32_t value)
 jpeg_block::jpeg_block(std::uint32_t base, interrupt_line interrupt)
     : interrupts_{interrupt},
       core_{core_size, core_interrupt_enable, interrupts_.input(core_input)},
-      top_{*this, base + 0x2000}, converter_{base + 0x3000}, formatter_in_{base + 0x4000},
-      formatter_out_{base + 0x6000}, pixels_in_(*this, "JPEG pixel input", base + 0x5000, 0,
-                                                udma::links_with_regions, channel_interrupt_enable),
-      pixels_out_(*this, "JPEG pixel output", base + 0x7000, 1, udma::links_with_regions,
+      top_{*this, base + top_base}, converter_{base + converter_base},
+      formatter_in_{base + formatter_in_base}, formatter_out_{base + formatter_out_base},
+      pixels_in_(*this, "JPEG pixel input", base + pixels_in_base, 0, udma::links_with_regions,
+                 channel_interrupt_enable),
+      pixels_out_(*this, "JPEG pixel output", base + pixels_out_base, 1, udma::links_with_regions,
                   channel_interrupt_enable),
-      coded_in_(*this, "JPEG data input", base + 0x8000, 2, udma::plain_links,
+      coded_in_(*this, "JPEG data input", base + coded_in_base, 2, udma::plain_links,
                 channel_interrupt_enable),
-      coded_out_(*this, "JPEG data output", base + 0x9000, 3, udma::plain_links,
+      coded_out_(*this, "JPEG data output", base + coded_out_base, 3, udma::plain_links,
                  coded_out_interrupt_enable)
 {
     attach(base, core_size, *this);
@@ -270,7 +286,7 @@ void jpeg_block::work()
 void jpeg_block::start_encoder()
 {
     const jpeg_frame wanted = frame();
-    row_bytes_ = pixels_in_.registers.read(channel_row_bytes) & 0xFFFFF;
+    row_bytes_ = pixels_in_.registers.read(channel_row_bytes) & row_bytes_mask;
     band_.resize(row_bytes_ * bit_field(pixels_in_.registers.read(channel_band_rows), 0, 6));
     if (band_.empty() || row_bytes_ < wanted.width * wanted.planes.size()) {
         stop_at(jpeg_fault::bad_header);
@@ -288,7 +304,7 @@ void jpeg_block::start_decoder()
 {
     phase_ = phase::coding;
     decoder_.emplace(jpeg_decoder::row_format{
-        .row_bytes = pixels_out_.registers.read(channel_row_bytes) & 0xFFFFF,
+        .row_bytes = pixels_out_.registers.read(channel_row_bytes) & row_bytes_mask,
         .pad_value = core_.read(core_pad_value),
         .matrix = matrix()});
     if (core_.read(core_control) & control_header)

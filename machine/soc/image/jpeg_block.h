@@ -1,7 +1,7 @@
 // jpeg_block.h: the JPEG codec: one core that encodes or decodes, a colour converter, and a DMA
 // channel for each of pixels in, pixels out, coded data in and coded data out.
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - The core starts when input arrives after a reset: pixels with control bit 0 set, else coded
 //   data. It waits for as long as input or output buffers are lacking.
 // - The encoder takes whole MCU rows. The size register, read anew for each, ends the image; the
@@ -33,7 +33,8 @@ public:
     void write(std::uint32_t offset, std::uint32_t value) override;
 
 private:
-    // Registers of which three form an interrupt: enable, pending and clear, in this order.
+    // Registers of which three form an interrupt: enable, pending and clear, in this order. The
+    // first is at the offset `enable`.
     class interrupt_registers : public register_block {
     public:
         interrupt_registers(std::uint32_t size, std::uint32_t enable, interrupt_line line);
@@ -49,6 +50,7 @@ private:
     };
 
     struct channel {
+        // `number`, from 0 to 3, chooses its two inputs of interrupts_.
         channel(jpeg_block &block, const char *name, std::uint32_t base, unsigned number,
                 udma::link_format format, std::uint32_t enable_register);
         udma engine;
@@ -79,6 +81,7 @@ private:
     channel &input() { return encodes() ? pixels_in_ : coded_in_; }
     channel &output() { return encodes() ? coded_out_ : pixels_out_; }
     jpeg_frame frame();
+    // Bit n of `lengths` is set when there are codes of n + 1 bits.
     jpeg_frame::huffman_table huffman_table(unsigned index, std::uint32_t lengths);
     jpeg_matrix matrix();
 

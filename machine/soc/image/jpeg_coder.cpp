@@ -21,9 +21,11 @@ constexpr std::size_t most_unread_bytes = 1024 * 1024;
 constexpr std::array jfif_to_ycc{1224, 2404, 466, -691, -1357, 2048, 2048, -1715, -333};
 constexpr std::array jfif_to_rgb{4096, 0, 5742, 4096, -1410, -2925, 4096, 7258, -1};
 
-void convert(std::span<std::byte> pixels, const std::array<int, 9> &matrix, bool to_rgb)
+enum conversion : bool { to_ycc, to_rgb };
+
+void convert(std::span<std::byte> pixels, const std::array<int, 9> &matrix, conversion way)
 {
-    const int offset_in = to_rgb ? chroma_offset : 0, offset_out = chroma_offset - offset_in;
+    const int offset_in = way == to_rgb ? chroma_offset : 0, offset_out = chroma_offset - offset_in;
     for (; pixels.size() >= matrix_planes; pixels = pixels.subspan(matrix_planes)) {
         const int in[] = {std::to_integer<int>(pixels[0]),
                           std::to_integer<int>(pixels[1]) - offset_in,
@@ -217,7 +219,7 @@ void jpeg_encoder::write_rows(std::span<std::byte> rows, std::size_t row_bytes, 
     library_->run(coded, [&] {
         for (; rows.size() >= row_bytes; rows = rows.subspan(row_bytes)) {
             if (library_->own_matrix)
-                convert(rows.first(row_bytes), *library_->own_matrix, false);
+                convert(rows.first(row_bytes), *library_->own_matrix, to_ycc);
             library_->write_row(rows.data());
         }
     });
@@ -294,7 +296,7 @@ struct jpeg_decoder::library : jpeg_source_mgr {
                 static_cast<std::byte>(std::uint64_t{format.pad_value} >>
                                        8 * std::min<std::size_t>(planes - 1 - i % planes, 4));
         if (planes == matrix_planes && format.matrix)
-            convert(pad_row, *format.matrix, true);
+            convert(pad_row, *format.matrix, to_rgb);
     }
 
     // Returns false when the input has run dry.
@@ -307,7 +309,7 @@ struct jpeg_decoder::library : jpeg_source_mgr {
                 if (jpeg_read_scanlines(&coder, &row, 1) == 0)
                     return false;
                 if (own_matrix)
-                    convert(image_row, *own_matrix, true);
+                    convert(image_row, *own_matrix, to_rgb);
                 used = std::min(image_row.size(), format.row_bytes);
             }
             band.insert(band.end(), image_row.begin(), image_row.begin() + used);

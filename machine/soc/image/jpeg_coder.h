@@ -31,8 +31,9 @@ struct jpeg_frame {
     std::uint32_t restart_interval;       // 0: none
 };
 
-// Between R, G, B and Y, Cb, Cr, with 12 fraction bits; Cb and Cr are offset by 128. It applies to
-// pixels of three planes. Without one, pixels pass unchanged.
+// A matrix of 3 x 3 factors, row after row, with 12 fraction bits. It turns R, G, B into Y, Cb, Cr
+// in the encoder, and back in the decoder. Cb and Cr are offset by 128. It applies to pixels of
+// three planes. Without one, pixels pass unchanged.
 using jpeg_matrix = std::optional<std::array<int, 9>>;
 
 enum class jpeg_fault { none, early_marker, bad_restart, bad_code, bad_header };
@@ -42,11 +43,11 @@ public:
     jpeg_encoder(const jpeg_frame &frame, const jpeg_matrix &matrix);
     ~jpeg_encoder();
 
-    // Each of these appends to `coded`. The header comes first.
+    // Each of these appends to `coded`, but nothing after a fault. The header comes first.
     void write_header(byte_vector &coded);
-    // May change the pixels.
+    // Rows beyond the frame's height are dropped. May change the pixels.
     void write_rows(std::span<std::byte> rows, std::size_t row_bytes, byte_vector &coded);
-    // Before the frame's last row too: the image then ends with the current MCU row.
+    // May come before the frame's last row: the image then ends with the current MCU row.
     void finish(byte_vector &coded);
 
     jpeg_fault fault() const;
@@ -72,7 +73,8 @@ public:
     void feed(std::span<const std::byte> coded);
     // Passes over so many of the bytes that are fed next.
     void skip(std::size_t count);
-    // Decodes on, and puts an MCU row into `rows` when it has one.
+    // Decodes on. When it returns `working` or `complete`, `rows` has become the next MCU row;
+    // `complete` comes with the last one.
     state run(byte_vector &rows);
 
     jpeg_fault fault() const;

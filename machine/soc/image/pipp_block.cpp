@@ -27,7 +27,9 @@ enum : std::uint32_t {
     channel_line_bytes = 0x14,
 };
 
+// The lowest bits of the splitter's configuration.
 enum splitter_mode : std::uint32_t { one_plane = 0, whole_pixels = 2, four_planes = 4 };
+constexpr unsigned config_mono_channel_bit = 8;
 
 constexpr unsigned input_count = 2;
 constexpr unsigned plane_count = 4;
@@ -107,7 +109,7 @@ bool pipp_block::is_used(unsigned output)
     case four_planes:
         return true;
     case one_plane:
-        return output == bit_field(config, 8, 2);
+        return output == bit_field(config, config_mono_channel_bit, 2);
     default:
         return output == 0;
     }

@@ -2,7 +2,7 @@
 //
 //     input 0 -> colour converter -> plane splitter -> outputs 0 to 3
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - A link holds one window of four rows, or of eight, of which the middle four come out.
 // - A pixel has three bytes (red, green, blue), or one while the converter is bypassed.
 // - Splitter mode 4 sends cyan, magenta, yellow and black to outputs 0 to 3; mode 0 sends only the

@@ -37,7 +37,7 @@ enum : std::uint32_t {
 };
 
 constexpr unsigned config_reset_bit = 0;
-constexpr unsigned config_mip_input_bits = 2;
+constexpr unsigned config_mip_input_bit = 2;  // the first of two
 constexpr std::uint32_t mip_input_none = 3;
 constexpr unsigned config_diffusion_bit = 20;
 constexpr unsigned scaler_bypass_bit = 31;
@@ -69,8 +69,9 @@ pipr_block::pipr_block(std::uint32_t base, interrupt_line interrupt)
 {
     attach(base, register_page, *this);
     attach(base + output_base, register_page, output_);
+    // The reset leaves both in bypass.
     tone_table_.write(reg_config, 1u << tone_table_bypass_bit);
-    mip_.write(reg_config, 1);  // bypassed
+    mip_.write(reg_config, 1u << mip_registers::bypass_bit);
 }
 
 std::uint32_t pipr_block::read(std::uint32_t offset)
@@ -142,6 +143,7 @@ void pipr_block::begin_buffer(const udma &engine)
         mip_.set_image(++images_started_);
         image() = {};
     }
+    // In bypass a pixel goes unchanged into both bytes of its entry.
     bool is_bypassed = bit_field(tone_table_.read(reg_config), tone_table_bypass_bit);
     for (unsigned i = 0; i < tones_.size(); ++i)
         tones_[i] = static_cast<std::uint16_t>(
@@ -154,6 +156,7 @@ void pipr_block::begin_buffer(const udma &engine)
 
 void pipr_block::process_row(input_channel &input, std::span<const std::byte> packed)
 {
+    // The text pad has the logarithm of the depth, the input channel one less than the depth.
     unsigned depth = is_text(input)
                          ? 1u << bit_field(text_pad_.read(reg_config), 0, 2)
                          : std::bit_floor(bit_field(input.core.read(reg_config), 0, 3) + 1);
@@ -202,7 +205,7 @@ void pipr_block::queue_row()
 {
     unsigned depth = output_.bits_per_pixel();
     unsigned copies = 1;
-    if (!mip_.is_bypassed() && bit_field(config_, config_mip_input_bits, 2) != mip_input_none) {
+    if (!mip_.is_bypassed() && bit_field(config_, config_mip_input_bit, 2) != mip_input_none) {
         copies = mip_.row_copies(image().y);
         mip_.count_toner(copies * sum_of_levels(row_), depth);
     }

@@ -4,11 +4,11 @@
 //                              \-> accumulator
 //     input 1 -> text pad -> scaler ----------------------------------------------^
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - The tone table's low byte goes to the halftone, its high byte to the accumulator.
 // - The threshold halftone makes dots of the output's depth. Other depths are converted to it.
 // - The MIP repeats rows and counts toner. Its windows and its tables have no effect, nor have the
-//   pads' margins, the edger and the YIPI.
+//   pads' margins, the edger (edge enhancement) and the YIPI, whose purpose isn't known.
 // - Rows are cut, or padded with white, to the output's line size.
 // - No stage delays rows. Finished rows wait in a queue, and the output takes as many as its buffer
 //   holds, once the input has run dry. At the end of the image it gets white for those it lacks.

@@ -33,14 +33,13 @@ enum mip_register : std::uint32_t {
     mip_tie_address = 0x104,
     mip_tie_write = 0x108,
     mip_tie_read = 0x114,
-    mip_first_state = 0x124,
+    mip_first_state = 0x124,  // of the save/restore registers
 };
-constexpr unsigned mip_bypass_bit = 0;
 constexpr unsigned mip_access_bit = 1;
 constexpr unsigned mip_strobe_bit = 31;
 constexpr unsigned mip_address_bits = 14;
-constexpr std::uint32_t line_entries = 5120;
-constexpr std::uint32_t tie_entries = 2560;
+constexpr std::uint32_t line_entries = 5120, line_entry_words = 3;
+constexpr std::uint32_t tie_entries = 2560, tie_entry_words = 2;
 constexpr std::uint32_t toner_of_full_dot = 15;
 
 }  // namespace
@@ -95,10 +94,17 @@ void accumulator_registers::add(std::uint32_t amount)
 }
 
 mip_registers::mip_registers(std::uint32_t base)
-    : attached_registers{base}, memories_{{{mip_line_address, mip_line_write, mip_line_read, 3,
-                                            std::vector<std::uint32_t>(3 * line_entries)},
-                                           {mip_tie_address, mip_tie_write, mip_tie_read, 2,
-                                            std::vector<std::uint32_t>(2 * tie_entries)}}}
+    : attached_registers{base},
+      memories_{{{.address_register = mip_line_address,
+                  .write_registers = mip_line_write,
+                  .read_registers = mip_line_read,
+                  .words_per_entry = line_entry_words,
+                  .words = std::vector<std::uint32_t>(line_entry_words * line_entries)},
+                 {.address_register = mip_tie_address,
+                  .write_registers = mip_tie_write,
+                  .read_registers = mip_tie_read,
+                  .words_per_entry = tie_entry_words,
+                  .words = std::vector<std::uint32_t>(tie_entry_words * tie_entries)}}}
 {
 }
 
@@ -137,7 +143,7 @@ void mip_registers::strobe(memory &target, std::uint32_t address)
 
 bool mip_registers::is_bypassed()
 {
-    return bit_field(read(mip_config), mip_bypass_bit);
+    return bit_field(read(mip_config), bypass_bit);
 }
 
 unsigned mip_registers::row_copies(std::uint32_t y)
@@ -146,9 +152,9 @@ unsigned mip_registers::row_copies(std::uint32_t y)
     return bit_field(moves, y % (bit_field(moves, 16, 3) + 1) * 2, 2);
 }
 
-void mip_registers::count_toner(std::uint32_t levels, unsigned depth)
+void mip_registers::count_toner(std::uint32_t sum_of_levels, unsigned depth)
 {
-    toner_ += levels * toner_of_full_dot / highest_level(depth);
+    toner_ += sum_of_levels * toner_of_full_dot / highest_level(depth);
 }
 
 std::uint32_t mip_registers::image()

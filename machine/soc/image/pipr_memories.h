@@ -40,10 +40,12 @@ private:
 };
 
 // The MIP's line buffer and tie table each have an address register with a strobe bit. A strobe
-// stores the write registers if one was written since the last strobe, and fills the read
-// registers.
+// stores the write registers if one was written since the last strobe and the last write to the
+// configuration, and then fills the read registers.
 class mip_registers : public attached_registers {
 public:
+    static constexpr unsigned bypass_bit = 0;  // of the configuration, the first register
+
     explicit mip_registers(std::uint32_t base);
 
     std::uint32_t read(std::uint32_t offset) override;
@@ -52,8 +54,9 @@ public:
     bool is_bypassed();
     // How often row `y` comes out: the vertical move entries, up to the selected one, in turn.
     unsigned row_copies(std::uint32_t y);
-    // A full dot counts 15.
-    void count_toner(std::uint32_t levels, unsigned depth);
+    // Counts dots of `depth` bits by the sum of their levels. A full dot counts 15. To read the
+    // count clears it.
+    void count_toner(std::uint32_t sum_of_levels, unsigned depth);
 
     // The first save/restore register says which image the pipeline is working on.
     std::uint32_t image();
@@ -64,7 +67,7 @@ private:
         std::uint32_t address_register, write_registers, read_registers;
         std::uint32_t words_per_entry;
         std::vector<std::uint32_t> words;
-        bool written = false;
+        bool written = false;  // a write register, since the last strobe
     };
 
     void strobe(memory &target, std::uint32_t address);

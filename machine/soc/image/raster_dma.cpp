@@ -24,7 +24,7 @@ enum : std::uint32_t {
 constexpr unsigned config_width_shift = 8;
 constexpr std::uint32_t config_enable = 1u << 16;
 constexpr std::uint32_t status_busy = 1u << 0;
-constexpr std::uint32_t status_idle = 0x56;
+constexpr std::uint32_t status_idle = 0x56;  // the whole status of an idle engine
 
 constexpr std::uint32_t cause_not_owned = 1u << 0;
 constexpr std::uint32_t cause_done = 1u << 1;
@@ -210,7 +210,7 @@ void raster_dma::reset()
     rest_ = {};
     input_ended_ = false;
     if (direction_ == output)
-        raise(cause_stopped);
+        raise(cause_stopped);  // which the driver waits for
 }
 
 void raster_dma::raise(std::uint32_t causes)

@@ -2,7 +2,14 @@
 // around the scan blocks. It walks a chain of descriptors: control word, buffer address, length,
 // next descriptor.
 //
-// Control bit 7 marks the end of the image. Switching the engine on drops the chain that it had.
+// Bits of the control word:
+//
+//     0   the chain ends here
+//     1   the engine interrupts after this descriptor, if its chain is a growing one
+//     7   the image ends here
+//     16  the engine owns the descriptor. It clears the bit when it has finished.
+//
+// Switching the engine on drops the chain that it had.
 #pragma once
 
 #include <cstddef>
@@ -25,15 +32,15 @@ public:
         // The driver retires one descriptor for each interrupt, so the engine waits until that is
         // acknowledged.
         acknowledged,
-        // The driver appends to the chain while the engine works. The engine goes on at once. It
-        // interrupts only where control bit 1 asks for it. Where it has stopped, it looks again
-        // whether the stop bit is still set when there is more to move.
+        // The driver appends to the chain while the engine works. The engine goes on at once. Where
+        // it has stopped, it looks again, when there is more to move, whether the chain still ends
+        // there.
         growing,
         // The chain is a ring that the engine keeps: it ignores the control words.
         endless,
     };
 
-    // `on_buffer` is called when the engine may have a new buffer.
+    // `on_buffer` is called when the driver's writes may have given the engine a buffer.
     raster_dma(const char *name, direction way, interrupt_line interrupt,
                std::function<void()> on_buffer, chain kind = chain::acknowledged);
 
@@ -51,10 +58,11 @@ public:
     // The image has ended: finishes a descriptor that is partly used.
     void end_short();
 
-    // What the current descriptor ends.
+    // Whether the image, or the chain, ends with the current descriptor.
     bool ends_image() const;
     bool ends_chain() const;
 
+    // Whether a descriptor that ends an image was finished since the last reset.
     bool input_has_ended() const { return input_ended_; }
     unsigned bits_per_pixel() const;
     std::uint32_t line_bytes() const { return line_bytes_; }
@@ -75,6 +83,7 @@ private:
     void finish(std::uint32_t cause);
     void acknowledge(std::uint32_t causes);
     void reset();
+    // Adds to the pending causes, if any, and sets the interrupt line by those that are enabled.
     void raise(std::uint32_t causes);
 
     const char *name_;

@@ -9,7 +9,7 @@
 //     words 4-7  only in links with regions: first and last byte of region 1 and of region 2. A
 //                transfer that reaches the end of region 1 goes on at the start of region 2.
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - Clearing the enable bit drops the chain and the pending interrupts.
 // - After a link that interrupts, the engine waits for the acknowledgement, so that the descriptor
 //   register names that link in the handler.
@@ -35,7 +35,7 @@ public:
     // The registers of the block's own side of the channel follow at this offset.
     static constexpr std::uint32_t size = 0x800;
 
-    // `on_buffer` is called when the engine may have a new buffer.
+    // `on_buffer` is called when the driver's writes may have given the engine a buffer.
     udma(const char *name, std::uint32_t base, link_format format, interrupt_line interrupt,
          std::function<void()> on_buffer);
 
@@ -73,6 +73,7 @@ private:
     void load(std::uint32_t address);
     void map(std::uint32_t address, std::uint32_t bytes);
     void go_on();
+    // Adds to the pending causes, if any, and sets the interrupt line by those that are enabled.
     void raise(std::uint32_t causes);
 
     const char *name_;

@@ -7,6 +7,7 @@ constexpr std::uint32_t reg_config = 0x00;
 constexpr std::uint32_t reg_first_segment = 0x08;
 constexpr std::uint32_t config_bypass = 1u << 24;
 
+// From the block's base, where the output engines are.
 constexpr std::uint32_t reader_offset = 0x3000;
 constexpr std::uint32_t registers_offset = 0x4000;
 
@@ -49,7 +50,7 @@ void chip_interleave::split(std::span<const std::uint16_t> pixels)
     } left[segments];
     for (unsigned i = 0; i < segments; ++i) {
         std::uint32_t word = registers_.read(reg_first_segment + i * 4);
-        left[i] = {bit_field(word, 16, 10), bit_field(word, 0, 16)};
+        left[i] = {.dummies = bit_field(word, 16, 10), .data = bit_field(word, 0, 16)};
         segments_[i].clear();
     }
     for (unsigned turn = 0; !pixels.empty();) {

@@ -17,7 +17,7 @@ namespace machine {
 
 class chip_interleave {
 public:
-    // The engines lie before the registers.
+    // `base` is that of the first engine. The block's own registers come after all engines.
     chip_interleave(std::uint32_t base, interrupt_line interrupt, line_output output);
 
     void take_line(const sensor_line &line);

@@ -22,8 +22,8 @@ constexpr unsigned chips = 1 + (active_dots - first_chip_dots + chip_dots - 1) /
 static_assert(active_dots + (chips - 1) * gap_dots == scanner::sensor_dots);
 
 constexpr float full_scale = 15000;  // what the white reference gives at full light
-constexpr float full_well = 17500;
-constexpr float led_strength[] = {1.25f, 0.95f, 0.75f};
+constexpr float full_well = 17500;   // where a pixel saturates
+constexpr float led_strength[] = {1.25f, 0.95f, 0.75f};  // by lamp
 
 constexpr float edge_loss = 0.18f;
 constexpr float chip_sensitivity_spread = 0.02f;

@@ -24,9 +24,10 @@ public:
     explicit image_sensor(scanner &glass);
     ~image_sensor();
 
+    // Whether the front end is ready for the lines of a colour scan.
     bool converts_color() const { return glass_.converter().acquires_colour(); }
-    // The samples of one line, which starts with 84 dark pixels. The LED is lit for the share `lit`
-    // of the line's length. The result is valid until the next call.
+    // The `width` samples of one line, which starts with 84 dark pixels. The LED is lit for the
+    // share `lit` of the line's length. The result is valid until the next call.
     std::span<const std::uint16_t> read_line(lamp light, double lit, resolution pitch,
                                              unsigned width);
 

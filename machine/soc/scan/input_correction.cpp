@@ -6,6 +6,19 @@
 namespace machine {
 namespace {
 
+// Where the parts lie, from the block's base.
+enum : std::uint32_t {
+    margins_base = 0x02000,
+    scaler_base = 0x05000,
+    tone_table_base = 0x06000,
+    shading_base = 0x08000,
+    shading_engine_base = 0x0B000,
+    write_dma_base = 0x10000,
+    first_channel_base = 0x11000,
+    second_margins_base = 0x19000,
+    chip_gaps_base = 0x1A000,
+};
+
 enum : std::uint32_t {
     reg_interrupt_enable = 0x00,
     reg_interrupt_pending = 0x04,
@@ -22,7 +35,9 @@ constexpr std::uint32_t reg_margins = 0x04;
 constexpr std::uint32_t margins_bypass = 1u << 31;
 
 constexpr unsigned tone_entries = 1025;
+constexpr unsigned levels_per_entry = 64;
 constexpr std::uint32_t reg_tone_config = tone_entries * 4;
+constexpr std::uint32_t tone_bypass = 1u << 0;
 
 constexpr std::uint32_t reg_output_config = 0x00;
 constexpr unsigned output_discard = 1;
@@ -36,16 +51,18 @@ constexpr std::uint32_t reg_first_gaps = 0x08;
 constexpr std::uint32_t reg_last_gaps = 0x14;
 constexpr std::uint32_t gaps_mask = 0x0F0F0F0F;
 
-constexpr unsigned overflow_input = 3;  // after the three channels
-constexpr unsigned unused_input = 4;
+// Inputs of the common interrupt, after the three channels.
+constexpr unsigned overflow_input = 3;
+constexpr unsigned shading_input = 4;
 
 }  // namespace
 
 input_correction::input_correction(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, margins_{base + 0x2000}, second_margins_{base + 0x19000},
-      scaler_{base + 0x5000}, write_dma_common_{base + 0x10000},
-      tone_table_{base + 0x6000, 2 * register_page}, chip_gaps_{base + 0x1A000},
-      shading_{base + 0x8000, base + 0xB000, {interrupts_, unused_input}},
+    : interrupts_{interrupt}, margins_{base + margins_base},
+      second_margins_{base + second_margins_base}, scaler_{base + scaler_base},
+      write_dma_common_{base + write_dma_base},
+      tone_table_{base + tone_table_base, 2 * register_page}, chip_gaps_{base + chip_gaps_base},
+      shading_{base + shading_base, base + shading_engine_base, {interrupts_, shading_input}},
       channels_{raster_dma{"PIC write DMA 0",
                            raster_dma::output,
                            {interrupts_, 0},
@@ -64,7 +81,7 @@ input_correction::input_correction(std::uint32_t base, interrupt_line interrupt)
 {
     attach(base, sizeof registers_, *this);
     for (unsigned i = 0; i < planes; ++i)
-        attach(base + 0x11000 + i * register_page, register_page, channels_[i]);
+        attach(base + first_channel_base + i * register_page, register_page, channels_[i]);
 }
 
 std::uint32_t input_correction::read(std::uint32_t offset)
@@ -81,7 +98,7 @@ void input_correction::write(std::uint32_t offset, std::uint32_t value)
     case reg_interrupt_enable:
         interrupts_.enable(value != 0);
         break;
-    case reg_control:
+    case reg_control:  // any write clears the overflow
         registers_[reg_interrupt_pending / 4] = 0;
         interrupts_.set_input(overflow_input, false);
         break;
@@ -116,9 +133,11 @@ void input_correction::prepare_tones()
     for (unsigned entry = 0; entry + 1 < tone_entries; ++entry) {
         std::uint32_t from = tone_table_.read(entry * 4) & 0xFF;
         std::uint32_t to = tone_table_.read(entry * 4 + 4) & 0xFF;
-        for (unsigned step = 0; step < 64; ++step) {
-            std::uint32_t tone = (from * (64 - step) + to * step + 32) / 64;
-            tones_[entry * 64 + step] = static_cast<std::uint16_t>(tone * 0x101);
+        for (unsigned step = 0; step < levels_per_entry; ++step) {
+            std::uint32_t tone =
+                (from * (levels_per_entry - step) + to * step + levels_per_entry / 2) /
+                levels_per_entry;
+            tones_[entry * levels_per_entry + step] = static_cast<std::uint16_t>(tone * 0x101);
         }
     }
 }
@@ -127,7 +146,7 @@ void input_correction::apply_tones()
 {
     if (tone_table_.take_written())
         prepare_tones();
-    if (tone_table_.read(reg_tone_config) & 1)
+    if (tone_table_.read(reg_tone_config) & tone_bypass)
         return;
     const std::uint16_t *tones = tones_.data();
     for (std::uint16_t &pixel : row_)

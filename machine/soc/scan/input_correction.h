@@ -2,7 +2,7 @@
 //
 //     line -> margins -> shading -> tone table -> packing -> one DMA channel for each colour
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - The tone table takes the upper 10 bits of a pixel and interpolates between its entries. What it
 //   gives has 8 bits, which go into both bytes of a wide pixel.
 // - The scaler, the chip gaps and the replacement of bad pixels have no effect.
@@ -33,13 +33,14 @@ public:
 private:
     static constexpr unsigned planes = 3;
 
+    // The registers of the chip gaps, in which some bits always read as 0.
     class gap_registers : public attached_registers {
     public:
         using attached_registers::attached_registers;
         void write(std::uint32_t offset, std::uint32_t value) override;
     };
 
-    // The block's own line: of its parts', those that are enabled together.
+    // Joins the interrupts of the block's parts into its one line. They are enabled all together.
     class common_interrupt : public interrupt_controller {
     public:
         explicit common_interrupt(interrupt_line output) : output_{output} {}
@@ -64,7 +65,7 @@ private:
     shading_stage shading_;
     std::array<raster_dma, planes> channels_;
 
-    std::vector<std::uint16_t> tones_;  // by the pixel
+    std::vector<std::uint16_t> tones_;  // by the value of the pixel
     std::vector<std::uint16_t> row_;
     std::vector<std::byte> packed_;
     test_pixel_joiner test_pixels_{[this](const sensor_line &line) { take_line(line); }};

@@ -10,18 +10,18 @@ constexpr nanoseconds strip_time = 50us;
 // Where the parts lie in the block.
 enum part : std::uint32_t {
     part_inputs = 0x4000,  // and every 0x1000 from there
-    part_pogo = 0x7000,
-    part_bde = 0x8000,
-    part_rgb = 0xC000,
-    part_srgb = 0x10000,
-    part_tcns = 0x18000,
-    part_ycc = 0x1C000,
-    part_align = 0x20000,
+    part_pogo = 0x7000,    // unpacks the samples
+    part_bde = 0x8000,     // bit depth enhancement
+    part_rgb = 0xC000,     // curves, and the sensor's RGB to sRGB
+    part_srgb = 0x10000,   // sRGB to YCC
+    part_tcns = 0x18000,   // tones
+    part_ycc = 0x1C000,    // YCC to RGB
+    part_align = 0x20000,  // only keeps its registers
     part_filter = 0x24000,
     part_scale = 0x28000,
-    part_shift = 0x2C000,
+    part_shift = 0x2C000,  // colour shift
     part_output = 0x30000,
-    part_depogo = 0x31000,
+    part_depogo = 0x31000,  // packs the pixels
     part_statistics = 0x38000,
 };
 constexpr std::uint32_t rgb_size = 0x4000;
@@ -32,14 +32,14 @@ enum : std::uint32_t {
     reg_interrupt_pending = 0x04,
     reg_reset = 0x0C,
 
-    reg_config = 0x00,  // of every stage; bit 0 is the bypass
+    reg_config = 0x00,  // of every stage but the filter
     reg_matrix = 0x100,
+    bde_table = 0x400,
     rgb_overflow = 0x400,
     rgb_curves = 0x2000,
     rgb_curve_size = 0x400,
     tcns_table = 0x1000,
 
-    depogo_strip = 0x04,
     shift_modes = 0x04,
     shift_shares = 0x08,
 
@@ -50,7 +50,6 @@ enum : std::uint32_t {
     filter_scales = 0x12C,
     filter_chroma = 0x130,
 
-    scale_in = 0x04,
     scale_out = 0x08,
     scale_fill_chroma = 0x0C,
     scale_fill_luma = 0x10,
@@ -63,11 +62,17 @@ enum : std::uint32_t {
     scale_first_period = 0x34,
     scale_x_period = 0x38,
     scale_period_now = 0x3C,
+
+    statistics_memories = 0x200,  // three, each of 128 words
+    statistics_nonwhite = 0x800,
 };
 
-constexpr unsigned output_input = 4;  // of the interrupt register
+constexpr unsigned output_bit = 4;  // of the interrupt register, after the three inputs'
 constexpr unsigned layout_planar = 4;
 constexpr unsigned depth_16 = 4;
+constexpr unsigned bypass_bit = 0;  // of every stage but the filter
+constexpr unsigned rgb_fraction_bits = 14;
+constexpr unsigned ycc_fraction_bits = 12;  // to YCC and back
 constexpr unsigned filter_bypass_bit = 8;
 constexpr unsigned filter_coefficients_bit = 20;
 constexpr unsigned scale_interpolates_bit = 8;
@@ -148,9 +153,10 @@ pie_block::channel::channel(std::uint32_t base, interrupt_line interrupt,
 {
 }
 
+// Lists of word widths name the first word, how many there are, and their bits.
 pie_block::pie_block(std::uint32_t base, interrupt_line interrupt)
     : interrupt_{interrupt}, pogo_{base + part_pogo, register_page, changed_},
-      bde_{base + part_bde, register_page, changed_, {{0x400, 256, 14}}},
+      bde_{base + part_bde, register_page, changed_, {{bde_table, 256, 14}}},
       rgb_{base + part_rgb,
            rgb_size,
            changed_,
@@ -163,9 +169,11 @@ pie_block::pie_block(std::uint32_t base, interrupt_line interrupt)
       scale_{base + part_scale, register_page, changed_, scaler_},
       shift_{base + part_shift, register_page, changed_},
       depogo_{base + part_depogo, register_page, changed_},
-      statistics_{
-          base + part_statistics, register_page, changed_, {{0x200, 3 * 128, 24}, {0x800, 32, 12}}},
-      output_{base + part_output, {pending_, output_input}, [this] { schedule(); }}
+      statistics_{base + part_statistics,
+                  register_page,
+                  changed_,
+                  {{statistics_memories, 3 * 128, 24}, {statistics_nonwhite, 32, 12}}},
+      output_{base + part_output, {pending_, output_bit}, [this] { schedule(); }}
 {
     attach(base, register_page, *this);
     for (unsigned i = 0; i < 3; ++i)
@@ -214,15 +222,16 @@ void pie_block::make_plan()
     plan_.format = static_cast<pie_format>(bit_field(depogo_.word(reg_config), 0, 2));
 
     std::uint32_t shift = shift_.word(reg_config);
-    plan_.shift = {.on = !bit_field(shift, 0),
-                   .rounding = std::array{0, 16, 31, 31}[bit_field(shift, 2, 2)]};
+    constexpr std::array roundings = {0, 16, 31, 31};  // down, to the nearest, up
+    plan_.shift = {.on = !bit_field(shift, bypass_bit),
+                   .rounding = roundings[bit_field(shift, 2, 2)]};
     for (unsigned i = 0; i < 3; ++i) {
         plan_.shift.mode[i] = bit_field(shift_.word(shift_modes), 4 * i, 4);
         plan_.shift.share[i] =
             std::min(32, static_cast<int>(bit_field(shift_.word(shift_shares), 8 * i, 8)));
     }
 
-    if (!rgb_.bit(reg_config, 0)) {
+    if (!rgb_.bit(reg_config, bypass_bit)) {
         for (std::uint32_t i = 0; i < plan_.planes; ++i) {
             pie_curve &curve = plan_.curves.emplace_back();
             for (std::uint32_t level = 0; level < pie_levels; ++level) {
@@ -235,33 +244,35 @@ void pie_block::make_plan()
                 curve[level] = static_cast<pie_sample>((low * (4 - part) + high * part + 2) / 4);
             }
         }
-        plan_.to_srgb = matrix_of(rgb_, 14);
+        plan_.to_srgb = matrix_of(rgb_, rgb_fraction_bits);
     }
-    if (!srgb_.bit(reg_config, 0)) {
-        plan_.to_ycc = matrix_of(srgb_, 12);
+    if (!srgb_.bit(reg_config, bypass_bit)) {
+        plan_.to_ycc = matrix_of(srgb_, ycc_fraction_bits);
         if (plan_.to_ycc) {
-            plan_.to_ycc->offsets[1] += pie_chroma_zero << 12;
-            plan_.to_ycc->offsets[2] += pie_chroma_zero << 12;
+            plan_.to_ycc->offsets[1] += pie_chroma_zero << ycc_fraction_bits;
+            plan_.to_ycc->offsets[2] += pie_chroma_zero << ycc_fraction_bits;
         }
     }
-    if (!tcns_.bit(reg_config, 0)) {
+    if (!tcns_.bit(reg_config, bypass_bit)) {
         plan_.tones.resize(plan_.planes);
         for (std::uint32_t level = 0; level < pie_levels; ++level) {
+            // Y is in bits 22 to 29, Cb in 0 to 7, Cr in 11 to 18.
             std::uint32_t word = tcns_.word(tcns_table + 4 * level);
             plan_.tones[0][level] = widen_byte(bit_field(word, 22, 8));
-            if (plan_.planes == 3) {  // their middle is the same in 8 and in 10 bits
+            if (plan_.planes == 3) {  // without widen_byte(), which would move the middle of chroma
                 plan_.tones[1][level] = static_cast<pie_sample>(bit_field(word, 0, 8) << 2);
                 plan_.tones[2][level] = static_cast<pie_sample>(bit_field(word, 11, 8) << 2);
             }
         }
     }
     if (!filter_.bit(filter_config, filter_bypass_bit)) {
-        plan_.kernels = {kernel_of(true)};
+        constexpr bool luma = true;
+        plan_.kernels = {kernel_of(luma)};
         if (plan_.planes == 3)
-            plan_.kernels.push_back(kernel_of(false));
+            plan_.kernels.push_back(kernel_of(!luma));
     }
-    if (!ycc_.bit(reg_config, 0)) {
-        plan_.to_rgb = matrix_of(ycc_, 12);
+    if (!ycc_.bit(reg_config, bypass_bit)) {
+        plan_.to_rgb = matrix_of(ycc_, ycc_fraction_bits);
         for (std::size_t i = 0; plan_.to_rgb && i < 3; ++i)
             plan_.to_rgb->offsets[i] -= pie_chroma_zero * (plan_.to_rgb->factors[3 * i + 1] +
                                                            plan_.to_rgb->factors[3 * i + 2]);
@@ -269,14 +280,15 @@ void pie_block::make_plan()
     plan_.scaler = scaler_settings();
 }
 
-// None when the matrix would change nothing, or there is only grey.
-std::optional<pie_matrix> pie_block::matrix_of(const stage &registers, unsigned shift) const
+// None when the matrix would change nothing, or there is only grey. Factors have two bits before
+// the point.
+std::optional<pie_matrix> pie_block::matrix_of(const stage &registers, unsigned fraction_bits) const
 {
-    pie_matrix matrix{.shift = shift};
+    pie_matrix matrix{.shift = fraction_bits};
     for (std::uint32_t i = 0; i < 9; ++i)
         matrix.factors[i] = static_cast<std::int16_t>(
-            sign_extend(registers.word(reg_matrix + 4 * i), shift == 14 ? 16 : 14));
-    matrix.offsets.fill(1 << (shift - 1));
+            sign_extend(registers.word(reg_matrix + 4 * i), fraction_bits + 2));
+    matrix.offsets.fill(1 << (fraction_bits - 1));
     if (plan_.planes != 3 || matrix.is_unit())
         return std::nullopt;
     return matrix;
@@ -312,7 +324,7 @@ pie_kernel pie_block::kernel_of(bool luma) const
 pie_scaler::settings pie_block::scaler_settings() const
 {
     std::uint32_t chroma = scale_.word(scale_fill_chroma);
-    return {.bypass = scale_.bit(reg_config, 0),
+    return {.bypass = scale_.bit(reg_config, bypass_bit),
             .interpolates = scale_.bit(reg_config, scale_interpolates_bit),
             .x_factor = bit_field(scale_.word(scale_x), 0, 20),
             .y_factor = bit_field(scale_.word(scale_y), 0, 20),

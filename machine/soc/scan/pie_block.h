@@ -3,7 +3,7 @@
 //     inputs 0 to 2 -> colour shift -> curves, RGB matrix -> YCC -> tones -> filter -> RGB
 //                   -> scaler -> output
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - A strip is one link of each input in use, and one of the output. It is worked on when all are
 //   there.
 // - A colour scan has three inputs with a plane each, a grey one has only input 0. Grey passes the
@@ -12,8 +12,8 @@
 //   strip loses its first and its last row there, and two at each end in the filter.
 // - Curves are interpolated between their 256 entries. No sample is high enough for the overflow.
 // - The filter's nine coefficients are the corner of a 5 x 5 kernel. Without variable coefficients
-//   it has a kernel of its own for each radius. The table holds how much the result is drawn away
-//   from (or, below -32, beyond) the kernel's sum, in 32nds, by the size of the difference.
+//   it has a kernel of its own for each radius. The table holds a gain for each size of the
+//   difference D between the kernel's sum and the sample: the result is sample + D + gain * D / 32.
 // - Bit depth enhancement, text enhancement, erosion, dilation and the statistics only keep their
 //   registers.
 #pragma once
@@ -36,11 +36,12 @@ public:
     void write(std::uint32_t offset, std::uint32_t value) override;
 
 private:
-    // Registers of a stage. Some words have fewer than 32 bits.
+    // Words of a stage that have fewer than 32 bits.
     struct word_width {
         std::uint32_t offset, words;
         unsigned bits;
     };
+    // The registers of a stage. A write sets `changed`, so that the next strip gets a new plan.
     class stage : public device {
     public:
         stage(std::uint32_t base, std::uint32_t size, bool &changed,
@@ -54,7 +55,7 @@ private:
         std::vector<std::uint32_t> words_, masks_;
         bool &changed_;
     };
-    // The scaler's registers show where it stands in the page.
+    // The registers of the scaler, which also show where it stands in the page.
     class scaler_stage : public stage {
     public:
         scaler_stage(std::uint32_t base, std::uint32_t size, bool &changed, pie_scaler &scaler)
@@ -69,7 +70,8 @@ private:
     };
     struct channel {
         channel(std::uint32_t base, interrupt_line interrupt, std::function<void()> on_buffer);
-        std::uint32_t line_bytes() { return core.read(0x14); }
+        static constexpr std::uint32_t reg_line_bytes = 0x14;
+        std::uint32_t line_bytes() { return core.read(reg_line_bytes); }
 
         udma engine;
         attached_registers core;
@@ -83,12 +85,12 @@ private:
         struct {
             bool on;
             int rounding;
-            std::array<unsigned, 3> mode;
-            std::array<int, 3> share;
+            std::array<unsigned, 3> mode;  // by plane
+            std::array<int, 3> share;      // by plane, in 32nds
         } shift;
         std::vector<pie_curve> curves, tones;
         std::optional<pie_matrix> to_srgb, to_ycc, to_rgb;
-        std::vector<pie_kernel> kernels;
+        std::vector<pie_kernel> kernels;  // for Y, then for Cb and Cr
         pie_scaler::settings scaler;
     };
 
@@ -98,7 +100,7 @@ private:
     void process_strip(std::size_t rows);
 
     void make_plan();
-    std::optional<pie_matrix> matrix_of(const stage &registers, unsigned shift) const;
+    std::optional<pie_matrix> matrix_of(const stage &registers, unsigned fraction_bits) const;
     pie_kernel kernel_of(bool luma) const;
     pie_scaler::settings scaler_settings() const;
 

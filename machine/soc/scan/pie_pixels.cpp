@@ -6,7 +6,8 @@ namespace machine {
 namespace {
 
 constexpr unsigned scale_shift = 11;
-constexpr int share_of_all = 1 << 5;
+constexpr unsigned share_bits = 5;
+constexpr int share_of_all = 1 << share_bits;
 
 // Sums of products are cut to 16 bits before they are limited, which the compiler turns into
 // instructions for eight samples.
@@ -53,7 +54,7 @@ void pie_mix(std::span<const pie_sample> row, std::span<const pie_sample> other,
 {
     for (std::size_t x = 0; x < to.size(); ++x)
         to[x] = limit_short(static_cast<std::int16_t>(
-            (row[x] * (share_of_all - share) + other[x] * share + rounding) >> 5));
+            (row[x] * (share_of_all - share) + other[x] * share + rounding) >> share_bits));
 }
 
 void pie_apply(const pie_curve &curve, pie_plane row)

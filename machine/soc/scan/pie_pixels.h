@@ -20,7 +20,7 @@ constexpr int pie_levels = 1024;
 constexpr int pie_brightest = pie_levels - 1;
 constexpr int pie_chroma_zero = pie_levels / 2;
 
-// From 8 or 16 bits a sample. White stays white.
+// `sample_bytes` is 1 or 2. White stays white.
 void pie_unpack(std::span<const std::byte> from, unsigned sample_bytes, pie_plane to);
 
 // Mixes so many 32nds of `other` into `row`. The rounding is added to the 32nds before they are
@@ -74,6 +74,7 @@ constexpr std::size_t pie_bytes_per_pixel(pie_format format)
 {
     return format == pie_format::mono ? 1 : format == pie_format::rgb ? 3 : 4;
 }
+// Keeps the upper 8 bits of each sample. Writes only as many pixels as `to` has room for.
 void pie_pack(const pie_planes &row, pie_format format, std::span<std::byte> to);
 
 }  // namespace machine

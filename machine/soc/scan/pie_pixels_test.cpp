@@ -31,18 +31,22 @@ double limit(double value)
 
 }  // namespace
 
-TEST(PiePixels, convert_between_colour_spaces)
+TEST(PiePixels, convert_rgb_to_ycc)
 {
-    image planes = random_image(101, 3), before = planes;
+    constexpr std::size_t width = 101;
+    image planes = random_image(width, 3), before = planes;
+    constexpr unsigned fraction_bits = 12;
+    constexpr int half = 1 << (fraction_bits - 1);
+    constexpr int chroma_offset = half + (pie_chroma_zero << fraction_bits);
     const pie_matrix to_ycc{.factors = {1225, 2404, 467, -691, -1357, 2048, 2048, -1715, -333},
-                            .offsets = {2048, 2048 + (512 << 12), 2048 + (512 << 12)},
-                            .shift = 12};
+                            .offsets = {half, chroma_offset, chroma_offset},
+                            .shift = fraction_bits};
     pie_apply(to_ycc, {planes[0], planes[1], planes[2]});
-    for (std::size_t x = 0; x < 101; ++x) {
+    for (std::size_t x = 0; x < width; ++x) {
         double red = before[0][x], green = before[1][x], blue = before[2][x];
         EXPECT_NEAR(planes[0][x], 0.299 * red + 0.587 * green + 0.114 * blue, 1);
-        EXPECT_NEAR(planes[1][x], limit(512 + (blue - planes[0][x]) / 1.772), 1.5);
-        EXPECT_NEAR(planes[2][x], limit(512 + (red - planes[0][x]) / 1.402), 1.5);
+        EXPECT_NEAR(planes[1][x], limit(pie_chroma_zero + (blue - planes[0][x]) / 1.772), 1.5);
+        EXPECT_NEAR(planes[2][x], limit(pie_chroma_zero + (red - planes[0][x]) / 1.402), 1.5);
     }
 }
 
@@ -52,21 +56,23 @@ TEST(PiePixels, filter_with_the_whole_kernel)
     for (int difference = -pie_levels; difference < pie_levels; ++difference)
         kernel.change[static_cast<std::size_t>(difference + pie_levels)] =
             static_cast<pie_sample>(difference / 2);
-    image rows = random_image(65, 5);
-    std::array<const pie_sample *, 5> pointers;
-    for (std::size_t i = 0; i < 5; ++i)
+    constexpr std::size_t size = pie_kernel::rows, margin = pie_kernel::margin, width = 61;
+    constexpr int scale_of_one = 1 << 11;
+    image rows = random_image(width + 2 * margin, size);
+    std::array<const pie_sample *, size> pointers;
+    for (std::size_t i = 0; i < size; ++i)
         pointers[i] = rows[i].data();
-    std::vector<pie_sample> result(61);
+    std::vector<pie_sample> result(width);
     pie_filter{}.apply(kernel, pointers, result);
 
     for (std::size_t x = 0; x < result.size(); ++x) {
         double sum = 0;
-        for (std::size_t j = 0; j < 5; ++j) {
-            for (std::size_t i = 0; i < 5; ++i)
+        for (std::size_t j = 0; j < size; ++j) {
+            for (std::size_t i = 0; i < size; ++i)
                 sum += rows[j][x + i] * kernel.corner[std::min(j, 4 - j) * 3 + std::min(i, 4 - i)];
         }
-        double filtered = limit(sum / 256 * 3121 / 2048);
-        double sample = rows[2][x + 2];
+        double filtered = limit(sum / (1 << kernel.shift) * kernel.scale / scale_of_one);
+        double sample = rows[margin][x + margin];
         EXPECT_NEAR(result[x], limit(sample + (filtered - sample) / 2), 2);
     }
 }
@@ -100,21 +106,26 @@ image scale(pie_scaler &scaler, const pie_scaler::settings &how, image &picture)
 
 TEST(PieScaler, averages_what_each_output_covers)
 {
-    image picture = random_image(96, 64);
-    for (std::uint32_t factor : {0x10000u, 0x8000u, 0xC000u, 0x5555u, 0x1000u}) {
+    constexpr std::size_t picture_width = 96, picture_height = 64, filled = 5;
+    image picture = random_image(picture_width, picture_height);
+    constexpr std::uint32_t one = pie_scaler::one;
+    for (std::uint32_t factor : {one, one / 2, one * 3 / 4, one / 3, one / 16}) {
         pie_scaler scaler;
-        double step = 65536.0 / factor;
-        auto width = static_cast<std::size_t>(96 / step);
-        image result = scale(
-            scaler, {.x_factor = factor, .y_factor = factor, .width = width + 5, .fill = {1023}},
-            picture);
-        ASSERT_NEAR(static_cast<double>(result.size()), 64 / step, 1);
+        double step = double{one} / factor;
+        auto width = static_cast<std::size_t>(picture_width / step);
+        image result = scale(scaler,
+                             {.x_factor = factor,
+                              .y_factor = factor,
+                              .width = width + filled,
+                              .fill = {pie_brightest}},
+                             picture);
+        ASSERT_NEAR(static_cast<double>(result.size()), picture_height / step, 1);
         for (std::size_t y = 0; y < result.size(); ++y) {
             for (std::size_t x = 0; x < width; ++x)
                 ASSERT_NEAR(result[y][x],
                             mean(picture, x * step, (x + 1) * step, y * step, (y + 1) * step), 4)
                     << factor << ": " << x << ", " << y;
-            EXPECT_EQ(result[y].back(), 1023);
+            EXPECT_EQ(result[y].back(), pie_brightest);
         }
     }
 }
@@ -126,17 +137,19 @@ TEST(PieScaler, interpolates_a_ramp_without_steps)
         for (std::size_t x = 0; x < ramp[y].size(); ++x)
             ramp[y][x] = static_cast<pie_sample>(16 * x + 16 * y);
     }
+    // Twice as large. The first output row, and the first pixel after the edge pixel, lie a quarter
+    // of a sample behind the ramp's first one.
     pie_scaler scaler;
-    scaler.phase = 0x4000;
+    scaler.phase = pie_scaler::one / 4;
     image result = scale(scaler,
                          {.interpolates = true,
-                          .x_factor = 0x8000,
-                          .y_factor = 0x8000,
-                          .x_phase = 0x4000,
+                          .x_factor = pie_scaler::one / 2,
+                          .y_factor = pie_scaler::one / 2,
+                          .x_phase = pie_scaler::one / 4,
                           .edge_pixels = 1,
                           .width = 64},
                          ramp);
-    ASSERT_EQ(result.size(), 30u);
+    ASSERT_EQ(result.size(), 2 * (ramp.size() - 1));
     for (std::size_t y = 0; y < result.size(); ++y) {
         for (std::size_t x = 1; x < 63; ++x)
             ASSERT_NEAR(result[y][x], 8 * (x - 0.5) + 8 * (y + 0.5), 1) << x << ", " << y;

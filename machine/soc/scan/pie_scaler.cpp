@@ -35,11 +35,12 @@ void average_pixels(std::span<const pie_sample> from, std::uint32_t factor,
         std::uint32_t part = place >> 8 & 0xFF;
         return total[x] + ((total[x + 1] - total[x]) >> 8) * part;
     };
+    // In the input, from one output to the next.
     const std::uint64_t step = (std::uint64_t{1} << 32) / factor;
     std::uint32_t before = 0;
     for (std::size_t x = 0; x < to.size(); ++x) {
         std::uint32_t after = total_at((x + 1) * step);
-        std::uint64_t stretch = after - before;
+        std::uint64_t stretch = after - before;  // 8 bits behind the point, and the factor has 16
         to[x] = static_cast<pie_sample>(
             std::min<std::uint64_t>((stretch * factor + (1 << 23)) >> 24, pie_brightest));
         before = after;
@@ -140,7 +141,7 @@ void pie_scaler::interpolate(const settings &how, std::span<const pie_planes> st
             }
             phase += how.y_factor;
             if (how.y_factor == one)
-                break;
+                break;  // the output on `lower` is left to the next pair
         }
         phase -= one;
         upper = lower;

@@ -1,15 +1,15 @@
 // pie_scaler.h: PIE's scaler, which takes the rows of a strip and gives as many as they make.
 //
-// A factor is a 16.16 number. When the scaler averages, it holds the output for each pixel or row
-// of the input, and an output covers the whole stretch that it stands for. When it interpolates, it
-// holds the step in the input from one output to the next.
+// A factor is a 16.16 number. When the scaler averages, it is how many pixels or rows of the output
+// one of the input makes. When the scaler interpolates, it is the step in the input from one output
+// to the next.
 //
 // The firmware reads the rows behind a strip's last output again with the next strip. So only the
 // place in the page is kept between strips:
-// - averaging, what the next output row still takes of the input, `period`. More than 1 means that
-//   so much of the first row went into the output before.
-// - interpolating, the next output's distance from a strip's first row, `phase`. That row repeats
-//   the strip before.
+// - averaging, `period`: 1 plus the part of the next strip's first row that went into the output
+//   before, in output rows.
+// - interpolating, `phase`: the next output's distance from the next strip's first row. That row is
+//   the last one of the strip before.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ public:
 private:
     struct row_buffer {
         std::array<std::vector<pie_sample>, 3> planes;
-        // Without the planes that `like` doesn't have.
+        // A row of `width` pixels, without the planes that `like` doesn't have.
         pie_planes view(const pie_planes &like, std::size_t width);
     };
 
@@ -50,7 +50,10 @@ private:
     void interpolate(const settings &how, std::span<const pie_planes> strip, const row_sink &sink);
     pie_planes widen(const settings &how, const pie_planes &row, row_buffer &into);
     void widen_plane(const settings &how, std::span<const pie_sample> from, pie_plane to);
+    // Adds a row to the output row that is being averaged, as its part between two places from 0 to
+    // `one`. Place 0 begins a new output row.
     void add(const pie_planes &row, std::uint32_t from, std::uint32_t to);
+    // The output row whose parts were added, with the planes of `like`.
     pie_planes sum(const pie_planes &like);
 
     row_buffer widened_, previous_, output_;

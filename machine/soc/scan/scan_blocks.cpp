@@ -9,7 +9,7 @@
 namespace machine {
 
 struct scan_blocks::models {
-    const interrupt_lines &interrupt;  // only while the models are built
+    const interrupt_lines &interrupt;  // valid only while the models are built
 
     input_correction correction{0xF9680000, interrupt(11)};
     chip_interleave interleave{0xF9610000, interrupt(46),

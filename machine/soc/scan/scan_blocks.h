@@ -17,6 +17,7 @@ namespace machine {
 
 class scan_blocks {
 public:
+    // Gives the line of an interrupt source, by its number.
     using interrupt_lines = std::function<interrupt_line(unsigned number)>;
 
     explicit scan_blocks(const interrupt_lines &interrupt);

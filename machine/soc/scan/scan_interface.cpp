@@ -13,11 +13,15 @@ enum : std::uint32_t {
     reg_start_pulse = 0x28,
     reg_motor_config = 0xA4,
     reg_first_led = 0xB8,
-    led_stride = 0x08,
 };
+constexpr std::uint32_t led_stride = 0x08;
 
 constexpr std::uint32_t config_color = 1u << 31;
 constexpr unsigned config_first_led_bit = 16;
+
+constexpr unsigned motor_is_flatbed_bit = 11;
+constexpr unsigned motor_start_bit = 13;  // the first of two
+constexpr unsigned start_with_motor = 0;
 
 constexpr std::uint32_t control_clock = 1u << 0;
 constexpr std::uint32_t control_execute = 1u << 1;
@@ -116,7 +120,7 @@ void scan_interface::control()
 
 void scan_interface::on_motor(scan_motor motor)
 {
-    bool flatbed = bit_field(reg(reg_motor_config), 11);
+    bool flatbed = bit_field(reg(reg_motor_config), motor_is_flatbed_bit);
     if (!is_running() || motor != (flatbed ? scan_motor::flatbed : scan_motor::feeder))
         return;
     motor_has_started_ = true;
@@ -126,7 +130,9 @@ void scan_interface::on_motor(scan_motor motor)
 // Goes on with the first command, unless one is being carried out.
 void scan_interface::start()
 {
-    bool waits_for_motor = bit_field(reg(reg_motor_config), 13, 2) == 0 && !motor_has_started_;
+    bool waits_for_motor =
+        bit_field(reg(reg_motor_config), motor_start_bit, 2) == start_with_motor &&
+        !motor_has_started_;
     if (!is_running() || waits_for_motor || step_.pending() || queue_.empty())
         return;
     const command &now = queue_.front();
@@ -157,13 +163,14 @@ void scan_interface::scan_line()
 {
     if (!is_converting_)
         return;
+    // A colour command's count of lines is a multiple of 3, and runs down from red to blue.
     auto color = is_color() ? static_cast<line_color>((3 - lines_left_ % 3) % 3) : line_color::mono;
     auto light = color == line_color::mono ? lamp::green : static_cast<lamp>(color);
     auto led = static_cast<unsigned>(light);
     unsigned width = bit_field(reg(reg_line_width), 0, 16) + 1;
 
     std::uint32_t gate = reg(reg_first_led + led * led_stride);
-    unsigned on = gate >> 16;
+    unsigned on = gate >> 16;  // in pixels from the start of the line
     unsigned off = gate & 0xFFFF;
     bool is_lit = off > on && bit_field(reg(reg_sensor_config), config_first_led_bit + led);
     double lit = is_lit ? static_cast<double>(off - on) / width : 0;

@@ -3,11 +3,12 @@
 // A command has a number of rows and a line period. A row of a colour scan is a red, a green and a
 // blue line. Rows without the command's data bit take their time and give no lines.
 //
-// Chosen here:
+// The model's own choices, where the chip's behaviour isn't known:
 // - The queue holds four commands. One that is being carried out still counts.
 // - A completion shows when the last one was acknowledged. Lines go on meanwhile, so the interface
 //   never reports an overrun.
-// - When MCFG asks for it, the first command after a start of the queue waits for the motor.
+// - When the motor configuration asks for it, the first command after a start of the queue waits
+//   for the motor.
 // - Colour lines need the front end's acquisition cycle when the queue starts.
 // - The width of the sensor's start pulse chooses its resolution.
 #pragma once
@@ -29,6 +30,7 @@ class scan_interface : public device {
 public:
     scan_interface(std::uint32_t base, interrupt_line interrupt, line_output output);
 
+    // Puts the image sensor under that glass.
     void connect(scanner &glass);
 
     std::uint32_t read(std::uint32_t offset) override;
@@ -63,7 +65,7 @@ private:
     unsigned lines_left_ = 0;  // of the command that is being carried out
     unsigned completions_ = 0;
     bool motor_has_started_ = false;
-    bool is_converting_ = false;
+    bool is_converting_ = false;  // else the lines of commands with data are lost
     event step_{[this] { end_step(); }};
 };
 

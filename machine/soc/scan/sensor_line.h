@@ -14,7 +14,7 @@
 
 namespace machine {
 
-// As test pixel words name them.
+// The values are those of test pixel words.
 enum class line_color : std::uint8_t { red, green, blue, mono };
 
 struct sensor_line {
@@ -26,8 +26,8 @@ using line_output = std::function<void(const sensor_line &)>;
 
 // Joins test pixels into lines. A word holds one pixel:
 //
-//     bits 0-15  value        bit 16  first of its line
-//     bits 18-20 colour       bit 17  last of its line
+//     bits 0-15  value                      bit 16  first of its line
+//     bits 18-20 colour, a line_color       bit 17  last of its line
 //
 // The lines of several colours may come pixel by pixel in turn.
 class test_pixel_joiner {

@@ -41,13 +41,15 @@ private:
 
 class shading_stage {
 public:
+    // The first two are bus addresses.
     shading_stage(std::uint32_t registers, std::uint32_t table_engine, interrupt_line interrupt);
 
-    // Corrects the pixels of a line in place.
+    // Corrects the pixels of a line in place. Without table entries for all of them it does
+    // nothing.
     void process(line_color color, std::span<std::uint16_t> pixels);
 
 private:
-    // One of each for each pixel of the table.
+    // What the table has for each pixel, scaled.
     struct factors {
         std::vector<std::uint32_t> gain;
         std::vector<std::uint16_t> dark;

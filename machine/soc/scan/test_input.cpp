@@ -9,7 +9,6 @@ enum : std::uint32_t {
     reg_config = 0x00,
     reg_interrupt_enable = 0x10,
     reg_interrupt_pending = 0x14,
-    reg_interrupt_acknowledge = 0x18,
     reg_engine = 0x40,
 };
 

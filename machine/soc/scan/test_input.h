@@ -1,7 +1,7 @@
 // test_input.h: feeds the scan blocks with test pixels from memory, in place of the sensor's lines.
 //
-// Chosen here: a line takes 20 us. One that the blocks behind can't take is lost, as the sensor's
-// are.
+// The model's own choices: a line takes 20 us, and one that the blocks behind can't take is lost,
+// as the sensor's are.
 #pragma once
 
 #include <array>

@@ -3,14 +3,16 @@
 #include <algorithm>
 #include <iterator>
 
+#include "common/pages/media/media.h"
+
 namespace {
 
-// The codes are stored, and name the panel's languages too.
+// The codes are stored, and also choose the language of panel and reports, and the radio channels.
 constexpr country countries[] = {
-    {7, media_a4},       // others that share the radio channels of Japan
+    {7, media_a4},       // other countries with Japan's radio channels
     {11, media_letter},  // Canada
     {14, media_a4},      // China
-    {25, media_a4},      // any other, in English
+    {25, media_a4},      // any other country, in English
     {29, media_a4},      // France
     {30, media_a4},      // Germany
     {42, media_a4},      // Israel
@@ -19,7 +21,7 @@ constexpr country countries[] = {
     {64, media_a4},      // Norway
     {72, media_a4},      // Portugal
     {74, media_a4},      // Russia
-    {77, media_a4},      // others that share those of Canada
+    {77, media_a4},      // other countries with Canada's radio channels
     {82, media_a4},      // Spain
     {85, media_a4},      // Sweden
     {88, media_a4},      // Taiwan

@@ -1,15 +1,11 @@
-// countries.h: where the machine is sold.
+// countries.h: the countries where the machine is sold, and their usual paper.
 #pragma once
 
 #include <cstdint>
 
-// Media size codes.
-constexpr std::uint16_t media_letter = 1;
-constexpr std::uint16_t media_a4 = 9;
-
 struct country {
-    std::uint8_t code;
-    std::uint16_t media_size;  // of the usual paper
+    std::uint8_t code;         // the maker's own: see countries.cpp
+    std::uint16_t media_size;  // of the usual paper, a media_size_t
 };
 
 // Null for a code that isn't in the table.

@@ -8,6 +8,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/observer/observer.h"
 #include "common/base/version/version.h"
+#include "common/pages/media/media.h"
 #include "common/panel/system_interface/restore_request.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/system/platform/platform.h"
@@ -196,7 +197,7 @@ int plat_get_oem_country_code(std::uint8_t *code)
 int plat_get_country_media_size(std::uint16_t *size)
 {
     const country *known = country_find(vars.plat->country_code);
-    *size = known ? known->media_size : media_a4;
+    *size = known ? known->media_size : std::uint16_t{media_a4};
     return 0;
 }
 
