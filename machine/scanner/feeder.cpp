@@ -5,7 +5,7 @@
 namespace machine {
 namespace {
 
-constexpr double gap = 2;
+constexpr double gap = 2;  // between two sheets
 constexpr double scan_line = 3;
 constexpr double exit_roller = scan_line + 1;
 // The lever before the scan line goes up and down as an edge passes these places.

@@ -24,17 +24,19 @@ public:
     // Has the next sheet that comes to the scan line get stuck there.
     void jam_next() { jams_next_ = true; }
     void let_pass() { jams_next_ = false; }
-    // Takes out what has left the tray.
+    // Takes out what has left the tray. The next sheets don't get stuck.
     void clear_path();
 
     // --- what the motor does
 
-    // Backwards with a negative length.
+    // Backwards with a negative length. Nothing moves while the cover is open or a sheet is stuck.
     void move(double length);
 
     // --- what the levers feel, without their delay
 
+    // In the tray, or still partly there.
     bool has_paper() const;
+    // The lever before the scan line: it is up while a sheet lies there.
     bool lever_is_up() const;
     bool cover_is_open() const { return cover_open_; }
 

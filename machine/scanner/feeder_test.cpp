@@ -2,16 +2,20 @@
 
 #include <gtest/gtest.h>
 
-// Somebody has opened the cover over the sheet before, and closed it again.
+// Somebody has opened the cover over the sheet before, and closed it again. The scan line is 3 inch
+// from the tray.
 TEST(Feeder, takes_a_sheet_from_the_tray_while_another_is_left_inside)
 {
-    auto sheet = std::make_shared<machine::picture>(1, 1, 1, std::vector<std::uint8_t>(1));
-    sheet->set_resolution(1);
+    const unsigned width = 1, height = 1, channels = 1;
+    auto sheet =
+        std::make_shared<machine::picture>(width, height, channels, std::vector<std::uint8_t>(1));
+    sheet->set_resolution(1);  // so it has a square inch
     machine::feeder feeder;
     feeder.load({sheet});
-    feeder.move(4.5);
+    feeder.move(4.5);  // past the scan line, but not out yet
     feeder.load({sheet});
     feeder.move(0.1);
     feeder.move(1.5);
-    EXPECT_FALSE(feeder.at_line().document);
+    EXPECT_EQ(feeder.sheets_in_tray(), 0);
+    EXPECT_FALSE(feeder.at_line().document) << "it has come 1.6 inch only";
 }

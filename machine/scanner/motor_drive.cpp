@@ -8,10 +8,10 @@
 namespace machine {
 namespace {
 
-constexpr pin pin_all_asleep{1, 27};
+constexpr pin pin_all_asleep{1, 27};  // of both motors' chips
 
 constexpr double volts_at_rest = 0.356;
-constexpr double volts_at_full_duty = 1.52;
+constexpr double volts_more_at_full_duty = 1.52;
 
 }  // namespace
 
@@ -42,7 +42,7 @@ bool motor_drive::turns() const
 
 double motor_drive::sense_volts() const
 {
-    return volts_at_rest + volts_at_full_duty * pwm_.duty(wires_.current_pwm);
+    return volts_at_rest + volts_more_at_full_duty * pwm_.duty(wires_.current_pwm);
 }
 
 }  // namespace machine

@@ -22,11 +22,13 @@ public:
     // Lengths are in inches.
     double wide() const { return width_ / dots_per_inch_; }
     double high() const { return height_ / dots_per_inch_; }
-    // With 0, or where it is wider than a page, the picture is made to fill an A4 sheet.
+    // With 0, or if it made the picture wider than 9 inch, the picture gets the resolution at which
+    // it just fits on an A4 sheet.
     void set_resolution(double dots_per_inch);
     double dots_per_inch() const { return dots_per_inch_; }
 
-    // One colour's samples of a row, each `stride()` after the other.
+    // One colour's samples of a row, each `stride()` after the other. A grey picture has the same
+    // for all colours.
     const std::uint8_t *row(unsigned y, lamp colour) const;
     unsigned stride() const { return channels_; }
 
@@ -36,7 +38,8 @@ private:
     double dots_per_inch_ = 0;
 };
 
-// Reads a PNG, JPEG or PNM file. Returns null, and says why in `complaint`. For any host thread.
+// Reads a PNG, JPEG or PNM file. Returns null when that fails, and says why in `complaint`. For any
+// host thread.
 std::shared_ptr<const picture> read_picture(const std::string &file, std::string &complaint);
 
 }  // namespace machine

@@ -137,12 +137,12 @@ public:
             value = value * 10 + file_[at_] - '0';
         return value;
     }
-    // One blank ends the header.
+    // Where the samples begin: one blank ends the header.
     std::size_t end() const { return at_ + 1; }
 
 private:
     const bytes &file_;
-    std::size_t at_ = 2;
+    std::size_t at_ = 2;  // behind "P" and the kind
 };
 
 // P4: bits, 1 is black. P5 and P6: samples of 8 or 16 bits.

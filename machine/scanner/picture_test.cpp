@@ -113,11 +113,11 @@ TEST_F(Pictures, may_be_bits_and_samples_of_16_bits)
 
 TEST_F(Pictures, are_refused_when_a_part_is_missing)
 {
-    for (const std::string &whole : {make_png(), "P6 48 32 255\n" + samples(),
-                                     std::string{"P5 99999 99999 255\n\0\0\0", 23}}) {
+    for (const std::string &whole : {make_png(), "P6 48 32 255\n" + samples()}) {
         for (std::size_t size = 0; size < whole.size() - 20; size += whole.size() / 20 + 1)
             EXPECT_FALSE(read(whole.substr(0, size))) << size;
     }
+    EXPECT_FALSE(read("P5 9999 9999 255\nonly these"));
     EXPECT_FALSE(read("GIF89a and so on"));
     EXPECT_NE(complaint, "");
 }

@@ -42,11 +42,14 @@ constexpr double paper_steps_per_inch = 9757;
 
 // --- the bed
 
-// On the glass. The motor's speeds match the time of a row within 0.2%, and this lies between them.
+// How far the carriage goes over an inch of the glass. The speeds that the firmware has for each
+// resolution fit the time of a row within 0.2% only. This value lies between those that they need.
 constexpr double lines_per_inch = 600.9;
-constexpr double dots_per_inch = 1200;
 constexpr double window_end_line = 100;
 constexpr double glass_line = 807;
+
+// Across the sensor, in inches from its first dot.
+constexpr double dots_per_inch = 1200;
 constexpr double glass_left = 0.04;
 constexpr double feeder_centre = 4.358;
 
@@ -56,15 +59,19 @@ constexpr std::uint16_t reflects(double share)
 }
 constexpr std::uint16_t dark = reflects(0.04), white = reflects(1);
 
+// Between the feeder's window and the glass.
 constexpr struct {
     double end_line;
     std::uint16_t light;
     bool has_mark;
 } surfaces[] = {
-    {100, white, false}, {560, dark, false},        {730, white, false}, {769, white, true},
-    {800, white, false}, {glass_line, dark, false}, {1e9, white, false},
+    {560, dark, false},         // the frame
+    {730, white, false},        // the strip, up to its mark
+    {769, white, true},         // with the mark
+    {800, white, false},        // and behind it
+    {glass_line, dark, false},  // the edge of the glass
 };
-constexpr std::size_t mark_dots = 4002;  // 3.335 inch
+constexpr std::size_t mark_dots = 4002;  // 3.335 inch from the first dot
 
 // The speck on the feeder's window.
 constexpr std::size_t speck_dot = 3600, speck_dots = 8;
@@ -74,6 +81,7 @@ constexpr std::uint16_t speck_light = reflects(0.1);
 // hasn't been looking.
 constexpr double longest_look = 1.0 / 100;
 
+// By sRGB sample.
 const std::array<std::uint16_t, 256> &linear_light()
 {
     static const auto table = [] {
@@ -210,6 +218,7 @@ scan_mechanism::view scan_mechanism::find_view(lamp colour)
     return {.light = surface->light, .has_mark = surface->has_mark};
 }
 
+// The rows since the last look, if the sensor has gone on over the same document.
 scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double from_top, lamp colour)
 {
     if (!document || from_top >= document->high())
@@ -247,6 +256,7 @@ void scan_mechanism::place_columns(bool in_feeder)
     }
 }
 
+// Several rows are averaged.
 void scan_mechanism::show_document()
 {
     if (placed_ != std::pair{shown_, seen_.in_feeder}) {

@@ -45,9 +45,9 @@ public:
     // Null: the glass is empty.
     void lay_on_glass(std::shared_ptr<const picture> document);
     machine::feeder &document_feeder() { return feeder_; }
-    // The levers feel what a person has done to the feeder.
+    // Call it after each change to document_feeder(), so that the firmware's sensors notice it.
     void touch_levers() { sense(); }
-    // As fast as a person can, so that the firmware notices that it was open.
+    // Half a second from now, so that the firmware notices that the cover was open.
     void close_cover_soon() { cover_closes_.after(milliseconds{500}); }
     bool is_cover_to_close() const { return cover_closes_.pending(); }
     // A speck on the feeder's window leaves a streak in every sheet.
@@ -58,13 +58,16 @@ public:
 
     // --- what a person sees
 
+    // What lies on the glass, or null.
     const picture *document() const { return document_.get(); }
     double carriage_line() const { return carriage_ / steps_per_line; }
+    // For tests: where the carriage was left.
     void put_carriage(double line) { carriage_ = line * steps_per_line; }
+    // One of the motors turns.
     bool moves() const { return flatbed_.turns() || paper_.turns(); }
 
 private:
-    static constexpr double steps_per_line = 32;
+    static constexpr double steps_per_line = 32;  // full steps of the flatbed's motor
 
     // What lies over the sensor: a document's rows, or a surface of the bed.
     struct view {
@@ -94,15 +97,15 @@ private:
     std::function<void(scan_motor)> line_sync_ = [](scan_motor) {};
 
     scanner_pace pace_;
-    scan_motor page_motor_ = scan_motor::flatbed;  // that began lines last
-    bool has_paused_ = false;                      // the motors stood since
-    bool glass_is_read_ = false;                   // lines began over it; not home since
+    scan_motor page_motor_ = scan_motor::flatbed;  // the one that began lines last
+    bool has_paused_ = false;                      // both motors have stood still since
+    bool glass_is_read_ = false;  // lines began over the glass, and the carriage wasn't home since
 
     double carriage_ = 0;  // in steps from the stop
     bool carriage_is_broken_ = false;
     machine::feeder feeder_;
     bool lever_was_up_ = false;
-    event lever_moves_;  // it is late
+    event lever_moves_;  // sets the pin of the path's lever, which follows late
     event cover_closes_{[this] {
         feeder_.set_cover_open(false);
         sense();
@@ -113,11 +116,10 @@ private:
     bool is_dusty_ = false, lamp_is_broken_ = false;
 
     std::array<std::uint16_t, sensor_dots> row_ = {};
-    view seen_;            // what row_ shows
-    feeder::sheet shown_;  // the document that was seen last
-    // For this document, on the glass or in the feeder: by dot where its sample stands in a row, or
-    // -1 beside it.
-    std::pair<feeder::sheet, bool> placed_;
+    view seen_;                              // what row_ shows
+    feeder::sheet shown_;                    // the document that was seen last
+    std::pair<feeder::sheet, bool> placed_;  // whose columns_ these are, and whether in the feeder
+    // By dot, where its sample stands in a row of the document, or -1 beside it.
     std::vector<int> columns_;
 };
 

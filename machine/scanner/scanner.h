@@ -14,7 +14,8 @@ enum class scan_motor { flatbed, feeder };
 
 class scanner {
 public:
-    // At 1200 dpi. The sensor's 12 gaps skip a pair each.
+    // Dots of 1/1200 inch, over the whole width. The sensor has no pixels for all of them: its
+    // chips leave 12 gaps of two dots.
     static constexpr unsigned sensor_dots = 10392;
     using row = std::span<const std::uint16_t, sensor_dots>;
 
@@ -25,6 +26,7 @@ public:
     // own and stays valid until the next call. One that hasn't changed costs nothing.
     virtual row look(lamp colour) = 0;
 
+    // Digitises what the sensor sees, with the gain and offset that the firmware has chosen.
     virtual analog_front_end &converter() = 0;
 
     // Has `start` called when a motor begins a command that carries the line-sync start. One move

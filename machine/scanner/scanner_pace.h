@@ -13,7 +13,8 @@ public:
     // How many times as fast as the wall's. From 1, the default, to the highest.
     void set_speed(unsigned speed) { speed_ = speed; }
 
-    // A motor turns, or the sensor looks.
+    // Call it while a motor turns, and when the sensor looks. The clock stays fast for some
+    // seconds.
     void work()
     {
         if (is_true_ || speed_ == 1)
@@ -22,8 +23,8 @@ public:
         fast_.release(time_after);
     }
 
-    // The scan of a page has paused, since its reader is slow. The rest of the page takes its true
-    // time, so that he can follow.
+    // The scan of a page has paused, since its client reads slowly. The rest of the page takes its
+    // true time, so that the client can follow.
     void begin_true_speed()
     {
         is_true_ = true;

@@ -92,7 +92,7 @@ void set_cover(scan_mechanism &scanner, bool open)
 }
 
 // Opens the cover for it, and leaves the cover as it was. Documents that are being scanned are left
-// alone, and a jam that is still to come won't.
+// alone, and a jam that jam_next() has announced doesn't come any more.
 answer clear_feeder(scan_mechanism &scanner, const firmware_signs &signs)
 {
     feeder &feeder = scanner.document_feeder();

@@ -9,8 +9,8 @@ namespace machine {
 
 // One of the chip's general-purpose pins.
 struct pin {
-    unsigned bank;
-    unsigned number;
+    unsigned bank;    // 0 to 4
+    unsigned number;  // 0 to 31
 };
 
 class board_pins {
@@ -18,6 +18,7 @@ public:
     explicit board_pins(std::array<gpio_bank, 5> &banks) : banks_{banks} {}
     // Drives a pin from outside, as a sensor or a switch does.
     void set(pin which, bool high) { banks_[which.bank].drive(which.number, high); }
+    // The level that it has now, whoever drives it.
     bool get(pin which) const { return banks_[which.bank].level(which.number); }
     // Whether the printer drives the pin.
     bool is_output(pin which) const { return banks_[which.bank].is_output(which.number); }

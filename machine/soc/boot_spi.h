@@ -11,7 +11,7 @@ namespace machine {
 
 class boot_spi : public device {
 public:
-    // Connects the chip of the first chip select, or none.
+    // Connects a chip to the first chip select. Null: there is none.
     void connect(spi_device *chip)
     {
         chip_ = chip;
@@ -22,6 +22,7 @@ public:
     void write(std::uint32_t offset, std::uint32_t value) override;
 
 private:
+    // Carries out what the firmware has written to the FIFO.
     void take_entry(std::uint32_t entry);
 
     spi_device *chip_ = nullptr;

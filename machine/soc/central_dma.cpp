@@ -36,17 +36,20 @@ constexpr std::uint32_t from_device = 1u << 21;
 constexpr std::uint32_t halt_request = 1u << 23;
 
 // Fields of the control word.
-constexpr unsigned source_width_shift = 8;
+constexpr unsigned source_width_shift = 8;  // an access has 2^n bytes
 constexpr unsigned destination_width_shift = 10;
 constexpr std::uint32_t source_increments = 1u << 12;
 constexpr std::uint32_t destination_increments = 1u << 13;
-constexpr unsigned count_shift = 16;
+constexpr unsigned count_shift = 16;  // of bytes
 
-constexpr std::uint32_t channel_active = 1u << 16;
+constexpr std::uint32_t channel_active = 1u << 16;  // in the status register
+
+// Fields of the timer register.
 constexpr std::uint32_t timer_count = 0x7FF;
 constexpr unsigned timer_base_shift = 12;  // a count lasts 10^n microseconds
 constexpr std::uint32_t timer_enabled = 1u << 15;
-constexpr std::uint32_t link_address = ~3u;
+
+constexpr std::uint32_t link_address = ~3u;  // of the next descriptor, 0: this is the last
 
 constexpr std::uint32_t bytes_per_microsecond = 400;
 constexpr nanoseconds descriptor_time = 200ns;

@@ -40,7 +40,7 @@ private:
         std::uint32_t control = 0;
         std::uint32_t source = 0;
         std::uint32_t destination = 0;
-        std::uint32_t fixed_value = 0;
+        std::uint32_t fixed_value = 0;  // only kept
         std::uint32_t interrupts_enabled = 0;
         std::uint32_t status = 0;
         std::uint32_t timer = 0;
@@ -65,7 +65,7 @@ private:
 
     interrupt_line interrupt_;
     std::deque<channel> channels_;
-    std::array<unsigned, 64> requests_ = {};
+    std::array<unsigned, 64> requests_ = {};  // accesses, by peripheral
 };
 
 }  // namespace machine

@@ -1,4 +1,5 @@
-// count_time.h: how long one count of a block lasts, which its control register slows down.
+// count_time.h: how long one count lasts in the blocks whose control register slows the counter
+// down by powers of ten.
 #pragma once
 
 #include "machine/core/clock.h"

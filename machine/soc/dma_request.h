@@ -9,6 +9,7 @@ namespace machine {
 class dma_controller {
 public:
     virtual ~dma_controller() = default;
+    // `peripheral` is the number by which the firmware chooses the device for a channel.
     virtual void set_request(unsigned peripheral, unsigned accesses) = 0;
 };
 
@@ -18,6 +19,7 @@ public:
         : controller_{&controller}, peripheral_{peripheral}
     {
     }
+    // 0: none for now.
     void set(std::size_t accesses) const
     {
         controller_->set_request(peripheral_, static_cast<unsigned>(accesses));

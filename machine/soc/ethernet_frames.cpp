@@ -51,6 +51,7 @@ std::uint32_t sum_of(frame_view bytes)
     return bytes.size() % 2 ? sum + (bytes.back() << 8) : sum;
 }
 
+// Over data with a right checksum, the sum folds to 0xFFFF.
 bool is_valid_sum(std::uint32_t sum)
 {
     return sum != 0 && sum % 0xFFFF == 0;
@@ -65,9 +66,10 @@ std::optional<ip_packet> parse_ipv4(frame_view ip)
     if (header < ipv4_options || length < header || length > ip.size() ||
         !is_valid_sum(sum_of(ip.first(header))))
         return std::nullopt;
-    return ip_packet{ip.first(ipv4_options).subspan(ipv4_addresses), ip[ipv4_protocol],
-                     ip.first(length).subspan(header),
-                     (field16(ip, ipv4_fragment) & ipv4_fragment_bits) != 0};
+    return ip_packet{.addresses = ip.first(ipv4_options).subspan(ipv4_addresses),
+                     .protocol = ip[ipv4_protocol],
+                     .payload = ip.first(length).subspan(header),
+                     .is_fragment = (field16(ip, ipv4_fragment) & ipv4_fragment_bits) != 0};
 }
 
 // A routing header is skipped like the others, so the sum takes the next hop's address where the
@@ -77,8 +79,9 @@ std::optional<ip_packet> parse_ipv6(frame_view ip)
     std::size_t length = field16(ip, ipv6_length);
     if (ip.size() < ipv6_payload + length || ip[0] >> 4 != 6)
         return std::nullopt;
-    ip_packet packet{ip.first(ipv6_payload).subspan(ipv6_addresses), ip[ipv6_next_header],
-                     ip.subspan(ipv6_payload, length)};
+    ip_packet packet{.addresses = ip.first(ipv6_payload).subspan(ipv6_addresses),
+                     .protocol = ip[ipv6_next_header],
+                     .payload = ip.subspan(ipv6_payload, length)};
     while (packet.protocol == hop_by_hop || packet.protocol == routing ||
            packet.protocol == destination_options) {
         std::size_t size = ((field16(packet.payload, 0) & 0xFF) + 1) * 8;

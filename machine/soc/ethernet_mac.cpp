@@ -22,7 +22,7 @@ enum mac_register : std::uint32_t {
     hash_low = 0x000C,
     mdio_control = 0x0010,
     mdio_data = 0x0014,
-    first_addresses = 0x0040,  // 16 pairs of words
+    first_addresses = 0x0040,  // 16 pairs of words: the address's last two bytes, its first four
     more_addresses = 0x0800,   // and 16 more
     bus_mode = 0x1000,
     transmit_poll = 0x1004,
@@ -58,10 +58,11 @@ constexpr unsigned mdio_phy_shift = 11;
 constexpr std::uint32_t mdio_field = 0x1F;
 constexpr microseconds mdio_time = 26us;  // 64 bits at 2.5 MHz
 
-constexpr std::uint32_t software_reset = 1 << 0;
-constexpr std::uint32_t receive_started = 1 << 1;
-constexpr std::uint32_t transmit_started = 1 << 13;
+constexpr std::uint32_t software_reset = 1 << 0;     // of bus_mode
+constexpr std::uint32_t receive_started = 1 << 1;    // of operation_mode
+constexpr std::uint32_t transmit_started = 1 << 13;  // of operation_mode
 
+// Bits of the status and of the interrupt enable register.
 enum dma_event : std::uint32_t {
     transmitted = 1 << 0,
     transmit_stopped = 1 << 1,
@@ -74,6 +75,7 @@ enum dma_event : std::uint32_t {
 };
 constexpr std::uint32_t normal_events = transmitted | transmit_ring_empty | frame_received;
 
+// What the DMA engine is doing, in the status register.
 enum process_state : std::uint32_t {
     transmit_running = 2 << 20,
     transmit_suspended = 6 << 20,
@@ -81,6 +83,7 @@ enum process_state : std::uint32_t {
     receive_suspended = 4 << 17,
 };
 
+// The first word of a descriptor.
 enum descriptor_status : std::uint32_t {
     rx_bad_payload = 1 << 0,
     rx_bad_header_or_giant = 1 << 7,
@@ -92,6 +95,7 @@ enum descriptor_status : std::uint32_t {
 };
 constexpr unsigned rx_length_shift = 16;
 
+// The second word of a descriptor.
 enum descriptor_control : std::uint32_t {
     buffer_size = 0x7FF,
     end_of_ring = 1 << 25,
@@ -327,6 +331,7 @@ void ethernet_mac::finish_receive()
     if (!next)
         return;
     bool heard = reg(configuration) & receiver_on && matches_phy() && passes_filter(*next);
+    // With this ring the core sleeps, and the low-power processor decides what is kept.
     bool screened = heard && reg(receive_list) == low_power_ring;
     bool kept = heard && (!screened || low_power_receiver_keeps(*next));
     if (kept) {
@@ -417,7 +422,7 @@ void ethernet_mac::store(frame received, const descriptors &room)
         std::size_t share = std::min<std::size_t>(rest.size(), segment.control & buffer_size);
         write_memory(segment.buffer, rest.first(share));
         rest = rest.subspan(share);
-        std::uint32_t result = &segment == &room.front() ? +rx_first : 0;
+        std::uint32_t result = &segment == &room.front() ? std::uint32_t{rx_first} : 0;
         if (&segment == &room.back())
             result |= rx_last | errors | length << rx_length_shift;
         device_write(name, segment.address, result, 4);

@@ -27,8 +27,8 @@ public:
 
 private:
     struct descriptor {
-        std::uint32_t address;
-        std::uint32_t status, control, buffer, chain;
+        std::uint32_t address;                         // where it lies in memory
+        std::uint32_t status, control, buffer, chain;  // its four words
     };
     using descriptors = std::vector<descriptor>;
 

@@ -49,7 +49,7 @@ private:
     std::array<std::uint16_t, register_count> registers_{};
     bool link_ = false;
     bool link_was_lost_ = true;  // since the status was last read
-    std::deque<frame> looped_;
+    std::deque<frame> looped_;   // back to the MAC, in its loopback
     std::function<void()> arrived_ = [] {};
     event reset_ends_;
     event link_comes_{[this] { set_link(true); }};

@@ -20,7 +20,7 @@ enum gpio_register : std::uint32_t {
 // Fields of a pin's configuration.
 constexpr std::uint32_t no_interrupt = 0x10;
 constexpr std::uint32_t edge_trigger = 0x20;
-constexpr unsigned polarity_shift = 6;
+constexpr unsigned polarity_shift = 6;  // two bits
 enum polarity : unsigned { falling_or_low, rising_or_high, either_edge };
 
 bool asks_for_interrupt(std::uint32_t configuration, bool before, bool now)

@@ -39,10 +39,10 @@ private:
     std::vector<std::function<void()>> observers_;
     std::uint32_t outside_ = 0;
     std::uint32_t output_ = 0;
-    std::uint32_t direction_ = 0;  // 1: the printer drives the pin
-    std::uint32_t enabled_ = 0;
-    std::uint32_t pending_ = 0;
-    std::uint32_t configurations_[32] = {};
+    std::uint32_t direction_ = 0;            // 1: the printer drives the pin
+    std::uint32_t enabled_ = 0;              // interrupts
+    std::uint32_t pending_ = 0;              // interrupts, enabled or not
+    std::uint32_t configurations_[32] = {};  // by pin: what asks for its interrupt
 };
 
 }  // namespace machine

@@ -43,6 +43,7 @@ constexpr std::uint32_t aborted = 1u << 6;
 constexpr std::uint32_t address_refused = 1u << 0;
 constexpr std::uint32_t data_refused = 1u << 3;
 
+// Bits of the status register.
 constexpr std::uint32_t status_active = 1u << 0;
 constexpr std::uint32_t status_transmit_has_room = 1u << 1;
 constexpr std::uint32_t status_transmit_is_empty = 1u << 2;
@@ -53,7 +54,7 @@ constexpr std::uint32_t status_master_active = 1u << 5;
 constexpr std::uint32_t dma_receives = 1u << 0;
 constexpr std::uint32_t dma_transmits = 1u << 1;
 
-// The speed in the control register.
+// The speed in the control register, two bits.
 constexpr unsigned speed_shift = 1;
 constexpr std::uint32_t standard_speed = 1;
 

@@ -43,6 +43,7 @@ private:
     void take_command(std::uint32_t command);
     void begin_next();
     void carry_out();
+    // Returns false when no device acknowledges the address.
     bool start(bool reading);
     void stop();
     void abort(std::uint32_t source);
@@ -68,6 +69,7 @@ private:
     std::uint32_t current_ = 0;  // the command whose byte is on the bus
     event byte_done_{[this] { carry_out(); }};
 
+    // Registers, with what they hold after a reset.
     bool enabled_ = false;
     std::uint32_t control_ = 0x65;
     std::uint32_t target_ = 0;
@@ -75,7 +77,8 @@ private:
     std::uint32_t transmit_threshold_ = 0;
     std::uint32_t dma_control_ = 0;
     std::uint32_t abort_source_ = 0;
-    std::uint32_t clock_counts_[4] = {400, 470, 60, 130};  // high and low, standard and fast
+    std::uint32_t clock_counts_[4] = {400, 470, 60,
+                                      130};  // standard speed high and low, fast high and low
 };
 
 }  // namespace machine

@@ -26,11 +26,12 @@ public:
     void write(std::uint32_t offset, std::uint32_t value) override;
     void set_input(unsigned source, bool high) override;
 
+    // From the firmware's command to sleep until its command after waking.
     bool core_sleeps() const { return core_sleeps_; }
 
 private:
     static constexpr unsigned source_count = 100;
-    static constexpr unsigned alarm_reason = source_count;
+    static constexpr unsigned alarm_reason = source_count;  // the time has passed
 
     void obey(std::uint32_t command);
     void listen();
@@ -39,10 +40,10 @@ private:
     std::vector<interrupt_line> sources_;
     std::bitset<source_count> active_, watched_;
     interrupt_line wake_;
-    std::uint32_t argument_ = 0;
+    std::uint32_t argument_ = 0;       // of the next command
     std::uint32_t longest_sleep_ = 0;  // in steps of 10 ms, 0: no limit
     bool core_sleeps_ = false;
-    std::optional<unsigned> woken_by_;
+    std::optional<unsigned> woken_by_;  // the source, or alarm_reason
     event alarm_{[this] { wake_core(alarm_reason); }};
 };
 

@@ -13,9 +13,9 @@ namespace machine {
 constexpr std::uint32_t low_power_ring = 0xFF20B000;
 
 // For a frame that the MAC's address filter has passed. Keeps unicasts, joined groups, and those
-// broadcasts that need an answer: ARP for the own address, NetBIOS name queries, DHCP replies.
+// broadcasts that concern the printer: ARP for its address, NetBIOS name queries, DHCP replies.
 bool low_power_receiver_keeps(frame_view received);
-// Counts the frame in on-chip memory, once it has left the cable.
+// Counts a frame in on-chip memory. The MAC calls it once it has taken the frame off the cable.
 void low_power_receiver_count(bool kept);
 
 }  // namespace machine

@@ -3,7 +3,7 @@
 namespace machine {
 namespace {
 
-constexpr std::uint32_t status = 0x10;
+constexpr std::uint32_t status = 0x10;  // behind the four control registers
 constexpr std::uint32_t locked = 1;
 constexpr std::uint32_t switched_on = 1;  // of the first control register
 constexpr nanoseconds lock_time = 150us;

@@ -12,6 +12,7 @@ class pwm_blocks : public device {
 public:
     static constexpr std::uint32_t window_size = 0x2100;
 
+    // Blocks are numbered from 0.
     bool runs(unsigned number) const;
     // The first semicycle's share of the cycle, 0 while the block stands.
     double duty(unsigned number) const;
@@ -22,15 +23,16 @@ public:
 private:
     struct block {
         std::uint32_t control = 0;
-        std::uint32_t delay = 0;
-        std::uint32_t lengths[2] = {};
+        std::uint32_t delay = 0;        // in counts, like the lengths
+        std::uint32_t lengths[2] = {};  // of the semicycles
         nanoseconds started{0};
     };
     struct position {
-        bool second;
+        bool second;  // semicycle
         std::uint32_t count;
     };
 
+    // Before the delay is over, and while the block stands, it is the beginning.
     position find_position(unsigned number) const;
     void set_length(unsigned number, bool second, std::uint32_t length);
 

@@ -38,7 +38,7 @@ bool scan_coprocessor::waits_for_command() const
         std::uint16_t instruction = memory_[at % memory_.size()];
         if (instruction == wait_for_command)
             return true;
-        if (instruction / memory_.size() == go_to / memory_.size())
+        if (instruction / memory_.size() == go_to / memory_.size())  // to any word
             at = instruction - go_to;
         else if (instruction == no_operation)
             ++at;

@@ -29,13 +29,14 @@ enum spi_register : std::uint32_t {
 };
 
 // Fields of the control register.
-constexpr std::uint32_t frame_size = 0xF;  // less one
+constexpr std::uint32_t frame_size = 0xF;  // in bits, less one
 constexpr std::uint32_t loopback = 1u << 11;
 
 // Bits of the interrupt registers.
 constexpr std::uint32_t transmit_empty = 1u << 0;
 constexpr std::uint32_t transmit_overflow = 1u << 1;
 
+// Bits of the status register.
 constexpr std::uint32_t status_busy = 1u << 0;
 constexpr std::uint32_t status_transmit_has_room = 1u << 1;
 constexpr std::uint32_t status_transmit_is_empty = 1u << 2;

@@ -20,6 +20,7 @@ public:
     {
     }
 
+    // `slave` is the number of its bit in the slave-select register, 0 to 15.
     void connect(unsigned slave, spi_device &added) { devices_[slave] = &added; }
 
     std::uint32_t read(std::uint32_t offset) override;
@@ -42,12 +43,13 @@ private:
     dma_request transmit_dma_;
     std::array<spi_device *, 16> devices_ = {};
     spi_device *selected_ = nullptr;
-    bool missed_ = false;  // the firmware has talked to nobody
+    bool missed_ = false;  // the firmware has talked to nobody, which was reported
 
     std::deque<std::uint16_t> sending_;
     std::deque<std::uint16_t> received_;
     event exchanged_{[this] { exchange(); }};
 
+    // Registers, with what they hold after a reset.
     bool enabled_ = false;
     bool overflowed_ = false;
     std::uint32_t control_ = 7;

@@ -28,12 +28,13 @@ constexpr std::uint32_t action_abort = 1u << 0;
 constexpr std::uint32_t action_clear_counter = 1u << 4;
 constexpr std::uint32_t action_reset_queue = 1u << 8;
 
+// Fields of the command register. The number of steps is in bits 16 to 31.
 constexpr std::uint32_t command_line_sync = 1u << 12;
 constexpr std::uint32_t command_forward = 1u << 5;
 constexpr std::uint32_t command_type = 7;
 constexpr std::uint32_t type_step = 1;
 
-constexpr std::uint32_t command_ended = 1u << 8;
+constexpr std::uint32_t command_ended = 1u << 8;  // an interrupt
 
 constexpr std::size_t queue_length = 2;
 constexpr double step_clock_hz = 196e6;
@@ -73,6 +74,7 @@ std::int64_t stepper_block::running_count() const
     return made != 0 && !(commands_.front().word & command_forward) ? -made : made;
 }
 
+// A step takes `period` x `multiplier` clocks. A command without steps is over almost at once.
 void stepper_block::load()
 {
     if (commands_.size() == queue_length) {
@@ -84,7 +86,9 @@ void stepper_block::load()
     double multiplier = registers_[reg_multiplier / 4] & low_24_bits;
     double steps = word >> 16;
     double seconds = std::max(steps, 1e-3) * period * multiplier / step_clock_hz;
-    commands_.push_back({std::max(nanoseconds{std::llround(seconds * 1e9)}, 1ns), steps, word});
+    commands_.push_back({.duration = std::max(nanoseconds{std::llround(seconds * 1e9)}, 1ns),
+                         .steps = steps,
+                         .word = word});
     if (commands_.size() == 1)
         begin(now());
 }

@@ -1,5 +1,6 @@
-// stepper_block.h: a controller for one stepper motor. It carries out commands, each a number of
-// equal steps, and holds two of them: the one that runs and the next.
+// stepper_block.h: a controller for one stepper motor. A command makes a number of equal steps, or
+// holds the motor for as long as these would take. The block keeps two commands: the one that runs
+// and the next.
 //
 // Commands come from the firmware, which is told when one has ended, or from the DMA controller.
 // Writing 1 to the abort bit ends the command that runs, and nothing else.
@@ -23,8 +24,10 @@ public:
     {
     }
 
-    // The steps made since power-on, in both directions, with the part of the one that runs.
+    // The steps made since power-on, forward and backward ones added up, with the part of the
+    // current one.
     double pulses() const { return pulses_ + running_pulses(); }
+    // Whether the command that runs turns the motor, and doesn't hold it.
     bool makes_steps() const;
 
     // Has `observer` called whenever the motor has begun or ended a command.
@@ -39,7 +42,7 @@ private:
     struct command {
         nanoseconds duration;  // of the whole command
         double steps;
-        std::uint32_t word;
+        std::uint32_t word;  // as in the command register
         bool is_endless() const { return word & 1u << 15; }
     };
 

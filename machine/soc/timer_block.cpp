@@ -15,8 +15,10 @@ constexpr std::uint32_t acknowledge = 0x20;
 
 enum window_register : std::uint32_t { load = 0x4, control = 0x8, current = 0xC };
 
+// Bits of a timer's control register.
 constexpr std::uint32_t enabled = 0x01;
 constexpr std::uint32_t periodic = 0x02;
+
 constexpr std::uint32_t watchdog_enabled = 0x80000000;
 constexpr std::uint32_t watchdog_kick = 0xF;
 
@@ -26,7 +28,7 @@ nanoseconds count_time_of(std::uint32_t control)
     return count_time(1us, control >> 4 & 0xF);
 }
 
-// The counter itself wraps after 2^32 counts.
+// With the greatest load the timer expires when its counter wraps, after 2^32 counts.
 nanoseconds period(std::uint32_t load, std::uint32_t control)
 {
     std::int64_t counts = load == UINT32_MAX ? 1ll << 32 : std::max(load, 1u);

@@ -1,4 +1,5 @@
-// timer_block.h: four timers that count up, and the watchdog that guards the first of them.
+// timer_block.h: four timers that count up, and a watchdog, which resets the chip when the first of
+// them expires.
 #pragma once
 
 #include <array>
@@ -13,7 +14,7 @@ namespace machine {
 
 class timer_block : public device {
 public:
-    // The watchdog calls `reset`; a block without one leaves it empty.
+    // The watchdog calls `reset`. Without `reset` the block has no watchdog.
     timer_block(const std::array<interrupt_line, 4> &interrupts, std::function<void()> reset = {});
 
     std::uint32_t read(std::uint32_t offset) override;

@@ -25,11 +25,11 @@ constexpr std::uint32_t data_bits_beyond_5 = 0x03;
 constexpr std::uint32_t two_stop_bits = 0x04;
 constexpr std::uint32_t parity_on = 0x08;
 constexpr std::uint32_t divisor_access = 0x80;
-constexpr std::uint32_t reset_receive_fifo = 2;
-constexpr std::uint32_t reset_transmit_fifo = 4;
+
+// Bits of the FIFO control, of the modem control and of the interrupt enable register.
+constexpr std::uint32_t reset_receive_fifo = 2, reset_transmit_fifo = 4;
 constexpr std::uint32_t request_to_send = 2;
-constexpr std::uint32_t received_interrupt = 1;
-constexpr std::uint32_t empty_interrupt = 2;
+constexpr std::uint32_t received_interrupt = 1, empty_interrupt = 2;
 
 enum interrupt_cause : std::uint32_t {
     no_interrupt = 1,
@@ -210,8 +210,10 @@ void uart::write(std::uint32_t offset, std::uint32_t value)
             timed_out_ = false;
             expect_next_byte();
         }
-        if (value & reset_transmit_fifo)
-            sending_.clear(), sent_.cancel();
+        if (value & reset_transmit_fifo) {
+            sending_.clear();
+            sent_.cancel();
+        }
         break;
     case line_control:
         line_control_ = value;

@@ -49,6 +49,7 @@ public:
     // A transfer from the driver. False: too many frames wait; it must come again.
     bool take(frame_view transfer);
 
+    // A sleeping host isn't woken for counts of tries, nor for probe requests.
     void host_sleeps(bool sleeps) { host_sleeps_ = sleeps; }
 
     // For tests: the firmware stops at an error of its own, says so, and answers nothing any more.
@@ -61,14 +62,15 @@ public:
 private:
     static constexpr unsigned interfaces = 2;
     static constexpr unsigned scan_interface = 2;  // stands in what a scan has heard
-    static constexpr unsigned rate_count = 23;
+    static constexpr unsigned rate_count = 23;     // in a report of tries: one more than arvo_rates
     static constexpr unsigned most_links = 8;
     static constexpr std::uint32_t refused = 1;  // a confirm's status
 
     enum event_id : std::uint32_t { event_beacons_lost = 1, event_silent_station = 9 };
 
     struct request {
-        unsigned id, interface;  // without the confirm's bit
+        unsigned id;  // the number alone, as in `requests`
+        unsigned interface;
         byte_reader content;
     };
     using handler = void (arvo_core::*)(request &);
@@ -89,7 +91,7 @@ private:
         mac_address address{};
         nanoseconds last_heard{0};
     };
-    struct tries {
+    struct tries {  // by the index of their rate
         std::array<std::uint16_t, rate_count> failures{}, attempts{};
     };
 
@@ -99,9 +101,9 @@ private:
         role now = role::idle;
         unsigned channel = 0;
         mac_address bssid{};
-        unsigned beacon_interval = 100;  // in units of 1,024 us
-        unsigned wep_key = 0;
-        std::map<unsigned, bytes> templates;  // by kind
+        unsigned beacon_interval = 100;       // in units of 1,024 us
+        unsigned wep_key = 0;                 // the id of the one to send with
+        std::map<unsigned, bytes> templates;  // frames from the driver, by template_beacon etc.
         std::map<unsigned, tries> tried;      // by link id
 
         // What only a station has.
@@ -117,8 +119,9 @@ private:
 
     struct outgoing {
         bytes mpdu;
-        unsigned interface, link, rate;  // an index
-        std::optional<std::uint32_t> confirmed;
+        unsigned interface, link;
+        unsigned rate;                           // an index of arvo_rates
+        std::optional<std::uint32_t> confirmed;  // its packet id, if the driver wants a confirm
     };
 
     struct scan_channel {
@@ -129,8 +132,9 @@ private:
         unsigned interface;
         std::vector<scan_channel> channels;
         std::string name;
-        unsigned probes, rate;
-        bool is_away = false;  // the access point knows it
+        unsigned probes;       // on each channel
+        unsigned rate;         // an index of arvo_rates
+        bool is_away = false;  // the station has told its access point that it dozes
         std::size_t place = 0;
         unsigned probes_left = 0;
         bool has_heard = false, is_longer = false;  // on this channel
@@ -158,7 +162,7 @@ private:
     void remove_key(request &in);
     installed_key *find_key(unsigned interface, const mac_address &peer, unsigned key_id,
                             bool is_sending);
-    void take_frame(unsigned interface, frame_view transfer);
+    void take_frame(unsigned interface, frame_view message);
     void transmit(outgoing frame);
     void finish(const outgoing &sent, bool acknowledged);
     void transmit_own(unsigned interface, const mpdu_header &header, air::sent_action sent = {});
@@ -188,16 +192,17 @@ private:
     air &air_;
     arvo_host host_;
     bool has_crashed_ = false;
-    unsigned transfers_ = 0, received_ = 0, sent_ = 0;  // counts of messages
+    unsigned transfers_ = 0, received_ = 0;  // the counts that the next message must have
+    unsigned sent_ = 0;                      // the count of the module's own next one
     std::uint16_t sequence_ = 0;
 
     std::array<interface_state, interfaces> interfaces_;
     std::map<unsigned, installed_key> keys_;  // by the driver's index
-    unsigned test_channel_ = 0;
+    unsigned test_channel_ = 0;               // that of idle interfaces
     bool scans_for_ever_ = false;
 
-    unsigned in_flight_ = 0;
-    bool has_refused_ = false;
+    unsigned in_flight_ = 0;     // frames that were taken and aren't sent yet
+    bool has_refused_ = false;   // a transfer, since there were too many
     std::deque<outgoing> held_;  // while a scan is on another channel
 
     std::optional<request> joining_;
@@ -220,6 +225,7 @@ constexpr std::uint16_t arvo_rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  
 
 // Gives an element of a template another body. Leaves the frame alone if it has no such element.
 void arvo_replace_element(bytes &mpdu, std::uint8_t id, frame_view body);
+// Gives a beacon or a probe response the time of now.
 void arvo_set_time(bytes &beacon);
 
 }  // namespace machine

@@ -8,17 +8,18 @@
 namespace machine {
 namespace {
 
+// Ids of messages to the driver.
 constexpr unsigned frame_sent = 0x0404, frame_received = 0x0804, tries_counted = 0x041F;
 
-constexpr std::uint8_t has_padding = 0x80;
-constexpr std::uint32_t wants_confirm = 0x100;
+constexpr std::uint8_t has_padding = 0x80;      // one of a frame's flags
+constexpr std::uint32_t wants_confirm = 0x100;  // one of its transmit flags
 
-constexpr std::uint32_t gave_up = 10;  // nobody has acknowledged the frame
-constexpr std::uint32_t bad_mic = 5, no_key = 9;
+constexpr std::uint32_t gave_up = 10;             // a status of frame_sent: nobody acknowledged it
+constexpr std::uint32_t bad_mic = 5, no_key = 9;  // statuses of frame_received
 
 constexpr unsigned link_of_access_point = 15;
 
-// As the driver's key records have them.
+// The first byte of a key's record.
 enum key_type : std::uint8_t {
     wep_group,
     wep_pairwise,
@@ -28,6 +29,7 @@ enum key_type : std::uint8_t {
     ccmp_pairwise
 };
 
+// As the flags of frame_received have it. There 0 means that no key was used.
 std::uint32_t cipher_code(cipher_suite suite)
 {
     switch (suite) {
@@ -40,6 +42,7 @@ std::uint32_t cipher_code(cipher_suite suite)
     }
 }
 
+// Unknown rates count as the slowest.
 unsigned rate_index(unsigned rate)
 {
     auto found = std::ranges::find(arvo_rates, rate);
@@ -50,13 +53,13 @@ unsigned rate_index(unsigned rate)
 
 // --- keys
 
-//     type | index | 0 (2) | then, for WEP, TKIP and CCMP:
-//     group:     key id | length at 5, key at 8
-//                key (16) | receiving MIC key (8) | key id
-//                key (16) | key id
-//     pairwise:  peer (6) | length at 11, key at 12
-//                peer (6) | 0 (2) | key (16) | receiving MIC key (8) | sending MIC key (8)
-//                peer (6) | 0 (2) | key (16)
+//     type | index | 0 (2) | 40 bytes that differ by type:
+//     wep_group       key id | length | 0 (2) | key (16)
+//     wep_pairwise    peer (6) | 0 | length | key (16)
+//     tkip_group      key (16) | receiving MIC key (8) | key id
+//     tkip_pairwise   peer (6) | 0 (2) | key (16) | receiving MIC key (8) | sending MIC key (8)
+//     ccmp_group      key (16) | key id
+//     ccmp_pairwise   peer (6) | 0 (2) | key (16)
 void arvo_core::add_key(request &in)
 {
     frame_view record = in.content.bytes(44);
@@ -87,7 +90,7 @@ void arvo_core::add_key(request &in)
         break;
     case tkip_group:
         tkip = copy_of(record.subspan(4, 24));
-        append(tkip, record.subspan(20, 8));  // an access point sends with it
+        append(tkip, record.subspan(20, 8));  // an access point sends with the same MIC key
         install(std::nullopt, cipher_suite::tkip, tkip, record[28]);
         break;
     case tkip_pairwise:
@@ -113,8 +116,9 @@ void arvo_core::remove_key(request &in)
     confirm(in, 0);
 }
 
-// `peer` is a group's address for frames to a group. Group keys of WEP protect unicasts too. What
-// is received names its key; an access point sends with the only one that it has for groups.
+// Returns null when there is none. `peer` is a group's address for frames to a group. Group keys of
+// WEP protect unicasts too. What is received names its key by `key_id`, and so does WEP when it
+// sends; otherwise an access point sends with the only one that it has for groups.
 arvo_core::installed_key *arvo_core::find_key(unsigned interface, const mac_address &peer,
                                               unsigned key_id, bool is_sending)
 {
@@ -195,7 +199,7 @@ void arvo_core::finish(const outgoing &sent, bool acknowledged)
     if (!second_over_.pending())
         second_over_.after(1s);
     if (sent.confirmed) {
-        bytes content;
+        bytes content;  // packet id (4) | status (4) | 0 (12)
         std::uint32_t status = acknowledged ? 0 : gave_up;
         append_le32(content, *sent.confirmed);
         append_le32(content, status);
@@ -214,6 +218,8 @@ void arvo_core::transmit_own(unsigned interface, const mpdu_header &header, air:
     air_.send(*this, {std::move(mpdu), interfaces_[interface].channel}, std::move(sent));
 }
 
+//     interface (4) | link id (4) | for each rate: failures (2) | for each rate: attempts (2)
+//
 // The host isn't woken for them. They are reported with those of the next frame that it sends.
 void arvo_core::report_tries()
 {
@@ -263,6 +269,7 @@ bool arvo_core::is_for(const interface_state &own, const mpdu_header &header) co
             return false;
         if (header.transmitter != own.bssid)
             return is_own;
+        // The access point repeats the station's own frames to groups.
         return is_own || (is_group(header.receiver) && header.third != own.address);
     case role::access_point:
         return header.kind == frame_kind::probe_request ? !host_sleeps_ : is_own;

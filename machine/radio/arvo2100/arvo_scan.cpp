@@ -8,10 +8,11 @@
 namespace machine {
 namespace {
 
-constexpr unsigned scan_complete = 0x0806;
+constexpr unsigned scan_complete = 0x0806;  // the id of an indication
 constexpr unsigned template_probe_request = 0;
 constexpr std::size_t most_channels = 48;
 
+// 255: all of it.
 std::uint8_t share(nanoseconds part, nanoseconds whole)
 {
     return static_cast<std::uint8_t>(whole > 0ns ? std::min<std::int64_t>(part * 255 / whole, 255)
@@ -23,6 +24,8 @@ std::uint8_t share(nanoseconds part, nanoseconds whole)
 //     band | type | flags | rate index | interval (4) | probes | channels | names | delay
 //     for each channel: number (2) | 0 (2) | least time (4) | most time (4), in ms | 0 (4)
 //     for each name: length (4) | name (32)
+//
+// Only the first name is asked for.
 void arvo_core::scan(request &in)
 {
     byte_reader &content = in.content;
@@ -128,6 +131,7 @@ void arvo_core::next_channel()
     end_scan();
 }
 
+//     0 (6) | for each channel from 1 on: how busy it was, of 255
 void arvo_core::end_scan()
 {
     scan_state ended = *std::exchange(scan_, std::nullopt);

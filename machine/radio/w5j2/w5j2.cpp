@@ -18,7 +18,7 @@ constexpr std::uint8_t configuration_bytes[] = {
     7, 5, 0x02, 2, 0, 2,    0,
 };
 
-constexpr std::uint32_t download_last = 4;
+constexpr std::uint32_t download_last = 4;  // the command of the last block
 constexpr std::uint32_t event_running = 7;
 constexpr auto start_time = 50ms;
 
@@ -64,7 +64,7 @@ bool w5j2::take(unsigned endpoint, std::span<const std::uint8_t> transfer)
 
 //     command (4) | address (4) | length (4) | checksum (4) | number of the block (4) | data
 //
-// A block whose answer got lost comes again.
+// Returns whether the block was accepted. One whose answer got lost comes again.
 bool w5j2::take_block(frame_view transfer)
 {
     byte_reader in{transfer};

@@ -23,11 +23,10 @@ public:
     void power(bool on) override;
     void suspend(bool suspended) override;
 
-    // For tests. The next blocks are refused, the firmware says nothing when it starts, and it
-    // reports the 5 GHz band, which isn't in the air.
-    unsigned refused_blocks = 0;
-    bool starts_silently = false;
-    bool claims_5_ghz = false;
+    // For tests.
+    unsigned refused_blocks = 0;   // so many of the next blocks are refused
+    bool starts_silently = false;  // the firmware doesn't report that it runs
+    bool claims_5_ghz = false;     // the firmware reports the 5 GHz band, which isn't in the air
 
     // The running firmware, or null.
     w5j2_core *core() { return core_.get(); }

@@ -32,16 +32,18 @@ enum tlv_type : std::uint16_t {
     tlv_elements = 0x0169,
     tlv_wanted_frames = 0x0170,
     tlv_handshake_time = 0x0175,
-    tlv_handshake_tries = 0x0176,
+    tlv_handshake_repetitions = 0x0176,
     tlv_pairwise = 0x0191,
     tlv_group = 0x0192,
     tlv_station = 0x0199,
 };
 
-constexpr std::uint32_t protocol_wep = 2, protocol_wpa = 8, protocol_wpa2 = 0x20;
+// Bits of tlv_protocol, and of the ciphers in tlv_pairwise and tlv_group.
+constexpr std::uint32_t protocol_open = 1, protocol_wep = 2, protocol_wpa = 8, protocol_wpa2 = 0x20;
 constexpr std::uint8_t cipher_tkip = 4, cipher_ccmp = 8;
 constexpr std::uint8_t forwards_itself = 1;
 constexpr unsigned usual_channel = 6;
+// Kinds of frames: those of element_slot, and a bit of tlv_wanted_frames.
 constexpr std::uint16_t in_beacons = 1 << 8, in_probe_responses = 1 << 5;
 constexpr std::uint32_t wants_probe_requests = 1 << 4;
 
@@ -63,7 +65,8 @@ bool is_repeated(std::uint16_t type)
     return type == tlv_antenna || type == tlv_wep_key || type == tlv_pairwise;
 }
 
-// The first two bytes tell repeated ones apart.
+// The first byte tells repeated ones apart: what the antenna is for, the key's number, the
+// protocol.
 bool replaces(std::uint16_t type, frame_view older, frame_view newer)
 {
     return !is_repeated(type) || older.empty() || newer.empty() || older[0] == newer[0];
@@ -84,7 +87,10 @@ void w5j2_core::make_access_point(const mac_address &address)
 
 // --- configuration
 
-// An action (2) and TLVs. A get without any returns all; one with an address returns that alone.
+//     action (2) | TLVs
+//
+// A get returns what is configured of the types that it names, or of all when it names none. The
+// elements must be named.
 void w5j2_core::configure_access_point(command &in)
 {
     byte_reader body{in.body};
@@ -204,7 +210,7 @@ access_point_settings w5j2_core::settings() const
     chosen.rekey_time = std::chrono::seconds{value(tlv_rekey_time, 0)};
     if (std::uint32_t time = value(tlv_handshake_time, 0))
         chosen.handshake.first = chosen.handshake.later = milliseconds{time};
-    chosen.handshake.tries = value(tlv_handshake_tries, 3) + 1;
+    chosen.handshake.tries = value(tlv_handshake_repetitions, 3) + 1;
 
     bytes filtered = last(tlv_filter);
     byte_reader filter{filtered};
@@ -223,7 +229,7 @@ network_security w5j2_core::security() const
 {
     using kind = network_security::kind;
     network_security chosen;
-    std::uint32_t protocol = value(tlv_protocol, 1);
+    std::uint32_t protocol = value(tlv_protocol, protocol_open);
     bool has_wpa = protocol & protocol_wpa, has_wpa2 = protocol & protocol_wpa2;
     auto values = [this](std::uint16_t type) {
         auto found = configuration_.find(type);
@@ -319,7 +325,7 @@ void w5j2_core::throw_out(command &in)
 }
 
 // The driver wants to see the request of each station that has joined. One that comes for WPS never
-// gets further than its association.
+// gets further than its association, so it is reported soon after that.
 void w5j2_core::note_request(const air_frame &heard)
 {
     constexpr auto until_admitted = 5ms;

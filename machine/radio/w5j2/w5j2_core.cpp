@@ -12,18 +12,20 @@ constexpr std::uint32_t command_mark = 0xF00DFACE;
 constexpr std::uint16_t answer_bit = 0x8000;
 constexpr std::size_t command_header_size = 8;
 
-constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;
+constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;  // elsewhere a get is 0
 constexpr std::uint16_t nap_time = 0x0068;
+
+// Actions of the command for sleep, and one of the modes that it sets.
 constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE, sleep_confirm = 5;
 constexpr std::uint16_t station_rests = 0x10;
 constexpr std::uint16_t event_awake = 10, event_wants_rest = 11;
 constexpr auto idle_time = 200ms;
 
-constexpr int noise = -95;
+constexpr int noise = -95;  // dBm
 
-// What a get returns as long as nothing was set.
+// What a get returns as long as nothing was set. Each begins with the action (2).
 const std::map<std::uint16_t, bytes> defaults = {
-    {0x001E, {0, 0, 15, 0, 18, 5}},  // transmit power, with its limits, in dBm
+    {0x001E, {0, 0, 15, 0, 18, 5}},  // transmit power (2), highest, lowest, in dBm
     {0x00D1, {0, 0, 0, 0, 0, 0,  0, 0, 0x54, 0x01, 16, 0,  // transmit power by rates, in dBm:
               0, 0, 3, 1, 5, 18, 0, 0,                     // kind, first, last, step, least, most
               7, 0, 7, 1, 5, 16, 0, 0}},
@@ -35,7 +37,8 @@ const std::map<std::uint16_t, bytes> defaults = {
 
 }  // namespace
 
-// common/network/wifi/w5j2/commands/command_codes.h has the names that the driver gives them.
+// common/network/wifi/w5j2/commands/command_codes.h has the names that the driver gives them. Those
+// that are only stored or acknowledged have no effect here, but for 0x00E5: see wakes_for().
 constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x0003, &w5j2_core::describe_hardware},
     {0x0006, &w5j2_core::scan},
@@ -218,7 +221,9 @@ void w5j2_core::store(command &in)
     answer(in, body);
 }
 
-//     action (2) | 0 (2) | is fixed (4) | limits. An automatic power has the usual limits again.
+//     action (2) | 0 (2) | is fixed (4) | limits
+//
+// When the power is set to automatic, it has the usual limits again.
 void w5j2_core::store_power(command &in)
 {
     store(in);
@@ -228,7 +233,7 @@ void w5j2_core::store_power(command &in)
 
 //     0 (8) | address (6) | region (2) | antennas (2) | release (4) | 0 (12)
 //         | bands, from bit 8 on (4) | abilities of 802.11n (4) | MCS | 0 (2)
-//         | places for elements (2)
+//         | slots for elements (2)
 void w5j2_core::describe_hardware(command &in)
 {
     constexpr std::uint32_t bands_2_4_ghz = 0xB, band_5_ghz = 0x4;
@@ -254,6 +259,8 @@ void w5j2_core::tell_version(command &in)
     answer(in, body);
 }
 
+//     action (2) | offset (2) | count (2) | in the answer: the bytes
+//
 // Nothing is stored there.
 void w5j2_core::read_eeprom(command &in)
 {
@@ -273,7 +280,9 @@ void w5j2_core::tell_rate(command &in)
     answer(in, bytes{highest_mcs, is_11n});
 }
 
-// Pairs of signal and noise: of the last beacon, its average, and the same for data.
+//     6 bytes as in the command | four times: signal (2) | noise (2)
+//
+// They belong to the last data frame, data on average, the last beacon, and beacons on average.
 void w5j2_core::tell_signal(command &in)
 {
     bytes body = in.body;
@@ -295,6 +304,7 @@ void w5j2_core::tell_statistics(command &in)
     answer(in, body);
 }
 
+//     action (2) | address (6)
 void w5j2_core::set_address(command &in)
 {
     if (in.body.size() < 2 + mac_size)
@@ -325,7 +335,10 @@ void w5j2_core::decline_block_acknowledgement(command &in)
 
 // --- rest
 
-// Modes are added and taken away one by one.
+//     action (2) | modes (2) | ...
+//
+// Modes are added and taken away one by one. Action 0 asks for them. With sleep_confirm the driver
+// agrees that the station rests now.
 void w5j2_core::configure_sleep(command &in)
 {
     byte_reader body{in.body};
@@ -366,6 +379,7 @@ void w5j2_core::ask_for_rest()
 //
 // The module tells when one is over. The driver then sends what waits, and marks its last frame.
 
+//     action (2) | milliseconds (2)
 void w5j2_core::set_nap_time(command &in)
 {
     store(in);
@@ -374,7 +388,7 @@ void w5j2_core::set_nap_time(command &in)
 
 void w5j2_core::begin_nap()
 {
-    constexpr unsigned none = 255;
+    constexpr unsigned none = 255;  // means no naps, as 0 does
     auto kept = stored_.find({nap_time, 0});
     byte_reader in{kept == stored_.end() ? frame_view{} : kept->second};
     in.skip(2);

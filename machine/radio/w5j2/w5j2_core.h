@@ -40,6 +40,8 @@ public:
 
     // A transfer from the driver. False: too many frames wait; it must come again.
     bool take(unsigned port, frame_view transfer);
+    // A sleeping host gets only what it has chosen to be woken for. Other events wait until it is
+    // awake, and other frames are lost.
     void host_sleeps(bool sleeps);
 
     // For tests: commands get no answer any more.
@@ -65,7 +67,9 @@ private:
     struct command_row {
         std::uint16_t code;
         handler handle;
-        std::size_t key_offset = 0, key_size = 0;  // what tells one stored value from another
+        // For store(): where in the body stands what tells one value from another, such as a
+        // register's number.
+        std::size_t key_offset = 0, key_size = 0;
     };
     static const command_row commands[];
 
@@ -120,12 +124,14 @@ private:
     network_security security() const;
     void change_element_slots(frame_view changes);
     bytes list_element_slots() const;
+    // `kind` is one bit of a slot's `kinds`.
     bytes elements_for(std::uint16_t kind) const;
+    // The configured value of that type as a number, or `otherwise` when there is none.
     std::uint32_t value(std::uint16_t type, std::uint32_t otherwise) const;
 
-    // Frames (w5j2_frames.cpp). All go at the highest rate.
+    // Frames (w5j2_frames.cpp). The driver is told that all go at the highest rate.
     static constexpr std::uint8_t highest_mcs = 7, is_11n = 1;
-    // What wakes a sleeping host.
+    // What wakes a sleeping host: bits of wakes_for().
     enum wake_condition : std::uint32_t {
         on_broadcast = 1,
         on_unicast = 2,
@@ -153,35 +159,37 @@ private:
     std::vector<bytes> held_events_;  // until the host is awake
 
     std::array<std::uint8_t, 2> numbers_{};  // of the interfaces, as the driver last gave them
-    std::map<bytes, bytes> stored_;          // bodies by code and key
+    std::map<bytes, bytes> stored_;          // bodies of store(), by code (2) and key
 
     // The station rests between beacons when nothing passes, if the driver agrees.
-    std::uint16_t sleep_modes_ = 0;
+    std::uint16_t sleep_modes_ = 0;  // bits that the driver has allowed
     bool rests_ = false;
     event idle_{[this] { ask_for_rest(); }};
     // It may also nap for some milliseconds each time when the driver has nothing more to send.
     event nap_{[this] { end_nap(); }};
 
+    // Counts of frames: those of the station that went out, those of them that nobody acknowledged,
+    // and those that both interfaces have handed over.
     std::uint32_t sent_ = 0, lost_ = 0, received_ = 0;
 
     std::unique_ptr<station_mac> station_;
     std::unique_ptr<adhoc_mac> adhoc_;
-    bool needs_keys_ = false;
+    bool needs_keys_ = false;  // the network has WPA, so only EAPOL may pass without a key
     std::vector<mac_address> groups_;
-    std::uint16_t filter_ = 0;
-    unsigned in_flight_ = 0;
-    bool has_refused_ = false;
+    std::uint16_t filter_ = 0;  // bits, as the driver sets them
+    unsigned in_flight_ = 0;    // the station's frames that were taken and aren't sent yet
+    bool has_refused_ = false;  // a transfer, since there were too many
 
     std::unique_ptr<access_point_mac> point_;
     std::map<std::uint16_t, std::vector<bytes>> configuration_;  // values by type
     struct element_slot {
-        std::uint16_t kinds = 0;  // 0: free
+        std::uint16_t kinds = 0;  // of frames: 1 << the subtype that 802.11 gives them. 0: free
         bytes elements;
     };
     std::array<element_slot, 12> element_slots_;
     std::map<mac_address, bytes> requests_;  // to join, by station
-    std::set<mac_address> reported_;
-    mac_address for_wps_{};
+    std::set<mac_address> reported_;         // stations whose joining the driver knows of
+    mac_address for_wps_{};                  // the station that came last for WPS
     event admitted_{[this] { report_station(for_wps_); }};
 };
 

@@ -8,11 +8,12 @@
 namespace machine {
 namespace {
 
-constexpr std::uint16_t any_group_passes = 0x0180;  // promiscuous, or all groups
+constexpr std::uint16_t any_group_passes = 0x0180;  // bits of filter_: promiscuous, or all groups
 
-constexpr std::size_t descriptor_size = 16;
+// The descriptor before each frame, and the types in it.
+constexpr std::size_t descriptor_size = 16, rate_offset = 11, rate_kind_offset = 14;
 constexpr std::uint16_t type_data = 0, type_management = 0x00E5, type_amsdu = 0x00E6;
-constexpr std::uint8_t amsdu_mark = 0x80;
+constexpr std::uint8_t amsdu_mark = 0x80;  // in the first byte of 802.11's QoS control
 constexpr unsigned most_waiting_frames = 32;
 
 constexpr std::uint16_t least_type = 0x0600;  // smaller values are lengths
@@ -20,7 +21,7 @@ constexpr std::uint16_t least_type = 0x0600;  // smaller values are lengths
 }  // namespace
 
 //     interface: type, number | length (2) | from here to the frame (2) | type (2) | 0 (4)
-//         | priority | power | delay | 0
+//         | priority | flags | delay | 0
 bool w5j2_core::take_frames(frame_view transfer)
 {
     if (in_flight_ >= most_waiting_frames) {
@@ -71,7 +72,7 @@ void w5j2_core::send_from_station(frame_view ethernet)
 
 std::uint32_t w5j2_core::wakes_for() const
 {
-    // What the command 0x00E5 has set.
+    // What the command 0x00E5 has stored with action 1. Without it everything wakes the host.
     auto configured = stored_.find({0xE5, 0x00, 1});
     if (configured == stored_.end())
         return ~0u;
@@ -119,12 +120,14 @@ void w5j2_core::hand_over(interface_type to, frame_view ethernet)
         transfer.push_back(station_->received().tid);
     }
     transfer.resize(descriptor_size);
-    transfer[11] = highest_mcs;
-    transfer[14] = is_11n;
+    transfer[rate_offset] = highest_mcs;
+    transfer[rate_kind_offset] = is_11n;
     append(transfer, content);
     host_.give(w5j2_data_port, std::move(transfer));
 }
 
+// A probe request goes to the driver whole:
+//
 //     descriptor | length of the body (2) | header, with room for a fourth address | body
 void w5j2_core::hand_over_request(frame_view mpdu)
 {

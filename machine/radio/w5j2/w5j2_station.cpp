@@ -33,7 +33,7 @@ enum tlv_type : std::uint16_t {
 };
 
 enum key_type : std::uint16_t { key_wep, key_tkip, key_ccmp };
-constexpr std::uint16_t is_for_group = 1, is_pairwise = 2;
+constexpr std::uint16_t is_for_group = 1, is_pairwise = 2;  // a key's flags
 
 std::string text_up_to_zero(frame_view field)
 {
@@ -91,6 +91,8 @@ void w5j2_core::lose(std::uint16_t reason)
 
 //     category | action | of a request: token | parameters (2) | time-out (2) | first number (2)
 //                       | of an end:    parameters (2) | reason (2)
+//
+// The driver's event has 0 and the peer (6) instead of category and action.
 void w5j2_core::take_action(frame_view body)
 {
     byte_reader in{body};
@@ -136,6 +138,9 @@ void w5j2_core::end_block_acknowledgement(command &in)
 // --- scans
 
 //     kind of network | BSSID (6), or zeros | TLVs
+//
+// tlv_channels has 7 bytes for each channel: band | number | flags, 1: passive | least time (2)
+// | greatest time (2), in ms. The last channel's flags and time hold for all.
 void w5j2_core::scan(command &in)
 {
     byte_reader body{in.body};
@@ -181,13 +186,15 @@ void w5j2_core::finish_scan(const command &in, std::vector<heard_network> found)
     std::ranges::copy(frame_view{in.body}.subspan(1, mac_size), wanted.begin());
     std::ranges::sort(found, std::greater{}, &heard_network::signal);
     bytes descriptors, times, bands;
+    constexpr std::size_t size_time_and_band = 2 + 8 + 2;  // beside the descriptor itself
     std::uint8_t count = 0;
     for (const heard_network &each : found) {
         mac_address bssid = read_header(each.mpdu)->third;
         frame_view beacon = frame_view{each.mpdu}.subspan(header_size(each.mpdu));
         std::size_t size = mac_size + 1 + beacon.size();
         if ((wanted != mac_address{} && wanted != bssid) || bssid == point_->address() ||
-            descriptors.size() + times.size() + bands.size() + size + 12 > longest_answer)
+            descriptors.size() + times.size() + bands.size() + size + size_time_and_band >
+                longest_answer)
             continue;
         append_le16(descriptors, size);
         append(descriptors, bssid);
@@ -213,7 +220,8 @@ void w5j2_core::finish_scan(const command &in, std::vector<heard_network> found)
 
 //     BSSID (6) | capabilities (2) | listen interval (2) | beacon interval (2) | DTIM period | TLVs
 //
-// The answer is the access point's, from its capabilities on.
+// The answer is the access point's, from its capabilities on: capabilities (2) | status (2)
+// | association id (2) | elements. Without one the status is a refusal.
 void w5j2_core::associate(command &in)
 {
     byte_reader body{in.body};
@@ -243,7 +251,7 @@ void w5j2_core::associate(command &in)
         bytes told;
         if (result.response.empty()) {
             append_le16(told, 0);
-            append_le16(told, 1);
+            append_le16(told, 1);  // the status
             append_le16(told, 0);
         } else {
             told = copy_of(frame_view{result.response}.subspan(header_size(result.response)));
@@ -270,7 +278,7 @@ bool w5j2_core::may_send(frame_view ethernet) const
 
 // --- ad hoc networks
 
-//     name (32) | 2 | beacon interval (2) | 0 | ATIM (8) | channel element (7) | 0 (2)
+//     name (32) | 2: ad hoc | beacon interval (2) | 0 | ATIM (8) | channel element (7) | 0 (2)
 //         | capabilities (2) | rates (14) | TLVs
 //
 // The answer has the new network's BSSID at 3, and a 0 at 11.
@@ -285,7 +293,7 @@ void w5j2_core::start_adhoc(command &in)
     body.skip(4 + 2);
     network.is_protected = body.le16() & capability_privacy;
     network.bssid = station_->address();
-    network.bssid[0] |= 2;
+    network.bssid[0] |= 2;  // locally administered
     network.bssid[5] ^= 0x55;
     if (body.failed() || network.channel < 1 || network.channel > air::channel_count)
         return answer(in, in.body, refused);
@@ -296,8 +304,8 @@ void w5j2_core::start_adhoc(command &in)
     answer(in, told);
 }
 
-//     BSSID (6) | name (32) | 2 | beacon interval (2) | 0 (17) | channel element (7) | ATIM (8)
-//         | capabilities (2) | rates (14) | TLVs
+//     BSSID (6) | name (32) | 2: ad hoc | beacon interval (2) | 0 (17) | channel element (7)
+//         | ATIM (8) | capabilities (2) | rates (14) | TLVs
 //
 // The answer begins with a 0.
 void w5j2_core::join_adhoc(command &in)
@@ -379,7 +387,8 @@ void w5j2_core::set_filter(command &in)
 {
     constexpr std::uint16_t wep_is_on = 0x0008;
     filter_ = byte_reader{in.body}.le16();
-    // With this bit off, a WEP key counts only as a group's in a network of WPA.
+    // With this bit off, WEP keys no longer count, except for groups in a network of WPA, which has
+    // a pairwise key too.
     if (!(filter_ & wep_is_on) && !station_->keys().has_pairwise())
         for (link_keys *own : {&station_->keys(), &adhoc_->keys()})
             own->forget();

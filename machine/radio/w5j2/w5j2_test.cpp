@@ -17,7 +17,14 @@ using testing::SizeIs;
 
 constexpr mac_address own_mac{0, 1, 2, 3, 4, 5}, own_second_mac{2, 1, 2, 3, 4, 5},
     point_mac{2, 0, 0, 0, 0, 0x10}, guest_mac{2, 0, 0, 0, 0, 9};
+// The interfaces, as commands name them: type and number.
 constexpr std::uint8_t station = 0x00, access_point = 0x11;
+
+constexpr std::uint32_t command_mark = 0xF00DFACE;
+constexpr std::size_t command_header = 8;
+
+// Commands in the blocks of the firmware.
+constexpr std::uint32_t block_follows = 1, block_last = 4;
 
 enum command_code : unsigned {
     command_hardware = 0x0003,
@@ -45,6 +52,24 @@ enum event_code : unsigned {
     event_active = 0x44,
 };
 
+// What the commands carry.
+enum station_tlv : unsigned {
+    tlv_network = 0x0000,
+    tlv_rates = 0x0001,
+    tlv_channel = 0x0003,
+    tlv_key = 0x0100,
+    tlv_channels = 0x0101,
+};
+enum access_point_tlv : unsigned {
+    tlv_name = 0x0000,
+    tlv_band_and_channel = 0x012A,
+    tlv_passphrase = 0x013C,
+    tlv_protocol = 0x0140,
+    tlv_request = 0x0168,
+    tlv_pairwise = 0x0191,
+    tlv_group = 0x0192,
+};
+
 struct message {
     std::uint32_t mark;
     unsigned id;  // an answer's code, without bit 15
@@ -59,12 +84,15 @@ void append_tlv(bytes &to, unsigned type, frame_view value)
     append(to, value);
 }
 
+constexpr std::size_t ethernet_size = 100;
+
 frame ethernet(const mac_address &to, const mac_address &from, std::uint8_t content)
 {
+    constexpr std::uint16_t type_experimental = 0x88B5;
     frame made = copy_of(to);
     append(made, from);
-    append_be16(made, 0x88B5);
-    made.resize(100, content);
+    append_be16(made, type_experimental);
+    made.resize(ethernet_size, content);
     return made;
 }
 
@@ -75,8 +103,8 @@ protected:
     {
         port.start({.changed = [](bool) {}, .woken = [] {}});
         port.plug(module);
-        run_for(101ms);
-        for (unsigned endpoint : {1, 2})
+        run_for(101ms);  // the host finds it after 100 ms
+        for (unsigned endpoint : {w5j2_command_port, w5j2_data_port})
             read_next(endpoint);
     }
     void TearDown() override { EXPECT_EQ(misuse_count(), 0); }
@@ -84,11 +112,11 @@ protected:
     void read_next(unsigned endpoint)
     {
         port.submit({.endpoint = {endpoint, true},
-                     .wanted = endpoint == 1 ? 2048u : 4096u,
+                     .wanted = endpoint == w5j2_command_port ? 2048u : 4096u,
                      .done = [this, endpoint](usb_result result) {
                          if (result.status != usb_status::done)
                              return;
-                         (endpoint == 1 ? raw : frames).push_back(result.data);
+                         (endpoint == w5j2_command_port ? raw : frames).push_back(result.data);
                          read_next(endpoint);
                      }});
     }
@@ -99,26 +127,30 @@ protected:
                      .done = [](usb_result) {}});
     }
 
+    // Returns the module's answer: 0, or 1 when it has refused the block.
     std::uint32_t send_block(std::uint32_t number, std::uint32_t command, bool is_damaged = false)
     {
-        bytes data(600, static_cast<std::uint8_t>(number)), block;
-        for (std::uint32_t value : {command, number * 600, 600u,
-                                    static_cast<std::uint32_t>(crc32(0, data.data(), 600)), number})
+        constexpr std::uint32_t size = 600;
+        bytes data(size, static_cast<std::uint8_t>(number)), block;
+        std::uint32_t address = number * size;
+        auto checksum = static_cast<std::uint32_t>(crc32(0, data.data(), size));
+        for (std::uint32_t value : {command, address, size, checksum, number})
             append_le32(block, value);
         append(block, data);
         block.back() ^= is_damaged;
         raw.clear();
-        write(1, block);
+        write(w5j2_command_port, block);
         EXPECT_TRUE(wait_until([&] { return !raw.empty(); }, 100ms));
         return raw.empty() ? ~0u : byte_reader{raw[0]}.le32();
     }
     void start()
     {
-        ASSERT_EQ(send_block(0, 1), 0);
-        ASSERT_EQ(send_block(1, 4), 0);
+        constexpr std::uint8_t event_running = 7;
+        ASSERT_EQ(send_block(0, block_follows), 0);
+        ASSERT_EQ(send_block(1, block_last), 0);
         raw.clear();
         ASSERT_TRUE(wait_until([&] { return !raw.empty(); }, 2s));
-        ASSERT_THAT(raw[0], ElementsAre(0xCE, 0xFA, 0xEF, 0xBE, 7, 0, 0, 0));
+        ASSERT_THAT(raw[0], ElementsAre(0xCE, 0xFA, 0xEF, 0xBE, event_running, 0, 0, 0));
         raw.clear();
     }
 
@@ -127,7 +159,7 @@ protected:
         for (const bytes &each : raw) {
             byte_reader in{each};
             message read{.mark = in.le32(), .id = in.le16()};
-            if (read.mark == 0xF00DFACE) {
+            if (read.mark == command_mark) {
                 EXPECT_EQ(in.le16(), each.size() - 4);
                 in.skip(2);
                 read.result = in.le16();
@@ -141,73 +173,86 @@ protected:
         }
         return std::nullopt;
     }
-    std::optional<message> event(unsigned id) { return find(0xBEEFFACE, id); }
+    std::optional<message> event(unsigned id) { return find(w5j2_event_mark, id); }
 
     message request(unsigned code, std::uint8_t interface, frame_view body)
     {
         bytes command;
-        append_le32(command, 0xF00DFACE);
+        append_le32(command, command_mark);
         append_le16(command, code);
-        append_le16(command, 8 + body.size());
+        append_le16(command, command_header + body.size());
         command.insert(command.end(), {++count, interface, 0, 0});
         append(command, body);
-        write(1, command);
-        EXPECT_TRUE(wait_until([&] { return find(0xF00DFACE, code).has_value(); })) << code;
-        message answer = find(0xF00DFACE, code).value_or(message{.result = 0xFFFF});
+        write(w5j2_command_port, command);
+        EXPECT_TRUE(wait_until([&] { return find(command_mark, code).has_value(); })) << code;
+        message answer = find(command_mark, code).value_or(message{.result = 0xFFFF});
         raw.clear();
         return answer;
     }
 
+    // An order to join the network "cafe" on channel 6.
     static bytes association()
     {
         bytes order = copy_of(point_mac);
-        order.insert(order.end(), {1, 4, 10, 0, 100, 0, 0});
-        append_tlv(order, 0, view_of("cafe"));
-        append_tlv(order, 3, bytes{6});
-        append_tlv(order, 1, usual_rates);
+        append_le16(order, capability_network | capability_short_slot);
+        append_le16(order, 10);   // listen interval
+        append_le16(order, 100);  // beacon interval
+        order.push_back(0);       // DTIM period
+        append_tlv(order, tlv_network, view_of("cafe"));
+        append_tlv(order, tlv_channel, bytes{6});
+        append_tlv(order, tlv_rates, usual_rates);
         return order;
     }
-
-    void send_frame(std::uint8_t interface_type, const frame &sent)
+    // The access point's status in the answer: 0 when the station has joined.
+    static unsigned status_of(const message &association)
     {
-        bytes transfer{interface_type, 0};
+        return association.body.at(2) | association.body.at(3) << 8;
+    }
+
+    // From the station.
+    void send_frame(const frame &sent)
+    {
+        constexpr std::size_t offset = 64;  // the descriptor may have more room than it needs
+        bytes transfer(2);
         append_le16(transfer, sent.size());
-        append_le16(transfer, 64);
-        transfer.resize(64);
+        append_le16(transfer, offset);
+        transfer.resize(offset);
         append(transfer, sent);
-        write(2, transfer);
+        write(w5j2_data_port, transfer);
     }
 
     usb_host_port port;
     w5j2 module{air, own_mac};
-    std::vector<bytes> raw, frames;
-    std::uint8_t count = 0;
+    std::vector<bytes> raw, frames;  // transfers from the command port, and from the data port
+    std::uint8_t count = 0;          // of the commands
 };
 
 TEST_F(W5j2, takes_only_good_blocks_in_their_order)
 {
-    EXPECT_EQ(send_block(0, 1, true), 1);
-    EXPECT_EQ(send_block(0, 1), 0);
-    EXPECT_EQ(send_block(0, 1), 0) << "its answer may have got lost";
-    EXPECT_EQ(send_block(2, 4), 1);
-    EXPECT_EQ(send_block(1, 1), 0);
+    EXPECT_EQ(send_block(0, block_follows, true), 1);
+    EXPECT_EQ(send_block(0, block_follows), 0);
+    EXPECT_EQ(send_block(0, block_follows), 0) << "its answer may have got lost";
+    EXPECT_EQ(send_block(2, block_last), 1);
+    EXPECT_EQ(send_block(1, block_follows), 0);
     run_for(1s);
     EXPECT_EQ(module.core(), nullptr);
-    EXPECT_EQ(send_block(2, 4), 0);
-    ASSERT_TRUE(wait_until([&] { return raw.size() == 2; }));
+    EXPECT_EQ(send_block(2, block_last), 0);
+    ASSERT_TRUE(wait_until([&] { return raw.size() == 2; })) << "the firmware says that it runs";
 }
 
 TEST_F(W5j2, returns_what_was_set)
 {
     start();
+    // Action (2), register (2), value (4).
     request(command_mac_register, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
     request(command_mac_register, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
     EXPECT_THAT(request(command_mac_register, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
                 ElementsAre(0, 0, 4, 0, 0x78, 0x56, 0x34, 0x12));
-    EXPECT_NE(request(0x0777, station, {}).result, 0);
-    bytes hardware = request(command_hardware, station, bytes(47)).body;
-    ASSERT_THAT(hardware, SizeIs(47));
-    EXPECT_TRUE(std::equal(own_mac.begin(), own_mac.end(), hardware.begin() + 8));
+    EXPECT_NE(request(0x0777, station, {}).result, 0) << "there is no such command";
+    constexpr std::size_t hardware_size = 47, address_offset = 8;
+    bytes hardware = request(command_hardware, station, bytes(hardware_size)).body;
+    ASSERT_THAT(hardware, SizeIs(hardware_size));
+    EXPECT_TRUE(std::equal(own_mac.begin(), own_mac.end(), hardware.begin() + address_offset));
 }
 
 TEST_F(W5j2, lists_joins_and_loses_a_network)
@@ -217,50 +262,53 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
         air, point_mac, {.frame = [&](frame_view sent) { heard.push_back(copy_of(sent)); }}};
     point.start({.name = "cafe", .channel = 6});
     start();
-    bytes order(7);
-    append_tlv(order, 0x0101, bytes{0, 6, 0, 50, 0, 50, 0});
+    bytes order(1 + mac_size);  // any kind of network, any BSSID
+    append_tlv(order, tlv_channels, bytes{0, 6, 0, 50, 0, 50, 0});  // 2.4 GHz, channel 6, 50 ms
     bytes list = request(command_scan, station, order).body;
-    ASSERT_GT(list.size(), 30);
-    EXPECT_EQ(list[2], 1);
     byte_reader in{list};
     std::size_t descriptors = in.le16();
-    in.skip(1);
+    EXPECT_EQ(in.u8(), 1) << "networks";
     EXPECT_EQ(in.le16() + 2u, descriptors);
-    EXPECT_TRUE(std::ranges::equal(in.bytes(6), point_mac));
-    EXPECT_EQ(in.u8(), 45);
-    in.skip(12);
+    EXPECT_TRUE(std::ranges::equal(in.bytes(mac_size), point_mac));
+    EXPECT_EQ(in.u8(), 45) << "the signal in -dBm";
+    in.skip(8 + 2 + 2);  // time stamp, beacon interval, capabilities
     EXPECT_EQ(name_in(in.rest()), "cafe");
 
-    bytes joined = request(command_associate, station, association()).body;
-    EXPECT_EQ(joined[2] | joined[3], 0);
+    EXPECT_EQ(status_of(request(command_associate, station, association())), 0);
 
-    send_frame(0, ethernet(guest_mac, own_mac, 7));
+    send_frame(ethernet(guest_mac, own_mac, 7));
     point.send(ethernet(own_mac, guest_mac, 8));
     ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
     EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
-    // An LLC header stands before the type.
-    EXPECT_THAT(frames[0], SizeIs(16 + 100 + 8));
-    EXPECT_EQ(frames[0][4], 16);
-    EXPECT_EQ(frames[0][16 + 14], 0xAA);
+    // A descriptor stands before the frame; a length and an LLC header stand before the type.
+    constexpr std::size_t descriptor = 16, offset_in_descriptor = 4;
+    EXPECT_THAT(frames[0], SizeIs(descriptor + ethernet_size + 2 + sizeof llc_header));
+    EXPECT_EQ(frames[0][offset_in_descriptor], descriptor);
+    EXPECT_EQ(frames[0][descriptor + 2 * mac_size + 2], llc_header[0]);
 
     // The access point asks for a session of block acknowledgement.
     bytes asked = write_header({.kind = frame_kind::action,
                                 .receiver = own_mac,
                                 .transmitter = point_mac,
                                 .third = point_mac});
+    // Category, action, token, parameters (2), time-out (2), and the first number (2) behind four
+    // bits for a fragment's, which the event leaves out.
     asked.insert(asked.end(), {3, 0, 9, 0x02, 0x10, 0, 0, 0x30, 0x12});
     adhoc_mac other{air, guest_mac, {}};
     air.send(other, {asked, 6});
     ASSERT_TRUE(wait_until([&] { return event(event_session_wanted).has_value(); }));
     bytes wanted = event(event_session_wanted)->body;
-    ASSERT_THAT(wanted, SizeIs(14));
-    EXPECT_THAT(bytes(wanted.begin() + 7, wanted.end()), ElementsAre(9, 2, 0x10, 0, 0, 0x23, 1));
+    constexpr std::size_t behind_peer = 1 + mac_size;
+    ASSERT_THAT(wanted, SizeIs(behind_peer + 7));
+    EXPECT_THAT(bytes(wanted.begin() + behind_peer, wanted.end()),
+                ElementsAre(9, 0x02, 0x10, 0, 0, 0x23, 0x01));
 
     // It rests only when the driver agrees, and wakes for frames.
-    request(command_sleep, station, bytes{0xFF, 0, 0x10, 0});
+    constexpr std::uint8_t sleep_enable = 0xFF, sleep_confirm = 5, station_rests = 0x10;
+    request(command_sleep, station, bytes{sleep_enable, 0, station_rests, 0});
     ASSERT_TRUE(wait_until([&] { return event(event_wants_rest).has_value(); }));
     EXPECT_FALSE(point.stations()[0].is_dozing);
-    request(command_sleep, station, bytes{5, 0, 1, 0});
+    request(command_sleep, station, bytes{sleep_confirm, 0, 1, 0});
     run_for(5ms);
     EXPECT_TRUE(point.stations()[0].is_dozing);
     frames.clear();
@@ -280,20 +328,20 @@ TEST_F(W5j2, takes_frames_after_its_address_has_changed)
     access_point_mac point{air, point_mac, {.frame = [&](frame_view) { ++heard; }}};
     point.start({.name = "cafe", .channel = 6});
     start();
-    bytes address{1, 0};
+    bytes address{1, 0};  // the action: set
     append(address, own_mac);
     for (int round = 0; round < 2; ++round) {
-        ASSERT_EQ(request(command_associate, station, association()).body[2], 0);
+        ASSERT_EQ(status_of(request(command_associate, station, association())), 0);
         air.loss = 1;
-        for (int i = 0; i < 40; ++i)
-            send_frame(0, ethernet(guest_mac, own_mac, 7));
+        for (int i = 0; i < 40; ++i)  // more than the module keeps
+            send_frame(ethernet(guest_mac, own_mac, 7));
         run_for(5ms);
         EXPECT_EQ(request(command_address, station, address).result, 0);
         air.loss = 0;
     }
-    ASSERT_EQ(request(command_associate, station, association()).body[2], 0);
+    ASSERT_EQ(status_of(request(command_associate, station, association())), 0);
     heard = 0;
-    send_frame(0, ethernet(guest_mac, own_mac, 7));
+    send_frame(ethernet(guest_mac, own_mac, 7));
     EXPECT_TRUE(wait_until([&] { return heard > 0; }));
 }
 
@@ -310,18 +358,21 @@ TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
     start();
     bytes order = association();
     append_tlv(order, element_rsn, frame_view{write_security_element({})}.subspan(2));
-    ASSERT_EQ(request(command_associate, station, order).body[2], 0);
+    ASSERT_EQ(status_of(request(command_associate, station, order)), 0);
     frame data = ethernet(guest_mac, own_mac, 7), handshake = ethernet(point_mac, own_mac, 8);
-    handshake[12] = 0x88, handshake[13] = 0x8E;
+    handshake[2 * mac_size] = type_eapol >> 8;
+    handshake[2 * mac_size + 1] = type_eapol & 0xFF;
 
-    send_frame(0, data);
+    send_frame(data);
     run_for(1ms);
-    bytes key(16, 0x55), record{2, 0, 6, 0, 16, 0}, setting{1, 0};
+    bytes key(16, 0x55);
+    bytes record{2, 0, 6, 0, 16, 0};  // CCMP, a pairwise key that is in use, its size
     append(record, key);
-    append_tlv(setting, 0x0100, record);
+    bytes setting{1, 0};  // the action: set
+    append_tlv(setting, tlv_key, record);
     EXPECT_EQ(request(command_keys, station, setting).result, 0);
-    send_frame(0, handshake);
-    send_frame(0, data);
+    send_frame(handshake);
+    send_frame(data);
     ASSERT_TRUE(wait_until([&] { return sent.size() == 2; }));
     EXPECT_THAT(read_data(sent[0]), ElementsAre(handshake));
     EXPECT_EQ((link_cipher{cipher_suite::ccmp, key, 0}.open(sent[1])), link_cipher::verdict::good);
@@ -335,27 +386,32 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
         air, guest_mac, {.frame = [&](frame_view sent) { heard.push_back(copy_of(sent)); }}};
     start();
     // One WEP key for both.
-    bytes key{'a', 'b', 'c', 'd', 'e'}, setting{1, 0}, record{0, 0, 7, 0, 5, 0, 1, 1};
+    bytes key{'a', 'b', 'c', 'd', 'e'};
+    bytes record{0, 0, 7, 0, 5, 0, 1, 1};  // WEP, for all frames, its size; key 1, which sends
     append(record, key);
-    append_tlv(setting, 0x0100, record);
+    bytes setting{1, 0};  // the action: set
+    append_tlv(setting, tlv_key, record);
     EXPECT_EQ(request(command_keys, station, setting).result, 0);
     peer.keys().set_group(1, link_cipher{cipher_suite::wep40, key, 1});
     peer.keys().use_group(1);
 
     bytes order = copy_of(view_of("table"));
     order.resize(32);
-    order.insert(order.end(),
-                 {2, 100, 0, 0, 6, 2, 0, 0, 0, 0, 0, 0, 3, 1, 3, 0, 0, 0, 0, 0, 0, 0x12, 0});
-    order.resize(69);
+    append(order, bytes{2, 100, 0, 0});                       // ad hoc, beacon interval, 0
+    append(order, bytes{6, 2, 0, 0, 0, 0, 0, 0});             // ATIM
+    append(order, bytes{element_channel, 1, 3, 0, 0, 0, 0});  // channel 3
+    append(order, bytes{0, 0, 0x12, 0});                      // capabilities: ad hoc, protected
+    order.resize(order.size() + 14);                          // rates
     bytes answer = request(command_start_adhoc, station, order).body;
+    constexpr std::size_t bssid_offset = 3;
     ASSERT_THAT(answer, SizeIs(12));
-    EXPECT_EQ(answer[11], 0);
+    EXPECT_EQ(answer[11], 0) << "the result";
     adhoc_settings network{.name = "table", .channel = 3, .is_protected = true};
-    std::copy_n(answer.begin() + 3, 6, network.bssid.begin());
+    std::copy_n(answer.begin() + bssid_offset, mac_size, network.bssid.begin());
     peer.start(network);
     ASSERT_TRUE(wait_until([&] { return event(event_company).has_value(); }));
 
-    send_frame(0, ethernet(guest_mac, own_mac, 7));
+    send_frame(ethernet(guest_mac, own_mac, 7));
     peer.send(ethernet(own_mac, guest_mac, 8));
     ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
     EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
@@ -367,13 +423,14 @@ TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
 TEST_F(W5j2, runs_a_protected_network)
 {
     start();
-    bytes settings{1, 0};
-    append_tlv(settings, 0x0000, view_of("printer"));
-    append_tlv(settings, 0x012A, bytes{0, 11});
-    append_tlv(settings, 0x0140, bytes{0x20, 0});
-    append_tlv(settings, 0x0191, bytes{0x20, 0, 8, 0});
-    append_tlv(settings, 0x0192, bytes{8, 0});
-    append_tlv(settings, 0x013C, view_of("passphrase"));
+    constexpr std::uint8_t wpa2 = 0x20, ccmp = 8;
+    bytes settings{1, 0};  // the action: set
+    append_tlv(settings, tlv_name, view_of("printer"));
+    append_tlv(settings, tlv_band_and_channel, bytes{0, 11});
+    append_tlv(settings, tlv_protocol, bytes{wpa2, 0});
+    append_tlv(settings, tlv_pairwise, bytes{wpa2, 0, ccmp, 0});
+    append_tlv(settings, tlv_group, bytes{ccmp, 0});
+    append_tlv(settings, tlv_passphrase, view_of("passphrase"));
     EXPECT_EQ(request(command_configure_access_point, access_point, settings).result, 0);
     EXPECT_EQ(request(command_start_access_point, access_point, {}).result, 0);
     ASSERT_TRUE(wait_until([&] { return event(event_active).has_value(); }));
@@ -387,9 +444,9 @@ TEST_F(W5j2, runs_a_protected_network)
     EXPECT_EQ(outcome, wifi_guest::outcome::joined);
     message came = *event(event_station_came);
     byte_reader in{frame_view{came.body}.subspan(2)};
-    EXPECT_TRUE(std::ranges::equal(in.bytes(6), guest_mac));
-    EXPECT_EQ(in.le16(), 0x0168);
-    EXPECT_EQ(request(command_list_stations, access_point, {}).body[0], 1);
+    EXPECT_TRUE(std::ranges::equal(in.bytes(mac_size), guest_mac));
+    EXPECT_EQ(in.le16(), tlv_request);
+    EXPECT_EQ(request(command_list_stations, access_point, {}).body[0], 1) << "stations";
 
     wire.transmit(ethernet(own_second_mac, guest_mac, 1));
     ASSERT_TRUE(wait_until([&] { return !frames.empty(); }));
