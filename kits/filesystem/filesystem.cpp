@@ -186,9 +186,10 @@ int rename_entry(const char *old_path, const char *new_path)
         return -fskit_busy;
     if (from.volume != to.volume)
         return -fskit_other_volume;
-    if (from.node == to.node)
+    bool is_same = from.node == to.node;  // FAT finds an entry in any case of letters
+    if (is_same && from.name == to.name)
         return 0;
-    if (to.node) {
+    if (to.node && !is_same) {
         if (to.node->is_directory || from.node->is_directory)
             return -fskit_exists;
         if (int error = to.volume->remove(*to.directory, *to.node); error < 0)

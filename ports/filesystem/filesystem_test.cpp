@@ -173,6 +173,17 @@ TEST_P(Volume, moves_entries_and_replaces_files)
     EXPECT_EQ(read(at("from/inner")), "ENOENT");
 }
 
+TEST_P(Volume, changes_the_case_of_a_name)
+{
+    ufs_mkdir(nullptr, at("dir"));
+    write(at("dir/FILE"), "kept");
+    EXPECT_EQ(ufs_rename(nullptr, at("dir/FILE"), at("dir/File")), 0);
+    EXPECT_EQ(ufs_rename(nullptr, at("dir"), at("Dir")), 0);
+    EXPECT_EQ(list(root.c_str()), "Dir ");
+    EXPECT_EQ(list(at("Dir")), "File ");
+    EXPECT_EQ(read(at("Dir/File")), "kept");
+}
+
 TEST_P(Volume, writes_anywhere_in_a_file)
 {
     int file = ufs_open(nullptr, at("file"), UFS_READ_WRITE | UFS_CREATE);
