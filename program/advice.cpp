@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::uint32_t observer_key = 0x41445643;
+constexpr std::uint32_t observer_key = 0x41445643;  // "ADVC"
 
 // Null when the operator has nothing to do.
 const char *remedy_for(print_status status)

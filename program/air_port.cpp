@@ -12,7 +12,7 @@ namespace {
 constexpr std::uint16_t usual_port = 8211;
 
 class client;
-std::vector<const client *> clients;  // the core's thread's own
+std::vector<const client *> clients;  // for the core's thread only
 
 class client : public core_session {
 public:

@@ -25,6 +25,7 @@ struct core_client {
     std::function<void()> finish;
 };
 
-// Returns when the connection has ended. A client that doesn't read is thrown out.
+// Serves the client in a session that `begin` makes, on the core's thread. Returns when the
+// connection has ended; the caller closes the socket. A client that doesn't read is thrown out.
 void core_stream_serve(int socket,
                        const std::function<std::unique_ptr<core_session>(core_client)> &begin);

@@ -9,10 +9,11 @@
 
 namespace {
 
-std::vector<int> all;
+std::vector<int> all;  // every descriptor that is kept
 
 }  // namespace
 
+// The next program finds the descriptors' numbers in its environment.
 std::vector<int> kept_files(const std::string &name, const std::function<std::vector<int>()> &open)
 {
     std::string variable = "PRINTER_KEEPS_" + name;

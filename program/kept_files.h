@@ -7,7 +7,8 @@
 #include <string>
 #include <vector>
 
-// Returns the descriptors that had this name before the reset. At power-on, `open` opens them.
+// Returns the descriptors that had this name before the reset. At power-on, `open` opens them. If
+// it returns a -1 among them, none is kept.
 std::vector<int> kept_files(const std::string &name, const std::function<std::vector<int>()> &open);
 int kept_file(const std::string &name, const std::function<int()> &open);
 

@@ -1,4 +1,4 @@
-// main.cpp: switches the printer on.
+// main.cpp: switches the printer on, or talks to one that runs already (--do and --panel).
 #include <csignal>
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -37,6 +37,7 @@
 namespace {
 
 constexpr int halt_status = 3;
+constexpr unsigned console_line = 0;
 
 options chosen;
 
@@ -54,7 +55,7 @@ void run_script(std::uintptr_t)
         power_switch_press();
 }
 
-// What the panel's service keys do on the machine.
+// Has the firmware take commands from the console, as the panel's service keys do.
 void open_console()
 {
     static tx_thread script;
@@ -169,8 +170,9 @@ int main(int argc, char **argv)
     machine::set_pace(machine::pace::wall);
     if (!chosen.quiet) {
         dbg_uart_output_enable();
-        board.serial(0).send("\n");  // the firmware answers an empty line with its prompt
+        // The firmware answers an empty line with its prompt.
+        board.serial(console_line).send("\n");
     }
-    connect_terminal(board.serial(0));
+    connect_terminal(board.serial(console_line));
     firmware_start(when_started);
 }

@@ -22,14 +22,15 @@
 
 namespace {
 
+constexpr bool udp = true;
 constexpr struct {
     const char *name;
-    claimed_port usual;
+    claimed_port usual;  // on this computer
     std::uint16_t printer_port;
 } services[] = {
-    {"ipp", {8631}, 631},        {"http", {8080}, 80},         {"https", {8443}, 443},
-    {"lpd", {8515}, 515},        {"raw", {9100}, 9100},        {"scan", {9200}, 9200},
-    {"snmp", {8161, true}, 161}, {"mdns", {8353, true}, 5353}, {"wsd", {12499}, 4499},
+    {"ipp", {8631}, 631},       {"http", {8080}, 80},        {"https", {8443}, 443},
+    {"lpd", {8515}, 515},       {"raw", {9100}, 9100},       {"scan", {9200}, 9200},
+    {"snmp", {8161, udp}, 161}, {"mdns", {8353, udp}, 5353}, {"wsd", {12499}, 4499},
 };
 
 // Until the printer answers, its time passes faster: nearly all of it goes by while the cable's
@@ -59,7 +60,7 @@ std::string quote(const std::string &text)
     return word + "'";
 }
 
-// What a user copies to try the printer.
+// Shows what a user copies to try the printer.
 void announce()
 {
     auto at = [](std::string_view service) {
@@ -87,7 +88,8 @@ void forward_ports(machine::local_network &local)
     std::vector<int> sockets = port_claim("network", usual);
     for (std::size_t i = 0; i < sockets.size(); ++i) {
         const auto &[name, claimed, printer_port] = services[i];
-        if (!local.forward({sockets[i], claimed.is_udp, printer_port}))
+        if (!local.forward(
+                {.socket = sockets[i], .is_udp = claimed.is_udp, .printer_port = printer_port}))
             refuse(std::string{"can't forward a port: "} + std::strerror(errno));
         network.ports[name] = port_of(sockets[i]);
         ports_file_add(name, network.ports[name]);

@@ -49,7 +49,8 @@ private:
     int number_;
 };
 
-// Binds or connects. The way through /proc fits a socket's address however long the path is.
+// Binds or connects the socket, as `how` says. The way through /proc fits a socket's address
+// however long the path is.
 bool attach(int socket, const std::string &state_folder,
             int (*how)(int, const sockaddr *, socklen_t))
 {
@@ -105,7 +106,8 @@ answer ask(const std::string &order, int caller)
     return given;
 }
 
-// Unchanged when it has none: an empty name, or one in a folder that was removed.
+// Returns the name itself when it has no whole path: an empty one, or one in a folder that was
+// removed.
 std::string whole_path(const std::string &name)
 {
     std::error_code failure;
@@ -180,7 +182,7 @@ std::optional<answer> operator_desk_ask(const std::string &state_folder, const s
     descriptor printer{make_socket()};
     std::string reply;
     if (attach(printer, state_folder, connect)) {
-        send_packet(printer, with_whole_paths(order) + "\n");
+        send_packet(printer, with_whole_paths(order) + "\n");  // an empty packet would be none
         reply = receive_packet(printer);
     }
     if (reply.empty())

@@ -5,13 +5,19 @@
 #include <optional>
 #include <string>
 
-enum class network_kind { local, nat, tap, none };
+// What the printer's Ethernet cable leads to.
+enum class network_kind {
+    local,  // this computer alone, which reaches the printer, but not the other way
+    nat,    // the same, but the printer may connect to anywhere
+    tap,    // the LAN of a TAP device
+    none,
+};
 
 struct options {
-    std::string state;   // the folder of what the printer keeps when it is off
-    std::string sheets;  // the folder of the printed sheets
-    unsigned engine_speed = 0;
-    unsigned scanner_speed = 0;
+    std::string state;           // the folder of what the printer keeps when it is off
+    std::string sheets;          // the folder of the printed sheets
+    unsigned engine_speed = 0;   // how many times as fast as the real one
+    unsigned scanner_speed = 0;  // the same
     network_kind network = network_kind::local;
     std::string tap_device;
     std::string wifi_module;           // its name, "none", or empty for the usual one

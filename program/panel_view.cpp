@@ -19,7 +19,7 @@ constexpr int refresh_ms = 100;
 constexpr unsigned short least_columns = 64, least_rows = 14;
 
 constexpr struct {
-    std::string_view typed;
+    std::string_view typed;  // what the terminal sends for the key
     const char *order;
 } keys[] = {
     {"\033[A", "tap up"}, {"\033[B", "tap down"}, {"\r", "tap ok"},   {"\033[D", "tap back"},
@@ -57,7 +57,7 @@ private:
 
 void show(const std::string &picture)
 {
-    const bool sleeps = picture.find("sleep") != picture.npos;  // says its lamp
+    const bool sleeps = picture.find("sleep") != picture.npos;  // a lit lamp's name
     std::string screen = "\033[H";
     for (char each : picture + (sleeps ? "The printer sleeps, and p wakes it.\n" : "\n") + help)
         screen += each == '\n' ? "\033[K\r\n" : std::string{each};

@@ -55,8 +55,8 @@ bool hold_at_ipv6(const claimed_port &port, std::vector<int> &sockets)
     return !is_taken;
 }
 
-// Returns the sockets at 127.0.0.1 and then those at ::1, or nothing. Printers that start together
-// meet at the first port.
+// Returns the sockets at 127.0.0.1 and then those at ::1, or nothing. When printers start together,
+// the one that gets the first port gets the others too.
 std::vector<int> claim_at(unsigned offset, std::vector<claimed_port> ports)
 {
     std::vector<int> sockets;
@@ -84,7 +84,7 @@ std::vector<int> port_claim(const std::string &name, const std::vector<claimed_p
         refuse("can't listen on 127.0.0.1, at port " + std::to_string(usual.front().number) +
                " or a later one: " + std::strerror(errno));
     });
-    sockets.resize(usual.size());
+    sockets.resize(usual.size());  // those at ::1 only have to stay open
     return sockets;
 }
 

@@ -12,7 +12,9 @@ struct claimed_port {
 };
 
 // Returns a socket for each port; those for TCP listen. When somebody has one of the ports, at
-// either address, all move by the same offset. Ends the program when there is none that fits.
+// either address, all move by the same offset. Ends the program when there is none that fits. The
+// sockets are kept under `name` (kept_files.h).
 std::vector<int> port_claim(const std::string &name, const std::vector<claimed_port> &usual);
 
+// The port of such a socket.
 std::uint16_t port_of(int socket);

@@ -6,8 +6,9 @@
 #include <cstdint>
 #include <string>
 
-// At the end, and at the start too, since a printer that was killed leaves the file behind.
+// Call this at the end, and at the start too, since a printer that was killed leaves the file
+// behind.
 void ports_file_remove(const std::string &state_folder);
-// Call this before the firmware starts.
+// Remembers a line for the file. Call this before the firmware starts.
 void ports_file_add(const std::string &name, std::uint16_t port);
 void ports_file_write(const std::string &state_folder);

@@ -53,7 +53,7 @@ void forget_presses()
     }
 }
 
-// A host thread of its own.
+// Runs on a host thread of its own.
 void watch_switch()
 {
     wait_for_press();

@@ -64,7 +64,7 @@ bool is_in_background()
     return terminal.is_lent_to_others;
 }
 
-// From the background, that would stop the program.
+// Does nothing in the background, where setting the modes would stop the program.
 void set_modes(const termios &modes)
 {
     if (!is_in_background())
@@ -94,7 +94,7 @@ void on_stop(int)
     set_modes(terminal.raw);
 }
 
-// For one time, so that the handler can stop the program.
+// Catches the next Ctrl-Z alone, so that the handler itself can stop the program.
 void catch_stop()
 {
     struct sigaction action = {};
@@ -222,7 +222,8 @@ void erase_last_letter(std::string &line)
     line.pop_back();
 }
 
-// Empty after Ctrl-], and when the terminal was closed. In the background there are no keys.
+// Waits for a key. Returns nothing for Ctrl-], and when the terminal was closed. In the background
+// there are no keys.
 std::optional<char> read_key()
 {
     char key;

@@ -161,7 +161,11 @@ int stat_entry(int *err, void *, const char *path, ufs_stat_t *status)
     fskit_status found;
     if (report(err, fskit_stat(path, &found)) < 0)
         return -1;
-    *status = {found.size, found.accessed, found.modified, found.changed, found.mode & known_mode};
+    *status = {.size = found.size,
+               .atime = found.accessed,
+               .mtime = found.modified,
+               .ctime = found.changed,
+               .mode = found.mode & known_mode};
     return 0;
 }
 
@@ -172,12 +176,16 @@ int stat_volume(int *err, void *, const char *path, ufs_statvfs_t *statistics)
     fskit_volume_info info;
     if (report(err, fskit_volume_statistics(path, &info)) < 0)
         return -1;
-    const auto &[first, second, third, fourth] = info.words;
     *statistics = {};
-    if (info.kind == fskit_fat)
-        *statistics = {first, second, fourth};
-    else if (info.kind == fskit_ram)
-        *statistics = {fourth, second, second - third};
+    if (info.kind == fskit_fat) {
+        const auto &[sector_size, sectors, free_sectors, used_sectors] = info.words;
+        *statistics = {
+            .sector_size = sector_size, .sectors = sectors, .used_sectors = used_sectors};
+    } else if (info.kind == fskit_ram) {
+        const auto &[unused, sectors, free_sectors, sector_size] = info.words;
+        *statistics = {
+            .sector_size = sector_size, .sectors = sectors, .used_sectors = sectors - free_sectors};
+    }
     return 0;
 }
 

@@ -17,12 +17,15 @@ struct test_drive {
     std::vector<int> codes;
     bool fails = false;
 
-    explicit test_drive(std::uint32_t sectors) : bytes(std::size_t{sectors} * 512, '\0') {}
+    explicit test_drive(std::uint32_t sectors)
+        : bytes(std::size_t{sectors} * fskit_sector_size, '\0')
+    {
+    }
 
     fskit_drive describe(const char *name)
     {
         return {.name = name,
-                .sectors = static_cast<std::uint32_t>(bytes.size() / 512),
+                .sectors = static_cast<std::uint32_t>(bytes.size() / fskit_sector_size),
                 .user_data = this,
                 .transfer = transfer,
                 .control = control};
@@ -32,11 +35,12 @@ struct test_drive {
                         void *buffer)
     {
         auto &drive = *static_cast<test_drive *>(user_data);
-        EXPECT_LE((std::size_t{sector} + count) * 512, drive.bytes.size());
+        EXPECT_LE((std::size_t{sector} + count) * fskit_sector_size, drive.bytes.size());
         if (drive.fails)
             return -1;
-        char *place = drive.bytes.data() + std::size_t{sector} * 512;
-        std::memcpy(write ? place : buffer, write ? buffer : place, std::size_t{count} * 512);
+        char *place = drive.bytes.data() + std::size_t{sector} * fskit_sector_size;
+        std::memcpy(write ? place : buffer, write ? buffer : place,
+                    std::size_t{count} * fskit_sector_size);
         return 0;
     }
 
@@ -52,6 +56,11 @@ struct error_case {
     int error;
 };
 
+// What keeps a volume's files: memory, or a drive of so many sectors. Its size decides how many
+// bits the entries of its table have.
+constexpr std::uint32_t in_memory = 0, fat12_sectors = 4000, fat16_sectors = 40'000,
+                        fat32_sectors = 1'100'000;
+
 }  // namespace
 
 // What holds for every volume that can be written, whatever keeps its files.
@@ -60,12 +69,13 @@ protected:
     void SetUp() override
     {
         files_test::SetUp();
-        if (GetParam() == 0)
+        if (GetParam() == in_memory)
             return;
         root = "/disk";
         ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
     }
 
+    // The path of an entry. Four of them are valid at the same time.
     const char *at(const std::string &name)
     {
         static std::string paths[4];
@@ -96,13 +106,14 @@ protected:
     std::string root = "/tmp";
 };
 
-// Memory, and drives whose tables have 12, 16 and 32 bits.
 std::string volume_name(const testing::TestParamInfo<std::uint32_t> &info)
 {
     constexpr const char *names[] = {"memory", "fat12", "fat16", "fat32"};
     return names[info.index];
 }
-INSTANTIATE_TEST_SUITE_P(, Volume, testing::Values(0, 4000, 40000, 1100000), volume_name);
+INSTANTIATE_TEST_SUITE_P(, Volume,
+                         testing::Values(in_memory, fat12_sectors, fat16_sectors, fat32_sectors),
+                         volume_name);
 
 TEST_P(Volume, keeps_files_and_directories)
 {
@@ -194,7 +205,7 @@ TEST_P(Volume, writes_anywhere_in_a_file)
         ufs_lseek(nullptr, file, place, 0);
         ufs_write(nullptr, file, piece.data(), static_cast<std::int64_t>(piece.size()));
     }
-    expected.resize(19001);
+    expected.resize(19001);  // the last piece is one byte at 19000
     EXPECT_EQ(read(at("file")), expected) << "another reader sees what was written";
     EXPECT_EQ(ufs_ftruncate(nullptr, file, 700), 0);
     EXPECT_EQ(ufs_ftruncate(nullptr, file, 3000), 0);
@@ -221,7 +232,7 @@ TEST_P(Volume, frees_what_is_removed_when_nobody_uses_it)
 
 TEST_P(Volume, says_when_it_is_full)
 {
-    if (GetParam() == 1100000)
+    if (GetParam() == fat32_sectors)
         return;  // half a gigabyte
     std::uint64_t before = used();
     std::string piece(100'000, 'x');
@@ -246,8 +257,9 @@ TEST_F(Drive, is_found_again_in_its_partition)
     test_drive drive{5000};
     // One partition of type FAT16: 4000 sectors from sector 100 on.
     constexpr std::uint8_t table[] = {0x80, 0, 0, 0, 0x06, 0, 0, 0, 100, 0, 0, 0, 0xA0, 0x0F, 0, 0};
-    std::memcpy(drive.bytes.data() + 446, table, sizeof(table));
-    std::memcpy(drive.bytes.data() + 510, "\x55\xAA", 2);
+    constexpr unsigned table_place = 446;
+    std::memcpy(drive.bytes.data() + table_place, table, sizeof(table));
+    std::memcpy(drive.bytes.data() + fskit_signature_place, "\x55\xAA", 2);
     ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), true), 0);
     write("/disk/file", "kept");
     ufs_mkdir(nullptr, "/disk/dir");
@@ -261,7 +273,8 @@ TEST_F(Drive, is_found_again_in_its_partition)
     EXPECT_EQ(read("/disk/file"), "ENOENT");
     ASSERT_EQ(file_system_mount_drive(drive.describe("disk"), false), 0);
     EXPECT_EQ(read("/disk/file"), "kept");
-    EXPECT_EQ(drive.bytes.substr(512, 99 * 512), std::string(99 * 512, '\0'));
+    constexpr std::size_t gap = 99 * fskit_sector_size;  // from the table to the partition
+    EXPECT_EQ(drive.bytes.substr(fskit_sector_size, gap), std::string(gap, '\0'));
 
     ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
     EXPECT_EQ(file_system_unmount_drive("disk", true), 0);

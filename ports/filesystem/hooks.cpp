@@ -6,13 +6,14 @@
 
 namespace {
 
+// The file-system kit knows only the kernel's part. A list leads from there to the whole.
 struct kit_semaphore {
     tx_semaphore kernel;
     kit_semaphore *next = nullptr;
 };
 
 struct {
-    kit_semaphore *first = nullptr;
+    kit_semaphore *first = nullptr;  // the list of all semaphores
     int error = 0;  // exact while the unified file system lets one call pass at a time
 } hooks;
 
@@ -64,7 +65,7 @@ int fskit_error_get()
     return hooks.error;
 }
 
-// The printer has no clock that the files could take their times from.
+// The board has no clock that tells the time of day, and files don't wait for a time server.
 void fskit_date_and_time(std::uint16_t *date, std::uint16_t *time)
 {
     *date = 0;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::uint32_t connect_timeout_ms = 10'000;
 
-// On a port that the host chooses. Returns -1 on failure.
+// Returns a listening socket of this computer, on a port that the host chooses, or -1 on failure.
 int listen_here(std::uint16_t &port)
 {
     int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -45,7 +45,7 @@ std::vector<std::string> arguments_for(const iperf3_plan &plan, std::uint16_t lo
     return arguments;
 }
 
-// Its output goes to `report`. Returns the process, or 0.
+// Starts the program, whose output goes to `report`. Returns its process, or 0.
 pid_t start(std::vector<std::string> arguments, int report)
 {
     std::vector<char *> pointers;

@@ -59,7 +59,7 @@ public:
     ~libjpeg_writer() { jpeg_destroy_compress(&coder_); }
     libjpeg_writer(const libjpeg_writer &) = delete;
 
-    // Drops an image that isn't finished.
+    // Drops an image that isn't finished. `buffer` is the first one for the coded data.
     bool start(const format &image, std::span<std::uint8_t> buffer);
     // Before the first row: a segment such as JPEG_APP0 + 1.
     bool write_marker(int marker, byte_span data);

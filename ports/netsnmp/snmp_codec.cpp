@@ -63,10 +63,12 @@ std::optional<snmp_message> snmp_decode(byte_span data)
     if (!pdu || snmp_pdu_parse(pdu.get(), rest, &length) != 0)
         return std::nullopt;
 
-    snmp_message message{
-        static_cast<snmp_version>(version),        {community, community + community_length},
-        static_cast<snmp_operation>(pdu->command), static_cast<std::int32_t>(pdu->reqid),
-        static_cast<std::int32_t>(pdu->errstat),   static_cast<std::int32_t>(pdu->errindex)};
+    snmp_message message{.version = static_cast<snmp_version>(version),
+                         .community = {community, community + community_length},
+                         .type = static_cast<snmp_operation>(pdu->command),
+                         .request_id = static_cast<std::int32_t>(pdu->reqid),
+                         .error_status = static_cast<std::int32_t>(pdu->errstat),
+                         .error_index = static_cast<std::int32_t>(pdu->errindex)};
     for (netsnmp_variable_list *each = pdu->variables; each; each = each->next_variable)
         message.bindings.push_back({{each->name, each->name + each->name_length}});
     return message;

@@ -11,7 +11,7 @@
 
 using snmp_oid = std::vector<std::uint32_t>;
 
-// The values are the tags on the wire.
+// The enumerators are the tags on the wire.
 enum class snmp_type : std::uint8_t {
     integer = 0x02,
     octets = 0x04,
@@ -28,7 +28,7 @@ enum class snmp_type : std::uint8_t {
 
 struct snmp_value {
     snmp_type type = snmp_type::null;
-    std::int64_t number = 0;
+    std::int64_t number = 0;  // of an integer, a counter, a gauge and time ticks
     std::string octets = {};  // also of an address
     snmp_oid object_id = {};
 };
@@ -58,7 +58,8 @@ struct snmp_message {
     std::vector<snmp_binding> bindings = {};
 };
 
-// The values of the bindings aren't read: they are all null.
+// Nothing when the data is no such message. The values of the bindings aren't read: they are all
+// null.
 std::optional<snmp_message> snmp_decode(byte_span data);
 // Empty when the message is longer than `limit`.
 std::vector<std::uint8_t> snmp_encode(const snmp_message &message, std::size_t limit);

@@ -83,7 +83,8 @@ std::optional<tcp_owner> search_table(const char *table, const std::string &clie
     return std::nullopt;
 }
 
-// Takes 50 ms, in which strangers could keep everybody else waiting.
+// Only where the kernel doesn't answer: this takes 50 ms, in which strangers could keep everybody
+// else waiting.
 std::optional<tcp_owner> search_tables(const sockaddr_in &client, const sockaddr_in &printer)
 {
     // A row can be missed while other sockets come and go.

@@ -31,7 +31,8 @@ public:
 
 private:
     struct connection {
-        int library, server;
+        int library;  // a socket of this computer
+        int server;   // a socket of the printer's stack
         px_thread *outward = nullptr, *inward = nullptr;
     };
 

@@ -13,7 +13,13 @@
 
 #include "ports/tcl/messages.h"
 
-enum class tcl_outcome { ok, error, incomplete, in_quotes };
+enum class tcl_outcome {
+    ok,
+    error,
+    // Only feed() returns these.
+    incomplete,  // there is no whole command yet
+    in_quotes,   // the same, and what there is ends within quotes
+};
 
 // All of it is for one firmware thread.
 class tcl_interpreter {
@@ -28,6 +34,7 @@ public:
     tcl_interpreter(const tcl_interpreter &) = delete;
     tcl_interpreter &operator=(const tcl_interpreter &) = delete;
 
+    // Starts a new process, in place of one that runs. Returns whether that worked.
     bool start();
     void stop();
     // For a bound command: ends the script that called it, in a way that no script can catch.

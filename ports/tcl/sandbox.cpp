@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr int printer = STDIN_FILENO;
+constexpr int printer = STDIN_FILENO;  // the socket that leads to it
 constexpr rlim_t memory_limit = 256 * 1024 * 1024;
 constexpr int recursion_limit = 200;
 

@@ -41,7 +41,7 @@ const web_value *web_find_value(std::string_view name);
 std::optional<std::string> web_read(const web_value &value);
 
 struct web_fault {
-    std::string name;     // of the value that is wrong
+    std::string name;     // of the value that is wrong; empty when it is no value's fault
     std::string message;  // for people
 };
 

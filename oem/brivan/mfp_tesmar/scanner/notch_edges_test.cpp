@@ -9,14 +9,16 @@ namespace {
 
 struct mark_case {
     const char *name;
-    std::uint8_t white, black;
-    unsigned upper, left_end;  // the mark covers the columns before `left_end`
-    unsigned blur;             // rows and columns over which an edge stretches
-    bool by_step, by_level;
+    std::uint8_t white = 220, black = 20;
+    // The mark covers the columns before `left_end`, from row `upper` on.
+    unsigned upper = 75, left_end = 110;
+    unsigned blur = 0;  // rows and columns over which an edge stretches
+    bool found_by_step, found_by_level;
 };
 
 class Notch : public board_test, public testing::WithParamInterface<mark_case> {};
 
+// The brightness at a distance from an edge of the mark: within the mark from 0 on, else negative.
 std::uint8_t mix(const mark_case &c, int behind_edge)
 {
     const int blur = c.blur;
@@ -43,8 +45,8 @@ TEST_P(Notch, is_found_at_its_place)
     const notch_image image{picture.data(), picture.size()};
     const auto step = smech_notch_edges_by_step(image);
     const auto level = smech_notch_edges_by_level(image);
-    EXPECT_EQ(step.has_value(), GetParam().by_step);
-    EXPECT_EQ(level.has_value(), GetParam().by_level);
+    EXPECT_EQ(step.has_value(), GetParam().found_by_step);
+    EXPECT_EQ(level.has_value(), GetParam().found_by_level);
     for (const auto &found : {step, level}) {
         if (!found)
             continue;
@@ -53,12 +55,19 @@ TEST_P(Notch, is_found_at_its_place)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Scans, Notch,
-                         testing::Values(mark_case{"sharp", 220, 20, 75, 110, 0, true, true},
-                                         mark_case{"pale", 120, 70, 75, 110, 0, true, false},
-                                         mark_case{"blurred", 220, 20, 75, 110, 10, false, true},
-                                         mark_case{"too_low", 220, 20, 260, 110, 0, false, false},
-                                         mark_case{"missing", 220, 220, 75, 110, 0, false, false}),
-                         [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Scans, Notch,
+    testing::Values(
+        mark_case{.name = "sharp", .found_by_step = true, .found_by_level = true},
+        mark_case{.name = "pale",
+                  .white = 120,
+                  .black = 70,
+                  .found_by_step = true,
+                  .found_by_level = false},
+        mark_case{.name = "blurred", .blur = 10, .found_by_step = false, .found_by_level = true},
+        mark_case{.name = "too_low", .upper = 260, .found_by_step = false, .found_by_level = false},
+        mark_case{
+            .name = "missing", .black = 220, .found_by_step = false, .found_by_level = false}),
+    [](const auto &info) { return info.param.name; });
 
 }  // namespace

@@ -19,7 +19,7 @@
 
 namespace {
 
-// The picture's place in the scan.
+// Where the picture that is searched for the mark begins in the scan.
 constexpr unsigned first_row = 525;
 constexpr unsigned first_pixel = 1896;
 
@@ -87,7 +87,8 @@ void set_up_sensor()
     scanimg_set_analog_gain(sensor, {600, 600, 600});
     scanimg_set_led_duty(sensor, full);
     scanimg_set_exposure(sensor, full);
-    scanimg_set_led_enable(sensor, {false, true, false});
+    constexpr scan_triple<bool> only_green = {false, true, false};
+    scanimg_set_led_enable(sensor, only_green);
 }
 
 SCANERR scan_bed()
@@ -99,14 +100,15 @@ SCANERR scan_bed()
         return scerr;
     }
     set_up_sensor();
-    scerr = scanlib2_run(0);
+    constexpr std::uint32_t no_pipe_flags = 0;
+    scerr = scanlib2_run(no_pipe_flags);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s: scanlib run failed with scerr=%d\n", "smech_notch_find", scerr);
     scanlib2_done();
     return scerr;
 }
 
-// With the scan's settings on the stack.
+// The scan's settings must be on top of the scan task's stack.
 SCANERR run_pass()
 {
     scanmech_enable_motor_motion(true);
@@ -115,7 +117,7 @@ SCANERR run_pass()
         scerr = scan_bed();
     else
         scanlog_print1("%s: smech prepare failed with scerr=%d\n", "smech_notch_find", scerr);
-    scanmech_done(scerr != SCANERR_NONE);
+    scanmech_done(scerr == SCANERR_NONE ? scanmech_page_complete : scanmech_page_failed);
     return scerr;
 }
 

@@ -4,11 +4,12 @@
 
 #include "common/scan/support/scan_errors.h"
 
+// The mark's edges in a scan of 600 dpi that begins at notch_scan_line (bed.h).
 struct notch_place {
-    unsigned upper;  // rows of 600 dpi from the scan's begin to the mark's upper edge
-    unsigned left;   // pixels of 600 dpi to its left edge
+    unsigned upper;  // the first row with the mark
+    unsigned left;   // the first pixel after the mark: left margins are counted from here
 };
 
-// Scans the bed around the mark, without calibration. Begins with the carriage at home, and leaves
-// it behind the mark.
+// Scans the bed around the mark, without calibration, and leaves the carriage where the scan ended.
+// SCANERR_NO_ENTRY: the scan shows no mark.
 SCANERR smech_notch_find(notch_place &place);

@@ -30,15 +30,15 @@ namespace {
 struct {
     bool is_open = false;
     scan_target_type target = SCAN_TARGET_SCAN;
-    bool is_first = true;  // of its job
+    bool is_first = true;  // the first page of its job
     bool from_feeder = false;
     bool has_run = false;
-    bool keeps_documents = false;
+    bool keeps_documents = false;  // see smech_keep_documents()
     scan_travel travel{};
 
     bool is_stuck = false;  // the carriage hasn't left home
     bool is_paused = false;
-    std::int32_t lines_ended = INT32_MIN;  // where the last pause began
+    std::int32_t lines_ended = INT32_MIN;  // the motor's place when the last pause began
 } current;
 
 smech_copy_layout copy_layout = smech_plain;
@@ -50,7 +50,7 @@ std::int8_t get_motor()
 
 // --- where lines begin and end
 
-// Both motors have their speeds in this order.
+// Both motors number their speeds in this way (see smot_step.h).
 std::uint8_t get_speed(const scanvar &sv)
 {
     const std::uint8_t mono = sv.hw_dpi_vert == 300 ? 1 : sv.hw_dpi_vert == 600 ? 3 : 5;
@@ -66,7 +66,7 @@ std::int32_t get_row_steps(const scanvar &sv)
 // Pages after a job's first one follow the copy layout.
 std::int32_t get_page_line(const scanvar &sv)
 {
-    if (current.target == SCAN_TARGET_SCAN_NOMOVE)
+    if (current.target == SCAN_TARGET_SCAN_NOMOVE)  // only the search for the mark scans so
         return notch_scan_line;
     return bed_get_page_line(current.is_first ? smech_plain : copy_layout, sv.hw_dpi_vert);
 }
@@ -242,7 +242,7 @@ SCANERR page_done(scan_mech &, std::uint8_t flags)
             end_feeding(flags != scanmech_page_complete);
         else
             smech_soft_stop(smot_flatbed);
-        // The first search for the mark goes on from where it stands.
+        // After a search for the mark, the start-up moves the carriage from where it stands.
         if (smech_get_flag_state() != smech_marks_not_found)
             smech_brivan_move_to_home();
     }

@@ -10,6 +10,7 @@
 
 namespace {
 
+// In hundredths of an inch.
 constexpr std::int32_t longest_flatbed_scan = 1175, longest_feeder_scan = 1472;
 
 scancap capabilities{
@@ -40,21 +41,22 @@ SCANERR cal_targets(scanvar &sv)
     return SCANERR_NONE;
 }
 
-struct light_copy {
-    std::int32_t gamma;
+// The tone and the filter of a kind of copy, as scanvar.h has them.
+struct copy_look {
+    std::int32_t gamma;  // in tenths
     std::uint16_t black_clip, white_clip;
-    scan_matrix y_coefficients;
+    scan_matrix y_coefficients;  // mf_var_coeff_y
 };
 
-SCANERR mono_copy_scanvar_init(scanvar &sv, const light_copy &copy)
+SCANERR mono_copy_scanvar_init(scanvar &sv, const copy_look &copy)
 {
-    constexpr std::uint32_t sharpening = 240 << 8;  // of Y
+    constexpr std::uint32_t y_gain = 240 << 8;
     sv.use_hp = false;
     sv.brightness_hook = nullptr;
     sv.mf_ai_lut_valid = true;
     if (SCANERR scerr = uint32_array_ensure(sv.mf_ai_lut_valid, sv.mf_ai_lut, PIE_FILTER_LUT_SIZE))
         return scerr;
-    std::ranges::fill(sv.mf_ai_lut.entries(), sharpening);
+    std::ranges::fill(sv.mf_ai_lut.entries(), y_gain);
     sv.mf_enable_var_coeff = true;
     sv.mf_var_coeff_y_shift = sv.mf_var_coeff_chroma_shift = 8;
     sv.mf_var_coeff_y_sf = sv.mf_var_coeff_chroma_sf = 2048;

@@ -10,15 +10,14 @@
 
 namespace {
 
-// In pixels. The first ones of a line are dark.
 struct line_geometry {
-    sensor_margins margins;
+    sensor_margins margins;    // the pixels on the left are dark
     std::uint8_t start_pulse;  // its width, in clocks
 };
 constexpr line_geometry geometries[] = {
-    {{.dpi = 300, .left = 84, .active = 2592, .right = 0}, 4},
-    {{.dpi = 600, .left = 84, .active = 5184, .right = 0}, 6},
-    {{.dpi = 1200, .left = 84, .active = 10368, .right = 0}, 8},
+    {.margins = {.dpi = 300, .left = 84, .active = 2592, .right = 0}, .start_pulse = 4},
+    {.margins = {.dpi = 600, .left = 84, .active = 5184, .right = 0}, .start_pulse = 6},
+    {.margins = {.dpi = 1200, .left = 84, .active = 10368, .right = 0}, .start_pulse = 8},
 };
 
 const line_geometry *find_geometry(std::uint32_t dpi)
@@ -28,16 +27,20 @@ const line_geometry *find_geometry(std::uint32_t dpi)
     return found != std::end(geometries) ? found : nullptr;
 }
 
-// Where the clocks have their edges. An edge's place is a fraction of the pixel's period.
+// The pixel's frequency, and where the clocks have their edges: in scan clocks from the pixel's
+// begin. A pixel takes 64, 60 or 56 of them.
 struct pixel_clocks {
     std::uint32_t freq_khz;
     std::uint8_t sensor[2];
-    std::uint8_t afe[4];
+    std::uint8_t afe[4];  // of the front end
     std::uint8_t sample[2];
 };
-constexpr pixel_clocks usual_clocks = {3906, {18, 50}, {0, 16, 32, 48}, {23, 48}};
-constexpr pixel_clocks feeder_mono_300_clocks = {4167, {18, 48}, {0, 15, 30, 45}, {22, 45}};
-constexpr pixel_clocks flatbed_color_600_clocks = {4464, {16, 44}, {0, 14, 28, 42}, {20, 42}};
+constexpr pixel_clocks usual_clocks = {
+    .freq_khz = 3906, .sensor = {18, 50}, .afe = {0, 16, 32, 48}, .sample = {23, 48}};
+constexpr pixel_clocks feeder_mono_300_clocks = {
+    .freq_khz = 4167, .sensor = {18, 48}, .afe = {0, 15, 30, 45}, .sample = {22, 45}};
+constexpr pixel_clocks flatbed_color_600_clocks = {
+    .freq_khz = 4464, .sensor = {16, 44}, .afe = {0, 14, 28, 42}, .sample = {20, 42}};
 
 // Two scans need lines that are a little faster, to match their motor.
 const pixel_clocks &choose_clocks(scan_cmode cmode, std::uint32_t dpi)
@@ -69,6 +72,7 @@ struct {
 // The light is dimmed by its time in each line. Grey scans have green light.
 void program_gates()
 {
+    // In pixels of the line.
     constexpr std::uint32_t first_lit = 80;
     constexpr std::uint32_t dark_part = 155;
     if (leds.scanx <= dark_part)
@@ -91,9 +95,10 @@ bool all_within(const scan_triple<std::uint32_t> &percents, std::uint32_t least)
 
 void scansen_onetime_init()
 {
+    constexpr unsigned sensor_pin = 30;  // stays low; what it does to the sensor isn't known
     gpio_handle_t pin = nullptr;
-    const int err =
-        gpio_open(&pin, GPIO_BANK_B, 30, GPIO_DIRECTION_OUTPUT, GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
+    const int err = gpio_open(&pin, GPIO_BANK_B, sensor_pin, GPIO_DIRECTION_OUTPUT,
+                              GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
     DBG_ASSERT(err == 0);
 }
 

@@ -76,8 +76,8 @@ int go_to_calibration(const std::uint32_t *)
 
 int go_to_position(const std::uint32_t *position)
 {
-    constexpr std::uint32_t bed_end = 288'000;
-    if (position == nullptr || *position > bed_end)
+    constexpr std::uint32_t farthest = 15 * carriage_steps_per_inch;
+    if (position == nullptr || *position > farthest)
         return CMD_USAGE_ERROR;
     return result_of(smech_brivan_move_to_position(*position, true));
 }
@@ -108,7 +108,7 @@ int set_tvt(const std::uint32_t *value)
 // Ten ways there and back at each speed.
 int test_speeds(const std::uint32_t *)
 {
-    constexpr std::uint32_t way = 23'929;
+    constexpr std::uint32_t way = 23'929;  // steps, some 1.25 inches
     constexpr std::uint8_t speeds = 7;
     SCANERR scerr = smech_brivan_move_to_home();
     for (std::uint8_t speed = 0; speed < speeds && scerr == SCANERR_NONE; ++speed) {
@@ -125,6 +125,7 @@ int test_speeds(const std::uint32_t *)
     return result_of(scerr);
 }
 
+// "set22": 22 is the error's number.
 int take_out_of_service(const std::uint32_t *)
 {
     cmd_printf(" Setting ScannerHWError_MotorMoveProblem\n");

@@ -91,7 +91,7 @@ struct form_text {
     bool is_password = false;  // it may be empty, and keeps its blanks
 };
 
-// Nothing when it isn't valid.
+// Reads a field of the form. Nothing when it isn't valid.
 std::optional<std::string> read_text(const http_pairs &form, const form_text &wanted)
 {
     const std::string *typed = http_find(form, wanted.name);
@@ -103,7 +103,7 @@ std::optional<std::string> read_text(const http_pairs &form, const form_text &wa
     return is_valid ? std::optional{text} : std::nullopt;
 }
 
-// Each fills a record in, and returns what is wrong with the form.
+// Each fills a record in from the form, and returns what is wrong with that, or null.
 
 const char *fill(tAddress_Book_Contact_Content &contact, const http_pairs &form)
 {
@@ -127,7 +127,8 @@ const char *fill(Ftp_tAddress_Book_Contact_Content &server, const http_pairs &fo
     auto host = read_text(form, {"server", sizeof server.ftpserver1 - 1});
     auto port = read_text(form, {"port", sizeof server.ftpportnumber - 1});
     auto user = read_text(form, {"user", sizeof server.ftpname - 1});
-    auto password = read_text(form, {"password", sizeof server.ftppassword - 1, true});
+    auto password = read_text(
+        form, {.name = "password", .longest = sizeof server.ftppassword - 1, .is_password = true});
     if (!name || !host || !port || !is_port(*port) || !user || !password)
         return "An FTP server needs a name, an address, a port from 1 to 65535, and a user. The "
                "password has up to 30 bytes.";
@@ -186,7 +187,7 @@ struct address_forms {
     }
 
 private:
-    // Returns what is wrong.
+    // Returns what has gone wrong, or null.
     const char *carry_out(const http_pairs &form) const
     {
         const std::string *wanted = http_find(form, "index");

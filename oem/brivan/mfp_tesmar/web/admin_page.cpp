@@ -149,8 +149,9 @@ void site_upload_firmware(const site_request &request)
     if (parts.next_part() == "firmware")
         result = aclburnflash_download([&](std::span<char> buffer) { return parts.read(buffer); });
     if (result == burn_result::ok)
-        return site_show({request.handle, request.head, "wait.html"},
-                         {{{"next", http_own_origin(request.handle) + '/'}, {"restarts", "1"}}});
+        return site_show(
+            {request.handle, request.head, "wait.html"},
+            {.variables = {{"next", http_own_origin(request.handle) + '/'}, {"restarts", "1"}}});
     // Browsers read no answer before they have sent the whole file.
     while (parts.next_part()) {
     }

@@ -16,7 +16,8 @@ void site_send_test_mail(const site_request &request)
 {
     if (!site_read_form(request))
         return;
-    if (oid_set_string(OID_ADDRBOOK_SEND_TEST_EMAIL, 0, "{}") == 0)
+    constexpr char with_stored_settings[] = "{}";  // see test_mail.h
+    if (oid_set_string(OID_ADDRBOOK_SEND_TEST_EMAIL, 0, with_stored_settings) == 0)
         site_show_done(request, "test");
     else
         site_show_fault(request, {"", "Too many e-mails are waiting. Try again later."});

@@ -88,7 +88,7 @@ void follow_printer(const site_request &request, const printer_names &before, co
     std::string origin = http_own_origin(request.handle);
     origin.replace(origin.find("//") + 2, std::string_view{used.host}.size(), name);
     site_show({request.handle, request.head, "wait.html"},
-              {{{"next", origin + '/' + request.page + "?done=" + done}}});
+              {.variables = {{"next", origin + '/' + request.page + "?done=" + done}}});
 }
 
 // The next lease would overwrite the addresses.
@@ -132,9 +132,9 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
     return std::nullopt;
 }
 
-// A search for a router's button puts the station's settings off, and the panel switches the
-// station off when its time is over. Whoever only switches the station on goes on waiting for the
-// button.
+// While the station looks for a router whose WPS button is pressed, its new settings have to wait,
+// and the panel switches it off when the time for that is over. So a network that is entered ends
+// the search. Whoever only switches the station on goes on waiting for the button.
 void web_after_save(std::span<const web_change> changes)
 {
     constexpr oid_t network_oids[] = {OID_WIFI_INTF_SSID, OID_WIFI_INTF_WPA_PASSPHRASE};

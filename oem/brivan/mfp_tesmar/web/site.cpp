@@ -164,6 +164,7 @@ int http_config_get(http_config_t *copy)
 void web_site_init()
 {
     web_values_init();
-    int status = http_resource_register("/*", 0, nullptr, serve, nullptr);
+    constexpr std::uint16_t every_port = 0;
+    int status = http_resource_register("/*", every_port, nullptr, serve, nullptr);
     DBG_ASSERT_VALUE(status == 0, status);
 }

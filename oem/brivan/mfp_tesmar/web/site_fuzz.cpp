@@ -1,7 +1,8 @@
 // Whatever the administrator's browser sends to the pages of scans, addresses and e-mail, it gets
 // an answer, and memory doesn't grow.
 //
-// An input is: path (1) | query | line end | form. Without a form the page is fetched.
+// An input is: path (one byte, see `paths`) | query | line end | form. Without a form the page is
+// fetched.
 #include <algorithm>
 #include <cstdlib>
 

@@ -80,7 +80,10 @@ void site_show(const site_request &request, page_context context, http_status_t 
 
 void site_show_fault(const site_request &request, const web_fault &fault, const http_pairs &entered)
 {
-    site_show(request, {{{"fault", fault.message}}, entered, fault.name}, http_bad_request);
+    site_show(
+        request,
+        {.variables = {{"fault", fault.message}}, .entered = entered, .wrong_name = fault.name},
+        http_bad_request);
 }
 
 void site_show_done(const site_request &request, std::string_view done)

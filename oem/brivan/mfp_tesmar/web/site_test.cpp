@@ -23,6 +23,10 @@ namespace {
 const std::string login = basic_login("admin:secret");
 const std::string form_type = "Content-Type: application/x-www-form-urlencoded\r\n";
 
+// What the form of the network page sends for "Manual" and "DHCP only".
+const std::string manual_method = "OID_NETWORK_IPV4_CONFIG_METHOD=1";
+const std::string dhcp_method = "OID_NETWORK_IPV4_CONFIG_METHOD=2";
+
 std::string page(const std::string &target)
 {
     return test_client{http_port}.get(target).body;
@@ -101,7 +105,7 @@ TEST_F(WebSite, has_every_page_and_file_that_it_names)
     std::set<std::string> links = {"/images/airprint_ADF_48.png", "/images/airprint_FB_512.png"};
     add_links(page("/"), links);
     add_links(page("/admin.html"), links);
-    EXPECT_GE(links.size(), 12u);
+    EXPECT_GE(links.size(), 12u) << "add_links() has missed some";
     for (const std::string &link : links) {
         http_answer answer = test_client{http_ipp_port}.get(link);
         EXPECT_EQ(answer.status, 200) << link;
@@ -168,7 +172,7 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), WIFI_SEC_OPEN);
 }
 
-// The Wi-Fi key has switched it off, for one.
+// Somebody may have switched Wi-Fi off with the panel's key, for one.
 TEST_F(WebSite, joins_a_wifi_network_although_wifi_was_off)
 {
     oid_set_uint32(OID_WIFI_INFT_HW_ENABLED, 0, 0);
@@ -261,7 +265,8 @@ TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
         for (;;)
             cpu_relax();
     };
-    tx_thread_create(busy, "busy", work, 0, 0, 19, 19, 0, true);
+    constexpr unsigned priority = 19;  // more urgent than the thread that writes the settings
+    tx_thread_create(busy, "busy", work, 0, 0, priority, priority, 0, true);
     EXPECT_EQ(post("/index.html", "OID_VENDOR_DEVICE_LOCATION=under+the+stairs").status, 303);
     EXPECT_TRUE(board.flash_holds("under the stairs"));
     EXPECT_EQ(post("/admin/self-signed", "").status, 303);
@@ -278,7 +283,7 @@ TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)
 {
     const std::string good = "OID_PRINT_CONTACT_INFO=changed&";
     const std::string manual =
-        good + "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_SUBNET_MASK=255.255.255.0&";
+        good + manual_method + "&OID_NETWORK_IPV4_SUBNET_MASK=255.255.255.0&";
     const std::string xml = "<settings><value name='OID_PRINT_CONTACT_INFO'>&b;</value></settings>";
     const struct {
         const char *target;
@@ -294,6 +299,7 @@ TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)
         {"/settings.html", good + std::string(9000, 'x'), 413, ""},
         {"/settings.html", good + "a=%00", 400, ""},
         {"/settings.html", good + "OID_PLATFORM_IO_TIMEOUT=0", 400, "I/O time-out is not valid"},
+        // In 32 and in 16 bits, these would be 30 and 1.
         {"/settings.html", good + "OID_PLATFORM_IO_TIMEOUT=4294967326", 400, "aria-invalid"},
         {"/settings.html", good + "OID_PRINT_DEFAULT_MEDIA_TYPE=65537", 400, "value=\"changed\""},
         {"/network.html", good + "OID_NETWORK_IPV4_CONFIG_METHOD=7", 400, "Method is not valid"},
@@ -340,9 +346,9 @@ TEST_F(WebSite, puts_everything_back_when_the_new_address_is_taken)
     lan.occupied.insert(machine::ip("192.168.7.99"));
     lan.dhcp_messages.clear();
     std::string before = settings();
-    http_answer answer = post(
-        "/network.html", "OID_PRINT_CONTACT_INFO=changed&OID_NETWORK_HOST_NAME=lobby&"
-                         "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_ADDRESS=192.168.7.99");
+    http_answer answer =
+        post("/network.html", "OID_PRINT_CONTACT_INFO=changed&OID_NETWORK_HOST_NAME=lobby&" +
+                                  manual_method + "&OID_NETWORK_IPV4_ADDRESS=192.168.7.99");
     EXPECT_THAT(answer.body, HasSubstr("Address could not be set"));
     board.run_for(5s);
     EXPECT_EQ(settings(), before);
@@ -352,7 +358,8 @@ TEST_F(WebSite, puts_everything_back_when_the_new_address_is_taken)
 TEST_F(WebSite, sends_the_browser_to_the_new_address)
 {
     const std::string manual =
-        "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_SUBNET_MASK=255.255.255.0&"
+        manual_method +
+        "&OID_NETWORK_IPV4_SUBNET_MASK=255.255.255.0&"
         "OID_NETWORK_IPV4_DEFAULT_GATEWAY=&OID_NETWORK_HOST_NAME=lobby&OID_NETWORK_IPV4_ADDRESS=";
     auto save = [](const std::string &form, const char *host) {
         return post("/network.html", form, login + form_type, host);
@@ -368,8 +375,7 @@ TEST_F(WebSite, sends_the_browser_to_the_new_address)
     EXPECT_EQ(moved.get("/network.html").status, 200);
     EXPECT_THAT(save("OID_NETWORK_HOST_NAME=hall", "lobby.local:631").body,
                 HasSubstr("url=https://hall.local:631/"));
-    EXPECT_THAT(save("OID_NETWORK_IPV4_CONFIG_METHOD=2", "192.168.7.8").body,
-                HasSubstr("url=https://hall.local/"));
+    EXPECT_THAT(save(dhcp_method, "192.168.7.8").body, HasSubstr("url=https://hall.local/"));
 }
 
 TEST_F(WebSite, keeps_the_address_books_and_shows_no_password)

@@ -5,6 +5,7 @@
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/web/web_values.h"
 #include "common/pages/media/media.h"
+#include "common/services/jobs/values/smjob_printer_state.h"
 #include "common/settings/oid/oid_names.h"
 
 namespace {
@@ -38,8 +39,11 @@ constexpr web_choice sleep_delays[] = {
     {1800, "30 minutes"}, {3600, "1 hour"},
 };
 
-// IPP's numbers.
-constexpr web_choice printer_states[] = {{3, "Idle"}, {4, "Processing"}, {5, "Stopped"}};
+constexpr web_choice printer_states[] = {
+    {SMJOB_PRINTER_IDLE, "Idle"},
+    {SMJOB_PRINTER_PROCESSING, "Processing"},
+    {SMJOB_PRINTER_STOPPED, "Stopped"},
+};
 
 constexpr web_choice ipv4_methods[] = {
     {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP, else link-local"},
@@ -55,6 +59,7 @@ constexpr char optional_address[] = "0.0.0.0 stands for none.";
 
 using enum web_kind;
 
+// The first two fields of a web_value.
 #define NAMED(oid) #oid, oid
 
 // clang-format off
