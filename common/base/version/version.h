@@ -4,7 +4,8 @@
 #include <cstdint>
 
 extern const char *const fw_version_string;
-// The four characters that open the build record, as a little-endian word.
+// Not a time: the characters "BLD:", which stand before the build text in the image, as a
+// little-endian word.
 extern const std::uint32_t fw_build_time;
 // When it was built, for which product, and how. Opaque text.
 extern const char *const fw_build_string;
