@@ -80,7 +80,7 @@ int list_command(int argc, char **argv)
     return position ? list_entries(*position) : CMD_USAGE_ERROR;
 }
 
-// --- "map test": argv holds "test", what to do, the map's position, and a key or an index
+// --- "map test": argv holds "map test", what to do, the map's position, and a key or an index
 
 void test_insert(map_t *map, int position, const char *index)
 {
@@ -127,8 +127,8 @@ void test_destroy(map_t *map, int position, const char *)
 }
 
 struct test_step {
-    const char *name;
-    int words;
+    const char *name;  // what argv[1] begins with
+    int words;         // argc
     void (*run)(map_t *map, int position, const char *argument);
 };
 constexpr test_step test_steps[] = {

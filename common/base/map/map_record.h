@@ -19,15 +19,15 @@ struct map_entry {
 struct map_t {
     std::uint32_t signature = MAP_CONTEXT_SIGNATURE;  // 0 once the map is being destroyed
     tx_mutex mutex;
-    map_entry *head = nullptr;  // the oldest
-    map_t *next = nullptr;      // in the list of all maps
-    map_iterator_t *iterators = nullptr;
+    map_entry *head = nullptr;            // the oldest
+    map_t *next = nullptr;                // in the list of all maps
+    map_iterator_t *iterators = nullptr;  // the newest first
 };
 
 struct map_iterator_t {
     std::uint32_t signature = MAP_ITERATOR_SIGNATURE;
     map_t *map_ctxt = nullptr;
-    map_entry *current = nullptr;  // null at the end
+    map_entry *current = nullptr;  // whose value comes next; null at the end
     map_iterator_t *next = nullptr;
 };
 

@@ -5,6 +5,7 @@
 
 // Called once, before the log is switched on: it also creates the log's lock.
 void mem_log_clear();
+// Blocks that are freed while the log is off stay in it.
 void mem_log_enable(bool on);
 
 // Blocks beyond the 10,000 that fit aren't recorded.

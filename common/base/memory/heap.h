@@ -29,7 +29,8 @@ heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked);
 
 void *mspace_malloc(mlimiter_t *limiter, std::uint32_t size);
 void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size);
-// On failure the old block stays as it was. Only the block's owner may have it moved.
+// A null block allocates. On failure the old block stays as it was. Halts when a block has to move
+// that isn't the limiter's.
 void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size);
 // The alignment is raised to a power of two.
 void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size);
@@ -66,7 +67,11 @@ heap_mallinfo mspace_mallinfo(heap_t *heap);
 
 // Lists each free chunk, and then the sums.
 void heap_stats(heap_t *heap);
+// Count the free chunks in the limiter's heap by size: those below 256 bytes, and the others.
+// `list_chunks`: each of the others is listed, too.
 void heap_print_smallbins(mlimiter_t *limiter);
 void heap_print_treebins(mlimiter_t *limiter, bool list_chunks);
+// Where the heap and the gap between its sides lie. `name` is the heading.
 void heap_mstate_info(const char *name, mlimiter_t *limiter);
+// Prints mspace_mallinfo().
 void heap_mallinfo_print(mlimiter_t *limiter);

@@ -76,9 +76,9 @@ struct heap_t {
     static constexpr std::uint32_t good_magic = 0x48454150;  // "HEAP"
 
     std::uint32_t magic = good_magic;
-    bool locked = false;
+    bool locked = false;  // whether operations take the mutex
     tx_mutex mutex;
-    std::uint32_t footprint = 0;
+    std::uint32_t footprint = 0;  // all bytes, this record's too
     std::uint32_t free_bytes = 0;
     heap_chunk *first = nullptr;
     heap_chunk *high = nullptr;   // where the high side begins: in use, or the fence
@@ -117,11 +117,11 @@ private:
     bool held_;
 };
 
-// The limiter's heap.
+// The limiter's heap. Halts when it has none.
 heap_t &heap_of(const mlimiter_t *limiter);
 // The chunk of an allocated block. Halts on a damaged heap or a stray pointer.
 heap_chunk &heap_checked_chunk(heap_t &heap, void *block);
-// Checks every chunk and every list.
+// Checks every chunk and every list, and halts when one is damaged.
 void heap_check(heap_t &heap);
 
 template <typename Visitor>

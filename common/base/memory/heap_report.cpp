@@ -1,5 +1,5 @@
-// heap_report.cpp: what a heap holds, for the memory commands. Each report checks the heap first,
-// and keeps its lock meanwhile.
+// heap_report.cpp: what a heap holds, for the memory commands. Reports that walk the chunks check
+// the heap first, and hold its lock meanwhile.
 #include <iterator>
 
 #include "common/base/debug/logger.h"

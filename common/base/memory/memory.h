@@ -15,10 +15,11 @@ struct mlimiter_t;
 
 // --- allocation: what most callers need
 
-// What every block is aligned to, in bytes.
+// What every block is at least aligned to, in bytes.
 constexpr int mem_natural_align = 8;
 
-// Return null when memory is short or the limiter's maximum is reached.
+// Return null when memory is short or the limiter's maximum is reached. A limiter may have a
+// strategy (mlimiter.h), which is asked first and may wait; the system's has none.
 #define mem_malloc(size) mem_malloc_limited(nullptr, size, mem_natural_align, __FILE__, __LINE__)
 #define mem_calloc(count, size)                                                                    \
     mem_calloc_limited(nullptr, count, size, mem_natural_align, __FILE__, __LINE__)
@@ -39,7 +40,9 @@ void *mem_malloc_limited(mlimiter_t *limiter, std::uint32_t size, int align, con
                          int line);
 void *mem_calloc_limited(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size, int align,
                          const char *file, int line);
-// The limiter must be the one that the block was allocated from.
+// The limiter must be the one that the block was allocated from. A null pointer allocates, and a
+// size of 0 frees and returns null. On failure the block stays as it was. One that has to move
+// keeps no larger alignment than mem_natural_align.
 void *mem_realloc_limited(mlimiter_t *limiter, void *pointer, std::uint32_t size, const char *file,
                           int line);
 // Uncached memory, for DMA. Also stores the address in `out`, if given.
@@ -82,24 +85,32 @@ struct mem_deleter {
 template <typename T>
 using mem_owner = std::unique_ptr<T, mem_deleter>;
 
-// --- statistics, in bytes. No limiter means the system heap.
+// --- statistics, in bytes. A null limiter is the system's.
 
+// What is free in the system heap.
 std::uint32_t mem_get_free_size();
+// The size of the RAM.
 std::uint32_t mem_get_total_size();
+// What is free in the limiter's heap, for all that share it.
 std::uint32_t mem_get_heap_free_size(mlimiter_t *limiter);
+// The size of the limiter's heap.
 std::uint32_t mem_get_heap_max_footprint(mlimiter_t *limiter);
+// What the limiter's maximum still allows, whether the heap has it or not.
 std::uint32_t mem_get_limiter_headroom(mlimiter_t *limiter);
 
-// Lists the limiter's blocks, and the free chunks of its heap, in the memory log. With the system's
-// limiter, or none, it lists the blocks of all. The verbosity has no effect.
+// Lists the limiter's blocks, and the free chunks of its heap, in the memory log
+// (common/base/debug/memlog.h). With the system's limiter, or none, it lists the blocks of all. The
+// verbosity has no effect.
 void mem_dump(mlimiter_t *limiter);
 void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t verbosity);
 
 // --- start-up, in this order: the heaps before the first thread runs, then the commands
 
+// Return the limiter "uncached" and "syslimiter".
 mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t size);
 mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t size);
 void mem_api_init();
 
-// Gives a limiter a heap of its own, from what the start-up left free.
+// Gives a limiter a heap of its own, in what is left of the region of heap_region_set(): the system
+// heap leaves less than heap_reserve (heap.h). Halts when that is too little.
 mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name);

@@ -45,7 +45,7 @@ int show_free_memory(int argc, char **)
 {
     if (argc > 2)
         return CMD_USAGE_ERROR;
-    if (argc == 2)
+    if (argc == 2)  // whatever the argument says
         heap_stats(system_limiter()->ms);
     cmd_append_result("%ld", mem_get_heap_free_size(nullptr));
     return CMD_OK;
@@ -57,6 +57,7 @@ int dump_memory(int argc, char **argv)
     if (argc > 3)
         return CMD_USAGE_ERROR;
     mlimiter_t *limiter = nullptr;
+    // No name of a limiter begins with a digit, so the first character decides.
     if (argc > 1 && argv[1][0] == '1') {
         cmd_printf("Dumping uncached limiter/heap\n");
         limiter = mlimiter_by_name("uncached");

@@ -18,7 +18,7 @@ protected:
 
 TEST_F(MemoryCommands, allocate_and_free)
 {
-    run_command("memory sysmem");
+    run_command("memory sysmem");  // the first command makes the command context
     std::uint32_t free_before = mem_get_free_size();
     std::string answer = run_command("set block [memory alloc 1]");
     EXPECT_THAT(answer, HasSubstr("Allocated 1048576 bytes of memory @ "));
@@ -26,7 +26,7 @@ TEST_F(MemoryCommands, allocate_and_free)
     EXPECT_THAT(run_command("memory free $block"), HasSubstr("freed pointer "));
     EXPECT_EQ(mem_get_free_size(), free_before);
     EXPECT_THAT(run_command("memory alloc 4095"), HasSubstr("failed to allocate 4293918720 bytes"));
-    EXPECT_THAT(run_command("memory alloc 4097"), HasSubstr("Usage"));
+    EXPECT_THAT(run_command("memory alloc 4097"), HasSubstr("Usage")) << "over 32 bits of bytes";
     EXPECT_THAT(run_command("memory free 0"), HasSubstr("failed to free NULL pointer!"));
 }
 
@@ -54,7 +54,7 @@ struct answer_case {
 
 TEST_F(MemoryCommands, judge_their_arguments)
 {
-    static std::uint32_t word = 0x64636261;
+    static std::uint32_t word = 0x64636261;  // "abcd"
     std::string address = std::to_string(reinterpret_cast<std::uintptr_t>(&word));
     const answer_case cases[] = {
         {"memory dump html", "Invalid limiter argument supplied (html)"},

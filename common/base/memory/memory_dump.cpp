@@ -16,7 +16,7 @@ namespace {
 // A block that didn't come from the memory manager has user data in place of the file name.
 bool is_file_name(const char *text)
 {
-    constexpr std::size_t longest = 142;
+    constexpr std::size_t longest = 142;  // with the final NUL
     return reinterpret_cast<std::uintptr_t>(text) <= UINT32_MAX &&
            board_is_ram(as_number(text), longest) && text[0] >= ' ' && text[0] <= '~' &&
            std::memchr(text, 0, longest);

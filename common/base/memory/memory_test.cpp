@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr unsigned char never_used_fill = 0xCD;  // what heap.cpp fills new memory with
+
 bool is_filled_with(const void *block, std::size_t size, unsigned char value)
 {
     const auto *bytes = static_cast<const unsigned char *>(block);
@@ -34,6 +36,7 @@ protected:
         return mem_malloc_limited(&limiter, size, align, __FILE__, __LINE__);
     }
 
+    // Static, since a heap takes only owners in the firmware's memory, not on the host's heap.
     static inline mlimiter_t limiter, high_limiter;
 };
 
@@ -105,17 +108,19 @@ TEST_F(Memory, is_whole_again_beside_blocks_of_the_other_side)
     // 34 pages have left, none of which was larger than 13,300 bytes.
     heap_mallinfo info = mspace_mallinfo(limiter.ms);
     limiter.max = info.fordblks;
-    EXPECT_TRUE(mem_owner<void>{allocate(info.keepcost - 64)});
+    constexpr std::uint32_t block_overhead = 64;  // at most
+    EXPECT_TRUE(mem_owner<void>{allocate(info.keepcost - block_overhead)});
     EXPECT_LT(info.fordblks - info.keepcost, 34 * 13000u) << "only what the pages left is lost";
 }
 
-TEST_F(Memory, can_be_used_to_the_last_byte)
+TEST_F(Memory, can_be_used_up_by_one_block)
 {
+    constexpr std::uint32_t unused = 256;  // some of which the block's own overhead takes
     mlimiter_t *system = mlimiter_by_name("syslimiter");
-    std::uint32_t largest = mem_get_free_size() - 256;
+    std::uint32_t largest = mem_get_free_size() - unused;
     void *all = mem_malloc(largest);
     ASSERT_TRUE(all);
-    EXPECT_FALSE(mem_malloc(512));
+    EXPECT_FALSE(mem_malloc(2 * unused));
     EXPECT_GE(system->current, largest);
     mem_free(all);
     EXPECT_EQ(system->current, 0u);
@@ -151,7 +156,7 @@ TEST_F(Memory, refuses_sizes_that_no_number_holds)
 
 TEST_F(Memory, shows_what_was_never_initialised)
 {
-    EXPECT_TRUE(is_filled_with(allocate(100000), 100000, 0xCD));
+    EXPECT_TRUE(is_filled_with(allocate(100000), 100000, never_used_fill));
     void *zeroed = mem_calloc_limited(&limiter, 100, 1000, 64, __FILE__, __LINE__);
     EXPECT_TRUE(is_filled_with(zeroed, 100000, 0));
 }

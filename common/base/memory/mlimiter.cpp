@@ -19,6 +19,7 @@ mlimiter_t sys_retry_forever{.highest_max = 2 * MiB,
                              .lowest_max = 64 * KiB,
                              .strategy = printf_warning_retry_forever_strategy};
 mlimiter_t print{.highest_max = no_bound, .lowest_max = MiB, .on_high_side = true};
+// Unlike the others that share the heap, this one may allocate before its first start.
 mlimiter_t ipage_print{.max = no_bound, .highest_max = no_bound, .lowest_max = MiB};
 mlimiter_t scan{.highest_max = no_bound, .lowest_max = MiB};
 mlimiter_t fax{.highest_max = 32 * MiB, .strategy = printf_warning_return_null_strategy};

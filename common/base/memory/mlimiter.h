@@ -36,14 +36,15 @@ struct mlimiter_t {
 // The limiters from this index on share the system heap.
 constexpr int mlimiter_first_sharing = 2;
 
-// Return null for what isn't in the table.
+// Return null for what isn't in the table, or -1 as its index. The case of a name doesn't count.
 mlimiter_t *mlimiter_by_name(const char *name);
 mlimiter_t *mlimiter_by_index(int index);
 const char *mlimiter_name(const mlimiter_t *limiter);
 const char *mlimiter_name_at(int index);
 int mlimiter_index_of_name(const char *name);
 
-// --- use
+// --- use. Only mem_malloc_brief() and mlimiter_dump() take mem_system; for the others, the
+// system's limiter is mlimiter_by_name("syslimiter").
 
 void mlimiter_start(mlimiter_t *limiter);
 void mlimiter_stop(mlimiter_t *limiter);
@@ -61,7 +62,7 @@ void *mem_malloc_brief(mlimiter_t *limiter, std::uint32_t size, const char *file
 void *mem_malloc_lasting(std::uint32_t size, const char *file = __builtin_FILE(),
                          int line = __builtin_LINE());
 
-// Sets floor and cap. They take effect at the next start or stop.
+// Sets floor and cap. They take effect when the heap is shared out next.
 void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest);
 void mlimiter_set_strategy(mlimiter_t *limiter, mlimiter_strategy_fn strategy);
 // Redistributes the system heap among all limiters; the argument is ignored.

@@ -1,4 +1,5 @@
-// mlimiter_selftest.cpp: print, scan and fax fight for memory.
+// mlimiter_selftest.cpp: print, scan and fax take memory until scan is refused and its strategy
+// frees somebody's block. Then requests beyond a limiter's maximum must fail.
 #include <algorithm>
 #include <span>
 

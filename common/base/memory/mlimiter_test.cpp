@@ -10,10 +10,11 @@ protected:
 
 TEST_F(Limiters, are_found_by_name_and_place)
 {
-    EXPECT_STREQ(mlimiter_name(mlimiter_by_index(3)), "print");
-    EXPECT_EQ(mlimiter_by_name("PRINT"), mlimiter_by_index(3));
+    constexpr int print_place = 3, limiter_count = 10;
+    EXPECT_STREQ(mlimiter_name(mlimiter_by_index(print_place)), "print");
+    EXPECT_EQ(mlimiter_by_name("PRINT"), mlimiter_by_index(print_place));
     EXPECT_EQ(mlimiter_by_name("html"), nullptr);
-    EXPECT_EQ(mlimiter_by_index(10), nullptr);
+    EXPECT_EQ(mlimiter_by_index(limiter_count), nullptr);
     EXPECT_EQ(mlimiter_by_index(-1), nullptr);
 }
 
@@ -46,6 +47,7 @@ TEST_F(Limiters, keep_what_they_use)
     ASSERT_TRUE(page);
     mlimiter_start(&named("scan"));
     EXPECT_GT(named("print").max, 20 * MiB);
+    // The test's board has 32 MiB of RAM, so the two share less than 12.
     EXPECT_LT(named("scan").max, 8 * MiB);
     EXPECT_GT(mlimiter_available(&named("print")), 0);
 }

@@ -6,7 +6,7 @@
 struct mem_block_trailer_t {
     const char *file;
     std::uint16_t line;
-    std::uint16_t time;  // in seconds since the start
+    std::uint16_t time;  // seconds since the start, which wrap after 18 hours
 };
 
 inline mem_block_trailer_t &mem_trailer(heap_chunk &chunk)

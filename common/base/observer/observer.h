@@ -35,6 +35,7 @@ struct Observer_t {
 
 // --- observers
 
+// Both halt when memory is short. mem_free() frees an observer that is attached to no subject.
 Observer_t *observer_create(std::uint32_t key, Observer_t::update_function update);
 // The copy is attached to no subject.
 Observer_t *observer_copy(const Observer_t *observer);
@@ -52,5 +53,5 @@ void subject_attach(Subject_t *subject, Observer_t *observer);
 int subject_detach(Subject_t *subject, Observer_t *observer);
 // Notifies all observers. Store the new data first.
 void subject_notify(Subject_t *subject);
-// Frees all observers, for a subject that ends before them.
+// Frees all observers by their `freeFunc`, for a subject that ends before them.
 void subject_free_observers(Subject_t *subject);

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::uint32_t TRAY_ID = 0x54524159;
+constexpr std::uint32_t TRAY_ID = 0x54524159;  // "TRAY"
 
 struct tray_subject : Subject_t {
     int sheets = 0;
@@ -17,6 +17,7 @@ int tray_get_sheets(const Subject_t *s)
     return static_cast<const tray_subject *>(s)->sheets;
 }
 
+// A digit for the observer and a letter for the number of sheets that it saw: 'a' for 0, 'b' for 1.
 std::string heard;
 Observer_t *first, *second, *third;
 

@@ -1,9 +1,11 @@
+// The next number is (31,415,821 * the last one + 1) modulo 100,000,000. The product wouldn't fit
+// 32 bits, so both factors are split into halves of four digits.
 #include "common/base/random/random.h"
 
 namespace {
 
 constexpr std::uint32_t modulus = 100'000'000;
-constexpr std::uint32_t half = 10'000;  // the numbers are multiplied in halves of four digits
+constexpr std::uint32_t half = 10'000;
 constexpr std::uint32_t multiplier = 31'415'821;
 
 std::uint32_t state = 1'234'567;
@@ -17,7 +19,7 @@ void utils_srand(std::uint32_t seed)
 
 std::uint32_t utils_rand()
 {
-    // A seed from 2^31 on counts as negative.
+    // A seed from 2^31 on counts as negative, and gives another first number than the formula.
     auto factor = static_cast<std::int32_t>(state);
     auto high = static_cast<std::uint32_t>(factor / static_cast<std::int32_t>(half));
     auto low = static_cast<std::uint32_t>(factor % static_cast<std::int32_t>(half));

@@ -4,6 +4,7 @@
 
 TEST(Random, repeats_its_known_sequence)
 {
+    // By the formula in random.cpp.
     utils_srand(0);
     EXPECT_EQ(utils_rand(), 1u);
     EXPECT_EQ(utils_rand(), 31415822u);

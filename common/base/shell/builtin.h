@@ -8,6 +8,6 @@ int cmd_store(int argc, char **argv);
 
 constexpr int cmd_default_columns = 80;
 
-// Prints a text in lines of at most `columns` characters, each after the prefix. Only a word that
-// is longer goes beyond.
+// Prints a text in lines that begin with the prefix and have at most `columns` characters (0:
+// cmd_default_columns). Only a word that is longer goes beyond.
 void cmd_flow_text(int columns, const char *prefix, const char *text);

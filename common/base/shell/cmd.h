@@ -18,14 +18,16 @@ using cmd_handler = int (*)(int argc, char **argv);
 // secret, and answers only whoever asked, since a script could flood the serial console.
 enum cmd_access : std::uint8_t { cmd_serial_only, cmd_harmless };
 
-// Registers a command. The path is its name, or for a sub-command the parent's path, a blank and
-// the name. A null handler makes a group. The texts are not copied. Returns CMD_OK or a negative
-// value. A name has lower-case letters, digits and "_" only; lists leave out those that begin with
-// "_". The texts may be null. `usage` names the arguments: "" for a command without any.
+// Registers a command. The path is its name, or for a sub-command its group's path, a blank and the
+// name. A null handler makes a group. A name has lower-case letters, digits and "_" only; lists
+// leave out those that begin with "_". The texts are not copied, and may be null. `usage` names the
+// arguments; in the usage line, null becomes "...". Returns CMD_OK, or CMD_ERROR when the path is
+// wrong or taken, its group is missing, or memory is short.
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler, cmd_access access = cmd_serial_only);
 
-// For modules that keep their commands in a table, each group before what it holds.
+// For modules that keep their commands in a table, each group before what it holds. Halts when one
+// can't be registered.
 struct cmd_definition {
     const char *path;
     const char *help;
@@ -46,13 +48,17 @@ inline int cmd_register(const cmd_definition &command)
 int cmd_printf(const char *format, ...);
 int cmd_append_result(const char *format, ...);
 
-// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Returns CMD_OK, or CMD_USAGE_ERROR for
-// another unit or mode.
-enum cmd_dump_mode { cmd_dump_hex_and_characters, cmd_dump_hex, cmd_dump_characters };
-int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);
+enum cmd_dump_mode : int {
+    cmd_dump_hex_and_characters,  // the characters of single bytes only
+    cmd_dump_hex,
+    cmd_dump_characters,
+};
+// Prints `count` units of memory or registers, of 1, 2 or 4 bytes when `unit` is 0, 1 or 2.
+// Returns CMD_OK, or CMD_USAGE_ERROR for another unit or mode.
+int cmd_hex_dump(const void *address, std::uint32_t count, int unit, cmd_dump_mode mode);
 
 // Sleeps in a command's handler. Returns false, early, when the script is to be stopped.
 bool cmd_sleep(std::uint32_t ticks);
 
-// Registers the shell's own commands.
+// Registers the shell's own commands. Once.
 void cmd_init();

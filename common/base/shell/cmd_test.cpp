@@ -180,13 +180,14 @@ TEST_F(Shell, dumps_memory)
 {
     static const std::uint8_t bytes[20] = {'A', 0x7f, 0xff, 3};
     cmd_register("dump", nullptr, nullptr, nullptr, [](int, char **argv) {
-        return cmd_hex_dump(bytes, argv[1][0] == '0' ? 20 : 2, argv[1][0] - '0',
-                            cmd_dump_hex_and_characters);
+        const int unit = argv[1][0] - '0';
+        return cmd_hex_dump(bytes, unit == 0 ? 20 : 2, unit, cmd_dump_hex_and_characters);
     });
     std::string text = run("dump 0");
     EXPECT_THAT(text,
                 HasSubstr(": 41 7f ff 03 00 00 00 00 00 00 00 00 00 00 00 00 A...............\n"));
-    EXPECT_THAT(text, EndsWith(": 00 00 00 00 " + std::string(36, ' ') + "....\n"));
+    const std::string missing_bytes(12 * std::strlen("00 "), ' ');
+    EXPECT_THAT(text, EndsWith(": 00 00 00 00 " + missing_bytes + "....\n"));
     EXPECT_THAT(run("dump 1"), EndsWith(": 7f41 03ff \n"));
     EXPECT_THAT(run("dump 2"), EndsWith(": 03ff7f41 00000000 \n"));
     run("dump 3");
@@ -239,7 +240,7 @@ TEST_F(Shell, has_procedures_that_describe_procedures)
               "2: [inner] called by [outer 1]\n1: [outer 1] called by <<top level>>");
 }
 
-TEST_F(Shell, stops_a_context_for_good)
+TEST_F(Shell, creates_and_destroys_only_what_is_a_context)
 {
     EXPECT_EQ(cmd_context_destroy(context), 0);
     EXPECT_EQ(cmd_context_destroy(nullptr), -1);

@@ -188,7 +188,7 @@ cmd_context_t *cmd_context_create(const char *name, cmd_user user,
         return nullptr;
     if (threads_start(context->thread, context->thread_name.c_str(), cmd_context_thread,
                       {.stack_size = 20000,
-                       .priority = 31,
+                       .priority = 31,  // until a caller hands over a line
                        .time_slice = 10,
                        .argument = reinterpret_cast<std::uintptr_t>(context)}) != TX_SUCCESS) {
         mem_delete(context);

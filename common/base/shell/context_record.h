@@ -34,8 +34,8 @@ struct cmd_context_t {
     std::string held;  // characters of the stream that the interpreter hasn't seen yet
 
     tcl_interpreter interpreter;
-    std::size_t bound_commands = 0;
-    std::string result;  // of the shell command that runs
+    std::size_t bound_commands = 0;  // the first ones registered, which the interpreter knows
+    std::string result;              // of the shell command that runs
 
     cmd_output output = nullptr;
     void *output_user = nullptr;

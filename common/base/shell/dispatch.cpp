@@ -36,7 +36,7 @@ bool may_run(const cmd_entry_t &entry, cmd_user user)
 // A script may try for ever, so only one refusal a second is logged.
 int refuse(const std::string &path)
 {
-    static std::uint32_t last_second = 0;
+    static std::uint32_t last_second = 0;  // of the last log line, from 1 on; 0: none yet
     std::uint32_t second = 1 + tx_time_get() / TX_TICKS_PER_SECOND;
     if (std::exchange(last_second, second) != second)
         dbg_printf("CMD: refused \"%s\" from a remote user: service access is off\n", path.c_str());

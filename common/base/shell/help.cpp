@@ -146,7 +146,7 @@ int cmd_help(int argc, char **argv)
     }
     if (!options.verbose)
         options.verbose = entry->callback != nullptr;
-    std::string_view everything[] = {""};
+    std::string_view everything[] = {""};  // which every name holds
     show(*entry, prefix, {everything, options});
     return CMD_OK;
 }

@@ -88,7 +88,7 @@ int cmd_append_result(const char *format, ...)
     return count;
 }
 
-int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode)
+int cmd_hex_dump(const void *address, std::uint32_t count, int unit, cmd_dump_mode mode)
 {
     constexpr std::uint32_t line_bytes = 16;
     constexpr const char *unit_formats[] = {"%2.2x ", "%4.4x ", "%8.8x "};

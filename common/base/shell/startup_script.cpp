@@ -1,5 +1,6 @@
-// Beware: in the shell "list" lists commands, and "puts" prints through the context. A line that
-// begins with "#HELP " is a procedure's help text. Names that begin with "_" are internal.
+// startup_script.cpp: the shell's own procedures, in Tcl. Beware: "list" isn't Tcl's here, but
+// lists commands, and "puts" prints through the context. A line that begins with "#HELP " is a
+// procedure's help text. Names that begin with "_" are internal.
 #include "common/base/shell/startup_script.h"
 
 const char cmd_startup_script[] = R"tcl(

@@ -10,10 +10,10 @@
 // --- numbers and bytes
 
 // Reads a whole text as a number: hexadecimal after "0x", else decimal. Returns 0, or -1 with a
-// result of 0 for anything that isn't one number of 32 bits.
+// result of 0 for anything that isn't one number of 32 bits, or is longer than ten characters.
 int str_to_u32(const char *text, std::uint32_t *result);
 
-// The same for any type of number. Nothing for a text that isn't one, or has more than the number.
+// Reads a whole text, without any "0x", as a number of that type. Nothing when it isn't one.
 template <typename Number>
 std::optional<Number> str_to_number(std::string_view text, int base = 10)
 {
@@ -38,9 +38,10 @@ int utils_is_all_zero(const void *data, int count);
 int str_equal_len(const char *a, const char *b, std::size_t length);
 bool char_equal_nocase(char a, char b);
 bool str_equal_nocase(std::string_view a, std::string_view b);
-// The first occurrence of `word` in `text`, or null.
+// The first occurrence of `word` in `text`, or null, also when the word is empty or one of them
+// null.
 const char *str_find_nocase(const char *text, const char *word);
-// The same within the first `length` characters.
+// The same within the first `length` characters, but halts when one of them is null.
 const char *str_find_nocase_n(const char *text, const char *word, std::size_t length);
 
 // Returns what stands before the first separator, or all, and removes it and the separator from

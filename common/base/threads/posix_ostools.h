@@ -1,8 +1,8 @@
 // posix_ostools.h: POSIX threads, message queues and mutexes with time-outs that count from now.
 //
-// A time-out is a result; every other refusal of the POSIX layer is a broken invariant. So
-// functions that create something return 0. Higher priorities are more urgent, of threads and of
-// messages.
+// Only a time-out is a result. On any other failure of the POSIX layer the firmware halts, so
+// functions that create something always return 0. Higher priorities are more urgent, of threads
+// and of messages.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ std::uint32_t posix_get_message_count(const px_queue *queue);
 
 int posix_create_mutex(px_mutex &mutex);
 
-// Returns 0, or -PX_ETIMEDOUT.
+// Returns 0, or -PX_ETIMEDOUT. Halts for more than 4,294,967 ms, some 71 minutes.
 int posix_sem_wait_ms(px_semaphore &semaphore, std::uint32_t timeout_ms);
 
 // Sleep whole ticks, and one more.
@@ -40,7 +40,8 @@ void posix_sleep_us(std::uint32_t us);
 // Milliseconds since the start, in steps of 10. Wraps after 49.7 days.
 std::uint32_t posix_time_ms();
 
-// Deadlines.
+// Makes a deadline later.
 void posix_add_usec(px_time &deadline, std::uint32_t timeout_usec);
-// Stores a - b; returns 0 when they are equal, -1 when a comes first, else 1.
+// Stores a - b, whose nanoseconds are never negative. Returns 0 when they are equal, -1 when a
+// comes first, else 1.
 int posix_timespec_compare(const px_time &a, const px_time &b, px_time *difference);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::uint32_t unused_word = 0xA5A5A5A5;  // the kernel fills new stacks with it
 
+// In the order of tx_state.
 constexpr const char *state_names[] = {
     "READY",      "COMPLETED",      "TERMINATED", "SUSPENDED",    "SLEEP",
     "QUEUE_SUSP", "SEMAPHORE_SUSP", "EVENT_FLAG", "BLOCK_MEMORY", "BYTE_MEMORY",

@@ -33,6 +33,7 @@ std::uint32_t threads_stack_unused(const tx_thread &thread);
 std::uint32_t threads_stack_highwater(const tx_thread &thread);
 // Where a waiting thread called the kernel, or 0.
 std::uint32_t threads_wait_address(const tx_thread &thread);
+// The name of a tx_state.
 const char *threads_state_name(unsigned state);
 
 // Registers "os", "threads" and "stack".

@@ -136,6 +136,7 @@ int list_threads(int argc, char **argv)
     return CMD_OK;
 }
 
+// Lists all stacks, though the help speaks of those that are nearly full.
 int check_stacks(int argc, char **)
 {
     if (argc != 1)

@@ -13,6 +13,9 @@ using testing::Not;
 
 namespace {
 
+constexpr std::uintptr_t no_argument = 0;
+constexpr std::uint32_t least_stack = 0;  // the kernel gives each thread 512 KiB at least
+
 void use_stack(std::uintptr_t bytes)
 {
     auto *space = static_cast<volatile char *>(__builtin_alloca(bytes));
@@ -76,7 +79,7 @@ TEST_F(ThreadHelpers, list_what_threads_wait_for)
     threads_start(others[0], nullptr,
                   [](std::uintptr_t) {
                       std::uint32_t actual;
-                      tx_event_flags_get(flags, 3, TX_AND, &actual, TX_WAIT_FOREVER);
+                      tx_event_flags_get(flags, 0x3, TX_AND, &actual, TX_WAIT_FOREVER);
                   },
                   {.priority = 6, .time_slice = 0});
     constexpr unsigned priority = 2, threshold = 1, time_slice = 3;
@@ -86,8 +89,9 @@ TEST_F(ThreadHelpers, list_what_threads_wait_for)
             std::uint32_t message;
             tx_queue_receive(queue, &message, TX_WAIT_FOREVER);
         },
-        0, 0, priority, threshold, time_slice, true);
+        no_argument, least_stack, priority, threshold, time_slice, true);
 
+    // The last line is the test's own thread.
     std::string text = run("os threads --highwater=1 --unused=0");
     EXPECT_THAT(text, HasSubstr("Size   High    PC    State\n"));
     EXPECT_THAT(text, ContainsRegex("\n 2  1  3 worker  .* QUEUE_SUSP     queue jobs\\(.{8}\\)\n"
@@ -107,8 +111,7 @@ TEST_F(ThreadHelpers, refuse_an_unknown_option)
 
 TEST_F(ThreadHelpers, check_every_stack)
 {
-    // Of the 512 KiB that each thread has at least.
-    start("deep", use_stack, 300000);
+    start("deep", use_stack, 300000);  // of 512 KiB, so that more than 40 % are left
     EXPECT_THAT(run("os stackcheck"), ContainsRegex("\ndeep +[0-9]+ +3[0-9]+ +[0-9]+ +4[0-9]%\n"));
 }
 
@@ -126,7 +129,11 @@ TEST_F(ThreadHelpers, list_threads_that_are_deleted_meanwhile)
     threads_cmd_register();
     for (const char *list : {"threads", "os stackcheck"}) {
         passing = new tx_thread;
-        threads_create(*passing, "passing", [](std::uintptr_t) {}, 0, 0, 30, 30, 0, false);
+        constexpr unsigned priority = 30, no_time_slice = 0;
+        constexpr bool auto_start = false;
+        threads_create(
+            *passing, "passing", [](std::uintptr_t) {}, no_argument, least_stack, priority,
+            priority, no_time_slice, auto_start);
         cmd_context_exec(cmd_context_create("test", cmd_serial_user), list, drop, nullptr);
         EXPECT_EQ(passing, nullptr) << list << " printed nothing";
     }

@@ -18,7 +18,7 @@ struct tree_node {
 void tree_node_init(tree_node *node);
 // Initialises the child, so it is added before it gets children of its own.
 void tree_add_child(tree_node *parent, tree_node *child);
-// The child keeps its own children.
+// The child keeps its own children. Nothing happens to a root.
 void tree_remove(tree_node *child);
 
 // Return null after the last child.

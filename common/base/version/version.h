@@ -4,7 +4,7 @@
 #include <cstdint>
 
 extern const char *const fw_version_string;
-// Not a time, in spite of its name: the four characters that open the build record, as a
+// Not a time: the characters "BLD:", which stand before the build text in the image, as a
 // little-endian word.
 extern const std::uint32_t fw_build_time;
 // When it was built, for which product, and how. Opaque text.

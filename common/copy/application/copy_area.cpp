@@ -26,10 +26,10 @@ extent paper_extent(media_size_t size)
     return {hinches(dims.width), hinches(dims.height)};
 }
 
-// The print's first dot lies that far from the sheet's corner.
+// How far the print's first dot lies from the sheet's left and top edge.
 std::int32_t left_edge_of(copy_kind_t kind)
 {
-    constexpr std::int32_t edges[] = {15, 12, 17};
+    constexpr std::int32_t edges[] = {15, 12, 17};  // of a normal copy, an ID card and a bill
     return edges[kind];
 }
 constexpr std::int32_t top_edge = 17;
@@ -67,7 +67,7 @@ extent card_extent(const copy_plan &plan)
         return {width, is_letter ? 262 : 270};
     case copy_id_mode_a5:
         return {400, 340};
-    default:
+    default:  // side by side
         return is_letter ? extent{410, 375} : extent{400, 400};
     }
 }
@@ -97,6 +97,7 @@ scan_rectangle flatbed_area(const copy_plan &plan, const scanvar &sv)
 
 scan_rectangle feeder_area(const copy_plan &plan, const scanvar &sv)
 {
+    // Corrections for this feeder: of its sensor's middle, and at the end of the longest sheet.
     constexpr std::int32_t sensor_shift = 3, sheet_end = 40;
     extent paper = paper_extent(plan.original);
     std::int32_t width = paper.width - unprinted_width, height = paper.height - unprinted_height;

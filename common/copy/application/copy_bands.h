@@ -22,6 +22,7 @@ public:
     // Takes the buffer over. Rows beyond the page's are dropped. False: memory stayed short.
     bool take(std::uint8_t *data, std::uint32_t rows, bool is_last);
 
+    // All of the page's, once the last ones have come.
     std::uint32_t rows_taken() const { return taken_; }
 
 private:

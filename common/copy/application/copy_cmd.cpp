@@ -36,11 +36,12 @@ const Row &row_of(const Row (&rows)[count], char **argv)
 
 // --- numbers
 
+constexpr std::uint32_t unscaled = 100;  // percent
 constexpr std::uint32_t min_level = 1, max_level = 11;
 
 struct level_row {
     std::string_view name;
-    const char *handler;
+    const char *handler;  // what the command prints first
     setter set;
 };
 
@@ -69,7 +70,7 @@ int set_level(int argc, char **argv)
     return CMD_OK;
 }
 
-// Reads a number for each format, which reports a word that is none.
+// Reads as many numbers as there are formats. Each format is the message for a word that isn't one.
 template <std::size_t count>
 bool read_numbers(int argc, char **argv, const char *const (&formats)[count],
                   std::uint32_t (&numbers)[count])
@@ -125,7 +126,7 @@ int set_region(int argc, char **argv)
                        "bad width integer \"%s\"\n", "bad height integer \"%s\"\n"},
                       region))
         return CMD_USAGE_ERROR;
-    copyapp_nvram_set_resize(copy_resize_region, 100);
+    copyapp_nvram_set_resize(copy_resize_region, unscaled);
     CopyConf conf = copyapp_nvram_get_copy_conf();
     conf.region = {region[0], region[1], region[2], region[3]};
     copyapp_nvram_set_copy_conf(conf);
@@ -153,6 +154,14 @@ struct choice_row {
     setter set;
 };
 
+// As they are stored. Copies don't keep to them.
+enum print_quality : std::uint8_t {
+    print_quality_better = 0,
+    print_quality_draft = 3,
+    print_quality_normal = 4,
+    print_quality_best = 5,
+};
+
 bool set_orientation(std::uint32_t landscape)
 {
     copyapp_nvram_set_orientation(static_cast<std::uint8_t>(landscape));
@@ -175,10 +184,10 @@ constexpr choice_row choices[] = {
     {"color", "no", COPY_CMODE_MONO, "turn off color copy (use monochrome)\n", copyapp_nvram_set_color_mode},
     {"orient", "portrait", 0, "copy n-up in portrait\n", set_orientation},
     {"orient", "landscape", 1, "copy n-up in landscape\n", set_orientation},
-    {"printqual", "draft", 3, "set print quality to draft\n", copyapp_nvram_set_print_quality},
-    {"printqual", "normal", 4, "set print quality to normal\n", copyapp_nvram_set_print_quality},
-    {"printqual", "better", 0, "set print quality to better\n", copyapp_nvram_set_print_quality},
-    {"printqual", "best", 5, "set print quality to best\n", copyapp_nvram_set_print_quality},
+    {"printqual", "draft", print_quality_draft, "set print quality to draft\n", copyapp_nvram_set_print_quality},
+    {"printqual", "normal", print_quality_normal, "set print quality to normal\n", copyapp_nvram_set_print_quality},
+    {"printqual", "better", print_quality_better, "set print quality to better\n", copyapp_nvram_set_print_quality},
+    {"printqual", "best", print_quality_best, "set print quality to best\n", copyapp_nvram_set_print_quality},
     {"quality", "text", copy_quality_text, "set copy quality to text\n", copyapp_nvram_set_quality},
     {"quality", "draft", copy_quality_draft, "set copy quality to draft\n", copyapp_nvram_set_quality},
     {"quality", "mixed", copy_quality_mixed, "set copy quality to mixed\n", copyapp_nvram_set_quality},
@@ -246,7 +255,7 @@ int set_resize(int argc, char **argv)
     for (const resize_row &row : resizes) {
         if (word.starts_with(row.keyword)) {
             cmd_printf(row.message);
-            copyapp_nvram_set_resize(row.code, 100);
+            copyapp_nvram_set_resize(row.code, unscaled);  // the code has its own scale
             return CMD_OK;
         }
     }

@@ -14,7 +14,7 @@ constexpr std::uint32_t stack_size = 8192;
 constexpr std::uint32_t ticks_between_copies = 5 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
 
-enum wish : std::uint32_t { start_wish = 1, stop_wish = 2 };
+enum wish : std::uint32_t { start_wish = 1, stop_wish = 2 };  // bits of `wishes`
 
 struct {
     px_thread *thread;

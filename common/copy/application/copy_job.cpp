@@ -79,7 +79,7 @@ void copy_job::granted(const job_resources &grant)
     scanvar *settings = copy_make_scanvar(plan_);
     if (!settings)
         report_low_memory();
-    start(settings);
+    start(settings);  // without any, the job ends
 }
 
 void copy_job::page_size(const scan_page_size &size)
@@ -236,9 +236,12 @@ void copy_job::user_has_answered(copy_answer answer)
 
 void copy_job::count_scans()
 {
-    if (originals_ != 0)
-        plan_.copied.from_feeder ? copyapp_count_copy_scans(0, originals_)
-                                 : copyapp_count_copy_scans(originals_, 0);
+    if (originals_ != 0) {
+        if (plan_.copied.from_feeder)
+            copyapp_count_copy_scans(0, originals_);
+        else
+            copyapp_count_copy_scans(originals_, 0);
+    }
     originals_ = 0;
 }
 

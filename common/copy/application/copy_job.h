@@ -1,5 +1,5 @@
-// copy_job.h: one copy: takes the scanner's messages, and sends a print job on the way that the
-// job's class names.
+// copy_job.h: one copy: takes the scanner's messages, and sends a print job to the module that
+// comes next in the job's class (common/system/jobs).
 //
 // Of a copy with several images on a sheet, or with two sides, the job waits for the user between
 // two scans. All that is declared here runs in the copier's thread, except interrupted().
@@ -18,13 +18,15 @@
 
 class copy_job final : public scan_client {
 public:
-    // `tell` informs the observers. `choose` gives the settings of a copy that begins, and
-    // `release` forgets them when it has ended.
+    // `tell` informs the observers, with the number of the sheet as the value. `choose` gives the
+    // settings of a copy that begins, and `release` forgets them when it has ended.
     copy_job(void (*tell)(copyapp_event event, std::uint32_t value),
              copy_choice (*choose)(bool to_host), void (*release)());
 
+    // copy_answer_next or copy_answer_finish. Ignored while the copy doesn't wait for the user.
     void user_has_answered(copy_answer answer);
-    // When memory was short: tells the observers when there is enough again. False: not yet.
+    // To be called now and then while memory is low. When there is enough again, it tells the
+    // observers and returns true.
     bool check_memory();
 
     bool is_memory_low() const { return memory_is_low_; }
@@ -72,5 +74,5 @@ private:
     bool scans_backs_ = false;
     std::uint32_t images_done_ = 0;  // on the current sheet
     std::uint32_t sheet_ = 0;        // as observers count them
-    std::uint32_t originals_ = 0;    // not counted yet
+    std::uint32_t originals_ = 0;    // scanned, but not in the copier's counters yet
 };

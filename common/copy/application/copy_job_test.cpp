@@ -115,6 +115,7 @@ TEST_F(Copies, can_be_cancelled_while_they_wait_for_another)
     EXPECT_EQ(sheet_count, 1u);
 }
 
+// The second request comes after 40 s, so copies begin until 100 s.
 TEST_F(Copies, go_on_for_the_time_that_was_asked_for_last)
 {
     copyapp_nvram_set_num_copies(3);
@@ -230,14 +231,17 @@ protected:
     {
         Copies::SetUp();
         scan_set_debug_flags(0);
-        constexpr unsigned width = 85, height = 40, dots_per_inch = 10;
+        constexpr unsigned width = 85, height = 40, channels = 1, dots_per_inch = 10;
+        constexpr std::uint8_t grey = 128;
         auto sheet = std::make_shared<machine::picture>(
-            width, height, 1, std::vector<std::uint8_t>(width * height, 128));
+            width, height, channels, std::vector<std::uint8_t>(width * height, grey));
         sheet->set_resolution(dots_per_inch);
-        board.scanner().document_feeder().load({3, sheet});
+        board.scanner().document_feeder().load({original_count, sheet});
         board.scanner().touch_levers();
         board.run_for(1s);
     }
+
+    static constexpr unsigned original_count = 3;
 };
 
 TEST_F(CopiesFromFeeder, wait_for_memory_as_long_as_sheets_wait_for_paper)
@@ -259,12 +263,12 @@ TEST_F(CopiesFromFeeder, wait_for_memory_as_long_as_sheets_wait_for_paper)
     order("load auto");
     ASSERT_TRUE(wait_for_end());
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_EQ(sheet_count, 3u);
+    EXPECT_EQ(sheet_count, original_count);
 }
 
 struct short_memory_case {
     const char *name;
-    std::uint32_t free_megabytes;
+    std::uint32_t free_megabytes;  // too little for the copy
     void (*choose)();
     bool (*start)();
 };
@@ -337,7 +341,7 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
     constexpr int rounds = 5;
     std::list<test_job> prints;
     for (int round = 0; round < rounds; ++round) {
-        copyapp_set_copy_kind(copy_kind_t{static_cast<std::uint8_t>(one_of(6) == 0)});
+        copyapp_set_copy_kind(one_of(6) == 0 ? copy_kind_id_card : copy_kind_normal);
         copyapp_set_layout_resize(one_of(3) == 0 ? copy_layout_2in1 : copy_layout_none);
         if (one_of(5) == 0)
             order("unload");
@@ -348,7 +352,7 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
             board.run_for(std::chrono::milliseconds{one_of(4000)});
             if (one_of(4) == 0)
                 prints.emplace_back(std::vector<test_page>{{}});
-            copyapp_copy_input(one_of(3));
+            copyapp_copy_input(one_of(3));  // any copy_answer
         }
         board.run_for(std::chrono::milliseconds{one_of(6000)});
         order("clear");
