@@ -1,4 +1,4 @@
-// pll_config.h: how the chip's PLL is set on this board.
+// pll_config.h: how the PLL of the laser's serial outputs is set on this board.
 #pragma once
 
 #include <cstdint>
@@ -8,4 +8,5 @@ std::uint32_t pll_cfg_reg0();
 std::uint32_t pll_cfg_reg1();
 std::uint32_t pll_cfg_reg2();
 
+// How many of these outputs the chip has.
 unsigned hips_pll_num_chans();

@@ -1,4 +1,4 @@
-// wifi_config.h: the power switch of the Wi-Fi module.
+// wifi_config.h: the power switch of the Wi-Fi module, and the transmit power that it may use.
 #pragma once
 
 #include <cstdint>
@@ -13,5 +13,6 @@ int wifi_module_power_off();
 int wifi_module_power_state(std::uint8_t *state);
 
 constexpr std::uint32_t wifi_cal_size = 404;  // bytes
-// The transmit power that a region allows, as the command that sets it in the module. Returns 0.
+// The transmit power that a region allows (a code as in wifi_settings.h), as the command that sets
+// it in the module. Returns 0.
 int wifi_cal_config(std::uint8_t region, const std::uint8_t **config);

@@ -48,7 +48,7 @@ enum : std::uint8_t { smot_reverse, smot_forward };
 // With line sync, the sensor's lines begin `ls_start_pos` microsteps after the end of the ramp, or
 // there with 100 and less.
 void smot_step_move(std::int8_t motor, std::uint8_t speed, std::uint32_t steps,
-                    std::uint8_t direction, bool line_sync, std::uint32_t ls_start_pos);
+                    std::uint8_t direction, bool line_sync = false, std::uint32_t ls_start_pos = 0);
 
 // Lets the motor slow down and stop, waits for that, and reports it to the listener.
 void smot_step_request_motor_stop(std::int8_t motor);

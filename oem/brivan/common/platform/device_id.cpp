@@ -1,4 +1,5 @@
-// device_id.cpp: how hosts know the machine, and tell it from others.
+// device_id.cpp: what the printer tells hosts about itself: its maker and firmware, its USB
+// numbers, and the IEEE 1284 device id, by which they choose a driver.
 #include <algorithm>
 #include <cstring>
 

@@ -1,4 +1,4 @@
-// log_id.h: where the platform's settings report.
+// log_id.h: the log id under which this folder prints.
 #pragma once
 
 #include "common/base/debug/logger.h"

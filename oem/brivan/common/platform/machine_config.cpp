@@ -21,6 +21,7 @@ struct {
     const char *source = "default";
 } machine;
 
+// By plat_config_item_t. The zeros at the end of the serial numbers always stay.
 constexpr struct {
     std::size_t offset;
     std::size_t size;
@@ -66,6 +67,7 @@ bool is_valid(const machine_config &config)
 }
 
 // Takes a stored copy, and replaces one that is missing or damaged. No reset changes the machine.
+// `name` is the copy's, for the log.
 int load_copy(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
               std::uintptr_t name)
 {

@@ -5,16 +5,27 @@
 #include <cstdint>
 #include <span>
 
-// The configuration word: the machine's type in the low byte, and what it has.
+// The configuration word: the machine's type in the low byte, and above it what the machine has.
 constexpr std::uint32_t machine_type_mask = 0xFF;
-constexpr std::uint32_t machine_has_net = 1u << 16;
+constexpr std::uint32_t machine_has_net = 1u << 16;  // Ethernet
 constexpr std::uint32_t machine_has_wifi = 1u << 17;
-constexpr std::uint32_t machine_has_adf = 1u << 18;
+constexpr std::uint32_t machine_has_adf = 1u << 18;  // a document feeder
 constexpr std::uint32_t machine_has_fax = 1u << 19;
-constexpr std::uint32_t machine_has_fb = 1u << 20;
+constexpr std::uint32_t machine_has_fb = 1u << 20;  // a flatbed
+
+// The machine's type is the series that its model belongs to.
+enum machine_series : std::uint8_t {
+    series_k4300 = 50,
+    series_k4100 = 51,
+    series_k4150 = 52,
+    series_ks4000 = 53,
+    series_ks4150 = 54,
+    series_k4200 = 100,
+    series_ks4200 = 101,
+};
 
 struct machine_model {
-    std::uint32_t configuration;
+    std::uint32_t configuration;  // the configuration word
     const char *name;
     const char *sku;
     std::uint16_t usb_product_id;
@@ -22,12 +33,13 @@ struct machine_model {
 // The first one stands for every machine whose word isn't listed.
 extern const std::span<const machine_model> machine_models;
 
+// The factory data of one machine, as it is stored.
 struct machine_config {
-    std::uint32_t word;
+    std::uint32_t word;  // the configuration word
     std::uint8_t mac_address[6];
-    std::uint8_t wifi_region;
-    std::uint8_t wifi_wws;
-    char serial_number[14];
+    std::uint8_t wifi_region;  // 0: none
+    std::uint8_t wifi_wws;     // 1: only the channels that are allowed worldwide
+    char serial_number[14];    // texts end with a zero
     char formatter_serial_number[18];
 };
 extern const machine_config machine_config_defaults;

@@ -5,6 +5,8 @@
 #include "common/base/debug/console.h"
 #include "common/base/debug/logger.h"
 #include "common/base/observer/observer.h"
+#include "common/base/version/version.h"
+#include "common/pages/media/media.h"
 #include "common/panel/system_interface/restore_request.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
@@ -15,6 +17,12 @@
 #include "testing/settings_store.h"
 
 namespace {
+
+// Country codes, as in countries.cpp.
+constexpr unsigned no_country = 3, china = 14, germany = 30, united_states = 95;
+
+// The defaults, in seconds.
+constexpr unsigned default_io_timeout = 15, default_sleep_delay = 60;
 
 std::string text(int (*get)(const char **))
 {
@@ -85,6 +93,7 @@ TEST_F(Platform, knows_its_models_apart)
             EXPECT_EQ(plat_get_model_word(word), 0);
             EXPECT_EQ(std::string{word} + " Series", model.name);
             EXPECT_EQ(number(plat_get_usb_pid), model.usb_product_id);
+            // A machine without a feeder is of exactly one of these kinds.
             EXPECT_EQ(plat_is_fb_usb_only() + plat_is_fb_wifi_only() + plat_is_fb_net_wifi(),
                       !plat_adf_supported());
         }
@@ -139,11 +148,12 @@ TEST_F(Platform, counts_its_starts_and_remembers_its_first_firmware)
         start_platform();
         board.run_for(1s);
         EXPECT_THAT(board.take_console(),
-                    testing::HasSubstr("Install version 3.2.4.2\r\nPowerup count = 2"));
+                    testing::HasSubstr("Install version " + std::string{fw_version_string} +
+                                       "\r\nPowerup count = 2"));
     });
 }
 
-TEST_F(Platform, follows_the_country)
+TEST_F(Platform, keeps_country_and_sleep_delay_and_tells_of_their_changes)
 {
     static std::vector<plat_event_t> events;
     run_platform([](test_board &) {
@@ -151,16 +161,16 @@ TEST_F(Platform, follows_the_country)
             observer_create(PLATFORM_EVENT_ID, [](Observer_t *, Subject_t *subject) {
                 events.push_back(plat_var_get_event(subject));
             }));
-        EXPECT_EQ(number(plat_get_country_code), 14u);
-        EXPECT_EQ(plat_set_country_code(3), -1);
-        EXPECT_EQ(plat_set_country_code(95), 0);
+        EXPECT_EQ(number(plat_get_country_code), china);
+        EXPECT_EQ(plat_set_country_code(no_country), -1);
+        EXPECT_EQ(plat_set_country_code(united_states), 0);
         EXPECT_EQ(plat_set_sleep_delay(300), 0);
         EXPECT_THAT(events, testing::ElementsAre(PLAT_EVENT_COUNTRY_CODE, PLAT_EVENT_POWER_SAVING));
     });
     run_platform([](test_board &) {
-        EXPECT_EQ(number(plat_get_country_code), 95u);
-        EXPECT_EQ(number(plat_get_oem_country_code), 95u);
-        EXPECT_EQ(number(plat_get_country_media_size), 1u);
+        EXPECT_EQ(number(plat_get_country_code), united_states);
+        EXPECT_EQ(number(plat_get_oem_country_code), united_states);
+        EXPECT_EQ(number(plat_get_country_media_size), media_letter);
         EXPECT_EQ(number(plat_get_sleep_delay), 300u);
     });
 }
@@ -168,7 +178,7 @@ TEST_F(Platform, follows_the_country)
 TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
 {
     run_platform([](test_board &) {
-        plat_set_country_code(95);
+        plat_set_country_code(united_states);
         plat_set_oem_setting(&oem_settings_record::toner_save, 1);
         plat_set_io_timeout(5);
         plat_set_restore_pending(1);
@@ -176,8 +186,8 @@ TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
     });
     auto expect_defaults = [](test_board &) {
         start_platform();
-        EXPECT_EQ(number(plat_get_country_code), 14u);
-        EXPECT_EQ(number(plat_get_io_timeout), 15u);
+        EXPECT_EQ(number(plat_get_country_code), china);
+        EXPECT_EQ(number(plat_get_io_timeout), default_io_timeout);
         EXPECT_EQ(plat_oem_settings().toner_save, 0);
         EXPECT_GT(number(plat_get_boot_count), 1u);
     };
@@ -195,14 +205,14 @@ TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
 TEST_F(Platform, resets_its_settings_when_the_panel_asks_for_it_at_the_start)
 {
     run_platform([](test_board &) {
-        plat_set_country_code(95);
+        plat_set_country_code(united_states);
         plat_set_sleep_delay(300);
     });
     run([](test_board &) {
         ui_restore_request_set();
         start_platform();
-        EXPECT_EQ(number(plat_get_country_code), 14u);
-        EXPECT_EQ(number(plat_get_sleep_delay), 60u);
+        EXPECT_EQ(number(plat_get_country_code), china);
+        EXPECT_EQ(number(plat_get_sleep_delay), default_sleep_delay);
         EXPECT_FALSE(ui_restore_request_get());
     });
 }
@@ -234,8 +244,8 @@ TEST_F(Platform, is_read_and_set_by_number)
         for (std::uint32_t seconds : {0u, 0x10001u})
             EXPECT_NE(oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, seconds), 0);
         EXPECT_EQ(number(plat_get_io_timeout), 5u);
-        EXPECT_EQ(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 30), 0);
-        EXPECT_NE(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 0x100 + 95), 0);
-        EXPECT_EQ(number(plat_get_country_code), 30u);
+        EXPECT_EQ(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, germany), 0);
+        EXPECT_NE(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 0x100 + united_states), 0);
+        EXPECT_EQ(number(plat_get_country_code), germany);
     });
 }

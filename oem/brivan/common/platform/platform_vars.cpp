@@ -1,5 +1,5 @@
-// platform_vars.cpp: the platform's settings: the block "PLAT", with the machine's identity and
-// lifetime counters, and "OEM*", with the maker's settings.
+// platform_vars.cpp: the platform's settings: the block "PLAT", with the machine's lifetime
+// counters, country and I/O time-out, and "OEM*", with the maker's settings.
 #include <cstddef>
 #include <cstring>
 #include <string_view>
@@ -20,10 +20,10 @@ namespace {
 struct plat_record {
     std::uint32_t boot_count = 0;
     std::uint32_t uptime_hours = 0;
-    char install_version[10] = {};  // the first firmware; without an ending zero when it is long
-    std::uint16_t io_timeout = 15;
-    std::uint8_t country_code = 14;
-    std::uint8_t region = 1;
+    char install_version[10] = {};   // the first firmware; without an ending zero when it is long
+    std::uint16_t io_timeout = 15;   // in seconds
+    std::uint8_t country_code = 14;  // China
+    std::uint8_t region = 1;         // Europe
     std::uint8_t spare_22[3] = {};
     std::uint8_t restore_pending = 0;
     std::uint8_t power_off_enable = 1;
@@ -49,7 +49,7 @@ struct {
     platform_changes changes;
 } vars;
 
-// Identity and lifetime counters are kept.
+// Counters and the first firmware's version outlive every reset.
 void restore_settings(plat_record &record)
 {
     const plat_record defaults;
@@ -57,6 +57,8 @@ void restore_settings(plat_record &record)
     record.country_code = defaults.country_code;
 }
 
+// When the panel has asked for a restore, plat_check_restore_pending() marks it in vars.plat, and
+// put() stores the mark.
 int load_plat(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
               std::uintptr_t)
 {

@@ -1,19 +1,23 @@
-// product.cpp: also goes into the build's tool that makes the prebuilt pages.
+// product.cpp: the names that the product goes by. The build's tool that makes the prebuilt pages
+// uses this file, too.
 #include "common/system/platform/product.h"
+
+#include "oem/brivan/common/platform/machine_config.h"
 
 namespace {
 
 constexpr product_report_series report_series[] = {
-    {51, "K4300-  K4100   Series"}, {52, "K4150   Series"},  {53, "KS4000 Series"},
-    {54, "KS4150   Series"},        {100, "K4200   Series"}, {101, "KS4200 Series"},
+    {series_k4100, "K4300-  K4100   Series"}, {series_k4150, "K4150   Series"},
+    {series_ks4000, "KS4000 Series"},         {series_ks4150, "KS4150   Series"},
+    {series_k4200, "K4200   Series"},         {series_ks4200, "KS4200 Series"},
 };
 
 constexpr product_demo_page demo_pages[] = {
-    {51, "/data/intpage/demo_k4100_series.prn", "K4100 Series"},
-    {52, "/data/intpage/demo_k4150_series.prn", "K4150 Series"},
-    {53, "/data/intpage/demo_ks4000_series.prn", "KS4000 Series"},
-    {54, "/data/intpage/demo_ks4150_series.prn", "KS4150 Series"},
-    {100, "/data/intpage/demo_k4200_series.prn", "K4200 Series"},
+    {series_k4100, "/data/intpage/demo_k4100_series.prn", "K4100 Series"},
+    {series_k4150, "/data/intpage/demo_k4150_series.prn", "K4150 Series"},
+    {series_ks4000, "/data/intpage/demo_ks4000_series.prn", "KS4000 Series"},
+    {series_ks4150, "/data/intpage/demo_ks4150_series.prn", "KS4150 Series"},
+    {series_k4200, "/data/intpage/demo_k4200_series.prn", "K4200 Series"},
 };
 
 }  // namespace

@@ -17,14 +17,14 @@
 namespace {
 
 constexpr std::uint16_t setup_code = 0xFF80, info_code = 0xFF81;
-constexpr unsigned status_low_byte = 5, reason_byte = 6;
+constexpr unsigned status_low_byte = 5, reason_byte = acl_results_offset;
 
 struct __attribute__((packed)) acl_wifi_info_t {
     std::uint8_t is_connected;
     char ssid[33];
-    std::uint8_t bssid[6];  // zeros while the station isn't connected
-    std::uint8_t sec_mode;
-    std::uint8_t wep_auth_mode;
+    std::uint8_t bssid[6];       // zeros while the station isn't connected
+    std::uint8_t sec_mode;       // a wifi_sec_mode_t
+    std::uint8_t wep_auth_mode;  // a wifi_wep_auth_t
 };
 static_assert(sizeof(acl_wifi_info_t) == 42);
 

@@ -9,6 +9,7 @@
 #include "common/settings/nvram/stored_record.h"
 #include "common/system/platform/platform.h"
 #include "common/system/uuid/uuid.h"
+#include "oem/brivan/common/platform/machine_config.h"
 #include "oem/brivan/common/wifi/wifi_setup.h"
 
 namespace {
@@ -23,8 +24,10 @@ constexpr struct {
     std::uint8_t machine_type;
     const char *name;
 } series_names[] = {
-    {50, " K4300 Series"},  {51, " K4100 Series"},  {52, " K4150 Series"},   {53, " KS4000 Series"},
-    {54, " KS4150 Series"}, {100, " K4200 Series"}, {101, " KS4200 Series"},
+    {series_k4300, " K4300 Series"},   {series_k4100, " K4100 Series"},
+    {series_k4150, " K4150 Series"},   {series_ks4000, " KS4000 Series"},
+    {series_ks4150, " KS4150 Series"}, {series_k4200, " K4200 Series"},
+    {series_ks4200, " KS4200 Series"},
 };
 
 }  // namespace
@@ -62,9 +65,10 @@ void wifi_oem_default_uap_names()
         wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID, wifi_oem_series_name());
 }
 
+// By default, the second configuration of the printer's own network is off.
 void wifi_oem_restore_hook(std::uint8_t iface, std::uint8_t group)
 {
-    constexpr std::uint8_t enabled_group = 0;
+    constexpr std::uint8_t enabled_group = 0;  // of is_enabled, in wifi_restore.cpp
     if (iface == WIFI_INTF_UAP_PRI0 && (group == wifi_all_groups || group == enabled_group))
         wifi_uap_set_active_config(WIFI_INTF_UAP);
 }

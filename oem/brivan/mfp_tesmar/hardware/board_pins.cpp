@@ -1,4 +1,4 @@
-// board_pins.cpp: each pad's function. A later row for the same pin wins.
+// board_pins.cpp: each pad's function.
 #include "common/devices/config/board_pins.h"
 
 #include <cstdint>
@@ -7,6 +7,7 @@
 
 namespace {
 
+// The chip's banks of pins, by the addresses of their registers.
 constexpr std::uint32_t A = 0xFD040000;
 constexpr std::uint32_t B = 0xF8040000;
 constexpr std::uint32_t C = 0xF8041000;
@@ -17,10 +18,11 @@ constexpr std::uint32_t plain = 1u << 12;
 constexpr std::uint32_t with_16 = plain | 1u << 16;
 constexpr std::uint32_t with_17 = plain | 1u << 17;
 
+// The pads are set in this order, so a later row for the same pin wins.
 constexpr struct {
     std::uint32_t bank;
     std::uint8_t pin;
-    std::uint8_t function;  // 0: a general-purpose pin
+    std::uint8_t function;  // 0: a general-purpose pin. Others connect it to the chip's blocks
     std::uint32_t setting;
 } pads[] = {
     {A, 18, 1, plain},   {A, 19, 1, plain},   {A, 20, 1, plain},   {A, 21, 1, plain},
@@ -53,7 +55,7 @@ constexpr std::uint32_t direction_register = 0x08;  // 1: output
 constexpr std::uint32_t pad_registers = 0x80;
 constexpr std::uint32_t function_bits = 7;
 
-// Pin 27 of bank C is an output from the start, and high.
+// This pin of bank C is an output from the start, and high.
 constexpr std::uint32_t high_pin = 1u << 27;
 
 std::uint32_t pad_register(std::uint32_t bank, unsigned pin)

@@ -21,13 +21,14 @@ constexpr engine_config_t engine = {
     .high_voltage_enable = {GPIO_BANK_B, 22},
     .heater = {GPIO_BANK_D, 7},
 
+    // From the tray it is 40 mm to the top sensor, 55 to the transfer and 170 to the exit sensor.
     .steps_per_second = steps_of_mm(90),
     .tray_to_top_sensor = steps_of_mm(40),
     .top_sensor_to_transfer = steps_of_mm(55) - steps_of_mm(40),
     .top_sensor_to_exit_sensor = steps_of_mm(170) - steps_of_mm(40),
 };
 
-// By board_adc_key.
+// By board_adc_key. The motor supply is measured behind a divider by 11.
 constexpr adc_channel_t adc_channels[] = {
     {"fuser", 0, 3300},         {"room", 1, 3300},         {"motor supply", 2, 11 * 3300},
     {"flatbed motor", 3, 3300}, {"feeder motor", 4, 3300},

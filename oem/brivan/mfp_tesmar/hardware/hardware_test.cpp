@@ -7,6 +7,7 @@
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/uart/uart.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "kits/board/bus.h"
 #include "testing/board_test.h"
 #include "testing/command.h"
@@ -15,6 +16,10 @@ namespace {
 
 constexpr std::uint32_t bank_a = 0xFD040000;
 constexpr std::uint32_t bank_c = 0xF8041000;
+
+// The pad's electrical setting, above the number of its function.
+constexpr std::uint32_t plain_pad = 1u << 12;
+constexpr std::uint32_t pad_with_17 = plain_pad | 1u << 17;
 
 std::uint32_t pad(std::uint32_t bank, unsigned pin)
 {
@@ -27,8 +32,10 @@ class Board : public board_test {};
 
 TEST_F(Board, believes_the_boot_loader_but_for_one_clock)
 {
+    constexpr std::uint32_t boot_bus_mhz = 0xFF200004;
+    EXPECT_EQ(bus_read32(boot_bus_mhz), 200);
     EXPECT_EQ(hwconfig_bus_mhz(), 198);
-    bus_write32(0xFF200004, 150);
+    bus_write32(boot_bus_mhz, 150);
     hwconfig_read_boot_words();
     EXPECT_EQ(hwconfig_bus_mhz(), 150);
 }
@@ -58,17 +65,17 @@ TEST_F(Board, resets_shortly_after_it_was_told_to)
 TEST_F(Board, gives_every_pad_its_last_function)
 {
     board_pins_init();
-    EXPECT_EQ(pad(bank_a, 27), 0x1004);
-    EXPECT_EQ(pad(bank_a, 2), 0x21001);
+    EXPECT_EQ(pad(bank_a, 27), plain_pad | 4);
+    EXPECT_EQ(pad(bank_a, 2), pad_with_17 | 1);
     EXPECT_EQ(pad(bank_c, 27), 0);
     for (unsigned step_mode : {9, 11})
-        EXPECT_EQ(pad(bank_c, step_mode), 0x1000);
+        EXPECT_EQ(pad(bank_c, step_mode), plain_pad);
     EXPECT_TRUE(board.pins().get({GPIO_BANK_C, 27}));
 
     board_pin_scan_motor(1, 4);
-    EXPECT_EQ(pad(bank_c, 11), 0x1004);
+    EXPECT_EQ(pad(bank_c, 11), plain_pad | 4);
     board_pin_net_select(true);
-    EXPECT_EQ(pad(bank_a, 7), 0x1001);
+    EXPECT_EQ(pad(bank_a, 7), plain_pad | 1);
 }
 
 TEST_F(Board, switches_the_wifi_module)
@@ -92,10 +99,14 @@ TEST_F(Board, limits_the_wifi_module_by_the_region)
     const struct {
         std::uint8_t region;
         bool channel_13, channel_14;
-    } cases[] = {{16, false, false}, {48, true, false}, {64, true, true}, {7, false, false}};
+    } cases[] = {{wifi_region_us, false, false},
+                 {wifi_region_europe, true, false},
+                 {0x40, true, true},  // Japan
+                 {7, false, false}};  // no region
     for (const auto &sample : cases) {
         const std::uint8_t *record;
         wifi_cal_config(sample.region, &record);
+        // A channel's part begins with its number, the count of groups and a group's number.
         auto limit = [&](unsigned channel) { return record[12 + 28 * (channel - 1) + 3]; };
         EXPECT_GT(limit(6), 0);
         EXPECT_EQ(limit(13) > 0, sample.channel_13);
@@ -109,14 +120,16 @@ TEST_F(Board, resets_the_ethernet_phy)
     eth_phy_config(&phy);
     std::uint32_t begin = tx_time_get();
     EXPECT_EQ(phy->func_table->platform_init(), 0);
-    EXPECT_EQ(tx_time_get() - begin, 6);
-    EXPECT_EQ(bus_read32(0xFC102014), 1u << 28 | 1u << 1);
+    EXPECT_EQ(tx_time_get() - begin, 6);  // three pauses of two ticks
+    constexpr std::uint32_t phy_control = 0xFC102014, phy_running = 1u << 28, phy_awake = 1u << 1;
+    EXPECT_EQ(bus_read32(phy_control), phy_running | phy_awake);
 }
 
 TEST_F(Board, times_the_boot_flash_by_the_bus_clock)
 {
     bootspi_config_t flash;
     bootspi_config(&flash);
+    // At 198 MHz, 20 ns take 4 clocks and 125 ns 25, and a fourth of it is less than 50 MHz.
     EXPECT_EQ(flash.idle_control, 4u << 24 | 25u << 16 | 0xD000 | 4);
     EXPECT_EQ(flash.active_control, flash.idle_control | 0x100);
 }

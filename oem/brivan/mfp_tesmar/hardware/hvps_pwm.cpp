@@ -9,6 +9,7 @@
 
 namespace {
 
+// Lengths are in bus clocks.
 constexpr struct {
     const char *name;
     unsigned block;
@@ -32,12 +33,14 @@ bool is_output(int index)
 
 void hvps_pwm_setup()
 {
+    constexpr std::uint8_t delay_mode = 0, bus_clocks = 0;
+    constexpr bool active_high = false;
     bool is_first_call = outputs[0] == nullptr;
     for (unsigned i = 0; i < std::size(supplies); ++i) {
         const auto &supply = supplies[i];
         mem_free(outputs[i]);
-        outputs[i] = pwm_create(supply.block, 0, supply.delay_cnt, supply.first_semicycle,
-                                supply.second_semicycle, false, 0);
+        outputs[i] = pwm_create(supply.block, delay_mode, supply.delay_cnt, supply.first_semicycle,
+                                supply.second_semicycle, active_high, bus_clocks);
     }
     if (is_first_call)
         hvps_init();

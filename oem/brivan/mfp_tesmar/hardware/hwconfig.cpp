@@ -15,10 +15,10 @@ enum boot_word : std::uint32_t {
 constexpr std::uint32_t chip_id = 0xFD000000;
 constexpr std::uint32_t bus_clock_register = 0xFD030000;
 constexpr std::uint32_t video_clock_register = 0xF9808100;
-constexpr std::uint32_t video_clock_value = 240;
+constexpr std::uint32_t video_clock_value = 240;  // presumably MHz
 
 constexpr std::uint32_t scan_mhz = 250;
-constexpr std::uint32_t reserved_top = 0x100000;
+constexpr std::uint32_t reserved_top = 0x100000;  // bytes
 
 // The watchdog, which resets the chip when it is stopped without a kick.
 constexpr std::uint32_t watchdog_control = 0xFD020000;
@@ -44,7 +44,7 @@ void hwconfig_read_boot_words()
 {
     found.bus_mhz = bus_read32(boot_bus_mhz);
     if (found.bus_mhz == 200)
-        found.bus_mhz = 198;  // what the PLL really yields
+        found.bus_mhz = 198;  // what the PLL then really yields
     found.cpu_mhz = bus_read32(boot_cpu_mhz);
     found.ddr_size = bus_read32(boot_ddr_size);
     hwconfig_apply_clocks();
@@ -93,7 +93,7 @@ std::uint32_t hwconfig_cached_end()
 
 int hwconfig_is_cached_addr(std::uint32_t address)
 {
-    // The threads' stacks lie above RAM, and are cached like it.
+    // The program's image lies below RAM and the threads' stacks above it. They are cached like it.
     bool on_stack = address >= hwconfig_ddr_base() + found.ddr_size && board_is_ram(address);
     return address < hwconfig_cached_end() || on_stack;
 }

@@ -1,4 +1,5 @@
-// pll_config.cpp: how the chip's PLL is set on this board.
+// pll_config.cpp: how the PLL of the laser's serial outputs is set on this board. What the words'
+// bits mean, only the chip's maker knows.
 #include "common/devices/config/pll_config.h"
 
 std::uint32_t pll_cfg_reg0()

@@ -13,6 +13,7 @@ namespace {
 constexpr std::uint32_t strap_register = 0xFD000004;
 constexpr std::uint32_t strap_short_eeprom_address = 1u << 4;
 
+// The fixed bits of the controller's two control words.
 constexpr std::uint32_t bspi_idle = 0xD000;
 constexpr std::uint32_t bspi_active = 0xD100;
 
@@ -21,7 +22,7 @@ constexpr std::uint32_t bspi_active = 0xD100;
 int bootspi_config(bootspi_config_t *config_ptr)
 {
     DBG_ASSERT(NULL != config_ptr);
-    // In bus clocks: 20 ns, 125 ns, and the divisor for a clock of 50 MHz at most.
+    // Two times in bus clocks, 20 ns and 125 ns, and the divisor for a clock of 50 MHz at most.
     std::uint32_t bus_mhz = hwconfig_bus_mhz();
     std::uint32_t timing =
         (bus_mhz * 20 / 1000 + 1) << 24 | (bus_mhz * 125 / 1000 + 1) << 16 | (bus_mhz / 50 + 1);

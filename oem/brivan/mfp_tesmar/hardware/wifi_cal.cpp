@@ -7,12 +7,14 @@
 
 #include "common/devices/config/hand_out.h"
 #include "common/devices/config/wifi_config.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 
 namespace {
 
+constexpr std::size_t header_size = 12;
 constexpr unsigned channels = 14;
 constexpr unsigned groups = 13;
-constexpr unsigned slow_groups = 1;  // the only ones that channel 14 may carry
+constexpr unsigned slow_groups = 1;  // channel 14 may carry no others
 
 using record_t = std::array<std::uint8_t, wifi_cal_size>;
 
@@ -20,14 +22,14 @@ struct region_limits {
     unsigned last_channel;
     std::uint8_t dbm;
     std::uint8_t edge_dbm;  // on the first and the last channel, to spare the neighbouring band
-    bool channel_14;
+    bool has_channel_14 = false;
 };
 
 // Faster modulations are allowed, and need, a little less.
 constexpr std::uint8_t limit(const region_limits &region, unsigned channel, unsigned group)
 {
     if (channel == 14)
-        return region.channel_14 && group < slow_groups ? region.dbm : 0;
+        return region.has_channel_14 && group < slow_groups ? region.dbm : 0;
     if (channel > region.last_channel)
         return 0;
     bool edge = channel == 1 || channel == region.last_channel;
@@ -38,7 +40,7 @@ constexpr record_t make_record(const region_limits &region)
 {
     // Command 0x00FB, the size, sequence and result, the action "set".
     record_t record = {0xFB, 0x00, wifi_cal_size & 0xFF, wifi_cal_size >> 8, 0, 0, 0, 0, 1};
-    std::size_t at = 12;
+    std::size_t at = header_size;
     for (unsigned channel = 1; channel <= channels; ++channel) {
         record[at++] = static_cast<std::uint8_t>(channel);
         record[at++] = groups;
@@ -50,19 +52,22 @@ constexpr record_t make_record(const region_limits &region)
     return record;
 }
 
-constexpr record_t north_america = make_record({11, 18, 15, false});
-constexpr record_t europe = make_record({13, 16, 16, false});
-constexpr record_t japan = make_record({13, 16, 16, true});
-constexpr record_t anywhere = make_record({11, 15, 15, false});
+constexpr record_t north_america = make_record({.last_channel = 11, .dbm = 18, .edge_dbm = 15});
+constexpr record_t europe = make_record({.last_channel = 13, .dbm = 16, .edge_dbm = 16});
+constexpr record_t japan =
+    make_record({.last_channel = 13, .dbm = 16, .edge_dbm = 16, .has_channel_14 = true});
+constexpr record_t anywhere = make_record({.last_channel = 11, .dbm = 15, .edge_dbm = 15});
 
 const record_t &record_of(std::uint8_t region)
 {
+    // Japan has several codes. Only this one has limits of its own, wifi_region_japan has not.
+    constexpr std::uint8_t japan_with_channel_14 = 0x40;
     switch (region) {
-    case 16:
+    case wifi_region_us:
         return north_america;
-    case 48:
+    case wifi_region_europe:
         return europe;
-    case 64:
+    case japan_with_channel_14:
         return japan;
     default:
         return anywhere;

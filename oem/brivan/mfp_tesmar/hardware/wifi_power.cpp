@@ -1,10 +1,10 @@
-// wifi_power.cpp: switches the Wi-Fi module.
+// wifi_power.cpp: the pin that switches the Wi-Fi module's power.
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/gpio/gpio.h"
 
 namespace {
 
-constexpr unsigned power_pin = 3;
+constexpr unsigned power_pin = 3;  // of bank A
 
 struct {
     gpio_handle_t pin = nullptr;

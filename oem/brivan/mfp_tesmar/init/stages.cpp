@@ -6,11 +6,16 @@
 
 namespace {
 
-enum stage_flag : std::uint32_t { stage_1 = 1, stage_2 = 2, stage_3 = 4, stage_4 = 8 };
+enum stage_flag : std::uint32_t {
+    stage_1 = 1,  // all services have started; those registered for level 1 do their work
+    stage_2 = 2,  // those registered for level 2 do theirs
+    stage_3 = 4,  // all of them have done it: the main loops begin
+    stage_4 = 8,  // the panel has come up
+};
 
 struct {
     tx_event_flags flags;
-    // Services that are still at work before the next stage. Registration ends before stage 1.
+    // Services of each level whose work isn't done. Registration ends before stage 1.
     std::uint8_t pending_level_1 = 0;
     std::uint8_t pending_level_2 = 0;
 } init;
@@ -20,6 +25,8 @@ stage_flag reached_after_level_1()
     return init.pending_level_2 > 0 ? stage_2 : stage_3;
 }
 
+// The stage that a report of this level leads to. While others of the level are still at work, it
+// is stage 1, which is over already.
 stage_flag reached(unsigned level)
 {
     switch (level) {

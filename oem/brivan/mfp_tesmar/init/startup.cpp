@@ -63,7 +63,7 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM);
-constexpr std::uint32_t boot_loader_word = 0xFF200038;  // service tools ask for it
+constexpr std::uint32_t boot_loader_word = 0xFF200038;  // ACL's build information shows it
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 

@@ -11,6 +11,7 @@
 
 namespace {
 
+// main() makes the board's RAM before any test runs, so a static initialiser sets its size.
 const bool has_product_ram = (test_ram_size = product_ram_size);
 
 test_board *board;
@@ -22,7 +23,7 @@ test_board *board;
     std::uint32_t megabytes;
     bool has_oids = oid_get_uint32(OID_MEMORY_TOTAL_SIZE_IN_MBYTES, 0, &megabytes) == 0;
     std::fprintf(stderr, "%s\nOIDs: %s\n", board->take_console().c_str(), has_oids ? "yes" : "no");
-    // Of the utilities, which start late.
+    // Some commands of the services that start late.
     for (const char *command :
          {"map list", "base64 cat", "os threads", "file_to_pipe", "zarch list"})
         if (!cmd_find(command))
@@ -56,6 +57,7 @@ TEST(Startup, leaves_most_services_off_when_settings_cannot_be_kept)
 TEST(Startup, starts_all_services_when_settings_can_be_kept)
 {
     EXPECT_EXIT(
-        start_with_chip({0xC2, 0x20, 0x17, 0, 0}), testing::ExitedWithCode(0),
+        start_with_chip({0xC2, 0x20, 0x17, 0, 0}),  // a flash of 8 MiB
+        testing::ExitedWithCode(0),
         AllOf(Not(HasSubstr(complaint)), HasSubstr("OIDs: yes"), Not(HasSubstr("no command"))));
 }

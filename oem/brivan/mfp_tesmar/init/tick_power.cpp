@@ -10,8 +10,8 @@
 namespace {
 
 struct {
-    int driver = 0;
-    std::uint8_t mode = pwr_mgr_on_e;
+    int driver = 0;                    // the power manager's id for it
+    std::uint8_t mode = pwr_mgr_on_e;  // or pwr_mgr_off_e
 } tick;
 
 int tick_pwr_callback(std::uint8_t mode, std::uint8_t)
@@ -39,6 +39,7 @@ int tick_pwr_callback(std::uint8_t mode, std::uint8_t)
 
 void tick_pwr_init()
 {
-    tick.driver = pwr_mgr_register_driver("tick", tick_pwr_callback, 12);
+    constexpr std::uint8_t group = 12;
+    tick.driver = pwr_mgr_register_driver("tick", tick_pwr_callback, group);
     pwr_mgr_set_driver_mode("tick", pwr_mgr_off_e);
 }

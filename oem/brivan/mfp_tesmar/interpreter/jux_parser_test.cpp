@@ -9,12 +9,14 @@
 #include "common/devices/timer/timer.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
 #include "common/print/reports/collector.h"
+#include "common/print/reports/internal_page.h"
+#include "common/print/reports/writer/text.h"
 #include "interpreter/alone/page_language.h"
 #include "testing/board_test.h"
 
 namespace {
 
-// What the print path got.
+// What the interpreter has put out.
 struct {
     std::vector<jux_page> pages;
     std::vector<std::uint8_t> data;
@@ -37,6 +39,14 @@ constexpr jux_page_receiver receiver = {
         },
     .job_end = [] { ++printed.jobs; },
 };
+
+// Any type of report would do.
+constexpr std::uint8_t test_type = ipage_information;
+
+ipage_collect_result print_report()
+{
+    return ipage_collect_page(test_type, 0, ipage_english);
+}
 
 int build_two_pages(ipage_writer &writer, std::uint16_t, std::uint8_t)
 {
@@ -67,9 +77,9 @@ protected:
 
 TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
 {
-    ipage_set_builder(1, build_two_pages);
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
-    EXPECT_EQ(ipage_collect_page(1, 0, 0), ipage_busy) << "one at a time";
+    ipage_set_builder(test_type, build_two_pages);
+    ASSERT_EQ(print_report(), ipage_collected);
+    EXPECT_EQ(print_report(), ipage_busy) << "one at a time";
     board.run_for(30s);
 
     ASSERT_EQ(printed.pages.size(), 2u);
@@ -81,34 +91,34 @@ TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
     for (int band = 0; band < page_language::bands; ++band)
         EXPECT_EQ(printed.data[band * line * page_language::band_lines], band);
 
-    EXPECT_EQ(ipage_collect_page(1, 0, 0), ipage_collected) << "the buffer is free again";
+    EXPECT_EQ(print_report(), ipage_collected) << "the buffer is free again";
 }
 
 TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
 {
     printed.holds_pages = true;
-    ipage_set_builder(1, build_two_pages);
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
+    ipage_set_builder(test_type, build_two_pages);
+    ASSERT_EQ(print_report(), ipage_collected);
     board.run_for(5050ms);
     ASSERT_EQ(printed.pages.size(), 1u);
     jux_page_printed();
-    board.run_for(15ms);
+    board.run_for(15ms);  // polls would be 100 ms apart
     EXPECT_EQ(printed.pages.size(), 2u);
 }
 
 // Whatever a job comes to, the printer can print its next report.
 TEST_F(JuxParser, takes_the_next_job_after_one_without_pages)
 {
-    ipage_set_builder(1, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+    ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
         static constexpr char job[] = "\x1b%-12345X@PJL INFO ID\r\n@PJL ECHO\r\n\x1b%-12345X";
         std::memcpy(writer.buffer, job, sizeof job - 1);
         writer.used = sizeof job - 1;
         return 1;
     });
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
+    ASSERT_EQ(print_report(), ipage_collected);
     board.run_for(30s);
-    ipage_set_builder(1, build_two_pages);
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
+    ipage_set_builder(test_type, build_two_pages);
+    ASSERT_EQ(print_report(), ipage_collected);
     board.run_for(30s);
     EXPECT_EQ(printed.pages.size(), 2u);
 }

@@ -3,6 +3,8 @@
 
 #include "common/base/memory/mlimiter.h"
 #include "common/print/reports/collector.h"
+#include "common/print/reports/internal_page.h"
+#include "common/print/reports/writer/text.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "interpreter/alone/page_language.h"
 #include "testing/printer_test.h"
@@ -23,14 +25,15 @@ protected:
         page_count = pages;
         counted_pages = counted;
         page = "\x1b%-12345X" + settings + "@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
-        ipage_set_builder(1, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+        constexpr std::uint8_t test_type = ipage_information;  // any would do
+        ipage_set_builder(test_type, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
             for (unsigned i = 0; i < page_count; ++i, writer.used += page.size())
                 std::memcpy(writer.buffer + writer.used, page.data(), page.size());
             ipage_page_count = counted_pages;
             return 1;
         });
         mlimiter_start(mlimiter_by_name("ipage_print"));
-        ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
+        ASSERT_EQ(ipage_collect_page(test_type, 0, ipage_english), ipage_collected);
         ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() > 0; }));
     }
 };
@@ -40,11 +43,13 @@ TEST_F(ReportPrinting, puts_the_page_at_the_printable_corner_of_its_own_paper)
     print_report(2, 2);
     ASSERT_TRUE(wait_until_idle());
     ASSERT_EQ(sheets.size(), 2u);
-    EXPECT_EQ(sheets[0].size(), (machine::paper_size{4961, 7016}));
-    // In the second band, the last bit of each byte is set.
-    const unsigned second_band = 100 + page_language::band_lines;
-    EXPECT_EQ(sheets[0].dot(107, second_band), 1u);
-    EXPECT_EQ(sheets[0].dot(106, second_band) + sheets[0].dot(107, second_band - 1), 0u);
+    EXPECT_EQ(sheets[0].size(), (machine::paper_size{4961, 7016})) << "A4";
+    // All bytes of band 0 are 0, and those of band 1 are 1: their eighth dots are black.
+    constexpr unsigned corner = 100, eighth_dot = corner + 7;
+    constexpr unsigned second_band = corner + page_language::band_lines;
+    EXPECT_EQ(sheets[0].dot(eighth_dot, second_band), 1u);
+    EXPECT_EQ(sheets[0].dot(eighth_dot - 1, second_band), 0u);
+    EXPECT_EQ(sheets[0].dot(eighth_dot, second_band - 1), 0u);
 }
 
 TEST_F(ReportPrinting, ends_the_job_with_its_data_when_pages_were_miscounted)

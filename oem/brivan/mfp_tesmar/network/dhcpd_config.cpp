@@ -1,4 +1,4 @@
-// dhcpd_config.cpp: the printer's own Wi-Fi network, as a new printer has it.
+// dhcpd_config.cpp: the addresses in the printer's own Wi-Fi network, as a new printer has them.
 #include "common/base/text/str.h"
 #include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/interface/net_iface.h"

@@ -11,9 +11,21 @@ namespace {
 
 // Ethernet and the station serve the same interface, and Ethernet is preferred.
 constexpr net_link_config_row_t all_links[] = {
-    {net_link_name_ethernet, 0, NET_LINK_FLAG_DOWN_DELAY, main_slot, net_eth_init},
-    {net_link_name_wlan, 1, NET_LINK_FLAG_EXCLUSIVE, main_slot, net_wlan_sta_link_init},
-    {net_link_name_uap, 254, 0, access_point_slot, net_wlan_uap_link_init},
+    {.name = net_link_name_ethernet,
+     .priority = 0,
+     .flags = NET_LINK_FLAG_DOWN_DELAY,
+     .composite_link_enum = main_slot,
+     .init = net_eth_init},
+    {.name = net_link_name_wlan,
+     .priority = 1,
+     .flags = NET_LINK_FLAG_EXCLUSIVE,
+     .composite_link_enum = main_slot,
+     .init = net_wlan_sta_link_init},
+    {.name = net_link_name_uap,
+     .priority = 254,
+     .flags = 0,
+     .composite_link_enum = access_point_slot,
+     .init = net_wlan_uap_link_init},
 };
 
 struct {
@@ -59,7 +71,7 @@ void net_link_config_set_portal_enabled(bool enabled)
 
 std::span<const net_link_config_row_t> net_link_config_init()
 {
-    std::span<const net_link_config_row_t> rows = all_links;
+    std::span<const net_link_config_row_t> rows = all_links;  // the first one is Ethernet's
     if (present.ethernet && present.wlan) {
         NET_LINK_LOG(LOG_INFO, "!!!cfg: eth and wlan %d\n", rows.size());
         return rows;

@@ -10,6 +10,7 @@
 #include "common/network/sockets/host_identity.h"
 #include "common/services/airprint/airprint.h"
 #include "common/services/cloud/cloud.h"
+#include "common/services/raw/raw_io.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/uuid/uuid.h"
 
@@ -34,10 +35,10 @@ constexpr struct {
     net_mdns_service_t service;
     bool (*runs)();
 } services[] = {
-    {{"_pdl-datastream._tcp", "local.", 9100}, is_on<OID_NETWORK_RAW_ENABLED>},
+    {{"_pdl-datastream._tcp", "local.", net_raw_print_port}, is_on<OID_NETWORK_RAW_ENABLED>},
     {{"_http._tcp", "local.", 80}, always},
     {{"_printer._tcp", "local.", 515}, is_on<OID_NETWORK_LPD_ENABLED>},
-    {{"_scanner._tcp", "local.", 9200}, always},
+    {{"_scanner._tcp", "local.", net_raw_scan_port}, always},
     {{"_ipp._tcp", "local.", 631}, is_on<OID_NETWORK_IPP_ENABLED>},
     {{"_ipps._tcp", "local.", 443}, is_on<OID_NETWORK_IPPS_ENABLED>},
     {{"_privet._tcp", "local.", 57316}, gcpp_local_discovery_active},
@@ -152,7 +153,7 @@ constexpr entry default_entries[] = {
     flag("Bind", OID_PRINT_BIND_SUPPORT),
     flag("Collate", OID_PRINT_COLLATE_SUPPORT),
     flag("Color", OID_PRINT_HAVE_COLOR),
-    flag("Copies", OID_SCAN_SUPPORT),
+    flag("Copies", OID_SCAN_SUPPORT),  // whatever scans can copy
     flag("Duplex", OID_DUPLEXER_SUPPORT),
     {"PaperCustom", "F"},
     {"PaperMax", "legal-A4"},
@@ -199,7 +200,7 @@ constexpr entry scanner_txt[] = {txtvers,
                                  {"feeder", "T"},
                                  {"flatbed", "T"}};
 
-// The second says that the printer takes URF.
+// The second one says that the printer takes URF, and is left out when it doesn't.
 constexpr const char *ipp_subtypes[] = {"_ePCL", "_universal"};
 
 struct service_details {

@@ -1,3 +1,4 @@
+// wsd_config.cpp: what Windows computers are told about this printer over WSD.
 #include "common/services/wsd/wsd_config.h"
 
 #include <algorithm>
@@ -62,7 +63,7 @@ const wsd_config_vals &wsd_oem_get_config()
     return config;
 }
 
-// Two sizes have other names here than in the other protocols, or none.
+// Most sizes have the same names as in other protocols.
 const char *wsd_oem_media_size_name(std::uint32_t code)
 {
     switch (code) {

@@ -12,35 +12,48 @@
 
 namespace {
 
-constexpr asic_power_schema usb = {
-    "usbd", {30, 0, {10, 5, 0}}, {45, 0, {10, 5, 0}}, {60, 0, {0, 50, 0}}, {0, 0, {0, 100, 0}}};
-constexpr asic_power_schema ethernet = {"eth",
-                                        {20, 200, {20, 5, 0}},
-                                        {30, 200, {10, 5, 0}},
-                                        {50, 100, {0, 15, 0}},
-                                        {0, 40, {0, 100, 0}}};
-constexpr asic_power_schema wifi_half_watt = {"wifi 1/2W",
-                                              {30, 200, {50, 5, 0}},
-                                              {70, 200, {35, 5, 0}},
-                                              {80, 100, {0, 10, 0}},
-                                              {0, 40, {0, 100, 0}}};
-constexpr asic_power_schema access_point = {"wifi uap",
-                                            {20, 200, {50, 5, 0}},
-                                            {30, 200, {35, 5, 0}},
-                                            {50, 100, {0, 10, 0}},
-                                            {0, 40, {0, 100, 0}}};
-constexpr asic_power_schema wifi_and_ethernet = {"wifi eth",
-                                                 {30, 200, {50, 5, 0}},
-                                                 {50, 200, {10, 5, 0}},
-                                                 {60, 100, {0, 10, 0}},
-                                                 {0, 40, {0, 100, 0}}};
+// In each limit: awake_percent, iowake_min and the three tuning values.
+constexpr asic_power_schema usb = {.name = "usbd",
+                                   .warn = {30, 0, {10, 5, 0}},
+                                   .under = {45, 0, {10, 5, 0}},
+                                   .target = {60, 0, {0, 50, 0}},
+                                   .over = {0, 0, {0, 100, 0}}};
+constexpr asic_power_schema ethernet = {.name = "eth",
+                                        .warn = {20, 200, {20, 5, 0}},
+                                        .under = {30, 200, {10, 5, 0}},
+                                        .target = {50, 100, {0, 15, 0}},
+                                        .over = {0, 40, {0, 100, 0}}};
+constexpr asic_power_schema wifi_half_watt = {.name = "wifi 1/2W",
+                                              .warn = {30, 200, {50, 5, 0}},
+                                              .under = {70, 200, {35, 5, 0}},
+                                              .target = {80, 100, {0, 10, 0}},
+                                              .over = {0, 40, {0, 100, 0}}};
+constexpr asic_power_schema access_point = {.name = "wifi uap",
+                                            .warn = {20, 200, {50, 5, 0}},
+                                            .under = {30, 200, {35, 5, 0}},
+                                            .target = {50, 100, {0, 10, 0}},
+                                            .over = {0, 40, {0, 100, 0}}};
+constexpr asic_power_schema wifi_and_ethernet = {.name = "wifi eth",
+                                                 .warn = {30, 200, {50, 5, 0}},
+                                                 .under = {50, 200, {10, 5, 0}},
+                                                 .target = {60, 100, {0, 10, 0}},
+                                                 .over = {0, 40, {0, 100, 0}}};
 
+// A machine's interfaces make a mask of these.
 enum interface_kind : unsigned { is_ethernet = 1, is_wlan = 2, is_access_point = 4 };
 
-// By the kinds of interface that go on working.
-constexpr const asic_power_schema *schemas[] = {&usb,          &ethernet,     &wifi_half_watt,
-                                                nullptr,       &access_point, &wifi_and_ethernet,
-                                                &access_point, nullptr};
+// By the mask of those that go on working. Ethernet and the station share one interface, so they
+// never come together.
+constexpr const asic_power_schema *schemas[] = {
+    &usb,                // none
+    &ethernet,           // is_ethernet
+    &wifi_half_watt,     // is_wlan
+    nullptr,             // is_wlan | is_ethernet
+    &access_point,       // is_access_point
+    &wifi_and_ethernet,  // is_access_point | is_ethernet
+    &access_point,       // is_access_point | is_wlan
+    nullptr,             // all three
+};
 
 unsigned all_interfaces()
 {

@@ -9,31 +9,41 @@
 
 namespace {
 
-// The columns are the power domains, of which 0, 4 and 6 have no driver. Numbers up to 3 are
-// levels, the others a power_mode.
+// Short names for the table.
+constexpr std::uint8_t on = pwr_mgr_on_e, reduced = pwr_mgr_reduced_power_e,
+                       lowest = pwr_mgr_lowest_power_e, off = pwr_mgr_off_e, any = power_mode_any,
+                       to_off = power_mode_up_to_off, to_lowest = power_mode_up_to_lowest,
+                       to_reduced = power_mode_up_to_reduced;
+
+// The columns are the power domains, of which 0, 4 and 6 have no driver.
 constexpr power_config_t board_config = {
     .version = 1,
     .wake_type = PWR_WAKE_TYPE_REDUCED,
-    .base = {3, 4, 4, 4, 4, 4, 2, 2},
-    .usb = {{4, 2, 4, 4, 4, 4, 4, 4}, {4, 3, 4, 4, 4, 4, 4, 4}},
-    .ethernet = {{4, 4, 2, 4, 4, 4, 4, 4}, {4, 4, 3, 4, 4, 4, 4, 4}},
-    .wifi = {{4, 4, 4, 2, 4, 4, 4, 4}, {4, 4, 4, 3, 4, 4, 4, 4}},
-    .spare = {{4, 4, 4, 4, 2, 4, 4, 4}, {4, 4, 4, 4, 3, 4, 4, 4}},
-    .panel = {{4, 4, 4, 4, 4, 2, 4, 4}, {4, 4, 4, 4, 4, 2, 4, 4}},
-    .wake_type_other = {0, 0, 0, 0, 0, 0, 0, 0},
-    .wake_type_reduced = {0, 0, 1, 0, 4, 4, 0, 1},
-    .wake_type_all = {0xF1, 0xF1, 0xF1, 0xF1, 0xF1, 0xF1, 0xF1, 0xF1},
-    .wake_type_chosen = {4, 4, 4, 4, 4, 4, 4, 4},
-    .engine_off = {0xF0, 4, 4, 4, 4, 4, 4, 4},
-    .asic_reduced = {0, 0xF2, 0xF2, 0xF2, 0, 0xF2, 0, 1},
+    .base = {off, any, any, any, any, any, lowest, lowest},
+    .usb = {{any, lowest, any, any, any, any, any, any}, {any, off, any, any, any, any, any, any}},
+    .ethernet = {{any, any, lowest, any, any, any, any, any},
+                 {any, any, off, any, any, any, any, any}},
+    .wifi = {{any, any, any, lowest, any, any, any, any}, {any, any, any, off, any, any, any, any}},
+    .spare = {{any, any, any, any, lowest, any, any, any},
+              {any, any, any, any, off, any, any, any}},
+    .panel = {{any, any, any, any, any, lowest, any, any},
+              {any, any, any, any, any, lowest, any, any}},
+    .wake_type_other = {on, on, on, on, on, on, on, on},
+    .wake_type_reduced = {on, on, reduced, on, any, any, on, reduced},
+    .wake_type_all = {to_lowest, to_lowest, to_lowest, to_lowest, to_lowest, to_lowest, to_lowest,
+                      to_lowest},
+    .wake_type_chosen = {any, any, any, any, any, any, any, any},
+    .engine_off = {to_off, any, any, any, any, any, any, any},
+    .asic_reduced = {on, to_reduced, to_reduced, to_reduced, on, to_reduced, on, reduced},
 };
 
-// Drivers that follow the ASIC, by its level: while the core goes on, and while it stops.
+// The levels of the drivers that follow the ASIC: while the core goes on, and while it stops.
 constexpr struct {
     const char *driver;
     std::uint8_t core_goes_on, core_stops;
 } asic_drivers[] = {
-    {"nand", 0, 3}, {"intr", 0, 3}, {"gpio", 0, 2}, {"uart", 1, 2}, {"tick", 0, 3}, {"timr", 0, 2},
+    {"nand", on, off},         {"intr", on, off}, {"gpio", on, lowest},
+    {"uart", reduced, lowest}, {"tick", on, off}, {"timr", on, lowest},
 };
 
 }  // namespace

@@ -35,7 +35,7 @@ protected:
 
 TEST_F(PowerConfig, chooses_the_schema_by_what_must_go_on_working)
 {
-    constexpr std::uint32_t all = 0x1F;
+    constexpr std::uint32_t all = 0x1F;  // the default, though bit 4 has no event
     EXPECT_EQ(schema_for(all), "usbd");
     net_iface_init(scripted_links);
     EXPECT_EQ(schema_for(all), "usbd");
@@ -54,6 +54,7 @@ TEST_F(PowerConfig, chooses_the_schema_by_what_must_go_on_working)
 
 TEST_F(PowerConfig, gives_each_driver_its_level)
 {
+    // A driver's pwr_mgr_level_t by pwr_wake_type_t, when only Ethernet may wake the printer.
     struct level_case {
         const char *driver;
         int reduced, all, chosen;
@@ -74,5 +75,5 @@ TEST_F(PowerConfig, gives_each_driver_its_level)
     expect(&level_case::all);
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_CHOSEN);
     expect(&level_case::chosen);
-    EXPECT_EQ(pwr_schema_set_wake_type(3), -1);
+    EXPECT_EQ(pwr_schema_set_wake_type(3), -1) << "no such type";
 }

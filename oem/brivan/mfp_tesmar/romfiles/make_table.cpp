@@ -1,6 +1,9 @@
 // make_table.cpp: builds the ROM object table. common/files/romfiles/romfiles.h describes it.
 //
 //     make_romfiles OBJECTS TABLE FOLDER...
+//
+// OBJECTS lists the files: how each is stored ("gzip" or "plain"), its path in the printer, and its
+// path in the folders when that differs. A file that no folder has is left out.
 #include <filesystem>
 #include <fstream>
 #include <iostream>

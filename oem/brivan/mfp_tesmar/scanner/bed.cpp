@@ -15,9 +15,14 @@ constexpr std::int32_t notch_scan_offset = 125;
 constexpr std::int32_t strip_from_mark = -130;
 constexpr std::int32_t calibration_from_mark = -65;
 constexpr std::int32_t glass_from_mark = 80;
+// The same for the later pages of copy layouts.
+constexpr std::int32_t half_page_from_mark = 90;
+constexpr std::int32_t two_in_one_from_mark = 82;
+constexpr std::int32_t two_in_one_from_mark_300_dpi = 50;
 
 std::int32_t mark_line;
 
+// Left, top, right and bottom, in hundredths of an inch. The mark gives a new left margin.
 scan_flatbed_margins flatbed_margins[] = {
     {300, SCAN_CMODE_MONO, 4, 0, 862, 1169},  {300, SCAN_CMODE_COLOR, 4, 0, 862, 1174},
     {600, SCAN_CMODE_MONO, 4, 0, 862, 1169},  {600, SCAN_CMODE_COLOR, 4, 0, 862, 1169},
@@ -97,9 +102,9 @@ std::int32_t bed_get_page_line(smech_copy_layout layout, std::uint32_t dpi)
 {
     switch (layout) {
     case smech_id_half_page:
-        return mark_line + 90;
+        return mark_line + half_page_from_mark;
     case smech_two_in_one:
-        return mark_line + (dpi == 300 ? 50 : 82);
+        return mark_line + (dpi == 300 ? two_in_one_from_mark_300_dpi : two_in_one_from_mark);
     default:
         return mark_line + glass_from_mark;
     }

@@ -32,7 +32,7 @@ SCANERR smech_flag_find()
     return SCANERR_NONE;
 }
 
-// Light or home may have been poor the first time.
+// Tries twice: light or home may have been poor the first time.
 SCANERR find_marks()
 {
     SCANERR scerr = smech_flag_find();
@@ -49,7 +49,7 @@ SCANERR find_marks()
     return scerr;
 }
 
-// Light, gains and offsets, which hold for every scan.
+// Finds light, gains and offsets, which hold for every scan. Returns a SCANERR.
 int smech_fast_cal_at_boot()
 {
     scanvar *sv = scanplat_new_cal_color_scanvar();
@@ -58,8 +58,9 @@ int smech_fast_cal_at_boot()
     scanvar_set_dpi(*sv, 600);
     scanvar_push(sv);
     constexpr std::uint32_t sensor_bitmask = 1;
+    constexpr bool force = true, do_analog = true, do_shading = false;
     const int error =
-        calibrate(sensor_bitmask, sv->hw_dpi_horiz, SCAN_CMODE_COLOR, true, true, false);
+        calibrate(sensor_bitmask, sv->hw_dpi_horiz, SCAN_CMODE_COLOR, force, do_analog, do_shading);
     scanvar_pop();
     scanvar_delete(sv);
     return error;

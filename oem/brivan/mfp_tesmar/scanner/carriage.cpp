@@ -28,7 +28,7 @@ constexpr home_search home_searches[] = {
     {288'000, slow},  // more than the whole bed
     {288'000, careful},
 };
-// Where the last search begins when the way home is known.
+// Where the search for home begins when the carriage's position is known.
 constexpr std::int32_t before_home = 960;
 // Takes the carriage off the sensor, and back against the stop.
 constexpr std::int32_t off_home = 3840;
@@ -54,7 +54,7 @@ void smech_set_ready_from_motor()
 
 void move_toward_home(std::uint32_t steps, std::uint8_t speed)
 {
-    smot_step_move(smot_flatbed, speed, steps, smot_reverse, false, 0);
+    smot_step_move(smot_flatbed, speed, steps, smot_reverse);
 }
 
 bool find_home()
@@ -73,7 +73,7 @@ bool find_home()
 // it is stuck there.
 bool settle_at_stop()
 {
-    smot_step_move(smot_flatbed, careful, off_home, smot_forward, false, 0);
+    smot_step_move(smot_flatbed, careful, off_home, smot_forward);
     smech_wait_for_stop(smot_flatbed);
     if (flatbed_sensor_home_is_found())
         return false;
@@ -89,8 +89,7 @@ void move_to(std::int32_t target, std::uint8_t speed)
     scanlog_print2("%s: delta_move=%d, move_direction=%d\n", "smech_brivan_move_to_position_worker",
                    std::abs(way), way > 0 ? smot_forward : smot_reverse);
     if (way != 0)
-        smot_step_move(smot_flatbed, speed, std::abs(way), way > 0 ? smot_forward : smot_reverse,
-                       false, 0);
+        smot_step_move(smot_flatbed, speed, std::abs(way), way > 0 ? smot_forward : smot_reverse);
 }
 
 // --- how a motor moves the page past the sensor
@@ -134,7 +133,8 @@ std::uint8_t opposite(std::uint8_t direction)
 
 void carriage_init()
 {
-    smot_step_init(2, {.stopped = smech_set_ready_from_motor});
+    constexpr int motors = 2;
+    smot_step_init(motors, {.stopped = smech_set_ready_from_motor});
     const std::int8_t flatbed = smot_step_create_motor(smot_flatbed_config, home_is_found);
     const std::int8_t feeder = smot_step_create_motor(smot_feeder_config, sheet_is_found);
     DBG_ASSERT(flatbed == smot_flatbed && feeder == smot_feeder);
@@ -234,7 +234,7 @@ void scan_begin_travel(const scan_travel &travel)
     // The driver skips none or more than 100 microsteps between the run-up and the first line.
     constexpr std::int32_t least_skip = 128;
     // The last rows may come late.
-    constexpr std::int32_t reserve = 750;
+    constexpr std::int32_t reserve = 750;  // in steps
 
     if (travel.motor == smot_flatbed && smot_step_get_position(smot_flatbed) == carriage_lost)
         smech_brivan_move_to_home();
@@ -243,7 +243,7 @@ void scan_begin_travel(const scan_travel &travel)
     std::int32_t skip = start - scan_get_place(travel.motor);
     if (skip != 0 && skip < least_skip) {
         smot_step_move(travel.motor, slow, least_skip - skip,
-                       opposite(scan_direction(travel.motor)), false, 0);
+                       opposite(scan_direction(travel.motor)));
         smech_wait_for_stop(travel.motor);
         scanlog_print2("[test] motor re-back finsh!!\n");
         skip = start - scan_get_place(travel.motor);
@@ -251,7 +251,7 @@ void scan_begin_travel(const scan_travel &travel)
     scanlog_print2("%s first=%d last=%d skip=%d\n", "scan_begin_travel", travel.first, travel.last,
                    skip);
     const std::uint32_t steps = travel.motor == smot_feeder
-                                    ? feeder_endless
+                                    ? smot_endless_steps
                                     : ramp.up + travel.last - travel.first + reserve + ramp.down;
     smot_step_move(travel.motor, travel.speed, steps, scan_direction(travel.motor), true,
                    round_to_block(skip * get_microsteps(travel.motor, travel.speed)));

@@ -1,7 +1,8 @@
 // carriage.h: moves the flatbed's carriage, which holds the image sensor, and the feeder's paper.
 //
-// Positions of the carriage are steps from its stop ("home"): 32 for a line of 600 dpi. Moves start
-// and go on by themselves. They belong to the scan task's thread.
+// Positions of the carriage are steps from its stop ("home"): 32 for a line of 600 dpi. `motor` is
+// smot_flatbed or smot_feeder, and a speed is a row of its table (smot_step.h). While the
+// scanner works, moves are for the scan task's thread.
 #pragma once
 
 #include <cstdint>
@@ -10,9 +11,9 @@
 #include "common/scan/support/scan_errors.h"
 
 constexpr std::int32_t steps_per_line = 32;
-constexpr std::int32_t steps_per_hinch = 192;
+constexpr std::int32_t steps_per_hinch = 192;  // for a hundredth of an inch
 
-// The carriage's way home is unknown; it is searched before the next move.
+// The position while nobody knows it. The next move then begins with a search for home.
 constexpr std::int32_t carriage_lost = -1;
 
 // Creates the motors and opens the home sensor.
@@ -20,21 +21,19 @@ void carriage_init();
 
 bool flatbed_sensor_home_is_found();
 
-// SCANERR_HARDWARE when the home sensor isn't found; the scanner is then out of service.
+// Returns when the carriage stands at its stop, which is position 0. SCANERR_HARDWARE when the home
+// sensor isn't found; the scanner is then out of service.
 SCANERR smech_brivan_move_to_home();
-// Does nothing when the carriage is there.
+// Without `wait` it returns while the carriage is still on its way.
 SCANERR smech_brivan_move_to_position(std::int32_t target, bool wait);
 
-// Waits until a move has taken the carriage off the home sensor. False when it is stuck.
+// Waits until the running move has taken the carriage off the home sensor. False when it is stuck.
 bool smech_carriage_leaves_home();
 
 // Waits until the motor stands, and switches its current off. SCANERR_TIMEDOUT after 10 s.
 SCANERR smech_wait_for_stop(std::int8_t motor);
 // Slows the motor down, and waits.
 void smech_soft_stop(std::int8_t motor);
-
-// A move of the feeder's motor that goes on until it is stopped.
-constexpr std::uint32_t feeder_endless = smot_endless_steps;
 
 // --- moves past which the sensor scans. Places are in steps, and grow in the direction in which
 // the motor moves the page past the sensor.
@@ -47,7 +46,8 @@ struct scan_travel {
 };
 
 std::int32_t scan_get_place(std::int8_t motor);
-// The way that the motor takes to come to its speed.
+// How many steps the motor needs to come to its speed.
 std::int32_t scan_get_run_up(std::int8_t motor, std::uint8_t speed);
-// Goes back first when there is no room for the run-up.
+// Starts the motor, so that it has its speed at `first`. Goes back before when there is no room for
+// the run-up.
 void scan_begin_travel(const scan_travel &travel);

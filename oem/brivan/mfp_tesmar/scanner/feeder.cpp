@@ -13,7 +13,7 @@
 
 namespace {
 
-// Speeds of the feeder, as indexes into the motor's table.
+// Speeds of the feeder, as indexes into the motor's table. "Piece back": back to the tray.
 constexpr std::uint8_t feed = 1;
 constexpr std::uint8_t piece_back = 2;
 
@@ -38,7 +38,7 @@ unsigned power_client;
 // Follows the sheets that pass the lever.
 class sheet_watch {
 public:
-    // False when a sheet is stuck.
+    // To be called once a period. False when a sheet is stuck.
     bool watch()
     {
         const bool has_paper = adf_get_sensor_pip();
@@ -72,12 +72,12 @@ bool sheets_pass(bool (*is_over)())
 
 void start_feeding()
 {
-    smot_step_move(smot_feeder, feed, feeder_endless, smot_reverse, false, 0);
+    smot_step_move(smot_feeder, feed, smot_endless_steps, smot_reverse);
 }
 
 SCANERR move_paper(std::uint8_t speed, std::uint32_t steps, std::uint8_t direction)
 {
-    smot_step_move(smot_feeder, speed, steps, direction, false, 0);
+    smot_step_move(smot_feeder, speed, steps, direction);
     const SCANERR scerr = smech_wait_for_stop(smot_feeder);
     smot_step_motor_off(smot_feeder);
     return scerr;

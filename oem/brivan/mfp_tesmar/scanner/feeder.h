@@ -15,10 +15,10 @@ SCANERR smech_brivan_keep_tray();
 // Takes a sheet that the feeder has begun to pick back to the tray. One that was on its way out and
 // comes back under the lever is jammed.
 SCANERR adf_revise_piece_back();
-// The same from another thread, when the scanner has nothing to do.
+// The same for other threads. Does nothing while the scanner works.
 void smech_adf_piece_back_request();
 // Waits until such a move is over.
 void smech_wait_for_piece_back();
 
-// A sheet is stuck: tells everybody, and sets the feeder's error.
+// A sheet is stuck: sets the feeder's error, and tells the observers of the scanner.
 void smech_report_jam();

@@ -20,14 +20,13 @@
 
 namespace {
 
-// The sensor's code is its bit in the thread's event flags.
 struct sensor {
-    std::uint32_t code;
+    std::uint32_t code;  // its bit in `edges`
     gpio_bank_id_t bank;
     unsigned pin;
     unsigned active_level;
     gpio_handle_t handle = nullptr;
-    bool reported = false;
+    bool reported = false;  // whether it was active at the last report
 };
 sensor cover{.code = 1, .bank = GPIO_BANK_C, .pin = 31, .active_level = 1};
 sensor paper_present{.code = 2, .bank = GPIO_BANK_C, .pin = 30, .active_level = 0};
@@ -40,10 +39,10 @@ constexpr std::uint32_t filter_nsec = 10'000'000;
 constexpr std::uint32_t settle_ticks = 2;
 constexpr std::uint32_t cover_settle_ticks = 8;
 
-tx_event_flags edges;
+tx_event_flags edges;  // the sensors that may have changed
 int power_driver;
-std::uint8_t ADF_ERR_FLAG;
-std::int32_t edge_place;  // of the feeder's motor, when paper_in_path last changed
+std::uint8_t ADF_ERR_FLAG;  // a mask of adf_error
+std::int32_t edge_place;    // of the feeder's motor, when paper_in_path last changed
 
 bool is_active(const sensor &s)
 {

@@ -8,6 +8,9 @@
 
 namespace {
 
+// More rows than a sheet has at that resolution, so that its end is scanned, too.
+constexpr unsigned rows_300_dpi = 4400, rows_600_dpi = 8800;
+
 TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
 {
     using event_list = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
@@ -74,7 +77,7 @@ TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
         }
         return std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_COVER}, 0u}) != 0;
     };
-    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400, .rows_before_pause = 2000});
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = rows_300_dpi, .rows_before_pause = 2000});
     EXPECT_EQ(result, SCANERR_CANCELLED);
     EXPECT_EQ(std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_PAPER_JAM}, 1u}), 0);
     EXPECT_EQ(adf_get_error_flags(), 0);
@@ -92,7 +95,7 @@ TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
         scanmech_force_failure(scanmech_paper_jam);
         return true;
     };
-    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = rows_300_dpi});
     EXPECT_EQ(feeder.sheets_inside(), 1);
     EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
 }
@@ -102,11 +105,12 @@ TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
 {
     machine::feeder &feeder = board.scanner().document_feeder();
     constexpr struct {
-        std::size_t lines;  // 9900 of each sheet
+        std::size_t lines;  // until the memory is short. Each sheet has 9900
         int delivered;
     } cases[] = {{100, 0}, {8000, 1}, {20'000, 2}};
     for (const auto &[lines, delivered] : cases) {
-        feeder.load({4, white_page()});
+        constexpr int loaded = 4;
+        feeder.load(std::deque<machine::feeder::sheet>(loaded, white_page()));
         board.scanner().touch_levers();
         board.run_for(100ms);
         cancel_when = [&] {
@@ -120,7 +124,7 @@ TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
         EXPECT_EQ(result, SCANERR_CANCELLED);
         EXPECT_EQ(feeder.sheets_inside(), 0) << lines;
         EXPECT_EQ(feeder.sheets_delivered() - before, delivered) << lines;
-        EXPECT_EQ(feeder.sheets_in_tray(), 4 - delivered) << lines;
+        EXPECT_EQ(feeder.sheets_in_tray(), loaded - delivered) << lines;
         EXPECT_EQ(adf_get_error_flags(), 0);
     }
 }
@@ -132,7 +136,7 @@ TEST_F(ScanMechanism, finds_a_sheet_that_comes_back_from_the_exit)
     machine::scan_mechanism &scanner = board.scanner();
     machine::feeder &feeder = scanner.document_feeder();
     feeder.load({white_page()});
-    on_scan_task([] { smot_step_move(smot_feeder, 1, feeder_endless, smot_reverse, false, 0); });
+    on_scan_task([] { smot_step_move(smot_feeder, 1, smot_endless_steps, smot_reverse); });
     ASSERT_TRUE(board.wait_until([&] { return feeder.lever_is_up(); }));
     ASSERT_TRUE(board.wait_until([&] { return !feeder.lever_is_up(); }));
     feeder.set_cover_open(true);
@@ -166,7 +170,7 @@ TEST_F(ScanMechanism, leaves_the_next_documents_in_the_tray)
         }
         return false;
     };
-    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = rows_300_dpi});
     EXPECT_EQ(result, SCANERR_NONE);
     EXPECT_TRUE(has_next);
     EXPECT_EQ(feeder.sheets_in_tray(), 1);
@@ -193,8 +197,7 @@ TEST_F(ScanMechanism, forgets_a_jam_when_the_sheet_has_gone)
     machine::feeder &feeder = scanner.document_feeder();
     for (bool is_noticed : {true, false}) {
         feeder.load({white_page()});
-        on_scan_task(
-            [] { smot_step_move(smot_feeder, 1, feeder_endless, smot_reverse, false, 0); });
+        on_scan_task([] { smot_step_move(smot_feeder, 1, smot_endless_steps, smot_reverse); });
         ASSERT_TRUE(board.wait_until([&] { return feeder.lever_is_up(); }));
         on_scan_task([] { smech_soft_stop(smot_feeder); });
         smech_report_jam();
@@ -258,39 +261,40 @@ constexpr scan_rectangle whole_sheet = {.x = 0, .y = 0, .width = 800, .height = 
 INSTANTIATE_TEST_SUITE_P(
     Scanner, FeederPages,
     testing::Values(
-        page_case{"color_300",
-                  {.color = true, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = 4400}},
+        page_case{
+            "color_300",
+            {.color = true, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = rows_300_dpi}},
         page_case{"grey_600",
-                  {.dpi = 600, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = 8800}},
+                  {.dpi = 600, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = rows_600_dpi}},
         page_case{"grey_600_paused",
                   {.dpi = 600,
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
-                   .rows = 8800,
+                   .rows = rows_600_dpi,
                    .rows_before_pause = 4000}},
         page_case{"color_300_paused_at_its_end",
                   {.color = true,
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
-                   .rows = 4400,
+                   .rows = rows_300_dpi,
                    .rows_before_pause = 3850}},
         page_case{"color_300_paused_before_its_end",
                   {.color = true,
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
-                   .rows = 4400,
+                   .rows = rows_300_dpi,
                    .rows_before_pause = 3810}},
         page_case{"color_300_held",
                   {.color = true,
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
-                   .rows = 4400,
+                   .rows = rows_300_dpi,
                    .rows_before_hold = 2000}},
         page_case{"color_300_paused",
                   {.color = true,
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
-                   .rows = 4400,
+                   .rows = rows_300_dpi,
                    .rows_before_pause = 2000}}),
     [](const auto &info) { return info.param.name; });
 

@@ -66,6 +66,7 @@ inline machine::feeder::sheet white_page()
     return sheet;
 }
 
+// A scan that a test asks for.
 struct page {
     std::uint32_t dpi = 300;
     bool color = false;
@@ -76,7 +77,7 @@ struct page {
     bool launches_late = false;      // there is no room for rows at first
     unsigned rows_before_hold = 0;   // the client asks for a pause between two sheets
     scan_target_type target = SCAN_TARGET_SCAN;
-    bool moves = true;
+    bool moves = true;  // false: all rows show the same line
 };
 
 class scan_task_test : public console_test {
@@ -150,14 +151,16 @@ protected:
 
     void run_prepared_page(const scanvar &sv, const page &wanted)
     {
-        scanimg_open(sv.cmode, wanted.dpi, 1);
+        constexpr std::uint32_t sensor_bitmask = 1;
+        scanimg_open(sv.cmode, wanted.dpi, sensor_bitmask);
         scanimg_setup();
         scan_cmdq_setup();
         scanimg_run();
         result = run_lines(wanted);
         scanimg_stop();
         scanimg_close();
-        const SCANERR end = scanmech_done(result != SCANERR_NONE);
+        const SCANERR end =
+            scanmech_done(result == SCANERR_NONE ? scanmech_page_complete : scanmech_page_failed);
         if (result == SCANERR_NONE)
             result = end;
     }
@@ -172,7 +175,7 @@ protected:
             add_rows(rows);
         scan_cmdq_launch();
         if (wanted.launches_late) {
-            scanman.page_count = 2;  // meanwhile the client hears of the page
+            scanman.page_count = 2;  // as the scan manager may do meanwhile
             add_rows(rows);
         }
         const SCANERR scerr = follow_scan(wanted);
@@ -192,7 +195,8 @@ protected:
     // As the pipeline's message loop does.
     SCANERR follow_scan(const page &wanted)
     {
-        constexpr int most_silence = 1000;
+        constexpr std::int32_t poll_usec = 20'000;
+        constexpr int most_silence = 1000;  // in polls
         adf_page_gapper gapper;
         adf_page_gapper_init(gapper, 0, UINT32_MAX);
         adf_paper_path path;
@@ -205,7 +209,7 @@ protected:
                 adf_page_gapper_test_for_pause(gapper, path);
             }
             scan_msg_t msg;
-            if (scos_mq_recv_timeout(scantask_get_msgq(), msg, 20'000) != SCANERR_NONE)
+            if (scos_mq_recv_timeout(scantask_get_msgq(), msg, poll_usec) != SCANERR_NONE)
                 continue;
             silence = 0;
             switch (msg.msgType) {
@@ -242,11 +246,12 @@ protected:
     }
 
     line_recorder sensor{board.scanner()};
-    SCANERR result = SCANERR_NONE;
-    std::function<bool()> cancel_when;
+    SCANERR result = SCANERR_NONE;      // of the last scan()
+    std::function<bool()> cancel_when;  // cancels the scan once, as soon as it holds
     bool was_held = false;
     int pauses = 0;
-    double last_event_at = 0;
+    double last_event_at = 0;  // the line that was scanned then
+    // The feeder's, each with its value.
     static inline std::vector<std::pair<std::uint32_t, std::uint32_t>> events;
 };
 
@@ -257,7 +262,7 @@ protected:
         start(false);
         on_scan_task([] {
             smech_move_to_home();
-            bed_set_mark(600, 1997);  // as the self-test finds it
+            bed_set_mark(600, 1997);  // as the self-test finds it: the glass begins at line 805
             smech_set_flag_state(smech_analog_done);
         });
     }
@@ -268,6 +273,7 @@ struct page_case {
     page wanted;
 };
 
+// For tables of pages, on the glass and in the feeder.
 class Pages : public ScanMechanism, public testing::WithParamInterface<page_case> {
 protected:
     // The rows follow each other without a gap or a repetition, also over a pause.

@@ -4,6 +4,10 @@
 
 namespace {
 
+// Lines from home. A line is noted when it has ended, so at 300 dpi the first one of a page on the
+// glass is two lines of 600 dpi behind the place where the page begins.
+constexpr double glass = 805, first_line_on_glass = glass + 2;
+
 class NullMechanism : public scan_task_test {
 protected:
     void SetUp() override { start(true); }
@@ -11,10 +15,11 @@ protected:
 
 TEST_F(NullMechanism, scans_the_same_line_again_and_again)
 {
-    board.scanner().put_carriage(650);
+    constexpr double line = 650;
+    board.scanner().put_carriage(line);
     scan({.rows_before_pause = 300});
     EXPECT_EQ(result, SCANERR_NONE);
-    EXPECT_EQ(sensor.lines, std::vector<double>(600, 650));
+    EXPECT_EQ(sensor.lines, std::vector<double>(page{}.rows, line));
     scan({.rows = 20});
     EXPECT_EQ(sensor.lines.size(), 20);
     scan_flatbed_margins margins;
@@ -28,9 +33,14 @@ TEST_F(NullMechanism, lets_the_gapper_stop_behind_a_sheet_only)
     EXPECT_FALSE(adf_page_gapper_update_distance(gapper, 600));
     EXPECT_TRUE(adf_page_gapper_update_distance(gapper, 600));
     EXPECT_FALSE(adf_page_gapper_update_distance(gapper, 600));
-    for (const std::int32_t margin : {200, 400}) {
+    // The gapper knows the resolution by the margin: 300 and 600 dpi.
+    constexpr struct {
+        std::int32_t margin;
+        std::uint32_t rows;  // behind the sheet's end: with one more, the scan might pause
+    } too_early[] = {{200, 1754}, {400, 3507}};
+    for (const auto &[margin, rows] : too_early) {
         adf_paper_path path{.bof = 5000, .margins = {.bof = margin}};
-        path.row_counter = path.bof + (margin == 200 ? 1754 : 3507);
+        path.row_counter = path.bof + rows;
         adf_page_gapper_test_for_pause(gapper, path);
         EXPECT_TRUE(gapper.stop_at_next_page_gap);
         EXPECT_FALSE(gapper.resume_on_mech_ready);
@@ -63,18 +73,19 @@ TEST_F(ScanMechanism, calibrates_on_the_white_strip)
     // The search for the mark leaves the carriage behind the strip.
     on_scan_task([] { smech_set_flag_state(smech_marks_not_found); });
     scan({.dpi = 600, .rows = 900, .target = SCAN_TARGET_SCAN_NOMOVE});
-    EXPECT_NEAR(sensor.lines.front(), 131, 0.5);
+    EXPECT_NEAR(sensor.lines.front(), notch_scan_line + 1, 0.5);
     on_scan_task([] { smech_set_flag_state(smech_marks_found); });
+    constexpr double strip_begin = 560, strip_end = 730;
     for (const page &pass : {still, moving, still, moving}) {
         scan(pass);
         ASSERT_EQ(result, SCANERR_NONE);
         const auto [first, last] = std::ranges::minmax_element(sensor.lines);
-        EXPECT_GT(*first, 560);
-        EXPECT_LT(*last, 730);
+        EXPECT_GT(*first, strip_begin);
+        EXPECT_LT(*last, strip_end);
         on_scan_task([] { smech_set_flag_state(smech_analog_done); });
     }
     scan({});
-    EXPECT_NEAR(sensor.lines.front(), 807, 0.5);
+    EXPECT_NEAR(sensor.lines.front(), first_line_on_glass, 0.5);
 }
 
 TEST_F(ScanMechanism, goes_on_standing_after_a_pause)
@@ -89,9 +100,10 @@ TEST_F(ScanMechanism, begins_the_first_page_at_the_corner_of_the_glass)
     smech_set_copy_layout(smech_two_in_one);
     scan({.launches_late = true});
     ASSERT_EQ(result, SCANERR_NONE);
-    EXPECT_NEAR(sensor.lines.front(), 807, 0.5);
+    EXPECT_NEAR(sensor.lines.front(), first_line_on_glass, 0.5);
     scan({});
-    EXPECT_NEAR(sensor.lines.front(), 777, 0.5);
+    constexpr double earlier = 30;  // smech_two_in_one at 300 dpi, see bed.cpp
+    EXPECT_NEAR(sensor.lines.front(), first_line_on_glass - earlier, 0.5);
 }
 
 TEST_F(ScanMechanism, is_out_of_service_when_the_carriage_is_stuck)
@@ -125,22 +137,20 @@ TEST_F(ScanMechanism, stays_usable_after_a_cancel_at_any_stage)
         scan(wanted);
         EXPECT_EQ(result, SCANERR_NONE) << &stage - stages;
         EXPECT_EQ(sensor.lines.size(), wanted.rows) << &stage - stages;
-        EXPECT_NEAR(sensor.lines.front(), 807, 0.5);
+        EXPECT_NEAR(sensor.lines.front(), first_line_on_glass, 0.5);
     }
 }
 
 class GlassPages : public Pages {};
 
-// The glass begins 805 lines from home.
 TEST_P(GlassPages, are_scanned_where_the_document_lies)
 {
     const page &wanted = GetParam().wanted;
     scan(wanted);
     ASSERT_EQ(result, SCANERR_NONE);
     ASSERT_EQ(sensor.lines.size(), wanted.rows * (wanted.color ? 3 : 1));
-    // A line is noted when it ends.
     const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
-    EXPECT_NEAR(sensor.lines.front(), 805 + wanted.area.y * inch / 100 + pitch, 0.5);
+    EXPECT_NEAR(sensor.lines.front(), glass + wanted.area.y * inch / 100 + pitch, 0.5);
     expect_even_rows();
     EXPECT_EQ(board.scanner().carriage_line(), 0);
 }

@@ -6,10 +6,11 @@
 
 namespace {
 
-// How many pixels of a row, and of a column, are averaged.
+// How many pixels of a row, and of a column, make its mean.
 constexpr unsigned row_pixels = 32;
 constexpr unsigned column_pixels = 16;
 
+// Differences of brightness beyond these are edges.
 constexpr int step_limit = 25;
 constexpr int level_limit = 80;
 
@@ -87,10 +88,11 @@ std::optional<notch_edges> smech_notch_edges_by_step(notch_image image)
 std::optional<notch_edges> smech_notch_edges_by_level(notch_image image)
 {
     const auto row = [=](unsigned i) { return row_mean(image, i); };
-    const int row_level = level_of(row, 5, 20);
+    const int row_level = level_of(row, 5, 20);  // above the mark
     const auto upper =
         find_edge(row, [=](unsigned) { return row_level; }, last_upper_row, level_limit);
 
+    // Within the mark, a few rows below its upper edge.
     const unsigned top = upper.value_or(0);
     const int column_level =
         level_of([=](unsigned i) { return column_mean(image, i, top + 3); }, 3, 10);

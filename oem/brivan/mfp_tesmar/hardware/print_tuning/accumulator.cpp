@@ -21,7 +21,7 @@ constexpr tone_lut make_even()
 
 constexpr tone_lut even = make_even();
 
-// For each channel: cyan, magenta, yellow and black.
+// By channel, and then for cyan, magenta, yellow and black.
 constexpr const tone_lut *output_luts[][NUM_ACCUMULATOR_OUTPUT_COLORS] = {
     {&even, &even, &even, &even},
     {&even, &even, &even, &even},

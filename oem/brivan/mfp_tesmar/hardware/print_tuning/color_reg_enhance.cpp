@@ -140,7 +140,7 @@ constexpr tuning_option options[] = {
     {"thresh", "thresh <c:m:y:k> <0-255>", set_threshold},
     {"min_k", "min_k <0-255>", set_minimum_black},
     {"2_pix", "2_pix <0/1>", set_two_pixels},
-    {"dump", "dump", [](tuning_arguments) {}},
+    {"dump", "dump", [](tuning_arguments) {}},  // accepted, but there is nothing to show
 };
 
 int run_trap(int argc, char **argv)

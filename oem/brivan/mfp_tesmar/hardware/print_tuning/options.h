@@ -5,12 +5,14 @@
 #include <cstdint>
 #include <span>
 
+// The words behind an option. Ask has() before the others.
 class tuning_arguments {
 public:
     explicit tuning_arguments(std::span<char *> words) : words_{words} {}
 
     bool has(unsigned count) const { return words_.size() >= count; }
     char letter(unsigned index) const { return words_[index][0]; }
+    // 0 for a word that is no number.
     std::int32_t number(unsigned index) const;
 
 private:
@@ -23,7 +25,7 @@ struct tuning_option {
     void (*carry_out)(tuning_arguments arguments);
 };
 
-// Carries out the option that the command line names. Without one it prints what there is, and
-// returns CMD_ERROR.
+// Carries out the option that the command line names, and returns CMD_OK whatever that prints.
+// Without a known option it prints the title and every usage, and returns CMD_ERROR.
 int run_tuning_option(std::span<const tuning_option> options, const char *title, int argc,
                       char **argv);

@@ -55,12 +55,13 @@ TEST_F(PrintTuning, sets_the_error_diffusion)
         {"uedcfg ued_tune k", "Set tuning UED to: MONO\n"},
         {"uedcfg", "UED configuration command options:\n"},
     });
-    EXPECT_EQ(ued_mono_cfg.fields[97], 5u);
-    EXPECT_EQ(ued_mono_cfg.fields[129], 100u);
-    EXPECT_EQ(ued_mono_cfg.fields[130], 0u);
-    EXPECT_EQ(ued_mono_cfg.fields[190], 1u) << "cyan's went to black";
-    EXPECT_EQ(ued_mono_cfg.fields[262], 1u);
-    EXPECT_EQ(ued_mono_cfg.fields[263], 5u);
+    const std::uint32_t *fields = ued_mono_cfg.fields;
+    EXPECT_EQ(fields[ued_weights + 7], 5u);
+    EXPECT_EQ(fields[ued_threshold + 29], 100u);
+    EXPECT_EQ(fields[ued_density], 0u) << "there is no threshold 30";
+    EXPECT_EQ(fields[ued_diffusion], 1u) << "cyan's went to black";
+    EXPECT_EQ(fields[ued_noise_enable], 1u);
+    EXPECT_EQ(fields[ued_noise_value], 5u) << "three bits of 13";
     std::string dump = run_command("uedcfg dump");
     EXPECT_THAT(dump, HasSubstr("0xff 0xff 0xd5 0x80 0x64\nDensity\n0x0 0x0 0x0 0x0 0x0\n"));
     EXPECT_THAT(dump, HasSubstr("Dweights\n0x70 0x30 0x50 0x10\n0x0 0x0 0x0 0x0\nWeights\n"));
@@ -133,20 +134,23 @@ TEST(HalftoneTables, fill_pixels_of_two_bits_evenly)
     const std::uint8_t *lut = th_halftone_cfgs[th_cyan].alt_lut;
     unsigned before = 0;
     for (int level = 0; level < 64; ++level) {
+        // Four bytes, each with two counts from 0 to 3.
         unsigned parts = 0;
         for (int i = 0; i < 4; ++i)
             parts += (lut[4 * level + i] >> 2) + (lut[4 * level + i] & 3);
-        EXPECT_EQ(parts, (level * 24 * 2 + 63) / 126) << level;
+        EXPECT_EQ(parts, (level * 24 * 2 + 63) / 126) << level;  // level * 24 / 63, rounded
         EXPECT_GE(parts, before);
         before = parts;
     }
-    EXPECT_EQ(lut[255], 0x0F);
+    EXPECT_EQ(lut[255], 0x0F) << "two counts of 3";
 }
 
-TEST(AccumulatorTables, give_every_tone_from_white_to_black)
+TEST(AccumulatorTables, go_from_white_to_black)
 {
-    const std::uint8_t *low = accumulator_config_get_lut(0, 3),
-                       *high = accumulator_config_get_lut(1, 3);
-    EXPECT_EQ(low[0] | high[0] << 8, 0);
-    EXPECT_EQ(low[255] | high[255] << 8, 0xFFFF);
+    constexpr unsigned black = 3;
+    for (unsigned channel : {0, 1}) {
+        const std::uint8_t *amounts = accumulator_config_get_lut(channel, black);
+        EXPECT_EQ(amounts[0], 0);
+        EXPECT_EQ(amounts[255], 255);
+    }
 }

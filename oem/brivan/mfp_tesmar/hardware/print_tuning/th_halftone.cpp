@@ -12,7 +12,7 @@ constexpr unsigned color_types = 4;
 constexpr unsigned alternative_tables = 2;
 
 // Two cells of different size, so that their patterns don't show.
-constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t first_low)
+constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t first_ttr_lo)
 {
     return {
         .tcr_b16 = 1,
@@ -23,7 +23,7 @@ constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t firs
         .tssr_a = {63, 63},
         .tssr_b = {63, 63},
         .ttr_hi = {0xFF00, 0xFF00},
-        .ttr_lo = {first_low, 0x0100},
+        .ttr_lo = {first_ttr_lo, 0x0100},
         .tcr_b5_6 = 1,
         .tcr_b7_9 = 1,
         .tcr_b1_2 = 1,
@@ -34,6 +34,7 @@ constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t firs
     };
 }
 
+// `cell` has 8 rows and so many columns. The block wants two cells: the second is always the same.
 constexpr th_halftone_cfg_t one_cell(const th_cell &cell, std::uint8_t columns,
                                      const th_in_lut &tones, bool mix)
 {

@@ -4,6 +4,7 @@
 
 namespace {
 
+// Bits above the threshold, in every entry and in a cell's first one. Only the block knows them.
 constexpr std::uint32_t cell_entry = 1u << 28;
 constexpr std::uint32_t first_cell_entry = 1u << 16;
 
@@ -89,18 +90,18 @@ constexpr th_in_lut make_in_lut()
     return lut;
 }
 
-// A pixel's 24 parts are filled in turn, three to each of eight counters.
+// A level's parts, 24 at most, go to its eight counts in turn.
 constexpr auto make_two_bit_output()
 {
     th_table<std::uint8_t, th_levels> table{};
     for (unsigned level = 0; level < 64; ++level) {
         auto parts = static_cast<unsigned>(level / 63.0 * 24 + 0.5);
-        unsigned counters[8] = {};
+        unsigned counts[8] = {};
         for (unsigned i = 0; i < parts; ++i)
-            ++counters[i % 8];
+            ++counts[i % 8];
         for (unsigned byte = 0; byte < 4; ++byte)
             table.entries[4 * level + byte] =
-                static_cast<std::uint8_t>(counters[6 - 2 * byte] * 4 + counters[7 - 2 * byte]);
+                static_cast<std::uint8_t>(counts[6 - 2 * byte] * 4 + counts[7 - 2 * byte]);
     }
     return table;
 }

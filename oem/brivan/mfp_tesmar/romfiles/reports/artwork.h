@@ -1,4 +1,4 @@
-// artwork.h: the logo, the demo page and the Wi-Fi wizard.
+// artwork.h: draws the logo, the demo page and the page of the Wi-Fi wizard.
 #pragma once
 
 #include <cstdint>
@@ -16,5 +16,5 @@ void write_demo_page(ipage_writer &writer, std::string_view series);
 // The body of a page: the instructions around the login of the printer's own Wi-Fi network.
 void write_wizard_page(ipage_writer &writer, bool is_chinese);
 
-// Mountains in the mist, one grey byte a pixel.
+// Mountains in the mist, one byte a pixel: 0 is black.
 std::vector<std::uint8_t> demo_picture(int width, int height);

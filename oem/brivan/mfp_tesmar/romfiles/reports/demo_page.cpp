@@ -23,6 +23,7 @@ constexpr int second_column = 2966;
 constexpr int series_y = 519, picture_y = 700, headline_y = 3010, samples_y = 3520, ramp_y = 5400,
               foot_y = 6200;
 
+// The page with its fonts.
 struct demo {
     ipage_writer &writer;
     page_font sans{writer, micro_hei_path, "Demo Sans"};
@@ -50,9 +51,14 @@ void draw_picture(ipage_writer &writer)
 {
     constexpr int width = 864, height = 384, units_per_pixel = 5;
     static const std::vector<std::uint8_t> pixels = demo_picture(width, height);
-    ipage_put_image(
-        writer, left, picture_y,
-        {xl_direct_pixel, xl_8_bit, width, height, right - left, height * units_per_pixel}, pixels);
+    ipage_put_image(writer, left, picture_y,
+                    {.color_mapping = xl_direct_pixel,
+                     .color_depth = xl_8_bit,
+                     .source_width = width,
+                     .source_height = height,
+                     .destination_width = right - left,
+                     .destination_height = height * units_per_pixel},
+                    pixels);
     ipage_set_rop(writer, xl_rop_copy_paint);
 }
 
@@ -148,9 +154,9 @@ void draw_ramp(ipage_writer &writer, int steps, int top, int bottom)
 
 void draw_grays(demo &page)
 {
-    constexpr int steps = 10;
+    constexpr int steps = 10, all_grays = 255;
     draw_heading(page, left, right, ramp_y, "GREYS");
-    draw_ramp(page.writer, xl_white, ramp_y + 120, ramp_y + 290);
+    draw_ramp(page.writer, all_grays, ramp_y + 120, ramp_y + 290);
     draw_ramp(page.writer, steps, ramp_y + 320, ramp_y + 490);
     for (int step = 0; step < steps; ++step) {
         page.sans.draw(6, left + (right - left) * step / steps, ramp_y + 570,

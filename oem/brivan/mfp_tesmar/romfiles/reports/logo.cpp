@@ -11,13 +11,14 @@ constexpr int width = ipage_right - corner.x, height = 130;
 constexpr int row_bytes = (width + 31) / 32 * 4;
 
 const std::string_view name = product.maker;
-constexpr unsigned name_size = 164;
+constexpr unsigned name_size = 164;  // dots in an em
 constexpr int baseline = 125;
 
 constexpr int sheets = 3, sheet_width = 150, sheet_height = 30, sheet_pitch = 45;
 constexpr int gap_before_name = 70;
 
 struct picture {
+    // All white at first. A row is a whole number of 32-bit words.
     std::vector<std::uint8_t> rows = std::vector<std::uint8_t>(row_bytes * height, 0xFF);
 
     void blacken(int x, int y)
@@ -52,6 +53,7 @@ int draw_name(picture &logo)
 
 void draw_sheets(picture &logo, int left)
 {
+    // Each row lies a third of a dot farther to the right than the one below.
     for (int rise = 0; rise < sheets * sheet_pitch; ++rise) {
         for (int dot = 0; dot < sheet_width && rise % sheet_pitch < sheet_height; ++dot)
             logo.blacken(left + rise / 3 + dot, baseline - 1 - rise);
@@ -66,5 +68,11 @@ void write_logo(ipage_writer &writer)
     draw_sheets(logo, draw_name(logo) - gap_before_name - sheet_width);
     ipage_put_op(writer, xl_op::SetClipToPage);
     ipage_put_image(writer, corner.x, corner.y,
-                    {xl_direct_pixel, xl_1_bit, width, height, width, height}, logo.rows);
+                    {.color_mapping = xl_direct_pixel,
+                     .color_depth = xl_1_bit,
+                     .source_width = width,
+                     .source_height = height,
+                     .destination_width = width,
+                     .destination_height = height},
+                    logo.rows);
 }

@@ -21,7 +21,7 @@
 
 namespace {
 
-// By their paths in the printer.
+// The contents of the files, by their paths in the printer.
 std::map<std::string, std::string> files;
 
 void make_file(const char *path, auto write)
@@ -37,18 +37,20 @@ void make_file(const char *path, auto write)
 void write_chinese_job_head(ipage_writer &writer)
 {
     constexpr std::uint8_t automatic_source = 1;
+    constexpr std::uint16_t first_code = 1;  // as chinese.h numbers them
     ipage_put_string(writer, ipage_long_pjl_header());
     ipage_open_session(writer);
-    ipage_begin_page(writer, {automatic_source, "PLAIN", "A4"});
+    ipage_begin_page(writer, {.source = automatic_source, .type = "PLAIN", .size = "A4"});
     typeface{micro_hei_path}.download(writer, ipage_second_font_name, ipage_second_font_symbol_set,
-                                      ipage_chinese_characters(), 1);
+                                      ipage_chinese_characters(), first_code);
 }
 
+// A file for each language and region.
 void make_menu_files(const menu_file_family &family, const menu_page &page)
 {
     std::string_view series = family.machine_type ? ipage_series_name(family.machine_type) : "";
-    for (menu_model language : {0, +menu_in_chinese}) {
-        for (menu_model region : {0, +menu_europe}) {
+    for (menu_model language : {menu_model{0}, menu_model{menu_in_chinese}}) {
+        for (menu_model region : {menu_model{0}, menu_model{menu_europe}}) {
             menu_model model = family.features | language | region;
             make_file(menu_path_of(family, model).text,
                       [&](ipage_writer &writer) { menu_write_page(writer, page, model, series); });
@@ -56,7 +58,7 @@ void make_menu_files(const menu_file_family &family, const menu_page &page)
     }
 }
 
-// The first two go into the others.
+// The pages take the first two files in, so these have to exist before.
 void make_files()
 {
     make_file(ipage_logo_path, write_logo);
@@ -82,6 +84,8 @@ void save_files(const std::filesystem::path &folder)
 }
 
 }  // namespace
+
+// --- what the page writer needs of this program: see environment.h
 
 void ipage_log(const char *, ...) {}
 

@@ -1,4 +1,4 @@
-// A downloaded TrueType font, with all numbers big-endian:
+// typeface.cpp: writes a TrueType font for download, with all numbers big-endian:
 //
 //   header     format 0, orientation 0, symbol set (2), technology 1, variety 0, characters (2);
 //              then segments of a name (2), a size (4) and data: "GT", and 0xFFFF as the end

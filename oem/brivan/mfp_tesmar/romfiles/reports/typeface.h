@@ -21,12 +21,13 @@ public:
     typeface(const typeface &) = delete;
     typeface &operator=(const typeface &) = delete;
 
-    // In ems.
+    // How far the next character stands from this one, in ems.
     double advance(char16_t character);
-    // With one bit a dot. It is valid until the next call.
+    // The character's bitmap, of one bit a dot. It is valid until the next call.
     const FT_GlyphSlotRec &render(char16_t character, unsigned dots_per_em);
 
-    // Downloads the characters as a PCL XL font, with consecutive codes.
+    // Appends the characters to the job as a PCL XL font of that name. Their codes count up from
+    // `first_code`.
     void download(ipage_writer &writer, std::string_view name, std::uint16_t symbol_set,
                   std::u16string_view characters, std::uint16_t first_code);
 

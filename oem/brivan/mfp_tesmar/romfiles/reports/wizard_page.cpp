@@ -6,6 +6,7 @@
 
 namespace {
 
+// A line of text. y is its baseline.
 struct line {
     double points;
     int x, y;
@@ -13,7 +14,10 @@ struct line {
 };
 
 constexpr int left = ipage_left, text_x = 758;
+// The box for the login. common/print/reports/pages/wifi_wizard.cpp writes name and password on the
+// same lines.
 constexpr int login_left = 1940, login_top = 1500, login_bottom = 2000, login_x = 1982;
+constexpr int name_y = 1648, password_y = 1787;
 constexpr int first_steps_y = 2850, second_steps_y = 4050, leading = 190;
 
 constexpr line lines[] = {
@@ -23,8 +27,8 @@ constexpr line lines[] = {
      u"打印机自带无线网络，手机和电脑可以直接连接。"},
     {13, text_x, 1150, u"Scan this code with your phone, or choose this network:",
      u"用手机扫描二维码，或者选择下面的网络："},
-    {11, login_x, 1648, u"Name", u"名称"},
-    {11, login_x, 1787, u"Password", u"密码"},
+    {11, login_x, name_y, u"Name", u"名称"},
+    {11, login_x, password_y, u"Password", u"密码"},
 
     {15, left, first_steps_y, u"Print from your phone or computer", u"用手机或电脑打印"},
     {11, left, first_steps_y + 1 * leading, u"1.", u"1."},
