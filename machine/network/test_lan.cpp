@@ -7,14 +7,18 @@
 namespace machine {
 namespace {
 
+// Types of ICMP messages.
 constexpr std::uint8_t echo_reply = 0;
 constexpr std::uint8_t echo_request = 8;
+
+// Types of ICMPv6 messages, and what is in those about neighbours.
 constexpr std::uint8_t router_solicitation = 133;
 constexpr std::uint8_t neighbour_solicitation = 135;
 constexpr std::uint8_t neighbour_advertisement = 136;
 constexpr std::uint8_t flag_solicited = 0x40;
 constexpr std::uint8_t flag_override = 0x20;
 constexpr std::size_t target_offset = 8;
+constexpr std::uint8_t option_target_mac = 2;
 
 bool is_for_group(frame_view sent)
 {
@@ -88,7 +92,9 @@ void test_lan::take_from_printer(frame_view sent)
 void test_lan::serve_arp(const arp_packet &asked)
 {
     if (!asked.is_reply && answers_for(asked.target.address))
-        send(write_frame(arp_packet{true, {server.mac, asked.target.address}, asked.sender}));
+        send(write_frame(arp_packet{.is_reply = true,
+                                    .sender = {server.mac, asked.target.address},
+                                    .target = asked.sender}));
 }
 
 void test_lan::serve_icmp(const ip_packet &asked)
@@ -96,13 +102,16 @@ void test_lan::serve_icmp(const ip_packet &asked)
     byte_reader in{asked.payload};
     std::uint8_t type = in.u8();
     if (type == echo_request && answers_for(asked.to.address)) {
-        ip_packet echo{asked.to, asked.from, protocol_icmp, asked.payload};
+        ip_packet echo{.from = asked.to,
+                       .to = asked.from,
+                       .protocol = protocol_icmp,
+                       .payload = asked.payload};
         echo.payload[0] = echo_reply;
         send(write_frame(echo));
     } else if (type == router_solicitation && router.advertises) {
         advertise_router();
     } else if (type == neighbour_solicitation) {
-        in.skip(target_offset - 1);
+        in.skip(target_offset - sizeof type);
         ip_address target = copy_of(in.bytes(server6.address.size()));
         if (answers_for(target))
             advertise_neighbour(target, asked.from);
@@ -116,7 +125,7 @@ void test_lan::advertise_neighbour(const ip_address &address, const endpoint &to
     std::uint8_t flags = flag_override | (to_all ? 0 : flag_solicited);
     bytes message{neighbour_advertisement, 0, 0, 0, flags, 0, 0, 0};
     append(message, address);
-    append(message, bytes{2, 1});  // option: the target's link-layer address
+    append(message, bytes{option_target_mac, 1});  // the option has 1 x 8 bytes
     append(message, server.mac);
     endpoint all_nodes{multicast_mac(ip("ff02::1")), ip("ff02::1")};
     send(write_frame(

@@ -6,7 +6,8 @@
 //
 // It is a switch with three ports: the printer's cable, a cable for a peer with a TCP/IP stack (see
 // testing/lan_host.h), and a server. The server is 192.168.7.1 and fe80::1. It answers ARP,
-// neighbour solicitations and ping, and gives the printer 192.168.7.20 by DHCP.
+// neighbour solicitations and IPv4's ping, and gives the printer 192.168.7.20 by DHCP. The peer
+// reaches only the printer, and doesn't get its UDP datagrams to groups.
 #pragma once
 
 #include <random>
@@ -35,9 +36,9 @@ public:
     // The share of the frames to and from the printer that get lost.
     double loss = 0;
 
-    // What the printer has sent by UDP, also to groups and the peer; tests may clear it.
+    // What has arrived from the printer by UDP, also for groups and the peer; tests may clear it.
     std::vector<datagram> datagrams;
-    // What it has sent by DHCP and BOOTP.
+    // The messages of DHCP and BOOTP that have arrived.
     std::vector<dhcp_server::client_message> dhcp_messages;
 
     // The printer's MAC address, once it has sent a frame, and the address that DHCP gives.

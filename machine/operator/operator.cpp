@@ -15,7 +15,8 @@ std::string synopsis(const printer_operator::verb &verb)
     return verb.usage.empty() ? verb.name : verb.name + " " + verb.usage;
 }
 
-// Joins the answers of two parts of the machine. What one of them has done counts.
+// Joins the answers of two parts of the machine to one order. It is done if one of them has done
+// it.
 answer join(answer first, answer second)
 {
     if (first.result != second.result)

@@ -25,7 +25,7 @@ struct firmware_signs {
     std::function<bool()> shows_work = [] { return false; };
     // Whether a job has the scanner.
     std::function<bool()> scans = [] { return true; };
-    // Whether the sensors have noticed how the document feeder is now.
+    // Whether the firmware has noticed that the document feeder is like this.
     std::function<bool(bool has_paper, bool is_open)> feels_feeder = [](bool, bool) {
         return true;
     };
@@ -50,8 +50,8 @@ public:
 
     struct verb {
         std::string name;
-        std::string usage;  // of the arguments
-        std::string help;
+        std::string usage;  // the arguments, such as "[COUNT]"
+        std::string help;   // what the operator does then, in a few words
         // A refusal without a text is answered with the usage.
         std::function<answer(arguments)> run;
     };
@@ -60,9 +60,9 @@ public:
     // refused when none accepts it. A verb without a help text isn't listed.
     void add(verb added) { verbs_.push_back(std::move(added)); }
 
-    // A word with blanks in it stands in quotes.
+    // A word with blanks in it stands in quotes. "help", or no word at all, lists the verbs.
     answer carry_out(std::string_view order) const;
-    // One line for each verb.
+    // The list of verbs, with their arguments and help texts.
     std::string help() const;
 
     firmware_signs signs;

@@ -21,7 +21,7 @@ enum command : std::uint8_t {
     begin_short_update = 0xA1,
     end_of_image = 0xA2,
     end_update = 0xA3,
-    sleep = 0xB0,
+    sleep = 0xB0,  // accepted, without any effect here
 };
 
 // What the controller reports while it takes new firmware.
@@ -32,14 +32,19 @@ enum progress : std::uint8_t {
     update_begins_again = 0xA7,
 };
 
-constexpr std::uint8_t code_released = 17;
+// Reported like keys.
+constexpr std::uint8_t code_released = 17;  // a held key was let go
 constexpr std::uint8_t code_restarted = 254;
-constexpr char first_version[] = "1.5.0.0";
+
+constexpr char first_version[] = "1.5.0.0";  // until other firmware is stored
 constexpr std::size_t version_size = sizeof first_version - 1;
 
+constexpr std::size_t header_size = 3;  // command and length
+
+// A frame with the pixels of one line of text.
+constexpr std::size_t page_place = 4;  // the first of the line's two pages of eight rows: 0 or 2
 constexpr std::size_t pixels_start = 6;
 constexpr std::size_t pixels_size = 256;
-constexpr std::size_t header_size = 3;
 
 constexpr nanoseconds start_time = 20ms;
 constexpr nanoseconds hold_time = 1s;
@@ -131,7 +136,8 @@ bool panel_controller::is_intact() const
                                                       0, std::bit_xor{}) == received_[size];
 }
 
-// The answer to the next byte.
+// What goes out while the next byte comes in. During an update, a key's code comes with the check
+// byte of the question.
 std::uint8_t panel_controller::answer() const
 {
     std::uint8_t key = keys_.empty() ? 0 : keys_.front();
@@ -184,7 +190,7 @@ void panel_controller::obey()
 void panel_controller::show()
 {
     constexpr unsigned cell = 8;
-    std::size_t first_page = received_[4] & 2;
+    std::size_t first_page = received_[page_place] & 2;
     for (std::size_t i = 0; i < pixels_size; ++i) {
         std::size_t page = first_page + i / cell % 2;
         std::size_t column = i / (2 * cell) * cell + i % cell;
@@ -200,6 +206,7 @@ void panel_controller::report(std::uint8_t progress)
     ask_.after(request_pause);
 }
 
+// The command that began the update also brings the image, part by part.
 void panel_controller::update(std::uint8_t command)
 {
     if (command == end_update) {

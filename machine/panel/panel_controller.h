@@ -1,9 +1,12 @@
 // panel_controller.h: the control panel, a small controller with a display, keys and lamps, as a
 // device on the printer's SPI bus.
 //
-// A frame begins with its command and the length of its payload, and ends with the XOR of all that,
-// except for those that bring new firmware. The controller answers in the bytes that follow. It
-// queues keys, and pulls its request pin low anew for each.
+//     command (1) | length (2), high byte first | payload | XOR of all that (1) | answer
+//
+// The controller answers while the printer sends zeros: 1 if it accepts the frame, and then what
+// was asked for. A question has no payload, and gives the length of what it asks for. Frames that
+// bring new firmware have no XOR. The controller queues keys, and pulls its request pin low anew
+// for each.
 #pragma once
 
 #include <array>
@@ -25,7 +28,7 @@ public:
     static constexpr unsigned height = 32;
     static constexpr unsigned lamp_count = 8;
 
-    // The cells keep its firmware, whose first bytes are the version.
+    // `firmware` keeps the controller's own firmware, whose first bytes are its version.
     panel_controller(board_pins &pins, stored_bytes &firmware);
 
     static constexpr std::uint32_t firmware_size = 0x10000;
@@ -37,14 +40,14 @@ public:
     // What a lamp does. Higher numbers than these let it blink, ever faster.
     static constexpr std::uint8_t lamp_off = 1, lamp_on = 2;
     std::uint8_t lamp(unsigned number) const { return lamps_[number]; }
-    // When the picture or a lamp last changed, in true time.
+    // When the picture or a lamp last changed, or the printer last read a key, in true time.
     nanoseconds last_change() const { return last_change_; }
 
     // --- what a person does
 
-    // The code of a key, as it is reported.
+    // `code` is what the controller reports for the key.
     void press(std::uint8_t code);
-    // Holds a key for a second, which has a code for that, and then lets go.
+    // Holds a key for a second, and then lets go. `code` is what is reported for a held key.
     void hold(std::uint8_t code);
     // Whether all keys have been read, and none is held.
     bool is_read() const { return keys_.empty() && !held_.pending(); }

@@ -43,6 +43,7 @@ const std::map<std::string_view, letters> &glyphs()
     return known;
 }
 
+// The pixels of one cell, or of two for a wide letter, as the font's file would write them.
 std::string glyph_at(const panel_controller &panel, unsigned line, unsigned cell, unsigned width)
 {
     static constexpr char digits[] = "0123456789ABCDEF";
@@ -70,7 +71,7 @@ bool is_cyrillic(char32_t letter)
     return letter >= 0x400 && letter < 0x530;
 }
 
-// Tells that a line is Cyrillic: no Latin letter looks like it.
+// Whether this is a Cyrillic letter that no Latin one looks like. Its whole line is Cyrillic then.
 bool is_only_cyrillic(const letters &alike)
 {
     constexpr char32_t latin_end = 0x250;
@@ -78,7 +79,7 @@ bool is_only_cyrillic(const letters &alike)
            std::ranges::none_of(alike, [](char32_t letter) { return letter < latin_end; });
 }
 
-// The ideograph, and not the radical that looks the same.
+// Radicals look like ideographs, which are what is meant.
 bool is_radical(char32_t letter)
 {
     return letter >= 0x2E80 && letter < 0x2FE0;

@@ -18,6 +18,7 @@ namespace {
 using answer = printer_operator::answer;
 using arguments = printer_operator::arguments;
 
+// The codes are those of common/panel/link/panel_keys.h.
 struct panel_button {
     const char *name;
     std::uint8_t code;
@@ -31,12 +32,12 @@ constexpr panel_button buttons[] = {
 };
 constexpr unsigned most_presses = 100;
 
-constexpr nanoseconds still_time = 300ms;
+constexpr nanoseconds still_time = 300ms;  // without a change, the panel counts as still
 
 constexpr const char *lamp_names[panel_controller::lamp_count] = {
     "first", "copy", "scan", "sleep", "wifi", "ready", "error", "last"};
-constexpr unsigned sleep_lamp = 3;
-// From lamp_on on.
+constexpr unsigned sleep_lamp = 3;  // in lamp_names
+// What is said of a lamp that isn't off, by its state less lamp_on.
 constexpr const char *lamp_states[] = {"", " blinks slowly", " blinks", " blinks fast"};
 
 bool is_still(const panel_controller &panel)
@@ -53,7 +54,7 @@ std::string describe_lamps(const panel_controller &panel)
 {
     std::string text;
     for (unsigned lamp = 0; lamp < panel_controller::lamp_count; ++lamp) {
-        unsigned state = panel.lamp(lamp) - panel_controller::lamp_on;
+        unsigned state = panel.lamp(lamp) - panel_controller::lamp_on;  // huge for lamp_off
         if (state < std::size(lamp_states))
             text += (text.empty() ? "" : ", ") + std::string{lamp_names[lamp]} + lamp_states[state];
     }
@@ -89,7 +90,8 @@ void carry_out(panel_controller &panel, const key_press &given)
         panel.press(given.button->code);
 }
 
-// Empty when the words are no keys, and then the complaint may say why.
+// The words are several keys, or one with a count or "long". Empty when they aren't, and then the
+// complaint may say why.
 std::vector<key_press> read_keys(arguments words, std::string &complaint)
 {
     std::vector<key_press> keys;
@@ -158,8 +160,10 @@ public:
     const std::string &complaint() const { return complaint_; }
 
 private:
-    static constexpr std::chrono::seconds patience = 10s, time_to_change = 2s;
-    static constexpr std::chrono::seconds longest_change = 2s;  // it may count sheets without end
+    static constexpr std::chrono::seconds patience = 10s;       // until the next key has an effect
+    static constexpr std::chrono::seconds time_to_change = 2s;  // for the display, before help()
+    // How long to wait for a still display after the last key: it may count sheets without end.
+    static constexpr std::chrono::seconds longest_change = 2s;
 
     void begin_to_look()
     {
@@ -167,6 +171,7 @@ private:
         sheets_ = paper_.sheets_delivered();
     }
 
+    // Wakes the printer, or presses a notice away.
     void help()
     {
         const char *key = is_lit(panel_, sleep_lamp) ? "power"
@@ -216,16 +221,16 @@ answer tap(panel_controller &panel, arguments words)
 
 // --- looking
 
-// Two columns and four rows of pixels a character.
+// Each character shows two columns and four rows of pixels: it is U+2800, with a bit for each dot.
 std::string draw_in_braille(const panel_controller &panel)
 {
-    constexpr unsigned dots[4][2] = {{0x01, 0x08}, {0x02, 0x10}, {0x04, 0x20}, {0x40, 0x80}};
+    constexpr unsigned dot_bits[4][2] = {{0x01, 0x08}, {0x02, 0x10}, {0x04, 0x20}, {0x40, 0x80}};
     std::string text;
     for (unsigned y = 0; y < panel_controller::height; y += 4) {
         for (unsigned x = 0; x < panel_controller::width; x += 2) {
             unsigned shown = 0;
             for (unsigned i = 0; i < 8; ++i)
-                shown |= panel.is_dark(x + i % 2, y + i / 2) ? dots[i / 2][i % 2] : 0;
+                shown |= panel.is_dark(x + i % 2, y + i / 2) ? dot_bits[i / 2][i % 2] : 0;
             text += {'\xE2', static_cast<char>(0xA0 | shown >> 6),
                      static_cast<char>(0x80 | (shown & 0x3F))};
         }
@@ -234,7 +239,7 @@ std::string draw_in_braille(const panel_controller &panel)
     return text;
 }
 
-// The display, enlarged, within a white edge.
+// The display, enlarged, within a white edge. Returns 0, or the host's error number.
 int save_picture(const panel_controller &panel, const std::string &file)
 {
     constexpr unsigned scale = 4, edge = sheet::unprintable_edge;

@@ -9,6 +9,7 @@
 namespace machine {
 namespace {
 
+// Status codes of 802.11.
 enum status : std::uint16_t {
     status_good = 0,
     status_refused = 1,
@@ -56,7 +57,7 @@ void access_point_mac::decline_block_acknowledgement(frame_view mpdu, const mpdu
     byte_reader in{mpdu.subspan(header_size(mpdu))};
     bool is_request = in.u8() == block_acknowledgement && in.u8() == request;
     std::uint8_t token = in.u8();
-    frame_view parameters = in.bytes(4);
+    frame_view parameters = in.bytes(4);  // repeated in the answer
     if (!is_request || in.failed() || !find(header.transmitter))
         return;
     bytes body{block_acknowledgement, response, token, declined, 0};
@@ -72,7 +73,9 @@ void access_point_mac::answer_probe(const air_frame &heard, const mpdu_header &h
                  management_rate);
 }
 
-// A challenge is the same for all stations, so that nothing must be kept for strangers.
+// A station asks in step 1. With a shared key the answer is a challenge, which comes back
+// enciphered in step 3. It is the same for all stations, so that nothing must be kept for
+// strangers.
 void access_point_mac::answer_authentication(frame_view mpdu, const mpdu_header &header)
 {
     constexpr std::uint16_t open_system = 0, shared_key = 1;
@@ -148,7 +151,7 @@ void access_point_mac::answer_association(const air_frame &heard, const mpdu_hea
         begin_handshake(guest, *chosen, copy_security_element(elements, chosen->is_wpa2));
 }
 
-// A station that comes for WPS names no security.
+// Returns the status to answer with. A station that comes for WPS names no security.
 std::uint16_t access_point_mac::judge(const mac_address &who, frame_view elements,
                                       const std::optional<security_element> &chosen) const
 {
@@ -182,16 +185,20 @@ std::uint16_t access_point_mac::free_id() const
 void access_point_mac::begin_handshake(station &guest, const security_element &chosen,
                                        bytes element)
 {
-    handshake_terms terms{address_,           guest.address, chosen.is_wpa2,
-                          chosen.pairwise[0], chosen.group,  security_elements_[chosen.is_wpa2],
-                          std::move(element)};
+    handshake_terms terms{.access_point = address_,
+                          .station = guest.address,
+                          .is_wpa2 = chosen.is_wpa2,
+                          .pairwise = chosen.pairwise[0],
+                          .group = chosen.group,
+                          .access_point_element = security_elements_[chosen.is_wpa2],
+                          .station_element = std::move(element)};
     guest.handshake.emplace(
         std::move(terms), network_key_, group_, settings_.handshake,
         authenticator::actions{
-            [this, &guest](frame_view ethernet) { transmit_data(&guest, ethernet, false); },
-            [&guest](link_cipher key) { guest.keys.set_pairwise(std::move(key)); },
-            [this, &guest] { let_in(guest); },
-            [this, &guest](std::uint16_t reason) { throw_out(guest.address, reason); }});
+            .send = [this, &guest](frame_view ethernet) { transmit_data(&guest, ethernet, false); },
+            .install = [&guest](link_cipher key) { guest.keys.set_pairwise(std::move(key)); },
+            .done = [this, &guest] { let_in(guest); },
+            .failed = [this, &guest](std::uint16_t reason) { throw_out(guest.address, reason); }});
     guest.handshake->start();
 }
 

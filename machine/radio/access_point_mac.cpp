@@ -10,7 +10,6 @@
 namespace machine {
 namespace {
 
-constexpr nanoseconds time_unit = 1024us;
 constexpr std::size_t most_waiting = 256;  // for each dozing station
 
 constexpr std::uint16_t reason_not_associated = 7;
@@ -47,7 +46,7 @@ void access_point_mac::start(access_point_settings settings)
     } else if (security.type == network_security::kind::wep) {
         for (unsigned id = 0; id < security.wep_keys.size(); ++id) {
             const bytes &key = security.wep_keys[id];
-            auto suite = key.size() > 5 ? cipher_suite::wep104 : cipher_suite::wep40;
+            auto suite = key.size() > wep40_key_size ? cipher_suite::wep104 : cipher_suite::wep40;
             if (!key.empty())
                 group_keys_.set_group(id, link_cipher{suite, key, id});
         }
@@ -140,13 +139,14 @@ bytes access_point_mac::announcement(frame_kind kind, const mac_address &to, boo
 
 void access_point_mac::append_11n(bytes &to) const
 {
-    bytes operation(22);
+    bytes operation(22);  // what stays 0 says 20 MHz, and that nothing must be protected
     operation[0] = static_cast<std::uint8_t>(settings_.channel);
     append_element(to, element_ht_capabilities, ht_capabilities);
     append_element(to, element_ht_operation, operation);
     append_vendor_element(to, vendor_wmm, wmm_parameters);
 }
 
+// DTIM count | DTIM period | 1: group frames follow | a bit for each station with waiting frames
 void access_point_mac::append_tim(bytes &to) const
 {
     bytes tim{static_cast<std::uint8_t>(dtim_count_),
@@ -315,7 +315,7 @@ void access_point_mac::send_waiting(station &guest)
     transmit_data(&guest, oldest, !guest.waiting.empty());
 }
 
-// To one station, or to all.
+// `to` is null for a frame to a group.
 void access_point_mac::transmit_data(station *to, frame_view ethernet, bool more_follow)
 {
     bytes mpdu = write_data(ethernet, address_, data_way::from_network, to && to->has_qos);

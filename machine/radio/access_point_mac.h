@@ -28,8 +28,8 @@ struct access_point_settings {
     unsigned dtim_period = 2;        // every so many beacons, group frames follow
     network_security security;
     unsigned most_stations = 10;
-    filter addresses = filter::none;
-    std::set<mac_address> filtered;
+    filter addresses = filter::none;     // which stations may join
+    std::set<mac_address> filtered;      // "these"
     nanoseconds station_timeout = 300s;  // silent stations are asked whether they are there
     nanoseconds rekey_time{0};           // a new group key after so long; 0: never
     handshake_patience handshake;
@@ -38,27 +38,28 @@ struct access_point_settings {
 };
 
 struct access_point_events {
-    // A station sends to the network behind, or to the access point itself. EAPOL-Key frames stay
-    // within; other EAPOL frames come here.
+    // A station sends to the network behind, or to the access point itself. The handshake's frames
+    // stay within; other EAPOL frames come here, also before the station has joined.
     std::function<void(frame_view ethernet)> frame = [](frame_view) {};
     // Each probe, association and reassociation request, whole, before it is answered.
     std::function<void(const air_frame &request)> request = [](const air_frame &) {};
     // The station may exchange data from now on.
     std::function<void(const mac_address &)> joined = [](const mac_address &) {};
-    // It was admitted, and has gone or was thrown out.
+    // The station has gone or was thrown out, whether its handshake was done or not.
     std::function<void(const mac_address &, std::uint16_t reason)> left = [](const mac_address &,
                                                                              std::uint16_t) {};
 };
 
 struct guest_status {
     mac_address address;
-    int signal;  // of its last frame
+    int signal;  // of its last frame, in dBm
     bool is_dozing;
     bool may_send;  // its handshake is done, or none is needed
 };
 
 class access_point_mac : public radio {
 public:
+    // Reason codes of 802.11.
     static constexpr std::uint16_t reason_unspecified = 1;
     static constexpr std::uint16_t reason_inactive = 4;
 
@@ -80,7 +81,8 @@ public:
         settings_.response_elements = std::move(probe_response);
     }
 
-    // An Ethernet frame for a station, or for all. Frames for strangers are dropped.
+    // An Ethernet frame for a station, or for all. Frames for strangers are dropped, and all but
+    // EAPOL for stations whose handshake isn't done.
     void send(frame_view ethernet);
     std::vector<guest_status> stations() const;
     void throw_out(const mac_address &station, std::uint16_t reason = reason_unspecified);
@@ -150,7 +152,7 @@ private:
     access_point_events events_;
     access_point_settings settings_;
     bytes security_elements_[2];  // WPA, WPA2
-    bytes network_key_;
+    bytes network_key_;           // empty without a handshake
 
     std::map<mac_address, std::unique_ptr<station>> stations_;
     // Until the next beacon, since one of their own actions may have removed them.

@@ -39,7 +39,7 @@ void adhoc_mac::stop()
 
 void adhoc_mac::send_beacon()
 {
-    beacon_.again(settings_.beacon_interval * 1024us);
+    beacon_.again(settings_.beacon_interval * time_unit);
     announce(frame_kind::beacon, broadcast_mac);
 }
 
@@ -54,7 +54,7 @@ void adhoc_mac::announce(frame_kind kind, const mac_address &to)
     append_rates(mpdu);
     auto number = static_cast<std::uint8_t>(settings_.channel);
     append_element(mpdu, element_channel, {&number, 1});
-    append_element(mpdu, element_adhoc, bytes{0, 0});
+    append_element(mpdu, element_adhoc, bytes{0, 0});  // no time for announcing traffic
     set_sequence(mpdu, sequence_++);
     air_.send(*this, {std::move(mpdu), settings_.channel, management_rate});
 }
@@ -95,7 +95,7 @@ void adhoc_mac::note_company()
 {
     if (!alone_.pending())
         events_.company(true);
-    alone_.after(beacons_until_alone * settings_.beacon_interval * 1024us);
+    alone_.after(beacons_until_alone * settings_.beacon_interval * time_unit);
 }
 
 }  // namespace machine

@@ -20,7 +20,7 @@ struct adhoc_settings {
     mac_address bssid;
     unsigned channel = 6;
     unsigned beacon_interval = 100;  // in units of 1,024 us
-    bool is_protected = false;       // with the WEP keys in keys()
+    bool is_protected = false;       // what beacons say; the WEP keys are in keys()
 };
 
 struct adhoc_events {
@@ -35,7 +35,9 @@ public:
     adhoc_mac(air &around, const mac_address &address, adhoc_events events);
     ~adhoc_mac() override;
 
+    // Starts again when it runs already.
     void start(adhoc_settings settings);
+    // Company isn't reported as gone.
     void stop();
     bool is_running() const { return beacon_.pending(); }
     const mac_address &bssid() const { return settings_.bssid; }
@@ -43,6 +45,8 @@ public:
     // They last until the object ends.
     link_keys &keys() { return keys_; }
 
+    // An Ethernet frame for another member, or for all. `sent(false)` comes at once while it
+    // doesn't run.
     void send(frame_view ethernet, air::sent_action sent = {});
 
     unsigned channel() const override { return is_running() ? settings_.channel : deaf; }

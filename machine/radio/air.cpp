@@ -8,9 +8,9 @@
 namespace machine {
 namespace {
 
-constexpr nanoseconds overhead = 100us;  // preamble, gaps and acknowledgement
-constexpr unsigned slowest_rate = 10;
-constexpr std::size_t most_waiting = 4096;
+constexpr nanoseconds overhead = 100us;     // preamble, gaps and acknowledgement
+constexpr unsigned slowest_rate = 10;       // in 100 kbit/s
+constexpr std::size_t most_waiting = 4096;  // of each radio
 constexpr std::size_t receiver_offset = 4;
 constexpr std::size_t receiver_end = 10;  // the shortest frame ends here
 

@@ -15,6 +15,8 @@
 
 namespace machine {
 
+constexpr nanoseconds time_unit = 1024us;  // in which beacon intervals are counted
+
 struct air_frame {
     bytes mpdu;         // the whole 802.11 frame, header to body, without its checksum (FCS)
     unsigned channel;   // 1 to 14
@@ -33,6 +35,7 @@ public:
 
     virtual ~radio() = default;
 
+    // 1 to 14, or `deaf` or `any_channel`. It may change at any time.
     virtual unsigned channel() const = 0;
     // Whether it acknowledges frames to this address. It may own several.
     virtual bool owns(const mac_address &address) const = 0;
@@ -58,9 +61,10 @@ public:
     // radio leaves before it is destroyed.
     void leave(radio &leaving);
 
-    // `sent` is called when the frame and its acknowledgement have passed. Group frames count as
-    // acknowledged. The radio must have joined. When thousands of its frames wait, `sent(false)`
-    // comes at once.
+    // `sent` is called when the frame and its acknowledgement have passed, or when it was repeated
+    // in vain. Group frames count as acknowledged. `sent(false)` comes at once when the radio
+    // hasn't joined or thousands of its frames wait, for a frame without a receiver, and for one on
+    // a channel that doesn't exist.
     void send(radio &sender, air_frame frame, sent_action sent = {});
 
     // `observer` sees every frame as it passes, each repetition too, whether it is lost or not.
@@ -82,6 +86,7 @@ private:
         int signal;
         std::list<waiting> queue;
     };
+    // A channel, with the frame that is on it.
     struct lane {
         explicit lane(std::function<void()> end) : frame_ends{std::move(end)} {}
         bool is_busy = false;
@@ -93,8 +98,9 @@ private:
     std::list<member>::iterator find(const radio &who);
     bool is_lost();
     lane &lane_of(unsigned channel);
-    // Both return false when there is nothing more to send on this channel.
+    // Returns false when nothing waits for this channel.
     bool load_next(lane &on, unsigned channel);
+    // Returns false when the frame isn't to be repeated.
     bool load_repetition(lane &on, bool acknowledged);
     void finish(unsigned channel);
     bool pass(const waiting &passing, const radio *sender);

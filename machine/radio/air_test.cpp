@@ -24,12 +24,13 @@ public:
     bool owns(const mac_address &other) const override { return other == address; }
     void hear(const air_frame &frame) override { heard.push_back(frame); }
 
+    // `size` is that of the body, behind a header of 24 bytes.
     void send(const mac_address &to, std::size_t size = 0)
     {
         bytes mpdu =
             write_header({.kind = frame_kind::data, .receiver = to, .transmitter = address});
         mpdu.resize(mpdu.size() + size);
-        air_.send(*this, {mpdu, tuned, 540}, [this](bool acknowledged) {
+        air_.send(*this, {.mpdu = mpdu, .channel = tuned, .rate = 540}, [this](bool acknowledged) {
             results.push_back(acknowledged);
             result_time = now();
         });
@@ -70,7 +71,7 @@ TEST_F(Air, repeats_what_nobody_acknowledges)
     one.send(broadcast_mac);
     run_for(5ms);
     EXPECT_THAT(one.results, ElementsAre(false, true));
-    ASSERT_EQ(two.heard.size(), 1 + air::most_repetitions + 1);
+    ASSERT_EQ(two.heard.size(), 1 + air::most_repetitions + 1);  // the last is the broadcast
     EXPECT_FALSE(two.heard[0].mpdu[flags_offset] & flag_retry);
     EXPECT_TRUE(two.heard[1].mpdu[flags_offset] & flag_retry);
 }

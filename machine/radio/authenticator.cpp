@@ -91,7 +91,7 @@ void authenticator::take(frame_view ethernet)
         return;
     late_.cancel();
     if (awaited_ == message::install) {
-        owner_.install({terms_.pairwise, keys_.link, 0});
+        owner_.install({terms_.pairwise, keys_.link, pairwise_key_id});
         if (!terms_.is_wpa2 || std::exchange(has_newer_group_, false))
             return ask(message::group);
     }

@@ -16,18 +16,19 @@ namespace machine {
 
 struct handshake_patience {
     nanoseconds first = 100ms;  // until a message is sent for the second time
-    nanoseconds later = 1s;
-    unsigned tries = 4;
+    nanoseconds later = 1s;     // before each further time
+    unsigned tries = 4;         // how often each message is sent, at most
 };
 
 class authenticator {
 public:
+    // Reason codes of 802.11.
     static constexpr std::uint16_t reason_handshake_timeout = 15, reason_group_timeout = 16;
 
     struct actions {
         std::function<void(frame_view ethernet)> send;
         std::function<void(link_cipher pairwise)> install;
-        // The station has all keys. Called for each new group key too.
+        // The station has all keys. Called after each new handshake and group key too.
         std::function<void()> done;
         // It didn't answer, or doesn't know the passphrase. May not destroy the authenticator.
         std::function<void(std::uint16_t reason)> failed;
@@ -36,17 +37,18 @@ public:
     authenticator(handshake_terms terms, bytes network_key, group_key group,
                   handshake_patience patience, actions owner);
 
+    // Begins the handshake, or another one in the middle of a connection.
     void start();
     // An EAPOL-Key frame from the station. Wrong ones are ignored.
     void take(frame_view ethernet);
-    // Hands out a new group key, once the handshake is done.
+    // Hands out a new group key, as soon as the handshake allows.
     void renew(group_key group);
     // Sends and expects nothing more.
     void stop() { late_.cancel(); }
     bool is_done() const { return awaited_ == message::none; }
 
 private:
-    // What the station is to answer.
+    // What the station is to answer: nothing before start(), nor when it has all keys.
     enum class message : std::uint8_t { start, nonce, install, group, none };
 
     void ask(message next);

@@ -8,6 +8,7 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/rc4.h>
+#include <openssl/sha.h>
 
 #include "common/base/bytes/byte_reader.h"
 #include "machine/core/entropy.h"
@@ -16,15 +17,17 @@
 namespace machine {
 namespace {
 
-constexpr std::size_t ethernet_header_size = 14;
+constexpr std::size_t ethernet_header_size = 14, eapol_header_size = 4;
 constexpr std::uint8_t eapol_version = 1;
 constexpr std::uint8_t packet_type_key = 3;
-constexpr std::size_t mic_offset = ethernet_header_size + 4 + 77;
+constexpr std::size_t fixed_size = 95;  // from the descriptor to the size of the data
+// 77 bytes stand between the EAPOL header and the MIC.
+constexpr std::size_t mic_offset = ethernet_header_size + eapol_header_size + 77;
 constexpr std::size_t mic_size = 16;
-constexpr std::size_t fixed_size = 95;  // behind the EAPOL header
+constexpr std::size_t unused_size = 8 + 8;  // before the MIC: receive counter and zeros
 constexpr std::uint16_t version_md5_rc4 = 1, version_sha1_aes = 2;
 constexpr std::uint16_t tkip_key_size = 32, ccmp_key_size = 16;
-constexpr std::size_t skipped_key_stream = 256;
+constexpr std::size_t skipped_key_stream = 256;  // RC4's first bytes are weak
 constexpr std::size_t wrap_block = 8;
 constexpr std::uint32_t group_key_element = 0x000FAC01;
 constexpr unsigned passphrase_rounds = 4096;
@@ -66,7 +69,7 @@ std::array<std::uint8_t, size> stretch(frame_view key, std::string_view label, f
     input.push_back(0);
     bytes output;
     for (; output.size() < size; ++input.back()) {
-        std::uint8_t digest[20];
+        std::uint8_t digest[SHA_DIGEST_LENGTH];
         HMAC(EVP_sha1(), key.data(), static_cast<int>(key.size()), input.data(), input.size(),
              digest, nullptr);
         append(output, digest);
@@ -156,7 +159,7 @@ std::optional<eapol_key> read_eapol_key(frame_view ethernet)
     auto copy = [&](auto &to) { std::ranges::copy(body.bytes(to.size()), to.begin()); };
     copy(key.nonce);
     copy(key.iv);
-    body.skip(8 + 8 + mic_size);
+    body.skip(unused_size + mic_size);
     key.data = copy_of(body.bytes(body.be16()));
     return body.failed() ? std::nullopt : std::optional{key};
 }
@@ -176,7 +179,7 @@ frame write_eapol_key(const mac_address &to, const mac_address &from, const eapo
     append_be32(written, static_cast<std::uint32_t>(key.replay_counter));
     append(written, key.nonce);
     append(written, key.iv);
-    written.resize(written.size() + 8 + 8 + mic_size);
+    written.resize(written.size() + unused_size + mic_size);
     append_be16(written, key.data.size());
     append(written, key.data);
     if (key.information & eapol_mic)
@@ -192,7 +195,7 @@ bool mic_is_right(frame_view ethernet, const pairwise_keys &keys)
     if (!key || !(key->information & eapol_mic))
         return false;
     // What a short frame was padded with isn't covered.
-    bytes covered = copy_of(ethernet.subspan(ethernet_header_size, 4 + fixed_size));
+    bytes covered = copy_of(ethernet.subspan(ethernet_header_size, eapol_header_size + fixed_size));
     append(covered, key->data);
     constexpr std::size_t at = mic_offset - ethernet_header_size;
     std::array<std::uint8_t, mic_size> mic;
@@ -247,10 +250,10 @@ void append_group_key(bytes &data, const group_key &group)
 std::optional<group_key> read_group_key(frame_view data, cipher_suite suite)
 {
     std::optional<frame_view> found = find_vendor_element(data, group_key_element);
-    constexpr std::size_t start = 6;
-    if (!found || found->size() <= start)
+    constexpr std::size_t id_place = 4, key_place = 6;
+    if (!found || found->size() <= key_place)
         return std::nullopt;
-    return group_key{suite, (*found)[4] & 3u, copy_of(found->subspan(start))};
+    return group_key{suite, (*found)[id_place] & 3u, copy_of(found->subspan(key_place))};
 }
 
 }  // namespace machine

@@ -15,10 +15,10 @@
 
 namespace machine {
 
+// The bits of `information`.
 enum eapol_information : std::uint16_t {
     eapol_version_mask = 0x0007,  // 1: HMAC-MD5 and RC4, 2: HMAC-SHA1 and AES
     eapol_pairwise = 0x0008,
-    eapol_key_id_shift = 4,  // of a group key, in WPA
     eapol_install = 0x0040,
     eapol_ack = 0x0080,
     eapol_mic = 0x0100,
@@ -27,6 +27,9 @@ enum eapol_information : std::uint16_t {
     eapol_request = 0x0800,
     eapol_encrypted = 0x1000,
 };
+constexpr unsigned eapol_key_id_shift = 4;  // a group key's id is in `information` too, in WPA only
+
+constexpr unsigned pairwise_key_id = 0;
 
 constexpr std::size_t key_nonce_size = 32;
 constexpr std::size_t network_key_size = 32;
@@ -41,7 +44,7 @@ struct eapol_key {
     std::uint64_t replay_counter = 0;
     key_nonce nonce{};
     std::array<std::uint8_t, 16> iv{};
-    bytes data;  // encrypted, if it is
+    bytes data;  // encrypted if `information` says so; WPA's group keys always are
 };
 
 // What both ends of a handshake know before it.
@@ -49,27 +52,27 @@ struct handshake_terms {
     mac_address access_point, station;
     bool is_wpa2 = true;
     cipher_suite pairwise = cipher_suite::ccmp, group = cipher_suite::ccmp;
-    bytes access_point_element;  // that of its beacons, whole
-    bytes station_element;       // that of the association request
+    // The RSN or WPA elements, whole: that of the beacons, and that of the association request.
+    bytes access_point_element, station_element;
 
-    // The descriptor and the version that go with these.
+    // A message with the descriptor, version and key size that go with these.
     eapol_key start_key() const;
 };
 
 // The keys of one connection.
 struct pairwise_keys {
-    std::array<std::uint8_t, 16> confirmation, encryption;
+    std::array<std::uint8_t, 16> confirmation, encryption;  // KCK and KEK, for the handshake itself
     std::array<std::uint8_t, 32> link;  // as the access point's link_cipher takes it
 };
 
-// What the passphrase gives for a network of this name: 32 bytes. 64 hexadecimal digits are the key
-// itself.
+// The PMK: what the passphrase gives for a network of this name, 32 bytes. 64 hexadecimal digits
+// are the key itself.
 bytes network_key(std::string_view passphrase, std::string_view name);
 pairwise_keys derive_keys(frame_view network_key, const mac_address &access_point,
                           const mac_address &station, const key_nonce &its_nonce,
                           const key_nonce &station_nonce);
 key_nonce random_nonce();
-// The key for the station's end: sending and receiving are exchanged.
+// The link key for the station's end: TKIP's two MIC keys change places.
 bytes reversed_link_key(frame_view key);
 
 // Reads an EAPOL-Key frame with its Ethernet header. Nothing when it is another frame, or damaged.
@@ -77,11 +80,12 @@ std::optional<eapol_key> read_eapol_key(frame_view ethernet);
 // Adds the MIC if the information says that there is one.
 frame write_eapol_key(const mac_address &to, const mac_address &from, const eapol_key &key,
                       const pairwise_keys &keys);
+// False for a frame without a MIC, too.
 bool mic_is_right(frame_view ethernet, const pairwise_keys &keys);
 
-// Encrypts `data` with the method of the information's version, and back. Nothing when it was
-// damaged.
+// Encrypts `key.data` with the method of the information's version.
 void encrypt_key_data(eapol_key &key, const pairwise_keys &keys);
+// Returns it decrypted. Nothing when it was damaged, which only AES notices.
 std::optional<bytes> decrypt_key_data(const eapol_key &key, const pairwise_keys &keys);
 
 struct group_key {
@@ -92,6 +96,7 @@ struct group_key {
 
 // In WPA2 a group key stands in a vendor element.
 void append_group_key(bytes &data, const group_key &group);
+// `data` is decrypted already. Nothing when it has no such element.
 std::optional<group_key> read_group_key(frame_view data, cipher_suite suite);
 
 }  // namespace machine

@@ -56,6 +56,7 @@ TEST_F(JoinedAirs, weaken_the_network_at_the_other_end)
 
 TEST_F(FarEnd, refuses_other_protocols)
 {
+    // The last is TLS.
     for (std::string_view start : {"POST / HTTP/1.1", "GET / HTTP/1.1", "\x16\x03\x01\x02"}) {
         far_end client{air, [](const bytes &) {}};
         EXPECT_FALSE(client.receive(view_of(start)));
@@ -65,10 +66,12 @@ TEST_F(FarEnd, refuses_other_protocols)
 TEST_F(FarEnd, may_scan_at_5_ghz)
 {
     far_end client{air, [](const bytes &) {}};
+    constexpr std::size_t size = 24;
+    constexpr unsigned frequency_of_channel_36 = 5180;
     bytes message;
-    append_le16(message, 24);
-    append_le16(message, 5180);
-    message.resize(4 + 24);
+    append_le16(message, size);
+    append_le16(message, frequency_of_channel_36);
+    message.resize(message.size() + size);
     EXPECT_TRUE(client.receive(message));
 }
 
@@ -87,22 +90,6 @@ TEST_F(FarEnd, owns_its_address_after_thousands_of_others)
         ASSERT_TRUE(client.receive(message));
         EXPECT_TRUE(client.owns(address));
     }
-}
-
-TEST_F(FarEnd, hears_the_usual_networks)
-{
-    lan_switch lan;
-    home_network home{air, lan};
-    neighbour_networks neighbours{air};
-    station_mac phone{air, {2, 0, 0, 0, 1, 1}, {}};
-    std::vector<std::tuple<std::string, unsigned, int>> list;
-    phone.scan({}, [&](const std::vector<heard_network> &found) {
-        for (const heard_network &each : found)
-            list.emplace_back(name_in(elements_of(each.mpdu)), each.channel, each.signal);
-    });
-    ASSERT_TRUE(wait_until([&] { return !list.empty(); }));
-    EXPECT_THAT(list, testing::ElementsAre(std::tuple{"cafe", 1u, -72}, std::tuple{"home", 6u, -45},
-                                           std::tuple{"", 11u, -60}));
 }
 
 }  // namespace

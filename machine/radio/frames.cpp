@@ -20,6 +20,7 @@ constexpr std::uint8_t qos_tid_mask = 0x0F;
 constexpr std::uint8_t qos_is_amsdu = 0x80;
 constexpr std::uint8_t both_ways = flag_to_network | flag_from_network;
 
+// The sizes of what stands between the header and the first element.
 constexpr struct {
     frame_kind kind;
     std::size_t fixed_fields;
@@ -74,6 +75,7 @@ std::vector<frame> split_amsdu(frame_view body)
             break;
         if (auto carried = ethernet_of(to, from, msdu))
             all.push_back(std::move(*carried));
+        // All but the last are filled up to a multiple of 4 bytes.
         in.skip(std::min(in.left(), -(ethernet_header_size + size) % 4));
     }
     return all;
@@ -97,7 +99,7 @@ std::optional<mpdu_header> read_header(frame_view mpdu)
 {
     byte_reader in{mpdu};
     mpdu_header header{.kind = static_cast<frame_kind>(in.u8()), .flags = in.u8()};
-    in.skip(2);
+    in.skip(2);  // duration
     header.receiver = read_mac(in);
     header.transmitter = read_mac(in);
     if (header.kind == frame_kind::ps_poll && !in.failed())

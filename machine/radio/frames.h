@@ -35,10 +35,10 @@ enum class frame_kind : std::uint8_t {
     qos_null = 0xC8,
 };
 
-// The second byte of frame control.
+// The bits of a frame's second byte.
 enum frame_flag : std::uint8_t {
-    flag_to_network = 0x01,
-    flag_from_network = 0x02,
+    flag_to_network = 0x01,    // "To DS"
+    flag_from_network = 0x02,  // "From DS"
     flag_more_fragments = 0x04,
     flag_retry = 0x08,
     flag_power_save = 0x10,
@@ -63,11 +63,12 @@ enum class data_way : std::uint8_t {
 
 // --- whole frames
 
-// 24 to 32, or 0 when the frame is shorter than its header. Control frames have no such header.
+// 24 to 32, or 0 when the frame is shorter than its header. 0 for control frames, too.
 std::size_t header_size(frame_view mpdu);
 // Nothing for a control frame (but a PS-Poll), and for one that is cut off.
 std::optional<mpdu_header> read_header(frame_view mpdu);
 bytes write_header(const mpdu_header &header);
+// Leaves a frame alone whose header_size() is 0.
 void set_sequence(bytes &mpdu, std::uint16_t sequence);
 
 bool is_data(frame_view mpdu);
@@ -81,10 +82,12 @@ constexpr std::uint16_t type_eapol = 0x888E;
 // In 802.11, an Ethernet frame's type and content come behind these bytes.
 constexpr std::uint8_t llc_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
 
-// A data frame without sequence number and encryption. `ethernet` has its 14-byte header.
+// A data frame without sequence number and encryption. Empty when `ethernet` is shorter than its
+// header of 14 bytes.
 bytes write_data(frame_view ethernet, const mac_address &bssid, data_way way, bool with_qos);
 // What a data frame carries in the clear: nothing, one Ethernet frame, or those of an A-MSDU.
 std::vector<frame> read_data(frame_view mpdu);
+// These give zeros for a frame that is too short.
 std::uint16_t ethernet_type(frame_view ethernet);
 mac_address ethernet_destination(frame_view ethernet);
 mac_address ethernet_source(frame_view ethernet);
@@ -92,7 +95,7 @@ mac_address ethernet_source(frame_view ethernet);
 // --- elements
 
 enum element_id : std::uint8_t {
-    element_name = 0,
+    element_name = 0,  // the SSID
     element_rates = 1,
     element_channel = 3,
     element_tim = 5,
@@ -110,15 +113,17 @@ constexpr std::uint32_t vendor_wpa = 0x0050F201;
 constexpr std::uint32_t vendor_wmm = 0x0050F202;
 constexpr std::uint32_t vendor_wps = 0x0050F204;
 
-// What follows a management frame's fixed fields.
+// What follows a management frame's fixed fields. Nothing for kinds of frames without elements.
 frame_view elements_of(frame_view mpdu);
 // The element's body, without id and length. Stops at an element that is cut off.
 std::optional<frame_view> find_element(frame_view elements, std::uint8_t id);
-// The body with its first four bytes.
+// The body of the vendor element that begins with these four bytes, which it includes.
 std::optional<frame_view> find_vendor_element(frame_view elements, std::uint32_t vendor);
-// A body may have 255 bytes.
+// A body may have up to 255 bytes.
 void append_element(bytes &to, std::uint8_t id, frame_view body);
+// `rest` follows the four bytes of `vendor`.
 void append_vendor_element(bytes &to, std::uint32_t vendor, frame_view rest);
+// The network's name. Empty when there is none, or when it is hidden.
 std::string name_in(frame_view elements);
 
 void append_le16(bytes &to, std::size_t value);

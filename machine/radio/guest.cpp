@@ -10,17 +10,16 @@ namespace {
 
 constexpr unsigned most_scans = 3;
 constexpr nanoseconds longest_handshake = 5s;
-constexpr std::size_t wep40_size = 5, wep104_size = 13;
 
 bool is_wep_key(const std::string &passphrase)
 {
-    return passphrase.size() == wep40_size || passphrase.size() == wep104_size;
+    return passphrase.size() == wep40_key_size || passphrase.size() == wep104_key_size;
 }
 
 bool is_protected(frame_view beacon)
 {
-    constexpr std::size_t capabilities = 10;
-    return beacon[header_size(beacon) + capabilities] & capability_privacy;
+    constexpr std::size_t capabilities_place = 10;
+    return beacon[header_size(beacon) + capabilities_place] & capability_privacy;
 }
 
 }  // namespace
@@ -100,11 +99,12 @@ std::optional<join_order> wifi_guest::order_for(const heard_network &network)
         append_vendor_element(order.elements, vendor_wmm, wmm_information);
     }
     supplicant_.reset();
+    constexpr unsigned first_key = 0;
     if (is_wep)
-        station_.keys().set_group(0, link_cipher{passphrase_.size() == wep40_size
-                                                     ? cipher_suite::wep40
-                                                     : cipher_suite::wep104,
-                                                 view_of(passphrase_), 0});
+        station_.keys().set_group(first_key, link_cipher{passphrase_.size() == wep40_key_size
+                                                             ? cipher_suite::wep40
+                                                             : cipher_suite::wep104,
+                                                         view_of(passphrase_), first_key});
     else if (offered)
         prepare_handshake(elements, std::move(*offered), order);
     return order;
@@ -118,9 +118,14 @@ void wifi_guest::prepare_handshake(frame_view beacon_elements, security_element 
     bytes own_element = write_security_element(offered);
     append(order.elements, own_element);
     supplicant_.emplace(
-        handshake_terms{order.bssid, station_.address(), offered.is_wpa2, offered.pairwise[0],
-                        offered.group, copy_security_element(beacon_elements, offered.is_wpa2),
-                        std::move(own_element)},
+        handshake_terms{.access_point = order.bssid,
+                        .station = station_.address(),
+                        .is_wpa2 = offered.is_wpa2,
+                        .pairwise = offered.pairwise[0],
+                        .group = offered.group,
+                        .access_point_element =
+                            copy_security_element(beacon_elements, offered.is_wpa2),
+                        .station_element = std::move(own_element)},
         network_key(passphrase_, name_), station_.keys(),
         [this](frame_view answer) { station_.send(answer); }, [this] { end(outcome::joined); });
 }

@@ -27,7 +27,8 @@ public:
     wifi_guest(const wifi_guest &) = delete;
     wifi_guest &operator=(const wifi_guest &) = delete;
 
-    // An empty passphrase joins open networks only. With 5 or 13 characters it is a WEP key.
+    // An empty passphrase joins open networks only. One of 5 or 13 characters also fits a network
+    // with WEP, as its first key. `done` isn't called after leave() or another join().
     void join(std::string name, std::string passphrase, std::function<void(outcome)> done);
     void leave();
     bool is_connected() const { return is_connected_; }
@@ -38,6 +39,7 @@ public:
 private:
     void search();
     void choose(const std::vector<heard_network> &found);
+    // Nothing for a network that doesn't fit. Otherwise the keys or the handshake are ready for it.
     std::optional<join_order> order_for(const heard_network &network);
     void prepare_handshake(frame_view beacon_elements, security_element offered, join_order &order);
     void begin_handshake(const join_result &result);

@@ -13,8 +13,9 @@ using testing::ElementsAre;
 using testing::SizeIs;
 
 constexpr mac_address wire_mac{2, 0, 0, 0, 0, 9};
-constexpr std::uint16_t type_of_test = 0x88B5;
+constexpr std::uint16_t type_of_test = 0x88B5;  // an EtherType that is free for experiments
 
+// A frame of this size, header included, whose bytes are all `content`.
 frame ethernet(const mac_address &to, const mac_address &from, std::uint8_t content,
                std::size_t size = 60)
 {
@@ -233,8 +234,9 @@ TEST_F(GuestOfHome, joins_although_its_answer_to_message_3_is_lost)
     air.intercept = [&](air_frame &frame) {
         std::vector<machine::frame> carried = read_data(frame.mpdu);
         std::optional<eapol_key> key = carried.empty() ? std::nullopt : read_eapol_key(carried[0]);
-        bool is_last = key && key->information & eapol_secure && !(key->information & eapol_ack);
-        return !is_last || ++answers > 1;
+        bool is_message_4 =
+            key && key->information & eapol_secure && !(key->information & eapol_ack);
+        return !is_message_4 || ++answers > 1;
     };
     ASSERT_EQ(join(one, "home", "home-network"), outcome::joined);
     run_for(1s);

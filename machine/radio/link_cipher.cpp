@@ -32,10 +32,12 @@ constexpr std::size_t longest_counter = 6;
 struct cipher_sizes {
     std::size_t key, iv, trailer;
 };
-constexpr cipher_sizes sizes[] = {{5, wep_iv_size, icv_size},
-                                  {13, wep_iv_size, icv_size},
-                                  {32, long_iv_size, mic_size + icv_size},
-                                  {16, long_iv_size, mic_size}};
+// By cipher_suite.
+constexpr cipher_sizes sizes[] = {
+    {.key = wep40_key_size, .iv = wep_iv_size, .trailer = icv_size},
+    {.key = wep104_key_size, .iv = wep_iv_size, .trailer = icv_size},
+    {.key = temporal_key_size + 2 * mic_size, .iv = long_iv_size, .trailer = mic_size + icv_size},
+    {.key = temporal_key_size, .iv = long_iv_size, .trailer = mic_size}};
 
 constexpr const cipher_sizes &sizes_of(cipher_suite suite)
 {
@@ -99,6 +101,7 @@ std::array<std::uint8_t, long_iv_size> long_iv(std::uint8_t first, std::uint8_t 
             counter_byte(counter, 5)};
 }
 
+// The places are those of the counter's bytes 0 and 1, which TKIP and CCMP put elsewhere.
 std::uint64_t counter_in(frame_view iv, unsigned place_of_0, unsigned place_of_1)
 {
     std::uint64_t counter = iv[place_of_0] | iv[place_of_1] << 8;
@@ -125,6 +128,7 @@ bytes ccmp_authenticated_header(frame_view mpdu, std::size_t size)
 {
     constexpr std::uint8_t subtype_bits = 0x70;
     constexpr std::uint8_t order_bit = 0x80;
+    constexpr std::uint8_t fragment_mask = 0x0F;  // in the sequence control
     constexpr std::size_t addresses = 4, sequence = 22, fourth_address = 24;
     mpdu_header header = *read_header(mpdu);
     std::uint8_t changing = flag_retry | flag_power_save | flag_more_data;
@@ -133,7 +137,7 @@ bytes ccmp_authenticated_header(frame_view mpdu, std::size_t size)
     bytes covered{static_cast<std::uint8_t>(mpdu[0] & ~(is_data(mpdu) ? subtype_bits : 0)),
                   static_cast<std::uint8_t>((mpdu[1] & ~changing) | flag_protected)};
     append(covered, mpdu.subspan(addresses, sequence - addresses));
-    append(covered, bytes{static_cast<std::uint8_t>(mpdu[sequence] & 0x0F), 0});
+    append(covered, bytes{static_cast<std::uint8_t>(mpdu[sequence] & fragment_mask), 0});
     std::size_t qos_size = is_qos(header.kind) ? 2 : 0;
     append(covered, mpdu.subspan(fourth_address, size - fourth_address - qos_size));
     if (qos_size != 0)
@@ -263,6 +267,7 @@ void link_cipher::protect_tkip(bytes &mpdu, std::size_t header)
     rc4_key key =
         tkip_mix(frame_view{key_}.first(temporal_key_size), read_header(mpdu)->transmitter, sent_);
     rc4(key, std::span{mpdu}.subspan(header));
+    // The RC4 key begins with the counter's low bytes and the filler, which everybody may know.
     insert(mpdu, header, long_iv(key[0], key[1], key[2], key_id_, sent_));
 }
 
@@ -298,6 +303,7 @@ void link_cipher::protect_ccmp(bytes &mpdu, std::size_t header)
     std::uint8_t mic[mic_size];
     begin_ccm(context, true, nonce.size(), nullptr);
     EVP_CipherInit_ex(context, nullptr, nullptr, key_.data(), nonce.data(), 1);
+    // CCM has to know the size first.
     EVP_CipherUpdate(context, nullptr, &written, nullptr, static_cast<int>(size));
     EVP_CipherUpdate(context, nullptr, &written, covered.data(), static_cast<int>(covered.size()));
     EVP_CipherUpdate(context, mpdu.data() + header, &written, mpdu.data() + header,

@@ -13,7 +13,10 @@ struct evp_cipher_ctx_st;
 
 namespace machine {
 
+// In this order: what is up to wep104 is WEP.
 enum class cipher_suite : std::uint8_t { wep40, wep104, tkip, ccmp };
+
+constexpr std::size_t wep40_key_size = 5, wep104_key_size = 13;
 
 // How long a cipher's keys are: 5, 13, 32 and 16 bytes. That of TKIP is the temporal key (16), the
 // MIC key for sending (8) and the one for receiving (8).
@@ -21,10 +24,11 @@ std::size_t key_size_of(cipher_suite suite);
 
 class link_cipher {
 public:
+    // `bad_icv` is also a protected frame that is too short.
     enum class verdict : std::uint8_t { good, not_protected, replayed, bad_icv, bad_mic };
 
-    // A key that is too short is filled with zeros. `key_id` is 0 to 3, and stands in what
-    // protect() makes; open() takes any.
+    // A key that is too short is filled with zeros, and one that is too long is cut. `key_id` is 0
+    // to 3, and stands in what protect() makes; open() takes any.
     link_cipher(cipher_suite suite, frame_view key, unsigned key_id);
 
     cipher_suite suite() const { return suite_; }

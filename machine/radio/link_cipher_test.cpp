@@ -53,22 +53,23 @@ TEST(TkipKeys, are_mixed_as_published)
 TEST(Ccmp, reads_the_published_frame)
 {
     bytes header = hex("0848 c32c 0fd2e128a57c 5030f1844408 abaea5b8fcba 8033");
-    bytes mpdu = joined({header, hex("0ce70020769703b5"),
-                         hex("f3d0a2fe9a3dbf2342a643e43246e80c3c04d019"), hex("7845ce0b16f97623")});
+    bytes iv = hex("0ce70020769703b5"), mic = hex("7845ce0b16f97623");
+    bytes mpdu = joined({header, iv, hex("f3d0a2fe9a3dbf2342a643e43246e80c3c04d019"), mic});
     link_cipher cipher{cipher_suite::ccmp, hex("c97c1f67ce371185514a8a19f2bdd52f"), 0};
     bytes damaged = mpdu, replayed = mpdu;
     ASSERT_EQ(cipher.open(mpdu), verdict::good);
     header[1] &= ~flag_protected;
     EXPECT_EQ(mpdu, joined({header, hex("f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050")}));
     EXPECT_EQ(cipher.open(replayed), verdict::replayed);
-    damaged[40] ^= 1;
-    damaged[28] ^= 1;  // a later counter
+    damaged[40] ^= 1;  // in the data
+    damaged[28] ^= 1;  // in the IV: a later counter
     EXPECT_EQ(cipher.open(damaged), verdict::bad_mic);
 }
 
 TEST(Wep, reads_the_published_frame)
 {
-    bytes header(24);
+    constexpr std::size_t header_size = 24;
+    bytes header(header_size);
     header[0] = static_cast<std::uint8_t>(frame_kind::data);
     header[1] = flag_protected;
     bytes mpdu = joined(
@@ -79,7 +80,9 @@ TEST(Wep, reads_the_published_frame)
     EXPECT_EQ(key_id_of(mpdu), 2u);
     link_cipher cipher{cipher_suite::wep40, hex("3031323334"), 0};
     ASSERT_EQ(cipher.open(mpdu), verdict::good);
-    EXPECT_EQ(bytes(mpdu.begin() + 24, mpdu.begin() + 40), hex("aaaa0300000008004500004e661a0000"));
+    mpdu.resize(header_size + 16);  // the data's beginning tells enough
+    header[1] &= ~flag_protected;
+    EXPECT_EQ(mpdu, joined({header, hex("aaaa0300000008004500004e661a0000")}));
 }
 
 struct link_case {
@@ -97,7 +100,7 @@ TEST_P(LinkCipher, reads_what_the_other_end_protects)
 {
     bytes key(32);
     std::ranges::generate(key, [i = 0]() mutable { return static_cast<std::uint8_t>(++i); });
-    bytes peer_key = key;
+    bytes peer_key = key;  // for TKIP, one end's MIC key to send is the other's to receive
     std::swap_ranges(peer_key.begin() + 16, peer_key.begin() + 24, peer_key.begin() + 24);
     link_cipher sender{GetParam().suite, key, 3}, receiver{GetParam().suite, peer_key, 0};
 

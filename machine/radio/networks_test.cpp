@@ -1,6 +1,7 @@
 #include "machine/radio/networks.h"
 
 #include "kits/tcpip/ipv4.h"
+#include "machine/radio/radio_fixture.h"
 #include "testing/wifi_test.h"
 
 namespace {
@@ -43,6 +44,25 @@ TEST_F(HomeNetwork, carries_3_MB_a_second_each_way)
         EXPECT_LT(machine::now() - start, 1s);
         ++port;
     }
+}
+
+class UsualNetworks : public radio_test {};
+
+TEST_F(UsualNetworks, differ_in_channel_and_signal)
+{
+    using namespace machine;
+    lan_switch lan;
+    home_network home{air, lan};
+    neighbour_networks neighbours{air};
+    station_mac phone{air, {2, 0, 0, 0, 1, 1}, {}};
+    std::vector<std::tuple<std::string, unsigned, int>> list;
+    phone.scan({}, [&](const std::vector<heard_network> &found) {
+        for (const heard_network &each : found)
+            list.emplace_back(name_in(elements_of(each.mpdu)), each.channel, each.signal);
+    });
+    ASSERT_TRUE(wait_until([&] { return !list.empty(); }));
+    EXPECT_THAT(list, testing::ElementsAre(std::tuple{"cafe", 1u, -72}, std::tuple{"home", 6u, -45},
+                                           std::tuple{"", 11u, -60}));
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
 // Whatever frames a stranger sends, access points, stations and guests go on working.
 //
-// An input is a list of frames. Each is a whole one, or changes to one that was heard while a guest
-// joined:
+// An input is a list of frames. Each is a whole one, or changes to one that was heard before:
 //
 //     0x80 and up | size (1) | frame
-//     number of a frame heard | count (1) | changes (3 each)
+//     number of a frame heard | count (1) | changes: place (2), and the new byte (1)
+//
+// A place behind the frame's end has no byte, and gives the frame another size. In the end, the
+// input is also given to a far end, as what its stream brings.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

@@ -1,3 +1,18 @@
+// registrar.cpp: WPS in EAP frames, at the access point's end.
+//
+//     guest                                         registrar
+//       M1: nonce, public key            ------>
+//                                        <------      M2: the same of its own
+//       M3: hashes of its two secrets    ------>
+//                                        <------      M4: the same of its own, first secret
+//       M5: first secret                 ------>
+//                                        <------      M6: second secret
+//       M7: second secret                ------>
+//                                        <------      M8: names and passphrases
+//       done                             ------>
+//
+// A hash covers a secret and one half of the PIN, so whoever names the secret afterwards has known
+// that half. Secrets and passphrases are enciphered with keys that come from the public ones.
 #include "machine/radio/registrar.h"
 
 #include <openssl/bn.h>
@@ -13,10 +28,14 @@
 namespace machine {
 namespace {
 
-constexpr std::size_t prime_size = 192, ethernet_header = 14, eap_start = 18;
-constexpr std::size_t mac_attribute = 12;
+constexpr std::size_t prime_size = 192, nonce_size = 16, secret_size = 16, uuid_size = 16;
+constexpr std::size_t hash_size = 32, half_key_size = 16, authenticator_size = 8;
+constexpr std::size_t authentication_key_size = 32, wrapping_key_size = 16, derived_bits = 640;
+constexpr std::size_t cipher_block = 16;
+constexpr std::size_t attribute_head_size = 4;  // id and length
 
 enum op : unsigned { op_start = 1, op_nack = 3, op_message = 4, op_done = 5 };
+// M2D answers a guest that comes with another kind of password.
 enum type : unsigned { m1 = 4, m2, m2d, m3, m4, m5, m6, m7, m8, ack, nack, done };
 
 enum attribute_id : unsigned {
@@ -75,9 +94,22 @@ constexpr std::uint16_t by_display = 0x0008, by_keypad = 0x0100, by_button = 0x0
                         all_methods = by_display | by_keypad | by_button;
 constexpr std::uint16_t password_of_device = 0, password_of_button = 4;
 
+// Other attributes' values.
+constexpr std::uint8_t version_1 = 0x10, is_configured = 2, is_access_point = 3, infrastructure = 1,
+                       band_2_4_ghz = 1;
+constexpr unsigned no_error = 0, wrong_password = 18;
+
+// An EAPOL frame:
+//     Ethernet header | version | type | size (2) | EAP
+constexpr std::size_t ethernet_header = 14, eap_start = 18;
+constexpr std::uint8_t eapol_version = 1, eapol_packet = 0, eapol_start = 1;
+
+// EAP, with what follows in WPS:
+//     code | identifier | size (2) | type | 00 37 2A 00 00 00 01 | op | flags | message
 constexpr std::uint8_t eap_request = 1, eap_response = 2, eap_failure = 4;
 constexpr std::uint8_t eap_identity = 1, eap_expanded = 254;
-constexpr std::uint8_t eapol_start = 1;  // a frame's type
+constexpr std::size_t eap_head_size = 4, eap_type_place = 4, eap_op_place = 12,
+                      eap_message_place = 14;
 
 bytes random_bytes(std::size_t count)
 {
@@ -132,9 +164,10 @@ bytes value_of(const wps_registrar::attributes &message, unsigned id)
     return found == message.end() ? bytes{} : found->second;
 }
 
-bytes hmac(const bytes &key, const bytes &data, std::size_t size = 32)
+// The first `size` bytes of the HMAC.
+bytes hmac(const bytes &key, const bytes &data, std::size_t size = hash_size)
 {
-    bytes out(32);
+    bytes out(hash_size);
     HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), data.data(), data.size(),
          out.data(), nullptr);
     out.resize(size);
@@ -160,10 +193,11 @@ bytes power(const bytes &base, const bytes &exponent)
     return out;
 }
 
+// Empty when `data` can't be decrypted.
 bytes aes(const bytes &key, const bytes &iv, const bytes &data, bool encrypts)
 {
     EVP_CIPHER_CTX *context = EVP_CIPHER_CTX_new();
-    bytes out(data.size() + 16);
+    bytes out(data.size() + cipher_block);
     int size = 0, last = 0;
     EVP_CipherInit_ex(context, EVP_aes_128_cbc(), nullptr, key.data(), iv.data(), encrypts);
     EVP_CipherUpdate(context, out.data(), &size, data.data(), static_cast<int>(data.size()));
@@ -175,26 +209,27 @@ bytes aes(const bytes &key, const bytes &iv, const bytes &data, bool encrypts)
 
 bytes head(type what)
 {
-    return attribute(id_version, {0x10}) +
+    return attribute(id_version, {version_1}) +
            attribute(id_message_type, {static_cast<std::uint8_t>(what)});
 }
 
+// The Wi-Fi Alliance's extension, with its attribute 0, of one byte: version 2.0.
 const bytes version_2 = attribute(id_vendor_extension, {0x00, 0x37, 0x2A, 0, 1, 0x20});
 const bytes device =
     attribute(id_manufacturer, text("Nimbra")) + attribute(id_model_name, text("Router")) +
     attribute(id_model_number, text("1")) + attribute(id_serial_number, text("1")) +
-    attribute(id_device_type, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +
+    attribute(id_device_type, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +  // an access point
     attribute(id_device_name, text("Router"));
 
 bytes abilities(const bytes &password_id)
 {
     return attribute(id_authentication_types, number(auth_open | auth_wpa | auth_wpa2, 2)) +
            attribute(id_encryption_types, number(cipher_none | cipher_tkip | cipher_aes, 2)) +
-           attribute(id_connection_types, {1}) +
+           attribute(id_connection_types, {infrastructure}) +
            attribute(id_config_methods, number(all_methods, 2)) + device +
-           attribute(id_bands, {1}) + attribute(id_association_state, {0, 0}) +
-           attribute(id_config_error, {0, 0}) + attribute(id_password_id, password_id) +
-           attribute(id_os_version, {0x80, 0, 0, 0});
+           attribute(id_bands, {band_2_4_ghz}) + attribute(id_association_state, {0, 0}) +
+           attribute(id_config_error, number(no_error, 2)) +
+           attribute(id_password_id, password_id) + attribute(id_os_version, {0x80, 0, 0, 0});
 }
 
 }  // namespace
@@ -219,15 +254,15 @@ void wps_registrar::announce()
 {
     bytes elements;
     if (is_waiting()) {
-        bytes uuid(10);
+        bytes uuid(uuid_size - mac_size);  // and the address behind it
         bytes content =
-            attribute(id_version, {0x10}) + attribute(id_state, {2}) +
+            attribute(id_version, {version_1}) + attribute(id_state, {is_configured}) +
             attribute(id_is_selected, {1}) +
             attribute(id_password_id,
                       number(is_button_ ? password_of_button : password_of_device, 2)) +
             attribute(id_selected_methods,
                       number(is_button_ ? by_button : by_display | by_keypad, 2)) +
-            attribute(id_response_type, {3}) +
+            attribute(id_response_type, {is_access_point}) +
             attribute(id_uuid, uuid + bytes(point_.address().begin(), point_.address().end())) +
             device + attribute(id_config_methods, number(all_methods, 2)) + version_2;
         append_vendor_element(elements, vendor_wps, content);
@@ -239,11 +274,11 @@ void wps_registrar::announce()
 
 void wps_registrar::send_eap(unsigned code, bytes rest)
 {
-    bytes eap = bytes{static_cast<std::uint8_t>(code), identifier_} + number(rest.size() + 4, 2) +
-                std::move(rest);
+    bytes eap = bytes{static_cast<std::uint8_t>(code), identifier_} +
+                number(rest.size() + eap_head_size, 2) + std::move(rest);
     point_.send(bytes(guest_.begin(), guest_.end()) +
                 bytes(point_.address().begin(), point_.address().end()) + number(type_eapol, 2) +
-                bytes{1, 0} + number(eap.size(), 2) + eap);
+                bytes{eapol_version, eapol_packet} + number(eap.size(), 2) + eap);
 }
 
 void wps_registrar::send(unsigned op_code, const bytes &message)
@@ -267,18 +302,19 @@ void wps_registrar::take(frame_view ethernet)
         return;
     }
     bytes eap(ethernet.begin() + eap_start, ethernet.end());
-    if (from != guest_ || eap.size() < 5 || eap[0] != eap_response || eap[1] != identifier_)
+    if (from != guest_ || eap.size() <= eap_type_place || eap[0] != eap_response ||
+        eap[1] != identifier_)
         return;
     std::size_t length = eap[2] << 8 | eap[3];
-    if (length < 5 || length > eap.size())
+    if (length <= eap_type_place || length > eap.size())
         return;
     eap.resize(length);
-    if (eap[4] == eap_identity &&
-        bytes(eap.begin() + 5, eap.end()) == text("WFA-SimpleConfig-Enrollee-1-0")) {
+    if (eap[eap_type_place] == eap_identity && bytes(eap.begin() + eap_type_place + 1, eap.end()) ==
+                                                   text("WFA-SimpleConfig-Enrollee-1-0")) {
         awaited_ = m1;
         send(op_start, {});
-    } else if (eap[4] == eap_expanded && eap.size() >= 14) {
-        take_message(eap[12], bytes(eap.begin() + 14, eap.end()));
+    } else if (eap[eap_type_place] == eap_expanded && eap.size() >= eap_message_place) {
+        take_message(eap[eap_op_place], bytes(eap.begin() + eap_message_place, eap.end()));
     }
 }
 
@@ -294,7 +330,7 @@ void wps_registrar::refuse(unsigned error)
 
 void wps_registrar::take_message(unsigned op_code, const bytes &message)
 {
-    constexpr unsigned wrong_password = 18;
+    constexpr std::size_t last_attribute_size = attribute_head_size + authenticator_size;
     attributes received = read(message);
     bytes what = value_of(received, id_message_type);
     if (op_code == op_nack || awaited_ == nack) {
@@ -312,12 +348,12 @@ void wps_registrar::take_message(unsigned op_code, const bytes &message)
         point_.throw_out(guest_);
         return end();
     }
-    if (message.size() < mac_attribute)
-        return refuse(0);
-    bytes covered(message.begin(), message.end() - mac_attribute);
+    if (message.size() < last_attribute_size)
+        return refuse(no_error);
+    bytes covered(message.begin(), message.end() - last_attribute_size);
     if (value_of(received, id_authenticator) !=
-        hmac(authentication_key_, last_message_ + covered, 8))
-        return refuse(0);
+        hmac(authentication_key_, last_message_ + covered, authenticator_size))
+        return refuse(no_error);
     last_message_ = message;
     bytes begun = attribute(id_guest_nonce, guest_nonce_);
     if (awaited_ == m3) {
@@ -354,26 +390,27 @@ void wps_registrar::answer_m1(const attributes &received, const bytes &message)
 {
     guest_nonce_ = value_of(received, id_guest_nonce);
     guest_key_ = value_of(received, id_public_key);
-    nonce_ = random_bytes(16);
+    nonce_ = random_bytes(nonce_size);
     bytes own_password = number(is_button_ ? password_of_button : password_of_device, 2);
     if (value_of(received, id_password_id) != own_password)
         return answer_with_m2d(own_password);
     bytes private_key = random_bytes(prime_size - 1);
     key_ = power({}, private_key);
-    bytes shared = power(guest_key_, private_key), digest(32);
+    bytes shared = power(guest_key_, private_key), digest(hash_size);
     EVP_Digest(shared.data(), shared.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
     bytes seed = hmac(digest, guest_nonce_ + value_of(received, id_mac_address) + nonce_);
     bytes keys;
     for (unsigned i = 1; i <= 3; ++i)
         keys = keys + hmac(seed, number(i, 4) + text("Wi-Fi Easy and Secure Key Derivation") +
-                                     number(640, 4));
-    authentication_key_.assign(keys.begin(), keys.begin() + 32);
-    wrapping_key_.assign(keys.begin() + 32, keys.begin() + 48);
+                                     number(derived_bits, 4));
+    auto wrapping_key = keys.begin() + authentication_key_size;
+    authentication_key_.assign(keys.begin(), wrapping_key);
+    wrapping_key_.assign(wrapping_key, wrapping_key + wrapping_key_size);
     last_message_ = message;
     awaited_ = m3;
     send(op_message, authentic(head(m2) + attribute(id_guest_nonce, guest_nonce_) +
                                attribute(id_registrar_nonce, nonce_) +
-                               attribute(id_registrar_uuid, bytes(16, 1)) +
+                               attribute(id_registrar_uuid, bytes(uuid_size, 1)) +
                                attribute(id_public_key, key_) + abilities(own_password)));
 }
 
@@ -383,8 +420,8 @@ void wps_registrar::answer_with_m2d(const bytes &own_password)
     awaited_ = nack;
     send(op_message, head(m2d) + attribute(id_guest_nonce, guest_nonce_) +
                          attribute(id_registrar_nonce, nonce_) +
-                         attribute(id_registrar_uuid, bytes(16, 1)) + abilities(own_password) +
-                         version_2);
+                         attribute(id_registrar_uuid, bytes(uuid_size, 1)) +
+                         abilities(own_password) + version_2);
 }
 
 void wps_registrar::answer_m3(const attributes &received)
@@ -392,7 +429,7 @@ void wps_registrar::answer_m3(const attributes &received)
     promised_[0] = value_of(received, id_guest_hash_1);
     promised_[1] = value_of(received, id_guest_hash_2);
     for (bytes &secret : secret_)
-        secret = random_bytes(16);
+        secret = random_bytes(secret_size);
     awaited_ = m5;
     send(op_message, authentic(head(m4) + attribute(id_guest_nonce, guest_nonce_) +
                                attribute(id_registrar_hash_1, hash(secret_[0], 0)) +
@@ -411,30 +448,31 @@ bool wps_registrar::proves_half(const attributes &received, unsigned half) const
 bytes wps_registrar::authentic(bytes message) const
 {
     message = std::move(message) + version_2;
-    return message +
-           attribute(id_authenticator, hmac(authentication_key_, last_message_ + message, 8));
+    return message + attribute(id_authenticator, hmac(authentication_key_, last_message_ + message,
+                                                      authenticator_size));
 }
 
 bytes wps_registrar::encrypt(bytes settings) const
 {
-    settings =
-        settings + attribute(id_key_wrap_authenticator, hmac(authentication_key_, settings, 8));
-    bytes iv = random_bytes(16);
+    settings = settings + attribute(id_key_wrap_authenticator,
+                                    hmac(authentication_key_, settings, authenticator_size));
+    bytes iv = random_bytes(cipher_block);
     return attribute(id_encrypted_settings, iv + aes(wrapping_key_, iv, settings, true));
 }
 
 wps_registrar::attributes wps_registrar::decrypt(const bytes &settings) const
 {
-    if (settings.size() < 32)
+    if (settings.size() < 2 * cipher_block)
         return {};
-    bytes iv(settings.begin(), settings.begin() + 16), rest(settings.begin() + 16, settings.end());
+    auto enciphered = settings.begin() + cipher_block;
+    bytes iv(settings.begin(), enciphered), rest(enciphered, settings.end());
     return read(aes(wrapping_key_, iv, rest, false));
 }
 
 bytes wps_registrar::hash(const bytes &secret, unsigned half) const
 {
-    bytes psk = hmac(authentication_key_, text(pin_.substr(half * 4, 4)), 16);
-    return hmac(authentication_key_, secret + psk + guest_key_ + key_);
+    bytes half_key = hmac(authentication_key_, text(pin_.substr(half * 4, 4)), half_key_size);
+    return hmac(authentication_key_, secret + half_key + guest_key_ + key_);
 }
 
 // --- the operator

@@ -37,7 +37,7 @@ public:
     void tell_pin(std::string pin) { begin(std::move(pin), false); }
     bool is_waiting() const { return limit_.pending(); }
 
-    // An EAPOL frame of a guest's, with its Ethernet header.
+    // An EAPOL frame of a guest's, with its Ethernet header. Ignored unless it is waiting.
     void take(frame_view ethernet);
 
 private:
@@ -47,17 +47,22 @@ private:
 
     void send_eap(unsigned code, bytes rest);
     void send(unsigned op_code, const bytes &message);
+    // The guest is sent away after its next message. `error` is a configuration error of WPS.
     void refuse(unsigned error);
     void take_message(unsigned op_code, const bytes &message);
     void answer_m1(const attributes &m1, const bytes &message);
     void answer_with_m2d(const bytes &own_password);
     void answer_m3(const attributes &m3);
+    // Whether the guest's secret shows that it knows this half of the PIN, 0 or 1.
     bool proves_half(const attributes &received, unsigned half) const;
 
     bytes credential(const network &told) const;
+    // The message with the two attributes that end it, of which the last is its authenticator.
     bytes authentic(bytes message) const;
+    // An attribute with these settings enciphered, and what such an attribute's value holds.
     bytes encrypt(bytes settings) const;
     attributes decrypt(const bytes &settings) const;
+    // The hash of a secret with that half of the PIN.
     bytes hash(const bytes &secret, unsigned half) const;
 
     access_point_mac &point_;
@@ -69,11 +74,13 @@ private:
 
     mac_address guest_{};
     std::uint8_t identifier_ = 0;
-    unsigned awaited_ = 0;  // the next message's type
-    bytes guest_nonce_, nonce_, guest_key_, key_;
+    unsigned awaited_ = 0;  // the next message's type; 0: none
+    bytes guest_nonce_, nonce_;
+    bytes guest_key_, key_;  // the public ones
     bytes authentication_key_, wrapping_key_;
-    bytes secret_[2], promised_[2];
-    bytes last_message_;
+    bytes secret_[2];     // the registrar's, for the halves of the PIN
+    bytes promised_[2];   // the hashes of the guest's secrets
+    bytes last_message_;  // in either direction; the next one's authenticator covers it too
 };
 
 void add_wps_verb(printer_operator &person, wps_registrar &registrar);

@@ -12,11 +12,11 @@ struct network_security {
     enum class kind : std::uint8_t { open, wep, wpa, wpa2, wpa_and_wpa2 };
 
     kind type = kind::open;
-    std::string passphrase;  // 8 to 63 characters, or 64 hexadecimal digits; only the owner has it
+    std::string passphrase;  // for WPA and WPA2: 8 to 63 characters, or 64 hexadecimal digits
     std::vector<cipher_suite> pairwise = {cipher_suite::ccmp};
     cipher_suite group = cipher_suite::ccmp;
-    std::array<bytes, 4> wep_keys;
-    unsigned wep_key_id = 0;
+    std::array<bytes, 4> wep_keys;  // 5 or 13 bytes each, or none
+    unsigned wep_key_id = 0;        // of the key that the access point sends with
 
     bool has_wpa() const { return type == kind::wpa || type == kind::wpa_and_wpa2; }
     bool has_wpa2() const { return type == kind::wpa2 || type == kind::wpa_and_wpa2; }

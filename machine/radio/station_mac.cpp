@@ -11,14 +11,15 @@ namespace {
 
 constexpr unsigned most_tries = 4;
 constexpr nanoseconds longest_answer = 200ms;
+constexpr std::uint16_t status_good = 0;
 
 bool is_beacon(frame_view mpdu)
 {
     return mpdu[0] == static_cast<std::uint8_t>(frame_kind::beacon);
 }
 
-// Whether a beacon's TIM says that frames wait for this station: a bitmap, whose first bytes may be
-// left out.
+// Whether a beacon's TIM says that frames wait for this station. It ends with a bitmap, and the
+// byte before says how many of the first bytes are left out, always an even number.
 bool has_frames_for(frame_view elements, std::uint16_t association_id)
 {
     constexpr std::size_t control = 2, bitmap = 3;
@@ -162,8 +163,8 @@ void station_mac::try_again()
     bytes body;
     if (state_ == state::authenticating) {
         append_le16(body, static_cast<std::uint16_t>(order_.algorithm));
-        append_le16(body, 1);
-        append_le16(body, 0);
+        append_le16(body, 1);  // step
+        append_le16(body, status_good);
         transmit_management(frame_kind::authentication, body);
     } else {
         append_le16(body, order_.capabilities);
@@ -182,11 +183,11 @@ void station_mac::take_authentication(frame_view mpdu)
     bool is_shared = order_.algorithm == authentication::shared_key;
     if (in.failed() || algorithm != static_cast<std::uint16_t>(order_.algorithm))
         return;
-    if (status != 0)
+    if (status != status_good)
         return end_joining({status, copy_of(mpdu)});
     if (is_shared && step == 2)
         return answer_challenge(mpdu);
-    if (step != (is_shared ? 4 : 2))
+    if (step != (is_shared ? 4 : 2))  // the last one
         return;
     state_ = state::associating;
     tries_ = 0;
@@ -203,8 +204,8 @@ void station_mac::answer_challenge(frame_view mpdu)
                                  .transmitter = address_,
                                  .third = order_.bssid});
     append_le16(answer, static_cast<std::uint16_t>(order_.algorithm));
-    append_le16(answer, 3);
-    append_le16(answer, 0);
+    append_le16(answer, 3);  // step
+    append_le16(answer, status_good);
     append_element(answer, element_challenge, *challenge);
     keys_.protect(answer, false);
     transmit(std::move(answer), management_rate);
@@ -220,7 +221,7 @@ void station_mac::take_association(frame_view mpdu)
     association_id_ = in.le16() & ~association_id_marks;
     if (in.failed())
         return;
-    if (status == 0) {
+    if (status == status_good) {
         has_qos_ = find_vendor_element(elements_of(mpdu), vendor_wmm).has_value();
         state_ = state::joined;
         beacons_lost_.after(patience);
@@ -231,7 +232,7 @@ void station_mac::take_association(frame_view mpdu)
 void station_mac::end_joining(join_result result)
 {
     answer_late_.cancel();
-    if (result.status != 0)
+    if (result.status != status_good)
         forget_network();
     if (join_done_)
         std::exchange(join_done_, nullptr)(std::move(result));
@@ -312,6 +313,7 @@ void station_mac::poll_for_frame()
 {
     bytes poll = write_header(
         {.kind = frame_kind::ps_poll, .receiver = order_.bssid, .transmitter = address_});
+    // A poll has the association's id in place of its duration.
     std::uint16_t marked = association_id_ | association_id_marks;
     poll[2] = static_cast<std::uint8_t>(marked);
     poll[3] = static_cast<std::uint8_t>(marked >> 8);

@@ -37,8 +37,8 @@ struct join_order {
     unsigned channel;
     authentication algorithm = authentication::open;  // for a shared key the WEP keys must be set
     std::uint16_t capabilities = capability_network | capability_short_slot;
-    std::uint16_t listen_interval = 10;
-    bytes elements;  // of the association request: name, rates and all others
+    std::uint16_t listen_interval = 10;  // in beacon intervals
+    bytes elements;                      // of the association request: name, rates and all others
 };
 
 struct join_result {
@@ -68,7 +68,7 @@ public:
 
     // One entry for each network, in the order in which they were heard. A scan while joined tells
     // the access point that the station is away, and takes no frames meanwhile. A new scan replaces
-    // one that runs.
+    // one that runs, and so does join(): the old `found` isn't called then, nor after stop_scan().
     void scan(scan_order order, std::function<void(std::vector<heard_network>)> found);
     void stop_scan();
 
@@ -83,7 +83,8 @@ public:
     // They last until leave(), join() or a loss.
     link_keys &keys() { return keys_; }
 
-    // An Ethernet frame for the network; lost while the station isn't joined.
+    // An Ethernet frame for the network. `sent(false)` comes at once while the station isn't
+    // joined.
     void send(frame_view ethernet, air::sent_action sent = {});
 
     void send_action(frame_view body) { transmit_management(frame_kind::action, body); }

@@ -40,7 +40,7 @@ void supplicant::answer(const eapol_key &asked, std::uint16_t information, bytes
     key.key_size = 0;
     key.replay_counter = asked.replay_counter;
     if (!data.empty())
-        key.nonce = nonce_;
+        key.nonce = nonce_;  // message 2 has both
     key.data = std::move(data);
     send_(write_eapol_key(terms_.access_point, terms_.station, key, keys_));
 }
@@ -65,7 +65,8 @@ void supplicant::take_install(const eapol_key &asked)
         return;  // somebody else's beacons announced a weaker network
     answer(asked, eapol_pairwise | (terms_.is_wpa2 ? eapol_secure : 0));
     if (!std::exchange(is_installed_, true))
-        link_.set_pairwise(link_cipher{terms_.pairwise, reversed_link_key(keys_.link), 0});
+        link_.set_pairwise(
+            link_cipher{terms_.pairwise, reversed_link_key(keys_.link), pairwise_key_id});
     if (terms_.is_wpa2 && install_group(asked))
         finish();
 }

@@ -8,8 +8,8 @@ namespace machine {
 
 class supplicant {
 public:
-    // `keys` get what the handshake gives, and `send` its answers. `done` is called when data may
-    // pass for the first time.
+    // `keys` get what the handshake gives, and `send` its answers. `done` is called once, when data
+    // may pass. `network_key` is that of network_key().
     supplicant(handshake_terms terms, bytes network_key, link_keys &keys,
                std::function<void(frame_view ethernet)> send, std::function<void()> done);
 

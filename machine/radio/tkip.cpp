@@ -8,7 +8,7 @@
 namespace machine {
 namespace {
 
-// --- the S-box: AES's, multiplied by 2 and by 3
+// --- the S-box: each value of AES's, multiplied by 2 and by 3
 
 constexpr std::uint8_t times_2(std::uint8_t value)
 {
@@ -49,6 +49,7 @@ std::uint16_t word(std::uint8_t high, std::uint8_t low)
 
 using words_5 = std::array<std::uint16_t, 5>;
 
+// Mixes the key with the transmitter and the counter's upper 32 bits.
 words_5 first_phase(frame_view key, const mac_address &from, std::uint32_t high_counter)
 {
     words_5 mixed{static_cast<std::uint16_t>(high_counter),
@@ -83,6 +84,7 @@ rc4_key tkip_mix(frame_view temporal_key, const mac_address &transmitter, std::u
     for (unsigned i = 2; i < 6; ++i)
         mixed[i] += std::rotr(mixed[i - 1], 1);
 
+    // The second byte keeps away from the weak keys of RC4.
     auto high_byte = static_cast<std::uint8_t>(low >> 8);
     rc4_key key{high_byte, static_cast<std::uint8_t>((high_byte | 0x20) & 0x7F),
                 static_cast<std::uint8_t>(low),

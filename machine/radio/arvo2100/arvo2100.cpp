@@ -10,8 +10,7 @@
 namespace machine {
 namespace {
 
-constexpr unsigned bulk_in = 1, bulk_out = 2;
-
+// USB 2.0, vendor 0x007A, product 0x8888.
 constexpr std::uint8_t device_bytes[] = {18,   1,    0,    2,    0xFF, 0, 0, 64, 0x7A,
                                          0x00, 0x88, 0x88, 0x00, 1,    0, 0, 0,  1};
 constexpr std::uint8_t configuration_bytes[] = {
@@ -21,20 +20,16 @@ constexpr std::uint8_t configuration_bytes[] = {
     9,    4,    0,
     0,    2,    0xFF,
     0xFF, 0xFF, 0,  // interface
-    7,    5,    0x80 | bulk_in,
+    7,    5,    0x80 | arvo2100::bulk_in,
     2,    0,    2,
     0,  // 512 bytes
-    7,    5,    bulk_out,
+    7,    5,    arvo2100::bulk_out,
     2,    0,    2,
     0,
 };
 
 constexpr std::uint8_t request_read = 0, request_write = 1;
 
-constexpr std::uint32_t instructions_start = 0x00010000, instructions_size = 0x20000;
-constexpr std::uint32_t data_start = 0x00800000, data_size = 0x8000;
-
-constexpr std::uint32_t core_control = 0x16101000, core_is_held = 0x100;
 constexpr auto start_time = 20ms;
 
 // The image ends with the checksum of all before it.
@@ -88,9 +83,9 @@ void arvo2100::suspend(bool suspended)
 usb_result arvo2100::control(const usb_setup_packet &setup, std::span<const std::uint8_t> data)
 {
     byte_reader in{setup};
-    in.skip(1);
+    in.skip(1);  // the kind of request
     std::uint8_t request = in.u8();
-    std::uint32_t address = in.le32();
+    std::uint32_t address = in.le32();  // in the packet's fields for value and index
     if (request == request_write && write(address, data))
         return {usb_status::done, data.size()};
     if (request != request_read)

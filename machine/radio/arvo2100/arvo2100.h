@@ -15,6 +15,15 @@ namespace machine {
 
 class arvo2100 : public usb_module {
 public:
+    // What control requests read and write: two memories, and registers. Only this one has a
+    // meaning here. The memories can be written while it holds the core.
+    static constexpr std::uint32_t instructions_start = 0x00010000, instructions_size = 0x20000;
+    static constexpr std::uint32_t data_start = 0x00800000, data_size = 0x8000;
+    static constexpr std::uint32_t core_control = 0x16101000, core_is_held = 0x100;
+
+    // Bulk endpoints.
+    static constexpr unsigned bulk_in = 1, bulk_out = 2;
+
     arvo2100(air &around, const mac_address &address) : air_{around}, address_{address} {}
 
     std::span<const std::uint8_t> device_descriptor() const override;

@@ -17,8 +17,12 @@ using testing::SizeIs;
 
 constexpr mac_address own_mac{0, 1, 2, 3, 4, 5}, guest_mac{2, 0, 0, 0, 0, 9},
     point_mac{2, 0, 0, 0, 0, 0x10};
-constexpr std::uint32_t core_control = 0x16101000;
+constexpr unsigned fast_rate = 650;           // in 100 kbit/s
+constexpr std::uint8_t fast_rate_index = 21;  // in arvo_rates
+constexpr std::uint16_t image_version = 1523;
+constexpr std::uint32_t image_capabilities = 8;
 
+// Fills an image up to its size, and ends it with its checksum.
 bytes sealed(bytes image, std::size_t size)
 {
     image.resize(size - 4, 0x21);
@@ -28,13 +32,16 @@ bytes sealed(bytes image, std::size_t size)
 
 bytes data_image()
 {
+    constexpr unsigned api = 7, build = 1, type = 2;
     bytes image = copy_of(view_of("test"));
-    image.resize(128);
-    for (unsigned value : {1523, 7, 1, 2, 8, 0})  // version, api, build, type, capabilities
+    image.resize(sizeof arvo_version::label);
+    for (unsigned value : {unsigned{image_version}, api, build, type})
         append_le16(image, value);
-    return sealed(image, 0x8000);
+    append_le32(image, image_capabilities);
+    return sealed(image, arvo2100::data_size);
 }
 
+// What they consist of is said where arvo_core handles them.
 enum message_id : unsigned {
     id_frame = 0x0004,
     id_write_setting = 0x0006,
@@ -53,12 +60,19 @@ enum message_id : unsigned {
     id_group_frames_may_go = 0x080C,
 };
 
+constexpr unsigned confirm_bit = 0x0400;
+
+// The contents of id_event.
+const bytes beacons_lost{1, 0, 0, 0, 0, 0, 0, 0};
+const bytes station_4_is_silent{9, 0, 0, 0, 4, 0, 0, 0};
+
 struct message {
     unsigned id, interface;
     bytes content;
 };
 
-// An antenna that only notes what it hears.
+// An antenna that notes what it hears. While awake, it acknowledges for a guest and an access
+// point.
 struct listener : radio {
     explicit listener(air &around) : around{around} { around.join(*this); }
     ~listener() override { around.leave(*this); }
@@ -84,22 +98,25 @@ struct listener : radio {
     std::vector<air_frame> heard;
 };
 
-// Speaks with the module over its port, as a driver does.
+// Speaks with the module over its port, as a driver does. arvo_core.h has the layout of messages.
 class Arvo2100 : public radio_test {
 protected:
     void SetUp() override
     {
         port.start({.changed = [](bool) {}, .woken = [] {}});
         port.plug(module);
-        run_for(101ms);
-        for (int i = 0; i < 6; ++i)
+        run_for(101ms);  // until the port has found the module
+        constexpr int reads_at_once = 6;
+        for (int i = 0; i < reads_at_once; ++i)
             read_next();
     }
     void TearDown() override { EXPECT_EQ(misuse_count(), 0); }
 
     void read_next()
     {
-        port.submit({.endpoint = {1, true}, .wanted = 2048, .done = [this](usb_result result) {
+        port.submit({.endpoint = {.number = arvo2100::bulk_in, .is_in = true},
+                     .wanted = 2048,
+                     .done = [this](usb_result result) {
                          if (result.status != usb_status::done)
                              return;
                          byte_reader in{result.data};
@@ -113,7 +130,8 @@ protected:
 
     void write(std::uint32_t address, frame_view data)
     {
-        usb_setup_packet setup{0x40, 1};
+        constexpr std::uint8_t vendor_request = 0x40, request_write = 1;
+        usb_setup_packet setup{vendor_request, request_write};
         for (unsigned i = 0; i < 4; ++i)
             setup[2 + i] = static_cast<std::uint8_t>(address >> 8 * i);
         setup[6] = static_cast<std::uint8_t>(data.size());
@@ -131,26 +149,33 @@ protected:
     }
     void load(std::uint32_t start, frame_view image, std::size_t lost_block = SIZE_MAX)
     {
-        for (std::size_t place = 0; place < image.size(); place += 64) {
-            if (place / 64 != lost_block)
-                write(start + static_cast<std::uint32_t>(place), image.subspan(place, 64));
+        constexpr std::size_t block_size = 64;
+        for (std::size_t place = 0; place < image.size(); place += block_size) {
+            if (place / block_size != lost_block)
+                write(start + static_cast<std::uint32_t>(place), image.subspan(place, block_size));
         }
+    }
+    // Loads both images, but for a block of the instructions, and releases the core.
+    void load_firmware(std::size_t lost_block = SIZE_MAX)
+    {
+        write(arvo2100::core_control, arvo2100::core_is_held);
+        load(arvo2100::instructions_start, sealed({}, arvo2100::instructions_size), lost_block);
+        load(arvo2100::data_start, data_image());
+        write(arvo2100::core_control, 0);
     }
     void start()
     {
-        write(core_control, 0x100);
-        load(0x10000, sealed({}, 0x20000));
-        load(0x800000, data_image());
-        write(core_control, 0);
+        load_firmware();
         ASSERT_TRUE(wait_until([&] { return !messages.empty(); }));
         messages.clear();
     }
 
     void send(unsigned id, unsigned interface, frame_view content)
     {
-        std::size_t length = 12 + content.size();
-        std::size_t size = (std::max<std::size_t>(length, 1538) + 3) & ~3u;
-        size += size % 512 == 0 ? 4 : 0;
+        constexpr std::size_t headers_size = 12, shortest = 1538, packet_size = 512;
+        std::size_t length = headers_size + content.size();
+        std::size_t size = (std::max(length, shortest) + 3) & ~3u;
+        size += size % packet_size == 0 ? 4 : 0;
         bytes transfer{static_cast<std::uint8_t>(0x40 | (sent & 31)), 0, 0x69, 0xE5};
         append_le16(transfer, size);
         append_le16(transfer, 0);
@@ -158,7 +183,9 @@ protected:
         append_le16(transfer, id | interface << 6 | (sent++ & 7) << 13);
         append(transfer, content);
         transfer.resize(size);
-        port.submit({.endpoint = {2, false}, .data = transfer, .done = [](const usb_result &) {}});
+        port.submit({.endpoint = {.number = arvo2100::bulk_out},
+                     .data = transfer,
+                     .done = [](const usb_result &) {}});
     }
 
     const message *find(unsigned id) const
@@ -169,39 +196,47 @@ protected:
     // The confirm's content, which begins with the status.
     bytes request(unsigned id, unsigned interface, frame_view content)
     {
-        std::erase_if(messages, [=](const message &each) { return each.id == (id | 0x400); });
+        std::erase_if(messages, [=](const message &each) { return each.id == (id | confirm_bit); });
         send(id, interface, content);
-        EXPECT_TRUE(wait_until([&] { return find(id | 0x400); })) << std::hex << id;
-        return find(id | 0x400) ? find(id | 0x400)->content : bytes(4, 0xFF);
+        EXPECT_TRUE(wait_until([&] { return find(id | confirm_bit); })) << std::hex << id;
+        const message *confirm = find(id | confirm_bit);
+        return confirm ? confirm->content : bytes(4, 0xFF);
     }
     bool succeeds(unsigned id, unsigned interface, frame_view content)
     {
         return byte_reader{request(id, interface, content)}.le32() == 0;
     }
 
-    void set_template(unsigned interface, std::uint8_t kind, const mpdu_header &header,
+    enum template_kind : std::uint8_t { for_probes = 0, for_beacons = 1, for_probe_responses = 5 };
+
+    void set_template(unsigned interface, template_kind kind, const mpdu_header &header,
                       std::size_t fixed_fields, const std::string &name)
     {
+        constexpr unsigned setting_template = 0x1002;
         bytes frame = write_header(header);
         frame.resize(frame.size() + fixed_fields);
         append_element(frame, element_name, view_of(name));
         append_element(frame, element_tim, bytes{0, 1, 0, 0});
         bytes setting;
-        append_le16(setting, 0x1002);
+        append_le16(setting, setting_template);
         append_le16(setting, frame.size() + 4);
-        setting.insert(setting.end(), {kind, 0});
+        setting.insert(setting.end(), {kind, 0});  // the rate
         append_le16(setting, frame.size());
         append(setting, frame);
         ASSERT_TRUE(succeeds(id_write_setting, interface, setting));
     }
 
-    void send_frame(unsigned interface, frame_view mpdu, std::uint8_t rate = 0)
+    static constexpr std::uint32_t packet_id = 0x12345678;  // comes back when the frame was sent
+
+    void send_frame(unsigned interface, frame_view mpdu, std::uint8_t rate_index)
     {
+        constexpr std::uint8_t has_padding = 0x80;
+        constexpr std::uint32_t wants_confirm = 0x100;
         bytes content;
-        append_le32(content, 0x12345678);
-        content.insert(content.end(), {rate, 0, 0, 0x80});
+        append_le32(content, packet_id);
+        content.insert(content.end(), {rate_index, 0, 0, has_padding});
         content.resize(content.size() + 8);
-        append_le32(content, 0x100);
+        append_le32(content, wants_confirm);
         append_le16(content, 0);  // padding
         append(content, mpdu);
         send(id_frame, interface, content);
@@ -209,25 +244,31 @@ protected:
 
     bool join(unsigned channel)
     {
+        constexpr std::size_t interval_place = 52, size = 64;
         bytes order{1, 0};
         append_le16(order, channel);
         append(order, point_mac);
-        order.resize(52);
+        order.resize(interval_place);
         append_le32(order, 100);
-        order.resize(64);
+        order.resize(size);
         return succeeds(id_join, 0, order);
     }
 
-    bytes key_record(std::uint8_t type, std::uint8_t index, std::uint8_t key_id = 0)
+    enum key_type : std::uint8_t { ccmp_group = 4, ccmp_pairwise = 5 };
+    const bytes ccmp_key = bytes(16, 0x55);
+
+    // `index` is the key's place in the module. A pairwise key is that with the access point.
+    bytes key_record(key_type type, std::uint8_t index, std::uint8_t key_id = 0)
     {
+        constexpr std::size_t size = 44;
         bytes record{type, index, 0, 0};
-        if (type == 5) {
+        if (type == ccmp_pairwise) {
             append(record, point_mac);
-            record.resize(12);
+            append_le16(record, 0);
         }
-        record.resize(record.size() + 16, 0x55);
+        append(record, ccmp_key);
         record.push_back(key_id);
-        record.resize(44);
+        record.resize(size);
         return record;
     }
 
@@ -239,27 +280,22 @@ protected:
 
 TEST_F(Arvo2100, reports_what_the_image_says)
 {
-    write(core_control, 0x100);
-    load(0x10000, sealed({}, 0x20000));
-    load(0x800000, data_image());
-    write(core_control, 0);
+    load_firmware();
     ASSERT_TRUE(wait_until([&] { return !messages.empty(); }));
     EXPECT_EQ(messages[0].id, id_startup);
     byte_reader in{messages[0].content};
-    in.skip(8);
+    in.skip(8);               // buffers and chip
     EXPECT_EQ(in.le16(), 0);  // started
-    EXPECT_EQ(in.le16() & 0xA, 0x8);
-    in.skip(6);
-    EXPECT_EQ(in.le16(), 1523);
+    EXPECT_EQ(in.le16(), image_capabilities);
+    in.skip(6);  // type, API, build
+    EXPECT_EQ(in.le16(), image_version);
     EXPECT_STREQ(in.text(128).data(), "test");
 }
 
 TEST_F(Arvo2100, stays_dead_when_a_block_is_lost)
 {
-    write(core_control, 0x100);
-    load(0x10000, sealed({}, 0x20000), 700);
-    load(0x800000, data_image());
-    write(core_control, 0);
+    constexpr std::size_t lost_block = 700;  // of 2048
+    load_firmware(lost_block);
     run_for(2s);
     EXPECT_THAT(messages, IsEmpty());
 }
@@ -269,33 +305,37 @@ TEST_F(Arvo2100, finds_networks_by_name_and_by_beacon)
     access_point_mac hidden{air, point_mac, {}};
     hidden.start({.name = "secret", .is_hidden = true, .channel = 11});
     start();
-    set_template(0, 0,
+    set_template(0, for_probes,
                  {.kind = frame_kind::probe_request,
                   .receiver = broadcast_mac,
                   .transmitter = own_mac,
                   .third = broadcast_mac},
                  0, "");
-    bytes order{0, 0, 0, 0, 0, 0, 0, 0, 2, 2, 1, 100};
+    constexpr std::uint8_t probe_count = 2, channel_count = 2, name_count = 1;
+    constexpr std::string_view name = "secret";
+    constexpr std::size_t longest_name = 32;
+    bytes order{0, 0, 0, 0, 0, 0, 0, 0, probe_count, channel_count, name_count, 100};
     for (unsigned channel : {6, 11}) {
         append_le32(order, channel);
-        append_le32(order, 45);
+        append_le32(order, 45);  // ms at least, and at most
         append_le32(order, 75);
         append_le32(order, 0);
     }
-    append_le32(order, 6);
-    append(order, view_of("secret"));
-    order.resize(12 + 2 * 16 + 36);
+    append_le32(order, name.size());
+    append(order, view_of(name));
+    order.resize(order.size() + longest_name - name.size());
     ASSERT_TRUE(succeeds(id_scan, 0, order));
     ASSERT_TRUE(wait_until([&] { return find(id_scan_complete); }));
-    EXPECT_THAT(find(id_scan_complete)->content, SizeIs(4 + 2 + 14));
+    // Six bytes, and the load of each channel.
+    EXPECT_THAT(find(id_scan_complete)->content, SizeIs(6 + air::channel_count));
 
     std::vector<std::string> names;
     for (const message &each : messages) {
         if (each.id != id_frame_received)
             continue;
-        EXPECT_EQ(each.interface, 2);
-        EXPECT_EQ(each.content[4], 11);
-        EXPECT_EQ(static_cast<std::int8_t>(each.content[7]), -45);
+        EXPECT_EQ(each.interface, 2);                               // that of scans
+        EXPECT_EQ(each.content[4], 11);                             // the channel
+        EXPECT_EQ(static_cast<std::int8_t>(each.content[7]), -45);  // the signal
         names.push_back(name_in(elements_of(frame_view{each.content}.subspan(16))));
     }
     EXPECT_THAT(names, Contains("secret"));
@@ -309,12 +349,13 @@ TEST_F(Arvo2100, joins_only_a_network_that_it_hears)
     point.start({.name = "cafe", .channel = 6});
     EXPECT_TRUE(join(6));
 
-    ASSERT_TRUE(succeeds(id_watch_beacons, 0, bytes{0, 10, 1, 0, 0, 0, 0, 0}));
+    constexpr std::uint8_t beacons_until_lost = 10;
+    ASSERT_TRUE(succeeds(id_watch_beacons, 0, bytes{0, beacons_until_lost, 1, 0, 0, 0, 0, 0}));
     run_for(2s);
     EXPECT_EQ(find(id_event), nullptr);
     point.stop();
     ASSERT_TRUE(wait_until([&] { return find(id_event); }));
-    EXPECT_EQ(find(id_event)->content, (bytes{1, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(find(id_event)->content, beacons_lost);
 }
 
 // The Protected bit decides, since the key may overtake the last frame of a handshake.
@@ -325,8 +366,9 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
     start();
     ASSERT_TRUE(join(6));
     point.stop();  // it would throw the stranger out
-    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(5, 3)));
-    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(4, 4, 2)));
+    constexpr std::uint8_t group_key_id = 2;
+    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(ccmp_pairwise, 3)));
+    ASSERT_TRUE(succeeds(id_add_key, 0, key_record(ccmp_group, 4, group_key_id)));
 
     listener other{air};
     mpdu_header header{.kind = frame_kind::data,
@@ -337,23 +379,24 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
     bytes body(40, 0xAB);
     bytes plain = write_header(header);
     append(plain, body);
-    send_frame(0, plain, 21);
+    send_frame(0, plain, fast_rate_index);
     header.flags |= flag_protected;
+    link_cipher peer{cipher_suite::ccmp, ccmp_key, 0};
     bytes with_room = write_header(header);
-    with_room.resize(with_room.size() + 8);
+    with_room.resize(with_room.size() + peer.iv_size());
     append(with_room, body);
-    with_room.resize(with_room.size() + 8);
-    send_frame(0, with_room, 21);
+    with_room.resize(with_room.size() + peer.trailer_size());
+    send_frame(0, with_room, fast_rate_index);
     ASSERT_TRUE(wait_until([&] { return other.of_kind(frame_kind::data).size() == 2; }));
     std::vector<air_frame> passed = other.of_kind(frame_kind::data);
-    EXPECT_EQ(passed[0].rate, 650);
-    EXPECT_TRUE(std::ranges::equal(frame_view{passed[0].mpdu}.subspan(24), body));
+    EXPECT_EQ(passed[0].rate, fast_rate);
+    const std::size_t header_size = write_header(header).size();
+    EXPECT_TRUE(std::ranges::equal(frame_view{passed[0].mpdu}.subspan(header_size), body));
     EXPECT_EQ(passed[1].mpdu.size(), with_room.size());
-    link_cipher peer{cipher_suite::ccmp, bytes(16, 0x55), 0};
     EXPECT_EQ(peer.open(passed[1].mpdu), link_cipher::verdict::good);
-    EXPECT_TRUE(std::ranges::equal(frame_view{passed[1].mpdu}.subspan(24), body));
+    EXPECT_TRUE(std::ranges::equal(frame_view{passed[1].mpdu}.subspan(header_size), body));
     ASSERT_TRUE(wait_until([&] { return find(id_frame_sent); }));
-    EXPECT_EQ(byte_reader{find(id_frame_sent)->content}.le32(), 0x12345678);
+    EXPECT_EQ(byte_reader{find(id_frame_sent)->content}.le32(), packet_id);
 
     for (const mac_address &to : {own_mac, broadcast_mac}) {
         messages.clear();
@@ -363,18 +406,19 @@ TEST_F(Arvo2100, enciphers_what_is_marked_and_leaves_room_in_what_it_deciphers)
                                      .transmitter = point_mac,
                                      .third = guest_mac});
         append(answer, body);
-        link_cipher{cipher_suite::ccmp, bytes(16, 0x55), is_group(to) ? 2u : 0u}.protect(answer);
-        air.send(other, {answer, 6, 650});
+        link_cipher{cipher_suite::ccmp, ccmp_key, is_group(to) ? group_key_id : 0u}.protect(answer);
+        air.send(other, {.mpdu = answer, .channel = 6, .rate = fast_rate});
         ASSERT_TRUE(wait_until([&] { return find(id_frame_received); }));
         byte_reader in{find(id_frame_received)->content};
-        EXPECT_EQ(in.le32(), 0);
-        EXPECT_EQ(in.le16(), 6);
-        EXPECT_EQ(in.u8(), 21);
+        constexpr std::uint32_t is_ccmp = 3, link_of_access_point = 15;
+        EXPECT_EQ(in.le32(), 0);  // it could be deciphered
+        EXPECT_EQ(in.le16(), 6);  // the channel
+        EXPECT_EQ(in.u8(), fast_rate_index);
         in.skip(1);
-        EXPECT_EQ(in.le32(), 3 | 15u << 25);
-        in.skip(4 + 24 + 8);
+        EXPECT_EQ(in.le32(), is_ccmp | link_of_access_point << 25);
+        in.skip(4 + header_size + peer.iv_size());
         EXPECT_TRUE(std::ranges::equal(in.bytes(body.size()), body));
-        EXPECT_EQ(in.left(), 8);
+        EXPECT_EQ(in.left(), peer.trailer_size());
     }
 }
 
@@ -382,26 +426,34 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
 {
     start();
     mac_address second = own_mac;
-    second[0] ^= 2;
+    second[0] ^= 2;  // the local bit
+    constexpr std::size_t fixed_fields = 12;
     mpdu_header header{.kind = frame_kind::beacon,
                        .receiver = broadcast_mac,
                        .transmitter = second,
                        .third = second};
-    set_template(1, 1, header, 12, "printer");
+    set_template(1, for_beacons, header, fixed_fields, "printer");
     header.kind = frame_kind::probe_response;
-    set_template(1, 5, header, 12, "printer");
-    bytes order{0x10, 0, 6, 0, 0, 0, 0, 0, 100, 0, 0, 0, 2, 0, 100, 7};
+    set_template(1, for_probe_responses, header, fixed_fields, "printer");
+    constexpr std::uint8_t channel = 6, beacon_interval = 100, dtim_period = 2, name_length = 7;
+    constexpr std::size_t order_size = 56;
+    bytes order{0x10, 0, channel, 0,           0, 0,   0,          0, beacon_interval,
+                0,    0, 0,       dtim_period, 0, 100, name_length};
     append(order, view_of("printer"));
-    order.resize(56);
+    order.resize(order_size);
     ASSERT_TRUE(succeeds(id_start_access_point, 1, order));
-    ASSERT_TRUE(succeeds(id_write_setting, 1, bytes{0x35, 0x10, 4, 0, 3, 10, 0, 0}));
-    ASSERT_TRUE(succeeds(id_update_element, 1, bytes{1, 0, 1, 0, element_tim, 4, 0, 2, 1, 0}));
+    // Setting 0x1035, of four bytes: after so many seconds a silent station is asked.
+    constexpr std::uint8_t most_silence_s = 3;
+    ASSERT_TRUE(succeeds(id_write_setting, 1, bytes{0x35, 0x10, 4, 0, most_silence_s, 10, 0, 0}));
+    constexpr std::uint8_t group_frames_wait = 1;
+    ASSERT_TRUE(succeeds(id_update_element, 1,
+                         bytes{1, 0, 1, 0, element_tim, 4, 0, dtim_period, group_frames_wait, 0}));
 
     listener guest{air};
     run_for(1030ms);
     std::vector<air_frame> beacons = guest.of_kind(frame_kind::beacon);
     ASSERT_THAT(beacons, SizeIs(testing::Ge(10)));
-    std::vector<int> counts;
+    std::vector<int> counts;  // to the next DTIM, in turn 1 and 0
     for (int i = 0; i < 3; ++i)
         counts.push_back((*find_element(elements_of(beacons[i].mpdu), element_tim))[0]);
     EXPECT_EQ(counts[0], 1 - counts[1]);
@@ -413,18 +465,19 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
                                 .transmitter = guest_mac,
                                 .third = broadcast_mac});
     append_element(probe, element_name, view_of("printer"));
-    air.send(guest, {probe, 6});
+    air.send(guest, {.mpdu = probe, .channel = channel});
     run_for(5ms);
     EXPECT_THAT(guest.of_kind(frame_kind::probe_response), SizeIs(1));
 
+    constexpr std::uint8_t is_removed = false, link_id = 4;
     bytes link = copy_of(guest_mac);
-    link.insert(link.end(), {0, 4});
+    link.insert(link.end(), {is_removed, link_id});
     ASSERT_TRUE(succeeds(id_map_link, 1, link));
     run_for(10s);
     EXPECT_EQ(find(id_event), nullptr) << "a silent station that acknowledges is there";
     guest.is_awake = false;
     ASSERT_TRUE(wait_until([&] { return find(id_event); }));
-    EXPECT_EQ(find(id_event)->content, (bytes{9, 0, 0, 0, 4, 0, 0, 0}));
+    EXPECT_EQ(find(id_event)->content, station_4_is_silent);
 }
 
 }  // namespace

@@ -9,11 +9,16 @@ namespace machine {
 namespace {
 
 constexpr unsigned group_frames_may_go = 0x080C;
-constexpr std::uint32_t may_go = 1 << 0, is_for_groups = 1 << 3;
+constexpr std::uint32_t may_go = 1 << 0, is_for_groups = 1 << 3;  // flags in that message
 constexpr unsigned template_beacon = 1, template_probe_response = 5;
 
+constexpr std::size_t receiver_offset = 4;
 constexpr std::size_t time_offset = 24;
-constexpr std::uint8_t announces_group_frames = 1;  // in the third byte of the TIM
+
+// The beginning of a TIM: DTIM count, DTIM period, control. A bitmap of stations follows.
+enum tim_place : unsigned { tim_count, tim_period, tim_control };
+constexpr std::size_t shortest_tim = 4;
+constexpr std::uint8_t announces_group_frames = 1;  // in tim_control
 
 }  // namespace
 
@@ -60,7 +65,8 @@ void arvo_core::start_access_point(request &in)
     own.now = role::access_point;
     own.channel = channel;
     own.bssid = own.address;
-    own.beacon_interval = std::clamp(beacon_interval, 20u, 1000u);
+    own.beacon_interval =
+        std::clamp(beacon_interval, shortest_beacon_interval, longest_beacon_interval);
     own.dtim_period = std::max(dtim_period, 1u);
     own.dtim_count = 0;
     own.name = name;
@@ -72,18 +78,21 @@ void arvo_core::start_access_point(request &in)
     confirm(in, 0);
 }
 
-// The only element that a driver changes so is the beacon's TIM.
+//     whose element (2) | number of elements (2) | the elements
+//
+// The only one that a driver changes so is the beacon's TIM.
 void arvo_core::update_element(request &in)
 {
     in.content.skip(4);
     if (std::optional<frame_view> tim = find_element(in.content.rest(), element_tim);
-        tim && tim->size() >= 4)
+        tim && tim->size() >= shortest_tim)
         interfaces_[in.interface].tim = copy_of(*tim);
     else
         report_misuse("arvo2100", "an element for the beacon that isn't a TIM");
     confirm(in, 0);
 }
 
+//     address of the station (6) | whether it goes | its link id
 void arvo_core::map_link(request &in)
 {
     link mapped{.last_heard = now()};
@@ -106,20 +115,20 @@ void arvo_core::map_link(request &in)
 void arvo_core::send_beacon(unsigned interface)
 {
     interface_state &own = interfaces_[interface];
-    beacon_due_[interface].again(own.beacon_interval * 1024us);
+    beacon_due_[interface].again(own.beacon_interval * time_unit);
     own.dtim_count = (own.dtim_count + own.dtim_period - 1) % own.dtim_period;
     if (channel() != own.channel)
         return;
     bytes beacon = own.templates[template_beacon];
     bytes tim = own.tim;
     if (tim.empty())
-        tim = {0, 0, 0, 0};
-    tim[0] = static_cast<std::uint8_t>(own.dtim_count);
-    tim[1] = static_cast<std::uint8_t>(own.dtim_period);
+        tim.resize(shortest_tim);
+    tim[tim_count] = static_cast<std::uint8_t>(own.dtim_count);
+    tim[tim_period] = static_cast<std::uint8_t>(own.dtim_period);
     arvo_replace_element(beacon, element_tim, tim);
     arvo_set_time(beacon);
     set_sequence(beacon, sequence_++);
-    bool groups_follow = own.dtim_count == 0 && tim[2] & announces_group_frames;
+    bool groups_follow = own.dtim_count == 0 && tim[tim_control] & announces_group_frames;
     air_.send(*this, {std::move(beacon), own.channel}, [this, interface, groups_follow](bool) {
         if (!groups_follow)
             return;
@@ -140,7 +149,7 @@ void arvo_core::answer_probe(interface_state &own, const mpdu_header &header, fr
     bytes answer = response->second;
     if (header_size(answer) == 0)
         return;
-    std::ranges::copy(header.transmitter, answer.begin() + 4);
+    std::ranges::copy(header.transmitter, answer.begin() + receiver_offset);
     arvo_set_time(answer);
     set_sequence(answer, sequence_++);
     air_.send(*this, {std::move(answer), own.channel});

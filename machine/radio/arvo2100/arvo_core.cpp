@@ -8,22 +8,24 @@
 namespace machine {
 namespace {
 
+// The parts of a message: see arvo_core.h.
 constexpr unsigned number_mask = 0x0C3F, confirm_bit = 0x0400;
 constexpr unsigned interface_shift = 6, interface_mask = 0xF, count_shift = 13, count_mask = 7;
 
 constexpr unsigned request_frame = 0x0004;
 constexpr unsigned exception = 0x0800, startup = 0x0801, event_happened = 0x0805;
 
-constexpr std::size_t usb_header_size = 8;
+constexpr std::size_t usb_header_size = 8, message_header_size = 4;
 constexpr std::uint8_t usb_mark = 0x40;
 
 constexpr unsigned setting_wep_key = 0x0005, setting_template = 0x1002, setting_silence = 0x1035,
                    setting_address = 0x103A, setting_efuse = 0x103C;
 
 constexpr unsigned input_buffers = 32, input_buffer_size = 1632;
+constexpr std::size_t efuse_size = 15;  // the address, and more that means nothing here
 constexpr unsigned beacons_until_join_fails = 5;
 
-constexpr std::uint8_t repeats_scans = 0x80;
+constexpr std::uint8_t repeats_scans = 0x80;  // a flag of choose_channel()
 
 mac_address with_other_local_bit(mac_address address)
 {
@@ -31,11 +33,12 @@ mac_address with_other_local_bit(mac_address address)
     return address;
 }
 
-// Short messages are filled up, and no transfer ends with a full packet of 512 bytes.
+// Short messages are filled up, and no transfer ends with a full packet.
 std::size_t transfer_size_for(std::size_t length)
 {
-    std::size_t size = (std::max<std::size_t>(length, 1538) + 3) / 4 * 4;
-    return size % 512 == 0 ? size + 4 : size;
+    constexpr std::size_t shortest = 1538, packet_size = 512;
+    std::size_t size = (std::max(length, shortest) + 3) / 4 * 4;
+    return size % packet_size == 0 ? size + 4 : size;
 }
 
 }  // namespace
@@ -74,11 +77,12 @@ arvo_core::~arvo_core()
 
 void arvo_core::report_start(const arvo_version &running)
 {
+    constexpr unsigned chip = 2100, variant = 1, is_started = 0;
     bytes content;
     for (unsigned value :
-         {input_buffers, input_buffer_size, 2100u, 1u, 0u, running.capabilities & 0xFFFF,
-          unsigned{running.type}, unsigned{running.api}, unsigned{running.build},
-          unsigned{running.version}})
+         {input_buffers, input_buffer_size, chip, variant, is_started,
+          running.capabilities & 0xFFFF, unsigned{running.type}, unsigned{running.api},
+          unsigned{running.build}, unsigned{running.version}})
         append_le16(content, value);
     append(content, running.label);
     content.resize(content.size() + 16);  // addresses that mean nothing to a driver
@@ -104,8 +108,8 @@ bool arvo_core::check_transfer(frame_view transfer)
     unsigned mark = in.be32(), size = in.le16(), zero = in.le16(), length = in.le16(),
              id = in.le16();
     unsigned expected_mark = (usb_mark | (transfers_ & 0x1F)) << 24 | 0x69E5;
-    if (in.failed() || length < usb_header_size + 4 || size != transfer_size_for(length) ||
-        transfer.size() != size || zero != 0) {
+    if (in.failed() || length < usb_header_size + message_header_size ||
+        size != transfer_size_for(length) || transfer.size() != size || zero != 0) {
         report_misuse("arvo2100", "message of %u bytes in a transfer of %u, which has %zu", length,
                       size, transfer.size());
         return false;
@@ -158,7 +162,7 @@ void arvo_core::send_message(unsigned id, unsigned interface, frame_view content
     if (has_crashed_)
         return;
     bytes message;
-    append_le16(message, content.size() + 4);
+    append_le16(message, content.size() + message_header_size);
     append_le16(message, id | interface << interface_shift | (sent_++ & count_mask) << count_shift);
     append(message, content);
     host_.give(std::move(message));
@@ -194,7 +198,7 @@ void arvo_core::read_setting(request &in)
     if (id == setting_address || id == setting_efuse)
         value = copy_of(interfaces_[0].address);
     if (id == setting_efuse)
-        value.resize(15);
+        value.resize(efuse_size);
     bytes content;
     append_le16(content, id);
     append_le16(content, value.size());
@@ -255,15 +259,18 @@ void arvo_core::reset(request &in)
     confirm(in, 0);
 }
 
+//     kind of network | band | channel (2) | BSSID (6) | 6 bytes | length of the name (4)
+//         | name (32) | beacon interval (4) | basic rates (4) | 802.11n (4)
 void arvo_core::join(request &in)
 {
     interface_state &own = interfaces_[in.interface];
-    in.content.skip(2);  // mode, band
+    in.content.skip(2);
     unsigned channel = in.content.le16();
     mac_address bssid;
     std::ranges::copy(in.content.bytes(bssid.size()), bssid.begin());
     in.content.skip(6 + 4 + 32);
-    own.beacon_interval = std::clamp<unsigned>(in.content.le32(), 20, 1000);
+    own.beacon_interval =
+        std::clamp<unsigned>(in.content.le32(), shortest_beacon_interval, longest_beacon_interval);
     in.content.skip(8);
     if (in.content.failed() || joining_ || !may_use(in.interface, channel))
         return confirm(in, refused);
@@ -271,7 +278,7 @@ void arvo_core::join(request &in)
     own.channel = channel;
     own.bssid = bssid;
     joining_ = request{in.id, in.interface, byte_reader{{}}};
-    join_is_late_.after(beacons_until_join_fails * own.beacon_interval * 1024us);
+    join_is_late_.after(beacons_until_join_fails * own.beacon_interval * time_unit);
 }
 
 // A network that isn't heard can't be joined.
@@ -281,9 +288,11 @@ void arvo_core::end_joining(bool heard)
     if (!joining_)
         return;
     interfaces_[joining_->interface].now = heard ? role::station : role::idle;
-    confirm(*std::exchange(joining_, std::nullopt), heard ? 0 : refused, bytes(8));
+    constexpr std::size_t figures_size = 8;  // which mean nothing to a driver
+    confirm(*std::exchange(joining_, std::nullopt), heard ? 0 : refused, bytes(figures_size));
 }
 
+//     0 | beacons until the network counts as lost | association id (2) | rates (4)
 void arvo_core::watch_beacons(request &in)
 {
     in.content.skip(1);
@@ -294,11 +303,12 @@ void arvo_core::watch_beacons(request &in)
 
 void arvo_core::note_beacon(interface_state &own)
 {
+    auto interface = static_cast<std::size_t>(&own - interfaces_.data());
     if (own.now == role::station && own.most_lost_beacons > 0)
-        beacons_lost_[own.address == interfaces_[1].address].after(own.most_lost_beacons *
-                                                                   own.beacon_interval * 1024us);
+        beacons_lost_[interface].after(own.most_lost_beacons * own.beacon_interval * time_unit);
 }
 
+//     0 | flags | channel (2) | its type (4)
 void arvo_core::choose_channel(request &in)
 {
     interface_state &own = interfaces_[in.interface];
@@ -307,7 +317,10 @@ void arvo_core::choose_channel(request &in)
     unsigned channel = in.content.le16();
     if (!may_use(in.interface, channel))
         return confirm(in, refused);
-    (own.now == role::idle ? test_channel_ : own.channel) = channel;
+    if (own.now == role::idle)
+        test_channel_ = channel;
+    else
+        own.channel = channel;
     confirm(in, 0);
 }
 

@@ -64,6 +64,8 @@ private:
     static constexpr unsigned scan_interface = 2;  // stands in what a scan has heard
     static constexpr unsigned rate_count = 23;     // in a report of tries: one more than arvo_rates
     static constexpr unsigned most_links = 8;
+    // Other beacon intervals become the nearest of these.
+    static constexpr unsigned shortest_beacon_interval = 20, longest_beacon_interval = 1000;
     static constexpr std::uint32_t refused = 1;  // a confirm's status
 
     enum event_id : std::uint32_t { event_beacons_lost = 1, event_silent_station = 9 };
