@@ -85,14 +85,17 @@ void write(std::uint8_t *data, std::uint32_t size)
     }
 }
 
+std::uint8_t *new_status(cth_status status)
+{
+    std::uint8_t *packet = new_packet(cth_status_size);
+    if (packet)
+        std::ranges::copy(cth_make_header(status), packet);
+    return packet;
+}
+
 void cth_send_status(cth_status status)
 {
-    const auto content = cth_make_header(status);
-    std::uint8_t *packet = new_packet(cth_status_size);
-    if (!packet)
-        return;
-    std::ranges::copy(content, packet);
-    write(packet, cth_status_size);
+    write(new_status(status), cth_status_size);
 }
 
 // Of a cancelled job, the host only hears the end.
@@ -102,17 +105,17 @@ void report_progress(cth_status status)
         cth_send_status(status);
 }
 
-void send_plane_header(const PLANED &plane)
+std::uint8_t *new_plane_header(const PLANED &plane)
 {
     std::uint8_t *header = new_packet(cth_plane_header_size);
     if (!header)
-        return;
+        return nullptr;
     byte_writer fields{{header, cth_plane_header_size}};
     fields.be32(cth.width);
     fields.be32(plane.geometry.rows);
     fields.be16(static_cast<std::uint16_t>(plane.geometry.bits_per_pixel));
     fields.be16(plane.LastData);
-    write(header, cth_plane_header_size);
+    return header;
 }
 
 // Takes the padding off the rows, in their own buffer.
@@ -136,8 +139,17 @@ void send_plane(plane_node *node)
     if (cth.is_cancelled || !plane.big_buffer || !plane.big_buffer->data ||
         plane.geometry.bytes_per_row() == 0)
         return;
-    cth_send_status(cth_plane_data);
-    send_plane_header(plane);
+    mem_owner<std::uint8_t> header{new_plane_header(plane)};
+    mem_owner<std::uint8_t> status{header ? new_status(cth_plane_data) : nullptr};
+    if (!status) {
+        // The host couldn't tell the rows from what follows. To end the copy takes memory, too.
+        band.reset();
+        cth.is_cancelled = true;
+        sjm_cancel_job(resource_copy_to_host, COPYTOHOSTID);
+        return;
+    }
+    write(status.release(), cth_status_size);
+    write(header.release(), cth_plane_header_size);
     send_rows(plane, *plane.big_buffer);
 }
 

@@ -128,6 +128,33 @@ TEST_F(CopyToHost, tells_the_host_that_a_cancelled_or_refused_copy_is_over)
                 ElementsAre(cth_job_end));
 }
 
+TEST_F(CopyToHost, sends_no_rows_without_their_header_when_memory_is_short)
+{
+    // While the host gets rows, somebody else takes all memory after each packet.
+    static std::vector<mem_owner<void>> taken;
+    host &program = send(enter_acl + order_copier(cth_start_job));
+    static const auto write = program.pipe->write;
+    program.pipe->write = [](IOReg *pipe, void *buffer, std::uint32_t length) {
+        constexpr std::size_t status_offset = 7;
+        static bool takes_memory = false;
+        if (length == cth_status_size)
+            takes_memory = static_cast<std::uint8_t *>(buffer)[status_offset] == cth_plane_data;
+        const int result = write(pipe, buffer, length);
+        for (std::uint32_t size = takes_memory ? 1 << 26 : 0; size >= 8; size /= 2) {
+            while (void *block = mem_malloc(size))
+                taken.emplace_back(block);
+        }
+        if (!takes_memory)
+            taken.clear();
+        return result;
+    };
+    ASSERT_TRUE(wait_until_idle());
+    const copy_received copy{program.answer};
+    EXPECT_GT(copy.rows, 0u);
+    EXPECT_THAT(copy.statuses,
+                ElementsAre(cth_job_start, cth_sheet_start, cth_page_start, cth_job_end));
+}
+
 TEST_F(CopyToHost, gives_up_a_host_that_takes_nothing)
 {
     auto is_over = [] { return sjm_get_active_job_count() == 0; };
