@@ -52,15 +52,17 @@ std::uint8_t *new_packet(std::uint32_t size)
     return packet;
 }
 
-// Whether the host has taken all that was written. It has half a minute for that, unless somebody
-// cancels the job.
+// Whether the host has taken all that was written. It has half a minute for that, or a second more
+// when somebody cancels the job.
 bool is_host_ready(IOReg *pipe)
 {
     constexpr std::uintptr_t step_ms = 250;
-    constexpr unsigned most_steps = 120;
-    for (unsigned step = 0; step < most_steps && !cth.is_cancelled; ++step) {
+    constexpr unsigned most_steps = 120, most_cancelled_steps = 4;
+    unsigned cancelled_steps = 0;
+    for (unsigned step = 0; step < most_steps && cancelled_steps < most_cancelled_steps; ++step) {
         if (pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(step_ms)) == 0)
             return true;
+        cancelled_steps += cth.is_cancelled;
     }
     return false;
 }
@@ -83,27 +85,37 @@ void write(std::uint8_t *data, std::uint32_t size)
     }
 }
 
-void cth_send_status(cth_status status)
+std::uint8_t *new_status(cth_status status)
 {
-    const auto content = cth_make_header(status);
     std::uint8_t *packet = new_packet(cth_status_size);
-    if (!packet)
-        return;
-    std::ranges::copy(content, packet);
-    write(packet, cth_status_size);
+    if (packet)
+        std::ranges::copy(cth_make_header(status), packet);
+    return packet;
 }
 
-void send_plane_header(const PLANED &plane)
+void cth_send_status(cth_status status)
+{
+    write(new_status(status), cth_status_size);
+}
+
+// Of a cancelled job, the host only hears the end.
+void report_progress(cth_status status)
+{
+    if (!cth.is_cancelled)
+        cth_send_status(status);
+}
+
+std::uint8_t *new_plane_header(const PLANED &plane)
 {
     std::uint8_t *header = new_packet(cth_plane_header_size);
     if (!header)
-        return;
+        return nullptr;
     byte_writer fields{{header, cth_plane_header_size}};
     fields.be32(cth.width);
     fields.be32(plane.geometry.rows);
     fields.be16(static_cast<std::uint16_t>(plane.geometry.bits_per_pixel));
     fields.be16(plane.LastData);
-    write(header, cth_plane_header_size);
+    return header;
 }
 
 // Takes the padding off the rows, in their own buffer.
@@ -124,10 +136,20 @@ void send_plane(plane_node *node)
     band_owner band{node};
     DBG_ASSERT(band && IS_PLANED(band->Data));
     const PLANED &plane = *band->Data;
-    if (!plane.big_buffer || !plane.big_buffer->data || plane.geometry.bytes_per_row() == 0)
+    if (cth.is_cancelled || !plane.big_buffer || !plane.big_buffer->data ||
+        plane.geometry.bytes_per_row() == 0)
         return;
-    cth_send_status(cth_plane_data);
-    send_plane_header(plane);
+    mem_owner<std::uint8_t> header{new_plane_header(plane)};
+    mem_owner<std::uint8_t> status{header ? new_status(cth_plane_data) : nullptr};
+    if (!status) {
+        // The host couldn't tell the rows from what follows. To end the copy takes memory, too.
+        band.reset();
+        cth.is_cancelled = true;
+        sjm_cancel_job(resource_copy_to_host, COPYTOHOSTID);
+        return;
+    }
+    write(status.release(), cth_status_size);
+    write(header.release(), cth_plane_header_size);
     send_rows(plane, *plane.big_buffer);
 }
 
@@ -142,6 +164,14 @@ void end_job()
     cth.pipe = nullptr;
 }
 
+// For a job that is refused or cancelled: no other message tells the host that it is over.
+void cut_job_short()
+{
+    cth.is_cancelled = true;
+    cth_send_status(cth_job_end);
+    end_job();
+}
+
 // Called in the job manager's thread.
 void follow_job(Observer_t *, Subject_t *subject)
 {
@@ -154,7 +184,7 @@ void take_page(const PAGE_DATA *page)
 {
     DBG_ASSERT(IS_PAGE_DATA(page));
     cth.width = page->VIDEO_X;
-    cth_send_status(cth_page_start);
+    report_progress(cth_page_start);
 }
 
 void serve(const MESSAGE &message)
@@ -168,27 +198,27 @@ void serve(const MESSAGE &message)
     case MSG_ACKRECIPE:
         return;
     case MSG_NAKRECIPE:
-        end_job();
+        cut_job_short();
         return;
     case MSG_CANCELJOB:
         sjm_answer_cancel(COPYTOHOSTID, message);
         if (cth.grant && cth.grant->JobResources == message.param3)
-            end_job();
+            cut_job_short();
         return;
     case MSG_JOBPLANEDATA:
         send_plane(static_cast<plane_node *>(message.param3));
         return;
     case MSG_JOBSTART:
-        cth_send_status(cth_job_start);
+        report_progress(cth_job_start);
         break;
     case MSG_JOBSHEETSTART:
-        cth_send_status(cth_sheet_start);
+        report_progress(cth_sheet_start);
         break;
     case MSG_JOBPAGESTART:
         take_page(static_cast<PAGE_DATA *>(message.param3));
         break;
     case MSG_JOBPAGEEND:
-        cth_send_status(cth_page_end);
+        report_progress(cth_page_end);
         break;
     case MSG_JOBPLANESTART:
     case MSG_JOBPLANEEND:
@@ -214,8 +244,10 @@ void start_job(IOReg *pipe)
     IOReg *nobody = nullptr;
     bool is_free = !copyapp_is_waiting() && cth.pipe.compare_exchange_strong(nobody, pipe);
     acl_send_status(pipe, acl_copy, is_free);
-    if (is_free && sjm_request_job({.job_type = ejob_CopyToHost, .requester = COPYTOHOSTID}) != 0)
-        cth.pipe = nullptr;
+    if (!is_free || sjm_request_job({.job_type = ejob_CopyToHost, .requester = COPYTOHOSTID}) == 0)
+        return;
+    MESSAGE refusal{.msgType = MSG_NAKRECIPE};  // the host has been told that the job begins
+    router_send_msg(COPYTOHOSTID, &refusal);
 }
 
 void send_config(IOReg *pipe)

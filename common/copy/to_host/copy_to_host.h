@@ -46,7 +46,7 @@ enum cth_status : std::uint32_t {
     cth_sheet_start = 3,
     cth_plane_data = 4,
     cth_page_end = 6,
-    cth_job_end = 7,
+    cth_job_end = 7,  // also when it was refused or cancelled; only whole pages have their end then
 };
 
 void copy_to_host_init();

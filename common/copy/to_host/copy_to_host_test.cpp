@@ -12,6 +12,10 @@
 #include "common/system/pipes/acl.h"
 #include "testing/printer_test.h"
 
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
 namespace {
 
 // A command and its three bytes of parameters, which here are one number.
@@ -26,6 +30,47 @@ bool is_done(const std::string &answer, std::size_t response = 0)
     constexpr std::size_t status_offset = 5;
     return answer[response * acl_block_size + status_offset] == 1;
 }
+
+// What a program makes of the printer's answer to cth_start_job.
+struct copy_received {
+    explicit copy_received(const std::string &answer)
+    {
+        byte_reader in{as_byte_span(answer)};
+        while (in.left() > 0 && !in.failed() && !testing::Test::HasFatalFailure()) {
+            if (in.rest()[0] != 0)
+                take_packet(in);
+            else  // the response to a command, and with the second one the settings
+                in.skip(acl_block_size + (std::exchange(is_started, true) ? sizeof(CopyConf) : 0));
+        }
+        EXPECT_FALSE(in.failed());
+    }
+
+    void take_packet(byte_reader &in)
+    {
+        ASSERT_EQ(in.be32(), cth_magic);
+        const std::uint32_t status = in.be32();
+        in.skip(8);  // the two zeros
+        const std::uint32_t packet = in.be32();
+        EXPECT_EQ(packet, std::exchange(last_packet, packet) + 1);
+        if (status != cth_plane_data) {
+            statuses.push_back(status);
+            return;
+        }
+        width = in.be32();
+        const std::uint32_t count = in.be32();
+        ASSERT_EQ(in.be16(), 8);
+        in.skip(cth_plane_header_size - 10);  // what follows those ten bytes
+        const byte_span data = in.bytes(width * count);
+        pixels.append(data.begin(), data.end());
+        rows += count;
+    }
+
+    static inline std::uint32_t last_packet = 0;  // the printer counts on
+    bool is_started = false;
+    std::vector<std::uint32_t> statuses;
+    std::uint32_t width = 0, rows = 0;
+    std::string pixels;
+};
 
 }  // namespace
 
@@ -48,47 +93,66 @@ protected:
 
 TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
 {
-    const std::string answer =
-        answer_to(order_copier(cth_start_job) + order_copier(cth_get_config));
-    byte_reader in{as_byte_span(answer)};
-    in.skip(acl_block_size);
-
-    std::string pixels;
-    std::uint32_t width = 0, rows = 0, packets = 0;
-    std::vector<std::uint32_t> statuses;
-    while (statuses.empty() || statuses.back() != cth_job_end) {
-        // The second command is answered in between.
-        if (in.left() >= acl_block_size && in.rest()[0] == 0) {
-            in.skip(acl_block_size + sizeof(CopyConf));
-            continue;
-        }
-        ASSERT_EQ(in.be32(), cth_magic);
-        std::uint32_t status = in.be32();
-        in.skip(8);  // the two zeros
-        ASSERT_EQ(in.be32(), ++packets);
-        if (status != cth_plane_data) {
-            statuses.push_back(status);
-            continue;
-        }
-        width = in.be32();
-        std::uint32_t count = in.be32();
-        ASSERT_EQ(in.be16(), 8);
-        in.skip(cth_plane_header_size - 10);  // what follows those ten bytes
-        byte_span data = in.bytes(width * count);
-        pixels.append(data.begin(), data.end());
-        rows += count;
-        ASSERT_FALSE(in.failed());
-    }
-    EXPECT_EQ(in.left(), 0u);
-    EXPECT_THAT(statuses, testing::ElementsAre(cth_job_start, cth_sheet_start, cth_page_start,
-                                               cth_page_end, cth_job_end));
+    // The second command is answered in between.
+    const copy_received copy{answer_to(order_copier(cth_start_job) + order_copier(cth_get_config))};
+    EXPECT_THAT(copy.statuses, ElementsAre(cth_job_start, cth_sheet_start, cth_page_start,
+                                           cth_page_end, cth_job_end));
     // A4 in 300 dpi has 2480 x 3508 dots, margins included.
-    EXPECT_GT(width, 2300u);
-    EXPECT_GT(rows, 3300u);
+    EXPECT_GT(copy.width, 2300u);
+    EXPECT_GT(copy.rows, 3300u);
     // The made page is white with a black frame.
     for (std::uint32_t row : {10u, 1000u, 3000u})
-        EXPECT_EQ(pixels.substr(row * width, 2), std::string("\0\xFF", 2)) << "row " << row;
+        EXPECT_EQ(copy.pixels.substr(row * copy.width, 2), std::string("\0\xFF", 2))
+            << "row " << row;
     EXPECT_TRUE(sheets.empty());
+}
+
+TEST_F(CopyToHost, tells_the_host_that_a_cancelled_or_refused_copy_is_over)
+{
+    // The second time, the host is slow to take a band.
+    for (auto pause : {0ms, 500ms}) {
+        host &program = send(enter_acl + order_copier(cth_start_job));
+        program.takes_nothing = pause != 0ms;
+        ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() != 0; }));
+        board.run_for(4 * pause);
+        sjm_cancel_current_job();
+        board.run_for(pause);
+        program.takes_nothing = false;
+        ASSERT_TRUE(wait_until_idle());
+        const copy_received copy{program.answer};
+        EXPECT_EQ(copy.statuses.back(), cth_job_end) << pause;
+        EXPECT_THAT(copy.statuses, Not(Contains(cth_page_end))) << pause;
+    }
+    sys_job_mgr_cancel_all();  // no job begins after that
+    EXPECT_THAT(copy_received{answer_to(order_copier(cth_start_job))}.statuses,
+                ElementsAre(cth_job_end));
+}
+
+TEST_F(CopyToHost, sends_no_rows_without_their_header_when_memory_is_short)
+{
+    // While the host gets rows, somebody else takes all memory after each packet.
+    static std::vector<mem_owner<void>> taken;
+    host &program = send(enter_acl + order_copier(cth_start_job));
+    static const auto write = program.pipe->write;
+    program.pipe->write = [](IOReg *pipe, void *buffer, std::uint32_t length) {
+        constexpr std::size_t status_offset = 7;
+        static bool takes_memory = false;
+        if (length == cth_status_size)
+            takes_memory = static_cast<std::uint8_t *>(buffer)[status_offset] == cth_plane_data;
+        const int result = write(pipe, buffer, length);
+        for (std::uint32_t size = takes_memory ? 1 << 26 : 0; size >= 8; size /= 2) {
+            while (void *block = mem_malloc(size))
+                taken.emplace_back(block);
+        }
+        if (!takes_memory)
+            taken.clear();
+        return result;
+    };
+    ASSERT_TRUE(wait_until_idle());
+    const copy_received copy{program.answer};
+    EXPECT_GT(copy.rows, 0u);
+    EXPECT_THAT(copy.statuses,
+                ElementsAre(cth_job_start, cth_sheet_start, cth_page_start, cth_job_end));
 }
 
 TEST_F(CopyToHost, gives_up_a_host_that_takes_nothing)

@@ -53,17 +53,25 @@ public:
         return put(index, changed);
     }
 
-    // Puts the record into the first free slot. Returns the slot, even when the record holds for
-    // this run only, or -1 when there is none.
-    int add(const Record &record)
+    struct addition {
+        int slot;    // or -1 when none is free
+        int result;  // -1 when the record holds for this run only
+    };
+
+    // Puts the record into the first free slot. Whoever tries again after a failure gets the same
+    // slot, not a second record.
+    addition add(const Record &record)
     {
         mutex_guard guard{lock_};
-        auto free = std::ranges::find(records_, 0, &Record::inuse);
-        if (free == records_.end())
-            return -1;
-        auto index = static_cast<std::size_t>(free - records_.begin());
-        put(index, record);
-        return static_cast<int>(index);
+        auto place = std::ranges::find_if(records_, [&](const Record &each) {
+            return slots_[index_of(each)].is_unsaved && is_same(each, record);
+        });
+        if (place == records_.end())
+            place = std::ranges::find(records_, 0, &Record::inuse);
+        if (place == records_.end())
+            return {-1, -1};
+        const std::size_t index = index_of(*place);
+        return {static_cast<int>(index), put(index, record)};
     }
 
 private:
@@ -72,6 +80,16 @@ private:
         nvram_handle_t *handle;
         bool is_unsaved;  // the last write failed
     };
+
+    static bool is_same(const Record &one, const Record &other)
+    {
+        return std::memcmp(&one, &other, sizeof one) == 0;
+    }
+
+    std::size_t index_of(const Record &record) const
+    {
+        return static_cast<std::size_t>(&record - records_.data());
+    }
 
     static int load(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t size,
                     std::uintptr_t user_data)
@@ -94,7 +112,7 @@ private:
     int put(std::size_t index, const Record &record)
     {
         slot &slot = slots_[index];
-        if (!slot.is_unsaved && std::memcmp(&records_[index], &record, sizeof record) == 0)
+        if (!slot.is_unsaved && is_same(records_[index], record))
             return 0;
         records_[index] = record;
         if (!is_open_)

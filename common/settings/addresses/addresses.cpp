@@ -87,13 +87,13 @@ constexpr book_texts group_texts{"GroupAddressbook", "groupaddr"};
 template <typename Book, typename Record>
 int add(Book &book, const Record &record, const book_texts &texts)
 {
-    int slot = book.add(record);
+    const auto [slot, result] = book.add(record);
     if (slot < 0) {
         LOG_LINE(log_id, LOG_ERR, " !!! %s is FULL\n", texts.book);
         return ADDRBOOK_FULL;
     }
     LOG_LINE(log_id, LOG_DEBUG, "!!!!ok to add %s %d\n", texts.record, slot);
-    return 0;
+    return result;
 }
 
 // --- members of groups

@@ -6,7 +6,7 @@
 // is told of changes: read again when it matters.
 //
 // An index comes from the caller's own loop or was checked by it: one outside the book halts.
-// Changes return 0, or -1 when they hold for this run only. Additions return 0 in both cases, or
+// Changes and additions return 0, or -1 when they hold for this run only. Additions may also return
 // ADDRBOOK_FULL.
 #pragma once
 

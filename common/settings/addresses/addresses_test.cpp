@@ -1,6 +1,7 @@
 #include "common/settings/addresses/addresses.h"
 
 #include "common/base/debug/console.h"
+#include "common/base/memory/memory.h"
 #include "testing/command.h"
 #include "testing/power_test.h"
 #include "testing/settings_store.h"
@@ -70,6 +71,28 @@ TEST_F(Addresses, fill_the_first_free_slot_until_the_book_is_full)
         EXPECT_EQ(addrbook_contact_get_field(3, addrbook_name), "old");
         EXPECT_EQ(addrbook_contact_add(contact("new")), 0);
         EXPECT_EQ(addrbook_contact_get_field(3, addrbook_name), "new");
+    });
+}
+
+TEST_F(Addresses, say_when_they_could_not_be_stored_and_are_added_once)
+{
+    run([](test_board &) {
+        start();
+        std::vector<mem_owner<void>> all_memory;
+        for (std::uint32_t size = 1 << 24; size >= 32; size /= 2) {
+            while (void *block = mem_malloc(size))
+                all_memory.emplace_back(block);
+        }
+        EXPECT_EQ(addrbook_contact_add(contact("Ann")), -1);
+        EXPECT_EQ(addrbook_contact_get_field(0, addrbook_name), "Ann");
+        all_memory.clear();
+        EXPECT_EQ(addrbook_contact_add(contact("Ann")), 0);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_EQ(addrbook_contact_get_field(0, addrbook_name), "Ann");
+        EXPECT_EQ(addrbook_get_contact_table()[1].inuse, 0);
     });
 }
 
