@@ -18,7 +18,8 @@ inline void start_bare_board()
 {
     static tx_thread self;
     machine::fit_ram(product_ram_size);
-    // Never destroyed: kernel threads still use them when the process ends.
+    // Never destroyed: kernel threads still use them when the process ends. "volatile" keeps the
+    // pointers in memory, where the leak checker looks for them.
     [[maybe_unused]] static auto *volatile running = new machine::context;
     [[maybe_unused]] static auto *volatile board =
         new machine::board{{}, machine::stored_bytes::keep::changes};

@@ -55,7 +55,7 @@ private:
     void report_halt();
 
     std::string console_;
-    machine::event patience_;
+    machine::event patience_;  // ends a test that waits in vain
 };
 
 class board_test : public testing::Test {
@@ -72,4 +72,5 @@ protected:
 #define EXPECT_HALT(statement, text)                                                               \
     EXPECT_EXIT(statement, testing::ExitedWithCode(halt_status), testing::HasSubstr(text))
 
+// The exit status of a test process whose firmware has halted.
 constexpr int halt_status = 3;

@@ -16,12 +16,13 @@ inline void start_fuzzed_printer()
 {
     static tx_thread self;
     machine::fit_ram(product_ram_size);
-    // A board is switched off, not taken apart.
+    // Never destroyed, and "volatile" for the leak checker: see bare_board.h.
     [[maybe_unused]] static auto *volatile running = new machine::context;
     [[maybe_unused]] static auto *volatile board =
         new machine::board{{}, machine::stored_bytes::keep::changes};
     firmware_start_as(self, "fuzzer", test_priority);
     tx_thread_sleep(20 * TX_TICKS_PER_SECOND);
-    // No static destructors: without the interfaces, the stack's multicast groups would seem lost.
+    // Ends without static destructors. They would take the TCP/IP stack's interfaces away, and the
+    // leak checker would report the multicast groups that these hold.
     std::atexit([] { std::_Exit(0); });
 }

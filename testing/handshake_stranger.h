@@ -9,15 +9,21 @@
 #include "machine/radio/air.h"
 #include "machine/radio/frames.h"
 
-// Where the EAPOL-Key frame begins in a frame of the air, or 0.
+// Places in an EAPOL-Key frame, whose layout is in machine/radio/eapol_key.h.
+constexpr std::size_t handshake_counter_end = 16;  // the replay counter's lowest byte
+constexpr std::size_t handshake_nonce = 17;
+constexpr std::size_t handshake_data = 99;
+
+// Returns where the EAPOL-Key frame begins in a frame of the air, or 0 when it holds none.
 inline std::size_t find_handshake(const machine::bytes &mpdu)
 {
-    constexpr std::size_t snap = 8, shortest = 4 + 95;
+    constexpr std::size_t type_size = 2;
     if (!machine::is_data(mpdu) || mpdu[1] & machine::flag_protected)
         return 0;
-    std::size_t eapol = machine::header_size(mpdu) + snap;
-    bool is_eapol =
-        mpdu.size() >= eapol + shortest && mpdu[eapol - 2] == 0x88 && mpdu[eapol - 1] == 0x8E;
+    std::size_t type = machine::header_size(mpdu) + sizeof machine::llc_header;
+    std::size_t eapol = type + type_size;
+    bool is_eapol = mpdu.size() >= eapol + handshake_data &&
+                    (mpdu[type] << 8 | mpdu[type + 1]) == machine::type_eapol;
     return is_eapol ? eapol : 0;
 }
 
@@ -35,16 +41,15 @@ public:
 
     void hear(const machine::air_frame &heard) override
     {
-        constexpr std::size_t counter = 4 + 5 + 7, nonce = 4 + 13, data = 4 + 95;
         std::size_t eapol = find_handshake(heard.mpdu);
         if (eapol == 0)
             return;
         ++handshake_frames;
         send(heard, [](machine::bytes &) {});
-        // As if it were newer, with another nonce, and with other key data.
-        for (std::size_t place : {counter, nonce, data}) {
+        // Three forgeries that seem newer: with another counter, another nonce, other key data.
+        for (std::size_t place : {handshake_counter_end, handshake_nonce, handshake_data}) {
             send(heard, [=](machine::bytes &forged) {
-                ++forged[eapol + counter];
+                ++forged[eapol + handshake_counter_end];
                 if (eapol + place < forged.size())
                     forged[eapol + place] ^= 0x55;
             });
@@ -55,6 +60,7 @@ public:
     unsigned numbers_gone_back = 0;
 
 private:
+    // Sends the frame again, changed and with a sequence number of its own.
     template <typename Change>
     void send(machine::air_frame frame, Change change)
     {
@@ -64,9 +70,13 @@ private:
     }
 
     // Looks at enciphered unicasts, but not at those that are sent again: they keep their number.
+    // Behind the header stand 8 bytes with the packet number, whose byte 0 is the lowest:
+    //
+    //     CCMP    byte 0 | byte 1 | 0 | flags | bytes 2 to 5
+    //     TKIP    byte 1 | one made of byte 1 | byte 0 | flags | bytes 2 to 5
     void check_numbers(const machine::air_frame &seen)
     {
-        constexpr std::uint8_t long_iv = 0x20;
+        constexpr std::uint8_t long_iv = 0x20;  // a flag: bytes 2 to 5 are there
         const machine::bytes &mpdu = seen.mpdu;
         std::size_t iv = machine::header_size(mpdu);
         std::optional<machine::mpdu_header> header = machine::read_header(mpdu);
@@ -76,8 +86,6 @@ private:
             !(header->flags & machine::flag_protected) || header->flags & machine::flag_retry ||
             mpdu.size() < iv + 8 || !(mpdu[iv + 3] & long_iv))
             return;
-        // In TKIP the second byte is made of the first, which are the higher ones; in CCMP the
-        // third is 0.
         bool is_tkip = mpdu[iv + 1] == ((mpdu[iv] | 0x20) & 0x7F) && mpdu[iv + 2] != 0;
         std::uint64_t number =
             is_tkip ? mpdu[iv] << 8 | mpdu[iv + 2] : mpdu[iv + 1] << 8 | mpdu[iv];

@@ -9,7 +9,7 @@
 #include "machine/core/memory.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 
-// The priority of the thread that the caller goes on as.
+// Tests, fuzzers and benchmarks go on as a kernel thread of this priority.
 constexpr unsigned test_priority = 16;
 
 // Without a board: all free RAM becomes the system heap.

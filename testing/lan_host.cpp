@@ -67,5 +67,10 @@ tm_driver lan_host::driver()
         return 0;
     };
     auto succeed = [](tm_interface *) { return 0; };
-    return {succeed, succeed, send, recv, ioctl, get_phys_addr};
+    return {.open = succeed,
+            .close = succeed,
+            .send = send,
+            .recv = recv,
+            .ioctl = ioctl,
+            .get_phys_addr = get_phys_addr};
 }

@@ -11,7 +11,7 @@ constexpr int patience_ms = 60'000;
 constexpr int backlog = 128;
 constexpr std::size_t largest_read = 65'536;
 constexpr unsigned clock_priority = 12;
-constexpr std::uint32_t ticks_per_stack_tick = 10;
+constexpr std::uint32_t ticks_per_stack_tick = 10;  // the kernel's have 10 ms, the stack's 100
 
 test_socket open_socket(int family, int type, const char *device)
 {

@@ -24,6 +24,7 @@ void start_test_thread(std::function<void()> work, unsigned priority = 15);
 // Owns a socket. Its calls give up after a minute without progress.
 class test_socket {
 public:
+    // Takes an open socket over. By default there is none.
     explicit test_socket(int number = -1);
     test_socket(test_socket &&other) noexcept : number_{other.release()} {}
     test_socket &operator=(test_socket other);
@@ -38,21 +39,22 @@ public:
 
     bool is_open() const { return number_ >= 0; }
     int number() const { return number_; }
+    // Gives the socket away, which is then the caller's to close.
     int release() { return std::exchange(number_, -1); }
-    std::uint16_t port() const;
+    std::uint16_t port() const;  // that of its own end
 
     // Returns whether all was taken.
     bool write(std::string_view data) const;
     bool send_to(const tm_sockaddr &to, std::string_view data) const;
     // What has arrived, or one datagram. Empty at the end, after an error or a time-out.
     std::string read_some(tm_sockaddr *from = nullptr) const;
-    // These return less when the stream ends early.
+    // These return less when the stream ends early. read_through() ends with `end`.
     std::string read(std::size_t count) const;
     std::string read_through(std::string_view end) const;
     std::string read_to_end() const;
 
     void end_writing() const { tfShutdown(number_, TM_SHUT_WR); }
-    void reset() { tfAbort(release()); }
+    void reset() { tfAbort(release()); }  // closes with an RST
     void close();
 
 private:

@@ -56,7 +56,7 @@ const char *describe(int result)
     }
 }
 
-// What the scan task tells the scan manager.
+// What the scan task tells the scan manager. In a message, from_scan_task is set in the type.
 constexpr struct {
     std::uint32_t type;
     const char *name;
@@ -72,8 +72,8 @@ constexpr struct {
 
 const char *name_type(std::uint32_t type)
 {
-    auto found = std::ranges::find(scan_messages, type ^ from_scan_task,
-                                   [](const auto &message) { return message.type; });
+    auto found = std::ranges::find(
+        scan_messages, type, [](const auto &message) { return message.type | from_scan_task; });
     return found == std::end(scan_messages) ? DecodeSysMsgEnum(type) : found->name;
 }
 

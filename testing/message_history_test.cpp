@@ -17,7 +17,7 @@ TEST_F(MessageHistory, prints_the_last_hundred_once_with_sender_and_receiver)
     testing::internal::CaptureStderr();
     print_message_history();
     std::string printed = testing::internal::GetCapturedStderr();
-    // Each was lost, which takes a second line.
+    // Each is listed when it is sent, and again as lost. The last one's param1 is 79, or 0x4f.
     EXPECT_EQ(std::ranges::count(printed, '\n'), 1 + 100) << printed;
     EXPECT_THAT(printed, testing::ContainsRegex("test +-> system job manager +82 MSG_CANCELJOB +"
                                                 "0x4f 0 0  LOST: no mailbox\n$"));

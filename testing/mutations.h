@@ -8,14 +8,15 @@
 
 #include <gtest/gtest.h>
 
-// How many to try. PRINTER_MUTATIONS in the environment makes a long run.
-inline unsigned mutation_rounds(unsigned in_the_check)
+// How many mutations a test tries: `usual`, unless PRINTER_MUTATIONS in the environment gives
+// another number for a long run.
+inline unsigned mutation_rounds(unsigned usual)
 {
     const char *wanted = std::getenv("PRINTER_MUTATIONS");
-    return wanted ? std::strtoul(wanted, nullptr, 10) : in_the_check;
+    return wanted ? std::strtoul(wanted, nullptr, 10) : usual;
 }
 
-// The same in every run, unless --gtest_random_seed gives another.
+// The seed is the same in every run, unless --gtest_random_seed gives another.
 inline unsigned mutation_seed()
 {
     return std::mt19937::default_seed + static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
@@ -23,6 +24,7 @@ inline unsigned mutation_seed()
 
 class mutator {
 public:
+    // Returns the data with one to four changes: cut off, removed, repeated or replaced bytes.
     std::string operator()(std::string data)
     {
         constexpr char boundary_bytes[] = {0, 1, 0x3F, 0x7F, '\x80', '\xC0', '\xFF'};
@@ -49,6 +51,7 @@ public:
         return data;
     }
 
+    // A random number from 0 to limit - 1.
     std::size_t below(std::size_t limit) { return dice_() % limit; }
 
 private:

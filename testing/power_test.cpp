@@ -12,8 +12,8 @@ namespace {
 using machine::change_state;
 using machine::stored_bytes;
 
-// Stops the process wherever the power could fail. The state before a change is that after the
-// last one.
+// Stops the process wherever the power could fail: before the first change, and three times in
+// each. The state before a later change is that after the one before it.
 void stop_at_changes(test_board &board)
 {
     static bool changed = false;
@@ -26,8 +26,10 @@ void stop_at_changes(test_board &board)
     board.eeprom_cells().on_change(stop);
 }
 
+enum class stops { never, at_changes };
+
 // Returns the process in which the board is.
-pid_t switch_on(const std::string &folder, stored_bytes::keep what, bool stops,
+pid_t switch_on(const std::string &folder, stored_bytes::keep what, stops when,
                 const std::function<void(test_board &)> &action)
 {
     std::fflush(nullptr);
@@ -38,7 +40,7 @@ pid_t switch_on(const std::string &folder, stored_bytes::keep what, bool stops,
     // In the test's own group, a stopped process gets SIGHUP when whoever started the tests ends.
     setpgid(0, 0);
     test_board board{folder, what};
-    if (stops)
+    if (when == stops::at_changes)
         stop_at_changes(board);
     tx_thread self;
     board.start_kernel(self);
@@ -74,18 +76,19 @@ power_test::~power_test()
 
 void power_test::run(const use &action)
 {
-    wait_for_stop(switch_on(folder_, stored_bytes::keep::changes, false, action));
+    wait_for_stop(switch_on(folder_, stored_bytes::keep::changes, stops::never, action));
 }
 
 void power_test::run_with_failures(const use &action, const use &check)
 {
-    pid_t process = switch_on(folder_, stored_bytes::keep::changes, true, action);
+    pid_t process = switch_on(folder_, stored_bytes::keep::changes, stops::at_changes, action);
     unsigned moments = 0;
     while (wait_for_stop(process)) {
-        wait_for_stop(switch_on(folder_, stored_bytes::keep::nothing, false, check));
+        wait_for_stop(switch_on(folder_, stored_bytes::keep::nothing, stops::never, check));
         if (HasFailure()) {
             kill(process, SIGKILL);
             waitpid(process, nullptr, 0);
+            // The first moment, before all changes, is "after change 0".
             static constexpr const char *states[] = {"after", "in the first half of",
                                                      "in the second half of"};
             FAIL() << "when the power had failed " << states[moments % 3] << " change "

@@ -22,7 +22,7 @@
 
 class power_test : public testing::Test {
 protected:
-    // Runs as a kernel thread of priority 16.
+    // What is done with a board. It runs as a kernel thread of priority 16.
     using use = std::function<void(test_board &board)>;
 
     power_test();

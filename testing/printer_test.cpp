@@ -18,12 +18,13 @@
 
 namespace {
 
+// Sets the size before main() reads it.
 const bool has_product_ram = (test_ram_size = product_ram_size);
 
 // Longer than any gap between the steps of a job, such as the end of its pipe and its grant.
 constexpr std::chrono::milliseconds idle_time = 100ms;
 
-// What a person, a host and the console would hear of it.
+// The status, the panel's text and the jobs, for the message of a wait that failed.
 std::string describe_printer(test_board &board)
 {
     print_status word = pec_get_current_printstatus();

@@ -60,7 +60,8 @@ protected:
 
     test_board board;
     std::deque<machine::sheet> sheets;  // some 4 MB each
-    // To be set in a fixture's constructor. Without it, scans take no time, and give made pages.
+    // To be set in a fixture's constructor. Without the mechanism, scans take no time and give
+    // generated pictures.
     bool has_scan_mechanism = false;
 
 private:

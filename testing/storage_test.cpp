@@ -40,7 +40,7 @@ struct memories {
     bspi_handle_t *flash = nullptr;
 };
 
-// What boards of several processes have seen.
+// Texts that boards have found, each in a process of its own.
 struct sightings {
     unsigned count;
     char texts[64][4];
@@ -80,28 +80,34 @@ TEST_F(Storage, outlives_the_power)
 
 TEST_F(Storage, is_left_in_every_state_by_power_failures)
 {
+    static constexpr std::uint32_t eeprom_place = 12;  // in the later half of a page
+    static constexpr std::uint32_t flash_place = 126;  // across the middle of a page
     run([](test_board &) {
         memories on;
-        eeprom_write(on.eeprom, "old.", 12, 4);  // the later half of a page
+        eeprom_write(on.eeprom, "old.", eeprom_place, 4);
     });
     static sightings *seen = make_sightings();
     run_with_failures(
         [](test_board &) {
             memories on;
-            eeprom_write(on.eeprom, "new!", 12, 4);
-            bspi_write(on.flash, "page", 126, 4);  // across the middle of a page
+            eeprom_write(on.eeprom, "new!", eeprom_place, 4);
+            bspi_write(on.flash, "page", flash_place, 4);
             bspi_erase_sector(on.flash, 0);
         },
         [](test_board &) {
             memories on;
+            // Notes the EEPROM's text, or the flash's once the EEPROM has the new one.
             char text[4];
-            eeprom_read(on.eeprom, text, 12, sizeof text);
+            eeprom_read(on.eeprom, text, eeprom_place, sizeof text);
             if (std::memcmp(text, "new!", sizeof text) == 0)
-                bspi_read(on.flash, text, 126, sizeof text);
+                bspi_read(on.flash, text, flash_place, sizeof text);
             std::memcpy(seen->texts[seen->count++], text, sizeof text);
         });
+    // Each change is seen with only its first half done, only its second half, and whole.
+    const std::string erased = "\xFF\xFF\xFF\xFF";
     EXPECT_THAT(list(*seen),
-                testing::ElementsAre("old.", "old.", "\xFF\xFF\xFF\xFF", "\xFF\xFF\xFF\xFF",
-                                     "pa\xFF\xFF", "\xFF\xFFge", "page", "\xFF\xFF\xFF\xFF", "page",
-                                     "\xFF\xFF\xFF\xFF"));
+                testing::ElementsAre("old.",                              // before all
+                                     "old.", erased, erased,              // EEPROM write
+                                     "pa\xFF\xFF", "\xFF\xFFge", "page",  // flash write
+                                     erased, "page", erased));            // flash erase
 }

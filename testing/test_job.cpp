@@ -37,6 +37,7 @@ std::string_view row_of(const test_page &page, unsigned y)
                                           (page.width * page.bits_per_dot + 7) / 8);
 }
 
+// Dots of 4 bits are printed with their upper two.
 std::string upper_bits_of_nibbles(std::string_view row)
 {
     std::string reduced((row.size() + 1) / 2, 0);
@@ -130,8 +131,8 @@ test_job::test_job(std::vector<test_page> pages, test_job_options options)
     : pages_{std::move(pages)}, options_{options}
 {
     if (!source.thread.name) {
-        tx_queue_create(source.jobs, "test jobs", sizeof(test_job *) / 4, source.job_storage,
-                        sizeof source.job_storage);
+        tx_queue_create(source.jobs, "test jobs", sizeof(test_job *) / sizeof(std::uint32_t),
+                        source.job_storage, sizeof source.job_storage);
         tx_queue_create(source.mailbox, "test source", message_words, source.mailbox_storage,
                         sizeof source.mailbox_storage);
         router_register_queue(source_id, &source.mailbox);

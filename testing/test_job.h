@@ -17,7 +17,7 @@
 #include "common/system/pipes/connect_mgr.h"
 #include "machine/engine/sheet.h"
 
-// A rectangle of random dots.
+// A rectangle of random dots. Lengths are in dots, but for custom_size.
 struct test_page {
     media_size_t size = media_a6;
     media_dims custom_size;
@@ -32,16 +32,19 @@ struct test_page {
     std::function<void(std::string &band, unsigned rows, compression_info_t &)> compress;
 };
 
+// What has to come out of the printer.
 machine::sheet expected_sheet(const test_page &page);
 
 struct test_job_options {
     DOCTYPE type = e_ZJS_DOCUMENT;
     std::uint32_t copies = 1;
     bool collate = false;
-    std::size_t first_back = 0;  // of manual duplex; 0: none
+    // In manual duplex, the index of the first page for the backs; 0: single-sided.
+    std::size_t first_back = 0;
 };
 
-// Sends in a thread of its own, one job after the other. It must live until it is over.
+// Sends its pages in a thread that all test jobs share, one job after the other. It must live until
+// it is over.
 class test_job {
 public:
     explicit test_job(std::vector<test_page> pages, test_job_options options = {});
@@ -51,7 +54,7 @@ public:
 
     void cancel();
     bool is_over() const { return is_sent_ && outcome_; }
-    // completed, aborted or canceled
+    // completed, aborted or canceled; nothing before the job has ended
     std::optional<print_job_event> outcome() const { return outcome_; }
 
 private:

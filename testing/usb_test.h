@@ -18,7 +18,8 @@ protected:
         auto is_attached = std::make_shared<bool>();
         board.usb().plug({high_speed, [=](bool) { *is_attached = true; }});
         ASSERT_TRUE(wait_until([=] { return *is_attached; }));
-        ASSERT_EQ(control(0x00, 9, 1).status, status::done);
+        constexpr std::uint8_t to_device = 0x00, set_configuration = 9;
+        ASSERT_EQ(control(to_device, set_configuration, 1).status, status::done);
     }
 
     pending start(machine::usb_transfer transfer)

@@ -5,7 +5,8 @@
 //
 // Needs root. It registers as the radio's medium, so it gets every frame that the radio sends, says
 // whether that was acknowledged, and hands it what it hears. PORT is "air" in the printer's file
-// "ports". There, each frame comes behind its length and its frequency in MHz, 16 bits each.
+// "ports". There, each frame comes behind its length and its frequency in MHz: 16 bits each, the
+// least significant byte first.
 #include <arpa/inet.h>
 #include <linux/genetlink.h>
 #include <netinet/tcp.h>
@@ -42,9 +43,10 @@ enum attribute : std::uint16_t {
     cookie,
     frequency = 19
 };
-constexpr std::uint32_t acknowledged = 1 << 2;
-constexpr std::uint32_t usual_signal = -45;
+constexpr std::uint32_t acknowledged = 1 << 2;  // a bit of `flags`
+constexpr std::uint32_t usual_signal = -45;     // in dBm
 
+// Where an 802.11 frame has its addresses.
 constexpr std::size_t receiver_offset = 4, transmitter_offset = 10, shortest_with_transmitter = 16;
 // The kernel drops shorter frames, such as a dozing station's polls.
 constexpr std::size_t shortest_for_radio = 24;
@@ -56,6 +58,7 @@ mac_address mac_at(byte_view sent, std::size_t offset)
     return address;
 }
 
+// A request to the kernel: netlink header, generic header and attributes.
 class message {
 public:
     message(std::uint16_t family, std::uint8_t command)
@@ -93,6 +96,7 @@ private:
 
 using attributes = std::map<unsigned, byte_view>;
 
+// The views lie in the received message.
 attributes read_attributes(const nlmsghdr *received)
 {
     attributes found;
@@ -110,6 +114,7 @@ attributes read_attributes(const nlmsghdr *received)
     return found;
 }
 
+// Returns 0 when there is no such attribute.
 std::uint32_t number(const attributes &all, unsigned type)
 {
     std::uint32_t value = 0;
@@ -124,6 +129,7 @@ std::uint32_t number(const attributes &all, unsigned type)
     std::exit(1);
 }
 
+// Passes frames on between the kernel's radios and the printer's air, a TCP connection.
 class relay {
 public:
     relay(int netlink, std::uint16_t family, int air)
@@ -192,10 +198,10 @@ private:
     int netlink_;
     std::uint16_t family_;
     int air_;
-    bytes rest_;
-    std::set<mac_address> in_the_air_;  // they acknowledge what is sent to them
-    std::set<mac_address> radios_{
-        {0x42, 0, 0, 0, 0, 0}};  // the first one may listen before it sends
+    bytes rest_;                        // a frame of which only the beginning has come
+    std::set<mac_address> in_the_air_;  // have sent there, and acknowledge what is sent to them
+    // The kernel's radios that have sent, and its first one, which may listen before it sends.
+    std::set<mac_address> radios_{{0x42, 0, 0, 0, 0, 0}};
 };
 
 }  // namespace

@@ -15,10 +15,11 @@ struct BigBuffer {
     int (*freeFunc)(BigBuffer *buffer) = nullptr;  // frees data and record, and returns 0
 };
 
-// Wraps a block of the memory manager, which is freed with it. Returns null when memory is short.
+// Wraps a block of the memory manager, which is freed with it. Returns null when memory is short:
+// the block is then still the caller's.
 BigBuffer *big_buffer_create(void *data, std::int32_t length);
 // Allocates the block too, on whole cache lines so that devices may use it. No limiter means
-// "print".
+// "print". Returns null when memory is short.
 BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t length);
 // The same for a block that is freed soon: see mem_malloc_brief(). The limiter must be given.
 BigBuffer *big_buffer_malloc_brief(mlimiter_t *limiter, std::int32_t length);

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr int most_frames = 49;
-constexpr std::uint32_t frame_size = 2 * sizeof(void *);
+constexpr std::uint32_t frame_size = 2 * sizeof(void *);  // the caller's frame, and the way back
 
 void print_field(const char *label, std::uint32_t value)
 {
@@ -22,17 +22,17 @@ void dbg_print_backtrace(const void *frame, std::uint32_t address)
     dbg_polled_puts("\n\rStack Backtrace:");
     for (int count = 0; frame; ++count) {
         auto place = reinterpret_cast<std::uintptr_t>(frame);
-        auto stack_pointer = static_cast<std::uint32_t>(place);
+        auto frame_address = static_cast<std::uint32_t>(place);
         if (count == most_frames) {
             dbg_polled_puts("\n\rReally? - bailing out");
             return;
         }
-        if (place != stack_pointer || !board_is_ram(stack_pointer, frame_size)) {
-            print_field("\n\rFP has gone out of RAM range: ", stack_pointer);
+        if (place != frame_address || !board_is_ram(frame_address, frame_size)) {
+            print_field("\n\rFP has gone out of RAM range: ", frame_address);
             return;
         }
         cpu_frame caller = cpu_next_frame(frame);
-        print_field("\n\r  SP:", stack_pointer);
+        print_field("\n\r  SP:", frame_address);
         print_field(" IP:", address);
         print_field(" RIP:", caller.return_address);
         frame = caller.pointer;

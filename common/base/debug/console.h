@@ -25,7 +25,8 @@ void dbg_set_output_mode(bool enable, bool blocking);
 void dbg_set_time_stamp(bool on);
 void dbg_set_name_stamp(bool on);
 
-// Whether the caller may wait: not in an interrupt, nor in the kernel's timer thread.
+// False in an interrupt and in the kernel's timer thread, which may not wait. True also while the
+// kernel starts.
 bool dbg_in_thread_context();
 
 // The write function of standard output and standard error. Returns the length.

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// What the "dbg" commands set.
+// What the "dbg" commands set. 0 is off, and any other number is on.
 struct dbg_switches {
     std::uint32_t enable;      // dbg_printf() prints
     std::uint32_t blocking;    // and waits until its text has left

@@ -16,6 +16,7 @@ class Console : public console_test {};
 
 TEST_F(Console, sends_a_carriage_return_before_each_line_feed)
 {
+    // All eight bytes count, but only ASCII text, tabs and line feeds are sent.
     EXPECT_EQ(dbg_printf("a\nb%c\x07%s\t", '\r', "\xC3\xA4"), 8);
     board.run_for(10ms);
     EXPECT_EQ(board.take_console(), "a\r\nb\t");
@@ -116,18 +117,19 @@ TEST_F(Console, brings_back_earlier_lines)
     dbg_serial_in_resume();
     board.type("echo 1\recho 2\recho 2\r");
     shown();
-    const std::string up = "\033[A", down = "\033[B";
+    const std::string up = "\033[A", down = "\033[B", ctrl_u = "\x15";
+    const std::string six_rubbed_out = "\b \b\b \b\b \b\b \b\b \b\b \b";
     board.type(up + up + down);
-    EXPECT_EQ(shown(), "echo 2" + std::string("\b \b\b \b\b \b\b \b\b \b\b \b") + "echo 1" +
-                           std::string("\b \b\b \b\b \b\b \b\b \b\b \b") + "echo 1");
-    board.type("\x15" + up + up + up + "\r");
+    // The first "down" shows the line again that "up" has shown last.
+    EXPECT_EQ(shown(), "echo 2" + six_rubbed_out + "echo 1" + six_rubbed_out + "echo 1");
+    board.type(ctrl_u + up + up + up + "\r");
     EXPECT_THAT(shown(), HasSubstr("echo 1\n1"));
 }
 
 TEST_F(Console, takes_no_text_from_keys_it_does_not_know)
 {
     dbg_serial_in_resume();
-    board.type("a\033[3~\033[H\033[15~\033[1;5Cb");
+    board.type("a\033[3~\033[H\033[15~\033[1;5Cb");  // Delete, Home, F5, and Ctrl with an arrow
     EXPECT_EQ(shown(), "ab");
 }
 

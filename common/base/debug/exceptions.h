@@ -1,5 +1,6 @@
-// exceptions.h: the handlers of processor faults. They make the machine safe, dump the registers
-// and stop. The dump relies on nothing but the UART's registers.
+// exceptions.h: the handler of processor faults. It makes the machine safe, dumps the registers
+// after an abort or an undefined instruction, and stops the core. The dump relies on nothing but
+// the UART's registers.
 #pragma once
 
 #include "kits/board/cpu.h"

@@ -14,9 +14,10 @@ using halt_hook = void (*)();
 
 struct {
     halt_hook hooks[20];
-    unsigned entries;
+    unsigned entries;  // of dbg_run_assert_hooks(): a hook or the report may fail, too
 } halt;
 
+// Sends what the console's thread hasn't sent yet.
 void dbg_drain_polled()
 {
     dbg_outbuf_bypass_on();

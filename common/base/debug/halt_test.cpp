@@ -28,7 +28,8 @@ TEST_F(Halt, reports_the_failed_assertion)
     EXPECT_HALT(DBG_ASSERT_VALUE(status == TX_SUCCESS, status), "\n\rValue : 0000000b\r");
     EXPECT_HALT(DBG_ASSERT(status == TX_SUCCESS),
                 "Assert: \"status == TX_SUCCESS\" file:common/base/debug/halt_test.cpp");
-    EXPECT_HALT(dbg_report_exception(12, 0x1234),
+    // Vector 4, with a higher bit that doesn't count.
+    EXPECT_HALT(dbg_report_exception(8 + 4, 0x1234),
                 "\r\n\rException: 4 : Data Abort (PC=LR-8) : LR=00001234\r\n\rThread: test");
 }
 
@@ -134,7 +135,7 @@ TEST_F(Halt, ends_a_backtrace_that_leads_nowhere)
     std::size_t frames = 0;
     for (auto at = text.find("SP:"); at != text.npos; at = text.find("SP:", at + 1))
         ++frames;
-    EXPECT_EQ(frames, 49u);
+    EXPECT_EQ(frames, 49u);  // after which it gives up
 }
 
 TEST_F(Halt, dumps_the_registers_of_an_exception)

@@ -27,9 +27,10 @@ enum logger_module_t : std::uint32_t {
     LOG_FAX,
     LOG_JPEG,
     LOG_URF,
-    LOG_MODULES = 32,
+    LOG_MODULES = 32,  // how many there may be
 };
 
+// The most severe first. Those at the end are for more and more detail.
 enum logger_level_t : std::uint32_t {
     LOG_CRIT,
     LOG_ERR,
@@ -55,7 +56,7 @@ constexpr logger_log_id_t logger_id(logger_module_t module, unsigned submodule =
     return module | logger_submodule_bit(submodule);
 }
 
-// For each module and level, the submodules that print.
+// For each module and level, the submodules that print: the same bits as in a log id.
 extern std::uint32_t logger_levels[LOG_MODULES][LOG_LEVELS];
 
 inline bool logger_enabled(logger_log_id_t id, logger_level_t level)
@@ -76,15 +77,18 @@ constexpr std::uint32_t LOG_ALL = 0xFFFFFFE0;
 
 // `value` is a level with submodule bits. Those submodules print up to that level and no further.
 void logger_set_module_level(logger_log_id_t module, std::uint32_t value);
+// Nothing of the module prints any more.
 void logger_clear_module(logger_log_id_t module);
 
 // Registers a submodule's name for the commands; the text is not copied. Returns 0, or a negative
 // value when it has a name already.
 int logger_register_submodule(unsigned module_index, unsigned submodule, const char *name);
+// Registers a standard set of names. The printer doesn't call it: its modules register their own.
 void logger_register_default_submodules();
 
-// What the command "logger set" does: the names may be cut short, and "off" is a level too. Return
-// 0 or CMD_USAGE_ERROR.
+// What the command "logger set" does with one to three arguments: the names may be cut short, and
+// "off" is a level too. Return 0; or CMD_USAGE_ERROR for an unknown name, after printing those that
+// exist.
 int logger_set_1(const char *level);
 int logger_set_2(const char *module, const char *level);
 int logger_set_3(const char *module, const char *submodule, const char *level);

@@ -40,6 +40,7 @@ int logger_print_invalid_submodule(unsigned module, const char *text)
 
 // --- set
 
+// `submodules` has their bits. The level may be logger_level_off.
 void set_level(std::uint32_t module, std::uint32_t submodules, int level)
 {
     if (level != logger_level_off) {

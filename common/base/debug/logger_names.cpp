@@ -105,6 +105,7 @@ int logger_register_submodule(unsigned module_index, unsigned submodule, const c
         names[submodule] = name;
         return 0;
     }
+    // The result counts the names up to the first gap, but callers only need its sign.
     int named = 0;
     while (named < static_cast<int>(LOG_SUBMODULES) && names[named])
         ++named;

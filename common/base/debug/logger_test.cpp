@@ -78,6 +78,7 @@ TEST_F(Logger, keeps_the_first_name_of_a_submodule)
     EXPECT_EQ(logger_register_submodule(LOG_FAX, 1, "t30"), 0);
     EXPECT_LT(logger_register_submodule(LOG_FAX, 1, "t38"), 0);
     EXPECT_EQ(run("logger set FAX t30 LOG_INFO"), "");
+    // There is no such module.
     EXPECT_HALT(logger_register_submodule(31, 0, "x"), "debug_logger_module_idx_names");
 }
 

@@ -20,9 +20,9 @@ constexpr std::uint32_t LOG_GUARD_VAL = 0xABCD4321;
 constexpr std::uint32_t longest_prefix = 22;  // two numbers of ten digits, and two blanks
 constexpr std::uint32_t kept_text = 128;
 constexpr std::uint32_t largest_record = longest_prefix + kept_text + 1;
-constexpr int MIN_BUFFER_MARGIN = 256;
+constexpr int MIN_BUFFER_MARGIN = 256;  // no text may be as long as this
 
-constexpr std::size_t longest_line = 127;
+constexpr std::size_t longest_line = 127;  // what is longer is printed in pieces
 
 struct {
     char *start;  // null: there was no memory for the log

@@ -8,9 +8,10 @@
 void logger_memlog_printf(const char *format, ...);
 
 void logger_memlog_clear();
-// Prints the whole log to the console, or sends it through a connected socket. Records that are
-// written meanwhile may come out cut. Returns -1 when the connection breaks.
+
 constexpr int MEMLOG_TO_CONSOLE = -1;
+// Prints the whole log to the console, or sends it through a connected socket. Records that are
+// written meanwhile may come out cut. Returns 0, or -1 when the connection breaks.
 int logger_memlog_dump(int socket = MEMLOG_TO_CONSOLE);
 
 void memlog_init();

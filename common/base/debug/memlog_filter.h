@@ -2,6 +2,7 @@
 // describes its blocks: "+++" for one in use, "---" for a free one. See memory_dump.cpp:
 //
 //     +++ address, file, line, time in seconds since the start, size in bytes
+//     --- address, next free block, previous one, size in bytes
 #pragma once
 
 #include <string_view>
@@ -10,9 +11,11 @@
 // filter that it passes.
 void memlog_print_line(std::string_view line);
 
+// These pass blocks in use, from so many bytes or seconds on.
 void memlog_filter_by_size(int smallest);
 void memlog_filter_by_time(int earliest);
-// Up to 20 names; further ones are ignored.
+// Passes the blocks of files whose names begin with `name`. Up to 20 names; further ones are
+// ignored.
 void memlog_filter_by_file(std::string_view name);
 // Prints each free block between its neighbours in use.
 void memlog_filter_free_blocks();

@@ -88,7 +88,7 @@ TEST_F(MemoryLog, is_sent_to_an_address)
     EXPECT_THAT(received, testing::MatchesRegex(" +0 +[0-9]+ one\n +1 +[0-9]+ two\n"));
 }
 
-// Lines as the memory manager writes them: address, file, line, time and size.
+// Blocks as the memory manager lists them: see memlog_filter.h.
 void log_blocks()
 {
     logger_memlog_printf("+++ %08x %20s %5d %5d %8d\n", 0x60001000, "tray.cpp", 10, 7, 512);

@@ -84,16 +84,16 @@ void show_history(unsigned index)
 void follow_arrow(char direction)
 {
     switch (direction) {
-    case 'A':
+    case 'A':  // up
         if (input.history_index < dbg_history_size - 1 && dbg_history_get(input.history_index))
             show_history(input.history_index++);
         break;
     // The index is one past the line that "up" has shown, so the first "down" shows it again.
-    case 'B':
+    case 'B':  // down
         if (input.history_index > 0)
             show_history(--input.history_index);
         break;
-    case 'D':
+    case 'D':  // left
         remove_last();
         break;
     }
@@ -195,11 +195,15 @@ void dbg_serial_in_thread(std::uintptr_t)
 void dbg_serial_in_start()
 {
     input.context = cmd_context_create("Serial", cmd_serial_user, is_interrupted);
-    threads_create(input.thread, "SerialIn", dbg_serial_in_thread, 0, stack_size, priority,
-                   priority, 0, false);
+    constexpr std::uintptr_t no_argument = 0;
+    constexpr std::uint32_t no_time_slice = 0;
+    constexpr bool auto_start = false;
+    threads_create(input.thread, "SerialIn", dbg_serial_in_thread, no_argument, stack_size,
+                   priority, priority, no_time_slice, auto_start);
 }
 
-// Received bytes make the thread ready, so its state is checked after the UART's.
+// The thread is idle while it waits in the UART's queue for keys, or for dbg_serial_in_resume().
+// Callers ask first whether the UART has bytes that it hasn't read: those still make it ready.
 bool dbg_serial_in_is_idle()
 {
     return !input.working &&

@@ -1,7 +1,8 @@
 // base64.h: bytes as text in the alphabet of RFC 4648, and back.
 //
 // Decoders pass over blanks, line breaks and whatever else comes before "0" in ASCII. Any other
-// character that isn't in the alphabet, or data behind a pad, makes the text invalid.
+// character that isn't in the alphabet makes the text invalid, and so does one behind a pad in the
+// same group of four.
 #pragma once
 
 #include <cstddef>
@@ -44,7 +45,7 @@ int base64_decode_string(void *output, const char *text);
 // --- new texts, ended by a NUL, for mem_free(); null when memory is short
 
 char *base64_encode_alloc(const void *data, std::size_t length);
-// Null for an invalid text as well. Skips no blanks.
+// Null for an invalid text as well. Skips no blanks, and needs no pads.
 char *base64_decode_alloc(const char *text, std::size_t length);
 
 // Registers the "base64" commands for memory.

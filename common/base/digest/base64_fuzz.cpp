@@ -25,7 +25,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
     int length = base64_decode_stream(base64_read_memory, &from, base64_write_memory, &to);
 
     char *text = base64_decode_alloc(reinterpret_cast<const char *>(data), size);
-    bool whole = size % 4 == 0;
+    bool whole = size % 4 == 0;  // only base64_decode_alloc() takes a last group that isn't
     if (text && whole && (length < 0 || std::memcmp(text, streamed.data(), length) != 0))
         std::abort();
     mem_free(text);

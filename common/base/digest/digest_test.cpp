@@ -49,7 +49,7 @@ TEST(Checksum, adds_a_last_odd_byte_as_it_is)
 TEST(Crc32, takes_the_most_significant_bit_first)
 {
     EXPECT_EQ(crc32_msb("abc", 3), 0x2C17398C);
-    EXPECT_EQ(crc32_msb("abc\x2C\x17\x39\x8C", 7), 0) << "data with its own CRC has none";
+    EXPECT_EQ(crc32_msb("abc\x2C\x17\x39\x8C", 7), 0) << "the CRC of data with its own CRC";
     EXPECT_EQ(crc32_msb("abc", 0), 0);
 }
 

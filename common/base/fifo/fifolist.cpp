@@ -8,6 +8,9 @@
 
 namespace {
 
+// Results of fifolist_put().
+constexpr int no_room = -1;
+constexpr int lock_failed = 1;
 constexpr int invalid_capacity = 22;
 
 struct fifo_entry {
@@ -23,6 +26,7 @@ ATLISTENTRY *make_entry(void *dataPtr)
     return &entry->links;
 }
 
+// Frees the entry and returns its data.
 void *open_entry(ATLISTENTRY *links)
 {
     auto *entry = reinterpret_cast<fifo_entry *>(links);
@@ -32,7 +36,7 @@ void *open_entry(ATLISTENTRY *links)
     return dataPtr;
 }
 
-// Takes the semaphore, with as many retries as the caller allows.
+// Takes the semaphore, with as many retries as the caller allows: see fifolist_put().
 bool take_one(tx_semaphore &semaphore, std::uint32_t *retries)
 {
     if (!retries)
@@ -64,11 +68,11 @@ int fifolist_put(fifolist_t *fifo, void *dataPtr, std::uint32_t *retries)
     if (fifo->capacity > fifolist_most_places)
         return invalid_capacity;
     if (fifo->capacity > 0 && !take_one(fifo->space, retries))
-        return -1;
+        return no_room;
     ATLISTENTRY *entry = make_entry(dataPtr);
     if (tx_mutex_get(fifo->mutex, TX_WAIT_FOREVER) != TX_SUCCESS) {
         open_entry(entry);
-        return 1;
+        return lock_failed;
     }
     ATInsertHeadList(&fifo->list, entry);
     tx_mutex_put(fifo->mutex);

@@ -3,7 +3,7 @@
 // One kind is shared by threads, which can wait for an element or for room. The other, whose
 // operations end in _nolock, is for one owner alone.
 //
-// Functions of which no result is named return 0.
+// Data pointers may not be null. Functions of which no result is named return 0.
 #pragma once
 
 #include <cstdint>
@@ -24,8 +24,8 @@ struct fifolist_t {
 // The capacity is 0 or at most fifolist_most_places. With a larger one, every fifolist_put() fails.
 void fifolist_init(fifolist_t *fifo, std::uint32_t capacity);
 // `retries` bounds the wait: null waits as long as it takes, 0 doesn't wait, and a larger number is
-// counted down by one each 10 ms. Returns 0, or another value when the queue didn't take the
-// element, mostly for want of room.
+// counted down by one each 10 ms. Returns 0 when the queue has taken the element, -1 for want of
+// room, or another value.
 int fifolist_put(fifolist_t *fifo, void *data, std::uint32_t *retries);
 // Returns null when nothing came.
 void *fifolist_get(fifolist_t *fifo, std::uint32_t *retries);

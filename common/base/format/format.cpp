@@ -47,7 +47,7 @@ void put_number(format_state &state, std::uint64_t value, std::string_view sign,
     if ((state.flags & format_alternate) && base != 10) {
         sign = {prefix, base == 16 ? 2u : 1u};
         if (base == 8)
-            --zeros;
+            --zeros;  // the prefix is one of them
     }
     put_field(state, sign, std::max(0, zeros), text);
 }
@@ -199,7 +199,8 @@ unsigned flag_of(char ch)
     }
 }
 
-// A width or a precision: digits, or "*" for the next argument. Without either it is 0.
+// A width or a precision: digits, or "*" for the next argument, of which a negative one counts as
+// 0. Without either it is 0.
 int parse_size(format_state &state, const char *&format)
 {
     if (*format == '*') {

@@ -13,7 +13,7 @@
 using format_output = void (*)(std::uint8_t ch, void *user);
 
 // Returns the number of characters, or -1 when the format is wrong: "??" then ends the text. A null
-// `output` only counts.
+// `output` only counts. `user` is passed on to it.
 int cmd_vformat(format_output output, void *user, const char *format, std::va_list arguments);
 
 // The same, which hands over the text in pieces: faster where they can be copied whole.
@@ -21,6 +21,6 @@ using format_writer = void (*)(std::string_view piece, void *user);
 int cmd_vformat_pieces(format_writer writer, void *user, const char *format,
                        std::va_list arguments);
 
-// Formats into a buffer, which must be large enough. Returns the length without the final NUL, or
-// -1 for a wrong, empty or missing format.
+// Formats into a buffer, which must be large enough. Returns the length without the final NUL. For
+// a wrong, empty or missing format it returns -1, and writes no NUL.
 int cmd_sprintf(char *buffer, const char *format, ...);

@@ -7,6 +7,7 @@
 
 #include "common/base/format/format.h"
 
+// Bits for the characters "-", "+", " ", "0" and "#" of a directive.
 enum format_flag : unsigned {
     format_left = 0x01,
     format_plus = 0x02,
@@ -15,6 +16,7 @@ enum format_flag : unsigned {
     format_alternate = 0x10,
 };
 
+// The argument's size: nothing, "hh", "h", "l" and "ll". Without one it has 32 bits, like a word.
 enum class format_length { none, byte, half, word, double_word };
 
 struct format_state {
@@ -24,7 +26,7 @@ struct format_state {
     int count = 0;
 
     // The directive that is being converted.
-    unsigned flags = 0;
+    unsigned flags = 0;  // of format_flag
     int width = 0;
     int precision = -1;  // -1: none
     format_length length = format_length::none;
@@ -39,8 +41,8 @@ struct format_state {
     void repeat(char ch, int times);
 };
 
-// The digits of `value`, written in front of `end`. The base is 10 or a power of two, and `digits`
-// has a character for each value below it.
+// Writes the digits of `value` in front of `end`, and returns them. The base is 10 or a power of
+// two, and `digits` has a character for each value below it.
 std::string_view format_digits(char *end, std::uint64_t value, unsigned base, const char *digits);
 
 // Conversions "e", "f" and "g", and their upper-case forms.

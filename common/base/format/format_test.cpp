@@ -69,7 +69,7 @@ TEST(Format, cuts_floating_point_numbers)
         {format("%.1e", 1.55e100), "1.5e+100"},
         {format("%g|%g|%g", 123.456, 1e-5, 1e7), "123.456000|1e-05|1e+07"},
         {format("%f|%F|%+f|%G", std::nan(""), -infinity, infinity, infinity), "nan|-INF|+inf|INF"},
-        {format("%.1f", 1e300), "1844674407370955161.5"},
+        {format("%.1f", 1e300), "1844674407370955161.5"},  // the digits of 2^64 - 1
     };
     for (const auto &[made, expected] : cases)
         EXPECT_EQ(made.text, expected);

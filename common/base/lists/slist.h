@@ -1,4 +1,4 @@
-// slist.h: singly linked queues that interrupt handlers and threads share: each operation masks
+// slist.h: singly linked queues that interrupt handlers and threads share: each change masks
 // interrupts for a moment.
 #pragma once
 
@@ -24,7 +24,7 @@ void slist_push_head(slist_t *queue, slist_node *node);
 slist_node *slist_pop_head(slist_t *queue);
 slist_node *slist_pop_tail(slist_t *queue);
 
-// Return 1 when the node was found and removed. The second form is told which node stands before
-// it.
+// Return 1 when the node was found and removed, else 0. The second form is told which node stands
+// before it, to save the walk.
 int slist_remove(slist_t *queue, slist_node *node);
 int slist_remove_with_prev(slist_t *queue, slist_node *node, slist_node *previous);

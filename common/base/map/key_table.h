@@ -23,7 +23,7 @@ const char *key_table_string_at(int index, key_table_t<const char> names);
 // The case of letters doesn't count. Returns -1 when the name is unknown.
 int key_table_index_of(const char *name, key_table_t<const char> names);
 
-// Returns the object's first name, or null.
+// Returns the object's first name, or null. `stab` has the names, and `otab` the objects.
 template <typename Object>
 const char *key_table_name_of(const Object *object, key_table_t<const char> stab,
                               key_table_t<Object> otab)
