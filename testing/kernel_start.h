@@ -24,7 +24,7 @@ inline void make_one_heap(void *first_free_memory)
 inline void start_tick_and_heaps(void *first_free_memory)
 {
     irq_controller_init();
-    irq_attach_handler(tick_interrupt, 0, tx_tick_interrupt, tick_interrupt);
+    irq_attach_handler(tick_interrupt, irq_any_slot, tx_tick_interrupt, tick_interrupt);
     irq_enable(tick_interrupt);
 
     auto *uncached = bus_pointer<std::byte>(hwconfig_cached_end());

@@ -203,7 +203,7 @@ void create(unsigned channel)
     cdma_release(channel);
     int interrupt = config->channel_interrupts[channel];
     if (interrupt >= 0) {
-        irq_attach_handler(static_cast<unsigned>(interrupt), 0, cdma_isr,
+        irq_attach_handler(static_cast<unsigned>(interrupt), irq_any_slot, cdma_isr,
                            static_cast<std::uint32_t>(interrupt));
         irq_enable(static_cast<unsigned>(interrupt));
     }

@@ -50,7 +50,7 @@ void come_up()
             cdma_write(channel, saved_registers[i], power.cdma_register_sets[channel][i]);
     }
     for_each_interrupt([](unsigned interrupt) {
-        irq_attach_handler(interrupt, 0, cdma_isr, interrupt);
+        irq_attach_handler(interrupt, irq_any_slot, cdma_isr, interrupt);
         irq_enable(interrupt);
     });
 }

@@ -12,13 +12,14 @@
 
 namespace {
 
+// Degrees Celsius.
 constexpr int lowest_target = 175;
 constexpr int highest_target = 195;
-constexpr int ready_below_target = 3;
+constexpr int ready_below_target = 3;  // so far below its target the fuser counts as ready
 // Both lie inside the range that fixes toner, so that no badly fixed sheet leaves the printer.
 constexpr int too_cold_celsius = 168;
 constexpr int too_hot_celsius = 206;
-constexpr std::uint32_t longest_warm_up = engine_ticks_of_ms(20'000);
+constexpr std::uint32_t longest_warm_up_ticks = engine_ticks_of_ms(20'000);
 
 // The thermistor's voltage from 0 degrees on.
 constexpr int table_step_celsius = 10;
@@ -60,7 +61,8 @@ fuser_state judge(std::optional<int> celsius)
         fuser.ticks_heating = 0;
         return fuser_state::ready;
     }
-    if ((fuser.was_ready && *celsius < too_cold_celsius) || ++fuser.ticks_heating > longest_warm_up)
+    if ((fuser.was_ready && *celsius < too_cold_celsius) ||
+        ++fuser.ticks_heating > longest_warm_up_ticks)
         return fuser_state::too_slow;
     return fuser_state::heating;
 }

@@ -8,7 +8,7 @@ enum class fuser_state : std::uint8_t {
     heating,
     ready,  // hot enough for a sheet that is picked now
     // After these three the heater is off until the next dec_fuser_start().
-    too_slow,
+    too_slow,  // not ready in time, or cold again
     too_hot,
     sensor_broken,
 };

@@ -13,6 +13,7 @@
 
 namespace {
 
+// The supplies, by their place in the board's list of outputs: charge, developer, transfer.
 constexpr int supply_count = 3;
 constexpr int developer = 1;
 constexpr int counts_per_density_step = 400;
@@ -27,8 +28,8 @@ struct {
     output_pin enable;
     tx_timer test_timer;
     stored_record<hvps_settings> settings;
-    int board_first[supply_count] = {};
-    int cycle[supply_count] = {};
+    int board_first[supply_count] = {};  // the board's first semicycles
+    int cycle[supply_count] = {};        // both semicycles together
 } hvps;
 
 int first_semicycle(int supply)
@@ -87,7 +88,7 @@ void hvps_on(int darker)
     for (int i = 0; i < supply_count; ++i) {
         int first = first_semicycle(i) + (i == developer ? darker * counts_per_density_step : 0);
         first = std::clamp(first, 1, hvps.cycle[i] - 1);
-        pwm_set_duty(board_pwm_lookup(i), 1);  // loads the start delay
+        pwm_set_duty(board_pwm_lookup(i), 1);  // on, which also loads the start delay
         pwm_set_semicycles(board_pwm_lookup(i), first, hvps.cycle[i] - first);
     }
     hvps.enable.set(true);
@@ -110,6 +111,7 @@ void hvps_init()
     hvps.settings.open("PWM ", 1);
     hvps.enable.open(engine_config().high_voltage_enable);
     dbg_register_assert_hook([] { hvps.enable.set(false); });
+    // The command sets the time.
     tx_timer_create(
         hvps.test_timer, "hvpsTimer", [](std::uintptr_t) { hvps_off(); }, 0, 0, 0, false);
     cmd_register_all(commands);

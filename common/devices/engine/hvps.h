@@ -1,5 +1,5 @@
-// hvps.h: the high-voltage power supplies: charge, developer and transfer. Each has a PWM output
-// whose first semicycle sets its voltage; one pin enables them all.
+// hvps.h: the high-voltage power supplies: charge, developer and transfer. Each has a PWM output:
+// the longer its first semicycle, the higher the voltage. One pin enables them all.
 #pragma once
 
 // `darker` moves the developer's voltage by so many steps of print density, from -2 to 2. May be
@@ -7,5 +7,6 @@
 void hvps_on(int darker);
 void hvps_off();
 
-// For hvps_pwm_setup(), once. Loads the block "PWM " and registers "hvps" and "cfg_hvps".
+// Takes the levels that the PWM outputs have now as the board's, loads those that the service has
+// stored, and registers the commands "hvps" and "cfg_hvps". hvps_pwm_setup() calls it, once.
 void hvps_init();

@@ -17,7 +17,7 @@ namespace {
 
 constexpr unsigned queue_length = 4;
 
-// The laser's own, among the video block's registers and interrupts.
+// The laser's places in the board's lists of video registers and interrupts.
 constexpr unsigned laser_register_block = 5;
 constexpr unsigned laser_interrupt = 2;
 

@@ -1,5 +1,5 @@
-// laser.h: the laser scanning unit (LSU). The driver's thread switches the diode on only while the
-// mirror is locked, since a beam that stands still would burn the drum.
+// laser.h: the laser scanning unit (LSU). The driver switches the diode on only while the mirror is
+// locked, since a beam that stands still would burn the drum.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ void dec_laser_start();
 void dec_laser_stop();
 laser_state dec_laser_get_state();
 
-// Which make of unit is fitted, for the service. 0: not known.
+// A stored note for the service: which make of unit is fitted. 0: not known.
 void lsu_type_set(std::uint8_t type);
 std::uint8_t lsu_type_get();
 

@@ -5,7 +5,7 @@
 
 class output_pin {
 public:
-    // It begins off.
+    // Makes the pin an output, switched off.
     void open(engine_pin_t pin)
     {
         gpio_open(&handle_, pin.bank, pin.number, GPIO_DIRECTION_OUTPUT,

@@ -11,8 +11,8 @@ bool stepper_is_on();
 // The steps that the rollers have really made. It wraps: use differences.
 std::uint32_t stepper_get_position();
 
-// Pulls the solenoid, and tells the drive which paper to expect, in dots. Release the solenoid
-// after one engine tick.
+// Pulls the solenoid, and tells the drive which paper to expect, in dots of 1/600 inch. Release the
+// solenoid after one engine tick.
 void stepper_pick(std::uint32_t paper_width, std::uint32_t paper_length);
 void stepper_release_pick();
 

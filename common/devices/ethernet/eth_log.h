@@ -1,4 +1,5 @@
-// eth_log.h: the Ethernet drivers log as a part of the network's link layer.
+// eth_log.h: the Ethernet drivers log as a part of the network's link layer, whose net_log_link has
+// the same value.
 #pragma once
 
 #include "common/base/debug/logger.h"

@@ -184,7 +184,7 @@ void eth_mac_run_hook(eth_hook_t hook)
 void eth_mac_attach_interrupt()
 {
     unsigned interrupt = mac.platform->interrupt;
-    irq_attach_handler(interrupt, 0, serve_interrupt, interrupt);
+    irq_attach_handler(interrupt, irq_any_slot, serve_interrupt, interrupt);
     irq_enable(interrupt);
 }
 

@@ -3,6 +3,8 @@
 //
 // Any thread may call. A buffer that the driver holds comes back through eth_mac_recv(),
 // eth_mac_tx_complete() or `free_user_buf`.
+//
+// Functions that return an int give one of the results below, unless stated otherwise.
 #pragma once
 
 #include <cstdint>
@@ -19,12 +21,12 @@ constexpr int ETH_MAC_BUFFER_SIZES_DIFFER = -14;
 constexpr int ETH_MAC_BUDGET_TOO_SMALL = -15;
 constexpr int ETH_MAC_ALREADY_INITED = -16;
 constexpr int ETH_MAC_NOT_READY = -18;  // not initialised, not open, asleep, or no filter slot free
-constexpr int ETH_MAC_TIMEOUT = -19;
+constexpr int ETH_MAC_TIMEOUT = -19;    // of the management bus to the PHY
 
 // A setting of speed and duplex, or what the link runs at.
 enum eth_link_option : std::uint8_t {
-    ETH_LINK_AUTO = 0,
-    ETH_LINK_DOWN = 0,
+    ETH_LINK_AUTO = 0,  // only as a setting
+    ETH_LINK_DOWN = 0,  // only as a state
     ETH_LINK_10_HALF,
     ETH_LINK_10_FULL,
     ETH_LINK_100_HALF,
@@ -42,7 +44,8 @@ struct eth_mac_buffer {
 };
 
 struct eth_mac_callbacks {
-    // A receive buffer that begins a cache line, or one without data. All have the same length.
+    // A receive buffer that has whole cache lines to itself, or one without data when there is
+    // none. All have the same length.
     eth_mac_buffer (*get_user_buf)();
     void (*free_user_buf)(const eth_mac_buffer &buffer);
     // These two run in interrupt context, and only signal a thread. The counts are of buffers.
@@ -70,8 +73,9 @@ struct eth_mac_tx_stats {
 
 // --- start and stop
 
-// Resets MAC and PHY. The receive ring gets as many buffers as fit `rx_budget_bytes`, and the
-// transmit ring takes up to `max_bufs`.
+// Resets MAC and PHY, and configures the link as by eth_mac_apply_config_options(). The receive
+// ring will get as many buffers as fit `rx_budget_bytes`, and the transmit ring takes up to
+// `max_bufs`.
 int eth_mac_init(const eth_address &phys_addr, eth_link_option option,
                  const eth_mac_callbacks &func_table, std::uint32_t rx_budget_bytes,
                  unsigned max_bufs);
@@ -90,11 +94,13 @@ struct eth_mac_segment {
     bool is_partial = false;  // a received frame that fills several buffers
 };
 
-// The next received buffer. Frames with errors are delivered too. When `get_user_buf` has no
-// replacement, the frame is dropped instead.
+// Returns the next received buffer. To be called for each that `isr_notify_frame` has announced.
+// Frames with errors are delivered too, and counted as such. When `get_user_buf` has no
+// replacement, the buffer is dropped instead, and the result is empty.
 std::optional<eth_mac_segment> eth_mac_recv(eth_mac_rx_stats &stats);
 
 // Queues a frame's next segment. After ETH_MAC_FAIL (the ring is full) it may be offered again.
+// Unless the result is ETH_MAC_OK, the buffer stays the caller's.
 int eth_mac_send(const eth_mac_buffer &buffer, bool last_segment);
 // The next buffer that has been sent.
 std::optional<eth_mac_segment> eth_mac_tx_complete(eth_mac_tx_stats &stats);
@@ -103,17 +109,20 @@ std::optional<eth_mac_segment> eth_mac_tx_complete(eth_mac_tx_stats &stats);
 
 // Asks the PHY, and adapts the MAC when the link has changed.
 eth_link_option eth_mac_get_link_status();
+// Sets speed and duplex, or the nearest that the PHY has. A change takes the link down for a
+// moment.
 int eth_mac_apply_config_options(eth_link_option option);
 
 // --- which destinations are received besides the own address and broadcasts
 
 // Takes one of the 31 filter slots. A bit in `ignored_bytes` leaves that byte uncompared; bit 0 is
-// for the first one.
+// for the first one. eth_mac_clear_multicast() leaves a permanent address.
 int eth_mac_add_filter_addr(const eth_address &address, std::uint8_t ignored_bytes, bool permanent);
+// Frees the address's slot, if it has one.
 int eth_mac_remove_filter_addr(const eth_address &address);
 // A slot while there is one, else a bit in the hash table.
 int eth_mac_add_multicast(const eth_address &address);
-// Removes all but the permanent addresses.
+// Empties the hash table, and all slots but those of permanent addresses.
 int eth_mac_clear_multicast();
 
 // --- power. There is no direct change between D2 and D3.
@@ -127,7 +136,9 @@ enum eth_mac_power_mode : std::uint8_t {
 struct eth_mac_wake_config {
     eth_address phys_addr = {};
     std::uint32_t ipv4_addr = 0;  // in network byte order
-    std::uint32_t wake_ms = 0;
+    std::uint32_t wake_ms = 0;    // what the processor does with this time isn't known
 };
-// ETH_MAC_FAIL: D2 is refused because of received traffic, and the MAC stays in D0.
+// ETH_MAC_FAIL: D2 is refused because received frames wait for the caller or came a moment ago, and
+// the MAC stays in D0. For D2 an open MAC needs at least 12 receive buffers, of at least 1520
+// bytes.
 int eth_mac_set_power_mode(eth_mac_power_mode mode, const eth_mac_wake_config &wake = {});

@@ -21,7 +21,7 @@ public:
     // Returns false when memory is short.
     bool allocate(unsigned count);
     void release();
-    // Empties all descriptors and chains them.
+    // Empties all descriptors and chains them. Each begins with these control bits and flags.
     void lay_out(std::uint32_t des1, std::uint16_t sw_flags);
     // Gives back the buffers that are attached.
     void free_buffers();
@@ -40,6 +40,8 @@ private:
 
 enum class eth_destination : std::uint8_t { multicast, unicast, broadcast };
 
+// What "ethdrv stats" shows. `rx_giant_frame_errs` stays 0, since the hardware doesn't tell giant
+// frames from those with a wrong IP header.
 struct eth_mac_driver_stats {
     std::uint32_t rx_frames, rx_g_frames, rx_bytes, rx_late_collision_errs, rx_giant_frame_errs,
         rx_crc_errs, rx_ip_chksum_offload_errs, rx_tcp_chksum_offload_errs, rx_misc_errs;
@@ -63,15 +65,15 @@ struct eth_mac_context {
     unsigned ref_cnt = 0;
     eth_mac_power_mode cur_pwr_mode = ETH_MAC_D0;
     eth_link_option link = ETH_LINK_DOWN;
-    std::uint32_t permanent_slots = 0;
-    std::uint32_t awake_until = 0;  // a tick count: received traffic keeps the system awake
+    std::uint32_t permanent_slots = 0;  // a bit for each filter slot
+    std::uint32_t awake_until = 0;      // a tick count: received traffic keeps the system awake
 
     descriptor_ring rdes_chain;
     struct {
-        unsigned isr_idx = 0;     // the next for the interrupt's scan
-        unsigned accept_idx = 0;  // the next for the caller
-        std::uint32_t scanned_length = 0;
-        eth_destination destination = {};
+        unsigned isr_idx = 0;              // the next for the interrupt's scan
+        unsigned accept_idx = 0;           // the next for the caller
+        std::uint32_t scanned_length = 0;  // of the frame that the scan is in
+        eth_destination destination = {};  // of the frame that the caller is taking
     } rx;
 
     descriptor_ring tdes_chain;
@@ -80,6 +82,7 @@ struct eth_mac_context {
         unsigned isr_idx = 0;                          // the next for the interrupt's scan
         unsigned complete_idx = 0;                     // the next to hand back
         std::optional<unsigned> tdes_frame_start_idx;  // while a frame lacks its last segment
+        // Of the frame that is being handed back.
         std::uint32_t completed_length = 0;
         eth_destination destination = {};
     } tx;

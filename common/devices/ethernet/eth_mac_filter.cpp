@@ -1,5 +1,5 @@
-// eth_mac_filter.cpp: the address filter. Slot 0 holds the own address and 31 more slots hold
-// others; multicast groups beyond these share a hash table of 64 bits.
+// eth_mac_filter.cpp: the address filter. Slot 0 holds the own address and is always on. 31 more
+// slots hold others; multicast groups beyond these share a hash table of 64 bits.
 #include <zlib.h>
 
 #include "common/devices/ethernet/eth_mac_context.h"
@@ -12,6 +12,8 @@ constexpr unsigned slot_count = 32;
 constexpr unsigned slots_in_a_bank = 16;
 constexpr std::uint32_t slot_enabled = 1u << 31;
 constexpr std::uint32_t slot_address_bits = 0xFFFF;
+constexpr std::uint32_t slot_ignored_bytes = 0x3F;
+constexpr unsigned slot_ignored_bytes_shift = 24;
 
 // The source filter is inverted and empty, so all pass it.
 constexpr std::uint32_t filter_mode =
@@ -80,7 +82,8 @@ int eth_mac_add_filter_addr(const eth_address &address, std::uint8_t ignored_byt
             continue;
         if (permanent)
             mac.permanent_slots |= 1u << slot;
-        write_slot(slot, address, slot_enabled | (ignored_bytes & 0x3Fu) << 24);
+        write_slot(slot, address,
+                   slot_enabled | (ignored_bytes & slot_ignored_bytes) << slot_ignored_bytes_shift);
         return ETH_MAC_OK;
     }
     return ETH_MAC_NOT_READY;

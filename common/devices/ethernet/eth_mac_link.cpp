@@ -16,13 +16,16 @@ enum gmii_bit : std::uint32_t {
     gmii_write = 1 << 1,
     gmii_clock_range = 4 << 2,
 };
+constexpr unsigned gmii_register_shift = 6;
+constexpr unsigned gmii_phy_shift = 11;
+constexpr std::uint32_t gmii_field = 0x1F;  // of either
 constexpr std::uint32_t mdio_poll_usec = 10;
 constexpr int mdio_polls = 100'000;  // a second
 
 // Longer than the link layer debounces a change.
 constexpr std::uint32_t link_change_awake_ms = 2500;
 
-// By eth_link_option.
+// The PHY's flags for each eth_link_option.
 constexpr std::uint32_t phy_flags_of[] = {
     ETH_PHY_AUTONEG,
     ETH_PHY_10 | ETH_PHY_HALF_DUPLEX,
@@ -44,14 +47,15 @@ int wait_for_mdio()
 }
 
 // The PHY's interrupt handler uses the bus too, so a transfer (26 µs) runs with interrupts masked.
-int transfer(std::uint8_t phy_addr, std::uint8_t reg, std::uint32_t direction, std::uint16_t &value)
+int transfer(std::uint8_t phy_addr, std::uint8_t reg, gmii_bit direction, std::uint16_t &value)
 {
     irq_guard masked;
     if (int result = wait_for_mdio(); result != ETH_MAC_OK)
         return result;
     if (direction == gmii_write)
         gmac_write(gmac_gmii_data, value);
-    gmac_write(gmac_gmii_address, (phy_addr & 0x1Fu) << 11 | (reg & 0x1Fu) << 6 | gmii_clock_range |
+    gmac_write(gmac_gmii_address, (phy_addr & gmii_field) << gmii_phy_shift |
+                                      (reg & gmii_field) << gmii_register_shift | gmii_clock_range |
                                       direction | gmii_busy);
     int result = wait_for_mdio();
     value = static_cast<std::uint16_t>(gmac_read(gmac_gmii_data));
@@ -67,7 +71,7 @@ eth_link_option option_of(std::uint32_t status)
     return ETH_LINK_DOWN;
 }
 
-// Returns the bits of the configuration register.
+// Tells the board the speed, and returns its bits of the configuration register.
 std::uint32_t select_speed(std::uint32_t flags)
 {
     if (flags & ETH_PHY_1000) {

@@ -20,7 +20,9 @@ constexpr std::uint32_t dma_stop_ticks = 4;
 constexpr std::uint32_t drain_ticks = 100;
 
 // A bit for each state in which a DMA process is moving data or descriptors.
+// Receive: 1 fetches a descriptor, 5 closes one, 7 stores data.
 constexpr unsigned rx_busy_states = 1 << 1 | 1 << 5 | 1 << 7;
+// Transmit: 1 fetches a descriptor, 2 waits for the frame's status, 3 reads data, 7 closes one.
 constexpr unsigned tx_busy_states = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 7;
 
 void stop_rx_dma()

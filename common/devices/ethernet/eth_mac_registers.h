@@ -60,15 +60,16 @@ enum gmac_operation_bit : std::uint32_t {
     gmac_rx_store_and_forward = 1 << 25,
 };
 
-// In the status register, and the first two also in the enable register.
+// Bits of the status register. The enable register has the first two as well.
 enum gmac_interrupt_bit : std::uint32_t {
     gmac_int_tx = 1 << 0,
     gmac_int_rx = 1 << 6,
     gmac_int_line = 1 << 26,
     gmac_int_mmc = 1 << 27,
 };
-constexpr std::uint32_t gmac_dma_events = 0x1E7FF;
-constexpr std::uint32_t gmac_running_interrupts = 0x1A7E3;  // those two, and the abnormal events
+constexpr std::uint32_t gmac_dma_events = 0x1E7FF;  // acknowledged by writing them to the status
+// gmac_int_tx, gmac_int_rx and the abnormal events.
+constexpr std::uint32_t gmac_running_interrupts = 0x1A7E3;
 
 // The states of the two DMA processes.
 constexpr unsigned gmac_rx_state(std::uint32_t status)
@@ -120,7 +121,7 @@ constexpr std::uint32_t tdes0_collisions(std::uint32_t des0)
 }
 
 enum des1_bit : std::uint32_t {
-    des1_buffer_size = 0x7FF,
+    des1_buffer_size = 0x7FF,  // the field's mask
     des1_chained = 1 << 24,
     des1_end_of_ring = 1 << 25,
     tdes1_first = 1 << 29,

@@ -11,8 +11,8 @@ namespace {
 
 eth_mac_context &mac = g_eth_mac_ctxt;
 
-// How long a received frame keeps a sleeping system awake.
 enum rx_protocol { rx_other, rx_arp, rx_http };
+// How long a received frame of each protocol keeps the system from sleeping.
 constexpr std::uint32_t awake_ms_of[] = {20, 20, 1000};
 constexpr std::uint32_t longest_awake_ticks = awake_ms_of[rx_http] / TX_MSEC_PER_TICK;
 
@@ -198,7 +198,7 @@ std::optional<eth_mac_segment> eth_mac_recv(eth_mac_rx_stats &stats)
     bool ends_frame = descriptor.des0 & rdes0_last;
     if (!is_valid(empty)) {
         if (ends_frame)
-            count_frame(des0_error, stats);
+            count_frame(des0_error, stats);  // as one of the other errors
         give_back_to_dma(filled);
         return std::nullopt;
     }
@@ -211,5 +211,7 @@ std::optional<eth_mac_segment> eth_mac_recv(eth_mac_rx_stats &stats)
     if (ends_frame)
         count_frame(descriptor.des0, stats);
     stay_awake_for(filled);
-    return eth_mac_segment{filled, ends_frame, (descriptor.sw_flags & sw_partial) != 0};
+    return eth_mac_segment{.buffer = filled,
+                           .ends_frame = ends_frame,
+                           .is_partial = (descriptor.sw_flags & sw_partial) != 0};
 }

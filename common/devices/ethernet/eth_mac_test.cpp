@@ -149,9 +149,9 @@ protected:
 
     static int sleep()
     {
-        return eth_mac_set_power_mode(
-            ETH_MAC_D2,
-            {own, std::bit_cast<std::uint32_t>(std::array<std::uint8_t, 4>{192, 0, 2, 7})});
+        return eth_mac_set_power_mode(ETH_MAC_D2, {.phys_addr = own,
+                                                   .ipv4_addr = std::bit_cast<std::uint32_t>(
+                                                       std::array<std::uint8_t, 4>{192, 0, 2, 7})});
     }
 
     machine::cable &cable = board.ethernet();
@@ -195,10 +195,11 @@ TEST_F(EthMac, tells_which_checksum_is_wrong)
         {damaged(ipv6, 18), &eth_mac_rx_stats::ip_header_errors},  // a length beyond the frame
     };
     for (int i = 0; const auto &[bytes, counter] : cases) {
+        SCOPED_TRACE(i++);
         rx_stats = {};
         arrive(bytes);
         EXPECT_EQ(receive_all().size(), 1u);
-        EXPECT_EQ(rx_stats.*counter, 1u) << "case " << i++;
+        EXPECT_EQ(rx_stats.*counter, 1u);
     }
 }
 
@@ -354,6 +355,7 @@ TEST_F(EthMac, runs_at_the_nearest_speed_that_the_phy_has)
 
 TEST_F(EthMac, hands_over_the_frames_that_came_in_D2)
 {
+    // The on-chip ring holds 12 frames. More wait in the cable.
     for (unsigned count : {0, 3, 12, 15}) {
         board.run_for(50ms);
         ASSERT_EQ(sleep(), ETH_MAC_OK);
@@ -471,6 +473,7 @@ TEST_F(EthMac, loops_frames_back_in_either_direction)
 
 TEST_F(EthMac, commands_check_their_arguments)
 {
+    // Register 22 says what the LEDs of this board show.
     constexpr std::pair<const char *, const char *> cases[] = {
         {"ethphy", "Available ethphy commands:"},
         {"ethphy get 22", "*** PHY reg 22 = 0x005c"},

@@ -162,7 +162,8 @@ std::optional<eth_mac_segment> eth_mac_tx_complete(eth_mac_tx_stats &stats)
         return std::nullopt;
     mac.tx.complete_idx = mac.tdes_chain.next(mac.tx.complete_idx);
 
-    eth_mac_segment sent{eth_mac_buffer_of(descriptor), (descriptor.des1 & tdes1_last) != 0};
+    eth_mac_segment sent{.buffer = eth_mac_buffer_of(descriptor),
+                         .ends_frame = (descriptor.des1 & tdes1_last) != 0};
     if (descriptor.des1 & tdes1_first) {
         mac.tx.completed_length = 0;
         mac.tx.destination = eth_mac_destination_of(sent.buffer);

@@ -7,7 +7,9 @@
 #include <cstdint>
 
 constexpr int ETH_PHY_OK = 0;
-constexpr int ETH_PHY_FAIL = -1;  // the management bus doesn't answer
+// The management bus doesn't answer; from eth_phy_open() any failure.
+constexpr int ETH_PHY_FAIL = -1;
+// The link's status can't be told: a reset or a negotiation takes more than a second.
 constexpr int ETH_PHY_TIMEOUT = -11;
 
 // One word describes a link, or how it is configured.
@@ -30,16 +32,17 @@ struct eth_phy_mdio {
 using eth_phy_handle = struct eth_phy_context *;
 
 void eth_phy_init(const eth_phy_mdio &mdio);
-// Resets the PHY.
+// Resets the PHY. The handle is null after a failure.
 int eth_phy_open(std::uint8_t phy_addr, eth_phy_handle *hndl);
 void eth_phy_close(eth_phy_handle hndl);
 
-// `notify_func` is called in interrupt context when the link has changed.
+// `notify_func` is called in interrupt context when the link has changed. Once for each open.
 int eth_phy_register_link_notify(eth_phy_handle hndl, void (*notify_func)());
 
 // The flags are 0 after a failure, and for a link that is down.
 int eth_phy_get_link_status(eth_phy_handle hndl, std::uint32_t *flags);
 int eth_phy_get_link_config(eth_phy_handle hndl, std::uint32_t *flags);
+// A fixed speed that the PHY lacks becomes the nearest one.
 int eth_phy_set_link_config(eth_phy_handle hndl, std::uint32_t flags);
 
 // Takes the power manager's level and command, and answers 1 like its drivers. The link stays up

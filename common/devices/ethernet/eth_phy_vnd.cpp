@@ -28,7 +28,8 @@ constexpr std::uint16_t control1_cleared = 1 << 14;
 constexpr std::uint16_t interrupts_while_starting = 0x6C50;
 constexpr std::uint16_t interrupts_while_running = 0x0780;
 
-// Each output has a field of four bits. By the board's mode code:
+// Each output has a field of four bits, which selects what it shows. The board gives its choice as
+// a place in this table.
 constexpr std::uint16_t output_field_of[] = {0xF, 0x5, 0xB, 0xD, 0xC};
 constexpr std::uint16_t output_off = 0xF;
 constexpr unsigned most_outputs = 3;
@@ -57,7 +58,7 @@ void attach_interrupt()
         return;
     unsigned interrupt = phy.platform->interrupt;
     ETH_TRACE("ETH_PHY_VND: enabling Eth PHY int %d\n", interrupt);
-    irq_attach_handler(interrupt, 0, serve_interrupt, interrupt);
+    irq_attach_handler(interrupt, irq_any_slot, serve_interrupt, interrupt);
     irq_enable(interrupt);
     phy.interrupt_attached = true;
 }
@@ -230,14 +231,14 @@ void eth_phy_vnd_register_link_notify(void (*notify_func)())
 }
 
 constexpr eth_phy_vnd_api g_vnd_api_funcs = {
-    eth_phy_vnd_open,
-    eth_phy_vnd_close,
-    eth_phy_vnd_get_link_status,
-    eth_phy_vnd_validate_link_config,
-    eth_phy_vnd_set_link_config,
-    eth_phy_vnd_set_outputs,
-    eth_phy_vnd_power_save,
-    eth_phy_vnd_register_link_notify,
+    .vnd_open = eth_phy_vnd_open,
+    .vnd_close = eth_phy_vnd_close,
+    .vnd_get_link_status = eth_phy_vnd_get_link_status,
+    .vnd_validate_link_config = eth_phy_vnd_validate_link_config,
+    .vnd_set_link_config = eth_phy_vnd_set_link_config,
+    .vnd_set_outputs = eth_phy_vnd_set_outputs,
+    .vnd_power_save = eth_phy_vnd_power_save,
+    .vnd_register_link_notify = eth_phy_vnd_register_link_notify,
 };
 
 }  // namespace

@@ -76,7 +76,8 @@ unsigned logic_level_of(const gpio_pin_t &pin)
     return level ^ pin.logic_setting;
 }
 
-// The shortest filter that lasts at least so long: 1 to 64 bus clocks, or the longer steps.
+// The shortest filter that lasts at least so long: 1 to 64 bus clocks, or one of the longer steps.
+// Above the last of these there is one more, whose length isn't known.
 std::uint32_t filter_code(std::uint32_t nsec)
 {
     if (nsec == 0)
@@ -87,15 +88,16 @@ std::uint32_t filter_code(std::uint32_t nsec)
         if (nsec <= clock << step)
             return 1 + step;
     }
-    constexpr std::uint32_t longer[] = {1000, 10000, 40000, 100000, 400000, 1000000, 4000000};
-    auto found = std::ranges::lower_bound(longer, nsec);
-    return 1 + clocks_steps + static_cast<std::uint32_t>(found - std::begin(longer));
+    constexpr std::uint32_t longer_nsec[] = {1000, 10000, 40000, 100000, 400000, 1000000, 4000000};
+    auto found = std::ranges::lower_bound(longer_nsec, nsec);
+    return 1 + clocks_steps + static_cast<std::uint32_t>(found - std::begin(longer_nsec));
 }
 
 struct trigger {
     bool edge;
     std::uint32_t polarity;
 };
+// By gpio_isr_type_t.
 constexpr trigger triggers[] = {
     {true, 0x000},   // falling edge
     {true, 0x040},   // rising edge
@@ -144,7 +146,7 @@ void create(gpio_bank_t &bank, const gpio_bank_config_t &config)
         pins[number].cfg_reg = config.base + PinCfg + 4 * number;
         pins[number].number = static_cast<std::uint8_t>(number);
     }
-    irq_attach_handler(config.interrupt, 0, gpio_bank_isr,
+    irq_attach_handler(config.interrupt, irq_any_slot, gpio_bank_isr,
                        static_cast<std::uint32_t>(&bank - bank_list));
     irq_enable(config.interrupt);
 }

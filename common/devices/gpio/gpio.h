@@ -38,9 +38,10 @@ using gpio_callback_t = void (*)(gpio_handle_t pin, unsigned logic_level, void *
 void gpio_init();
 
 // An output begins with `logic_level`. A pin that is open already is set up again, and has the same
-// handle.
+// handle. Unregister its callback first.
 int gpio_open(gpio_handle_t *handle, gpio_bank_id_t bank, unsigned number,
               gpio_direction_t direction, gpio_logic_setting_t logic_setting, unsigned logic_level);
+// Leaves the pin's direction and level as they are. Unregister its callback first.
 int gpio_close(gpio_handle_t handle);
 
 int gpio_write(gpio_handle_t handle, unsigned logic_level);

@@ -21,7 +21,7 @@ enum gpio_register : std::uint32_t {
     PinCfg = 0x80,  // one word a pin
 };
 
-constexpr std::uint32_t GPIO_INTERNAL_HANDLE_COOKIE = 0x4750494F;
+constexpr std::uint32_t GPIO_INTERNAL_HANDLE_COOKIE = 0x4750494F;  // "GPIO"
 
 struct gpio_bank_t;
 
@@ -39,8 +39,9 @@ struct gpio_pin_t {
 struct gpio_bank_t {
     const gpio_bank_config_t *config;
     gpio_pin_t *pin_list;
-    std::uint32_t edge_pins;      // those that interrupt on an edge
-    std::uint32_t saved_cfg[66];  // the registers, PinCfg included, while the power is down
+    std::uint32_t edge_pins;  // those that interrupt on an edge
+    // The first 66 words of the bank's registers, while the power is down. That includes PinCfg.
+    std::uint32_t saved_cfg[66];
 };
 
 // Empty before gpio_init().

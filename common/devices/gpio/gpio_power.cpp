@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr std::uint8_t power_group = 13;
+
 struct {
     int driver = 0;
     std::uint8_t level = pwr_mgr_on_e;
@@ -65,6 +67,6 @@ int follow_power(std::uint8_t level, std::uint8_t)
 
 void gpio_pwr_init()
 {
-    power.driver = pwr_mgr_register_driver("gpio", follow_power, 13);
+    power.driver = pwr_mgr_register_driver("gpio", follow_power, power_group);
     pwr_mgr_set_driver_mode("gpio", pwr_mgr_lowest_power_e);
 }

@@ -24,8 +24,10 @@ constexpr std::uint32_t con_master = 0x65;
 constexpr std::uint32_t tar_address = 0x3FF;
 constexpr std::uint32_t tar_long_address = 1u << 12;
 
-constexpr std::uint32_t version_with_stop = 0x3131352A;
+constexpr std::uint32_t version_with_stop = 0x3131352A;  // "115*": 1.15
 constexpr std::uint32_t settle_usec = 10;
+constexpr std::uint32_t poll_usec = 10;
+constexpr int most_polls = 10'000;
 
 const i2c_block_t *config = nullptr;
 bool fBIInitialized = false;
@@ -33,7 +35,7 @@ bool fBIInitialized = false;
 void enable(bool on)
 {
     bus_write_bits(i2c_register_address(IC_ENABLE), 1, on);
-    i2c_await(IC_ENABLE_STATUS, 1, on, 10, 10'000);
+    i2c_await(IC_ENABLE_STATUS, 1, on, poll_usec, most_polls);
 }
 
 // How long the clock is high and low, and how early data is stable, in bus clocks.
@@ -109,7 +111,7 @@ void i2cInit()
     i2c_config(&config);
     for (std::uint32_t clear = IC_CLR_INTR; clear <= IC_CLR_GEN_CALL; clear += 4)
         i2c_read_register(static_cast<i2c_register>(clear));
-    i2c_await(IC_RAW_INTR_STAT, ~int_transmit_empty, 0, settle_usec, 10'000);
+    i2c_await(IC_RAW_INTR_STAT, ~int_transmit_empty, 0, poll_usec, most_polls);
 
     enable(false);
     i2c_write_register(IC_CON, con_master);

@@ -1,7 +1,7 @@
 // i2c.h: the I2C bus, for the memories on it.
 //
 // Transfers wait for the bus and return the number of bytes, or -1 when the device didn't answer or
-// the bus is stuck. One of more than 4 bytes lets other threads run meanwhile.
+// the bus is stuck. Up to 4 bytes move in a busy wait; with more, other threads run meanwhile.
 #pragma once
 
 #include <cstdint>
@@ -26,6 +26,7 @@ void i2c_get_info(const i2c_handle_t *Handle, i2c_info_t *info);
 int i2c_read_addr(i2c_handle_t *i2c, void *Dest, std::uint64_t address, std::uint32_t length);
 int i2c_read(i2c_handle_t *i2c, void *Dest, std::uint32_t length);
 
-// Write within one page of the memory, and wait until it has stored the bytes.
+// Write within one page of the memory, and wait until it has stored the bytes. i2c_write() sends no
+// address: the memory takes the first bytes as one.
 int i2c_write_addr(i2c_handle_t *i2c, const void *Src, std::uint64_t address, std::uint32_t length);
 int i2c_write(i2c_handle_t *i2c, const void *Src, std::uint32_t length);

@@ -59,7 +59,8 @@ struct i2c_handle_t {
     i2c_info_t info;
 };
 
-// Where in the memory a transfer begins; without it, where the last one ended.
+// Where in the memory a transfer begins. Without it no address is sent, and a read begins where the
+// last transfer ended.
 using i2c_place = std::optional<std::uint32_t>;
 
 extern tx_mutex i2cMutex;        // one transfer at a time

@@ -13,6 +13,12 @@
 namespace {
 
 constexpr std::uint32_t rxflr_level = 0xF;
+constexpr std::uint32_t poll_usec = 100;
+constexpr int most_polls = 10'000;
+
+// The controller's requests to the DMA.
+constexpr std::uint32_t receive_peripheral = 10;
+constexpr std::uint32_t transmit_peripheral = 11;
 
 // The data register is 16 bits wide for commands, and gives 8 bits.
 constexpr cdma_config_t receive_config = {.source_burst = 0,
@@ -22,7 +28,7 @@ constexpr cdma_config_t receive_config = {.source_burst = 0,
                                           .source_endian = 4,
                                           .destination_endian = 4,
                                           .flow_control = cdma_peripheral_to_memory,
-                                          .source_peripheral = 10,
+                                          .source_peripheral = receive_peripheral,
                                           .source_increment = 0,
                                           .destination_increment = 1,
                                           .timebase = 5};
@@ -33,7 +39,7 @@ constexpr cdma_config_t transmit_config = {.source_burst = 3,
                                            .source_endian = 4,
                                            .destination_endian = 4,
                                            .flow_control = cdma_memory_to_peripheral,
-                                           .destination_peripheral = 11,
+                                           .destination_peripheral = transmit_peripheral,
                                            .source_increment = 1,
                                            .destination_increment = 0,
                                            .timebase = 5};
@@ -44,12 +50,13 @@ constexpr std::uint32_t dma_ticks = 600;
 // What an error report says about the read.
 struct read_t {
     const char *prefix;
-    int location;
+    int location;  // 1: polled, 2: by DMA
     std::uint32_t address;
     std::uint32_t length;
 };
 
-// Whether the transfer succeeded. Logs the reason if not.
+// Whether the transfer succeeded. Logs the reason if not. `status` is -1 when bytes are missing,
+// else 0.
 bool check_result(const read_t &at, int status)
 {
     std::uint32_t interrupts = i2c_read_register(IC_RAW_INTR_STAT);
@@ -78,8 +85,9 @@ bool read_polled(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, s
         for (std::uint32_t left = length; left > 0; --left)
             i2c_write_register(IC_DATA_CMD, cmd_read | (left == 1 ? cmd_stop : 0));
     }
-    bool came = i2c_await(IC_RXFLR, rxflr_level, length, 100, 10'000);
-    if (!check_result({"", 1, place.value_or(0), length}, came ? 0 : -1))
+    bool came = i2c_await(IC_RXFLR, rxflr_level, length, poll_usec, most_polls);
+    if (!check_result({.prefix = "", .location = 1, .address = place.value_or(0), .length = length},
+                      came ? 0 : -1))
         return false;
     std::generate_n(Dest, length,
                     [] { return static_cast<std::uint8_t>(i2c_read_register(IC_DATA_CMD)); });
@@ -141,7 +149,9 @@ bool read_by_dma(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, s
     // Nothing may write to the buffer once the caller has it back.
     if (!came && CdmaTransferHalt(receive.get()) != OK)
         came = tx_semaphore_get(i2cintsync, TX_NO_WAIT) == TX_SUCCESS;  // just in time
-    return check_result({"I2C: ", 2, place.value_or(0), length}, came ? 0 : -1);
+    return check_result(
+        {.prefix = "I2C: ", .location = 2, .address = place.value_or(0), .length = length},
+        came ? 0 : -1);
 }
 
 int read(i2c_handle_t *i2c, void *Dest, i2c_place place, std::uint32_t length)

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr std::uint32_t memory_address = 0xA0;
+constexpr std::uint32_t eeprom_device_address = 0xA0;
+constexpr std::uint32_t absent_device_address = 0x20;
 constexpr std::uint32_t longest = 64;
 
 alignas(32) std::uint8_t received[longest];
@@ -53,7 +54,7 @@ protected:
         board.i2c().set_version(controller);
         board.eeprom().set_address_bytes(address_bytes);
         i2cInit();
-        i2c_open(memory_address, address_bytes, &memory);
+        i2c_open(eeprom_device_address, address_bytes, &memory);
     }
 
     // Lets the console drain, and returns its output.
@@ -99,7 +100,7 @@ TEST_F(I2c, fails_when_nobody_answers)
     start();
     board.i2c().disconnect_all();
     EXPECT_EQ(i2c_read_addr(memory, received, 0, 1), -1);
-    EXPECT_EQ(machine::misuse_count(), 1);
+    EXPECT_EQ(machine::misuse_count(), 1) << "the model reports an absent device once";
     for (std::uint32_t length : {4, 5}) {
         EXPECT_EQ(i2c_read_addr(memory, received, 0, length), -1);
         EXPECT_THAT(console(), testing::HasSubstr("returning FAIL"));
@@ -124,7 +125,7 @@ TEST_F(I2c, gives_its_dma_channels_back_after_a_failure)
 {
     start();
     i2c_handle_t *absent;
-    i2c_open(0x20, 1, &absent);
+    i2c_open(absent_device_address, 1, &absent);
     for (int i = 0; i < 10; ++i)
         EXPECT_EQ(i2c_read_addr(absent, received, 0, 16), -1);
     i2c_write_addr(memory, sent, 0, 16);

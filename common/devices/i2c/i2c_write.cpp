@@ -12,6 +12,9 @@
 
 namespace {
 
+constexpr std::uint32_t poll_usec = 10;
+constexpr int most_polls_of_short_write = 100;
+constexpr int most_polls_of_question = 10'000;
 constexpr int max_retries = 1000;
 constexpr std::uint32_t retry_usec = 200;
 constexpr std::uint32_t write_cycle_ticks = 2;
@@ -48,7 +51,7 @@ void i2c_isr(std::uint32_t)
 
 bool send_rest_by_interrupt(delay_usec_timer_t *Timer)
 {
-    irq_attach_handler(i2c_interrupt(), 0, i2c_isr, 0);
+    irq_attach_handler(i2c_interrupt(), irq_any_slot, i2c_isr, 0);
     i2c_write_register(IC_INTR_MASK, int_transmit_empty);
     irq_enable(i2c_interrupt());
     bool is_free = false;
@@ -74,7 +77,7 @@ bool send(const write_t &wanted)
     }
     if (wanted.length > i2c_fifo_bytes)
         return send_rest_by_interrupt(wanted.Timer);
-    return i2c_await(IC_STATUS, status_active, 0, 10, 100);
+    return i2c_await(IC_STATUS, status_active, 0, poll_usec, most_polls_of_short_write);
 }
 
 bool was_acknowledged()
@@ -97,7 +100,9 @@ bool repeat(delay_usec_timer_t *Timer, Transfer transfer)
     return false;
 }
 
-// Waits until the memory has stored the bytes: asks it, or lets the time of a write cycle pass.
+// Waits until the memory has stored the bytes: asks it with its memory address until it answers.
+// Without an address, and after a short write that cmd_stop has ended, the time of a write cycle
+// passes instead.
 bool await_write_cycle(const write_t &wanted)
 {
     if (!wanted.place || (send_stop && wanted.length <= i2c_fifo_bytes)) {
@@ -107,7 +112,7 @@ bool await_write_cycle(const write_t &wanted)
     return repeat(wanted.Timer, [&] {
         i2c_begin(wanted.i2c, wanted.place);
         i2c_send_place(wanted.i2c, wanted.place, cmd_stop);
-        return i2c_await(IC_STATUS, status_active, 0, 10, 10'000);
+        return i2c_await(IC_STATUS, status_active, 0, poll_usec, most_polls_of_question);
     });
 }
 

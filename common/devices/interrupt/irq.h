@@ -6,13 +6,17 @@
 #include <cstdint>
 
 constexpr unsigned NUM_IRQS = 100;
+
+// For `first_slot`: the most urgent slot that is free, or none.
+constexpr unsigned irq_any_slot = 0;
 constexpr unsigned irq_unvectored = ~0u;
 
 // Handlers run in interrupt context and must not wait.
 using irq_handler_t = void (*)(std::uint32_t argument);
 
-// Lower slots are served first; irq_unvectored leaves the source to the common handler. Only
-// sources below 32 have slots. The others are served in the order of their numbers.
+// A source below 32 takes the first free slot from `first_slot` on. Lower slots are served first,
+// and sources that get none last, in the order of their numbers. For sources from 32 on
+// `first_slot` has no effect.
 void irq_attach_handler(unsigned int_num, unsigned first_slot, irq_handler_t handler,
                         std::uint32_t arg);
 void irq_detach_handler(unsigned int_num);

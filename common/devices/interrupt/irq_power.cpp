@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr std::uint8_t power_group = 14;
+
 int driver = 0;
 
 // The driver's mode is the lowest power, not off: so the controllers stay on while the printer
@@ -22,6 +24,6 @@ int follow_power(std::uint8_t level, std::uint8_t)
 
 void interrupt_pwr_init()
 {
-    driver = pwr_mgr_register_driver("intr", follow_power, 14);
+    driver = pwr_mgr_register_driver("intr", follow_power, power_group);
     pwr_mgr_set_driver_mode("intr", pwr_mgr_lowest_power_e);
 }

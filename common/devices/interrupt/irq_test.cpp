@@ -54,21 +54,23 @@ TEST_F(Interrupts, are_served_by_their_slots_and_the_others_by_their_numbers)
 
 TEST_F(Interrupts, without_a_free_slot_are_served_all_the_same)
 {
+    constexpr unsigned last_slots = 24;  // 24 and 25: those above belong to the controllers
     for (unsigned number : {5, 6, 7})
-        attach(number, 24);
+        attach(number, last_slots);
     raise({5, 6, 7});
     EXPECT_THAT(served, testing::ElementsAre(5, 6, 7));
     irq_detach_handler(5);
     irq_detach_handler(7);
-    attach(7, 24);
+    attach(7, last_slots);
     raise({6, 7});
     EXPECT_THAT(served, testing::ElementsAre(7, 6));
 }
 
 TEST_F(Interrupts, tell_whether_they_were_enabled)
 {
+    // One source of each controller.
     for (unsigned number : {3u, 40u, 73u, 99u}) {
-        irq_attach_handler(number, 0, note_and_drop, number);
+        irq_attach_handler(number, irq_any_slot, note_and_drop, number);
         EXPECT_EQ(irq_enable(number), 0);
         EXPECT_EQ(irq_enable(number), 1);
         EXPECT_EQ(irq_disable(number), 1);
@@ -101,5 +103,6 @@ TEST_F(Interrupts, refuse_misuse)
     EXPECT_HALT(attach(10, 5), "irq_handler[int_num] == 0");
     EXPECT_HALT(irq_enable(11), "irq_handler[int_num] != 0");
     EXPECT_HALT(irq_disable(100), "int_num < NUM_IRQS");
-    EXPECT_HALT(irq_disable(28), "int_num != config->sic0_irq_number");
+    constexpr unsigned secondary_controller = 28;
+    EXPECT_HALT(irq_disable(secondary_controller), "int_num != config->sic0_irq_number");
 }

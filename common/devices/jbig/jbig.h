@@ -42,7 +42,8 @@ using jbig_output_done_t = void (*)(void *tag);
 
 // --- handles
 
-// Waits until the block is free. The handle is set to decode.
+// Waits until the block is free. The handle is set to decode. Returns -1 when there is no such
+// block.
 int jbig_open(jbig_handle_t **handle, std::uint8_t block);
 // Stops the transaction, if any, and forgets all buffers.
 int jbig_close(jbig_handle_t *handle);
@@ -50,7 +51,7 @@ int jbig_close(jbig_handle_t *handle);
 // --- configuration. It reaches the registers when a transaction starts.
 
 struct jbig_config_t {
-    std::uint8_t block;
+    std::uint8_t block;  // the handle's; changing it has no effect
     bool decode;
     bool ctrl15;                    // also enables low_bits
     std::uint8_t context_template;  // 0: two lines, 2: three lines
@@ -112,12 +113,14 @@ int jbig_end_input(jbig_handle_t *handle);
 
 // --- transactions. Only jbig_stop_transaction() and jbig_close() end one.
 
+// Returns -1 while one is running, too.
 int jbig_start_transaction(jbig_handle_t *handle, jbig_callback_t callback);
-// No callback comes after this.
+// Forgets all buffers and both callbacks, which aren't called after this.
 int jbig_stop_transaction(jbig_handle_t *handle);
 // For an encoder whose core has stopped: gives the bytes left unused in the current output buffer.
+// This and jbig_read_status() accept a closed handle.
 int jbig_finish_output(jbig_handle_t *handle, std::uint32_t *remaining);
-// Stops the output engine. jbig_finish_output() does that, too.
+// Stops the output engine, as jbig_finish_output() does. The handle may be closed, but not null.
 int jbigDisableWriteDMA(jbig_handle_t *handle);
 int jbig_is_running(jbig_handle_t *handle, bool *running);
 // Gives the bits of JBIG_STATUS_ERROR_MASK that this transaction has met.

@@ -77,12 +77,13 @@ void jbig_feed_engine(jbig_handle_t &handle, jbig_direction direction);
 
 void jbig_attach_interrupts(const jbig_block_t &block);
 void jbig_block_init(const jbig_block_t &block);
-// Also masks the block's interrupts.
+// Stops both DMA engines and the core, and masks the block's interrupts.
 void jbig_block_reset(jbig_handle_t &handle);
 void jbig_program_registers(const jbig_handle_t &handle);
 void jbig_start_engine(const jbig_block_t &block, jbig_direction direction,
                        const jbig_descriptor_t &first);
 void jbig_start_core(const jbig_handle_t &handle);
+// Stops the core alone, and clears its status.
 void jbigStop(jbig_handle_t &handle);
 // Reads the core's status, and clears its interrupt bit.
 std::uint32_t jbig_take_core_status(const jbig_block_t &block);
@@ -90,8 +91,10 @@ std::uint32_t jbig_take_core_status(const jbig_block_t &block);
 // --- jbig_events.cpp
 
 void jbig_events_init(const jbig_block_t &block);
-// For interrupt handlers.
+// Sends an event from an interrupt handler to the block's thread. `descriptor` is where the engine
+// stands, or 0: only a trace of the messages shows it.
 void jbig_post_event(const jbig_block_t &block, jbig_event event, std::uint32_t descriptor);
+// Forgets the events that the thread hasn't taken yet.
 void jbig_drop_events(const jbig_block_t &block);
 
 // Registers "jbig" and "jbigapi".

@@ -203,9 +203,9 @@ void isrJbigODMA(std::uint32_t number)
 
 void jbig_attach_interrupts(const jbig_block_t &block)
 {
-    irq_attach_handler(block.interrupt, 0, isrJbigControl, block.number);
-    irq_attach_handler(block.output_dma_interrupt, 0, isrJbigODMA, block.number);
-    irq_attach_handler(block.input_dma_interrupt, 0, ISRJbigIDMA, block.number);
+    irq_attach_handler(block.interrupt, irq_any_slot, isrJbigControl, block.number);
+    irq_attach_handler(block.output_dma_interrupt, irq_any_slot, isrJbigODMA, block.number);
+    irq_attach_handler(block.input_dma_interrupt, irq_any_slot, ISRJbigIDMA, block.number);
 }
 
 void jbig_block_init(const jbig_block_t &block)

@@ -79,7 +79,8 @@ void note_progress(void *, std::uint32_t status)
 constexpr std::uint32_t room = 5'000'000;
 char input_memory[room], output_memory[room];
 
-// Hands a stretch of memory to the driver, in pieces.
+// Hands a stretch of memory to the driver, in pieces. Each direction takes half of the driver's
+// buffers but one, so that the end of the input always finds room.
 struct feeder {
     char *next;
     std::size_t left;
@@ -161,6 +162,7 @@ protected:
 
 TEST_F(Jbig, codes_as_the_reference_does)
 {
+    // Width, height, rows in a stripe, options, and the sizes of input and output buffers.
     constexpr image_case cases[] = {
         {1, 1, 1, 0, 1, 1},
         {7, 60, 2, both_options, 1, 5},
@@ -211,7 +213,8 @@ TEST_F(Jbig, reports_bad_input_and_goes_on)
         decode(parameters, data);
         EXPECT_NE(errors(), 0u);
     }
-    EXPECT_TRUE(decode(image, good + std::string(19, 0)) == rows);
+    std::string more_than_the_image(19, 0);
+    EXPECT_TRUE(decode(image, good + more_than_the_image) == rows);
 }
 
 TEST_F(Jbig, refuses_too_many_buffers_and_frees_those_of_an_unstarted_handle)

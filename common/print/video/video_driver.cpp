@@ -132,6 +132,6 @@ void video_init()
     tx_queue_create(video.queue, "video driver queue", 1, video.storage, sizeof video.storage);
     threads_start(video.thread, "video_driver", report_progress,
                   {.stack_size = 4096, .priority = 6, .time_slice = 0});
-    irq_attach_handler(config->interrupts[channel], 0, serve_interrupt, 0);
+    irq_attach_handler(config->interrupts[channel], irq_any_slot, serve_interrupt, 0);
     irq_enable(config->interrupts[channel]);
 }

@@ -200,7 +200,7 @@ std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_
     motor.speed = &config.speeds[1];
 
     reset_block(motor);
-    irq_attach_handler(motor.interrupt, 0, stmotor_serve_interrupt, number);
+    irq_attach_handler(motor.interrupt, irq_any_slot, stmotor_serve_interrupt, number);
     motor.write(step_interrupt_enable, 0);
     set_up_block(motor);
     tx_status status = tx_event_flags_create(motor.move_events, "move_events");

@@ -219,7 +219,8 @@ void asic_pwr_init()
     pwr_mgr_set_driver_mode("clks", pwr_mgr_off_e);
     power.mailbox = pwr_mgr_register_driver("mbox", follow_mailbox, 1);
     pwr_mgr_set_driver_mode("mbox", pwr_mgr_off_e);
-    irq_attach_handler(lp_interrupt, 0, [](std::uint32_t) { asic_pwr_set(lp_core_runs, 0); }, 0);
+    irq_attach_handler(
+        lp_interrupt, irq_any_slot, [](std::uint32_t) { asic_pwr_set(lp_core_runs, 0); }, 0);
     asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, [](std::uint32_t) { asic_ticks_stop(); });
     cmd_register("asicpwr", "Show how the chip saves power", "", nullptr, show);
 }

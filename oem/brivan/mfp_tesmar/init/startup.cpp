@@ -184,7 +184,7 @@ void *run_init_thread(void *)
 void define_application(void *first_free_memory)
 {
     irq_controller_init();
-    irq_attach_handler(tick_interrupt, 0, tx_tick_interrupt, tick_interrupt);
+    irq_attach_handler(tick_interrupt, irq_any_slot, tx_tick_interrupt, tick_interrupt);
     irq_enable(tick_interrupt);
 
     std::uint32_t ram_start = hwconfig_ddr_base();
