@@ -481,6 +481,7 @@ TEST_F(EthMac, commands_check_their_arguments)
         {"ethphy get 32", "*** PHY reg 32 is invalid"},
         {"ethphy get 1x", "*** PHY reg 1x is invalid"},
         {"ethphy set 0 on", "*** val on is invalid"},
+        {"ethphy set 0 {}", "*** val  is invalid"},
         {"ethphy set 1 0x10000", "*** val 0x00010000 too large!"},
         {"ethphy class a", "REG_PHY_SPECIFIC_CONTROL2=0x0001)"},
         {"ethdrv own 16 0x60000000 60", "tdes 16 doesn't hold"},

@@ -107,7 +107,7 @@ void set_register(words arguments)
         return;
     char *end;
     unsigned long value = std::strtoul(arguments[1], &end, 0);  // in any base that C knows
-    if (*end != '\0') {
+    if (end == arguments[1] || *end != '\0') {
         cmd_printf("*** val %s is invalid\n", arguments[1]);
         return;
     }

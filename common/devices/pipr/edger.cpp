@@ -110,7 +110,7 @@ int run_edger(int argc, char **argv)
         cmd_printf("EDGER command options:\n"
                    "    scale <n> - edge strength scale value 0..255\n"
                    "    ofs <n> - edge strength offset 0..4095\n");
-    } else if (option.starts_with("scale") && !has_number) {
+    } else if (option.starts_with("scale") && (!has_number || number > UINT8_MAX)) {
         cmd_printf("Must specify a scale value!\n");
     } else if (option.starts_with("scale")) {
         strength.scale = static_cast<std::uint8_t>(number);

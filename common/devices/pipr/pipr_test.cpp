@@ -45,6 +45,12 @@ TEST_F(Pipr, passes_its_self_tests)
     EXPECT_THAT(run_command("pipr piprtest 14"), HasSubstr("PIPR illegal test value!"));
 }
 
+TEST_F(Pipr, takes_no_edge_strength_beyond_its_range)
+{
+    EXPECT_THAT(run_command("edger scale 255"), HasSubstr("Edge Strength scale factor 255"));
+    EXPECT_THAT(run_command("edger scale 300"), HasSubstr("Must specify a scale value!"));
+}
+
 TEST_F(Pipr, reports_buffers_in_order_and_starts_late_ones_by_itself)
 {
     constexpr std::uint32_t width = 16, count = 3;

@@ -31,9 +31,10 @@ std::uint32_t number_of(const char *text)
 constexpr struct {
     const char *name;
     void (*set)(email_message &, const char *value);
-    bool is_number = false;
+    std::uint32_t largest = 0;  // of a number; 0 for a text
 } parameters[] = {
-    {"debug", [](email_message &to, const char *value) { to.debug = number_of(value) != 0; }, true},
+    {"debug", [](email_message &to, const char *value) { to.debug = number_of(value) != 0; },
+     UINT32_MAX},
     {"server", [](email_message &to, const char *value) { to.server = value; }},
     {"from", [](email_message &to, const char *value) { to.from = value; }},
     {"to", [](email_message &to, const char *value) { to.to.push_back(value); }},
@@ -44,8 +45,9 @@ constexpr struct {
      [](email_message &to, const char *value) {
          to.port = static_cast<std::uint16_t>(number_of(value));
      },
-     true},
-    {"ssl", [](email_message &to, const char *value) { to.ssl = number_of(value) != 0; }, true},
+     UINT16_MAX},
+    {"ssl", [](email_message &to, const char *value) { to.ssl = number_of(value) != 0; },
+     UINT32_MAX},
     {"username", [](email_message &to, const char *value) { to.username = value; }},
     {"password", [](email_message &to, const char *value) { to.password = value; }},
 };
@@ -94,7 +96,8 @@ int email_cmd_getset(int argc, char **argv)
     auto chosen = std::ranges::find_if(
         parameters, [&](const auto &each) { return strcasecmp(each.name, name) == 0; });
     std::uint32_t number;
-    if (chosen == std::end(parameters) || (chosen->is_number && str_to_u32(value, &number) != 0))
+    if (chosen == std::end(parameters) ||
+        (chosen->largest != 0 && (str_to_u32(value, &number) != 0 || number > chosen->largest)))
         return CMD_USAGE_ERROR;
     bool is_secret = chosen->name == std::string_view{"password"};
     if (is_secret)

@@ -128,12 +128,13 @@ TEST_F(SmtpSettings, refuse_what_is_too_long)
 
 class EmailCommands : public board_test {};
 
-TEST_F(EmailCommands, take_no_word_for_a_number)
+TEST_F(EmailCommands, take_only_numbers_that_fit)
 {
     email_cmd_register();
     run_command("email open");
     EXPECT_THAT(run_command("email getset port 0x24b"), HasSubstr("Set email port to 0x24b"));
-    for (const char *line : {"email getset port smtp", "email getset ssl yes"})
+    for (const char *line :
+         {"email getset port smtp", "email getset port 70000", "email getset ssl yes"})
         EXPECT_THAT(run_command(line), HasSubstr("Usage")) << line;
 }
 

@@ -4,6 +4,7 @@
 using machine::dhcp_server;
 using machine::ip;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
 
@@ -251,6 +252,18 @@ TEST_F(Ipv4Config, changes_to_a_static_address_with_one_restart)
     board.run_for(1s);
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
+}
+
+TEST_F(Ipv4Config, keeps_its_settings_when_an_address_is_mistyped)
+{
+    run_command("net config 192.168.7.50 255.255.255.0 192.168.7.1");
+    for (const char *line :
+         {"net config 192.168.7,51 255.255.255.0", "net config 192.168.7.51 255.255.2555.0",
+          "net config 192.168.7.51 255.255.255.0 192.168.7"})
+        EXPECT_THAT(run_command(line), HasSubstr("Usage")) << line;
+    board.run_for(5s);
+    EXPECT_EQ(ipv4(), "192.168.7.50");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.1");
 }
 
 TEST_F(Ipv4Config, keeps_a_static_gateway_when_a_renewal_comes_before_the_restart)

@@ -1,4 +1,5 @@
 // net_iface_cmd.cpp: the command "net".
+#include <algorithm>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
@@ -106,9 +107,16 @@ int ping(int argc, char **argv)
     return CMD_OK;
 }
 
+// "0" is short for "0.0.0.0".
+bool is_address(const char *text)
+{
+    std::string_view word{text};
+    return word == "0" || word == "0.0.0.0" || inet_addr_or_zero(text) != 0;
+}
+
 int configure(int argc, char **argv)
 {
-    if (argc != 3 && argc != 4)
+    if ((argc != 3 && argc != 4) || !std::all_of(argv + 1, argv + argc, is_address))
         return CMD_USAGE_ERROR;
     unsigned index = net_iface_main_index();
     std::uint32_t address = inet_addr_or_zero(argv[1]);

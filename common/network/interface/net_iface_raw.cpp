@@ -7,6 +7,7 @@
 #include "common/network/interface/ipv4_config.h"
 #include "common/network/link/ethernet/net_eth.h"
 #include "common/network/raw_socket/raw_socket.h"
+#include "common/network/wifi/frames/ethernet.h"
 #include "common/network/wifi/wifi_intf.h"
 
 namespace {
@@ -27,12 +28,19 @@ bool main_link_is_ethernet()
     return std::string_view{link_name} == net_link_name_ethernet;
 }
 
+// The handshakes of Wi-Fi's station stay on Wi-Fi, also while the cable carries the interface.
+bool is_for_cable(byte_span frame)
+{
+    byte_reader in{frame};
+    return eth_read_type(in) != wifi_eapol_type && main_link_is_ethernet();
+}
+
 int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
 {
     if (!frame || length <= 0)
         return NET_IFACE_FAIL;
     NET_LOG(LOG_DEBUG, "%s ===>\n", __func__);
-    bool is_wired = main_link_is_ethernet();
+    bool is_wired = is_for_cable({frame.get(), static_cast<std::size_t>(length)});
     NET_LOG(LOG_DEBUG, is_wired ? "%s ===>etherent\n" : "%s ===>wireless\n", __func__);
     int result = is_wired ? net_eth_send_raw(std::move(frame), length)
                           : wifi_intf_sendRaw(raw_slot, std::move(frame), length);

@@ -312,7 +312,8 @@ int sntp_register_clock(std::uint16_t ticks_per_second, sntp_clock_function cloc
             return false;
         *clock_handle = sntp.clock_count++;
         sntp.clock_table[*clock_handle] = {ticks_per_second, clock, update_notify};
-        sntp_resync_clock(*clock_handle);
+        sntp.queue.add(*clock_handle);  // where it waits while there is no network
+        start_next_request();
         return true;
     });
 }

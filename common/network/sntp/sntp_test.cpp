@@ -121,6 +121,18 @@ TEST_F(Sntp, asks_again_when_the_link_returns)
     EXPECT_FALSE(take_requests().empty());
 }
 
+// As after a scan to e-mail that failed because the cable was out.
+TEST_F(Sntp, asks_for_a_clock_from_the_time_without_a_link_when_the_link_returns)
+{
+    order("unplug");
+    board.run_for(5s);
+    EXPECT_EQ(add_clock(), 0);
+    EXPECT_TRUE(take_requests().empty());
+    order("plug");
+    board.run_for(5s);
+    EXPECT_FALSE(take_requests().empty());
+}
+
 TEST_F(Sntp, updates_each_of_eight_clocks_with_its_own_reply)
 {
     ASSERT_EQ(sntp_set_server("192.168.7.1"), 0);

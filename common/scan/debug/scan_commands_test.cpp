@@ -19,6 +19,14 @@ TEST_F(ScanCommands, print_the_settings_as_a_file_has_them)
     EXPECT_THAT(shown(), AllOf(HasSubstr("gamma = "), HasSubstr("dpi = 600")));
 }
 
+TEST_F(ScanCommands, refuse_a_depth_that_pixels_cannot_have)
+{
+    wait_for_scanner();
+    run("scan var new scan mono");
+    // 8, but for the bits above a byte
+    EXPECT_THAT(run("scan set bpp 264"), HasSubstr("scanvar_set_bpp failed"));
+}
+
 TEST_F(ScanCommands, may_delete_what_the_scanner_has_stored)
 {
     wait_for_scanner();

@@ -192,8 +192,7 @@ int set_dpi(scanvar &sv, numbers n)
 int set_bpp(scanvar &sv, numbers n)
 {
     cmd_printf("setting bpp to %lu\n", n[0]);
-    return report(scanvar_set_bpp(sv, as_signed(n[0] & 0xFF)),
-                  "%s scanvar_set_bpp failed scerr=%d\n");
+    return report(scanvar_set_bpp(sv, as_signed(n[0])), "%s scanvar_set_bpp failed scerr=%d\n");
 }
 
 int set_gamma(scanvar &sv, numbers n)

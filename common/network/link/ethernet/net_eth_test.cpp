@@ -87,7 +87,7 @@ TEST_F(NetEth, frees_raw_frames_whether_they_leave_or_not)
     std::uint32_t free_before = mem_get_free_size();
     int refused = 0;
     for (int i = 0; i < 100; ++i)
-        refused += raw_socket_send(socket, frame_of_type(eapol, 1514)) < 0;
+        refused += raw_socket_send(socket, frame_of_type(ETH_TYPE_ARP, 1514)) < 0;
     EXPECT_GT(refused, 0);
     board.run_for(100ms);
     EXPECT_EQ(mem_get_free_size(), free_before);

@@ -63,14 +63,16 @@ std::optional<byte_span> read_dns_query(byte_span frame, tm_sockaddr &client)
     return is_query ? std::optional{datagram.rest()} : std::nullopt;
 }
 
-// Every name has the printer's address.
+// Every name has the printer's address, and no other record. A guest that also asks for an IPv6
+// address is told that there is none: its resolver waits until each question is answered.
 std::vector<std::uint8_t> make_answer(const dns_message &query, std::uint32_t address)
 {
-    dns_question question{query.questions.front().name, dns_a};
-    dns_record record{question.name, dns_a, dns_class_internet, answer_ttl_s,
-                      dns_address_data(address)};
-    return dns_write_message(
-        {.id = query.id, .flags = answer_flags, .questions = {question}, .answers = {record}});
+    dns_question question{query.questions.front().name, query.questions.front().type};
+    dns_message answer{.id = query.id, .flags = answer_flags, .questions = {question}};
+    if (question.type == dns_a || question.type == dns_any)
+        answer.answers.push_back(
+            {question.name, dns_a, dns_class_internet, answer_ttl_s, dns_address_data(address)});
+    return dns_write_message(answer);
 }
 
 void answer_query(unsigned if_index, const tm_sockaddr &client, byte_span data)

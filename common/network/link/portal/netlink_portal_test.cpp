@@ -60,6 +60,20 @@ TEST_F(Portal, answers_for_every_name)
     EXPECT_EQ(answer.answers[0].data, dns_address_data(tm_ipv4(192, 168, 7, 20)));
 }
 
+// A phone that asks for both kinds of address waits until both questions are answered.
+TEST_F(Portal, tells_who_asks_for_an_ipv6_address_that_there_is_none)
+{
+    dns_message message = question("www.example.com");
+    message.questions[0].type = dns_aaaa;
+    EXPECT_FALSE(passes(query(message)));
+    std::vector<machine::datagram> sent = answers();
+    ASSERT_EQ(sent.size(), 1u);
+    dns_message answer = dns_read_message(sent[0].data).value();
+    ASSERT_EQ(answer.questions.size(), 1u);
+    EXPECT_EQ(answer.questions[0].type, dns_aaaa);
+    EXPECT_TRUE(answer.answers.empty());
+}
+
 TEST_F(Portal, leaves_other_frames_to_the_stack)
 {
     machine::frame frame = query(question("www.example.com"));

@@ -133,7 +133,7 @@ int run_wifi_customie(int argc, char **argv)
     std::array<std::uint8_t, 256> bytes{};
     std::string_view text = argv[4];
     if (str_to_u32(argv[1], &iface) != 0 || str_to_u32(argv[2], &index) != 0 ||
-        str_to_u32(argv[3], &mask) != 0 || text.size() > 2 * bytes.size() ||
+        str_to_u32(argv[3], &mask) != 0 || mask > UINT16_MAX || text.size() > 2 * bytes.size() ||
         hex_to_bytes(argv[4], bytes.data(), bytes.size()) * 2 != static_cast<int>(text.size()))
         return CMD_USAGE_ERROR;
     auto length = static_cast<std::uint16_t>(text.size() / 2);

@@ -180,6 +180,7 @@ TEST_F(W5j2, lists_the_elements_of_its_own_network)
     EXPECT_THAT(run_command("wifi customie 1 2 0 dd03010203"),
                 testing::Not(testing::HasSubstr("IE Index")));
     EXPECT_THAT(run_command("wifi customie 3 2 0x10 dd03010203"), testing::HasSubstr("can't"));
+    EXPECT_THAT(run_command("wifi customie 1 2 0x10010 dd03010203"), testing::HasSubstr("Usage"));
 }
 
 TEST_F(W5j2, survives_being_pulled_out)

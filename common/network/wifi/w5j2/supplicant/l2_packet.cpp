@@ -1,6 +1,5 @@
 #include "common/network/wifi/w5j2/supplicant/l2_packet.h"
 
-#include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
@@ -12,7 +11,6 @@ constexpr std::size_t longest_frame = 2300;
 l2_packet_t::l2_packet_t(event_loop &loop, const char *interface_name, const wifi_address &own,
                          receiver receive)
     : loop_{loop}, own_{own}, receive_{std::move(receive)},
-      is_station_{std::string_view{interface_name} == "dlan0"},
       socket_{raw_socket_open(wifi_eapol_type)}
 {
     if (!is_open())
@@ -39,14 +37,7 @@ int l2_packet_t::send(const wifi_address &to, byte_span eapol) const
     out.bytes(own_);
     out.be16(wifi_eapol_type);
     out.bytes(eapol);
-    if (!is_station_)
-        return raw_socket_send(socket_, ethernet);
-    // The station's raw sockets send on the cable while one is in.
-    mem_owner<std::uint8_t> frame{new (mem_system) std::uint8_t[ethernet.size()]};
-    if (!frame)
-        return -1;
-    std::ranges::copy(ethernet, frame.get());
-    return wifi_intf_sendRaw(socket_, std::move(frame), static_cast<int>(ethernet.size()));
+    return raw_socket_send(socket_, ethernet);
 }
 
 void l2_packet_t::take_frame()

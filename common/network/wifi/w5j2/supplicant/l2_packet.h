@@ -28,6 +28,5 @@ private:
     event_loop &loop_;
     const wifi_address own_;
     const receiver receive_;
-    const bool is_station_;
     const int socket_;
 };
