@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint32_t wait_ticks = 20;
+constexpr std::uint32_t wait_ticks = 20;  // for the next events
 constexpr std::uint32_t white_in_grey = 0xFF;
 
 constexpr jpeg_failure failures[] = {
@@ -133,7 +133,7 @@ bool jpeg_decoder_start(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
 }
 
 // Serves the codec until the image, the client or an error ends the run. Returns the bytes of the
-// last output.
+// last output, or 0 after an error.
 int _decoder_dma(jpeg_session_t &session)
 {
     jpeg_dev_desc_t *dev = session.dev;
@@ -193,7 +193,7 @@ int jpegdrvr_get_decoder_data(jpeg_session_t &session)
 // Returns the next buffer, if the client has one.
 const jpeg_area_t *jpeg_decoder_strip_out(jpeg_session_t &session, int bytes, int lines, bool last)
 {
-    static jpeg_area_t area;
+    static jpeg_area_t area;  // the client may return it, refilled
     if (!session.notify_ready)
         return nullptr;
     area = {session.setup.strip->dst.buf, row_pixels(session), lines, bytes};
@@ -284,7 +284,7 @@ bool POGO_DMA_OUT_cb(jpeg_session_t &session)
     const int lines = bytes / (row_pixels(session) * strip.density);
     const int total = jpeg_add_session_int(&session, JPEG_SESS_LINES_CONSUMED, lines);
     strip.dst.length = bytes;
-    ++strip.dst.links_done;
+    ++strip.dst.chains_done;
     strip.bytes_out += bytes;
     session.io->outgoing.bytes += bytes;
     jpeg_add_session_int(&session, JPEG_SESS_BYTES_GENERATED, bytes);
@@ -299,7 +299,7 @@ bool POGO_DMA_OUT_cb(jpeg_session_t &session)
         return false;
     strip.dst.dma_desc = setup_odma(session, strip, next->buffer, next->bytes);
     if (!strip.dst.dma_desc) {
-        JPEG_ERROR("jpeg.hw.dec: %s(%#x) NO strip #%d dma desc\n", &session, strip.dst.links_done);
+        JPEG_ERROR("jpeg.hw.dec: %s(%#x) NO strip #%d dma desc\n", &session, strip.dst.chains_done);
         fail(session, jpeg_err_decode | jpeg_err_no_output);
         return false;
     }
@@ -382,7 +382,7 @@ int jpeg_hw_decompress(jpeg_session_t *session)
                strip.src.length, strip.src.buf);
     if (int bytes = jpeg_hw_decode(*session); bytes > 0)
         JPEG_TRACE("jpeg.dec.hw: %s(%#x) strip #%d generated %d bytes\n", session,
-                   strip.dst.links_done, bytes);
+                   strip.dst.chains_done, bytes);
     else
         JPEG_ERROR("jpeg.dec.hw: %s(%#x) err (%d lines) .. bailing\n", session,
                    session->lines_consumed);

@@ -12,13 +12,16 @@
 // keeps the device.
 int jpeg_hw_decompress(jpeg_session_t *session);
 
-// One run over the session's strip. Returns the bytes of the last output, or -1.
+// One run over the session's strip. Returns the bytes of the last output, 0 when the run failed, or
+// -1 when it didn't begin.
 int jpeg_hw_decode(jpeg_session_t &session);
 
-// Opens the decoder, unless the session has it.
+// Opens the decoder, unless the session has a device. Returns the session's device, or null.
 jpeg_dev_desc_t *jpeg_attach_decoder_dev(jpeg_session_t &session);
 
+// Whether the core is within an image.
 bool jpeg_hw_decoder_busy(const jpeg_dev_desc_t &dev);
+// Whether it has decoded one, until the interrupt handler acknowledges that.
 bool jpeg_hw_decoder_done(const jpeg_dev_desc_t &dev);
 
 // The device's in_cb and out_cb.

@@ -13,12 +13,15 @@
 namespace {
 
 constexpr std::uint32_t mode_waits = 1u << 3;
-constexpr std::uint32_t modes = 16;
+constexpr std::uint32_t modes = 1u << 4;  // a mode has four bits
 constexpr std::uint32_t reset_usec = 3;
 
 jpeg_dev_desc_t encoder{
-    .reg = {jpeg_pogo_idma_base, jpeg_odma_base, jpeg_pogo_idma_base + udma_core_offset,
-            jpeg_odma_base + udma_core_offset, jpeg_pogo_base},
+    .reg = {._idma = jpeg_pogo_idma_base,
+            ._odma = jpeg_odma_base,
+            ._icor = jpeg_pogo_idma_base + udma_core_offset,
+            ._ocor = jpeg_odma_base + udma_core_offset,
+            ._pogo = jpeg_pogo_base},
     .capability = JPEG_SESS_MODE_ENCODE,
     .name = "encoder",
     .events_name = "jpeg_encoder_events",
@@ -27,8 +30,11 @@ jpeg_dev_desc_t encoder{
 };
 
 jpeg_dev_desc_t decoder{
-    .reg = {jpeg_idma_base, jpeg_pogo_odma_base, jpeg_idma_base + udma_core_offset,
-            jpeg_pogo_odma_base + udma_core_offset, jpeg_depogo_base},
+    .reg = {._idma = jpeg_idma_base,
+            ._odma = jpeg_pogo_odma_base,
+            ._icor = jpeg_idma_base + udma_core_offset,
+            ._ocor = jpeg_pogo_odma_base + udma_core_offset,
+            ._pogo = jpeg_depogo_base},
     .capability = JPEG_SESS_MODE_DECODE,
     .name = "decoder",
     .events_name = "jpeg_decoder_events",
@@ -97,7 +103,8 @@ jpeg_dev_desc_t *jpeg_open(std::uint32_t mode)
     JPEG_TRACE("jpeg.dev: %s(%#x) waiting..\n", mode);
     tx_mutex_get(codec_lock, TX_WAIT_FOREVER);
     JPEG_TRACE("jpeg.dev: %s(%#x) available..\n", mode);
-    // The lock nests, but its holder can't wait for a session of its own.
+    // The lock is recursive, so a thread gets here although it has a device open. It can't have
+    // two.
     if (encoder.driver_open || decoder.driver_open) {
         JPEG_ERROR("jpeg.dev: %s(%#x) failed to acquire %s\n", mode, dev->name);
         tx_mutex_put(codec_lock);

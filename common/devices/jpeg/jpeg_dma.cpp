@@ -10,6 +10,7 @@
 
 namespace {
 
+// Fields of UDMA_UBLR.
 constexpr std::uint32_t burst_length_mask = 0xFF;
 constexpr std::uint32_t burst_is_last = 1u << 8;
 
@@ -57,6 +58,7 @@ jpeg_link_t *fail(jpeg_session_t &session, std::uint32_t errors)
     return nullptr;
 }
 
+// Makes a link for each MCU row of the strip. Fails unless the buffer ends within the last.
 jpeg_link_t *setup_pogo_dma_chain(jpeg_session_t &session, const jpeg_strip_desc_t &strip,
                                   const std::uint8_t *buffer, int length, int &link_count)
 {

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr std::uint32_t wait_ticks = 200;
-constexpr int most_pixels = 0xFFFF;  // in each direction
+constexpr std::uint32_t wait_ticks = 200;  // for the next events
+constexpr int most_pixels = 0xFFFF;        // in each direction
 
 constexpr jpeg_failure failures[] = {
     {jpeg_ev_jpeg_range, jpeg_err_io | jpeg_err_jpeg_range, "jpeg.hw.enc: jpeg range/err\n"},
@@ -53,6 +53,7 @@ void _setup_encoder_info(jpeg_session_t &session)
     info.mcu_aligned_image_height = info.image_height = req.height;
     info.mcu_width = req.mcu_width;
     info.mcu_height = req.mcu_height;
+    // 4:2:0: in both directions, Y has twice as many samples as Cb and Cr.
     info.components[0].h_m1 = info.components[0].v_m1 = info.planes > 1;
     req.auto_header = info.auto_header = req.auto_header != 0;
     JPEG_TRACE("jpeg.hw.enc: %s() header generation '%s'\n", info.auto_header ? "AUTO" : "NO");
@@ -319,8 +320,8 @@ bool POGO_DMA_IN_cb(jpeg_session_t &session)
         producer(&session);
     }
     jpeg_free_chain(strip.src);
-    ++strip.src.links_done;
-    JPEG_TRACE("jpeg.hw.enc: %s() .. last src strip #%d of %d..\n", strip.src.links_done,
+    ++strip.src.chains_done;
+    JPEG_TRACE("jpeg.hw.enc: %s() .. last src strip #%d of %d..\n", strip.src.chains_done,
                strip.input_links);
     if (session.req_more_src)
         session.req_more_src(&session, nullptr, true);

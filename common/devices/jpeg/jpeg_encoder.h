@@ -16,12 +16,15 @@ bool jpeg_is_fit_for_encoding(jpeg_session_t &session, const char *prefix);
 
 // Opens the device unless the session has it, and fills the session's info. Returns 0 or -1.
 int jpegdrvr_open_hw_encoder(jpeg_session_t &session);
+// Builds the strip's two DMA chains. Its source is the padded copy, if it has one.
 bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip);
+// Programs the codec for the session's strip, and starts both chains.
 bool jpeg_encoder_start(jpeg_session_t &session);
 
-// Waits for a whole image, and frees the chains. Returns its bytes, or -1.
+// Waits for a whole image, and frees the chains. Returns the length of the coded data, or -1.
 int jpegdrvr_get_encoder_data(jpeg_session_t &session);
 
+// What has happened while a strip was coded.
 constexpr int jpeg_strip_input_done = 1;
 constexpr int jpeg_strip_output_done = 2;
 constexpr int jpeg_strip_eoi = 4;

@@ -13,7 +13,8 @@ namespace {
 
 constexpr std::uint8_t white = 0xFF;
 
-// A copy of the image in the strip's `adj`, as large as the strip says.
+// Makes a copy of the image in the strip's `adj`, with white around it up to the strip's size.
+// Returns false when memory is short.
 bool jpeg_fixup_any_strip(const jpeg_info_t &info, jpeg_strip_desc_t &strip)
 {
     const int row_bytes = strip.row_width * strip.density;

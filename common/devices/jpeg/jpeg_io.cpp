@@ -38,7 +38,7 @@ bool jpeg_hw_consumer_cb(jpeg_session_t &session, jpeg_strip_desc_t &strip)
         encodes ? jpeg_dev_output_count(*session.dev) : dst_bytes_dma_transferred(session);
     JPEG_TRACE("jpeg.hw.io: %s(%#x) transferred %d of %d bytes expected\n", &session, produced,
                strip.dst.length);
-    ++strip.dst.links_done;
+    ++strip.dst.chains_done;
     if (produced != 0) {
         strip.bytes_out += produced;
         mutex_guard guard{session.progress_lock};
@@ -169,7 +169,7 @@ int jpeg_producer_cb(jpeg_session_t *session)
     }
     JPEG_TRACE("jpeg.io: %s(%#x) cleanup strip %#x idma desc %#x\n", session, strip, src.dma_desc);
     jpeg_free_chain(src);
-    JPEG_TRACE("jpeg.io: %s(%#x) strip #%d of idma %d done (bytes %d) \n", session, src.links_done,
+    JPEG_TRACE("jpeg.io: %s(%#x) strip #%d of idma %d done (bytes %d) \n", session, src.chains_done,
                strip->input_links, src.length);
     adv_pkt_done(session->io->incoming);
     if (adv_pending_pkt(session->io->incoming) < 0) {
@@ -180,7 +180,7 @@ int jpeg_producer_cb(jpeg_session_t *session)
     const jpeg_strip_buf_t &packet = *get_pending_incoming_strip(*session);
     src.buf = packet.buf;
     src.length = packet.length;
-    ++src.links_done;
+    ++src.chains_done;
     JPEG_TRACE("jpeg.io: %s(%#x) dma uninitialized..\n", session);
     src.dma_desc = setup_idma(*session, *strip, src.buf, src.length);
     return trigger_incoming(*session, src.dma_desc);

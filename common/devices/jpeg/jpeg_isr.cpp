@@ -20,7 +20,7 @@ constexpr std::uint32_t top_core = 1u << 4;
 struct cause {
     std::uint32_t bit;
     std::uint32_t events;
-    const char *log;  // gets the pending bits
+    const char *log;  // a format, which gets the pending bits
 };
 
 constexpr cause core_causes[] = {

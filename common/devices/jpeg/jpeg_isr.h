@@ -4,7 +4,8 @@
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/jpeg/jpeg_dev.h"
 
-// Gives the line to the device. It stays masked until jpeg_enable_isr().
+// Gives the interrupt line to the device. It stays masked until jpeg_enable_isr(). Both functions
+// post what is pending already.
 void jpeg_attach_isr(jpeg_dev_desc_t &dev);
 void jpeg_enable_isr(jpeg_dev_desc_t &dev);
 void jpeg_disable_isr(const jpeg_dev_desc_t *dev);

@@ -166,6 +166,7 @@ void show_jpeg_tables()
 void show_jpeg_regs(bool with_tables)
 {
     show_block("jpeg top", top_control);
+    // The engines on both sides of the decoder: "jpeg odma" writes pixels.
     show_block("jpeg idma", udma_registers, jpeg_idma_base);
     show_block("jpeg odma", udma_registers, jpeg_pogo_odma_base);
     show_block("odma core", output_core_registers, jpeg_pogo_odma_base + udma_core_offset);

@@ -12,7 +12,8 @@
 #include "common/devices/udma/udma.h"
 #include "kits/board/bus.h"
 
-constexpr unsigned jpeg_interrupt = 16;  // which also asks for slot 16 (see irq.h)
+// The number of the codec's interrupt source, and the slot that it asks for (see irq.h).
+constexpr unsigned jpeg_interrupt = 16;
 
 constexpr std::uint32_t jpeg_core_base = 0xF9210000;
 constexpr std::uint32_t jpeg_top_base = 0xF9212000;
@@ -30,17 +31,17 @@ enum jpeg_register : std::uint32_t {
     JPEG_IRQ_PEND = jpeg_core_base + 0x04,
     JPEG_IRQ_ACK = jpeg_core_base + 0x08,
     JPEG_CR = jpeg_core_base + 0x10,
-    JPEG_IMAGE = jpeg_core_base + 0x14,  // bits 28 and 29: bytes a pixel, minus 1
-    JPEG_DIM = jpeg_core_base + 0x18,    // lines << 16 | pixels
-    JPEG_PAD = jpeg_core_base + 0x1C,
-    JPEG_PAD_VAL = jpeg_core_base + 0x20,
-    JPEG_SUB = jpeg_core_base + 0x24,   // a byte for each component: v_m1 << 4 | h_m1
-    JPEG_HUFF = jpeg_core_base + 0x28,  // AC selectors << 4 | DC selectors
+    JPEG_IMAGE = jpeg_core_base + 0x14,    // bits 28 and 29: bytes a pixel, minus 1
+    JPEG_DIM = jpeg_core_base + 0x18,      // lines << 16 | pixels
+    JPEG_PAD = jpeg_core_base + 0x1C,      // pixels that are added to each decoded row
+    JPEG_PAD_VAL = jpeg_core_base + 0x20,  // and their value before the colour converter
+    JPEG_SUB = jpeg_core_base + 0x24,      // a byte for each component: v_m1 << 4 | h_m1
+    JPEG_HUFF = jpeg_core_base + 0x28,     // AC selectors << 4 | DC selectors
     JPEG_HUFF_CODE_EN_DC = jpeg_core_base + 0x2C,
     JPEG_HUFF_CODE_EN_AC = jpeg_core_base + 0x30,
     JPEG_RESTART = jpeg_core_base + 0x34,
-    JPEG_QUANT = jpeg_core_base + 0x38,  // two bits for each component
-    JPEG_ECS_OFFSET = jpeg_core_base + 0x3C,
+    JPEG_QUANT = jpeg_core_base + 0x38,       // two bits for each component
+    JPEG_ECS_OFFSET = jpeg_core_base + 0x3C,  // where the entropy-coded data begins in the input
     JPEG_VERSION = jpeg_core_base + 0x80,
     JPEG_STATUS0 = jpeg_core_base + 0x88,  // the first of jpeg_status_words
     // Tables, which can be reached only with jpeg_cr_tables set.
@@ -67,7 +68,8 @@ constexpr std::uint32_t jpeg_status(unsigned number)
     return JPEG_STATUS0 + 4 * number;
 }
 
-// Offsets in the formatters, and in the DMA cores.
+// Offsets in the formatters (POGO), and in the DMA cores of inputs (ICOR) and outputs (OCOR). The
+// first three of each core enable, show and clear its interrupts.
 enum jpeg_offset : std::uint32_t {
     POGO_CFG = 0x00,
     POGO_VERSION = 0x08,
@@ -83,22 +85,24 @@ enum jpeg_offset : std::uint32_t {
     OCOR_OICR = 0x0C,
     OCOR_OLWR = 0x14,  // bytes a row
     OCOR_OTR0 = 0x1C,  // bytes that the chain has written
-    // The JPEG output has its interrupt bits elsewhere.
+    // The JPEG output shows and clears its interrupts here instead.
     OCOR_JPEG_PENDING = 0x10,
     OCOR_JPEG_CLEAR = 0x14,
 };
 
 constexpr std::uint32_t jpeg_all_bits = 0xFFFFFFFF;
 
-constexpr std::uint32_t jpeg_cr_encode = 1u << 0;
-constexpr std::uint32_t jpeg_cr_header = 1u << 12;
-constexpr std::uint32_t jpeg_cr_tables = 1u << 30;
-constexpr std::uint32_t jpeg_cr_reset = 1u << 31;  // in JPEG_TOP_CR too
+// Bits of JPEG_CR.
+constexpr std::uint32_t jpeg_cr_encode = 1u << 0;   // else it decodes
+constexpr std::uint32_t jpeg_cr_header = 1u << 12;  // the core writes or reads the file's header
+constexpr std::uint32_t jpeg_cr_tables = 1u << 30;  // opens the tables to the processor
+constexpr std::uint32_t jpeg_cr_reset = 1u << 31;   // in JPEG_TOP_CR too
 
+// Bits of the core's interrupt registers.
 constexpr std::uint32_t jpeg_irq_encoded = 1u << 0;
 constexpr std::uint32_t jpeg_irq_decoded = 1u << 1;
-constexpr std::uint32_t jpeg_irq_eoi = 1u << 2;
-constexpr std::uint32_t jpeg_irq_non_eoi = 1u << 3;
+constexpr std::uint32_t jpeg_irq_eoi = 1u << 2;      // the image has ended
+constexpr std::uint32_t jpeg_irq_non_eoi = 1u << 3;  // it has stopped before that
 constexpr std::uint32_t jpeg_irq_unknown = 1u << 4;  // nobody knows what it means
 constexpr std::uint32_t jpeg_irq_errors = 0xF0000000;
 
@@ -110,9 +114,10 @@ constexpr std::uint32_t jpeg_udma_int_out_of_range = 1u << 5;
 constexpr std::uint32_t jpeg_core_int_end = 1u << 0;
 constexpr std::uint32_t jpeg_core_int_length_error = 1u << 1;
 
-// A UDMA engine: enabled, with bursts of 16 beats.
+// UDMA_UCR of an engine that is enabled, with bursts of 16 beats.
 constexpr std::uint32_t jpeg_udma_on = 0x5;
 
+// Values of JPEG_CSC_CCR.
 constexpr std::uint32_t jpeg_csc_to_ycc = 0x20;
 constexpr std::uint32_t jpeg_csc_to_rgb = 0x40;
 constexpr std::uint32_t jpeg_csc_bypass = 0x63;
@@ -124,12 +129,13 @@ constexpr jpeg_csc_matrix jpeg_rgb_to_ycc{0x4C8, 0x964, 0x1D2,  0x3D4D, 0x3AB3,
 constexpr jpeg_csc_matrix jpeg_ycc_to_rgb{0x1000, 0,      0x166E, 0x1000, 0x3A7E,
                                           0x3493, 0x1000, 0x1C5A, 0x3FFF};
 
-// The low byte of a formatter's POGO_CFG.
+// The low byte of a formatter's POGO_CFG for pixels of so many bytes. What its bits mean isn't
+// known.
 constexpr std::uint32_t jpeg_pogo_format(int pixel_bytes)
 {
     return pixel_bytes == 1 ? 0x70 : pixel_bytes == 3 ? 0x79 : 0x7A;
 }
-constexpr std::uint32_t jpeg_depogo_mode = 3u << 8;
+constexpr std::uint32_t jpeg_depogo_mode = 3u << 8;  // added for the decoder's
 
 inline void jpeg_set_cr(std::uint32_t bits, bool on)
 {

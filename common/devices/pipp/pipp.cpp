@@ -65,6 +65,7 @@ constexpr color_pipe_cfg_t color_pipe(std::uint32_t mode, const depogo_cfg_t &de
 
 // --- start-up, interrupts and power
 
+// Bits 1 and 0 of the configuration register. What they mean isn't known.
 struct pipp_top_cfg_t {
     bool flag_b1, flag_b0;
 };

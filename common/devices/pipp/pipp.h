@@ -29,9 +29,10 @@ struct color_pipe_cfg_t {
     const pipp_idma_cfg_t *idma_cfg_a;
     const pipp_idma_cfg_t *idma_cfg_b;
 };
+// The table in pipp.cpp shows in what they differ.
 extern const color_pipe_cfg_t color_pipe_cfg_array[11];
 
-// `cfg` is an entry of the array. No transfer may be running. Returns 0.
+// Programs all stages. `cfg` is an entry of the array. No transfer may be running. Returns 0.
 int color_pipe_set_config(const color_pipe_cfg_t *cfg);
 
 // Needs the shell and the power manager's objects.

@@ -54,7 +54,8 @@ bool pipp_idma_get_cre_mode(const pipp_idma_handle_t *handle);
 // Queues a strip of at least 4 lines, or 8 in CRE mode. Lines that don't fill a row are held back
 // for the next strip, so the buffer must stay until that one is done. `num_lines` counts the
 // strip's lines and, except at the start of the image, pipp_idma_get_remainder_lines(). An image
-// should have a multiple of 4 lines; in CRE mode it must.
+// should have a multiple of 4 lines; in CRE mode it must. `soi` and `eoi` mark its first and its
+// last strip. The line width must be set.
 int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines,
                                const void *buffer, bool soi, bool eoi, void *user_data);
 // The lines of earlier strips that haven't come out yet. They outlast the closing of the channel.
@@ -67,7 +68,7 @@ std::uint32_t pipp_idma_get_output_lines(const pipp_idma_handle_t *handle, std::
 int idma_add_descriptor(pipp_idma_handle_t *handle, pipp_buffer_part first, pipp_buffer_part second,
                         void *user_data, bool last_of_buffer);
 int pipp_idma_start_xfer(pipp_idma_handle_t *handle);
-// Returns -1 for a null pointer.
+// Resets the channel whose number is at `chan`. Returns -1 for a null pointer.
 int pipp_idma_soft_reset_idma(const std::uint32_t *chan);
 
 // --- output: cyan, magenta, yellow and black
@@ -83,8 +84,9 @@ int pipp_odma_register_notification_callback(pipp_odma_handle_t *handle,
                                              pipp_dma_callback_t callback);
 void pipp_odma_set_line_width_in_bytes(pipp_odma_handle_t *handle, std::uint32_t bytes);
 
-// Queues a buffer, a row to a descriptor, or else one descriptor. Both return -1 for no bytes.
-// Buffers that are added during a transfer follow it by themselves.
+// Both queue an output buffer, and return -1 for one without bytes. The first makes a descriptor
+// for each row, and needs the line width; the second makes a single one. Buffers that are added
+// during a transfer follow it by themselves.
 int pipp_add_output_dma_buffer(pipp_odma_handle_t *handle, void *buffer, std::uint32_t size,
                                void *user_data);
 int pipp_odma_add_input_buffer(pipp_odma_handle_t *handle, void *buffer, std::uint32_t size,
@@ -93,6 +95,7 @@ int pipp_odma_start_xfer(pipp_odma_handle_t *handle);
 // Waits until the last buffer of a started chain is full.
 void pipp_odma_wait_for_desc_done(std::uint32_t chan);
 
+// Three of the functions above, for callers that reach them through a table.
 struct pipp_odma_ops_t {
     decltype(&pipp_add_output_dma_buffer) add_buffer;
     decltype(&pipp_odma_set_line_width_in_bytes) set_line_width;

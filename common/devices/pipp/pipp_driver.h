@@ -43,7 +43,8 @@ enum pipp_core_register : std::uint32_t {
     pipp_core_row_height = udma_core_offset + 0x18,  // input only
 };
 
-// The ends of the parts are their last bytes.
+// What the engine reads of a descriptor. Its buffer lies in one or two parts, whose ends are their
+// last bytes.
 struct pipp_dma_desc_t {
     static constexpr std::uint32_t ownership = DESC_CTRL_OWNERSHIP;
 

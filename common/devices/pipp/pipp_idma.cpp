@@ -15,7 +15,8 @@ struct pipp_idma_handle_t : pipp_channel_t {
 namespace {
 
 constexpr std::uint32_t open_cookie = 0xAADD1234;
-constexpr std::uint32_t core_interrupts = 3;
+constexpr std::uint32_t core_interrupts = 3;  // what the two report isn't known
+constexpr int buffer_alignment = 32;
 constexpr int white = 0xFF;
 
 tx_semaphore opening;
@@ -49,7 +50,8 @@ const std::byte *white_lines(pipp_idma_handle_t *handle)
 {
     if (!handle->BOI_buffer) {
         std::uint32_t size = pipp_cre_margin_lines * handle->line_width;
-        handle->BOI_buffer = mem_malloc_uncached(nullptr, size, 32, __FILE__, __LINE__);
+        handle->BOI_buffer =
+            mem_malloc_uncached(nullptr, size, buffer_alignment, __FILE__, __LINE__);
         DBG_ASSERT(handle->BOI_buffer);
         std::memset(handle->BOI_buffer, white, size);
     }

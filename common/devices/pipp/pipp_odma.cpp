@@ -10,7 +10,7 @@ struct pipp_odma_handle_t : pipp_channel_t {};
 namespace {
 
 constexpr std::uint32_t open_cookie = 0xBBCC1234;
-constexpr std::uint32_t core_interrupts = 1;
+constexpr std::uint32_t core_interrupts = 1;  // what it reports isn't known
 
 tx_semaphore opening;
 tx_event_flags chain_done;  // bit n for channel n

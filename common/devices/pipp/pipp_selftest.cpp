@@ -20,6 +20,10 @@ constexpr std::uint32_t run_ticks = TX_TICKS_PER_SECOND;
 constexpr std::uint8_t unwritten = 0xAF;
 constexpr std::uint8_t black = 0, white = 255;
 
+// Entries of color_pipe_cfg_array. The first two are alike.
+constexpr std::uint32_t mode_planes_a = 0, mode_planes_b = 6;
+constexpr std::uint32_t mode_packed_trapping = 7, mode_packed = 8, mode_bypass = 9;
+
 constexpr pipp_test_color primaries[] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}};
 constexpr std::array<std::uint8_t, 4> four_byte_primaries[] = {
     {0, 0, 0, 255}, {0, 0, 255, 0}, {0, 255, 0, 255}};
@@ -50,15 +54,17 @@ bytes pipp_make_test_pattern(std::uint32_t lines, std::uint32_t pixels, auto pix
     return buffer;
 }
 
-// One colour, with markers in black and white.
+// One colour, with markers: a black and a white pixel side by side every 128 pixels, and three
+// patches of 4 pixels.
 bytes marked_color(std::uint32_t lines, pipp_test_color color)
 {
     return pipp_make_test_pattern(lines, pixels_per_line, [&](std::uint32_t i) {
+        constexpr std::uint32_t marker_distance = 128, black_marker = 4, white_marker = 5;
         auto grey = [](std::uint8_t level) { return std::array{level, level, level}; };
         auto is_in_patch = [i](std::uint32_t first) { return i - first < 4; };
-        if (i % 128 == 4 || is_in_patch(32))
+        if (i % marker_distance == black_marker || is_in_patch(32))
             return grey(black);
-        if (i % 128 == 5 || is_in_patch(672) || is_in_patch(1024))
+        if (i % marker_distance == white_marker || is_in_patch(672) || is_in_patch(1024))
             return grey(white);
         return std::array{color.red, color.green, color.blue};
     });
@@ -66,8 +72,8 @@ bytes marked_color(std::uint32_t lines, pipp_test_color color)
 
 // --- transfers
 
-// Holds input channel 0 and the first so many output channels. `mode` is an index in
-// color_pipe_cfg_array.
+// Holds input channel 0 and the first so many output channels. `lines` is the height of an input
+// row.
 class test_transfer {
 public:
     test_transfer(std::uint32_t mode, std::uint32_t line_bytes, std::uint32_t lines,
@@ -104,7 +110,8 @@ public:
         ++rows_;
     }
 
-    // Gives each output a buffer for the rows that were added, and lets the pipeline work.
+    // Gives each output a buffer for the rows that were added, and lets the pipeline work for a
+    // second.
     void run(std::uint32_t output_line_bytes)
     {
         const pipp_odma_ops_t *ops;
@@ -159,7 +166,7 @@ void test_four_byte_pixels()
 {
     constexpr std::uint32_t pixels = 128;
     cmd_printf("PIPP TEST: convert RGBx input data to CMYK planar data\n");
-    test_transfer transfer{0, 4 * pixels, pipp_row_lines, NUM_PIPP_ODMA_CHANNELS};
+    test_transfer transfer{mode_planes_a, 4 * pixels, pipp_row_lines, NUM_PIPP_ODMA_CHANNELS};
     for (int row = 0; row < 2; ++row) {
         transfer.add_row(pipp_make_test_pattern(pipp_row_lines, pixels, [](std::uint32_t i) {
             auto level = [i](std::uint32_t base) {
@@ -174,8 +181,8 @@ void test_four_byte_pixels()
 
 void test_colors(std::span<const pipp_test_color> colors, bool is_planar)
 {
-    test_transfer transfer{is_planar ? 6u : 8u, 3 * pixels_per_line, pipp_row_lines,
-                           is_planar ? NUM_PIPP_ODMA_CHANNELS : 1};
+    test_transfer transfer{is_planar ? mode_planes_b : mode_packed, 3 * pixels_per_line,
+                           pipp_row_lines, is_planar ? NUM_PIPP_ODMA_CHANNELS : 1};
     for (pipp_test_color color : colors)
         transfer.add_row(marked_color(pipp_row_lines, color));
     transfer.run(is_planar ? pixels_per_line : 4 * pixels_per_line);
@@ -204,7 +211,7 @@ void test_bypass()
     const bytes chequers[] = {pipp_make_test_pattern(height, width, [](std::uint32_t i) {
         return std::array{(i % width / square + i / width / square) % 2 ? white : black};
     })};
-    test_transfer transfer{9, width, window_lines, 1};
+    test_transfer transfer{mode_bypass, width, window_lines, 1};
     add_windows(transfer, chequers, width, black);
     transfer.run(width);
 }
@@ -229,9 +236,9 @@ void pipp_run_test(std::uint32_t number, pipp_test_color color)
     case 4:
         return test_colors(primaries, number == 3);
     case 5:
-        return test_windows(7, 3);
+        return test_windows(mode_packed_trapping, 3);
     case 6:
-        return test_windows(8, 4);
+        return test_windows(mode_packed, 4);
     case 7:
         return test_bypass();
     default:

@@ -18,6 +18,7 @@ namespace {
 constexpr std::uint32_t nodes = 17;
 std::uint32_t table[nodes * nodes * nodes];
 
+// The level at place `node % nodes` of an axis.
 std::uint32_t level_of(std::uint32_t node)
 {
     return std::min(node % nodes * 16, 255u);
@@ -53,7 +54,8 @@ TEST_F(Pipp, converts_strips_of_any_height_with_and_without_overlapping_windows)
     constexpr std::uint32_t width = 50, rows = 48;
     static std::uint8_t rgb[rows][width][3], planes[NUM_PIPP_ODMA_CHANNELS][rows][width];
     std::minstd_rand random;
-    std::generate_n(&rgb[0][0][0], sizeof rgb, [&] { return random() % 240; });
+    constexpr std::uint32_t linear_levels = 240;  // the table's last step is shorter
+    std::generate_n(&rgb[0][0][0], sizeof rgb, [&] { return random() % linear_levels; });
 
     constexpr std::uint32_t plain = 0, overlapping = 2;  // in color_pipe_cfg_array
     for (std::uint32_t mode : {plain, overlapping}) {

@@ -6,6 +6,7 @@
 
 namespace {
 
+// What the registers WR and KR hold isn't known.
 enum sc_csc_register : std::uint32_t {
     CONFIG = sc_csc_base + 0x04,
     CACHE_INVALID = sc_csc_base + 0x10,

@@ -8,7 +8,8 @@
 
 struct color_reg_enhance_cfg_t;
 
-// --- the pads, which can add a margin to the rows of input channel 0 and 1
+// --- the pads ("pogo"), which can add a margin to the rows: the contone pad to those of input
+// channel 0, the object-type pad to those of channel 1
 
 struct pogo_margin_t {
     bool flag;  // its meaning isn't known
@@ -88,10 +89,14 @@ void color_reg_enhance_init();
 
 // --- the plane splitter
 
-enum depogo_mode_t : std::uint8_t { depogo_mono = 0, depogo_packed = 2, depogo_four_planes = 4 };
+enum depogo_mode_t : std::uint8_t {
+    depogo_mono = 0,         // one plane, to the output channel of that colour
+    depogo_packed = 2,       // whole pixels, to output channel 0
+    depogo_four_planes = 4,  // each plane to its output channel
+};
 
 struct depogo_cfg_t {
-    std::uint8_t mono_channel;
+    std::uint8_t mono_channel;  // the plane, from 0 for cyan to 3 for black. For depogo_mono
     depogo_mode_t depogo_mode;
 };
 void depogo_set_cfg(const depogo_cfg_t *cfg);

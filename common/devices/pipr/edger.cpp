@@ -26,13 +26,15 @@ enum edger_register : std::uint32_t {
 
 constexpr unsigned bypass_bit = 0;
 constexpr unsigned store_access_bit = 10;
-// Of a store's control register.
+constexpr unsigned strength_enable_bit = 24;
+// Bits of a store's control register.
 constexpr unsigned store_is_read_bit = 0, store_is_open_bit = 1;
 constexpr std::uint16_t largest_offset = 4095;
 constexpr unsigned coefficients_per_register = 8;
 constexpr std::uint32_t coefficient_low_bits = 0x77777777;
 
-// The block advances a store's address with every access to its data.
+// The block keeps the last rows in two line stores. It advances a store's address with every access
+// to its data.
 constexpr struct line_store {
     std::uint32_t control, address, write_data, read_data;
 } stores[] = {
@@ -60,7 +62,7 @@ void set_strength(const edger_cfg_t &cfg)
     DBG_ASSERT_VALUE(strength.offset <= largest_offset, strength.offset);
     if (enable)
         register_set(STRENGTH, {{8, 12, strength.offset}, {0, 8, strength.scale}});
-    register_set_bit(STRENGTH, 24, enable);
+    register_set_bit(STRENGTH, strength_enable_bit, enable);
 }
 
 void set_coefficients(const edger_cfg_t &cfg)

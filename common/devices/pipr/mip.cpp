@@ -26,6 +26,7 @@ void mip_save_restore_init(mip_save_restore_data &data, pipr_pipe_kind kind)
 {
     data.is_first_strip = true;
     data.pixel_count = 0;
+    // Behind the other stages, the MIP uses half of its line buffer.
     data.entry_count = kind == pipr_kind_mip ? mip_line_entries : mip_line_entries / 2;
 }
 

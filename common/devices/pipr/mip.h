@@ -11,21 +11,24 @@
 #include "common/devices/config/mip_config.h"
 #include "common/devices/pipr/pipr.h"
 
-// What a kind of paper changes in the tie table.
+// What a kind of paper changes in the tie table, the block's large lookup table.
 struct mip_tecm_t {
     std::uint8_t set;         // 1 for dots of 2 bits, 2 for dots of 4; the driver doesn't use it
     std::uint8_t values[12];  // where they go: mip_settings.cpp
 };
 
+// How often each row, or pixel, comes out (0 to 3). The entries apply in turn.
 struct mip_move_t {
     std::uint8_t entries[8] = {1};
     std::uint8_t select = 0;  // the last entry in use
 };
 
+// The multiplexers' sources are known only by their numbers.
 constexpr unsigned mip_mux_registers = 19;
 constexpr std::uint8_t mip_no_source = 40;
 
-// Fields that are named after bits of the configuration register go there as they are.
+// Fields that are named after bits of the configuration register go there as they are: what they
+// mean isn't known.
 struct mip_cfg_t {
     bool bypass = false;
     std::uint8_t window_type = 0;
@@ -35,13 +38,15 @@ struct mip_cfg_t {
     std::uint8_t bits18_19 = 0, bits30_31 = 0;
     mip_move_t horizontal_move, vertical_move;
     std::uint8_t mux[mip_mux_registers][3] = {};
+    // The fields of the stability register's high half and low half, which are known only by their
+    // widths.
     struct {
         std::uint8_t two_bits, eight_bits, three_bits;
-    } stability[2] = {};  // for the register's high half and its low half
+    } stability[2] = {};
 
     std::span<const mip_tecm_entry_t> tecm_table;
     const mip_tecm_t *tecm = nullptr;
-    std::uint32_t *tie_lut = nullptr;  // mip_table_words, or none
+    std::uint32_t *tie_lut = nullptr;  // the tie table, of mip_table_words, or none
 };
 
 // M2 and M3 make three rows of two. M1 and M2 depend on the paper.
@@ -53,9 +58,11 @@ int mip_open(mip_handle_t **handle);
 // Clears the variable. It may hold no handle.
 void mip_close(mip_handle_t **handle);
 
-// Chooses `cfg->tecm` for the paper, a media_type_t, unless that is null. Returns 0.
+// Unless `cfg->tecm` is null, replaces it by the record for the paper. `media_code` is a
+// media_type_t. Returns 0.
 int mip_select_tecm_config(mip_handle_t *handle, mip_cfg_t *cfg, std::uint16_t media_code);
-// Programs the block at the handle's first call only. Returns 0.
+// The handle uses `cfg`, which must stay, from now on. Only the handle's first call also patches
+// `cfg->tie_lut` for the paper, and programs the block. Returns 0.
 int mip_set_config(mip_handle_t *handle, mip_cfg_t *cfg, pipr_pipe_kind kind);
 
 // The rows that the block holds back; on the last strip, the rows that it adds.
@@ -63,10 +70,13 @@ std::uint16_t mip_get_line_delay(const mip_handle_t *handle, bool is_last_strip)
 // The toner of the plane's strips so far, as a number of full dots.
 std::uint32_t mip_get_pixel_count(const mip_handle_t *handle);
 
-// The block is locked from the restore to the save. Both do nothing without a handle.
+// The block is locked from the restore to the save. Both do nothing without a handle. `slot`
+// selects the table by which toner is counted.
 void mip_restore_state(mip_handle_t *handle, std::uint8_t slot);
 void mip_save_state(mip_handle_t *handle, std::uint8_t slot);
 
+// For debugging. The dump reads the block's toner count, which thereby begins anew.
 void mip_setup_bypass(bool bypass);
 void mip_dump_regs();
+
 void mip_init();

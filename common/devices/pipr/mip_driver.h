@@ -9,6 +9,7 @@
 constexpr std::uint32_t mip_toner_table = mip_base + 0x068;
 constexpr unsigned mip_toner_words = 32;
 constexpr std::uint32_t mip_line_entries = 5120;
+constexpr std::uint32_t mip_state_registers = 38;
 
 // The block's state between two strips of a plane.
 struct mip_save_restore_data {
@@ -17,7 +18,7 @@ struct mip_save_restore_data {
     std::uint32_t config;
     std::uint32_t entry_count;  // of the line buffer: how many are in use
     std::uint32_t line_buffer[mip_line_entries][3];
-    std::uint32_t registers[38];
+    std::uint32_t registers[mip_state_registers];
 };
 
 // --- mip_registers.cpp

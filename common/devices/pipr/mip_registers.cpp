@@ -42,7 +42,6 @@ constexpr std::uint32_t strobe = 1u << 31;
 constexpr std::uint32_t tie_entry_words = 2;
 constexpr std::uint32_t tie_entries = mip_table_words / tie_entry_words;
 constexpr std::uint32_t line_entry_words = 3;
-constexpr std::uint32_t state_registers = std::size(mip_save_restore_data{}.registers);
 
 void write_words(std::uint32_t address, const std::uint32_t *words, std::uint32_t count)
 {
@@ -104,6 +103,7 @@ void dump_line_buffer()
 void mip_set_config_registers(const mip_cfg_t &cfg)
 {
     register_set_bit(CONFIG, bypass_bit, true);
+    // The register has both window sizes twice.
     register_set(CONFIG, {{bypass_bit, 1, cfg.bypass},
                           {4, 2, cfg.bits4_5},
                           {6, 2, cfg.bits6_7},
@@ -165,7 +165,7 @@ void mip_save_register_state(mip_save_restore_data &data)
     data.config = bus_read32(CONFIG);
     {
         register_bit_guard access{CONFIG, access_bit};
-        read_words(SAVE_RESTORE, data.registers, state_registers);
+        read_words(SAVE_RESTORE, data.registers, mip_state_registers);
         for (std::uint32_t entry = 0; entry < data.entry_count; ++entry) {
             bus_write32(LINE_ADDRESS, entry | strobe);
             read_words(LINE_READ, data.line_buffer[entry], line_entry_words);
@@ -179,7 +179,7 @@ void mip_save_register_state(mip_save_restore_data &data)
 void mip_restore_register_state(const mip_save_restore_data &data)
 {
     register_set(CONFIG, {{bypass_bit, 1, 0}, {access_bit, 1, 1}});
-    write_words(SAVE_RESTORE, data.registers, state_registers);
+    write_words(SAVE_RESTORE, data.registers, mip_state_registers);
     for (std::uint32_t entry = 0; entry < data.entry_count; ++entry) {
         write_words(LINE_WRITE, data.line_buffer[entry], line_entry_words);
         strobe_entry(LINE_ADDRESS, entry);
@@ -206,7 +206,7 @@ void mip_dump_regs()
     {
         register_bit_guard access{CONFIG, access_bit};
         dump_line_buffer();
-        for (std::uint32_t i = 0; i < state_registers; ++i)
+        for (std::uint32_t i = 0; i < mip_state_registers; ++i)
             cmd_printf("MIP save/restore reg%d 0x%lx\n", i, bus_read32(SAVE_RESTORE + 4 * i));
     }
     for (std::uint32_t i = 0; i < mip_toner_words; ++i)

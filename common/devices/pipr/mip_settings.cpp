@@ -10,9 +10,10 @@ namespace {
 
 // --- papers
 
-constexpr mip_tecm_t two_bit_paper{1, {1, 2, 1, 1, 2, 1, 3, 3, 3, 3, 0, 0}};
-constexpr mip_tecm_t four_bit_paper{2, {8, 9, 5, 6, 7, 7, 15, 15, 15, 15, 0, 0}};
-constexpr mip_tecm_t four_bit_recycled{2, {3, 9, 3, 6, 3, 7, 15, 15, 15, 15, 0, 0}};
+constexpr mip_tecm_t two_bit_paper{.set = 1, .values = {1, 2, 1, 1, 2, 1, 3, 3, 3, 3, 0, 0}};
+constexpr mip_tecm_t four_bit_paper{.set = 2, .values = {8, 9, 5, 6, 7, 7, 15, 15, 15, 15, 0, 0}};
+constexpr mip_tecm_t four_bit_recycled{.set = 2,
+                                       .values = {3, 9, 3, 6, 3, 7, 15, 15, 15, 15, 0, 0}};
 
 constexpr mip_tecm_entry_t tecm_table_a[] = {
     {"plain", 0, &two_bit_paper},     {"oht", 1, &two_bit_paper},
@@ -50,7 +51,7 @@ void apply_patches(const mip_cfg_t &cfg, std::span<const tecm_patch> patches, un
 
 // --- configurations
 
-// The sources of a multiplexer register, which are numbered from 1.
+// The three sources of a multiplexer register. The registers are numbered from 1.
 struct mux_row {
     unsigned number;
     std::uint8_t sources[3];

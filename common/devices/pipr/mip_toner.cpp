@@ -49,7 +49,7 @@ void mip_toner_fill_slot(std::uint16_t value, std::uint8_t slot)
 
 void mip_toner_init_slot(std::uint8_t slot)
 {
-    slots[slot] = {board_values[value_c], board_values};
+    slots[slot] = {.filling = board_values[value_c], .values = board_values};
 }
 
 void mip_toner_restore_slot(std::uint8_t slot)

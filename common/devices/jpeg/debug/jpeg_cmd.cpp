@@ -20,9 +20,11 @@ namespace {
 constexpr std::uint32_t selftest_memory = 32 * MiB;
 constexpr std::size_t dump_columns = 16;
 
-bool jpeg_hw_preference = true;  // only of these commands
-bool jpeg_dump_all = false;
-bool jpeg_bidir_test = false;  // nothing follows it
+// Set by "jpeg mode". Without it "jpeg dev", "jpeg dma" and "jpeg regs" show nothing. Sessions
+// ignore it.
+bool jpeg_hw_preference = true;
+bool jpeg_dump_all = false;    // register dumps include the tables
+bool jpeg_bidir_test = false;  // toggled by "jpeg _bodi", but has no effect
 
 // The last of the arguments that is among the words decides.
 void choose(bool &choice, int argc, char **argv, std::initializer_list<std::string_view> yes,

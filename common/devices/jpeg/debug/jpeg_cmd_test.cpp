@@ -47,13 +47,17 @@ TEST_F(JpegCommand, shows_the_codec_and_files)
     logger_set_module_level(LOG_JPEG, LOG_ALL | LOG_NOTICE);
     EXPECT_THAT(console_of("jpeg ver"), HasSubstr("core 1.0 io 1.0 pogo 1.0 depogo 1.0"));
     EXPECT_THAT(console_of("jpeg dev"), HasSubstr("decoder(capability 0x2 lock 0x0) idle"));
+    // The self-test's picture has 64 lines of 64 pixels.
     EXPECT_THAT(console_of("jpeg regs"), HasSubstr("DIM            (0xf9210018) = 0x400040"));
     run_command("jpeg mode hw off");
     EXPECT_THAT(console_of("jpeg dma"), AllOf(HasSubstr("using 'sw' jpeg"), Not(HasSubstr("UCR"))));
 
     file_system_wait_until_ready();
-    file_write_all("/tmp/f", "0123456789abcdefgh\n!", 20);
+    constexpr std::string_view text = "0123456789abcdefgh\n!";
+    file_write_all("/tmp/f", text.data(), text.size());
+    constexpr int missing_bytes = 12;  // in the second line, with 3 columns each
+    constexpr int gaps = 3;            // after the last byte, and after each half of the line
     EXPECT_THAT(console_of("jpeg fdump /tmp/f"),
                 HasSubstr("65 66  01234567 89abcdef\r\n000010:  67 68 0a 21" +
-                          std::string(39, ' ') + "gh.!"));
+                          std::string(3 * missing_bytes + gaps, ' ') + "gh.!"));
 }

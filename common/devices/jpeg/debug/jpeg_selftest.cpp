@@ -22,7 +22,7 @@ namespace {
 constexpr int row_bytes = side * planes;
 constexpr int mcu_rows = 16;
 constexpr int band_bytes = mcu_rows * row_bytes, bands = side / mcu_rows;
-constexpr int coded_link_bytes = 1207, coded_links = 3;
+constexpr int coded_link_bytes = 1207, coded_links = 3;  // the file ends in the last
 static_assert((sizeof jpeg_image - 1) / coded_link_bytes + 1 == coded_links);
 
 constexpr std::uint32_t work_alignment = 256;
@@ -31,7 +31,7 @@ constexpr std::uint32_t core_interrupts = jpeg_irq_errors | jpeg_irq_encoded | j
                                           jpeg_irq_eoi | jpeg_irq_non_eoi | jpeg_irq_unknown;
 constexpr std::uint32_t udma_errors =
     jpeg_udma_int_write_error | jpeg_udma_int_read_error | jpeg_udma_int_out_of_range;
-constexpr std::uint32_t packed_rgb = 1;
+constexpr std::uint32_t packed_rgb = 1;  // in POGO_CFG
 
 constexpr std::uint32_t pogo_icor = jpeg_pogo_idma_base + udma_core_offset;
 constexpr std::uint32_t pogo_ocor = jpeg_pogo_odma_base + udma_core_offset;
@@ -156,6 +156,7 @@ void reset_codec()
     }
 }
 
+// `control` is the value for JPEG_CR.
 void begin_test(const char *name, std::uint32_t control)
 {
     JPEG_LOG(LOG_INFO, "jpeg.ut: Beginning %s()\n", name);

@@ -120,7 +120,7 @@ int jpeg_update_info_quality(jpeg_info_t *info, int quality)
 {
     JPEG_TRACE("jpeg.hdr: %s() info %#x quality %d\n", info, quality);
     const int set = *std::lower_bound(std::begin(qualities), std::end(qualities) - 1, quality);
-    const int percent = 200 - 2 * set;
+    const int percent = 200 - 2 * set;  // as libjpeg scales the tables
     info->quantisation = {};
     std::ranges::transform(standard_quantisation, info->quantisation.begin(),
                            [&](int value) { return std::max((value * percent + 50) / 100, 1); });

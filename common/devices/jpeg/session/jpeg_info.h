@@ -43,14 +43,16 @@ struct jpeg_info_t {
     int line_width;  // of the output, in pixels
     int ecs_offset;  // of the first entropy-coded byte in the file
     int num_planes_m1, planes, num_mcu_m1;
-    bool auto_header;
+    bool auto_header;  // the codec writes or reads the header itself
     std::array<jpeg_component_t, jpeg_most_planes> components;
     std::uint32_t restart_enable, restart_interval_m1;
     std::uint32_t huff_dc_table_sel, huff_ac_table_sel;  // bit i: the table of component i
     jpeg_huffman_t huffman;
     std::array<std::uint32_t, 4 * jpeg_block_size> quantisation;  // each table row by row
-    bool valid;  // the last header had a size, and at most four components
-    bool codec_open, update_needed, is_encoder;
+    bool valid;          // the last header had a size, and at most four components
+    bool codec_open;     // from the encoder's opening until jpeg_release_codec()
+    bool update_needed;  // asks _init_image_info() for the defaults
+    bool is_encoder;
 };
 
 constexpr int jpeg_round_up(int value, int unit)
@@ -58,19 +60,21 @@ constexpr int jpeg_round_up(int value, int unit)
     return (value + unit - 1) / unit * unit;
 }
 
-// The place in a block's rows of the n-th coefficient in zig-zag order.
+// The place in a block, row by row, of the n-th coefficient in zig-zag order.
 int calc_zz(int n);
 
-// Stores a table as a DHT segment gives it. Returns false when the codes don't fit their lengths,
-// or the symbols their room.
+// Stores table `number` (0 or 1) as a DHT segment gives it: for each length the number of codes,
+// and the symbols of all codes. Returns false when the codes don't fit their lengths, or the
+// symbols their room.
 bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byte_span counts,
                             byte_span symbols);
 
-// The typical tables of ITU-T T.81, Annex K: 0 for the first component, 1 for the next two.
+// The typical Huffman tables of ITU-T T.81, Annex K. The second and third component use Huffman
+// and quantisation tables 1, others 0. There are no restart markers.
 void jpeg_use_standard_tables(jpeg_info_t &info);
 // Fills in the standard quantisation for the nearest of the qualities 80, 90, 95, 98 and 99 that
-// isn't lower. Returns 0.
+// isn't lower, and for 100 that of 99. Returns 0.
 int jpeg_update_info_quality(jpeg_info_t *info, int quality);
 
-// The encoder's defaults, if the record or its request asks for an update.
+// Resets the record to the encoder's defaults, if it or its request asks for an update.
 void _init_image_info(jpeg_info_t *info);

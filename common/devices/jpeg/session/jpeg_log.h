@@ -6,7 +6,7 @@
 
 #include "common/base/debug/logger.h"
 
-constexpr logger_log_id_t jpeg_log_id = logger_id(LOG_JPEG, 21);
+constexpr logger_log_id_t jpeg_log_id = logger_id(LOG_JPEG, 21);  // all are submodule 21
 
 template <typename T>
 auto jpeg_printable(T value)

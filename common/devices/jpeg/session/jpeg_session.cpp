@@ -316,7 +316,7 @@ int jpeg_op_done_cb(jpeg_session_t *session)
 
 void *jpeg_calloc(mlimiter_t *limiter, std::uint32_t size)
 {
-    return mem_calloc_limited(limiter, 1, size, 8, __FILE__, __LINE__);
+    return mem_calloc_limited(limiter, 1, size, mem_natural_align, __FILE__, __LINE__);
 }
 
 std::uint8_t *jpeg_calloc_aligned(mlimiter_t *limiter, std::uint32_t size)

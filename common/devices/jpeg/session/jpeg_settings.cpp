@@ -9,9 +9,15 @@
 namespace {
 
 constexpr int first_limit = JPEG_SESS_MIN_SRC_BUFFER_LEN;
-// By number, from first_limit on.
-constexpr decltype(jpeg_session_t::limits) default_limits{64,       2048, 0x3FFFFFF, 0x3FFFFFF,
-                                                          0x7FFFFF, 8,    13200};
+constexpr decltype(jpeg_session_t::limits) default_limits{
+    64,         // JPEG_SESS_MIN_SRC_BUFFER_LEN
+    2048,       // JPEG_SESS_MIN_DST_BUFFER_LEN
+    0x3FFFFFF,  // JPEG_SESS_MAX_SRC_BUFFER_LEN
+    0x3FFFFFF,  // JPEG_SESS_MAX_DST_BUFFER_LEN
+    0x7FFFFF,   // JPEG_SESS_MAX_DMA_BYTES
+    8,          // JPEG_SESS_MIN_LINES_PER_STRIP
+    13200,      // JPEG_SESS_MAX_LINES_PER_STRIP
+};
 
 int *field_of(jpeg_session_t &session, int id)
 {
@@ -115,6 +121,7 @@ int jpeg_set_session_int(jpeg_session_t *session, int id, int value)
         return with_callback(*session, id, [&]<typename Callback>(Callback &callback) {
             callback = reinterpret_cast<Callback>(bus_pointer_to(value));
         });
+    // Of the header setting, only the low byte is kept.
     jpeg_update_setting(field, id == JPEG_SESS_AUTO_HEADER ? value & 0xFF : value);
     session->setup.update |= is_geometry(id);
     if (session->setup.update)
