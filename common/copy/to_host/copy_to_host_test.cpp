@@ -14,7 +14,7 @@
 
 namespace {
 
-// A command and its three bytes of parameters, which here are one number.
+// A command and its three bytes of parameters, given as one number.
 std::string order_copier(cth_command command, std::uint32_t parameters = 0)
 {
     return acl_block(acl_copy, std::uint32_t{command} << 24 | parameters);
@@ -64,7 +64,7 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
         }
         ASSERT_EQ(in.be32(), cth_magic);
         std::uint32_t status = in.be32();
-        in.skip(8);  // the two zeros
+        in.skip(2 * sizeof(std::uint32_t));  // zeros
         ASSERT_EQ(in.be32(), ++packets);
         if (status != cth_plane_data) {
             statuses.push_back(status);
@@ -72,7 +72,7 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
         }
         width = in.be32();
         std::uint32_t count = in.be32();
-        ASSERT_EQ(in.be16(), 8);
+        ASSERT_EQ(in.be16(), 8) << "bits a pixel";
         in.skip(cth_plane_header_size - 10);  // what follows those ten bytes
         byte_span data = in.bytes(width * count);
         pixels.append(data.begin(), data.end());
@@ -121,10 +121,11 @@ TEST_F(CopyToHost, is_refused_while_another_copy_waits_for_the_printer)
 
 TEST_F(CopyToHost, says_which_settings_it_refuses)
 {
-    // Choice 7 is a percentage of the user's own.
-    const std::string answer = answer_to(order_copier(cth_set_paper_size, 0x7B0000) +  // unknown
-                                         order_copier(cth_set_resize, 0x070000) +      // 0%
-                                         order_copier(cth_set_resize, 0x070096));      // 150%
+    constexpr std::uint32_t unknown_paper = 123 << 16;
+    constexpr std::uint32_t custom_scale = 7 << 16;  // the percentage follows
+    const std::string answer = answer_to(order_copier(cth_set_paper_size, unknown_paper) +
+                                         order_copier(cth_set_resize, custom_scale | 0) +
+                                         order_copier(cth_set_resize, custom_scale | 150));
     ASSERT_EQ(answer.size(), 3 * acl_block_size);
     EXPECT_FALSE(is_done(answer, 0));
     EXPECT_FALSE(is_done(answer, 1));
@@ -134,7 +135,8 @@ TEST_F(CopyToHost, says_which_settings_it_refuses)
 
 TEST(LinkHeader, counts_itself)
 {
-    cth_make_header(1);
-    EXPECT_THAT(cth_make_header(0x102), testing::ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0,
-                                                             0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2));
+    cth_make_header(cth_job_start);
+    EXPECT_THAT(cth_make_header(cth_status{0x102}),
+                testing::ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                     0, 0, 2));
 }
