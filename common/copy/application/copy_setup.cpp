@@ -19,12 +19,12 @@ namespace {
 
 struct quality_row {
     copy_quality_t chosen;
-    copy_quality_t recorded;
-    scanvar *(*make_mono)();
-    scanvar *(*make_color)();  // null: copied in mono
+    copy_quality_t recorded;   // for the page's copied_page
+    scanvar *(*make_mono)();   // null: always scanned in colour
+    scanvar *(*make_color)();  // null: never
     std::uint32_t scan_dpi;
     std::uint32_t print_dpi;
-    std::uint8_t print_quality;  // a code that the page's record takes along
+    std::uint8_t print_quality;  // a code for PAGE_DATA, where nothing reads it
 };
 
 // ID cards and bills are scanned in colour and printed in black. The fax qualities are made of the
@@ -52,7 +52,7 @@ constexpr quality_row qualities[] = {
 };
 // clang-format on
 
-// The first row stands for numbers without a meaning.
+// A number that has no row is copied like copy_quality_auto.
 const quality_row &row_of(std::uint32_t quality)
 {
     auto row = std::ranges::find(qualities, quality, &quality_row::chosen);
@@ -80,7 +80,8 @@ constexpr resize_row resizes[] = {
     {copy_resize_clone_4x4, 24, copy_layout_clone_4x4, 16},
 };
 
-// The panel's layout codes 1 to 6 stand for resize codes, which count before the settings.
+// The panel's layout codes 1 to 6 stand for copy_resize_2up to copy_resize_clone_4x4, and override
+// the setting.
 std::uint8_t resize_code_of(const copy_choice &choice)
 {
     constexpr std::uint8_t panel_layouts = 6;
@@ -145,7 +146,7 @@ void apply_kind(copy_plan &plan, const copy_choice &choice)
         {conf.id_paper_size, conf.id_media_type, conf.id_brightness, conf.id_copies},
         {conf.bill_paper_size, conf.bill_media_type, conf.bill_brightness, conf.bill_copies},
     };
-    const auto &own = chosen[choice.kind];
+    const auto &own = chosen[choice.kind];  // a row for each copy_kind_t
     plan.paper = plan.original = paper_of(own.paper_size);
     plan.paper_type = static_cast<media_type_t>(own.media_type);
     plan.density = density_of(own.brightness);
@@ -183,8 +184,8 @@ copy_poster_t copy_poster_of(const copy_choice &choice)
 copy_plan copy_make_plan(const copy_choice &choice)
 {
     const CopyConf &conf = choice.conf;
-    const std::uint8_t by_kind[] = {conf.quality, copy_quality_id_card, copy_quality_bill};
-    const quality_row &row = row_of(by_kind[choice.kind]);
+    const std::uint8_t quality_by_kind[] = {conf.quality, copy_quality_id_card, copy_quality_bill};
+    const quality_row &row = row_of(quality_by_kind[choice.kind]);
     copy_plan plan{.quality = row.chosen,
                    .scan_dpi = row.scan_dpi,
                    .is_color =
@@ -226,13 +227,14 @@ scanvar *copy_make_scanvar(const copy_plan &plan)
     constexpr std::int32_t min_rows_per_buffer = 32;
     bool is_letter_poster = plan.paper == media_letter && plan.copied.poster != copy_poster_none;
     sv->pie_min_rows_per_buffer = min_rows_per_buffer;
-    scanvar_set_use_hp(*sv, false);
+    scanvar_set_use_hp(*sv, false);  // the printer halftones
     scanvar_set_pie_row_align(*sv, is_letter_poster ? letter_poster_align_bytes : row_align_bytes);
-    scanvar_set_line_rev(*sv, false);  // a fax is sent mirrored
+    // A fax's settings mirror the rows. After this, the feeder as the source mirrors them again.
+    scanvar_set_line_rev(*sv, false);
     scanvar_set_document_source(*sv, plan.copied.from_feeder ? SCAN_DOC_ADF : SCAN_DOC_FLATBED);
     scanvar_set_pieout(*sv, plan.is_color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
     if (plan.has_several_images())
-        scanvar_set_pic_bpp(*sv, 8);
+        scanvar_set_pic_bpp(*sv, 8);  // half the usual depth, which needs half the memory
     if (scanvar_set_dpi(*sv, plan.scan_dpi) != SCANERR_NONE ||
         scanvar_set_xyscale(*sv, plan.scale) != SCANERR_NONE ||
         scanvar_set_area(*sv, copy_scan_area(plan, *sv)) != SCANERR_NONE)
@@ -242,6 +244,7 @@ scanvar *copy_make_scanvar(const copy_plan &plan)
 
 media_dims copy_plan::sheet_dots() const
 {
+    // On ID cards' sheets about as much as can be printed, in whole bands.
     constexpr std::uint32_t letter_id_rows = 6400, a5_id_rows = 4800, id_rows = 6784;
     bool is_a5_card = copied.kind == copy_kind_id_card && copied.id_mode == copy_id_mode_a5;
     media_dims dots = media_size_find(is_a5_card ? media_a5 : paper)->dims;

@@ -27,9 +27,9 @@ struct {
     px_thread *thread;
     copy_job *job;  // made by the thread
 
-    tx_mutex lock{};     // for the next three
-    copy_choice chosen;  // its settings are those of the last copy
-    copy_choice requested;
+    tx_mutex lock{};        // held while a copy is requested, begins or ends
+    copy_choice chosen;     // for the next copy; current_choice() adds the settings
+    copy_choice requested;  // of the copy that was requested and hasn't ended
     bool is_requested = false;
 
     std::atomic<bool> is_copying = false;
@@ -114,7 +114,7 @@ void forget_choice()
     app.is_copying = false;
 }
 
-// MSG_USER_INPUT's first parameter.
+// MSG_USER_INPUT's first parameter. Any other value cancels the copy.
 enum user_input : std::uint32_t { input_continue = 1, input_finish = 4 };
 
 void take_user_input(std::uint32_t input)

@@ -20,15 +20,17 @@
 
 struct copy_choice;
 
-// --- starting. All return false, and no event follows, when the scanner is out of service, while
-// another job has it, or without memory. While the printer is busy, a copy waits.
+// --- starting. All return false, and no event follows, when the scanner is out of service or
+// another job has it, while the last copy waits or is scanned, or when memory is short. While the
+// printer is busy, a copy waits.
 
-// A poster, when the settings ask for one.
+// Copies a poster, when the choices ask for one.
 bool copyapp_start_job();
 bool copyapp_start_poster_job();
-// With the card straightened, when the settings say so.
+// Copies an ID card, and straightens it when the settings say so. In most countries printers don't
+// do that: there, this switches the setting off.
 bool copyapp_id_copy_start_job();
-// The same, whatever the settings say.
+// Copies an ID card, and straightens it in any case.
 bool copyapp_start_id_job();
 
 // --- choices for the next copy
@@ -46,7 +48,8 @@ enum copy_answer : std::uint32_t {
     copy_answer_finish = 1,  // there is none: print what there is
     copy_answer_cancel = 2,  // at any time until all documents are scanned
 };
-void copyapp_copy_input(std::uint32_t answer);
+void copyapp_copy_input(std::uint32_t answer);  // copy_answer
+// The same, by the name that ID copies use.
 inline void copyapp_id_copy_input(std::uint32_t answer)
 {
     copyapp_copy_input(answer);
@@ -55,22 +58,22 @@ inline void copyapp_id_copy_input(std::uint32_t answer)
 // --- following a copy
 
 enum copyapp_event : std::uint8_t {
-    copyapp_idle = 1,       // the copier has started
+    copyapp_idle = 1,       // the copier is ready: once, after power-on
     copyapp_requested = 2,  // a job was asked for
     copyapp_page = 3,       // an original begins
     copyapp_copying = 4,    // also after a pause
     copyapp_ended = 5,      // all is scanned, or the copy was given up
     copyapp_canceling = 6,
-    copyapp_memory_low = 7,
-    copyapp_needs_user = 8,  // turn the documents over, or place the next one
-    copyapp_from_feeder = 10,
+    copyapp_memory_low = 7,    // the copy waits for memory, or is given up
+    copyapp_needs_user = 8,    // turn the documents over, or place the next one
+    copyapp_from_feeder = 10,  // follows copyapp_copying
 };
 
 constexpr std::uint32_t COPYAPP_OBSERVER_ID = 0x636F7079;  // "copy"
 
 struct copyapp_observer_data_t : Subject_t {
     copyapp_event event{};
-    std::uint32_t value = 0;  // the sheet or page of the copy, or 0
+    std::uint32_t value = 0;  // the copy's sheet, from 1; 0 where none is named
 };
 
 // Observers are called in the thread that caused the event, mostly the copier's.
@@ -88,7 +91,8 @@ std::uint8_t copyapp_get_id_copy_mode();
 
 // --- continuous copy
 
-// One copy after another, until it is stopped or the minutes are over; 0: without end.
+// Makes one copy after another, until it is stopped or the minutes are over; 0: without end.
+// Another call begins the time anew.
 void copy_continuous_start(std::uint32_t minutes = 0);
 void copy_continuous_stop();
 

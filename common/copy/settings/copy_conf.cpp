@@ -184,6 +184,6 @@ void copyapp_init_copy_config()
     tx_mutex_create(job.lock, "copy job settings", true);
     copy_counters_init();
     saved.open("CDOC", record_version, load);
-    copyapp_nvram_set_color_mode(COPY_CMODE_MONO);
+    copyapp_nvram_set_color_mode(COPY_CMODE_MONO);  // the engine prints black only
     copy_oids_init();
 }

@@ -35,7 +35,7 @@ enum copy_resize_t : std::uint8_t {
     copy_resize_clone_3x3 = 17,
     copy_resize_clone_4x4 = 18,
     copy_resize_custom = 22,  // by `resize_percentage`
-    copy_resize_region = 23,  // the same, for the debug command "copy region"
+    copy_resize_region = 23,  // 100%; the debug command "copy region" sets it
 };
 constexpr std::uint32_t copy_min_percentage = 25;
 constexpr std::uint32_t copy_max_percentage = 400;
@@ -63,15 +63,15 @@ struct pageNumStatic {
     std::uint32_t count[copy_counter_count] = {};  // the first is reserved
 };
 
-// Its bytes are what the flash holds. Copies don't keep to contrast, sharpness, background, tints,
-// `print_quality`, `orientation_4up`, `tray`, `print_duplex`, `scan_duplex`, `borderless`,
-// `image_source`, `adf_paper_size` and `region`: these are only stored.
+// Its bytes are what the flash holds. These settings are only stored, and don't change a copy:
+// contrast, sharpness, background, tints, `print_quality`, `orientation_4up`, `tray`,
+// `print_duplex`, `scan_duplex`, `borderless`, `image_source`, `adf_paper_size` and `region`.
 struct CopyConf {
     std::uint32_t brightness = 2;  // 0 (light) to 4 (dark); 5 is automatic, and more is the darkest
     std::uint32_t contrast = 6;
     std::uint32_t sharp = 6;
-    std::uint8_t quality = copy_quality_auto;  // copy_quality_t
-    std::uint8_t color_mode = COPY_CMODE_MONO;
+    std::uint8_t quality = copy_quality_auto;   // copy_quality_t
+    std::uint8_t color_mode = COPY_CMODE_MONO;  // every start sets it back to this
     std::uint8_t print_quality = 0;
     std::uint8_t reserved_15 = 0;
     std::uint32_t copies = 1;
@@ -113,7 +113,8 @@ struct CopyConf {
     std::uint32_t bill_paper_size = media_a4;
     std::uint32_t image_source = 0;  // 1: the feeder
     std::uint32_t adf_paper_size = media_a4;
-    pageNumStatic counters;  // as they were when the settings were saved
+    // The getters fill them in as they are now. The flash has those of the last save.
+    pageNumStatic counters;
 };
 static_assert(sizeof(CopyConf) == 176);
 
@@ -137,6 +138,7 @@ CopyConf copyapp_init_settings();  // the defaults
 #define COPY_PAPER(setter, field) bool setter(std::uint32_t media_size);
 #include "common/copy/settings/copy_settings.def"
 
+// Saves the quality even if the colour mode is out of range.
 bool copyapp_nvram_set_quality_and_color(std::uint32_t quality, std::uint32_t color_mode);
 // The percentage counts with copy_resize_custom only.
 bool copyapp_nvram_set_resize(std::uint8_t code, std::uint32_t percentage);
@@ -146,12 +148,12 @@ void copyapp_nvram_set_color_tint(std::uint32_t red, std::uint32_t green, std::u
 // --- counters
 
 pageNumStatic copyapp_get_fp_copy_counts();
-// For each original that was scanned for a copy.
+// Adds originals that were scanned for a copy.
 void copyapp_count_copy_scans(std::uint32_t flatbed, std::uint32_t feeder);
 std::uint32_t copyapp_get_total_copy_pages();
 std::uint32_t copyapp_get_copy_flatbed_scans();
-// Those that were not for copies.
+// The scans on the glass that were not for copies.
 std::uint32_t copyapp_get_scan_only_flatbed_scans();
 
-// Loads all of it, and registers the OIDs.
+// Loads settings and counters, and registers their OIDs.
 void copyapp_init_copy_config();

@@ -57,17 +57,19 @@ TEST_F(CopySettings, refuse_what_cannot_be_copied_with)
     run([](test_board &) {
         start();
         const CopyConf before = copyapp_nvram_get_saved_copy_conf();
-        EXPECT_FALSE(copyapp_nvram_set_resize(copy_resize_custom, 0));
-        EXPECT_FALSE(copyapp_nvram_set_resize(copy_resize_custom, 401));
-        EXPECT_FALSE(copyapp_set_fp_paper_size(12345));
+        EXPECT_FALSE(copyapp_nvram_set_resize(copy_resize_custom, copy_min_percentage - 1));
+        EXPECT_FALSE(copyapp_nvram_set_resize(copy_resize_custom, copy_max_percentage + 1));
+        constexpr std::uint32_t unknown_paper = 3;
+        EXPECT_FALSE(copyapp_set_fp_paper_size(unknown_paper));
         EXPECT_FALSE(copyapp_nvram_set_num_copies(0));
-        EXPECT_FALSE(copyapp_nvram_set_quality(12));
+        EXPECT_FALSE(copyapp_nvram_set_quality(copy_quality_count));
         CopyConf wrong = before;
-        wrong.id_paper_size = 3;  // no paper has this code
+        wrong.id_paper_size = unknown_paper;
         EXPECT_FALSE(copyapp_nvram_set_copy_conf(wrong));
         EXPECT_FALSE(copyapp_nvram_set_job_copy_conf(wrong));
         const CopyConf after = copyapp_nvram_get_saved_copy_conf();
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
+        // Only a scale of the user's own choice has a percentage.
         EXPECT_TRUE(copyapp_nvram_set_resize(copy_legal_to_a4, 150));
         EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().resize_percentage, 100u);
     });

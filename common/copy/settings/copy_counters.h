@@ -1,4 +1,5 @@
-// copy_counters.h: loads the copier's page counters, which no reset of the settings clears.
+// copy_counters.h: loads the copier's page counters, which no reset of the settings clears. The
+// functions that count and read are in copy_conf.h and common/pages/job/copier_state.h.
 #pragma once
 
 void copy_counters_init();

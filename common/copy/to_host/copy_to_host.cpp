@@ -34,7 +34,7 @@ struct {
     // thread sets this back to null: when the job has ended.
     std::atomic<IOReg *> pipe = nullptr;
 
-    // --- the thread's
+    // --- the current job. The thread alone changes it, except for `is_cancelled`.
     job_resources *grant = nullptr;
     std::atomic<std::uint32_t> job_id = 0;
     std::atomic<bool> is_cancelled = false;  // the thread may still wait for the host
@@ -68,7 +68,7 @@ bool is_host_ready(IOReg *pipe)
 }
 
 // Ports that print drop what they can't send soon, so it isn't written before the host is ready. A
-// host that takes no more data ends the job.
+// host that takes no more data ends the job. Takes `data` over, which may be null.
 void write(std::uint8_t *data, std::uint32_t size)
 {
     IOReg *pipe = cth.pipe;
@@ -118,7 +118,7 @@ std::uint8_t *new_plane_header(const PLANED &plane)
     return header;
 }
 
-// Takes the padding off the rows, in their own buffer.
+// Takes the padding off the rows, in their own buffer, which is the pipe's from then on.
 void send_rows(const PLANED &plane, BigBuffer &buffer)
 {
     const std::uint32_t from = plane.geometry.bytes_per_row();
@@ -281,6 +281,8 @@ bool is_copy_command(const std::uint8_t *block)
 }
 
 // While the job runs, its connection stays in this function, which goes on serving its commands.
+// When anything else than a command to the copier has come, it is put back for the next parser, and
+// no more is read.
 int AclReadCopyJob(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     run_command(pipe, block);

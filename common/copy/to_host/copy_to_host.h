@@ -19,11 +19,12 @@ constexpr std::uint32_t cth_magic = 0x788ABEFD;
 constexpr std::uint32_t cth_status_size = 20;
 constexpr std::uint32_t cth_plane_header_size = 44;
 
+// A command to set something has one byte for the new value, unless the comment says more.
 enum cth_command : std::uint8_t {
     cth_start_job = 0,
-    cth_set_resize = 1,   // the choice, and a percentage of two bytes
+    cth_set_resize = 1,   // a choice from cth_commands.cpp, and a percentage of two bytes
     cth_next = 2,         // scan the next document
-    cth_set_quality = 3,  // quality, colour mode
+    cth_set_quality = 3,  // a quality from there, and the colour mode
     cth_set_num_copies = 4,
     cth_set_brightness = 5,
     cth_id_copy = 6,
@@ -34,7 +35,7 @@ enum cth_command : std::uint8_t {
     cth_set_contrast = 11,
     cth_set_sharpness = 12,
     cth_set_background = 13,
-    cth_set_orientation = 14,
+    cth_set_orientation = 14,  // of several images on a sheet; 1: landscape
     cth_set_paper_size = 15,
     cth_get_config = 16,  // the saved CopyConf follows the response
     cth_reset_config = 17,

@@ -18,7 +18,7 @@ using testing::Not;
 
 namespace {
 
-// A command and its three bytes of parameters, which here are one number.
+// A command and its three bytes of parameters, given as one number.
 std::string order_copier(cth_command command, std::uint32_t parameters = 0)
 {
     return acl_block(acl_copy, std::uint32_t{command} << 24 | parameters);
@@ -49,7 +49,7 @@ struct copy_received {
     {
         ASSERT_EQ(in.be32(), cth_magic);
         const std::uint32_t status = in.be32();
-        in.skip(8);  // the two zeros
+        in.skip(2 * sizeof(std::uint32_t));  // zeros
         const std::uint32_t packet = in.be32();
         EXPECT_EQ(packet, std::exchange(last_packet, packet) + 1);
         if (status != cth_plane_data) {
@@ -58,7 +58,7 @@ struct copy_received {
         }
         width = in.be32();
         const std::uint32_t count = in.be32();
-        ASSERT_EQ(in.be16(), 8);
+        ASSERT_EQ(in.be16(), 8) << "bits a pixel";
         in.skip(cth_plane_header_size - 10);  // what follows those ten bytes
         const byte_span data = in.bytes(width * count);
         pixels.append(data.begin(), data.end());
@@ -185,10 +185,11 @@ TEST_F(CopyToHost, is_refused_while_another_copy_waits_for_the_printer)
 
 TEST_F(CopyToHost, says_which_settings_it_refuses)
 {
-    // Choice 7 is a percentage of the user's own.
-    const std::string answer = answer_to(order_copier(cth_set_paper_size, 0x7B0000) +  // unknown
-                                         order_copier(cth_set_resize, 0x070000) +      // 0%
-                                         order_copier(cth_set_resize, 0x070096));      // 150%
+    constexpr std::uint32_t unknown_paper = 123 << 16;
+    constexpr std::uint32_t custom_scale = 7 << 16;  // the percentage follows
+    const std::string answer = answer_to(order_copier(cth_set_paper_size, unknown_paper) +
+                                         order_copier(cth_set_resize, custom_scale | 0) +
+                                         order_copier(cth_set_resize, custom_scale | 150));
     ASSERT_EQ(answer.size(), 3 * acl_block_size);
     EXPECT_FALSE(is_done(answer, 0));
     EXPECT_FALSE(is_done(answer, 1));
@@ -198,7 +199,8 @@ TEST_F(CopyToHost, says_which_settings_it_refuses)
 
 TEST(LinkHeader, counts_itself)
 {
-    cth_make_header(1);
-    EXPECT_THAT(cth_make_header(0x102), testing::ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0,
-                                                             0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2));
+    cth_make_header(cth_job_start);
+    EXPECT_THAT(cth_make_header(cth_status{0x102}),
+                testing::ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                     0, 0, 2));
 }

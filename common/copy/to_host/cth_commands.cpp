@@ -9,6 +9,7 @@
 
 namespace {
 
+// The host's choice is a place in the list, and stands for 100% beyond it.
 bool parse_cth_copy_resize(byte_reader in)
 {
     constexpr copy_resize_t codes[] = {
@@ -21,6 +22,7 @@ bool parse_cth_copy_resize(byte_reader in)
     return copyapp_nvram_set_resize(code, in.be16());
 }
 
+// The host's qualities are numbered from 1.
 bool parse_cth_copy_quality(byte_reader in)
 {
     constexpr copy_quality_t qualities[] = {

@@ -3,6 +3,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 
-// `parameters` are the command's and what follows it. False: unknown, or a value out of range; then
-// nothing has changed. cth_start_job and cth_get_config aren't for here.
+// Carries out the cth_command that `parameters` begin with. False: the command is unknown, a value
+// is out of range, or an ID copy can't start. Doesn't know cth_start_job and cth_get_config, which
+// write more than a status.
 bool parse_cth_message(byte_reader parameters);

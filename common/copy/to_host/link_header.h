@@ -6,5 +6,5 @@
 
 #include "common/copy/to_host/copy_to_host.h"
 
-// Numbers the packets from 1 on. For the one thread that sends them.
-std::array<std::uint8_t, cth_status_size> cth_make_header(std::uint32_t status);
+// Makes the next packet, and numbers it: the first is 1. Only for the thread that sends them.
+std::array<std::uint8_t, cth_status_size> cth_make_header(cth_status status);

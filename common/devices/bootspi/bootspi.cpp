@@ -15,9 +15,9 @@
 
 namespace {
 
-constexpr std::uint64_t U64MASK = 0xFFFFFFFF00000000;
+constexpr std::uint64_t U64MASK = 0xFFFFFFFF00000000;  // bits that no address has
 constexpr std::uint8_t default_maker = 0x20;
-constexpr unsigned protect_pin = 22;
+constexpr unsigned protect_pin = 22;  // of bank A; low protects the flash
 
 // Settings are in this range, and begin with a name.
 constexpr std::uint32_t named_begin = 0xEE0000;
@@ -168,8 +168,11 @@ int bspi_open(memory_device_id_t Device, bspi_handle_t **handle)
     if (index >= number_of_chips)
         return -1;
     const bspi_chip_t &chip = chips[index];
-    auto *spi = new (mem_system)
-        bspi_handle_t{Device, index, chip.window_base, chip.BlockSize, chip.BlockCount};
+    auto *spi = new (mem_system) bspi_handle_t{.device = Device,
+                                               .chip = index,
+                                               .window_base = chip.window_base,
+                                               .BlockSize = chip.BlockSize,
+                                               .BlockCount = chip.BlockCount};
     if (!spi)
         return -1;
     *handle = spi;

@@ -12,7 +12,7 @@
 
 struct bspi_handle_t {
     memory_device_id_t device;
-    std::uint32_t chip;
+    std::uint32_t chip;         // its index
     std::uint32_t window_base;  // where the chip can be read as memory
     std::uint32_t BlockSize;
     std::uint32_t BlockCount;
@@ -21,12 +21,14 @@ struct bspi_handle_t {
 // Probes the chips, and registers "bspi". Returns 0 or the kernel's error.
 int InitBootSpiAPI();
 
-// MEM_SPI0 to MEM_SPI4 stand for the chips. Returns -1 when there is no such chip, or no memory.
+// MEM_SPI0 to MEM_SPI4 stand for the chips; other devices halt the firmware. Returns -1 when there
+// is no such chip, or memory is short.
 int bspi_open(memory_device_id_t device, bspi_handle_t **handle);
+// Frees the handle.
 int bspi_close(bspi_handle_t *spi);
 int bspi_report(const bspi_handle_t *spi, memory_device_report_t *devConfig);
 
-// Return the number of bytes, or -1. The range must lie within the chip.
+// Return the number of bytes, or -1. A range that isn't within the chip halts the firmware.
 int bspi_read(const bspi_handle_t *spi, void *Dest, std::uint64_t Address, std::uint32_t Length);
 int bspi_write(const bspi_handle_t *spi, const void *Src, std::uint64_t Address,
                std::uint32_t Length);

@@ -16,6 +16,7 @@ constexpr std::uint32_t ctrl_end_pulse = 0x8000;  // low for a moment when a com
 // Entries of BspiFifo.
 constexpr std::uint32_t fifo_receive = 0x000;
 constexpr std::uint32_t fifo_send = 0x100;
+// By chip-select line.
 constexpr std::uint32_t fifo_selects[] = {0x200, 0x600, 0x800, 0xA00, 0xC00, 0xE00};
 constexpr std::uint32_t fifo_release = 0x100;  // added to a select
 
@@ -31,8 +32,9 @@ enum flash_command : std::uint8_t {
     block_erase = 0xD8,
 };
 
+// Bits of the chip's status.
 constexpr std::uint8_t chip_busy = 0x01;
-constexpr std::uint8_t protection = 0x0C;
+constexpr std::uint8_t protection = 0x0C;  // of the blocks, against changes
 
 // How often the chip may say that it is busy, once a millisecond.
 constexpr int status_attempts = 8'000;
@@ -128,7 +130,7 @@ void bspi_read_identification(std::uint32_t chip, std::span<std::uint8_t> bytes)
 void bspi_read_bytes(std::uint32_t chip, std::uint32_t address, std::span<std::uint8_t> bytes)
 {
     frame asked{chip, fast_read, address};
-    asked.receive();  // the chip needs a moment
+    asked.receive();  // a byte without meaning, while the chip fetches the data
     for (std::uint8_t &byte : bytes)
         byte = asked.receive();
 }

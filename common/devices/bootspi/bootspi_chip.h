@@ -26,8 +26,8 @@ std::span<bspi_chip_t> bspi_chips();
 // Sets the controller for the commands below, and leaves it idle.
 void bspi_controller_init(const bootspi_config_t &config);
 
-// Each of these waits until the chip has done it, and halts when it never does. Changes need an
-// unprotected chip, and a write stays within one page.
+// `chip` is an index of bspi_chips(). Each function waits until the chip has done it, and halts the
+// firmware when it never does. Changes need an unprotected chip, and a write stays within one page.
 void bspi_read_identification(std::uint32_t chip, std::span<std::uint8_t> bytes);
 void bspi_read_bytes(std::uint32_t chip, std::uint32_t address, std::span<std::uint8_t> bytes);
 void bspi_protect(std::uint32_t chip, bool on);
@@ -36,7 +36,7 @@ void bspi_write_page(std::uint32_t chip, std::uint32_t address,
 void bspi_erase_block(std::uint32_t chip, std::uint32_t address);
 void bspi_erase_chip(std::uint32_t chip);
 
-// Reads the chip's geometry, which overrides the board's defaults.
+// Asks the chip with that index for its geometry, which overrides the board's defaults in `chip`.
 void bspi_identify(std::uint32_t index, bspi_chip_t &chip);
 
 // Registers the command "bspi".

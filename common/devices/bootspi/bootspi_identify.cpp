@@ -21,7 +21,9 @@ enum flash_maker : std::uint8_t {
 };
 
 struct identification {
-    std::uint8_t maker, type, capacity, more[2];
+    std::uint8_t maker, type;
+    std::uint8_t capacity;  // mostly the power of 2 that is the number of bytes
+    std::uint8_t more[2];   // only some makers use it
 };
 
 // Some rules give a number of pages that doesn't fill the block. Only `block_size` counts.
@@ -39,10 +41,10 @@ void set_blocks(bspi_chip_t &chip, std::uint32_t count, std::uint32_t pages_per_
 constexpr std::size_t cfi_size = 61;
 enum cfi_byte : std::size_t {
     cfi_mark = 16,
-    cfi_total = 39,  // the size is a power of 2
-    cfi_page = 42,
-    cfi_regions = 44,
-    cfi_block = 43,  // and 4 more for each region: the last one's block size, in pages
+    cfi_total = 39,    // the chip's size, as a power of 2
+    cfi_page = 42,     // that of a page, likewise
+    cfi_regions = 44,  // how many regions with blocks of their own size follow, of 4 bytes each
+    cfi_block = 43,    // 4 bytes a region further: the last region's block size, in 256 bytes
 };
 
 bool read_cfi(std::uint32_t index, bspi_chip_t &chip)
@@ -89,13 +91,15 @@ void identify_st(const identification &id, bspi_chip_t &chip)
 
 void identify_macronix(const identification &id, bspi_chip_t &chip)
 {
+    constexpr std::uint8_t code_of_8_mib = 0x17, code_of_32_mib = 0x19;
     set_blocks(chip, chip.BlockCount);
-    if (id.type != 0x20 || id.capacity < 0x17 || id.capacity > 0x19)
+    if (id.type != 0x20 || id.capacity < code_of_8_mib || id.capacity > code_of_32_mib)
         return;
-    unsigned step = id.capacity - 0x17;
+    unsigned step = id.capacity - code_of_8_mib;
     set_blocks(chip, 128 << step, 256 << step);
 }
 
+// Chips of 4, 8 and 16 MiB. The last come with small blocks and with large ones.
 void identify_spansion(const identification &id, bspi_chip_t &chip)
 {
     if (id.type == 0x02 && id.capacity == 0x16)

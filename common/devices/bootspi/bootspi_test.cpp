@@ -15,8 +15,11 @@ namespace {
 constexpr std::uint32_t block_size = 0x10000;
 constexpr std::uint32_t chip_size = 0x800000;
 constexpr std::uint32_t window = 0xF6000000;
+constexpr machine::pin protecting_pin{GPIO_BANK_A, 22};
 
-// The standard description of a chip, with one region of blocks for each size.
+// The standard description of a chip: "QRY" at 16, the sizes of chip and page as powers of 2 at 39
+// and 42, and the number of regions at 44. Each region has 4 bytes, which end with the pages of a
+// block.
 std::vector<std::uint8_t> describe(std::uint8_t maker, std::uint8_t total_power,
                                    std::vector<std::uint16_t> block_pages)
 {
@@ -52,21 +55,21 @@ protected:
 TEST_F(BootFlash, is_measured_by_its_identification)
 {
     const struct {
-        std::vector<std::uint8_t> identification;
+        std::vector<std::uint8_t> identification;  // maker, type, capacity, and two more bytes
         std::uint32_t block_size, blocks;
     } cases[] = {
         {{0x20, 0x20, 0x17, 0, 0}, 0x10000, 128},  // ST
         {{0x20, 0x20, 0x18, 0, 0}, 0x40000, 64},
         {{0x20, 0x20, 0x10, 0, 0}, 0x8000, 2},
-        {{0x20, 0x20, 0x1F, 0, 0}, 0x10000, 128},
+        {{0x20, 0x20, 0x1F, 0, 0}, 0x10000, 128},  // unknown: the board's defaults
         {{0xC2, 0x20, 0x18, 0, 0}, 0x10000, 256},  // Macronix
         {{0x01, 0x02, 0x15, 0, 0}, 0x10000, 64},   // Spansion
         {{0x01, 0x20, 0x18, 0, 1}, 0x10000, 256},
         {{0x01, 0x20, 0x18, 0, 0}, 0x40000, 64},
-        {{0xEF, 0x40, 0x16, 0, 0}, 0x10000, 64},  // Winbond
-        {{0x1F, 0x47, 0x00, 0, 0}, 0x10000, 64},  // Atmel
-        {{0xC8, 0x40, 0x14, 0, 0}, 0x10000, 16},  // Gigadevice
-        {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 0x10000, 128},
+        {{0xEF, 0x40, 0x16, 0, 0}, 0x10000, 64},         // Winbond
+        {{0x1F, 0x47, 0x00, 0, 0}, 0x10000, 64},         // Atmel
+        {{0xC8, 0x40, 0x14, 0, 0}, 0x10000, 16},         // Gigadevice
+        {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 0x10000, 128},  // no answer: the board's defaults
         {describe(0xEF, 22, {0x100}), 0x10000, 64},
         {describe(0xC2, 24, {0x10, 0x400}), 0x40000, 64},
         {describe(0xC2, 24, {0}), 0x10000, 128},  // nonsense: the maker's rule counts
@@ -93,13 +96,14 @@ TEST_F(BootFlash, keeps_what_is_written_across_pages_and_blocks)
     start();
     std::uint8_t bytes[300], read[sizeof bytes];
     std::iota(std::begin(bytes), std::end(bytes), std::uint8_t{1});
-    constexpr std::uint32_t address = 4 * block_size - 128;
+    constexpr std::uint32_t in_block_3 = 128;  // the other bytes lie in block 4
+    constexpr std::uint32_t address = 4 * block_size - in_block_3;
     bool writable = true;
     board.flash_cells().on_change(
-        [&](machine::change_state) { writable &= board.pins().get({GPIO_BANK_A, 22}); });
+        [&](machine::change_state) { writable &= board.pins().get(protecting_pin); });
     EXPECT_EQ(bspi_write(flash, bytes, address, sizeof bytes), sizeof bytes);
     EXPECT_TRUE(writable) << "the protecting pin was low in a change";
-    EXPECT_FALSE(board.pins().get({GPIO_BANK_A, 22}));
+    EXPECT_FALSE(board.pins().get(protecting_pin));
     EXPECT_EQ(std::memcmp(&stored()[address], bytes, sizeof bytes), 0);
     EXPECT_EQ(bspi_read(flash, read, address, sizeof read), sizeof read);
     EXPECT_EQ(std::memcmp(read, bytes, sizeof bytes), 0);
@@ -108,7 +112,8 @@ TEST_F(BootFlash, keeps_what_is_written_across_pages_and_blocks)
     EXPECT_EQ(bspi_blank_check(flash, 3), -1);
     EXPECT_EQ(bspi_erase_sector(flash, 3), 0);
     EXPECT_EQ(bspi_blank_check(flash, 3), 0);
-    EXPECT_EQ(std::memcmp(&stored()[4 * block_size], bytes + 128, sizeof bytes - 128), 0);
+    EXPECT_EQ(std::memcmp(&stored()[4 * block_size], bytes + in_block_3, sizeof bytes - in_block_3),
+              0);
     EXPECT_EQ(bspi_erase_all(flash), 0);
     EXPECT_EQ(bspi_blank_check(flash, 4), 0);
     EXPECT_EQ(machine::misuse_count(), 0);
@@ -150,7 +155,7 @@ TEST_F(BootFlash, halts_on_misuse_and_on_a_chip_that_never_gets_done)
 
     board.flash().wear_out();
     EXPECT_HALT(bspi_write(flash, &word, 0, 4), "status == OK");
-    board.boot_bus().connect(nullptr);
+    board.boot_bus().connect(nullptr);  // without a chip, its status reads as busy
     EXPECT_HALT(bspi_erase_sector(flash, 0), "status == OK");
 }
 
@@ -184,6 +189,7 @@ TEST_F(BootFlash, is_worked_on_by_commands)
         {"bspi debug loud", ""},
         {"bspi debug", ""},
     };
+    // What the shell says itself when a command fails.
     std::string failed = run_command("bspi report 7");
     EXPECT_NE(failed, "");
     for (const auto &[command, complaint] : failures)

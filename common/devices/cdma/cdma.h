@@ -2,7 +2,7 @@
 //
 // A channel belongs to the client that opened it, and carries out one transfer at a time: a call
 // that finds it busy fails at once. Addresses are as devices see them (see kits/board/bus.h).
-// Callbacks run in interrupt context.
+// Callbacks run in interrupt context, while the channel still counts as busy.
 //
 // While the printer saves power nothing moves, and no transfer ends: whoever has one under way
 // keeps the printer awake (see pwr_active_guard in common/system/power/pwr_mgr.h).
@@ -24,8 +24,9 @@ int CdmaGetNumChannels(std::uint32_t *count);
 // Takes the lowest free channel.
 constexpr int CDMA_FIND_CHANNEL = -1;
 
-// Return 0, or -1 when the channel is taken, or for the close when it is busy.
+// Returns 0, or -1 when the channel is taken, or none is free.
 int CdmaOpen(int channel, cdma_handle_t *handle);
+// Returns 0, or -1 when the channel is busy, and then stays open.
 int CdmaClose(cdma_handle_t handle);
 
 enum cdma_flow_t : std::uint8_t {
@@ -36,11 +37,12 @@ enum cdma_flow_t : std::uint8_t {
 };
 
 struct cdma_config_t {
-    std::uint8_t source_burst;  // the controller's code for the length of a burst: 0, 2 or 3
+    std::uint8_t source_burst;  // a code for the length of a burst: 0, 2 or 3
     std::uint8_t destination_burst;
     std::uint8_t source_width;  // of a peripheral's data register: 0 to 2 for 1, 2 or 4 bytes
     std::uint8_t destination_width;
-    // 0 to 5. The bytes of an access are swapped when one side has 1 or 5 and the other 0 or 4.
+    // 0, 1, 4 or 5. The bytes of an access are swapped when one side has 1 or 5 and the other 0
+    // or 4.
     std::uint8_t source_endian;
     std::uint8_t destination_endian;
     cdma_flow_t flow_control;
@@ -49,7 +51,7 @@ struct cdma_config_t {
     std::uint8_t source_increment;  // 0 or 1
     std::uint8_t destination_increment;
     std::uint8_t fixed_value_option;  // 0: `fixed_value` isn't used
-    std::uint8_t timebase;  // how long a count of the channel's timer lasts: a code from 0 to 5
+    std::uint8_t timebase;            // a count of the channel's timer lasts 10^timebase us; 0 to 5
     std::uint32_t fixed_value;
 };
 
@@ -59,8 +61,9 @@ int CdmaGetConfig(cdma_handle_t handle, cdma_config_t *config);
 
 // --- single transfers
 
-// Moves `length` bytes, and returns as many. Memory addresses are multiples of 4, and what a
-// peripheral fills begins at a cache line; otherwise, and on a busy channel, the result is 0.
+// Moves `length` bytes, and returns as many, or 0 when the channel is busy or when a peripheral is
+// to fill memory that doesn't begin at a cache line. Memory addresses that aren't multiples of 4,
+// and memory that would be copied onto itself, halt the firmware.
 //
 // With a callback the call returns at once. A copy of memory that is too short for the controller
 // is then done already, and the callback isn't called. `time_out` doesn't end such a transfer.
@@ -71,7 +74,8 @@ int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t desti
                  std::uint32_t length, std::uint32_t time_out, cdma_callback_t callback,
                  void *context);
 
-// Ends a transfer with a callback, which isn't called then. Returns -1 when there is none.
+// Ends a transfer with a callback, which isn't called then. Returns 0, or -1 when it had ended
+// already.
 int CdmaTransferHalt(cdma_handle_t handle);
 
 // --- prepared lists of descriptors, which move in one go. Starting one needs a callback and a
@@ -84,13 +88,14 @@ struct cdma_descriptor_t {
     std::uint32_t control;  // the byte count in bits 16 to 31, and how to move
 };
 
-// Moves by the channel's settings. Returns -1 when it is busy.
+// Moves by the channel's settings. Returns 0, or -1 when it is busy.
 int CdmaDescriptorTransfer(cdma_handle_t handle, const cdma_descriptor_t *descriptor,
                            cdma_callback_t callback, void *context);
 
 struct cdma_chain_t;
 
-// Room for so many descriptors, and for so many words with each.
+// Has room for so many descriptors, and for so many words with each. When memory is short, or when
+// more is added, the firmware halts.
 cdma_chain_t *CdmaChainCreate(std::uint32_t descriptors, std::uint32_t words_each);
 // Null is fine.
 void CdmaChainFree(cdma_chain_t *chain);
@@ -99,13 +104,13 @@ void CdmaChainFree(cdma_chain_t *chain);
 void CdmaChainAddDescriptor(cdma_chain_t *chain, std::uint32_t destination,
                             const std::uint32_t *words, std::uint32_t word_count);
 
-// Starts the chain, at the pace of a peripheral or, with this number, at once. Returns -1 when the
-// channel is busy.
+// Starts the chain, at the pace of a peripheral or, with CDMA_NO_PERIPHERAL, at once. Returns 0, or
+// -1 when the channel is busy.
 constexpr std::uint32_t CDMA_NO_PERIPHERAL = 64;
 int CdmaChainTransfer(cdma_handle_t handle, const cdma_chain_t *chain, std::uint32_t peripheral,
                       cdma_callback_t callback, void *context);
 
-// Stops the chain after the descriptor that is running. Returns 0.
+// Ends the chain after the descriptor that is running, with a callback as usual. Returns 0.
 int CdmaChainStop(cdma_handle_t handle);
 // Where the next descriptor is, 0 at the end.
 std::uint32_t CdmaGetLink(cdma_handle_t handle);

@@ -32,7 +32,8 @@ constexpr std::uint32_t cfg_to_peripheral = cdma_memory_to_peripheral << cfg_flo
 template <typename T>
 T *allocate_uncached(std::uint32_t count)
 {
-    return static_cast<T *>(mem_malloc_uncached(nullptr, count * sizeof(T), 8, __FILE__, __LINE__));
+    return static_cast<T *>(
+        mem_malloc_uncached(nullptr, count * sizeof(T), mem_natural_align, __FILE__, __LINE__));
 }
 
 // Takes the channel for a transfer of descriptors. False when it is busy.

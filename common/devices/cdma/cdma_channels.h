@@ -27,7 +27,7 @@ enum cdma_register : std::uint32_t {
 constexpr std::uint32_t cfg_enable = 1u << 0;
 constexpr unsigned cfg_destination_id_shift = 12;
 constexpr unsigned cfg_flow_shift = 20;
-constexpr std::uint32_t cfg_flow = 7;
+constexpr std::uint32_t cfg_flow = 7;  // before the shift
 constexpr std::uint32_t cfg_halt = 1u << 23;
 
 // Bits of ChCtrl, and of a descriptor's control word.
@@ -43,7 +43,7 @@ constexpr std::uint8_t memory_width = 2;  // memory is always read and written b
 constexpr std::uint32_t int_time_out = 1u << 1;
 constexpr std::uint32_t int_complete = 1u << 2;
 
-// Bits of ChLink.
+// Bits of ChLink that don't belong to the address.
 constexpr std::uint32_t link_flags = 3;
 
 constexpr logger_log_id_t cdma_log_id = logger_id(LOG_DEVICES);

@@ -63,7 +63,7 @@ void test_chain()
     tx_semaphore_create(chain_test_semaphore, "chain_test_semaphore", 0);
     DBG_ASSERT(OK == CdmaOpen(CDMA_FIND_CHANNEL, &chain_test_channel));
     auto *destination = static_cast<std::uint32_t *>(
-        mem_malloc_uncached(nullptr, buffer_bytes, 8, __FILE__, __LINE__));
+        mem_malloc_uncached(nullptr, buffer_bytes, mem_natural_align, __FILE__, __LINE__));
     DBG_ASSERT(destination != NULL);
     cdma_chain_t *chain = create_chain(destination);
 

@@ -9,7 +9,7 @@ constexpr std::uint32_t cfg_fixed_value = 1u << 1;
 constexpr unsigned cfg_source_endian_shift = 2;
 constexpr unsigned cfg_destination_endian_shift = 3;
 constexpr unsigned cfg_source_id_shift = 4;
-constexpr std::uint32_t cfg_id = 0x3F;
+constexpr std::uint32_t cfg_id = 0x3F;  // before the shift
 
 constexpr unsigned timer_timebase_shift = 12;
 constexpr std::uint32_t timer_timebase = 7u << timer_timebase_shift;
@@ -21,6 +21,7 @@ std::uint32_t cdma_get_device_flow_control(std::uint8_t flow)
     return flow;
 }
 
+// The register has room for the codes 0 and 1. The others would change the bit beside it.
 std::uint32_t cdma_get_device_endian(std::uint8_t endian)
 {
     static constexpr std::uint8_t codes[] = {0, 1, 2, 3, 0, 1};

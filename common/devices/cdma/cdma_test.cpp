@@ -22,7 +22,8 @@ constexpr cdma_config_t memory_copy = {.source_burst = 3,
                                        .source_increment = 1,
                                        .destination_increment = 1};
 
-// A simulated peripheral, whose data register is a byte of on-chip memory.
+// A simulated peripheral, whose data register is a byte of on-chip memory. It moves nothing before
+// board.dma().set_request() says for how many accesses it is ready.
 constexpr unsigned test_device = 20;
 constexpr std::uint32_t data_register = 0xFF210000;
 constexpr cdma_config_t from_device = {.flow_control = cdma_peripheral_to_memory,
@@ -31,7 +32,7 @@ constexpr cdma_config_t from_device = {.flow_control = cdma_peripheral_to_memory
                                        .destination_increment = 1};
 
 constexpr std::uint32_t piece = 65504;       // the most that one descriptor moves
-constexpr std::uint32_t batch = 64 * piece;  // and a channel, without the core
+constexpr std::uint32_t batch = 64 * piece;  // the most that a channel moves without the core
 
 constexpr std::uint32_t room = 5'100'000;
 alignas(32) std::uint8_t source[room];
@@ -127,18 +128,22 @@ TEST_F(Cdma, fills_whole_cache_lines_from_a_device)
 TEST_F(Cdma, writes_nothing_after_a_time_out)
 {
     cdma_handle_t channel = open(from_device);
-    auto *buffer =
-        static_cast<std::uint8_t *>(mem_calloc_limited(nullptr, 64, 1, 32, __FILE__, __LINE__));
+    constexpr std::uint32_t length = 64, time_out_ticks = 5;
+    auto *buffer = static_cast<std::uint8_t *>(
+        mem_calloc_limited(mem_system, length, 1, cpu_cache_line_size, __FILE__, __LINE__));
     bus_write8(data_register, 0x5A);
     std::uint32_t begin = tx_time_get();
-    EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(buffer), 64, 5, nullptr, nullptr),
+    EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(buffer), length, time_out_ticks,
+                           nullptr, nullptr),
               -1);
-    EXPECT_NEAR(tx_time_get() - begin, 5, 1);
-    board.dma().set_request(test_device, 64);
+    EXPECT_NEAR(tx_time_get() - begin, time_out_ticks, 1);
+    board.dma().set_request(test_device, length);
     board.run_for(10ms);
-    EXPECT_EQ(std::count(buffer, buffer + 64, 0), 64);
+    EXPECT_EQ(std::count(buffer, buffer + length, 0), length);
     mem_free(buffer);
-    EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target), 8, 5, nullptr, nullptr), 8);
+    EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target), 8, time_out_ticks, nullptr,
+                           nullptr),
+              8);
     EXPECT_EQ(CdmaClose(channel), 0);
 }
 

@@ -1,7 +1,8 @@
 // color_reg_enhance_config.h: settings of the colour registration enhancement, which lets
 // neighbouring colours overlap (trapping), so that no white shows between them.
 //
-// Fields that are named after bits go there as they are.
+// Fields that are named after bits (`trap_b8_9`) go there as they are, in the control register of
+// their part. What those without a comment do isn't known.
 #pragma once
 
 #include <cstdint>
@@ -51,6 +52,7 @@ struct color_reg_enhance_cfg_t {
     std::uint8_t pile_threshold[4], pile_lead_scale[4], pile_trail_scale[4];
 };
 
+// What the command "trap" tunes.
 extern color_reg_enhance_cfg_t color_reg_enhance_trapping;
 
 // Registers the command "trap" at the first call.

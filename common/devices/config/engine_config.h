@@ -5,7 +5,7 @@
 
 #include "common/devices/gpio/gpio.h"
 
-// All are active high.
+// A pin that belongs to the engine. All are active high.
 struct engine_pin_t {
     gpio_bank_id_t bank;
     unsigned number;
@@ -35,7 +35,7 @@ const engine_config_t &engine_config();
 
 struct adc_channel_t {
     const char *name;
-    unsigned input;
+    unsigned input;               // of the converter
     std::uint32_t full_scale_mv;  // at the measured point, before any divider
 };
 

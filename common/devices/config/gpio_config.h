@@ -8,7 +8,7 @@ struct gpio_bank_config_t {
     std::uint32_t base;
     unsigned interrupt;
     std::uint32_t number_of_pins;
-    bool saved_across_sleep;
+    bool saved_across_sleep;  // it loses its power while the core sleeps
 };
 
 struct gpio_platform_config_t {

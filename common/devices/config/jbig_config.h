@@ -14,5 +14,5 @@ struct jbig_block_t {
 };
 constexpr unsigned NUM_JBIG_BLOCKS = 2;
 
-// Gives the first of the blocks. Returns 0.
+// Gives the first of NUM_JBIG_BLOCKS records, which lie one after the other. Returns 0.
 int jbig_config(const jbig_block_t **config);

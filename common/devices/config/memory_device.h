@@ -11,8 +11,8 @@ enum memory_device_id_t : std::uint32_t {
 };
 
 struct memory_device_report_t {
-    std::uint32_t page_size;
+    std::uint32_t page_size;   // what the chip writes at once
     std::uint32_t block_size;  // what one erase clears
     std::uint32_t number_of_blocks;
-    std::uint32_t reserved;
+    std::uint32_t reserved;  // 0
 };

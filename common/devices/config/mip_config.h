@@ -7,6 +7,7 @@
 
 constexpr unsigned mip_table_words = 5120;
 
+// As the hardware takes them. What their bits mean isn't known.
 struct mip_tables_t {
     std::uint32_t tie[mip_table_words];
     std::uint32_t patterns[2][mip_table_words];
@@ -14,6 +15,7 @@ struct mip_tables_t {
 };
 // The driver patches them for the paper.
 mip_tables_t &mip_cfg_tables();
+// Fills the tables with the chip's values. The first call also registers "tecm draft".
 void mip_cfg_init();
 // Registers "tecm draft".
 void mip_cfg_cmd_init();
@@ -21,13 +23,20 @@ void mip_cfg_cmd_init();
 // Whether PCLm is forced to print as a draft.
 bool mip_draft_mode();
 
+enum mip_media_class_t : std::uint8_t {
+    mip_plain,
+    mip_transparency,
+    mip_recycled,
+    mip_envelope,
+    mip_card,
+};
+
 struct mip_tecm_entry_t {
     const char *paper_name;
-    std::uint8_t media_class;
-    const void *config;  // a mip_tecm_t
+    std::uint8_t media_class;  // mip_media_class_t
+    const void *config;        // a mip_tecm_t
 };
-// Returns 0 for plain paper, 1 for transparencies, 2 for recycled paper, 3 for envelopes, 4 for
-// card.
+// The mip_media_class_t of a media_type_t; mip_plain for an unknown one.
 std::uint8_t mip_media_class(unsigned media_type);
-// Null when no entry is for that class.
+// The `config` of the entry for that class. Null: there is none.
 const void *mip_select_config(std::span<const mip_tecm_entry_t> entries, std::uint8_t media_class);

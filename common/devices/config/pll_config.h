@@ -8,5 +8,5 @@ std::uint32_t pll_cfg_reg0();
 std::uint32_t pll_cfg_reg1();
 std::uint32_t pll_cfg_reg2();
 
-// How many of these outputs the chip has.
+// How many outputs the PLL drives: see hips_pll.h.
 unsigned hips_pll_num_chans();

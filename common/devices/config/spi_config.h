@@ -10,9 +10,9 @@ struct spi_device_info_t {
     std::uint32_t fifo_depth;  // in frames
     std::uint32_t base;
     struct gpio_pin_t *chip_select;  // null: the block's own line
-    std::uint32_t receive_dma_id;
+    std::uint32_t receive_dma_id;    // the block's numbers as a peripheral of the DMA controller
     std::uint32_t transmit_dma_id;
-    bool test_only;
+    bool test_only;  // the command "spi" shows it; nothing else reads it
 };
 
 struct spi_platform_config_t {

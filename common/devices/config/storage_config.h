@@ -7,7 +7,7 @@ struct bootspi_config_t {
     std::uint32_t base;
     std::uint32_t window_base;  // where the flash can be read as memory
     std::uint8_t number_of_chips;
-    std::uint8_t first_chip_select;
+    std::uint8_t first_chip_select;  // the first chip's line; the others follow
     std::uint32_t block_size;
     std::uint32_t total_size;
     std::uint32_t page_size;
@@ -25,5 +25,5 @@ struct eeprom_config_t {
 };
 int eeprom_config(const eeprom_config_t **config);
 
-// For log lines: 0 is "MEM_I2C", 2 to 6 are "MEM_SPI0" to "MEM_SPI4".
+// The name of a memory_device_id_t for log lines, such as "MEM_SPI0", or "MEM_DEVICE_NOT_FOUND".
 const char *memdev_name(unsigned index);

@@ -2,7 +2,8 @@
 // comparing them with the thresholds of two unit cells. The block's driver reads them when it sets
 // up a page.
 //
-// Fields that are named after bits go there as they are.
+// Fields without a comment go as they are into the register (`talr`) or the bits (`tcr_b5_6`) that
+// they are named after. What they do isn't known.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +12,7 @@ constexpr unsigned th_levels = 256;
 constexpr unsigned th_stochastic_words = 4096;
 
 struct th_halftone_cfg_t {
-    std::uint8_t bypass;
+    std::uint8_t bypass;  // 1: pixels pass unchanged
     std::uint8_t tcr_b16;
     std::uint8_t tcr_b10;
     std::uint8_t tcr_b0;  // the alternate halftone is added only where the halftone is low

@@ -4,23 +4,31 @@
 
 #include <cstdint>
 
-// Where the fields with a meaning of their own begin. The others are parts of registers.
+constexpr unsigned ued_levels = 30;
+constexpr unsigned ued_neighbours = 8;
+
+// Places in ued_cfg_t::fields. The fields without a name are parts of registers, whose meaning
+// isn't known.
 enum ued_field : unsigned {
     ued_is_bypassed = 14,
     ued_output_bpp_code = 26,  // 0, 1 or 2 for 1, 2 or 4 bits
-    ued_narrow_wlut = 76,
+    ued_narrow_wlut = 76,      // 1: a word of the hardware's weight table has one tone, 0: two
+
+    // ued_neighbours fields each. The weights share a pixel's error among its neighbours;
+    // what the dweights do isn't known.
     ued_dweights = 82,
     ued_weights = 90,
+
+    // ued_levels fields each. From its threshold on, a tone becomes a dot of that size, which
+    // stands for that density.
     ued_threshold = 100,
     ued_density = 130,
     ued_size = 160,
     ued_diffusion = 190,
+
     ued_noise_enable = 262,
     ued_noise_value = 263,
 };
-
-constexpr unsigned ued_levels = 30;  // thresholds, densities, sizes and diffusions
-constexpr unsigned ued_neighbours = 8;
 
 // Noise that is added to the thresholds, from 0 to 768.
 struct ued_blut_t {

@@ -24,7 +24,8 @@ struct usb_phy_config_t {
 // Returns 0.
 int usb_phy_config(const usb_phy_config_t **config);
 
-// Power the PHY of that name. `in_use` has a bit for each PHY that is on.
+// Begin and end the use of the PHY with that name; an unknown name changes nothing. All PHYs have
+// power as long as one is in use. `in_use` is kept by the caller, with a bit for each PHY.
 void usb_phy_power_on_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
 void usb_phy_power_down_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
 

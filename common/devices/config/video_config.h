@@ -4,7 +4,8 @@
 #include <cstdint>
 
 struct video_hw_config_t {
-    // Both begin with the video channels, and end with the laser scanning unit.
+    // Both begin with one for each video channel, and end with that of the laser scanning unit.
+    // Nothing uses the register blocks in between.
     std::uint32_t register_blocks[6];
     unsigned interrupts[3];
     std::uint32_t num_video_channels;

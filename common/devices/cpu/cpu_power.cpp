@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr std::uint8_t power_group = 4;
+
 int driver = 0;
 
 // The core has nothing to switch off.
@@ -17,6 +19,6 @@ int follow_power(std::uint8_t level, std::uint8_t)
 
 void cpu_pwr_init()
 {
-    driver = pwr_mgr_register_driver("CPU", follow_power, 4);
+    driver = pwr_mgr_register_driver("CPU", follow_power, power_group);
     pwr_mgr_set_driver_mode("CPU", pwr_mgr_lowest_power_e);
 }

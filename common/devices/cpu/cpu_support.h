@@ -13,8 +13,8 @@ void cpu_set_cycle_count(std::uint32_t value);
 // Busy-waits.
 void cpu_spin_delay_usec(std::uint32_t usec);
 
-// Before a device reads a buffer, and after it wrote one. Invalidation wants whole lines, or it
-// would throw away what a neighbour has written.
+// Clean before a device reads a buffer, and invalidate after it wrote one. To invalidate a part of
+// a line would throw away what a neighbour has written, and halts the firmware.
 void cpu_dcache_clean_range(const void *address, std::uint32_t size);
 void cpu_dcache_invalidate_range(const void *address, std::uint32_t size);
 void cpu_dcache_clean_all();

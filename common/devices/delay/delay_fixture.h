@@ -14,6 +14,6 @@ protected:
         cmd_init();
         sys_init_create_flags();
         delay_mgr_init();
-        SysInitDone(0);
+        SysInitDone(0);  // all start functions have run
     }
 };

@@ -26,7 +26,7 @@ struct delay_subscription_t {
 
 struct {
     tx_thread thread;
-    tx_queue queue;  // of timers to drop, or null
+    tx_queue queue;  // wakes the thread with a cancelled timer, or with null
     delay_timer_t *queue_storage[queue_length];
 
     tx_mutex lock;  // for all that follows

@@ -6,10 +6,10 @@
 
 #include "common/system/router/router.h"
 
-// Of all modules together. One more halts the firmware.
+// How many subscriptions all modules together may have. One more halts the firmware.
 constexpr unsigned MAX_SUBSCRIPTIONS = 10;
 
-// Sends MSG_DELAY_NOTIFY with the parameter to the module after so many ticks, once or
+// Sends MSG_DELAY_NOTIFY, with the parameter in param1, to the module after so many ticks, once or
 // periodically. When the mailbox is full, it is sent one period later.
 void delay_mgr_subscribe(MODULE_ID module, std::uint32_t ticks, bool repeat,
                          std::uint32_t parameter);

@@ -28,11 +28,12 @@ protected:
     }
 
     tx_queue mailbox;
-    MESSAGE storage[4];
+    MESSAGE storage[4];  // so many notifications fill it
 };
 
 TEST_F(DelayManager, notifies_modules_after_their_ticks)
 {
+    // A tick lasts 10 ms.
     delay_mgr_subscribe(SCANMANID, 5, true, 1);
     board.run_for(20ms);
     delay_mgr_subscribe(SCANMANID, 6, false, 2);

@@ -31,7 +31,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 14);
 constexpr std::uint32_t counts_per_msec = 10;
 constexpr std::uint32_t slack = 3;  // timers that are due so soon after another expire with it
 constexpr std::uint32_t longest_blocking_msec = 500;  // above, the kernel's tick is fine enough
-constexpr unsigned first_timers = 12;
+constexpr unsigned first_timers = 12;  // made at the start; more follow when they are needed
 
 struct {
     // Sorted by expiry. The hardware timer runs for the first entry, and its count is part of that

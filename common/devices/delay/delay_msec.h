@@ -7,7 +7,8 @@
 
 #include "kits/kernel/kernel.h"
 
-// Blocks the calling thread for that time. Returns the kernel's status.
+// Blocks the calling thread for that time, which is rounded up to kernel ticks above 500 ms.
+// Returns the kernel's status.
 tx_status delay_msec_blocking(std::uint32_t milliseconds);
 
 struct delay_timer_t;
@@ -17,6 +18,7 @@ struct delay_timer_t;
 using delay_callback_t = void (*)(std::uintptr_t user_data);
 
 // Calls `callback` after that time, once or periodically. Returns null when memory is short.
+// Without a time or a callback, the firmware halts.
 delay_timer_t *delay_msec_start(std::uint32_t msec, delay_callback_t callback,
                                 std::uintptr_t user_data, bool repeat);
 

@@ -109,7 +109,7 @@ TEST_F(DelayMsec, bears_that_a_timer_is_cancelled_after_its_end)
     for (char name = 'c'; name < 'z'; ++name)
         delay_msec_start(10, note, static_cast<std::uintptr_t>(name), false);
     board.run_for(100ms);
-    EXPECT_EQ(calls.size(), 25);
+    EXPECT_EQ(calls.size(), 2 + ('z' - 'c'));
     EXPECT_THAT(calls.back(), Pair('b', 50));
 }
 
@@ -120,10 +120,11 @@ TEST_F(DelayMsec, expires_though_the_manager_has_too_much_to_do)
     delay_msec_start(20, note, 'b', false);
     tx_thread_priority_change(self, 1, nullptr);
     for (int i = 0; i < 20; ++i)
-        delay_cancel(cancelled);
-    cpu_spin_delay_usec(10000);  // no room for the expiry either
+        delay_cancel(cancelled);  // more than the manager's queue takes
+    cpu_spin_delay_usec(10000);   // 'a' expires, and there is no room for that either
     tx_thread_priority_change(self, 16, nullptr);
     board.run_for(100ms);
+    // The clock stood still from the expiry until it was served, so 'b' is as late as 'a'.
     EXPECT_THAT(calls, ElementsAre(Pair('a', 10), Pair('b', 25)));
 }
 

@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr std::uint8_t power_group = 6;
+
 int driver = 0;
 
 int delay_pwr_callback(std::uint8_t level, std::uint8_t)
@@ -20,6 +22,6 @@ int delay_pwr_callback(std::uint8_t level, std::uint8_t)
 
 void delay_pwr_init()
 {
-    driver = pwr_mgr_register_driver("msec", delay_pwr_callback, 6);
+    driver = pwr_mgr_register_driver("msec", delay_pwr_callback, power_group);
     pwr_mgr_set_driver_mode("msec", pwr_mgr_off_e);
 }

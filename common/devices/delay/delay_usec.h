@@ -5,7 +5,8 @@
 
 struct delay_usec_timer_t;
 
-// Holds a hardware timer. Returns null when none is free or memory is short.
+// Takes a hardware timer, for one thread at a time. Returns null when none is free or memory is
+// short.
 delay_usec_timer_t *delay_usec_timer_create();
 // Null is fine. Returns 0.
 int delay_usec_timer_destroy(delay_usec_timer_t *delay);

@@ -43,6 +43,7 @@ bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32
 mem_owner<std::uint8_t> allocate_page(std::uint32_t page_size)
 {
     std::uint32_t size = std::max(page_size, cpu_get_dcache_line_size());
+    // This limiter waits until there is memory.
     auto *Buffer = static_cast<std::uint8_t *>(
         mem_malloc_for_dma(mlimiter_by_name("sys_retry_forever"), size));
     DBG_ASSERT(Buffer);

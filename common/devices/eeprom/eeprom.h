@@ -12,7 +12,7 @@ struct eeprom_handle_t;
 
 void eeprom_init();
 
-// Returns -1 when memory is short.
+// There is one EEPROM, whatever `device` says. Returns 0, or -1 when memory is short.
 int eeprom_open(memory_device_id_t device, eeprom_handle_t **handle);
 int eeprom_close(eeprom_handle_t *Handle);
 

@@ -28,12 +28,13 @@ enum mailbox_register : std::uint32_t {
     mailbox_wake_reason = 0xFD070008,
 };
 
+// This driver's own settings, beside asic_lp_setting.
 enum mailbox_setting : std::uint32_t {
     lp_forget_sources = 1,
-    lp_watch_source = 2,
+    lp_watch_source = 2,  // the number of an interrupt
     lp_let_core_sleep = 3,
     lp_core_runs = 4,
-    lp_limit_sleep = 5,
+    lp_limit_sleep = 5,  // in ticks, 0: no limit
 };
 
 // The reason is the number of an interrupt, or this: the time of asic_pwr_wake_within() is over.
@@ -41,6 +42,9 @@ constexpr std::uint32_t lp_reason_limit = 100;
 constexpr unsigned lp_interrupt = 24;
 
 constexpr unsigned panel_uart = 1;
+
+// The drivers' groups: the core sleeps last.
+constexpr std::uint8_t asic_group = 15, clocks_group = 5, mailbox_group = 1;
 
 constexpr std::uint32_t shortest_io_wake_ms = 20;
 // Long enough for threads that look once a second.
@@ -102,15 +106,16 @@ void choose_wake_sources()
     std::uint32_t events;
     pwr_schema_get_wake_on_events(&events);
     if (events & PWR_WAKE_USB)
-        watch(asic_usb_irq(0, 0));
+        watch(asic_usb_irq(0, 0));  // the only controller and port
     if (events & PWR_WAKE_PANEL)
         watch_panel();
 }
 
 // --- the core's sleep
 
-// The time to stay awake for the network. It shrinks with each network wake-up during one sleep.
-std::uint32_t io_wake_time()
+// The time to stay awake for the network. It shrinks while the core has been awake for much of this
+// sleep.
+std::uint32_t io_wake_ms()
 {
     const asic_power_schema *schema = power.schema;
     if (!schema)
@@ -134,7 +139,7 @@ void ask_to_wake(std::uint32_t reason)
     else if (reason < NUM_IRQS && is_user_source(reason))
         pwr_mgr_request_state(pwr_mgr_full_wake, reason);
     else
-        pwr_mgr_request_state(pwr_mgr_io_wake(io_wake_time()), reason);
+        pwr_mgr_request_state(pwr_mgr_io_wake(io_wake_ms()), reason);
 }
 
 // Interrupts are masked. Only the low-power processor's interrupt wakes the core.
@@ -213,11 +218,11 @@ int show(int argc, char **)
 
 void asic_pwr_init()
 {
-    power.asic = pwr_mgr_register_driver("asic", follow_asic, 15);
+    power.asic = pwr_mgr_register_driver("asic", follow_asic, asic_group);
     pwr_mgr_set_driver_mode("asic", pwr_mgr_lowest_power_e);
-    power.clocks = pwr_mgr_register_driver("clks", follow_clocks, 5);
+    power.clocks = pwr_mgr_register_driver("clks", follow_clocks, clocks_group);
     pwr_mgr_set_driver_mode("clks", pwr_mgr_off_e);
-    power.mailbox = pwr_mgr_register_driver("mbox", follow_mailbox, 1);
+    power.mailbox = pwr_mgr_register_driver("mbox", follow_mailbox, mailbox_group);
     pwr_mgr_set_driver_mode("mbox", pwr_mgr_off_e);
     irq_attach_handler(
         lp_interrupt, irq_any_slot, [](std::uint32_t) { asic_pwr_set(lp_core_runs, 0); }, 0);

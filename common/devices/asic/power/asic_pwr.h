@@ -18,7 +18,7 @@ struct asic_pwr_tick_snapshot {
 };
 void asic_pwr_get_tick_snapshot(asic_pwr_tick_snapshot *snapshot);
 
-// --- commands that run before and after the core sleeps
+// --- commands that run before the core may sleep, with interrupts masked
 
 constexpr unsigned ASIC_LOW_POWER_MAX_CMDS = 30;
 
@@ -26,12 +26,13 @@ enum asic_low_power_kind : std::uint8_t {
     ASIC_LOW_POWER_TICK_STOPS = 2,  // the value is the tick count
 };
 using asic_low_power_cmd = void (*)(std::uint32_t value);
+// More than ASIC_LOW_POWER_MAX_CMDS halt the firmware.
 void asic_pwr_add_low_power_cmd(std::uint8_t kind, asic_low_power_cmd command);
 // Runs the commands of that kind.
 void asic_pwr_low_power_cmd(std::uint8_t kind, std::uint32_t value);
 
-// For a command of ASIC_LOW_POWER_TICK_STOPS: the core must be awake again after so many ticks,
-// and stay so for a second.
+// For a command of ASIC_LOW_POWER_TICK_STOPS: the core must wake after so many ticks at the latest,
+// and stay awake for a second. The shortest time of all commands counts.
 void asic_pwr_wake_within(std::uint32_t ticks);
 
 // The register with the clock gates of the video channels (bits 0 and 1) and of the scanner (bits 4
@@ -42,21 +43,24 @@ constexpr std::uint32_t asic_clock_gates = 0xF8000010;
 
 enum asic_lp_setting : std::uint32_t {
     asic_lp_ethernet = 36,  // takes over the Ethernet MAC at that address, and wakes for its frames
-    asic_lp_gpio = 40,      // whether it may drive the pins
+    asic_lp_gpio = 40,      // 1: it may drive the pins
 };
+// Writes a setting and its value into the processor's mailbox.
 void asic_pwr_set(std::uint32_t setting, std::uint32_t value);
+// Passes the Ethernet MAC on to it.
 void asic_pwr_arm_eth_wake();
 
 // --- how long the core stays awake for the network, which the product defines
 
 struct asic_power_limits {
-    std::uint32_t awake_percent;  // holds while the core was awake for less of the sleep
+    std::uint32_t awake_percent;  // in force while the core was awake for less of the sleep
     std::uint32_t iowake_min;     // milliseconds awake for each event
-    std::uint32_t tuning[3];      // the low-power processor's
+    std::uint32_t tuning[3];      // nothing reads it
 };
 struct asic_power_schema {
     const char *name;
-    asic_power_limits warn, under, target, over;
+    asic_power_limits warn, under, target;  // by rising awake_percent
+    asic_power_limits over;                 // above all of them
 };
 // Chooses by the network interfaces that must go on working. Returns 0, or -1.
 int asic_pwr_get_power_schema(const asic_power_schema **power_config);

@@ -10,9 +10,11 @@ TEST(SystemTicks, go_on_evenly_when_either_count_wraps)
     const struct {
         const char *name;
         std::uint64_t asleep;       // in ticks
-        std::uint64_t kernel_lead;  // the kernel starts before the hardware timer
-        std::uint64_t ahead;        // of the hardware timer, the result is expected to be
+        std::uint64_t kernel_lead;  // by so many ticks the kernel started before the hardware timer
+        std::uint64_t ahead;        // how far the result is before the hardware timer
     } cases[] = {
+        // The kernel's count is the larger one only until it has stood still for longer than its
+        // lead.
         {"never asleep", 0, 0, 0},
         {"never asleep, the kernel first", 0, 3, 3},
         {"asleep for a minute", 6000, 3, 0},

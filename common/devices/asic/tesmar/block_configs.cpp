@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr unsigned NUMBER_OF_BANKS = 5;
+constexpr unsigned NUMBER_OF_BANKS = 5;  // of fuses
 
 void assert_only_usb_device(unsigned controller, unsigned port)
 {
@@ -99,7 +99,6 @@ int jbig_config(const jbig_block_t **config)
 
 int video_hw_config(const video_hw_config_t **config)
 {
-    // The first two of each belong to the channels, the last to the laser.
     static constexpr video_hw_config_t video = {
         .register_blocks = {0xF9253000, 0xF9254000, 0xF9253800, 0xF9254800, 0xF9250000, 0xF9251000},
         .interrupts = {12, 13, 39},

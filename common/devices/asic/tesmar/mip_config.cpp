@@ -29,13 +29,13 @@ bool draft_mode = false;
 
 struct media_class {
     unsigned media_type;
-    std::uint8_t number;
+    mip_media_class_t number;
 };
-// By media_type_t. Other papers are plain: class 0. 1 is for transparencies, 2 for recycled paper,
-// 3 for envelopes and 4 for card.
+// By the codes of media_type_t, which lies above this layer. All other papers are plain.
 constexpr media_class media_classes[] = {
-    {2, 1},   {261, 1}, {263, 1}, {257, 4}, {258, 4}, {260, 4},
-    {262, 4}, {282, 4}, {283, 4}, {259, 3}, {264, 2}, {516, 2},
+    {2, mip_transparency}, {261, mip_transparency}, {263, mip_transparency}, {257, mip_card},
+    {258, mip_card},       {260, mip_card},         {262, mip_card},         {282, mip_card},
+    {283, mip_card},       {259, mip_envelope},     {264, mip_recycled},     {516, mip_recycled},
 };
 
 int run_draft(int argc, char **argv)
@@ -92,7 +92,7 @@ bool mip_draft_mode()
 std::uint8_t mip_media_class(unsigned media_type)
 {
     auto found = std::ranges::find(media_classes, media_type, &media_class::media_type);
-    return found == std::end(media_classes) ? 0 : found->number;
+    return found == std::end(media_classes) ? mip_plain : found->number;
 }
 
 const void *mip_select_config(std::span<const mip_tecm_entry_t> entries, std::uint8_t media_class)

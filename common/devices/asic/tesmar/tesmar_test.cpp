@@ -10,6 +10,7 @@ class Chip : public board_test {};
 
 TEST_F(Chip, numbers_its_timers_through_the_blocks)
 {
+    // Each block has four timers, and its interrupts begin at 20, 74 and 78.
     EXPECT_EQ(timer_config_irq(5), 75);
     EXPECT_EQ(timer_config_irq(11), 81);
     EXPECT_EQ(timer_config_block_base(7), 0xF9800500);
@@ -41,8 +42,8 @@ TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
     bus_write32(pll, 0);
     usb_phy_power_on_ws("wifi", config, &in_use);
     EXPECT_EQ(bus_read32(pll), 0);
-    usb_phy_power_on_ws("fax", config, &in_use);
-    EXPECT_EQ(in_use, 3);
+    usb_phy_power_on_ws("fax", config, &in_use);  // no such PHY
+    EXPECT_EQ(in_use, 0b11);
 
     usb_phy_power_down_ws("device", config, &in_use);
     EXPECT_TRUE(phys_on());
@@ -54,8 +55,8 @@ TEST_F(Chip, chooses_the_scaling_tables_by_the_paper)
 {
     constexpr unsigned labels = 261, cardstock = 283, unknown = 7;  // media types
     const int transparency_config = 0, card_config = 0;
-    const mip_tecm_entry_t entries[] = {{"oht", 1, &transparency_config},
-                                        {"cardstock", 4, &card_config}};
+    const mip_tecm_entry_t entries[] = {{"oht", mip_transparency, &transparency_config},
+                                        {"cardstock", mip_card, &card_config}};
     EXPECT_EQ(mip_select_config(entries, mip_media_class(labels)), &transparency_config);
     EXPECT_EQ(mip_select_config(entries, mip_media_class(cardstock)), &card_config);
     EXPECT_EQ(mip_select_config(entries, mip_media_class(unknown)), nullptr);

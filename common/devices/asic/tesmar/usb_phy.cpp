@@ -27,6 +27,7 @@ std::uint32_t find_phy(const char *name, const usb_phy_config_t &config)
     return phy;
 }
 
+// `state` is phy_on or 0.
 void switch_phys(const usb_phy_config_t &config, std::uint32_t state)
 {
     for (std::uint32_t phy = 0; phy < config.num_phys; ++phy)
