@@ -17,10 +17,13 @@
 
 namespace {
 
-constexpr std::uint32_t write_watchdog_ticks = 30000;
-constexpr std::uint32_t restart_ticks = 102;  // long enough for any host to notice
-constexpr std::uint16_t self_powered = 1;
+constexpr std::uint32_t write_watchdog_ticks = 30000;  // five minutes
+constexpr std::uint32_t restart_ticks = 102;           // long enough for any host to notice
+constexpr std::uint16_t self_powered = 1;              // of usb_status_device
 
+// The power driver requests NAK mode and its exit, or that the port turns off and on, and the
+// device thread answers with the acknowledgement. EVENT_NAK_ACTIVE and EVENT_TURNED_OFF are set as
+// long as these modes last.
 enum device_event : std::uint32_t {
     EVENT_USB_IRQ = 0x0001,
     EVENT_WRITE_TIMER = 0x0002,

@@ -9,6 +9,7 @@
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
 #include "common/devices/usb/usb_port.h"
+#include "common/devices/usb/usb_registers.h"
 #include "common/devices/usb/usb_writes.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
@@ -16,7 +17,7 @@
 namespace {
 
 constexpr std::uint32_t largest_packet = usb_high_speed_packet_size;
-constexpr std::uint32_t longest_direct_read = 16384;
+constexpr std::uint32_t longest_direct_read = dtd_longest;
 constexpr std::uint32_t awake_after_read_ms = 50;
 
 // What a pipe of this port understands beside pipe_command.
@@ -37,7 +38,7 @@ struct out_endpoint {
     std::uint32_t consumed = 0;
     std::uint32_t packet_size = 0;  // 0: the endpoint isn't enabled
     receive_into primed = receive_into::nothing;
-    std::uint32_t received_directly = 0;
+    std::uint32_t received_directly = 0;  // bytes, by the reader's buffer
     bool last_packet_was_full = false;
 
     IOReg *pipe = nullptr;
@@ -45,7 +46,7 @@ struct out_endpoint {
     // The stream has ended. The reader must learn that before it gets the next stream's data.
     bool is_cancelled = false;
     bool ends_after_unread = false;  // the host has gone, and the buffer holds its last packet
-    bool is_interrupted = false;     // for the read that is under way
+    bool is_interrupted = false;     // e_Cancel ends the read that is under way
 
     std::uint32_t unread() const { return received - consumed; }
 } EPOutStorage[usb_dc_endpoints];
@@ -190,8 +191,8 @@ private:
         prime_own_buffer(number_);
     }
 
-    // After a full packet another is likely to follow at once. A poll waits a moment for that one,
-    // or it would get a single packet with each call.
+    // After a full packet another is likely to follow at once. A poll waits a tick for that one, or
+    // it would get a single packet with each call.
     std::uint32_t ticks_to_wait()
     {
         return std::max<std::uint32_t>(timeout_, std::exchange(out_.last_packet_was_full, false));
@@ -316,6 +317,7 @@ int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t siz
 
 IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type)
 {
+    static_assert(usb_timed_out == port_timed_out);
     DBG_ASSERT(handle);
     connmgr_port_t port{.read = for_pipe<usb_dev_intf_read>,
                         .write = for_pipe<usb_dev_intf_write>,

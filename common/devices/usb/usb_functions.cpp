@@ -28,6 +28,7 @@ struct {
 
 // --- requests
 
+// The id begins with its length, in two bytes.
 usb_bytes device_id()
 {
     const char *id;
@@ -39,7 +40,7 @@ usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
 {
     constexpr std::uint8_t get_device_id = 0, get_port_status = 1, soft_reset = 2;
     constexpr std::uint8_t selected_without_error = 0x18;
-    constexpr std::uint16_t http_interface_index = 0x0200;
+    constexpr std::uint16_t http_interface_index = 0x0200;  // interface 2, setting 0
 
     // Both vendor requests ask whether data for the host is waiting.
     if (type == usb_request_type::vendor_request && setup.is_to_host() &&
@@ -58,7 +59,8 @@ usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
     return usb_bytes{};
 }
 
-// The device information descriptor of IPP over USB: it prints, scans, and serves HTTP.
+// The device information descriptor of IPP over USB: its length and type, four fixed bytes, what
+// the device does in 16 bits, and two zeros.
 usb_reply answer_ipp_request(const usb_setup &, usb_request_type type)
 {
     if (type != usb_request_type::class_descriptor)
@@ -67,7 +69,8 @@ usb_reply answer_ipp_request(const usb_setup &, usb_request_type type)
     return usb_bytes{10, usb_class_descriptor, 1, 1, 0, 4, prints | scans | serves_http, 0, 0, 0};
 }
 
-// --- interfaces
+// --- interfaces. Class 7 is the printer's, where protocol 2 is bidirectional, and 4 IPP over USB.
+// 0xFF is a vendor's own.
 
 constexpr usb_intf_config_t printer_interface{.bInterfaceClass = 7,
                                               .bInterfaceSubClass = 1,

@@ -10,9 +10,12 @@
 namespace {
 
 constexpr std::uint16_t usb_version = 0x0200, bcdDevice = 0x0100;
-constexpr std::uint8_t interrupt_interval = 8;
-constexpr std::uint8_t self_powered = 0xC0, max_power_2ma = 49;
+constexpr std::uint8_t interrupt_interval = 8;  // 8 ms at full speed, 16 ms at high speed
+constexpr std::uint8_t self_powered = 0xC0;     // the highest bit is always set
+constexpr std::uint8_t max_power = 49;          // in units of 2 mA
+constexpr std::uint8_t configurations = 1, configuration_value = 1, no_string = 0;
 constexpr std::size_t fixed_strings = 10;  // the device's three, and seven that are kept free
+// A descriptor's length is one byte, and a character takes two.
 constexpr std::size_t longest_string = 126;
 
 struct {
@@ -32,6 +35,7 @@ constexpr std::uint8_t high(unsigned value)
     return value >> 8 & 0xFF;
 }
 
+// Adds a descriptor: its length, its type, and the fields in the order of USB 2.0, section 9.6.
 void append(usb_bytes &to, usb_descriptor_type type, const usb_bytes &fields)
 {
     to.insert(to.end(), {low(2 + fields.size()), type});
@@ -55,8 +59,14 @@ int add_setting(std::uint16_t id, const usb_intf_config_t &config, std::uint8_t 
     registry.usb2StringTable.push_back(config.name);
     std::uint8_t bulk = registry.next_endpoint++;
     std::uint8_t interrupt = config.has_interrupt_in ? registry.next_endpoint++ : 0;
-    registry.interfaces.push_back({id, config, number, alternate,
-                                   low(registry.usb2StringTable.size()), bulk, bulk, interrupt});
+    registry.interfaces.push_back({.id = id,
+                                   .config = config,
+                                   .bInterfaceNumber = number,
+                                   .bAlternateSetting = alternate,
+                                   .iInterface = low(registry.usb2StringTable.size()),
+                                   .OutNum = bulk,
+                                   .InNum = bulk,
+                                   .IntNum = interrupt});
     return 0;
 }
 
@@ -149,6 +159,7 @@ usb_reply usb_dev_dispatch_to_interfaces(const usb_setup &setup, usb_request_typ
     return std::nullopt;
 }
 
+// Class, subclass and protocol of the device are 0, since each interface has its own.
 usb_bytes usb_dev_device_descriptor()
 {
     const usb_config_record &ids = registry.record;
@@ -159,25 +170,27 @@ usb_bytes usb_dev_device_descriptor()
                       {low(usb_version), high(usb_version), 0, 0, 0, usb_control_packet_size,
                        low(ids.vendor_id), high(ids.vendor_id), low(ids.product_id),
                        high(ids.product_id), low(bcdDevice), high(bcdDevice), string(1), string(2),
-                       string(3), 1});
+                       string(3), configurations});
 }
 
 usb_bytes usb_dev_qualifier_descriptor()
 {
     return descriptor(usb_qualifier_descriptor, {low(usb_version), high(usb_version), 0, 0, 0,
-                                                 usb_control_packet_size, 1, 0});
+                                                 usb_control_packet_size, configurations, 0});
 }
 
 usb_bytes usb_dev_build_config_descriptor(std::uint16_t bulk_max_packet)
 {
-    usb_bytes whole = descriptor(usb_configuration_descriptor, {0, 0, registry.next_interface, 1, 0,
-                                                                self_powered, max_power_2ma});
+    usb_bytes whole = descriptor(
+        usb_configuration_descriptor,
+        {0, 0, registry.next_interface, configuration_value, no_string, self_powered, max_power});
     for (unsigned number = 0; number < registry.next_interface; ++number) {
         for (unsigned alternate = 0;
              const usb_intf_details_t *setting = usb_dev_find_setting(number, alternate);
              ++alternate)
             append_setting(whole, *setting, bulk_max_packet);
     }
+    // The total length, for which the two zeros have kept the place.
     whole[2] = low(whole.size());
     whole[3] = high(whole.size());
     return whole;

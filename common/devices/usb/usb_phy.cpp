@@ -16,18 +16,25 @@
 
 namespace {
 
+// The registers of a PHY.
 constexpr std::uint32_t phy_transmit = 0x04, phy_receive = 0x08, phy_control = 0x0C,
                         phy_analog = 0x14, phy_test = 0x20, phy_host_status = 0x2C;
-constexpr unsigned calibrate_bit = 12, phy_power_bit = 15;
+constexpr unsigned calibrate_bit = 12;    // of phy_transmit
+constexpr unsigned phy_power_bit = 15;    // of phy_control
 constexpr unsigned disconnected_bit = 0;  // of phy_host_status, while phy_test has this field:
-constexpr register_field sample_disconnect_status = {7, 6, 0x13};
+constexpr register_field sample_disconnect_status = {.first_bit = 7, .width = 6, .value = 0x13};
+
+// The registers of the PLL.
 constexpr std::uint32_t pll_setup = 0x04, pll_control = 0x08;
-constexpr unsigned pll_enable_bit = 21, pll_ready_bit = 23, pll_power_bit = 9;
-constexpr register_field pll_divider1 = {0, 4, 5}, pll_divider2 = {4, 8, 0x60};
+constexpr unsigned pll_enable_bit = 21, pll_ready_bit = 23;  // of pll_setup, as the dividers are
+constexpr register_field pll_divider1 = {.first_bit = 0, .width = 4, .value = 5};
+constexpr register_field pll_divider2 = {.first_bit = 4, .width = 8, .value = 0x60};
+constexpr unsigned pll_power_bit = 9;  // of pll_control
+
 constexpr std::uint32_t most_samples = 9999;
 
 const usb_phy_config_t *config;
-std::uint32_t powered_phys;
+std::uint32_t powered_phys;  // a bit for each
 
 bool is_set(std::uint32_t address, unsigned bit)
 {
@@ -51,7 +58,7 @@ void calibrate(std::uint32_t phy, std::uint32_t pulse_usec)
     cpu_spin_delay_usec(pulse_usec);
 }
 
-// What the numbered fields mean isn't known.
+// The meaning of the fields in phy_analog, and of bits 24 and 25 in phy_transmit, isn't known.
 void start_phy(std::uint32_t phy)
 {
     calibrate(phy, 100);

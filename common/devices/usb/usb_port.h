@@ -15,28 +15,31 @@ void usb_dev_notify(usb_dev_event event, std::uint32_t value);
 // The device leaves the bus for a second. Doesn't wait.
 void usb_dev_request_bus_restart();
 
-// --- usb_control.cpp: endpoint 0
+// --- usb_control.cpp: endpoint 0, and the services for what happens on the bus
 
 void usb_dev_ep0_service(const usb_dc_event &event);
 void usb_dev_bus_reset_service(const usb_dc_event &event);
 void usb_dev_speed_service(const usb_dc_event &event);
+// Allows high speed on the bus, or not, as the setting says.
 void usb_dev_apply_speed_choice();
 
 // --- usb_functions.cpp
 
 // Describes the device, and adds its interfaces.
 void usb_device_configure();
+// The speed setting as it was at the start.
 bool usb_device_forces_full_speed();
 
 // --- for the power driver. Each request returns when the device thread has followed.
 
 void usb_dev_pwr_init();
+// False while the driver is at the lowest power level, or on the way there or back.
 bool usbd_pwr_level_not_lowest();
 
 // The device stays on the bus, but answers with NAK; the thread serves nothing.
 void usb_dev_request_nak_mode();
 void usb_dev_request_nak_exit();
-// The same from an interrupt handler, without waiting.
+// Like usb_dev_request_nak_exit(), but for an interrupt handler: doesn't wait.
 void usb_dev_nak_wake();
 void usb_dev_request_turn_off();
 void usb_dev_request_turn_on();

@@ -25,13 +25,13 @@ void on_wake_interrupt(std::uint32_t)
     pwr_mgr_request_state(pwr_mgr_io_wake(awake_ms));
 }
 
-// A host polls interrupt endpoints all the time.
+// Leaves out the interrupt endpoints, which a host polls all the time.
 void enable_nak_interrupts()
 {
     std::uint32_t endpoints = ~0u;
     for (const usb_intf_details_t &interface : usb_dev_interfaces()) {
         if (interface.IntNum != 0)
-            endpoints &= ~(0x10000u << interface.IntNum);
+            endpoints &= ~(1u << (16 + interface.IntNum));  // the IN direction
     }
     usb_write(ENDPTNAKEN, endpoints);
     usb_write_bits(USBINTR, usbsts_nak, true);

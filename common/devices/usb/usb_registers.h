@@ -57,7 +57,7 @@ constexpr std::uint32_t usbsts_nak = 1 << 16;
 
 // Bits of PORTSC1.
 constexpr std::uint32_t portsc_connected = 1 << 0;
-constexpr std::uint32_t portsc_change_flags = 0x2A;  // a 1 clears them
+constexpr std::uint32_t portsc_change_flags = 1 << 1 | 1 << 3 | 1 << 5;  // a 1 clears them
 constexpr std::uint32_t portsc_force_resume = 1 << 6;
 constexpr std::uint32_t portsc_suspended = 1 << 7;
 constexpr std::uint32_t portsc_in_reset = 1 << 8;
@@ -87,12 +87,12 @@ constexpr std::uint32_t dqh_no_zero_length = 1 << 29;
 
 constexpr std::uint32_t dtd_size = 32;
 constexpr std::uint32_t dtd_next = 0;
-constexpr std::uint32_t dtd_token = 4;  // with the bytes that remain from bit 16 on
-constexpr std::uint32_t dtd_pages = 8;  // five
-constexpr std::uint32_t dtd_terminate = 1;
-constexpr std::uint32_t dtd_longest = 16384;
+constexpr std::uint32_t dtd_token = 4;        // with the bytes that remain from bit 16 on
+constexpr std::uint32_t dtd_pages = 8;        // the addresses of five pages
+constexpr std::uint32_t dtd_terminate = 1;    // in place of the next dTD's address
+constexpr std::uint32_t dtd_longest = 16384;  // bytes that one dTD moves at most
 
 // Bits of a token.
-constexpr std::uint32_t token_errors = 0x68;
+constexpr std::uint32_t token_errors = 1 << 3 | 1 << 5 | 1 << 6;  // transaction, buffer, halted
 constexpr std::uint32_t token_active = 0x80;
 constexpr std::uint32_t token_interrupt = 0x8000;

@@ -1,3 +1,4 @@
+// usb_transfer_test.cpp: what the port's endpoints carry, at both speeds, through breaks and sleep.
 #include <gmock/gmock.h>
 
 #include "common/base/digest/checksum.h"
@@ -5,6 +6,7 @@
 #include "common/network/http/http_resource.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/services/channels/document_fixture.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "testing/mutations.h"
@@ -14,6 +16,9 @@ namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
+
+constexpr unsigned printer_endpoint = 1, web_endpoint = 4;
+constexpr unsigned web_ipp_endpoint = 7;  // of IPP, the second setting of the web interface
 
 std::string counting_words(std::size_t size)
 {
@@ -32,9 +37,21 @@ class UsbTransfers : public usb_test {
 protected:
     bool arrives_unchanged(const std::string &data)
     {
-        write(1, acl_block(test_out, data.size(), inet_checksum(data.data(), data.size())));
-        write(1, data);
-        return read(1).substr(2, 4) == std::string("\xF0\x01\0\1", 4);
+        write(printer_endpoint,
+              acl_block(test_out, data.size(), inet_checksum(data.data(), data.size())));
+        write(printer_endpoint, data);
+        // An answer has the command's code and its status behind a mark of two bytes.
+        constexpr unsigned is_right = 1;
+        return read(printer_endpoint).substr(2, 4) ==
+               big_endian(test_out, 2) + big_endian(is_right, 2);
+    }
+
+    enum web_setting : std::uint16_t { http, ipp };
+    // Sends SET_INTERFACE, as a program of the host does when it takes the web interface.
+    void take_web_interface(web_setting setting)
+    {
+        constexpr std::uint16_t web_interface = 2;
+        control(0x01, 11, setting, web_interface);
     }
 
     void fall_asleep()
@@ -47,14 +64,14 @@ TEST_F(UsbTransfers, lengths_around_packets_and_descriptors_pass_both_ways_at_bo
 {
     for (bool high_speed : {true, false}) {
         attach(high_speed);
-        write(1, enter_acl);
+        write(printer_endpoint, enter_acl);
         for (std::size_t size : {0, 1, 511, 512, 513, 16384, 16385, 16500, 100000}) {
             SCOPED_TRACE(size);
             EXPECT_TRUE(arrives_unchanged(counting_words(size)));
-            write(1, acl_block(test_in, size));
-            EXPECT_EQ(read(1).size(), 16);
+            write(printer_endpoint, acl_block(test_in, size));
+            EXPECT_EQ(read(printer_endpoint).size(), acl_block_size);
             if (size > 0) {
-                EXPECT_EQ(read(1, 1 << 20), counting_words(size));
+                EXPECT_EQ(read(printer_endpoint, 1 << 20), counting_words(size));
             }
         }
     }
@@ -64,25 +81,27 @@ TEST_F(UsbTransfers, a_waiting_endpoint_holds_up_no_other)
 {
     attach();
     order("unload");
-    pending answer = start({.endpoint = {1, true}, .wanted = 512});
+    pending answer = start({.endpoint = {printer_endpoint, true}, .wanted = 512});
     std::string long_job = urf_document(200);
-    pending job = start_write(1, long_job + long_job);
+    pending job = start_write(printer_endpoint, long_job + long_job);
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    EXPECT_EQ(control(0xA1, 1, 0, 0, 1).status, status::done);
-    write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
-    EXPECT_THAT(read(4), StartsWith("HTTP/1.1 200"));
+    EXPECT_EQ(control(0xA1, 1, 0, 0, 1).status, status::done);  // GET_PORT_STATUS
+    write(web_endpoint, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    EXPECT_THAT(read(web_endpoint), StartsWith("HTTP/1.1 200"));
     EXPECT_FALSE(*answer || *job);
 }
 
 TEST_F(UsbTransfers, an_http_request_of_whole_packets_is_answered_at_once_on_an_ipp_interface)
 {
     attach();
-    control(0x01, 11, 1, 2);
+    take_web_interface(ipp);
     std::string request = "GET /index.html HTTP/1.1\r\nHost: localhost\r\nX: ";
-    request += std::string(1020 - request.size(), 'x') + "\r\n\r\n";
+    constexpr std::string_view end = "\r\n\r\n";
+    constexpr std::size_t two_packets = 1024;
+    request += std::string(two_packets - end.size() - request.size(), 'x') + std::string{end};
     auto before = machine::now();
-    write(7, request);
-    EXPECT_THAT(read(7), StartsWith("HTTP/1.1 200"));
+    write(web_ipp_endpoint, request);
+    EXPECT_THAT(read(web_ipp_endpoint), StartsWith("HTTP/1.1 200"));
     EXPECT_LT(machine::now() - before, 1s);
 }
 
@@ -90,9 +109,9 @@ TEST_F(UsbTransfers, a_program_gets_no_rest_of_an_answer_that_a_killed_one_had_a
 {
     attach();
     for (int program = 0; program < 2; ++program) {
-        control(0x01, 11, 0, 2);
-        write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
-        EXPECT_THAT(read(4, 512), StartsWith("HTTP/1.1 200"));
+        take_web_interface(http);
+        write(web_endpoint, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        EXPECT_THAT(read(web_endpoint, 512), StartsWith("HTTP/1.1 200"));
     }
 }
 
@@ -119,15 +138,15 @@ TEST_F(UsbTransfers, a_host_that_reads_slowly_holds_back_the_answer_instead_of_f
     for (const std::function<void()> &leave :
          {std::function<void()>{[&] { attach(); }},
           std::function<void()>{[&] { board.run_for(60s); }}}) {
-        write(4, "GET /endless HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        write(web_endpoint, "GET /endless HTTP/1.1\r\nHost: localhost\r\n\r\n");
         for (int piece = 0; piece < 3; ++piece) {
-            EXPECT_GT(read(4).size(), 0);
+            EXPECT_GT(read(web_endpoint).size(), 0);
             board.run_for(1s);
             EXPECT_GT(mem_get_free_size() + 500'000, free_before);
         }
         leave();
-        write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
-        EXPECT_THAT(read(4), StartsWith("HTTP/1.1 200"));
+        write(web_endpoint, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        EXPECT_THAT(read(web_endpoint), StartsWith("HTTP/1.1 200"));
     }
 }
 
@@ -136,8 +155,8 @@ TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memo
     const std::function<void()> breaks[] = {
         [&] { board.usb().unplug(), board.run_for(100ms), attach(); },
         [&] { attach(); },
-        [&] { control(0x21, 2); },
-        [&] { control(0x01, 11); },  // as when a program lets go of the interface
+        [&] { control(0x21, 2); },   // SOFT_RESET
+        [&] { control(0x01, 11); },  // SET_INTERFACE, as when a program lets go of the interface
         [] {},                       // as when one is killed that writes to /dev/usb/lp0
     };
     const std::string job = urf_document(1, 900);
@@ -146,10 +165,10 @@ TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memo
     mutator dice;
     for (unsigned round = 0; round < mutation_rounds(12); ++round) {
         SCOPED_TRACE(round);
-        start_write(1, job.substr(0, 1 + dice.below(job.size() - 1)));
+        start_write(printer_endpoint, job.substr(0, 1 + dice.below(job.size() - 1)));
         board.run_for(dice.below(3) * 300ms + 1ms);
         breaks[round % std::size(breaks)]();
-        write(1, job);
+        write(printer_endpoint, job);
         ASSERT_TRUE(wait_for_sheets(1));
         ASSERT_TRUE(wait_until_idle());
         EXPECT_EQ(std::exchange(sheets, {}).size(), 1);
@@ -164,7 +183,7 @@ TEST_F(UsbTransfers, a_job_prints_whole_when_the_host_leaves_the_moment_its_writ
     auto write_and_unplug = [&](const std::string &job) {
         bool has_left = false;
         attach();
-        board.usb().submit({.endpoint = {1},
+        board.usb().submit({.endpoint = {printer_endpoint},
                             .data = {job.begin(), job.end()},
                             .done = [&](const machine::usb_result &) {
                                 board.usb().unplug();
@@ -184,7 +203,7 @@ TEST_F(UsbTransfers, a_job_prints_whole_when_the_host_leaves_the_moment_its_writ
     order("unload");
     write_and_unplug(urf_document(3));
     attach();
-    start_write(1, urf_document(2));
+    start_write(printer_endpoint, urf_document(2));
     ASSERT_TRUE(wait_for_status(status_paper_out));
     order("load auto");
     ASSERT_TRUE(wait_for_sheets(5));
@@ -196,23 +215,24 @@ TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
 {
     fall_asleep();
     attach();
-    start({.endpoint = {1, true}, .wanted = 512});  // as a host's printer driver does
+    start(
+        {.endpoint = {printer_endpoint, true}, .wanted = 512});  // as a host's printer driver does
     fall_asleep();
-    EXPECT_EQ(write(1, urf_document()), status::done);
+    EXPECT_EQ(write(printer_endpoint, urf_document()), status::done);
     EXPECT_TRUE(wait_for_sheets(1));
 }
 
 TEST_F(UsbTransfers, at_the_reduced_level_a_half_sent_answer_goes_on_where_it_was)
 {
     attach();
-    write(1, enter_acl + acl_block(test_in, 4000) + exit_language);
-    read(1);
-    std::string data = read(1, 1024);
+    write(printer_endpoint, enter_acl + acl_block(test_in, 4000) + exit_language);
+    read(printer_endpoint);
+    std::string data = read(printer_endpoint, 1024);
     pwr_mgr_set_driver_mode("usbd", pwr_mgr_reduced_power_e);
     fall_asleep();
-    EXPECT_EQ(data + read(1), counting_words(4000));
+    EXPECT_EQ(data + read(printer_endpoint), counting_words(4000));
     fall_asleep();
-    write(1, urf_document());
+    write(printer_endpoint, urf_document());
     EXPECT_TRUE(wait_for_sheets(1));
 }
 

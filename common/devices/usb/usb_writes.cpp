@@ -9,20 +9,21 @@
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
 #include "common/devices/usb/usb_port.h"
+#include "common/devices/usb/usb_registers.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
-constexpr std::uint32_t chunk_size = 16384;
+constexpr std::uint32_t chunk_size = dtd_longest;
 constexpr std::uint32_t smallest_last_chunk = 64;  // a shorter rest joins the chunk before it
 constexpr std::uint32_t awake_for_chunk_ms = 40;
 
 struct queued_write {
     mem_owner<std::uint8_t> buffer;
     std::uint32_t size;
-    std::optional<std::uint32_t> expiry;
-    std::uint32_t given = 0;  // to the controller
+    std::optional<std::uint32_t> expiry;  // in ticks since the start
+    std::uint32_t given = 0;              // bytes that the controller has got
 };
 
 struct in_endpoint {
@@ -72,6 +73,7 @@ void usb_dev_drop_expired(unsigned number)
     });
 }
 
+// Returns null when there was no memory for `timeout` ticks.
 mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
 {
     for (std::uint32_t waited = 0;; ++waited, tx_thread_sleep(1)) {

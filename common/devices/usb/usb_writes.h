@@ -10,13 +10,14 @@
 // Returns the length, or an error as usb_dev_intf_write() does.
 int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout,
               unsigned endpointNum);
-// Returns false when the host hasn't taken all writes within that time.
+// Returns false when the host hasn't taken all writes within `timeout` ticks.
 bool usb_dev_wait_until_sent(unsigned endpoint, std::uint32_t timeout);
 // Drops the writes whose time is over.
 void usb_dev_write_watchdog();
 
 // --- the caller holds usb_lock()
 
+// `no_zero_length` as in usb_intf_config_t.
 void usb_dev_enable_in(unsigned endpoint, std::uint16_t max_packet, usb_endpoint_type type,
                        bool no_zero_length);
 // Also drops the endpoint's writes.

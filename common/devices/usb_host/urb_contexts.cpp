@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::uint32_t stuck_ticks = 1000;
+constexpr std::uint32_t stuck_ticks = 1000;  // ten seconds
 
 void print(const char *format, rtu_pipe *pipe, void *data, void *context, std::uint32_t timestamp)
 {

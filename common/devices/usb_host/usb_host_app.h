@@ -16,6 +16,7 @@ int usb_host_app_init();
 
 constexpr std::uint32_t USB_HOST_EVENT_ID = 0x8888;
 
+// The host stack reports devices only.
 enum usb_host_event_t : std::uint8_t {
     USB_HOST_EVENT_HUB,
     USB_HOST_EVENT_DEVICE,
@@ -24,11 +25,13 @@ enum usb_host_event_t : std::uint8_t {
     USB_HOST_EVENT_SETUP_FAILED,
 };
 
+enum usb_host_sub_event_t : std::uint8_t { USB_HOST_ATTACHED, USB_HOST_REMOVED };
+
 struct usb_host_event_data_t : Subject_t {
     std::uint8_t event;      // a usb_host_event_t
-    std::uint8_t sub_event;  // 1: removed
+    std::uint8_t sub_event;  // a usb_host_sub_event_t
     rtu_device *device;
-    std::uint8_t value;  // of an arrival: bit 24 of the port's register
+    std::uint8_t value;  // for a device that was attached, bit 24 of the port's register; else 0
 };
 
 void usb_host_attach_observer(Observer_t *observer);
@@ -47,7 +50,7 @@ void usb_host_device_removed(rtu_device *device);
 
 // --- the port's registers
 
-// Both write a line to the log.
+// Suspend and resume the port of a host, which count from 0, with a line in the log.
 void usb_host_suspend_host(unsigned host);
 void usb_host_resume_host(unsigned host);
 

@@ -13,10 +13,13 @@
 
 namespace {
 
-constexpr std::uint32_t usbcmd = 0x40, usbsts = 0x44;
-constexpr std::uint32_t run = 1 << 0, schedules = 3 << 4, halted = 1 << 12;
-constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7;
-constexpr unsigned port_test_shift = 16;
+// Registers, from the base of their host, and bits.
+constexpr std::uint32_t usbcmd = 0x40, run = 1 << 0, schedules = 3 << 4;
+constexpr std::uint32_t usbsts = 0x44, halted = 1 << 12;
+constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7;  // of portsc1
+constexpr unsigned port_test_shift = 16;                          // of portsc1
+
+// The test modes of "usb sqtest". In those up to the first limit the host is stopped.
 constexpr std::uint32_t last_stopping_mode = 4, last_mode = 7;
 
 std::bitset<3> hosts_in_test;
@@ -31,12 +34,12 @@ void set_bits(std::uint32_t host, std::uint32_t offset, std::uint32_t bits)
     bus_write_bits(block_of(host).base + offset, bits, bits);
 }
 
-// For a command with a host number and, perhaps, another number behind it. Stores the result that
-// the command has when they can't be used.
-std::optional<std::uint32_t> read_host(int argc, char **argv, int wanted, int *result)
+// Returns the host number, a command's first argument. Also stores the command's result, for the
+// case that it can't go on: text in place of a number is ignored without a message.
+std::optional<std::uint32_t> read_host(int argc, char **argv, int wanted_argc, int *result)
 {
     *result = CMD_USAGE_ERROR;
-    if (argc != wanted)
+    if (argc != wanted_argc)
         return std::nullopt;
     std::uint32_t host;
     if (str_to_u32(argv[1], &host) != 0) {

@@ -21,9 +21,9 @@ std::uint8_t arrival_value()
     return bus_read32(usb_host_config().block_config->base + portsc1) >> value_bit & 1;
 }
 
-void notify(usb_host_event_t event, std::uint8_t sub_event, rtu_device *device, std::uint8_t value)
+void notify(usb_host_sub_event_t sub_event, rtu_device *device, std::uint8_t value)
 {
-    host_event.event = event;
+    host_event.event = USB_HOST_EVENT_DEVICE;
     host_event.sub_event = sub_event;
     host_event.device = device;
     host_event.value = value;
@@ -40,12 +40,12 @@ void usb_host_events_init()
 
 void usb_host_device_attached(rtu_device *device)
 {
-    notify(USB_HOST_EVENT_DEVICE, 0, device, arrival_value());
+    notify(USB_HOST_ATTACHED, device, arrival_value());
 }
 
 void usb_host_device_removed(rtu_device *device)
 {
-    notify(USB_HOST_EVENT_DEVICE, 1, device, 0);
+    notify(USB_HOST_REMOVED, device, 0);
 }
 
 void usb_host_attach_observer(Observer_t *observer)

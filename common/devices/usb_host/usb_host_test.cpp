@@ -7,14 +7,26 @@
 
 namespace {
 
+// Registers of the board's host port.
 constexpr std::uint32_t usbcmd = 0xFC001140, portsc1 = 0xFC001184;
+
+bool is_running()
+{
+    return bus_read32(usbcmd) & 1;
+}
+
+std::uint32_t port_test_mode()
+{
+    return bus_read32(portsc1) >> 16 & 0xF;
+}
 
 class UsbHostApp : public usb_host_test {};
 
 TEST_F(UsbHostApp, tells_observers_of_a_device)
 {
     static std::vector<int> seen;
-    usb_host_attach_observer(observer_create(1, [](Observer_t *, Subject_t *subject) {
+    constexpr std::uint32_t any_key = 1;
+    usb_host_attach_observer(observer_create(any_key, [](Observer_t *, Subject_t *subject) {
         seen.push_back(usb_host_event_get_sub_event(subject));
     }));
     echo_module stranger;
@@ -23,18 +35,19 @@ TEST_F(UsbHostApp, tells_observers_of_a_device)
     ASSERT_TRUE(board.wait_until([] { return seen.size() == 1; }));
     board.usb_host().unplug();
     ASSERT_TRUE(board.wait_until([] { return seen.size() == 2; }));
-    EXPECT_THAT(seen, testing::ElementsAre(0, 1));
+    EXPECT_THAT(seen, testing::ElementsAre(USB_HOST_ATTACHED, USB_HOST_REMOVED));
 }
 
+// There is only host 0, and the test modes go from 1 to 7.
 TEST_F(UsbHostApp, tests_the_port_electrically)
 {
     EXPECT_THAT(run_command("usb sqtest 0 8"), testing::HasSubstr("Usage"));
     EXPECT_THAT(run_command("usb sqtest 1 4"), testing::HasSubstr("Usage"));
-    EXPECT_EQ(bus_read32(usbcmd) & 1, 1);
+    EXPECT_TRUE(is_running());
     EXPECT_THAT(run_command("usb sqtest 0 4"), testing::HasSubstr("SQ Test 4 on host 0"));
-    EXPECT_EQ(bus_read32(usbcmd) & 1, 0);
+    EXPECT_FALSE(is_running());
     run_command("usb sqtest 0 1");
-    EXPECT_EQ(bus_read32(portsc1) >> 16 & 0xF, 1);
+    EXPECT_EQ(port_test_mode(), 1);
 }
 
 }  // namespace

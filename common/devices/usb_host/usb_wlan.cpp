@@ -27,6 +27,7 @@ constexpr struct {
     {0x007A, 0x8888, WIFI_CHIP_ARVO2100, 17},
 };
 
+// By wifi_chip_type_t.
 constexpr const char *chip_messages[] = {
     "Not support wifi chip VID 0x%X PID 0x%X\n",
     "Orvanta wifi chip support\n",
@@ -41,8 +42,9 @@ constexpr std::uintptr_t remote_wakeup = 3, stop_thread = 0xDEAD;
 constexpr unsigned queue_depth = 20;
 constexpr std::uint32_t check_period_ms = 1000;
 constexpr unsigned max_pipes = 5;
-constexpr std::uint8_t bulk = 2;
-constexpr std::uint8_t set_feature = 3;
+constexpr std::uint8_t bulk = 2;  // a transfer type
+// The request that lets the module wake the host.
+constexpr std::uint8_t to_device = 0, set_feature = 3;
 constexpr std::uint16_t feature_remote_wakeup = 1;
 
 struct RTUWlanW5J6Data {
@@ -57,18 +59,18 @@ struct RTUWlanW5J6Data {
     std::uint32_t packet_size = 0;
     const wlan_transport *transport = nullptr;
     urb_contexts contexts;
-    std::array<bool, max_pipes> after_suspend{};
-    void (*woken)() = nullptr;
+    std::array<bool, max_pipes> after_suspend{};  // for wlan_pipe_was_suspended()
+    void (*woken)() = nullptr;                    // what wlan_usb_suspend() was given
 };
 
 struct {
     wifi_chip_type_t chip_type = WIFI_CHIP_NONE;
     std::array<const wlan_transport *, WIFI_CHIP_ARVO2100 + 1> transports{};
-    unsigned host = 0;
+    unsigned host = 0;  // the index of the controller that the module is on
     RTUWlanW5J6Data card;
 } wlan;
 
-// Stands for the caller of wlan_bulk_msg().
+// The context of the transfers that wlan_bulk_msg() waits for.
 void *const synchronous = &wlan;
 
 std::uint16_t wifi_usb_pick_chip(std::uint16_t vendor, std::uint16_t product)
@@ -107,7 +109,7 @@ void wake_up()
         wlan_usb_resume();
 }
 
-// Whose message it is depends on the transfer's context.
+// Gives the message of a transfer that has ended to wlan_bulk_msg(), or else to the transport.
 void dispatch(RTUWlanW5J6Data &card, rtu_message *message)
 {
     void *context;
@@ -212,7 +214,7 @@ void open_module(rtu_device *device, const rtu_interface_descriptor *interface,
     card.device = device;
     threads_start(card.thread, card.transport->thread_name, run_completions, {.time_slice = 1});
     card.transport->start(card_type);
-    RTUSendSetup(card.pipes[0], 0, set_feature, feature_remote_wakeup, 0, 0, nullptr);
+    RTUSendSetup(card.pipes[0], to_device, set_feature, feature_remote_wakeup, 0, 0, nullptr);
     USB_HOST_LOG(LOG_INFO, "USBWlanInitDevice done\n");
 }
 
@@ -296,7 +298,7 @@ void wlan_register_transport(const wlan_transport &transport)
         wlan.transports[transport.chip] = &transport;
 }
 
-// The board's configuration tells which host the module is on, before that starts.
+// Called by the board's configuration, before the host starts.
 void usb_wifi_host_select(unsigned host)
 {
     wlan.host = host;

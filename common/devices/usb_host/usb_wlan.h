@@ -57,21 +57,22 @@ void wlan_register_transport(const wlan_transport &transport);
 // Starts a transfer, whose end complete() gets. One that never ends is cancelled after ten seconds,
 // if it goes out or if a later one of its pipe has ended. Returns 0 or -1.
 int wlan_start_transfer(unsigned pipe, void *buffer, std::uint32_t length, void *context);
-// Transfers and waits, at most `time_limit_ms`. Stores the bytes transferred. Returns 0 or -1.
+// Transfers and waits, at most `time_limit_ms`. Stores the bytes transferred, 0 after a failure.
+// Returns 0 or -1.
 int wlan_bulk_msg(unsigned pipe, void *buffer, std::uint32_t length, std::uint32_t *actual,
                   std::uint32_t time_limit_ms);
-// Returns the bytes transferred or an error.
+// A request on the control pipe. Returns the bytes transferred or a negative error.
 int wlan_control_msg(std::uint8_t request_type, std::uint8_t request, std::uint16_t value,
                      std::uint16_t index, void *data, std::uint16_t length);
 // One byte more for whole packets, so that no transfer needs an empty packet at its end.
 std::uint32_t wlan_transfer_length(std::uint32_t length);
-// Whether this is the pipe's first end of a read since the port was suspended. Such a read may
-// fail, and is to be started again.
+// For complete(), when a read has failed. Returns true once for each pipe after the port was
+// suspended: that was the reason then, and the read is to be started again.
 bool wlan_pipe_was_suspended(unsigned pipe);
 
 // --- power
 
-// Suspend the port. `woken` is called when the module wakes it, in the completion thread; without
-// it the port is resumed then. Returns -1 when the module's driver refuses.
+// Suspends the port. `woken` is called when the module wakes it, in the completion thread; without
+// it the port is resumed then. Returns 0, or -1 when the module's driver refuses.
 int wlan_usb_suspend(void (*woken)());
 void wlan_usb_resume();

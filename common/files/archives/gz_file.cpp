@@ -82,7 +82,6 @@ int gz_file::drop_rest()
     return error_ ? -1 : 0;
 }
 
-// Refills the input buffer. Returns false at the end of the file.
 bool gz_file::fill()
 {
     int count = gloss_read(descriptor_, input_, sizeof(input_));

@@ -20,6 +20,7 @@ public:
     const char *error() const { return error_; }
 
 private:
+    // Refills the input buffer. Returns false at the end of the file, and after a fault.
     bool fill();
     // These return 0, or -1 after a fault.
     int inflate_some();
@@ -27,7 +28,7 @@ private:
     int fail(const char *error);
 
     int descriptor_;
-    z_stream stream_;
+    z_stream stream_;  // for a plain file, only its pointers and counts are used
     bool compressed_ = false;
     bool in_member_ = false;  // a file may hold several compressed members, one after another
     const char *error_ = nullptr;

@@ -18,6 +18,7 @@ constexpr char program[] = "untgz";
 constexpr std::size_t longest_path = 511;
 constexpr std::size_t most_entries = 10000;  // a small archive can hold very many empty ones
 constexpr std::uint32_t directory_mode = 0755;
+constexpr int no_file = -1;
 
 std::string time_text(std::uint32_t seconds)
 {
@@ -139,6 +140,7 @@ bool tar_walk::next()
         return end("broken archive");
     std::string name{header.name, strnlen(header.name, sizeof(header.name))};
     if (!long_name_.empty()) {
+        // The header has the beginning of the name, as far as it fits.
         constexpr std::size_t compared = sizeof(header.name) - 1;
         if (name.substr(0, compared) != long_name_.substr(0, compared))
             return end("bad long name");
@@ -194,12 +196,12 @@ bool tar_walk::take_file(const tar_header &header, const attributes &entry)
         return end("broken archive");
     if (mode_ == untgz_mode::list) {
         cmd_printf(" %s %9lld %s\n", time_text(entry.modified).c_str(), *size, entry.path.c_str());
-        return take_data(*size, -1, entry);
+        return take_data(*size, no_file, entry);
     }
     std::string path = place(entry.path);
     if (path.empty())
-        return take_data(*size, -1, entry);
-    int file = create_file(path);
+        return take_data(*size, no_file, entry);
+    int file = create_file(path);  // negative after a failure
     if (file >= 0)
         cmd_printf("Extracting %s\n", path.c_str());
     else
@@ -227,7 +229,7 @@ bool tar_walk::take_data(std::uint64_t size, int file, const attributes &entry)
                        entry.path.c_str(), written);
             gloss_close(file);
             gloss_unlink(entry.path.c_str());
-            file = -1;
+            file = no_file;
         }
     }
     if (file < 0)
@@ -239,7 +241,7 @@ bool tar_walk::take_data(std::uint64_t size, int file, const attributes &entry)
 bool tar_walk::skip_data(const tar_header &header)
 {
     auto size = tar_number(header.size);
-    return size ? take_data(*size, -1, {}) : end("broken archive");
+    return size ? take_data(*size, no_file, {}) : end("broken archive");
 }
 
 bool tar_walk::remember(const attributes &entry)

@@ -13,11 +13,11 @@
 namespace {
 
 constexpr char target[] = "/target";
-constexpr int archive = 0, output = 1;
+constexpr int archive = 0, output = 1;  // descriptors
 
-std::span<const std::uint8_t> unread;
+std::span<const std::uint8_t> unread;  // of the archive
 
-// A path in the target directory, without "..".
+// Ends the run if a path isn't in the target directory, or leads out of it with "..".
 void check(const char *path)
 {
     std::string_view below = path;

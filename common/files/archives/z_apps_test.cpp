@@ -14,6 +14,7 @@ using testing::HasSubstr;
 
 namespace {
 
+constexpr char tar_symbolic_link = '2';
 constexpr unsigned modified_s = 24 * 3600 + 3661;  // 1970/01/02 01:01:01
 
 std::string entry(const std::string &name, const std::string &data = "", char type = tar_file)
@@ -46,6 +47,7 @@ protected:
         zarch_cmd_register();
     }
 
+    // Returns what the command printed, without the end that every command has.
     static std::string run(const std::string &line)
     {
         std::string text = run_command(line.c_str());
@@ -83,8 +85,8 @@ TEST_F(Archive, unpacks_files_with_their_directories_times_and_modes)
 
 TEST_F(Archive, is_listed)
 {
-    write("/tmp/a.tar",
-          entry("dir", "", tar_directory) + entry("dir/a", "hello") + entry("link", "", '2'));
+    write("/tmp/a.tar", entry("dir", "", tar_directory) + entry("dir/a", "hello") +
+                            entry("link", "", tar_symbolic_link));
     EXPECT_EQ(run("zarch list /tmp/a.tar"),
               "    date      time     size                       file\n"
               " ---------- -------- --------- -------------------------------------\n"
@@ -112,6 +114,7 @@ TEST_F(Archive, holds_long_names)
 
 TEST_F(Archive, may_say_more_than_is_understood)
 {
+    // Extended headers hold records: the record's length, a keyword and a value.
     EXPECT_EQ(unpack(entry("all", "25 comment=for all files\n", tar_extended_global) +
                      entry("a", "20 mtime=1798272398\n", tar_extended) + entry("a", "1")),
               "Extracting /tmp/a\n");
@@ -138,6 +141,7 @@ TEST_F(Archive, ends_where_it_is_damaged)
     bad_size[offsetof(tar_header, size)] = '-';
     std::string lies = entry("lies", "1");
     lies.replace(offsetof(tar_header, size), 11, "77777777777");
+    // A gzip member ends with a checksum and its size, of four bytes each.
     std::string packed = gzip(good + entry("more", std::string(5000, 'x')));
     std::string flipped = packed;
     flipped[flipped.size() - 6] ^= 1;  // in the checksum

@@ -2,8 +2,10 @@
 // absolute. Progress is printed to the running command's output.
 #pragma once
 
-// Unpacks the archive into a directory, or for null beside itself. Returns 1 when it was opened.
+// Return 1 when the archive was opened, whatever it holds, else 0. The first unpacks it into a
+// directory, or for null beside itself, and refuses names that don't end like a tar archive's.
 int z_decompress_archive(const char *archive, const char *target);
 int z_list_archive(const char *archive);
 
+// Registers the commands "zarch".
 void zarch_cmd_register();

@@ -8,6 +8,7 @@
 // Asks for the largest window, and for gzip's header and checksum around the data.
 constexpr int gzip_window = MAX_WBITS + 16;
 
+// A stream for inflateInit() or deflateInit(), which allocates from the firmware's memory.
 inline z_stream z_stream_in_memory()
 {
     z_stream stream{};

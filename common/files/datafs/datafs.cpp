@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
 
@@ -43,7 +44,7 @@ struct datafs_file_t {
 
 struct datafs_dir_t {
     datafs_node_t *node;
-    std::uint32_t last_number;  // of the entry that was listed last
+    std::uint32_t last_number;  // of the entry that was listed last; at first higher than any
 };
 
 char root_name[] = "datafs_root";
@@ -312,10 +313,11 @@ std::int64_t seek(int *err, void *, std::uintptr_t handle, std::int64_t offset, 
         return refuse(err, EBADF);
     mutex_guard guard{datafs.lock};
     datafs_file_t &file = *file_at(handle);
-    if (whence > 2)
+    if (whence > SEEK_END)
         return refuse(err, EINVAL);
-    if (whence == 2 && measure(err, *file.node) < 0)
+    if (whence == SEEK_END && measure(err, *file.node) < 0)
         return -1;
+    // For SEEK_SET, SEEK_CUR and SEEK_END.
     const std::uint64_t origins[] = {0, file.position, file.node->content_size};
     std::int64_t position;
     if (__builtin_add_overflow(static_cast<std::int64_t>(origins[whence]), offset, &position) ||

@@ -1,4 +1,5 @@
-// Whatever a gzip member holds, reading it ends, and pieces of it are the same in any order.
+// datafs_fuzz.cpp: whatever a gzip member holds, reading it ends, and pieces of it are the same in
+// any order.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>

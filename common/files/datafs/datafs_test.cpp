@@ -1,6 +1,7 @@
 #include "common/files/datafs/datafs.h"
 
 #include <cerrno>
+#include <cstdio>
 
 #include "common/files/ufs/files_fixture.h"
 #include "testing/gzip.h"
@@ -17,10 +18,12 @@ protected:
         datafs_add_file("/data/plain", text.data(), text.size(), false);
     }
 
+    static constexpr std::uint64_t no_size = ~0ull;
+
     static std::uint64_t size(const char *path)
     {
         ufs_stat_t status;
-        return ufs_stat(nullptr, path, &status) == 0 ? status.size : ~0ull;
+        return ufs_stat(nullptr, path, &status) == 0 ? status.size : no_size;
     }
 
     std::string text;
@@ -40,17 +43,17 @@ TEST_F(Datafs, reads_a_gzip_member_from_anywhere)
     int file = ufs_open(nullptr, "/data/dir/packed", UFS_READ_ONLY);
     char piece[100];
     for (std::size_t at : {0u, 20000u, 3000u, 3100u, 0u, 23000u}) {
-        EXPECT_EQ(ufs_lseek(nullptr, file, static_cast<std::int64_t>(at), 0), at);
+        EXPECT_EQ(ufs_lseek(nullptr, file, static_cast<std::int64_t>(at), SEEK_SET), at);
         EXPECT_EQ(ufs_read(nullptr, file, piece, sizeof(piece)), sizeof(piece));
         EXPECT_EQ(std::string(piece, sizeof(piece)), text.substr(at, sizeof(piece))) << at;
     }
-    EXPECT_EQ(ufs_lseek(nullptr, file, -5, 2), text.size() - 5);
+    EXPECT_EQ(ufs_lseek(nullptr, file, -5, SEEK_END), text.size() - 5);
     EXPECT_EQ(ufs_read(nullptr, file, piece, sizeof(piece)), 5);
-    EXPECT_EQ(ufs_lseek(nullptr, file, 1000, 2), text.size() + 1000);
+    EXPECT_EQ(ufs_lseek(nullptr, file, 1000, SEEK_END), text.size() + 1000);
     EXPECT_EQ(ufs_read(nullptr, file, piece, sizeof(piece)), 0);
-    EXPECT_EQ(ufs_lseek(&error, file, -1, 0), -1);
+    EXPECT_EQ(ufs_lseek(&error, file, -1, SEEK_SET), -1);
     EXPECT_EQ(error, EOVERFLOW);
-    EXPECT_EQ(ufs_lseek(&error, file, INT64_MAX, 1), -1);
+    EXPECT_EQ(ufs_lseek(&error, file, INT64_MAX, SEEK_CUR), -1);
 }
 
 TEST_F(Datafs, fails_to_read_a_damaged_member)
@@ -58,18 +61,19 @@ TEST_F(Datafs, fails_to_read_a_damaged_member)
     std::string flipped = packed;
     flipped[flipped.size() / 2] ^= 4;
     std::string wrong_sum = packed;
-    wrong_sum[wrong_sum.size() - 7] ^= 1;
+    wrong_sum[wrong_sum.size() - 7] ^= 1;  // the last 8 bytes are the checksum and the size
     for (const std::string &damaged :
          {flipped, wrong_sum, packed.substr(0, packed.size() - 3), std::string{"no member"}}) {
         datafs_add_file("/damaged", damaged.data(), damaged.size(), true);
         EXPECT_EQ(read("/data/damaged"), "EIO");
-        EXPECT_EQ(size("/data/damaged"), ~0ull);
+        EXPECT_EQ(size("/data/damaged"), no_size);
     }
 }
 
 TEST_F(Datafs, lists_the_newest_entry_first)
 {
     EXPECT_EQ(list("/data"), "plain dir ");
+    // A directory's size is the number of its entries.
     EXPECT_EQ(size("/data"), 2u);
     EXPECT_EQ(size("/data/dir"), 1u);
 

@@ -14,7 +14,8 @@
 // The product's table.
 std::string_view romfiles_table();
 
+// Enters the files of the product's table.
 void romfiles_init();
 
-// Enters the files of a table, up to the first record that isn't one.
+// Enters the files of a table, up to the first record that isn't one. The data is not copied.
 void romfiles_add(std::string_view table);

@@ -3,9 +3,10 @@
 
 #include "common/files/syscalls/gloss.h"
 
-// Operations store the reason of a failure with gloss_set_errno().
+// Operations return what the calls of gloss.h do, and store the reason of a failure with
+// gloss_set_errno().
 struct gloss_device_ops_t {
-    const char *prefix;
+    const char *prefix;  // of the device's paths; nothing reads it
     int (*open)(const char *path, int flags, std::uint32_t mode);
     int (*close)(int descriptor);
     int (*read)(int descriptor, void *buffer, std::uint32_t length);
@@ -20,7 +21,7 @@ struct gloss_device_ops_t {
     int (*chmod)(const char *path, std::uint32_t mode);
     int (*utime)(const char *path, std::uint32_t accessed, std::uint32_t modified);
     int (*rename)(const char *old_path, const char *new_path);
-    gloss_device_ops_t *next;
+    gloss_device_ops_t *next;  // set by gloss_add_device_table()
 };
 
 extern gloss_device_ops_t gloss_file_system;
@@ -31,5 +32,5 @@ gloss_device_ops_t *gloss_add_device_table(gloss_device_ops_t *table);
 int gloss_table_for_path(const char *path, gloss_device_ops_t **table);
 int gloss_table_for_fd(int descriptor, gloss_device_ops_t **table);
 
-// For the calling thread, and for the library's errno.
+// Sets the calling thread's error, which gloss_errno() returns, and the C library's errno.
 void gloss_set_errno(int code);

@@ -90,7 +90,7 @@ int gloss_errno()
 
 // --- files
 
-// The mode stays 0, so that nobody relies on permissions of files.
+// New files get mode 0. Nothing checks permissions.
 int gloss_open(const char *path, int flags)
 {
     return device_for(path).open(path, flags, 0);

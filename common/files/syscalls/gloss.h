@@ -1,7 +1,8 @@
 // gloss.h: the firmware's own file, memory and time calls, in the manner of the C library. Paths
 // name files of the printer's volumes, such as "/tmp/list.txt", and never the host's.
 //
-// Every call returns a negative value when it fails, and gloss_errno() then says why.
+// Unless it says otherwise, a call returns 0, or a negative value when it fails; gloss_errno() then
+// says why.
 #pragma once
 
 #include <cstdint>
@@ -19,29 +20,31 @@ enum gloss_open_flag : int {
     gloss_exclusive = 0x800,
 };
 
-// Returns a descriptor. 0, 1 and 2 are the console's.
+// Return a descriptor. 0, 1 and 2 are the console's.
 int gloss_open(const char *path, int flags);
+// Opens a new or an emptied file for writing.
 int gloss_creat(const char *path);
 int gloss_close(int descriptor);
 // Return the number of bytes.
 int gloss_read(int descriptor, void *buffer, std::uint32_t length);
 int gloss_write(int descriptor, const void *buffer, std::uint32_t length);
-// From the start (0), the position (1) or the end (2). Returns the low 32 bits of the new position.
+// `whence` is SEEK_SET, SEEK_CUR or SEEK_END. Returns the low 32 bits of the new position.
 std::int32_t gloss_lseek(int descriptor, std::int32_t offset, int whence);
 int gloss_ftruncate(int descriptor, std::int32_t length);
+// Whether the descriptor is one of the console's.
 bool gloss_isatty(int descriptor);
 
 struct gloss_stat_t {
     std::uint32_t mode;  // permissions, and 0x4000 for a directory
     std::uint32_t size;
-    std::uint32_t accessed, modified, changed;  // seconds
+    std::uint32_t accessed, modified, changed;  // seconds since 1970
 };
 int gloss_stat(const char *path, gloss_stat_t *status);
 int gloss_fstat(int descriptor, gloss_stat_t *status);
 
 int gloss_unlink(const char *path);
 int gloss_rename(const char *old_path, const char *new_path);
-int gloss_mkdir(const char *path, std::uint32_t mode);
+int gloss_mkdir(const char *path, std::uint32_t mode);  // ignores the mode
 int gloss_rmdir(const char *path);
 int gloss_chmod(const char *path, std::uint32_t mode);
 // Times are seconds since 1970.
@@ -53,7 +56,7 @@ std::FILE *gloss_fopen(const char *path, const char *mode);
 // The error of the calling thread's last failed call, in Linux numbering.
 int gloss_errno();
 
-// --- memory of the system's own limiter
+// --- memory of the system's own limiter. Null when it is short.
 
 void *gloss_malloc(std::uint32_t size);
 void *gloss_calloc(std::uint32_t count, std::uint32_t size);
@@ -66,14 +69,14 @@ struct gloss_time_t {
     std::int32_t seconds;
     std::int32_t microseconds;
 };
-// Time since the start.
+// Time since the printer's start.
 int gloss_gettimeofday(gloss_time_t *time);
 
 struct gloss_times_t {
     std::uint32_t user, system, children_user, children_system;
 };
-// The core's cycle counter, which stands for each of the times.
+// Returns the core's cycle counter, and stores it as each of the times.
 std::uint32_t gloss_times(gloss_times_t *times);
 
-// Registers "gloss_test".
+// Registers the command "gloss_test".
 void gloss_cmd_register();

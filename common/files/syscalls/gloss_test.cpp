@@ -12,7 +12,7 @@ TEST_F(Gloss, reads_back_what_it_wrote)
 {
     int file = gloss_open("/tmp/a", gloss_read_write | gloss_create);
     EXPECT_EQ(gloss_write(file, "0123456789", 10), 10);
-    EXPECT_EQ(gloss_lseek(file, -3, 2), 7);
+    EXPECT_EQ(gloss_lseek(file, -3, SEEK_END), 7);
     char buffer[20] = {};
     EXPECT_EQ(gloss_read(file, buffer, sizeof(buffer)), 3);
     EXPECT_STREQ(buffer, "789");
@@ -65,7 +65,7 @@ TEST_F(Gloss, describes_files)
     EXPECT_EQ(status.accessed, 5u);
     EXPECT_EQ(status.modified, 6u);
     EXPECT_EQ(gloss_stat("/", &status), 0);
-    EXPECT_EQ(status.mode, 040444u);
+    EXPECT_EQ(status.mode, UFS_DIRECTORY | 0444);
 }
 
 TEST_F(Gloss, has_the_library_work_on_the_printers_files)
@@ -84,7 +84,7 @@ TEST_F(Gloss, has_the_library_work_on_the_printers_files)
     EXPECT_EQ(gloss_fopen("/etc/passwd", "r"), nullptr) << "that is the host's";
 
     stream = gloss_fopen("/tmp/full", "w");
-    std::string too_much(70'000'000, 'x');
+    std::string too_much(70'000'000, 'x');  // the volume has 64 MiB
     EXPECT_LT(std::fwrite(too_much.data(), 1, too_much.size(), stream), too_much.size());
     std::fclose(stream);
 }

@@ -1,4 +1,5 @@
-// store_cmd.cpp: redirects a command's output to a file.
+// store_cmd.cpp: "cmd store", which redirects a command's output to a file. With "+" before its
+// name, the output is appended.
 #include "common/base/shell/builtin.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/context.h"

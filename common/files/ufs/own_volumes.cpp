@@ -13,7 +13,7 @@ namespace {
 constexpr unsigned root_iterators = 10;
 constexpr std::uint32_t read_permission_for_all = 0444;
 
-std::array<unsigned, root_iterators> iterators;
+std::array<unsigned, root_iterators> iterators;  // 0: free
 
 void *open_root(int *err, void *, const char *)
 {

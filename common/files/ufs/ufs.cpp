@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <type_traits>
 
@@ -41,6 +42,7 @@ struct place {
     const char *path;      // for its back end
 };
 
+// Finds the volume of a path that begins with "/".
 place resolve(const char *path)
 {
     const char *rest = path + std::strspn(path, "/");
@@ -299,7 +301,7 @@ std::int64_t ufs_write(int *err, int descriptor, const void *data, std::int64_t 
 
 std::int64_t ufs_lseek(int *err, int descriptor, std::int64_t offset, unsigned whence)
 {
-    if (whence > 2)
+    if (whence > SEEK_END)
         return fail(err, EINVAL);
     return call_on_file(err, descriptor, ENOENT, &ufs_backend_ops_t::lseek, offset, whence);
 }

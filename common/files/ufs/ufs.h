@@ -31,7 +31,7 @@ constexpr std::uint32_t UFS_DIRECTORY = 0x4000;
 
 struct ufs_stat_t {
     std::uint64_t size;
-    std::uint32_t atime, mtime, ctime;  // seconds
+    std::uint32_t atime, mtime, ctime;  // seconds since 1970
     std::uint32_t mode;
 };
 
@@ -45,14 +45,14 @@ struct ufs_statvfs_t {
 
 void ufs_init();
 
-// Return a descriptor.
+// Return a descriptor. `flags` are UFS_OPEN_FLAGS; `mode` has the permissions of a new file.
 int ufs_open(int *err, const char *path, int flags, std::uint32_t mode = 0);
 int ufs_creat(int *err, const char *path, std::uint32_t mode);
 int ufs_close(int *err, int descriptor);
 // Return the number of bytes.
 std::int64_t ufs_read(int *err, int descriptor, void *buffer, std::int64_t length);
 std::int64_t ufs_write(int *err, int descriptor, const void *data, std::int64_t length);
-// From the start (0), the position (1) or the end (2). Returns the new position.
+// `whence` is SEEK_SET, SEEK_CUR or SEEK_END. Returns the new position.
 std::int64_t ufs_lseek(int *err, int descriptor, std::int64_t offset, unsigned whence);
 int ufs_ftruncate(int *err, int descriptor, std::int64_t length);
 int ufs_truncate(int *err, const char *path, std::int64_t length);
@@ -76,7 +76,8 @@ struct ufs_node_t;
 int ufs_mkdir(int *err, const char *path);
 int ufs_rmdir(int *err, const char *path);
 ufs_node_t *ufs_opendir(int *err, const char *path);
-// The name of the next entry, valid until the next call. Null at the end too.
+// The name of the next entry, valid until the next call. Null after a failure, and at the end,
+// where `err` gets a number as well.
 const char *ufs_readdir(int *err, ufs_node_t *directory);
 int ufs_closedir(int *err, ufs_node_t *directory);
 
@@ -87,12 +88,14 @@ const char *ufs_strerror(int *err, int code, bool in_full);
 // --- back ends
 
 // Operations get a pointer for the error number, and the context of the registration. A null
-// operation means that the volume doesn't support it. Those that return int return 0 on success.
+// operation means that the volume doesn't support it. Those that return int return 0 on success,
+// and opendir returns null when it fails.
 struct ufs_backend_ops_t {
     int (*mkdir)(int *err, void *context, const char *path);
     int (*rmdir)(int *err, void *context, const char *path);
     void *(*opendir)(int *err, void *context, const char *path);
     int (*closedir)(int *err, void *context, void *directory);
+    // Stores the name of the next entry. Any result but 0 means the end, or a failure.
     int (*readdir)(int *err, void *context, void *directory, char *name, std::uint32_t size);
     int (*unlink)(int *err, void *context, const char *path);
     int (*rename)(int *err, void *context, const char *old_path, const char *new_path);
@@ -101,7 +104,7 @@ struct ufs_backend_ops_t {
     int (*statvfs)(int *err, void *context, const char *path, ufs_statvfs_t *statistics);
     int (*chmod)(int *err, void *context, const char *path, std::uint32_t mode);
     int (*utime)(int *err, void *context, const char *path, const ufs_stat_t *times);
-    // Returns the file's handle, never 0.
+    // Returns the file's handle, or 0 when it fails.
     std::uintptr_t (*open)(int *err, void *context, const char *path, int flags,
                            std::uint32_t mode);
     int (*close)(int *err, void *context, std::uintptr_t file);
@@ -115,18 +118,20 @@ struct ufs_backend_ops_t {
     // Called before the volume is added or removed. Any result but 0 refuses.
     int (*mount)(int *err, void *context, const char *volume);
     int (*unmount)(int *err, void *context, const char *volume, bool force);
-    std::uint32_t flags;
+    std::uint32_t flags;  // UFS_RELATIVE_PATHS or 0
 };
 // The back end gets paths without "/<volume>".
 constexpr std::uint32_t UFS_RELATIVE_PATHS = 1;
 
-// The name and the table are not copied.
+// The name and the table are not copied. Fails when the name is taken, when there are too many
+// volumes, and when the back end refuses.
 int ufs_register_backend(const char *name, void *context, const ufs_backend_ops_t *ops);
 // Returns -2 when something on the volume is open, unless it is forced. What is open then can only
 // be closed.
 int ufs_unregister_backend(const char *name, bool force);
 
-// --- what descriptors 0, 1 and 2 are connected to. Return the number of bytes.
+// --- what descriptors 0, 1 and 2 are connected to. The functions return the number of bytes, or a
+// negative value.
 
 using ufs_stream_reader = std::int64_t (*)(void *buffer, std::int64_t length);
 using ufs_stream_writer = std::int64_t (*)(const void *data, std::int64_t length);

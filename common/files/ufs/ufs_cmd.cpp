@@ -1,6 +1,7 @@
 // ufs_cmd.cpp: the console's file commands.
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -23,7 +24,7 @@ const char *describe(int code)
     return ufs_strerror(nullptr, code, true);
 }
 
-// Puts a message with the reason of a failure into the command's result.
+// Puts a message into the command's result. Its last "%s" is the reason of the failure.
 template <typename... Arguments>
 int refuse(int code, const char *format, Arguments... arguments)
 {
@@ -82,6 +83,7 @@ int files(int argc, char **)
 std::string mode_text(std::uint32_t mode)
 {
     std::string text = mode & UFS_DIRECTORY ? "drwxrwxrwx" : "-rwxrwxrwx";
+    // The letters stand for the nine permission bits, the highest first.
     for (unsigned i = 1; i < text.size(); ++i) {
         if (!(mode & 0x200 >> i))
             text[i] = '-';
@@ -157,6 +159,8 @@ bool are_same_path(const char *one, const char *other)
     return path{one}.lexically_normal() == path{other}.lexically_normal();
 }
 
+// A third argument, which the help doesn't name, is how much to read at a time. It also has the
+// result of each read shown.
 int copy(int argc, char **argv)
 {
     char chunk[256];
@@ -284,12 +288,13 @@ int print_files(int argc, char **argv)
     return result;
 }
 
+// Prints `length` bytes from the offset on, or up to the end of the file.
 int print_piece(int file, const char *offset_text, const char *length_text)
 {
     std::uint32_t offset, length;
     if (str_to_u32(offset_text, &offset) != 0 || str_to_u32(length_text, &length) != 0)
         return CMD_USAGE_ERROR;
-    if (gloss_lseek(file, static_cast<std::int32_t>(offset), 0) !=
+    if (gloss_lseek(file, static_cast<std::int32_t>(offset), SEEK_SET) !=
         static_cast<std::int32_t>(offset)) {
         cmd_append_result("\nFailed to seek to position: %lu\n", offset);
         return CMD_ERROR;

@@ -15,6 +15,7 @@ struct ufs_volume_t {
     unsigned open_directories = 0;
 };
 
+// An open file or directory. A file's descriptor is the index of its node.
 struct ufs_node_t {
     ufs_volume_t *volume = nullptr;  // null: a free node
     bool is_directory = false;
@@ -30,7 +31,7 @@ struct ufs_node_t {
 
 constexpr unsigned UFS_NODES = 100;
 constexpr unsigned UFS_VOLUMES = 15;
-constexpr std::uint32_t UFS_DIRENT_SIZE = 513;
+constexpr std::uint32_t UFS_DIRENT_SIZE = 513;  // of a directory entry's name, with its NUL
 
 extern std::array<ufs_node_t, UFS_NODES> ufs_nodes;
 extern std::array<ufs_volume_t, UFS_VOLUMES> ufs_volumes;

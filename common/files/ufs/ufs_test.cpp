@@ -18,7 +18,8 @@ protected:
 TEST_F(Ufs, gives_the_lowest_free_descriptor_until_none_is_left)
 {
     write("/tmp/a", "a");
-    for (int expected = 3; expected < 99; ++expected)
+    constexpr int first_free = 3, last = UFS_NODES - 1;
+    for (int expected = first_free; expected < last; ++expected)
         ASSERT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), expected);
     ufs_node_t *directory = ufs_opendir(nullptr, "/tmp");
     ASSERT_NE(directory, nullptr) << "directories count too";
@@ -32,7 +33,7 @@ TEST_F(Ufs, refuses_what_is_no_path_of_a_volume)
 {
     struct {
         const char *path;
-        int open, opendir;
+        int open, opendir;  // the error of each call; 0: none
     } const cases[] = {
         {"/datax/a", ENOENT, ENOENT}, {"tmp/a", EINVAL, ENOTDIR},
         {nullptr, EINVAL, ENOTDIR},   {"/", ENOENT, 0},
@@ -52,8 +53,9 @@ TEST_F(Ufs, lists_its_volumes)
     EXPECT_EQ(list("/"), "data tmp ");
     ufs_stat_t status;
     EXPECT_EQ(ufs_stat(nullptr, "/", &status), 0);
-    EXPECT_EQ(status.mode, 040444u);
-    for (int i = 0; i < 10; ++i)
+    EXPECT_EQ(status.mode, UFS_DIRECTORY | 0444);
+    constexpr int most_open_roots = 10;
+    for (int i = 0; i < most_open_roots; ++i)
         EXPECT_NE(ufs_opendir(nullptr, "/"), nullptr);
     EXPECT_EQ(ufs_opendir(&error, "/"), nullptr);
     EXPECT_EQ(error, ENFILE);
@@ -107,10 +109,12 @@ TEST_F(Ufs, connects_the_standard_streams)
 
 TEST_F(Ufs, names_errors)
 {
-    EXPECT_STREQ(ufs_strerror(nullptr, 2, false), "ENOENT");
-    EXPECT_STREQ(ufs_strerror(nullptr, 131, true), "State not recoverable : ENOTRECOVERABLE");
-    EXPECT_STREQ(ufs_strerror(nullptr, 41, true), "Unrecognized errno : BADERRNO");
-    EXPECT_EQ(ufs_strerror(&error, 41, true), nullptr);
+    constexpr int unused = 41;
+    EXPECT_STREQ(ufs_strerror(nullptr, ENOENT, false), "ENOENT");
+    EXPECT_STREQ(ufs_strerror(nullptr, ENOTRECOVERABLE, true),
+                 "State not recoverable : ENOTRECOVERABLE");
+    EXPECT_STREQ(ufs_strerror(nullptr, unused, true), "Unrecognized errno : BADERRNO");
+    EXPECT_EQ(ufs_strerror(&error, unused, true), nullptr);
     EXPECT_EQ(error, EINVAL);
 }
 
@@ -118,6 +122,7 @@ TEST_F(Ufs, names_errors)
 
 namespace {
 
+// Every file of this volume has the handle 7, and holds that digit without end.
 std::uintptr_t open_seven(int *, void *, const char *, int, std::uint32_t)
 {
     return 7;
@@ -149,6 +154,7 @@ constexpr ufs_backend_ops_t sevens = {
 
 TEST_F(Ufs, takes_fifteen_volumes_with_different_names)
 {
+    // "/data" and "/tmp" are there already.
     const std::vector<std::string> names{"a", "b", "c", "d", "e", "f", "g",
                                          "h", "i", "j", "k", "l", "m"};
     EXPECT_EQ(ufs_register_backend("data", nullptr, &sevens), -1);
@@ -212,6 +218,7 @@ TEST_F(FileCommands, work_on_the_volumes)
         {"ufs adjtime /tmp/a 3700", ""},
         {"ufs adjtime /tmp/a -100", ""},
         {"ufs adjtime /tmp/a 1h", "ERROR: Usage: ufs adjtime"},
+        // The board has no clock: new files are of second 0.
         {"ll /tmp/", "  -rw-r-----         15         no D/T: 3600 a\n"},
         {"touch /tmp/b 40000", ""},
         {"touch /tmp/b 10k", "ERROR: Usage: touch"},

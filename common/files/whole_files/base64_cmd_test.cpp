@@ -37,10 +37,12 @@ protected:
     cmd_context_t *context;
 };
 
+// "Zm9vYmFy" is "foobar".
 TEST_F(Base64Commands, read_and_write_memory)
 {
     static char memory[] = "########";
     std::string address = std::to_string(bus_address(memory));
+    // The room is for 4 bytes, and the answer is how many the text has.
     EXPECT_EQ(run("base64 decode Zm9vYmFy " + address + " 4"), "6");
     EXPECT_EQ(std::string(memory, 5), "foob#");
     EXPECT_EQ(run("base64 encode " + address + " 4"), "Zm9vYg==");
