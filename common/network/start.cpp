@@ -10,7 +10,7 @@ namespace {
 
 // clang-format off
 constexpr void (*network_interface[])() = {
-    [] { net_iface_init(); },  // it returns a result
+    [] { net_iface_init(); },  // in a lambda, since it returns a result
     net_iface_oids_init,
     net_service_settings_init,
     net_smtp_vars_init,

@@ -3,5 +3,6 @@
 
 #include "common/base/startup/start_table.h"
 
+// The interfaces, and the stored settings of the services.
 extern const start_table network_interface_services;
-extern const start_table network_server_services;
+extern const start_table network_server_services;  // time server client, web server

@@ -9,12 +9,11 @@
 
 namespace {
 
-// So many bytes at the end of the file hold the trailer's last number. Twice as many at the end of
-// the pages tree hold its page count.
+// The trailer's last number lies within this many bytes of the file's end. The page count lies
+// within twice as many of the end of the pages tree.
 constexpr std::uint32_t tail_size = 30;
-constexpr std::uint32_t escape_size = 4;
+constexpr std::uint32_t escape_size = 4;  // a backslash and three octal digits
 constexpr std::uint32_t longest_dictionary = 256 + escape_size * pdf_longest_name;
-constexpr std::uint32_t image_of_page = 2;  // the image's object, counted from the page's
 
 // What follows the first `token` in the text.
 std::optional<std::string_view> after(std::string_view text, std::string_view token)
@@ -31,8 +30,8 @@ std::optional<std::uint32_t> number_after(std::string_view text, std::string_vie
     return is_number ? std::optional{value} : std::nullopt;
 }
 
-// From the start of a string to its closing parenthesis, with octal escapes. Null when memory is
-// short.
+// Copies what stands between a string's parentheses, and decodes its octal escapes. The copy is for
+// mem_free(), or null when memory is short.
 char *copy_name(std::string_view text)
 {
     auto *name = static_cast<char *>(mem_calloc(1, text.size() + 1));
@@ -51,7 +50,8 @@ class layout_reader {
 public:
     layout_reader(pdf_id_t &pdf, std::uint32_t size) : pdf_{pdf}, size_{size} {}
 
-    // Fewer bytes at the end of the file. They last until the next call.
+    // Reads at most `longest_dictionary` bytes, and fewer at the end of the file. They last until
+    // the next call.
     std::string_view text_at(std::uint32_t offset, std::uint32_t length)
     {
         if (offset > size_ || std::fseek(pdf_.fp.get(), offset, SEEK_SET) != 0)
@@ -71,7 +71,8 @@ private:
     char window_[longest_dictionary];
 };
 
-// The pages tree ends just before the cross-reference table, which must have all their objects.
+// The pages tree ends just before the cross-reference table, which must list the objects of all
+// pages. Nothing for a damaged document.
 std::optional<std::uint32_t> layout_reader::count_pages()
 {
     const auto xref = number_after(text_at(size_ - tail_size, tail_size), "startxref\r\n");
@@ -120,7 +121,7 @@ bool layout_reader::find_images()
     pdf_.imageTable = {table, *pages};
     for (std::uint32_t page = 0; page < *pages; ++page) {
         cpu_relax();
-        if (!read_image(pdf_first_page_object + pdf_objects_per_page * page + image_of_page,
+        if (!read_image(pdf_first_page_object + pdf_objects_per_page * page + pdf_image_of_page,
                         table[page]))
             return false;
     }

@@ -18,7 +18,7 @@ std::string_view name_of(const char *path)
     return text.substr(text.rfind('/') + 1);
 }
 
-// Leaves the file at its start.
+// Stores the image's size and colours, and leaves the file at its start.
 bool jpg2pdf_read_jpeg_header(std::FILE *file, pdf_image &image)
 {
     libjpeg_reader reader;
@@ -62,6 +62,7 @@ int begin_file_page(const char *path, const input_file &file, pdf_id_t &pdf)
 
 const char *jpg2pdf_error_name(int error)
 {
+    // From PDF_HANDLE_INIT_ERROR down.
     static constexpr const char *names[] = {
         "PDF_HANDLE_INIT_ERROR",         "PDF_INVALID_MODE_ERROR", "PDF_FILE_CREATION_ERROR",
         "PDF_IMG_PAGE_CREATION_ERROR",   "PDF_FILE_OPEN_ERROR",    "PDF_INVALID_FILE_ERROR ",
@@ -125,7 +126,11 @@ int jpg2pdf_wrap_add_image(const void *img_buffer, std::uint32_t length, std::ui
     DBG_ASSERT(img_buffer && pdf);
     if (pdf->mode != JPG2PDF_MODE_WRAP)
         return PDF_INVALID_MODE_ERROR;
-    pdf->writer.begin_page({width, height, color, length, name_of(path)});
+    pdf->writer.begin_page({.width = width,
+                            .height = height,
+                            .color = color,
+                            .length = length,
+                            .name = name_of(path)});
     pdf->writer.write({static_cast<const std::uint8_t *>(img_buffer), length});
     return finish_page(*pdf);
 }
@@ -237,7 +242,8 @@ int jpg2pdf_wrap_add_image_buf(std::uint32_t width, std::uint32_t height, std::u
     std::uint32_t left = std::exchange(pdf->imgLen, 0);
     const bool is_whole = std::exchange(pdf->is_image_whole, true);
     if (is_whole)
-        pdf->writer.begin_page({width, height, color, left, {}, dpi});
+        pdf->writer.begin_page(
+            {.width = width, .height = height, .color = color, .length = left, .dpi = dpi});
     for (mem_owner<std::uint8_t> &block : pdf->imgBuf) {
         const std::uint32_t count = std::min(left, jpg2pdf_block_size);
         if (is_whole && count > 0)

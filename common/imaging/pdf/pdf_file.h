@@ -16,7 +16,7 @@ struct input_file {
 
     file_owner stream;
     std::uint32_t size = 0;
-    int error = 0;
+    int error = 0;  // a pdf_error
 };
 
 struct pdf_id_t {
@@ -30,7 +30,9 @@ struct pdf_id_t {
 
     file_owner fp;
     jpg2pdf_mode mode;
+    // For JPG2PDF_MODE_WRAP:
     pdf_writer writer;
-    std::uint32_t announced_length = 0;  // of an image that the caller writes
-    std::span<image_entry> imageTable;   // owned
+    std::uint32_t announced_length = 0;  // of a JPEG file that the caller writes into `fp`
+    // For JPG2PDF_MODE_UNWRAP:
+    std::span<image_entry> imageTable;  // by page; owned
 };

@@ -8,7 +8,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 
-constexpr std::uint32_t pdf_xref_line_size = 20;
+constexpr std::uint32_t pdf_xref_line_size = 20;  // of each line in that table
 constexpr std::uint32_t pdf_points_per_inch = 72;
 
 // A length in points, such as "595.20".
@@ -25,13 +25,14 @@ public:
 
     // These return false once anything has failed: the document is then unusable.
     bool write(byte_span bytes);
+    // The format is that of dbg_printf(). The text has at most 255 bytes.
     bool print(const char *format, ...);
-    // An object begins here.
-    void note_object(std::uint32_t number);
-    // The lines of the objects from 0 on.
+    // Writes the table's lines for the objects 0 to `objects` - 1. All but 0 must have been noted.
     bool print_xref_lines(std::uint32_t objects);
 
-    // For a caller that has written so many bytes past the sink.
+    // The object with this number begins with what is written next.
+    void note_object(std::uint32_t number);
+    // Counts bytes of the document that the caller has written without this object.
     void count_bytes(std::uint32_t count) { offset_ += count; }
     std::uint32_t offset() const { return offset_; }
     void fail() { has_failed_ = true; }

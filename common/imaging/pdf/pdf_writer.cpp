@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::uint32_t page_width = 612, page_height = 792;  // Letter, in points
 
+// Scales the image down if one of its sides is longer than the page has room for.
 void shrink(pdf_placement &place, std::uint32_t side, std::uint32_t room)
 {
     if (side <= room)
@@ -59,24 +60,26 @@ bool pdf_writer::begin()
                  "/PageLayout /SinglePage\r\n>>\r\nendobj\r\n");
 }
 
+// The page's only image has the empty name, "/".
 bool pdf_writer::begin_page(const pdf_image &image)
 {
     const std::uint32_t page = pdf_first_page_object + pdf_objects_per_page * page_count_++;
+    const std::uint32_t content = page + pdf_content_of_page, picture = page + pdf_image_of_page;
     const page_layout layout = lay_out(image);
     note_object(page);
     print("%lu 0 obj\r\n<<\r\n/Type /Page\r\n/Parent 3 0 R\r\n/MediaBox [0 0 %s ]\r\n", page,
           layout.size.c_str());
     print("/Resources <<\r\n/XObject <<\r\n/ %lu 0 R\r\n>>\r\n/ProcSet [/PDF /ImageC ]\r\n>>\r\n",
-          page + 2);
-    print("/Contents %lu 0 R\r\n>>\r\nendobj\r\n", page + 1);
+          picture);
+    print("/Contents %lu 0 R\r\n>>\r\nendobj\r\n", content);
 
     const std::string drawing = "q\n" + layout.matrix + " cm\n/ Do\nQ\n";
-    note_object(page + 1);
-    print("%lu 0 obj\r\n<<\r\n/Length %d\r\n/Filter []\r\n>>\r\nstream\r\n", page + 1,
+    note_object(content);
+    print("%lu 0 obj\r\n<<\r\n/Length %d\r\n/Filter []\r\n>>\r\nstream\r\n", content,
           static_cast<int>(drawing.size()));
     print("%s\nendstream\r\nendobj\r\n", drawing.c_str());
 
-    write_image_dictionary(page + 2, image);
+    write_image_dictionary(picture, image);
     return !has_failed();
 }
 
@@ -122,6 +125,7 @@ bool pdf_writer::end()
     print("]\r\n/Count %lu\r\n>>\r\nendobj\r\n", page_count_);
 
     const std::uint32_t xref_offset = offset();
+    // The zeros make this one line of pdf_xref_line_size, by which the reader counts.
     print("xref\r\n0 %010lu\r\n", objects);
     print_xref_lines(objects);
     print("trailer\r\n<<\r\n/Size %lu\r\n/Root 2 0 R\r\n/Info 1 0 R\r\n>>\r\nstartxref\r\n",

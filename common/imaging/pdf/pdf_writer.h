@@ -16,11 +16,13 @@
 constexpr std::uint32_t pdf_pages_object = 3;
 constexpr std::uint32_t pdf_first_page_object = 4;
 constexpr std::uint32_t pdf_objects_per_page = 3;
-constexpr std::size_t pdf_longest_name = 255;
+// The numbers of a page's other objects, counted from the page's own.
+constexpr std::uint32_t pdf_content_of_page = 1, pdf_image_of_page = 2;
+constexpr std::size_t pdf_longest_name = 255;  // what is longer is cut
 
 // The producer's name, by which the reader knows its documents.
 constexpr std::string_view pdf_signature = "JPG2PDF";
-constexpr std::uint32_t pdf_signature_offset = 33;
+constexpr std::uint32_t pdf_signature_offset = 33;  // in the file
 
 // The colour spaces of JPEG files, as libjpeg numbers them. All others are taken for RGB.
 enum pdf_color : std::uint8_t {
@@ -32,11 +34,11 @@ enum pdf_color : std::uint8_t {
 };
 
 struct pdf_image {
-    std::uint32_t width, height;
-    std::uint8_t color;
-    std::uint32_t length;     // of the file
-    std::string_view name{};  // may be empty
-    std::uint32_t dpi = 0;    // 0: unknown
+    std::uint32_t width, height;  // in pixels
+    std::uint8_t color;           // a pdf_color
+    std::uint32_t length;         // of the JPEG file, in bytes
+    std::string_view name{};      // may be empty
+    std::uint32_t dpi = 0;        // 0: unknown
 };
 
 // In points, from the page's lower left corner.
@@ -51,7 +53,8 @@ class pdf_writer : public pdf_output {
 public:
     using pdf_output::pdf_output;
 
-    // These return false once anything has failed.
+    // These return false once anything has failed. Between begin_page() and end_page() the caller
+    // writes the JPEG file.
     bool begin();
     bool begin_page(const pdf_image &image);
     bool end_page();

@@ -14,8 +14,11 @@
 namespace {
 
 constexpr std::uint32_t pages_object = 1, first_object = 2, objects_per_page = 5;
+// The numbers of a page's other objects, counted from its image's.
+constexpr std::uint32_t page_after_image = 1, content_after_image = 2, resources_after_image = 4;
 
-std::uint32_t first_object_of(std::uint32_t page)
+// Pages count from 0.
+std::uint32_t image_object_of(std::uint32_t page)
 {
     return first_object + objects_per_page * page;
 }
@@ -47,19 +50,21 @@ bool pdf_doc_t::PDF_AddJpeg(const char *path)
     jpeg_page_info image;
     if (page_count_ == pdf_most_pages || GetJpegParam(path, image) != 0)
         return false;
-    const std::uint32_t number = first_object_of(page_count_);
-    if (!write_image(number, path, image))
+    const std::uint32_t picture = image_object_of(page_count_), page = picture + page_after_image,
+                        content = picture + content_after_image,
+                        resources = picture + resources_after_image;
+    if (!write_image(picture, path, image))
         return false;
 
-    out_.note_object(number + 1);
+    out_.note_object(page);
     out_.print("%lu 0 obj\r\n<</Type/Page/Parent 1 0 R/MediaBox[0 0 %lu %lu]/Contents %lu 0 R"
                "/Resources %lu 0 R>>\r\nendobj\r\n",
-               number + 1, image.width * pdf_points_per_inch / image.dpi,
-               image.height * pdf_points_per_inch / image.dpi, number + 2, number + 4);
-    write_content(number + 2, image);
-    out_.note_object(number + 4);
+               page, image.width * pdf_points_per_inch / image.dpi,
+               image.height * pdf_points_per_inch / image.dpi, content, resources);
+    write_content(content, image);
+    out_.note_object(resources);
     out_.print("%lu 0 obj\r\n<</ProcSet[/PDF/%s]/XObject<</I%lu %lu 0 R>>>>\r\nendobj\r\n",
-               number + 4, image.is_grey() ? "ImageB" : "ImageC", page_count_, number);
+               resources, image.is_grey() ? "ImageB" : "ImageC", page_count_, picture);
     ++page_count_;
     return !out_.has_failed();
 }
@@ -78,7 +83,7 @@ bool pdf_doc_t::write_image(std::uint32_t number, const char *path, const jpeg_p
     return out_.print("\r\nendstream\r\nendobj\r\n");
 }
 
-// The instructions that draw the image over the whole page, and their length.
+// Writes two objects: the instructions that draw the image over the whole page, and their length.
 void pdf_doc_t::write_content(std::uint32_t number, const jpeg_page_info &image)
 {
     char content[80];
@@ -95,13 +100,13 @@ void pdf_doc_t::write_content(std::uint32_t number, const jpeg_page_info &image)
 
 bool pdf_doc_t::PDF_AddEnd()
 {
-    const std::uint32_t catalog = first_object_of(page_count_);
+    const std::uint32_t catalog = image_object_of(page_count_);  // behind all pages
     out_.note_object(catalog);
     out_.print("%lu 0 obj\r\n<</Type/Catalog/Pages 1 0 R>>\r\nendobj\r\n", catalog);
     out_.note_object(pages_object);
     out_.print("1 0 obj\r\n<</Type /Pages /Kids [");
     for (std::uint32_t page = 0; page < page_count_; ++page)
-        out_.print(page == 0 ? "%lu 0 R" : " %lu 0 R", first_object_of(page) + 1);
+        out_.print(page == 0 ? "%lu 0 R" : " %lu 0 R", image_object_of(page) + page_after_image);
     out_.print("] /Count %lu>>\r\nendobj\r\n", page_count_);
 
     const std::uint32_t xref_offset = out_.offset();

@@ -7,6 +7,8 @@
 
 constexpr std::size_t pdf_most_pages = 1000;
 
-// Deletes each JPEG file once it is in the document, so that the volume never holds both. Returns 0
-// or -1; then there is no document.
+// Makes a page of each JPEG file, and deletes the file at once, so that the volume never holds all
+// pages twice. Returns 0, or -1 when a file is missing or no scanned page, when there are more than
+// `pdf_most_pages`, or when the volume is full. Then there is no document, and the files that were
+// in it already are lost.
 int PDF_ToFile(std::span<const std::string> jpeg_paths, const char *pdf_path);

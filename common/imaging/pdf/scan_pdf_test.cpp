@@ -7,8 +7,9 @@ using testing::HasSubstr;
 
 namespace {
 
-// The checker's words about in.pdf, and what else the commands print.
-std::string ask_host(const std::string &document, const std::string &commands)
+// Has qpdf check the document, and runs the commands in a folder where it is "in.pdf". Returns what
+// all of them print.
+std::string check_and_run(const std::string &document, const std::string &commands)
 {
     return run_host_tool("d=$(mktemp -d) && trap 'rm -r $d' EXIT && cd $d && cat >in.pdf && "
                          "qpdf --check in.pdf 2>&1 && " +
@@ -31,12 +32,14 @@ TEST_F(ScanPdf, has_each_file_unchanged_on_a_page_of_its_true_size)
 
     const std::string document = read("/tmp/d.pdf");
     EXPECT_TRUE(document.starts_with("%PDF-1.3\r\n%\xFF---\xFF\r\n\r\n2 0 obj\r\n"));
+    // The first page is an A4 sheet of 595.2 by 841.92 points.
     EXPECT_THAT(document, HasSubstr("/MediaBox[0 0 595 841]"));
     EXPECT_THAT(document, HasSubstr("\r\n 595.20 0 0 841.92 0 0 cm \r\n"));
     EXPECT_THAT(document, HasSubstr("/Kids [3 0 R 8 0 R] /Count 2"));
     EXPECT_THAT(document, HasSubstr("/Root 12 0 R /Size 13"));
-    EXPECT_THAT(ask_host(document, "true"), HasSubstr("No syntax or stream encoding errors"));
-    EXPECT_TRUE(ask_host(document, "pdfimages -j in.pdf x && cat x-*.jpg").ends_with(grey + color));
+    EXPECT_THAT(check_and_run(document, "true"), HasSubstr("No syntax or stream encoding errors"));
+    EXPECT_TRUE(
+        check_and_run(document, "pdfimages -j in.pdf x && cat x-*.jpg").ends_with(grey + color));
 }
 
 TEST_F(ScanPdf, is_not_there_when_a_page_is_missing_or_the_volume_is_full)
@@ -47,6 +50,7 @@ TEST_F(ScanPdf, is_not_there_when_a_page_is_missing_or_the_volume_is_full)
     EXPECT_EQ(list("/tmp"), "");
 
     write("/tmp/1.jpg", page);
+    // Leaves 4 KiB of the volume's 64 MiB.
     write("/tmp/filler", std::string(64 * MiB - page.size() - 4096, ' '));
     EXPECT_EQ(PDF_ToFile({{"/tmp/1.jpg"}}, "/tmp/d.pdf"), -1);
     EXPECT_EQ(list("/tmp"), "1.jpg filler ");

@@ -22,13 +22,37 @@ constexpr std::uint32_t directory_offset = 8, resolution_offset = 278, bits_offs
                         jpeg_offset = 320;
 constexpr std::uint32_t color_bits_size = 6;
 
+enum field_tag : std::uint16_t {
+    new_subfile_type = 254,
+    image_width = 256,
+    image_length = 257,
+    bits_per_sample = 258,
+    compression = 259,
+    photometric_interpretation = 262,
+    fill_order = 266,
+    strip_offsets = 273,
+    orientation = 274,
+    samples_per_pixel = 277,
+    rows_per_strip = 278,
+    strip_byte_counts = 279,
+    x_resolution = 282,
+    y_resolution = 283,
+    resolution_unit = 296,
+    page_number = 297,
+    software = 305,
+    jpeg_process = 512,
+    jpeg_file_offset = 513,
+    jpeg_file_length = 514,
+    ycbcr_subsampling = 530,
+    ycbcr_positioning = 531,
+};
 enum field_type : std::uint16_t { ascii = 2, short_word = 3, long_word = 4, rational = 5 };
 
 struct ifd_entry {
-    std::uint16_t tag;
+    field_tag tag;
     field_type type;
     std::uint32_t count;
-    std::uint32_t value;  // or its offset
+    std::uint32_t value;  // or the offset of what is longer than 4 bytes
 };
 
 // Two short words in the place of a long one.
@@ -45,30 +69,30 @@ void write_directory(byte_writer &out, const jpeg_page_info &image)
     const bool grey = image.is_grey();
     const std::uint32_t samples = grey ? 1 : 3;
     const ifd_entry entries[] = {
-        {254, long_word, 1, page_of_document},
-        {256, long_word, 1, image.width},
-        {257, long_word, 1, image.height},
-        {258, short_word, samples, grey ? 8 : bits_offset},
-        {259, short_word, 1, jpeg_compression},
-        {262, short_word, 1, grey ? black_is_zero : ycbcr},
-        {266, short_word, 1, from_high_bit},
-        {273, long_word, 1, jpeg_offset},
-        {274, short_word, 1, top_left},
-        {277, short_word, 1, samples},
-        {278, long_word, 1, image.height},  // rows of the only strip
-        {279, long_word, 1, image.length},
-        {282, rational, 1, resolution_offset},
-        {283, rational, 1, resolution_offset + 8},
-        {296, short_word, 1, inch},
-        {297, short_word, 2, pair(0, 1)},  // the first page of one
-        {305, ascii, static_cast<std::uint32_t>(std::strlen(product.scan_software) + 1),
+        {new_subfile_type, long_word, 1, page_of_document},
+        {image_width, long_word, 1, image.width},
+        {image_length, long_word, 1, image.height},
+        {bits_per_sample, short_word, samples, grey ? 8 : bits_offset},
+        {compression, short_word, 1, jpeg_compression},
+        {photometric_interpretation, short_word, 1, grey ? black_is_zero : ycbcr},
+        {fill_order, short_word, 1, from_high_bit},
+        {strip_offsets, long_word, 1, jpeg_offset},
+        {orientation, short_word, 1, top_left},
+        {samples_per_pixel, short_word, 1, samples},
+        {rows_per_strip, long_word, 1, image.height},  // there is only one strip
+        {strip_byte_counts, long_word, 1, image.length},
+        {x_resolution, rational, 1, resolution_offset},
+        {y_resolution, rational, 1, resolution_offset + 8},
+        {resolution_unit, short_word, 1, inch},
+        {page_number, short_word, 2, pair(0, 1)},  // the first page of one
+        {software, ascii, static_cast<std::uint32_t>(std::strlen(product.scan_software) + 1),
          grey ? bits_offset : bits_offset + color_bits_size},
         // The same file once more, by TIFF's older tags for JPEG.
-        {512, short_word, 1, lossless_process},
-        {513, long_word, 1, jpeg_offset},
-        {514, long_word, 1, image.length},
-        {530, short_word, 2, pair(2, 2)},  // pixels that share a colour, across and down
-        {531, short_word, 1, cosited},
+        {jpeg_process, short_word, 1, lossless_process},  // though the file is baseline
+        {jpeg_file_offset, long_word, 1, jpeg_offset},
+        {jpeg_file_length, long_word, 1, image.length},
+        {ycbcr_subsampling, short_word, 2, pair(2, 2)},  // 2 by 2 pixels share a colour
+        {ycbcr_positioning, short_word, 1, cosited},
     };
     out.le16(std::size(entries));
     for (const ifd_entry &entry : entries) {

@@ -27,7 +27,8 @@ TEST_F(ScanTiff, shows_the_picture_of_the_jpeg_file)
         ASSERT_EQ(Net_Scan_Jpg_to_Tif("/tmp/1.jpg", "/tmp/1.tiff"), 0);
         EXPECT_EQ(list("/tmp"), "1.tiff ");
         const std::string tiff = read("/tmp/1.tiff");
-        EXPECT_TRUE(tiff.substr(320) == jpeg);
+        constexpr std::size_t jpeg_offset = 320;
+        EXPECT_TRUE(tiff.substr(jpeg_offset) == jpeg);
         const picture shown = shown_by_pillow(tiff);
         EXPECT_EQ(shown.planes, planes);
         EXPECT_EQ(shown.width, 200);
@@ -44,6 +45,7 @@ TEST_F(ScanTiff, is_not_there_when_it_would_not_be_whole)
 
     const std::string jpeg = picture::waves(200, 100, 3).page_file(300);
     write("/tmp/1.jpg", jpeg);
+    // Leaves 4 KiB of the volume's 64 MiB.
     write("/tmp/filler", std::string(64 * MiB - jpeg.size() - 4096, ' '));
     EXPECT_EQ(Net_Scan_Jpg_to_Tif("/tmp/1.jpg", "/tmp/1.tiff"), -1);
     EXPECT_EQ(list("/tmp"), "1.jpg filler ");

@@ -24,7 +24,8 @@ void net_app_register(const char *name, const net_app_func_table *func_table,
 void net_app_send_msg(net_app_handle_t hndl, std::uint32_t value1, std::uint32_t value2,
                       std::uint32_t value3);
 
-// For the interface manager. Returns when the init functions have run.
+// Starts the thread, and returns when the init functions have run. If they take more
+// than five seconds together, the firmware halts. The interface manager calls this once.
 void net_app_init();
 
 // The product defines this: it starts the network's channels, ports and helpers. Runs in "netApp",

@@ -12,6 +12,7 @@
 // Options by their code, with their data.
 using dhcp_options = std::map<int, std::string>;
 
+// The data of an option that is an address.
 inline std::string dhcp_address(std::uint32_t address)
 {
     return {reinterpret_cast<const char *>(&address), sizeof address};
@@ -20,22 +21,24 @@ inline std::string dhcp_address(std::uint32_t address)
 struct dhcp_client {
     explicit dhcp_client(std::uint8_t number) : number{number} {}
 
-    std::uint8_t number;  // the last byte of its hardware address
+    std::uint8_t number;  // the last byte of its hardware address, 02:00:00:00:03:...
+    static constexpr std::uint32_t first_xid = 0x1000;  // that of number 0
 
+    // `message` adds the type to the options. `ciaddr` is the address that the client has.
     std::string message(dhcp_message_type type, dhcp_options options = {},
                         std::uint32_t ciaddr = 0) const
     {
         std::uint8_t bytes[dhcpd_message_size];
         byte_writer out{bytes};
-        out.be32(0x01010600);        // a request over Ethernet
-        out.be32(0x1000u + number);  // xid
-        out.be32(0x8000);            // secs, flags
+        out.be32(0x01010600);  // a request over Ethernet
+        out.be32(first_xid + number);
+        out.be32(0x8000);  // secs, and the flag that asks for a broadcast
         out.le32(ciaddr);
         out.fill(12);  // yiaddr, siaddr, giaddr
         out.text({"\x02\0\0\0\x03", 5});
         out.u8(number);
-        out.fill(10 + 192);    // the rest of chaddr, sname, file
-        out.be32(0x63825363);  // magic cookie
+        out.fill(10 + 192);  // the rest of chaddr, sname, file
+        out.be32(dhcp_magic_cookie);
         options[option_message_type] = {static_cast<char>(type)};
         for (const auto &[code, data] : options) {
             out.u8(static_cast<std::uint8_t>(code));
@@ -47,6 +50,7 @@ struct dhcp_client {
     }
 };
 
+// What the server has answered.
 struct dhcp_reply {
     explicit dhcp_reply(std::string_view message)
     {
@@ -68,7 +72,7 @@ struct dhcp_reply {
     }
 
     std::uint32_t xid = 0;
-    std::uint32_t address = 0;
+    std::uint32_t address = 0;  // yiaddr, the one that the client gets
     dhcp_options options;
-    bool is_whole = false;
+    bool is_whole = false;  // the options end where the message does
 };

@@ -148,6 +148,7 @@ int add_reservation(int argc, char **argv)
     std::uint8_t mac[mac_size + 1];  // one more, to notice a longer address
     if (hex_to_bytes(argv[2], mac, sizeof mac) != mac_size)
         return CMD_OK;
+    // The refusal of a duplicate has the same text.
     if (dhcpd_var_reserve_list_add(ip_index, {mac, mac_size}) != 0)
         cmd_printf("Reserved list is full.\n");
     else

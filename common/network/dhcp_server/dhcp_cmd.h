@@ -7,5 +7,6 @@ struct dhcpd_lease;
 
 void dhcpd_cmd_register();
 
-// The running server's leases, which can't change meanwhile.
+// Calls `visit` for each address that is offered or in use, in order. The leases are locked
+// meanwhile.
 void dhcpd_for_each_lease(const std::function<void(const dhcpd_lease &)> &visit);

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::uint16_t server_port = 67, client_port = 68;
-constexpr int wait_ms = 2000;
+constexpr int wait_ms = 2000;  // for a request; then the thread checks that it is still wanted
 constexpr std::uint32_t end_poll_ticks = 10;
 
 struct {

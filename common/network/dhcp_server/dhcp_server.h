@@ -10,14 +10,18 @@
 // the printer's start it confirms whatever free address a client says it has.
 #pragma once
 
-// Loads the settings, and registers the command.
+// Loads the settings, and registers their OIDs and the command.
 void DHCPD_Server_Init();
-// For the link of the network, when it opens and closes. A server that is switched off in the
-// settings isn't started this time, but the next.
+
+// The link of that network starts the server when it opens, and stops it when it closes.
+
+// Starts the server with the stored settings, after stopping one that runs. If they have it
+// switched off, this only switches it on there, so that the next call starts it.
 void DHCPD_Server_Start();
 // Returns when the server has ended. Does nothing without one.
 void dhcpd_server_stop();
 
+// A server that can't use its settings or open its socket soon ends by itself.
 bool dhcpd_server_is_running();
 
 // Gives the running server the stored reservations.

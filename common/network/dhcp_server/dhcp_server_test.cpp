@@ -39,7 +39,7 @@ protected:
                                    {message.begin(), message.end()}});
     }
 
-    // By the last byte of the hardware address.
+    // By the client's number.
     std::map<unsigned, dhcp_reply> take_replies()
     {
         std::map<unsigned, dhcp_reply> replies;
@@ -48,7 +48,7 @@ protected:
                 continue;
             EXPECT_EQ(each.to.address, machine::ip("255.255.255.255"));
             dhcp_reply reply{as_text(each.data)};
-            replies.emplace(reply.xid - 0x1000, reply);
+            replies.emplace(reply.xid - dhcp_client::first_xid, reply);
         }
         return replies;
     }
@@ -115,6 +115,7 @@ TEST_F(DhcpServer, starts_again_after_settings_that_it_could_not_use)
 
 TEST_F(DhcpServer, keeps_its_settings_in_order)
 {
+    // Without a good range, the command only shows the one that there is.
     EXPECT_THAT(run_command("dhcpd range 20 20"), HasSubstr("100,199"));
     EXPECT_THAT(run_command("dhcpd range 5 256"), HasSubstr("100,199"));
     EXPECT_THAT(run_command("dhcpd range 10 20"), HasSubstr("10,20"));
@@ -131,7 +132,7 @@ TEST_F(DhcpServer, keeps_its_settings_in_order)
         EXPECT_THAT(run_command((std::string{"dhcpd reserve_list_add "} + refused).c_str()),
                     HasSubstr("full"));
     }
-    for (int index = 11; index < 18; ++index)
+    for (int index = 11; index < 18; ++index)  // seven more fill the list
         run_command(("dhcpd reserve_list_add " + std::to_string(index) +
                      " 02:00:00:00:00:" + std::to_string(index))
                         .c_str());

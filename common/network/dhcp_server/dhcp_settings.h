@@ -24,7 +24,8 @@ constexpr unsigned dhcpd_max_reservations = 8;
 struct dhcpd_info_t {
     std::uint32_t serverAddress;
     std::uint32_t subnetMask;
-    std::uint32_t gateway;  // this and the next three are stored, but no client is told them
+    // The gateway, the domain and the DNS servers can be shown, but no client is told them.
+    std::uint32_t gateway;
     char domainName[256];
     std::uint8_t numDNSServers;
     std::uint8_t reserved1[3];
@@ -39,6 +40,7 @@ struct dhcpd_info_t {
     std::uint32_t next_addr;  // always 0
     dhcpd_reservation_t ip_table[dhcpd_max_reservations];
 
+    // The first and the last address of the pool, by their host numbers.
     std::uint8_t first_host() const { return static_cast<std::uint8_t>(startAddress >> 24); }
     int last_host() const { return first_host() + numAddresses - 1; }
 };
@@ -54,23 +56,26 @@ constexpr std::uint32_t dhcpd_address_beside(std::uint32_t neighbour, unsigned h
 }
 
 dhcpd_info_t dhcpd_var_get();
+// Has `change` edit a copy of the settings, and stores it.
 void dhcpd_var_change(const std::function<void(dhcpd_info_t &)> &change);
 // Gives the printer another address. The pool and the gateway move to the new network with it.
 void dhcpd_var_move_network(std::uint32_t server_address);
-// The observer isn't told.
+// Stores the settings of a new printer. The observer isn't told.
 void dhcpd_var_restore_all();
 
 // The one observer, which is called after each change, in the thread that made it. Returns -1 when
 // there is one already.
 int dhcpd_var_register_change_callback(void (*changed)());
 
-// Returns -1 when the list is full, or has the host number or the hardware address already.
+// Returns 0, or -1 when the list is full, or has the host number or the hardware address already.
+// Host number 0 is refused, and so are hardware addresses of more than 16 bytes.
 int dhcpd_var_reserve_list_add(std::uint8_t ip_index, byte_span hw_addr);
+// Removes the reservation of that host number, if there is one.
 void dhcpd_var_reserve_list_remove(std::uint8_t ip_index);
 void dhcpd_var_reserve_list_flush();
 
-// Loads the settings. Until then the getter gives those of a new printer, and nothing can be
-// changed.
+// Loads the settings. Until then dhcpd_var_get() gives those of a new printer,
+// dhcpd_var_restore_all() does nothing, and nobody may call the functions that change something.
 void dhcpd_var_init();
-// Registers OID_WIFI_UAP_DHCP_*, which can be read only.
+// Registers OID_WIFI_UAP_DHCP_*, which are read-only.
 void dhcpd_oids_init();

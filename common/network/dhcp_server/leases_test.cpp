@@ -9,6 +9,9 @@
 
 namespace {
 
+constexpr dhcp_message_type no_reply{};
+constexpr char router = 3, name_servers = 6, domain = 15;  // options that no client gets
+
 constexpr std::uint32_t address(std::uint8_t host)
 {
     return tm_ipv4(192, 168, 223, host);
@@ -23,6 +26,7 @@ protected:
         ASSERT_TRUE(leases.dhcpd_initDatabase(settings));
     }
 
+    // `from` is the sender's address, and `sent_to` then where the reply goes.
     std::optional<dhcp_reply> ask(const std::string &message, std::uint32_t from = 0)
     {
         std::uint8_t reply[dhcpd_message_size];
@@ -57,7 +61,7 @@ protected:
 
     static dhcp_message_type type_of(const std::optional<dhcp_reply> &reply)
     {
-        return reply ? reply->type() : dhcp_message_type{};
+        return reply ? reply->type() : no_reply;
     }
 
     // The grace lasts as long as a lease, and 180 s.
@@ -65,7 +69,8 @@ protected:
 
     void reserve(std::uint8_t host, std::uint8_t client_number)
     {
-        dhcpd_reservation_t reservation{host, {2, 0, 0, 0, 3, client_number}, 6};
+        dhcpd_reservation_t reservation{
+            .ip_index = host, .hw_addr_data = {2, 0, 0, 0, 3, client_number}, .hw_addr_len = 6};
         leases.load_reservations({&reservation, 1});
     }
 
@@ -78,7 +83,6 @@ protected:
 
 TEST_F(DhcpLeases, are_offered_with_what_the_client_asks_for)
 {
-    constexpr char router = 3, name_servers = 6, domain = 15;  // which it doesn't get
     const std::string wanted{router, option_subnet_mask, name_servers, option_lease_time, domain};
     dhcp_reply reply = ask(one.message(DHCPDISCOVER, {{option_wanted_options, wanted}})).value();
     EXPECT_EQ(reply.type(), DHCPOFFER);
@@ -161,10 +165,10 @@ TEST_F(DhcpLeases, survive_the_printers_restart)
 {
     EXPECT_EQ(type_of(renew(one, address(150))), DHCPACK);
     EXPECT_EQ(type_of(reboot(two, address(151))), DHCPACK);
-    EXPECT_EQ(type_of(reboot(two, address(150))), dhcp_message_type{});
+    EXPECT_EQ(type_of(reboot(two, address(150))), no_reply);
     end_restart_grace();
     EXPECT_EQ(type_of(renew(dhcp_client{3}, address(152))), DHCPNAK);
-    EXPECT_EQ(type_of(reboot(dhcp_client{3}, address(152))), dhcp_message_type{});
+    EXPECT_EQ(type_of(reboot(dhcp_client{3}, address(152))), no_reply);
 }
 
 TEST_F(DhcpLeases, avoid_a_declined_address)
@@ -264,7 +268,7 @@ TEST_F(DhcpLeases, ignore_damaged_messages)
         bad[at] = value;
         return bad;
     };
-    EXPECT_FALSE(ask(good.substr(0, 239)));
+    EXPECT_FALSE(ask(good.substr(0, 239))) << "no whole cookie";
     EXPECT_FALSE(ask(with(0, 2))) << "a reply";
     EXPECT_FALSE(ask(with(2, 16))) << "a long hardware address";
     EXPECT_FALSE(ask(with(236, 0))) << "no cookie";
@@ -283,9 +287,10 @@ TEST_F(DhcpLeases, withstand_any_request)
         auto number = static_cast<std::uint8_t>(damage.below(256));
         auto type = static_cast<dhcp_message_type>(1 + damage.below(8));
         std::string wanted = dhcp_address(address(static_cast<std::uint8_t>(damage.below(256))));
-        dhcp_options options{{option_host_name, "phone"},
-                             {option_wanted_options, {1, 3, 51}},
-                             {option_client_id, std::string(number, 'x')}};
+        dhcp_options options{
+            {option_host_name, "phone"},
+            {option_wanted_options, {option_subnet_mask, router, option_lease_time}},
+            {option_client_id, std::string(number, 'x')}};
         if (damage.below(2))
             options[option_requested_address] = wanted;
         if (damage.below(2))

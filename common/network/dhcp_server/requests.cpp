@@ -12,9 +12,8 @@
 
 namespace {
 
-constexpr std::size_t fixed_size = 240;
+constexpr std::size_t fixed_size = 240;       // of all before the options
 constexpr std::size_t names_size = 64 + 128;  // sname and file
-constexpr std::uint32_t magic_cookie = 0x63825363;
 constexpr std::uint8_t op_request = 1, op_reply = 2, type_ethernet = 1, ethernet_address_size = 6;
 
 struct dhcp_request {
@@ -96,7 +95,7 @@ bool isGoodDHCPPacket(const dhcp_request &request, std::size_t size)
     else if (request.hardware_size != ethernet_address_size)
         DHCPD_WARN("WARNING: (%s) Unsupported hardware address length (%d)\n", __func__,
                    request.hardware_size);
-    else if (request.cookie != magic_cookie)
+    else if (request.cookie != dhcp_magic_cookie)
         DHCPD_WARN("WARNING: (%s) Bad magic cookie (%x)\n", __func__, request.cookie);
     else
         return true;
@@ -278,9 +277,10 @@ private:
         reply_.le32(request_.giaddr);
         reply_.bytes(request_.chaddr);
         reply_.fill(names_size);
-        reply_.be32(magic_cookie);
-        for (std::uint8_t byte : {+option_message_type, 1, +type})
-            reply_.u8(byte);
+        reply_.be32(dhcp_magic_cookie);
+        reply_.u8(option_message_type);
+        reply_.u8(sizeof type);
+        reply_.u8(type);
         write_option(option_server, leases_.configData().serverAddress);
     }
 

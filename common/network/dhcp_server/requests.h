@@ -43,9 +43,13 @@ enum dhcp_option : std::uint8_t {
     option_end = 255,
 };
 
+constexpr std::uint32_t dhcp_magic_cookie = 0x63825363;
+
+// The longest message, in either direction.
 constexpr std::size_t dhcpd_message_size = 548;
 
 // Returns the size of the reply, or 0 when there is none. `client_address` is where the request
-// came from, and then where the reply goes. Tells the Wi-Fi layer who has got an address.
+// came from, and then where the reply goes; 0 stands for a client that has no address yet. Tells
+// the Wi-Fi layer who has got an address.
 std::size_t dhcpd_process_request(dhcpd_leases &leases, byte_span packet,
                                   std::span<std::uint8_t> reply, std::uint32_t &client_address);

@@ -8,9 +8,11 @@
 #include <cstddef>
 #include <cstdint>
 
-// These return 0, or -1 when there is no answer. A dotted address stands for itself.
-// Once `is_cancelled` is true, or the time is over, the look-up fails within a second. The former
-// may be null.
+// These return 0, or -1 when there is no answer.
+
+// A dotted address stands for itself. Once `is_cancelled` is true, or the time is over, the look-up
+// fails within a second. When a server reports a failure, the other one is asked, and the time
+// begins anew. `is_cancelled` may be null.
 int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
                          const std::atomic<bool> *is_cancelled = nullptr,
                          std::uint32_t timeout_ms = UINT32_MAX);
@@ -21,6 +23,7 @@ int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hos
 // name by itself.
 void dns_set_servers();
 
-// Registers the command "dns" too.
+// Comes before the first look-up. Calls dns_cmd_register().
 void dns_init();
+// Registers the command "dns".
 void dns_cmd_register();

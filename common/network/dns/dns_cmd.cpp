@@ -62,7 +62,7 @@ int show_servers(int argc, char **)
     return CMD_OK;
 }
 
-// The next lease would overwrite the server.
+// Then the next lease would overwrite a server that is set by hand.
 bool are_servers_leased(unsigned index)
 {
     net_iface_origin origin;

@@ -7,9 +7,10 @@
 
 namespace {
 
+// A pointer has 16 bits: the mark in the upper two, and the offset of a name in the message.
 constexpr std::uint8_t pointer_mark = 0xC0;
 constexpr std::size_t farthest_pointer = 0x3FFF;
-constexpr int most_pointers = 32;
+constexpr int most_pointers = 32;            // in one name, which could lead round in circles
 constexpr std::size_t srv_numbers_size = 6;  // priority, weight, port
 
 dns_record read_record(byte_reader &in, byte_span message)
@@ -43,7 +44,7 @@ public:
 
     void put(const dns_record &record)
     {
-        put(dns_question{record.name, record.type, record.dns_class});
+        put(dns_question{record.name, record.type, record.dns_class});  // both begin alike
         be16(record.ttl >> 16);
         be16(record.ttl);
         be16(0);  // the data's length, which is set below

@@ -53,6 +53,7 @@ public:
     // Reads a name at the cursor, which is somewhere in `message`. The cursor fails on a bad one.
     static dns_name read(byte_reader &in, byte_span message);
 
+    // The labels as they are sent, up to the empty one.
     const std::string &wire() const { return wire_; }
     bool operator==(const dns_name &other) const;
 
@@ -71,7 +72,7 @@ struct dns_record {
     std::uint16_t type;
     std::uint16_t dns_class = dns_class_internet;
     std::uint32_t ttl = 0;
-    std::string data;  // for PTR and SRV, with the name uncompressed
+    std::string data;  // as it is sent, but names in PTR and SRV records are uncompressed
 };
 
 struct dns_message {
@@ -83,6 +84,7 @@ struct dns_message {
     bool is_response() const { return flags & dns_flag_response; }
 };
 
+// Nothing when the message is damaged.
 std::optional<dns_message> dns_read_message(byte_span data);
 // Compresses the names, except the one in an SRV record's data, where RFC 2782 forbids it.
 std::vector<std::uint8_t> dns_write_message(const dns_message &message);

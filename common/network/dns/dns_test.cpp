@@ -41,7 +41,7 @@ TEST_F(Dns, uses_the_servers_of_the_lease)
     EXPECT_THAT(run_command("dns ghba 192.168.7.25"), HasSubstr("Host name is: mail.lan.test\n"));
     EXPECT_THAT(run_command("dns ghbn no.lan.test"), HasSubstr("Unable to resolve hostname"));
     EXPECT_THAT(run_command("dns ghbn 10.1.2.3"), HasSubstr("IP address is: 10.1.2.3\n"));
-    EXPECT_EQ(take_servers_asked().size(), 3u);
+    EXPECT_EQ(take_servers_asked().size(), 3u) << "the dotted address needs no server";
 
     char too_short[sizeof "mail.lan.test" - 1];
     EXPECT_EQ(dns_resolve_address(tm_ipv4(192, 168, 7, 25), too_short, sizeof too_short), -1);
@@ -61,7 +61,7 @@ TEST_F(Dns, uses_the_servers_of_the_renewed_lease)
     EXPECT_THAT(take_servers_asked(), ElementsAre(second));
 
     net_iface_set_var_ipv4_config_options(net_iface_main_index(), NET_IFACE_IPV4_OPTION_MANUAL);
-    board.run_for(6s);
+    board.run_for(6s);  // the interface starts anew with this setting
     EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
     EXPECT_THAT(take_servers_asked(), ElementsAre(second)) << "the address is static now";
 }
@@ -105,7 +105,7 @@ TEST_F(Dns, uses_the_manual_server_with_a_manual_address)
     EXPECT_THAT(run_command("dns set 192.168.7.3"), HasSubstr("DHCP names the DNS servers"));
     run_command("net config 192.168.7.30 255.255.255.0");
     run_command("dns set 192.168.7.3");
-    board.run_for(6s);
+    board.run_for(6s);  // the interface starts anew with this setting
     EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
     EXPECT_THAT(take_servers_asked(), ElementsAre(second));
 }

@@ -9,7 +9,7 @@
 //     mail.attach("page1.jpg", "/tmp/page1.jpg");
 //     int result = mail.close();
 //
-// After a failure the calls that follow do nothing, and return the same result. The mail is sent
+// After a failure, attach() and close() do nothing, and return the same result. The mail is sent
 // while it is made, so a page is never held whole in memory. Only close() completes it: the server
 // drops a mail whose session has failed, or ends without.
 //
@@ -24,13 +24,13 @@
 #include <string_view>
 #include <vector>
 
-// What the calls return beside 0. Positive results are libcurl's codes of the failed transfer; the
-// first two are those that a user can do something about.
+// What the calls return beside 0, and beside libcurl's codes for a failed transfer, which are
+// positive.
 enum email_result : int {
-    EMAIL_LOGIN_REFUSED = 67,
-    EMAIL_TOO_LARGE = 89,    // for the server
-    EMAIL_INCOMPLETE = -32,  // no server, sender or recipient
-    EMAIL_NOT_SENDING = -39,
+    EMAIL_LOGIN_REFUSED = 67,  // CURLE_LOGIN_DENIED
+    EMAIL_TOO_LARGE = 89,      // for the server; libcurl itself never returns this code
+    EMAIL_INCOMPLETE = -32,    // no server, sender or recipient
+    EMAIL_NOT_SENDING = -39,   // before send(), or after close()
     EMAIL_BAD_ADDRESS = -40,
     EMAIL_BAD_FILE = -41,  // it can't be read
 };
@@ -38,7 +38,7 @@ enum email_result : int {
 // Whether `text` can be a single address, without a name beside it.
 bool email_is_address(std::string_view text);
 
-// What went wrong, in English, to be shown to people.
+// What went wrong, in English, to be shown to people. `result` is what a call has returned.
 const char *email_result_text(int result);
 
 struct email_message {
@@ -66,9 +66,9 @@ public:
     email_session_t();
     ~email_session_t();
 
-    // Connects, logs in, and sends all but the attachments.
+    // Connects, logs in, and sends all but the attachments. A mail that wasn't closed is dropped.
     int send(const email_message &message);
-    // The type follows from the end of the name.
+    // The attachment's type follows from the end of its name.
     int attach(std::string_view name, const char *path);
     int attach(std::string_view name, std::span<const std::byte> data);
     // Returns 0 when the server has accepted the whole mail.

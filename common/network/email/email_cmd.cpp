@@ -20,7 +20,7 @@ struct command_session {
 };
 std::optional<command_session> current;
 
-// 0 for other texts, which email_cmd_getset() refuses.
+// 0 for a text that is no number, which email_cmd_getset() has refused already.
 std::uint32_t number_of(const char *text)
 {
     std::uint32_t number;
@@ -158,7 +158,8 @@ int email_cmd_attach(int argc, char **argv)
     return CMD_OK;
 }
 
-// With a login, it sends a plain text; else, a text and an attachment.
+// email test TO FROM SERVER [USER PASSWORD]. With a login it sends a plain text, else a text and an
+// attachment.
 int email_cmd_test(int argc, char **argv)
 {
     if (argc < 4)

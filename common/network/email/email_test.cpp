@@ -68,7 +68,7 @@ TEST(Mime, base64_has_lines_of_76_characters)
 {
     std::string data(mime_bytes_per_line, 'a');
     std::string line = mime_base64(bytes(data));
-    EXPECT_EQ(line.size(), 78u);
+    EXPECT_EQ(line.find("\r\n"), 76u);
     EXPECT_EQ(mime_base64(bytes(data + "b")), line + "Yg==\r\n");
     EXPECT_EQ(mime_base64({}), "");
 }

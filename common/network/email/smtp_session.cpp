@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::uint32_t stack_size = 10240;
 constexpr int priority = 12;
-constexpr long too_large_reply = 552;
+constexpr long too_large_reply = 552;  // of the server
 
 // The server is greeted with the printer's name.
 std::string url_of(const email_message &message)
@@ -30,8 +30,9 @@ std::size_t require_offered_tls(const char *line, std::size_t size, std::size_t 
                                 void *transfer)
 {
     constexpr std::size_t code_size = 4;  // "250-" or "250 "
+    constexpr std::string_view offer = "STARTTLS";
     const std::string_view text{line, size * count};
-    if (text.size() > code_size && str_equal_nocase(text.substr(code_size, 8), "STARTTLS"))
+    if (text.size() > code_size && str_equal_nocase(text.substr(code_size, offer.size()), offer))
         curl_easy_setopt(static_cast<CURL *>(transfer), CURLOPT_USE_SSL, long{CURLUSESSL_ALL});
     return text.size();
 }

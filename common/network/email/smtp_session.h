@@ -19,8 +19,11 @@ public:
     // The server drops a mail that isn't finished.
     ~email_smtp_session_t();
 
-    // Return 0, or why the transfer has ended.
+    // These return 0, or why the transfer has failed: EMAIL_TOO_LARGE, or libcurl's code.
+
+    // Returns when libcurl has taken the text.
     int send(std::string_view text);
+    // Ends the mail, and returns when the server has answered.
     int finish();
 
 private:

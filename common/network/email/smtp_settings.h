@@ -17,6 +17,7 @@ struct net_smtp_vars {
     char username[64];  // also the sender's address
     char password[64];
     char alert_address[net_smtp_alert_addresses][64];
+    // Each 0 or 1: who gets alerts, and about what.
     std::uint8_t alert_address_enabled[net_smtp_alert_addresses];
     std::uint8_t alert_paper_empty;
     std::uint8_t alert_toner_low;
@@ -28,4 +29,5 @@ static_assert(sizeof(net_smtp_vars) == 458);
 
 net_smtp_vars net_smtp_get_vars();
 
+// Loads the record, and registers the OIDs.
 void net_smtp_vars_init();

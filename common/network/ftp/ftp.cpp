@@ -29,16 +29,15 @@ std::string folder_in(const std::string &server)
     return folder.ends_with('/') ? folder : folder + "/";
 }
 
-// Returns 0, or why the printer isn't logged in. The server asks for the password with 331, and for
-// an account with 332.
+// Returns 0, or why the printer isn't logged in.
 int log_in(ftp_session &session, const ftp_destination &as)
 {
-    session.expect({220});
-    session.ask("USER", as.login, {331, 230, 332});
-    if (session.code() == 331 || session.code() == 332)
-        session.ask("PASS", as.password, {230, 202, 332});
-    if (session.code() == 332)
-        session.ask("ACCT", "noaccount", {230, 202});
+    session.expect({ftp_ready});
+    session.ask("USER", as.login, {ftp_wants_password, ftp_logged_in, ftp_wants_account});
+    if (session.code() == ftp_wants_password || session.code() == ftp_wants_account)
+        session.ask("PASS", as.password, {ftp_logged_in, ftp_not_needed, ftp_wants_account});
+    if (session.code() == ftp_wants_account)
+        session.ask("ACCT", "noaccount", {ftp_logged_in, ftp_not_needed});
     if (session.result() == 0) {
         FTP_LOG(LOG_INFO, "%s is logged in\n", as.login.c_str());
         return 0;
@@ -48,12 +47,13 @@ int log_in(ftp_session &session, const ftp_destination &as)
     return session.result() == FTP_REFUSED && is_final ? FTP_LOGIN_REFUSED : session.result();
 }
 
-// Each level, since servers make only one at a time. 550: it exists.
+// Makes each level, since servers make only one at a time.
 void make_folder(ftp_session &session, const std::string &folder)
 {
     for (std::size_t slash = folder.find('/', 1); slash != std::string::npos;
          slash = folder.find('/', slash + 1))
-        session.ask("MKD", folder.substr(0, slash + 1), {257, 550, 250});
+        session.ask("MKD", folder.substr(0, slash + 1),
+                    {ftp_folder_made, ftp_not_available, ftp_file_done});
 }
 
 // "page1.jpg" becomes "page1-48213.jpg".
@@ -63,24 +63,24 @@ std::string another_name(std::string name)
     return name.insert(ending, "-" + std::to_string(board_random_word() % 100'000));
 }
 
-// Has the server take a file, and returns the connection for it. A server that has a file of that
-// name would replace it or refuse the new one, so the new one gets another name.
+// Has the server take a file, and returns the connection for its data. A server that has a file of
+// that name would replace it or refuse the new one, so the new one gets another name, which is
+// stored in `name`.
 int begin_file(ftp_session &session, std::string &name)
 {
-    constexpr int has_file = 213;
-    constexpr int most_tries = 2;
+    constexpr int most_tries = 2;  // before the last, whose refusal ends the session
     const std::string wanted = name;
     for (int tries = 0; tries < most_tries; ++tries, name = another_name(wanted)) {
-        if (session.ask("SIZE", name) == has_file)
+        if (session.ask("SIZE", name) == ftp_file_status)  // it has such a file
             continue;
         const int data = session.open_data_connection();
         const int code = session.ask("STOR", name);
-        if (code == 125 || code == 150 || session.result() != 0)
+        if (code == ftp_data_is_open || code == ftp_opening_data || session.result() != 0)
             return data;
         tfClose(data);
     }
     const int data = session.open_data_connection();
-    session.ask("STOR", name, {125, 150});
+    session.ask("STOR", name, {ftp_data_is_open, ftp_opening_data});
     return data;
 }
 
@@ -102,7 +102,7 @@ bool send_file(const ftp_session &session, int file, int socket)
 
 void store_file(ftp_session &session, int file, std::string name)
 {
-    session.ask("TYPE", "I", {200});
+    session.ask("TYPE", "I", {ftp_ok});
     const int data = begin_file(session, name);
     if (session.result() != 0) {
         tfClose(data);
@@ -111,7 +111,7 @@ void store_file(ftp_session &session, int file, std::string name)
     const bool is_whole = send_file(session, file, data);
     if (is_whole) {
         tfClose(data);
-        session.expect({226, 250});
+        session.expect({ftp_data_complete, ftp_file_done});
     } else {
         tfAbort(data);
     }

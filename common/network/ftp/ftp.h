@@ -10,14 +10,14 @@
 #include <string>
 
 struct ftp_destination {
-    // A name or a dotted address, and from the first "/" on the folder, which is created if it
-    // doesn't exist: "files.example.com/scans". Without one it is the product's own.
+    // "files.example.com/scans": a name or a dotted address, and from the first "/" on the folder,
+    // which is created if it doesn't exist. Without a folder, it is `product.scan_folder`.
     std::string server;
     std::uint16_t port = 21;
     std::string login, password;
 };
 
-// What the calls return beside 0.
+// What ftp_put_file() returns beside 0.
 enum ftp_result : int {
     FTP_REFUSED = 1,  // by the server: the folder or the file
     FTP_LOGIN_REFUSED = 2,
@@ -26,13 +26,14 @@ enum ftp_result : int {
     FTP_NO_DATA_CONNECTION = -3,
 };
 
-// Whether the server can be reached; nobody logs in.
+// Whether a login is given and the server can be reached; nobody logs in. `is_cancelled` is as
+// below.
 bool ftp_connect_test(const ftp_destination &destination,
                       const std::atomic<bool> *is_cancelled = nullptr);
 
 // Stores a local file under that name, or under another such as "page1-48213.jpg" when the server
-// has a file of that name or refuses it. Returns 0 when the server has got all of it. One session
-// with the server for each file: a caller may make each file only when it is due.
+// has a file of that name or refuses it. Returns 0 when the server has got all of it. Each file has
+// a session of its own, so callers may take their time between two.
 //
 // Once `is_cancelled` is true, the upload fails: it is broken off, and the server deletes what it
 // has got. It may be null.

@@ -33,7 +33,7 @@ ftp_session::ftp_session(const std::string &host, std::uint16_t port,
 
 ftp_session::~ftp_session()
 {
-    ask("QUIT", "", {221, 220});
+    ask("QUIT", "", {ftp_closing, ftp_ready});
     tfClose(control_);
 }
 
@@ -72,7 +72,7 @@ void ftp_session::check(std::initializer_list<int> expected)
 // reached, and a hostile one could name somebody else's.
 int ftp_session::open_data_connection()
 {
-    ask("PASV", "", {227});
+    ask("PASV", "", {ftp_passive});
     if (result_ != 0)
         return -1;
     constexpr std::size_t code_length = 3;
@@ -127,7 +127,7 @@ bool ftp_session::end_data(int socket) const
 void ftp_session::take_back(const std::string &name)
 {
     const bool is_refused = result_ != 0;  // else the reply to the upload is still to come
-    fail(FTP_FAILED);
+    fail(FTP_FAILED);                      // so ask() would do nothing now
     if ((is_refused || read_reply() == 0) && send("DELE", name) == 0)
         read_reply();
 }

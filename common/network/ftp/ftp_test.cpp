@@ -29,8 +29,11 @@ protected:
 
     int put(const std::string &folder = "/scans/today", const std::string &name = "page1.jpg")
     {
-        return ftp_put_file({"127.0.0.1" + folder, control_port, "ann", "secret"}, "/tmp/page",
-                            name, &is_cancelled);
+        return ftp_put_file({.server = "127.0.0.1" + folder,
+                             .port = control_port,
+                             .login = "ann",
+                             .password = "secret"},
+                            "/tmp/page", name, &is_cancelled);
     }
 
     const std::string content = std::string(300'000, 'x') + "end";
@@ -232,8 +235,9 @@ TEST_F(Ftp, survives_damaged_replies)
 
 TEST_F(Ftp, tells_whether_a_server_can_be_reached)
 {
+    constexpr std::uint16_t closed_port = 2121;
     EXPECT_TRUE(ftp_connect_test({"127.0.0.1/scans", control_port, "ann"}));
-    EXPECT_FALSE(ftp_connect_test({"127.0.0.1/scans", 2121, "ann"}));
+    EXPECT_FALSE(ftp_connect_test({"127.0.0.1/scans", closed_port, "ann"}));
 }
 
 }  // namespace

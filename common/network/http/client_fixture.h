@@ -24,7 +24,7 @@ struct http_answer {
     }
 };
 
-// A line for the `fields` of a request.
+// A line for the `fields` of a request. `credentials` are "user:password".
 inline std::string basic_login(std::string_view credentials)
 {
     std::string encoded(2 * credentials.size() + 4, '\0');
@@ -43,7 +43,7 @@ public:
         SSL_CTX_set_security_level(context.get(), 0);  // the others exclude TLS 1.1
         SSL_CTX_set_max_proto_version(context.get(), highest_tls_version);
         session.reset(SSL_new(context.get()));
-        BIO *stream = openssl_port_socket(socket.number(), false);
+        BIO *stream = openssl_port_socket(socket.number(), false);  // which doesn't own the socket
         SSL_set_bio(session.get(), stream, stream);
         SSL_connect(session.get());
     }

@@ -13,7 +13,7 @@
 
 // What the product says about its site. Texts are terminated.
 struct http_config_t {
-    char version[12];
+    char version[12];        // the site's
     char home_page[192];     // the maker's
     char document_root[64];  // the folder of the site's files
     char index_page[64];     // what "/" stands for
@@ -23,5 +23,6 @@ static_assert(sizeof(http_config_t) == 332);
 // The product defines this. Returns 0, or -1 for a null pointer.
 int http_config_get(http_config_t *config);
 
-// The ports open when all services have started.
+// Starts the web server, and registers the command "http". The ports open when all services have
+// started.
 void http_init();

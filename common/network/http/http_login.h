@@ -11,6 +11,7 @@
 constexpr std::size_t http_longest_password = 32;
 
 // An empty text removes the password. Returns 0, or -1 when it is too long or can't be stored.
+// Tells the platform's observers (PLAT_EVENT_WEB_PASSWORD).
 int http_set_password(const char *text, std::size_t length);
 // Only a salted hash is stored, so this gives an empty text. Returns 0.
 int http_get_password(char *buffer, std::size_t size);
@@ -23,4 +24,5 @@ bool http_is_private(http_request_t request);
 // ended. Wrong passwords are refused one after another, each after a second.
 bool http_admit_administrator(http_request_t request);
 
+// Loads the password's hash, and registers OID_HTTP_ADMIN_PASSWORD.
 void http_login_init();

@@ -9,7 +9,7 @@
 
 #include "common/network/http/request_parser.h"
 
-// Empty once the request has ended.
+// A copy of the request's line and fields. Empty once the request has ended.
 request_head http_request_head(http_request_t request);
 
 // Like http_resource_read(), with the server's own time-out for a stalled client. After an error
@@ -28,6 +28,7 @@ void http_reply_status(http_request_t request, http_status_t status,
                        std::string_view explanation = {}, const http_pairs &fields = {});
 
 // The printer's URI as the client would write it, without a path: "https://printer.local:8443".
+// Empty once the request has ended.
 std::string http_own_origin(http_request_t request);
 // The same for its TLS port.
 std::string http_secure_origin(http_request_t request);

@@ -37,13 +37,13 @@ enum http_resource_event_t : std::uint32_t {
     http_event_request,  // the header has arrived
     http_event_aborted,  // the client has gone; the request ends when the callback returns
 };
+// `event` is one of these, and `context` what the resource was registered with.
 using http_event_callback = void (*)(http_request_t request, std::uint32_t event, void *context);
 
 // Looks at the header, and returns false to leave the request to the next best resource.
 using http_request_filter = bool (*)(http_request_t request);
 
-// `port` 0 stands for every port. `filter` may be null. Returns 0, or -1 when another resource has
-// the path there.
+// Registers an event resource. `filter` may be null.
 int http_resource_register(const char *path, std::uint16_t port, http_request_filter filter,
                            http_event_callback callback, void *context);
 
@@ -52,10 +52,10 @@ enum http_event_t : std::uint32_t {
     http_event_header,
     http_event_body,      // a piece of it
     http_event_body_end,  // the request is complete: the rest of the body, if any
-    http_event_reset,     // the client has gone
+    http_event_reset,     // the client has gone, or the body couldn't be read or handed over
 };
-// The buffer, if there is one, is the resource's until it calls http_resource_buffer_free(). The
-// result is ignored.
+// `event` is one of these. The buffer, if there is one, is the resource's until it calls
+// http_resource_buffer_free(). The result is ignored.
 using http_data_callback = int (*)(http_request_t request, std::uint32_t event, void *buffer,
                                    std::uint32_t size);
 
@@ -64,6 +64,7 @@ enum class http_access : std::uint8_t {
     administrator,  // the server checks the login first, and the resource never sees it
 };
 
+// Registers a data resource.
 int http_register_resource(const char *path, std::uint16_t port, http_data_callback callback,
                            http_access access = http_access::everybody);
 
@@ -85,7 +86,7 @@ int http_resource_get_method(http_request_t request, http_method_t *method);
 int http_resource_get_requested_resource(http_request_t request, const char **uri,
                                          std::uint16_t *port);
 
-// The header as it was received, without a terminator.
+// The header as it was received, without a terminator. Returns -1 when the buffer is too small.
 int http_resource_get_header_length(http_request_t request, std::uint32_t *length);
 int http_resource_get_header(http_request_t request, char *buffer, std::uint32_t size);
 // One field, with a terminator; the name's case doesn't matter. Also returns http_error_absent and
@@ -150,15 +151,17 @@ int http_resource_get_authority(http_request_t request, http_authority *authorit
 int http_resource_read(http_request_t request, void *buffer, std::uint32_t length, int *timeout_ms);
 // Sends "100 Continue" if the client has asked for it and hasn't got it yet.
 int http_resource_send_continue(http_request_t request);
+// How much the client may send ahead of the reader: at most 65535 bytes. Fails for USB.
 int http_resource_set_rcvbuf(http_request_t request, std::uint32_t bytes);
 
 // Says how far the client's print job is, so that its connection is kept for as long as the job.
 // `before_job` holds beyond the answer, until the client's next request.
 int http_resource_set_stage(http_request_t request, host_stage stage);
 
-// --- the answer: status, header fields, send_header, data, send_done. The calls wait for a slow
-// client as long as host_patience.h says.
+// --- the answer: status, header fields, send_header, data, send_done. Calls that come out of this
+// order fail. They wait for a slow client as long as host_patience.h says.
 
+// Numbers of the server's own. The codes that clients get are in response.cpp.
 enum http_status_t : int {
     http_ok = 1,
     http_created,
@@ -201,8 +204,10 @@ enum http_content_type_t : int {
 
 int http_resource_set_status(http_request_t request, http_status_t status);
 int http_resource_set_content_type(http_request_t request, http_content_type_t type);
-// Without a length, or with -1, the body is sent in chunks.
+// Without a length, or with -1, the body is sent in chunks, or to an HTTP/1.0 client up to the
+// connection's end.
 int http_resource_set_content_length(http_request_t request, std::int64_t length);
+// Refuses texts with a line end.
 int http_resource_add_header_field(http_request_t request, const char *name,
                                    std::uint32_t name_length, const char *value,
                                    std::uint32_t value_length);

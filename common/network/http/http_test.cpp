@@ -193,7 +193,7 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
         trickling.write({&ch, 1});
         board.run_for(1s);
     }
-    EXPECT_EQ(seconds_until_closed(trickling.socket, start), 17);
+    EXPECT_EQ(seconds_until_closed(trickling.socket, start), 7 + 10) << "after the last byte";
 
     test_client kept{80};
     kept.get("/echo");
@@ -370,7 +370,7 @@ TEST_F(HttpServer, lets_another_thread_read_and_answer_however_late)
     EXPECT_STREQ(authority.host, "localhost");
     EXPECT_EQ(authority.port_offset, 8000);
     EXPECT_EQ(http_secure_origin(request), "https://localhost:8443");
-    char text[14];
+    char text[14];  // without room for the end of "localhost:8631"
     EXPECT_EQ(http_resource_get_header_value(request, "host", text, sizeof text),
               http_error_too_long);
     EXPECT_EQ(http_resource_get_header_value(request, "Accept", text, sizeof text),
