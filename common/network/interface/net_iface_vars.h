@@ -3,7 +3,7 @@
 // Any thread may call. All calls take the interface's index and return NET_IFACE_OK,
 // NET_IFACE_NOT_FOUND, or NET_IFACE_FAIL for an invalid value. A setter does nothing when the value
 // is unchanged. Otherwise it saves the value and, unless noted, restarts the interface one second
-// after the last change.
+// after the last change. IPv4 addresses are in network byte order.
 #pragma once
 
 #include <cstddef>
@@ -35,7 +35,8 @@ bool net_iface_domain_is_invalid(std::string_view domain);
 int net_iface_get_var_ipv4_enabled(unsigned index, bool *enabled);
 int net_iface_set_var_ipv4_enabled(unsigned index, bool enabled);
 
-// The methods that may be tried, in this order.
+// Bits of the IPv4 options: the methods that may be tried, in this order. An interface that may use
+// the manual one is static: no lease overwrites its values.
 enum net_iface_ipv4_option : std::uint32_t {
     NET_IFACE_IPV4_OPTION_MANUAL = 0x1,
     NET_IFACE_IPV4_OPTION_DHCP = 0x2,
@@ -43,9 +44,11 @@ enum net_iface_ipv4_option : std::uint32_t {
     NET_IFACE_IPV4_OPTION_AUTOIP = 0x8,
 };
 int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options);
+// An interface that becomes static stores the address and the mask that it has, where none is
+// stored.
 int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options);
 
-// The method that succeeded last.
+// The method that succeeded last. Each number is that of the method's option bit.
 enum net_iface_ipv4_method : std::uint8_t {
     NET_IFACE_IPV4_CONFIGURED_MANUAL,
     NET_IFACE_IPV4_CONFIGURED_DHCP,
@@ -54,13 +57,15 @@ enum net_iface_ipv4_method : std::uint8_t {
 };
 int net_iface_get_ipv4_config_method(unsigned index, net_iface_ipv4_method *method);
 
-// The static values. DHCP and BOOTP overwrite them with what they obtain.
+// The static values. A DHCP lease overwrites them, and a BOOTP lease all but the WINS and DNS
+// servers.
 int net_iface_get_var_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_addr(unsigned index, std::uint32_t ipv4_addr);
 int net_iface_get_var_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_subnet_mask(unsigned index, std::uint32_t ipv4_addr);
 int net_iface_get_var_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_gateway(unsigned index, std::uint32_t ipv4_addr);
+// The stored WINS server, too: net_iface_get_var_ipv4_wins_addr() gives the one in use.
 int net_iface_get_manual_ipv4_wins_addr(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_wins_addr(unsigned index, std::uint32_t ipv4_addr);
 // `which`: 0 primary, 1 secondary, else NET_IFACE_OUT_OF_RANGE.
@@ -74,6 +79,7 @@ int net_iface_get_var_ipv4_autoip_addr(unsigned index, std::uint32_t *ipv4_addr)
 int net_iface_get_var_ipv6_enabled(unsigned index, bool *enabled);
 int net_iface_set_var_ipv6_enabled(unsigned index, bool enabled);
 
+// Bits of the IPv6 options. Link-local and advertised addresses come without any.
 enum net_iface_ipv6_option : std::uint16_t {
     NET_IFACE_IPV6_OPTION_MANUAL = 0x1,
     NET_IFACE_IPV6_OPTION_DHCPV6 = 0x2,
@@ -88,11 +94,13 @@ int net_iface_set_var_ipv6_addr(unsigned index, const net_ipv6_addr &ipv6_addr);
 
 int net_iface_get_var_raw_io_enabled(unsigned index, bool *enabled);
 int net_iface_set_var_raw_io_enabled(unsigned index, bool enabled);
-// For the raw I/O service: called in the setter's thread after the switch has changed.
+// Sets the function that is called after the switch has changed, in the setter's thread. There is
+// one, that of the raw I/O service.
 void net_iface_set_raw_io_hook(void (*changed)(unsigned index));
 
 // --- defaults
 
+// One of the settings above, or all.
 enum net_iface_var_id_t : std::uint8_t {
     NET_IFACE_VAR_HOSTNAME_ORIGIN,
     NET_IFACE_VAR_DOMAIN_ORIGIN,
@@ -112,10 +120,11 @@ enum net_iface_var_id_t : std::uint8_t {
     NET_IFACE_VAR_IPV6_CONFIG_OPTIONS,
     NET_IFACE_VAR_IPV6_ADDR,
     NET_IFACE_VAR_RAW_IO_ENABLED,
-    NET_IFACE_VAR_ALL = 19,
+    NET_IFACE_VAR_ALL = 19,  // 18 stands for none
 };
 // Restarts the interface even if nothing has changed.
 int net_iface_var_restore_defaults(unsigned index, net_iface_var_id_t selector);
 
-// Cancels the pending restart. For a caller that has undone its changes.
+// Cancels the pending restart, and the announcement of a new host name. For a caller that has
+// undone its changes.
 void net_iface_timer_cancel(unsigned index);

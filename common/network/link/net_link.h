@@ -18,23 +18,25 @@ inline constexpr char net_link_name_uap[] = "uap";  // the printer's own access 
 
 constexpr int NET_LINK_NOT_FOUND = -11;
 
-constexpr std::size_t net_link_name_size = 16;
-// Both return 0 or NET_LINK_NOT_FOUND, and clear their output first.
+// These return 0 or NET_LINK_NOT_FOUND, and clear their output first.
+constexpr std::size_t net_link_name_size = 16;  // of a buffer that takes every name
 int net_link_get_name(unsigned link_index, char *name, std::size_t size);
+// The first `count` bytes of the MAC address. They stay 0 while the driver has none.
 int net_link_get_phys_addr(unsigned link_index, std::uint8_t *phys_addr, std::size_t count);
 
 // 0 for Ethernet, 1 for the Wi-Fi station, else -1.
 int net_link_name_to_enum(const char *name);
 
-// As the drivers last reported, before any debouncing.
+// Whether the link is up, as its driver last reported, before any debouncing.
 bool net_link_get_ethernet_state();
 bool net_link_get_wlan_state();
 bool net_link_get_uap_state();
 // Whether a cable, an access point or a Wi-Fi client is connected.
 bool net_link_is_connected();
 
-// --- which links this machine has. The product defines these. Results are 0.
+// --- which links this machine has. The product defines these. The getters return 0.
 
+// Before net_iface_init(). The lamps of the network socket are connected if there is Ethernet.
 void net_link_config_set_enabled(bool ethernet, bool wlan);
 int net_link_config_get_eth_enabled(bool *enabled);
 int net_link_config_get_wlan_enabled(bool *enabled);

@@ -7,7 +7,7 @@
 
 #include "kits/tcpip/interface.h"
 
-// What drivers report to the link layer, and this to the interface manager.
+// What a driver reports to the link layer, and the link layer to the interface manager.
 enum net_link_event_t : std::uint8_t {
     NET_LINK_EVENT_DOWN_PENDING = 1,  // the link is about to go down
     NET_LINK_EVENT_DOWN,
@@ -17,12 +17,12 @@ enum net_link_event_t : std::uint8_t {
 // Called in a thread, never in an interrupt. It may keep a driver waiting for a second.
 using net_link_event_func = void (*)(net_link_event_t event, void *user_data);
 
-// The bits of a driver's `ioctl`. It ignores those that mean nothing to it. The link layer's own
-// three come without an interface.
-constexpr int NET_LINK_IOCTL_TX_RECLAIM = TM_DEV_SEND_COMPLETE;
-constexpr int NET_LINK_IOCTL_ENABLE = 0x0002;
-constexpr int NET_LINK_IOCTL_DISABLE = 0x0004;
+// The bits of a driver's `ioctl`. It ignores those that mean nothing to it. The first three come
+// from the link layer, with a null interface. The others are those of kits/tcpip/interface.h.
+constexpr int NET_LINK_IOCTL_ENABLE = 0x0002;    // switch an exclusive link on
+constexpr int NET_LINK_IOCTL_DISABLE = 0x0004;   // and off
 constexpr int NET_LINK_IOCTL_DOWN_ACK = 0x0008;  // nobody needs the link: it may go down now
+constexpr int NET_LINK_IOCTL_TX_RECLAIM = TM_DEV_SEND_COMPLETE;
 constexpr int NET_LINK_IOCTL_MCAST_LIST = TM_DEV_SET_MCAST_LIST;
 constexpr int NET_LINK_IOCTL_RECV_OFFLOAD = TM_DEV_RECV_OFFLOAD;
 
@@ -39,6 +39,7 @@ constexpr std::uint32_t NET_LINK_FLAG_EXCLUSIVE = 1 << 0;
 // A loss of the link counts only when it lasts 2.2 s.
 constexpr std::uint32_t NET_LINK_FLAG_DOWN_DELAY = 1 << 1;
 
+// A link of this priority is never chosen.
 constexpr std::uint8_t NET_LINK_PRIORITY_NEVER = 255;
 
 struct net_link_config_row_t {
@@ -49,5 +50,5 @@ struct net_link_config_row_t {
     int (*init)(net_link_api_funcs_t *api_funcs);  // starts the driver; returns 0 or -1
 };
 
-// The product defines this: the links that the machine has. The rows stay.
+// Returns the links that the machine has, in rows that stay valid. The product defines this.
 std::span<const net_link_config_row_t> net_link_config_init();

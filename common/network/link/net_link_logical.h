@@ -9,21 +9,22 @@
 #include "common/network/link/net_link.h"
 #include "common/network/link/net_link_driver.h"
 
-// The slot of its interface.
+// A logical link, by the slot of its interface.
 using net_link_handle_t = int;
 constexpr net_link_handle_t NET_LINK_INVALID_HANDLE = -1;
 
 constexpr int NET_LINK_DUPLICATE_NAME = -13;
 
 // Starts the drivers and the thread "netLink". Needs the network timers. A link whose driver fails
-// is left out. After NET_LINK_DUPLICATE_NAME no link ever comes up.
+// is left out. Returns 0, or NET_LINK_DUPLICATE_NAME: then no link ever comes up.
 int net_link_init(std::span<const net_link_config_row_t> rows);
 
-// Starts with NET_LINK_INVALID_HANDLE, and returns it after the last one.
+// The logical link after that one. NET_LINK_INVALID_HANDLE gives the first, and comes after the
+// last.
 net_link_handle_t net_link_get_next_logical_link(net_link_handle_t link_handle);
 
 // The driver for the stack. If it stands for several links, it serves the one that was active when
-// it was opened, and expects the handle in the stack interface's word.
+// it was opened, and the caller has to store the handle with tcpip_set_interface_word().
 net_link_bindings_t net_link_get_bindings(net_link_handle_t link_handle);
 
 // `notify_func` runs in "netLink" with no lock held. NET_LINK_EVENT_RESET also means that another

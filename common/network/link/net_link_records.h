@@ -25,7 +25,7 @@ struct net_link_t {
     net_composite_link_t *composite_link = nullptr;
     net_link_state_t state = NET_LINK_STATE_DOWN;
     bool reported_up = false;
-    bool enabled = false;                                 // of an exclusive link
+    bool enabled = false;                                 // an exclusive link has been switched on
     net_timer_handle_t timer = NET_TIMER_INVALID_HANDLE;  // confirms a change
 
     const char *name() const { return config->name; }
@@ -34,11 +34,12 @@ struct net_link_t {
     bool is_exclusive() const { return config->flags & NET_LINK_FLAG_EXCLUSIVE; }
 };
 
+// A logical link.
 struct net_composite_link_t {
     std::array<net_link_t *, NET_MAX_INTERFACES> members = {};  // the best first
     unsigned link_cnt = 0;
-    net_link_t *priority_link_up = nullptr;
-    net_link_t *bound_link = nullptr;  // the one that the stack has opened
+    net_link_t *priority_link_up = nullptr;  // the best that is up
+    net_link_t *bound_link = nullptr;        // the one that the stack has opened
     net_link_event_func notify_func = nullptr;
     void *notify_data = nullptr;
 
@@ -61,7 +62,9 @@ inline net_link_handle_t net_link_handle_of(const net_composite_link_t &composit
 
 // --- net_link_state.cpp
 
+// Creates the mailbox, before any driver can report.
 void net_link_state_init();
+// Starts the thread, once all links are known.
 void net_link_state_start();
 // What drivers report to. `user_data` is their net_link_t.
 void net_link_event_handler(net_link_event_t link_event, void *user_data);

@@ -211,6 +211,8 @@ void cancel_down_delay(net_link_t &link)
         confirm_up(link);
 }
 
+// The link may return on another network, so its next "up" must not pass for the end of a short
+// loss.
 void cut_down_delay_short(net_link_t &link)
 {
     if (!is_priority_link(link))

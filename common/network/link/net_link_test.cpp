@@ -8,6 +8,10 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// The logical links of `scripted_links`, and the indexes of its rows.
+constexpr net_link_handle_t main_link = 0, access_point_link = 1;
+constexpr unsigned ethernet_index = 1, station_index = 2, access_point_index = 3;
+
 // A link counts as up after 2 s, and the cable's as down after 2.2 s. The station is switched on
 // when the cable isn't up 4 s after the start.
 class NetLink : public board_test {
@@ -26,7 +30,7 @@ protected:
     {
         ASSERT_EQ(net_link_init(scripted_links), 0);
         net_link_register_notify(
-            0,
+            main_link,
             [](net_link_event_t event, void *self) {
                 static_cast<NetLink *>(self)->events_.push_back(event);
             },
@@ -57,16 +61,16 @@ TEST_F(NetLink, groups_the_links_and_leaves_out_one_that_fails)
     static net_link_config_row_t rows[] = {scripted_links[0], scripted_links[1], scripted_links[2]};
     rows[1].init = [](net_link_api_funcs_t *) { return -1; };
     ASSERT_EQ(net_link_init(rows), 0);
-    EXPECT_EQ(net_link_get_next_logical_link(NET_LINK_INVALID_HANDLE), 0);
-    EXPECT_EQ(net_link_get_next_logical_link(0), 1);
-    EXPECT_EQ(net_link_get_next_logical_link(1), NET_LINK_INVALID_HANDLE);
+    EXPECT_EQ(net_link_get_next_logical_link(NET_LINK_INVALID_HANDLE), main_link);
+    EXPECT_EQ(net_link_get_next_logical_link(main_link), access_point_link);
+    EXPECT_EQ(net_link_get_next_logical_link(access_point_link), NET_LINK_INVALID_HANDLE);
 
     char name[3];
-    EXPECT_EQ(net_link_get_name(3, name, sizeof name), 0);
-    EXPECT_STREQ(name, "ua");
-    for (unsigned absent : {0, 2, 6})
+    EXPECT_EQ(net_link_get_name(access_point_index, name, sizeof name), 0);
+    EXPECT_STREQ(name, "ua") << "cut to the buffer";
+    for (unsigned absent : {0u, station_index, NET_MAX_INTERFACES + 1})
         EXPECT_EQ(net_link_get_name(absent, name, sizeof name), NET_LINK_NOT_FOUND);
-    net_link_get_bindings(0).open(nullptr);
+    net_link_get_bindings(main_link).open(nullptr);
     EXPECT_THAT(link_requests, ElementsAre("ethernet open")) << "a single link is called directly";
 }
 
@@ -108,11 +112,11 @@ TEST_F(NetLink, prefers_the_cable_to_the_station)
     board.run_for(4100ms);
     scripted_wlan::report(NET_LINK_EVENT_UP);
     EXPECT_THAT(events_within(3s), ElementsAre(NET_LINK_EVENT_UP));
-    EXPECT_EQ(net_link_get_active_link(0), 2u);
+    EXPECT_EQ(net_link_get_active_link(main_link), station_index);
 
     scripted_ethernet::report(NET_LINK_EVENT_UP);
     EXPECT_THAT(events_within(3s), ElementsAre(NET_LINK_EVENT_RESET));
-    EXPECT_EQ(net_link_get_active_link(0), 1u);
+    EXPECT_EQ(net_link_get_active_link(main_link), ethernet_index);
     scripted_wlan::report(NET_LINK_EVENT_DOWN_PENDING);
     scripted_wlan::report(NET_LINK_EVENT_DOWN);
     EXPECT_THAT(events_within(3s), IsEmpty());
@@ -128,12 +132,13 @@ TEST_F(NetLink, keeps_the_cable_when_another_link_changes_during_its_short_loss)
     scripted_wlan::report(NET_LINK_EVENT_DOWN);
     scripted_ethernet::report(NET_LINK_EVENT_UP);
     EXPECT_THAT(events_within(5s), IsEmpty());
-    EXPECT_EQ(net_link_get_active_link(0), 1u);
+    EXPECT_EQ(net_link_get_active_link(main_link), ethernet_index);
 }
 
 TEST_F(NetLink, ends_in_the_last_state_after_a_flood_of_events)
 {
     start_with_cable();
+    // More urgent than "netLink", so that the events pile up in its mailbox.
     unsigned old_priority;
     tx_thread_priority_change(self, 1, &old_priority);
     for (int i = 0; i < 200; ++i) {

@@ -8,7 +8,7 @@
 struct raw_frame {
     std::uint8_t *data = nullptr;
     int length = 0;
-    void *context = nullptr;
+    void *context = nullptr;  // for `release_func`, which may be null
     void (*release_func)(std::uint8_t *data, int length, void *context) = nullptr;
 
     // Gives the memory back to where it came from.

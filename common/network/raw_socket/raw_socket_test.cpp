@@ -69,7 +69,7 @@ TEST_F(RawSocket, releases_each_frame_once)
     EXPECT_EQ(released, 1);
     raw_socket_close(socket);
     raw_socket_close(socket);
-    EXPECT_EQ(released, 40);
+    EXPECT_EQ(released, int{raw_frame_queue::capacity});
 }
 
 TEST_F(RawSocket, reuses_the_lowest_free_number)
@@ -94,6 +94,7 @@ TEST_F(RawSocket, sends_where_it_is_bound_or_on_the_first_interface)
     EXPECT_THAT(sent_on, ElementsAre(station, access_point));
 }
 
+// Now is tick 0.
 TEST_F(RawSocket, waits_until_a_frame_a_wake_up_or_the_time_out)
 {
     int socket = raw_socket_open(eapol);

@@ -128,7 +128,8 @@ constexpr oid_callback_entry_t service_oids[] = {
     switch_entry<net_service::llmnr>(OID_NETWORK_LLMNR_ENABLED),
     switch_entry<net_service::nbns>(OID_NETWORK_NETBIOS_ENABLED),
     switch_entry<net_service::slp>(OID_NETWORK_SLP_ENABLED),
-    {OID_NETWORK_SNMP_COMMUNITY, nullptr, set_community, test_community},
+    // Nobody can read it, since it serves as a password.
+    {.oid = OID_NETWORK_SNMP_COMMUNITY, .set = set_community, .test = test_community},
     {OID_NETWORK_BONJOUR_SERVICE_NAME, get_name, set_name, test_name},
     {OID_VENDOR_DEVICE_LOCATION, get_location, set_location, test_location},
 };

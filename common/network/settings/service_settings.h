@@ -1,5 +1,5 @@
-// service_settings.h: the stored switches of the network's small services, and the printer's
-// Bonjour name. They are also the OIDs of the same names.
+// service_settings.h: the stored switches of the network's small services, the printer's Bonjour
+// name and its SNMP community. Each can also be reached as an OID, such as OID_NETWORK_LPD_ENABLED.
 //
 // Any thread may call.
 #pragma once
@@ -25,10 +25,12 @@ int net_set_bonjour_name(std::string_view name);
 // The community is "public" by default, and has 1 to 31 characters. Set it through its OID.
 bool net_snmp_community_matches(std::string_view community);
 
+// Restores all of the above.
 void net_service_restore_defaults();
 
 // `changed` is called after one of these, or OID_VENDOR_DEVICE_LOCATION, has changed. It runs in
 // the setter's thread, perhaps with the OID lock held: post a message. Register during start-up.
 void net_service_settings_watch(void (*changed)());
 
+// Loads the settings, and registers their OIDs.
 void net_service_settings_init();

@@ -41,7 +41,7 @@ enum sntp_msg_t : std::uint32_t {
     SNTP_NUM_MSGS,
 };
 
-// Of the poll timer, which first runs after the first reply.
+// The state of the poll timer, which first runs after the first reply.
 enum class run_state { never_started, stopped, running };
 
 // The clocks that wait for an update. The request that is under way is for the first.

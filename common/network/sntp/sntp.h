@@ -1,7 +1,7 @@
 // sntp.h: keeps other modules' free-running clocks in step with a time server (RFC 4330).
 //
 // It sets no clock: it only tells how each relates to the server's. Without a registered clock it
-// sends nothing. Any thread may call; functions return 0, or -1 for a failure. Times are seconds
+// sends nothing. Any thread may call; an `int` result is 0, or -1 for a failure. Times are seconds
 // since 1900.
 //
 // Until sntp_set_server() has succeeded, each request looks the default server up. A server that
@@ -13,19 +13,23 @@
 
 constexpr unsigned MAX_CLOCKS = 8;
 
+// Returns the clock's reading in ticks.
 using sntp_clock_function = std::uint64_t (*)();
 
-// `update_notify` may be null. It runs in "netApp" after each update.
+// Registers a clock, which gets a handle, and asks the server. `update_notify` may be null. It runs
+// in "netApp" after each update.
 int sntp_register_clock(std::uint16_t ticks_per_second, sntp_clock_function clock,
                         void (*update_notify)(), std::uint8_t *clock_handle);
-// Asks the server now, and takes the answer as a new epoch.
+// Asks the server now, and takes the answer as a new epoch. Until then sntp_get_time() fails. Does
+// nothing, and returns 0, while the printer has no IPv4 address.
 int sntp_resync_clock(std::uint8_t clock_handle);
 // Has the clock updated at the next poll.
 int sntp_request_update(std::uint8_t clock_handle);
 
 // The server's time now, by that clock. Fails until the first update.
 int sntp_get_time(std::uint8_t clock_handle, double *seconds);
-// The clock's reading and the server's time at the first update, and at the latest.
+// The clock's reading and the server's time at the first update (its epoch), and at the latest.
+// These and the next two give 0 before that.
 int sntp_get_clock_epoch(std::uint8_t clock_handle, std::uint64_t *ticks);
 int sntp_get_epoch_time(std::uint8_t clock_handle, double *time);
 int sntp_get_last_update_ticks(std::uint8_t clock_handle, std::uint64_t *ticks);
@@ -44,4 +48,5 @@ int sntp_get_port(std::uint16_t *port);
 int sntp_set_update_interval(std::uint32_t seconds);
 int sntp_get_update_interval(std::uint32_t *update_time);
 
+// Registers the client with "netApp".
 void net_sntp_init();

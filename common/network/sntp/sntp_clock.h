@@ -33,6 +33,7 @@ struct sntp_clock {
 // What the server's clock says, once `client` is synced.
 double sntp_time_of(const sntp_clock &client);
 
+// Returns the packet to send, and notes its transmit time in `client`.
 std::array<std::uint8_t, sntp_packet_size> sntp_write_request(sntp_clock &client);
 // Returns false, and changes nothing, unless the packet is a usable reply to the last request.
 bool sntp_take_reply(sntp_clock &client, byte_span packet);

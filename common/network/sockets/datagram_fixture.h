@@ -16,11 +16,13 @@ protected:
         board.run_for(10s);
     }
 
+    // That port of a multicast group.
     machine::endpoint group(const char *address, std::uint16_t port)
     {
         return {machine::multicast_mac(machine::ip(address)), machine::ip(address), port};
     }
 
+    // Sends a datagram from the LAN's server.
     void post(const machine::endpoint &to, byte_span data, std::uint16_t from_port = client_port)
     {
         machine::endpoint from = machine::is_ipv6(to.address) ? lan.server6 : lan.server;
@@ -36,6 +38,7 @@ protected:
         return sent;
     }
 
+    // Sends a question, and returns what that port of the printer sends within 200 ms.
     std::vector<machine::datagram> ask(const machine::endpoint &to, byte_span data,
                                        std::uint16_t from_port = client_port)
     {
@@ -59,5 +62,6 @@ protected:
         return dns_messages(ask(to, dns_write_message(query), from_port));
     }
 
+    // The printer's address as a DNS record has it.
     const std::string own_ipv4 = dns_address_data(tm_ipv4(192, 168, 7, 20));
 };

@@ -10,7 +10,7 @@
 #include "kits/tcpip/address.h"
 
 struct host_identity {
-    unsigned interface = 0;
+    unsigned interface = 0;  // its index
     std::string name;
     std::string domain;
     tm_mac_addr mac{};
@@ -26,7 +26,9 @@ host_identity host_identity_on(unsigned interface);
 // On the main interface.
 host_identity current_host_identity();
 
-// By which name a name service leads other hosts on the link to the printer now, such as
-// "printer-2.local" when another one has "printer.local". Empty: by none. Any thread may call.
+// A name service stores here the name under which other hosts on the link find the printer with it
+// now, such as "printer-2.local" when another one has "printer.local". Empty: none. Any thread may
+// call.
 void host_set_link_name(net_service service, const std::string &name);
+// Whether it is one of these names. Case doesn't matter.
 bool host_has_link_name(std::string_view name);

@@ -12,6 +12,6 @@
 int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
                 const std::atomic<bool> *is_cancelled = nullptr);
 
-// Whether that works.
+// Whether tcp_connect() succeeds now. Closes the connection again.
 bool tcp_can_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
                      const std::atomic<bool> *is_cancelled = nullptr);

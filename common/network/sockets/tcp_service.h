@@ -1,7 +1,8 @@
 // tcp_service.h: a TCP port with a switch, and a thread for each of its clients.
 //
-// Clients beyond the limit wait in the listen backlog, until others that the printer has waited for
-// have left. Switching the service off closes the port; connections that were accepted go on.
+// Clients beyond the limit wait in the listen backlog. Then one that has kept the printer waiting
+// for too long loses its connection (host_patience.h). Switching the service off closes the port;
+// connections that were accepted go on.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +14,12 @@
 struct tcp_client {
     int socket;
     host_wait wait{host_stage::until_closed};
-    const host_wait *parsers_wait = nullptr;  // while they read what the client sends
-    bool has_lost_job = false;  // the connection is reset, since nothing else tells the client
+    // `serve` sets these two. The first counts instead of `wait` while the parsers read what the
+    // client sends. With the second the connection is reset, since nothing else tells the client.
+    const host_wait *parsers_wait = nullptr;
+    bool has_lost_job = false;
 
+    // What client_threads.h needs.
     int number() const { return socket; }
     const host_wait &host() const { return parsers_wait ? *parsers_wait : wait; }
 };

@@ -24,7 +24,7 @@ constexpr int udp_usual_hop_limit = 64;
 
 struct udp_service_definition {
     const char *name;
-    net_service enabled_by = {};
+    net_service enabled_by = {};     // whose stored switch decides
     bool (*is_enabled)() = nullptr;  // if set, it decides instead
     std::uint16_t port;
     std::span<const tm_sockaddr> groups = {};
@@ -33,8 +33,9 @@ struct udp_service_definition {
     bool serves_guests = false;
     int hop_limit = udp_usual_hop_limit;  // of multicasts; unicasts get no less than the usual one
     void (*on_datagram)(const udp_datagram &received);
-    // An address, the link, a name or a setting may have changed. When the service was switched
-    // off, the port is still open during this call, for a goodbye.
+    // An address, the link, a name or a setting may have changed. After `link_was_reset` it may be
+    // another network. When the service was switched off, the port is still open during this call,
+    // for a goodbye.
     void (*on_change)(bool is_enabled, bool link_was_reset) = nullptr;
     void (*on_timer)() = nullptr;
 };

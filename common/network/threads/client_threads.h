@@ -1,7 +1,7 @@
 // client_threads.h: the clients of a server that gives each a thread of its own.
 //
 // A client has a `thread`, `is_done`, which the thread sets at its end, the `number()` of its
-// socket, and `host()`, the record of whoever waits for the client.
+// socket, and `host()`, the host_wait of whoever waits for the client.
 #pragma once
 
 #include <list>
@@ -12,6 +12,7 @@
 #include "kits/kernel/kernel.h"
 #include "kits/tcpip/sockets.h"
 
+// Removes those that are done, with their threads.
 template <typename Client>
 void remove_done_clients(std::list<Client> &clients)
 {
@@ -24,14 +25,18 @@ void remove_done_clients(std::list<Client> &clients)
     });
 }
 
-// Whose place a new client gets: among those that may lose theirs, the one that loses least, and
-// then the one that was waited for longest. Null when there is none. A client whose data lie unread
-// isn't waited for, though its thread may not have noticed yet, unless it leaves answers unread.
+// Whose place a new client gets: among those for which `may_leave` is true, the one that loses
+// least (host_patience.h), and among equals the one that has been waited for longest. Null when
+// there is none.
+//
+// A client whose data lie unread isn't waited for, though its thread may not have noticed yet. So
+// it stays, unless it takes no answers.
 template <typename Client, typename Condition>
 Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
 {
     auto rank = [](const Client &each) {
-        return std::pair{host_patience_in(each.host().stage()).wanted, ~each.host().ticks()};
+        const std::uint32_t longest_wait_first = ~each.host().ticks();
+        return std::pair{host_patience_in(each.host().stage()).wanted, longest_wait_first};
     };
     auto has_sent = [](const Client &each) {
         int bytes = 0;

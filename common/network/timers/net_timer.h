@@ -23,10 +23,11 @@ net_timer_handle_t net_timer_start(std::uint32_t flags, std::uint32_t timer_tick
                                    net_timer_func expiration_func, void *user_data);
 net_timer_handle_t net_timer_start_ms(std::uint32_t flags, std::uint32_t milliseconds,
                                       net_timer_func expiration_func, void *user_data);
-// An invalid or stale handle is ignored.
+// An invalid or stale handle is ignored. A callback that has begun isn't waited for.
 void net_timer_cancel(net_timer_handle_t handle);
 
-// Cancels the timer in `handle`, and puts a new sleep-proof one-shot timer there.
+// Cancels the timer in `handle`, and puts a new sleep-proof one-shot timer there. Halts before
+// net_utils_init().
 void net_timer_restart_ms(net_timer_handle_t &handle, std::uint32_t milliseconds,
                           net_timer_func expiration_func, void *user_data);
 
@@ -36,6 +37,7 @@ void net_timer_dump_cmd();
 
 // --- for the interface manager
 
+// Makes timers usable.
 void net_utils_init();
 // Runs the timers that are due.
 void net_timer_process();

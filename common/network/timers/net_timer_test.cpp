@@ -17,6 +17,7 @@ net_timer_handle_t start(std::uint32_t milliseconds, std::uintptr_t mark, std::u
         reinterpret_cast<void *>(mark));
 }
 
+// The marks of the timers that fire when so much more time has passed.
 std::vector<std::uintptr_t> fired_after(std::uint32_t ticks)
 {
     tx_thread_sleep(ticks);
@@ -30,7 +31,7 @@ class NetTimer : public board_test {
     void SetUp() override
     {
         board_test::SetUp();
-        ASSERT_EQ(start(10, 0), NET_TIMER_INVALID_HANDLE);
+        ASSERT_EQ(start(10, 0), NET_TIMER_INVALID_HANDLE) << "too early";
         net_utils_init();
     }
 };

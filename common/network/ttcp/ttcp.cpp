@@ -42,7 +42,7 @@ void run_queued_tests(std::uintptr_t)
 }
 
 // Parameters: kind, port, number of buffers and their length in 16 bits each, and the peer's
-// address.
+// address. 0 stands for the usual port, number or length.
 int queue_test(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     byte_reader in{{block, acl_block_size}};

@@ -10,6 +10,7 @@ using testing::StartsWith;
 namespace {
 
 constexpr std::uint16_t port = 5001;
+constexpr int nearly_the_wires_speed = 11'000;  // in KB/s; the wire has 100 Mbit/s
 
 class Ttcp : public network_test {
 protected:
@@ -48,8 +49,8 @@ TEST_F(Ttcp, transmits_its_pattern_at_the_speed_of_the_wire)
     start_sink();
     std::string console = run("ttcp tcp_transmit 192.168.7.2 5001 256 8192");
     EXPECT_THAT(console, HasSubstr("2097152 bytes in 0.1"));
-    EXPECT_GT(kilobytes_per_second(console), 11'000);
-    EXPECT_EQ(received.size(), 2097152u);
+    EXPECT_GT(kilobytes_per_second(console), nearly_the_wires_speed);
+    EXPECT_EQ(received.size(), 256 * 8192u);
     EXPECT_THAT(received.substr(8192, 200), StartsWith("TCP-UDP TEST PATTERN 1 !\"#"));
     EXPECT_THAT(received.substr(0, 200), HasSubstr("}~ !"));
 }
@@ -63,7 +64,7 @@ TEST_F(Ttcp, receives_at_the_speed_of_the_wire)
     std::string console = run("ttcp tcp_receive 0 5001 0 8192");
     EXPECT_THAT(console, HasSubstr("TCP <- 192.168.7.2:"));
     EXPECT_THAT(console, HasSubstr("2000000 bytes in "));
-    EXPECT_GT(kilobytes_per_second(console), 11'000);
+    EXPECT_GT(kilobytes_per_second(console), nearly_the_wires_speed);
 }
 
 TEST_F(Ttcp, frames_datagrams_with_markers_and_loses_none)
@@ -71,7 +72,8 @@ TEST_F(Ttcp, frames_datagrams_with_markers_and_loses_none)
     test_socket::udp().send_to({.ipv4 = tm_ipv4(192, 168, 7, 1), .port = 9}, "fills the ARP cache");
     board.run_for(10ms);
     run("ttcp udp_transmit 192.168.7.1 5001 5000 3");
-    // A buffer is longer than a marker, whatever the command says.
+    // A marker of 4 bytes, the buffers, and the end marker with its four spare ones. A buffer is
+    // longer than a marker, though the command asks for 3 bytes.
     std::string sizes;
     for (const machine::datagram &sent : lan.datagrams)
         sizes += sent.to.port == port ? std::to_string(sent.data.size()) : "";

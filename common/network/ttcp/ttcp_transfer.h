@@ -8,9 +8,9 @@ enum class ttcp_kind : std::uint16_t { tcp_receive, tcp_transmit, udp_receive, u
 struct ttcp_options {
     ttcp_kind kind;
     std::uint16_t port;
-    std::uint32_t buffer_count;  // to transmit
-    std::uint32_t buffer_length;
-    std::uint32_t remote_addr;  // to transmit to
+    std::uint32_t buffer_count;   // to transmit
+    std::uint32_t buffer_length;  // in bytes
+    std::uint32_t remote_addr;    // to transmit to, in network byte order
 };
 
 // Runs in the caller's thread. Returns 0, 1 after a reported failure, or -1 for an unknown kind.

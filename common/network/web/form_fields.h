@@ -4,5 +4,6 @@
 
 #include "common/network/web/web_values.h"
 
+// `text` is what the control shows. `fault` is empty unless the last save refused the value.
 std::string web_form_field(const web_value &value, const std::string &text,
                            const std::string &fault);

@@ -32,12 +32,14 @@ struct page_list {
 
 struct page_context {
     http_pairs variables;
-    // After a failed save: what the user had entered, and which of it was wrong.
+    // After a failed save: what the user had entered, and which of it was wrong. The variable
+    // "fault" says why.
     http_pairs entered;
     std::string wrong_name;
     std::vector<page_list> lists;
 };
 
+// Nothing if the file can't be read.
 std::optional<std::string> web_read_file(const std::string &path);
 
 // Nothing if a file is missing.

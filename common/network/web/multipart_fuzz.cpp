@@ -14,7 +14,8 @@ std::optional<http_pairs> read(std::string_view body, std::size_t step)
                                 body.remove_prefix(length);
                                 return static_cast<int>(length);
                             }};
-    return reader.read_all(3000);
+    constexpr std::size_t limit = 3000;  // so that some bodies are too large
+    return reader.read_all(limit);
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ void refuse(reading &state)
     XML_StopParser(state.parser, XML_FALSE);
 }
 
+// `attributes` holds names and values in turn, and ends with a null.
 void begin_element(void *data, const char *element, const char **attributes)
 {
     auto &state = *static_cast<reading *>(data);

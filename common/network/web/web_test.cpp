@@ -40,14 +40,14 @@ TEST(Multipart, refuses_what_is_malformed_or_too_large)
         "",
         part("a", "no end"),
         part("a", "no last delimiter") + "--xx",
-        part("a", std::string(10'001, 'x')) + "--xx--",
-        part(std::string(3000, 'n'), "") + "--xx--",
+        part("a", std::string(10'001, 'x')) + "--xx--",  // more than read_parts() takes
+        part(std::string(3000, 'n'), "") + "--xx--",     // too long a header
         "--xx\r\n\r\nno name\r\n--xx--",
-        "--xxy" + part("a", "").substr(4) + "--xx--",
+        "--xxy" + part("a", "").substr(4) + "--xx--",  // another boundary
     };
     for (const std::string &body : cases)
         EXPECT_FALSE(read_parts(body)) << body.substr(0, 80);
-    EXPECT_FALSE(read_parts("----", 10, "multipart/form-data"));
+    EXPECT_FALSE(read_parts("----", 10, "multipart/form-data")) << "no boundary";
 }
 
 TEST(SettingsXml, reads_values_and_nothing_else)

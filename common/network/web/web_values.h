@@ -11,8 +11,9 @@
 #include "common/settings/oid/oid.h"
 
 enum class web_kind : std::uint8_t {
-    status,   // read-only
-    list,     // read-only: the texts at all indexes, with commas between them
+    status,  // read-only
+    list,    // read-only: the texts at all indexes, with commas between them
+    // The writable kinds:
     setting,  // a text or a number, as the OID's type says
     choice,   // one of the numbers in `choices`
     toggle,   // 0 or 1
@@ -49,6 +50,7 @@ struct web_fault {
 // later counts.
 std::optional<web_fault> web_save(const http_pairs &values);
 
+// Before the first web_save().
 void web_values_init();
 
 // --- the product defines these
@@ -60,9 +62,11 @@ struct web_change {
     std::string text;
     std::optional<std::string> old_text;
 };
-// Each of the changes is valid by itself. Do they fit each other, and what stays as it is?
+// Each of the changes is valid by itself. Returns a fault unless they fit each other, and what
+// stays as it is.
 std::optional<web_fault> web_check_together(std::span<const web_change> changes);
-// They have all been set.
+// Called when they have all been set.
 void web_after_save(std::span<const web_change> changes);
-// These were set and have been put back, since a later one failed.
+// Called instead when the last of these couldn't be set. All but secrets have their old texts
+// again.
 void web_after_put_back(std::span<const web_change> changes);

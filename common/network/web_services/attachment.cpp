@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::size_t longest_end = 4096;
+constexpr std::size_t longest_end = 4096;  // of what may follow the document
 
 }  // namespace
 

@@ -10,6 +10,7 @@
 // The message in a request of the type multipart/related, and what follows it.
 class attached_document {
 public:
+    // `content_type` is the request's field, with the boundary.
     attached_document(http_request_t http, std::string_view content_type);
 
     // The first part. Nothing when it is malformed, or longer than `limit`.

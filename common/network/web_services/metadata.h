@@ -6,7 +6,8 @@
 
 constexpr char wsdp_namespace[] = "http://schemas.xmlsoap.org/ws/2006/02/devprof";
 
-// Declares the prefix of a service's namespace, or the device's own for null.
+// An XML attribute that declares the prefix of a service's namespace, or the device's own for null.
+// It lasts as long as this object.
 class namespace_declaration {
 public:
     explicit namespace_declaration(const web_service *service)

@@ -6,6 +6,7 @@
 
 struct web_service;
 
+// Those that were registered (web_service.h).
 const std::vector<const web_service *> &web_services_all();
 
 // Opens or closes the port of the services. Requests that have begun are served to their end.
@@ -15,4 +16,5 @@ struct served_request {
     std::string operation;
     unsigned state;  // of its thread: a tx_state
 };
+// The requests that are being served now.
 std::vector<served_request> web_services_running();

@@ -51,7 +51,7 @@ struct subscription {
     std::optional<receiver> end_to;
     std::vector<std::string> actions;  // none: all events
     std::uint32_t begun = tx_time_get();
-    std::uint32_t expires;  // in ticks, too
+    std::uint32_t expires;  // the tick count at its end
 
     std::uint32_t ticks_left() const
     {

@@ -19,16 +19,18 @@ struct web_device_description {
     std::uint32_t metadata_version = 0;  // higher when has_changed() has said so
 };
 
-// Runs in the thread "netApp".
+// Functions of the module that owns the device. They run in the thread "netApp".
 struct web_device_owner {
     bool (*is_enabled)();
-    // The device starts, under these names and addresses. More addresses may follow.
+    // Describes the device under these names and addresses, for a new Hello, or for the first guest
+    // of the printer's own network. More addresses may follow.
     web_device_description (*describe)(const host_identity &self);
-    // These are all of them. Whether clients have to read the description again.
+    // Called when all addresses should have come. Returns whether clients have to read the
+    // description again: then the device says Hello anew.
     bool (*has_changed)(const host_identity &self);
 };
 
-// During start-up.
+// Starts discovery. To be called during start-up.
 void web_device_init(const web_device_owner &owner);
 // Has is_enabled() read again. Never waits.
 void web_device_update();

@@ -6,12 +6,13 @@
 
 namespace {
 
+// The terms of the formula in the header.
 constexpr std::int32_t per_mille = 1000;
 constexpr std::int32_t asleep_power = 550, awake_extra_power = 550, power_scale = 100;
 constexpr std::int32_t sample_weight = 64;  // per mille
 constexpr std::int32_t budget = 75'000;
-constexpr std::int32_t gain = 1815;  // per mille
-constexpr std::int32_t least_share = 50;
+constexpr std::int32_t gain = 1815;       // per mille
+constexpr std::int32_t least_share = 50;  // per mille
 constexpr std::int64_t shortest_wake_ms = 1000, longest_wake_ms = 5000;
 
 struct period {

@@ -1,6 +1,6 @@
 // awake_estimator.h: how long a sleeping printer stays awake when the network has woken it.
 //
-// Power use is estimated from the share of time awake, a (in per mille), as
+// Power use is estimated, in a unit of its own, from the share of time awake, a (in per mille), as
 //
 //     sample = 55,000 + 55 a        average = 0.064 sample + 0.936 average, once a second
 //
@@ -15,9 +15,10 @@
 
 class awake_estimator {
 public:
-    // The printer goes to sleep from full power.
+    // Begins anew. To be called when the printer goes to sleep from full power.
     void reset(const asic_pwr_tick_snapshot &now);
-    // It goes back to sleep after a wake-up.
+    // Accounts for the time since the last call. To be called when the printer goes back to sleep
+    // after a wake-up.
     void update(const asic_pwr_tick_snapshot &now);
     // How long the wake-up that begins now may last: from 1 to 5 seconds.
     std::uint32_t wake_time_ms(const asic_pwr_tick_snapshot &now) const;

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int rx_buffer_size = 1520;
+constexpr int rx_buffer_size = 1520;  // for the longest frame with its CRC
 constexpr std::uint32_t rx_budget_bytes = 40 * rx_buffer_size;
 constexpr unsigned tx_descriptors = 40;
 
@@ -154,7 +154,7 @@ int net_eth_recv(tm_interface *, std::uint8_t **data_ptr, int *data_len,
     std::uint16_t type = eth_read_type(header);
     if (type != ETH_TYPE_IPV4 && type != ETH_TYPE_IPV6 && type != ETH_TYPE_ARP) {
         offer_to_raw_sockets(*frame);
-        return NET_ETH_FAIL;
+        return NET_ETH_FAIL;  // there is none for the stack
     }
     *data_ptr = frame->data;
     *data_len = static_cast<int>(frame->length);
@@ -169,7 +169,9 @@ int send_frame(std::uint8_t *data, int length, buffer_kind kind)
     if (!g_net_eth.treck_interface)
         return NET_ETH_FAIL;
     net_eth_reclaim();
-    int result = eth_mac_send({data, static_cast<std::uint32_t>(length), kind}, true);
+    constexpr bool last_segment = true;
+    int result = eth_mac_send(
+        {.data = data, .length = static_cast<std::uint32_t>(length), .ctxt1 = kind}, last_segment);
     return result == ETH_MAC_OK ? NET_ETH_OK : NET_ETH_FAIL;
 }
 

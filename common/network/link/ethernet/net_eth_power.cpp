@@ -15,10 +15,10 @@
 namespace {
 
 constexpr char driver_name[] = "eth_";
-constexpr std::uint8_t driver_order = 7;
+constexpr std::uint8_t driver_order = 7;  // a group of input and output
 // For the low-power processor. What it does with this time isn't known.
 constexpr std::uint32_t d2_wake_ms = 200;
-constexpr int accepted = 1, refused = 0;
+constexpr int accepted = 1, refused = 0;  // what a power driver returns
 
 struct {
     int driver = 0;
@@ -110,7 +110,7 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
         if (!enter_lowest_power())
             return refused;
         break;
-    default:
+    default:  // pwr_mgr_off_e
         if (power.state == pwr_mgr_lowest_power_e)
             eth_mac_set_power_mode(ETH_MAC_D0);  // the only way out of D2
         eth_mac_set_power_mode(ETH_MAC_D3);

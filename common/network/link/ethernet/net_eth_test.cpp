@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 class NetEth : public interface_test {
 protected:
-    static constexpr std::uint16_t eapol = 0x888E;
+    static constexpr std::uint16_t eapol = 0x888E, unwanted_type = 0x1234;
 
     void SetUp() override
     {
@@ -70,9 +70,9 @@ protected:
 TEST_F(NetEth, passes_other_protocols_to_the_raw_sockets_and_loses_no_buffer)
 {
     int socket = raw_socket_open(eapol);
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < 300; ++i) {  // more than there are buffers
         EXPECT_FALSE(reaches_stack(frame_of_type(eapol)));
-        EXPECT_FALSE(reaches_stack(frame_of_type(0x1234)));
+        EXPECT_FALSE(reaches_stack(frame_of_type(unwanted_type)));
         EXPECT_FALSE(reaches_stack(frame_of_type(ETH_TYPE_ARP, 1600))) << "too long for a buffer";
     }
     machine::frame received(100);
@@ -95,6 +95,7 @@ TEST_F(NetEth, frees_raw_frames_whether_they_leave_or_not)
 
 TEST_F(NetEth, drops_a_wrong_checksum_unless_a_routing_header_explains_it)
 {
+    // A routing header of that type, and a UDP datagram whose checksum is wrong.
     auto routed = [&](std::uint8_t routing_type) {
         constexpr std::uint8_t routing_header = 43;
         machine::bytes payload = {machine::protocol_udp, 0, routing_type, 0, 0, 0, 0, 0};
@@ -114,9 +115,10 @@ TEST_F(NetEth, drops_a_wrong_checksum_unless_a_routing_header_explains_it)
 
 TEST_F(NetEth, changes_its_speed_without_disturbing_the_interface)
 {
-    EXPECT_EQ(net_eth_set_var_speed(eth_link_option{7}), NET_ETH_FAIL);
+    EXPECT_EQ(net_eth_set_var_speed(eth_link_option{ETH_LINK_1000_FULL + 1}), NET_ETH_FAIL);
     EXPECT_EQ(net_eth_set_var_speed(ETH_LINK_10_HALF), NET_ETH_OK);
     board.run_for(5s);
+    static_assert(ETH_LINK_10_HALF == 1);
     EXPECT_THAT(run_command("eth link status"), HasSubstr("Link up=1 status=0x00000001"));
     EXPECT_THAT(take_events(), IsEmpty());
     EXPECT_TRUE(answers_ping());
@@ -198,6 +200,7 @@ TEST_F(NetEth, keeps_its_dhcpv6_lease_through_a_long_sleep)
 
 TEST(AwakeEstimator, shortens_the_wake_ups_on_a_busy_network)
 {
+    // For a wake-up 4 s after the printer was awake and asleep for that long.
     auto wake_time_after = [](std::uint32_t awake_ticks, std::uint32_t asleep_ticks) {
         awake_estimator estimator;
         estimator.reset({UINT32_MAX, 0});  // the tick count wraps next
@@ -205,6 +208,6 @@ TEST(AwakeEstimator, shortens_the_wake_ups_on_a_busy_network)
         return estimator.wake_time_ms({awake_ticks - 1, asleep_ticks + 400});
     };
     EXPECT_NEAR(wake_time_after(363, 637), 2290, 20) << "36% of 6.3 s";
-    EXPECT_EQ(wake_time_after(900, 100), 1000u);
-    EXPECT_EQ(wake_time_after(1, 8'640'000), 5000u);
+    EXPECT_EQ(wake_time_after(900, 100), 1000u) << "the shortest";
+    EXPECT_EQ(wake_time_after(1, 8'640'000), 5000u) << "the longest, after a day asleep";
 }

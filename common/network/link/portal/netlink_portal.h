@@ -6,8 +6,10 @@
 
 #include "common/base/bytes/byte_reader.h"
 
+// Starts the thread that sends the answers.
 void netlink_portal_init();
 
-// For the link, with each received frame. Returns false when the frame was a DNS query that the
-// portal answers. The stack must not see it then.
+// A link calls this with each received frame, and the index of its interface. Returns false when
+// the frame was a DNS query: the portal has taken it, and answers if it can, so the stack must not
+// see it.
 bool netlink_portal_check_frame(unsigned if_index, byte_span frame);

@@ -77,8 +77,8 @@ TEST_F(Portal, tells_who_asks_for_an_ipv6_address_that_there_is_none)
 TEST_F(Portal, leaves_other_frames_to_the_stack)
 {
     machine::frame frame = query(question("www.example.com"));
-    EXPECT_TRUE(passes(query(question("a"), "fe80::1")));
-    EXPECT_TRUE(passes(std::span{frame}.first(40)));
+    EXPECT_TRUE(passes(query(question("a"), "fe80::1"))) << "by IPv6";
+    EXPECT_TRUE(passes(std::span{frame}.first(40))) << "cut off in the UDP header";
     constexpr std::size_t low_byte_of_port = ETH_HEADER_SIZE + ipv4_header_size + 3;
     frame[low_byte_of_port] = 54;
     EXPECT_TRUE(passes(frame)) << "another port";
@@ -89,6 +89,7 @@ TEST_F(Portal, leaves_other_frames_to_the_stack)
 
 TEST_F(Portal, gives_no_answer_to_long_or_damaged_names)
 {
+    // name(4) has 108 bytes with the lengths of its labels, and is the longest that gets an answer.
     const std::string label(50, 'x');
     auto name = [&](std::size_t rest) {
         return label + "." + label + "." + std::string(rest, 'y');
@@ -102,7 +103,7 @@ TEST_F(Portal, gives_no_answer_to_long_or_damaged_names)
     EXPECT_FALSE(passes(damaged));
     std::vector<machine::datagram> sent = answers();
     ASSERT_EQ(sent.size(), 1u);
-    EXPECT_EQ(sent[0].data.size(), 140u);
+    EXPECT_EQ(sent[0].data.size(), 140u) << "the longest answer";
 }
 
 }  // namespace
