@@ -17,7 +17,7 @@ constexpr void (*imaging_device[])() = {
 };
 
 constexpr void (*generator[])() = {
-    generators_init,  // when the image hardware is there
+    generators_init,  // needs the drivers above
 };
 // clang-format on
 

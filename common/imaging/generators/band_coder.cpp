@@ -48,7 +48,7 @@ buffer_owner band_coder::encode(strip rows)
     return code;
 }
 
-// Returns the code's length, or 0 when it doesn't fit or the block refuses the image.
+// Returns the code's length in bytes, or 0 when it doesn't fit or the block refuses the image.
 std::uint32_t band_coder::encode(strip rows, void *code, std::uint32_t room)
 {
     if (!jbig_.open(JBIG_CODEC_BLOCK)) {
@@ -56,7 +56,8 @@ std::uint32_t band_coder::encode(strip rows, void *code, std::uint32_t room)
         return 0;
     }
     jbig_handle_t *handle = jbig_.handle();
-    jbig_set_bih_params(handle, 0, rows.row_bytes * 8, rows.rows, rows.rows, JBIG_OPTION_TPBON);
+    jbig_set_bih_params(handle, jbig_no_ctrl8, rows.row_bytes * 8, rows.rows, rows.rows,
+                        JBIG_OPTION_TPBON);
     jbig_select_encode(handle);
 
     std::uint32_t remaining = room;

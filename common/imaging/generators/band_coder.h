@@ -10,8 +10,8 @@
 
 class band_coder {
 public:
-    // Replaces the dots of a band, which has at least one row, by their code. Returns false when
-    // memory is short or the block refuses the image.
+    // Replaces the dots of a band, which has at least one row, by their code. Returns false, and
+    // leaves the band as it is, when memory is short or the JBIG block refuses the image.
     bool code(PLANED &plane);
 
 private:

@@ -1,8 +1,9 @@
 // buffers.h: the generators' memory. All of it comes from the "print" limiter, which must be
 // started.
 //
-// Buffers are whole cache lines, invalidated so that a DMA engine may write there. Null means that
-// memory is short.
+// Buffers are whole cache lines, invalidated so that a DMA engine may write there. To make one may
+// take until earlier pages are printed. Null means that memory is short, and no page will give any
+// back.
 #pragma once
 
 #include <cstddef>
@@ -11,8 +12,8 @@
 #include "common/pages/job/print_records.h"
 
 using buffer_maker = buffer_owner (*)(std::uint32_t size);
-// For rows on their way, of which the next generator makes others or their code.
-buffer_owner make_dma_buffer(std::uint32_t size);
+// For rows that are used up on their way to the engine.
+buffer_owner make_dma_buffer(std::uint32_t size);  // in bytes
 // For what waits with its page for the engine.
 buffer_owner make_page_buffer(std::uint32_t size);
 
@@ -33,7 +34,7 @@ strip strip_of(const PLANED &plane);
 band_owner make_band(buffer_owner buffer, strip rows, std::uint32_t bits_per_row,
                      std::uint32_t bits_per_pixel, plane_color_t color);
 
-// The colour of halftoned dots.
+// The colour of halftoned dots: PLANAR_C to PLANAR_K.
 plane_color_t color_of(PLANE_TYPE type);
 
 // Collects rows of one length. Functions that allocate return false when memory is short.
@@ -41,16 +42,20 @@ class row_store {
 public:
     explicit row_store(buffer_maker make_buffer = make_dma_buffer) : make_buffer_{make_buffer} {}
 
+    // Makes room for so many more bytes.
     bool reserve(std::uint32_t bytes);
+    // Whether so many more bytes fit into the present buffer.
     bool has_room(std::uint32_t bytes) const;
     // Adds each row so many times.
     bool append(strip rows, std::uint32_t copies = 1);
+    // Adds `count` rows whose bytes all have this value.
     bool append_filled(std::uint32_t row_bytes, std::uint32_t count, std::byte value);
 
-    // What was collected. It is in memory, not only in the cache.
+    // What was collected, until more is added. It is in memory, not only in the cache. `is_last` is
+    // never set.
     strip rows() const { return rows_; }
     bool is_empty() const { return rows_.rows == 0; }
-    // Leaves the store empty.
+    // Gives the buffer with the rows away, and leaves the store empty.
     buffer_owner take();
 
 private:

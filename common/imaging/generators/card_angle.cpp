@@ -19,8 +19,9 @@
 
 namespace {
 
-constexpr std::uint32_t block = 8, border = 5;
-constexpr std::uint32_t half_circle = 180, quarter = half_circle / 2;
+constexpr std::uint32_t block = 8;   // pixels
+constexpr std::uint32_t border = 5;  // blocks at each side of the region, in which no edge counts
+constexpr std::uint32_t half_circle = 180, quarter = half_circle / 2;  // degrees
 
 bool is_dark_block(const dots &region, std::uint32_t column, std::uint32_t row)
 {
@@ -35,7 +36,7 @@ bool is_dark_block(const dots &region, std::uint32_t column, std::uint32_t row)
     return count >= least_dark;
 }
 
-// The first dark block below a white one, or 0.
+// The row of the first dark block below a white one, or 0.
 std::uint32_t find_edge(const dots &region, std::uint32_t column)
 {
     std::uint32_t end = region.rows / block - border;
@@ -58,6 +59,7 @@ bool find_card_angle(const dots &region, std::uint32_t &angle)
     if (columns <= 2 * border || rows <= 2 * border)
         return true;
     const std::uint32_t distances = columns + rows;
+    // By distance, and for each of them by angle.
     mem_owner<std::uint16_t> votes{new (print_mlimiter()) std::uint16_t[distances * half_circle]{}};
     if (!votes)
         return false;
@@ -81,6 +83,7 @@ bool find_card_angle(const dots &region, std::uint32_t &angle)
         cpu_relax();
     }
     GEN_TRACE("max_num=%d\n", most);
+    // The card's edges are at right angles, so only t modulo 90 degrees counts.
     std::uint32_t least_askew = quarter;
     for (std::uint32_t i = 0; i < distances * half_circle; ++i) {
         const std::uint32_t candidate = i % quarter;

@@ -153,7 +153,8 @@ bool find_region(const dots &page, const card_rules &rules, dots &region)
 
 // --- turning
 
-// Turns the image about its middle, on a canvas that holds all of it.
+// Turns the image counterclockwise about its middle, on a canvas that holds all of it. At most 90
+// degrees.
 owned_dots turn_by(const dots &image, std::uint32_t degrees)
 {
     constexpr int fraction_bits = 16;
@@ -201,7 +202,8 @@ bool turn_quarters(owned_dots &image, unsigned quarters)
 
 // --- the straight card
 
-bool stands_on_side(const dots &image, const card_rules &rules, copy_id_mode_t mode)
+// Whether the card stands where it should lie, or the other way round.
+bool needs_quarter_turn(const dots &image, const card_rules &rules, copy_id_mode_t mode)
 {
     constexpr std::uint32_t least_ink = 10;
     ink_bounds bounds = find_ink(image, rules.ink, least_ink, 1);
@@ -214,8 +216,9 @@ bool stands_on_side(const dots &image, const card_rules &rules, copy_id_mode_t m
 
 bool crop(owned_dots &image, const card_rules &rules)
 {
-    constexpr std::uint8_t ink = 129;
-    ink_bounds bounds = find_ink(image.view, std::min(rules.ink, ink), rules.least_ink_in_crop, 1);
+    constexpr std::uint8_t least_dark = 129;  // fainter pixels count than in the search
+    ink_bounds bounds =
+        find_ink(image.view, std::min(rules.ink, least_dark), rules.least_ink_in_crop, 1);
     if (bounds.is_empty())
         return false;
     bounds.rows.widen(rules.crop_margin_rows, image.view.rows);
@@ -299,6 +302,7 @@ bool has_photo(const dots &image, const card_rules &rules)
     return is_front;
 }
 
+// A front is known by its number, a back by more ink in the upper half.
 bool is_upside_down(const found_card &card, const card_rules &rules, copy_id_mode_t mode)
 {
     const dots &image = card.image.view;
@@ -307,8 +311,10 @@ bool is_upside_down(const found_card &card, const card_rules &rules, copy_id_mod
         return count_solid(image, marks.upright) < count_solid(image, marks.upside_down);
     }
     const std::uint32_t middle = image.rows / 2;
-    return count_solid(image, {0, middle, 0, image.width}) <
-           count_solid(image, {middle + 1, image.rows, 0, image.width});
+    const pixel_window upper{.top = 0, .bottom = middle, .left = 0, .right = image.width};
+    const pixel_window lower{
+        .top = middle + 1, .bottom = image.rows, .left = 0, .right = image.width};
+    return count_solid(image, upper) < count_solid(image, lower);
 }
 
 }  // namespace
@@ -326,7 +332,7 @@ bool find_card(const dots &page, const card_rules &rules, copy_id_mode_t mode, f
     card.image = turn_by(region, angle);
     if (!card.image.buffer)
         return false;
-    if (stands_on_side(card.image.view, rules, mode) && !turn_quarters(card.image, 1))
+    if (needs_quarter_turn(card.image.view, rules, mode) && !turn_quarters(card.image, 1))
         return false;
     if (!crop(card.image, rules))
         return false;

@@ -5,7 +5,8 @@
 //
 //     the dark region must have the size and the ink of one card
 //     the straight line through most points of the card's upper edge gives its angle
-//     the region is turned by that angle, then by a quarter when the card stands on its side
+//     the region is turned by that angle, then by a quarter if the card stands and should lie, or
+//     the other way round
 //     the card is cropped, and turned by a half when its look says that it is upside down
 #pragma once
 
@@ -15,29 +16,31 @@ struct pixel_window {
     std::uint32_t top, bottom, left, right;  // inclusive
 };
 
-// Dark places by which a card shows which way up it lies.
+// Where the dark number on a card's front is, when the card is upright and when it is upside down.
 struct card_marks {
     pixel_window upright, upside_down;
 };
 
 struct card_rules {
     // The region: rows and columns with ink, and a margin around them.
-    std::uint32_t step;  // only each so many rows and columns are looked at
-    std::uint8_t ink;    // the least value of a dark pixel
-    std::uint32_t least_ink_in_line;
+    std::uint32_t step;               // only each so many rows and columns are looked at
+    std::uint8_t ink;                 // the least value of a dark pixel
+    std::uint32_t least_ink_in_line;  // dark pixels in a row or column that counts
     std::uint32_t margin_rows, margin_columns;
-    std::uint32_t largest_region;  // in pixels
-    std::uint32_t least_ink, most_ink;
+    std::uint32_t largest_region;       // in pixels
+    std::uint32_t least_ink, most_ink;  // dark pixels in the region
 
-    double portrait_excess;  // the part by which a card on its side has more rows than columns
+    // A card stands if it has more rows than columns, by more than this part of its rows.
+    double portrait_excess;
 
-    // The crop.
+    // The crop: the same again on the straightened image, without steps. Then both sides are
+    // lengthened to a multiple of crop_step.
     std::uint32_t least_ink_in_crop, crop_margin_rows, crop_margin_columns, crop_step;
 
-    // The front has a photograph: so many blocks of solid ink.
-    std::uint32_t photo_ink;  // the sum of 3 by 3 pixels
-    std::uint32_t photo_blocks;
-    card_marks marks, a5_marks;
+    // The front has a photograph: a large area without white.
+    std::uint32_t photo_ink;     // the least sum of 3 by 3 pixels in it
+    std::uint32_t photo_blocks;  // how many squares of 36 by 36 pixels must fit, overlapping
+    card_marks marks, a5_marks;  // of a card that lies, and of one that stands
 };
 
 extern const card_rules whole_page_rules;   // 8 bits a pixel
@@ -48,7 +51,8 @@ struct found_card {
     bool shows_front = false;
 };
 
-// False when there is no card, or no memory to look for it.
+// Returns false when there is no card, or no memory to look for it. Cards lie on their long side;
+// in copy_id_mode_a5 they stand.
 bool find_card(const dots &page, const card_rules &rules, copy_id_mode_t mode, found_card &card);
 
 // The part of the page that has its ink in the middle, and at most that size. It lies in the page's

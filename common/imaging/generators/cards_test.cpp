@@ -12,9 +12,11 @@ constexpr std::uint32_t page_width = 2368, page_rows = 1696;  // 300 dpi
 constexpr int card_width = 1011, card_rows = 638;
 constexpr std::uint32_t sheet_width = 4864, sheet_height = 6784;  // 600 dpi
 
+constexpr int number_top = 530, number_bottom = 590;
+
 bool is_number(int x, int y)
 {
-    return x >= 350 && x < 950 && y >= 530 && y < 590;
+    return x >= 350 && x < 950 && y >= number_top && y < number_bottom;
 }
 
 // How dark the card is, as if it lay straight with its corner at (0, 0): a frame, a photograph,
@@ -85,10 +87,13 @@ TEST_P(Cards, are_straightened_and_turned_upright)
     std::uint32_t at_right = top_edge(dots, right - 200, right - 100);
     EXPECT_LT(at_left, 100u);
     EXPECT_NEAR(at_left, at_right, 20);
+    // Most dots in the middle of the number are black.
+    constexpr std::uint32_t number_middle = 2 * (number_top + number_bottom) / 2;
+    constexpr std::uint32_t number_left = left + 2 * 400, number_right = left + 2 * 900;
     std::uint32_t number_dots = 0;
-    for (std::uint32_t x = left + 2 * 400; x < left + 2 * 900; ++x)
-        number_dots += dots.at(x, at_left + 2 * 560);
-    EXPECT_GT(number_dots, 600u);
+    for (std::uint32_t x = number_left; x < number_right; ++x)
+        number_dots += dots.at(x, at_left + number_middle);
+    EXPECT_GT(number_dots, (number_right - number_left) * 6 / 10);
 }
 
 INSTANTIATE_TEST_SUITE_P(Askew, Cards, testing::Values(0, 4, -4, 17, 90, 176));
@@ -107,26 +112,29 @@ TEST_F(Cards, whose_edge_is_hidden_count_as_straight)
     EXPECT_EQ(angle, 0u);
 }
 
-TEST_F(Cards, that_cannot_be_found_leave_the_page_as_it_is)
+// The dots have twice the resolution.
+TEST_F(Cards, that_cannot_be_found_leave_at_most_the_rows_of_half_a_sheet)
 {
     picture blank = make_picture(PACKED_RGB, page_width, 1000, 24, [](auto, auto) { return 255; });
-    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2000u);
+    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2 * blank.rows);
     EXPECT_FALSE(got.page.copied.card_was_found);
     blank.rows = 1;
     blank.bytes.resize(blank.row_bytes());
-    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2u);
+    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2 * blank.rows);
     picture text = make_picture(PACKED_RGB, page_width, 1800, 24,
                                 [](auto i, auto y) { return i / 90 % 2 && y / 30 % 2 ? 0 : 255; });
     EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, text, 64, as_card).rows, sheet_height / 2);
 }
 
-TEST_F(Cards, that_cannot_be_found_have_room_on_half_the_sheet)
+TEST_F(Cards, that_cannot_be_found_lie_whole_on_half_the_sheet)
 {
+    constexpr int line = 12;
     constexpr int left = 1300, top = 1000, right = left + card_width, bottom = top + card_rows;
     picture outline = make_picture(PACKED_RGB, page_width, page_rows, 24, [](auto i, auto row) {
         int x = static_cast<int>(i / 3), y = static_cast<int>(row);
         bool is_card = x >= left && x < right && y >= top && y < bottom;
-        bool is_inside = x >= left + 12 && x < right - 12 && y >= top + 12 && y < bottom - 12;
+        bool is_inside =
+            x >= left + line && x < right - line && y >= top + line && y < bottom - line;
         return is_card && !is_inside ? 0 : 255;
     });
     constexpr std::uint32_t half_width = 3456, half_rows = 2400;
@@ -142,21 +150,22 @@ TEST_F(Cards, that_cannot_be_found_have_room_on_half_the_sheet)
         for (std::uint32_t x = 0; x < half_width; ++x)
             shown += dots.at(x, y);
     }
-    constexpr std::uint32_t frame = 2 * 12 * (card_width + card_rows - 2 * 12);
-    EXPECT_NEAR(shown, 4 * frame, frame / 10);
+    constexpr std::uint32_t frame = 2 * line * (card_width + card_rows - 2 * line);
+    EXPECT_NEAR(shown, 4 * frame, frame / 10);  // four dots for each pixel
 }
 
 // Made of 2 bits a pixel, through the two generators that follow each other.
 TEST_F(Cards, that_are_halftoned_already_are_found_too)
 {
+    constexpr int card_left = 900, card_top = 500, dots_a_byte = 4;
     picture side = make_picture(PLANAR_K, page_width, page_rows, 2, [](auto i, auto y) {
-        int x = static_cast<int>(i * 4) - 900, row = static_cast<int>(y) - 500;
+        int x = static_cast<int>(i) * dots_a_byte - card_left, row = static_cast<int>(y) - card_top;
         bool is_card = x >= 0 && x < card_width && row >= 0 && row < card_rows;
         return is_card && is_dark_on_card(x, row) ? 0xFF : 0;
     });
     auto as_side = [](PAGE_DATA &page) {
         as_card(page);
-        page.nup.id_card_layout = 1;
+        page.nup.id_card_layout = 1;  // a side
     };
     picture card = pass(GEN_IDCORRECTION_ID, side, 64, as_side);
     ASSERT_TRUE(got.page.copied.card_was_found);
@@ -177,18 +186,19 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     EXPECT_EQ(sheet.rows, sheet_height);
     // The corners of the cards, and from there into their frames.
     constexpr std::uint32_t left = sheet_width / 2 - 960, top = 100, into_frame = 4;
-    EXPECT_EQ(sheet.at(left + into_frame, top + into_frame), 3u);
-    EXPECT_EQ(sheet.at(left + into_frame, sheet_height / 2 + top + into_frame), 3u);
+    constexpr unsigned black = 3;
+    EXPECT_EQ(sheet.at(left + into_frame, top + into_frame), black);
+    EXPECT_EQ(sheet.at(left + into_frame, sheet_height / 2 + top + into_frame), black);
 }
 
 TEST(CardPosition, leaves_room_for_a_whole_second_card)
 {
-    constexpr std::int32_t card_rows = 2100, a5_rows = 4800;
+    constexpr std::int32_t standing_card_rows = 2100, a5_rows = 4800;  // 600 dpi
     PAGE_DATA page{};
     page.copied = {.kind = copy_kind_id_card,
                    .id_mode = copy_id_mode_a5,
                    .deskew = true,
                    .card_was_found = true};
     for (bool both_found : {false, true})
-        EXPECT_LE(calc_id_card_position(page, 2, both_found).y + card_rows, a5_rows);
+        EXPECT_LE(calc_id_card_position(page, 2, both_found).y + standing_card_rows, a5_rows);
 }

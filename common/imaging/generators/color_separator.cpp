@@ -70,7 +70,8 @@ bool color_separator::separate(buffer_owner buffer, strip rows, const color_pipe
     return true;
 }
 
-// Replaces the strip with one that the pipeline can take, or with an empty one.
+// Unless the pipeline can take the strip as it is, replaces it with one that it can take, or with
+// an empty one.
 bool color_separator::gather(buffer_owner &buffer, strip &rows, std::uint32_t least_rows)
 {
     std::uint32_t count = gathered_.rows().rows + rows.rows;

@@ -10,9 +10,9 @@
 #include "common/devices/pipp/pipp_dma.h"
 #include "common/imaging/generators/buffers.h"
 
-constexpr unsigned black_channel = 3;
+constexpr unsigned black_channel = 3;  // of the outputs: cyan, magenta, yellow, black
 
-// Rows of toner amounts, by output channel. A mono configuration has only black.
+// Rows with a byte of toner for each pixel, by output channel. A mono configuration has only black.
 struct separated_rows {
     buffer_owner buffers[NUM_PIPP_ODMA_CHANNELS];
     strip planes[NUM_PIPP_ODMA_CHANNELS];
@@ -22,8 +22,8 @@ bool color_pipe_has_four_planes(const color_pipe_cfg_t &cfg);
 
 class color_separator {
 public:
-    // `rows` lie in `buffer`, which is kept as long as the pipeline reads there. Returns false when
-    // memory is short.
+    // `rows` lie in `buffer`, which is kept as long as the pipeline reads there. `color_table` is a
+    // print mode's. The result may have no rows yet. Returns false when memory is short.
     bool separate(buffer_owner buffer, strip rows, const color_pipe_cfg_t &cfg,
                   const std::uint32_t *color_table, separated_rows &result);
 

@@ -1,10 +1,8 @@
 // What the N-up and poster generators make of copied pages.
-#include <cstdlib>
-#include <fstream>
+#include <algorithm>
+#include <random>
 
 #include "common/imaging/generators/generator_fixture.h"
-
-using testing::ElementsAre;
 
 namespace {
 
@@ -33,12 +31,12 @@ std::uint32_t black_dots(const picture &image, std::uint32_t left, std::uint32_t
 
 struct layout_case {
     const char *name;
-    copy_layout_t layout;
+    copy_layout_t layout = copy_layout_4in1;
     std::uint16_t images;
-    std::uint8_t order;  // 1: down first
+    std::uint8_t order = 0;  // 1: down first
     std::uint32_t columns;
     std::uint32_t percentage;          // to which the pages are reduced
-    std::vector<std::uint32_t> pages;  // from the upper left cell to the lower right one
+    std::vector<std::uint32_t> pages;  // from the upper left cell to the lower right one; 0: none
     bool is_on_side = false;           // a page's upper left is then its cell's upper right
 };
 
@@ -82,15 +80,22 @@ protected:
 
 class Layouts : public Copies, public testing::WithParamInterface<layout_case> {};
 
+// Each page has a block of its own size.
+std::uint32_t block_side(std::uint32_t page)
+{
+    return 16 * page;
+}
+
 TEST_P(Layouts, show_each_page_in_its_cell)
 {
+    constexpr std::uint32_t page_width = 4800, page_rows = 6800;  // before they are reduced
     const layout_case &layout = GetParam();
-    const std::uint32_t width = 4800 * layout.percentage / 100;
-    const std::uint32_t rows = 6800 * layout.percentage / 100;
+    const std::uint32_t width = page_width * layout.percentage / 100;
+    const std::uint32_t rows = page_rows * layout.percentage / 100;
     const std::uint32_t last_page = *std::ranges::max_element(layout.pages);
     begin_job(GEN_NUP_ID);
     for (std::uint32_t page = 1; page <= last_page; ++page)
-        send_page(page_with_block(width, rows, 16 * page), [&](PAGE_DATA &record) {
+        send_page(page_with_block(width, rows, block_side(page)), [&](PAGE_DATA &record) {
             record.copied.layout = layout.layout;
             record.nup.images = layout.images;
             record.nup.order = layout.order;
@@ -108,35 +113,64 @@ TEST_P(Layouts, show_each_page_in_its_cell)
         std::uint32_t left =
             cell % layout.columns * cell_width + layout.is_on_side * cell_width / 2;
         std::uint32_t top = cell / layout.columns * cell_rows;
-        // Lower rows of cells begin a little higher.
-        top -= std::min(top, 135u);
-        EXPECT_EQ(black_dots(sheet, left, top, cell_width / 2, cell_rows / 2), 256 * page * page)
+        // Lower rows of cells begin higher, by up to so many dots.
+        constexpr std::uint32_t largest_shift = 135;
+        top -= std::min(top, largest_shift);
+        EXPECT_EQ(black_dots(sheet, left, top, cell_width / 2, cell_rows / 2),
+                  block_side(page) * block_side(page))
             << cell;
     }
     std::uint32_t all = 0;
     for (std::uint32_t page : layout.pages)
-        all += page ? 256 * page * page + 1 : 0;
+        all += page ? block_side(page) * block_side(page) + 1 : 0;
     EXPECT_EQ(black_dots(sheet, 0, 0, sheet.width, sheet.rows), all);
 }
 
 INSTANTIATE_TEST_SUITE_P(
     Of, Layouts,
     testing::Values(
-        layout_case{"two", copy_layout_2in1, 2, 0, 1, 60, {1, 2}, true},
-        layout_case{"four", copy_layout_4in1, 4, 0, 2, 47, {1, 2, 3, 4}},
-        layout_case{"four_down_first", copy_layout_4in1, 4, 1, 2, 47, {1, 3, 2, 4}},
-        layout_case{"three_of_four", copy_layout_4in1, 4, 0, 2, 47, {1, 2, 3, 0}},
-        layout_case{"nine", copy_layout_4in1, 9, 0, 3, 32, {1, 2, 3, 4, 5, 6, 7, 8, 9}},
-        layout_case{"sixteen",
-                    copy_layout_4in1,
-                    16,
-                    0,
-                    4,
-                    24,
-                    {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}},
-        layout_case{"four_clones", copy_layout_clone_2x2, 4, 0, 2, 47, {1, 1, 1, 1}},
+        layout_case{.name = "two",
+                    .layout = copy_layout_2in1,
+                    .images = 2,
+                    .columns = 1,
+                    .percentage = 60,
+                    .pages = {1, 2},
+                    .is_on_side = true},
         layout_case{
-            "nine_clones", copy_layout_clone_3x3, 9, 0, 3, 32, {1, 1, 1, 1, 1, 1, 1, 1, 1}}),
+            .name = "four", .images = 4, .columns = 2, .percentage = 47, .pages = {1, 2, 3, 4}},
+        layout_case{.name = "four_down_first",
+                    .images = 4,
+                    .order = 1,
+                    .columns = 2,
+                    .percentage = 47,
+                    .pages = {1, 3, 2, 4}},
+        layout_case{.name = "three_of_four",
+                    .images = 4,
+                    .columns = 2,
+                    .percentage = 47,
+                    .pages = {1, 2, 3, 0}},
+        layout_case{.name = "nine",
+                    .images = 9,
+                    .columns = 3,
+                    .percentage = 32,
+                    .pages = {1, 2, 3, 4, 5, 6, 7, 8, 9}},
+        layout_case{.name = "sixteen",
+                    .images = 16,
+                    .columns = 4,
+                    .percentage = 24,
+                    .pages = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}},
+        layout_case{.name = "four_clones",
+                    .layout = copy_layout_clone_2x2,
+                    .images = 4,
+                    .columns = 2,
+                    .percentage = 47,
+                    .pages = {1, 1, 1, 1}},
+        layout_case{.name = "nine_clones",
+                    .layout = copy_layout_clone_3x3,
+                    .images = 9,
+                    .columns = 3,
+                    .percentage = 32,
+                    .pages = {1, 1, 1, 1, 1, 1, 1, 1, 1}}),
     [](const auto &param) { return std::string{param.param.name}; });
 
 TEST_F(Copies, of_300_dpi_fill_the_sheet_when_two_share_it)
@@ -146,20 +180,13 @@ TEST_F(Copies, of_300_dpi_fill_the_sheet_when_two_share_it)
         page.nup.images = 2;
         page.RESOLUTION_X = page.RESOLUTION_Y = 300;
     };
-    picture page = page_with_block(1440, 2000, 16);
+    constexpr std::uint32_t block = 16;
     begin_job(GEN_NUP_ID);
-    begin_page(page, [&](PAGE_DATA &record) {
-        record.DocType = e_COPYPAGE;
-        record.nup.sheet_width = sheet_width;
-        record.nup.sheet_height = sheet_height;
-        as_two(record);
-    });
-    mode->pixel_doubling = 1;
-    send_strips(page, 64);
-    end_page();
+    send_page(page_with_block(1440, 2000, block), as_two);
     end_job();
+    // Four dots for each, and for the single dot in the corner.
     EXPECT_EQ(black_dots(got.planes[COLOR_BLACK], 0, 0, sheet_width, sheet_height / 2),
-              4 * (16 * 16 + 1u));
+              4 * (block * block + 1));
     EXPECT_EQ(got.page.RESOLUTION_X, 600);
 }
 
@@ -180,7 +207,7 @@ TEST_F(Copies, become_posters_whose_sheets_join)
         begin_job(GEN_POSTER_ID);
         for (int i = 0; i < 2; ++i)
             send_page(page, [&](PAGE_DATA &record) {
-                record.copied.poster = copy_poster_t(copy_poster_2x2 + factor - 2);
+                record.copied.poster = copy_poster_t(copy_poster_2x2 + factor - 2);  // 2 to 4
             });
         end_job();
         ASSERT_EQ(sheets(), 2 * factor * factor);

@@ -91,7 +91,7 @@ void with_depth(std::uint32_t depth, auto kernel)
     }
 }
 
-// Adds `count` bits of `from` to those of `to`, from bit `to_bit` on.
+// Ors `count` bits of `from`, from bit `from_bit` on, into those of `to` from bit `to_bit` on.
 void add_bits(std::byte *to, std::uint32_t to_bit, const std::byte *from, std::uint32_t from_bit,
               std::uint32_t count)
 {
@@ -147,6 +147,7 @@ void dots_turn(const dots &image, unsigned quarters, const dots &turned)
     const struct {
         way column, row;
     } turns[] = {
+        // By the number of quarters.
         {{0, 1, 0}, {0, 0, 1}},
         {{0, 0, 1}, {last_row, -1, 0}},
         {{last_column, -1, 0}, {last_row, 0, -1}},

@@ -22,15 +22,15 @@ struct dots {
 // With the shortest rows that hold the dots.
 dots dots_of_size(std::uint32_t width, std::uint32_t rows, std::uint32_t depth);
 
-// Adds the image's dots to those of the sheet, with its corner at (x, y). What lies outside the
-// sheet is cut off. Both have the same depth.
+// Combines the image's dots with those of the sheet by OR, with its upper left corner at (x, y).
+// What lies outside the sheet is cut off. Both have the same depth.
 void dots_lay_over(const dots &sheet, const dots &image, std::int32_t x, std::int32_t y);
 
-// Turns the image clockwise by so many quarters. `turned` has room for it; each of its bytes is
-// written.
+// Turns the image clockwise by so many quarters. `turned` has the size that this gives; each of its
+// bytes is written.
 void dots_turn(const dots &image, unsigned quarters, const dots &turned);
 
 // Fills `part` from the image with each dot repeated `factor` times in both directions. The part's
-// corner lies at (left, top) of the enlarged image. Beyond the image it is white.
+// upper left corner lies at (left, top) of the enlarged image. Beyond the image it is white.
 void dots_enlarge(const dots &image, std::uint32_t factor, std::uint32_t left, std::uint32_t top,
                   const dots &part);

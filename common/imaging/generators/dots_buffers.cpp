@@ -17,16 +17,20 @@ owned_dots make_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t dept
 dots dots_of_band(const PLANED &plane)
 {
     strip rows = strip_of(plane);
-    return {rows.data, plane.geometry.width(), rows.rows, plane.geometry.bits_per_pixel,
-            rows.row_bytes};
+    return {.data = rows.data,
+            .width = plane.geometry.width(),
+            .rows = rows.rows,
+            .depth = plane.geometry.bits_per_pixel,
+            .row_bytes = rows.row_bytes};
 }
 
 band_owner make_dots_band(owned_dots image, bool is_last)
 {
     const dots &view = image.view;
+    const strip rows{
+        .data = view.data, .row_bytes = view.row_bytes, .rows = view.rows, .is_last = is_last};
     band_owner band =
-        make_band(std::move(image.buffer), {view.data, view.row_bytes, view.rows, is_last},
-                  view.width * view.depth, view.depth, COLOR_BLACK);
+        make_band(std::move(image.buffer), rows, view.width * view.depth, view.depth, COLOR_BLACK);
     if (band)
         band->plane.RESOLUTION_X = band->plane.RESOLUTION_Y = print_dots_per_inch;
     return band;
@@ -48,7 +52,11 @@ bool dots_collector::append(const PAGE_DATA &page, const PLANED &band)
 dots dots_collector::view() const
 {
     strip rows = rows_.rows();
-    return {rows.data, format_.width, rows.rows, format_.depth, rows.row_bytes};
+    return {.data = rows.data,
+            .width = format_.width,
+            .rows = rows.rows,
+            .depth = format_.depth,
+            .row_bytes = rows.row_bytes};
 }
 
 owned_dots dots_collector::take()

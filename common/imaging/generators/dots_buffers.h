@@ -9,9 +9,10 @@ struct owned_dots {
     dots view;
 };
 
-// Not cleared. Without a buffer when memory is short.
+// An image that isn't cleared. It has no buffer when memory is short.
 owned_dots make_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t depth);
 
+// The band's dots, in its own memory.
 dots dots_of_band(const PLANED &plane);
 // A black band of a sheet, with 600 dpi. Null when memory is short.
 band_owner make_dots_band(owned_dots image, bool is_last);
@@ -19,12 +20,13 @@ band_owner make_dots_band(owned_dots image, bool is_last);
 // Collects the bands of a halftoned page.
 class dots_collector {
 public:
-    // The page says how many rows to expect. Returns false when memory is short.
+    // Copies the band's rows. The page says how many to expect. Returns false when memory is short.
     bool append(const PAGE_DATA &page, const PLANED &band);
 
     bool is_empty() const { return rows_.is_empty(); }
+    // What was collected, until more is added.
     dots view() const;
-    // Leaves the collector empty.
+    // Gives it away, and leaves the collector empty.
     owned_dots take();
 
 private:

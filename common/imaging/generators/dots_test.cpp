@@ -10,7 +10,7 @@
 
 namespace {
 
-// An image with memory of its own, and the slow ways that are obviously right.
+// An image with memory of its own, read in the slow way that is obviously right.
 struct image {
     image(std::uint32_t width, std::uint32_t rows, std::uint32_t depth)
         : view{dots_of_size(width, rows, depth)}, bytes(view.size())
@@ -75,7 +75,7 @@ TEST_P(Dots, lie_over_others_as_far_as_the_sheet_reaches)
             sheet.expect([&](std::uint32_t column, std::uint32_t row) {
                 std::uint32_t from_x = column - static_cast<std::uint32_t>(x);
                 std::uint32_t from_y = row - static_cast<std::uint32_t>(y);
-                bool is_covered = from_x < 19 && from_y < 9;
+                bool is_covered = from_x < picture.view.width && from_y < picture.view.rows;
                 return before.at(column, row) | (is_covered ? picture.at(from_x, from_y) : 0);
             });
         }
@@ -84,16 +84,18 @@ TEST_P(Dots, lie_over_others_as_far_as_the_sheet_reaches)
 
 TEST_P(Dots, grow_without_gaps_between_the_parts)
 {
+    constexpr std::uint32_t top = 7;
     image picture{23, 10, GetParam()};
     picture.fill(4);
     for (std::uint32_t factor : {1, 2, 3, 4}) {
         for (std::uint32_t left : {0, 13, 60, 95}) {
             image part{21, 11, GetParam()};
             part.fill(5);
-            dots_enlarge(picture.view, factor, left, 7, part.view);
+            dots_enlarge(picture.view, factor, left, top, part.view);
             part.expect([&](auto x, auto y) {
-                std::uint32_t from_x = (left + x) / factor, from_y = (7 + y) / factor;
-                return from_x < 23 && from_y < 10 ? picture.at(from_x, from_y) : 0;
+                std::uint32_t from_x = (left + x) / factor, from_y = (top + y) / factor;
+                bool is_inside = from_x < picture.view.width && from_y < picture.view.rows;
+                return is_inside ? picture.at(from_x, from_y) : 0;
             });
         }
     }

@@ -25,9 +25,9 @@ constexpr logger_log_id_t generator_log_id = logger_id(LOG_GENERATORS);
 struct generator_identity {
     MODULE_ID module;
     resource_id resource;
-    const char *log_prefix;
+    const char *log_prefix;  // in the error lines
     const char *queue_name;
-    std::uint32_t queue_depth;
+    std::uint32_t queue_depth;  // messages, at most longest_queue
     const char *thread_name;
     const char *task_name;  // in the trace lines
     std::uint32_t stack_size;
@@ -41,7 +41,7 @@ using page_owner = std::unique_ptr<PAGE_DATA, page_deleter>;
 
 class generator {
 public:
-    // Registers the mailbox and the resource, and starts the thread.
+    // Once. Registers the mailbox and the resource, and starts the thread.
     void start();
 
 protected:
@@ -49,8 +49,9 @@ protected:
     ~generator() = default;
 
     // These run in the generator's thread, with the "print" limiter started, and before the message
-    // is passed on. Those with a result return false when the page has failed.
+    // is passed on. Except takes_over(), those with a result return false when the page has failed.
     virtual void begin_page() {}
+    // The band itself isn't passed on: send() does that, with this band or those made of it.
     virtual bool transform(band_owner band) = 0;
     // At the end of each plane, and once more at the end of the page.
     virtual bool end_plane() { return true; }
@@ -60,7 +61,7 @@ protected:
     virtual bool takes_over(const PAGE_DATA &) const { return false; }
     // A page that was taken over has ended, and its record is now the generator's.
     virtual bool finish_page(page_owner) { return true; }
-    // The job ends: what is still held back goes out.
+    // The job ends or is aborted: what is still held back goes out.
     virtual bool finish_job() { return true; }
     // Gives up all that belongs to the job, whether it has ended, failed or was cancelled.
     virtual void release_job() {}
@@ -69,11 +70,13 @@ protected:
     virtual void trace_completion(const MESSAGE &) const {}
 
     const char *task_name() const { return identity_.task_name; }
-    // From begin_page() until release_page().
+    // From begin_page() until release_page(), but not after finish_page() has got the record.
     PAGE_DATA &page() const { return *cur_page; }
-    // A band without a resolution gets the page's. Returns false for a null band.
+    // Sends the band to the job's next module. One without a resolution gets the page's. Returns
+    // false for a null band.
     bool send(band_owner band);
-    // Around the black bands of a sheet of its own. Returns false when memory is short.
+    // Around the black bands of a sheet of its own. The first passes the page's record on, and
+    // returns false when memory is short.
     bool begin_sheet(page_owner page);
     void end_sheet();
 
@@ -90,7 +93,7 @@ private:
     void fail();
     void close_page();
     void end_job();
-    void forward(const MESSAGE &message);
+    void forward(const MESSAGE &message);  // to the job's next module
 
     generator_identity identity_;
     tx_queue queue_;

@@ -1,7 +1,7 @@
 // generator_decompress.cpp: the generator that decodes JBIG into bands of 256 rows.
 //
 // A coded image that is as tall as its page may be cut into several bands, anywhere. Any other is
-// one band.
+// one band. No job class names the generator.
 #include <algorithm>
 
 #include "common/imaging/generators/generator.h"
@@ -39,6 +39,7 @@ private:
     bool send_container(const PLANED &plane);
 
     jbig_user<decompress_generator> jbig_;
+    // Of the page. The codec block decodes the first plane, the decoder block the others.
     unsigned planes_ended_ = 0;
     std::uint32_t plane_rows_left_ = 0;
 
@@ -114,7 +115,8 @@ bool decompress_generator::start_image(const PLANED &plane)
     GEN_TRACE("JBIG DECODE:start transaction for current page\n");
     row_bits_ = header.XD;
     image_rows_left_ = std::min(header.Yd, plane_rows_left_);
-    jbig_set_bih_params(jbig_.handle(), 0, header.XD, header.Yd, header.L0, header.options);
+    jbig_set_bih_params(jbig_.handle(), jbig_no_ctrl8, header.XD, header.Yd, header.L0,
+                        header.options);
     jbig_.start();
     return true;
 }

@@ -20,13 +20,14 @@
 #include "machine/core/bus.h"
 #include "testing/board_test.h"
 
-// Packed rows.
+// Pixels of up to 24 bits, or dots of up to 8. Rows begin on whole bytes.
 struct picture {
     PLANE_TYPE type = GREY_TONER;
     std::uint32_t width = 0, rows = 0, depth = 8;
     std::string bytes;
 
     std::uint32_t row_bytes() const { return (width * depth + 7) / 8; }
+    // A dot.
     unsigned at(std::uint32_t x, std::uint32_t y) const
     {
         auto byte = static_cast<std::uint8_t>(bytes[y * row_bytes() + x * depth / 8]);
@@ -51,9 +52,9 @@ protected:
     // What has reached the destination since the job began.
     struct received_job {
         std::vector<std::uint32_t> messages;
-        std::vector<PLANED> bands;  // without their buffers
-        picture planes[plane_colors];
-        PAGE_DATA page;  // the last one that ended
+        std::vector<PLANED> bands;     // without their buffers
+        picture planes[plane_colors];  // by plane_color_t
+        PAGE_DATA page;                // the last one that ended
     };
 
     void SetUp() override
@@ -86,6 +87,7 @@ protected:
         EXPECT_EQ(machine::misuse_count(), 0u);
     }
 
+    // Sends the generator a message.
     void tell(std::uint32_t type, void *record = nullptr)
     {
         MESSAGE message{.msgType = type, .param3 = record};
@@ -100,7 +102,8 @@ protected:
         tell(MSG_JOBSTART, new (print_mlimiter()) JOB_DATA);
     }
 
-    // `adjust` gets the page before it is sent. A `mode_id` replaces the one that the page gets.
+    // `adjust` gets the page before it is sent. A `mode_id` other than 0 replaces the id of the
+    // print mode that the page gets.
     void begin_page(const picture &image, const std::function<void(PAGE_DATA &)> &adjust = {},
                     std::uint32_t mode_id = 0)
     {
@@ -125,7 +128,8 @@ protected:
     {
         plane_node *node = plane_node_create(print_mlimiter());
         PLANED &plane = node->plane;
-        plane.geometry = {image.width * image.depth, rows, image.depth};
+        plane.geometry = {
+            .bits_per_row = image.width * image.depth, .rows = rows, .bits_per_pixel = image.depth};
         plane.big_buffer = print_work_buffer(static_cast<std::uint32_t>(data.size() + 1));
         data.copy(static_cast<char *>(plane.big_buffer->data), data.size());
         plane.DataLength = static_cast<std::uint32_t>(data.size());
@@ -154,8 +158,8 @@ protected:
         tell(MSG_JOBPAGEEND);
     }
 
-    // Waits until the generator returns its grant, and collects the destination's messages in
-    // `got`.
+    // Ends, aborts or cancels the job. Waits until the generator returns its grant, and collects
+    // the destination's messages in `got`.
     void end_job(std::uint32_t type = MSG_JOBEND)
     {
         tell(type);

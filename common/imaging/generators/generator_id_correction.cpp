@@ -22,10 +22,10 @@ constexpr generator_identity identity{.module = GEN_IDCORRECTION_ID,
 constexpr std::uint32_t most_rows = 1712;  // the page's others are left out
 constexpr std::uint32_t packed_depth = 2;
 
-// Both convert between 2 and 8 bits a pixel.
+// These two convert between 2 and 8 bits a pixel. Without memory, the result has no buffer.
 owned_dots agd_expand_to_grey(const dots &packed)
 {
-    constexpr unsigned step = 0x55;
+    constexpr unsigned step = 255 / 3;
     owned_dots grey = make_dots(packed.width, packed.rows, 8);
     for (std::uint32_t y = 0; grey.buffer && y < packed.rows; ++y) {
         const std::byte *from = packed.data + y * packed.row_bytes;
@@ -39,6 +39,7 @@ owned_dots agd_expand_to_grey(const dots &packed)
 
 owned_dots agd_pack(const dots &grey)
 {
+    // The least grey of the dots 1, 2 and 3.
     constexpr std::byte levels[] = {std::byte{64}, std::byte{129}, std::byte{197}};
     owned_dots packed = make_dots(grey.width, grey.rows, packed_depth);
     if (!packed.buffer)

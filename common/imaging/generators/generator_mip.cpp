@@ -1,4 +1,5 @@
-// generator_mip.cpp: the generator that passes halftoned bands through the MIP.
+// generator_mip.cpp: the generator that passes halftoned bands through the MIP
+// (common/devices/pipr/mip.h). No job class names it.
 #include <algorithm>
 #include <iterator>
 #include <optional>
@@ -24,10 +25,10 @@ constexpr generator_identity identity{.module = GEN_MIP_ID,
                                       .task_name = "mip_gen_task",
                                       .stack_size = 4096};
 
-// Rows of this resolution come out twice as wide.
+// Rows of this resolution, in dpi, come out twice as wide.
 constexpr std::uint32_t doubled_resolution = 400;
 
-// A print mode, and the place of its configuration in pipr_mip_pipe_cfg_array.
+// A print mode's id, and the place of its configuration in pipr_mip_pipe_cfg_array.
 struct mode_row {
     std::uint32_t id, pipe;
 };

@@ -61,6 +61,7 @@ public:
     }
     // A white sheet. Returns false when memory is short.
     bool make(std::uint32_t width, std::uint32_t height, std::uint32_t depth);
+    // The image is turned already.
     void lay(const dots &image, nup_pos_t position);
     // From the top; null when none is left.
     band_owner take_band();

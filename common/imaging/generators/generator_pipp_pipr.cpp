@@ -51,6 +51,7 @@ bool is_planar(PLANE_TYPE type)
     return type >= PLANAR_C;
 }
 
+// The source's bits a pixel, as compression_info_t wants them.
 std::uint32_t pixel_divisor(PLANE_TYPE type)
 {
     return is_packed_color(type) ? 24 : is_planar(type) ? 2 : 8;

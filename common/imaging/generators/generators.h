@@ -7,7 +7,8 @@ void generators_init();
 
 // --- each of them alone. These return 0.
 
-// Halftones grey and colour bands.
+// Halftones grey and colour bands, and registers the command "image_pipe". Like the next one, it
+// needs gen_mip_init(), since it waits for the MIP generator at each page.
 int gen_pipp_pipr_init();
 // The same for ID cards, which it finds on their pages and straightens.
 int gen_pipp_pipr_id_deskew_init();
@@ -15,7 +16,7 @@ int gen_pipp_pipr_id_deskew_init();
 int gen_compress_init();
 // Decodes JBIG bands into bands of 256 rows.
 int gen_decompress_init();
-// Passes bands of dots through the MIP.
+// Passes bands of dots through the MIP, the last stage of the raster pipeline.
 int gen_mip_init();
 // Lays several images on one sheet.
 int gen_nup_init();
@@ -26,5 +27,6 @@ int gen_id_up_init();
 // Enlarges a page over several sheets.
 int gen_poster_init();
 
-// Returns when the MIP generator has no page open.
+// Returns when the MIP generator has no page open. The others that use the raster pipeline call it
+// before they set its stages up for a page.
 void gen_mip_wait_until_idle();

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr std::uint32_t width = 4768, strip_rows = 256, strips = 27;
+constexpr std::uint32_t width = 4768, strip_rows = 256, strips = 27;  // at 600 dpi
 
 // Has room for all messages of a page.
 tx_queue mailbox;

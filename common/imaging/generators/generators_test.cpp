@@ -29,7 +29,7 @@ std::string as_pbm(const picture &image)
 std::string jbig_header(const compression_info_t &info)
 {
     const auto &jbig = info.comp_details.jbig;
-    std::string header{0, 0, 1, 0};
+    std::string header{0, 0, 1, 0};  // one layer of one plane
     for (std::uint32_t word : {jbig.XD, jbig.Yd, jbig.L0, jbig.options})
         header += big_endian(word);
     return header;
@@ -39,14 +39,19 @@ std::string jbig_header(const compression_info_t &info)
 
 class Generators : public generator_test {
 protected:
-    // In the two-line template, which the compress generator doesn't use.
+    // In pieces of `cut` bytes. With the two-line template, which the compress generator doesn't
+    // use.
     void send_coded_page(const picture &image, std::size_t cut, std::size_t bytes_lost = 0)
     {
-        std::string code =
-            run_host_tool("pbmtojbg -q -o 0 -s 128 -p 64", as_pbm(image)).substr(jbig_header_size);
+        constexpr std::uint32_t stripe_rows = 128;
+        std::string code = run_host_tool("pbmtojbg -q -o 0 -s " + std::to_string(stripe_rows) +
+                                             " -p " + std::to_string(JBIG_OPTION_LRLTWO),
+                                         as_pbm(image))
+                               .substr(jbig_header_size);
         code.resize(code.size() - bytes_lost);
         compression_info_t info{.comp_type = COMPTYPE_JBIG};
-        info.comp_details.jbig = {image.width, image.rows, 128, JBIG_OPTION_LRLTWO};
+        info.comp_details.jbig = {
+            .XD = image.width, .Yd = image.rows, .L0 = stripe_rows, .options = JBIG_OPTION_LRLTWO};
         begin_page(image);
         for (std::size_t at = 0; at < code.size(); at += cut)
             send_band(image, image.rows, code.substr(at, cut), at + cut >= code.size(), info);
@@ -101,12 +106,13 @@ TEST_F(Generators, leave_no_holes_between_the_bands_that_wait)
     board.run_for(10s);
     EXPECT_LT(bytes_in_holes(), before + 64 * KiB);
     end_job();
-    EXPECT_EQ(got.bands.size(), 160u);
+    EXPECT_EQ(got.bands.size(), 10 * image.rows / 64);
 }
 
 TEST_F(Generators, abort_a_job_whose_band_cannot_be_compressed)
 {
-    pass(GEN_COMPRESS_ID, random_dots(80000, 2), 2);
+    constexpr std::uint32_t too_wide = 80000;  // the JBIG block takes up to 65536 dots a row
+    pass(GEN_COMPRESS_ID, random_dots(too_wide, 2), 2);
     EXPECT_THAT(got.messages,
                 ElementsAre(MSG_JOBSTART, MSG_JOBPAGESTART, MSG_JOBPLANESTART, MSG_JOBABORT));
 }
@@ -121,7 +127,7 @@ TEST_F(Generators, decompress_into_bands_of_256_rows)
         EXPECT_TRUE(got.planes[COLOR_BLACK].bytes == image.bytes) << cut;
         ASSERT_EQ(got.bands.size(), 3u);
         EXPECT_EQ(std::pair(got.bands[2].geometry.rows, got.bands[2].LastData),
-                  std::pair(88u, uint8_t{1}));
+                  std::pair(image.rows - 2 * 256, uint8_t{1}));
     }
 }
 

@@ -49,7 +49,8 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
 {
     const strip all = rows_.rows();
     const std::uint32_t width = all.row_bytes;
-    const dots image{all.data, width, all.rows, 8, width};
+    const dots image{
+        .data = all.data, .width = width, .rows = all.rows, .depth = 8, .row_bytes = width};
     found_card card;
     page.copied.card_was_found = false;
     if (find_card(image, whole_page_rules, page.copied.id_mode, card)) {
@@ -65,7 +66,10 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
             GEN_TRACE(
                 "%s output_image width=%d, height=%d,input_line_width=%d,s_uiPageNumMonoRows=%d\n",
                 __func__, width, placed.view.rows, width, all.rows);
-            return {placed.view.data, width, placed.view.rows, true};
+            return {.data = placed.view.data,
+                    .row_bytes = width,
+                    .rows = placed.view.rows,
+                    .is_last = true};
         }
     }
     GEN_TRACE("%s deskew fail, cur_page_index=%d \n", __func__, 0);
@@ -73,5 +77,5 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
     const dots part = find_inked_part(image, page.nup.sheet_width / enlargement,
                                       page.nup.sheet_height / 2 / enlargement);
     move_to_corner(image, part);
-    return {all.data, width, part.rows, true};
+    return {.data = all.data, .row_bytes = width, .rows = part.rows, .is_last = true};
 }

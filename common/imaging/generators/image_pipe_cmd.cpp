@@ -29,7 +29,10 @@ void gen_set_ued_print_recipe(bool on)
         return;
     if (on) {
         image_pipe.saved_print_class = print_class;
-        print_class = {ejob_PrintIO, 3, {resource_pipp_pipr, resource_compress, e_Printer}};
+        print_class = {.job_type = ejob_PrintIO,
+                       .resource_count = 3,
+                       .resources = {resource_pipp_pipr, resource_compress, e_Printer},
+                       .kept = no_resource};
     } else {
         print_class = *image_pipe.saved_print_class;
         image_pipe.saved_print_class.reset();

@@ -7,6 +7,7 @@
 #include "common/devices/jbig/jbig.h"
 #include "kits/kernel/kernel.h"
 
+// Bits.
 enum jbig_progress : std::uint32_t {
     jbig_core_done = 1u << 0,
     jbig_core_failed = 1u << 1,
@@ -15,6 +16,9 @@ enum jbig_progress : std::uint32_t {
     jbig_any_progress = 0xF,
 };
 
+// For jbig_set_bih_params(): leaves a bit unset whose meaning isn't known.
+constexpr std::uint8_t jbig_no_ctrl8 = 0;
+
 // The driver's callback has no context, so each class of `Owner` has flags of its own. Its objects
 // share them: they all use the same block, which one user holds at a time.
 template <typename Owner>
@@ -22,7 +26,8 @@ class jbig_user {
 public:
     jbig_user() { tx_event_flags_create(flags_, "jbig flags"); }
 
-    // Waits for the block.
+    // Waits until the block, JBIG_CODEC_BLOCK or JBIG_DECODER_BLOCK, is free. Returns false when
+    // the driver hasn't been started.
     bool open(std::uint8_t block) { return jbig_open(&handle_, block) == 0; }
     // Stops the transaction, if any.
     void close() { jbig_close(std::exchange(handle_, nullptr)); }
@@ -34,7 +39,7 @@ public:
         jbig_start_transaction(handle_, note_progress);
     }
 
-    // Returns those of the wanted flags that have come, and clears them.
+    // Waits until one of the wanted flags has come. Returns those that have, and clears them.
     std::uint32_t wait_for(std::uint32_t wanted)
     {
         std::uint32_t actual;

@@ -76,7 +76,7 @@ constexpr card_row found_cards[] = {
     {any_mode, {{100, 800}, {100, 4200}}},
 };
 
-// The scanned area has its place on the sheet already.
+// Where cards are copied as they lie on the glass, and none is looked for.
 constexpr card_row scanned_areas[] = {
     {copy_id_mode_half, {{1500, 0}, {1500, 1700}}},
     {copy_id_mode_side_by_side, {{0, 450}, {2500, 450}}},
@@ -137,6 +137,8 @@ nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool 
 nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool both_found)
 {
     constexpr std::int32_t top = 100, left_of_middle = 960;
+    constexpr std::int32_t second_top = 1500;                        // in copy_id_mode_half
+    constexpr std::int32_t first_left = 240, right_of_middle = 160;  // side by side
     auto [width, height] = size_of(page);
     const std::int32_t half = side == 2 ? height / 2 : 0;
     if (!page.copied.card_was_found)
@@ -146,9 +148,9 @@ nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool bo
         return {column, half + top};
     switch (page.copied.id_mode) {
     case copy_id_mode_half:
-        return {column, side == 2 ? 1500 : top};
+        return {column, side == 2 ? second_top : top};
     case copy_id_mode_side_by_side:
-        return {side == 2 ? width / 2 + 160 : 240, top};
+        return {side == 2 ? width / 2 + right_of_middle : first_left, top};
     case copy_id_mode_a5:
         return {width / 2, half + top};
     default:

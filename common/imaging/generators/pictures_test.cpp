@@ -7,6 +7,14 @@
 
 namespace {
 
+// Print modes that no page gets by itself.
+enum tested_mode : std::uint32_t {
+    mode_copy_of_two_bits = 3,
+    mode_small_cell = 13,
+    mode_without_mip = 27,
+    mode_400_dpi = 47,
+};
+
 constexpr std::uint32_t patch = 48;              // a multiple of every cell's period
 constexpr char self_test[] = "pipr piprtest 7";  // a small transfer
 
@@ -55,7 +63,7 @@ protected:
         return pass(GEN_PIPP_PIPR_ID, image, strip_rows, adjust, mode_id);
     }
 
-    // With a print mode that no page gets by itself.
+    // With a changed print mode. Returns the black plane.
     picture halftone_as(const picture &image, std::uint32_t strip_rows,
                         const std::function<void(print_mode_t &)> &change)
     {
@@ -92,8 +100,10 @@ TEST_P(Screens, print_a_wedge_evenly_and_count_its_toner)
         before = covered;
     }
     double toner = 0;
-    for (std::uint32_t i = 0; i < 5 * 256; ++i)
-        toner += coverage(dots, i % 5 * patch, i / 5 * patch) * patch * patch;
+    for (std::uint32_t y = 0; y < dots.rows; y += patch) {
+        for (std::uint32_t x = 0; x < dots.width; x += patch)
+            toner += coverage(dots, x, y) * patch * patch;
+    }
     EXPECT_NEAR(got.page.mip_pixel_count[COLOR_BLACK] +
                     got.page.accumulator_pixel_count[COLOR_BLACK],
                 toner, toner / 100);
@@ -101,10 +111,11 @@ TEST_P(Screens, print_a_wedge_evenly_and_count_its_toner)
 
 INSTANTIATE_TEST_SUITE_P(All, Screens,
                          testing::Values(screen_case{"document", print_mode_document, 2, false},
-                                         screen_case{"small_cell", 13, 2, false},
-                                         screen_case{"without_mip", 27, 2, false},
+                                         screen_case{"small_cell", mode_small_cell, 2, false},
+                                         screen_case{"without_mip", mode_without_mip, 2, false},
                                          screen_case{"copy", print_mode_copy, 1, true},
-                                         screen_case{"copy_of_two_bits", 3, 2, true}));
+                                         screen_case{"copy_of_two_bits", mode_copy_of_two_bits, 2,
+                                                     true}));
 
 TEST_F(Pictures, are_the_same_however_they_are_cut)
 {
@@ -149,8 +160,8 @@ TEST_F(Pictures, in_colour_get_the_grey_of_netpbm)
                                           {0, 0, 0}};
     constexpr std::uint32_t count = std::size(colors);
     std::string greys = run_host_tool(
-        "ppmtopgm",
-        "P6 7 1 255\n" + std::string(reinterpret_cast<const char *>(colors), sizeof colors));
+        "ppmtopgm", "P6 " + std::to_string(count) + " 1 255\n" +
+                        std::string(reinterpret_cast<const char *>(colors), sizeof colors));
     picture dots = halftone(make_picture(PACKED_RGB, count * patch, patch, 24, [&](auto i, auto) {
         return colors[i / 3 / patch][i % 3];
     }));
@@ -166,7 +177,7 @@ TEST_F(Pictures, keep_white_paper_white_when_toner_is_saved)
                                   [](auto x, auto) { return x < patch ? 255 : 0; });
     picture dots = halftone(halves, 256, [](PAGE_DATA &page) { page.toner_save = true; });
     EXPECT_EQ(coverage(dots, 0, 0), 0);
-    EXPECT_NEAR(coverage(dots, patch, 0), 0.6, 0.01);
+    EXPECT_NEAR(coverage(dots, patch, 0), 0.6, 0.01);  // so much of black is left
 }
 
 TEST_F(Pictures, of_300_dpi_are_doubled_before_they_are_halftoned)
@@ -184,7 +195,7 @@ TEST_F(Pictures, of_400_dpi_get_three_rows_for_two)
 {
     picture grey = make_picture(GREY_TONER, patch, 96, 8, [](auto, auto) { return 100; });
     picture dots = halftone_as(grey, 7, [](print_mode_t &mode) {
-        mode.id = 47;
+        mode.id = mode_400_dpi;
         mode.output_bpp = 4;
         mode.scale_numerator = 3;
         mode.scale_denominator = 2;
@@ -200,7 +211,7 @@ TEST_F(Pictures, in_four_colours_keep_their_planes_apart)
 {
     color_mode = e_Color;
     picture image = noise(PACKED_RGB, 64, 27);
-    for (std::uint32_t mode_id : {3, 27}) {
+    for (std::uint32_t mode_id : {mode_copy_of_two_bits, mode_without_mip}) {
         halftone_as(image, 27, [&](print_mode_t &mode) { mode.id = mode_id; });
         received_job whole = got;
         halftone_as(image, 9, [&](print_mode_t &mode) { mode.id = mode_id; });

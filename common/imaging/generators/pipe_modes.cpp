@@ -7,8 +7,8 @@
 
 namespace {
 
-// A print mode, and the places of its configurations in pipr_pipe_cfg_array and
-// color_pipe_cfg_array.
+// A print mode's id, and the places of its configurations in pipr_pipe_cfg_array and
+// color_pipe_cfg_array. Pages get only the modes of print_mode_id.
 struct mode_row {
     std::uint8_t id, pipr_cfg_mode, pipp_cfg_index;
 };

@@ -1,4 +1,5 @@
-// pipe_modes.h: which configurations of the two print pipelines a print mode uses.
+// pipe_modes.h: which configurations of the colour pipeline (PIPP) and of the raster pipeline
+// (PIPR) a print mode uses.
 #pragma once
 
 #include <cstdint>
@@ -11,5 +12,5 @@ struct pipe_mode {
     const pipr_pipe_cfg_t &pipr;
 };
 
-// An id that has no configurations is a programming error.
+// By the id of a print_mode_t. One that has no configurations is a programming error.
 pipe_mode pipe_mode_of(std::uint32_t print_mode_id);

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr unsigned toner_channel = 1;  // of the accumulator
-constexpr std::uint8_t darkest = tone_curve_size - 1;
+constexpr unsigned toner_channel = 1;                       // of the accumulator
+constexpr std::uint8_t highest_tone = tone_curve_size - 1;  // black in toner, white in luminance
 
 }  // namespace
 
@@ -63,7 +63,7 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
 // The MIP and the edger both lag behind their input. How many lines they add at a plane's end
 // depends on whether that is the plane's only pass. A whole scale factor, which no configuration of
 // the MIP has, is made by copying rows.
-line_rules plane_halftoner::rules_for(bool is_inverted) const
+line_rules plane_halftoner::rules_for(bool is_luminance) const
 {
     bool copies_rows = mode().scale_denominator == 1;
     std::uint32_t mip_lag = mip_get_line_delay(mip_.get(), false);
@@ -75,10 +75,10 @@ line_rules plane_halftoner::rules_for(bool is_inverted) const
             .group = mode().strip_groups ? mode().scale_denominator : 1,
             .held_lines = mip_lag + edger_line_adjust,
             .extra_lines = planner_.is_at_start() ? edger_line_adjust : mip_tail,
-            .white = std::byte{is_inverted ? darkest : std::uint8_t{0}}};
+            .white = std::byte{is_luminance ? highest_tone : std::uint8_t{0}}};
 }
 
-void plane_halftoner::load_tones(bool is_inverted) const
+void plane_halftoner::load_tones(bool is_luminance) const
 {
     const std::uint8_t *curve = mode().tone_curves;
     if (page_.page_output_color_mode == e_Color) {
@@ -93,9 +93,9 @@ void plane_halftoner::load_tones(bool is_inverted) const
     // axes, it has the same effect on luminance: white stays white when toner is saved.
     std::uint8_t mirrored[tone_curve_size];
     for (std::uint32_t i = 0; i < tone_curve_size; ++i)
-        mirrored[i] = darkest - curve[darkest - i];
-    one_d_lut_load(is_inverted ? mirrored : curve,
-                   accumulator_config_get_lut(toner_channel, color()), is_inverted);
+        mirrored[i] = highest_tone - curve[highest_tone - i];
+    one_d_lut_load(is_luminance ? mirrored : curve,
+                   accumulator_config_get_lut(toner_channel, color()), is_luminance);
 }
 
 // A bypassed MIP counts nothing. Then the accumulator's count stands in.

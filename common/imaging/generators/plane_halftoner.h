@@ -28,14 +28,15 @@ public:
     {
     }
 
-    // In luminance, 0 is black. The result may have no rows yet. The last strip also puts the
-    // plane's length and its toner into the page. Returns false when memory is short.
+    // Halftones the plane's next rows of 8 bits a pixel, or of dots that are halftoned already. In
+    // luminance, 0 is black. The result may have no rows yet. The last strip also puts the plane's
+    // length and its toner into the page. Returns false when memory is short.
     bool gen_process_mono_strip(raster_pipe &pipe, strip rows, bool is_luminance,
                                 halftoned_rows &result);
 
 private:
-    line_rules rules_for(bool is_inverted) const;
-    void load_tones(bool is_inverted) const;
+    line_rules rules_for(bool is_luminance) const;
+    void load_tones(bool is_luminance) const;
     void record_totals() const;
 
     const print_mode_t &mode() const { return *page_.print_mode; }

@@ -10,7 +10,8 @@
 
 class Printing : public printer_test {
 protected:
-    // The document's bar lies at 300 dpi in rows 100 to 119.
+    // Prints a document of one page, whose bar lies at 300 dpi in rows 100 to 119. Sheets have
+    // twice the resolution.
     void expect_bar(unsigned bits_per_dot)
     {
         sheets.clear();

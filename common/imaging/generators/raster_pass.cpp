@@ -70,7 +70,7 @@ bool pass_planner::plan(strip rows, const line_rules &rules, raster_pass &pass)
         return false;
     if (!is_ready)
         return true;
-    // The end of the image needs a buffer to travel with.
+    // The end of the image needs a buffer to travel with, so a white row is made up.
     if (!is_in_place && temp_input_buffer.is_empty() &&
         !temp_input_buffer.append_filled(rows.row_bytes, 1, rules.white))
         return false;

@@ -13,7 +13,7 @@ struct raster_odma_handle_t;
 struct raster_pass {
     strip input;
     bool is_first = false;
-    std::uint32_t lines = 0;  // that come out; 0: there is nothing to do
+    std::uint32_t lines = 0;  // of dots that come out; 0: there is nothing to do
     buffer_owner gathered;    // holds the input, unless that is the caller's strip
 };
 
@@ -42,13 +42,14 @@ struct line_rules {
     std::uint32_t group = 1;                       // strips that go through together
     std::uint32_t held_lines = 0;                  // stay in the pipeline until the plane ends
     std::uint32_t extra_lines = 0;                 // are added at the plane's end
-    std::byte white{0};
+    std::byte white{0};                            // a white pixel of the plane
 };
 
 // Turns the strips of one plane into passes. Strips that would give no line yet are gathered.
 class pass_planner {
 public:
-    // Returns false when memory is short.
+    // Adds the plane's next rows. While they give no line, the pass has no lines. Returns false
+    // when memory is short.
     bool plan(strip rows, const line_rules &rules, raster_pass &pass);
 
     // Whether no pass was planned so far.
@@ -61,7 +62,7 @@ private:
     std::uint32_t acc_in_lines = 0, acc_out_lines = 0;
 };
 
-// Holds a plane's MIP handle.
+// Holds a plane's MIP handle: see common/devices/pipr/mip.h.
 class mip_owner {
 public:
     mip_owner() = default;
@@ -69,7 +70,8 @@ public:
     mip_owner(const mip_owner &) = delete;
     mip_owner &operator=(const mip_owner &) = delete;
 
-    // Opens the handle for that paper, unless it is open. Returns false when memory is short.
+    // Opens the handle for that paper, a media_type_t, unless it is open. Returns false when memory
+    // is short.
     bool open(mip_cfg_t *cfg, std::uint16_t media_code);
     void close();
     mip_handle_t *get() const { return mip_handle; }

@@ -11,13 +11,22 @@ namespace {
 std::string pieces;
 int files_done = 0;
 
+// Sets a strip compressor up for an image without a resolution, in strips of 16 rows.
+int init_strips(jpeg_session_t *session, int width, int height, std::uint8_t planes = 1)
+{
+    constexpr int strip_height = 16, no_density = 0, quality = 80;
+    return jpeg_strip_compress_init(session, height, strip_height, width, no_density, no_density,
+                                    planes, quality);
+}
+
 struct compression {
     compression(const picture &source, int room, int quality = 90)
         : pixels{source.pixels}, output{room}
     {
+        constexpr int packing = 1;  // which the driver only keeps
         const int mcu = source.planes == 1 ? 8 : 16;
         jpeg_set_image_format(session.get(), source.width, source.height, mcu, mcu, source.planes,
-                              1, quality);
+                              packing, quality);
         jpeg_set_src_buffer(session.get(), pixels.get(), pixels.size);
         jpeg_set_dst_buffer(session.get(), output.get(), output.size);
         session->notify_done = [](jpeg_session_t *) { return ++files_done; };
@@ -36,7 +45,8 @@ class JpegCompress : public jpeg_test {};
 
 TEST_F(JpegCompress, gives_the_tables_and_data_of_cjpeg)
 {
-    constexpr std::size_t soi = 2, jfif = 18;
+    constexpr std::size_t soi = 2, jfif = 18;  // bytes; only cjpeg writes a JFIF segment
+    // The quality that is asked for, and the one that the codec has tables for.
     const std::pair<int, int> qualities[] = {{0, 80},  {80, 80}, {81, 90},
                                              {95, 95}, {96, 98}, {100, 99}};
     for (int planes : {1, 3}) {
@@ -61,9 +71,9 @@ TEST_F(JpegCompress, pads_to_whole_mcus_and_can_run_again)
         ASSERT_EQ(jpeg_compress(run.session.get()), 0);
         const picture decoded = picture::of_jpeg(run.file());
         EXPECT_EQ(decoded.width, 100);
-        ASSERT_EQ(decoded.height, 104);
+        ASSERT_EQ(decoded.height, 104) << "13 MCUs of 8 rows";
         EXPECT_LT(decoded.distance_to(source).mean, 3);
-        EXPECT_GT(decoded.at(50, 103), 240);
+        EXPECT_GT(decoded.at(50, 103), 240) << "white";
     }
 }
 
@@ -100,7 +110,7 @@ struct page_case {
     const char *name;
     int width, height, planes;
     int rows;  // that the caller really supplies
-    bool pad;
+    bool pad = false;
     int file_height;
     unsigned noise = 8;
 
@@ -108,13 +118,41 @@ struct page_case {
 };
 
 constexpr page_case page_cases[] = {
-    {"whole", 250, 300, 3, 300, false, 300},
-    {"lower_than_an_mcu", 20, 5, 3, 5, false, 5},
-    {"short", 100, 300, 3, 101, false, 101},
-    {"short_and_padded", 100, 300, 1, 101, true, 300},
-    {"short_at_the_end_of_a_pass", 100, 300, 1, 296, false, 296},
-    {"larger_than_its_pixels", 64, 68, 1, 68, false, 68, 256},
-    {"short_after_the_header_has_gone", 256, 263, 1, 260, false, 263, 256},
+    {.name = "whole", .width = 250, .height = 300, .planes = 3, .rows = 300, .file_height = 300},
+    {.name = "lower_than_an_mcu",
+     .width = 20,
+     .height = 5,
+     .planes = 3,
+     .rows = 5,
+     .file_height = 5},
+    {.name = "short", .width = 100, .height = 300, .planes = 3, .rows = 101, .file_height = 101},
+    {.name = "short_and_padded",
+     .width = 100,
+     .height = 300,
+     .planes = 1,
+     .rows = 101,
+     .pad = true,
+     .file_height = 300},
+    {.name = "short_at_the_end_of_a_pass",
+     .width = 100,
+     .height = 300,
+     .planes = 1,
+     .rows = 296,
+     .file_height = 296},
+    {.name = "larger_than_its_pixels",
+     .width = 64,
+     .height = 68,
+     .planes = 1,
+     .rows = 68,
+     .file_height = 68,
+     .noise = 256},
+    {.name = "short_after_the_header_has_gone",
+     .width = 256,
+     .height = 263,
+     .planes = 1,
+     .rows = 260,
+     .file_height = 263,
+     .noise = 256},
 };
 
 }  // namespace
@@ -152,8 +190,7 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
                           0);
             jpeg_strip_compress_restart(session);
             EXPECT_EQ(files_done, 1);
-            EXPECT_EQ(pieces.substr(0, 20),
-                      std::string("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\1\x2C\1\x2C\0\0", 20));
+            EXPECT_TRUE(pieces.starts_with(jfif_header_of_300_dpi));
             const picture decoded = picture::of_jpeg(pieces);
             EXPECT_EQ(decoded.width, c.width);
             ASSERT_EQ(decoded.height, c.file_height) << software;
@@ -168,10 +205,10 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
 
 TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
 {
-    constexpr int width = 5120, height = 4096, strip = 16;  // the codec takes 96 rows a time
+    constexpr int width = 5120, height = 4096, strip = 16;  // the codec takes 96 rows at a time
     const picture source = picture::waves(width, strip, 1);
     jpeg_session_t *session = jpeg_strip_compress_open(false);
-    ASSERT_EQ(jpeg_strip_compress_init(session, height, strip, width, 0, 0, 1, 80), 1);
+    ASSERT_EQ(init_strips(session, width, height), 1);
     std::uint32_t bytes = 0;
     auto count = [&](const void *, std::uint32_t length) { bytes += length; };
     jpeg_strip_compress_set_callbacks(session, count, count);
@@ -181,10 +218,10 @@ TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
                                           y + strip == height, false),
                   1);
         if (y == 0) {
-            EXPECT_EQ(bytes, 20u) << "the header";
+            EXPECT_EQ(bytes, jfif_header_of_300_dpi.size());
         }
         if (y == height / 8) {
-            EXPECT_GT(bytes, 20u);
+            EXPECT_GT(bytes, jfif_header_of_300_dpi.size());
         }
     }
     EXPECT_LT((tx_time_get() - start) * TX_MSEC_PER_TICK, 200u);
@@ -196,12 +233,12 @@ TEST_F(JpegCompress, does_not_wait_for_a_picture_that_has_the_codec)
     const picture source = picture::waves(100, 16, 1);
     jpeg_dev_desc_t *decoder = jpeg_open(JPEG_SESS_MODE_DECODE | jpeg_open_wait);
     jpeg_session_t *session = jpeg_strip_compress_open(false);
-    ASSERT_EQ(jpeg_strip_compress_init(session, 16, 16, 100, 0, 0, 1, 80), 1);
+    ASSERT_EQ(init_strips(session, source.width, source.height), 1);
     std::uint32_t bytes = 0;
     auto count = [&](const void *, std::uint32_t length) { bytes += length; };
     jpeg_strip_compress_set_callbacks(session, count, count);
     EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 8, false, false), 1);
-    EXPECT_EQ(bytes, 20u) << "the header, for which clients wait";
+    EXPECT_EQ(bytes, jfif_header_of_300_dpi.size()) << "clients wait for the header";
     EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 8, true, false), 1);
     jpeg_strip_compress_close(session);
     jpeg_hw_close(decoder);
@@ -212,9 +249,10 @@ TEST_F(JpegCompress, closes_a_strip_compressor_at_any_time)
     const picture source = picture::waves(100, 16, 1);
     for (int strips : {0, 1, 19}) {
         jpeg_session_t *session = jpeg_strip_compress_open(false);
-        EXPECT_EQ(jpeg_strip_compress_init(session, 310, 16, 100, 0, 0, 2, 80), 0);
+        constexpr int height = 310;
+        EXPECT_EQ(init_strips(session, source.width, height, 2), 0) << "neither grey nor RGB";
         EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false), 0);
-        ASSERT_EQ(jpeg_strip_compress_init(session, 310, 16, 100, 0, 0, 1, 80), 1);
+        ASSERT_EQ(init_strips(session, source.width, height), 1);
         for (int i = 0; i < strips; ++i)
             EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false),
                       1);

@@ -7,18 +7,19 @@
 //     session->notify_ready = take_rows;
 //     jpeg_decompress(session.get());
 //
-// notify_ready gets the strip's lines at a time, each `info.line_width` pixels plus the video line
-// padding wide. The codec adds white rows to fill the last MCU row.
+// notify_ready gets up to as many rows at a time as the strip has lines, each `info.line_width`
+// pixels plus the video line padding wide. The codec adds white rows to fill the last MCU row.
 #pragma once
 
 #include "common/devices/jpeg/session/jpeg_session.h"
 
-// Beyond these the software decoder refuses a file: it holds all of a progressive one in memory.
+// Beyond these limits the software decoder refuses a file: it holds all of a progressive one in
+// memory.
 constexpr std::int64_t jpeg_most_pixels = 50'000'000;
 constexpr int jpeg_most_scans = 500;
 
 // Fills the session's info, and chooses between codec and software, which also decodes while a scan
-// has the codec. Returns 0 or -1.
+// has the codec. Returns 0, or -1 for a file that is refused.
 int jpeg_read_header(jpeg_session_t *session, byte_span file);
 
 // Negative after a failure. Else the codec gives the bytes decoded, and the software 0.
@@ -30,8 +31,8 @@ int jpeg_decompress(jpeg_session_t *session);
 int jpeg_sw_read_header(jpeg_session_t *session, const void *buffer, int length);
 int jpeg_sw_decompress(jpeg_session_t *session);
 
-// Turns a file clockwise without loss; a partial last MCU row is dropped. `*destination` is null or
-// a block of `length` bytes from the memory manager. It is allocated or enlarged as needed, and is
-// the caller's to free.
+// Turns a file of `length` bytes clockwise by a quarter, without loss; a partial last MCU row is
+// dropped. `*destination` is null or a block of as many bytes from the memory manager. It is
+// allocated or replaced by a larger one as needed, and is the caller's to free.
 int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length,
                    int *turned_length = nullptr);

@@ -7,20 +7,22 @@
 
 namespace {
 
+constexpr int header_refused = -2;
+
 struct decoding {
     int strip_lines = 32;
     int padding = 0;
     bool auto_header = true;
-    int piece = 0;  // the file comes in pieces of this size; 0: whole
-    int strips_wanted = 1000;
+    int piece = 0;             // the file comes in pieces of this size; 0: whole
+    int strips_wanted = 1000;  // after so many, the client stops
 
-    // Returns what jpeg_decompress() does, or -2 when the header is refused.
+    // Returns what jpeg_decompress() does, or header_refused.
     int run(const std::string &bytes)
     {
         const dma_buffer file{bytes};
         jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_DECODE)};
         if (jpeg_read_header(session.get(), {file.get(), bytes.size()}) != 0)
-            return -2;
+            return header_refused;
         const jpeg_info_t &info = session->info;
         rows = {info.line_width + padding, 0, info.planes};
         const dma_buffer strip{rows.width * rows.planes * strip_lines};
@@ -78,7 +80,7 @@ struct decoding {
 
 struct file_case {
     const char *name;
-    const char *options;
+    const char *options;  // of cjpeg
     int width = 100, height = 75;
     bool needs_software = false;
 
@@ -95,10 +97,16 @@ constexpr file_case file_cases[] = {
     {"optimised", "-optimize -quality 40"},
     {"whole_mcus", "", 64, 64},
     {"one_pixel", "", 1, 1},
-    {"progressive", "-progressive", 101, 150, true},
-    {"progressive_grey", "-progressive -grayscale", 100, 75, true},
-    {"progressive_with_coarse_tables", "-progressive -quality 5", 100, 75, true},
-    {"rgb_coded", "-rgb", 100, 75, true},
+    {.name = "progressive",
+     .options = "-progressive",
+     .width = 101,
+     .height = 150,
+     .needs_software = true},
+    {.name = "progressive_grey", .options = "-progressive -grayscale", .needs_software = true},
+    {.name = "progressive_with_coarse_tables",
+     .options = "-progressive -quality 5",
+     .needs_software = true},
+    {.name = "rgb_coded", .options = "-rgb", .needs_software = true},
 };
 
 // The file with another byte at an offset in the data of its first such segment.
@@ -143,12 +151,14 @@ TEST_F(JpegDecoder, tells_the_colour_space_as_djpeg_does)
 {
     const picture source = picture::waves(100, 75, 3);
     const std::string ycc = source.cjpeg("-sample 1x1"), rgb = source.cjpeg("-rgb");
+    // The segments behind SOI.
     const std::string jfif = ycc.substr(2, 18), adobe = rgb.substr(2, 16);
     ASSERT_EQ(jfif.substr(4, 4) + adobe.substr(4, 5), "JFIFAdobe");
     const std::string named = std::string{rgb}.erase(2, adobe.size());
     // The third plane's name, in the headers of frame and scan.
-    std::string partly_named = replaced(named, jpeg_sof0, 12, 'b');
-    partly_named[partly_named.find("\xFF\xDA") + 9] = 'b';
+    constexpr int name_in_frame = 12, name_in_scan = 9;
+    std::string partly_named = replaced(named, jpeg_sof0, name_in_frame, 'b');
+    partly_named[partly_named.find("\xFF\xDA") + name_in_scan] = 'b';
     const struct {
         const char *name;
         std::string file;
@@ -204,7 +214,7 @@ TEST_F(JpegDecoder, reports_damage_and_works_again)
         EXPECT_EQ(decoding{}.run(half + "\xFF\xD9"), -1);
         decoding stopped{.strips_wanted = 2};
         stopped.run(file);
-        EXPECT_EQ(stopped.rows.height, 64);
+        EXPECT_EQ(stopped.rows.height, 2 * stopped.strip_lines);
         EXPECT_GE(decoding{}.run(file), 0);
     }
     decoding dry;
@@ -215,6 +225,8 @@ TEST_F(JpegDecoder, reports_damage_and_works_again)
 TEST_F(JpegDecoder, refuses_impossible_headers)
 {
     const std::string file = picture::waves(100, 75, 3).cjpeg();
+    // A frame header's data are the bits of a sample, height and width in two bytes each, the
+    // number of planes, and for each of them its name, sampling factors and table.
     const struct {
         const char *name;
         std::string file;
@@ -233,14 +245,15 @@ TEST_F(JpegDecoder, refuses_impossible_headers)
         {"no scan", file.substr(0, file.find("\xFF\xDA"))},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(decoding{}.run(c.file), -2) << c.name;
+        EXPECT_EQ(decoding{}.run(c.file), header_refused) << c.name;
 
     jpeg_info_t info;
     ASSERT_EQ(jpeg_determine_img_dim(file.data(), file.size(), &info), jpeg_header_parsed);
-    EXPECT_EQ(info.num_mcu_m1, 34);
+    EXPECT_EQ(info.num_mcu_m1, 7 * 5 - 1) << "MCUs of 16 by 16 pixels";
     EXPECT_EQ(info.mcu_aligned_image_width, 112);
     EXPECT_EQ(info.mcu_aligned_image_height, 80);
-    EXPECT_EQ(std::size_t(info.ecs_offset), file.find("\xFF\xDA") + 14);
+    constexpr std::size_t scan_header_size = 14;
+    EXPECT_EQ(std::size_t(info.ecs_offset), file.find("\xFF\xDA") + scan_header_size);
 }
 
 TEST_F(JpegDecoder, turns_as_jpegtran_does)

@@ -11,6 +11,11 @@
 #include "testing/board_test.h"
 #include "testing/host_tool.h"
 
+// How the files of the strip compressor begin at 300 dpi: SOI, and JFIF's segment.
+inline const std::string jfif_header_of_300_dpi{
+    "\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\1\x2C\1\x2C\0\0", 20};
+
+// Rows of 8-bit samples: grey with 1 plane, RGB with 3.
 struct picture {
     int width = 0, height = 0, planes = 0;
     std::string pixels;
@@ -64,6 +69,7 @@ struct picture {
         return file.replace(density_offset, sizeof density, density, sizeof density);
     }
 
+    // One sample, from 0 to 255.
     int at(int x, int y, int plane = 0) const
     {
         return static_cast<std::uint8_t>(pixels.at((y * width + x) * planes + plane));
@@ -73,7 +79,7 @@ struct picture {
         int largest;
         double mean;
     };
-    // Over the rows and columns that both have.
+    // How much the samples differ, over the rows and columns that both pictures have.
     distance distance_to(const picture &other) const
     {
         const int columns = std::min(width, other.width), rows = std::min(height, other.height);
@@ -96,6 +102,7 @@ struct dma_buffer {
         std::memcpy(data.get(), bytes.data(), bytes.size());
     }
     std::uint8_t *get() const { return data.get(); }
+    // The first bytes.
     std::string text(int length) const
     {
         return {reinterpret_cast<char *>(get()), std::size_t(length)};

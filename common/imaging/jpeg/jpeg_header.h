@@ -28,7 +28,8 @@ enum jpeg_marker : std::uint8_t {
 
 constexpr std::size_t jpeg_marker_size = 2;  // with its prefix
 
-// Whether a length follows this byte after 0xFF. Zero is the stuffing of scan data.
+// Whether a length follows this byte after 0xFF. 0 is the stuffing of scan data, and 1 a marker
+// without data.
 constexpr bool jpeg_has_length(std::uint8_t marker)
 {
     return marker > 1 && marker != jpeg_marker_prefix && (marker < jpeg_rst0 || marker > jpeg_eoi);
@@ -37,16 +38,18 @@ constexpr bool jpeg_has_length(std::uint8_t marker)
 enum jpeg_header_result : int {
     jpeg_header_parsed = 0,
     jpeg_header_refused = 1,
-    // Progressive, in several scans, RGB-coded or CMYK: see jpeg_sw_read_header().
+    // Progressive, in several scans, RGB-coded or CMYK: jpeg_sw_read_header() has to fill the info.
     jpeg_header_needs_software = 2,
 };
 
 // Fills the session's info, and the geometry of its setup. A buffer that ends between two segments
 // before the scan is no error; `info.valid` tells whether the size was found.
 jpeg_header_result jpeg_parse_header(jpeg_session_t *session, const void *buffer, int length);
+// The same for an info record alone.
 jpeg_header_result jpeg_determine_img_dim(const void *buffer, int length, jpeg_info_t *info);
 
-// The data of the first segment before the scan that has this marker and begins with `name`.
+// The data of the first segment before the scan that has this marker and begins with `name`. Empty
+// when there is none.
 byte_span jpeg_find_segment(byte_span file, std::uint8_t marker, std::string_view name = {});
 
 // How a JFIF file begins: its SOI, and a segment with the resolution. The codec writes only the

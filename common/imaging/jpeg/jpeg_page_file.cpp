@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int strip_height = 16;
+constexpr int strip_height = 16;  // for jpeg_strip_compress_init()
 
 }  // namespace
 

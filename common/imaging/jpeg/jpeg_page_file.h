@@ -2,8 +2,8 @@
 //
 //     begin, add_rows ..., end
 //
-// There is no half file: unless end() has returned true, the file is deleted. The codec belongs to
-// the page from begin() on, so another compressor waits for its end.
+// There is no half file: unless end() returns true, the file is deleted, by drop() at the latest.
+// The codec belongs to the page from begin() on, so another compressor waits for its end.
 #pragma once
 
 #include <string>
@@ -16,7 +16,7 @@ public:
         int width, height;  // of the picture; its rows may come longer
         int planes;         // 1: grey, 3: RGB
         int dpi;
-        std::uint8_t quality;
+        std::uint8_t quality;  // 1 to 100
     };
 
     jpeg_page_file() = default;
@@ -25,11 +25,13 @@ public:
 
     // After one of these has returned false, the others do too, until the next begin().
     [[nodiscard]] bool begin(std::string path, const format &format);
-    // Rows beyond the page's height are left out. A page that ends early is filled up with white.
+    // `row_pixels` is the length of the rows in `data`. Rows beyond the page's height are left out.
+    // If the last one comes early, the page is filled up with white.
     [[nodiscard]] bool add_rows(const void *data, int row_pixels, int rows, bool is_last);
+    // Returns false for a page without rows, too.
     [[nodiscard]] bool end();
 
-    // Does nothing when no page was begun.
+    // Gives up a page that hasn't ended. Does nothing when there is none.
     void drop();
 
 private:

@@ -15,7 +15,7 @@ protected:
         jpegdrvr_init();
     }
 
-    // In strips of 16 rows, as the scanner delivers it.
+    // In strips of 16 rows.
     bool add(const picture &source)
     {
         bool is_well = true;
@@ -40,8 +40,7 @@ TEST_F(JpegPageFile, has_the_resolution_and_the_picture_without_its_padding)
         ASSERT_TRUE(add(source));
         ASSERT_TRUE(page.end());
         const std::string file = read(path);
-        EXPECT_EQ(file.substr(0, 20),
-                  std::string("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\1\x2C\1\x2C\0\0", 20));
+        EXPECT_TRUE(file.starts_with(jfif_header_of_300_dpi));
         const picture scanned = picture::of_jpeg(file);
         EXPECT_EQ(scanned.width, 201);
         EXPECT_EQ(scanned.height, 100);
@@ -69,7 +68,7 @@ TEST_F(JpegPageFile, leaves_nothing_of_a_page_that_is_not_whole)
     page.drop();
     EXPECT_EQ(list("/tmp"), "");
 
-    write("/tmp/filler", std::string(64 * MiB, ' '));
+    write("/tmp/filler", std::string(64 * MiB, ' '));  // fills the volume
     EXPECT_FALSE(page.begin(path, grey_page));
     page.drop();
     ASSERT_EQ(ufs_truncate(nullptr, "/tmp/filler", 64 * MiB - 2048), 0);

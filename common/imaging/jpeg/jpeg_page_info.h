@@ -6,11 +6,11 @@
 struct jpeg_page_info {
     std::uint32_t width, height;  // in pixels
     std::uint32_t dpi;
-    std::uint32_t components;  // 1: grey
+    std::uint32_t components;  // 1: grey, 3: colour
     std::uint32_t length;      // of the file, in bytes
 
     bool is_grey() const { return components == 1; }
 };
 
-// Returns 0, or -1 when that is no baseline JPEG file with a resolution.
+// Returns 0, or -1 when that is no readable baseline JPEG file with a resolution.
 int GetJpegParam(const char *path, jpeg_page_info &info);

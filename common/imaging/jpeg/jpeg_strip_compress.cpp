@@ -98,8 +98,13 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
     DBG_ASSERT_TEXT("image_height>=strip_height", image_height >= strip_height);
 
     strip_compressor &self = compressor_of(session);
-    self.format = {image_height, strip_height,    image_width, x_density,
-                   y_density,    bytes_per_pixel, quality};
+    self.format = {.image_height = image_height,
+                   .strip_height = strip_height,
+                   .image_width = image_width,
+                   .x_density = x_density,
+                   .y_density = y_density,
+                   .bytes_per_pixel = bytes_per_pixel,
+                   .quality = quality};
     self.takes_rows = false;
     self.has_failed = (bytes_per_pixel != 1 && bytes_per_pixel != 3) ||
                       std::max(image_width, image_height) > most_pixels ||

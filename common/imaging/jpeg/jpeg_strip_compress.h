@@ -14,8 +14,9 @@
 // `software`: not on the codec, even if that is free. Null when memory is short.
 jpeg_session_t *jpeg_strip_compress_open(bool software);
 
-// `strip_height` is the most rows that a run gets. Pixels are grey (1 byte) or RGB (3). The
-// densities are in dots per inch. Returns 1, or 0: the compressor must still be closed.
+// `strip_height`, at most the image's, is how many rows a run usually gets; it sizes the codec's
+// buffer. Pixels are grey (1 byte) or RGB (3). The file gives `x_density`, in dots per inch, for
+// both directions. Returns 1, or 0: the compressor must still be closed.
 int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int strip_height,
                              int image_width, int x_density, int y_density,
                              std::uint8_t bytes_per_pixel, std::uint8_t quality);
@@ -24,13 +25,14 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
 void jpeg_strip_compress_set_callbacks(jpeg_session_t *session, jpeg_data_hook data_out,
                                        jpeg_data_hook done);
 
-// Rows are cut to the image's width, or padded with white. A page that ends early is padded to its
-// height if `pad` is set, or if its header has been handed out; else it has the height that came.
-// Returns 0 after a failure.
+// Adds rows of `row_pixels` each. They are cut to the image's width, or padded with white; those
+// beyond its height are left out. A page that ends early is padded to its height if `pad` is set,
+// or if its header has been handed out; else it has the height that came. Returns 1, or 0 from a
+// failure on until the restart.
 int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_pixels, int rows,
                             bool last, bool pad);
 
-// Ends the page, and prepares for another of the same size.
+// Ends the page, unless its last run has, and prepares for another of the same size.
 void jpeg_strip_compress_restart(jpeg_session_t *session);
 
 // Drops a page that hasn't been ended.

@@ -17,6 +17,7 @@ namespace {
 constexpr int staging_size = 512 * KiB;
 constexpr int output_size = 16 * KiB;  // a white page in grey at 300 dpi has some 100 KiB
 constexpr int fallback_quality = 75;
+constexpr int packing = 1;  // which the driver only keeps
 constexpr std::uint8_t white = 0xFF;
 
 // The rows of one pass: whole MCU rows.
@@ -114,7 +115,8 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
     if (!output_ || !staging_)
         return false;
 
-    jpeg_set_image_format(&session_, format.image_width, compress_height_, mcu_, mcu_, planes, 1,
+    jpeg_set_image_format(&session_, format.image_width, compress_height_, mcu_, mcu_, planes,
+                          packing,
                           format.quality <= jpeg_best_quality ? format.quality : fallback_quality);
     if (!jpeg_set_session_strip(&session_,
                                 jpeg_create_strip(width, planes, compress_height_, staging_.get(),
@@ -163,6 +165,7 @@ bool jpeg_hw_strip_t::end_early()
     return jpeg_hw_strip_flush(true);
 }
 
+// Returns when the codec has read the staged rows, and after the last ones, written the file.
 bool jpeg_hw_strip_t::jpeg_hw_strip_flush(bool is_last)
 {
     if (is_last)

@@ -8,7 +8,7 @@ constexpr int jpeg_best_quality = 100;
 
 struct jpeg_strip_format {
     int image_height, strip_height, image_width;
-    int x_density, y_density;
+    int x_density, y_density;  // in dots per inch
     int bytes_per_pixel, quality;
 
     int row_bytes() const { return image_width * bytes_per_pixel; }
@@ -26,6 +26,7 @@ public:
     virtual bool can_end_early() const = 0;
     // Finishes the file at the rows that have come.
     virtual bool end_early() = 0;
+    // Before the first row of each page.
     virtual bool start_page() = 0;
 
     jpeg_data_hook data_out, done;  // the client's
@@ -38,6 +39,7 @@ protected:
     }
 };
 
-// Null when memory is short. Both count what they hand out in JPEG_SESS_BYTES_GENERATED.
+// Null when memory is short. The first waits for the codec. Both count what they hand out in
+// JPEG_SESS_BYTES_GENERATED; the first leaves out the segment that follows the file's SOI.
 jpeg_strip_path *jpeg_hw_strip_compress_open(jpeg_session_t &session);
 jpeg_strip_path *jpeg_sw_strip_compress_open(jpeg_session_t &session);

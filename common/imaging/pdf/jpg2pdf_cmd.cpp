@@ -104,7 +104,8 @@ int jpg2pdf_cmd_wrap(int argc, char **argv)
 
 // --- unwrap. Images are numbered from 1 here.
 
-// `complaint` gets the name and the error.
+// Null after a failure, with the `complaint` printed. That is a format for the file's name and the
+// error's.
 pdf_owner open_pdf(const char *name, const char *complaint)
 {
     int error = 0;
@@ -114,6 +115,7 @@ pdf_owner open_pdf(const char *name, const char *complaint)
     return pdf;
 }
 
+// Complains when there is none.
 bool has_image(const pdf_owner &pdf, int number)
 {
     const auto count = static_cast<int>(jpg2pdf_unwrap_get_image_count(pdf.get()));

@@ -78,7 +78,7 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     EXPECT_TRUE(document.starts_with("%PDF-1.7"));
     jpg2pdf_wrap_append_buf(grey.data(), grey.size(), pdf.get());
     ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, 0, pdf.get()), 0);
-    // The texts before the first image are always the same.
+    // The texts before the first image are always the same, so its objects keep their offsets.
     EXPECT_EQ(document.find("4 0 obj"), 154u);
     EXPECT_EQ(document.find("6 0 obj"), 420u);
     EXPECT_THAT(document, HasSubstr("612 0 0 459 0 167 cm"));
@@ -106,20 +106,23 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     document.clear();
     pdf.reset(jpg2pdf_wrap_init_buf(take));
     jpg2pdf_wrap_close_buf(pdf.get());
-    EXPECT_EQ(document.size(), 388u);
+    EXPECT_EQ(document.size(), 388u) << "a document without pages is always the same";
 }
 
 TEST_F(Jpg2Pdf, fits_images_to_the_page)
 {
     // An image's width and height, then its placement: width, height, x, y.
-    const std::uint32_t cases[][6] = {{2550, 3300, 612, 792, 0, 0},
-                                      {2480, 3508, 560, 792, 26, 0},
-                                      {300, 400, 300, 400, 156, 196},
-                                      {3508, 2480, 612, 432, 0, 180}};
-    for (const auto &c : cases) {
-        const pdf_placement place = jpg2pdf_fit_image(c[0], c[1]);
+    const struct {
+        std::uint32_t image_width, image_height;
+        pdf_placement expected;
+    } cases[] = {{2550, 3300, {612, 792, 0, 0}},
+                 {2480, 3508, {560, 792, 26, 0}},
+                 {300, 400, {300, 400, 156, 196}},
+                 {3508, 2480, {612, 432, 0, 180}}};
+    for (const auto &[image_width, image_height, expected] : cases) {
+        const pdf_placement place = jpg2pdf_fit_image(image_width, image_height);
         EXPECT_EQ(std::tie(place.width, place.height, place.x, place.y),
-                  std::tie(c[2], c[3], c[4], c[5]));
+                  std::tie(expected.width, expected.height, expected.x, expected.y));
     }
 }
 
