@@ -24,6 +24,7 @@ namespace {
 constexpr std::uint32_t reg_config = pipr_base + 0x00;
 constexpr std::uint32_t reg_interrupt_status = pipr_base + 0x08;
 constexpr unsigned config_reset_bit = 0;
+// Bits of the interrupt status: one for each input channel, and then that of the output.
 constexpr std::uint32_t status_output = 1u << NUM_PIPR_IDMA_CHANNELS;
 
 constexpr unsigned interrupt = 14;
@@ -80,6 +81,7 @@ void pipr_isr(std::uint32_t)
         raster_odma_isr();
 }
 
+// Without a log line, the console's goes to the log, too.
 void report_output_error(const char *console_line, const char *log_line = nullptr)
 {
     PIPR_MEMLOG("%s", log_line ? log_line : console_line);

@@ -30,8 +30,9 @@ struct yipi_cfg_t;
 // The stages keep their state between strips in one slot for each plane.
 constexpr unsigned pipr_slots = 4;
 
+// How pixels become dots.
 enum pipr_pipe_kind : std::uint8_t {
-    pipr_kind_diffusion = 0,
+    pipr_kind_diffusion = 0,  // error diffusion
     pipr_kind_threshold = 1,
     pipr_kind_wide_threshold = 2,  // without the MIP
     pipr_kind_mip = 4,             // the MIP alone
@@ -42,6 +43,7 @@ constexpr bool pipr_uses_threshold(pipr_pipe_kind kind)
     return kind == pipr_kind_threshold || kind == pipr_kind_wide_threshold;
 }
 
+// Which stage the MIP gets its dots from.
 enum pipr_mip_input : std::uint8_t {
     mip_input_diffusion,
     mip_input_threshold,
@@ -49,30 +51,35 @@ enum pipr_mip_input : std::uint8_t {
     mip_input_none,
 };
 
-// What a configuration is fed with: pixels or dots.
-enum pipr_idma_selector : std::uint32_t { IDMA_CONTONE = 1, IDMA_OBJECT_TYPE = 2 };
+// What a configuration is fed with.
+enum pipr_idma_selector : std::uint32_t {
+    IDMA_CONTONE = 1,      // pixels, through input channel 0
+    IDMA_OBJECT_TYPE = 2,  // dots, through input channel 1
+};
 
 constexpr std::uint32_t pipr_input_channel(pipr_idma_selector idma)
 {
     return idma / 2;
 }
 
+// Fields of the pipeline's own configuration register.
 struct pipr_mip_cfg_t {
     pipr_pipe_kind kind;
     pipr_mip_input mip_input;
-    std::uint8_t bits8_15 = 0xF8;  // what these bits of the register mean isn't known
+    std::uint8_t bits8_15 = 0xF8;  // what these bits and bit 1 mean isn't known
     bool bit1 = true;
 };
 
 struct pipr_cfg_t : pipr_mip_cfg_t {
-    bool error_diffusion;  // a bit of the register. The driver itself goes by the kind.
-    pipr_idma_selector idma;
+    bool error_diffusion;     // the driver itself goes by the kind
+    pipr_idma_selector idma;  // for the user: not in the register
 };
 
+// One configuration of the whole pipeline.
 struct pipr_pipe_cfg_t {
-    std::uint32_t cfg_mode;
+    std::uint32_t cfg_mode;  // the entry's index; three entries have another's
     const pipr_cfg_t *top;
-    const pipr_idma_cfg_t *idma[2];
+    const pipr_idma_cfg_t *idma[2];  // by input channel
     const fhs_cfg_t *fhs;
     const contone_pad_cfg_t *contone_pad;
     const text_pad_cfg_t *text_pad;
@@ -86,9 +93,9 @@ struct pipr_pipe_cfg_t {
 };
 extern const pipr_pipe_cfg_t pipr_pipe_cfg_array[32];
 
-// For dots that pass only the MIP.
+// A configuration for dots that pass only the MIP.
 struct pipr_mip_pipe_cfg_t {
-    std::uint32_t mode;
+    std::uint32_t mode;  // the entry's index
     const pipr_mip_cfg_t *top;
     const pipr_idma_cfg_t *idma;
     const text_pad_cfg_t *text_pad;
@@ -101,23 +108,27 @@ extern const pipr_mip_pipe_cfg_t pipr_mip_pipe_cfg_array[5];
 
 // Returns -1 when the calling thread has the pipeline already.
 int pipr_open(pipr_handle_t **handle);
-// Returns -1 for a null handle.
+// Applies the last configuration of pipr_pipe_set_config() again. Returns -1 for a null handle.
 int pipr_close(pipr_handle_t *handle);
 
-// `cfg` is an entry of the array.
+// `cfg` is an entry of the array. The first of these leaves the MIP to the user, the second also
+// sets that up.
 int pipr_pipe_set_config(pipr_handle_t *handle, const pipr_pipe_cfg_t *cfg);
 int pipr_mip_pipe_set_config(const pipr_mip_pipe_cfg_t *cfg, mip_handle_t *mip);
 
-// The blocks keep a plane's state between its strips: the MIP in `mip_slot`, all others in `slot`.
-// Every restore must be followed by a save: the MIP is locked between them.
+// Enclose every strip of a plane. The stages keep their state in `slot`, but the MIP in its handle.
+// `mip_slot` is the plane's color, which chooses the MIP's toner table and the accumulator's total.
+// `kind` is that of the configuration in use, and decides which stages are saved. Every restore
+// must be followed by a save: the MIP is locked between them.
 void pipr_restore_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,
                         mip_handle_t *mip);
 void pipr_save_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind kind,
                      mip_handle_t *mip);
 
-// The pipeline's own configuration register.
+// Write the pipeline's own configuration register.
 int pipr_set_config(const pipr_cfg_t *cfg);
 int pipr_set_mip_config(const pipr_mip_cfg_t *cfg);
+// Sets the register's reset bit for a moment. pipr_open() does that, too.
 void pipr_reset();
 
 // Needs the shell and the power manager's objects.

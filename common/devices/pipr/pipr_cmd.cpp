@@ -14,9 +14,11 @@
 
 namespace {
 
+// There is no picture 4, so test 6 ends at once when none is given.
 constexpr std::uint32_t default_test_variant = 4;
 constexpr char wrong_channel[] = "Must specify a channel value, 0 or 1!\n";
 
+// What "idmaopen" has opened: one channel at a time.
 pipr_idma_handle_t *opened_channel = nullptr;
 
 void pipr_dump_config()
@@ -88,6 +90,7 @@ void open_channel(const char *word, const char *)
     pipr_idma_open(&opened_channel, chan);
 }
 
+// Closes the command's channel, whatever the number is.
 void close_channel(const char *word, const char *)
 {
     std::uint32_t chan;

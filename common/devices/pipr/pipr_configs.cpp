@@ -1,4 +1,5 @@
-// pipr_configs.cpp: the pipe configurations.
+// pipr_configs.cpp: the tables of the pipeline's configurations, and the settings of its stages
+// that they share.
 #include "common/devices/config/th_halftone_config.h"
 #include "common/devices/config/ued_config.h"
 #include "common/devices/pipr/mip.h"
@@ -25,13 +26,13 @@ template <std::uint32_t bpp>
 constexpr text_pad_cfg_t text_pad{{.bpp = bpp}};
 constexpr yipi_cfg_t yipi;
 
-constexpr edger_cfg_t edger_1{.bits8_9 = 1, .strength_enable = true};
-constexpr edger_cfg_t edger_2{.bypass = true};
-constexpr edger_cfg_t edger_3{.strength_enable = true, .strength_scale = 1};
+constexpr edger_cfg_t edger_scale_0{.bits8_9 = 1, .strength_enable = true};
+constexpr edger_cfg_t edger_off{.bypass = true};
+constexpr edger_cfg_t edger_scale_1{.strength_enable = true, .strength_scale = 1};
 
-constexpr const th_halftone_cfg_t *threshold_1 = &th_halftone_small_cell_cfg;
-constexpr const th_halftone_cfg_t *threshold_2 = &th_halftone_cfgs[th_mono_600_dpi];
-constexpr const th_halftone_cfg_t *threshold_3 = &th_halftone_cfgs[th_mono_400_dpi];
+constexpr const th_halftone_cfg_t *small_cell = &th_halftone_small_cell_cfg;
+constexpr const th_halftone_cfg_t *mono_600_dpi = &th_halftone_cfgs[th_mono_600_dpi];
+constexpr const th_halftone_cfg_t *mono_400_dpi = &th_halftone_cfgs[th_mono_400_dpi];
 
 constexpr raster_odma_cfg_t one_bit{.data_width = odma_1_bit};
 constexpr raster_odma_cfg_t two_bits{.data_width = odma_2_bits};
@@ -39,9 +40,9 @@ constexpr raster_odma_cfg_t four_bits{.bit18 = true, .data_width = odma_4_bits};
 constexpr raster_odma_cfg_t one_bit_serpentine{.bit21 = true, .data_width = odma_1_bit};
 constexpr raster_odma_cfg_t two_bits_serpentine{.bit21 = true, .data_width = odma_2_bits};
 
-constexpr accum_cfg_t accum_1{
+constexpr accum_cfg_t count_channel_0{
     {{.enable = true, .bit0 = true, .bit1 = true, .bits16_23 = 1}, {.bit1 = true}}};
-constexpr accum_cfg_t accum_2{{{.enable = true, .bit1 = true}, {.enable = true, .bit1 = true}}};
+constexpr accum_cfg_t count_both{{{.enable = true, .bit1 = true}, {.enable = true, .bit1 = true}}};
 
 constexpr pipr_pipe_cfg_t threshold_pipe(std::uint32_t mode, const edger_cfg_t &edger,
                                          const th_halftone_cfg_t *threshold, mip_cfg_t &mip,
@@ -67,7 +68,7 @@ constexpr pipr_pipe_cfg_t diffusion_pipe(std::uint32_t mode, const pipr_idma_cfg
                                          const accum_cfg_t &accum)
 {
     pipr_pipe_cfg_t cfg =
-        threshold_pipe(mode, edger_2, nullptr, mip_settings_bypass, output, accum);
+        threshold_pipe(mode, edger_off, nullptr, mip_settings_bypass, output, accum);
     cfg.top = &diffusion_top;
     cfg.idma[0] = &input;
     cfg.ued = &ued;
@@ -78,7 +79,8 @@ constexpr pipr_pipe_cfg_t diffusion_pipe(std::uint32_t mode, const pipr_idma_cfg
 constexpr pipr_pipe_cfg_t dots_pipe(std::uint32_t mode, const text_pad_cfg_t &pad, mip_cfg_t &mip,
                                     const raster_odma_cfg_t &output)
 {
-    pipr_pipe_cfg_t cfg = threshold_pipe(mode, edger_2, threshold_2, mip, output, accum_1);
+    pipr_pipe_cfg_t cfg =
+        threshold_pipe(mode, edger_off, mono_600_dpi, mip, output, count_channel_0);
     cfg.top = &dots_top;
     cfg.text_pad = &pad;
     return cfg;
@@ -87,45 +89,53 @@ constexpr pipr_pipe_cfg_t dots_pipe(std::uint32_t mode, const text_pad_cfg_t &pa
 constexpr pipr_mip_pipe_cfg_t mip_pipe(std::uint32_t mode, mip_cfg_t &mip,
                                        const raster_odma_cfg_t &output)
 {
-    return {mode, &mip_top, &dots_input, &text_pad<2>, &mip, &output, &edger_2, &yipi};
+    return {.mode = mode,
+            .top = &mip_top,
+            .idma = &dots_input,
+            .text_pad = &text_pad<2>,
+            .mip = &mip,
+            .odma = &output,
+            .edger = &edger_off,
+            .yipi = &yipi};
 }
 
 }  // namespace
 
-// Entries 6, 9 and 11 are variants of modes 3, 15 and 7.
+// An entry's mode is its index, with three exceptions: entries 9 and 11 repeat modes 15 and 7, and
+// entry 6 is mode 3 with dots of 2 bits.
 constexpr pipr_pipe_cfg_t pipr_pipe_cfg_array[] = {
-    diffusion_pipe(0, plain_input, ued_settings_1, two_bits, accum_1),
-    threshold_pipe(1, edger_3, threshold_2, mip_settings_m1, two_bits, accum_2),
-    threshold_pipe(2, edger_3, threshold_2, mip_settings_m1, two_bits, accum_1),
-    threshold_pipe(3, edger_2, threshold_2, mip_settings_bypass, four_bits, accum_1),
+    diffusion_pipe(0, plain_input, ued_settings_1, two_bits, count_channel_0),
+    threshold_pipe(1, edger_scale_1, mono_600_dpi, mip_settings_m1, two_bits, count_both),
+    threshold_pipe(2, edger_scale_1, mono_600_dpi, mip_settings_m1, two_bits, count_channel_0),
+    threshold_pipe(3, edger_off, mono_600_dpi, mip_settings_bypass, four_bits, count_channel_0),
     dots_pipe(4, text_pad<4>, mip_settings_bypass, two_bits),
     dots_pipe(5, text_pad<8>, mip_settings_bypass, two_bits),
-    threshold_pipe(3, edger_2, threshold_2, mip_settings_bypass, two_bits, accum_1),
+    threshold_pipe(3, edger_off, mono_600_dpi, mip_settings_bypass, two_bits, count_channel_0),
     dots_pipe(7, text_pad<2>, mip_settings_m1, two_bits),
     dots_pipe(8, text_pad<1>, mip_settings_bypass, one_bit),
-    diffusion_pipe(15, serpentine_input, ued_mono_cfg, two_bits_serpentine, accum_2),
-    threshold_pipe(10, edger_1, threshold_2, mip_settings_bypass, two_bits, accum_2),
+    diffusion_pipe(15, serpentine_input, ued_mono_cfg, two_bits_serpentine, count_both),
+    threshold_pipe(10, edger_scale_0, mono_600_dpi, mip_settings_bypass, two_bits, count_both),
     dots_pipe(7, text_pad<2>, mip_settings_m1, two_bits),
     dots_pipe(12, text_pad<2>, mip_settings_m2, four_bits),
     dots_pipe(13, text_pad<2>, mip_settings_bypass, four_bits),
-    diffusion_pipe(14, serpentine_input, ued_settings_7, one_bit_serpentine, accum_2),
-    diffusion_pipe(15, serpentine_input, ued_mono_cfg, two_bits_serpentine, accum_2),
-    threshold_pipe(16, edger_3, threshold_3, mip_settings_m2, four_bits, accum_1),
-    threshold_pipe(17, edger_3, threshold_3, mip_settings_m2, four_bits, accum_1),
-    threshold_pipe(18, edger_3, threshold_1, mip_settings_m1, two_bits, accum_1),
-    threshold_pipe(19, edger_3, threshold_3, mip_settings_m3, four_bits, accum_1),
+    diffusion_pipe(14, serpentine_input, ued_settings_7, one_bit_serpentine, count_both),
+    diffusion_pipe(15, serpentine_input, ued_mono_cfg, two_bits_serpentine, count_both),
+    threshold_pipe(16, edger_scale_1, mono_400_dpi, mip_settings_m2, four_bits, count_channel_0),
+    threshold_pipe(17, edger_scale_1, mono_400_dpi, mip_settings_m2, four_bits, count_channel_0),
+    threshold_pipe(18, edger_scale_1, small_cell, mip_settings_m1, two_bits, count_channel_0),
+    threshold_pipe(19, edger_scale_1, mono_400_dpi, mip_settings_m3, four_bits, count_channel_0),
     dots_pipe(20, text_pad<2>, mip_settings_m4, two_bits),
     dots_pipe(21, text_pad<2>, mip_settings_m3, four_bits),
-    threshold_pipe(22, edger_3, threshold_3, mip_settings_m3, four_bits, accum_1),
-    threshold_pipe(23, edger_1, threshold_2, mip_settings_bypass, two_bits, accum_2),
-    threshold_pipe(24, edger_1, nullptr, mip_settings_bypass, two_bits, accum_2),
-    threshold_pipe(25, edger_1, nullptr, mip_settings_bypass, two_bits, accum_2),
-    diffusion_pipe(26, serpentine_input, ued_settings_1, two_bits_serpentine, accum_1),
-    diffusion_pipe(27, serpentine_input, ued_settings_1, one_bit_serpentine, accum_2),
-    diffusion_pipe(28, serpentine_input, ued_settings_2, one_bit_serpentine, accum_2),
-    diffusion_pipe(29, serpentine_input, ued_settings_4, one_bit_serpentine, accum_2),
-    diffusion_pipe(30, serpentine_input, ued_settings_5, one_bit_serpentine, accum_2),
-    diffusion_pipe(31, serpentine_input, ued_settings_6, one_bit_serpentine, accum_2),
+    threshold_pipe(22, edger_scale_1, mono_400_dpi, mip_settings_m3, four_bits, count_channel_0),
+    threshold_pipe(23, edger_scale_0, mono_600_dpi, mip_settings_bypass, two_bits, count_both),
+    threshold_pipe(24, edger_scale_0, nullptr, mip_settings_bypass, two_bits, count_both),
+    threshold_pipe(25, edger_scale_0, nullptr, mip_settings_bypass, two_bits, count_both),
+    diffusion_pipe(26, serpentine_input, ued_settings_1, two_bits_serpentine, count_channel_0),
+    diffusion_pipe(27, serpentine_input, ued_settings_1, one_bit_serpentine, count_both),
+    diffusion_pipe(28, serpentine_input, ued_settings_2, one_bit_serpentine, count_both),
+    diffusion_pipe(29, serpentine_input, ued_settings_4, one_bit_serpentine, count_both),
+    diffusion_pipe(30, serpentine_input, ued_settings_5, one_bit_serpentine, count_both),
+    diffusion_pipe(31, serpentine_input, ued_settings_6, one_bit_serpentine, count_both),
 };
 
 constexpr pipr_mip_pipe_cfg_t pipr_mip_pipe_cfg_array[] = {

@@ -49,14 +49,18 @@ enum pipr_event_type : std::uint32_t {
 
 struct pipr_event_t {
     pipr_event_type type;
-    std::uint32_t descriptor;
-    std::uint32_t chan;
+    std::uint32_t descriptor;  // the bus address of the one that the engine has in hand
+    std::uint32_t chan;        // 0 for the output
 };
 int pipr_post_event(const pipr_event_t *event);  // returns 0
 
+// Input and output have the same three handlers. The first runs in interrupt context and posts
+// events, which the driver's thread serves with the others.
 void pipr_idma_isr(std::uint32_t chan);
+// Reports finished buffers to the user's callback, and goes on with those that wait.
 void pipr_idma_desc_complete(std::uint32_t chan);
-// Retires the descriptor at which the engine has stopped, and starts the rest of its chain.
+// The same when the engine has stopped at a descriptor that it doesn't own. What is left of its
+// chain is started again.
 void pipr_idma_handle_ownership_error(std::uint32_t chan);
 
 void raster_odma_isr();
@@ -68,5 +72,5 @@ void raster_odma_handle_ownership_error();
 // Registers "pipr".
 void pipr_cmd_init();
 void pipr_dump_regs();
-// `variant` is for test 6.
+// The tests are numbered as in pipr_selftest.cpp. `variant` is for test 6: its picture.
 void pipr_run_test(std::uint32_t number, std::uint32_t variant);

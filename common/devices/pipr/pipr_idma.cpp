@@ -9,14 +9,14 @@
 namespace {
 
 enum core_register : std::uint32_t {
-    ICR = udma_core_offset + 0x00,
-    ISR = udma_core_offset + 0x04,
-    IIER = udma_core_offset + 0x08,
-    IIPR = udma_core_offset + 0x0C,
-    IICR = udma_core_offset + 0x10,
-    IIFR = udma_core_offset + 0x14,
-    ILWR = udma_core_offset + 0x18,
-    ISRR = udma_core_offset + 0x1C,
+    ICR = udma_core_offset + 0x00,   // configuration
+    ISR = udma_core_offset + 0x04,   // status
+    IIER = udma_core_offset + 0x08,  // interrupt enable
+    IIPR = udma_core_offset + 0x0C,  // interrupt pending
+    IICR = udma_core_offset + 0x10,  // interrupt clear
+    IIFR = udma_core_offset + 0x14,  // interrupt force
+    ILWR = udma_core_offset + 0x18,  // line width in bytes
+    ISRR = udma_core_offset + 0x1C,  // its purpose isn't known
 };
 
 struct input_link {
@@ -36,7 +36,7 @@ struct pipr_idma_handle_t {
     bool running = false;  // an image was started and hasn't ended
     pipr_idma_callback_t callback = nullptr;
     descriptor_queue<input_link> descriptors;
-    pipr_idma_cfg_t stored_cfg;
+    pipr_idma_cfg_t stored_cfg;  // nothing reads it
     udma_params_t params{};
 };
 
@@ -50,7 +50,7 @@ bool is_open(const pipr_idma_handle_t *handle)
     return handle && handle->open;
 }
 
-// The depth's code is one less than the depth.
+// One less than the depth, which pipr_bpp_code() checks.
 std::uint32_t depth_code(std::uint8_t bpp)
 {
     return (1u << pipr_bpp_code(bpp)) - 1;
@@ -139,7 +139,7 @@ int pipr_idma_add_input_buffer(pipr_idma_handle_t *handle, void *buffer, std::ui
     }
     if (record)
         *record = {.buffer = buffer, .size = size};
-    handle->descriptors.add(link, record, true);
+    handle->descriptors.add(link, record, true);  // the descriptor holds the whole buffer
     return handle->running ? pipr_idma_start_xfer(handle) : 0;
 }
 
@@ -177,6 +177,7 @@ int pipr_idma_output_width_in_bpp(pipr_idma_handle_t *handle, std::uint8_t bpp)
 {
     if (!is_open(handle))
         return -1;
+    // The same value, once it is checked.
     handle->stored_cfg.bpp = static_cast<std::uint8_t>(1u << pipr_bpp_code(bpp));
     return 0;
 }

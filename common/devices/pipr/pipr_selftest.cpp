@@ -21,6 +21,19 @@ constexpr std::uint32_t image_lines = bands * band_lines;
 constexpr std::uint8_t unwritten = 0xEE;
 constexpr std::uint8_t grey = 0x73;
 
+// Places in pipr_pipe_cfg_array, named after what is done to pixels, or after the dots that are
+// fed.
+enum pipe_index : std::uint32_t {
+    diffusion_to_2_bits = 0,
+    threshold_and_mip = 1,
+    dots_of_4_bits = 4,
+    dots_of_8_bits = 5,
+    threshold_to_2_bits = 6,
+    dots_of_2_bits_and_mip = 7,
+    serpentine_to_2_bits = 26,
+    serpentine_to_1_bit = 27,
+};
+
 constexpr std::uint32_t poll_ticks = 10;
 constexpr std::uint32_t most_polls = 10;
 constexpr std::uint32_t inspection_ticks = 30 * TX_TICKS_PER_SECOND;
@@ -65,11 +78,10 @@ void pipr_odma_data_buf_complete(dma_config_data_t *record, raster_odma_handle_t
     PIPR_TRACE("%s 0x%x\n", __func__, bus_address(record));
 }
 
-// Holds the pipeline in one configuration, by its index in pipr_pipe_cfg_array, with its input
-// channel and the output channel.
+// Holds the pipeline in one configuration, with its input channel and the output channel.
 class test_pipe {
 public:
-    explicit test_pipe(std::uint32_t index)
+    explicit test_pipe(pipe_index index)
     {
         const pipr_pipe_cfg_t &cfg = pipr_pipe_cfg_array[index];
         pipr_open(&pipr_);
@@ -141,6 +153,7 @@ private:
     bool is_open_;
 };
 
+// Bytes then come out as they went in.
 void bypass_all_stages(test_pipe &pipe)
 {
     ued_bypass(true);
@@ -173,23 +186,24 @@ void test_loopback()
 {
     test_buffer from{line_bytes, band_lines}, to{line_bytes, image_lines};
     from.fill_with_counter();
-    test_pipe pipe{0};
+    test_pipe pipe{diffusion_to_2_bits};
     bypass_all_stages(pipe);
     if (pipe.pipr_run_transfer(from, to, bands))
         print_differences(from, to);
 }
 
-// Black stays black, so the bytes are the same.
+// Black stays black, so the bytes are the same, though there are fewer: 8 bits become 2.
 void test_halftone()
 {
     test_buffer from{line_bytes, band_lines, 0xFF}, to{line_bytes / 4, image_lines};
-    test_pipe pipe{26};
+    test_pipe pipe{serpentine_to_2_bits};
     one_d_lut_bypass(true);
     if (pipe.pipr_run_transfer(from, to, bands))
         print_differences(from, to);
 }
 
-void test_text_pad(std::uint32_t index, std::uint32_t output_line_bytes)
+// Its output always has 4 bits a dot.
+void test_text_pad(pipe_index index, std::uint32_t output_line_bytes)
 {
     test_buffer from{line_bytes, band_lines}, to{output_line_bytes, image_lines};
     from.fill_with_counter();
@@ -226,7 +240,7 @@ void pipr_basic_looping_idma_odma_test()
     PIPR_TRACE("%s ENTRY\n", __func__);
     test_buffer from{line_bytes, image_lines}, to{line_bytes, image_lines};
     dma_config_data_t input_records[bands], output_record;
-    test_pipe pipe{0};
+    test_pipe pipe{diffusion_to_2_bits};
     if (!pipe.prepare(from, to))
         return;
     bypass_all_stages(pipe);
@@ -246,17 +260,18 @@ void pipr_basic_looping_idma_odma_test()
 }
 
 // Halftones a stage's own test image. `keep` leaves the result in memory for a while.
-void test_image(std::uint32_t index, pipr_test_image image, bool keep)
+void test_image(pipe_index index, pipr_test_image image, bool keep)
 {
+    constexpr std::uint8_t filling = 0x37;
     if (!image.data)
         return;
     std::uint32_t lines = image.size / image.stride;
-    test_buffer from{image.stride, lines}, to{image.stride * image.bpp / 8, lines, 0x37};
+    test_buffer from{image.stride, lines}, to{image.stride * image.output_bpp / 8, lines, filling};
     std::copy_n(image.data, from.size(), from.begin());
     {
         test_pipe pipe{index};
         one_d_lut_bypass(true);
-        raster_odma_set_input_data_width(pipe.output, static_cast<std::uint8_t>(image.bpp));
+        raster_odma_set_input_data_width(pipe.output, static_cast<std::uint8_t>(image.output_bpp));
         if (!pipe.pipr_run_transfer(from, to) || !keep)
             return;
     }
@@ -270,25 +285,27 @@ void test_image(std::uint32_t index, pipr_test_image image, bool keep)
 void test_error_diffusion(std::uint32_t variant)
 {
     constexpr std::uint32_t keep = 10;
-    test_image(27, ued_input_test_buffer(variant > keep ? variant - keep : variant),
-               variant > keep);
+    test_image(serpentine_to_1_bit,
+               ued_input_test_buffer(variant > keep ? variant - keep : variant), variant > keep);
 }
 
 void test_small_transfer()
 {
     constexpr std::uint32_t side = 32;
     test_buffer from{side, side}, to{side, side, 0};
-    test_pipe pipe{0};
+    test_pipe pipe{diffusion_to_2_bits};
     bypass_all_stages(pipe);
     pipe.pipr_run_transfer(from, to);
 }
 
+// Feeds dots of 2 bits. The output buffer ends before the image does.
 void pipr_mip_test_scaling(std::uint8_t output_bpp)
 {
+    constexpr std::uint32_t input_lines = 144, output_lines = 97;
     PIPR_TRACE("%s ENTRY - output BPP %d\n", __func__, output_bpp);
-    test_buffer from{line_bytes, 144, grey}, to{line_bytes * output_bpp / 2, 97};
+    test_buffer from{line_bytes, input_lines, grey}, to{line_bytes * output_bpp / 2, output_lines};
     cmd_printf("Num INPUT lines: %d, Num OUTPUT lines: %d\n", from.lines, to.lines);
-    test_pipe pipe{7};
+    test_pipe pipe{dots_of_2_bits_and_mip};
     raster_odma_set_input_data_width(pipe.output, output_bpp);
     if (pipe.pipr_run_transfer(from, to))
         print_first_bytes(from, to);
@@ -297,11 +314,12 @@ void pipr_mip_test_scaling(std::uint8_t output_bpp)
 
 void pipr_mip_test_ued(std::uint8_t output_bpp)
 {
+    constexpr std::uint32_t lines = 64;
     PIPR_TRACE("%s ENTRY\n", __func__);
-    test_buffer from{line_bytes, 64, grey}, to{line_bytes * output_bpp / 8, 64};
+    test_buffer from{line_bytes, lines, grey}, to{line_bytes * output_bpp / 8, lines};
     cmd_printf("Input line size: %d, Output line size: %d\n", from.width, to.width);
     cmd_printf("Input DMA size: %d, Output DMA size: %d\n", from.bytes(), to.bytes());
-    test_pipe pipe{1};
+    test_pipe pipe{threshold_and_mip};
     raster_odma_set_input_data_width(pipe.output, output_bpp);
     if (pipe.pipr_run_transfer(from, to))
         print_first_bytes(from, to);
@@ -313,7 +331,7 @@ void test_edger()
     constexpr edger_cfg_t edger{.strength_enable = true};
     test_buffer from{line_bytes, band_lines}, to{2 * line_bytes, image_lines};
     from.fill_with_counter();
-    test_pipe pipe{0};
+    test_pipe pipe{diffusion_to_2_bits};
     bypass_all_stages(pipe);
     edger_set_config(&edger);
     edger_set_line_width(line_bytes);
@@ -332,12 +350,12 @@ void pipr_run_test(std::uint32_t number, std::uint32_t variant)
     case 2:
         return test_halftone();
     case 3:
-        test_text_pad(5, line_bytes / 2);
-        return test_text_pad(4, line_bytes);
+        test_text_pad(dots_of_8_bits, line_bytes / 2);
+        return test_text_pad(dots_of_4_bits, line_bytes);
     case 4:
         return pipr_basic_looping_idma_odma_test();
     case 5:
-        return test_image(6, th_input_test_buffer(), true);
+        return test_image(threshold_to_2_bits, th_input_test_buffer(), true);
     case 6:
         return test_error_diffusion(variant);
     case 7:

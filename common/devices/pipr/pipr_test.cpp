@@ -39,9 +39,9 @@ TEST_F(Pipr, passes_its_self_tests)
     for (std::string test : {"1", "2", "3", "5", "6 3", "7", "8", "9", "12", "13", "29"}) {
         std::string answer = run_command(("pipr piprtest " + test).c_str());
         EXPECT_THAT(answer, HasSubstr("ODMA COMPLETED")) << test;
-        EXPECT_THAT(answer, Not(HasSubstr(", input "))) << test;
+        EXPECT_THAT(answer, Not(HasSubstr(", input "))) << test << " found a difference";
     }
-    run_command("pipr piprtest 4");
+    run_command("pipr piprtest 4");  // has no result: TearDown() sees what it leaves behind
     EXPECT_THAT(run_command("pipr piprtest 14"), HasSubstr("PIPR illegal test value!"));
 }
 
@@ -63,7 +63,7 @@ TEST_F(Pipr, reports_buffers_in_order_and_starts_late_ones_by_itself)
     raster_odma_handle_t *output;
     ASSERT_EQ(pipr_open(&pipr), 0);
     EXPECT_EQ(pipr_open(&again), -1);
-    constexpr unsigned bytes_unchanged = 5;
+    constexpr unsigned bytes_unchanged = 5;  // the configuration for dots of 8 bits
     pipr_pipe_set_config(pipr, &pipr_pipe_cfg_array[bytes_unchanged]);
     ASSERT_EQ(pipr_idma_open(&input, 1), 0);
     ASSERT_EQ(raster_odma_open(&output, 0), 0);
@@ -78,10 +78,11 @@ TEST_F(Pipr, reports_buffers_in_order_and_starts_late_ones_by_itself)
     for (std::uint32_t i = 0; i < count; ++i)
         raster_odma_add_input_buffer(output, to + i * width, width, 1, i == 0, false, &records[i]);
     raster_odma_start_xfer(output);
-    // The buffers of the input end in the middle of a row.
-    pipr_idma_add_input_buffer(input, from, 5, true, false, nullptr);
+    constexpr std::uint32_t first_part = 5;  // ends in the middle of a row
+    pipr_idma_add_input_buffer(input, from, first_part, true, false, nullptr);
     pipr_idma_start_xfer(input);
-    pipr_idma_add_input_buffer(input, from + 5, sizeof from - 5, false, true, nullptr);
+    pipr_idma_add_input_buffer(input, from + first_part, sizeof from - first_part, false, true,
+                               nullptr);
     raster_odma_wait_for_desc_done(0);
 
     EXPECT_THAT(to, testing::ElementsAreArray(from));
@@ -91,7 +92,7 @@ TEST_F(Pipr, reports_buffers_in_order_and_starts_late_ones_by_itself)
     pipr_close(pipr);
 }
 
-TEST_F(Pipr, takes_every_configuration)
+TEST_F(Pipr, takes_every_configuration_but_refuses_a_value_that_is_too_large)
 {
     pipr_handle_t *pipr;
     pipr_open(&pipr);
@@ -108,10 +109,11 @@ TEST_F(Pipr, takes_every_configuration)
     }
     for (const pipr_mip_pipe_cfg_t &cfg : pipr_mip_pipe_cfg_array)
         try_mip(cfg.mip, cfg.top->kind);
-    EXPECT_EQ(mip_settings_m2.tie_lut[1084] & 0xF00F, 0x3003u) << "recycled paper";
+    // In this word, the first and the last digit depend on the paper.
+    EXPECT_EQ(mip_settings_m2.tie_lut[1084] & 0xF00F, 0x3003u) << "isn't set for recycled paper";
 
     th_halftone_cfg_t too_large = th_halftone_small_cell_cfg;
-    too_large.tcr_b7_9 = 8;
+    too_large.tcr_b7_9 = 8;  // of three bits
     EXPECT_EQ(th_halftone_set_config(&too_large, true), -1);
     pipr_close(pipr);
 }

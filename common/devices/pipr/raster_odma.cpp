@@ -35,11 +35,13 @@ constexpr std::uint32_t status_busy = 1u << 0;
 // By raster_odma_width.
 constexpr std::uint8_t bits_of_width[] = {1, 2, 4, 8, 16, 32, 24};
 
+// Bits of the four interrupt registers.
 constexpr std::uint32_t int_not_owned = 1u << 0;
 constexpr std::uint32_t int_done = 1u << 1;
 constexpr std::uint32_t int_end_of_image = 1u << 7;
 constexpr std::uint32_t int_all = 0x7FF;
 
+// The other causes have no name but their event's.
 constexpr struct {
     std::uint32_t causes;
     pipr_event_type event;
@@ -64,17 +66,17 @@ struct output_link {
     std::uint32_t config, address, length, next;
 };
 
-constexpr std::uint32_t open_cookie = 0xBBBBFEDC;
+constexpr std::uint32_t open_cookie = 0xBBBBFEDC;  // marks the handle while it is open
 constexpr std::uint32_t the_channel = 0;
 
 }  // namespace
 
 struct raster_odma_handle_t {
     std::uint32_t cookie = 0;
-    bool reset_pending = false;
+    bool reset_pending = false;  // nothing reads it
     raster_odma_callback_t callback = nullptr;
     descriptor_queue<output_link> descriptors;
-    tx_event_flags chain_done;  // bit n for channel n
+    tx_event_flags chain_done;  // bit n for channel n: its chain's last buffer is full
 };
 
 namespace {
@@ -221,6 +223,7 @@ int raster_odma_add_input_buffer(raster_odma_handle_t *handle, void *buffer, std
     }
     if (record)
         *record = {buffer, size, lines, soi, eoi};
+    // The descriptor holds the whole buffer.
     std::uint32_t descriptor = handle->descriptors.add(link, record, true);
     PIPR_MEMLOG("ODMA: desc 0x%x, data 0x%x, cfg: 0x%x, size: %d\n", descriptor, link.address,
                 link.config, size);

@@ -1,4 +1,5 @@
-// saved_registers.h: a stage's state registers, kept for each slot between strips.
+// saved_registers.h: a stage's state registers, kept for each slot between strips. Callers check
+// the slot.
 #pragma once
 
 #include <array>

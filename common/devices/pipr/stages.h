@@ -1,34 +1,35 @@
-// stages.h: the raster pipeline's stages, in the order in which pixels pass them. The MIP has a
-// header of its own.
+// stages.h: the raster pipeline's stages, except the MIP, which has a header of its own.
 //
 // Fields that are named after bits go there as they are: what they mean isn't known. Functions
 // return 0 where nothing else is said. Those that save or restore a slot return -1 when there is no
-// such slot.
+// such slot; for others that is a programming error.
 #pragma once
 
 #include <cstdint>
 
 #include "common/devices/pipr/pipr.h"
 
-// 0 to 3 for a depth of 1, 2, 4 or 8 bits.
+// 0 to 3 for a depth of 1, 2, 4 or 8 bits. Another depth is a programming error.
 std::uint32_t pipr_bpp_code(std::uint32_t bpp);
 
-// A picture for the self-tests.
+// A picture for the self-tests, of 8-bit pixels. It lasts until the next call for one.
 struct pipr_test_image {
     std::uint8_t *data;
-    std::uint32_t size, stride, bpp;
+    std::uint32_t size, stride;  // in bytes
+    std::uint32_t output_bpp;    // of the dots that the test makes of it
 };
 
-// --- the pads, which can add a margin to the rows of input channel 0 and 1
+// --- the pads, which can add a margin to the rows: the contone pad to those of input channel 0,
+// the text pad to those of channel 1
 
 struct pad_margin_t {
     bool flag = false;  // its meaning isn't known
     std::uint32_t value = 0;
-    std::uint32_t count = 0;
+    std::uint32_t count = 0;  // of pixels with that value
 };
 
 struct contone_pad_cfg_t {
-    std::uint32_t bpp;
+    std::uint32_t bpp;  // 1, 2, 4 or 8
     bool bit8 = true;
     bool bit5 = false;
     pad_margin_t left, right;
@@ -40,7 +41,7 @@ struct text_pad_cfg_t : contone_pad_cfg_t {
     bool bit4 = true;
 };
 int text_pad_set_config(const text_pad_cfg_t *cfg);
-int text_pad_set_bpp(std::uint8_t bpp);
+int text_pad_set_bpp(std::uint8_t bpp);  // changes nothing else
 void text_pad_dump_regs();
 void text_pad_init();
 
@@ -53,6 +54,7 @@ struct fhs_cfg_t {
     std::uint16_t output_width = 0;
 };
 int fhs_set_config(const fhs_cfg_t *cfg);
+// These two replace the whole configuration. The bypass keeps the widths of fhs_set_widths().
 int fhs_set_bypass(bool bypass);
 // Ends the bypass. Returns -1 for fewer than 2 input pixels, or fewer output pixels than those.
 int fhs_set_widths(std::uint16_t input_width, std::uint16_t output_width);
@@ -70,19 +72,20 @@ struct edger_cfg_t {
     std::uint16_t strength_offset = 0;  // at most 4095
 };
 int edger_set_config(const edger_cfg_t *cfg);
-int edger_set_line_width(std::uint32_t width);
+int edger_set_line_width(std::uint32_t width);  // in pixels
 // Forgets the rows of the plane before. For a plane's first strip.
 int edger_clear_slot(std::uint8_t slot);
 // The kind decides how much there is to save: nothing without a threshold halftone.
 int edger_save_state(std::uint8_t slot, pipr_pipe_kind kind);
 int edger_restore_state(std::uint8_t slot, pipr_pipe_kind kind);
 void edger_dump_regs();
-// Registers "edger" at the first call.
+// Registers the command "edger" at the first call. A strength that is set with it replaces that of
+// every configuration.
 void edger_init();
 
 // --- the tone table. An entry's low byte goes to the halftone, its high byte to the accumulator.
 
-// Takes 256 of each, and ends the bypass. `invert` complements the entries.
+// Both arrays have 256 bytes. Ends the bypass. `invert` complements the entries.
 int one_d_lut_load(const std::uint8_t *low_bytes, const std::uint8_t *high_bytes, bool invert);
 int one_d_lut_bypass(bool bypass);
 void one_d_lut_dump();
@@ -94,10 +97,11 @@ void one_d_lut_dump();
 int th_halftone_set_config(const th_halftone_cfg_t *cfg, bool ignore_alternatives);
 int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives);
 int th_halftone_set_bypass(std::uint8_t bypass);  // 1 or 0
+// Settings of the alternate halftone, both up to 15.
 int th_halftone_set_tter(std::uint8_t edge_factor, std::uint8_t pulse_width);
 int th_halftone_save_state(std::uint8_t slot);
 int th_halftone_restore_state(std::uint8_t slot);
-pipr_test_image th_input_test_buffer();
+pipr_test_image th_input_test_buffer();  // a ramp from white to black along each row
 void th_halftone_dump_regs(bool with_sram);
 void th_halftone_init();
 
@@ -106,10 +110,10 @@ void th_halftone_init();
 int ued_set_config(const ued_cfg_t *cfg);
 int ued_bypass(bool on);
 int ued_set_line_width(std::uint32_t pixels);
-int ued_set_output_bits_per_pixel(std::uint32_t bpp);
+int ued_set_output_bits_per_pixel(std::uint32_t bpp);  // 1, 2 or 4
 int ued_save_state(std::uint8_t slot);
 int ued_restore_state(std::uint8_t slot);
-// Test 1 is white, 2 black, 3 a ramp. For others the data is null.
+// Test 1 is white, 2 black, 3 a ramp. For others the data is null. Also sets the line width.
 pipr_test_image ued_input_test_buffer(std::uint32_t test);
 void ued_dump_regs();
 void ued_init();
@@ -147,7 +151,7 @@ struct accum_cfg_t {
 int accum_set_config(const accum_cfg_t *cfg);
 // Adds the counters to the slot's totals, and starts a new count.
 int accum_save_state(std::uint8_t slot);
-int accum_restore_state(std::uint8_t slot);
+int accum_restore_state(std::uint8_t slot);  // does nothing but check the slot
 // What was counted, in fully dark pixels. The plane's total is that of channel 1.
 std::uint64_t accum_get_total(unsigned channel, std::uint8_t slot);
 std::uint64_t accum_get_plane_total(std::uint8_t slot);

@@ -11,7 +11,8 @@
 
 namespace {
 
-// Of a pair of registers, the second is for unit cell 1 and follows the first.
+// The fields of th_halftone_cfg_t are named after these registers, and say what is known of them.
+// Registers that end in 0 are for unit cell 0, and each is followed by that of unit cell 1.
 enum th_register : std::uint32_t {
     TCR = th_base + 0x00,
     TMCR0 = th_base + 0x04,
@@ -24,20 +25,24 @@ enum th_register : std::uint32_t {
     TALR = th_base + 0x38,
     TSRR = th_base + 0x3C,
 
-    ILUT = th_base + 0x1000,
-    CELL0 = th_base + 0x1800,
+    // The block's memory, which is open while sram_access_bit is set.
+    ILUT = th_base + 0x1000,   // both input tables
+    CELL0 = th_base + 0x1800,  // the unit cells
     CELL1 = th_base + 0x2000,
-    ALUT = th_base + 0x2800,
-    STOC = th_base + 0x4000,
+    ALUT = th_base + 0x2800,  // the alternate halftone
+    STOC = th_base + 0x4000,  // the stochastic table
 };
 
+// By address, from TCR on.
 constexpr const char *register_names[] = {
     "TCR",  "TMCR0", "TMCR1", "TCSR0", "TCSR1", "TSSR0", "TSSR1", "TTR0",
     "TTR1", "TTER",  "TPGR0", "TPGR1", "TCGR0", "TCGR1", "TALR",  "TSRR",
 };
 
+// Bits of TCR.
 constexpr unsigned sram_access_bit = 11;
 constexpr unsigned bypass_bit = 15;
+
 constexpr unsigned unit_cells = 2;
 constexpr std::uint8_t largest_alternate = 15;
 constexpr std::uint8_t most_cell_rows = 15;
@@ -133,6 +138,7 @@ int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives
         load_table(ILUT + cell * 4 * th_levels, th_levels, "ILUT", cells[cell].tone_source,
                    [&](std::uint32_t i) { return tones[i]; });
     }
+    // The block takes the bytes of these words in the opposite order.
     load_table(STOC, th_stochastic_words, "STOC", "stoc_lut",
                [&](std::uint32_t i) { return __builtin_bswap32(cfg->stoc_lut[i]); });
 
@@ -172,7 +178,6 @@ int th_halftone_restore_state(std::uint8_t slot)
     return 0;
 }
 
-// A ramp from white to black along each row.
 pipr_test_image th_input_test_buffer()
 {
     constexpr std::uint32_t side = 256;
@@ -180,7 +185,7 @@ pipr_test_image th_input_test_buffer()
     PIPR_TRACE("%s called size=%d\n", __func__, side * side);
     for (std::uint32_t i = 0; i < sizeof pixels; ++i)
         pixels[i] = static_cast<std::uint8_t>(i);
-    return {.data = pixels, .size = sizeof pixels, .stride = side, .bpp = 4};
+    return {.data = pixels, .size = sizeof pixels, .stride = side, .output_bpp = 4};
 }
 
 void th_halftone_dump_regs(bool with_sram)

@@ -28,16 +28,18 @@ enum ued_register : std::uint32_t {
     WLUT_ODD_ENTRY = ued_base + 0x25D8,
 };
 
+// Bits of CFGA.
 constexpr unsigned sram_access_bit = 1;
 constexpr unsigned state_access_bit = 2;
 constexpr unsigned bypass_bit = 3;
-constexpr unsigned output_bpp_bit = 4;
+
+constexpr unsigned output_bpp_bit = 4;  // of CFGB
 constexpr unsigned blut_entry_bits = 10;
 constexpr std::uint32_t wlut_words = 128;
 constexpr std::uint32_t start_up_line_width = 512;
 
 // Where the record's single fields go. Those without a name in ued_config.h are known by their
-// numbers only.
+// numbers only. Field 250 goes to two places.
 constexpr struct {
     std::uint32_t address;
     unsigned first_bit, width, field;
@@ -142,7 +144,7 @@ int ued_set_config(const ued_cfg_t *cfg)
     ued_bypass(true);
     for (const auto &place : places)
         register_set(place.address, {{place.first_bit, place.width, fields[place.field]}});
-    // The weights follow the dweights, in the record as in the registers.
+    // The weights follow the dweights, in the record as in the registers. A register has four.
     for (unsigned j = 0; j < 2 * ued_neighbours; ++j)
         register_set(WEIGHTS + j / 4 * 4, {{j % 4 * 8, 8, fields[ued_dweights + j]}});
     for (unsigned k = 0; k < ued_levels; ++k) {
@@ -199,7 +201,7 @@ pipr_test_image ued_input_test_buffer(std::uint32_t test)
     return {.data = pixels,
             .size = sizeof pixels,
             .stride = side,
-            .bpp = 1u << ued_settings_1.fields[ued_output_bpp_code]};
+            .output_bpp = 1u << ued_settings_1.fields[ued_output_bpp_code]};
 }
 
 void ued_dump_regs()

@@ -10,8 +10,8 @@ namespace {
 enum yipi_register : std::uint32_t {
     yccr = yipi_base + 0x00,
     ycfr = yipi_base + 0x04,
-    first_parameter = yipi_base + 0x08,
-    yiwr = yipi_base + 0x18,
+    first_parameter = yipi_base + 0x08,  // of four
+    yiwr = yipi_base + 0x18,             // the width
     first_state = yipi_base + 0x2C,
     second_state = yipi_base + 0x30,
 };

@@ -11,6 +11,6 @@ enum class poll_until : std::uint8_t { differs, equals };
 int utils_poll_masked(std::uint32_t (*read)(), std::uint32_t expected, std::uint32_t mask,
                       std::uint32_t delay_usec, std::uint32_t maximum, poll_until sense);
 
-// The same for a register.
+// The same for a register. Without a positive number of attempts it reads nothing, and returns -1.
 int reg_poll(std::uint32_t address, std::uint32_t value, std::uint32_t mask,
              std::uint32_t delay_usec, int attempts, poll_until sense);

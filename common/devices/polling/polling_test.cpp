@@ -5,18 +5,22 @@
 
 namespace {
 
+// Bits of a status that gets ready with the third read.
+constexpr std::uint32_t always_set = 0x01, ready = 0x10;
+
 std::uint32_t reads;
 
-// Ready, which is bit 4, from the third read on.
 std::uint32_t read_status()
 {
-    return ++reads < 3 ? 0x101 : 0x111;
+    return ++reads < 3 ? always_set : always_set | ready;
 }
 
-// Its ready bit rises with the third read.
 class slow_device : public machine::device {
 public:
-    std::uint32_t read(std::uint32_t) override { return ++reads >= 3 ? 0x81 : 0x01; }
+    std::uint32_t read(std::uint32_t) override
+    {
+        return ++reads < 3 ? always_set : always_set | ready;
+    }
     void write(std::uint32_t, std::uint32_t) override {}
     int reads = 0;
 };
@@ -41,22 +45,50 @@ TEST_P(Polling, ends_when_the_status_fits_or_the_reads_are_used_up)
 }
 
 INSTANTIATE_TEST_SUITE_P(Cases, Polling,
-                         testing::Values(poll_case{0x10, 0x10, 5, poll_until::equals, 0, 3},
-                                         poll_case{0x10, 0x10, 2, poll_until::equals, -1, 2},
-                                         poll_case{0x00, 0x10, 5, poll_until::differs, 0, 3},
-                                         poll_case{0x01, 0x01, 4, poll_until::differs, -1, 4},
-                                         poll_case{0x01, 0x01, 0, poll_until::equals, -1, 0}));
+                         testing::Values(poll_case{.expected = ready,
+                                                   .mask = ready,
+                                                   .maximum = 5,
+                                                   .sense = poll_until::equals,
+                                                   .result = 0,
+                                                   .reads = 3},
+                                         poll_case{.expected = ready,
+                                                   .mask = ready,
+                                                   .maximum = 2,
+                                                   .sense = poll_until::equals,
+                                                   .result = -1,
+                                                   .reads = 2},
+                                         poll_case{.expected = 0,
+                                                   .mask = ready,
+                                                   .maximum = 5,
+                                                   .sense = poll_until::differs,
+                                                   .result = 0,
+                                                   .reads = 3},
+                                         poll_case{.expected = always_set,
+                                                   .mask = always_set,
+                                                   .maximum = 4,
+                                                   .sense = poll_until::differs,
+                                                   .result = -1,
+                                                   .reads = 4},
+                                         poll_case{.expected = always_set,
+                                                   .mask = always_set,
+                                                   .maximum = 0,
+                                                   .sense = poll_until::equals,
+                                                   .result = -1,
+                                                   .reads = 0}));
 
 TEST(RegisterPoll, reads_until_the_masked_bits_fit)
 {
-    constexpr std::uint32_t base = 0xFD0F0000;
+    constexpr std::uint32_t base = 0xFD0F0000;  // where the board has nothing
     slow_device device;
     machine::attach(base, 4, device);
 
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 0, poll_until::equals), -1);
+    auto poll = [](int attempts, poll_until sense, std::uint32_t delay_usec = 0) {
+        return reg_poll(base, ready, ready, delay_usec, attempts, sense);
+    };
+    EXPECT_EQ(poll(0, poll_until::equals), -1);
     EXPECT_EQ(device.reads, 0);
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, poll_until::equals), -1);
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 10, 5, poll_until::equals), 0);
+    EXPECT_EQ(poll(2, poll_until::equals), -1);
+    EXPECT_EQ(poll(5, poll_until::equals, 10), 0);
     EXPECT_EQ(device.reads, 3);
-    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, poll_until::differs), -1);
+    EXPECT_EQ(poll(2, poll_until::differs), -1);
 }

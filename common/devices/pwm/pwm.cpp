@@ -19,7 +19,7 @@ struct pwm_t {
 
 namespace {
 
-// One bit a block enables it.
+// A register with a bit for each block, without which it doesn't run. The blocks' windows follow.
 constexpr std::uint32_t global_enable = 0xF9804000;
 constexpr std::uint32_t block_size = 0x100;
 
@@ -45,7 +45,7 @@ constexpr std::uint32_t status_count = 0xFFFF;
 constexpr std::uint32_t status_second = 1u << 29;
 
 constexpr unsigned number_of_blocks = 32;
-constexpr unsigned DPWM_REGS0_COUNT0_RESERVED1_SHIFT = 16;
+constexpr unsigned DPWM_REGS0_COUNT0_RESERVED1_SHIFT = 16;  // the bits of a length
 constexpr int last_timebase = 6;
 
 std::uint32_t address(const pwm_t &pwm, pwm_register offset)

@@ -2,7 +2,7 @@
 //
 // A block's cycle has two semicycles. The first cycle begins after a delay. Lengths are in counts
 // of the block's time base: 0 counts bus clocks, and each step up to 6 makes a count ten times as
-// long. Each block belongs to whoever made its handle. The setters leave a null handle alone.
+// long. Each block belongs to whoever made its handle. The setters do nothing for a null handle.
 #pragma once
 
 #include <cstdint>
@@ -21,13 +21,15 @@ pwm_t *pwm_create_full_cycle(unsigned pwm_block_num, unsigned width, std::uint8_
 std::uint16_t pwm_get_first_semicycle(const pwm_t *pwm);
 std::uint16_t pwm_get_second_semicycle(const pwm_t *pwm);
 
-// Starts the block anew with these lengths, below 0xFFFF in sum.
+// Starts the block anew with these lengths, below 0xFFFF in sum, and keeps them in the handle. The
+// block keeps its delay and time base, which only pwm_set_duty() and pwm_program() set.
 void pwm_set_semicycles(pwm_t *pwm, std::uint32_t first_semicycle, std::uint32_t second_semicycle);
-// Changes the lengths of a running block without a break, if they allow that.
+// The same for a running block, without a break if the lengths allow that.
 void pwm_update_semicycles(pwm_t *pwm, std::uint32_t first_semicycle,
                            std::uint32_t second_semicycle);
-// Switches the block on with the handle's own lengths, or off for 0. With a full cycle, the value
-// is the length of the second semicycle.
+// Starts the block with all that the handle holds, or switches it off when the low 16 bits of the
+// value are 0. With a full cycle, the value is the length of the second semicycle, cut to `width`
+// bits.
 void pwm_set_duty(pwm_t *pwm, std::uint32_t value);
 // Starts the block with all of these, which the handle doesn't remember. A time base of -1 is the
 // handle's.

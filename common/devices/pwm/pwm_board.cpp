@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::uint32_t longest_semicycle = 15168;  // a whole cycle of the high-voltage supplies
 
+constexpr char driver_name[] = "hvps";
+constexpr std::uint8_t power_group = 5;
 int driver = 0;
 
 void list_outputs()
@@ -36,7 +38,7 @@ int pwm_dbcallback(int argc, char **argv)
         return CMD_OK;
     }
     std::uint32_t cycle = pwm_get_first_semicycle(pwm) + pwm_get_second_semicycle(pwm);
-    pwm_set_duty(pwm, first);
+    pwm_set_duty(pwm, first);  // loads the start delay
     pwm_set_semicycles(pwm, first, cycle - first);
     return CMD_OK;
 }
@@ -58,8 +60,8 @@ void pwm_init()
 {
     hvps_pwm_setup();
     dbg_register_assert_hook(pwm_stop_all);
-    driver = pwr_mgr_register_driver("hvps", pwm_power_callback, 5);
-    pwr_mgr_set_driver_mode("hvps", pwr_mgr_off_e);
+    driver = pwr_mgr_register_driver(driver_name, pwm_power_callback, power_group);
+    pwr_mgr_set_driver_mode(driver_name, pwr_mgr_off_e);
     DBG_ASSERT_TEXT("CMD_OK == cmd_register( \"pwm\", NULL,NULL, NULL,pwm_dbcallback )",
                     CMD_OK == cmd_register("pwm", nullptr, nullptr, nullptr, pwm_dbcallback));
 }

@@ -15,6 +15,9 @@ namespace {
 constexpr std::uint32_t global_enable = 0xF9804000;
 constexpr unsigned power_group = 5;
 
+// A block that no output of the board uses.
+constexpr unsigned free_block = 8;
+
 constexpr std::uint32_t window_of(unsigned block)
 {
     return global_enable + 0x100 * (block + 1);
@@ -25,24 +28,43 @@ constexpr std::uint32_t control_enable = 0x1, control_inverted = 0x4, control_de
 
 // What a block's registers hold.
 struct block_state {
-    bool enabled;           // in its own register
-    bool globally_enabled;  // and in the one for all blocks
-    bool inverted;
-    std::uint32_t delay, first, second;
+    bool enabled = false;           // in its own register
+    bool globally_enabled = false;  // and in the one for all blocks
+    bool inverted = false;
+    std::uint32_t delay = 0, first = 0, second = 0;
 
     bool operator==(const block_state &) const = default;
 };
 
-block_state state(unsigned block)
+block_state state(unsigned block = free_block)
 {
     std::uint32_t window = window_of(block);
     std::uint32_t control = bus_read32(window);
-    return {(control & control_enable) != 0,
-            (bus_read32(global_enable) >> block & 1) != 0,
-            (control & control_inverted) != 0,
-            bus_read32(window + 4),
-            bus_read32(window + 8),
-            bus_read32(window + 12)};
+    return {.enabled = (control & control_enable) != 0,
+            .globally_enabled = (bus_read32(global_enable) >> block & 1) != 0,
+            .inverted = (control & control_inverted) != 0,
+            .delay = bus_read32(window + 4),
+            .first = bus_read32(window + 8),
+            .second = bus_read32(window + 12)};
+}
+
+block_state running(block_state settings)
+{
+    settings.enabled = settings.globally_enabled = true;
+    return settings;
+}
+
+struct pwm_settings {
+    std::uint8_t delay_mode = 0;
+    std::uint16_t delay = 0, first, second;
+    bool active_high = true;
+    std::uint8_t timebase;
+};
+
+pwm_t *create(const pwm_settings &settings)
+{
+    return pwm_create(free_block, settings.delay_mode, settings.delay, settings.first,
+                      settings.second, settings.active_high, settings.timebase);
 }
 
 }  // namespace
@@ -51,14 +73,16 @@ class Pwm : public board_test {};
 
 TEST_F(Pwm, starts_with_the_first_duty_or_lengths)
 {
-    pwm_t *pwm = pwm_create(8, 1, 7, 100, 300, true, 2);
-    EXPECT_EQ(state(8), (block_state{}));
+    pwm_t *pwm = create({.delay_mode = 1, .delay = 7, .first = 100, .second = 300, .timebase = 2});
+    EXPECT_EQ(state(), block_state{});
     pwm_set_duty(pwm, 1);
-    EXPECT_EQ(state(8), (block_state{true, true, false, 7, 100, 300}));
+    EXPECT_EQ(state(), running({.delay = 7, .first = 100, .second = 300}));
     pwm_set_duty(pwm, 0x10000);  // its low half counts
-    EXPECT_EQ(state(8), (block_state{false, true, false, 7, 100, 300}));
+    block_state off = running({.delay = 7, .first = 100, .second = 300});
+    off.enabled = false;
+    EXPECT_EQ(state(), off);
     pwm_set_semicycles(pwm, 0x8000, 0x7FFE);
-    EXPECT_EQ(state(8), (block_state{true, true, false, 7, 0x8000, 0x7FFE}));
+    EXPECT_EQ(state(), running({.delay = 7, .first = 0x8000, .second = 0x7FFE}));
     EXPECT_EQ(pwm_get_first_semicycle(pwm), 0x8000);
     EXPECT_HALT(pwm_set_semicycles(pwm, 0x8000, 0x7FFF),
                 "first_semicycle + second_semicycle < 0x0000ffff");
@@ -67,23 +91,25 @@ TEST_F(Pwm, starts_with_the_first_duty_or_lengths)
 
 TEST_F(Pwm, divides_a_full_cycle_by_the_duty)
 {
-    pwm_t *pwm = pwm_create_full_cycle(9, 8, 0);
+    constexpr unsigned width = 8;  // which makes cycles of 256 counts
+    pwm_t *pwm = pwm_create_full_cycle(free_block, width, 0);
     pwm_set_duty(pwm, 64);
-    EXPECT_EQ(state(9), (block_state{true, true, true, 0, 192, 64}));
+    EXPECT_EQ(state(), running({.inverted = true, .first = 192, .second = 64}));
     pwm_set_duty(pwm, 256);
-    EXPECT_EQ(state(9), (block_state{true, true, true, 0, 256, 0}));
+    EXPECT_EQ(state(), running({.inverted = true, .first = 256, .second = 0}));
     EXPECT_HALT(pwm_set_semicycles(pwm, 1, 1), "pwm->full_cycle == false");
     mem_free(pwm);
 }
 
 TEST_F(Pwm, takes_new_lengths_while_it_runs)
 {
-    pwm_t *pwm = pwm_create(8, 0, 0, 1000, 1000, true, 4);  // counts of 50 us
+    constexpr std::uint8_t counts_of_50_us = 4;
+    pwm_t *pwm = create({.first = 1000, .second = 1000, .timebase = counts_of_50_us});
     pwm_set_duty(pwm, 1);
     for (std::uint32_t length : {2000, 900, 100, 50, 3000}) {
         board.run_for(35ms);
         pwm_update_semicycles(pwm, length, length);
-        EXPECT_EQ(state(8), (block_state{true, true, false, 0, length, length}));
+        EXPECT_EQ(state(), running({.first = length, .second = length}));
     }
     EXPECT_EQ(machine::misuse_count(), 0) << "a length was changed after its end";
     mem_free(pwm);
@@ -91,21 +117,22 @@ TEST_F(Pwm, takes_new_lengths_while_it_runs)
 
 TEST_F(Pwm, takes_a_whole_programme)
 {
-    pwm_t *pwm = pwm_create(8, 0, 0, 10, 10, false, 3);
-    pwm_program(pwm, 1, 5, 20, 30, -1);
-    EXPECT_EQ(state(8), (block_state{true, true, true, 5, 20, 30}));
-    EXPECT_EQ(bus_read32(window_of(8)),
+    pwm_t *pwm = create({.first = 10, .second = 10, .active_high = false, .timebase = 3});
+    pwm_program(pwm, 1, 5, 20, 30, -1);  // with the handle's own time base
+    EXPECT_EQ(state(), running({.inverted = true, .delay = 5, .first = 20, .second = 30}));
+    EXPECT_EQ(bus_read32(window_of(free_block)),
               control_enable | control_inverted | control_delay_mode | 3 << 4);
     pwm_program(pwm, 0, 5, 20, 30, 6);
-    EXPECT_EQ(bus_read32(window_of(8)), control_enable | control_inverted | 6 << 4);
+    EXPECT_EQ(bus_read32(window_of(free_block)), control_enable | control_inverted | 6 << 4);
     EXPECT_HALT(pwm_program(pwm, 0, 5, 20, 30, 7), "timebase == -1");
     mem_free(pwm);
 }
 
 class BoardPwm : public console_test {
 protected:
-    // The blocks of the board's outputs 0 and 1.
+    // The blocks of the board's outputs 0 and 1, and the length of their cycles.
     static constexpr unsigned charge_block = 3, developer_block = 5;
+    static constexpr std::uint32_t cycle = 15168;
 
     void SetUp() override
     {
@@ -121,7 +148,8 @@ TEST_F(BoardPwm, is_set_by_a_command)
     run("pwm");
     EXPECT_THAT(shown(), HasSubstr(" pwm [2] "));
     run("pwm 0 4000");
-    EXPECT_EQ(state(charge_block), (block_state{true, true, true, 0, 4000, 15168 - 4000}));
+    EXPECT_EQ(state(charge_block),
+              running({.inverted = true, .first = 4000, .second = cycle - 4000}));
     for (const char *line :
          {"pwm 0 15169", "pwm 0 -1", "pwm 3 100", "pwm 0 50O0", "pwm charge 100"}) {
         run(line);

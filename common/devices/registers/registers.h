@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-// A value for `width` bits of a register, from `first_bit` up.
+// A value for `width` bits of a register, from `first_bit` up. What doesn't fit is cut off.
 struct register_field {
     unsigned first_bit;
     unsigned width;
@@ -51,6 +51,7 @@ struct register_line {
     std::uint32_t offset;
     const char *format;
 };
+// Prints the registers at these offsets from `base`.
 void register_dump(std::uint32_t base, std::initializer_list<register_line> lines);
 
 // Prints each bit under its number.

@@ -27,7 +27,7 @@ constexpr std::uint32_t ctrl_loopback = 1u << 11;
 constexpr std::uint32_t largest_divisor = 0xFFFE;
 constexpr unsigned interrupt_slot = 1;
 
-// By the frame size in CTRLR0. The first three have no meaning.
+// By the frame size in CTRLR0, which is one less than the bits. The first three have no meaning.
 constexpr std::uint8_t data_frame_size_hw_to_enum_table[] = {0, 0, 0, 0, 1, 2,  3,  4,
                                                              5, 6, 7, 8, 9, 10, 11, 12};
 constexpr std::uint32_t first_frame_size_index = 3;
@@ -75,7 +75,7 @@ void compute_divisor(spi_handle_t *my_handle)
 
 void reset_registers(const spi_handle_t *my_handle)
 {
-    std::uint32_t level = my_handle->device_info->fifo_depth - 2;
+    std::uint32_t level = my_handle->device_info->fifo_depth - 2;  // leaves two places free
     spi_write_bits(my_handle, SSIENR, 1, 0);
     spi_write(my_handle, CTRLR0, spi_read(my_handle, CTRLR0) & ctrl_kept_at_reset);
     for (spi_register quiet : {MWCR, TXFLR, RXFLR, ISR, RISR})

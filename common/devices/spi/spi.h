@@ -2,7 +2,7 @@
 //
 // A client opens a device, sets it up, selects it, makes one or more transfers, deselects it and
 // closes it. From the selection to its end the bus is the client's alone; others wait. Misuse is an
-// assertion.
+// assertion. A device is named by its block and its chip-select line there, the slave.
 #pragma once
 
 #include <cstdint>
@@ -58,10 +58,11 @@ struct spi_bus_config_t {
     bool operator==(const spi_bus_config_t &) const = default;
 };
 
-// The device must be open, and not selected. Return 0.
+// The device must be open. These three wait while any device on the bus is selected, so a client
+// that has selected its own would wait for ever. Return 0.
 int spi_set_config(spi_handle_t *my_handle, const spi_bus_config_t *config);
 int spi_get_config(spi_handle_t *my_handle, spi_bus_config_t *config);
-// The real bit rate in kHz.
+// Returns the real bit rate in kHz.
 std::uint32_t spi_get_frequency(spi_handle_t *my_handle);
 
 // --- transfers
@@ -71,14 +72,14 @@ enum spi_cs_state_t : std::uint8_t { spi_cs_state_enabled, spi_cs_state_disabled
 // Selecting waits until the bus is free. Returns 0.
 int spi_set_cs(spi_handle_t *my_handle, spi_cs_state_t state);
 
-// Sends `count` bytes and receives as many. Without data it sends ones, without a buffer it drops
-// what comes. Returns 0.
+// Sends `count` bytes, which are whole frames, and receives as many. Without data it sends ones,
+// without a buffer it drops what comes. Returns 0.
 int spi_transfer_cpu(spi_handle_t *my_handle, std::uint32_t count, const void *data, void *buffer);
 int spi_dummy_transfer(spi_handle_t *my_handle);  // one byte, without data and buffer
 
-// The same by DMA, with a status of 0 for the callback when it is done, in interrupt context.
-// Without a callback the call waits. The buffer must begin at a cache line, or the result is -1;
-// the data begins at a multiple of 4.
+// The same by DMA, which the device's settings must have enabled. The callback gets a status of 0
+// when it is done, in interrupt context. Without a callback the call waits. The buffer must begin
+// at a cache line, or the result is -1; the data begins at a multiple of 4.
 using spi_callback_t = void (*)(void *argument, int status);
 int spi_transfer_dma(spi_handle_t *my_handle, std::uint32_t count, const void *data, void *buffer,
                      spi_callback_t callback, void *argument);

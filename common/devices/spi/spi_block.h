@@ -12,17 +12,17 @@
 #include "kits/kernel/kernel.h"
 
 enum spi_register : std::uint32_t {
-    CTRLR0 = 0x00,
-    SSIENR = 0x08,
-    MWCR = 0x0C,
-    SER = 0x10,
-    BAUDR = 0x14,
-    TXFTLR = 0x18,
+    CTRLR0 = 0x00,  // the frames' size and form
+    SSIENR = 0x08,  // bit 0 enables the block
+    MWCR = 0x0C,    // for Microwire, another protocol
+    SER = 0x10,     // the selected device's bit
+    BAUDR = 0x14,   // the divisor of the bus clock
+    TXFTLR = 0x18,  // the levels at which the FIFOs interrupt
     RXFTLR = 0x1C,
-    TXFLR = 0x20,
+    TXFLR = 0x20,  // the frames that are in the FIFOs
     RXFLR = 0x24,
-    SR = 0x28,
-    IMR = 0x2C,
+    SR = 0x28,   // status
+    IMR = 0x2C,  // interrupts: those that are enabled, pending, and pending whether enabled or not
     ISR = 0x30,
     RISR = 0x34,
     // Reading these clears interrupts: a transmit overflow, which the value tells; that of a second
@@ -30,10 +30,10 @@ enum spi_register : std::uint32_t {
     TXOICR = 0x38,
     MSTICR = 0x44,
     ICR = 0x48,
-    DMACR = 0x4C,
-    DMATDLR = 0x50,
+    DMACR = 0x4C,    // enables the requests for DMA
+    DMATDLR = 0x50,  // the levels at which the FIFOs make them
     DMARDLR = 0x54,
-    DR = 0x60,
+    DR = 0x60,  // a frame: writing sends it, reading takes the next that was received
 };
 
 // Bits of SR.
@@ -42,7 +42,7 @@ constexpr std::uint32_t sr_has_room = 1u << 1;
 constexpr std::uint32_t sr_has_received = 1u << 3;
 
 // Bits of IMR.
-constexpr std::uint32_t int_transmit_empty = 1u << 0;
+constexpr std::uint32_t int_transmit_empty = 1u << 0;  // down to the level of TXFTLR
 constexpr std::uint32_t int_transmit_overflow = 1u << 1;
 
 constexpr logger_log_id_t spi_log_id = logger_id(LOG_DEVICES, 16);
@@ -51,8 +51,8 @@ constexpr std::uint32_t SPI_HANDLE_COOKIE = 0x61535049;
 
 // A block: its bus, and the DMA channels that all its devices share.
 struct spi_block_t {
-    tx_semaphore lock;  // held from the selection of a device to its end
-    bool need_to_configure_bus;
+    tx_semaphore lock;           // held from the selection of a device to its end
+    bool need_to_configure_bus;  // settings have changed since the registers were written
     std::uint32_t last_slave_to_change_bus_config;
     cdma_handle_t cdma_rx_handle;  // null while no device has DMA enabled
     cdma_handle_t cdma_tx_handle;
@@ -76,7 +76,7 @@ struct spi_handle_t {
 // Empty before spi_init().
 std::span<spi_handle_t> spi_devices();
 
-// By block: its transmit FIFO has become empty.
+// A bit for each block: its transmit FIFO has room again.
 extern tx_event_flags spi_flags;
 
 std::uint32_t spi_read(const spi_handle_t *my_handle, spi_register offset);
@@ -88,18 +88,21 @@ void spi_write_bits(const spi_handle_t *my_handle, spi_register offset, std::uin
 std::uint32_t spi_word_size(const spi_handle_t *my_handle);
 
 // Checks the handle of a selected device, waits for the bus, configures it for this device, and
-// enables the interrupts of `mask`.
+// enables the interrupts of `mask`, bits of IMR.
 void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t mask);
+// Disables the interrupt. All that was received must have been read.
 void spi_end_transfer(spi_handle_t *my_handle);
 
 // Registers the command "spi".
 void spi_cmd_init();
 
-// --- the tests that it runs. Each returns 0, or a number that says where it failed.
+// --- the tests that it runs. They skip a device that is open.
 
-int spi_test_suite(bool with_dma);
-int spi_unit_test_dma();
+enum spi_failure : int;  // see spi_selftest.h
+
+spi_failure spi_test_suite(bool with_dma);
+spi_failure spi_unit_test_dma();
 // `half` of the display is 1 or 2.
-int spi_panel_test_frame(unsigned half);
-int spi_panel_test_clear(unsigned half);
-int spi_panel_test_key();
+spi_failure spi_panel_test_frame(unsigned half);
+spi_failure spi_panel_test_clear(unsigned half);
+spi_failure spi_panel_test_key();

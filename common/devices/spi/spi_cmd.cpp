@@ -34,7 +34,7 @@ void show_devices()
 constexpr struct {
     const char *name;
     const char *begin;
-    int (*run)();
+    spi_failure (*run)();
     const char *end;
 } tests[] = {
     {"cpu", "TESTING SPI...cpu\n", [] { return spi_test_suite(false); },
@@ -52,7 +52,7 @@ constexpr struct {
      "CLEAN LCD display... PASSED!\n"},
 };
 
-void run_test(const char *begin, int (*run)(), const char *end)
+void run_test(const char *begin, spi_failure (*run)(), const char *end)
 {
     cmd_printf("%s", begin);
     int i_res = run();
@@ -62,8 +62,9 @@ void run_test(const char *begin, int (*run)(), const char *end)
 
 void run_test_named(const char *name)
 {
+    constexpr std::size_t longest_name = 4;
     for (const auto &test : tests) {
-        if (std::strncmp(name, test.name, 4) == 0)
+        if (std::strncmp(name, test.name, longest_name) == 0)
             return run_test(test.begin, test.run, test.end);
     }
     cmd_printf("Bad test parameter: %s\n", name);

@@ -19,7 +19,7 @@ constexpr std::uint8_t draw_line = 0x02;
 constexpr std::uint8_t first_page[] = {0, 2};
 
 // Sends the write buffer to the panel, and receives as much.
-int spi_panel_transfer(const spi_test_buffers &buffers, std::uint32_t count)
+spi_failure spi_panel_transfer(const spi_test_buffers &buffers, std::uint32_t count)
 {
     constexpr spi_bus_config_t config = {.frequency_in_khz = 1000,
                                          .clk_phase = spi_clk_ph_high,
@@ -53,7 +53,7 @@ void prepare_frame(const spi_test_buffers &buffers, unsigned half)
 
 }  // namespace
 
-int spi_panel_test_frame(unsigned half)
+spi_failure spi_panel_test_frame(unsigned half)
 {
     spi_test_buffers buffers{frame_size};
     if (!buffers)
@@ -67,7 +67,7 @@ int spi_panel_test_frame(unsigned half)
     return spi_panel_transfer(buffers, frame_size);
 }
 
-int spi_panel_test_clear(unsigned half)
+spi_failure spi_panel_test_clear(unsigned half)
 {
     spi_test_buffers buffers{frame_size};
     if (!buffers)
@@ -76,7 +76,7 @@ int spi_panel_test_clear(unsigned half)
     return spi_panel_transfer(buffers, frame_size);
 }
 
-int spi_panel_test_key()
+spi_failure spi_panel_test_key()
 {
     spi_test_buffers buffers{frame_size};
     if (!buffers)
@@ -84,7 +84,7 @@ int spi_panel_test_key()
     constexpr std::uint8_t ask_for_keys = 0x80;
     constexpr std::uint8_t question[] = {ask_for_keys, 0, 1, 0};  // with one byte after the length
     std::memcpy(buffers.write_buffer(), question, sizeof question);
-    int result = spi_panel_transfer(buffers, sizeof question);
+    spi_failure result = spi_panel_transfer(buffers, sizeof question);
     tx_thread_sleep(1);
     const std::uint8_t *answer = buffers.read_buffer();
     cmd_printf(" key read_buffer[0]=0x%x,read_buffer[1]=0x%x,read_buffer[2]=0x%x,"

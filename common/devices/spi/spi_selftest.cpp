@@ -12,9 +12,11 @@
 namespace {
 
 constexpr std::uint32_t buffer_size = 256;
+constexpr std::uint32_t first_part = 224;
 constexpr std::uint32_t start_khz = 1000;
 constexpr std::uint32_t dma_ticks = 10'000;
 
+// Divisors of the bus clock. The tests ask for the rates that these give.
 constexpr std::uint32_t fast_divisors[] = {4, 4, 26, 52, 104, 208, 416, 832};
 constexpr std::uint32_t slow_divisors[] = {20800, 0xFFFE};
 
@@ -44,8 +46,8 @@ struct piece {
 };
 
 // One after another, while the device stays selected.
-int transfer_pieces(spi_handle_t *handle, const spi_test_buffers &buffers,
-                    std::span<const piece> pieces)
+spi_failure transfer_pieces(spi_handle_t *handle, const spi_test_buffers &buffers,
+                            std::span<const piece> pieces)
 {
     selection selected{handle};
     for (const auto &[offset, count] : pieces) {
@@ -56,18 +58,19 @@ int transfer_pieces(spi_handle_t *handle, const spi_test_buffers &buffers,
     return spi_test_passed;
 }
 
-int transfer_fast(spi_handle_t *handle, const spi_test_buffers &buffers)
+spi_failure transfer_fast(spi_handle_t *handle, const spi_test_buffers &buffers)
 {
     static constexpr piece whole[] = {{0, buffer_size}};
-    static constexpr piece parts[] = {{0, 224}, {224, 32}};
+    static constexpr piece parts[] = {{0, first_part}, {first_part, buffer_size - first_part}};
     buffers.fill(buffer_size, 0xA5);
-    int result = transfer_pieces(handle, buffers, whole);
+    spi_failure result = transfer_pieces(handle, buffers, whole);
     buffers.fill(buffer_size, 0xA5);
     return result != spi_test_passed ? result : transfer_pieces(handle, buffers, parts);
 }
 
-int transfer_slowly(spi_handle_t *handle, const spi_test_buffers &buffers)
+spi_failure transfer_slowly(spi_handle_t *handle, const spi_test_buffers &buffers)
 {
+    // Something like a frame for the panel, and then 8 bytes from every place in a word.
     static constexpr std::uint8_t header[] = {0x02, 0x23, 0x00, 0x00, 0x02};
     static constexpr piece frame[] = {{0, sizeof header + sizeof spi_panel_pattern}};
     static constexpr piece shifted[] = {{0, 8}, {1, 8}, {2, 8}, {3, 8},
@@ -75,7 +78,7 @@ int transfer_slowly(spi_handle_t *handle, const spi_test_buffers &buffers)
     auto *end = std::copy(std::begin(header), std::end(header), buffers.write_buffer());
     std::copy(std::begin(spi_panel_pattern), std::end(spi_panel_pattern), end);
     std::fill_n(buffers.read_buffer(), frame[0].count, std::uint8_t{0xFF});
-    int result = transfer_pieces(handle, buffers, frame);
+    spi_failure result = transfer_pieces(handle, buffers, frame);
     buffers.fill(8, 0xA5);
     return result != spi_test_passed ? result : transfer_pieces(handle, buffers, shifted);
 }
@@ -86,7 +89,8 @@ void on_dma_done(void *block, int status)
     tx_event_flags_set(test_flags, 1u << reinterpret_cast<std::uintptr_t>(block), TX_OR);
 }
 
-int transfer_by_dma(spi_handle_t *handle, const spi_test_buffers &buffers, std::uint32_t count)
+spi_failure transfer_by_dma(spi_handle_t *handle, const spi_test_buffers &buffers,
+                            std::uint32_t count)
 {
     std::uint32_t block = handle->device_info->block;
     if (spi_transfer_dma(handle, count, buffers.write_buffer(), buffers.read_buffer(), on_dma_done,
@@ -97,10 +101,12 @@ int transfer_by_dma(spi_handle_t *handle, const spi_test_buffers &buffers, std::
     return done == TX_SUCCESS ? spi_test_passed : spi_dma_did_not_end;
 }
 
-int transfer_by_dma_both_ways(spi_handle_t *handle, const spi_test_buffers &buffers)
+// The whole with a callback; then two parts, the first without one, while the device stays
+// selected.
+spi_failure transfer_fast_by_dma(spi_handle_t *handle, const spi_test_buffers &buffers)
 {
     buffers.fill(buffer_size, 0xA5);
-    int result;
+    spi_failure result;
     {
         selection selected{handle};
         result = transfer_by_dma(handle, buffers, buffer_size);
@@ -109,10 +115,10 @@ int transfer_by_dma_both_ways(spi_handle_t *handle, const spi_test_buffers &buff
         return result;
     buffers.fill(buffer_size, 0xA5);
     selection selected{handle};
-    if (spi_transfer_dma(handle, 224, buffers.write_buffer(), buffers.read_buffer(), nullptr,
+    if (spi_transfer_dma(handle, first_part, buffers.write_buffer(), buffers.read_buffer(), nullptr,
                          nullptr) != OK)
         return spi_synchronous_dma_failed;
-    constexpr std::uint32_t rest = 32;
+    constexpr std::uint32_t rest = buffer_size - first_part;
     for (std::uint32_t i = 0; i < rest; ++i)
         buffers.write_buffer()[i] = static_cast<std::uint8_t>(3 * i);
     std::fill_n(buffers.read_buffer(), rest, std::uint8_t{0x5A});
@@ -127,7 +133,7 @@ struct spi_test_t {
     spi_clk_pol_t polarity;
     spi_dma_option_t dma_option;
     std::span<const std::uint32_t> divisors;
-    int (*transfer)(spi_handle_t *handle, const spi_test_buffers &buffers);
+    spi_failure (*transfer)(spi_handle_t *handle, const spi_test_buffers &buffers);
 };
 
 constexpr spi_test_t cpu_fast = {.name = "CPU Fast Test",
@@ -147,7 +153,7 @@ constexpr spi_test_t dma_fast = {.name = "DMA Fast Test",
                                  .polarity = spi_clk_pol_high,
                                  .dma_option = spi_dma_option_enabled,
                                  .divisors = fast_divisors,
-                                 .transfer = transfer_by_dma_both_ways};
+                                 .transfer = transfer_fast_by_dma};
 
 bool set_rate(spi_handle_t *handle, spi_bus_config_t config, std::uint32_t khz)
 {
@@ -158,7 +164,8 @@ bool set_rate(spi_handle_t *handle, spi_bus_config_t config, std::uint32_t khz)
     return actual != 0 && actual <= khz;
 }
 
-int run_at_all_rates(const spi_test_t &test, spi_handle_t *handle, const spi_test_buffers &buffers)
+spi_failure run_at_all_rates(const spi_test_t &test, spi_handle_t *handle,
+                             const spi_test_buffers &buffers)
 {
     const spi_bus_config_t config = {start_khz,  spi_clk_ph_high, test.polarity,
                                      spi_dfs_08, spi_ab_to_ab,    test.dma_option};
@@ -171,7 +178,7 @@ int run_at_all_rates(const spi_test_t &test, spi_handle_t *handle, const spi_tes
     for (std::uint32_t divisor : test.divisors) {
         if (!set_rate(handle, config, std::max(hwconfig_bus_mhz() * 1000 / divisor, 1u)))
             return spi_rate_is_wrong;
-        int result = test.transfer(handle, buffers);
+        spi_failure result = test.transfer(handle, buffers);
         if (result != spi_test_passed)
             return result;
     }
@@ -186,8 +193,8 @@ void switch_dma_off(spi_handle_t *handle)
     spi_set_config(handle, &config);
 }
 
-int run_on_device(const spi_test_t &test, const spi_handle_t &device,
-                  const spi_test_buffers &buffers)
+spi_failure run_on_device(const spi_test_t &test, const spi_handle_t &device,
+                          const spi_test_buffers &buffers)
 {
     std::uint32_t block = device.device_info->block;
     spi_handle_t *handle;
@@ -197,7 +204,7 @@ int run_on_device(const spi_test_t &test, const spi_handle_t &device,
     }
     SAY("SPI: SPI: %s Testing Block %d: Frequency: ", test.name, block);
     handle->loopback = test.loopback;
-    int result = run_at_all_rates(test, handle, buffers);
+    spi_failure result = run_at_all_rates(test, handle, buffers);
     handle->loopback = false;
     switch_dma_off(handle);
     SAY("SPI: Done with Block %d\n", block);
@@ -205,7 +212,7 @@ int run_on_device(const spi_test_t &test, const spi_handle_t &device,
 }
 
 // On the first device of each block.
-int run(const spi_test_t &test, const spi_test_buffers &buffers)
+spi_failure run(const spi_test_t &test, const spi_test_buffers &buffers)
 {
     const spi_platform_config_t *platform;
     dw_apb_ssi_v3_10a_config(&platform);
@@ -216,7 +223,7 @@ int run(const spi_test_t &test, const spi_test_buffers &buffers)
             SAY("SPI: SPI: %s Skipping Block %d - It's not in use!\n", test.name, block);
             continue;
         }
-        int result = run_on_device(test, spi_devices()[first], buffers);
+        spi_failure result = run_on_device(test, spi_devices()[first], buffers);
         if (result != spi_test_passed)
             return result;
         first += devices;
@@ -224,10 +231,10 @@ int run(const spi_test_t &test, const spi_test_buffers &buffers)
     return spi_test_passed;
 }
 
-int run_dma_test(const spi_test_buffers &buffers)
+spi_failure run_dma_test(const spi_test_buffers &buffers)
 {
     tx_event_flags_create(test_flags, "SPI TEST Flags");
-    int result = run(dma_fast, buffers);
+    spi_failure result = run(dma_fast, buffers);
     tx_event_flags_delete(test_flags);
     return result;
 }
@@ -240,12 +247,12 @@ spi_test_buffers::spi_test_buffers(std::uint32_t size)
         buffer->reset(static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, size)));
 }
 
-int spi_test_suite(bool with_dma)
+spi_failure spi_test_suite(bool with_dma)
 {
     spi_test_buffers buffers{buffer_size};
     if (!buffers)
         return spi_no_memory;
-    int result = run(cpu_fast, buffers);
+    spi_failure result = run(cpu_fast, buffers);
     if (result == spi_test_passed)
         result = run(cpu_slow, buffers);
     if (result == spi_test_passed && with_dma)
@@ -253,7 +260,7 @@ int spi_test_suite(bool with_dma)
     return result;
 }
 
-int spi_unit_test_dma()
+spi_failure spi_unit_test_dma()
 {
     spi_test_buffers buffers{buffer_size};
     if (!buffers)
@@ -273,7 +280,7 @@ int spi_unit_test_dma()
 
     buffers.fill(buffer_size, 0);
     tx_event_flags_create(test_flags, "SPI TEST Flags");
-    int result;
+    spi_failure result;
     {
         selection selected{handle};
         result = transfer_by_dma(handle, buffers, buffer_size);

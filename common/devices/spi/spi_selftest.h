@@ -11,7 +11,7 @@
 enum spi_failure : int {
     spi_test_passed,
     spi_no_memory,
-    spi_slow_start_is_wrong,
+    spi_slow_start_is_wrong,  // the rate that each test begins with
     spi_config_differs,
     spi_rate_is_wrong,
     spi_cpu_transfer_failed,
@@ -21,7 +21,7 @@ enum spi_failure : int {
     spi_close_failed,
 };
 
-// Two buffers that begin at a cache line.
+// Two buffers that begin at a cache line. False when memory is short.
 class spi_test_buffers {
 public:
     explicit spi_test_buffers(std::uint32_t size);
@@ -30,7 +30,7 @@ public:
     std::uint8_t *write_buffer() const { return write_buffer_.get(); }
     std::uint8_t *read_buffer() const { return read_buffer_.get(); }
 
-    // Puts 0, 1, 2 ... into the one, and the same byte everywhere into the other.
+    // Puts 0, 1, 2 ... into the write buffer, and the same byte everywhere into the read buffer.
     void fill(std::uint32_t count, std::uint8_t read_fill) const
     {
         std::iota(write_buffer(), write_buffer() + count, std::uint8_t{0});

@@ -138,8 +138,8 @@ TEST_F(Spi, orders_the_bytes_of_long_frames_as_set)
         spi_set_cs(spi, spi_cs_state_disabled);
         EXPECT_THAT(device.frames, testing::ElementsAre(sample.frame, sample.frame));
         for (std::uint8_t *answer : {received, received + 32}) {
-            EXPECT_EQ(answer[0], 0xED);
-            EXPECT_EQ(answer[1], 0xCB);
+            EXPECT_EQ(answer[0], 0xFF - bytes[0]);
+            EXPECT_EQ(answer[1], 0xFF - bytes[1]);
         }
         device.frames.clear();
     }
@@ -153,7 +153,7 @@ TEST_F(Spi, sends_ones_and_drops_the_answer_when_there_are_no_buffers)
     spi_transfer_dma(spi, 3, nullptr, nullptr, nullptr, nullptr);
     spi_transfer_cpu(spi, 1, nullptr, received);
     EXPECT_THAT(device.frames, testing::ElementsAre(0xFF, 0xFF, 0xFF, 0xFF, 0xFF));
-    EXPECT_EQ(received[0], 0);
+    EXPECT_EQ(received[0], 0) << "the answer to ones";
 }
 
 TEST_F(Spi, gives_a_device_to_one_client)
@@ -175,6 +175,7 @@ TEST_F(Spi, is_tested_by_its_command)
     EXPECT_TRUE(device.frames.empty()) << "a device in use was tested";
     spi_close(spi);
     EXPECT_THAT(run_command("spi info"), testing::StartsWith("SPI Bus 0, Slave 0 Closed \n"));
+    // What is received is the complement of what was sent.
     const struct {
         const char *command, *answer;
     } cases[] = {

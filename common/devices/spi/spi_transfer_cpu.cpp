@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::uint32_t round_usec = 30;  // at most one frame is sent in that time
+constexpr std::uint32_t round_usec = 30;  // the least time between two frames
 constexpr std::uint32_t no_data = 0xFFFFFFFF;
 
 std::uint16_t swap(std::uint16_t word)
@@ -38,7 +38,7 @@ void store(const spi_handle_t *my_handle, std::uint8_t *bytes, std::uint32_t fra
     std::memcpy(bytes, &word, spi_word_size(my_handle));
 }
 
-// Sleeps until the transmit FIFO is empty.
+// Sleeps until the interrupt tells that the transmit FIFO has room.
 void await_room(const spi_handle_t *my_handle)
 {
     std::uint32_t actual;
@@ -54,7 +54,7 @@ int spi_transfer_cpu(spi_handle_t *my_handle, std::uint32_t count, const void *d
     spi_begin_transfer(my_handle, 0);
     std::uint32_t size = spi_word_size(my_handle);
     DBG_ASSERT(0 == count % size);
-    // No more frames may be in flight than the receive FIFO holds.
+    // No more bytes may be in flight than the receive FIFO holds, with some room to spare.
     std::uint32_t most_in_flight = (my_handle->device_info->fifo_depth - 2) * size;
     auto *source = static_cast<const std::uint8_t *>(data);
     auto *target = static_cast<std::uint8_t *>(buffer);

@@ -18,6 +18,8 @@ alignas(32) std::uint32_t dropped[8];
 // Codes of cdma_config_t.
 constexpr std::uint8_t keeps_bytes = 4, swaps_bytes = 5;
 constexpr std::uint8_t four_bytes_wide = 2;
+constexpr std::uint8_t long_burst = 3;
+constexpr std::uint8_t timebase = 4;
 
 cdma_config_t config_for(const spi_handle_t *my_handle)
 {
@@ -26,15 +28,15 @@ cdma_config_t config_for(const spi_handle_t *my_handle)
             .destination_endian = endian,
             .source_peripheral = my_handle->device_info->receive_dma_id,
             .destination_peripheral = my_handle->device_info->transmit_dma_id,
-            .timebase = 4};
+            .timebase = timebase};
 }
 
 void configure(const spi_handle_t *my_handle, bool has_data, bool has_buffer)
 {
-    auto width = static_cast<std::uint8_t>(spi_word_size(my_handle) - 1);
+    auto width = static_cast<std::uint8_t>(spi_word_size(my_handle) - 1);  // 0: a byte, 1: two
     cdma_config_t transmit = config_for(my_handle);
     transmit.flow_control = cdma_memory_to_peripheral;
-    transmit.source_burst = 3;
+    transmit.source_burst = long_burst;
     transmit.source_width = four_bytes_wide;
     transmit.destination_width = width;
     transmit.source_increment = has_data;
@@ -42,7 +44,7 @@ void configure(const spi_handle_t *my_handle, bool has_data, bool has_buffer)
 
     cdma_config_t receive = config_for(my_handle);
     receive.flow_control = cdma_peripheral_to_memory;
-    receive.destination_burst = 3;
+    receive.destination_burst = long_burst;
     receive.source_width = width;
     receive.destination_width = four_bytes_wide;
     receive.destination_increment = has_buffer;
@@ -55,6 +57,7 @@ void finish(spi_handle_t *my_handle)
     spi_end_transfer(my_handle);
 }
 
+// The last byte comes after the last was sent, so this ends a transfer with a callback.
 void on_received(void *handle, std::uint32_t)
 {
     auto *my_handle = static_cast<spi_handle_t *>(handle);

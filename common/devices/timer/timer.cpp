@@ -115,8 +115,9 @@ void start_usec_clock()
     TimerStart(clock);
 }
 
-// What TimerGetCount() reports for a count that was just set or resumed.
-std::int32_t report(std::int32_t &count)
+// Takes one off a count above 1, which is being set or resumed. Returns what TimerGetCount() tells
+// then.
+std::int32_t take_one_off(std::int32_t &count)
 {
     return static_cast<std::uint32_t>(count) > 1 && count != forever ? --count : count;
 }
@@ -217,7 +218,7 @@ void TimerConfigure(apb_timer_t *timerPtr, timer_settings_t *settings)
     timerPtr->callback = settings->callback;
     timerPtr->user_data = settings->user_data;
     auto count = static_cast<std::int32_t>(settings->count);
-    timerPtr->reported = report(count);
+    timerPtr->reported = take_one_off(count);
     settings->count = static_cast<std::uint32_t>(count);
 }
 
@@ -253,7 +254,7 @@ int TimerRestart(apb_timer_t *timerPtr)
 {
     DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
     acknowledge(*timerPtr);
-    timerPtr->reported = report(timerPtr->remaining);
+    timerPtr->reported = take_one_off(timerPtr->remaining);
     return TimerStart(timerPtr);
 }
 

@@ -50,14 +50,17 @@ std::uint64_t timer_get_usec_since_start();
 
 // Takes a timer by its id, or any free one. Returns null when there is none.
 apb_timer_t *TimerOpen(unsigned id);
+// Also stops the timer, which may be null.
 int TimerClose(apb_timer_t *timer);
 
 // Takes effect with the next start; in the timer's own callback, the new period does at once. A
-// count above 1 is decremented in the caller's record.
+// count above 1, other than TIMER_FOREVER, is decremented in the caller's record.
 void TimerConfigure(apb_timer_t *timer, timer_settings_t *settings);
+// Begins a whole period. After a stop it goes on with what is left of the count.
 int TimerStart(apb_timer_t *timer);
 void TimerStop(apb_timer_t *timer);
-void TimerPause(apb_timer_t *timer);
+void TimerPause(apb_timer_t *timer);  // the same
+// Like TimerStart(), but takes one off that count, by the rule of TimerConfigure().
 int TimerRestart(apb_timer_t *timer);
 
 // Null when memory is short. The caller frees it with mem_delete().
@@ -73,12 +76,15 @@ void timer_disable_all();
 
 // --- the watchdog, which is timer 0. It is off until somebody starts it.
 
-// In counts of a time base, the `control`. They hold from the next watchdog_enable() on.
+// The period is in counts of a time base, the `control`. Both hold from the next watchdog_enable()
+// on.
 void watchdog_set_config(std::uint32_t period, std::uint8_t control);
 void watchdog_get_config(std::uint32_t *period, std::uint8_t *control);
+// To enable it twice is a programming error.
 void watchdog_enable();
 void watchdog_disable();
+// Begins a new period, at whose end the chip would reset.
 void watchdog_kick();
-// Starts a thread that kicks the watchdog. The chip resets when it isn't kicked for so many
-// seconds.
+// Enables the watchdog with a period of so many seconds, and starts a thread that kicks it. Does
+// nothing for 0, or when called again.
 void watchdog_start(std::uint32_t seconds);

@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr char driver_name[] = "timr";
+constexpr std::uint8_t power_group = 12;
 int driver = 0;
 
 // The timers keep running while the printer saves power.
@@ -19,6 +21,6 @@ int follow_power(std::uint8_t level, std::uint8_t)
 
 void timer_pwr_init()
 {
-    driver = pwr_mgr_register_driver("timr", follow_power, 12);
-    pwr_mgr_set_driver_mode("timr", pwr_mgr_lowest_power_e);
+    driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
+    pwr_mgr_set_driver_mode(driver_name, pwr_mgr_lowest_power_e);
 }

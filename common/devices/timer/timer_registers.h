@@ -11,9 +11,10 @@ enum timer_register : std::uint32_t {
     timer_control = 0x8,
     timer_current = 0xC,
 };
-// The offset in each block.
+// In each block: a register with a bit for each of its timers, which ends that timer's interrupt.
 constexpr std::uint32_t timer_acknowledge = 0x20;
 
+// Bits of timer_control. A timer_base_t goes there, too.
 constexpr std::uint32_t timer_enabled = 0x01;
 constexpr std::uint32_t timer_periodic = 0x02;
 

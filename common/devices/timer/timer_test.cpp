@@ -29,8 +29,11 @@ protected:
     apb_timer_t *start(std::uint32_t period, timer_base_t base, std::uint32_t count)
     {
         apb_timer_t *timer = TimerOpen(TIMER_ANY);
-        timer_settings_t settings = {period, base, count, count_up,
-                                     reinterpret_cast<std::uintptr_t>(&expiries)};
+        timer_settings_t settings = {.period = period,
+                                     .control = base,
+                                     .count = count,
+                                     .callback = count_up,
+                                     .user_data = reinterpret_cast<std::uintptr_t>(&expiries)};
         TimerConfigure(timer, &settings);
         TimerStart(timer);
         return timer;
@@ -82,9 +85,14 @@ TEST_F(Timers, are_handed_out_from_the_highest_free_id)
 TEST_F(Timers, take_another_period_from_their_callback)
 {
     static apb_timer_t *timer = TimerOpen(TIMER_ANY);
-    static timer_settings_t longer = {50, TIMER_BASE_1_MSEC, TIMER_FOREVER, nullptr, 0};
-    timer_settings_t settings = {10, TIMER_BASE_1_MSEC, TIMER_FOREVER,
-                                 [](std::uintptr_t) { TimerConfigure(timer, &longer); }, 0};
+    static timer_settings_t longer = {.period = 50,
+                                      .control = TIMER_BASE_1_MSEC,
+                                      .count = TIMER_FOREVER,
+                                      .callback = nullptr,
+                                      .user_data = 0};
+    timer_settings_t settings = longer;
+    settings.period = 10;
+    settings.callback = [](std::uintptr_t) { TimerConfigure(timer, &longer); };
     TimerConfigure(timer, &settings);
     TimerStart(timer);
     board.run_for(45500us);
@@ -98,7 +106,8 @@ TEST_F(Timers, keep_the_time_beyond_the_wrap_of_the_microsecond_clock)
     EXPECT_NEAR(timer_get_usec() - before, 25000, 2);
     board.run_for(72min);
     EXPECT_EQ(timer_get_usec_wraps(), 1);
-    EXPECT_NEAR(timer_get_usec(), 72 * 60000000ull + before + 25000 - (1ull << 32), 10);
+    constexpr std::uint64_t minute_usec = 60'000'000;
+    EXPECT_NEAR(timer_get_usec(), before + 25000 + 72 * minute_usec - (1ull << 32), 10);
 }
 
 TEST_F(Timers, forget_an_expiry_that_nobody_saw_when_they_start_again)
@@ -116,9 +125,13 @@ TEST_F(Timers, forget_an_expiry_that_nobody_saw_when_they_start_again)
 
 TEST_F(Timers, may_close_each_other_though_both_are_due)
 {
-    static apb_timer_t *timers[2];
-    timer_settings_t settings = {5, TIMER_BASE_1_MSEC, 1,
-                                 [](std::uintptr_t other) { TimerClose(timers[other]); }, 0};
+    static apb_timer_t *timers[2];  // with the ids 11 and 10
+    timer_settings_t settings = {
+        .period = 5,
+        .control = TIMER_BASE_1_MSEC,
+        .count = 1,
+        .callback = [](std::uintptr_t other) { TimerClose(timers[other]); },
+        .user_data = 0};
     for (std::uintptr_t i : {0, 1}) {
         timers[i] = TimerOpen(TIMER_ANY);
         settings.user_data = 1 - i;
@@ -129,6 +142,7 @@ TEST_F(Timers, may_close_each_other_though_both_are_due)
     TimerStart(timers[1]);
     cpu_spin_delay_usec(6000);
     cpu_set_irq_masked(false);
+    // The interrupt of timer 10 is served first, and that of the closed timer not at all.
     EXPECT_EQ(TimerOpen(11), timers[0]);
     EXPECT_EQ(TimerOpen(10), nullptr);
 }
@@ -136,7 +150,8 @@ TEST_F(Timers, may_close_each_other_though_both_are_due)
 TEST_F(Timers, tell_what_they_were_given)
 {
     apb_timer_t *timer = TimerOpen(TIMER_ANY);
-    timer_settings_t settings = {7, TIMER_BASE_1_MSEC, 5, nullptr, 9};
+    timer_settings_t settings = {
+        .period = 7, .control = TIMER_BASE_1_MSEC, .count = 5, .callback = nullptr, .user_data = 9};
     TimerConfigure(timer, &settings);
     EXPECT_EQ(settings.count, 4);
     mem_owner<timer_settings_t> told{TimerGetConfig(timer)};
@@ -175,7 +190,7 @@ protected:
 
 TEST_F(Watchdog, resets_the_chip_unless_it_is_kicked)
 {
-    watchdog_set_config(10, TIMER_BASE_100_MSEC);
+    watchdog_set_config(10, TIMER_BASE_100_MSEC);  // one second
     watchdog_enable();
     for (int i = 0; i < 5; ++i) {
         board.run_for(800ms);

@@ -7,13 +7,14 @@
 
 namespace {
 
-constexpr unsigned WATCHDOG = 0;  // the timer that the watchdog guards
+constexpr unsigned WATCHDOG = 0;  // the timer whose expiry resets the chip
 
+// Bits of the watchdog's own register.
 constexpr std::uint32_t watchdog_on = 1u << 31;
-// A kick inverts these bits. Any other write resets the chip.
+// A kick inverts these. While the watchdog is on, any other write resets the chip.
 constexpr std::uint32_t kick_bits = 0xF;
 
-constexpr std::uint32_t counts_per_second = 10;
+constexpr std::uint32_t counts_per_second = 10;  // of 100 ms
 constexpr std::uint32_t quarter_second = TX_TICKS_PER_SECOND / 4;
 
 struct {
@@ -23,6 +24,7 @@ struct {
     tx_thread thread;
 } watchdog;
 
+// The watchdog's register is the first of its timer's block.
 std::uint32_t control_address()
 {
     return timer_config_block_base(WATCHDOG);
@@ -34,6 +36,7 @@ void stop_and_kick()
     bus_write32(control_address(), (control & ~watchdog_on) ^ kick_bits);
 }
 
+// Kicks four times in each period.
 void watchdog_thread(std::uintptr_t seconds)
 {
     for (;;) {

@@ -34,8 +34,9 @@ enum uart_register : std::uint32_t {
 constexpr std::uint32_t interrupt_received = 0x01;
 constexpr std::uint32_t interrupt_transmit_empty = 0x02;
 
+// In the lowest bits of reg_interrupt_id.
+constexpr std::uint32_t id_mask = 0x0F;
 enum interrupt_id : std::uint32_t {
-    id_mask = 0x0F,
     id_transmit_empty = 2,
     id_received = 4,
     id_character_timeout = 12,
@@ -62,8 +63,9 @@ constexpr std::uint32_t status_receive_full = 0x10;
 
 // --- the driver
 
-constexpr std::uint32_t handle_base = 0xDEADBEEF;
+constexpr std::uint32_t handle_base = 0xDEADBEEF;  // plus the port's number: its handle
 
+// Flags of uart_t::isr_wait.
 constexpr std::uint32_t flag_transmit_empty = 1;
 constexpr std::uint32_t flag_token = 2;  // set while nobody waits for the interrupt
 
@@ -80,8 +82,8 @@ struct uart_t {
     uart_config_t config = {};
     bool opened = false;
     bool initialized = false;
-    tx_mutex reservation;
-    tx_mutex output;
+    tx_mutex reservation;  // guards `opened`
+    tx_mutex output;       // keeps each write together
     tx_event_flags isr_wait;
     tx_queue input;
     input_message input_storage[queued_messages];
@@ -252,7 +254,7 @@ uart_handle_t console;
 void uart_init()
 {
     gNumUarts = uart_cfg_count();
-    gUartHandles = new (static_cast<mlimiter_t *>(nullptr)) uart_t[gNumUarts];
+    gUartHandles = new (mem_system) uart_t[gNumUarts];
     DBG_ASSERT(gUartHandles != NULL);
     for (unsigned uartNum = 0; uartNum < gNumUarts; ++uartNum)
         create(gUartHandles[uartNum], uartNum);

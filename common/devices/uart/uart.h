@@ -22,6 +22,7 @@ struct uart_config_t {
 // Until this is called, everything written goes to the console, whatever the handle.
 void uart_init();
 
+// Returns -1 when there is no such port, or somebody has it.
 int uart_open(unsigned uartNum, uart_handle_t *handle);
 int uart_close(uart_handle_t handle);
 int uart_set_config(uart_handle_t handle, const uart_config_t *config);
@@ -32,7 +33,7 @@ int uart_get_config(uart_handle_t handle, uart_config_t *config);
 int uart_write(uart_handle_t handle, const void *sendBuffer, std::uint32_t numBytes);
 
 // Waits at most `wait` ticks for bytes, and takes what came together, up to 63 of them. What is
-// more than `max_length` is lost. Returns -1 when the time ran out.
+// more than `max_length` is lost. Returns -1 when the time ran out. `count` may be null.
 int uart_read(uart_handle_t handle, void *buffer, std::uint32_t max_length, std::uint32_t *count,
               std::uint32_t wait);
 

@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr char driver_name[] = "uart";
+constexpr std::uint8_t power_group = 11;
 int driver = 0;
 
 int follow_power(std::uint8_t level, std::uint8_t)
@@ -25,6 +27,6 @@ int follow_power(std::uint8_t level, std::uint8_t)
 
 void uart_pwr_init()
 {
-    driver = pwr_mgr_register_driver("uart", follow_power, 11);
-    pwr_mgr_set_driver_mode("uart", pwr_mgr_lowest_power_e);
+    driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
+    pwr_mgr_set_driver_mode(driver_name, pwr_mgr_lowest_power_e);
 }

@@ -6,6 +6,7 @@
 
 namespace {
 
+// Registers of a port, and a bit of the first.
 constexpr std::uint32_t interrupt_enable = 0x04, line_control = 0x0C;
 constexpr std::uint32_t received_interrupt = 0x01;
 
@@ -87,7 +88,8 @@ TEST_F(Uart, keeps_input_that_its_queue_has_no_room_for)
     board.run_for(5s);
     std::string rest = read_all(port);
     EXPECT_TRUE(text.ends_with(rest));
-    EXPECT_GT(rest.size(), text.size() - 64);
+    constexpr std::size_t longest_read = 63;  // so many may have gone with the first byte
+    EXPECT_GE(rest.size(), text.size() - longest_read);
 }
 
 TEST_F(Uart, gives_a_message_once_and_cuts_it_to_the_buffer)
@@ -131,6 +133,7 @@ TEST_F(Uart, refuses_bad_handles_and_halts_on_ports_that_are_not_set_up)
 
 TEST_F(Uart, programs_the_frame)
 {
+    // Bits 0 and 1 are the data bits above 5. Bit 2: two stop bits; 3: parity; 4: an even one.
     const struct {
         uart_config_t config;
         std::uint32_t line_control;

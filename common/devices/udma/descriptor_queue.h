@@ -42,8 +42,8 @@ public:
         tx_mutex_delete(lock_);
     }
 
-    // The last link of a chain always interrupts, others only if their `config` says so. Returns
-    // the descriptor's address.
+    // `ends_buffer`: retire() reports this descriptor, with `user_data`. The last link of a chain
+    // always interrupts, others only if their `config` says so. Returns the descriptor's address.
     std::uint32_t add(const Link &link, void *user_data, bool ends_buffer)
     {
         mutex_guard guard{lock_};
@@ -84,13 +84,15 @@ public:
         }
     }
 
-    // The engine has stopped in the middle of its chain: the rest waits for the next start.
+    // For an engine that has stopped in the middle of its chain: the rest waits again, and goes
+    // into the next chain.
     void recall_chain()
     {
         mutex_guard guard{lock_};
         waiting_ = oldest_;
     }
 
+    // Whether the engine has a chain, or has finished one that wasn't retired yet.
     bool in_flight() const { return oldest_ != waiting_; }
     // The address of the oldest descriptor that is in use, or 0.
     std::uint32_t first_in_use() const { return bus_address(oldest_); }

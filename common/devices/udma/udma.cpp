@@ -11,7 +11,7 @@ constexpr std::uint32_t UDMA_USR_BUSY_MASK = 1u << 0;
 constexpr std::uint32_t UDMA_USR_DATABUFEMPTY_MASK = 1u << 2;
 constexpr std::uint32_t UDMA_USR_CMDBUFEMPTY_MASK = 1u << 4;
 
-constexpr std::uint32_t parameter_burst = 3;
+constexpr std::uint32_t parameter_burst = 3;  // a field of two bits
 constexpr std::uint32_t parameter_wide_bus = 1u << 2;
 constexpr std::uint32_t parameter_wide_address = 1u << 3;
 constexpr std::uint32_t parameter_bit4 = 1u << 4;

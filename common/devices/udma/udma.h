@@ -40,13 +40,15 @@ std::uint32_t udma_pack_config(const udma_cfg_t &cfg);
 std::uint32_t udma_beat_code(std::uint32_t beats);
 
 struct udma_params_t {
-    std::uint8_t longest_burst;  // 8, 16 or 32
+    std::uint8_t longest_burst;  // 8, 16 or 32 beats
     std::uint8_t bus_width;      // in bits
     bool bit4;
     std::uint8_t address_bits;  // 16 or 32
 };
+// What the channel can do, from its register UDMA_UPR.
 void udma_decode_config(std::uint32_t base, udma_params_t *params);
 
-// Clears bit 0 of the register and sets it again, which resets the channel.
+// Takes the address of a channel's register UDMA_UCR. Clears its enable bit and sets it again,
+// which resets the channel.
 void udma_pulse_enable(std::uint32_t address);
 bool udma_is_busy(std::uint32_t base);

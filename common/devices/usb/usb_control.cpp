@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint16_t endpoint_halt = 0, device_remote_wakeup = 1, test_mode = 2;
 constexpr std::uint16_t status_remote_wakeup = 1 << 1;
-constexpr std::uint8_t os_string_index = 0xEE;
+constexpr std::uint8_t os_string_index = 0xEE;  // of the string that Windows asks every device for
 constexpr std::uint16_t highest_address = 127;
 
 const usb_reply stall = std::nullopt, accepted = usb_bytes{};
@@ -158,6 +158,7 @@ usb_reply set_address(const usb_setup &setup)
 usb_reply get_descriptor(const usb_setup &setup)
 {
     std::uint8_t type = setup.wValue >> 8, index = setup.wValue & 0xFF;
+    // Observers get the type as it stands in wValue.
     switch (type) {
     case usb_device_descriptor:
         usb_dev_notify(usb_event_device_descriptor_read, type << 8);
@@ -231,6 +232,8 @@ usb_reply synch_frame(const usb_setup &setup)
     return halt_component(setup) ? word(status_of(usb_status_frame_count)) : stall;
 }
 
+// As in the table of section 9.4. Types with 0x80 ask for data; the low digit is 0 for the device,
+// 1 for an interface and 2 for an endpoint.
 constexpr struct {
     std::uint8_t bmRequestType, bRequest;
     usb_reply (*answer)(const usb_setup &);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "common/base/memory/memory.h"
+#include "common/devices/usb/usb_protocol.h"
 #include "testing/command.h"
 #include "testing/mutations.h"
 #include "testing/usb_test.h"
@@ -18,21 +19,30 @@ protected:
         attach();
     }
 
-    // "interface.alternate class/subclass/protocol", and "address:size" for each endpoint.
-    std::string outline(std::uint16_t descriptor)
+    // What a descriptor of the configuration tells: "interface.alternate class/subclass/protocol",
+    // and "address:size" for each endpoint.
+    std::string outline(usb_descriptor_type configuration)
     {
-        std::vector<std::uint8_t> all = control(0x80, 6, descriptor, 0, 1024).data;
+        std::vector<std::uint8_t> all = control(0x80, 6, configuration << 8, 0, 1024).data;
         EXPECT_EQ(all.at(2) | all.at(3) << 8, all.size());
         std::ostringstream text;
         for (auto at = all.begin(); at < all.end(); at += at[0]) {
-            if (at[1] == 4)
+            if (at[1] == usb_interface_descriptor)
                 text << "| " << +at[2] << "." << +at[3] << " " << +at[5] << "/" << +at[6] << "/"
                      << +at[7] << " ";
-            if (at[1] == 5)
+            if (at[1] == usb_endpoint_descriptor)
                 text << std::hex << +at[2] << std::dec << ":" << (at[4] | at[5] << 8) << " ";
         }
         return text.str();
     }
+
+    void set_configuration(std::uint16_t number) { control(0x00, 9, number); }
+    void select(std::uint16_t interface, std::uint16_t setting)
+    {
+        control(0x01, 11, setting, interface);
+    }
+    void set_halt(std::uint16_t endpoint) { control(0x02, 3, 0, endpoint); }
+    void clear_halt(std::uint16_t endpoint) { control(0x02, 1, 0, endpoint); }
 
     bool answers_pjl()
     {
@@ -43,12 +53,14 @@ protected:
 
 TEST_F(UsbControl, describes_three_interfaces_with_ipp_as_their_alternates)
 {
-    EXPECT_EQ(outline(0x0200), "| 0.0 7/1/2 1:512 81:512 | 0.1 7/1/4 5:512 85:512 "
-                               "| 1.0 255/255/255 2:512 82:512 83:8 | 1.1 7/1/4 6:512 86:512 "
-                               "| 2.0 255/1/1 4:512 84:512 | 2.1 7/1/4 7:512 87:512 ");
-    EXPECT_THAT(outline(0x0700), HasSubstr("1:64 81:64"));
-    attach(false);
-    EXPECT_THAT(outline(0x0200), HasSubstr("82:64 83:8"));
+    EXPECT_EQ(outline(usb_configuration_descriptor),
+              "| 0.0 7/1/2 1:512 81:512 | 0.1 7/1/4 5:512 85:512 "
+              "| 1.0 255/255/255 2:512 82:512 83:8 | 1.1 7/1/4 6:512 86:512 "
+              "| 2.0 255/1/1 4:512 84:512 | 2.1 7/1/4 7:512 87:512 ");
+    EXPECT_THAT(outline(usb_other_speed_descriptor), HasSubstr("1:64 81:64"));
+    bool high_speed = false;
+    attach(high_speed);
+    EXPECT_THAT(outline(usb_configuration_descriptor), HasSubstr("82:64 83:8"));
 }
 
 TEST_F(UsbControl, answers_or_stalls_each_request)
@@ -104,16 +116,16 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         EXPECT_EQ(result.status, each.answer_length == stalls ? status::stalled : status::done);
         EXPECT_EQ(result.data.size(), std::max(each.answer_length, 0));
     }
-    EXPECT_THAT(control(0x80, 0, 0, 0, 2).data, ElementsAre(1, 0));
+    EXPECT_THAT(control(0x80, 0, 0, 0, 2).data, ElementsAre(1, 0)) << "isn't self-powered";
     EXPECT_THAT(as_text(control(0xA1, 0, 0, 0, 1023).data), HasSubstr("MFG:Brivan"));
 }
 
 TEST_F(UsbControl, a_halt_holds_until_it_is_cleared)
 {
-    control(0x02, 3, 0, 0x01);
-    EXPECT_THAT(control(0x82, 0, 0, 0x01, 2).data, ElementsAre(1, 0));
+    set_halt(1);
+    EXPECT_THAT(control(0x82, 0, 0, 1, 2).data, ElementsAre(1, 0)) << "isn't told as halted";
     EXPECT_EQ(write(1, "x"), status::stalled);
-    control(0x02, 1, 0, 0x01);
+    clear_halt(1);
     EXPECT_TRUE(answers_pjl());
 }
 
@@ -121,15 +133,15 @@ TEST_F(UsbControl, a_reset_or_a_new_configuration_returns_to_the_first_alternate
 {
     const std::function<void()> ways_back[] = {
         [&] { attach(); },
-        [&] { control(0x00, 9, 1); },
-        [&] { control(0x00, 9, 0), control(0x00, 9, 1); },
-        [&] { control(0x01, 11, 0, 0); },
+        [&] { set_configuration(1); },
+        [&] { set_configuration(0), set_configuration(1); },
+        [&] { select(0, 0); },
     };
     for (const auto &go_back : ways_back) {
-        control(0x01, 11, 1, 0);
+        select(0, 1);
         EXPECT_EQ(write(1, "x"), status::no_answer);
         go_back();
-        EXPECT_THAT(control(0x81, 10, 0, 0, 1).data, ElementsAre(0));
+        EXPECT_THAT(control(0x81, 10, 0, 0, 1).data, ElementsAre(0)) << "the setting in use";
         EXPECT_TRUE(answers_pjl());
     }
 }

@@ -13,11 +13,14 @@ namespace {
 
 constexpr unsigned vector_slot = 3;
 constexpr std::uint32_t stopping_ticks = 2;
-constexpr std::uint32_t both_ways = 0x00010001;
+constexpr std::uint32_t both_ways = 0x00010001;  // times bits of ENDPTCTRL: in both of its halves
 constexpr std::uint32_t device_mode_without_lockout = 0x0A;
 constexpr std::uint32_t burst_sizes = 0x808;
+// Parts of DEVICEADDR: where the address begins, and a bit that delays it until the status stage
+// ends.
+constexpr unsigned address_shift = 25;
 constexpr std::uint32_t address_after_status_stage = 1 << 24;
-constexpr std::uint16_t test_packet_selector = 0x0400;
+constexpr std::uint16_t test_packet_selector = 0x0400;  // as in wIndex, whose high byte counts
 
 // USB 2.0, section 7.1.20.
 constexpr std::uint8_t test_packet[53] = {
@@ -267,7 +270,7 @@ usb_dc_result usb_dc_set_status(std::uint8_t component, std::uint16_t value)
         dc.status[component] = value;
     switch (component) {
     case usb_status_address:
-        usb_write(DEVICEADDR, std::uint32_t{value} << 25 | address_after_status_stage);
+        usb_write(DEVICEADDR, std::uint32_t{value} << address_shift | address_after_status_stage);
         device_state = usb_state_addressed;
         return usb_dc_ok;
     case usb_status_test_mode:

@@ -40,6 +40,7 @@ enum usb_dc_result : std::uint8_t {
 };
 
 // Resets and configures the controller, and attaches the handler. The device isn't on the bus yet.
+// There is only device 0.
 usb_dc_result usb_dc_open(unsigned device_number, irq_handler_t handler);
 // The controller's interrupt number.
 unsigned usb_dc_irq();
@@ -66,17 +67,22 @@ enum usb_service_type : std::uint8_t {
 enum usb_bus_speed : std::uint8_t { usb_full_speed = 0, usb_high_speed = 2 };
 
 struct usb_dc_event {
-    std::uint8_t type;
+    std::uint8_t type;  // a usb_service_type, or an endpoint
+
+    // For an endpoint: a setup packet has come, which usb_dc_read_setup() gets, or else a transfer
+    // has ended.
     bool is_setup = false;
     usb_direction direction = usb_out;
     const void *buffer = nullptr;
-    std::uint32_t length = 0;
-    std::uint8_t errors = 0;
+    std::uint32_t length = 0;  // the bytes that were moved, or as the type says
+    std::uint8_t errors = 0;   // the token_errors of usb_registers.h; 0: none
 };
 
 using usb_dc_service = void (*)(const usb_dc_event &event);
 
+// Each type has one service.
 usb_dc_result usb_dc_add_service(std::uint8_t type, usb_dc_service service);
+// Calls the service of the event's type.
 usb_dc_result usb_dc_notify_service(const usb_dc_event &event);
 
 // --- status
@@ -91,7 +97,7 @@ enum usb_device_state : std::uint16_t {
 };
 
 enum usb_status_component : std::uint8_t {
-    usb_status_device_state = 1,
+    usb_status_device_state = 1,  // a usb_device_state
     usb_status_address = 3,
     usb_status_configuration = 4,
     usb_status_frame_count = 5,
@@ -102,7 +108,7 @@ enum usb_status_component : std::uint8_t {
     usb_status_force_full_speed = 8,
     usb_status_phy_low_power = 9,
     usb_status_allow_high_speed = 10,
-    usb_status_halt = 0x10,  // and an endpoint's address
+    usb_status_halt = 0x10,  // with an endpoint's address: 1 while that is halted
 };
 
 usb_dc_result usb_dc_get_status(std::uint8_t component, std::uint16_t *value);
@@ -110,7 +116,8 @@ usb_dc_result usb_dc_set_status(std::uint8_t component, std::uint16_t value);
 
 // --- endpoints
 
-// Without zero-length termination, a transfer of whole packets isn't followed by an empty one.
+// `no_zero_length`: a transfer of whole packets isn't followed by an empty one. An endpoint that
+// has a transfer is refused, here and by the next.
 usb_dc_result usb_dc_init_ep(unsigned endpoint, std::uint16_t max_packet, usb_direction direction,
                              usb_endpoint_type type, bool no_zero_length);
 usb_dc_result usb_dc_deinit_ep(unsigned endpoint, usb_direction direction);
@@ -118,17 +125,19 @@ bool usb_dc_ep_is_enabled(unsigned endpoint, usb_direction direction);
 void usb_dc_set_zlt(unsigned endpoint, bool no_zero_length);  // of the IN direction
 // Endpoint 0 stalls in both directions, until the next setup packet.
 void usb_dc_stall_ep(unsigned endpoint, usb_direction direction);
+// The next packet is a DATA0.
 void usb_dc_reset_toggle(unsigned endpoint, usb_direction direction);
 void usb_dc_read_setup(unsigned endpoint, std::span<std::uint8_t, 8> packet);
 
 // --- transfers. The buffer belongs to the controller until the endpoint's service is called, or
-// the transfer is cancelled.
+// the transfer is cancelled. An endpoint's transfers are carried out one after the other.
 
 usb_dc_result usb_dc_send(unsigned endpoint, const void *buffer, std::uint32_t length);
+// The buffer has whole cache lines (see usb_dc_alignment).
 usb_dc_result usb_dc_recv(unsigned endpoint, void *buffer, std::uint32_t length);
 
-// Ends all of the endpoint's transfers, also those that have completed unnoticed. Returns how many
-// bytes they have moved.
+// Ends all of the endpoint's transfers, also those that have completed unnoticed, without calling
+// the service. Returns how many bytes they have moved.
 std::uint32_t usb_dc_cancel_transfer(unsigned endpoint, usb_direction direction);
 
 // Has all endpoints but 0 answer with NAK. Their transfers go on later where they were stopped.

@@ -4,7 +4,8 @@
 #include "common/devices/usb/usb_dc.h"
 #include "common/devices/usb/usb_registers.h"
 
-// In on-chip memory, which only the bus reaches: the queue heads, and then the dTDs.
+// In on-chip memory, which only the bus reaches: the queue heads of all endpoints, and then the
+// transfer descriptors (dTDs).
 constexpr std::uint32_t DRIVER_MEMORY = 0xFF21F000;
 
 constexpr std::uint32_t usb_dc_queue_head(unsigned endpoint, usb_direction direction)
@@ -20,5 +21,5 @@ constexpr std::uint32_t usb_dc_half(std::uint32_t bits, usb_direction direction)
 
 // Forgets all transfers, after a reset of the controller.
 void usb_dc_init_transfers();
-// Tells the services of those that have ended.
+// Tells the services of the transfers that have ended.
 void usb_dc_complete_transfers();

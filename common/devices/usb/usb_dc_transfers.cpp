@@ -23,7 +23,7 @@ struct transfer {
 struct companion {
     transfer *xd = nullptr;  // null: the dTD is free
     companion *next = nullptr;
-    std::uint32_t start = 0;
+    std::uint32_t start = 0;  // the bus address of its bytes
     std::uint32_t length = 0;
 };
 
@@ -44,6 +44,7 @@ std::uint32_t token_of(const companion *dtd)
     return bus_read32(address_of(dtd) + dtd_token);
 }
 
+// The bytes that the dTD hasn't moved.
 std::uint32_t remaining(std::uint32_t token)
 {
     return token >> 16 & 0x7FFF;
@@ -75,11 +76,13 @@ public:
         if (std::ranges::count(pools.dtds, nullptr, &companion::xd) <
             std::max(1u, (length + dtd_longest - 1) / dtd_longest))
             return direction_ == usb_in ? usb_dc_send_failed : usb_dc_receive_failed;
-        *xd = {true, buffer};
+        *xd = {.is_used = true, .buffer = buffer};
         append(make_chain(xd, bus_address(buffer), length));
         return usb_dc_ok;
     }
 
+    // Retires the dTDs that the controller has finished, and tells the service of each transfer
+    // that has ended with them.
     void complete()
     {
         for (std::uint32_t token; first_ && !((token = token_of(first_)) & token_active);) {
@@ -88,8 +91,11 @@ public:
             if (errors)
                 resume();  // the controller has stopped
             if (!ended.is_used)
-                usb_dc_notify_service({static_cast<std::uint8_t>(endpoint_), false, direction_,
-                                       ended.buffer, ended.done, errors});
+                usb_dc_notify_service({.type = static_cast<std::uint8_t>(endpoint_),
+                                       .direction = direction_,
+                                       .buffer = ended.buffer,
+                                       .length = ended.done,
+                                       .errors = errors});
         }
     }
 
@@ -139,6 +145,7 @@ private:
         return dtd;
     }
 
+    // Links the chain to those before it. The controller needs telling only if it has stopped.
     void append(companion *chain)
     {
         if (!first_) {
@@ -157,6 +164,8 @@ private:
         }
     }
 
+    // Whether the controller still works on the endpoint, and so will find a dTD that was linked
+    // just now.
     bool follows_the_links() const
     {
         if (usb_read(ENDPTPRIME) & bit_)
