@@ -9,17 +9,20 @@
 
 #include "common/base/shell/cmd.h"
 
+// Halts when the command can't be registered.
 void wifi_register_cmd(const cmd_definition &command);
 void wifi_register_interface_cmds();
 
 // The interface that a command's path names: "wifi sta ...", "wifi uap ..." or "wifi uap_pri0_...".
+// The station for any other path.
 std::uint8_t wifi_cmd_iface(const char *path);
 
-// Settings whose values have names.
+// A word for a value of a setting. A value may have several, of which the first one is shown.
 struct wifi_word {
     const char *text;
     std::uint8_t value;
 };
+// Nothing for an unknown word.
 std::optional<std::uint8_t> wifi_cmd_value(std::span<const wifi_word> words, std::string_view text);
 // Null for a value without a name.
 const char *wifi_cmd_word(std::span<const wifi_word> words, std::uint8_t value);

@@ -52,11 +52,14 @@ bool wifi_uap_may_start(const wifi_intf_info_t &info);
 
 // There is a module, and it works.
 bool WlanIsRadioOn();
+// No module works, starts or stops. The power may be on, so that one that is plugged in is found.
 bool WlanIsPoweredOff();
 // Switches Wi-Fi on for good, if the user has switched it off.
 void wifi_radio_enable();
+// Has the module switched on, unless it is on or starting.
 void wifi_radio_request_start();
-// Takes the station and the printer's own network down, and then the module's power.
+// Takes the station and the printer's own network down, and has the module switched off. The second
+// one waits for that, 5 s at most.
 void WlanShutdown();
 void WlanShutdownAndWait();
 // Starts or stops the radio, as the settings and the waiting requests need it. Returns whether it
@@ -80,12 +83,13 @@ struct wps_request_t {
     char ssid[wifi_ssid_field];  // empty: any
     char pin[10];                // empty: push button. With room to see that one is too long
 };
-// Either text may be null.
+// Begins a session, whose end wps.h reports (common/network/wps). While one runs, only calls
+// wps_ask_again(). Either text may be null.
 void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
 // Ends a start that still waits for the radio.
 void wifi_radio_forget_wps(wps_state_t end);
 
-// --- a WEP key is wrong if no traffic comes once the station is connected
+// --- a WEP key is wrong if no traffic comes within a minute once the station is connected
 
 void wifi_sta_badwepkey_start();
 void wifi_sta_badwepkey_stop();

@@ -1,3 +1,4 @@
+// The whole Wi-Fi layer, from the console to the air, with the module of guest_chip_fixture.h.
 #include "common/network/wifi/configuration/wifi_config.h"
 
 #include <random>
@@ -133,6 +134,7 @@ TEST_F(WifiAlone, survives_a_loose_module)
 {
     join_home();
     ASSERT_TRUE(has_address());
+    constexpr std::uint32_t leeway = 20'000;  // bytes that other work may hold at the end
     std::minstd_rand random{1};
     auto pause = [&] { return std::chrono::milliseconds{random() % 4000}; };
     std::uint32_t free_memory = 0;
@@ -147,7 +149,7 @@ TEST_F(WifiAlone, survives_a_loose_module)
             wifi_intf_start_scan(nullptr);
     }
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 60s));
-    EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
+    EXPECT_GE(mem_get_free_size() + leeway, free_memory);
     EXPECT_TRUE(wait_until([] { return !wifi_intf_get_scan_state(); }));
 }
 
@@ -157,7 +159,7 @@ TEST_F(WifiAlone, lets_the_module_sleep_too)
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);  // otherwise it stays on
     board.run_for(15s);                           // it doesn't sleep while it warms up
     ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
-    board.run_for(10s);  // its end wakes the printer
+    board.run_for(10s);  // the end of this pause wakes the printer
     EXPECT_GT(chip.module.suspensions, 0u);
     EXPECT_TRUE(wait_until([&] { return !chip.module.is_suspended; }, 5s));
     EXPECT_TRUE(WlanIsRadioOn());
@@ -257,9 +259,11 @@ TEST_F(WifiAlone, notices_a_wrong_wep_key)
 
 TEST_F(WifiAlone, takes_only_channels_that_there_are)
 {
+    constexpr std::uint8_t default_channel = 7;
+    // The last one would be 6 in a byte.
     for (const char *wrong : {"wifi uap channel 0", "wifi uap channel 15", "wifi uap channel 262"})
         run_command(wrong);
-    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), 7);
+    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), default_channel);
 }
 
 TEST_F(WifiAlone, says_which_channel_its_own_network_uses)
@@ -274,7 +278,7 @@ TEST_F(WifiAlone, keeps_its_security_against_a_twin)
     chip.networks = {guest_chip::network("home", WIFI_SEC_OPEN, 1, -20)};
     join_home();
     ASSERT_TRUE(wait_until([&] { return chip.joined_with.key_management != 0; }));
-    EXPECT_EQ(chip.joined_with.key_management, 0x80);  // WPA2
+    EXPECT_EQ(chip.joined_with.key_management, ARVO_KEYS_WPA2);
     EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_SEC_MODE), WIFI_SEC_WPA2);
 }
 

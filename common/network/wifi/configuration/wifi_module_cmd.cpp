@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::size_t power_limits_size = 4096, shown_power_limits = 2048;
+constexpr std::size_t power_limits_size = 4096, shown_power_limits = 2048;  // what a module sends
 constexpr unsigned bytes_per_line = 28;
 
 int say_result(int result)

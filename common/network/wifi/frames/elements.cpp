@@ -7,7 +7,8 @@
 namespace {
 
 constexpr std::size_t max_ssid = 32;
-constexpr std::size_t first_rates = 8;
+constexpr std::size_t first_rates = 8;     // what the element Supported Rates holds
+constexpr std::uint8_t basic_rate = 0x80;  // a flag beside the rate
 
 std::uint32_t vendor_of(byte_span body)
 {
@@ -125,10 +126,10 @@ wifi_rate_masks wifi_read_rates(const wifi_elements &elements)
     for (byte_span list : {elements.rates, elements.more_rates}) {
         for (std::uint8_t rate : list) {
             for (unsigned i = 0; i < std::size(wifi_rates); ++i) {
-                if (wifi_rates[i].half_megabits != (rate & 0x7F))
+                if (wifi_rates[i].half_megabits != (rate & ~basic_rate))
                     continue;
                 masks.supported |= 1u << i;
-                if (rate & 0x80)
+                if (rate & basic_rate)
                     masks.basic |= 1u << i;
             }
         }
@@ -141,7 +142,8 @@ void wifi_write_rates(byte_writer &out, std::uint32_t mask)
     std::vector<std::uint8_t> rates;
     for (unsigned i = 0; i < std::size(wifi_rates); ++i) {
         if (mask >> i & 1)
-            rates.push_back(wifi_rates[i].half_megabits | (wifi_rates[i].is_basic ? 0x80 : 0));
+            rates.push_back(wifi_rates[i].half_megabits |
+                            (wifi_rates[i].is_basic ? basic_rate : 0));
     }
     byte_span all{rates};
     std::size_t split = std::min(all.size(), first_rates);

@@ -43,7 +43,7 @@ void wifi_visit_elements(byte_span elements, Visit visit)
     }
 }
 
-// The first one, with its id and length; or nothing.
+// The first such element, with its id and length; or nothing. `vendor` is a WIFI_VENDOR_ constant.
 byte_span wifi_find_element(byte_span elements, std::uint8_t id);
 byte_span wifi_find_vendor_element(byte_span elements, std::uint32_t vendor);
 
@@ -64,7 +64,7 @@ struct wifi_elements {
     byte_span channel_switch, extended_channel_switch, secondary_channel;
 };
 wifi_elements wifi_read_elements(byte_span elements);
-// Of a beacon, request or response; nothing for other frames.
+// The elements of a beacon, probe, association or authentication frame; nothing for other frames.
 byte_span wifi_elements_of(byte_span management_frame);
 
 inline bool wifi_has(byte_span element)
@@ -79,7 +79,7 @@ void wifi_write_element(byte_writer &out, std::uint8_t id, byte_span body);
 struct wifi_rate {
     std::uint8_t half_megabits;
     std::uint8_t hardware_index;  // of the ARVO2100
-    bool is_basic;
+    bool is_basic;                // the printer's own frames mark it as one that all must know
 };
 constexpr wifi_rate wifi_rates[] = {{2, 0, true},    {4, 1, true},    {11, 2, true},
                                     {22, 3, true},   {12, 6, false},  {18, 7, false},

@@ -58,7 +58,7 @@ std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
         if (in.failed())
             break;
         found.push_back(read_msdu(destination, source, payload, length));
-        std::size_t padding = (start - in.position()) % 4;
+        std::size_t padding = (start - in.position()) % 4;  // up to a multiple of 4 bytes
         in.skip(std::min(padding, in.left()));
     }
     is_whole = !in.failed();

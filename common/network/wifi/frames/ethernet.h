@@ -26,10 +26,11 @@ struct wifi_msdu {
 // when any of them is malformed. `body` is what follows the header.
 std::vector<wifi_msdu> wifi_read_data(const wifi_header &header, byte_span body);
 
-// The Ethernet frames in the body of an A-MSDU, up to the first malformed one, if there is any.
+// The Ethernet frames in the body of an A-MSDU, up to the first malformed one. `is_whole` tells
+// whether there was none.
 std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole);
-// A frame with Ethernet's addresses and a length, behind which the type follows in a SNAP header.
-// One without that header stays as it is. `frame` must have its 14 bytes.
+// Reads a frame with Ethernet's addresses and a length, behind which the type follows in a SNAP
+// header. One without that header stays as it is. `frame` must have its 14 bytes.
 wifi_msdu wifi_read_802_3(byte_span frame);
 
 struct wifi_data_options {
@@ -42,4 +43,5 @@ struct wifi_data_options {
 // Writes the frame without sequence number. `ethernet` must have its header.
 void wifi_write_data(byte_writer &out, byte_span ethernet, const wifi_data_options &options);
 
+// The type of an Ethernet frame, or 0 when it is too short for one.
 std::uint16_t wifi_ethernet_type(byte_span ethernet);

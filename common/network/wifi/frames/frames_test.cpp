@@ -23,20 +23,21 @@ bytes written(Write write)
 
 TEST(WifiElements, end_where_one_is_cut_off)
 {
-    bytes body{0, 2, 'a', 'b', 3, 1, 6, 48, 9, 1};
+    bytes body{WIFI_ELEMENT_SSID, 2, 'a', 'b', WIFI_ELEMENT_CHANNEL, 1, 6, WIFI_ELEMENT_RSN, 9, 1};
     wifi_elements found = wifi_read_elements(body);
     EXPECT_EQ(as_text(found.ssid), "ab");
     EXPECT_THAT(found.channel, ElementsAre(6));
     EXPECT_FALSE(wifi_has(found.rsn));
 }
 
+// In units of 500 kbit/s. The uppermost bit marks the basic rates.
 TEST(WifiElements, carry_the_rates)
 {
     bytes body = written([](byte_writer &out) { wifi_write_rates(out, wifi_all_rates); });
-    EXPECT_THAT(body, ElementsAre(1, 8, 0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24, 50, 4, 0x30,
-                                  0x48, 0x60, 0x6C));
+    EXPECT_THAT(body, ElementsAre(WIFI_ELEMENT_RATES, 8, 0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18,
+                                  0x24, WIFI_ELEMENT_MORE_RATES, 4, 0x30, 0x48, 0x60, 0x6C));
     wifi_rate_masks masks = wifi_read_rates(wifi_read_elements(body));
-    EXPECT_EQ(masks.basic, 0xF);
+    EXPECT_EQ(masks.basic, 0xF);  // the first four
     EXPECT_EQ(masks.supported, wifi_all_rates);
 }
 
@@ -103,7 +104,7 @@ TEST(WifiEthernet, comes_out_of_an_aggregate_whole_or_not_at_all)
     bytes body;
     for (std::uint8_t length : {60, 62, 61}) {
         body.resize((body.size() + 3) / 4 * 4);
-        body.insert(body.end(), 12, length);
+        body.insert(body.end(), 12, length);  // in place of both addresses
         body.insert(body.end(), {0, length});
         body.insert(body.end(), length, 0);
     }
@@ -117,6 +118,8 @@ TEST(WifiEthernet, comes_out_of_an_aggregate_whole_or_not_at_all)
 }
 
 // A stranger has written the data of an ordinary packet, and changed the bit that marks aggregates.
+// Read as one, the SNAP header and the IPv4 header (from 0x45 on) would be a frame's addresses and
+// length, and the data would hold a second frame.
 TEST(WifiEthernet, does_not_come_out_of_a_packet_that_is_marked_as_an_aggregate)
 {
     const bytes packet{0xAA, 0xAA, 3, 0, 0, 0, 8, 0, 0x45, 0, 0, 31, 0, 2, 'x', 'y',

@@ -37,8 +37,10 @@ std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags)
 
 std::optional<wifi_header> wifi_read_header(byte_span frame)
 {
+    constexpr std::uint8_t without_version = 0xFC;
     byte_reader in{frame};
-    wifi_header header{.kind = static_cast<std::uint8_t>(in.u8() & 0xFC), .flags = in.u8()};
+    wifi_header header{.kind = static_cast<std::uint8_t>(in.u8() & without_version),
+                       .flags = in.u8()};
     header.length = wifi_header_length(header.kind, header.flags);
     if (in.failed() || frame.size() < header.length ||
         (header.is_control() && header.kind != WIFI_PS_POLL))

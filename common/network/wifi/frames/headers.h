@@ -75,7 +75,7 @@ struct wifi_header {
     std::uint16_t sequence_control = 0;
     std::uint8_t tid = 0;  // of QoS data
     bool is_amsdu = false;
-    std::size_t length = 0;  // 10 to 36; what comes from here on is the body
+    std::size_t length = 0;  // 16 to 36; what comes from here on is the body
 
     bool is_management() const { return (kind & WIFI_TYPE_MASK) == WIFI_TYPE_MANAGEMENT; }
     bool is_control() const { return (kind & WIFI_TYPE_MASK) == WIFI_TYPE_CONTROL; }
@@ -83,15 +83,17 @@ struct wifi_header {
     bool has_payload() const { return is_data() && !(kind & WIFI_DATA_WITHOUT_PAYLOAD); }
     bool is_qos() const { return is_data() && kind & WIFI_DATA_WITH_QOS; }
 
-    // Where a data frame goes in the end, and where it comes from.
+    // Where a data frame goes in the end, and where it comes from. (Between access points, the
+    // source would be address 4, which isn't read.)
     const wifi_address &destination() const { return flags & WIFI_TO_DS ? third : receiver; }
     const wifi_address &source() const { return flags & WIFI_FROM_DS ? third : transmitter; }
 };
 
-// Zeros when the address isn't there.
+// Reads an address, or zeros when there are fewer than six bytes.
 wifi_address wifi_read_address(byte_reader &in);
 
-// How long the header is that begins with this frame control.
+// How long the header is that begins with this frame control: a wifi_frame_kind or another, and its
+// flags.
 std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags);
 
 // Nothing for a frame that is shorter than its header, and for a control frame other than PS-Poll.

@@ -13,7 +13,7 @@
 
 // Sets of these are ORed.
 enum wifi_cipher : std::uint32_t {
-    WIFI_CIPHER_NONE = 1,
+    WIFI_CIPHER_NONE = 1,  // among an element's pairwise suites: the group's cipher
     WIFI_CIPHER_WEP40 = 2,
     WIFI_CIPHER_WEP104 = 4,
     WIFI_CIPHER_TKIP = 8,
@@ -22,8 +22,8 @@ enum wifi_cipher : std::uint32_t {
 enum wifi_key_mgmt : std::uint32_t {
     WIFI_KEY_MGMT_8021X = 1,
     WIFI_KEY_MGMT_PSK = 2,
-    WIFI_KEY_MGMT_NONE = 4,  // open
-    WIFI_KEY_MGMT_WPA_NONE = 16,
+    WIFI_KEY_MGMT_NONE = 4,       // open
+    WIFI_KEY_MGMT_WPA_NONE = 16,  // WPA in an ad hoc network, without a handshake
     WIFI_KEY_MGMT_WEP = 1024,
 };
 enum wifi_protocol : std::uint32_t { WIFI_PROTOCOL_WPA = 1, WIFI_PROTOCOL_RSN = 2 };
@@ -39,7 +39,8 @@ struct wifi_security {
 // The whole element, with its id and length. Unknown suites are left out of the sets. What is
 // missing at the end has the standard's defaults. Nothing for a malformed element.
 std::optional<wifi_security> wifi_read_security_element(byte_span element);
-// Writes nothing and returns false when a cipher or key management has no suite.
+// Writes the whole element. Writes nothing and returns false when the group cipher, all pairwise
+// ciphers or all key managements lack a suite.
 bool wifi_write_security_element(byte_writer &out, const wifi_security &security);
 
 // The selector of one cipher, with its OUI first. 0 when it has none.

@@ -18,6 +18,7 @@ bool is_enabled()
     return wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) != 0;
 }
 
+// The printer's address in its own network is that of the DHCP server.
 bool comes_from_guest(const tm_sockaddr &own)
 {
     return own.family == TM_AF_INET && own.ipv4 == dhcpd_var_get().serverAddress;

@@ -14,8 +14,9 @@ enum wifi_sta_state_t : std::uint8_t {
     WLAN_WPS_ERROR,
     WLAN_BAD_KEY_ERROR,
     WLAN_SSID_NO_FOUND,
-    WLAN_WPS_REGISTRAR_DEVICE_CONNECTING,
+    WLAN_WPS_REGISTRAR_DEVICE_CONNECTING,  // a guest registers at the printer's own network
 };
+// Sets the station's state, and tells its observers when the link status changes (wifi_events.h).
 void wifi_sta_set(wifi_sta_state_t state);
 
 enum wifi_intf_link_event_t : std::uint8_t {

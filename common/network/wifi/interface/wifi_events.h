@@ -34,6 +34,7 @@ struct wifi_intf_sta_event_t : Subject_t {
 void wifi_intf_sta_attach(Observer_t *observer);
 void wifi_intf_sta_detach(Observer_t *observer);
 wifi_sta_event wifi_intf_sta_get_event(const Subject_t *subject);
+// Tells the station's observers.
 void wifi_intf_sta_notify(wifi_sta_event event);
 
 // --- the printer's own network

@@ -33,7 +33,8 @@ void crypto_prf(byte_span key, std::string_view label, byte_span data, std::span
 using crypto_psk = std::array<std::uint8_t, 32>;
 crypto_psk crypto_psk_of(std::string_view passphrase, byte_span ssid);
 
-// RFC 3394, for whole blocks of 8 bytes. Nothing for another size, or when the text was changed.
+// RFC 3394, for two or more whole blocks of 8 bytes; wrapping adds one. Nothing for another size,
+// or when the text was changed.
 std::optional<std::vector<std::uint8_t>> crypto_wrap(const crypto_key &key, byte_span plain);
 std::optional<std::vector<std::uint8_t>> crypto_unwrap(const crypto_key &key, byte_span wrapped);
 

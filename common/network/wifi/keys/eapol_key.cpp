@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::size_t header_length = 4, mic_offset = header_length + 77, mic_length = 16;
-constexpr std::size_t empty_body = 95;
+constexpr std::size_t empty_body = 95;  // without data
 constexpr unsigned version_rc4 = 1, version_aes = 2;
 constexpr std::uint32_t kde_gtk = 0x000FAC01;
 constexpr std::uint8_t transmit_flag = 4;
@@ -178,7 +178,7 @@ eapol_key_data eapol_read_data(byte_span data)
         if (id != WIFI_ELEMENT_VENDOR)
             continue;
         std::uint32_t selector = body.be32();
-        if (selector == WIFI_VENDOR_WPA && body.le16() == 1)
+        if (selector == WIFI_VENDOR_WPA && body.le16() == 1)  // the element's version
             found.wpa = whole;
         else if (selector == kde_gtk && body.left() >= 3)
             found.gtk = body.rest();

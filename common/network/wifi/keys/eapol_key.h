@@ -38,7 +38,7 @@ struct eapol_key_frame {
     std::uint64_t replay_counter = 0;
     eapol_nonce nonce{};
     std::array<std::uint8_t, 16> iv{};
-    std::array<std::uint8_t, 8> rsc{};
+    std::array<std::uint8_t, 8> rsc{};  // the receive counter
     std::vector<std::uint8_t> data;
 
     unsigned version() const { return info & EAPOL_VERSION_MASK; }
@@ -60,14 +60,14 @@ void eapol_swap_mic_keys(std::span<std::uint8_t, 32> key);
 
 // Nothing when it isn't an EAPOL-Key frame, or a damaged one. Bytes after its length are ignored.
 std::optional<eapol_key_frame> eapol_read_key(byte_span eapol);
-// `eapol` must have been read.
+// Whether the frame's MIC was made with these keys. False for a damaged frame too.
 bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk);
 // Adds the MIC if the information says that there is one.
 std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const eapol_ptk &ptk,
                                           std::uint8_t protocol_version = 1);
 
-// Key data, by the method of the frame's version. Encryption pads them where needed. They return
-// false when that can't be, or the data was changed.
+// Key data, by the method of the frame's version: 1 is RC4, which needs a new IV in each frame, and
+// 2 AES, which pads them where needed. Return false when they were changed, which only AES notices.
 bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
 bool eapol_decrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
 
@@ -78,6 +78,7 @@ struct eapol_key_data {
     bool is_damaged = false;  // an element runs past the end; those before it are here
 };
 eapol_key_data eapol_read_data(byte_span data);
+// Appends the element in which RSN has the group key. `index` is 0 to 3.
 void eapol_write_gtk(std::vector<std::uint8_t> &data, unsigned index, byte_span key);
 
 struct eapol_group_key {
@@ -99,9 +100,9 @@ bool eapol_version_fits(const eapol_key_frame &frame, const wifi_security &suite
 // their way, to make the station take a weaker cipher.
 bool eapol_elements_match(const eapol_key_data &data, byte_span beacon_wpa, byte_span beacon_rsn);
 
-// 0 for a cipher that has no key, or an unknown one.
+// In bytes. `cipher` is a wifi_cipher; 0 for one that has no key, or an unknown one.
 std::size_t eapol_key_length(std::uint32_t cipher);
 
-// Another EAPOL frame.
+// An EAPOL frame of any type, around its body.
 std::vector<std::uint8_t> eapol_write(eapol_type type, byte_span body,
                                       std::uint8_t protocol_version = 1);

@@ -64,14 +64,15 @@ TEST(Crypto, fills_any_length_with_the_pseudo_random_function)
 // The first vector of RFC 3394.
 TEST(Crypto, wraps_keys_and_notices_changes)
 {
+    constexpr std::size_t too_short = 8, no_whole_blocks = 31;
     bytes plain = from_hex("00112233445566778899AABBCCDDEEFF");
     bytes wrapped = crypto_wrap(counting_key(), plain).value();
     EXPECT_EQ(wrapped, from_hex("1FA68B0A8112B447AEF34BD8FB5A7B829D3E862371D2CFE5"));
     EXPECT_EQ(crypto_unwrap(counting_key(), wrapped), plain);
     wrapped[3] ^= 1;
     EXPECT_FALSE(crypto_unwrap(counting_key(), wrapped));
-    EXPECT_FALSE(crypto_unwrap(counting_key(), bytes(8)));
-    EXPECT_FALSE(crypto_unwrap(counting_key(), bytes(31)));
+    EXPECT_FALSE(crypto_unwrap(counting_key(), bytes(too_short)));
+    EXPECT_FALSE(crypto_unwrap(counting_key(), bytes(no_whole_blocks)));
 }
 
 TEST(Crypto, pads_settings)
@@ -110,21 +111,22 @@ TEST_P(EapolVersions, carry_a_group_key)
     EXPECT_EQ(group->key, key);
     EXPECT_FALSE(eapol_read_group_key(*got, rsn_with(WIFI_CIPHER_TKIP)));
 
-    sent[20] ^= 1;
+    sent[20] ^= 1;  // a byte of the nonce
     EXPECT_FALSE(eapol_mic_is_right(sent, ptk));
 }
 
+// See EAPOL_VERSION_MASK.
 INSTANTIATE_TEST_SUITE_P(All, EapolVersions, testing::Values(1, 2));
 
 TEST(EapolKey, refuses_frames_that_claim_more_than_they_have)
 {
     bytes frame = eapol_write_key({}, {});
-    ASSERT_EQ(frame.size(), 99u);
+    ASSERT_EQ(frame.size(), 4u + 95u);  // EAPOL's header, and the body without key data
     EXPECT_TRUE(eapol_read_key(frame));
-    frame[98] = 1;  // key data
+    frame[98] = 1;  // the length of the key data
     EXPECT_FALSE(eapol_read_key(frame));
     frame[98] = 0;
-    frame[3] = 96;  // the length of the body, which has 95 bytes
+    frame[3] = 96;  // the length of the body
     EXPECT_FALSE(eapol_read_key(frame));
     EXPECT_FALSE(eapol_mic_is_right(frame, {}));
     frame.pop_back();
@@ -133,9 +135,10 @@ TEST(EapolKey, refuses_frames_that_claim_more_than_they_have)
 
 TEST(EapolKey, reads_key_data_up_to_its_padding_or_fault)
 {
-    bytes data = from_hex("30020100dd0000");
+    bytes data = from_hex("30020100dd0000");  // an element RSN of 4 bytes, and padding
     EXPECT_EQ(eapol_read_data(data).rsn.size(), 4u);
     EXPECT_FALSE(eapol_read_data(data).is_damaged);
+    // It claims 16 bytes behind its id and length, and has 4.
     EXPECT_TRUE(eapol_read_data(from_hex("301001000000")).is_damaged);
 }
 

@@ -14,7 +14,7 @@ constexpr unsigned most_failures = 3;
 // A router that restarts is back within this time.
 constexpr std::uint32_t absence_ticks = 180 * TX_TICKS_PER_SECOND;
 constexpr std::size_t most_known = 16;
-constexpr unsigned failures_for_guests = 60;
+constexpr unsigned failures_for_guests = 60;  // what one counts for if guests would be lost
 
 // The channel of the printer's own network would change.
 bool moves_guests(std::uint8_t channel)

@@ -25,12 +25,13 @@ public:
 
     // How many attempts have failed there since the last one that was accepted. The printer's own
     // network follows the station to its channel, and so loses its guests, who may be about to
-    // enter the right passphrase. Once all refuse the present one, a failure on another channel
-    // than that network's counts for many.
+    // enter the right passphrase. So once all refuse the present one, a failure counts for many if
+    // the access point is on another `channel` than that network.
     unsigned failures(const wifi_address &access_point, std::uint8_t channel) const;
-    // Whether, besides the last one, another is there in which nothing has failed.
+    // Whether there is another access point than the last one, where nothing has failed.
     bool has_untried() const;
-    // Whether the passphrase is wrong everywhere.
+    // Whether the passphrase is to blame: some refuse it, and none of the others that are there can
+    // be joined.
     bool all_refuse() const;
 
 private:

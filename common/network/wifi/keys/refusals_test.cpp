@@ -21,7 +21,8 @@ protected:
         run_command((std::string{"wifi sta wpa_passphrase "} + passphrase).c_str());
     }
 
-    machine::access_point_mac twin{board.air(), {2, 0, 0, 0, 9, 9}, {}, -30};
+    static constexpr int signal_dbm = -30;  // "home" has -45
+    machine::access_point_mac twin{board.air(), {2, 0, 0, 0, 9, 9}, {}, signal_dbm};
 };
 INSTANTIATE_WITH_EACH_MODULE(TwinNetworks);
 

@@ -7,7 +7,8 @@
 // A frame that fails a check is dropped; the access point repeats what it misses. The module's
 // driver sends the answers and installs the keys:
 //
-//     if (auto message = eapol_station_read(station, eapol))
+//     auto message = eapol_station_read(station, eapol);
+//     if (message && message->has_known_elements)
 //         send(eapol_station_answer(station, *message));
 #pragma once
 
@@ -49,11 +50,13 @@ struct eapol_message {
     eapol_step step;
     eapol_key_frame frame;                 // the data are deciphered
     std::optional<eapol_group_key> group;  // group 1 always has one
-    // False in a message 3 whose elements aren't those of the beacons. It gets no answer.
+    // False in a message 3 whose elements aren't those of the beacons. The driver must not answer
+    // it, and may leave the network.
     bool has_known_elements = true;
 };
 
-// Nothing when the station must not answer the frame.
+// Nothing for a frame that fails a check, or is none of a handshake.
 std::optional<eapol_message> eapol_station_read(eapol_station &station, byte_span eapol);
+// The whole EAPOL frame. The keys of message 3 and group 1 are still to be installed.
 std::vector<std::uint8_t> eapol_station_answer(const eapol_station &station,
                                                const eapol_message &message);

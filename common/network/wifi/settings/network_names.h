@@ -1,5 +1,5 @@
 // network_names.h: Chinese names of networks, which users write in UTF-8 and many access points
-// have in GBK.
+// have in GBK. A name that can't be converted comes back as it is.
 #pragma once
 
 #include <string>

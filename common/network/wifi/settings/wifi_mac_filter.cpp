@@ -13,7 +13,7 @@ using mac_address = std::array<std::uint8_t, 6>;
 
 std::optional<mac_address> parse_address(const char *text)
 {
-    std::uint8_t bytes[7] = {};
+    std::uint8_t bytes[7] = {};  // with room to see that a text is too long
     mac_address address{};
     if (std::cmp_not_equal(hex_to_bytes(text, bytes, sizeof bytes), address.size()))
         return std::nullopt;

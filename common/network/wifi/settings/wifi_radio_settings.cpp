@@ -91,8 +91,12 @@ void wifi_intf_hw_var_restore_defaults(std::uint8_t group)
     static constexpr void (*groups[])(wifi_hw_info_t &) = {
         [](wifi_hw_info_t &info) { info.hw_enabled = 1; },
         [](wifi_hw_info_t &info) { info.hw_flag1 = 0; },
-        [](wifi_hw_info_t &info) { info.antenna_a = {1, info.antenna_a.pad, 0xFFFF}; },
-        [](wifi_hw_info_t &info) { info.antenna_b = {0, info.antenna_b.pad, 0xFFFF}; },
+        [](wifi_hw_info_t &info) {
+            info.antenna_a = {.flag = 1, .pad = info.antenna_a.pad, .value = 0xFFFF};
+        },
+        [](wifi_hw_info_t &info) {
+            info.antenna_b = {.flag = 0, .pad = info.antenna_b.pad, .value = 0xFFFF};
+        },
         [](wifi_hw_info_t &info) { info.saved_before_low_power = 0; },
     };
     radio.change([=](wifi_hw_info_t &info) {

@@ -41,23 +41,23 @@ struct __attribute__((packed)) wifi_intf_info_t {
     std::uint8_t mac_addr[6];
     char ssid[wifi_ssid_field];
     std::uint8_t channel;
-    std::uint8_t sec_mode;
-    std::uint8_t wpa_encr_mode;
+    std::uint8_t sec_mode;       // a wifi_sec_mode_t
+    std::uint8_t wpa_encr_mode;  // a wifi_enc_mode_t
     char wpa_passphrase[65];
-    std::uint8_t wep_auth_mode;
-    std::uint8_t wep_key_len;
-    char wep_key[wifi_wep_keys][27];
+    std::uint8_t wep_auth_mode;       // a wifi_wep_auth_t
+    std::uint8_t wep_key_len;         // nobody reads it
+    char wep_key[wifi_wep_keys][27];  // as characters or hexadecimal digits
     std::uint8_t wep_cur_key;
     union {
-        std::uint8_t comm_mode;             // the station's
+        std::uint8_t comm_mode;             // the station's: a wifi_comm_mode_t
         char ssid_prefix[wifi_ssid_field];  // the others'
     };
-    std::uint8_t mac_filter_mode;
+    std::uint8_t mac_filter_mode;                       // a wifi_mac_filter_t
     std::uint8_t mac_filter_list[wifi_mac_filters][6];  // all zero: free
-    std::uint8_t wfd_enabled;
+    std::uint8_t wfd_enabled;                           // Wi-Fi Direct
     std::uint8_t wps_pin_enabled;
     std::uint8_t is_enabled_before_low_power;
-    std::uint8_t ed_mac_lower;
+    std::uint8_t ed_mac_lower;  // see wifi_intf_set_var_ed_mac()
     std::uint8_t ed_mac_upper;
 };
 static_assert(sizeof(wifi_intf_info_t) == 386);
@@ -73,7 +73,7 @@ enum wifi_wps_flags_t : std::uint8_t {
 struct __attribute__((packed)) scan_entry {
     char ssid[wifi_ssid_field];  // 1 to 32 bytes as received, then zeros
     std::uint8_t bssid[6];
-    std::uint8_t mode;         // always 2, infrastructure
+    std::uint8_t mode;         // always WIFI_INFRASTRUCTURE
     std::uint8_t sec_mode;     // a wifi_sec_mode_t
     std::uint8_t signal_bars;  // 1 to 5
     std::int8_t signal_dbm;    // -100 to 0

@@ -43,7 +43,7 @@ constexpr struct {
     {all, [](auto &info, auto) { info.wep_auth_mode = WIFI_WEP_AUTO; }},
     {all, [](auto &info, auto) { info.wep_key_len = 0; }},
     {all, [](auto &info, auto) { std::memset(info.wep_key, 0, sizeof info.wep_key); }},
-    {all, [](auto &info, auto n) { info.wep_cur_key = n == WIFI_INTF_WFD; }},
+    {all, [](auto &info, auto n) { info.wep_cur_key = n == WIFI_INTF_WFD ? 1 : 0; }},
     {all, [](auto &info, auto) { info.channel = 7; }},
     {station, [](auto &info, auto) { info.comm_mode = WIFI_INFRASTRUCTURE; }},
     {access_points,

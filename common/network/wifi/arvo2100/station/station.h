@@ -46,7 +46,7 @@ void arvowifi_scan_complete(byte_span loads);
 
 // An attempt has failed, or the connection was lost: the next scan is due later.
 void arvowifi_sta_connect_fail(arvowifi_vif &vif);
-// Leaves the network: keys out, module reset. Sends nothing.
+// Says goodbye, unless `wpa` has, and leaves the network: keys out, module reset.
 void arvowifi_sta_deauth(arvowifi_vif &vif);
 // Says goodbye to the network and leaves it, for good.
 void arvowifi_sta_leave(arvowifi_vif &vif);

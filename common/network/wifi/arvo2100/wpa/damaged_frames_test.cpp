@@ -10,6 +10,7 @@
 
 namespace {
 
+// The information fields of the handshakes' messages, and of a request.
 constexpr std::uint16_t infos[] = {
     EAPOL_ACK | EAPOL_PAIRWISE,
     EAPOL_ACK | EAPOL_PAIRWISE | EAPOL_MIC | EAPOL_INSTALL | EAPOL_SECURE | EAPOL_ENCRYPTED,
@@ -25,8 +26,9 @@ protected:
     {
         std::string damaged = change(std::string{data});
         eapol_key_frame frame{
-            .info = static_cast<std::uint16_t>(infos[change.below(std::size(infos))] |
-                                               (change.below(8) == 0 ? 1 : 2)),  // the version
+            .info = static_cast<std::uint16_t>(
+                infos[change.below(std::size(infos))] |
+                (change.below(8) == 0 ? 1 : 2)),  // see EAPOL_VERSION_MASK
             .key_length = 16,
             .replay_counter = ++counter,
             .data = {damaged.begin(), damaged.end()},
@@ -40,6 +42,7 @@ protected:
     void flood(arvowifi_vif &vif, const wifi_address &from, const eapol_ptk &ptk,
                std::string_view data)
     {
+        constexpr std::uint32_t leeway = 50'000;  // bytes that other work may hold at the end
         std::uint32_t free_memory = 0;
         const unsigned rounds = mutation_rounds(2000);
         for (unsigned round = 0; round < rounds; ++round) {
@@ -53,11 +56,11 @@ protected:
                 free_memory = mem_get_free_size();
         }
         board.run_for(2s);
-        EXPECT_GE(mem_get_free_size() + 50'000, free_memory);
+        EXPECT_GE(mem_get_free_size() + leeway, free_memory);
     }
 
     mutator change;
-    std::uint64_t counter = 1000;
+    std::uint64_t counter = 1000;  // beyond those of the real handshakes
 };
 
 TEST_F(DamagedFrames, do_no_harm_to_the_station)
@@ -69,6 +72,7 @@ TEST_F(DamagedFrames, do_no_harm_to_the_station)
     std::vector<std::uint8_t> data = vif.supplicant->handshake.ap_rsn_ie;
     eapol_write_gtk(data, 1, std::vector<std::uint8_t>(16, 7));
     flood(vif, vif.bss.bssid, *vif.supplicant->handshake.keys.ptk, as_text(data));
+    // The router restarts, and the printer comes back.
     home.access_point().start(home.settings());
     EXPECT_TRUE(wait_until([&] { return !home.access_point().stations().empty(); }, 60s));
 }

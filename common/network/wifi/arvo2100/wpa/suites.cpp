@@ -76,7 +76,8 @@ bool wpa_client_set_suites_to_config(arvowifi_vif &vif)
         if (config.key_len != 5 && config.key_len != 13)
             return false;
         use_wep(config);
-        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index, 0);
+        constexpr std::uint8_t link_id = 0;  // of the station's access point
+        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index, link_id);
         arvowifi_set_wep_default_key(vif);
     }
     WIFI_LOG(LOG_INFO, "wpa[%d],key_mgmt[%d],privacy[%d],auth_alg[%d]\n\r", config.protocols,

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr unsigned join_limit_s = 11, handshake_limit_s = 10;
-constexpr std::uint8_t retry_after_wpa_s = 5;
+constexpr std::uint8_t retry_after_wpa_s = 5;  // the pauses between searches grow from here
 
 void give_up(arvowifi_vif &vif);
 
@@ -29,6 +29,8 @@ void wpa_client_timeout(void *vif, std::uintptr_t)
     WIFI_LOG(LOG_INFO, "wpa_client_timeout:4-way-handshake timeout\n");
 }
 
+// These two begin a time limit anew, or only end it.
+
 void limit_join(arvowifi_vif &vif, bool on)
 {
     arvowifi_eloop_cancel_timeout(wpa_authen_assc_timeout, &vif);
@@ -43,6 +45,7 @@ void wpa_set_handshake_timeout(arvowifi_vif &vif, bool on)
         arvowifi_eloop_register_timeout(handshake_limit_s, 0, wpa_client_timeout, &vif);
 }
 
+// Only an access point that doesn't go on after message 2 speaks against the passphrase.
 void note_outcome(arvowifi_vif &vif, const arvo_supplicant_t &wpa_s)
 {
     if (wpa_s.wpa_state == WPA_CONNECTED)
@@ -70,7 +73,7 @@ void wpa_deauthen(arvowifi_vif &vif)
     WIFI_LOG(LOG_INFO, "wpa_deauthen\n");
 }
 
-// The driver looks for the network again.
+// Ends the attempt. The driver looks for the network again.
 void give_up(arvowifi_vif &vif)
 {
     wpa_deauthen(vif);

@@ -17,23 +17,26 @@ enum wpa_client_state : std::uint8_t {
 
 struct arvo_supplicant_t {
     wpa_client_state wpa_state = WPA_IDLE;
-    unsigned eapol_count = 0;  // since the association
+    unsigned eapol_count = 0;  // frames that have come since the association
     eapol_station handshake;
 };
 
-// Chooses the suites from what the network offers. False when it offers none that the printer can
-// use with a passphrase.
+// Chooses the handshake's suites from what `vif.bss` offers. False when it offers none that the
+// printer can use with a passphrase.
 bool set_suites(arvowifi_vif &vif);
-// Completes `vif.config` for the network. False when the network isn't of the kind that is wanted.
+// Completes `vif.config` for `vif.bss`, with these suites or with WEP, whose key it installs. False
+// when the network isn't secured as the user wants, or the WEP key has a wrong length.
 bool wpa_client_set_suites_to_config(arvowifi_vif &vif);
 
-// Any EAPOL frame, and one for the handshakes.
+// Takes any EAPOL frame from the access point.
 void arvowifi_wpa_client_rx_eapol(arvowifi_vif &vif, byte_span eapol);
+// Answers a frame of the handshakes, and ignores others.
 void wpa_rx_eapol_key(arvowifi_vif &vif, byte_span eapol);
-// They have put the keys in place.
+// The handshakes have put the keys in place. Data may pass once the last answer has left.
 void wpa_key_neg_complete(arvowifi_vif &vif);
 
-// An EAPOL frame while WPS runs. Returns 0 or an error.
+// Takes an EAPOL frame while WPS runs. Returns 0, -1 for one that is cut off or of an unknown type,
+// -4 when its two lengths differ, and -7 when WPS has no answer to it.
 int wpa_wsc_rx_process(arvowifi_vif &vif, byte_span eapol);
-// To the access point. Returns -1 when there is none.
+// Sends a frame to the access point. Returns 0, or -1 while the station isn't associated.
 int wpa_eapol_send(arvowifi_vif &vif, eapol_type type, byte_span body = {});

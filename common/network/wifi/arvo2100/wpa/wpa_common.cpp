@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::size_t shortest_key = 16;
+constexpr std::size_t shortest_key = 16;  // CCMP's
 
 // Returns the key's length, 0 when there is none to install, or -1.
 int length_to_install(byte_span key, std::uint32_t cipher)

@@ -104,17 +104,16 @@ TEST_F(Arvo2100Joins, no_network_but_that_whose_button_was_pressed)
 // The access point doesn't hear message 4, and sends message 3 again.
 TEST_F(Arvo2100Joins, without_installing_a_key_twice)
 {
-    unsigned from_printer = 0;
+    unsigned messages_4 = 0;
     board.air().intercept = [&](machine::air_frame &frame) {
-        constexpr std::size_t without_data = 4 + 95;  // EAPOL's header, and a key frame
         std::size_t eapol = find_handshake(frame.mpdu);
         bool is_message_4 = eapol != 0 && frame.mpdu[1] == machine::flag_to_network &&
-                            frame.mpdu.size() == eapol + without_data;
-        return !is_message_4 || ++from_printer > 2;
+                            frame.mpdu.size() == eapol + handshake_data;  // it has no data
+        return !is_message_4 || ++messages_4 > 2;
     };
     join({.type = kind::wpa2}, home.passphrase);
     EXPECT_TRUE(has_address());
-    EXPECT_GT(from_printer, 2u);
+    EXPECT_GT(messages_4, 2u);
     EXPECT_EQ(stranger.numbers_gone_back, 0u);
 }
 
@@ -157,7 +156,7 @@ protected:
                 return vif.join_status == ARVO_AP_STARTED && vif.config.privacy;
             },
             30s));
-        board.run_for(10s);
+        board.run_for(10s);  // until the new settings are applied
     }
 
     handshake_stranger stranger{board.air()};
@@ -187,6 +186,7 @@ TEST_F(Arvo2100Admits, those_who_come_to_register_for_a_while)
         station->wpa_ie.clear();  // as if it had come for WPS
         apsecd_assoc_answered(vif, station->link_id);
     });
+    // It has two minutes.
     auto has_gone = [&] { return !apsecd_find_sta(vif, phone.address); };
     EXPECT_FALSE(wait_until(has_gone, 100s));
     EXPECT_TRUE(wait_until(has_gone, 30s));

@@ -1,7 +1,8 @@
 // wps_eap.cpp: EAPOL frames of both kinds of interfaces, and the EAP packets of Wi-Fi Protected
 // Setup in them.
 //
-//     EAP: code (1) | identifier (1) | length (2) | type (1) | ...
+//     EAPOL: version (1) | eapol_type (1) | length (2) | an EAP packet, or a key frame
+//     EAP:   code (1) | identifier (1) | length (2) | type (1) | ...
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/station/station.h"
@@ -11,6 +12,8 @@
 #include "common/network/wps/eap_wsc.h"
 
 namespace {
+
+constexpr std::uint8_t last_eapol_type = 4;  // of 802.1X-2004
 
 int wpa_wsc_send_identity(arvowifi_vif &vif, std::uint8_t identifier)
 {
@@ -49,10 +52,10 @@ void apsecd_rx_eapol(arvowifi_vif &vif, const wifi_address &source, byte_span ea
 void wpa_rx_eapol(arvowifi_vif &vif, byte_span ethernet)
 {
     byte_reader in{ethernet};
-    in.skip(6);
+    in.skip(6);  // the receiver
     wifi_address source{};
     std::ranges::copy(in.bytes(source.size()), source.begin());
-    in.skip(2);
+    in.skip(2);  // the type
     if (in.failed())
         return;
     if (vif.is_access_point())
@@ -80,7 +83,7 @@ int wpa_wsc_rx_process(arvowifi_vif &vif, byte_span eapol)
     byte_span packet = eap.rest();
     std::uint8_t code = eap.u8(), identifier = eap.u8();
     std::uint16_t length = eap.be16();
-    if (eap.failed() || packet_type > 4) {
+    if (eap.failed() || packet_type > last_eapol_type) {
         WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process pkt length\tis invalid(%lu)\n", eapol.size());
         return -1;
     }

@@ -133,7 +133,7 @@ void send_eap(arvowifi_vif &vif, byte_span eap)
     wpa_common_send_eapol(vif, wps.guest, wps.kept_frame);
 }
 
-// Once, in case that the frame was lost. Then the guest has probably gone.
+// Sends the frame once more, in case that it was lost. Later the guest has probably gone.
 void wps_send_eapol_timeout(void *context, std::uintptr_t)
 {
     auto &vif = *static_cast<arvowifi_vif *>(context);
@@ -187,7 +187,8 @@ void begin_exchange(arvowifi_vif &vif, const wifi_address &guest)
     send_eap(vif, eap_wsc_begin(*wps.exchange));
 }
 
-// A registration that runs ends too.
+// The buttons of two devices are pressed, and one of them may be a neighbour's: neither comes in. A
+// registration that runs ends too.
 void refuse_to_choose(arvowifi_vif &vif)
 {
     if (!vif.wps_pbc_active || !wps_are_guests_ambiguous())

@@ -6,6 +6,9 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-// An empty PIN stands for a press of the button. Both return 0 or -1.
+// Begins anew if it runs already. An empty PIN stands for a press of the button. Returns 0, or -1
+// for a PIN that hasn't eight characters, while the network is off, and when it has a WEP key,
+// which can't be told.
 int apsecd_wps_start(arvowifi_vif &vif, std::string_view pin);
+// Returns 0, or -1 when nobody was waited for.
 int apsecd_wps_stop(arvowifi_vif &vif);

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr unsigned after_success_s = 3, after_failure_s = 1;
+constexpr unsigned after_success_s = 3, after_failure_s = 1;  // until the station leaves
 constexpr std::uint8_t scan_interval_s = 2;
 
 const wps_device_data &own_device()
@@ -23,7 +23,7 @@ const wps_device_data &own_device()
     const char *model = "", *number = "";
     wps_get_model_name(&model);
     wps_get_model_number(&number);
-    static wps_device_data device;
+    static wps_device_data device;  // a session keeps a pointer to it
     device = {.device_name = model,
               .manufacturer = product.maker,
               .model_name = model,
