@@ -42,6 +42,9 @@ enum net_iface_ipv4_option : std::uint32_t {
     NET_IFACE_IPV4_OPTION_BOOTP = 0x4,
     NET_IFACE_IPV4_OPTION_AUTOIP = 0x8,
 };
+constexpr std::uint32_t net_iface_all_ipv4_options =
+    NET_IFACE_IPV4_OPTION_MANUAL | NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP |
+    NET_IFACE_IPV4_OPTION_AUTOIP;
 int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options);
 int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options);
 
