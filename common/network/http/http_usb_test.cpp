@@ -40,8 +40,12 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        start_web_server(
-            [] { http_usb_serve({http_usb_ipp_a, nullptr, read_from_host, write_to_host}); });
+        start_web_server([] {
+            http_usb_serve({.interface = http_usb_ipp_a,
+                            .handle = nullptr,
+                            .read = read_from_host,
+                            .write = write_to_host});
+        });
         plat_set_io_timeout(5);  // so a request may stall for 10 s
         http_resource_register("/echo", http_ipp_port, nullptr, echo_resource, nullptr);
     }
@@ -63,8 +67,9 @@ protected:
 
 TEST_F(HttpOverUsb, starts_afresh_after_whatever_went_wrong)
 {
-    const std::string lure = "GET /echo HTTP/1.1\r\n\r\n";  // must never count as a request
-    const std::string filler(9000, ' ');
+    // These 22 bytes must never count as a request.
+    const std::string lure = "GET /echo HTTP/1.1\r\n\r\n";
+    const std::string filler(9000, ' ');  // brings the lure into a later transfer
     const std::pair<std::string, const char *> cases[] = {
         {"\x01" + filler + lure, "400 Bad Request\n"},
         {"POST /none HTTP/1.1\r\nContent-Length: 22\r\n\r\n" + lure, "404 Not Found\n"},
@@ -78,9 +83,10 @@ TEST_F(HttpOverUsb, starts_afresh_after_whatever_went_wrong)
         EXPECT_THAT(exchange(request, 12s), EndsWith(last_words));
         expect_a_fresh_start();
     }
-    EXPECT_EQ(exchange("GET /echo HTTP/1.1\r\nHalf: a", 12s), "");
+    EXPECT_EQ(exchange("GET /echo HTTP/1.1\r\nHalf: a", 12s), "")
+        << "the host would take an answer for that of its next request";
     expect_a_fresh_start();
-    exchange("", 100s);
+    exchange("", 100s);  // longer than the server waits for a request
     expect_a_fresh_start();
 }
 
@@ -102,6 +108,7 @@ TEST_F(HttpOverUsb, takes_a_login_without_tls)
                 http_reply_status(request, http_ok);
         },
         nullptr);
+    // A program on the host passes the browser's requests on, from a port of its own.
     host.sent =
         "GET /admin HTTP/1.1\r\nHost: localhost:60000\r\nOrigin: http://localhost:60000\r\n" +
         basic_login("admin:secret") + "\r\n";

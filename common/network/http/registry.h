@@ -10,9 +10,10 @@
 
 struct http_resource_node {
     std::optional<std::string> path;  // none: every path
-    std::uint16_t port = 0;
+    std::uint16_t port = 0;           // 0: every port
     http_request_filter filter = nullptr;
-    http_event_callback on_event = nullptr;  // one of these two
+    // One of these two is set.
+    http_event_callback on_event = nullptr;
     http_data_callback on_data = nullptr;
     void *context = nullptr;
     http_access access = http_access::everybody;

@@ -14,14 +14,14 @@
 #include "common/network/http/http_resource.h"
 #include "common/network/http/syntax.h"
 
-// The parser never asks for more input while this much is unused.
+// Longer headers are refused. The parser never asks for more input while this much is unused.
 constexpr std::size_t http_longest_header = 16 * 1024;
 
 struct request_head {
-    std::string text;  // as it was received
-    std::optional<http_method_t> method;
-    std::string target;  // as it was received
-    std::string path;    // decoded, without the query
+    std::string text;                     // as it was received
+    std::optional<http_method_t> method;  // none for one that http_method_t doesn't have
+    std::string target;                   // as it was received
+    std::string path;                     // decoded, without the query
     http_pairs arguments;
     http_pairs fields;
     bool is_http_1_1 = true;
@@ -44,6 +44,7 @@ public:
     std::size_t parse_body(std::string_view &input, std::span<char> output);
 
     const request_head &head() const { return head_; }
+    // Whether the whole request has been read, with its body.
     bool is_done() const;
     // For a bad request: the status to answer with.
     std::optional<http_status_t> fault() const { return fault_; }

@@ -1,12 +1,13 @@
-// Whatever arrives, the parser stays within its bounds, never holds more than a header's worth of
-// input, and finds the same request however the input is cut.
+// Whatever arrives, the parser stays within its bounds, never leaves more than a header's worth of
+// input unused, and never finds two different requests in the same input, however that is cut.
 #include <cstdlib>
 
 #include "common/network/http/request_parser.h"
 
 namespace {
 
-// The path and the body of a whole request; nothing for a bad or incomplete one.
+// Offers the input `step` bytes at a time. Returns the path and the body of a whole request;
+// nothing for a bad or incomplete one.
 std::optional<std::string> parse(std::string_view input, std::size_t step)
 {
     request_parser parser;
@@ -15,7 +16,8 @@ std::optional<std::string> parse(std::string_view input, std::size_t step)
     while (!input.empty() && !parser.is_done() && !parser.fault()) {
         pending += input.substr(0, step);
         input.remove_prefix(std::min(step, input.size()));
-        std::vector<char> exact(pending.begin(), pending.end());  // for the address sanitizer
+        // A copy without spare capacity, so that the address sanitizer sees any read past its end.
+        std::vector<char> exact(pending.begin(), pending.end());
         std::string_view unused{exact.data(), exact.size()};
         has_head = has_head || parser.parse_head(unused);
         char piece[50];
@@ -41,7 +43,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 {
     std::string_view input{reinterpret_cast<const char *>(data), size};
     auto whole = parse(input, size);
-    auto cut = parse(input, 1 + size % 7 + size / 200);
+    std::size_t step = 1 + size % 7 + size / 200;  // differs between inputs; 200 pieces at most
+    auto cut = parse(input, step);
     if (whole && cut && whole != cut)
         std::abort();
     return 0;

@@ -19,10 +19,12 @@ public:
     // Waits for the first byte of the next request.
     result await_request();
     result read_head();
-    // Reads what is left of the body. Returns false when it is malformed or has stalled.
+    // Reads what is left of the body. Returns false when it is malformed or has stalled, or when
+    // the client has gone.
     bool skip_body();
 
-    // Stores the number of bytes as soon as there are any; 0 at the end of the body.
+    // Waits for `ticks` at most. Stores the number of bytes as soon as there are any; 0 at the end
+    // of the body.
     result read_body(std::span<char> output, std::uint32_t ticks, std::size_t *length);
 
     // The parser of the request that read_head() began.
@@ -33,6 +35,7 @@ private:
 
     transport &source_;
     std::optional<request_parser> parser_;
+    // Whenever the parser needs more input, less than half of this is unused.
     std::array<char, 2 * http_longest_header> buffer_;
     std::string_view unused_;  // within the buffer
 };

@@ -69,7 +69,8 @@ std::string_view http_status_text(http_status_t status)
 std::string http_error_response(http_status_t status, bool closes)
 {
     std::string body = std::string{http_status_text(status)} + '\n';
-    response_writer writer{false, false};
+    constexpr bool is_for_head = false, may_chunk = false;
+    response_writer writer{is_for_head, may_chunk};
     writer.set_status(status);
     writer.set_content_type(http_plain_text);
     writer.set_content_length(std::ssize(body));

@@ -1,6 +1,7 @@
 // response.h: puts an answer into HTTP's form: status line, fields, and the body's framing.
 //
-// The calls return false when they come out of order, or would make the answer invalid.
+// The calls return false, or nothing in place of bytes, when they come out of order or would make
+// the answer invalid.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +19,7 @@ std::string http_error_response(http_status_t status, bool closes);
 
 class response_writer {
 public:
+    // An answer to HEAD has no body. Only a client with HTTP/1.1 understands chunks.
     response_writer(bool is_for_head, bool may_chunk)
         : has_body_{!is_for_head}, may_chunk_{may_chunk}
     {
@@ -25,6 +27,7 @@ public:
 
     bool set_status(http_status_t status);
     bool set_content_type(http_content_type_t type);
+    // -1 leaves the length open, as if this weren't called.
     bool set_content_length(std::int64_t length);
     bool add_field(std::string_view name, std::string_view value);
 

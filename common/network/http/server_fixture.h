@@ -24,7 +24,7 @@ inline void start_web_server(const std::function<void()> &start_more = [] {})
     start_loopback();
     http_init();
     start_more();
-    SysInitDone(0);
+    SysInitDone(0);  // releases the threads
 }
 
 // An event resource that answers with the request's body.

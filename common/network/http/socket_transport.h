@@ -23,11 +23,12 @@ public:
 
     // Makes all calls fail from now on, also those that wait in other threads.
     void cancel();
-    // Reset by the client, or cancelled.
+    // The connection was reset, has timed out or was cancelled.
     bool is_broken() const { return is_broken_; }
     // The client sends no more. It may still read, and what it has sent may still be unread.
     bool has_client_closed() const { return has_client_closed_; }
-    // The client had closed when its request had been read whole: http_context finds that out.
+    // Set by http_context when the client has closed and its request was read whole: either it has
+    // left, or it only has no more to send and waits for the answer.
     bool may_have_left = false;
 
     int number() const { return socket_; }

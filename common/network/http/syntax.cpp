@@ -14,6 +14,7 @@ bool is_hex_digit(char ch)
     return std::isxdigit(static_cast<unsigned char>(ch));
 }
 
+// Replaces the escapes ("%20"), and each "+" by `plus`. Nothing for a malformed escape or a NUL.
 std::optional<std::string> unescape(std::string_view text, char plus)
 {
     std::string plain;

@@ -25,7 +25,8 @@ const std::string *http_find(const http_pairs &pairs, std::string_view name);
 
 // "a=1&b=x+y", of a query or a form. Nothing for a malformed escape or a NUL.
 std::optional<http_pairs> http_decode_form(std::string_view text);
-// Nothing for a malformed escape, a control character, a backslash, or a segment "." or "..".
+// Leaves "+" as it is. Nothing for a malformed escape, a control character, a backslash, or a
+// segment "." or "..".
 std::optional<std::string> http_decode_path(std::string_view text);
 
 struct http_host {

@@ -7,7 +7,7 @@
 // After the last answer, for the client to read it and close.
 constexpr std::uint32_t http_linger_ticks = 2 * TX_TICKS_PER_SECOND;
 
-// How long a request's next data may take.
+// How long a client may take to send a request's next data, or to take those of the answer.
 inline std::uint32_t http_stall_ticks()
 {
     return host_patience_in(host_stage::in_request).alone;

@@ -23,7 +23,7 @@ public:
 
     // Returns the number of bytes as soon as there are any, `timed_out` or `ended`.
     virtual int receive(std::span<char> buffer, std::uint32_t timeout_ticks) = 0;
-    // Returns false when the client has gone, or was waited for too long.
+    // Returns false when the client has gone or was waited for too long, or when memory is short.
     virtual bool send(std::string_view data) = 0;
     // Ends the stream in order, so that the client gets what was sent; ignores further input.
     virtual void finish() = 0;

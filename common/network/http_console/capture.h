@@ -7,5 +7,6 @@
 
 // Begins to collect.
 void dbghttp_capture_start();
-// Sends all of it, and returns how much that was. What couldn't be sent for lack of memory stays.
+// Sends all of it as data of the answer, and returns its length. When memory is short, it stays for
+// the next call and the result is 0; when the client has gone, it is lost.
 std::uint32_t dbghttp_send_capture(http_request_t request);

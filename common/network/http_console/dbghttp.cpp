@@ -199,7 +199,7 @@ void serve_event(const dbghttp_msg_t &message)
         if (http_resource_send_done(message.request) != 0)
             DBGHTTP_LOG(LOG_ERR, "Task faled to send complete, possible network disconnect\n");
         break;
-    default:
+    default:  // http_event_reset
         if (is_served)
             end_request();
         dbghttp_release_buffer(message);

@@ -47,7 +47,7 @@ protected:
         EXPECT_TRUE(board.wait_until(has_come)) << shown;
     }
 
-    // Leaves a POST without the end of its body.
+    // Begins to post "expr 6*7", and leaves out the last four bytes.
     void begin_post(test_client &client)
     {
         client.write("POST /console HTTP/1.1\r\n" + login +
@@ -142,7 +142,7 @@ TEST_F(HttpConsole, can_be_read_during_a_report_on_memory)
     threads_start(reporter, "reporter", [](std::uintptr_t) {
         mlimiter_t *system = mlimiter_by_name("syslimiter");
         mlimiter_lock(system);
-        dbg_printf("%0400d\n", 0);
+        dbg_printf("%0400d\n", 0);  // a long line, whose end it waits for
         mlimiter_unlock(system);
     });
     threads_start(reader, "reader", [](std::uintptr_t) {

@@ -10,25 +10,23 @@ namespace {
 
 constexpr std::uint32_t announce_delay_ms = 1000;
 
-constexpr std::uint32_t all_methods = NET_IFACE_IPV4_OPTION_MANUAL | NET_IFACE_IPV4_OPTION_DHCP |
-                                      NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP;
-
-// The methods that may follow the one that has just failed.
+// The methods that may follow the one that has just failed: bits of net_iface_ipv4_option.
 std::uint32_t methods_after_failure(const net_iface_ctxt &iface)
 {
     switch (iface.ipv4_pending_config) {
     case NET_IFACE_IPV4_CONFIGURED_DHCP: {
         bool has_server = iface.ipv4_flags & (ipv4_dhcp_nak | ipv4_lease_expired);
-        return (has_server ? +NET_IFACE_IPV4_OPTION_DHCP : 0) | NET_IFACE_IPV4_OPTION_BOOTP |
-               NET_IFACE_IPV4_OPTION_AUTOIP;
+        return (has_server ? std::uint32_t{NET_IFACE_IPV4_OPTION_DHCP} : 0) |
+               NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP;
     }
     case NET_IFACE_IPV4_CONFIGURED_BOOTP:
         return NET_IFACE_IPV4_OPTION_AUTOIP;
     case NET_IFACE_IPV4_CONFIGURED_AUTOIP:
         if (iface.ipv4_flags & ipv4_server_found)
             return NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP;
-        return iface.ipv4_flags & ipv4_addr_in_use ? +NET_IFACE_IPV4_OPTION_AUTOIP : 0;
-    default:
+        return iface.ipv4_flags & ipv4_addr_in_use ? std::uint32_t{NET_IFACE_IPV4_OPTION_AUTOIP}
+                                                   : 0;
+    default:  // manual
         return 0;
     }
 }
@@ -159,7 +157,7 @@ bool add_routes(const net_iface_ctxt &iface, const ipv4_setup &setup)
     return true;
 }
 
-// Returns why the address can't be used, or 0.
+// Returns why the address can't be used (an ipv4_flag), or 0.
 std::uint16_t apply(net_iface_ctxt &iface, const ipv4_setup &setup)
 {
     if (!net_iface_check(iface, "tfFinishOpenInterface",
@@ -174,7 +172,7 @@ std::uint16_t apply(net_iface_ctxt &iface, const ipv4_setup &setup)
 
     int result = ipv4_start_collision_detect(iface, setup.address);
     if (result != TM_EADDRINUSE)
-        return result == TM_ENOERROR ? 0 : +ipv4_internal_error;
+        return result == TM_ENOERROR ? 0 : std::uint16_t{ipv4_internal_error};
     NET_LOG(LOG_ERR, "NET: Late collision detected for IPv4 addr %s (arp cache) on %s\n",
             inet_addr_to_text(setup.address).c_str(), iface.name());
     return ipv4_addr_in_use;
@@ -190,7 +188,7 @@ void fail(net_iface_ctxt &iface)
 void ipv4_config_complete(net_iface_ctxt &iface)
 {
     std::optional<ipv4_setup> setup = obtained_setup(iface);
-    if (std::uint16_t failure = setup ? apply(iface, *setup) : +ipv4_internal_error) {
+    if (std::uint16_t failure = setup ? apply(iface, *setup) : std::uint16_t{ipv4_internal_error}) {
         iface.ipv4_flags |= failure;
         fail(iface);
         return;
@@ -239,7 +237,8 @@ void ipv4_open_interface(net_iface_ctxt &iface)
     if (is_first)
         iface.autoip_coll_cnt = 0;
     stop_method(iface);
-    bool started = start_first_of(iface, is_first ? all_methods : methods_after_failure(iface));
+    bool started =
+        start_first_of(iface, is_first ? net_iface_all_ipv4_options : methods_after_failure(iface));
     NET_LOG(LOG_DEBUG, started ? "NET: <==%s: success\n" : "NET: <==%s: failed!!\n", __func__);
 }
 

@@ -27,8 +27,8 @@ bool ipv4_set_dhcp_hostname(const net_iface_ctxt &iface);
 // Returns the stack's result: TM_EADDRINUSE when the ARP cache holds the address.
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address);
 void ipv4_cancel_collision_detect(net_iface_ctxt &iface);
-// Watches another address too, beside the own one. Ends with whether another station claimed it.
-// These two take the lock themselves.
+// Watches another address too, beside the own one. The second call ends that, and returns whether
+// another station has claimed the address. These two take the lock themselves.
 void ipv4_begin_address_check(net_iface_ctxt &iface, std::uint32_t address);
 bool ipv4_end_address_check(net_iface_ctxt &iface, std::uint32_t address);
 // Sends NET_IFACE_MSG_IPV4_TRY_AGAIN in a minute.

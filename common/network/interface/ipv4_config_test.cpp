@@ -111,6 +111,8 @@ TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
 
 TEST_F(Ipv4Config, pauses_between_attempts_when_the_server_refuses_its_own_offers)
 {
+    // With each request the server has another address to give, so it refuses the one that it has
+    // just offered.
     unsigned refusals = 0;
     lan.dhcp.on_message = [&](const dhcp_server::client_message &message) {
         if (message.type == dhcp_server::request)
@@ -216,6 +218,7 @@ TEST_F(Ipv4Config, takes_the_mask_that_it_has_when_the_user_sets_only_a_static_a
 
 TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
 {
+    // Another station has every address that the printer probes.
     unsigned probes = 0;
     board.ethernet().observe([&](machine::frame_view frame) {
         if (auto arp = machine::read_arp(frame); arp && arp->sender.address == ip("0.0.0.0"))
@@ -227,7 +230,7 @@ TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
     board.run_for(60s);
     EXPECT_EQ(probes, 11u);
 
-    run_command("net config 0 0");
+    run_command("net config 0 0");  // back to the defaults
     get_address();
     board.run_for(120s);
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty()) << "the minute's timer has ended too";
@@ -244,7 +247,7 @@ TEST_F(Ipv4Config, changes_to_a_static_address_with_one_restart)
     board.run_for(5s);
     EXPECT_THAT(take_dhcp_messages(), ElementsAre(dhcp_server::release));
     EXPECT_THAT(take_events(NET_IFACE_EVENT_RESET), testing::SizeIs(1));
-    lan.dhcp.address = ip("192.168.7.50");
+    lan.dhcp.address = ip("192.168.7.50");  // where answers_ping() looks for the printer
     EXPECT_TRUE(answers_ping());
     EXPECT_EQ(lease_remaining(), 0);
 

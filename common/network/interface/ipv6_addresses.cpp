@@ -16,6 +16,7 @@ using address_record = net_iface_ipv6_addr_t;
 // Routers and DHCPv6 servers have this long to provide an address.
 constexpr std::uint32_t global_stage_ms = 20'000;
 
+// By tm_6_address_event, which begins with 1.
 constexpr const char *event_names[] = {
     "",
     "TM_6_DEV_ADDR_CONFIG_STARTED",
@@ -202,7 +203,7 @@ void follow(net_iface_ctxt &iface, address_record &record, tm_6_address_event ev
     case TM_6_DEV_ADDR_PREFERRED:
         return change_state(iface, record, NET_IFACE_IPV6_CONFIG_COMPLETE,
                             "NET: restoring IPv6 addr %s on %s\n");
-    default:
+    default:  // TM_6_DEV_ADDR_INVALIDATED
         return invalidate(iface, record);
     }
 }

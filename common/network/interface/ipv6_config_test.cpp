@@ -37,6 +37,7 @@ protected:
                                                          NET_IFACE_IPV6_OPTION_DHCPV6);
     }
 
+    // The test router's prefix, and the beginning of the printer's MAC address.
     static inline const auto stateless = StartsWith("fd00:7::b7:1aff:");
 };
 
@@ -113,7 +114,7 @@ TEST_F(Ipv6Config, goes_on_when_other_addresses_are_taken_or_unusable)
     lan.dhcp6.serves = true;
     lan.occupied = {ip("fd00:9::5"), lan.dhcp6.address};
     board.run_for(20s);
-    lan.dhcp6.address = ip("ff02::1:3");
+    lan.dhcp6.address = ip("ff02::1:3");  // a group
     board.run_for(20s);
     EXPECT_THAT(preferred(), IsEmpty());
     lan.dhcp6.address = ip("fd00:7::101");
@@ -150,7 +151,8 @@ TEST_F(Ipv6Config, restarts_alone_and_leaves_ipv4_its_address)
     net_iface_set_var_ipv6_config_options(index, 0);
     board.run_for(10s);
     EXPECT_THAT(take_events(), ElementsAre(NET_IFACE_EVENT_IPV6_LOCAL, NET_IFACE_EVENT_IPV6_GLOBAL,
-                                           NET_IFACE_EVENT_IPV6_LOCAL));
+                                           NET_IFACE_EVENT_IPV6_LOCAL))
+        << "both go, and the link-local address comes back";
     EXPECT_EQ(lan.dhcp6.heard.back(), machine::dhcp6_server::release);
     EXPECT_THAT(preferred(), IsEmpty());
     EXPECT_TRUE(answers_ping());
@@ -162,7 +164,7 @@ TEST_F(Ipv6Config, swallows_no_change_of_ipv4_or_of_the_link)
     run_command("net config 192.168.7.50 255.255.255.0");
     net_iface_set_var_ipv6_enabled(index, false);
     board.run_for(5s);
-    lan.dhcp.address = ip("192.168.7.50");
+    lan.dhcp.address = ip("192.168.7.50");  // where answers_ping() looks for the printer
     EXPECT_TRUE(answers_ping());
 
     board.ethernet().unplug();

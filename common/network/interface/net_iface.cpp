@@ -21,7 +21,8 @@ namespace {
 constexpr std::uint32_t init_timeout_ticks = 10 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t timer_period_ticks = 5;
 constexpr std::uint32_t stack_tick_ms = 100;
-constexpr std::int32_t shortest_sleep_s = 2, longest_sleep_s = 12 * 24 * 3600;
+constexpr std::int32_t shortest_sleep_s = 2;
+constexpr std::int32_t longest_sleep_s = 12 * 24 * 3600;  // half of the longest IPv4 lease
 constexpr std::int32_t longest_sleep_before_try_s = 60;
 
 struct {

@@ -61,9 +61,9 @@ int net_iface_get_socket_info(int socket, net_iface_socket_info *socketInfo);
 // --- observers
 
 enum net_iface_event : std::uint32_t {
-    NET_IFACE_EVENT_IPV4 = 0x1,  // the address came or went, or the host name changed
-    NET_IFACE_EVENT_IPV6_LOCAL = 0x2,
-    NET_IFACE_EVENT_IPV6_GLOBAL = 0x4,
+    NET_IFACE_EVENT_IPV4 = 0x1,             // the address came or went, or the host name changed
+    NET_IFACE_EVENT_IPV6_LOCAL = 0x2,       // the link-local address came or went
+    NET_IFACE_EVENT_IPV6_GLOBAL = 0x4,      // NET_IFACE_STATUS_IPV6_GLOBAL_CONFIGURED came or went
     NET_IFACE_EVENT_RESET = 0x8,            // the interface opens, or has lost its link
     NET_IFACE_EVENT_DOWN_PENDING = 0x1000,  // accepted in masks; never delivered
 };
@@ -95,16 +95,17 @@ enum net_iface_status_bit : std::uint32_t {
     NET_IFACE_STATUS_IPV4_ENABLED = 0x00000100,
     NET_IFACE_STATUS_IPV4_CONFIGURING = 0x00000200,
     NET_IFACE_STATUS_IPV4_CONFIGURED = 0x00000400,
-    NET_IFACE_STATUS_IPV4_ADDR_IN_USE = 0x00001000,
-    NET_IFACE_STATUS_IPV4_ADDR_INVALID = 0x00002000,
-    NET_IFACE_STATUS_IPV4_TIMED_OUT = 0x00004000,
+    NET_IFACE_STATUS_IPV4_ADDR_IN_USE = 0x00001000,   // another station claims the address
+    NET_IFACE_STATUS_IPV4_ADDR_INVALID = 0x00002000,  // no static address has been set
+    NET_IFACE_STATUS_IPV4_TIMED_OUT = 0x00004000,     // no server has answered
     NET_IFACE_STATUS_IPV6_ENABLED = 0x00100000,
     NET_IFACE_STATUS_IPV6_CONFIGURING = 0x00200000,
     NET_IFACE_STATUS_IPV6_LOCAL_CONFIGURED = 0x00400000,
+    // 20 s after the link-local address, whether there is a global one or not.
     NET_IFACE_STATUS_IPV6_GLOBAL_CONFIGURED = 0x00800000,
-    NET_IFACE_STATUS_IPV6_GLOBAL_TIMED_OUT = 0x01000000,
-    NET_IFACE_STATUS_IPV6_GLOBAL_LOST = 0x02000000,
-    NET_IFACE_STATUS_IPV6_LOCAL_IN_USE = 0x10000000,
+    NET_IFACE_STATUS_IPV6_GLOBAL_TIMED_OUT = 0x01000000,  // there was none by then
+    NET_IFACE_STATUS_IPV6_GLOBAL_LOST = 0x02000000,       // the last global address has gone
+    NET_IFACE_STATUS_IPV6_LOCAL_IN_USE = 0x10000000,      // a neighbour has the link-local address
 };
 int net_iface_get_status(unsigned index, std::uint32_t *status);
 bool net_iface_is_link_up(unsigned index);
@@ -122,7 +123,8 @@ enum net_iface_ipv4_state : std::uint8_t {
     IPV4_RECONFIGURING,  // being removed in order to configure again
     IPV4_CONFIGURED,
 };
-// The state of the interface that handled a message last.
+// The state of the interface that handled a message last, not counting the messages that an
+// interface gets while it waits for its link.
 net_iface_ipv4_state net_iface_get_last_ipv4_cfg_state();
 // 0 when the main interface has its IPv4 address, else 255.
 int net_iface_sta_ipv4_status();
@@ -163,8 +165,10 @@ int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
 
-// The static values when the interface is set to manual, else those obtained.
+// The stored WINS server when the interface is set to manual or has its address by BOOTP, else the
+// one that DHCP has named, or 0.
 int net_iface_get_var_ipv4_wins_addr(unsigned index, std::uint32_t *ipv4_addr);
+// The stored DNS servers when the interface is set to manual, else those that DHCP has named.
 // `which`: 0 primary, 1 secondary, else NET_IFACE_OUT_OF_RANGE. NET_IFACE_FAIL when DHCP should
 // have named a server and hasn't.
 int net_iface_get_ipv4_dns_addr(unsigned index, unsigned which, std::uint32_t *ipv4_addr);
@@ -223,6 +227,7 @@ struct net_iface_ipv6_addr_info {
 int net_iface_get_ipv6_addr_info(unsigned index, net_iface_ipv6_addr_info *addr_info,
                                  net_iface_ipv6_handle addr_hndl);
 
+// `which` counts from 0. The address is all zeros behind the last server.
 int net_iface_get_dhcpv6_dns_addr(unsigned index, unsigned which, net_ipv6_addr *ipv6_addr);
 // NET_IFACE_FAIL without a lease.
 int net_iface_get_dhcpv6_server_addr(unsigned index, net_ipv6_addr *ipv6_addr);
@@ -236,5 +241,7 @@ int net_iface_init();
 int net_iface_init(std::span<const struct net_link_config_row_t> links);
 // Registers the OIDs of the interfaces. Their index is the interface's; 0 also means the main one.
 void net_iface_oids_init();
+// What setting OID_NETWORK_IPV4_ADDRESS gives for an address that another station has.
+constexpr int net_iface_oid_address_in_use = -1000;
 // Stops the network hardware before the power goes. Returns 0, or -1 when the Wi-Fi module refuses.
 int net_iface_shutdown();

@@ -50,14 +50,15 @@ enum net_iface_msg_type_t : std::uint8_t {
     NET_IFACE_NUM_MSGS,
 };
 
-// Why IPv4 or IPv6 has no address.
+// Bits of `ipv4_flags` and `ipv6_flags`: why there is no address, or what is wrong with the one
+// that there is.
 enum ipv4_flag : std::uint16_t {
     ipv4_addr_in_use = 0x1,
     ipv4_addr_invalid = 0x2,
     ipv4_timed_out = 0x4,
     ipv4_dhcp_nak = 0x10,
     ipv4_lease_expired = 0x20,
-    ipv4_server_found = 0x40,  // while there was a link-local address
+    ipv4_server_found = 0x40,  // a DHCP server, which replaces the link-local address
     ipv4_internal_error = 0x8000,
 };
 enum ipv6_flag : std::uint16_t {
@@ -116,10 +117,11 @@ struct net_iface_ctxt {
 
     net_iface_ipv4_state ipv4_cfg_state = IPV4_UNCONFIGURED;
     std::uint16_t ipv4_flags = 0;
+    // The method that is running, or that gave the address.
     net_iface_ipv4_method ipv4_pending_config = NET_IFACE_IPV4_CONFIGURED_MANUAL;
     std::uint32_t ipv4_coll_detect_addr = 0;  // the own address or candidate, while it is watched
     std::uint32_t ipv4_checked_addr = 0;  // for net_iface_arp_check_addr(), until somebody answers
-    unsigned autoip_coll_cnt = 0;
+    unsigned autoip_coll_cnt = 0;         // conflicts of link-local addresses since one was free
     bool dhcp_started = false, bootp_started = false;
     bool ipv4_tries_again = false;  // once a minute, since it has no address or a link-local one
     std::uint32_t ipv4_lease_start = 0, ipv4_lease_length = 0;  // in the stack's milliseconds
@@ -162,7 +164,7 @@ void net_iface_state_init();
 
 // Never waits, and never fails.
 void net_iface_send_msg(net_iface_msg_type_t type, net_iface_ctxt &iface);
-// Removes the pending messages of a configuration that has ended.
+// Removes the pending messages of these types, `last` included, since what they report has ended.
 void net_iface_withdraw_msgs(net_iface_ctxt &iface, net_iface_msg_type_t first,
                              net_iface_msg_type_t last);
 // Sends the message when a network timer expires whose user data is the interface.
@@ -192,7 +194,7 @@ void net_iface_debug_init();
 void net_iface_vars_init();
 // Loads the stored settings, or the interface's defaults.
 void net_iface_vars_load(const net_iface_ctxt &iface);
-// A copy.
+// A copy of the stored settings.
 net_iface_perm_vars_t net_iface_vars(const net_iface_ctxt &iface);
 
 // For what a configuration has obtained: these save, and restart nothing. So a user who makes the
@@ -204,11 +206,12 @@ void net_iface_set_ipv4_config_method(const net_iface_ctxt &iface, net_iface_ipv
 
 // --- net_iface_status.cpp
 
-// The lease, while the interface has its address by that method.
+// The lease, while the interface has its address by that method, which is DHCP or BOOTP.
 std::optional<tm_boot_entry> net_iface_lease(const net_iface_ctxt &iface,
                                              net_iface_ipv4_method method);
 
-// What all getters share: clears `*out`, looks the interface up, and stores what `get` returns.
+// What all getters share: clears `*out`, looks the interface up, and stores what `get` returns. If
+// that is nothing, the result is NET_IFACE_FAIL.
 template <typename Value, typename Get>
 int net_iface_query(unsigned index, Value *out, Get get)
 {

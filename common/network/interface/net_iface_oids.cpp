@@ -1,8 +1,9 @@
 // net_iface_oids.cpp: the interfaces' status and settings as OIDs.
 //
-// Reading gives the value in use, and of a static interface the stored addresses, which forms show
-// although they may be another host's; writing stores the setting. Addresses are texts, and one
-// that the interface doesn't have reads as "0.0.0.0", or for IPv6 as an empty text.
+// Writing stores a setting, and reading gives the value in use. Only a static interface gives its
+// stored addresses, so that forms show what the user has set, even if another station has the
+// address. Addresses are texts; one that the interface doesn't have reads as "0.0.0.0", or for IPv6
+// as an empty text.
 #include <bit>
 #include <cstring>
 
@@ -13,9 +14,6 @@
 #include "common/settings/oid/oid_names.h"
 
 namespace {
-
-constexpr int oid_address_in_use = -1000;
-constexpr std::uint32_t all_ipv4_options = 0xF;
 
 // --- table entries. Each function below takes the index of an interface that exists
 
@@ -28,6 +26,7 @@ int for_interface(oid_t, std::uint32_t oid_index, Value &value)
     unsigned index = oid_index == 0 ? net_iface_main_index() : oid_index;
     if (net_iface_get_by_index(index))
         return function(index, value);
+    // The stack's loopback has an index too, and lies before the printer's interfaces.
     return tcpip_interface_by_index(index) ? OID_SKIP : OID_NO_MORE;
 }
 
@@ -40,8 +39,11 @@ constexpr oid_callback_entry_t read_only(oid_t oid)
 template <getter get, setter set, setter test>
 constexpr oid_callback_entry_t writable(oid_t oid)
 {
-    return {oid, for_interface<get, oid_reply>, for_interface<set, const oid_value>,
-            for_interface<test, const oid_value>, any_number_of_values};
+    return {.oid = oid,
+            .get = for_interface<get, oid_reply>,
+            .set = for_interface<set, const oid_value>,
+            .test = for_interface<test, const oid_value>,
+            .values = any_number_of_values};
 }
 
 int accept_if(bool is_valid)
@@ -78,7 +80,7 @@ constexpr oid_callback_entry_t on_off(oid_t oid)
 
 int test_ipv4_options(unsigned, const oid_value &value)
 {
-    return accept_if(value.number != 0 && value.number <= all_ipv4_options);
+    return accept_if(value.number != 0 && value.number <= net_iface_all_ipv4_options);
 }
 
 int get_dhcpv6_enabled(unsigned index, bool *enabled)
@@ -201,7 +203,7 @@ int set_ipv4(unsigned index, const oid_value &value)
     return set(index, inet_addr_or_zero(value.text));
 }
 
-// Another host's address, or none.
+// An address that a station can have, or none.
 int test_host_or_none(unsigned, const oid_value &value)
 {
     std::optional<std::uint32_t> address = parse_ipv4(value.text);
@@ -213,6 +215,7 @@ int test_own_address(unsigned index, const oid_value &value)
     return inet_addr_or_zero(value.text) == 0 ? OID_ERROR : test_host_or_none(index, value);
 }
 
+// A mask is ones, then zeros, so its two's complement has a single one.
 int test_mask(unsigned, const oid_value &value)
 {
     std::uint32_t mask = be32_to_cpu(inet_addr_or_zero(value.text));
@@ -226,7 +229,7 @@ int set_own_address(unsigned index, std::uint32_t address)
     net_iface_get_ipv4_addr(index, &current);
     if (address != current && net_iface_arp_check_addr(index, address) == NET_IFACE_ARP_IN_USE) {
         NET_LOG(LOG_ERR, "  Ipaddress is in used\n");
-        return oid_address_in_use;
+        return net_iface_oid_address_in_use;
     }
     return net_iface_set_var_ipv4_addr(index, address);
 }

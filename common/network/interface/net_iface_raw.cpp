@@ -35,7 +35,7 @@ bool is_for_cable(byte_span frame)
     return eth_read_type(in) != wifi_eapol_type && main_link_is_ethernet();
 }
 
-int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
+int net_iface_raw_send(int registration, mem_owner<std::uint8_t> frame, int length)
 {
     if (!frame || length <= 0)
         return NET_IFACE_FAIL;
@@ -43,7 +43,7 @@ int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
     bool is_wired = is_for_cable({frame.get(), static_cast<std::size_t>(length)});
     NET_LOG(LOG_DEBUG, is_wired ? "%s ===>etherent\n" : "%s ===>wireless\n", __func__);
     int result = is_wired ? net_eth_send_raw(std::move(frame), length)
-                          : wifi_intf_sendRaw(raw_slot, std::move(frame), length);
+                          : wifi_intf_sendRaw(registration, std::move(frame), length);
     NET_LOG(LOG_DEBUG, "%s <===\n", __func__);
     return result < 0 ? NET_IFACE_FAIL : NET_IFACE_OK;
 }

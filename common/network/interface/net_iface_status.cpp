@@ -13,7 +13,7 @@ using optional_address = std::optional<std::uint32_t>;
 
 std::uint32_t bit_if(bool condition, net_iface_status_bit bit)
 {
-    return condition ? +bit : 0;
+    return condition ? std::uint32_t{bit} : 0;
 }
 
 std::uint32_t configuration_status(const net_iface_ctxt &iface)

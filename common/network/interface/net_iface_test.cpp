@@ -113,10 +113,13 @@ TEST_F(NetIface, refuses_invalid_settings)
         EXPECT_EQ(net_iface_set_var_hostname(index, name) == NET_IFACE_OK, is_hostname) << name;
         EXPECT_EQ(net_iface_set_var_domain(index, name) == NET_IFACE_OK, is_domain) << name;
     }
-    EXPECT_EQ(net_iface_set_var_hostname_origin(index, net_iface_origin{4}), NET_IFACE_FAIL);
-    EXPECT_EQ(net_iface_set_var_domain_origin(index, net_iface_origin{4}), NET_IFACE_FAIL);
+    constexpr net_iface_origin no_origin{NET_IFACE_ORIGIN_DHCPV6 + 1};
+    EXPECT_EQ(net_iface_set_var_hostname_origin(index, no_origin), NET_IFACE_FAIL);
+    EXPECT_EQ(net_iface_set_var_domain_origin(index, no_origin), NET_IFACE_FAIL);
     EXPECT_EQ(net_iface_set_var_ipv6_addr(index, {.prefix_len = 129}), NET_IFACE_FAIL);
-    EXPECT_EQ(net_iface_set_var_ipv4_dns_addr(index, 2, 1), NET_IFACE_OUT_OF_RANGE);
+    constexpr unsigned third_server = 2;
+    EXPECT_EQ(net_iface_set_var_ipv4_dns_addr(index, third_server, tm_ipv4(192, 168, 7, 2)),
+              NET_IFACE_OUT_OF_RANGE);
     for (unsigned unknown : {0, 1, 3})
         EXPECT_EQ(net_iface_var_restore_defaults(unknown, NET_IFACE_VAR_ALL), NET_IFACE_NOT_FOUND);
 }
@@ -176,7 +179,8 @@ TEST_F(NetIface, is_read_and_set_by_oids)
     for (const char *address : {"", "0.0.0.0", "127.0.0.1", "224.0.0.1", "1.2.3.256", "name"})
         EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, address), OID_ERROR) << address;
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_SUBNET_MASK, 0, "255.0.255.0"), OID_ERROR);
-    EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.1"), -1000)
+    EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.1"),
+              net_iface_oid_address_in_use)
         << "the gateway has it";
 
     EXPECT_EQ(oid_set_string(OID_NETWORK_IPV4_ADDRESS, 0, "192.168.7.50"), 0);
@@ -184,7 +188,7 @@ TEST_F(NetIface, is_read_and_set_by_oids)
     EXPECT_EQ(oid_set_uint32(OID_NETWORK_IPV4_CONFIG_METHOD, 0, NET_IFACE_IPV4_OPTION_MANUAL), 0);
     EXPECT_EQ(oid_set_string(OID_NETWORK_HOST_NAME, 0, "office"), 0);
     settle();
-    lan.dhcp.address = machine::ip("192.168.7.50");
+    lan.dhcp.address = machine::ip("192.168.7.50");  // where answers_ping() looks for the printer
     EXPECT_TRUE(answers_ping());
     EXPECT_EQ(text_of(OID_NETWORK_HOST_NAME), "office");
 }
@@ -213,9 +217,10 @@ TEST_F(NetApp, starts_the_newest_application_first_and_then_delivers_messages)
 {
     static std::vector<std::uint32_t> calls;
     const net_app_func_table first = {
-        [] { calls.push_back(1); },
-        [](std::uint32_t, std::uint32_t, std::uint32_t value) { calls.push_back(value); }};
-    const net_app_func_table second = {[] { calls.push_back(2); }};
+        .init = [] { calls.push_back(1); },
+        .message = [](std::uint32_t, std::uint32_t,
+                      std::uint32_t value) { calls.push_back(value); }};
+    const net_app_func_table second = {.init = [] { calls.push_back(2); }};  // ignores messages
     net_app_handle_t first_handle, second_handle;
     net_app_register("first", &first, &first_handle);
     net_app_register("second", &second, &second_handle);

@@ -409,6 +409,7 @@ int net_iface_get_var_ipv6_addr(unsigned index, net_ipv6_addr *ipv6_addr)
     return get(index, &vars_t::ipv6_addr, ipv6_addr);
 }
 
+// The caller's padding is left out, so that equal settings are equal bytes.
 int net_iface_set_var_ipv6_addr(unsigned index, const net_ipv6_addr &ipv6_addr)
 {
     return set(index, &vars_t::ipv6_addr, {ipv6_addr.addr, ipv6_addr.prefix_len},

@@ -43,6 +43,9 @@ enum net_iface_ipv4_option : std::uint32_t {
     NET_IFACE_IPV4_OPTION_BOOTP = 0x4,
     NET_IFACE_IPV4_OPTION_AUTOIP = 0x8,
 };
+constexpr std::uint32_t net_iface_all_ipv4_options =
+    NET_IFACE_IPV4_OPTION_MANUAL | NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP |
+    NET_IFACE_IPV4_OPTION_AUTOIP;
 int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options);
 // An interface that becomes static stores the address and the mask that it has, where none is
 // stored.

@@ -66,7 +66,7 @@ int load_password(nvram_init_type_t init_type, std::uint32_t, void *location, st
     if (init_type < NVRAM_OK)  // none is stored
         RAND_bytes(stored->data(), static_cast<int>(stored->size()));
     manager.password = *stored;
-    return 0;
+    return 0;  // a new one is stored, too
 }
 
 std::string stored_pem()
@@ -88,6 +88,7 @@ std::vector<std::string> own_hosts()
     return hosts;
 }
 
+// Makes the pair the current one, and stores it.
 cert_result install(credentials pair)
 {
     auto context = compute([&] { return credentials_server_context(pair); });

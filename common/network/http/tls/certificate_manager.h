@@ -10,7 +10,8 @@
 
 struct ssl_st;
 
-// For SSL_free(). Null when no certificate can be made.
+// A new server session (the TLS library's SSL) with the printer's certificate, for SSL_free(). Null
+// when no certificate can be made.
 ssl_st *cert_mgr_new_session();
 
 struct cert_summary {
@@ -20,6 +21,7 @@ struct cert_summary {
     std::string fingerprint;  // SHA-256
     bool is_self_signed = false;
 };
+// Empty when no certificate can be made.
 cert_summary cert_mgr_summary();
 
 // Whether somebody has issued the certificate for this host name. What the printer has signed
@@ -45,12 +47,13 @@ enum class cert_result {
     unreadable_key,  // damaged, or wrong password
     key_mismatch,
     too_weak,
-    too_large,
-    not_stored,
+    too_large,   // for the flash
+    not_stored,  // or no new pair could be made
 };
 
 // Takes a PKCS#12 file, or PEM text: the printer's certificate, its chain, and its key. Without a
-// key the certificate must be for the present one. Unless the result is `ok`, the old pair stays.
+// key the certificate must be for the present one. Unless the result is `ok`, the old pair stays;
+// but after `not_stored` the new one may be in use until the printer is switched off.
 cert_result cert_mgr_import(std::string_view file, const std::string &password);
 // Replaces the pair by a new self-signed one, for the printer's present names.
 cert_result cert_mgr_renew();

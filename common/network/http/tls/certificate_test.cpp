@@ -75,9 +75,10 @@ protected:
 
 TEST_F(Certificates, the_first_is_self_signed_and_serves_tls_1_2_and_1_3_only)
 {
-    EXPECT_EQ(test_client(443, TLS1_3_VERSION).get("/").status, 404);
-    EXPECT_EQ(test_client(443, TLS1_2_VERSION).get("/").status, 404);
-    EXPECT_EQ(test_client(443, TLS1_1_VERSION).get("/").status, 0);
+    // There is no page here: 404 is an answer all the same, and 0 is none.
+    EXPECT_EQ(test_client(https_port, TLS1_3_VERSION).get("/").status, 404);
+    EXPECT_EQ(test_client(https_port, TLS1_2_VERSION).get("/").status, 404);
+    EXPECT_EQ(test_client(https_port, TLS1_1_VERSION).get("/").status, 0);
     EXPECT_TRUE(cert_mgr_summary().is_self_signed);
     EXPECT_THAT(ca.run("tee own.pem | openssl x509 -text", cert_mgr_export()),
                 HasSubstr("2048 bit"));
@@ -87,12 +88,16 @@ TEST_F(Certificates, the_first_is_self_signed_and_serves_tls_1_2_and_1_3_only)
 
 TEST_F(Certificates, a_signed_request_is_imported_without_a_key)
 {
-    EXPECT_FALSE(cert_mgr_signing_request({"printer.example", "", "Germany"}));
-    auto request = cert_mgr_signing_request({"printer.example", "Müller & Co", "DE"});
+    EXPECT_FALSE(
+        cert_mgr_signing_request({.common_name = "printer.example", .country = "Germany"}));
+    auto request = cert_mgr_signing_request(
+        {.common_name = "printer.example", .organization = "Müller & Co", .country = "DE"});
     std::string issued =
         ca.run(ca.sign + " -copy_extensions copy -out own.pem; cat ca.pem own.pem", *request);
     ca.run("openssl verify -CAfile ca.pem -verify_hostname printer.example own.pem");
-    test_client browser{443};
+    // A browser is refused until the printer can be sure that the name is its own: see
+    // foreign_pages.h.
+    test_client browser{https_port};
     browser.host = "printer.example";
     const std::string fields = "User-Agent: Gecko/1\r\n";
     EXPECT_EQ(browser.get("/", fields).status, 403);
@@ -167,6 +172,6 @@ TEST_F(StoredCertificate, outlives_a_restart_but_not_a_reset_of_the_settings)
         start_web_server();
         EXPECT_EQ(shown_names(), "kept");
         nvram_reset_all(NVRAM_RESET_4);
-        EXPECT_EQ(shown_names(), "localhost");
+        EXPECT_EQ(shown_names(), "localhost") << "a new one, which the printer has made";
     });
 }

@@ -11,6 +11,7 @@ namespace {
 constexpr std::size_t key_bits = 2048;
 constexpr int serial_bits = 127;
 constexpr int security_level = 2;  // 112 bits: RSA-2048, and no SHA-1
+constexpr int not_critical = 0;    // a client may ignore the extension
 constexpr char tls_1_2_ciphers[] = "ECDHE+AESGCM:ECDHE+CHACHA20";
 
 // The printer has no calendar clock. The end is RFC 5280's date for "never".
@@ -72,13 +73,14 @@ openssl_owner<X509_NAME> make_name(const cert_subject &subject)
         {NID_organizationName, subject.organization},
         {NID_commonName, subject.common_name},
     };
+    constexpr int up_to_nul = -1, at_end = -1, as_new_part = 0;
     openssl_owner<X509_NAME> name{X509_NAME_new()};
     if (!name || subject.common_name.empty())
         return nullptr;
     for (const auto &[kind, text] : parts) {
         auto *bytes = reinterpret_cast<const unsigned char *>(text.c_str());
-        if (!text.empty() &&
-            !X509_NAME_add_entry_by_NID(name.get(), kind, MBSTRING_UTF8, bytes, -1, -1, 0))
+        if (!text.empty() && !X509_NAME_add_entry_by_NID(name.get(), kind, MBSTRING_UTF8, bytes,
+                                                         up_to_nul, at_end, as_new_part))
             return nullptr;
     }
     return name;
@@ -171,7 +173,7 @@ credentials credentials_make(const cert_subject &subject, const std::vector<std:
                    add_extension(own, NID_basic_constraints, "critical,CA:FALSE") &&
                    add_extension(own, NID_ext_key_usage, "serverAuth") &&
                    X509_add1_ext_i2d(own, NID_subject_alt_name, make_alternative_names(hosts).get(),
-                                     0, 0) == 1 &&
+                                     not_critical, X509V3_ADD_DEFAULT) == 1 &&
                    X509_sign(own, made.key.get(), EVP_sha256());
     return is_made ? std::move(made) : credentials{};
 }
@@ -182,7 +184,9 @@ cert_result credentials_read(std::string_view file, const std::string &password,
     if (file.empty())
         return cert_result::no_certificate;
     // macOS and older programs encrypt with RC2 or DES, which only this provider has.
-    const openssl_owner<OSSL_PROVIDER> old_ciphers{OSSL_PROVIDER_try_load(nullptr, "legacy", 1)};
+    constexpr int beside_default = 1;
+    const openssl_owner<OSSL_PROVIDER> old_ciphers{
+        OSSL_PROVIDER_try_load(nullptr, "legacy", beside_default)};
     openssl_owner<PKCS12> archive{d2i_PKCS12_bio(reader_of(file).get(), nullptr)};
     cert_result result =
         archive ? read_pkcs12(archive.get(), password, *read) : read_pem(file, password, *read);
@@ -221,12 +225,13 @@ std::string credentials_key_pem(const credentials &pair, const std::string &pass
 
 cert_summary credentials_summary(const credentials &pair)
 {
+    constexpr int verify_signature = 1;
     X509 *own = pair.chain.front().get();
     return {.subject = name_text(X509_get_subject_name(own)),
             .issuer = name_text(X509_get_issuer_name(own)),
             .valid_until = date_text(X509_get0_notAfter(own)),
             .fingerprint = fingerprint_text(own),
-            .is_self_signed = X509_self_signed(own, 1) == 1};
+            .is_self_signed = X509_self_signed(own, verify_signature) == 1};
 }
 
 bool credentials_have_name(const credentials &pair, const std::string &host)
@@ -241,12 +246,13 @@ std::optional<std::string> credentials_signing_request(const credentials &pair,
     openssl_owner<X509_REQ> request{X509_REQ_new()};
     openssl_owner<X509_NAME> name = make_name(subject);
     STACK_OF(X509_EXTENSION) *extensions = nullptr;
-    bool is_made = request && name && X509_REQ_set_subject_name(request.get(), name.get()) &&
-                   X509_REQ_set_pubkey(request.get(), pair.key.get()) &&
-                   X509V3_add1_i2d(&extensions, NID_subject_alt_name,
-                                   make_alternative_names(hosts).get(), 0, 0) == 1 &&
-                   X509_REQ_add_extensions(request.get(), extensions) &&
-                   X509_REQ_sign(request.get(), pair.key.get(), EVP_sha256());
+    bool is_made =
+        request && name && X509_REQ_set_subject_name(request.get(), name.get()) &&
+        X509_REQ_set_pubkey(request.get(), pair.key.get()) &&
+        X509V3_add1_i2d(&extensions, NID_subject_alt_name, make_alternative_names(hosts).get(),
+                        not_critical, X509V3_ADD_DEFAULT) == 1 &&
+        X509_REQ_add_extensions(request.get(), extensions) &&
+        X509_REQ_sign(request.get(), pair.key.get(), EVP_sha256());
     sk_X509_EXTENSION_pop_free(extensions, X509_EXTENSION_free);
     if (!is_made)
         return std::nullopt;

@@ -124,6 +124,8 @@ void tls_transport::finish()
 
 }  // namespace
 
+// The first byte is read apart, so that no session is made for a client that is silent or doesn't
+// speak TLS.
 std::unique_ptr<transport> tls_accept(socket_transport &socket)
 {
     char first_byte;
