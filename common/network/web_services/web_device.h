@@ -15,16 +15,17 @@ struct web_device_description {
     std::string friendly_name, firmware_version, serial_number;
     std::string manufacturer, manufacturer_url, model_name, model_number, model_url;
     std::string hardware_id;             // for Plug and Play: "VEN_1a2b&DEV_00c4"
-    std::uint32_t instance_id = 0;       // higher with each start of the device
+    std::uint32_t instance_id = 0;       // higher with each call of describe()
     std::uint32_t metadata_version = 0;  // higher when has_changed() has said so
 };
 
-// Runs in the thread "netApp".
+// What the device asks its owner, in the thread "netApp".
 struct web_device_owner {
     bool (*is_enabled)();
-    // The device starts, under these names and addresses. More addresses may follow.
+    // The device begins anew, with these names and addresses. More addresses may follow.
     web_device_description (*describe)(const host_identity &self);
-    // These are all of them. Whether clients have to read the description again.
+    // `self` has all its addresses now. Returns whether clients have to read the description again;
+    // then describe() is called once more.
     bool (*has_changed)(const host_identity &self);
 };
 

@@ -274,7 +274,7 @@ TEST_F(WifiAlone, keeps_its_security_against_a_twin)
     chip.networks = {guest_chip::network("home", WIFI_SEC_OPEN, 1, -20)};
     join_home();
     ASSERT_TRUE(wait_until([&] { return chip.joined_with.key_management != 0; }));
-    EXPECT_EQ(chip.joined_with.key_management, 0x80);  // WPA2
+    EXPECT_EQ(chip.joined_with.key_management, ARVO_KEYS_WPA2);
     EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_SEC_MODE), WIFI_SEC_WPA2);
 }
 
