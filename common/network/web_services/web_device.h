@@ -15,7 +15,7 @@ struct web_device_description {
     std::string friendly_name, firmware_version, serial_number;
     std::string manufacturer, manufacturer_url, model_name, model_number, model_url;
     std::string hardware_id;             // for Plug and Play: "VEN_1a2b&DEV_00c4"
-    std::uint32_t instance_id = 0;       // higher with each start of the device
+    std::uint32_t instance_id = 0;       // higher with each call of describe()
     std::uint32_t metadata_version = 0;  // higher when has_changed() has said so
 };
 

@@ -18,11 +18,12 @@ constexpr std::size_t longest_message = 64 * 1024;
 constexpr char attachment_boundary[] = "--=_next_part_of_the_answer";
 
 struct {
-    std::vector<const web_service *> all;
-    tx_mutex lock{.name = "web services", .inherit = true};
+    std::vector<const web_service *> all;                    // complete after start-up
+    tx_mutex lock{.name = "web services", .inherit = true};  // for `running`
     std::vector<const class listed_request *> running;
 } services;
 
+// While it exists, web_services_running() lists the request that this thread serves.
 class listed_request {
 public:
     explicit listed_request(std::string operation) : operation_{std::move(operation)}
@@ -53,7 +54,8 @@ struct operation {
     std::function<soap_result(service_call &call)> serve;
 };
 
-// What every service offers beside its own operations.
+// What every service offers beside its own operations. `service` is null when the request was sent
+// to the device itself.
 constexpr struct {
     std::string_view action;
     const char *answer_action;
@@ -131,6 +133,7 @@ void reply_with_attachment(http_request_t http, const std::string &message,
     http_resource_add_header_field(http, name.data(), name.size(), type.data(),
                                    static_cast<std::uint32_t>(type.size()));
     http_resource_send_header(http);
+    // The first delimiter has no line break before it.
     bool is_whole = send(http, delimiter.substr(2) +
                                    "\r\nContent-Type: application/xop+xml; charset=utf-8; "
                                    "type=\"application/soap+xml\"\r\n"
@@ -156,6 +159,7 @@ void serve(http_request_t http, const web_service *service, const soap_message &
     soap_result result;
     service_attachment attachment;
     auto write_body = [&](xml_writer &out) {
+        // The request "Get" has an empty body.
         service_call call{http, message, message.body ? *message.body : *message.document, document,
                           out};
         result = wanted->serve(call);
@@ -212,6 +216,7 @@ void on_request(http_request_t http, std::uint32_t event, void *)
     serve(http, find_service(head.path), *message, document ? &*document : nullptr);
 }
 
+// A resource with a port of its own also gets requests from USB.
 bool is_from_network(http_request_t http)
 {
     bool is_network = false;

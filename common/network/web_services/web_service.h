@@ -54,7 +54,7 @@ struct web_service {
     // `request` is the element "Subscribe"; `answer` is within "SubscribeResponse". Must not wait.
     void (*on_subscribe)(const event_subscription &subscription, const xml_element_t &request,
                          xml_writer &answer) = nullptr;
-    // Also after the subscription has expired, or its client couldn't be reached.
+    // The subscription has ended, for whatever reason.
     void (*on_unsubscribe)(const event_subscription &subscription) = nullptr;
 };
 
@@ -65,10 +65,10 @@ void web_service_register(const web_service &service);
 // address. `write` writes the content of the event's element.
 //
 // Returns when all of them have answered, after 5 s at most, so it is for the service's event
-// thread alone. Who can't be reached loses its subscriptions.
+// thread alone. An address that doesn't accept the event loses its subscriptions to the service.
 void web_service_notify(const web_service &service, const char *event, const soap_content &write,
                         std::string_view only_address = {});
 
-// The services have ended: takes leave of those who had subscribed until then (a time in ticks),
-// and waits as long as the above.
+// The services were switched off at `ended_at` (in ticks): ends the subscriptions that are older,
+// tells those subscribers that want to know, and waits for them as long as the above.
 void web_services_end_subscriptions(std::uint32_t ended_at);

@@ -1,9 +1,10 @@
 // chip.h: what the Wi-Fi layer asks of the driver of a Wi-Fi module, as one record.
 //
 // A driver fills the record and hands it over with wifi_chip_attach() when its module has started,
-// and takes it back with wifi_chip_detach() when that has gone. Only the Wi-Fi layer's threads call
-// it, so a driver may wait. While a call runs, wifi_chip_detach() waits, after forget(). Entries
-// that a module has no use for stay null: then the layer does without.
+// and takes it back with wifi_chip_detach() when that has gone. The threads of the Wi-Fi layer, and
+// those that ask it something, call the entries, which may wait. Only is_connected() must not,
+// since wifi_intf_rx() asks it in the driver's own thread. While a call runs, wifi_chip_detach()
+// waits, after forget(). Entries that a module has no use for stay null: the layer does without.
 //
 // `vif` is WIFI_INTF_STA or WIFI_INTF_UAP. Where nothing else is said, an int is 0, or another
 // number for a failure. What a driver reports by itself goes through interface/wifi_driver.h.
@@ -15,15 +16,23 @@
 #include "common/devices/usb_host/usb_wlan.h"
 #include "common/network/wifi/settings/wifi_records.h"
 
-// How a network is secured. The words are those of the ARVO2100's driver:
+enum arvo_key_management : std::uint16_t {
+    ARVO_KEYS_WEP_OR_NONE = 1,
+    ARVO_KEYS_WPA = 4,
+    ARVO_KEYS_WPA2 = 0x80,
+    ARVO_KEYS_WPA_OR_WPA2 = 0x100,
+};
+enum arvo_authentication : std::uint16_t { ARVO_AUTH_WEP_OPEN = 1, ARVO_AUTH_WEP_SHARED = 0x200 };
+
+// How a network is secured, in the words of the ARVO2100's driver:
 //
-//     security            key_management   authentication   key
-//     open                1                0                none
-//     WEP, open           1                1                none, or the WEP key
-//     WEP, shared key     1                0x200            the WEP key
-//     WPA                 4                0                the passphrase
-//     WPA2                0x80             0                the passphrase
-//     WPA or WPA2         0x100            0                the passphrase
+//     security          key_management          authentication         key
+//     open              ARVO_KEYS_WEP_OR_NONE   0                      none
+//     WEP, open         ARVO_KEYS_WEP_OR_NONE   ARVO_AUTH_WEP_OPEN     none, or the WEP key
+//     WEP, shared key   ARVO_KEYS_WEP_OR_NONE   ARVO_AUTH_WEP_SHARED   the WEP key
+//     WPA               ARVO_KEYS_WPA           0                      the passphrase
+//     WPA2              ARVO_KEYS_WPA2          0                      the passphrase
+//     WPA or WPA2       ARVO_KEYS_WPA_OR_WPA2   0                      the passphrase
 struct wifi_credentials {
     std::uint16_t key_management;
     std::uint16_t authentication;
@@ -46,11 +55,12 @@ struct wifi_chip {
     wifi_chip_type_t type;
 
     // --- settings. The ARVO2100's are in arvo2100/apply, and use the entries of the next group.
+    // The driver may go while these two run.
 
     void (*apply_station)();
     void (*apply_access_point)();
 
-    // --- interfaces. turn_on() and turn_off() only begin; is_up() tells when it is done.
+    // --- interfaces. turn_on() and turn_off() may only begin; is_up() tells when it is done.
 
     int (*turn_on)(std::uint8_t vif);
     int (*turn_off)(std::uint8_t vif);
@@ -68,15 +78,16 @@ struct wifi_chip {
     // Scans for an ad hoc network of that name, other than the one that the station is in.
     bool (*finds_ad_hoc)(const char *ssid);
 
-    // --- frames. send() returns 0 when the driver has taken the frame, and it calls
-    // wifi_intf_tx_done() when that is no longer needed, perhaps before it returns. is_busy() and
-    // run() may be null: is_busy() keeps frames in the queue, run() has the driver work on its own.
+    // --- frames. The layer takes some for an interface only while can_send() is true. While
+    // is_busy(), it keeps them, and calls run(), in which a driver without a thread does its work.
+    // send() returns 0 when the driver has taken the frame, and it calls wifi_intf_tx_done() when
+    // that is no longer needed, perhaps before it returns.
 
     bool (*can_send)(std::uint8_t vif);
     bool (*is_busy)(std::uint8_t vif);
     int (*send)(std::uint8_t vif, std::uint8_t *frame, int length, void *context);
     void (*run)();
-    // Ethernet addresses, six bytes each, without gaps.
+    // The groups whose frames are wanted: Ethernet addresses, six bytes each, without gaps.
     int (*set_multicast)(std::uint8_t vif, const std::uint8_t *addresses, unsigned count);
 
     // --- questions. Those that return an int give 0, or -1 when there is no connection.
@@ -95,11 +106,12 @@ struct wifi_chip {
     int (*start_wps)(std::uint8_t vif, const char *ssid, const char *pin);
     int (*cancel_wps)(std::uint8_t vif);
 
-    // --- power. suspend() may refuse with -1; the port is suspended after it, and resumed before
-    // resume(). forget() comes before the driver goes: whoever waits for the module must return.
+    // --- power
 
+    // The layer doesn't call these two: the port is suspended by way of wlan_transport::suspend().
     int (*suspend)();
     void (*resume)();
+    // Comes before the driver goes: whoever waits for the module must return.
     void (*forget)();
 
     // --- for service
@@ -113,12 +125,12 @@ struct wifi_chip {
     // Unless it is fixed, the module chooses the power. `disabled` switches the radio off.
     int (*set_tx_power)(int dbm, int fixed, int disabled);
     int (*get_power_limits)(std::uint8_t *bytes_4096);
-    int (*set_power_limits)(std::uint8_t region);
+    int (*set_power_limits)(std::uint8_t region);  // such as wifi_region_us
     // Puts an element of up to 256 bytes into those frames of the printer's own network that the
-    // mask names. With a mask of 0 the element goes. `index` is 0 to 3.
+    // mask names. With a mask of 0 and the same bytes, the element goes. `index` is 0 to 3.
     int (*set_custom_ie)(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
                          std::uint16_t length);
-    // Returns -1 where there is none.
+    // Returns -1 if that index has none.
     int (*get_custom_ie)(std::uint8_t index, std::uint16_t *mask, std::uint16_t *length);
 };
 
@@ -148,7 +160,7 @@ private:
 };
 
 // Switches an interface on or off, and waits until it is. Returns false when the module doesn't
-// follow within 10 s, or has gone.
+// follow within 10 s, or has gone. One without turn_on() never follows.
 bool wifi_chip_switch(std::uint8_t vif, bool on);
 
 // Calls an entry, or answers -1 when the module has none.

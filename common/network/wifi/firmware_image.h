@@ -1,4 +1,4 @@
-// firmware_image.h: what stands in for the modules' firmware is made of.
+// firmware_image.h: helps to make the images that stand in for the modules' firmware.
 //
 // The makers' images aren't available. Ours have their size and form, and checksums by which a
 // module notices a lost, damaged or misplaced block.
@@ -19,7 +19,8 @@ inline std::uint32_t firmware_crc(std::span<const std::uint8_t> data)
     return ~crc;
 }
 
-// Stands where the module's program would be. No two blocks of it are equal.
+// Fills `to`, where the module's program would be, with pseudo-random bytes, so that no two blocks
+// are equal.
 inline void firmware_fill(std::span<std::uint8_t> to, std::uint32_t seed)
 {
     for (std::uint8_t &byte : to) {

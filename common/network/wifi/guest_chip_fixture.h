@@ -30,6 +30,7 @@ public:
     }
 
     echo_module module{0x007A, 0x8888};  // the vendor and product of an ARVO2100
+    // What scans find. Joining depends on what the air holds.
     std::vector<scan_entry> networks{network("home", WIFI_SEC_WPA2, 6, -45),
                                      network("cafe", WIFI_SEC_OPEN, 1, -72)};
     unsigned scans = 0, starts = 0;
@@ -61,7 +62,8 @@ private:
     tx_thread thread_;
     bool is_up_[2] = {};
 
-    // Has a thread of the driver's do it.
+    // Has the fixture's own thread do it, as a driver would: the air calls back outside all
+    // threads.
     void post(std::function<void()> work)
     {
         work_.push_back(std::move(work));
@@ -183,7 +185,7 @@ private:
         .scan =
             [](const char *, scan_info &found) {
                 ++self->scans;
-                tx_thread_sleep(100);
+                tx_thread_sleep(TX_TICKS_PER_SECOND);
                 if (self->scan_fails)
                     return -1;
                 std::ranges::copy(self->networks, found.entries);

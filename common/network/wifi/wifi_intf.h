@@ -11,8 +11,8 @@
 
 struct net_link_api_funcs_t;
 
-// The drivers of the links "WLAN" and "uap" (see net_link_driver.h). The first starts the layer.
-// They return 0.
+// The drivers of the links "WLAN" and "uap" (see net_link_driver.h). They return 0. The first also
+// starts the layer, with wifi_intf_init().
 int net_wlan_sta_link_init(net_link_api_funcs_t *api_funcs);
 int net_wlan_uap_link_init(net_link_api_funcs_t *api_funcs);
 void wifi_intf_init();
@@ -29,6 +29,7 @@ bool wlan_sta_is_connected();
 int wifi_get_sta_rssi(std::int32_t *dbm);
 std::uint8_t wifi_rssi_to_bars(std::int32_t dbm);
 int wifi_get_connected_bssid(std::uint8_t *six_bytes);
+// Means nothing without a connection.
 std::uint32_t wifi_intf_get_link_speed_kbps();
 
 // The station's interface has its IPv4 address.
@@ -47,6 +48,7 @@ int wifi_intf_get_uap_client_count();
 bool wifi_intf_is_wps_running();
 // Whether the station registers, and not a guest: its connections serve only that.
 bool wifi_intf_is_station_in_wps();
+// `vif` is the interface that begins or ends it.
 void wifi_intf_set_wps_running(std::uint8_t vif, bool running);
 // Stops it, and waits a moment until it has stopped.
 void wifi_intf_wait_for_wps_end();
@@ -54,7 +56,7 @@ void wifi_intf_wait_for_wps_end();
 // --- frames
 
 // Sends a whole frame from the station. Returns `length`, also when the queue is full and the frame
-// is lost. `raw_slot` doesn't matter.
+// is lost. `raw_slot` is ignored.
 int wifi_intf_sendRaw(int raw_slot, mem_owner<std::uint8_t> frame, int length);
 
 // Powers the module down and suspends its USB port, before the printer goes off. The interfaces are

@@ -13,8 +13,9 @@
 
 namespace {
 
-constexpr std::uint32_t basic_rates = 0x0D4F;
-constexpr std::uint8_t inactivity_setting[4] = {234, 10};  // the meaning is the maker's secret
+constexpr std::uint32_t basic_rates = 0x0D4F;  // a mask by wifi_rate::hardware_index
+// The module reports a station that was silent for 234 s. What the 10 means is the maker's secret.
+constexpr std::uint8_t inactivity_setting[4] = {234, 10};
 
 int map_link(const arvowifi_vif &vif, std::uint8_t link_id, bool unmap)
 {
@@ -29,7 +30,7 @@ int map_link(const arvowifi_vif &vif, std::uint8_t link_id, bool unmap)
 
 void write_fixed_fields(byte_writer &out, const arvowifi_vif &vif)
 {
-    out.fill(8);
+    out.fill(8);  // the time, which the module fills in
     out.le16(arvo_beacon_interval);
     out.le16(arvo_own_capability(vif.config));
 }
@@ -88,7 +89,7 @@ void dismiss(arvowifi_vif &vif, const wifi_address &station)
 //         | basic rates (4) | 802.11n (4)
 int wsm_start(const arvowifi_vif &vif)
 {
-    constexpr std::uint8_t second_interface = 0x10;
+    constexpr std::uint8_t second_interface = 0x10, short_preambles = 1, probe_pause = 100;
     return wsm_request(WSM_START, vif.id, [&](byte_writer &out) {
         out.u8(vif.id == WIFI_INTF_STA ? 0 : second_interface);
         out.u8(0);
@@ -96,8 +97,8 @@ int wsm_start(const arvowifi_vif &vif)
         out.le32(0);
         out.le32(arvo_beacon_interval);
         out.u8(arvo_dtim_period);
-        out.u8(1);
-        out.u8(100);
+        out.u8(short_preambles);
+        out.u8(probe_pause);
         out.u8(vif.config.ssid_len);
         out.bytes(vif.config.ssid);
         out.le32(basic_rates);
@@ -122,7 +123,7 @@ int arvowifi_wpa_event_start_ap(arvowifi_vif &vif)
 }  // namespace
 
 int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint8_t channel,
-                     std::uint32_t key_mgmt, bool hidden)
+                     arvo_security_mode mode, bool hidden)
 {
     arvowifi_security_config config{.own_addr = vif.mac_addr};
     if (ssid.empty() || ssid.size() > sizeof config.ssid || key.size() >= sizeof config.key ||
@@ -134,9 +135,9 @@ int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint
     std::memcpy(config.key, key.data(), key.size());
     config.ssid_len = static_cast<std::uint8_t>(ssid.size());
     config.key_len = static_cast<std::uint8_t>(key.size());
-    config.mode = static_cast<arvo_security_mode>(key_mgmt);
-    config.key_mgmt = key_mgmt;
-    config.privacy = key_mgmt != ARVO_MODE_OPEN;
+    config.mode = mode;
+    config.key_mgmt = mode;
+    config.privacy = mode != ARVO_MODE_OPEN;
     if (channel == 0)
         channel = arvo_station().join_status == ARVO_JOINED ? arvo_station().bss.channel
                                                             : arvo_autoChann_Select(vif);

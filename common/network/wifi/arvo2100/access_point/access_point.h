@@ -4,10 +4,10 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-// Any thread but the event thread. Channel 0 chooses one, which takes some seconds. `key_mgmt` is
-// an arvo_security_mode. Returns 0 or an error.
+// Any thread but the event thread. Channel 0 takes the station's, or else chooses the least crowded
+// one, which takes some seconds. Returns 0 or an error.
 int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint8_t channel,
-                     std::uint32_t key_mgmt, bool hidden);
+                     arvo_security_mode mode, bool hidden);
 
 // Makes the interface an access point, which has no network yet; and ends both.
 void arvowifi_start_ap(arvowifi_vif &vif);
@@ -18,9 +18,10 @@ int arvowifi_ap_start_bss(arvowifi_vif &vif);
 // The elements for beacons and probe responses have changed. Returns 0 or an error.
 int arvowifi_ap_update_beacon(arvowifi_vif &vif);
 
+// A management frame that the module has heard.
 void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame);
 
-// Throws the station out, with a word to it.
+// Throws the station out, and tells it why. Ignored for a link id without a station.
 void arvowifi_ap_deauth(arvowifi_vif &vif, std::uint8_t link_id, wifi_deauth_reason reason);
 // The station no longer acknowledges.
 void arvowifi_ap_station_silent(arvowifi_vif &vif, std::uint8_t link_id);

@@ -17,7 +17,8 @@
 namespace {
 
 constexpr std::size_t challenge_size = 128, max_authenticated = 32;
-constexpr std::uint32_t association_limit = 5 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t association_limit_ticks = 5 * TX_TICKS_PER_SECOND;
+constexpr std::size_t auth_fields = 6;  // algorithm, transaction and status, two bytes each
 
 // Somebody who has authenticated, or who has a challenge to answer. It takes no link: those who
 // don't go on can't keep others out.
@@ -31,8 +32,9 @@ std::deque<candidate> candidates;
 
 candidate *find_candidate(const wifi_address &mac)
 {
-    std::erase_if(candidates,
-                  [](const candidate &c) { return tx_time_get() - c.since > association_limit; });
+    std::erase_if(candidates, [](const candidate &c) {
+        return tx_time_get() - c.since > association_limit_ticks;
+    });
     auto found = std::ranges::find(candidates, mac, &candidate::mac);
     return found == candidates.end() ? nullptr : &*found;
 }
@@ -50,7 +52,7 @@ candidate &add_candidate(const wifi_address &mac)
 
 // --- authentication
 
-// Returns the status code, and the element that the answer carries.
+// Returns the status for the answer, and stores the element that it carries: the challenge, if any.
 arvo_status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
                             std::vector<std::uint8_t> &answer)
 {
@@ -95,7 +97,7 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
     byte_reader in{frame.subspan(arvo_mgmt_header)};
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
-    std::vector<std::uint8_t> answer(arvo_mgmt_header + 6 + element.size());
+    std::vector<std::uint8_t> answer(arvo_mgmt_header + auth_fields + element.size());
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, station, vif.mac_addr);
     out.le16(algorithm);
@@ -107,6 +109,7 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
 
 // --- association
 
+// Opens a link for the station. Unless this returns ARVO_STATUS_SUCCESS, none is left.
 arvo_status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
                        std::uint8_t &link_id)
 {
@@ -190,7 +193,7 @@ void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
     std::uint8_t link_id = arvowifi_find_link_id(station);
     switch (header->kind) {
     case WIFI_AUTH:
-        if (frame.size() >= arvo_mgmt_header + 6)
+        if (frame.size() >= arvo_mgmt_header + auth_fields)
             arvowifi_rx_ap_auth(vif, frame, station);
         break;
     case WIFI_ASSOC_REQUEST: {

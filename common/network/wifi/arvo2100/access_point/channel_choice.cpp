@@ -12,13 +12,13 @@ constexpr int channels = 13;
 constexpr std::uint8_t usual_channel = 2;
 constexpr std::uint8_t quiet = 109;  // the highest load of a quiet channel, in the module's unit
 
-// Of a network with that signal, in dBm.
-unsigned weight_of(int signal)
+// How much a network disturbs a channel on which it has this signal: 0 to 3.
+unsigned weight_of(int dbm)
 {
-    return (signal > -75) + (signal > -65) + (signal > -50);
+    return (dbm > -75) + (dbm > -65) + (dbm > -50);
 }
 
-// A network disturbs its neighbours up to three channels away.
+// How much each channel is disturbed, by its number. A network does so up to three channels away.
 std::array<unsigned, channels + 1> score_channels()
 {
     constexpr int loss[] = {0, 2, 4, 8};  // in dB, by the distance in channels
@@ -35,11 +35,12 @@ std::array<unsigned, channels + 1> score_channels()
     return scores;
 }
 
-// Of the quiet channels the one with the least networks around. If none is quiet, the quietest.
+// Returns the quiet channel that is disturbed least. If none is quiet, the quietest. `end` is the
+// one behind the last that may be chosen.
 unsigned choose(unsigned first, unsigned end)
 {
     auto scores = score_channels();
-    std::vector<std::uint8_t> loads = arvo_channel_loads();
+    std::vector<std::uint8_t> loads = arvo_channel_loads();  // from channel 1 on
     loads.resize(channels);
     unsigned best = first;
     auto rank = [&](unsigned channel) {

@@ -10,10 +10,11 @@ namespace {
 constexpr unsigned slack_ms = 20;  // for each beacon
 
 struct {
-    std::uint16_t announced = 0;  // bit 0: group frames
+    std::uint16_t announced = 0;  // a bit for each link id; bit 0: group frames
     bool is_queued = false;
 } tim;
 
+// Whose frames wait, as in `announced`.
 std::uint16_t find_waiting()
 {
     std::uint16_t waiting = arvo_link_has_frames(0);
@@ -51,6 +52,8 @@ void arvo_set_tim_work(arvowifi_vif &vif)
 
 }  // namespace
 
+//     id | length | beacons until the next DTIM | DTIM period | group frames wait | a bit for each
+//         link, in one or two bytes
 std::vector<std::uint8_t> arvowifi_tim_build()
 {
     // Without bits there is one byte all the same. The bit of link 8 is in the second one.

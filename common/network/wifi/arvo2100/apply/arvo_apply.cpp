@@ -97,7 +97,8 @@ void join(const wifi_intf_info_t &info)
     }
 }
 
-// A module has one channel, and the station's comes first.
+// Returns the channel for the printer's own network, or 0 when the driver may choose. A module has
+// only one, and the station's comes first: if that is connecting, this waits for it.
 std::uint8_t shared_channel()
 {
     for (unsigned poll = 0; poll < station_polls; ++poll) {

@@ -40,15 +40,16 @@ byte_span key_of(const wifi_credentials &credentials)
     return as_byte_span({credentials.key, credentials.key_length});
 }
 
-std::uint8_t security_of(arvo_security_mode mode)
+wifi_sec_mode_t security_of(arvo_security_mode mode)
 {
-    // By arvo_security_mode.
-    constexpr std::uint8_t modes[] = {WIFI_SEC_OPEN, WIFI_SEC_WEP,  WIFI_SEC_WEP,
-                                      WIFI_SEC_WPA,  WIFI_SEC_WPA2, WIFI_SEC_WPA2};
+    // Indexed by arvo_security_mode.
+    constexpr wifi_sec_mode_t modes[] = {WIFI_SEC_OPEN, WIFI_SEC_WEP,  WIFI_SEC_WEP,
+                                         WIFI_SEC_WPA,  WIFI_SEC_WPA2, WIFI_SEC_WPA2};
     return modes[mode];
 }
 
-// Another scan, or an attempt to join, may be on the way.
+// Tries it for a while, since another scan, or an attempt to join, may be on the way. Returns 0 or
+// an error.
 int start_scan(byte_span ssid)
 {
     int result = -1;
@@ -62,7 +63,7 @@ int start_scan(byte_span ssid)
     return result;
 }
 
-void list(const arvo_scan_result &network, scan_info &found)
+void add_to_list(const arvo_scan_result &network, scan_info &found)
 {
     scan_entry &entry = found.entries[found.count++];
     std::memcpy(entry.ssid, network.ssid, network.ssid_len);
@@ -247,7 +248,7 @@ int arvo_wifi_scan_network(const char *ssid, scan_info &found)
     // Lists leave networks with WEP out. They can still be joined by name.
     for (const arvo_scan_result &network : arvo_scan_results()) {
         if (network.security != ARVO_MODE_WEP && found.count < MAX_SSID_NAMES)
-            list(network, found);
+            add_to_list(network, found);
     }
     return 0;
 }

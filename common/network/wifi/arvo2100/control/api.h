@@ -4,12 +4,14 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-// Switch an interface on as station or access point, or off. They return when it is done.
+// Switch WIFI_INTF_STA or WIFI_INTF_UAP on or off, if it isn't yet. They return when it is done.
 void arvo_wifi_on(std::uint8_t vif);
 void arvo_wifi_off(std::uint8_t vif);
+// The module is there, and has started.
 bool arvo_wifi_is_ready();
 
-// A scan for one network, or for all. Waits for the results; returns 0 when they are there.
+// Scans for one network, or with null for all, and waits for the results, which are added to
+// `found`. Switches the station's interface on. Returns 0 or -1.
 int arvo_wifi_scan_network(const char *ssid, scan_info &found);
 
 // Fills chip.h's record, and hands it to the Wi-Fi layer.
@@ -17,5 +19,7 @@ void arvo_control_attach();
 
 // --- wifitest_cmd.cpp
 
+// Registers the command "wifitest".
 void arvo_radio_test_register();
+// A test ends with its module.
 void arvo_radio_test_reset();

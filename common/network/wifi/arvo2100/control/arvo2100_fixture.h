@@ -17,7 +17,7 @@ struct observed_arvo2100 : machine::arvo2100 {
     using arvo2100::arvo2100;
 
     // What the firmware sends when it has run into an error: 8 bytes with the id WSM_EXCEPTION.
-    void report_exception() { give(1, {8, 0, 0, 8, 1, 0, 0, 0}); }
+    void report_exception() { give(bulk_in, {8, 0, 0, 8, 1, 0, 0, 0}); }
     void suspend(bool suspended) override
     {
         suspensions += suspended;
@@ -49,8 +49,8 @@ protected:
         return has_address();
     }
 
-    // Gives the driver messages of all kinds, with damaged frames in most of them.
-    // ARVO_DAMAGED_MESSAGES is how many.
+    // Gives the driver messages of all kinds, most of which carry one of the frames, damaged. The
+    // environment variable ARVO_DAMAGED_MESSAGES is how many.
     void hand_over_damaged(const std::vector<machine::bytes> &heard)
     {
         constexpr std::uint16_t messages[] = {

@@ -129,15 +129,16 @@ TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
     };
     count(attempts, at_39) = count(attempts, at_65) = 100;
     count(failures, at_65) = 90;
-    arvo_rate_report(report);
-    arvo_rate_report(report);
+    for (int i = 0; i < 2; ++i)  // each counts as much as all before it
+        arvo_rate_report(report);
     EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("39000 kbps"));
 }
 
 TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)
 {
     for (int i = 0; i < 12; ++i) {  // more than the driver has waiting
-        board.usb_host().fail_next({1, true}, machine::usb_status::stalled);
+        board.usb_host().fail_next({.number = machine::arvo2100::bulk_in, .is_in = true},
+                                   machine::usb_status::stalled);
         board.run_for(200ms);
     }
     EXPECT_TRUE(answers());
@@ -159,10 +160,11 @@ TEST_F(Arvo2100AtHome, answers_at_once_while_the_printer_saves_power)
     unsigned suspensions = module.suspensions;
     board.run_for(60s);
     EXPECT_LE(module.suspensions, suspensions + 2);  // nothing on the air asks for the printer
+    constexpr std::uint32_t most_ticks = 30;
     std::uint32_t start = tx_time_get();
     test_socket web = connect(*phone, 80);
     EXPECT_TRUE(web.is_open());
-    EXPECT_LE(tx_time_get() - start, 30u);
+    EXPECT_LE(tx_time_get() - start, most_ticks);
 }
 
 TEST_F(Arvo2100AtHome, finds_its_network_again_while_the_printer_saves_power)
@@ -233,6 +235,7 @@ protected:
                                "60718293");  // the default passphrase
     }
 
+    // The first one has the number 3.
     wifi_phone &add_phone()
     {
         auto number = static_cast<std::uint8_t>(phones.size() + 3);
@@ -241,6 +244,7 @@ protected:
         return phone;
     }
 
+    // `host` is the last number of its address: 1 for the printer, that of add_phone() for others.
     static test_socket connect(const wifi_phone &phone, std::uint8_t host, std::uint16_t port)
     {
         return test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, host), .port = port},
@@ -369,6 +373,7 @@ TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
     board.run_for(1s);
     ASSERT_TRUE(arvo_link_of(1).is_asleep);
 
+    constexpr std::size_t tim_control = 2;  // its lowest bit announces group frames
     bool is_announced = false;
     unsigned too_early = 0, in_time = 0;
     board.air().observe([&](const machine::air_frame &frame) {
@@ -377,7 +382,7 @@ TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
             return;
         if (header->kind == machine::frame_kind::beacon)
             is_announced = (*machine::find_element(machine::elements_of(frame.mpdu),
-                                                   machine::element_tim))[2] &
+                                                   machine::element_tim))[tim_control] &
                            1;
         else if (machine::is_data(frame.mpdu) && header->receiver == machine::broadcast_mac)
             ++(is_announced ? in_time : too_early);

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr std::uint8_t local_bit = 2;
+constexpr std::uint8_t local_bit = 2;  // in a MAC address' first byte
 
 void forget_last_module()
 {
@@ -29,8 +29,8 @@ void forget_last_module()
         hw_priv.vifs[id] = {.id = id};
 }
 
-// The station has the module's own address, or a random one if the module has none. The access
-// point's differs from it in one bit.
+// The station has the module's own address, with three random bytes at its end if the module has
+// none. The access point's differs from it in one bit.
 void arvo_set_mac_address()
 {
     wifi_address mac{};
@@ -61,9 +61,11 @@ void wsm_get_efuse_data()
         WIFI_LOG(LOG_INFO, "efuse data [%d] is 0x%x\n", i, data[i]);
 }
 
-//     three words | length of the rest (2) | 1 (2) | MAC address | 5 (2)
+// The configuration request:
 //
-// What the numbers mean, here and in MIB_1009, is the maker's secret.
+//     512 (4) | 512 (4) | 1000 (4) | size of what begins here (2) | 1 (2) | MAC address | 5 (2)
+//
+// What the other numbers mean, here and in MIB_1009, is the maker's secret.
 void arvowifi_set_default_config()
 {
     constexpr std::uint8_t mib_1009[] = {13, 0, 0, 16}, no_test[] = {0};

@@ -18,8 +18,9 @@
 
 namespace {
 
-constexpr int last_channel = 14, first_wide = 3, last_wide = 11;
-constexpr int tone_rate = 65;           // how a single tone is asked for
+constexpr int last_channel = 14;
+constexpr int first_wide = 3, last_wide = 11;  // for the middle of 40 MHz
+constexpr int tone_rate = 65;                  // how a single tone is asked for
 constexpr std::uint8_t tone_index = 4;  // and how the module knows it: no rate has this number
 constexpr std::uint32_t last_scan_ticks = 10;
 
@@ -31,14 +32,14 @@ struct {
 
 struct settings {
     int channel = 0;
-    int rate = 0;  // in 100 kbit/s
-    int is_wide = 0;
+    int rate = 0;     // in 100 kbit/s
+    int is_wide = 0;  // 0: 20 MHz, 1: 40 MHz; others are refused
 
     // A wide channel is named by its middle, and begins two channels lower.
     int first_channel() const { return is_wide ? channel - 2 : channel; }
 };
 
-// The module's number for a rate, or nothing.
+// The module's number for a rate in 100 kbit/s, or nothing.
 std::optional<std::uint8_t> rate_index(int rate)
 {
     constexpr int rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  120, 180, 240,
@@ -172,7 +173,7 @@ int arvo_etf_tx_scan(std::uint8_t rate, const settings &wanted)
     });
 }
 
-settings running;
+settings running;  // of the test that sends
 
 int begin_to_send(const settings &wanted, std::uint8_t rate)
 {

@@ -39,12 +39,13 @@ struct arvo_link {
     bool in_use = false;  // its frames may pass
     bool is_asleep = false;
     bool has_wmm = false, has_ht = false, has_short_guard = false;
-    std::uint8_t uapsd_queues = 0;      // whose frames a trigger releases
-    bool polled = false;                // may have one frame
-    bool triggered = false;             // may have all that wait
-    bool clear_eapol = true;            // its last EAPOL came in the clear
-    std::int8_t signal = 0;             // in dBm
-    std::uint16_t last_sequence[17]{};  // by priority; the last is that of frames without one
+    std::uint8_t uapsd_queues = 0;  // a mask; if it isn't 0, a trigger releases frames
+    bool polled = false;            // may have one frame while it is asleep
+    bool triggered = false;         // may have all that wait
+    bool clear_eapol = true;        // its last EAPOL came in the clear
+    std::int8_t signal = 0;         // in dBm
+    // The sequence control of what came last, by priority; [16] is that of frames without one.
+    std::uint16_t last_sequence[17]{};
 };
 // Any id from 0 to arvo_max_links.
 arvo_link &arvo_link_of(unsigned link_id);
@@ -62,32 +63,33 @@ bool arvo_link_has_frames(unsigned link_id);
 // The module has sent a beacon that announced group frames, or the time for them is over.
 void arvo_set_group_delivery(bool on);
 
-// --- for the bottom half. What returns an int returns 0, or an error for content that is too
-// short.
+// --- for the bottom half
 
 struct arvo_tx_frame {
     std::vector<std::uint8_t> mpdu;
     std::uint8_t if_id = 0;
     std::uint8_t link_id = 0;  // 15: a station without a link
-    std::uint8_t tid = 0, rate = 0;
-    std::uint32_t flags = 0;  // as the module wants them
-    unsigned options = 0;
+    std::uint8_t tid = 0;      // the priority, 0 to 7
+    std::uint8_t rate = 0;     // the module's number for it
+    std::uint32_t flags = 0;   // as the module wants them
+    unsigned options = 0;      // of arvo_tx_option
     bool is_group = false;
     std::uint32_t packet_id = 0;
     std::uint32_t queued_at = 0;  // in ticks
 };
-constexpr std::uint32_t arvo_tx_wants_confirm = 0x100;
+constexpr std::uint32_t arvo_tx_wants_confirm = 0x100;  // in `flags`
 
-// The next frame that may go out, or null. It is valid until the next call of this module.
+// The next frame that may go out, or null. It stays the next one until arvo_tx_taken().
 const arvo_tx_frame *arvo_tx_next();
 // That frame is with the module. Without a confirm it is forgotten.
 void arvo_tx_taken();
-// The module's confirm: 20 bytes.
+// The module's confirm: 20 bytes. Always returns 0.
 int arvowifi_tx_confirm(byte_span record);
-// How often the module tried each rate, and failed.
+// How often the module tried each rate, and failed. Always returns 0.
 int arvo_rate_report(byte_span content);
-// Drops frames that nobody has fetched for five seconds.
+// Drops frames that have waited for five seconds, for their receiver or for the module's confirm.
 void arvo_tx_expire();
 
-// What follows the header of a message WSM_RECEIVE. `if_id` 2 is a scan.
+// What follows the header of a message WSM_RECEIVE. `if_id` 2 is a scan. Returns 0, or an error for
+// a message that is too short.
 int wsm_receive_indication(unsigned if_id, byte_span content);

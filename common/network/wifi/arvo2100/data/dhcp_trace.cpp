@@ -6,6 +6,7 @@
 
 namespace {
 
+// Offsets in the Ethernet frame. `option` is the value of the first one, the message type.
 constexpr std::size_t ethernet_type = 12, ip_source = 26, bootp = 42, magic = 278, option = 284;
 constexpr std::uint32_t dhcp_magic = 0x63825363;
 

@@ -1,5 +1,5 @@
-// dhcp_trace.h: tells in the log which DHCP messages pass over the module, and how long the answers
-// take. Nothing else shows why an address doesn't come.
+// dhcp_trace.h: tells in the log which DHCP messages pass over the module, and how long the printer
+// takes to answer one. Nothing else shows why an address doesn't come.
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"

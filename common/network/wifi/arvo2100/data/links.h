@@ -4,6 +4,7 @@
 #include "common/network/wifi/arvo2100/data/data.h"
 
 bool arvo_any_link_sleeps();
+// Whether group frames may go although somebody dozes: see arvo_set_group_delivery().
 bool arvo_group_delivery_is_on();
 // Forgets how well each rate worked, for a station that has just come.
 void arvo_forget_rates(unsigned link_id);

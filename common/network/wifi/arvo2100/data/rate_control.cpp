@@ -11,9 +11,9 @@ namespace {
 
 constexpr unsigned rates = 23, first_ht_rate = 14;
 constexpr unsigned usual_rate = 10, usual_ht_rate = 16;  // before the first report
-constexpr std::uint32_t weight_unit = 250'000;           // bit/s
-constexpr std::uint16_t weights[rates] = {4,   8,   22, 44, 0,  0,   24,  36,  48,  72,  96, 144,
-                                          192, 216, 26, 52, 78, 104, 156, 208, 234, 260, 0};
+constexpr std::uint32_t speed_unit = 250'000;            // bit/s
+constexpr std::uint16_t speeds[rates] = {4,   8,   22, 44, 0,  0,   24,  36,  48,  72,  96, 144,
+                                         192, 216, 26, 52, 78, 104, 156, 208, 234, 260, 0};
 
 // How many attempts succeed on each link, by rate: in percent, smoothed.
 std::array<std::array<std::uint32_t, rates>, arvo_max_links + 1> successes;
@@ -55,11 +55,11 @@ std::uint32_t arvo_link_rate(unsigned link_id)
     unsigned best_throughput = 0;
     for (unsigned i = link.has_ht ? first_ht_rate : 0; i < (link.has_ht ? rates : first_ht_rate);
          ++i) {
-        unsigned throughput = successes[link_id][i] * weights[i];
+        unsigned throughput = successes[link_id][i] * speeds[i];
         if (throughput > best_throughput) {
             best = i;
             best_throughput = throughput;
         }
     }
-    return weights[best] * weight_unit;
+    return speeds[best] * speed_unit;
 }

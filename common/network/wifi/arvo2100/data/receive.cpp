@@ -1,8 +1,9 @@
 // receive.cpp: a frame that the module has received, as message WSM_RECEIVE:
 //
-//     status (4) | channel (2) | rate (1) | signal (1) | flags (4): bits 0 to 2 cipher, 25 to 28
-//     link
-//         | 4 bytes | frame, deciphered, with the room for IV and MIC left in
+//     status (4) | channel (2) | rate (1) | signal (1) | flags (4) | 0 (4) | frame
+//
+// Bits 0 to 2 of the flags are the cipher. The frame is deciphered, but still has the room of IV
+// and MIC.
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
@@ -21,10 +22,10 @@ namespace {
 
 constexpr unsigned scan_interface = 2;
 constexpr std::uint32_t status_ok = 0;
-// By the cipher in the flags.
+// Indexed by the cipher in the flags: none, WEP, TKIP, CCMP.
 constexpr arvo_cipher_room rooms[] = {{}, arvo_wep_room, arvo_tkip_room, arvo_ccmp_room};
-constexpr unsigned no_priority = 16;
-constexpr std::uint32_t stranger_ticks = 10;
+constexpr unsigned no_priority = 16;          // in arvo_link::last_sequence
+constexpr std::uint32_t stranger_ticks = 10;  // for which one answer to strangers serves
 
 std::uint32_t stranger_told_at = 0;  // in ticks
 
@@ -47,6 +48,7 @@ bool is_known(const rx_frame &frame)
     return frame.vif.join_status == ARVO_JOINED && frame.header.transmitter == frame.vif.bss.bssid;
 }
 
+// Notes the frame, and returns whether it is a repetition of the last one.
 bool rx_retry(const rx_frame &frame)
 {
     if (wifi_is_group(frame.header.receiver))

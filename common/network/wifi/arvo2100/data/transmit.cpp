@@ -1,3 +1,4 @@
+// transmit.cpp: the queues of frames that are to be sent, and those that the module has.
 #include <algorithm>
 #include <deque>
 #include <optional>
@@ -27,6 +28,7 @@ constexpr std::uint8_t legacy_rate = 13, ht_rate = 21;  // 54 Mbit/s, MCS 7
 constexpr std::uint32_t flag_ht = 0x01, flag_short_guard = 0x04, flag_management = 0x10;
 constexpr std::uint8_t no_link = 15;
 
+// In a confirm: the receiver dozes, so the frame is to wait once more.
 constexpr std::uint32_t status_requeue = 11;
 constexpr std::uint8_t may_requeue = 1 << 1;
 
@@ -35,7 +37,7 @@ struct {
     std::deque<arvo_tx_frame> unconfirmed;
     std::optional<arvo_tx_frame> current;  // being copied into a transfer
     bool is_full[arvo_vifs] = {};
-    std::uint16_t next_id = 0;
+    std::uint16_t last_id = 0;  // the lower half of the last packet id
 } tx;
 
 // The place in `tx.queues` for a frame of that priority.
@@ -78,7 +80,7 @@ void arvowifi_queue_put(arvo_tx_frame frame)
             WIFI_LOG(LOG_INFO, "tx drop ret=%d \n", frame.mpdu.size());
             return;
         }
-        frame.packet_id = static_cast<std::uint32_t>(++tx.next_id | number << 16 | if_id << 20 |
+        frame.packet_id = static_cast<std::uint32_t>(++tx.last_id | number << 16 | if_id << 20 |
                                                      (frame.link_id & 15) << 24);
         frame.queued_at = tx_time_get();
         tx.queues[number].push_back(std::move(frame));
@@ -248,7 +250,7 @@ void arvowifi_tx_start(arvowifi_vif &vif, byte_span ethernet, unsigned options)
     std::optional<std::uint32_t> suite = suite_for(vif, frame, is_eapol);
     if (!suite)
         return;
-    constexpr std::size_t service_byte = 15;
+    constexpr std::size_t service_byte = 15;  // of IPv4; its upper three bits are the priority
     if (wifi_ethernet_type(ethernet) == ETH_TYPE_IPV4 && ethernet.size() > service_byte)
         frame.tid = ethernet[service_byte] >> 5;
     arvo_cipher_room room = arvo_room_of(*suite);

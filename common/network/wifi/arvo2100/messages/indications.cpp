@@ -13,17 +13,23 @@
 namespace {
 
 constexpr std::size_t label_size = 128, confirm_size = 20, max_log = 380;
+// This driver needs a firmware without the first of these capabilities, and with the second.
 constexpr std::uint32_t new_rate_policy = 1 << 1, no_confirm = 1 << 3;
 constexpr std::uint32_t startup_ticks = 200;
 constexpr unsigned last_type = 4;
-constexpr const char *firmware_types[] = {"ETF", "WFM", "WSM", "HI test", "Platform test"};
+constexpr const char *firmware_types[last_type + 1] = {"ETF", "WFM", "WSM", "HI test",
+                                                       "Platform test"};
+// From bit 1 on.
 constexpr const char *capabilities[] = {"NEW_RATE_POLICY", "IPC",      "NO_CONFIRM",  "SDIO_PATCH",
                                         "SIGMA_STAR",      "CFO",      "AGC",         "TXCAL",
                                         "MONITOR",         "CUSTOM",   "SMARTCONFIG", "ETF",
                                         "LMAC_RATECTL",    "LMAC_TPC", "LMAC_TEMPC",  "CTS_BUG",
                                         "USB_RECOVERY_BUG"};
 
-enum firmware_event : std::uint32_t { BSS_LOST = 1, INACTIVITY = 9 };
+enum firmware_event : std::uint32_t {
+    BSS_LOST = 1,    // the station hears its network no longer
+    INACTIVITY = 9,  // a station of the access point is silent; the data are its link id
+};
 
 struct {
     bool is_ready = false;
@@ -37,7 +43,7 @@ int wsm_startup_indication(unsigned, byte_reader in)
     unsigned type = in.le16(), api = in.le16(), build = in.le16(), version = in.le16();
     std::string label{in.text(label_size)};
     label.resize(std::min(label.size(), label.find('\0')));
-    in.skip(16);
+    in.skip(16);  // addresses
     caps |= static_cast<std::uint32_t>(in.le16()) << 16;
     if (in.failed() || status != 0 || type > last_type)
         return ARVO_EINVAL;
@@ -83,7 +89,7 @@ int wsm_event_indication(unsigned if_id, byte_reader in)
 
 int wsm_scan_complete_indication(unsigned, byte_reader in)
 {
-    in.skip(6);
+    in.skip(6);  // the status, and what only the maker knows
     std::vector<std::uint8_t> loads(in.rest().begin(), in.rest().end());
     arvowifi_wpa_event_queue(arvo_station(), ARVO_EVENT_SCAN_END,
                              [loads] { arvowifi_scan_complete(loads); });

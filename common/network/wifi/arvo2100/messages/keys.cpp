@@ -1,12 +1,12 @@
 // keys.cpp: the keys in the module, and the host's copy of each, by which it is removed again.
 //
 //     type (1), entry (1), 0 (2) | 40 bytes that differ by type:
-//     0 WEP group        key index, length, 0 (2), key (16)
-//     1 WEP pairwise     peer (6), 0, length, key (16)
-//     2 TKIP group       key (16), MIC key to receive (8), key index, 0 (3), counter (8)
-//     3 TKIP pairwise    peer (6), 0 (2), key (16), MIC key to receive (8), to send (8)
-//     4 CCMP group       key (16), key index, 0 (3), counter (8)
-//     5 CCMP pairwise    peer (6), 0 (2), key (16)
+//     wep_group        key index, length, 0 (2), key (16)
+//     wep_pairwise     peer (6), 0, length, key (16)
+//     tkip_group       key (16), MIC key to receive (8), key index, 0 (3), counter (8)
+//     tkip_pairwise    peer (6), 0 (2), key (16), MIC key to receive (8), to send (8)
+//     ccmp_group       key (16), key index, 0 (3), counter (8)
+//     ccmp_pairwise    peer (6), 0 (2), key (16)
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/data/data.h"
@@ -16,11 +16,21 @@
 namespace {
 
 constexpr std::size_t request_size = 44, max_wep_key = 16;
-constexpr std::uint8_t no_type = 255;
+
+enum key_type : std::uint8_t {
+    wep_group,
+    wep_pairwise,  // never used: WEP has one key for all
+    tkip_group,
+    tkip_pairwise,
+    ccmp_group,
+    ccmp_pairwise,
+    no_type = 255,
+};
 
 struct key_buffer {
     bool in_use = false;
-    std::uint8_t type = 0, link_id = 0, if_id = 0;
+    key_type type = wep_group;
+    std::uint8_t link_id = 0, if_id = 0;
     bool is_pairwise = false;
     std::uint32_t suite = 0;
     std::array<std::uint8_t, request_size> request{};
@@ -32,34 +42,34 @@ std::uint32_t arvowifi_key_cipher(const arvowifi_vif &vif, bool is_pairwise)
     return is_pairwise ? vif.pending_key.pairwise_suite : vif.pending_key.group_suite;
 }
 
-std::uint8_t arvowifi_key_type(std::uint32_t suite, bool is_pairwise)
+key_type arvowifi_key_type(std::uint32_t suite, bool is_pairwise)
 {
     switch (suite) {
     case ARVO_SUITE_WEP40:
     case ARVO_SUITE_WEP104:
-        return 0;
+        return wep_group;
     case ARVO_SUITE_TKIP:
-        return is_pairwise ? 3 : 2;
+        return is_pairwise ? tkip_pairwise : tkip_group;
     case ARVO_SUITE_CCMP:
-        return is_pairwise ? 5 : 4;
+        return is_pairwise ? ccmp_pairwise : ccmp_group;
     default:
         return no_type;
     }
 }
 
-// WEP has one key for all.
+// The key that is in the module, or null. WEP's serves for everything.
 key_buffer *arvowifi_find_key(const arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
 {
     auto found = std::ranges::find_if(keys, [&](const key_buffer &key) {
         if (!key.in_use || key.if_id != vif.id)
             return false;
-        return key.type == 0 ||
+        return key.type == wep_group ||
                (key.is_pairwise == is_pairwise && (!is_pairwise || key.link_id == link_id));
     });
     return found == keys.end() ? nullptr : &*found;
 }
 
-void write_key(byte_writer &out, std::uint8_t type, const arvo_pending_key &key,
+void write_key(byte_writer &out, key_type type, const arvo_pending_key &key,
                const wifi_address &peer)
 {
     byte_span data{key.data};
@@ -69,22 +79,22 @@ void write_key(byte_writer &out, std::uint8_t type, const arvo_pending_key &key,
         out.bytes(data.first(16));
     };
     switch (type) {
-    case 0:
+    case wep_group:
         out.u8(key.index);
         out.u8(key.length);
         out.le16(0);
         out.bytes(data.first(key.length));
         break;
-    case 2:
+    case tkip_group:
         out.bytes(data.first(24));
         out.u8(key.index);
         break;
-    case 3:
+    case tkip_pairwise:
         peer_and_key();
         out.bytes(data.subspan(24, 8));
         out.bytes(data.subspan(16, 8));
         break;
-    case 4:
+    case ccmp_group:
         out.bytes(data.first(16));
         out.u8(key.index);
         break;
@@ -112,10 +122,10 @@ int arvowifi_set_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
         return ARVO_ENOTSUPP;
     link_id = vif.is_station() ? 0 : link_id;
     std::uint32_t suite = arvowifi_key_cipher(vif, is_pairwise);
-    std::uint8_t type = arvowifi_key_type(suite, is_pairwise);
+    key_type type = arvowifi_key_type(suite, is_pairwise);
     if (type == no_type)
         return ARVO_ENOTSUPP;
-    if (type == 0 && vif.pending_key.length > max_wep_key)
+    if (type == wep_group && vif.pending_key.length > max_wep_key)
         return ARVO_EINVAL;
     key_buffer *key = arvowifi_find_key(vif, is_pairwise, link_id);
     if (!key) {
@@ -148,7 +158,7 @@ void arvowifi_del_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
 {
     key_buffer *key = arvowifi_find_key(vif, is_pairwise, vif.is_station() ? 0 : link_id);
     // The others still need the WEP key when a guest leaves.
-    if (!key || (key->type == 0 && is_pairwise))
+    if (!key || (key->type == wep_group && is_pairwise))
         return;
     wsm_cmd_send(WSM_REMOVE_KEY, key->request, vif.id);
     *key = {};

@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t answer_ticks = 4000;
 constexpr std::uint32_t status_ok = 0, status_pending = 14;
 constexpr std::uint16_t confirm_bit = 0x0400, indication_bit = 0x0800;
-constexpr std::uint16_t message_mask = 0x0C3F;
+constexpr std::uint16_t message_mask = 0x0C3F;  // these bits, and the number
 
 constexpr std::uint32_t recovery_pause_s = 60;
 
@@ -28,7 +28,7 @@ struct {
     int result = 0;
 
     bool is_recovering = false;
-    std::uint32_t last_recovery = 0;  // in ticks, or 0
+    std::uint32_t last_recovery = 0;  // in ticks; 0: never
 } wsm;
 
 void finish(int result)

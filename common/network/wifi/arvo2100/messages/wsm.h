@@ -6,13 +6,16 @@
 // ../transport/transport.h). The others name the message.
 //
 // One request is on its way at a time, and each has one answer. All calls here wait for it, so the
-// bottom half must not make them. They return 0 or an error: -22 refused, -3 the module has gone.
+// bottom half must not make them. They return 0 or an error, such as ARVO_EINVAL for a refusal.
 #pragma once
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/arvo2100/system/driver.h"
 
-constexpr int ARVO_EINVAL = -22, ARVO_ENOLINK = -3, ARVO_ENOMEM = -12, ARVO_ENOTSUPP = -95;
+constexpr int ARVO_EINVAL = -22;
+constexpr int ARVO_ENOLINK = -3;    // the module has gone, or was given up
+constexpr int ARVO_ENOMEM = -12;    // the payload is too long
+constexpr int ARVO_ENOTSUPP = -95;  // a key of an unknown kind or link, or one too many
 
 // The largest payload.
 constexpr std::size_t wsm_max_payload = 1620;
@@ -33,7 +36,7 @@ enum wsm_id : std::uint16_t {
     WSM_START = 0x0017,
     WSM_UPDATE_IE = 0x001B,
     WSM_MAP_LINK = 0x001C,
-    WSM_SET_CHANNEL_TYPE = 0x0024,
+    WSM_SET_CHANNEL_TYPE = 0x0024,  // 0 (1) | flags (1) | channel (2) | type (4)
 };
 
 // Sends a request and waits for its answer: 40 s at most, then the module is given up. `answer`
@@ -83,24 +86,29 @@ enum wsm_template : std::uint8_t {
     TEMPLATE_BEACON = 1,
     TEMPLATE_PROBE_RESPONSE = 5
 };
+// `rate` is the module's number for the rate at which it sends the frame.
 int wsm_set_template(wsm_template type, byte_span frame, unsigned if_id, std::uint8_t rate = 0);
 
-// MIB 0x1006: whether the module may doze.
+// Whether the module may doze.
 int wsm_set_doze(bool allowed, unsigned if_id);
+// Ends what the interface does: its network, or its part in one.
 int wsm_reset(unsigned if_id);
 
 // --- keys. The module keeps them, and enciphers what asks for it. `vif.pending_key` says what to
 // install. `link_id` is 0 for a station, and 1 to 8 on an access point.
 
-constexpr std::uint8_t arvo_group_key_link = 1;  // of an access point's group key
+constexpr std::uint8_t arvo_group_key_link =
+    1;  // the link id to name for an access point's group key
 
 int arvowifi_set_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
 void arvowifi_del_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
 // The cipher suite of the key that is in, or 0. Any thread may ask.
 std::uint32_t arvowifi_key_suite(const arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
-// `cipher` is WIFI_CIPHER_WEP40, WIFI_CIPHER_WEP104 or WIFI_CIPHER_NONE. Returns -1 for another.
+// `cipher` is WIFI_CIPHER_WEP40, WIFI_CIPHER_WEP104 or WIFI_CIPHER_NONE. Returns -1 for another,
+// and else 0, even if the module refuses the key.
 int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t cipher,
                          std::uint8_t key_index, std::uint8_t link_id);
+// Has the module send with the WEP key that was set last.
 int arvowifi_set_wep_default_key(arvowifi_vif &vif);
 // Forgets what was installed, for a new module, which has no keys.
 void arvo_forget_keys();

@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint16_t ht_capabilities = 0x0120;  // short guard interval, one STBC stream
 constexpr std::uint16_t short_guard_interval = 0x0060;
 constexpr std::uint8_t ampdu_parameters = 0x02;
-constexpr std::uint8_t all_queues = 15;
+constexpr std::uint8_t all_queues = 15;  // a mask, for U-APSD
 constexpr unsigned txop_unit_us = 32;
 constexpr std::uint32_t last_edca_word = 200;  // its meaning is the maker's secret
 
@@ -25,6 +25,12 @@ struct edca {
 // Here the windows are exponents, as in beacons, and go to the module like that. WMM itself has an
 // AIFSN of 3 for best effort and 7 for background, the other way round.
 constexpr edca defaults[categories] = {{7, 4, 10, 0}, {3, 4, 10, 0}, {2, 3, 4, 94}, {2, 2, 3, 47}};
+
+// WMM's elements, from the OUI on:
+//
+//     OUI and type (4) | subtype | version | QoS information | in parameters only: 0 (1)
+//         | for each queue: AIFSN and category | exponents of the windows | TXOP (2)
+enum wmm_subtype : std::uint8_t { information_element, parameter_element };
 
 void read_parameters(byte_span element, edca (&queues)[categories])
 {
@@ -44,7 +50,7 @@ void read_parameters(byte_span element, edca (&queues)[categories])
     }
 }
 
-void write_wmm_header(byte_writer &out, std::uint8_t length, std::uint8_t subtype)
+void write_wmm_header(byte_writer &out, std::uint8_t length, wmm_subtype subtype)
 {
     constexpr std::uint8_t version = 1;
     out.u8(WIFI_ELEMENT_VENDOR);
@@ -56,6 +62,7 @@ void write_wmm_header(byte_writer &out, std::uint8_t length, std::uint8_t subtyp
 
 }  // namespace
 
+//     id | length | capabilities (2) | A-MPDU parameters | set of MCS (16) | 0 (7)
 void arvo_write_ht_capabilities(byte_writer &out)
 {
     constexpr std::uint8_t length = 26, all_streams = 0xFF, tx_set_defined = 1;
@@ -82,14 +89,15 @@ void arvo_write_ht_operation(byte_writer &out, std::uint8_t channel)
 
 void arvo_write_wmm_info(byte_writer &out)
 {
-    write_wmm_header(out, 7, 0);
+    constexpr std::uint8_t length = 7;
+    write_wmm_header(out, length, information_element);
     out.u8(all_queues);
 }
 
 void arvo_write_wmm_parameters(byte_writer &out)
 {
-    constexpr std::uint8_t uapsd = 0x80, parameter_set = 15;
-    write_wmm_header(out, 24, 1);
+    constexpr std::uint8_t length = 24, uapsd = 0x80, parameter_set = 15;
+    write_wmm_header(out, length, parameter_element);
     out.u8(uapsd | parameter_set);
     out.u8(0);
     for (unsigned i = 0; i < categories; ++i) {
@@ -139,6 +147,7 @@ void arvo_note_abilities(arvo_link &link, const wifi_elements &elements)
     link.has_ht = wifi_has(elements.ht_capabilities);
     link.has_short_guard =
         link.has_ht && byte_reader{elements.ht_capabilities}.le16() & short_guard_interval;
-    if (elements.wmm_info.size() > 6)
-        link.uapsd_queues = elements.wmm_info[6] & all_queues;
+    constexpr std::size_t qos_information = 6;  // its place in the element
+    if (elements.wmm_info.size() > qos_information)
+        link.uapsd_queues = elements.wmm_info[qos_information] & all_queues;
 }

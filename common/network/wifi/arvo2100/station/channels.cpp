@@ -17,7 +17,7 @@ struct range {
 };
 
 constexpr struct {
-    std::uint32_t country;
+    std::uint32_t country;  // as plat_set_country_code() takes it
     range channels;
 } known_countries[] = {
     {7, {1, 14}},   // others that share the channels of Japan
@@ -42,6 +42,7 @@ int arvowifi_set_channel_type(arvowifi_vif &vif)
     });
 }
 
+// The network is on its new channel.
 void arvowifi_sw_chntimeout(void *context, std::uintptr_t)
 {
     auto &vif = *static_cast<arvowifi_vif *>(context);

@@ -16,7 +16,8 @@
 namespace {
 
 constexpr unsigned join_limit_s = 5;
-constexpr std::uint8_t after_slowest_s = 10;  // then the pauses grow anew
+constexpr std::uint8_t retry_step_s = 5;      // by which the pauses between searches grow
+constexpr std::uint8_t after_slowest_s = 10;  // then they grow anew
 
 void sta_scan_start_timer_func(void *context, std::uintptr_t)
 {
@@ -40,20 +41,23 @@ void arvowifi_sta_join_timeout(void *context, std::uintptr_t)
 // What the flags mean is the maker's secret.
 int wsm_join(const arvowifi_vif &vif)
 {
+    constexpr std::uint8_t infrastructure = 1, short_preambles = 1, probe_first = 1,
+                           dtim_period = 1, flags = 0x04;
+    constexpr std::uint32_t basic_rates = 7;  // a mask by wifi_rate::hardware_index
     return wsm_request(WSM_JOIN, vif.id, [&](byte_writer &out) {
-        out.u8(1);
+        out.u8(infrastructure);
         out.u8(0);
         out.le16(vif.bss.channel);
         out.bytes(vif.bss.bssid);
         out.le16(0);
-        out.u8(1);
-        out.u8(1);
-        out.u8(1);
-        out.u8(0x04);
+        out.u8(short_preambles);
+        out.u8(probe_first);
+        out.u8(dtim_period);
+        out.u8(flags);
         out.le32(vif.config.ssid_len);
         out.bytes(vif.config.ssid);
         out.le32(vif.bss.beacon_interval);
-        out.le32(7);
+        out.le32(basic_rates);
         out.le32(vif.bss.ht);
     });
 }
@@ -105,7 +109,7 @@ void forget_attempt(arvowifi_vif &vif)
 
 }  // namespace
 
-int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint32_t key_mgmt)
+int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, arvo_security_mode mode)
 {
     if (ssid.size() > sizeof vif.config.ssid)
         return -1;
@@ -116,10 +120,10 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::ui
     std::memcpy(config.key, key.data(), key.size());
     config.ssid_len = static_cast<std::uint8_t>(ssid.size());
     config.key_len = static_cast<std::uint8_t>(key.size());
-    config.mode = static_cast<arvo_security_mode>(key_mgmt);
-    config.key_mgmt = key_mgmt;
-    config.privacy = key_mgmt != ARVO_MODE_OPEN;
-    config.auth_alg = key_mgmt == ARVO_MODE_WEP_SHARED;
+    config.mode = mode;
+    config.key_mgmt = mode;
+    config.privacy = mode != ARVO_MODE_OPEN;
+    config.auth_alg = mode == ARVO_MODE_WEP_SHARED;
     return arvowifi_wpa_event_run(vif, ARVO_EVENT_START_CONNECT, [&] {
         arvowifi_sta_leave(vif);
         vif.config = config;
@@ -133,7 +137,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::ui
 void arvowifi_start_sta(arvowifi_vif &vif)
 {
     vif.iftype = ARVO_STATION;
-    vif.scan_retry_interval = 5;
+    vif.scan_retry_interval = retry_step_s;
     vif.supplicant = init_wpa_client(vif);
 }
 
@@ -190,9 +194,10 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     if (vif.refusals.has_untried())
         vif.scan_retry_interval = arvo_first_retry_s;
     else
-        vif.scan_retry_interval = vif.scan_retry_interval >= arvo_slowest_retry_s
-                                      ? after_slowest_s
-                                      : static_cast<std::uint8_t>(vif.scan_retry_interval + 5);
+        vif.scan_retry_interval =
+            vif.scan_retry_interval >= arvo_slowest_retry_s
+                ? after_slowest_s
+                : static_cast<std::uint8_t>(vif.scan_retry_interval + retry_step_s);
     if (vif.refusals.all_refuse()) {
         wifi_sta_set(WLAN_BAD_KEY_ERROR);
         wifi_sta_set_bad_passphrase(true);

@@ -10,6 +10,7 @@
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wps/attributes.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -17,16 +18,17 @@ namespace {
 constexpr std::size_t max_results = MAX_SSID_NAMES;
 constexpr std::uint32_t least_channel_ms = 45, most_channel_ms = 75;
 constexpr unsigned scan_limit_s = 10;
-constexpr std::size_t timestamp = 8, beacon_interval = 2;  // sizes; then comes the capability
+// The sizes of a beacon's first fields. Then comes the capability.
+constexpr std::size_t timestamp = 8, beacon_interval = 2;
 
 enum scan_purpose : std::uint8_t { nothing, join, list, choose_channel };
 
 struct {
     scan_purpose purpose = nothing;
-    bool is_found = false;
-    std::string wanted;  // counts as the nearest network
+    bool is_found = false;  // `vif.bss` describes the network to join
+    std::string wanted;     // the name that is asked for
     std::vector<arvo_scan_result> results;
-    std::vector<std::uint8_t> loads;
+    std::vector<std::uint8_t> loads;  // how busy each channel is, from 1 on
 } scan;
 
 void scan_timed_out(void *, std::uintptr_t)
@@ -50,6 +52,7 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
     bool is_passive = scan.purpose == choose_channel;
     bool has_name = is_passive || !ssid.empty();
     constexpr int joined = 0x01, second_interface = 0x10, passive = 0x40;  // flags
+    constexpr std::uint8_t probes = 2, probe_pause = 100;
     return wsm_request(WSM_SCAN, vif.id, [&](byte_writer &out) {
         std::uint8_t channels = arvo_channel_count();
         out.u8(0);
@@ -59,10 +62,10 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
                    : (is_joined ? joined : 0) | (vif.id == WIFI_INTF_STA ? 0 : second_interface));
         out.u8(0);
         out.le32(0x0001E000);  // in a unit that only the maker knows
-        out.u8(is_passive ? 0 : 2);
+        out.u8(is_passive ? 0 : probes);
         out.u8(channels);
         out.u8(has_name);
-        out.u8(100);
+        out.u8(probe_pause);
         for (std::uint8_t i = 0; i < channels; ++i) {
             out.le32(arvo_first_channel() + i);
             out.le32(least_channel_ms);
@@ -109,6 +112,7 @@ arvo_security_mode arvowifi_security_code(std::uint16_t capability, const wifi_e
     return capability & arvo_privacy_bit ? ARVO_MODE_WEP : ARVO_MODE_OPEN;
 }
 
+// The network that is asked for is the last to be left out.
 int nearness(const arvo_scan_result &network)
 {
     return as_text({network.ssid, network.ssid_len}) == scan.wanted ? 0 : network.signal;
@@ -209,17 +213,19 @@ void end_search(arvowifi_vif &vif)
 
 }  // namespace
 
+// Beacons of most routers lack the device type. They also lack the UUID, without which
+// wps_note_registrar() would count the radios of one router as several: so the probe response has
+// to be awaited.
 bool arvo_wps_is_pressed(byte_span wps)
 {
-    constexpr std::uint16_t selected_registrar = 0x1041, device_type = 0x1054;
     byte_reader in{wps};
-    in.skip(4);
+    in.skip(4);  // OUI and type
     bool is_selected = false, has_type = false;
     while (in.left() >= 4) {
         std::uint16_t id = in.be16();
         byte_span value = in.bytes(in.be16());
-        is_selected |= id == selected_registrar && value.size() == 1 && value[0] != 0;
-        has_type |= id == device_type;
+        is_selected |= id == WPS_SELECTED_REGISTRAR && value.size() == 1 && value[0] != 0;
+        has_type |= id == WPS_PRIMARY_DEV_TYPE;
     }
     return is_selected && has_type && !in.failed();
 }
@@ -241,7 +247,7 @@ int arvowifi_sta_scan(arvowifi_vif &vif)
 {
     if (is_busy()) {
         arvowifi_sta_scan_later(vif);
-        return -5;
+        return ARVO_SCAN_BUSY;
     }
     int error = begin(vif, join, vif.wps_running ? byte_span{} : vif.config.name());
     if (error != 0)
@@ -251,22 +257,22 @@ int arvowifi_sta_scan(arvowifi_vif &vif)
 
 int arvowifi_scan_process(arvowifi_vif &vif, byte_span ssid)
 {
-    int result = -2;
+    int result = ARVO_SCAN_DOWN;
     auto start = [&] {
         if (!vif.is_station())
             return;
         if (vif.join_status == ARVO_JOINED && !vif.connected) {
-            result = -6;
+            result = ARVO_SCAN_JOINING;
             return;
         }
         if (is_busy()) {
-            result = -5;
+            result = ARVO_SCAN_BUSY;
             return;
         }
         scan.results.clear();
         result = begin(vif, list, ssid);
     };
-    return arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, start) == 0 ? result : -2;
+    return arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, start) == 0 ? result : ARVO_SCAN_DOWN;
 }
 
 int arvo_scan_channels(arvowifi_vif &vif)

@@ -10,13 +10,18 @@
 
 // --- any thread but the event thread
 
-// Looks for the network until it is there, joins it, and comes back to it. `key_mgmt` is that of
-// arvowifi_security_config. Returns 0, -1 for a name that is too long or when the module has gone,
-// and -2 for a key that is too long.
-int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint32_t key_mgmt);
+// Looks for the network until it is there, joins it, and comes back to it. Returns 0 when it has
+// begun, -1 for a name that is too long or when the module has gone, and -2 for a key that is too
+// long.
+int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, arvo_security_mode mode);
 
-// A scan that a user wants, for one name or for all networks. Returns 0, or why not: -2 the
-// interface is down, -5 a scan is running, -6 the printer is joining a network.
+enum arvo_scan_error : int {
+    ARVO_SCAN_DOWN = -2,     // the interface isn't a station, or the module has gone
+    ARVO_SCAN_BUSY = -5,     // another scan is running, or the radio test
+    ARVO_SCAN_JOINING = -6,  // the printer is joining a network
+};
+// Begins a scan that a user wants: for one name, or with an empty one for all networks. Returns 0,
+// an arvo_scan_error, or an error of the module.
 int arvowifi_scan_process(arvowifi_vif &vif, byte_span ssid);
 bool arvowifi_scan_is_running();
 void arvo_wait_for_scan();
@@ -37,7 +42,8 @@ const std::vector<arvo_scan_result> &arvo_scan_results();
 void arvowifi_start_sta(arvowifi_vif &vif);
 void arvowifi_stop_sta(arvowifi_vif &vif);
 
-// Looks for the wanted network, or for a pressed WPS button, and joins it. Returns 0 or an error.
+// Begins to look for the wanted network, or for a registrar that waits, and joins it. Returns 0, or
+// an error when it can't begin now: then it is tried again.
 int arvowifi_sta_scan(arvowifi_vif &vif);
 // Scans again after `vif.scan_retry_interval`.
 void arvowifi_sta_scan_later(arvowifi_vif &vif);
@@ -51,8 +57,9 @@ void arvowifi_sta_deauth(arvowifi_vif &vif);
 // Says goodbye to the network and leaves it, for good.
 void arvowifi_sta_leave(arvowifi_vif &vif);
 
-// WIFI_AUTH with the number of its transaction, or WIFI_ASSOC_REQUEST.
+// Sends WIFI_AUTH with the number of its transaction, or WIFI_ASSOC_REQUEST.
 void arvowifi_tx_sta_mgmtframe(arvowifi_vif &vif, wifi_frame_kind kind, unsigned transaction = 0);
+// A management frame that the module has heard, also in a scan. `signal` is in dBm.
 void arvowifi_rx_sta_mgmtframe(arvowifi_vif &vif, byte_span frame, std::int8_t signal);
 
 // The access point has moved, or announces it.

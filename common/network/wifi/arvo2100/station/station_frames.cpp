@@ -9,11 +9,13 @@
 
 namespace {
 
+// The steps of a shared-key authentication, after the request.
 constexpr unsigned challenge_transaction = 2, answer_transaction = 3, last_transaction = 4;
 
 void send_auth(arvowifi_vif &vif, unsigned transaction, byte_span challenge)
 {
-    std::vector<std::uint8_t> frame(arvo_mgmt_header + 6 + challenge.size());
+    constexpr std::size_t fields = 6;  // algorithm, transaction and status, two bytes each
+    std::vector<std::uint8_t> frame(arvo_mgmt_header + fields + challenge.size());
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, vif.bss.bssid, vif.bss.bssid);
     out.le16(vif.config.auth_alg);

@@ -6,8 +6,10 @@
 
 // --- scan.cpp
 
+// A beacon or probe response, which may belong to a scan.
 void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_header &header,
                             std::int8_t signal);
+// The probe request of scans. The module puts the name into it.
 std::vector<std::uint8_t> arvowifi_probe_req_build(arvowifi_vif &vif);
 // A WPS element, from the OUI on: somebody has pressed the button there, or entered a PIN.
 bool arvo_wps_is_pressed(byte_span wps);
@@ -15,13 +17,14 @@ bool arvo_wps_is_pressed(byte_span wps);
 // results are arvo_scan_results() and, for each channel, how busy it is. Not in the event thread.
 int arvo_scan_channels(arvowifi_vif &vif);
 const std::vector<std::uint8_t> &arvo_channel_loads();
+// A scan ends with its module.
 void arvo_scan_reset();
 // Another network is wanted now: a scan that still runs doesn't join the one that it has found.
 void arvo_scan_forget_found();
 
 // --- join.cpp
 
-// Joins the network in `vif.bss`.
+// Begins to join the network in `vif.bss`.
 void arvowifi_join_start(arvowifi_vif &vif);
 // Ends the printer's own network if it is on another channel than the station's.
 void arvo_make_way(const arvowifi_vif &vif);
@@ -48,21 +51,23 @@ inline std::uint16_t arvo_own_capability(const arvowifi_security_config &config)
 }
 // In the element ERP.
 constexpr std::uint8_t arvo_erp_long_preambles = 0x04;
+// Whole elements, with id and length.
 void arvo_write_ht_capabilities(byte_writer &out);
 void arvo_write_ht_operation(byte_writer &out, std::uint8_t channel);
-// Takes what the access point says of its queues, or the defaults, and tells the module.
-int arvo_set_edca(arvowifi_vif &vif, byte_span wmm_parameters);
 void arvo_write_wmm_parameters(byte_writer &out);
 void arvo_write_wmm_info(byte_writer &out);
+// Takes what the access point says of its queues, or the defaults, and tells the module. Returns 0
+// or an error.
+int arvo_set_edca(arvowifi_vif &vif, byte_span wmm_parameters);
 // A mask of wifi_rates as the module numbers them.
 std::uint32_t arvowifi_rate_mask_to_hw(std::uint32_t mask);
-// How a link's frames are sent.
 struct arvo_link;
+// Notes in the link what its station, or its access point, can do.
 void arvo_note_abilities(arvo_link &link, const wifi_elements &elements);
 
 // --- ../control/wifitest_cmd.cpp
 
 // Nobody else may scan or open a network now.
 bool arvo_radio_test_is_running();
-// Whether the scan belongs to the radio test.
+// The module's scan has ended. Returns whether that was the radio test's.
 bool arvo_radio_test_scan_ended();

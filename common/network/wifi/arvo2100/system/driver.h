@@ -22,7 +22,11 @@ struct arvo_supplicant_t;
 struct apsecd_ap;
 
 enum arvo_iftype : std::uint8_t { ARVO_STATION = 0, ARVO_ACCESS_POINT = 1, ARVO_DOWN = 6 };
-enum arvo_join_status : std::uint8_t { ARVO_IDLE = 0, ARVO_JOINED = 2, ARVO_AP_STARTED = 3 };
+enum arvo_join_status : std::uint8_t {
+    ARVO_IDLE = 0,
+    ARVO_JOINED = 2,      // a station: the module listens to the network, which may still refuse it
+    ARVO_AP_STARTED = 3,  // an access point: its network is on the air
+};
 
 constexpr unsigned arvo_vifs = 2;
 constexpr unsigned arvo_max_links = 8;  // link ids 1 to 8; 0 is the station's access point
@@ -58,14 +62,15 @@ struct arvowifi_security_config {
     // What the user wants. `wpa` must not change it; WPS does, when it brings a network.
     arvo_security_mode mode = ARVO_MODE_OPEN;
 
-    // --- set by `wpa`, but for the start
+    // --- worked out by `wpa`. key_mgmt, privacy and auth_alg have a first value when the network
+    // is asked for.
 
     std::uint32_t key_mgmt = 0;  // at first the mode, then a set of wifi_key_mgmt
     bool privacy = false;        // there is a key
-    bool psk_valid = false;
+    bool psk_valid = false;      // `psk` has been made of the passphrase
     std::uint8_t psk[32]{};
-    std::uint32_t pairwise = 0, group = 0;  // wifi_cipher
-    std::uint32_t protocols = 0;            // wifi_protocol
+    std::uint32_t pairwise = 0, group = 0;  // a wifi_cipher each
+    std::uint32_t protocols = 0;            // a wifi_protocol, or 0 without WPA
     std::uint8_t wep_key_index = 0;
     std::uint16_t auth_alg = 0;  // 0 open system, 1 shared key
 
@@ -80,7 +85,8 @@ struct arvo_bss {
     std::uint16_t capability = 0, beacon_interval = 100;
     std::uint8_t dtim_period = 1;
     bool wpa = false;  // the element WPA or RSN is there
-    bool wps = false, privacy = false, ht = false, wmm = false, short_preamble = false;
+    bool wps = false, privacy = false, wmm = false, short_preamble = false;
+    bool ht = false;  // 802.11n, unless the chosen cipher rules it out
     wifi_rate_masks rates;
     std::vector<std::uint8_t> elements;  // all of them
 };
@@ -134,9 +140,10 @@ struct arvowifi_vif {
 
     // --- Wi-Fi Protected Setup
 
-    bool wps_running = false;  // a station: only networks with a pressed button are looked for
+    bool wps_running = false;  // a station: only networks whose registrar waits are looked for
     unsigned wps_found = 0;    // their number
-    bool wps_pbc_active = false, wps_pin_active = false;  // an access point
+    // An access point: it waits for a guest who pushes a button, or who has a PIN.
+    bool wps_pbc_active = false, wps_pin_active = false;
 
     bool is_station() const { return iftype == ARVO_STATION; }
     bool is_access_point() const { return iftype == ARVO_ACCESS_POINT; }

@@ -20,7 +20,7 @@ void arvowifi_follow_channel(const arvowifi_vif &station)
 
 namespace {
 
-// By arvowifi_event_id.
+// Indexed by arvowifi_event_id.
 constexpr const char *names[] = {"DEAUTH",  "JOIN",       "AUTH",          "ASSOC",
                                  "DEASSOC", "ENABLE_NET", "DISENABLE_NET", "PRE-ASSOC"};
 
@@ -87,11 +87,11 @@ void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_fram
                             const wifi_address &to, const wifi_address &bssid)
 {
     out.u8(kind);
-    out.fill(3);
+    out.fill(3);  // flags and duration
     out.bytes(to);
     out.bytes(vif.mac_addr);
     out.bytes(bssid);
-    out.le16(0);
+    out.le16(0);  // sequence control
 }
 
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,

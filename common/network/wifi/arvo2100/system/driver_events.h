@@ -5,24 +5,28 @@
 #include "common/network/wifi/arvo2100/system/driver.h"
 
 enum arvowifi_event_id : std::uint8_t {
-    ARVO_DEAUTH,      // a station: refused, or thrown out
-    ARVO_JOIN,        // the wanted network was found
-    ARVO_AUTH,        // authenticated
-    ARVO_ASSOC,       // associated
-    ARVO_DEASSOC,     // the network has been left
-    ARVO_ENABLE_NET,  // data may pass
-    ARVO_DISENABLE_NET,
-    ARVO_PRE_ASSOC,  // an attempt has failed
+    ARVO_DEAUTH,         // a station: refused, or thrown out
+    ARVO_JOIN,           // the wanted network was found
+    ARVO_AUTH,           // authenticated
+    ARVO_ASSOC,          // associated
+    ARVO_DEASSOC,        // the network has been left
+    ARVO_ENABLE_NET,     // data may pass
+    ARVO_DISENABLE_NET,  // the interface is being switched off
+    ARVO_PRE_ASSOC,      // an attempt has failed
 };
-// `status` is the access point's reason for an ARVO_DEAUTH.
+// An access point has only ARVO_ENABLE_NET and ARVO_DISENABLE_NET; the others are ignored there.
+// `status` is the network's reason or status code for an ARVO_DEAUTH, which is only logged.
 void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint16_t status = 0);
 
 // The module has one channel, and the station's comes first: the printer's own network goes there.
 void arvowifi_follow_channel(const arvowifi_vif &station);
 
-// Frames for management that every part sends. Any thread.
+// --- frames for management that every part sends. Any thread may call.
+
+// `kind` is WIFI_DEAUTH or WIFI_DISASSOC.
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
                           wifi_frame_kind kind = WIFI_DEAUTH);
 constexpr std::size_t arvo_mgmt_header = 24;
+// Writes so many bytes, in which the module fills in the sequence number.
 void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,
                             const wifi_address &to, const wifi_address &bssid);

@@ -15,10 +15,10 @@ constexpr unsigned max_timeouts = 32;
 
 enum role : std::uint8_t { any, station, access_point };
 
-// By arvo_wpa_event.
+// Indexed by arvo_wpa_event.
 constexpr struct {
     const char *name;
-    role wanted;
+    role wanted;  // what the interface must be
 } known_events[] = {
     {"[INIT]", any},
     {"[DEINIT]", any},
@@ -106,7 +106,7 @@ bool run_next_event()
     return true;
 }
 
-// The earliest one whose time has come.
+// Runs the earliest one whose time has come. Returns false if there is none.
 bool run_next_timeout()
 {
     timeout due;
@@ -136,7 +136,7 @@ bool store(const timeout &wanted)
     return true;
 }
 
-// Until the next time-out, but `most` at most.
+// The ticks until the next time-out, at least 1 and at most `most`.
 std::uint32_t ticks_to_wait(std::int32_t most)
 {
     for (const timeout &entry : events.timeouts) {

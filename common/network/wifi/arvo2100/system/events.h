@@ -9,6 +9,8 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
+// What an event is about. The log shows it, and it tells which kind of interface the event is for:
+// see the table in events.cpp.
 enum arvo_wpa_event : std::uint8_t {
     ARVO_EVENT_INIT,
     ARVO_EVENT_DEINIT,
@@ -28,10 +30,11 @@ enum arvo_wpa_event : std::uint8_t {
 };
 
 // Has the thread call `action`. An event for a station is dropped when the interface is none by
-// then, and one for an access point likewise.
+// then, and one for an access point likewise. Without a module all are dropped.
 void arvowifi_wpa_event_queue(arvowifi_vif &vif, arvo_wpa_event id, std::function<void()> action);
-// The same, and waits until it is done. On the event thread itself it doesn't wait. Returns -1 when
-// the module has gone before.
+// The same, and waits until it is done or dropped. Returns -1 when the module has gone before, and
+// else 0. On the event thread itself it returns at once, so there `action` must not refer to what
+// the caller has on its stack.
 int arvowifi_wpa_event_run(arvowifi_vif &vif, arvo_wpa_event id, std::function<void()> action);
 
 // --- time-outs: one shot, 10 ms at least. At most 32 wait.
@@ -49,6 +52,6 @@ void arvowifi_eloop_cancel_timeout(arvo_timeout handler, void *first_context,
 
 // The thread is created once, and idle while there is no module.
 void arvo_events_start();
-// Lets the current event end, which fails soon once hw_priv.stopped is set. Drops all others, and
-// releases who waits for them.
+// Lets the current event end, which fails soon once hw_priv.stopped is set. Drops all others and
+// the time-outs, and releases who waits for them.
 void arvo_events_stop();

@@ -11,7 +11,8 @@ namespace {
 constexpr std::uint32_t instruction_memory = 0x00010000, data_memory = 0x00800000;
 constexpr std::size_t block_size = 64;
 
-constexpr std::uint32_t interrupts = 0x16100008, clock_a = 0x0B000130, clock_b = 0x0B000134;
+constexpr std::uint32_t interrupts = 0x16100008;
+constexpr std::uint32_t clock_a = 0x0B000130, clock_b = 0x0B000134, clocks_for_loading = 15;
 constexpr std::uint32_t core_control = 0x16101000, core_halt = 0x100;
 constexpr std::uint32_t memory_control = 0x1610007C, memory_access = 0x2;
 constexpr std::uint32_t boot_control = 0x1610102C, boot_mask = 0xFFFF, boot_bits = 0x10003;
@@ -41,8 +42,8 @@ int run(Steps... steps)
 int arvo_before_load_firmware()
 {
     return run([] { return write_register(interrupts, 0xFFFFFFFF); },
-               [] { return write_register(clock_a, 15); },
-               [] { return write_register(clock_b, 15); },
+               [] { return write_register(clock_a, clocks_for_loading); },
+               [] { return write_register(clock_b, clocks_for_loading); },
                [] { return change_register(core_control, ~0u, core_halt); },
                [] { return change_register(memory_control, ~0u, memory_access); });
 }

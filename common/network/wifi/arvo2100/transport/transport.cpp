@@ -27,9 +27,10 @@ constexpr std::uint8_t vendor_read = 0xC0, vendor_write = 0x40;
 constexpr std::size_t max_control_data = 64;
 constexpr unsigned control_attempts = 3;
 
-constexpr std::size_t usb_header = 8, all_headers = usb_header + 4;  // submit() writes them
+constexpr std::size_t usb_header = 8, message_header = 4;
+constexpr std::size_t all_headers = usb_header + message_header;  // submit() writes them
 constexpr std::uint16_t sequence_shift = 13, sequence_mask = 7;
-constexpr std::uint16_t transmit_id = 0x0004;
+constexpr std::uint16_t transmit_id = 0x0004;  // of a message that carries a frame
 
 struct rx_slot {
     alignas(64) std::uint8_t buffer[rx_size];
@@ -68,7 +69,7 @@ void dump_exception(byte_span content)
                                          "R12", "SP", "LR", "PC", "CPSR", "SPSR"};
     constexpr std::size_t text_size = 32;
     byte_reader in{content};
-    in.skip(4);
+    in.skip(4);  // unused
     WIFI_LOG(LOG_ERR, "Firmware exception start\n");
     for (const char *name : registers) {
         std::uint32_t value = in.le32();
@@ -84,7 +85,7 @@ void arvo_rx_bh_cb(byte_span transfer)
     byte_reader in{transfer};
     std::size_t length = in.le16();
     std::uint16_t id = in.le16();
-    if (length < 4 || length > transfer.size()) {
+    if (length < message_header || length > transfer.size()) {
         WIFI_LOG(LOG_ERR, "[BH] message of %d bytes in %d\n", length, transfer.size());
         return;
     }
@@ -94,7 +95,7 @@ void arvo_rx_bh_cb(byte_span transfer)
     bh.rx_sequence = (sequence + 1) & sequence_mask;
     byte_span message = transfer.first(length);
     if ((id & 0xFFF) == WSM_EXCEPTION) {
-        dump_exception(message.subspan(4));
+        dump_exception(message.subspan(message_header));
         wsm_recovery();
     } else if (int error = wsm_handle_rx(message); error != 0) {
         WIFI_LOG(LOG_ERR, "%s %d \n", __func__, error);
@@ -125,7 +126,7 @@ void arvo_usb_bh_rx()
 
 // --- sending
 
-// Returns the length of the transfer: at least 1,538 bytes, in fours, and no whole packets.
+// The length of the transfer for a message: at least 1,538 bytes, in fours, and no whole packets.
 std::size_t transfer_length(std::size_t length)
 {
     length = (std::max(length, least_transfer) + 3) / 4 * 4;
@@ -168,6 +169,7 @@ std::uint8_t wsm_queue_of(std::uint8_t tid)
     return queues[tid & 7];
 }
 
+//     packet id (4) | rate | queue (2 bits), link id | 0 (10) | flags (4) | frame
 std::size_t write_frame(tx_slot &slot, const arvo_tx_frame &frame)
 {
     byte_writer out{slot.buffer};
@@ -251,7 +253,7 @@ void complete(const rtu_message &message, unsigned pipe, void *context)
         return;
     }
     auto *slot = static_cast<rx_slot *>(context);
-    if (message.ErrorCode != 0 || message.Length < 4) {
+    if (message.ErrorCode != 0 || message.Length < message_header) {
         WIFI_LOG(LOG_INFO, "%s error code %d\n", __func__, message.ErrorCode);
         slot->is_busy = false;
         if (message.ErrorCode == 0 || wlan_pipe_was_suspended(pipe))

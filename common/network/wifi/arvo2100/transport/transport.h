@@ -1,7 +1,7 @@
 // transport.h: the ARVO2100 on the USB host port: its registers, its firmware, and the thread
 // "bottom half", which carries all messages.
 //
-//     bulk out: 0x40 | transfer counter (5 bits), 0, 0x69, 0xE5 | transfer length (2) | 0 (2)
+//     bulk out: 0x40 + transfer counter (5 bits) | 0 | 0x69 | 0xE5 | transfer length (2) | 0 (2)
 //                   | message, as in ../messages/wsm.h, its length counted from the start
 //     bulk in:  message
 //
@@ -19,7 +19,8 @@ void arvo_bh_wakeup();
 
 // --- for the start of the driver
 
-// They return a negative error when the module doesn't answer.
+// They return the bytes transferred, or a negative error when the module doesn't answer. A write
+// takes 64 bytes at most.
 int arvo_direct_read_reg_32(std::uint32_t address, std::uint32_t *value);
 int arvo_fw_write(std::uint32_t address, const void *data, std::size_t length);
 

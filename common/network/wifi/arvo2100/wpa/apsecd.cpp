@@ -12,20 +12,30 @@ namespace {
 
 struct mode_settings {
     std::uint32_t key_mgmt;
-    std::uint32_t pairwise, group;  // WEP's follow from the key
-    std::uint32_t protocols;
+    std::uint32_t pairwise = 0, group = 0;  // WEP's follow from the key
+    std::uint32_t protocols = 0;
     std::uint16_t auth_alg = 0;  // 1: shared key
 };
-// By arvo_security_mode.
+// Indexed by arvo_security_mode. In the last one, too, guests need WPA2.
 constexpr mode_settings modes[] = {
-    {WIFI_KEY_MGMT_NONE, WIFI_CIPHER_NONE, WIFI_CIPHER_NONE, 0},
-    {WIFI_KEY_MGMT_WEP, 0, 0, 0},
-    {WIFI_KEY_MGMT_WEP, 0, 0, 0, 1},
-    {WIFI_KEY_MGMT_PSK, WIFI_CIPHER_TKIP, WIFI_CIPHER_TKIP, WIFI_PROTOCOL_WPA},
-    {WIFI_KEY_MGMT_PSK, WIFI_CIPHER_CCMP, WIFI_CIPHER_CCMP, WIFI_PROTOCOL_RSN},
-    {WIFI_KEY_MGMT_PSK, WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP, WIFI_PROTOCOL_RSN},
+    {.key_mgmt = WIFI_KEY_MGMT_NONE, .pairwise = WIFI_CIPHER_NONE, .group = WIFI_CIPHER_NONE},
+    {.key_mgmt = WIFI_KEY_MGMT_WEP},
+    {.key_mgmt = WIFI_KEY_MGMT_WEP, .auth_alg = 1},
+    {.key_mgmt = WIFI_KEY_MGMT_PSK,
+     .pairwise = WIFI_CIPHER_TKIP,
+     .group = WIFI_CIPHER_TKIP,
+     .protocols = WIFI_PROTOCOL_WPA},
+    {.key_mgmt = WIFI_KEY_MGMT_PSK,
+     .pairwise = WIFI_CIPHER_CCMP,
+     .group = WIFI_CIPHER_CCMP,
+     .protocols = WIFI_PROTOCOL_RSN},
+    {.key_mgmt = WIFI_KEY_MGMT_PSK,
+     .pairwise = WIFI_CIPHER_CCMP,
+     .group = WIFI_CIPHER_TKIP,
+     .protocols = WIFI_PROTOCOL_RSN},
 };
 
+// Sets what follows from `config.mode`. Returns false for an unknown one.
 bool apply_mode(arvowifi_security_config &config)
 {
     if (config.mode >= std::size(modes)) {

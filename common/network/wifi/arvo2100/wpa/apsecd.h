@@ -26,9 +26,11 @@ struct apsecd_sta {
     eapol_nonce anonce{}, snonce{};
     std::optional<eapol_ptk> ptk;  // once message 2 has proved it
 
-    // Answers carry the counter of what they answer. Each is taken once.
-    std::uint64_t last_counter = 0, oldest_awaited = 1, start_counter = 0;
-    std::optional<std::uint64_t> request_counter;
+    // Replay counters. An answer carries the one of the message that it answers, and is taken once.
+    std::uint64_t last_counter = 0;                // of the last message to the station
+    std::uint64_t oldest_awaited = 1;              // whose answer is still taken
+    std::uint64_t start_counter = 0;               // of message 1
+    std::optional<std::uint64_t> request_counter;  // of the station's own last request
 
     bool is_rsn() const { return suites.protocol == WIFI_PROTOCOL_RSN; }
 };
@@ -36,19 +38,20 @@ struct apsecd_sta {
 struct apsecd_wps;
 
 struct apsecd_ap {
-    // The group key serves until the network stops.
-    static constexpr std::uint8_t group_index = 1;
-    std::vector<std::uint8_t> gtk;
+    static constexpr std::uint8_t group_index = 1;  // the group key's index
+    std::vector<std::uint8_t> gtk;                  // the group key, until the network stops
     std::array<std::unique_ptr<apsecd_sta>, arvo_max_links> stations;  // by link id - 1
     std::shared_ptr<apsecd_wps> wps;  // shared, since only `wps` knows the type
 };
 
+// Null for a stranger.
 apsecd_sta *apsecd_find_sta(arvowifi_vif &vif, const wifi_address &station);
 
+// Begins the handshake, with message 1.
 void apsecd_4way_start(arvowifi_vif &vif, apsecd_sta &station);
 // The station has come to register by WPS, and gets no keys. It can't stay for good.
 void apsecd_limit_registration(arvowifi_vif &vif, const apsecd_sta &station);
-// Nothing is awaited any more.
+// Nothing is awaited from the station any more, so it may stay.
 void apsecd_handshake_stop(arvowifi_vif &vif, const apsecd_sta &station);
 // An EAPOL-Key frame.
 void wpa_receive(arvowifi_vif &vif, apsecd_sta &station, byte_span eapol);

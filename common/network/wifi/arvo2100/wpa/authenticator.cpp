@@ -18,6 +18,7 @@ constexpr unsigned max_messages = 4;  // 1 and 3, in one handshake
 constexpr std::uint8_t protocol_version = 2;
 constexpr char step_name[] = "apsecd_4_way_handshake_process";  // in the log
 
+// The handshake has failed, or an answer is overdue: the station has to leave.
 void apsecd_4_way_handshake_err(void *context, std::uintptr_t link_id)
 {
     auto &vif = *static_cast<arvowifi_vif *>(context);
@@ -26,6 +27,7 @@ void apsecd_4_way_handshake_err(void *context, std::uintptr_t link_id)
     arvowifi_ap_deauth(vif, static_cast<std::uint8_t>(link_id), WIFI_REASON_INACTIVE);
 }
 
+// Sends a message, and awaits its answer. `info` is of eapol_key_info; `encrypt` is for `data`.
 void apsecd_send_eapol_key(arvowifi_vif &vif, apsecd_sta &station, std::uint16_t info,
                            byte_span data = {}, bool encrypt = false)
 {
@@ -46,7 +48,7 @@ void apsecd_send_eapol_key(arvowifi_vif &vif, apsecd_sta &station, std::uint16_t
         if (station.is_rsn())
             frame.info |= EAPOL_ENCRYPTED;
         else
-            frame.info |= apsecd_ap::group_index << 4;
+            frame.info |= apsecd_ap::group_index << 4;  // see EAPOL_INDEX_MASK
         if (!eapol_encrypt_data(frame, *station.ptk))
             return;
     }

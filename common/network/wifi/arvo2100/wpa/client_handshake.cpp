@@ -89,6 +89,7 @@ void wpa_rx_eapol_key(arvowifi_vif &vif, byte_span eapol)
     std::optional<eapol_message> message = eapol_station_read(vif.supplicant->handshake, eapol);
     if (!message)
         return;
+    // Indexed by eapol_step.
     constexpr void (*steps[])(arvowifi_vif &, const eapol_message &) = {wpa_rx_m1, wpa_rx_m3,
                                                                         wpa_rx_group_1};
     steps[message->step](vif, *message);
