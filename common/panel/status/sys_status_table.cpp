@@ -2,7 +2,8 @@
 
 namespace {
 
-// A module comes to rest in its first state with the code 0.
+// Type, code, module, state. The code ranks the status among those of the other modules. A module
+// comes to rest in its first state with the code 0.
 // clang-format off
 constexpr ui_sys_status_t rows[] = {
     {MSG_READY, 0x00000000, "print", "idle"},

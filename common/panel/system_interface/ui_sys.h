@@ -17,12 +17,12 @@
 void ui_sys_init();
 
 struct ui_sys_data_block_t;
-// Tells the panel of an event that is no status. Takes over the parameters, which may be null.
-// Before the start the events are kept.
+// Tells the panel of an event, which doesn't become the module's status. Takes over the parameters,
+// which may be null. Listeners that are added later don't hear of it.
 void ui_sys_notify_ui_of_event(const char *module, const char *event,
                                ui_sys_data_block_t *data = nullptr);
 
-// The engine has been warm since the start.
+// Whether the engine has been warm since the start, as the panel has set it.
 void ui_sys_warmup_flag_set(bool warm);
 bool ui_sys_warmup_flag_get();
 

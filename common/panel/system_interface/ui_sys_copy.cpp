@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr std::uint32_t COPY_EVENT_ID = 0x55434F50;
+constexpr std::uint32_t COPY_EVENT_ID = 0x55434F50;  // "UCOP"
 
 struct {
     Observer_t copier_observer, page_observer;
@@ -236,7 +236,7 @@ void ui_sys_contcopy_stop()
 
 void ui_sys_contscan_start()
 {
-    scan_continuous_start(0);
+    scan_continuous_start(0);  // without end
     ui_sys_status_post("contscan", "scan_running");
 }
 
@@ -249,7 +249,7 @@ void send_cal_graph_end_ui_event()
 {
     LOG_LINE(panel_log_id, LOG_NOTICE, "%s: send out send_cal_graph_end_ui_event\n", __func__);
     ui_sys_data_block_t *data = ui_sys_data_new();
-    ui_sys_data_add_int(data, 1);
+    ui_sys_data_add_int(data, 1);  // always 1; the panel doesn't look at it
     ui_sys_notify_ui_of_event("scan", "cal_graph_end", data);
 }
 

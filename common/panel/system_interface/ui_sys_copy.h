@@ -6,16 +6,19 @@
 
 struct CopyConf;
 
-// --- starting. Return false when the scanner isn't ready, or another job holds the printer.
+// --- starting. Return false when the scanner isn't ready, any job runs, the settings can't be
+// copied with, or memory is short.
 
 bool ui_sys_copy_startjob(const CopyConf &settings);
+// Copies an ID card.
 bool ui_sys_copy_copyid_jobstart(const CopyConf &settings);
 
-// --- answers: "ok" for the next original or side, "done" for no more, or "cancel". Return 1 when
-// the answer was taken, else 0.
+// --- the user's answers
 
+// "ok" for the next original or side, "done" for no more, or "cancel". Returns 1 for these, also
+// when there is nothing to answer, and 0 for another text.
 int ui_sys_copy_response(const char *answer);
-// The copier waits for one of them.
+// Whether the copier waits for an answer.
 bool ui_sys_copy_needs_user();
 
 // The running or last copy was given up, by anybody.
@@ -30,7 +33,8 @@ struct ui_sys_copy_progress {
 };
 ui_sys_copy_progress ui_sys_copy_get_progress();
 
-// Which sheet follows `printed` ones. Of copies that aren't collated, all of a page come first.
+// The page and the copy, both from 1, that follow `printed` sheets. Of copies that aren't collated,
+// all of a page come first.
 struct copy_position {
     std::uint32_t page, copy;
 };
@@ -49,8 +53,11 @@ void send_cal_graph_end_ui_event();
 
 // --- for ui_sys_jobs.cpp, which follows the jobs
 
+// A copy has started while no other ran, or the one before it has ended.
 void ui_sys_copy_job_begins();
+// A copy is being cancelled.
 void ui_sys_copy_job_cancels();
+// No copy runs any more.
 void ui_sys_copy_jobs_end();
 
 void ui_sys_copy_init();

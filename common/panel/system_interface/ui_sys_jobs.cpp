@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t observer_key = 0x55494A42;
+constexpr std::uint32_t observer_key = 0x55494A42;  // "UIJB"
 
 struct running_job {
     std::uint32_t id = 0;  // 0: free
@@ -45,7 +45,8 @@ running_job find_oldest()
     return oldest;
 }
 
-// Changes the list, and returns what the panel showed before and shows now.
+// Puts `by` into the place of the job `id`, or with the id 0 into a free place. Returns the job
+// that the panel showed before, and the one that it shows now.
 std::pair<running_job, running_job> replace(std::uint32_t id, running_job by)
 {
     mutex_guard guard{jobs.lock};
@@ -108,7 +109,8 @@ void take_end(running_job job)
         post_idle_after(job.type);
 }
 
-// Its paper-out or feed jam stays until the engine has given up the job, and interests nobody.
+// The job's paper-out or feed jam stays until the engine has given the job up. Until then the user
+// needn't see it.
 void take_cancel(running_job job)
 {
     LOG_LINE(panel_log_id, LOG_NOTICE, "%s:job cancelling, T:%d\n", "sjm_event_cb", tx_time_get());

@@ -14,9 +14,11 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_NETWORK);
 
+// The slots are those of net_iface.h.
 unsigned index_of(std::uint8_t iface)
 {
-    return net_iface_enum_to_index(iface <= 1 ? 0 : 1);
+    constexpr unsigned main_slot = 0, own_network_slot = 1;
+    return net_iface_enum_to_index(iface <= 1 ? main_slot : own_network_slot);
 }
 
 void log(const char *words)

@@ -159,7 +159,7 @@ void ui_sys_wired_get_mac(std::uint8_t (&address)[6])
 
 bool ui_sys_wired_restore_defaults()
 {
-    net_eth_set_var_speed(eth_link_option{});
+    net_eth_set_var_speed(ETH_LINK_AUTO);
     return net_iface_var_restore_defaults(net_iface_main_index(), NET_IFACE_VAR_ALL) ==
            NET_IFACE_OK;
 }

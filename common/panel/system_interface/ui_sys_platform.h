@@ -15,9 +15,10 @@ void ui_sys_set_ink_saving(bool on);
 // How long the printer does nothing before it sleeps, in seconds.
 std::uint16_t ui_sys_get_sleep_delay();
 void ui_sys_set_sleep_delay(std::uint16_t seconds);
-// An auto_off_condition_t. The delay is in minutes, 0: never.
+// When the time until the printer switches itself off runs: an auto_off_condition_t.
 std::uint16_t ui_sys_get_auto_off_condition();
 void ui_sys_set_auto_off_condition(std::uint16_t condition);
+// That time in minutes; 0: it never does.
 std::uint16_t ui_sys_get_auto_off_delay();
 void ui_sys_set_auto_off_delay(std::uint16_t minutes);
 // Whether the panel asks about paper that was put in.
@@ -31,10 +32,12 @@ void ui_sys_set_oem_setting(Field oem_settings_record::*field, Field value)
     plat_set_oem_setting(field, value);
 }
 
-// Only a hash is stored, so the password can't be read.
+// The administrator's password for the web site; an empty one removes it. Only a hash is stored, so
+// it can't be read.
 int ui_sys_set_web_password(const char *password);
 
-// --- country and language
+// --- country and language. platform.h has the countries' codes, and says how the two getters
+// differ.
 
 std::uint8_t ui_sys_get_country_code();
 void ui_sys_set_country_code(std::uint8_t code);
@@ -46,26 +49,31 @@ void ui_sys_set_language(std::uint8_t language);
 std::uint8_t ui_sys_get_default_language();
 void ui_sys_set_default_language(std::uint8_t language);
 
+// The firmware's version.
 const char *ui_sys_get_firmware_date_code();
 
-// --- USB
+// --- USB. A change holds from the next start on.
 
 bool ui_sys_usb_is_high_speed();
 void ui_sys_usb_set_high_speed(bool high);
 
 // --- Ethernet
 
-// The stored setting.
+// The stored setting. A change returns whether it succeeded.
 eth_link_option ui_sys_wired_get_speed();
 bool ui_sys_wired_set_speed(eth_link_option speed);
+// Whether the link is up.
 bool ui_sys_wired_has_link_speed();
+// The address of the link that carries the main interface now, which may be the Wi-Fi station's.
+// Zeros when none is up.
 void ui_sys_wired_get_mac(std::uint8_t (&address)[6]);
+// The speed, and all settings of the main interface. Returns whether it succeeded.
 bool ui_sys_wired_restore_defaults();
 
 // --- power
 
-// Whether an event may wake the printer. Its bit is that in pwr_wake_event, such as 3 for the
-// panel.
+// Whether an event may wake the printer. `bit` is the number of the event's bit in pwr_wake_event,
+// such as 3 for PWR_WAKE_PANEL.
 bool ui_sys_pwr_wake_bit_get(unsigned bit);
 int ui_sys_pwr_wake_bit_set(unsigned bit, bool on);
 // Asks the power manager to wake the printer. The argument is for the log.

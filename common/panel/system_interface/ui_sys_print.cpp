@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::uint32_t PRINT_EVENT_ID = 0x50524E54;
+constexpr std::uint32_t PRINT_EVENT_ID = 0x50524E54;  // "PRNT"
 constexpr std::uint32_t no_word = 0xFF;
 
 struct {
@@ -38,10 +38,11 @@ struct {
 // --- what each word means to the panel
 
 // The words without a name in status_words.h belong to other engines, and this printer's never sets
-// them. These also do more than to show a state.
+// them. These four also do more than to show a state.
 constexpr std::uint32_t foreign_page = 0x20401901, another_foreign_page = 0x24808400;
 constexpr std::uint32_t foreign_duplex = 0xE5001221, foreign_prompt = 0xE5001231;
 
+// The status table lacks "engine_cooldown", so the panel goes on showing the state before.
 constexpr struct {
     std::uint32_t first, last;
     const char *state;
@@ -112,6 +113,7 @@ constexpr bool stops_for_paper(std::uint32_t word)
     return word == status_paper_out || word == status_jam_at_feed;
 }
 
+// The status table lacks "engine_calibrating", too.
 const char *state_of_page(DOCTYPE document)
 {
     return document == e_CALPAGE        ? "engine_calibrating"
@@ -173,7 +175,7 @@ bool is_ignored(std::uint32_t word)
 // its status again.
 void handle_prn_evt(std::uint32_t word, DOCTYPE document)
 {
-    constexpr std::uint32_t detail = 0x20000;  // this printer's words don't have it
+    constexpr std::uint32_t detail = 0x20000;  // a bit that this printer's words don't have
     word &= ~detail;
     bool is_new = std::exchange(ui_print.last_word, word) != word;
     ui_print.repeats = is_new ? 0 : ui_print.repeats + 1;
@@ -306,7 +308,7 @@ void ui_sys_print_set_default_media_type(media_type_t type)
 void ui_tray_paper_sts_change_notify(tray_paper_change change)
 {
     if (!plat_net_supported() && !plat_wifi_supported())
-        return;
+        return;  // such models don't ask about new paper
     if (plat_oem_settings().paper_inform != 1) {
         ui_print.tray = tray_paper_unchanged;
         LOG_LINE(panel_log_id, LOG_NOTICE, "%s:ignore tray paper sts change\n",

@@ -10,7 +10,8 @@
 // The state of a status word; null for one that the panel doesn't show.
 const char *ui_sys_print_state_of(std::uint32_t word);
 
-// Of the job that is being cancelled, paper-out and feed jams aren't shown any more.
+// While this is set, paper-out and feed jams of the job that reported one last aren't shown: it is
+// being cancelled. Such an error of another job clears it.
 void ui_sys_print_err_ignore_set(bool ignore);
 bool ui_sys_print_err_ignore_get();
 
@@ -22,7 +23,7 @@ void ui_sys_print_post_idle();
 void panel_user_err_recovery();
 // The stack has been turned for the second side.
 void panel_user_input();
-// Cancels the job that prints.
+// Cancels the oldest job that runs, of whatever kind.
 void panel_cancel_job();
 
 // --- the defaults for jobs that name no paper
@@ -32,9 +33,9 @@ void ui_sys_print_set_default_media_size(media_size_t size);
 media_type_t ui_sys_print_get_default_media_type();
 void ui_sys_print_set_default_media_type(media_type_t type);
 
-// --- the tray: see also ui_tray_paper_sts_change_notify()
+// --- the tray
 
-// What the user hasn't seen yet.
+// The change that the user hasn't been told of yet: see ui_tray_paper_sts_change_notify().
 tray_paper_change ui_tray_paper_sts_get();
 
 void ui_sys_print_init();

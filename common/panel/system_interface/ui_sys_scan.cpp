@@ -59,7 +59,7 @@ struct post_row {
     const char *state;
 };
 
-// Posts that need nothing but the status.
+// Posts that need nothing but the status. This scanner never reports the statuses without a name.
 constexpr post_row<scanman_status> rows[] = {
     {SCANMAN_SCAN_START, device_scans, "calibrating"},
     {SCANMAN_SCAN_RUNNING, device_scans, "scanning"},
@@ -147,7 +147,7 @@ void take_paper(bool present)
     post(present ? "paper_present" : "paper_removed");
 }
 
-// What was to be seen before the cover was opened.
+// Shows again what was to be seen before the cover was opened.
 void take_closed_cover()
 {
     std::uint8_t job = ui_app_status_jobtype_get();

@@ -4,9 +4,10 @@
 
 #include <cstdint>
 
-// The user's answer to "next page?": "ok", "done" or "cancel". The second is for scans to a file
-// and with WSD. Return 1.
+// The user's answer when a scan asks for the next page: "ok" or "done". Others only end the
+// question. Returns 1.
 int scan_process_user_feedback(const char *answer);
+// The same for a scan to a file. "cancel" cancels that, or a scan with WSD. Returns 1.
 int scantofile_process_user_feedback(const char *answer);
 
 // Whether a computer scans with WSD.

@@ -204,12 +204,13 @@ TEST_F(SystemInterface, sends_events_with_their_parameters)
 
 TEST_F(SystemInterface, changes_the_network_settings_of_the_chosen_interface)
 {
-    EXPECT_EQ(ui_sys_net_get_ipv4_addr(0), ui_sys_net_get_ipv4_addr(1));
-    ui_sys_net_set_manual_gateway(0, "192.0.2.1");
-    EXPECT_EQ(ui_sys_net_get_manual_gateway(0), "192.0.2.1");
-    EXPECT_NE(ui_sys_net_get_manual_gateway(5), "192.0.2.1");
-    ui_sys_net_set_manual_gateway(0, "192.0.2");
-    EXPECT_EQ(ui_sys_net_get_manual_gateway(0), "0.0.0.0");
+    constexpr std::uint8_t main_interface = 0, also_main = 1, own_network = 5;
+    EXPECT_EQ(ui_sys_net_get_ipv4_addr(main_interface), ui_sys_net_get_ipv4_addr(also_main));
+    ui_sys_net_set_manual_gateway(main_interface, "192.0.2.1");
+    EXPECT_EQ(ui_sys_net_get_manual_gateway(main_interface), "192.0.2.1");
+    EXPECT_NE(ui_sys_net_get_manual_gateway(own_network), "192.0.2.1");
+    ui_sys_net_set_manual_gateway(main_interface, "192.0.2");
+    EXPECT_EQ(ui_sys_net_get_manual_gateway(main_interface), "0.0.0.0");
 }
 
 TEST(CopyPosition, follows_the_order_of_the_sheets)
@@ -222,6 +223,7 @@ TEST(CopyPosition, follows_the_order_of_the_sheets)
         }
         return text;
     };
+    // Page and copy of each sheet.
     EXPECT_EQ(list(6, 3, 2, false), "1/1 1/2 1/3 2/1 2/2 2/3 ");
     EXPECT_EQ(list(4, 2, 2, true), "1/1 2/1 1/2 2/2 ");
 }

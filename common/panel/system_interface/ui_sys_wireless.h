@@ -1,7 +1,7 @@
 // ui_sys_wireless.h: Wi-Fi, as far as the panel shows and changes it.
 //
-// Settings take effect two seconds after the last change. The others, and scans, are in
-// common/network/wifi/settings/wifi_settings.h and configuration/wifi_config.h.
+// Settings take effect some two seconds after the last change. Further settings, and the search for
+// networks, are in common/network/wifi/settings/wifi_settings.h and configuration/wifi_config.h.
 #pragma once
 
 #include <cstdint>
@@ -23,21 +23,22 @@ void ui_sys_wireless_microap_set_enabled(bool enabled);
 bool ui_sys_wireless_get_wifi_direct_enabled();
 void ui_sys_wireless_set_wifi_direct_enabled(bool enabled);
 
-// The settings of all interfaces, and of the radio.
+// Brings the settings of all Wi-Fi interfaces and of the radio back to their defaults.
 void ui_sys_wireless_restore_defaults();
 
 // --- Wi-Fi Protected Setup
 
-// The next pairing uses a PIN.
+// A setting that is only stored: the calls below decide between PIN and push button.
 bool ui_sys_wireless_get_wps_pin_enabled();
 void ui_sys_wireless_set_wps_pin_enabled(bool enabled);
 
-// The PIN has eight digits, the last of which checks the others.
+// Joins a network with a PIN of eight digits, the last of which checks the others.
 void ui_sys_wireless_station_start_wps(const char *pin);
-// By push button.
+// The same by push button.
 void ui_sys_wireless_station_refresh_wps();
-// Waits a moment until it has stopped.
+// Stops either, and waits a moment until it has stopped.
 void ui_sys_wireless_station_stop_WPS();
+// Lets a guest join the printer's own network by push button.
 void ui_sys_wireless_microap_start_wps();
 
 void ui_sys_wireless_init();

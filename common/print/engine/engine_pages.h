@@ -10,7 +10,7 @@
 struct engine_page {
     PAGE_DATA *data = nullptr;
     sheet_outcome outcome = sheet_delivered;  // if nothing more goes wrong
-    std::uint32_t black_dots = 0;
+    std::uint32_t black_dots = 0;  // those that the video block has counted, for the toner level
 };
 
 void engine_tell_manager(const MESSAGE &message);

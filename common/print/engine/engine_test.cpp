@@ -54,10 +54,11 @@ class EngineSizes : public Engine, public testing::WithParamInterface<unsigned> 
 
 TEST_P(EngineSizes, come_out_dot_for_dot)
 {
-    std::vector<test_page> pages = {full_page(media_custom, GetParam(), media_custom_min),
-                                    full_page(media_custom, GetParam(), {12345, 23456})};
+    const unsigned bits_per_dot = GetParam();
+    std::vector<test_page> pages = {full_page(media_custom, bits_per_dot, media_custom_min),
+                                    full_page(media_custom, bits_per_dot, {12345, 23456})};
     for (int i = 0; i < media_size_table_count(); ++i)
-        pages.push_back(full_page(media_size_t(media_size_table_code_at(i)), GetParam()));
+        pages.push_back(full_page(media_size_t(media_size_table_code_at(i)), bits_per_dot));
     test_job job{pages};
     for (const test_page &page : pages) {
         ASSERT_TRUE(wait_for_sheets(1));
@@ -95,7 +96,7 @@ TEST_F(Engine, fixes_the_toner_on_every_type_of_paper_at_every_density)
 TEST_F(Engine, prints_15_sheets_a_minute_and_the_first_within_14_seconds_from_cold)
 {
     ASSERT_TRUE(wait_for_status(status_ready));
-    board.run_for(5s);  // 500 s for the fuser
+    board.run_for(5s);  // 500 s for the fuser, since the mechanism is 100 times as fast
     board.engine().set_speed(1);
     test_page page{.size = media_a4, .top = 6500, .rows = 500};
     auto start = machine::now();
@@ -105,7 +106,7 @@ TEST_F(Engine, prints_15_sheets_a_minute_and_the_first_within_14_seconds_from_co
     EXPECT_GT(first - start, 12s);
     EXPECT_LT(first - start, 14s);
     ASSERT_TRUE(wait_for_sheets(11));
-    EXPECT_NEAR((machine::now() - first) / 1.0s, 40, 0.1);
+    EXPECT_NEAR((machine::now() - first) / 1.0s, 10 * 60.0 / 15, 0.1);
     EXPECT_TRUE(same_sheet(sheets[10], expected_sheet(page)));
     ASSERT_TRUE(wait_until_idle());
 }
@@ -128,7 +129,7 @@ TEST_F(Engine, prints_while_a_more_urgent_thread_takes_the_core_for_seconds)
 
 TEST_F(Engine, sleeps_with_everything_off_and_wakes_for_the_cover)
 {
-    test_job job{{{}}};
+    test_job job{{test_page{}}};
     ASSERT_TRUE(wait_until_idle());
     board.run_for(50s);
     ASSERT_TRUE(wait_for_status(status_sleeping));
@@ -141,7 +142,7 @@ TEST_F(Engine, sleeps_with_everything_off_and_wakes_for_the_cover)
 
 TEST_F(Engine, switches_everything_off_when_the_cover_opens)
 {
-    test_job job{{{}}};
+    test_job job{{test_page{}}};
     wait_until_all_is_on();
     order("open");
     board.run_for(1ms);
@@ -155,7 +156,7 @@ TEST_F(Engine, switches_everything_off_when_the_cover_opens)
 
 TEST_F(Engine, switches_everything_off_in_a_halt_and_at_the_shutdown)
 {
-    test_job job{{{}}};
+    test_job job{{test_page{}}};
     wait_until_all_is_on();
     auto halt = [this] {
         machine::set_halt_action([this] { _exit(is_all_off() ? 0 : 1); });
@@ -175,7 +176,7 @@ TEST_F(Engine, warms_up_for_a_copy_on_plain_a4)
         request->preprint_media_type = type;
         MESSAGE message{.msgType = MSG_PREPRINT, .param3 = request};
         router_send_msg(ENGINEID, &message);
-        board.run_for(150ms);
+        board.run_for(150ms);  // 15 s for the mechanism
         return board.engine().fuser().fixes_toner() && board.engine().laser().scans();
     };
     ASSERT_TRUE(wait_until_idle());
@@ -195,6 +196,7 @@ TEST_F(Engine, shows_its_parts_on_the_console)
     EXPECT_THAT(run_command("fuser"), testing::ContainsRegex("heater off.* now (19|20) C"));
     EXPECT_THAT(run_command("adc"), testing::ContainsRegex("motor supply +2(39|40).. mV"));
     EXPECT_THAT(run_command("sensor"), HasSubstr("cover      closed"));
+    // Supply 1 is the developer's, and 15168 counts are a whole cycle of its PWM output.
     EXPECT_THAT(run_command("cfg_hvps 1 9000; cfg_hvps"), HasSubstr("developer  9000 of 15168"));
 
     run_command("lsu on; motor on; hvps on; lsu type 3");

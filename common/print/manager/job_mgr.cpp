@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::uint32_t queue_length = 64;
 
-constexpr std::uint32_t observer_key = 0x4A4D4752;
+constexpr std::uint32_t observer_key = 0x4A4D4752;  // "JMGR"
 constexpr std::uint32_t event_look_again = 1;
 
 // The job that has the printer, from its grant until that is returned.

@@ -10,7 +10,7 @@
 #include "common/base/observer/observer.h"
 #include "common/pages/job/print_records.h"
 
-constexpr std::uint32_t JOBMGR_PAGE_END_ID = 0x4A504745;
+constexpr std::uint32_t JOBMGR_PAGE_END_ID = 0x4A504745;  // "JPGE"
 
 // The observer is called in the job manager's thread after each delivered sheet.
 void job_mgr_attach_page_end_observer(Observer_t *observer);

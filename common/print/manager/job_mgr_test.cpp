@@ -12,18 +12,21 @@
 
 namespace {
 
-// Pages are blank, and known by the length of their paper.
+// Pages are blank, and known by the length of their paper. Lengths are in dots.
 constexpr unsigned shortest_paper = 3700;
 constexpr unsigned length_step = 60;
+constexpr unsigned paper_width = 2364;
+constexpr unsigned image_width = 64, image_rows = 8;
 
-// The printer takes an image to lie in the middle of custom paper, so its place gives the length.
+// The printer takes an image to lie in the middle of custom paper, so its place gives the paper's
+// size.
 std::string page(char name, const std::string &coded = white_stripe)
 {
     std::uint32_t length = shortest_paper + static_cast<unsigned>(name - 'a') * length_step;
     return zj_page({{zj_item::paper, media_custom},
-                    {zj_item::offset_x, 1150},
-                    {zj_item::offset_y, length / 2 - 4}},
-                   zj_image(64, 8, coded));
+                    {zj_item::offset_x, (paper_width - image_width) / 2},
+                    {zj_item::offset_y, (length - image_rows) / 2}},
+                   zj_image(image_width, image_rows, coded));
 }
 
 // `bytes_each` are filled up behind the stripe's end, where the decoder ignores them.
@@ -110,6 +113,7 @@ TEST_F(JobManager, collates_in_runs_when_memory_is_short)
     mem_owner<void> taken = take_memory_but(3 * MiB);
     send_job(pages("abcdefghijkl", 600 * KiB), 2);
     ASSERT_TRUE(wait_until_idle());
+    // Some five pages fit into the memory at once.
     EXPECT_THAT(printed, testing::MatchesRegex("(abcd?e?f?){2}.*"));
     for (char name = 'a'; name <= 'l'; ++name)
         EXPECT_EQ(std::ranges::count(printed, name), 2) << printed;
@@ -119,6 +123,7 @@ TEST_F(JobManager, collates_in_runs_when_memory_is_short)
 
 TEST_F(JobManager, collates_whole_sets_in_memory_that_others_give_back)
 {
+    // The print jobs' budget is computed while somebody else has nearly all memory.
     mem_owner<void> taken{mem_malloc(mem_get_free_size() - 20 * MiB)};
     mlimiter_recompute(nullptr);
     taken.reset();

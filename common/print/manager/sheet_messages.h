@@ -1,7 +1,7 @@
 // sheet_messages.h: what the job manager (JOBMGRID) and the print manager (PRINTMGRID) tell each
 // other.
 //
-//     job manager    MSG_JOBSTART
+//     job manager    MSG_JOBSTART   the sheets of another job follow
 //     job manager    MSG_PAGESTART  param1: 1 to prompt for manual duplex first, param3: PAGE_DATA.
 //                                   One for each sheet.
 //     print manager  MSG_PAGEDONE   param2: sheet_outcome, param3: the page. Exactly one for each

@@ -16,8 +16,8 @@
 
 namespace {
 
-// Something else may be shorter, such as the exit language, behind which a host waits for its
-// answer.
+// What doesn't begin like a block counts at once, since it may be shorter: behind an exit language,
+// a host waits for its answer.
 bool has_block(std::string_view data)
 {
     return data.size() >= acl_block_size || data[0] != acl_prefix >> 8;

@@ -86,9 +86,10 @@ TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
     std::string answer = send(acl_block(unknown_code) + acl_block(acl_build_information) +
                               exit_language + "@PJL ECHO next\n");
     EXPECT_THAT(answer, StartsWith(response(unknown_code, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
-    // Two blocks, and behind them the version, whose length is in the second.
-    EXPECT_EQ(answer.substr(32, 7), "3.2.4.2");
-    EXPECT_EQ(answer.find("@PJL ECHO next"), 32u + answer[16 + 13]);
+    // Behind the two blocks comes the version, whose length is in bytes 10 to 13 of the second.
+    constexpr std::size_t text_offset = 2 * acl_block_size;
+    EXPECT_EQ(answer.substr(text_offset, 7), "3.2.4.2");
+    EXPECT_EQ(answer.find("@PJL ECHO next"), text_offset + answer[acl_block_size + 13]);
     EXPECT_EQ(send(acl_block(acl_reset).substr(0, 15)), "");
     EXPECT_HALT(acl_register_cmd(acl_reset, nullptr, 0), "ACL Cmd already registered");
 }
@@ -103,7 +104,7 @@ TEST_F(ServiceCommands, are_answered_after_a_slow_one_while_others_wait)
             return 0;
         },
         0);
-    host_places::printer.want();
+    host_places::printer.want();  // as another host does
     EXPECT_EQ(send(acl_block(slow) + acl_block(unknown_code)), response(unknown_code, false));
 }
 
@@ -111,6 +112,7 @@ TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
 {
     page_counters_add(media_a5);
     copyapp_count_copy_page(media_a5);
+    // All pages, those of A5, and four counters of other sizes.
     EXPECT_THAT(send(acl_block(acl_read_counters), port_network),
                 EndsWith("\0\0\0\1\0\0\0\1"s + std::string(16, '\0')));
     for (acl_code code :
@@ -168,7 +170,7 @@ TEST_F(ServiceCommands, change_nothing_for_a_damaged_image)
 TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
 {
     std::string image = firmware_image("the payload");
-    image.back() = '?';
+    image.back() = '?';  // so that none is ever sound, and stored
     const std::string job = acl_block(acl_read_counters) + acl_block(acl_firmware_download) + image;
     std::minstd_rand dice;
     send(job);

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t restore_delay_ticks = 1000;
+constexpr std::uint32_t restore_delay_ticks = 10 * TX_TICKS_PER_SECOND;
 
 std::uint32_t boot_word = 0;
 

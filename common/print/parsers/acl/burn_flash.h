@@ -55,7 +55,7 @@ enum burn_flash_state : std::uint8_t {
     burn_version_check_failed = 23,
 };
 
-constexpr std::uint32_t BURNFLASH_EVENT_ID = 0x4255524E;
+constexpr std::uint32_t BURNFLASH_EVENT_ID = 0x4255524E;  // "BURN"
 
 struct ACL_burn_flash_event_Subject_t : Subject_t {
     burn_flash_state state = {};

@@ -67,7 +67,7 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     std::uint32_t started = tx_time_get();
     bool stopped = false;
     auto should_stop = [&] {
-        pipe.host.begin();  // its commands hold the parsers as its silence does
+        pipe.host.begin();  // a command that runs keeps other hosts out, just as silence does
         return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
                          pipe.host.must_leave() || (is_cancelled && is_cancelled());
     };

@@ -122,10 +122,13 @@ bool print_page(parser_job &job, jpeg_session_t &session, const jpeg_file &file,
                        info.planes == 1 ? pixel_format::grey : pixel_format::rgb,
                        {info.image_width, info.image_height},
                        layout};
-    decoding state{job,
-                   feeder,
-                   {bytes_of(rows).data(), info.line_width, lines, rows->datalen},
-                   info.image_height};
+    decoding state{.job = job,
+                   .feeder = feeder,
+                   .strip = {.buffer = bytes_of(rows).data(),
+                             .row_pixels = info.line_width,
+                             .lines = lines,
+                             .bytes = rows->datalen},
+                   .rows_left = info.image_height};
     session.client = &state;
     session.notify_ready = feed_rows;
     session.is_cancelled = [](jpeg_session_t *session) -> int {

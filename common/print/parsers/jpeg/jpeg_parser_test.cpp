@@ -1,4 +1,5 @@
 #include "common/base/debug/outbuf.h"
+#include "common/imaging/jpeg/jpeg_decompress.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "common/print/parsers/support/parser_test.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
@@ -97,6 +98,8 @@ TEST_F(JpegParser, finds_the_end_of_each_file)
         sender.piece = piece;
         serve(sender, unscaled);
         connmgr_unregister_pipe(sender.pipe);
+        // The third job drops the listed file, and prints the photo that comes in the place of
+        // another one.
         EXPECT_EQ(summary(), "1 1 2 1");
     }
 }
@@ -116,7 +119,7 @@ TEST_F(JpegParser, aborts_bad_files_and_prints_the_next)
     std::string endless = picture::waves(8, 8, 1).cjpeg("-progressive");
     const std::string scan =
         endless.substr(endless.rfind("\xFF\xDA"), endless.size() - 2 - endless.rfind("\xFF\xDA"));
-    for (int i = 0; i < 500; ++i)
+    for (int i = 0; i < jpeg_most_scans; ++i)
         endless.insert(endless.size() - 2, scan);
     const std::pair<std::string, print_end_reason> cases[] = {
         {file.substr(0, 100), print_end_format_error},
@@ -141,7 +144,8 @@ TEST_F(JpegParser, follows_the_ticket)
         corner.pixels.replace(y * 64, 8, 8, '\0');
     const struct {
         std::uint8_t orientation;  // as in IPP
-        std::uint32_t rows, x, y;  // of the black corner
+        std::uint32_t rows;        // of the printed image
+        std::uint32_t x, y;        // a dot of it that is in the black corner
     } cases[] = {{3, 64, 28, 4}, {4, 64, 4, 60}, {5, 64, 28, 4}, {6, 32, 60, 28}};
     for (auto c : cases) {
         send(corner.cjpeg(), {.scaling = print_scaling::none, .orientation = c.orientation});
@@ -153,9 +157,9 @@ TEST_F(JpegParser, follows_the_ticket)
     std::string at_150_dpi = picture::waves(32, 64, 1).cjpeg();
     at_150_dpi.replace(13, 5, "\1" + big_endian(150, 2) + big_endian(150, 2));
     send(at_150_dpi, unscaled);
-    EXPECT_EQ(page().rows, 256u);
+    EXPECT_EQ(page().rows, 64u * 600 / 150);
     send(at_150_dpi, {.media_size = media_a6, .scaling = print_scaling::fit});
-    EXPECT_NEAR(page().rows, machine::dots_of_mm(138), 4);
+    EXPECT_NEAR(page().rows, machine::dots_of_mm(148 - 2 * 5), 4);  // A6 without its margins
 
     std::string fax = picture::waves(64, 48, 1).cjpeg();
     fax.replace(13, 5, "\1" + big_endian(204, 2) + big_endian(98, 2));

@@ -19,10 +19,11 @@ void jux_start(void (*run)());
 std::int32_t INFread(void *buffer, std::int32_t maximum);
 // The interpreter's only memory.
 void INFgetJuxheap(void **base, std::size_t *size);
+// The interpreter's console output, which goes to the log line by line.
 void INFprint(const char *format, std::va_list arguments);
 
 std::uint32_t JuxioMsecTime();  // since the start
-// Ends early when a report waits to be read.
+// In ticks of 10 ms. Ends early when a report waits to be read.
 void JuxioSleep(std::uint32_t ticks);
 // Writes the text to the log.
 void JuxioWriteData(const char *text, std::int32_t length);

@@ -26,7 +26,8 @@ constexpr int jux_dots_per_inch = 600;
 // The print path. It is called in the interpreter's thread.
 struct jux_page_receiver {
     void (*page_start)(const jux_page &page);
-    // The next lines of the page. The band is the receiver's, and has the "print" limiter's memory.
+    // The next lines of the page, which has a single plane, whatever its number. The band is the
+    // receiver's, and has the "print" limiter's memory.
     void (*plane_data)(int plane, BigBuffer *band);
     void (*page_end)();
     void (*job_end)();
@@ -52,6 +53,7 @@ using jux_page_callback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage 
 PageOutputQueueSet *CreatePageOutputQueueSet(jux_page_callback callback);
 // Null while the page before isn't finished.
 PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page);
+// No further page follows in the set.
 std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set);
 std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
                                           const void *data, std::int32_t size);
