@@ -9,7 +9,8 @@ enum tray_paper_change : std::uint8_t {
     tray_paper_taken_out,
 };
 
+// What has just happened to the tray's paper, as the home screen tells the user.
 void ui_tray_paper_sts_change_notify(tray_paper_change change);
 
-// The version of the panel controller's firmware; empty when there is none.
+// The version of the panel controller's firmware; empty until the controller has told it.
 const char *ui_get_panel_fw_version();
