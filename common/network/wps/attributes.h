@@ -67,11 +67,11 @@ enum wps_attribute : std::uint16_t {
     WPS_REQUESTED_DEV_TYPE = 0x106A,
 };
 
-// What a message says of itself in WPS_MSG_TYPE.
+// Values of WPS_MSG_TYPE. The enrollee sends M1, M3, M5 and M7, the registrar the others up to M8.
 enum wps_msg_type : std::uint8_t {
     WPS_M1 = 4,
     WPS_M2 = 5,
-    WPS_M2D = 6,
+    WPS_M2D = 6,  // in place of M2: the registrar can't serve this enrollee
     WPS_M3 = 7,
     WPS_M4 = 8,
     WPS_M5 = 9,
@@ -83,12 +83,14 @@ enum wps_msg_type : std::uint8_t {
     WPS_WSC_DONE = 15,
 };
 
-// Values of attributes.
-constexpr std::uint8_t wps_version = 0x10;
-constexpr std::uint8_t wps_not_configured = 1, wps_configured = 2;  // of WPS_STATE
-constexpr std::uint8_t wps_enrollee_request = 1, wps_access_point_response = 3;
-constexpr std::uint8_t wps_band_2_4_ghz = 1;
+// Values of other attributes.
+constexpr std::uint8_t wps_version = 0x10;  // also of version 2, which put_wfa_ext() tells
+constexpr std::uint8_t wps_not_configured = 1, wps_configured = 2;   // of WPS_STATE
+constexpr std::uint8_t wps_enrollee_request = 1;                     // of WPS_REQUEST_TYPE
+constexpr std::uint8_t wps_access_point_response = 3;                // of WPS_RESPONSE_TYPE
+constexpr std::uint8_t wps_band_2_4_ghz = 1;                         // of WPS_RF_BANDS
 constexpr std::uint16_t wps_not_associated = 0, wps_associated = 1;  // of WPS_ASSOC_STATE
+// Bits of WPS_CONFIG_METHODS. The virtual and physical ones include the older bit of their kind.
 enum wps_config_method : std::uint16_t {
     WPS_METHOD_BUTTON = 0x0080,
     WPS_METHOD_KEYPAD = 0x0100,
@@ -97,7 +99,7 @@ enum wps_config_method : std::uint16_t {
     WPS_METHOD_VIRTUAL_DISPLAY = 0x2008,
     WPS_METHOD_PHYSICAL_DISPLAY = 0x4008,
 };
-// How the password of a registration came about.
+// Values of WPS_DEV_PASSWORD_ID: how the password of a registration came about.
 enum wps_password_id : std::uint16_t {
     WPS_PASSWORD_PIN = 0,
     WPS_PASSWORD_USER = 1,
@@ -105,12 +107,14 @@ enum wps_password_id : std::uint16_t {
     WPS_PASSWORD_BUTTON = 4,
     WPS_PASSWORD_REGISTRAR = 5,
 };
-// A category, the Wi-Fi Alliance's OUI, and a type within the category.
+// Values of WPS_PRIMARY_DEV_TYPE: a category, the Wi-Fi Alliance's OUI, and a type within the
+// category.
 constexpr std::array<std::uint8_t, 8> wps_printer_type{0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
     wps_access_point_type{0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1};
 
-constexpr std::uint32_t wps_wfa_vendor = 0x00372A;  // the Wi-Fi Alliance, in extensions
-constexpr std::size_t wps_vendor_size = 4;          // before the attributes in an element's body
+constexpr std::uint32_t wps_wfa_vendor = 0x00372A;  // the Wi-Fi Alliance, in WPS_VENDOR_EXT and EAP
+// The OUI and type with which the body of a vendor element of 802.11 begins. Attributes follow.
+constexpr std::size_t wps_vendor_size = 4;
 
 // A message that was read. It borrows the bytes.
 class wps_parse_attr {
@@ -120,7 +124,7 @@ public:
     bool has(wps_attribute id) const { return (*this)[id].data() != nullptr; }
     // For values of up to four bytes; 0 without the attribute.
     std::uint32_t number(wps_attribute id) const;
-    // The networks in message 8; at most five.
+    // The values of WPS_CREDENTIAL, each a message of its own. Those after the fifth are left out.
     const std::vector<byte_span> &credentials() const { return credentials_; }
 
 private:
@@ -141,7 +145,7 @@ int wps_parse_msg(byte_span message, wps_parse_attr &attributes);
 // A subelement for put_wfa_ext(): number (1) | length (1) | value.
 constexpr std::uint8_t wps_request_to_enroll[] = {3, 1, 1};
 
-// A message that is written.
+// A message that is written. Each put appends an attribute.
 class wps_message {
 public:
     void put(wps_attribute id, byte_span value);

@@ -8,7 +8,10 @@
 namespace {
 
 constexpr std::uint32_t vendor_type = 1;
-constexpr std::size_t header_size = 12, identity_header = 5, fragment_size = 1400;
+constexpr std::size_t header_size = 12;  // up to the op code
+constexpr std::size_t identity_header = 5;
+constexpr std::size_t wsc_header = 2, length_field = 2;  // the op code and the flags; the length
+constexpr std::size_t longest_wsc = 1400;                // with both
 constexpr std::size_t longest_message = 10240;
 enum flag : std::uint8_t { MORE_FRAGMENTS = 1, HAS_LENGTH = 2 };
 
@@ -22,7 +25,8 @@ void set_state(eap_wsc_data &data, eap_wsc_state state)
 eap_packet build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
                         std::uint8_t flags, std::size_t whole_length, byte_span part)
 {
-    eap_packet packet(header_size + 2 + (flags & HAS_LENGTH ? 2 : 0) + part.size());
+    eap_packet packet(header_size + wsc_header + (flags & HAS_LENGTH ? length_field : 0) +
+                      part.size());
     byte_writer out{packet};
     out.u8(code);
     out.u8(identifier);
@@ -43,9 +47,9 @@ eap_packet eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
 {
     byte_span whole = data.outgoing.message.bytes(), rest = whole.subspan(data.sent);
     std::uint8_t flags = 0;
-    if (rest.size() + 2 > fragment_size) {
+    if (rest.size() + wsc_header > longest_wsc) {
         flags = data.sent == 0 ? MORE_FRAGMENTS | HAS_LENGTH : MORE_FRAGMENTS;
-        rest = rest.first(fragment_size - (data.sent == 0 ? 4 : 2));
+        rest = rest.first(longest_wsc - wsc_header - (data.sent == 0 ? length_field : 0));
     }
     wps_op_code op_code = data.outgoing.op_code;
     eap_packet packet = build_packet(EAP_RESPONSE, identifier, op_code, flags, whole.size(), rest);
@@ -58,7 +62,7 @@ eap_packet eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
     data.sent = 0;
     bool is_last = op_code == WSC_OP_NACK || op_code == WSC_OP_DONE ||
                    (op_code == WSC_OP_ACK && data.state == EAP_WSC_FAIL);
-    if (is_last)
+    if (is_last)  // the log calls a good end a failure, too
         WIFI_LOG(LOG_INFO, "EAP-WSC: building msg failed.\n");
     set_state(data, is_last ? EAP_WSC_FAIL : EAP_WSC_MESG);
     return packet;
@@ -179,7 +183,7 @@ eap_wsc_turn serve_message(eap_wsc_registrar &registrar, wps_op_code op_code, by
     bool has_given_up = op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK;
     if (result == WPS_RESULT_DONE || has_given_up) {
         auto outcome = has_given_up ? eap_wsc_outcome::gave_up : eap_wsc_outcome::registered;
-        return {outcome, {EAP_FAILURE, ++registrar.identifier, 0, 4}};
+        return {outcome, eap_failure_packet(++registrar.identifier)};
     }
     // A message that can't be understood changes nothing.
     if (result == WPS_RESULT_FAILURE)
@@ -229,7 +233,7 @@ byte_span eap_hdr_validate(byte_span packet)
 eap_packet eap_wsc_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
                           byte_span message)
 {
-    return build_packet(code, identifier, op_code, 0, 0, message);
+    return build_packet(code, identifier, op_code, 0, 0, message);  // no flags, and so no length
 }
 
 eap_packet eap_identity_packet(eap_code code, std::uint8_t identifier, std::string_view name)

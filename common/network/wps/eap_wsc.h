@@ -10,10 +10,10 @@
 using eap_packet = std::vector<std::uint8_t>;
 
 enum eap_wsc_state : std::uint8_t {
-    EAP_WSC_WAIT_START,
-    EAP_WSC_MESG,
-    EAP_WSC_WAIT_FRAG_ACK,
-    EAP_WSC_FAIL,  // the dialogue is over, well or not
+    EAP_WSC_WAIT_START,     // for the registrar's first request
+    EAP_WSC_MESG,           // the registrar's next message is awaited
+    EAP_WSC_WAIT_FRAG_ACK,  // the registrar has to ask for the next part of `outgoing`
+    EAP_WSC_FAIL,           // the dialogue is over, well or not
 };
 
 // A message that comes in several packets.
@@ -37,7 +37,7 @@ struct eap_wsc_data {
     eap_packet last_request{}, last_answer{};
 };
 
-// The answer to a request, or nothing.
+// The answer to a registrar's request. Empty when the request is ignored.
 eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request);
 
 // The registrar's side, with one guest.
@@ -51,15 +51,15 @@ enum class eap_wsc_outcome : std::uint8_t {
     ignored,     // repeated, damaged or out of order
     introduced,  // the guest has said who it is
     goes_on,
-    registered,
-    gave_up,
+    registered,  // the guest has the network's settings
+    gave_up,     // the dialogue has ended without that
 };
 struct eap_wsc_turn {
     eap_wsc_outcome outcome = eap_wsc_outcome::ignored;
-    eap_packet request{};  // to send next; the last one says goodbye
+    eap_packet request{};  // to send next, unless the answer was ignored
 };
 
-// After the guest's identity. Returns the first request.
+// Returns the first request, for a guest whose identity was eap_enrollee_identity.
 eap_packet eap_wsc_begin(eap_wsc_registrar &registrar);
 eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer);
 
@@ -77,5 +77,12 @@ std::optional<std::string_view> eap_read_identity(byte_span packet);
 
 // The WSC part of a packet, from its op code on. Empty when it is another packet.
 byte_span eap_hdr_validate(byte_span packet);
+// A packet with a whole message.
 eap_packet eap_wsc_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
                           byte_span message = {});
+// Ends every dialogue, also a successful one: the guest then joins the network with its passphrase.
+inline eap_packet eap_failure_packet(std::uint8_t identifier)
+{
+    constexpr std::uint8_t length = 4;
+    return {EAP_FAILURE, identifier, 0, length};
+}

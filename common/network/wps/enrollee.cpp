@@ -9,7 +9,7 @@ namespace {
 
 using bytes = std::vector<std::uint8_t>;
 
-constexpr std::size_t longest_ssid = 32, longest_key = 64;
+constexpr std::size_t longest_ssid = 32, longest_key = 64, shortest_passphrase = 8;
 
 int now_ms()
 {
@@ -18,11 +18,13 @@ int now_ms()
 
 // --- messages to the registrar
 
-// Microsoft's extension, with attributes of its own: version, UUID.
+// Microsoft's extension: its vendor number, 0x000137, and then two attributes of its own. 0x1001
+// says that the enrollee is a network device, too, and 0x1002 by which UUID it is found there.
 void put_transport_uuid(const wps_uuid &uuid, wps_message &message)
 {
-    std::array<std::uint8_t, 13 + sizeof(wps_uuid)> extension{0x00, 0x01, 0x37, 0x10, 0x01, 0, 2,
-                                                              1,    1,    0x10, 0x02, 0,    16};
+    constexpr std::size_t before_uuid = 13;
+    std::array<std::uint8_t, before_uuid + sizeof(wps_uuid)> extension{
+        0x00, 0x01, 0x37, 0x10, 0x01, 0, 2, 1, 1, 0x10, 0x02, 0, sizeof(wps_uuid)};
     std::ranges::copy(uuid, extension.end() - uuid.size());
     message.put(WPS_VENDOR_EXT, extension);
 }
@@ -194,8 +196,8 @@ bool wps_process_cred(byte_span attribute, wps_credential &credential)
                            "open network\n");
     // Some registrars count the zero after the passphrase.
     bool is_wpa = credential.auth_type & (WPS_AUTH_WPA | WPS_AUTH_WPA2);
-    if (is_wpa && credential.key.size() > 8 && credential.key.size() < longest_key &&
-        credential.key.back() == '\0')
+    if (is_wpa && credential.key.size() > shortest_passphrase &&
+        credential.key.size() < longest_key && credential.key.back() == '\0')
         credential.key.pop_back();
     return (attributes.has(WPS_NETWORK_KEY) || is_open) && !credential.ssid.empty() &&
            credential.ssid.size() <= longest_ssid && credential.key.size() <= longest_key;

@@ -14,7 +14,7 @@ using bytes = std::vector<std::uint8_t>;
 
 constexpr std::size_t dh_size = 192;
 // With the header of 4 bytes, each authenticator is the last attribute.
-constexpr std::size_t authenticator_size = 8, authenticator_attribute = 12;
+constexpr std::size_t authenticator_size = 8, authenticator_attribute = 4 + authenticator_size;
 
 struct bn_free {
     void operator()(BIGNUM *number) const { BN_clear_free(number); }
@@ -106,7 +106,7 @@ int wps_exchange_keys_from_dh(wps_exchange &exchange)
     WIFI_LOG(LOG_INFO, "WPS: DH shared key\n");
     crypto_sha256_digest kdk = crypto_hmac_sha256(
         dh_key, join({exchange.enrollee_nonce, exchange.enrollee_mac, exchange.registrar_nonce}));
-    std::array<std::uint8_t, 80> keys;
+    std::array<std::uint8_t, 80> keys;  // the three below, one after another
     wps_key_expand(kdk, "Wi-Fi Easy and Secure Key Derivation", keys);
     byte_span rest{keys};
     take(rest, exchange.auth_key);
@@ -234,6 +234,7 @@ int wps_process_authenticator(const wps_exchange &exchange, const wps_parse_attr
 
 wps_uuid wps_uuid_from_mac(byte_span mac)
 {
+    // In which all devices with Wi-Fi Protected Setup make their UUIDs.
     constexpr std::uint8_t name_space[] = {0x52, 0x64, 0x80, 0xF8, 0xC9, 0x9B, 0x4B, 0xE5,
                                            0xA6, 0x55, 0x58, 0xED, 0x5F, 0x5D, 0x60, 0x84};
     crypto_sha1_digest digest = crypto_sha1(join({name_space, mac}));

@@ -36,7 +36,7 @@ void note_button(const wifi_address &mac, const wps_uuid &uuid)
         place = std::ranges::find(devices, false, &pushed_device::is_asking);
     if (place == devices.end())
         place = std::ranges::min_element(devices, {}, &pushed_device::heard_at);
-    *place = {mac, uuid, now, true};
+    *place = {.mac = mac, .uuid = uuid, .heard_at = now, .is_asking = true};
 }
 
 void forget_button(const wifi_address &mac, const wps_uuid &uuid)
@@ -97,7 +97,7 @@ eap_wsc_turn wps_serve_guest(eap_wsc_registrar &registrar, byte_span answer)
     if (turn.outcome == eap_wsc_outcome::registered)
         forget_button(session.exchange.enrollee_mac, session.enrollee_uuid);
     else if (turn.outcome != eap_wsc_outcome::ignored && wps_are_guests_ambiguous())
-        return {eap_wsc_outcome::gave_up, {EAP_FAILURE, ++registrar.identifier, 0, 4}};
+        return {eap_wsc_outcome::gave_up, eap_failure_packet(++registrar.identifier)};
     return turn;
 }
 

@@ -151,7 +151,7 @@ protected:
                wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);
     }
 
-    // What the phone has learnt.
+    // The passphrase that the phone has learnt; empty when it wasn't admitted.
     std::string registers(const std::string &pin, std::uint16_t password_id = WPS_PASSWORD_PIN)
     {
         return registers(phone, pin, password_id);
@@ -208,6 +208,7 @@ TEST_P(WpsGuests, learn_the_name_of_an_open_network)
     board.run_for(10s);
     start();
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(phone.wsc->session.network.ssid, network_name());
     EXPECT_EQ(phone.wsc->session.network.auth_type, WPS_AUTH_OPEN);
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
 }
@@ -244,7 +245,7 @@ TEST_P(WpsGuests, learn_a_wep_key)
     ASSERT_EQ(wps_parse_msg(settings.credentials()[0], network), 0);
     EXPECT_EQ(network.number(WPS_ENCR_TYPE), WPS_ENCR_WEP);
     EXPECT_EQ(as_text(network[WPS_NETWORK_KEY]), "abcde");
-    EXPECT_EQ(network.number(WPS_NETWORK_KEY_INDEX), 3u);
+    EXPECT_EQ(network.number(WPS_NETWORK_KEY_INDEX), 3u);  // counts from 1, the commands from 0
 }
 
 // The second half is wrong. From message 6 a guest could compute the right one.
@@ -259,7 +260,7 @@ TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
     run_command("wifi uap wps start pin 12345670");
     EXPECT_TRUE(ends_with(WPS_STATE_PIN_KNOWN, 3s));
 
-    // That stays so, however many guests come in with others.
+    // That stays so after more guests than the list of refused PINs has places, which is 16.
     for (int i = 0; i < 17; ++i) {
         start(" pin 76543210");
         EXPECT_EQ(registers("76543210"), "printer-network");

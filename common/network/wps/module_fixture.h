@@ -32,11 +32,13 @@ protected:
         ASSERT_TRUE(wait_until(WlanIsRadioOn));
     }
 
+    // Waits for the IPv4 address that the station gets in its network.
     testing::AssertionResult has_address()
     {
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }
 
+    // Waits for the end of Wi-Fi Protected Setup.
     bool ends_with(wps_state_t state, std::chrono::seconds limit = 60s)
     {
         bool has_ended = wait_until([] { return !wifi_intf_is_wps_running(); }, limit);

@@ -137,6 +137,7 @@ bool has_all(const wps_parse_attr &attributes, std::span<const needed_attribute>
     return true;
 }
 
+// wps_parse_msg() has checked the lengths.
 template <std::size_t Size>
 void take(const wps_parse_attr &attributes, wps_attribute id, std::array<std::uint8_t, Size> &to)
 {
@@ -159,7 +160,7 @@ void narrow(std::uint16_t &own, std::uint32_t received, const char *what)
 
 bool can_serve(const wps_session &session, std::uint16_t password_id)
 {
-    constexpr std::uint16_t first_own_id = 16;
+    constexpr std::uint16_t first_own_id = 16;  // from here on, each password has a random id
     constexpr std::uint16_t served[] = {WPS_PASSWORD_PIN, WPS_PASSWORD_USER, WPS_PASSWORD_MACHINE,
                                         WPS_PASSWORD_REGISTRAR};
     if (password_id == WPS_PASSWORD_BUTTON)
@@ -262,7 +263,7 @@ constexpr step steps[] = {
      [](wps_session &s, const wps_parse_attr &a) { return check_half(s, a, 1); }, WPS_R_SEND_M6},
     {WPS_R_SEND_M6, "M6", build_m6, WPS_R_WAIT_M7, WPS_M7, "M7",
      [](wps_session &s, const wps_parse_attr &a) { return check_half(s, a, 2); }, WPS_R_SEND_M8},
-    // WSC_Done answers it, which isn't one of these messages.
+    // WSC_Done answers message 8. It has an op code of its own, so process_done() takes it.
     {WPS_R_SEND_M8, "M8", build_m8, WPS_R_SEND_M8, WPS_WSC_DONE, "WSC_Done", nullptr, WPS_R_DONE},
 };
 
@@ -306,6 +307,7 @@ wps_result process_done(wps_session &session)
     return WPS_RESULT_DONE;
 }
 
+// Messages 3, 5 and 7 have only the registrar's nonce, the other answers have both.
 bool has_right_nonces(const wps_session &session, const wps_parse_attr &attributes, bool both)
 {
     if (!wps_matches(attributes, WPS_REGISTRAR_NONCE, session.exchange.registrar_nonce)) {

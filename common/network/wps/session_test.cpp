@@ -9,6 +9,8 @@ namespace {
 constexpr wps_device_data device{.device_name = "one of the two", .type = {}};
 constexpr std::string_view name = "home", passphrase = "home-network";
 
+constexpr unsigned message_count = 9;  // M1 to M8, and WSC_Done
+
 struct dialogue {
     wps_session guest{.device = &device, .password = "12345670"};
     wps_session registrar{.device = &device,
@@ -22,11 +24,11 @@ struct dialogue {
 
     dialogue() { dh5_init(registrar.exchange); }
 
-    // `change` gets the number of each message and its bytes.
+    // `change` gets the number of each message, from 0, and its bytes.
     template <typename Change>
     void run(Change change)
     {
-        constexpr unsigned longest = 12;
+        constexpr unsigned longest = message_count + 3;  // damaged ones lead to refusals
         for (unsigned i = 0; i < longest; ++i) {
             bool is_from_guest = i % 2 == 0;
             wps_outgoing sent = is_from_guest ? wps_enrollee_next_message(guest)
@@ -56,8 +58,8 @@ TEST(WpsMessages, lead_to_the_network)
 // Hands over one answer in two packets.
 eap_wsc_turn serve_in_parts(eap_wsc_registrar &registrar, const eap_packet &answer)
 {
-    constexpr std::size_t header_size = 14;
-    constexpr std::uint8_t first_of_several = 3;
+    constexpr std::size_t header_size = 14;       // up to the flags
+    constexpr std::uint8_t first_of_several = 3;  // the flags: more follow, and the length is given
     std::size_t size = answer.size() - header_size, half = size / 2;
     auto part = [&](std::uint8_t flags, const eap_packet &content) {
         eap_packet packet(answer.begin(), answer.begin() + header_size);
@@ -94,7 +96,7 @@ TEST(WpsMessages, never_lead_to_another_network_when_damaged)
     unsigned successes = 0;
     for (unsigned round = 0; round < mutation_rounds(300); ++round) {
         dialogue damaged;
-        std::size_t victim = damage.below(9);
+        std::size_t victim = damage.below(message_count);
         bool is_changed = false;
         damaged.run([&](unsigned i, std::string message) {
             if (i != victim)
@@ -109,7 +111,7 @@ TEST(WpsMessages, never_lead_to_another_network_when_damaged)
         ASSERT_EQ(damaged.guest.network.ssid, name) << round;
         ASSERT_EQ(damaged.guest.network.key, passphrase) << round;
         // Only the last message comes after the network is known.
-        ASSERT_TRUE(victim == 8 || !is_changed) << round;
+        ASSERT_TRUE(victim == message_count - 1 || !is_changed) << round;
     }
     EXPECT_GT(successes, 0u);
 }

@@ -26,6 +26,7 @@ struct security_choice {
     wifi_sec_mode_t sec_mode;
     bool has_passphrase;
 };
+// WEP has a row, but cipher_of() refuses it.
 constexpr security_choice securities[] = {
     {WPS_AUTH_OPEN, WIFI_SEC_OPEN, false},
     {WPS_AUTH_WPA, WIFI_SEC_WPA, true},
@@ -43,7 +44,7 @@ std::optional<std::uint8_t> cipher_of(std::uint16_t encr_type)
     case WPS_ENCR_AES | WPS_ENCR_TKIP:
         return WIFI_ENC_AES;
     case WPS_ENCR_NONE:
-        return WIFI_ENC_BOTH;
+        return WIFI_ENC_BOTH;  // the default, which an open network doesn't use
     default:
         return std::nullopt;
     }

@@ -53,7 +53,7 @@ TEST_P(WpsStation, joins_with_the_right_pin_only)
     EXPECT_TRUE(has_address());
 }
 
-TEST_P(WpsStation, ends_when_nobody_presses_the_button)
+TEST_P(WpsStation, ends_when_nobody_presses_the_button_or_the_user_cancels)
 {
     static std::vector<std::uint32_t> seconds_left;
     Observer_t observer{.update =
@@ -66,8 +66,8 @@ TEST_P(WpsStation, ends_when_nobody_presses_the_button)
     run_command("wifi sta wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_TIMEOUT, 130s));
     wps_detach_observer(&observer);
-    ASSERT_GE(seconds_left.size(), 119u);
-    EXPECT_EQ(seconds_left.front(), 119u);
+    ASSERT_GE(seconds_left.size(), wps_walk_time_s - 1);
+    EXPECT_EQ(seconds_left.front(), wps_walk_time_s - 1);
     EXPECT_LE(seconds_left.back(), 1u);
 
     run_command("wifi sta wps start");

@@ -267,6 +267,7 @@ void wps_notify_observers(wps_state_t event, std::uint32_t value)
 
 std::string wps_generate_pin()
 {
+    // The digits weigh 3 and 1 in turn, from the seventh back. The eighth completes a ten.
     constexpr std::uint32_t pins = 10'000'000;
     std::uint32_t pin = board_random_word() % pins, sum = 0, weight = 3;
     for (std::uint32_t rest = pin; rest != 0; rest /= 10, weight = 4 - weight)

@@ -18,8 +18,8 @@ struct wps_session;
 enum wps_state_t : std::uint8_t {
     WPS_STATE_NOT_YET_RUN = 0,
     WPS_STATE_PROCESSING = 1,
-    WPS_STATE_CONNECTING = 2,
-    WPS_STATE_SUCCESS = 3,
+    WPS_STATE_CONNECTING = 2,  // the station has found its registrar; not every driver says so
+    WPS_STATE_SUCCESS = 3,     // from here on, the session is over
     WPS_STATE_TIMEOUT = 4,
     // Several routers wait for somebody, or several guests come: which one is the user's?
     WPS_STATE_SESSION_OVERLAP = 5,
@@ -35,10 +35,11 @@ void startWPSThread();
 
 // Any thread may call what follows.
 
-// Tells the observers, except of WPS_STATE_PROCESSING.
+// Tells the observers of a new state, except of WPS_STATE_PROCESSING.
 void wps_set_state(wps_state_t state);
 wps_state_t wps_get_state();
-// A driver's session is over. The station goes back to the network that its settings name.
+// A driver's session is over. The station goes back to the network that its settings name. Where a
+// guest failed and may know the PIN now, the state becomes WPS_STATE_PIN_KNOWN.
 void wps_ended(std::uint8_t iface, wps_state_t state);
 
 // A station looks for its registrar for so long. Until the state changes, observers hear each
@@ -49,7 +50,7 @@ void wps_begin_walk(std::uint32_t seconds);
 void wps_show_guest(const wps_session &registration);
 
 // For a driver whose start_wps() runs the whole session, in the thread of Wi-Fi Protected Setup:
-// whether somebody wants it to stop. Says so once.
+// whether somebody wants it to stop. Says so once. Other messages to the thread are dropped.
 bool wps_check_msg_queue();
 // The user has asked for Wi-Fi Protected Setup once more while it runs.
 void wps_ask_again();
@@ -65,7 +66,8 @@ void wps_attach_observer(Observer_t *observer);
 void wps_detach_observer(Observer_t *observer);
 wps_state_t wps_get_event(const Subject_t *subject);
 std::uint32_t wps_get_event_value(const Subject_t *subject);
+// Leaves wps_get_state() as it is.
 void wps_notify_observers(wps_state_t event, std::uint32_t value);
 
-// Eight digits, of which the last one checks the others.
+// A random PIN of eight digits, of which the last one checks the others.
 std::string wps_generate_pin();

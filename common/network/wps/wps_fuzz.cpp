@@ -1,7 +1,9 @@
 // What a stranger may send to a station that registers, and to the registrar of the printer's own
 // network.
 //
-// An input is a list of: kind (1) | length (2) | bytes.
+// An input has a byte that chooses the awaited message, and then a list of:
+//
+//     kind (1) | length (2) | bytes
 #include <cstdlib>
 
 #include "common/network/wps/eap_wsc.h"
@@ -10,8 +12,8 @@ namespace {
 
 constexpr wps_device_data device{.device_name = "printer", .type = {}};
 
-// In the middle of a registration. Without a private key no new ones are made, which would take a
-// thousand times as long as all the rest.
+// In the middle of a registration. Without a private key no session keys are computed, which would
+// take a thousand times as long as all the rest.
 wps_session session_in(wps_protocol_state state)
 {
     return {.device = &device,
@@ -46,9 +48,9 @@ void read_settings(byte_span data)
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
-    enum : std::uint8_t { elements, settings, to_registrar };
+    enum : std::uint8_t { elements, settings, to_registrar };  // any other kind: to the station
     byte_reader in{{data, size}};
-    std::uint8_t step = in.u8() % 4;  // which message is awaited
+    std::uint8_t step = in.u8() % 4;  // every other state waits, for one of four messages
     eap_wsc_data station{.session = session_in(wps_protocol_state(WPS_E_WAIT_M2 + 2 * step)),
                          .state = EAP_WSC_MESG};
     eap_wsc_registrar registrar{.session =

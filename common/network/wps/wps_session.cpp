@@ -25,7 +25,7 @@ void wps_put_header(wps_message &message, wps_msg_type type)
 
 void wps_put_abilities(const wps_session &session, wps_message &message)
 {
-    constexpr std::uint8_t ess = 1;
+    constexpr std::uint8_t ess = 1;  // networks with an access point
     message.put_u16(WPS_AUTH_TYPE_FLAGS, session.device->auth_types);
     message.put_u16(WPS_ENCR_TYPE_FLAGS, session.device->encr_types);
     message.put_u8(WPS_CONN_TYPE_FLAGS, ess);

@@ -47,8 +47,8 @@ struct xml_element_t {
 using xml_tree = std::unique_ptr<xml_element_t>;
 
 // The root element. Null for what isn't one whole, well-formed document, or has a document type, or
-// elements nested more than 100 deep, or a namespace of more than 256 characters. The caller limits
-// the length.
+// elements nested more than 100 deep, or a namespace of more than 256 bytes or with control
+// characters. The caller limits the length.
 xml_tree parseXmlBuffer(std::string_view document);
 
 // The first one in the document's order, `tree` itself included. Null when there is none, or no
@@ -75,13 +75,14 @@ public:
 
     // Begins with the XML declaration.
     xml_writer();
-    // Writes markup for add_markup().
+    // xml_writer{xml_writer::fragment} begins without it, for text that goes to add_markup().
     enum part { fragment };
     explicit xml_writer(part) {}
 
     void begin(std::string_view name, attributes attributes = {});
     void end(std::string_view name);
 
+    // The content is a text, an integer, or a function that writes what stands inside.
     template <typename T>
     void element(std::string_view name, attributes attributes, const T &content)
     {

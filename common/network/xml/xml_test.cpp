@@ -55,7 +55,8 @@ TEST(Xml, refuses_what_is_no_plain_document)
           std::string_view{"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>"}, std::string_view{deep},
           std::string_view{long_namespace}})
         EXPECT_FALSE(parseXmlBuffer(document)) << document;
-    EXPECT_TRUE(parseXmlBuffer(deep.substr(3, deep.size() - 7)));
+    std::string_view one_level_less = std::string_view{deep}.substr(3, deep.size() - 7);
+    EXPECT_TRUE(parseXmlBuffer(one_level_less));
 }
 
 TEST(Xml, reads_what_it_writes)

@@ -41,10 +41,10 @@ enum copy_poster_t : std::uint8_t {
 
 // How an ID card's sides are arranged, as the panel numbers it.
 enum copy_id_mode_t : std::uint8_t {
-    copy_id_mode_full = 0,
-    copy_id_mode_half = 1,
-    copy_id_mode_side_by_side = 2,
-    copy_id_mode_a5 = 3,
+    copy_id_mode_full = 0,          // one above the other, each in its half of the sheet
+    copy_id_mode_half = 1,          // one above the other, both in the upper half
+    copy_id_mode_side_by_side = 2,  // in the upper half, too
+    copy_id_mode_a5 = 3,            // on A5
 };
 
 // The defaults stand for a page that was printed, not copied.

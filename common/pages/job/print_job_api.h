@@ -31,7 +31,7 @@ struct print_page_t;
 // it has one. Null when memory is short.
 print_job_t *print_job_create(mlimiter_t *limiter, IOReg *pipe);
 
-// Before the start.
+// These come before print_job_start(). Copies are limited to 1 to print_max_copies.
 void print_job_set_doc_type(print_job_t *job, DOCTYPE type);
 void print_job_set_collate(print_job_t *job, bool collate);
 void print_job_set_copies(print_job_t *job, std::uint32_t copies);
@@ -55,7 +55,7 @@ print_page_t *print_page_create(print_job_t *job);
 // The page's record, until the page is started.
 PAGE_DATA &print_page_data(print_page_t *page);
 
-// Each of these sets a field of the record: see PAGE_DATA.
+// Each of these sets a field of the record: see PAGE_DATA. Copies are limited as above.
 void print_page_set_density(print_page_t *page, std::uint8_t density);
 void print_page_set_media_size(print_page_t *page, std::uint32_t size);
 void print_page_set_media_type(print_page_t *page, std::uint16_t type);
@@ -73,9 +73,11 @@ void print_page_set_nup_info(print_page_t *page, bool down_first, std::uint16_t 
                              std::uint32_t sheet_width, std::uint32_t sheet_height);
 void print_page_set_image_width(print_page_t *page, std::uint32_t pixels);
 
-// A resolution of 0 becomes 600, a depth of 0 becomes 1, and a video size of 0 that of the raster.
+// Sends the record, which isn't the caller's from then on. A resolution of 0 becomes 600, a depth
+// of 0 becomes 1, and a video size of 0 that of the raster.
 void print_page_start(print_page_t *page);
 void print_page_end(print_page_t *page);
+// Frees the handle, and the record if the page wasn't started. Sends nothing.
 void print_page_free(print_page_t *page);
 
 // --- planes
@@ -103,8 +105,9 @@ int print_plane_send_data(print_page_t *page, plane_color_t color, const band_ge
 mlimiter_t *print_mlimiter();
 // The bytes that are still available under it.
 std::int32_t print_mlimiter_get_available();
-// Buffers from that limiter, for DMA. Pages may wait for the engine for hours, so what waits with
-// them is packed densely, and has buffers of exactly its size.
+// Buffers from that limiter, for DMA. Both functions wait until there is memory. Pages may wait for
+// the engine for hours, so what waits with them is packed densely, and has buffers of exactly its
+// size.
 BigBuffer *print_page_buffer(std::uint32_t size);
 // For what is used up on the way there, such as the rows that a generator gets. These buffers lie
 // elsewhere, so that they leave no holes between the pages.

@@ -38,6 +38,7 @@ enum DOCTYPE : std::uint8_t {
     e_FAX = 14,
     e_PHOTO_DOCUMENT = 21,  // has no name in the logs
 };
+// For the logs, such as "e_DOCUMENT".
 const char *doc_type_name(DOCTYPE type);
 
 enum color_mode_t : std::uint8_t { e_Mono = 0, e_Color = 1 };
@@ -69,14 +70,14 @@ struct compression_info_t {
     comp_type_t comp_type = COMPTYPE_NONE;
     std::uint32_t pixel_divisor = 0;  // uncompressed: the source's bits a pixel. Nothing reads it.
     struct {
-        // A JBIG band is one whole coded image without its 20-byte header, whose fields these are.
-        // Zeros may follow the last stripe.
+        // A JBIG band is one whole coded image without its 20-byte header, whose fields these are,
+        // with the names of ITU-T T.82. Zeros may follow the last stripe.
         struct {
-            std::uint32_t XD = 0;  // bits a row
-            std::uint32_t Yd = 0;
-            std::uint32_t L0 = 0;
-            std::uint32_t options = 0;
-            std::uint32_t MX = 0;
+            std::uint32_t XD = 0;       // bits a row
+            std::uint32_t Yd = 0;       // rows
+            std::uint32_t L0 = 0;       // rows a stripe
+            std::uint32_t options = 0;  // such as JBIG_OPTION_TPBON
+            std::uint32_t MX = 0;       // how far to the left the adaptive pixel may move
         } jbig;
     } comp_details;
 };
@@ -190,7 +191,7 @@ struct PAGE_DATA {
         std::uint16_t images = 0;
         std::uint8_t turn = 0;            // 1: each image is turned upside down
         std::uint8_t id_card_layout = 0;  // 1: a side of an ID card, 2: one that completes a sheet
-        std::uint32_t sheet_width = 0;
+        std::uint32_t sheet_width = 0;    // in dots, as is the height: the part that is printed
         std::uint32_t sheet_height = 0;
     } nup;
 
@@ -218,7 +219,8 @@ void page_data_free_planes(PAGE_DATA &page);
 // Frees the page's print mode and its bands, too.
 void page_data_free(PAGE_DATA *page);
 
-// Freed with mem_free().
+// Announces a sheet. Nothing uses the pointers: pages come in messages of their own. Receivers free
+// the record with mem_free().
 struct SHEET_DATA {
     PAGE_DATA *FrontPage = nullptr;
     PAGE_DATA *BackPage = nullptr;

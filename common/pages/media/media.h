@@ -124,7 +124,7 @@ constexpr const media_size_row *media_size_find(std::uint32_t code)
 }
 
 int media_size_table_count();
-// -1 past the table.
+// The code of a row, or -1 past the table.
 int media_size_table_code_at(int index);
 // Returns 0, or -1 when the code isn't in the table.
 int media_size_table_get_dims(std::uint32_t code, std::uint32_t *width, std::uint32_t *height);
@@ -134,12 +134,14 @@ const char *media_size_name(std::uint32_t code);
 
 // The nearest size of the table within 2 mm on both sides, or media_custom.
 media_size_t media_size_match(media_dims dims);
-// Whether the tray takes it as a custom size.
+// Whether the tray takes it as a custom size, give or take 2 mm.
 bool media_custom_fits(media_dims dims);
 
 // --- types
 
+// The table has the types that network clients may choose, media_type_default among them.
 int media_type_table_count();
-// 0xFFFF past the table.
+// The code of a row, or 0xFFFF past the table.
 std::uint16_t media_type_table_at(int index);
+// Whether the type is in the table, or is media_type_thin.
 bool media_type_is_known(std::uint32_t code);

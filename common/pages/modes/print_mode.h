@@ -34,7 +34,7 @@ struct print_mode_t {
     std::uint32_t output_planes = 1;
     bool strip_groups = false;     // `scale_denominator` strips go through the hardware together
     std::uint16_t media_code = 0;  // media_type_t
-    bool ignore_halftone_alternatives = false;  // as th_halftone_set_config() takes it
+    bool ignore_halftone_alternatives = false;  // see th_halftone_set_config()
 
     // Red, green, blue to toner, blue fastest. All four bytes of an entry hold the amount of black.
     const std::uint32_t *color_table = nullptr;
@@ -45,7 +45,7 @@ struct print_mode_t {
     const std::uint8_t *tone_curves = nullptr;
 };
 
-// The size of a page's print mode record.
+// The bytes that a page's print mode may take at most.
 constexpr std::uint32_t print_config_fixed_144()
 {
     constexpr std::uint32_t size = 144;

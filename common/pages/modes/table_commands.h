@@ -10,6 +10,7 @@ struct IOReg;
 
 // Parameters: the slot (16 bits) and the length of the table that follows (32 bits).
 int color_table_download_handler(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
+// Puts the built-in tables back, all of them. No parameters.
 int color_table_discard_handler(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
 
 // Registers both.

@@ -9,7 +9,7 @@ class TableCommands : public board_test {};
 TEST_F(TableCommands, replace_a_tone_curve_only_with_a_whole_one_until_it_is_discarded)
 {
     constexpr std::size_t status_byte = 5;
-    // The command 0x0300 for this slot and 256 bytes.
+    // The prefix 0x00AC, the command 0x0300, the slot, and the table's length: 256.
     const std::uint8_t block[16] = {0, 0xAC, 3, 0, 0, table_slot_tone, 0, 0, 1, 0};
     const std::uint8_t *curve = print_tables_tone_curves(tone_document, false);
 

@@ -25,7 +25,7 @@ int printvar_set_default_media_size(const std::uint32_t *size);
 int printvar_get_default_media_type(std::uint16_t *type);
 int printvar_set_default_media_type(const std::uint16_t *type);
 
-// A copy of the default size in RAM: 0 until either was set.
+// A copy of the default size in RAM: 0 until it or the setting above is set.
 std::uint32_t printvar_get_cached_media_size();
 void printvar_set_cached_media_size(std::uint32_t size);
 

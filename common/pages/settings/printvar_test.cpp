@@ -73,14 +73,16 @@ TEST_F(PrintSettings, replace_what_the_engine_cannot_do)
 {
     run([](test_board &) {
         start();
+        constexpr media_size_t no_size{8};
+        constexpr media_type_t no_type{7};
         const media_size_t usual = completed({}).media_size;
-        EXPECT_EQ(completed({.media_size = media_size_t{8}}).media_size, usual);
+        EXPECT_EQ(completed({.media_size = no_size}).media_size, usual);
         EXPECT_EQ(completed({.media_size = media_folio_alias}).media_size, media_folio);
         EXPECT_EQ(completed({.media_size = media_custom, .paper = {29700, 42000}}).media_size,
                   usual);
         EXPECT_EQ(completed({.media_size = media_custom, .paper = {21700, 20000}}).paper,
                   (media_dims{21590, 20000}));
-        EXPECT_EQ(completed({.media_type = media_type_t{7}}).media_type, media_type_plain);
-        EXPECT_EQ(completed({.density = 6}).density, print_density_normal);
+        EXPECT_EQ(completed({.media_type = no_type}).media_type, media_type_plain);
+        EXPECT_EQ(completed({.density = print_density_max + 1}).density, print_density_normal);
     });
 }

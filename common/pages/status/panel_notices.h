@@ -12,5 +12,5 @@ enum tray_paper_change : std::uint8_t {
 // Tells the panel of a change, or with tray_paper_unchanged that the user has seen the last one.
 void ui_tray_paper_sts_change_notify(tray_paper_change change);
 
-// The version of the panel controller's firmware; empty when there is none.
+// The version of the panel controller's firmware; empty until the controller has told it.
 const char *ui_get_panel_fw_version();

@@ -32,7 +32,7 @@ prompt_cancel_fn pec_get_cancel_callback(const Subject_t *subject);
 // A few words for people, such as "Paper out".
 const char *print_status_text(std::uint32_t word);
 
-// What the tray's sensor last said. Network clients see an empty tray as the tray status "11".
+// What the tray's sensor last said; true before that.
 bool print_tray_has_paper();
 
 // --- for the print manager

@@ -24,7 +24,7 @@ struct panel_line {
 };
 
 // Several threads draw, and each of these functions takes the lock. Whoever changes more than one
-// thing that drawing depends on, as the language does, holds it meanwhile.
+// thing that drawing depends on, as the language does, holds it meanwhile. It nests.
 void lcd_lock();
 void lcd_unlock();
 
@@ -40,7 +40,7 @@ void lcd_show_lines(panel_line top, panel_line bottom);
 // The lower line in three fields: at the left, in the middle and at the right.
 void lcd_show_fields(panel_line top, std::string_view left, std::string_view centre,
                      std::string_view right);
-// While the link rests for an update: returns when the display has taken them.
+// For messages while the link rests for an update: returns when the display has taken them.
 void lcd_show_lines_direct(panel_line top, panel_line bottom);
 
 // The cells that a text takes.
@@ -49,6 +49,7 @@ unsigned panel_text_cells(std::string_view text);
 // Right-to-left writing, for Arabic.
 void panel_gui_set_align(bool right);
 
+// The pixels of a line, as panel_link_show() takes them.
 panel_line_pixels panel_draw_line(panel_line line);
 
 void panel_display_init();

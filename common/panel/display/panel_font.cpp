@@ -1,6 +1,8 @@
 // The build makes the file PANEL_FONT: see make_font.py. It has
 //
-//     number of letters (4) | their codes in rising order (4 each) | 32 rows for each letter
+//     number of letters (4) | their codes in rising order (4 each) | 32 rows (1) for each letter
+//
+// The highest bit of a code marks a letter of two cells.
 #include "common/panel/display/panel_font.h"
 
 #include <algorithm>

@@ -13,7 +13,7 @@ namespace {
 
 struct {
     panel_lamp_states states;
-    panel_word last_state = word_digit_0;  // only for the message task
+    panel_word last_state = word_digit_0;  // of the status that sts_led_update() got last
 } lamps = {
     .states = {lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off}};
 
@@ -28,7 +28,7 @@ void show_mode(panel_lamp_state copy, panel_lamp_state scan)
     light(lamp_scan, scan);
 }
 
-// Of ready and error, at most one is lit; the sleep lamp is off.
+// These three light one of the lamps ready, error and sleep, and switch the others off.
 void show_ready(panel_lamp_state state)
 {
     light(lamp_ready, state);
@@ -62,7 +62,7 @@ void end_test(const ui_status_rec &status)
     panel_is_error(status.msgT) ? show_error() : show_ready(lamp_on);
 }
 
-// At rest. Both lamps mean that toner is low.
+// Ready and error at rest. Both together mean that toner is low.
 void led_status_pattern(const ui_status_rec &status)
 {
     if (panel_is_error(status.msgT))
@@ -74,6 +74,7 @@ void led_status_pattern(const ui_status_rec &status)
 
 // --- the Wi-Fi lamp
 
+// On a printer without Wi-Fi, its key and its lamp are for saving toner.
 panel_lamp_state choose_wifi_lamp()
 {
     if (!plat_wifi_supported())
@@ -118,6 +119,7 @@ void show_work(std::uint32_t events, const ui_status_rec &status)
         show_ready(lamp_blinks);
 }
 
+// A message that waits for the user's OK is shown as an error.
 void show_scan_start(std::uint32_t events, const ui_status_rec &status)
 {
     bool is_error = panel_is_error(status.msgT);

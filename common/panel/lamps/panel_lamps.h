@@ -7,7 +7,8 @@
 
 #include "common/panel/status/panel_status.h"
 
-// The places in panel_lamp_states. The outer two light only in the test at power-on.
+// The places in panel_lamp_states. The first and the last place, 0 and 7, have no name here: their
+// lamps light only in the test at power-on.
 enum panel_lamp : std::uint8_t {
     lamp_copy = 1,
     lamp_scan,
@@ -25,8 +26,8 @@ enum panel_lamp_state : std::uint8_t {
     lamp_blinks_fast,
 };
 
-// Asks for the lamps that a new status needs. For the message task.
+// Asks the Wi-Fi manager for the lamps that a new status needs. For the message task.
 void sts_led_update(const ui_status_rec &status);
 
-// Works the lamps out anew. `events` are the requests of the Wi-Fi manager, as bits.
+// Works the lamps out anew. `events` has the bit 1 << request for each wifimgr_request.
 void update_LedSts(std::uint32_t events);

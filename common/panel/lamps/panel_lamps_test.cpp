@@ -8,7 +8,7 @@
 
 class PanelLamps : public panel_test {
 protected:
-    // The last line of what the panel shows.
+    // The last line of what the panel shows, with this screen and after this request.
     std::string look(std::uint8_t mode, wifimgr_request request)
     {
         ui_mode_set(mode);
@@ -28,6 +28,7 @@ TEST_F(PanelLamps, tell_what_the_printer_does)
 {
     EXPECT_EQ(look(UI_STATE_COPY_IDLE, led_redraw), "lamps: copy, ready\n");
     EXPECT_EQ(look(UI_STATE_SCAN_IDLE, led_redraw), "lamps: scan, ready\n");
+    // A job leaves the lamps of copy and scan as they are.
     EXPECT_EQ(look(UI_STATE_PRINTING, led_working), "lamps: scan, ready blinks slowly\n");
     EXPECT_EQ(look(UI_STATE_PRINTING, led_error), "lamps: scan, error\n");
     EXPECT_EQ(look(UI_STATE_PWRSAVE, led_redraw), "lamps: sleep\n");
@@ -63,7 +64,9 @@ TEST_F(PanelLamps, show_toner_save_on_a_printer_without_wifi)
     EXPECT_EQ(look(UI_STATE_COPY_IDLE, led_redraw), "lamps: copy, wifi, ready\n");
 }
 
-TEST_F(PanelLamps, menus_end_a_minute_after_the_last_key)
+class PanelTimers : public panel_test {};
+
+TEST_F(PanelTimers, end_menus_a_minute_after_the_last_key)
 {
     pnl_sts_event_clear(~0u);
     pnl_timeout_event_set(MENU_TIMEOUT_CNT_START_EVT);
@@ -72,5 +75,5 @@ TEST_F(PanelLamps, menus_end_a_minute_after_the_last_key)
     std::uint32_t start = tx_time_get();
     while (!(pnl_sts_event_wait() & UI_EVT_MENU_TIMEOUT))
         continue;
-    EXPECT_NEAR(tx_time_get() - start, 6000, 10);
+    EXPECT_NEAR(tx_time_get() - start, 60 * TX_TICKS_PER_SECOND, 10);
 }

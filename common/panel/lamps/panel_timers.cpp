@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint32_t count_ticks = 2;  // 20 ms
 constexpr unsigned per_second = 50;
 constexpr std::uint32_t wifi_sample_ticks = 20;
-constexpr unsigned wifi_samples_per_wake = 50;
+constexpr unsigned wifi_samples_per_wake = 50;  // each 10 s, the printer's idle time begins anew
 constexpr std::uint32_t wifi_timeout_ticks = 12000;
 
 void end_silently() {}
@@ -25,7 +25,7 @@ void end_silently() {}
 // Periods are numbers of `count_ticks`.
 struct count_rule {
     panel_count start;
-    panel_count stop;          // also begins the menu's count anew
+    panel_count stop;          // the menu's count begins anew instead
     unsigned tick_period = 0;  // 0: none
     std::uint32_t tick = 0;    // an event
     unsigned longest;

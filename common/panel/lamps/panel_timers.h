@@ -4,7 +4,8 @@
 // as events:
 //
 //   count            ticks                          ends
-//   menu             -                              UI_EVT_MENU_TIMEOUT after 60 s without a key
+//   menu             -                              UI_EVT_MENU_TIMEOUT after 60 s without a key,
+//                                                   if oem_settings_record::menu_timeout is 1
 //   next page        UI_EVT_NEXTPAGE_TICK, 2 s      UI_EVT_NEXTPAGE_TIMEOUT after 59.2 s
 //   WPS              UI_EVT_WIFI_STATUS, 10 s       UI_EVT_WPS_TIMEOUT after 121 s, or when stopped
 //                                                   with an Ethernet cable plugged in
@@ -15,10 +16,11 @@
 
 // Creates the timers.
 void mfp_ui();
-// Goes on counting: a count was asked for.
+// Begins to count, or goes on. pnl_timeout_event_set() calls it.
 void panel_timers_count();
 
-// The two minutes that a Wi-Fi connection may take.
+// The two minutes that a Wi-Fi connection may take. If there is none by then, the attempt is
+// cancelled.
 void wifi_timeout_start();
 void wifi_timeout_stop();
 bool wifi_timeout_running();

@@ -48,7 +48,7 @@ TEST_P(WifiKey, joins_while_a_refused_passphrase_is_tried_again)
 }
 
 // As the menu has begun it, when a job or an error has taken the display.
-TEST_P(WifiKey, ends_a_search_with_a_pin_and_keeps_the_network)
+TEST_P(WifiKey, ends_a_search_with_a_pin_and_leaves_the_station_on)
 {
     for (const char *key : {"press stop", "press wifi long"}) {
         run_command("wifi sta wps start pin 12345670");
@@ -59,7 +59,7 @@ TEST_P(WifiKey, ends_a_search_with_a_pin_and_keeps_the_network)
     }
 }
 
-TEST_P(WifiKey, opens_the_printers_own_network_although_wifi_was_off)
+TEST_P(WifiKey, switches_wifi_on_for_the_setup_page)
 {
     run_command("wifi disable");
     ASSERT_TRUE(wait_until(WlanIsPoweredOff, 30s));

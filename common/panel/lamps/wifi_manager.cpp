@@ -122,7 +122,7 @@ void begin_wps()
     ui_status_show_again();
 }
 
-// With a PIN. Its end leaves the station's settings as they are.
+// Whether a search runs that the menu began with a PIN. To end it leaves the station switched on.
 bool menu_runs_wps()
 {
     return wifi_intf_is_station_in_wps() && !wifi_attempt.is_wps;

@@ -8,8 +8,9 @@
 
 void wifimgr_start();
 
-// What the screens ask for. Any thread or timer may. After each request the lamps are worked out
-// anew. Most mean only that; panel_lamps.cpp asks for the others with has().
+// What the screens and the message task ask for. Any thread or timer may. After each request the
+// lamps are worked out anew. Most mean only that; those that panel_lamps.cpp looks for with has()
+// choose lamps, too.
 enum wifimgr_request : std::uint8_t {
     led_wifi_changed = 0,
     led_wifi_acts = 1,

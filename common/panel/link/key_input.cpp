@@ -22,7 +22,7 @@ namespace {
 constexpr std::size_t sequence_length = 7;
 using key_sequence = std::array<std::uint8_t, sequence_length>;
 
-constexpr std::uint32_t power_key_ticks = 100;
+constexpr std::uint32_t power_key_ticks = TX_TICKS_PER_SECOND;
 
 struct {
     tx_mutex lock;
@@ -42,6 +42,7 @@ struct {
     std::uint32_t repeat_count = 0;
 } keys;
 
+// In the order of panel_key.
 constexpr const char *names[] = {
     "KEY_NONE",      "KEY_PWRSAVE_WAKEUP", "KEY_BILLCOPY",     "KEY_WIFI",   "KEY_SCAN",
     "KEY_COPY",      "KEY_DOWN",           "KEY_OK",           "KEY_IDCOPY", "KEY_RETURN",
@@ -219,9 +220,11 @@ panel_key panel_key_repeat(panel_key key, std::uint32_t period_ticks, std::uint3
         return key;
     pnl_sts_event_set(UI_EVT_KEY);
     std::uint32_t period = period_ticks;
-    if (acceleration != 0 && keys.repeat_count >= acceleration * 200 / period_ticks)
+    if (acceleration != 0 &&
+        keys.repeat_count >= acceleration * 2 * TX_TICKS_PER_SECOND / period_ticks)
         period /= 4;
-    else if (acceleration != 0 && keys.repeat_count >= acceleration * 100 / period_ticks)
+    else if (acceleration != 0 &&
+             keys.repeat_count >= acceleration * TX_TICKS_PER_SECOND / period_ticks)
         period /= 2;
     if (tx_time_get() - keys.repeat_start < period)
         return key;

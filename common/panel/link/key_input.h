@@ -4,5 +4,6 @@
 #include <cstdint>
 
 void key_input_init();
-// Codes that are no keys are ignored.
+// Has the key wait for the screens, if none waits: see panel_keys.h. Follows the sequences of keys
+// for service, too. Codes that are no keys are ignored.
 void key_input_take(std::uint8_t code);

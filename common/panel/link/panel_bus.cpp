@@ -117,6 +117,7 @@ std::span<const std::uint8_t> panel_spi_transfer(std::span<const std::uint8_t> f
     return {bus.received.data(), frame.size()};
 }
 
+// Only a frame that the controller has rejected is sent again. Any other answer leads to its reset.
 std::span<const std::uint8_t>
 panel_bus_deliver(const char *name, std::span<const std::uint8_t> frame, std::size_t answer_place)
 {
