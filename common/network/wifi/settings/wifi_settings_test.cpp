@@ -14,13 +14,18 @@ class WifiSettings : public printer_test {};
 
 TEST_F(WifiSettings, cut_texts_to_their_fields)
 {
-    wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID, std::string(60, 'x'));
-    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID), std::string(48, 'x'));
+    const std::string longest(wifi_ssid_field - 1, 'x');
+    wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID, longest + "more");
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID), longest);
     wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX, "prefix");
     EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX), "prefix");
-    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID), std::string(48, 'x'));
-    EXPECT_EQ(wifi_intf_set_var_wep_key(WIFI_INTF_STA, 4, "12345"), WIFI_VAR_ERROR);
-    EXPECT_EQ(wifi_intf_set_var_wep_cur_key(WIFI_INTF_STA, 4), WIFI_VAR_ERROR);
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID), longest);
+}
+
+TEST_F(WifiSettings, have_no_fifth_wep_key)
+{
+    EXPECT_EQ(wifi_intf_set_var_wep_key(WIFI_INTF_STA, wifi_wep_keys, "12345"), WIFI_VAR_ERROR);
+    EXPECT_EQ(wifi_intf_set_var_wep_cur_key(WIFI_INTF_STA, wifi_wep_keys), WIFI_VAR_ERROR);
 }
 
 TEST_F(WifiSettings, go_back_to_their_defaults_and_keep_the_address)
@@ -43,22 +48,22 @@ TEST_F(WifiSettings, filter_addresses)
 {
     wifi_intf_set_var_mac_filter_mode(WIFI_INTF_UAP, WIFI_FILTER_WHITELIST);
     EXPECT_EQ(wifi_intf_get_info(WIFI_INTF_UAP).mac_filter_mode, WIFI_FILTER_OFF);
-    EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, "02:03:04:05:06"), -1);
-    for (int i = 0; i < 16; ++i) {
+    EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, "02:03:04:05:06"), WIFI_VAR_ERROR);
+    for (unsigned i = 0; i < wifi_mac_filters; ++i) {
         std::string address = "02:00:00:00:00:" + std::to_string(10 + i);
         EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, address.c_str()), 0);
-        EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, address.c_str()), 0);
+        EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, address.c_str()), 0);  // is there
     }
-    EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, "020000000099"), -1);
-    EXPECT_EQ(wifi_intf_get_mac_filter_count(WIFI_INTF_UAP), 16);
+    EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, "020000000099"), WIFI_VAR_ERROR);  // is full
+    EXPECT_EQ(wifi_intf_get_mac_filter_count(WIFI_INTF_UAP), wifi_mac_filters);
     wifi_intf_set_var_mac_filter_mode(WIFI_INTF_UAP, WIFI_FILTER_BLACKLIST);
     wifi_intf_remove_mac_filter(WIFI_INTF_UAP, "02-00-00-00-00-10");
-    EXPECT_EQ(wifi_intf_get_mac_filter_count(WIFI_INTF_UAP), 15);
+    EXPECT_EQ(wifi_intf_get_mac_filter_count(WIFI_INTF_UAP), wifi_mac_filters - 1);
     wifi_intf_flush_mac_filter(WIFI_INTF_UAP);
     EXPECT_EQ(wifi_intf_get_info(WIFI_INTF_UAP).mac_filter_mode, WIFI_FILTER_OFF);
 }
 
-TEST_F(WifiSettings, take_over_what_a_network_announces_but_no_less_security)
+TEST_F(WifiSettings, take_over_what_a_network_announces_but_never_give_up_wpa)
 {
     struct {
         std::uint8_t set, found, result;
@@ -101,7 +106,7 @@ TEST_F(WifiSettings, show_each_name_in_utf8)
         wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, stored);
         EXPECT_EQ(oid_text(OID_WIFI_INTF_SSID), shown);
     }
-    // 26 bytes on the air.
+    // 39 bytes here, but in GBK, as on the air, only 26.
     EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, WIFI_INTF_STA, "办公室的打印机无线网络一号"), 0);
     EXPECT_NE(oid_set_string(OID_WIFI_INTF_SSID, WIFI_INTF_STA, std::string(33, 'x').c_str()), 0);
 }
@@ -142,7 +147,7 @@ TEST_F(WifiSettings, never_show_secrets_at_the_console)
 
 TEST_F(WifiSettings, refuse_a_region_that_is_not_supported)
 {
-    EXPECT_EQ(wifi_intf_set_var_locale(0x31), WIFI_VAR_ERROR);
+    EXPECT_EQ(wifi_intf_set_var_locale(wifi_region_spain), WIFI_VAR_ERROR);
     EXPECT_THAT(run_command("wifi region 300"), testing::HasSubstr("Usage"));
 }
 

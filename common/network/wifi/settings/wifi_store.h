@@ -6,14 +6,16 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/settings/nvram/stored_record.h"
 
+// By interface, a wifi_intf_id_t.
 extern std::array<stored_record<wifi_intf_info_t>, WIFI_INTF_NUM> wifi_store;
 
 enum class wifi_apply : bool { no, yes };
 
-// Arms the timer of the interface's settings.
+// Has the interface's settings applied in 1.75 s, by the configuration thread.
 void wifi_intf_apply(std::uint8_t iface);
 
-// Changes the settings of an interface, and has them applied if they differ now.
+// Calls `change` with the settings of an interface and stores them. With wifi_apply::yes they are
+// applied, too, if they differ now. Ignores other interface numbers.
 template <typename Change>
 void wifi_intf_change(std::uint8_t iface, wifi_apply apply, Change change)
 {
@@ -28,4 +30,5 @@ void wifi_intf_change(std::uint8_t iface, wifi_apply apply, Change change)
 // All defaults, but with that MAC address.
 wifi_intf_info_t wifi_intf_defaults(std::uint8_t iface, const std::uint8_t *mac_addr);
 
+// Loads the radio's settings.
 void wifi_radio_settings_init();

@@ -12,6 +12,7 @@ namespace {
 
 using config_rec = dlan_uap_bss_config_rec;
 
+// The TLVs that are sent for this record.
 std::vector<std::uint8_t> written(const config_rec &config)
 {
     std::vector<std::uint8_t> tlvs(2048);
@@ -34,6 +35,7 @@ TEST(UapConfig, sends_only_what_is_set_and_in_range)
     }
     config = wosl_uap_cfg_init();
     config.channel = 6;
+    // Type 0x012A, length 2: band, channel.
     EXPECT_THAT(written(config), testing::ElementsAre(0x2A, 0x01, 2, 0, 0, 6));
 }
 
@@ -41,19 +43,24 @@ TEST(UapConfig, never_sends_wep_keys_with_wpa)
 {
     config_rec config = wosl_uap_cfg_init();
     config.wep_keys[0] = {.is_default = 1, .length = 5, .bytes = {'a', 'b', 'c', 'd', 'e'}};
-    EXPECT_THAT(written(config), testing::SizeIs(4 + 7));
+    constexpr std::size_t tlv_header = 4, index_and_default = 2, key = 5;
+    EXPECT_THAT(written(config), testing::SizeIs(tlv_header + index_and_default + key));
     config.protocol = UAP_WPA2;
-    EXPECT_THAT(written(config), testing::ElementsAre(0x40, 0x01, 2, 0, 0x20, 0,  //
+    // Protocol, and key management.
+    EXPECT_THAT(written(config), testing::ElementsAre(0x40, 0x01, 2, 0, UAP_WPA2, 0,  //
                                                       0x41, 0x01, 4, 0, 0, 0, 0, 0));
 }
 
 TEST(UapConfig, bounds_what_the_module_sends)
 {
-    std::vector<std::uint8_t> tlvs(4 + 300, 'x');
-    byte_writer{tlvs}.le32(300u << 16);  // a name of 300 bytes
+    constexpr std::uint16_t name = 0, length = 300;
+    std::vector<std::uint8_t> tlvs(4 + length, 'x');
+    byte_writer header{tlvs};
+    header.le16(name);
+    header.le16(length);
     config_rec config = wlan_uap_parse_bss_config(byte_reader{tlvs});
-    EXPECT_EQ(config.ssid.length, 32u);
-    EXPECT_EQ(config.ssid_broadcast, 0);
+    EXPECT_EQ(config.ssid.length, sizeof config.ssid.bytes);
+    EXPECT_EQ(config.ssid_broadcast, 0);  // the field behind the name
 }
 
 // --- with the module
@@ -65,14 +72,17 @@ protected:
 
     dlan_interface &uap = dlan_uap_interface();
 
+    // Runs a private command with this argument.
     int command(std::string_view name, std::string text = "")
     {
+        constexpr std::size_t longest_reply = 2100;
         static const auto names = wosl_uap_command_names();
         auto length = static_cast<std::uint16_t>(text.size());
-        text.resize(2100);
+        text.resize(longest_reply);
         return run(uap, names, name, text.data(), length);
     }
 
+    // Runs a private command that has no name.
     template <typename Record>
     int private_request(std::uint32_t number, Record &record)
     {
@@ -81,6 +91,7 @@ protected:
         return wosl_private_request(uap, number, request);
     }
 
+    // Has the guest join the network that `guarded` describes.
     std::optional<machine::wifi_guest::outcome> join(machine::wifi_guest &guest,
                                                      const char *passphrase)
     {
@@ -90,8 +101,9 @@ protected:
         return outcome;
     }
 
+    static constexpr machine::mac_address phone_address{2, 0, 0, 0, 9, 1};
     machine::cable wire;
-    machine::wifi_guest phone{board.air(), {2, 0, 0, 0, 9, 1}, wire};
+    machine::wifi_guest phone{board.air(), phone_address, wire};
 };
 
 TEST_F(AccessPoint, admits_who_knows_the_passphrase)
@@ -106,11 +118,13 @@ TEST_F(AccessPoint, admits_who_knows_the_passphrase)
     wifi_uap_station_list list{};
     ASSERT_EQ(private_request(station_list_command, list), 0);
     ASSERT_EQ(list.count, 1);
-    EXPECT_EQ(list.stations[0].mac_addr[5], 1);
+    EXPECT_TRUE(std::ranges::equal(list.stations[0].mac_addr, phone_address));
 
     // Throw it out: its address, and a reason.
     constexpr std::uint32_t deauthenticate = 0x89F7;
-    std::uint8_t order[8] = {2, 0, 0, 0, 9, 1, WIFI_REASON_LEAVING, 0};
+    std::uint8_t order[8] = {};
+    std::ranges::copy(phone_address, order);
+    order[6] = WIFI_REASON_LEAVING;
     ASSERT_EQ(private_request(deauthenticate, order), 0);
     EXPECT_TRUE(board.wait_until([&] { return !phone.is_connected(); }, 1s));
     EXPECT_TRUE(board.wait_until([&] { return dlan_uap().peers.empty(); }, 1s));
@@ -126,34 +140,34 @@ TEST_F(AccessPoint, sends_voice_and_video_first)
                 testing::ElementsAre(WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE, WLAN_AC_BK));
 }
 
-TEST_F(AccessPoint, sends_its_elements_again_after_a_reset)
+TEST_F(AccessPoint, takes_an_element_again_that_a_reset_has_removed)
 {
-    constexpr std::uint16_t in_beacons = 1 << 8;
-    const std::uint8_t element[] = {221, 3, 1, 2, 3};
-    auto count_stored = [&] {
+    constexpr std::uint16_t in_beacons = 1 << (WIFI_BEACON >> 4);
+    const std::uint8_t element[] = {WIFI_ELEMENT_VENDOR, 3, 1, 2, 3};
+    auto has_element = [&] {
         dlan_request_rec list{WLAN_REQ_CUSTOM_IE, DLAN_GET};
         list.set(4, DLAN_CUSTOM_IE_TYPE, 2);
         EXPECT_EQ(wosl_request_ioctl(uap, list), DLAN_DONE);
-        return std::ranges::search(list.payload, element).size();
+        return !std::ranges::search(list.payload, element).empty();
     };
     ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
-    EXPECT_EQ(count_stored(), sizeof element);
+    EXPECT_TRUE(has_element());
     ASSERT_EQ(send_bss_ctl_ioctl(UAP_RESET), 0);
-    EXPECT_EQ(count_stored(), 0u);
+    EXPECT_FALSE(has_element());
     ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
-    EXPECT_EQ(count_stored(), sizeof element);
+    EXPECT_TRUE(has_element());
 }
 
 TEST_F(AccessPoint, checks_a_text_before_it_changes_anything)
 {
     const std::pair<const char *, int> cases[] = {
         {guarded, 0},
-        {"ASCII_CMD=AP_CFG,SSID=x,SEC=wep128,KEY=123456789012,END", -EFAULT},
-        {"ASCII_CMD=AP_CFG,SSID=x,CHANNEL=0,END", -EINVAL},
+        {"ASCII_CMD=AP_CFG,SSID=y,SEC=wep128,KEY=123456789012,END", -EFAULT},
+        {"ASCII_CMD=AP_CFG,SSID=y,CHANNEL=0,END", -EINVAL},
         {"ASCII_CMD=AP_CFG,SSID=x,CHANNEL=6,CHANNEL=0,END", 0},
-        {"ASCII_CMD=AP_CFG,SEC=open,SSID=x", -EINVAL},
-        {"ASCII_CMD=AP_CFG,SSID=x,COLOUR=red,END", -EINVAL},
-        {"ASCII_CMD=AP_CFG,SSID=x,SEC=wpa3,END", -EFAULT},
+        {"ASCII_CMD=AP_CFG,SEC=open,SSID=y", -EINVAL},
+        {"ASCII_CMD=AP_CFG,SSID=y,COLOUR=red,END", -EINVAL},
+        {"ASCII_CMD=AP_CFG,SSID=y,SEC=wpa3,END", -EFAULT},
         {"ASCII_CMD=AP_CFG", -EINVAL},
     };
     for (auto [text, expected] : cases)
@@ -171,16 +185,16 @@ TEST_F(AccessPoint, changes_single_settings)
     };
     char name[] = "copier";
     wireless_request essid;
-    essid.data = {name, 6, 1};
+    essid.data = {.pointer = name, .length = 6, .flags = 1};
     EXPECT_EQ(request(SIOCSIWESSID, essid), 0);
-    essid.data.length = 34;
+    essid.data.length = 34;  // a name has 32 bytes at most, and perhaps a zero
     EXPECT_EQ(request(SIOCSIWESSID, essid), -E2BIG);
 
     config_rec config{};
     ASSERT_EQ(wosl_uap_get_config(uap, config), 0);
     EXPECT_EQ(as_text(config.ssid.name()), "copier");
     EXPECT_EQ(config.protocol, UAP_WPA2);
-    EXPECT_EQ(config.passphrase_length, 12u);
+    EXPECT_EQ(config.passphrase_length, std::string_view{"secret-words"}.size());
     EXPECT_EQ(config.channel, 11);
 
     config_rec channels = wosl_uap_cfg_init();
@@ -188,12 +202,13 @@ TEST_F(AccessPoint, changes_single_settings)
     channels.channels[0].number = 6;
     ASSERT_EQ(wosl_uap_set_config(uap, channels), 0);
     wireless_request channel;
-    channel.frequency = {.mantissa = 2437 * 100'000, .exponent = 1};
+    constexpr std::int32_t channel_6 = 2437 * wext_mhz;
+    channel.frequency = {.mantissa = channel_6, .exponent = 1};
     EXPECT_EQ(request(SIOCSIWFREQ, channel), 0);
     EXPECT_EQ(request(SIOCGIWFREQ, channel), 0);
     EXPECT_EQ(channel.frequency.index, 6);
-    EXPECT_EQ(channel.frequency.mantissa, 2437 * 100'000);
-    channel.frequency = {.mantissa = 165};
+    EXPECT_EQ(channel.frequency.mantissa, channel_6);
+    channel.frequency = {.mantissa = 165};  // a channel that the network hasn't
     EXPECT_EQ(request(SIOCSIWFREQ, channel), -EINVAL);
 }
 

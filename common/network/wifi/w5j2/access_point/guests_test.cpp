@@ -5,6 +5,7 @@
 
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
@@ -28,6 +29,7 @@ protected:
                wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);
     }
 
+    // Its address in the printer's network ends with its number, from 3 on.
     wifi_phone &add_phone()
     {
         auto number = static_cast<std::uint8_t>(phones.size() + 3);
@@ -43,7 +45,7 @@ protected:
     }
 
     static constexpr std::uint8_t printer = 1, second_phone = 4;  // addresses in that network
-    static constexpr char passphrase[] = "60718293";              // wifi_oem_default_passphrase()
+    const std::string passphrase = wifi_oem_default_passphrase();
     machine::neighbour_networks neighbours{board.air()};
     std::vector<std::unique_ptr<wifi_phone>> phones;
 };
@@ -54,7 +56,7 @@ TEST_F(W5j2Guests, reach_the_printer_and_each_other)
     EXPECT_FALSE(join(one, name(), "not-the-word"));
     ASSERT_TRUE(join(one, name(), passphrase));
     ASSERT_TRUE(join(other, name(), passphrase));
-    EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("02:"));
+    EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("02:"));  // a phone's address
 
     test_socket job = connect(one, printer, 9100);
     job.write("\033%-12345X@PJL ECHO one\r\n");
@@ -117,14 +119,17 @@ TEST_F(W5j2Guests, have_keys_that_are_renewed_and_none_of_zeros)
 // Linux sends nothing until its request for block acknowledgement is answered.
 TEST_F(W5j2Guests, get_an_answer_about_block_acknowledgement)
 {
+    // The frame: header (24) | category, action, token (1 each) | result, or what is wished for (6)
+    constexpr std::size_t body_at = 24, frame_size = body_at + 9;
     constexpr std::uint8_t category = 3, request = 0, response = 1, token = 7;
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone, name(), passphrase));
     bool is_answered = false;
     board.air().observe([&](const machine::air_frame &heard) {
         byte_span frame{heard.mpdu};
-        is_answered |= frame.size() == 33 && frame[0] == WIFI_ACTION && frame[24] == category &&
-                       frame[25] == response && frame[26] == token;
+        is_answered |= frame.size() == frame_size && frame[0] == WIFI_ACTION &&
+                       frame[body_at] == category && frame[body_at + 1] == response &&
+                       frame[body_at + 2] == token;
     });
     phone.guest.station().send_action(
         std::vector<std::uint8_t>{category, request, token, 2, 16, 0, 0, 0, 0});
@@ -143,20 +148,22 @@ TEST_F(W5j2Guests, exchange_three_megabytes_a_second)
         std::uint32_t start = tx_time_get();
         start_test_thread([&, from = from] { from->write(data); });
         EXPECT_EQ(to->read(data.size()).size(), data.size());
-        std::uint32_t ms = (tx_time_get() - start) * 10;
+        std::uint32_t ms = (tx_time_get() - start) * TX_MSEC_PER_TICK;
         EXPECT_GE(data.size() / 1000 / ms, 3u) << ms << " ms";
     }
 }
 
-// The air decides what is in the module's events, and the module what is in its answers.
-// W5J2_DAMAGED_RECORDS is how many of each.
+// The air decides what is in the module's events, and the module what is in its answers. The
+// environment variable W5J2_DAMAGED_RECORDS says how many of each.
 TEST_F(W5j2Guests, come_in_after_damaged_events_and_answers)
 {
+    // Those of uap_events.cpp, and an unknown one.
     constexpr std::uint16_t events[] = {0x0A, 0x0B, 0x2C, 0x2D, 0x2E, 0x33, 0x34,
                                         0x37, 0x42, 0x43, 0x44, 0x55, 0x59, 0x60};
     constexpr wlan_request questions[] = {WLAN_REQ_MAC_ADDRESS, WLAN_REQ_UAP_CONFIG,
                                           WLAN_REQ_STATISTICS,  WLAN_REQ_UAP_STATIONS,
                                           WLAN_REQ_CUSTOM_IE,   WLAN_REQ_UAP_BYTE_PAIR};
+    // Types that events and answers have, their lower byte first.
     constexpr std::uint8_t tlvs[][2] = {{0x68, 1}, {0x2D, 0}, {0xDD, 0}, {0x94, 1},
                                         {0x38, 1}, {0x3B, 1}, {0x01, 1}, {0x69, 1}};
     std::minstd_rand random{1};

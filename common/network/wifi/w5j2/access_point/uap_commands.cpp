@@ -14,6 +14,7 @@ namespace {
 // without TLVs asks for all.
 
 constexpr std::uint16_t wapi_tlv = 0x015E;
+constexpr std::uint32_t largest_mask = 0x7FFFFFFE;  // others mean that the field isn't set
 
 void write_tlv(byte_writer &out, std::uint16_t type, byte_span value)
 {
@@ -26,7 +27,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
 {
     out.le16(order.action);
     switch (order.sub_id) {
-    case 0:  // at the start
+    case 0:  // the start-up asks for the address
     case WLAN_REQ_MAC_ADDRESS: {
         wifi_address address = order.action == dlan_set ? priv.mac_addr : wifi_address{};
         write_tlv(out, uap_tlv_mac_addr, address);
@@ -38,7 +39,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
             std::copy_n(order.data.data(), sizeof config,
                         reinterpret_cast<std::uint8_t *>(&config));
             wlan_uap_write_config(out, config);
-            if (config.mgmt_forwarding_mask <= 0x7FFFFFFE)
+            if (config.mgmt_forwarding_mask <= largest_mask)
                 priv.mgmt_frame_fwd_mask = config.mgmt_forwarding_mask;
         }
         break;
@@ -82,10 +83,10 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// --- WLAN_CMD_MIB_VALUE: counters. Action (2), and for each: its id (2), 4 (2), its value (4).
+// --- WLAN_CMD_MIB_VALUE: counters. Action (2), and for each: its id (2), length 4 (2), value (4).
 // They can't be set.
 
-// In the order in which WLAN_REQ_STATISTICS has them.
+// In the order in which WLAN_REQ_STATISTICS has them. Only the module knows what they count.
 constexpr std::uint16_t counter_ids[] = {11, 12, 13, 14, 15, 31, 18, 19, 20, 21,
                                          22, 23, 24, 25, 26, 27, 28, 29, 30};
 
@@ -114,13 +115,16 @@ bool read_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     return true;
 }
 
-// --- WLAN_CMD_KEY_MATERIAL: a key. Action (2), the TLV with the key, the TLV with its station
+// --- WLAN_CMD_KEY_MATERIAL: a key. Action (2), the TLV with the key (../commands/command_codes.h),
+// the TLV with its station
 
 constexpr std::uint16_t key_station_tlv = 0x0120;
 
 bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &out)
 {
-    constexpr std::size_t tkip_size = 32, ccmp_size = 16, wapi_parameters = 50;
+    constexpr std::size_t tkip_size = 32, ccmp_size = 16;
+    constexpr std::size_t header_size = 6;       // of the TLV's value, before the key
+    constexpr std::size_t wapi_parameters = 50;  // index (1), is the first (1), key (32), 0 (16)
     out.le16(order.action);
     if (order.action == dlan_get)
         return true;
@@ -132,7 +136,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     std::uint16_t information = WLAN_KEY_ENABLED | (is_group ? WLAN_KEY_GROUP : WLAN_KEY_PAIRWISE);
     out.le16(wlan_key_tlv);
     if (key.is_wapi) {
-        out.le16(wapi_parameters + 6);
+        out.le16(header_size + wapi_parameters);
         out.le16(WLAN_KEY_WAPI);
         out.le16(information);
         out.le16(wapi_parameters);
@@ -147,7 +151,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     } else {
         if (key.length != tkip_size && key.length != ccmp_size)
             return false;
-        out.le16(static_cast<std::uint16_t>(key.length + 6));
+        out.le16(static_cast<std::uint16_t>(header_size + key.length));
         out.le16(key.length == tkip_size ? WLAN_KEY_TKIP : WLAN_KEY_CCMP);
         out.le16(information);
         out.le16(static_cast<std::uint16_t>(key.length));
@@ -157,12 +161,12 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     return true;
 }
 
-// --- WLAN_CMD_HOST_SLEEP. Action (2), conditions (4), pin (1), gap (1)
+// --- WLAN_CMD_HOST_SLEEP: see ../station/sleep.cpp. Here it has no further TLVs.
 
 bool build_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
     constexpr std::uint16_t activate = 2;
-    constexpr std::size_t settings_size = 6;
+    constexpr std::size_t settings_size = 6;  // conditions (4), pin (1), gap (1)
     if (order.data.size() >= settings_size) {
         out.le16(dlan_set);
         out.bytes(order.data.first(settings_size));
@@ -179,8 +183,9 @@ bool build_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_wri
 // The station's address (6), a reason (2).
 bool build_deauthentication(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
-    out.bytes(order.data.first(std::min<std::size_t>(order.data.size(), 8)));
-    return out.size() == 8;
+    constexpr std::size_t size = 8;
+    out.bytes(order.data.first(std::min(order.data.size(), size)));
+    return out.size() == size;
 }
 
 // Number of stations (2), and for each: a TLV's header (4), address (6), power save (1), signal
@@ -204,6 +209,8 @@ bool read_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     return true;
 }
 
+// Action (2), and two bytes whose meaning only the module knows. The request has two bytes for
+// each.
 bool build_byte_pair(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
     out.le16(order.action);
@@ -246,7 +253,8 @@ constexpr dlan_command_row own_commands[] = {
     {WLAN_CMD_UAP_BYTE_PAIR, build_byte_pair, read_byte_pair},
 };
 
-// Hardware, radio, rates, versions, sleep, block acknowledgement.
+// Commands of the station that this interface has, too: hardware, radio, rates, versions, sleep,
+// block acknowledgement.
 constexpr std::uint16_t shared_commands[] = {
     WLAN_CMD_HARDWARE_SPEC, WLAN_CMD_RADIO_CONTROL,  WLAN_CMD_TX_RATE_QUERY,
     WLAN_CMD_CONFIG_DATA,   WLAN_CMD_VERSION_EXT,    WLAN_CMD_FUNC_INIT,

@@ -9,7 +9,8 @@ namespace {
 
 using config_rec = dlan_uap_bss_config_rec;
 
-constexpr std::uint16_t wpa_protocols = UAP_WPA_AND_WPA2 | 0x40;  // 0x40 is never set here
+// The module takes 0x40 for a kind of WPA, too. The printer never sets it.
+constexpr std::uint16_t wpa_protocols = UAP_WPA_AND_WPA2 | 0x40;
 
 bool has_wpa(const config_rec &config)
 {
@@ -19,13 +20,13 @@ bool has_wpa(const config_rec &config)
 // --- fields that are one number
 
 template <std::uint32_t low, std::uint32_t high>
-constexpr bool in(std::uint32_t value)
+constexpr bool within(std::uint32_t value)
 {
     return value >= low && value <= high;
 }
 constexpr bool is_age_out(std::uint32_t value)
 {
-    return value == 0 || in<300, 864000>(value);
+    return value == 0 || within<300, 864000>(value);
 }
 constexpr bool is_auth_mode(std::uint32_t value)
 {
@@ -35,12 +36,14 @@ constexpr bool never(std::uint32_t)
 {
     return false;
 }
-constexpr auto is_counter = in<0, 0x7FFFFFFE>;
+// All but the largest positive number, with which wosl_uap_cfg_init() marks a field as unset.
+constexpr auto is_set = within<0, 0x7FFFFFFE>;
 
+// A number in the record, and how it is sent.
 struct number_field {
-    std::size_t at = 0;
-    std::uint8_t width = 0;       // in the record; 0: there is no number
-    std::uint8_t wire_width = 0;  // in the TLV
+    std::size_t at = 0;           // in the record
+    std::uint8_t width = 0;       // there, in bytes; 0: there is no number
+    std::uint8_t wire_width = 0;  // in the TLV, in bytes
     bool (*is_valid)(std::uint32_t) = nullptr;
     bool only_with_wpa = false;
 };
@@ -108,7 +111,7 @@ void parse_rates(byte_reader in, config_rec &config)
     copy_to(in.rest(), config.rates);
 }
 
-enum antenna : std::uint8_t { receiving, transmitting };
+enum antenna : std::uint8_t { receiving, transmitting };  // as the module numbers them
 template <antenna which>
 void write_antenna(const config_rec &config, byte_writer &out)
 {
@@ -125,7 +128,8 @@ void parse_antenna(byte_reader in, config_rec &config)
 
 void write_filter(const config_rec &config, byte_writer &out)
 {
-    if (config.filter_mode > 2 || config.filter_count > std::size(config.filter))
+    constexpr std::uint16_t last_mode = 2;  // the modes are those of wifi_mac_filter_t
+    if (config.filter_mode > last_mode || config.filter_count > std::size(config.filter))
         return;
     out.u8(static_cast<std::uint8_t>(config.filter_mode));
     out.u8(static_cast<std::uint8_t>(config.filter_count));
@@ -142,8 +146,8 @@ void parse_filter(byte_reader in, config_rec &config)
 
 void write_channel(const config_rec &config, byte_writer &out)
 {
-    constexpr std::uint8_t automatic = 0x40;
-    if (!(config.band_config & automatic) && !in<1, UAP_LAST_CHANNEL>(config.channel))
+    constexpr std::uint8_t automatic = 0x40;  // the module chooses the channel
+    if (!(config.band_config & automatic) && !within<1, UAP_LAST_CHANNEL>(config.channel))
         return;
     out.u8(config.band_config);
     out.u8(config.channel);
@@ -241,12 +245,18 @@ void parse_passphrase(byte_reader in, config_rec &config)
     std::ranges::copy(in.text(config.passphrase_length), config.passphrase);
 }
 
+// Of a key as bytes, or as hexadecimal digits.
+constexpr bool is_wep_length(std::uint32_t length)
+{
+    return length == DLAN_WEP_40 || length == 2 * DLAN_WEP_40 || length == DLAN_WEP_104 ||
+           length == 2 * DLAN_WEP_104;
+}
+
 template <unsigned slot>
 void write_wep_key(const config_rec &config, byte_writer &out)
 {
     const auto &key = config.wep_keys[slot];
-    if (has_wpa(config) ||
-        (key.length != 5 && key.length != 10 && key.length != 13 && key.length != sizeof key.bytes))
+    if (has_wpa(config) || !is_wep_length(key.length))
         return;
     out.u8(key.index);
     out.u8(key.is_default);
@@ -266,6 +276,8 @@ void parse_wep_key(byte_reader in, config_rec &config)
 
 // --- bodies of elements
 
+constexpr std::size_t ht_rest = 7;  // extended capabilities (2), beamforming (4), antennas (1)
+
 void write_ht_capabilities(const config_rec &config, byte_writer &out)
 {
     if (config.ht_capabilities == 0)
@@ -273,7 +285,7 @@ void write_ht_capabilities(const config_rec &config, byte_writer &out)
     out.le16(config.ht_capabilities);
     out.u8(config.ampdu_parameters);
     out.bytes(config.mcs_set);
-    out.bytes({config.ht_spare, 7});
+    out.bytes({config.ht_spare, ht_rest});
 }
 void parse_ht_capabilities(byte_reader in, config_rec &config)
 {
@@ -311,6 +323,7 @@ void parse_wmm(byte_reader in, config_rec &config)
 
 // --- all of them, in the order in which they are sent
 
+// Either a number, or functions of its own. Where several have one type, the first one parses it.
 struct config_tlv {
     std::uint16_t type;
     number_field number = {};
@@ -320,50 +333,51 @@ struct config_tlv {
 
 constexpr bool only_with_wpa = true;
 
+// A field's name, and the rest of its number_field from `wire_width` on.
 #define NUMBER(name, ...) {offsetof(config_rec, name), sizeof config_rec::name, __VA_ARGS__}
 
 constexpr config_tlv tlvs[] = {
     {uap_tlv_mac_addr, {}, write_mac_addr, parse_mac_addr},
     {0x0000, {}, write_ssid, parse_ssid},
-    {0x012C, NUMBER(beacon_period, 2, in<50, 4000>)},
-    {0x012D, NUMBER(dtim_period, 1, in<1, 100>)},
+    {0x012C, NUMBER(beacon_period, 2, within<50, 4000>)},
+    {0x012D, NUMBER(dtim_period, 1, within<1, 100>)},
     {0x0001, {}, write_rates, parse_rates},
-    {0x0135, NUMBER(tx_data_rate, 2, in<0, 108>)},
-    {0x0162, NUMBER(group_data_rate, 2, in<0, 108>)},
-    {0x012F, NUMBER(tx_power_dbm, 1, in<0, 20>)},
-    {0x0130, NUMBER(ssid_broadcast, 1, in<0, 1>)},
+    {0x0135, NUMBER(tx_data_rate, 2, within<0, 108>)},
+    {0x0162, NUMBER(group_data_rate, 2, within<0, 108>)},
+    {0x012F, NUMBER(tx_power_dbm, 1, within<0, 20>)},
+    {0x0130, NUMBER(ssid_broadcast, 1, within<0, 1>)},
     {0x0132, {}, write_antenna<transmitting>, parse_antenna},
     {0x0132, {}, write_antenna<receiving>},
-    {uap_tlv_forwarding, NUMBER(packet_forwarding, 1, in<0, 15>)},
-    {0x0155, NUMBER(max_stations, 2, in<0, UAP_MOST_STATIONS>)},
+    {uap_tlv_forwarding, NUMBER(packet_forwarding, 1, within<0, 15>)},
+    {0x0155, NUMBER(max_stations, 2, within<0, UAP_MOST_STATIONS>)},
     {0x0139, NUMBER(station_age_out, 4, is_age_out)},
     {0x017B, NUMBER(ps_station_age_out, 4, is_age_out)},
-    {0x0133, NUMBER(rts_threshold, 2, in<0, 2347>)},
-    {0x0146, NUMBER(fragmentation_threshold, 2, in<256, 2346>)},
-    {0x015D, NUMBER(retry_limit, 1, in<0, 14>)},
-    {0x0175, NUMBER(pairwise_timeout, 4, is_counter)},
-    {0x0176, NUMBER(pairwise_retries, 4, is_counter)},
-    {0x0177, NUMBER(group_timeout, 4, is_counter)},
-    {0x0178, NUMBER(group_retries, 4, is_counter)},
+    {0x0133, NUMBER(rts_threshold, 2, within<0, 2347>)},
+    {0x0146, NUMBER(fragmentation_threshold, 2, within<256, 2346>)},
+    {0x015D, NUMBER(retry_limit, 1, within<0, 14>)},
+    {0x0175, NUMBER(pairwise_timeout, 4, is_set)},
+    {0x0176, NUMBER(pairwise_retries, 4, is_set)},
+    {0x0177, NUMBER(group_timeout, 4, is_set)},
+    {0x0178, NUMBER(group_retries, 4, is_set)},
     {0x0138, {}, write_filter, parse_filter},
     {0x012A, {}, write_channel, parse_channel},
     {0x0101, {}, write_channel_list, parse_channel_list},
     {0x011F, NUMBER(auth_mode, 1, is_auth_mode)},
-    {0x0140, NUMBER(protocol, 2, in<1, 0xFFFF>)},
+    {0x0140, NUMBER(protocol, 2, within<1, 0xFFFF>)},
     {0x0141, {}, write_key_management, parse_key_management},
     {0x0191, {}, write_pairwise<UAP_WPA>, parse_pairwise},
     {0x0191, {}, write_pairwise<UAP_WPA2>},
     {0x0192, {}, write_group_cipher, parse_group_cipher},
-    {0x0164, NUMBER(rsn_replay_protection, 1, in<0, 1>, only_with_wpa)},
+    {0x0164, NUMBER(rsn_replay_protection, 1, within<0, 1>, only_with_wpa)},
     {0x013C, {}, write_passphrase, parse_passphrase},
-    {0x0147, NUMBER(group_rekey_seconds, 4, in<0, 86399>, only_with_wpa)},
+    {0x0147, NUMBER(group_rekey_seconds, 4, within<0, 86399>, only_with_wpa)},
     {0x013B, {}, write_wep_key<0>, parse_wep_key},
     {0x013B, {}, write_wep_key<1>},
     {0x013B, {}, write_wep_key<2>},
     {0x013B, {}, write_wep_key<3>},
     {0x002D, {}, write_ht_capabilities, parse_ht_capabilities},
-    {0x0170, NUMBER(mgmt_forwarding_mask, 4, is_counter)},
-    {0x0198, NUMBER(coexistence, 1, in<0, 1>)},
+    {0x0170, NUMBER(mgmt_forwarding_mask, 4, is_set)},
+    {0x0198, NUMBER(coexistence, 1, within<0, 1>)},
     {0x00DD, {}, write_wmm, parse_wmm},
     {0x0131, NUMBER(preamble, 1, never)},  // only comes back
 };

@@ -29,7 +29,7 @@ byte_span tlvs_in(byte_span event)
 }
 
 // With the event's number before it, as the users get it.
-void pass_on(dlan_priv_rec &priv, std::uint32_t driver_event, byte_span event)
+void pass_on(dlan_priv_rec &priv, dlan_driver_event driver_event, byte_span event)
 {
     std::vector<std::uint8_t> whole(4 + event.size());
     byte_writer out{whole};
@@ -78,12 +78,14 @@ void on_idle(dlan_priv_rec &priv, byte_span event)
 
 // --- stations
 
-// The elements of the station's request to associate, which the module passes on whole.
+// The elements of the station's request to associate. The module passes on the frame's control word
+// (2) and body.
 byte_span association_elements(byte_span event)
 {
     constexpr std::uint16_t association_frame = 0x0168, type_bits = 0x0C, subtype_bits = 0xF0;
     constexpr std::uint16_t association = 0x00, reassociation = 0x20;
-    constexpr std::size_t fixed_fields = 4, more_when_again = 6;
+    constexpr std::size_t fixed_fields = 4;     // capability, listen interval
+    constexpr std::size_t more_when_again = 6;  // the address of the last access point
     byte_span elements;
     bool is_first = true;
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
@@ -175,7 +177,7 @@ void on_awake(dlan_priv_rec &, byte_span)
         wlan_reset_power_state();
 }
 
-// Sleep, block acknowledgement and sizes of transfers are the same for both interfaces.
+// For events that are the same for both interfaces.
 void as_for_station(dlan_priv_rec &priv, byte_span)
 {
     wlan_ops_sta_process_event(priv);
@@ -185,11 +187,20 @@ constexpr struct uap_event {
     std::uint16_t code;
     void (*handle)(dlan_priv_rec &, byte_span event);
 } events[] = {
-    {0x0A, on_awake},          {0x0B, as_for_station}, {0x2C, on_station_left},
-    {0x2D, on_station_joined}, {0x2E, on_started},     {0x33, as_for_station},
-    {0x34, as_for_station},    {0x37, as_for_station}, {0x42, as_for_station},
-    {0x43, on_idle},           {0x44, on_active},      {0x47, as_for_station},
-    {0x55, on_station_dozes},  {0x59, as_for_station},
+    {0x0A, on_awake},
+    {0x0B, as_for_station},  // it wants to sleep
+    {0x2C, on_station_left},
+    {0x2D, on_station_joined},
+    {0x2E, on_started},
+    {0x33, as_for_station},  // block acknowledgement: a peer asks for a session
+    {0x34, as_for_station},  // a peer ends one
+    {0x37, as_for_station},  // one was idle for too long
+    {0x42, as_for_station},  // the size of transfers
+    {0x43, on_idle},
+    {0x44, on_active},
+    {0x47, as_for_station},  // host sleep has changed
+    {0x55, on_station_dozes},
+    {0x59, as_for_station},  // frames that the module has taken for itself
 };
 
 }  // namespace

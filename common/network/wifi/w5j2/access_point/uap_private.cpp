@@ -6,17 +6,19 @@
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 
 namespace {
 
+// The caller's buffer, which holds the arguments and gets the reply.
 template <typename Value>
 Value *caller(const wireless_request &request)
 {
     return static_cast<Value *>(request.data.pointer);
 }
 
-// The record of a request that failed holds the reason.
+// Puts the reason into the caller's buffer.
 int report_failure(wireless_request &request, const dlan_request_rec &failed)
 {
     *caller<std::uint32_t>(request) = failed.result;
@@ -36,7 +38,7 @@ int control_by_number(dlan_interface &iface, wireless_request &request)
     return wosl_uap_bss_ctrl(iface, *caller<std::uint32_t>(request));
 }
 
-// le32 action (1 set), configuration
+// le32 action (1: set), a dlan_uap_bss_config_rec
 int configure(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t config_at = 4;
@@ -61,6 +63,7 @@ int tell_type(dlan_interface &iface, wireless_request &request)
 
 // --- stations
 
+// Address (6), le16 reason
 int deauthenticate(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t record_size = 8;
@@ -69,6 +72,7 @@ int deauthenticate(dlan_interface &iface, wireless_request &request)
     return wosl_request_ioctl(iface, order) == 0 ? 0 : report_failure(request, order);
 }
 
+// The reply is a wifi_uap_station_list.
 int list_stations(dlan_interface &iface, wireless_request &request)
 {
     dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
@@ -79,8 +83,8 @@ int list_stations(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- 0x89F2: le32 what, le32 action (other than 0: set), and its values, which are in the request
-// from place 4 on
+// --- 0x89F2: le32 what, le32 action (other than 0: set), and its values. The request to the core
+// has them from place 4 on.
 
 constexpr struct aggregation_part {
     std::uint32_t what;
@@ -90,7 +94,7 @@ constexpr struct aggregation_part {
     {0, WLAN_REQ_BA_PARAMETERS, 12},  // limits of block acknowledgement
     {1, WLAN_REQ_AGGREGATION, 16},    // priorities for aggregation
     {2, WLAN_REQ_BA_DECLINE, 8},      // priorities without block acknowledgement
-    {5, WLAN_REQ_UAP_BYTE_PAIR, 4},
+    {5, WLAN_REQ_UAP_BYTE_PAIR, 4},   // what these do is the module's secret
 };
 
 int aggregation(dlan_interface &iface, wireless_request &request)
@@ -122,12 +126,13 @@ int aggregation(dlan_interface &iface, wireless_request &request)
 
 // --- power and radio
 
-// le16 flags, le16 mode, parameters
+// le16 flags (0: get), le16 mode, parameters: see WLAN_REQ_UAP_PS_MODE in uap_requests.cpp
 int power_mode(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t record_size = 28;
+    constexpr std::uint16_t all_flags = 7, last_mode = 2;
     const auto *words = caller<const std::uint16_t>(request);
-    if (words[0] > 7 || words[1] > 2)
+    if (words[0] > all_flags || words[1] > last_mode)
         return -EINVAL;
     bool is_set = words[0] != 0;
     dlan_request_rec mode{WLAN_REQ_UAP_PS_MODE, is_set ? DLAN_SET : DLAN_GET};
@@ -177,8 +182,8 @@ int rate(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// le32 flags, and the three words of the host-sleep settings. Bit 0 of the flags sets those that
-// bits 1 to 3 name.
+// le32 flags, and the three words of the host-sleep settings: conditions, pin and gap. Bit 0 of the
+// flags sets those that bits 1 to 3 name.
 int host_sleep(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint32_t set = 1, all = 0x0E;
@@ -196,7 +201,7 @@ int host_sleep(dlan_interface &iface, wireless_request &request)
             words[1 + i] = current.get(words_at + 4 * i);
         return 0;
     }
-    for (bool apply : {false, true}) {
+    for (bool apply : {false, true}) {  // first the core stores them, then it tells the module
         dlan_request_rec sleep{WLAN_REQ_HOST_SLEEP, DLAN_SET};
         sleep.set(apply_at, apply);
         for (unsigned i = 0; i < 3; ++i)
@@ -219,7 +224,7 @@ int set_wapi_protocol(dlan_interface &iface, bool on)
     return status == 0 && on ? wosl_uap_bss_ctrl(iface, UAP_START) : status;
 }
 
-// Bit 2: with a passphrase, bit 3: with certificates; 0: off.
+// With `flags` 0, WAPI is switched off.
 int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
 {
     constexpr std::uint32_t with_passphrase = 4, with_certificates = 8;
@@ -234,11 +239,13 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
     if (!(flags & (with_passphrase | with_certificates)))
         return -EINVAL;
     std::uint8_t key_management = flags & with_passphrase ? 2 : 1;
-    // Version, key management, pairwise cipher, group cipher, capabilities
-    constexpr std::uint8_t id = WIFI_ELEMENT_WAPI;
-    const std::uint8_t element[] = {id, 20, 1,    0,    1,    0, 0x00, 0x14, 0x72, key_management,
-                                    1,  0,  0x00, 0x14, 0x72, 1, 0x00, 0x14, 0x72, 1,
-                                    0,  0};
+    constexpr std::uint8_t id = WIFI_ELEMENT_WAPI, length = 20;
+    const std::uint8_t element[] = {
+        id,   length, 1,    0,                           // version
+        1,    0,      0x00, 0x14, 0x72, key_management,  // one key management
+        1,    0,      0x00, 0x14, 0x72, 1,               // one pairwise cipher
+        0x00, 0x14,   0x72, 1,                           // group cipher
+        0,    0};                                        // capabilities
     dlan_request_rec generic{WLAN_REQ_GENERIC_IE, DLAN_SET};
     generic.set(length_at, sizeof element);
     std::ranges::copy(element, generic.bytes(element_at, sizeof element).begin());
@@ -266,12 +273,7 @@ int set_security(dlan_interface &iface, wireless_request &request)
     return ask(iface, install);
 }
 
-int run_nothing(dlan_interface &, wireless_request &)
-{
-    return 0;
-}
-
-// --- the commands, in the order of their description
+// --- the commands, in the order in which they are described
 
 constexpr command_family families[] = {
     {0x8BE2, no_arguments, no_arguments},       {0x8BE3, integers(1), characters(128), -EOPNOTSUPP},
@@ -283,8 +285,8 @@ constexpr command_family families[] = {
 
 constexpr struct uap_command {
     std::uint32_t number;
-    std::uint16_t sub;
-    const char *name;
+    std::uint16_t sub;  // 0: the command has the number for itself
+    const char *name;   // empty: it isn't described
     int (*run)(dlan_interface &iface, wireless_request &request);
 } commands[] = {
     {0x8BE2, 1, "start", run_nothing},
@@ -312,8 +314,8 @@ constexpr struct uap_command {
     {0x89F7, 0, "", deauthenticate},
     {0x89F8, 0, "", rate},
     {0x89FA, 0, "", set_security},
-    {0x89FB, 0, "", list_stations},
-    {0x89FD, 0, "", wosl_req_custom_ie},
+    {station_list_command, 0, "", list_stations},
+    {custom_ie_command, 0, "", wosl_req_custom_ie},
     {0x89FE, 0, "", host_sleep},
     {0x89FF, 0, "", tell_type},
 };

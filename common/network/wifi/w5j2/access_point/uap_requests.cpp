@@ -1,5 +1,5 @@
-// uap_requests.cpp: what the driver's core does for the printer's own network, beside what it does
-// for both interfaces.
+// uap_requests.cpp: the requests of the printer's own network. Those that both interfaces have are
+// handled in ../station.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
@@ -12,12 +12,15 @@ std::uint16_t action_of(const dlan_request_rec &request)
     return request.op == DLAN_SET ? dlan_set : dlan_get;
 }
 
-int set_mac_address(dlan_priv_rec &priv, dlan_request_rec &request)
+int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
         std::ranges::copy(request.bytes(4, priv.mac_addr.size()), priv.mac_addr.begin());
-    return wlan_issue_command(
-        priv, {WLAN_CMD_UAP_SYS_CONFIGURE, action_of(request), request.sub_id()}, &request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_UAP_SYS_CONFIGURE,
+                               .action = action_of(request),
+                               .sub_id = request.sub_id()},
+                              &request);
 }
 
 // What the core keeps of host sleep goes back to its defaults too.
@@ -26,7 +29,7 @@ int reset(dlan_priv_rec &priv, dlan_request_rec &request)
     dlan_adapter.host_sleep_conditions = dlan_usual_wake_conditions;
     dlan_adapter.host_sleep_gpio = dlan_usual_wake_gpio;
     dlan_adapter.host_sleep_gap = dlan_usual_wake_gap;
-    return wlan_issue_command(priv, {WLAN_CMD_UAP_SYS_RESET, dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_UAP_SYS_RESET, .action = dlan_set}, &request);
 }
 
 int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
@@ -58,12 +61,13 @@ int tell_wapi(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// Only the WAPI element, or none.
+// Kind (4) | length (4) | the WAPI element, or none. Others are ignored.
 int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
 {
+    constexpr std::uint32_t for_association = 0;
     constexpr std::size_t longest = 256;
     std::size_t length = request.get(8);
-    if (request.op != DLAN_SET || request.get(4) != 0 ||
+    if (request.op != DLAN_SET || request.get(4) != for_association ||
         (length != 0 && request.get(12, 1) != WIFI_ELEMENT_WAPI))
         return DLAN_DONE;
     if (length > longest)
@@ -71,13 +75,17 @@ int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
     auto element = request.bytes(12, length);
     priv.sec_wapi_elem.assign(element.begin(), element.end());
     priv.sec_wapi_on = !element.empty();
-    return wlan_issue_command(
-        priv, {WLAN_CMD_UAP_SYS_CONFIGURE, dlan_set, request.sub_id(), element}, &request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_UAP_SYS_CONFIGURE,
+                               .action = dlan_set,
+                               .sub_id = request.sub_id(),
+                               .data = element},
+                              &request);
 }
 
-// --- power save of the module while it has no stations: flags (2), mode (2), parameters
+// --- sleep of the module while it is an access point: flags (2), mode (2), parameters
 
-int set_power_mode(dlan_priv_rec &priv, dlan_request_rec &request)
+int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::size_t mode_at = 6, record_size = 28;
     constexpr struct {
@@ -89,20 +97,27 @@ int set_power_mode(dlan_priv_rec &priv, dlan_request_rec &request)
 
     byte_span record = request.bytes(4, record_size);
     if (request.op == DLAN_GET)
-        return wlan_issue_command(priv, {WLAN_CMD_PS_MODE, dlan_get, SLEEP_AS_ACCESS_POINT, record},
+        return wlan_issue_command(priv,
+                                  {.code = WLAN_CMD_PS_MODE,
+                                   .action = dlan_get,
+                                   .sub_id = SLEEP_AS_ACCESS_POINT,
+                                   .data = record},
                                   &request);
     std::uint32_t mode = request.get(mode_at, 2);
     const auto &order = modes[mode < std::size(modes) ? mode : 0];
-    int status =
-        wlan_issue_command(priv, {WLAN_CMD_PS_MODE, order.action, order.kinds, record}, &request);
+    int status = wlan_issue_command(
+        priv,
+        {.code = WLAN_CMD_PS_MODE, .action = order.action, .sub_id = order.kinds, .data = record},
+        &request);
+    // Its answer brings dlan_adapter.power_save_mode up to date.
     if (status == DLAN_PENDING && order.action == wlan_ps_disable)
-        wlan_issue_command(priv, {WLAN_CMD_PS_MODE, dlan_get});
+        wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE, .action = dlan_get});
     return status;
 }
 
 // --- the requests: either a function, or a command with the request's record from place 4 on
 
-constexpr std::uint16_t by_op = 0xFFFF;  // an action: what the request wants
+constexpr std::uint16_t by_op = 0xFFFF;  // for the action that the request's `op` asks for
 
 constexpr struct uap_request_row {
     wlan_request sub_id;
@@ -111,7 +126,7 @@ constexpr struct uap_request_row {
 } requests[] = {
     {WLAN_REQ_BSS_START, nullptr, WLAN_CMD_UAP_BSS_START, dlan_set},
     {WLAN_REQ_BSS_STOP, nullptr, WLAN_CMD_UAP_BSS_STOP, dlan_set},
-    {WLAN_REQ_MAC_ADDRESS, set_mac_address},
+    {WLAN_REQ_MAC_ADDRESS, mac_request},
     {WLAN_REQ_UAP_CONFIG, nullptr, WLAN_CMD_UAP_SYS_CONFIGURE, by_op},
     {WLAN_REQ_UAP_DEAUTHENTICATE, nullptr, WLAN_CMD_UAP_STA_DEAUTH, dlan_set},
     {WLAN_REQ_UAP_RESET, reset},
@@ -121,13 +136,13 @@ constexpr struct uap_request_row {
     {WLAN_REQ_UAP_STATIONS, nullptr, WLAN_CMD_UAP_STA_LIST, dlan_get},
     {WLAN_REQ_KEY, nullptr, WLAN_CMD_KEY_MATERIAL, dlan_set},
     {WLAN_REQ_WAPI_ENABLED, tell_wapi},
-    {WLAN_REQ_UAP_PS_MODE, set_power_mode},
+    {WLAN_REQ_UAP_PS_MODE, power_mode_request},
     {WLAN_REQ_GENERIC_IE, set_element},
     {WLAN_REQ_EMPTY_D5, nullptr, WLAN_CMD_EMPTY_D5, dlan_set},
     {WLAN_REQ_UAP_BYTE_PAIR, nullptr, WLAN_CMD_UAP_BYTE_PAIR, by_op},
 };
 
-// Radio, versions, rates, host sleep, the user's own commands, custom elements.
+// Requests that both interfaces have, beside all those for 802.11n.
 constexpr wlan_request shared_requests[] = {
     WLAN_REQ_RADIO,   WLAN_REQ_VERSION_TEXT, WLAN_REQ_RATE_CONFIG, WLAN_REQ_HOST_SLEEP,
     WLAN_REQ_IS_IDLE, WLAN_REQ_HOST_COMMAND, WLAN_REQ_FUNC_INIT,   WLAN_REQ_CUSTOM_IE};
@@ -146,12 +161,16 @@ int wlan_uap_request_entry(dlan_priv_rec &priv, dlan_request_rec &request)
     if (row->run)
         return row->run(priv, request);
     std::uint16_t action = row->action == by_op ? action_of(request) : row->action;
-    return wlan_issue_command(
-        priv, {row->command, action, sub_id, request.bytes(4, request.payload.size())}, &request);
+    return wlan_issue_command(priv,
+                              {.code = row->command,
+                               .action = action,
+                               .sub_id = sub_id,
+                               .data = request.bytes(4, request.payload.size())},
+                              &request);
 }
 
 std::uint16_t wlan_uap_init_commands(dlan_priv_rec &priv)
 {
     constexpr std::uint16_t last = WLAN_CMD_UAP_SYS_CONFIGURE;
-    return wlan_issue_command(priv, {last, dlan_get}) == DLAN_PENDING ? last : 0;
+    return wlan_issue_command(priv, {.code = last, .action = dlan_get}) == DLAN_PENDING ? last : 0;
 }

@@ -17,6 +17,7 @@ constexpr std::uint8_t default_channel = 11;
 dlan_uap_bss_config_rec uap_default_bss_config()
 {
     constexpr std::uint8_t usual_channels[] = {1, 6, 11};
+    // OUI, type, subtype, version
     constexpr std::uint8_t wmm_header[] = {0x00, 0x50, 0xF2, 2, 1, 1};
     dlan_uap_bss_config_rec config{};
     config.ssid_broadcast = 1;
@@ -34,10 +35,11 @@ dlan_uap_bss_config_rec uap_default_bss_config()
     config.pairwise_retries = config.group_retries = 3;
     config.protocol = UAP_OPEN;
     config.group_rekey_seconds = 86399;  // the longest that the module takes
+    // 802.11n: SM power save off, greenfield, one STBC stream, DSSS with 40 MHz
     config.ht_capabilities = 0x111C;
-    config.ampdu_parameters = 3;
-    config.mcs_set[0] = 0xFF;
-    config.mcs_set[4] = 0x01;
+    config.ampdu_parameters = 3;  // aggregates of up to 64 KB
+    config.mcs_set[0] = UAP_MCS_0_TO_7;
+    config.mcs_set[4] = UAP_MCS_32;
     config.mgmt_forwarding_mask = 1 << (WIFI_PROBE_REQUEST >> 4);
     for (std::uint8_t channel : usual_channels)
         config.channels[config.channel_count++].number = channel;
@@ -60,13 +62,15 @@ void set_name(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
     std::ranges::copy(name, config.ssid.bytes);
 }
 
-// The module is on one channel at a time, so the network follows the station.
+// The module is on one channel at a time, so the network follows the station: to its channel, or to
+// the one where it looks for its network. Stores that channel.
 std::uint8_t choose_channel(const wifi_intf_info_t &settings)
 {
     if (!wifi_intf_get_var(WIFI_INTF_STA, WIFI_IS_ENABLED))
         return settings.channel != 0 ? settings.channel : default_channel;
+    constexpr int last_channel = 254;
     int channel = WlanGetChannel();
-    if (channel < 1 || channel > 254)
+    if (channel < 1 || channel > last_channel)
         channel = w5j2_take_sta_target_channel();
     if (channel == 0)
         channel = default_channel;
@@ -113,6 +117,7 @@ void set_wep(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
 void set_wpa(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
 {
     constexpr std::uint8_t both = UAP_TKIP | UAP_CCMP;
+    // By wifi_enc_mode_t. The ciphers are those of WPA, of WPA2 and of groups.
     constexpr struct {
         uap_protocol protocol;
         std::uint8_t wpa, wpa2, group;

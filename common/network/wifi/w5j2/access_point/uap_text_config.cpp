@@ -68,7 +68,8 @@ int set_wep_key(config_rec &config, std::string_view value)
 
 int set_passphrase(config_rec &config, std::string_view value)
 {
-    if (value.size() < 8 || value.size() > sizeof config.passphrase)
+    constexpr std::size_t shortest = 8;
+    if (value.size() < shortest || value.size() > sizeof config.passphrase)
         return -EINVAL;
     config.passphrase_length = static_cast<std::uint32_t>(value.size());
     std::ranges::copy(value, config.passphrase);
@@ -117,6 +118,7 @@ constexpr struct {
                   {"CHANNEL", set_channel},      {"PREAMBLE", ignore_preamble},
                   {"MAX_SCB", set_most_stations}};
 
+// For the security that the text has set before. Without that, it is taken for a passphrase.
 int set_key(config_rec &config, bool has_security, std::string_view value)
 {
     if (has_security && config.protocol == UAP_OPEN)
@@ -125,6 +127,7 @@ int set_key(config_rec &config, bool has_security, std::string_view value)
                                                       : set_passphrase(config, value);
 }
 
+// Changes the fields that the text names. Returns 0 or a negative error number.
 int wosl_uap_parse_ap_cfg(config_rec &config, std::string_view text)
 {
     bool seen[ITEMS] = {};
@@ -150,14 +153,14 @@ int wosl_uap_parse_ap_cfg(config_rec &config, std::string_view text)
     return 0;
 }
 
-// 802.11n isn't allowed with WEP and TKIP.
+// 802.11n isn't allowed with WEP and TKIP, so those networks announce no rates of it.
 void wosl_uap_set_ht_mcs(config_rec &config)
 {
     bool allowed = config.protocol != UAP_WEP && config.protocol != UAP_WPA;
     bool has_rates = config.mcs_set[0] != 0 || config.mcs_set[4] != 0;
     if (allowed != has_rates) {
-        config.mcs_set[0] = allowed ? 0xFF : 0;
-        config.mcs_set[4] = allowed ? 0x01 : 0;
+        config.mcs_set[0] = allowed ? UAP_MCS_0_TO_7 : 0;
+        config.mcs_set[4] = allowed ? UAP_MCS_32 : 0;
     }
 }
 

@@ -50,12 +50,15 @@ bool is_5ghz(const config_rec &config)
     return config.band_config & UAP_5GHZ;
 }
 
+// With the exponent 1 the mantissa is a frequency of the 2.4 GHz band, otherwise a channel.
 int set_frequency(dlan_interface &iface, wireless_request &request)
 {
+    constexpr std::int32_t mhz_of_channel_1 = 2412, last_channel = 164;
     const auto &wanted = request.frequency;
-    std::int32_t channel =
-        wanted.exponent == 1 ? (wanted.mantissa / wext_mhz - 2412) / 5 + 1 : wanted.mantissa;
-    if (channel < 1 || channel > 164)
+    std::int32_t channel = wanted.exponent == 1
+                               ? (wanted.mantissa / wext_mhz - mhz_of_channel_1) / 5 + 1
+                               : wanted.mantissa;
+    if (channel < 1 || channel > last_channel)
         return -EINVAL;
     auto current = read_config(iface);
     if (!current)
@@ -74,7 +77,10 @@ int get_frequency(dlan_interface &iface, wireless_request &request)
     if (!config)
         return -EFAULT;
     std::uint32_t frequency = wosl_uap_channel_to_freq(config->channel, is_5ghz(*config));
-    request.frequency = {static_cast<std::int32_t>(frequency) * wext_mhz, 1, config->channel, 0};
+    request.frequency = {.mantissa = static_cast<std::int32_t>(frequency) * wext_mhz,
+                         .exponent = 1,
+                         .index = config->channel,
+                         .flags = 0};
     return 0;
 }
 
@@ -129,6 +135,7 @@ int set_essid(dlan_interface &iface, wireless_request &request)
     return set_config(iface, config);
 }
 
+// Empty while the network is off.
 int get_essid(dlan_interface &iface, wireless_request &request)
 {
     auto config = read_config(iface);
@@ -138,7 +145,7 @@ int get_essid(dlan_interface &iface, wireless_request &request)
     name = name.first(std::min<std::size_t>(name.size(), request.data.length));
     std::ranges::copy(name, static_cast<std::uint8_t *>(request.data.pointer));
     request.data.length = static_cast<std::uint16_t>(name.size());
-    request.data.flags = 1;
+    request.data.flags = 1;  // not any network, but this one
     return 0;
 }
 
@@ -164,6 +171,7 @@ int set_mlme(dlan_interface &iface, wireless_request &request)
     if (station != wifi_broadcast)
         return deauthenticate(iface, station, order.reason_code);
 
+    // The reply is a wifi_uap_station_list: number (2), stations.
     constexpr std::size_t most = std::size(wifi_uap_station_list{}.stations), list_at = 6;
     constexpr std::size_t entry_size = sizeof(wifi_uap_station);
     dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
@@ -255,7 +263,8 @@ int get_encode(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- WPA. Its parameters come one at a time, and are complete with the elements.
+// --- WPA. Its parameters come one at a time, and are complete with the elements. The wireless
+// extensions number ciphers and key managements as the module does: see uap_config.h.
 
 struct {
     std::uint8_t pairwise_cipher = 0, group_cipher = 0;
@@ -279,10 +288,12 @@ void fill_key_management(config_rec &config)
         config.key_management_option |= option_802_1x;
 }
 
+// The elements WPA and RSN, with which the parameters go to the module. None takes them away.
 int set_genie(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t longest = 256;
-    constexpr std::uint16_t frames = 0x012A;  // association and probe responses, beacons
+    // A bit for each subtype: responses to association, reassociation and probes, and beacons.
+    constexpr std::uint16_t frames = 1 << 1 | 1 << 3 | 1 << 5 | 1 << 8;
     byte_span elements{static_cast<const std::uint8_t *>(request.data.pointer),
                        request.data.length};
     config_rec config = wosl_uap_cfg_init();
@@ -316,6 +327,7 @@ void choose_key_management()
         wpa.key_management = UAP_PSK;
 }
 
+// A set of uap_protocol; 0 for unknown versions, which leaves the module's.
 std::uint16_t protocol_of(std::uint32_t versions)
 {
     switch (versions) {
@@ -420,7 +432,10 @@ int set_encode_ext(dlan_interface &iface, wireless_request &request)
         if (given.key_len > sizeof key.bytes)
             return -EINVAL;
         config.protocol = UAP_WEP;
-        key = {static_cast<std::uint8_t>(number - 1), 1, given.key_len, {}};
+        key = {.index = static_cast<std::uint8_t>(number - 1),
+               .is_default = 1,
+               .length = given.key_len,
+               .bytes = {}};
         std::copy_n(given.key, given.key_len, key.bytes);
         return set_config(iface, config);
     }

@@ -21,6 +21,7 @@
 
 namespace {
 
+// Of the variants in common/devices/usb_host/usb_wlan.cpp.
 constexpr std::uint16_t supported_card = 1;
 constexpr std::uint32_t start_ticks = 30 * TX_TICKS_PER_SECOND;
 
@@ -53,10 +54,11 @@ void forget_connection(dlan_interface &iface)
              .stats = iface.stats};
 }
 
+// Returns 0 when the module is up, or -1.
 int wosl_init_fw()
 {
     std::uint32_t flags;
-    tx_event_flags_set(card.started, 0, TX_AND);
+    tx_event_flags_set(card.started, 0, TX_AND);  // forgets an earlier start
     if (dlan_load_chip_firmware(w5j2_firmware_image()) != 0)
         return -1;
     wlan_usb_rx_init();

@@ -26,7 +26,7 @@ struct dlan_interface {
     std::uint8_t if_index = 0;
     wifi_address mac_addr{};
 
-    bool media_connected = false;  // the station is in a network, or has stations
+    bool media_connected = false;  // the station is in a network; the printer's own has stations
     bool bss_started = false;      // the printer's own network runs
     bool adhoc_sensed = false;     // there is somebody else in the ad hoc network
     // Whose frames it wants. These stay when the module is changed.
@@ -38,10 +38,11 @@ struct dlan_interface {
 
     dlan_ssid saved_ssid;  // of the last network that was joined
     wifi_address saved_bssid{};
-    bool reassoc_required = false;  // the link was lost, and is to come back
-    bool reassoc_enabled = false;
-    bool wext_scan_pending = false;             // somebody waits for the report of a scan
-    std::uint16_t fixed_rate = automatic_rate;  // set again after each join
+    bool reassoc_required = false;   // the link was lost, and is to come back
+    bool reassoc_enabled = false;    // see wosl_set_reassociation()
+    bool wext_scan_pending = false;  // somebody waits for the report of a scan
+    // The number of a rate. It is set again when the station has come back to its network.
+    std::uint16_t fixed_rate = automatic_rate;
     char nickname[16]{};
     std::uint8_t signal_level = 0, noise_level = 0;  // of the beacons, in dBm, plus 256
     std::uint8_t heartbeat_flags[2]{};  // whether each timer of WLAN_REQ_IDLE_TIMERS runs
@@ -59,39 +60,43 @@ dlan_interface *dlan_find_interface(std::string_view name);
 
 // Whether the station comes back to its network by itself.
 void wosl_set_reassociation(dlan_interface &iface, bool on);
-// Leaves the network, or stops the printer's own; with `all`, both. Returns 0 or -EFAULT.
+// Leaves the network, or stops the printer's own; with `all`, both. The station doesn't come back
+// by itself then. Also ends host sleep and the timers of WLAN_REQ_IDLE_TIMERS. Returns 0, or
+// -EFAULT when the timers go on.
 int wosl_reset_connections(dlan_interface &iface, bool all);
 
-// Forgets the connection, and asks the module for its address and version again. Returns 0 or -1.
+// Forgets the connection, and asks the core for the interface's address again. Returns 0 or -1.
 int wosl_reset_priv_state(dlan_interface &iface);
-// Suspends the module's port. Returns 0 or -1.
+// Suspends the module's port. Returns 0, or -1 when the module doesn't agree to sleep.
 int wosl_suspend_card();
 
-// The versions of driver and firmware.
+// The versions of driver and firmware, such as "DADA5R2-14.68.29.p55-221.p11-".
 std::string wosl_fw_version_text();
 
 // --- from the core
 
-// A frame has been sent, with the status 0, or was dropped.
+// Gives a frame back to the Wi-Fi layer. The status is 0 when it was sent, or -1 when it was
+// dropped.
 void wosl_send_done(dlan_buffer frame, int status);
-// An Ethernet frame for the interface, with nothing before it. Returns -1 when it was dropped.
+// Passes an Ethernet frame that the interface has received to the Wi-Fi layer. Returns 0, or -1
+// when that had no room for it.
 int wosl_receive_frame(dlan_priv_rec &priv, byte_span frame);
 // `event` is a dlan_driver_event.
 void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data);
 
-// Starts a transfer: 1 for commands, 2 for frames. When it has ended, the buffer comes back through
-// dlan_usb_write_done().
 enum class dlan_write { started, busy, failed };
-// Takes the buffer only when it has started.
-dlan_write wlan_write_data_async(dlan_buffer &buffer, unsigned port);
+// Starts a transfer to the module, and takes the buffer only then. When the transfer has ended, the
+// buffer comes back through dlan_usb_write_done().
+dlan_write wlan_write_data_async(dlan_buffer &buffer, dlan_port port);
 
 // --- events for the supplicant, as the Linux wireless extensions have them
 
+// SIOCGIWAP, SIOCGIWSCAN, IWEVCUSTOM, IWEVMICHAELMICFAILURE
 constexpr std::uint16_t dlan_wext_bssid = 0x8B15, dlan_wext_scan = 0x8B19,
                         dlan_wext_custom = 0x8C02, dlan_wext_mic_failure = 0x8C06;
 void wosl_send_bssid_event(const wifi_address &bssid);  // zeros: the network is lost, or left
 void wosl_send_scan_event();
-// The text, and then the data. Dropped when they are longer than 256 bytes.
+// The text, a zero, and then the data. Dropped when they are longer than 256 bytes.
 void wosl_send_custom_event(std::string_view text, byte_span data = {});
 void wosl_send_mic_failure_event(bool pairwise);
 
@@ -100,10 +105,13 @@ void wosl_forward_event(dlan_interface &iface, byte_span data);
 
 // --- for the private commands and the wireless extensions, which ../ioctls defines
 
-// Return 0 or a negative error number.
+// Return 0 or an error number, which is negative unless a command says otherwise.
 int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
 int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
-// The printer's own network, which ../access_point defines. They return 0 or -1.
+
+// --- for the printer's own network, which ../access_point defines. Return 0 or -1.
+
+// Sends the module the network that these settings describe. It is used from the next start on.
 int bss_configure(const wifi_intf_info_t &settings);
 enum uap_order : std::uint32_t { UAP_START, UAP_STOP, UAP_RESET };
 int send_bss_ctl_ioctl(uap_order order);

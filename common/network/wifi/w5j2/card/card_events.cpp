@@ -16,31 +16,31 @@ namespace {
 
 constexpr std::uint32_t reassociation_delay_ms = 500;
 
-// Events that the supplicant and others only get as a text, with the event's data behind it.
+// The texts that the supplicant gets for events, with the event's data behind them.
 constexpr struct {
     std::uint32_t event;
     const char *text;
 } event_texts[] = {
     {DLAN_EVENT_ADHOC_SENSED, "EVENT=ADHOC_LINK_SENSED"},
     {DLAN_EVENT_ADHOC_LOST, "EVENT=ADHOC_LINK_LOST"},
-    {7, "EVENT=BEACON_RSSI_LOW"},
-    {8, "EVENT=BEACON_RSSI_HIGH"},
-    {9, "EVENT=BEACON_SNR_LOW"},
-    {10, "EVENT=BEACON_SNR_HIGH"},
-    {11, "EVENT=MAX_FAIL"},
-    {12, "EVENT=DATA_RSSI_LOW"},
-    {13, "EVENT=DATA_RSSI_HIGH"},
-    {14, "EVENT=DATA_SNR_LOW"},
-    {15, "EVENT=DATA_SNR_HIGH"},
-    {16, "EVENT=LINK_QUALITY"},
-    {17, "EVENT=PORT_RELEASE"},
-    {18, "EVENT=PRE_BEACON_LOST"},
-    {19, "WMM_CONFIG_CHANGE.indication"},
+    {DLAN_EVENT_BEACON_RSSI_LOW, "EVENT=BEACON_RSSI_LOW"},
+    {DLAN_EVENT_BEACON_RSSI_HIGH, "EVENT=BEACON_RSSI_HIGH"},
+    {DLAN_EVENT_BEACON_SNR_LOW, "EVENT=BEACON_SNR_LOW"},
+    {DLAN_EVENT_BEACON_SNR_HIGH, "EVENT=BEACON_SNR_HIGH"},
+    {DLAN_EVENT_MAX_FAIL, "EVENT=MAX_FAIL"},
+    {DLAN_EVENT_DATA_RSSI_LOW, "EVENT=DATA_RSSI_LOW"},
+    {DLAN_EVENT_DATA_RSSI_HIGH, "EVENT=DATA_RSSI_HIGH"},
+    {DLAN_EVENT_DATA_SNR_LOW, "EVENT=DATA_SNR_LOW"},
+    {DLAN_EVENT_DATA_SNR_HIGH, "EVENT=DATA_SNR_HIGH"},
+    {DLAN_EVENT_LINK_QUALITY, "EVENT=LINK_QUALITY"},
+    {DLAN_EVENT_PORT_RELEASE, "EVENT=PORT_RELEASE"},
+    {DLAN_EVENT_PRE_BEACON_LOST, "EVENT=PRE_BEACON_LOST"},
+    {DLAN_EVENT_WMM_CHANGED, "WMM_CONFIG_CHANGE.indication"},
     {DLAN_EVENT_HOST_SLEEP_WAKEUP, "HS_WAKEUP"},
-    {21, "EVENT=HEART_BEAT"},
-    {22, "EVENT=WEP_ICV_ERR"},
-    {25, "EVENT=CHANNEL_SWITCH_ANN"},
-    {26, "EVENT=BW_CHANGED"},
+    {DLAN_EVENT_HEART_BEAT, "EVENT=HEART_BEAT"},
+    {DLAN_EVENT_WEP_ICV_ERROR, "EVENT=WEP_ICV_ERR"},
+    {DLAN_EVENT_CHANNEL_SWITCH, "EVENT=CHANNEL_SWITCH_ANN"},
+    {DLAN_EVENT_BANDWIDTH_CHANGED, "EVENT=BW_CHANGED"},
     {DLAN_EVENT_STA_JOINED, "EVENT=STA_CONNECTED"},
     {DLAN_EVENT_STA_LEFT, "EVENT=STA_DISCONNECTED"},
     {DLAN_EVENT_HOST_SLEEP_ON, "HS_ACTIVATED "},
@@ -124,8 +124,8 @@ void start_bss(dlan_interface &iface, byte_span data)
 // the event (4) | a header with four addresses (30) | body
 void take_management_frame(dlan_interface &iface, byte_span data)
 {
-    constexpr std::size_t transmitter_at = 4 + 10, body_at = 4 + 30;
-    if (data.size() < body_at || data[4] != WIFI_PROBE_REQUEST)
+    constexpr std::size_t header_at = 4, transmitter_at = header_at + 10, body_at = header_at + 30;
+    if (data.size() < body_at || data[header_at] != WIFI_PROBE_REQUEST)
         return wosl_forward_event(iface, data);
     wifi_address device;
     std::ranges::copy(data.subspan(transmitter_at, device.size()), device.begin());

@@ -10,23 +10,25 @@ void wlan_usb_rx_init();
 
 // --- requests
 
+// Whoever waits for a request: whether it is done, and the dlan_status that it got.
 struct dlan_waiter {
     bool is_done = false;
     int status = 0;
 };
 // Creates what requests wait with, at the first start.
 void wosl_create_requests();
-// Nobody waits for a scan any longer.
+// The scan has reported, or never will: the next one may start.
 void wosl_end_scan();
 // Host sleep has begun or ended.
 void wosl_note_host_sleep(bool is_active);
-// Another module has come, which is awake.
+// Another module has come, which is awake, whatever the last one did.
 void wosl_forget_sleep();
 
-// --- the station comes back to its network
+// --- the station comes back to a network that it has lost
 
+// Starts the thread that brings it back.
 void wosl_create_reassociation();
-// Tries again after this time, as long as it is wanted.
+// Has it try after this time, if dlan_interface::reassoc_required is still set then.
 void wosl_start_reassociation(std::uint32_t ms);
 void wosl_stop_reassociation();
 

@@ -51,7 +51,7 @@ TEST_F(W5j2Card, starts_the_firmware_and_both_interfaces)
 
 TEST_F(W5j2Card, sends_a_refused_block_again)
 {
-    module.refused_blocks = 2;
+    module.refused_blocks = 2;  // the third attempt is the last
     EXPECT_TRUE(is_ready());
 }
 
@@ -73,10 +73,11 @@ TEST_F(W5j2Card, gives_up_a_module_that_refuses_a_block_or_never_starts)
 TEST_F(W5j2Card, fails_a_command_whose_transfer_fails_at_once)
 {
     ASSERT_TRUE(is_ready());
-    board.usb_host().fail_next({1, false}, machine::usb_status::stalled);
+    constexpr std::uint32_t at_once = TX_TICKS_PER_SECOND / 10;
+    board.usb_host().fail_next({.number = 1, .is_in = false}, machine::usb_status::stalled);
     std::uint32_t begin = tx_time_get();
     EXPECT_FALSE(keeps_a_word(1));
-    EXPECT_LT(tx_time_get() - begin, 10u);
+    EXPECT_LT(tx_time_get() - begin, at_once);
     EXPECT_TRUE(keeps_a_word(2));
 }
 

@@ -3,11 +3,12 @@
 #include <cerrno>
 #include <cstring>
 
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 
 namespace {
 
-// Sends a set request with a record for a payload.
+// Sends a set request whose only value is a record.
 template <typename Record>
 int send_record(dlan_interface &iface, wlan_request sub_id, const Record &record)
 {
@@ -140,11 +141,15 @@ int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
 
 int wosl_req_region(dlan_interface &iface, std::string_view country)
 {
+    constexpr std::uint32_t china = 0x50;
     constexpr struct {
         std::string_view country;
         std::uint32_t region;
-    } regions[] = {{"US ", 0x10}, {"CA ", 0x20}, {"SG ", 0x10}, {"EU ", 0x30}, {"AU ", 0x30},
-                   {"KR ", 0x30}, {"FR ", 0x32}, {"CN ", 0x50}, {"JP ", 0xFF}};
+    } regions[] = {{"US ", wifi_region_us},     {"CA ", wifi_region_canada},
+                   {"SG ", wifi_region_us},     {"EU ", wifi_region_europe},
+                   {"AU ", wifi_region_europe}, {"KR ", wifi_region_europe},
+                   {"FR ", wifi_region_france}, {"CN ", china},
+                   {"JP ", wifi_region_japan}};
     auto known = std::ranges::find_if(
         regions, [=](auto &entry) { return entry.country.starts_with(country); });
     return wosl_set_value(iface, WLAN_REQ_REGION,
@@ -172,7 +177,8 @@ namespace {
 
 constexpr std::size_t longest_command = 2048, command_at = 8;
 
-// The answer replaces the command in the user's buffer, which has `room` bytes from there on.
+// The answer replaces the command, where the user's buffer has room for `room` bytes. Stores its
+// length. Returns 0 or -EFAULT.
 int run_user_command(dlan_interface &iface, std::uint8_t *command, std::size_t length,
                      std::size_t room, std::size_t &answered)
 {
@@ -188,6 +194,7 @@ int run_user_command(dlan_interface &iface, std::uint8_t *command, std::size_t l
     return 0;
 }
 
+// As the command's header has it: see ../commands/commands.h.
 std::size_t length_of(const std::uint8_t *command)
 {
     return command[2] | static_cast<std::size_t>(command[3]) << 8;
@@ -207,7 +214,6 @@ int wosl_req_host_cmd(dlan_interface &iface, wireless_request &request)
     return result;
 }
 
-// The length of the buffer (4) stands before the command.
 int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request)
 {
     auto *buffer = static_cast<std::uint8_t *>(request.data.pointer);
@@ -222,7 +228,6 @@ int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request)
     return run_user_command(iface, command, length_of(command), room, answered);
 }
 
-// An empty list, or one with nothing but an index (2 bytes), asks for the elements that there are.
 int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
 {
     constexpr int no_free_slot = 14;
@@ -259,7 +264,6 @@ int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span 
     return send_record(iface, WLAN_REQ_CUSTOM_IE, list) == DLAN_DONE ? 0 : -EFAULT;
 }
 
-// Which text it is stands in the buffer, or, without flags, in the length.
 int wosl_req_version_text(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t text_at = 8, longest_text = 128;

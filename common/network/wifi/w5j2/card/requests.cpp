@@ -37,6 +37,7 @@ bool wait(tx_event_flags &group, std::uint32_t ticks)
 
 void keep_signal(const dlan_request_rec &request)
 {
+    // Of the beacons on average, in dBm: their lower bytes.
     constexpr std::size_t level_at = 8, noise_at = 24;
     if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;

@@ -12,47 +12,58 @@
 #include "common/network/wifi/w5j2/card/card.h"
 #include "common/network/wifi/w5j2/commands/commands.h"
 
-// Waits at most 30 s, and then cancels. The request's result says why it failed.
+// Waits at most 30 s, and then cancels. The request's result mostly says why it failed. It is still
+// DLAN_OK when the module has gone, or sleeps.
 int wosl_request_ioctl(dlan_interface &iface, dlan_request_rec &request);
 // Doesn't wait. The answer is dropped, but for what the interface keeps of signal and noise.
 void wosl_post_request(dlan_interface &iface, std::unique_ptr<dlan_request_rec> request);
 
-// One value, at place 4. Get stores it.
+// For requests with one value, at place 4. Get stores it, and 0 when it fails.
 int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value);
 int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &value);
 
-// WLAN_REQ_RATE_CONFIG: whether the rate is automatic, whether it is given by its number (0) or in
-// 500 kbit/s (1), and the rate.
+// Places in WLAN_REQ_RATE_CONFIG: whether the rate is automatic, whether it is given by its number
+// (0) or in 500 kbit/s (1), and the rate.
 constexpr std::size_t rate_automatic_at = 4, rate_kind_at = 8, rate_value_at = 12;
 
 // --- the network
 
-// Starts a scan, for one name or for all. Another one waits until the first has reported. The
-// results are in the station's table then.
+// Scans for one name, or for all networks, when the last scan has reported. The results are in
+// wlan_scan_table() (../station/station.h) after wosl_wait_for_scan(): if a planned scan is
+// running, this one relies on that, and returns at once.
 int wosl_req_scan(dlan_interface &iface, const dlan_ssid *ssid = nullptr);
 // Waits until no scan is running.
 int wosl_wait_for_scan();
+// Looks in that table for a network with this name, this address or both; with neither, for the
+// strongest that suits the settings. Fills in the rest. When there is none, `network` stays as it
+// is.
 int wosl_req_find_bss(dlan_interface &iface, dlan_network &network);
+// Joins the network, or starts it if it is an ad hoc one that isn't there.
 int wosl_req_bss_start(dlan_interface &iface, const dlan_network &network);
-// Leaves the network; with `peer`, has the module say goodbye to that address instead.
+// Leaves the network, or stops the printer's own. With `peer`, the station only has the module say
+// goodbye to that address.
 int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer = {});
+// Asks the core how the interface is connected. A failure leaves `info` alone.
 int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info);
-// Moves an ad hoc network.
+// Moves the station's ad hoc network, if there is one, to another channel.
 int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel);
-// The module forgets them when it loses its network.
+// Gives the module its WEP keys again, which it forgets when it loses its network.
 int wosl_req_renew_wep_keys(dlan_interface &iface);
 
 // --- the interface
 
 // Sets the module's address to iface.mac_addr.
 int wosl_req_mac_address(dlan_interface &iface);
-// Sets it to iface.multicast and its flags. Doesn't wait.
+// Tells the module whose frames the interface wants: see dlan_interface::multicast. Doesn't wait.
 void wosl_req_multicast_list(dlan_interface &iface);
+// Sets iface.mac_addr to the module's address.
 int wosl_req_fw_info(dlan_interface &iface);
 // In dBm: four strengths, the distances of each from the noise, and the noise of each. The four are
 // the last beacon, beacons on average, the last data frame, and data on average.
 int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12]);
+// Adds an element of up to 256 bytes to the next association requests. An empty one removes all.
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
+// Sets the region of a country, such as "FR". An unknown one gets that of the US.
 int wosl_req_region(dlan_interface &iface, std::string_view country);
 
 // Refuse values that are out of range.
@@ -62,20 +73,31 @@ int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes);  // 256
 
 // --- sleep
 
-// Has the module wake the printer, while the port is suspended. Returns whether it does.
+// Has the module watch over the network, and wake the printer, while the port is suspended. Waits
+// for its consent, at most 2 s, and returns whether it came.
 bool wosl_hs_enable(dlan_interface &iface);
+// Ends that. Doesn't wait.
 void wosl_hs_cancel(dlan_interface &iface);
 
-// Starts the radar check. Doesn't wait for the module's report.
+// Starts the radar check of the ad hoc channel. Doesn't wait for the module's report.
 int wosl_req_join_wait(dlan_interface &iface);
 
 // --- commands that a user has made. The answer replaces the command. Return 0 or a negative error
 // number.
 
+// The buffer must have room for 2048 bytes.
 int wosl_req_host_cmd(dlan_interface &iface, wireless_request &request);
 // Here the length of the buffer (4) stands before the command.
 int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request);
+// Takes a whole custom_ie_list. An empty one, or one with nothing but an index (2 bytes), gets the
+// elements that there are. Returns 14 when no slot is free.
 int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request);
-// The mask is that of a custom_ie_entry.
+
+// Has the module add an element to the frames that the mask names, as in a custom_ie_entry. With a
+// mask of 0 the element goes. Returns 0 or a negative error number.
 int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span element);
+
+// Stores a text of the firmware in the request's buffer, which must have room for 128 bytes. Which
+// one stands at the buffer's beginning (4), or, without flags, in the request's length. Returns 0
+// or a negative error number.
 int wosl_req_version_text(dlan_interface &iface, wireless_request &request);

@@ -11,18 +11,24 @@ namespace {
 
 enum pipe_number : unsigned { COMMAND_OUT = 1, COMMAND_IN, DATA_OUT, DATA_IN };
 
-constexpr std::uint8_t data_transfers = 6;
+// Transfers that may be on their way in each direction.
+constexpr std::uint8_t command_transfers = 2, data_transfers = 6;
 constexpr std::size_t command_read_size = 2048, data_read_size = 4096;
 
 unsigned data_writes = 0;  // on their way
 
+// Each port has two pipes, first the one that leads to the module.
 constexpr bool is_read(unsigned pipe)
 {
     return pipe % 2 == 0;
 }
-constexpr unsigned port_of(unsigned pipe)
+constexpr dlan_port port_of(unsigned pipe)
 {
-    return (pipe + 1) / 2;
+    return static_cast<dlan_port>((pipe + 1) / 2);
+}
+constexpr unsigned write_pipe_of(dlan_port port)
+{
+    return 2 * port - 1;
 }
 
 void wlan_usb_submit_rx_urb(unsigned pipe)
@@ -82,8 +88,11 @@ void wlan_usb_complete(const rtu_message &message, unsigned pipe, void *context)
     dlan_run_main_loop();
 }
 
-constexpr wlan_pipe_plan pipes[] = {
-    {1, RTU_OUT, 2}, {1, RTU_IN, 2}, {2, RTU_OUT, data_transfers}, {2, RTU_IN, data_transfers}};
+// In the order of pipe_number.
+constexpr wlan_pipe_plan pipes[] = {{DLAN_COMMAND_PORT, RTU_OUT, command_transfers},
+                                    {DLAN_COMMAND_PORT, RTU_IN, command_transfers},
+                                    {DLAN_DATA_PORT, RTU_OUT, data_transfers},
+                                    {DLAN_DATA_PORT, RTU_IN, data_transfers}};
 constexpr wlan_transport transport{
     .chip = WIFI_CHIP_W5J2,
     .thread_name = "wlan_complete",
@@ -112,13 +121,14 @@ void wlan_usb_rx_init()
         wlan_usb_submit_rx_urb(DATA_IN);
 }
 
-dlan_write wlan_write_data_async(dlan_buffer &buffer, unsigned port)
+dlan_write wlan_write_data_async(dlan_buffer &buffer, dlan_port port)
 {
-    unsigned pipe = 2 * port - 1;
+    unsigned pipe = write_pipe_of(port);
     if (dlan_adapter.removed)
         return dlan_write::failed;
     if (pipe == DATA_OUT && data_writes >= data_transfers)
         return dlan_write::busy;
+    // The transfer may be a byte longer than the data.
     std::uint32_t length = wlan_transfer_length(static_cast<std::uint32_t>(buffer->length));
     if (buffer->offset + length > buffer->memory.size())
         buffer->memory.resize(buffer->offset + length);

@@ -8,6 +8,7 @@
 #include "testing/command.h"
 #include "testing/wifi_test.h"
 
+// The module, which also tells the test what is asked of it.
 struct observed_w5j2 : machine::w5j2 {
     using w5j2::w5j2;
 
@@ -21,17 +22,20 @@ struct observed_w5j2 : machine::w5j2 {
     {
         if (!is_unanswering)
             return w5j2::take(endpoint, transfer);
-        if (endpoint == 1)
+        if (endpoint == command_endpoint)
             asked.assign(transfer.begin(), transfer.end());
         return true;
     }
 
+    static constexpr unsigned command_endpoint = 1;
+
     unsigned suspensions = 0;
-    // The module only notes the last command, so that the test can answer it.
+    // When it is set, the module only notes the last command, and the test can answer it.
     bool is_unanswering = false;
-    machine::bytes asked;
+    machine::bytes asked;  // the transfer with that command
 };
 
+// The module has started when a test begins.
 class w5j2_test : public wifi_test {
 protected:
     void SetUp() override
@@ -42,6 +46,7 @@ protected:
         ASSERT_TRUE(wait_until(WlanIsRadioOn));
     }
 
+    // Waits until the station has an IPv4 address.
     testing::AssertionResult has_address()
     {
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);

@@ -26,7 +26,7 @@ TEST_F(W5j2, has_an_address_of_its_own_for_the_printers_network)
 {
     run_command("wifi scan");  // by then the module has started
     auto expected = std::to_array(wifi_intf_get_info(WIFI_INTF_STA).mac_addr);
-    expected[0] ^= 2;
+    expected[0] ^= 2;  // the bit that marks an address as a local one
     EXPECT_EQ(std::to_array(wifi_intf_get_info(WIFI_INTF_UAP).mac_addr), expected);
 }
 
@@ -175,6 +175,7 @@ TEST_F(W5j2, follows_an_ad_hoc_network)
 TEST_F(W5j2, lists_the_elements_of_its_own_network)
 {
     ASSERT_TRUE(wait_until([] { return wifi_intf_get_info(WIFI_INTF_UAP).ssid[0] != 0; }));
+    // Interface, slot, mask of frames, element.
     EXPECT_THAT(run_command("wifi customie 1 2 0x10 dd03010203"),
                 testing::HasSubstr("IE Index: 2, Mask: 10, IE_length: 5"));
     EXPECT_THAT(run_command("wifi customie 1 2 0 dd03010203"),
@@ -250,7 +251,7 @@ TEST_P(HastyUser, finds_the_printer_at_home)
     board.run_for(30s);
     EXPECT_TRUE(wlan_sta_is_connected());
 }
-INSTANTIATE_TEST_SUITE_P(, HastyUser, testing::Values(2u, 6u));
+INSTANTIATE_TEST_SUITE_P(, HastyUser, testing::Values(2u, 6u));  // seeds
 
 class W5j2AtHome : public w5j2_test {
 protected:
@@ -334,26 +335,29 @@ TEST_F(W5j2AtHome, stays_where_it_is_when_another_access_point_is_nearer)
 // Whoever looks for printers asks a group.
 TEST_F(W5j2AtHome, hears_the_groups_that_it_belongs_to)
 {
+    constexpr unsigned queries = 20;
+    // The phone asks the group 224.0.0.x. Returns how many frames the printer has received
+    // meanwhile.
     auto count_heard = [&](std::uint8_t last_byte) {
         machine::frame query{1, 0, 0x5E, 0, 0, last_byte};
         machine::append(query, phone->address);
-        machine::append(query, machine::bytes{0x88, 0xB5});
+        machine::append(query, machine::bytes{0x88, 0xB5});  // an Ethernet type for experiments
         query.resize(60);
         std::uint32_t before = dlan_station_interface().stats.rx_packets;
-        for (int i = 0; i < 20; ++i)
+        for (unsigned i = 0; i < queries; ++i)
             phone->guest.station().send(query);
         board.run_for(1s);
         return dlan_station_interface().stats.rx_packets - before;
     };
-    EXPECT_GE(count_heard(0xFB), 20u);  // mDNS
-    EXPECT_LT(count_heard(0x77), 10u);  // nobody's
+    EXPECT_GE(count_heard(0xFB), queries);      // mDNS
+    EXPECT_LT(count_heard(0x77), queries / 2);  // nobody's
 }
 
 TEST_F(W5j2AtHome, stays_in_reach_when_its_consent_to_sleep_was_lost)
 {
     // The module asks again after each rest, and the next command is the consent.
     ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }));
-    board.usb_host().fail_next({1, false}, machine::usb_status::stalled);
+    board.usb_host().fail_next({.number = 1, .is_in = false}, machine::usb_status::stalled);
     EXPECT_TRUE(answers());
     board.run_for(5s);
     EXPECT_TRUE(answers());
@@ -377,9 +381,10 @@ TEST_F(W5j2AtHome, answers_at_once_while_the_printer_saves_power)
     std::uint32_t start = tx_time_get();
     test_socket web = connect(*phone, 80);
     EXPECT_TRUE(web.is_open());
-    EXPECT_LE(tx_time_get() - start, 30u);
+    EXPECT_LE(tx_time_get() - start, 3 * TX_TICKS_PER_SECOND / 10);
 }
 
+// The module sends random events, and random answers to what it is asked.
 class DamagedAnswers : public w5j2_test {
 protected:
     void SetUp() override
@@ -398,7 +403,8 @@ protected:
         return bytes;
     }
 
-    static void hand_over(const machine::bytes &transfer, unsigned port)
+    // As if the module had sent it.
+    static void hand_over(const machine::bytes &transfer, dlan_port port)
     {
         dlan_buffer buffer = wlan_alloc_buffer(transfer.size(), 0, DLAN_COMMAND);
         std::ranges::copy(transfer, buffer->data().begin());
@@ -408,14 +414,12 @@ protected:
 
     void send_event()
     {
-        machine::bytes event{0xCE,
-                             0xFA,
-                             0xEF,
-                             0xBE,
-                             static_cast<std::uint8_t>(random() % 100),
-                             0,
-                             0,
-                             static_cast<std::uint8_t>(random() % 2)};
+        machine::bytes event(8);
+        byte_writer header{event};
+        header.le32(dlan_event_type);
+        header.le16(static_cast<std::uint16_t>(random() % 100));  // its code
+        header.u8(0);                                             // the interface's number
+        header.u8(static_cast<std::uint8_t>(random() % 2));       // and type
         machine::append(event, random_bytes(400));
         hand_over(event, DLAN_COMMAND_PORT);
     }
@@ -423,12 +427,14 @@ protected:
     // The header is right, but for the result, and sometimes the body begins as the command's.
     void answer()
     {
+        constexpr std::size_t header_at = sizeof dlan_command_type, result_at = header_at + 6,
+                              body_at = header_at + wlan_command_header;
         machine::bytes answer = std::exchange(module.asked, {});
         std::size_t kept =
-            random() % 2 ? std::min<std::size_t>(answer.size(), 12 + random() % 40) : 12;
+            random() % 2 ? std::min<std::size_t>(answer.size(), body_at + random() % 40) : body_at;
         answer.resize(kept);
-        answer[5] |= 0x80;
-        answer[10] = random() % 8 == 0;
+        answer[header_at + 1] |= wlan_response_bit >> 8;
+        answer[result_at] = random() % 8 == 0;
         machine::append(answer, random_bytes(random() % 8 ? 200 : 2000));
         hand_over(answer, DLAN_COMMAND_PORT);
     }
@@ -455,7 +461,7 @@ protected:
     std::minstd_rand random{1};
 };
 
-// W5J2_DAMAGED_ANSWERS is how many.
+// The environment variable W5J2_DAMAGED_ANSWERS says how many.
 TEST_F(DamagedAnswers, do_no_harm)
 {
     const char *wanted = std::getenv("W5J2_DAMAGED_ANSWERS");

@@ -17,6 +17,7 @@ enum wlan_band : std::uint8_t {
     WLAN_BAND_AN = 0x10,  // 802.11n on 5 GHz
 };
 
+// Of an entry's `capability`, as in beacons.
 enum wlan_capability : std::uint16_t {
     WLAN_CAPABILITY_ESS = 0x0001,
     WLAN_CAPABILITY_IBSS = 0x0002,
@@ -51,8 +52,9 @@ struct bss_entry {
     {
         return byte_span{beacon}.subspan(std::min<std::size_t>(12, beacon.size()));
     }
-    // Whole elements, with id and length; empty when there is none.
+    // The first element with this id, with id and length; empty when there is none.
     byte_span element(std::uint8_t id) const { return wifi_find_element(elements(), id); }
+    // `vendor` is its OUI and type, such as WIFI_VENDOR_WPA.
     byte_span vendor_element(std::uint32_t vendor) const
     {
         return wifi_find_vendor_element(elements(), vendor);

@@ -1,4 +1,6 @@
-// command_codes.h: the W5J2's commands that the driver's sources name.
+// command_codes.h: the numbers of the W5J2's commands, and of what some of them carry. Where only
+// the module knows what a command does, its name says how its body looks, or its number: PM_WORDS,
+// UAP_BYTE_PAIR, EMPTY_D5.
 #pragma once
 
 #include <cstdint>
@@ -76,7 +78,8 @@ enum dlan_command_code : std::uint16_t {
     WLAN_CMD_UAP_BYTE_PAIR = 0x0103,
 };
 
-// In WLAN_CMD_KEY_MATERIAL a key is a TLV: kind (2), usage (2), length (2), and the key.
+// In WLAN_CMD_KEY_MATERIAL a key is a TLV: kind (2), usage (2), length (2), and the key. The usage
+// is a set of wlan_key_usage.
 constexpr std::uint16_t wlan_key_tlv = 0x0100;
 enum wlan_key_kind : std::uint16_t {
     WLAN_KEY_WEP = 0,

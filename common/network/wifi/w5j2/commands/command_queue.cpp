@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::size_t largest_command = 5120;
 constexpr std::size_t most_commands = 30;
+// In the header: see commands.h.
+constexpr std::size_t code_at = 0, length_at = 2, sequence_at = 4, interface_at = 5;
 constexpr std::uint32_t answer_time_ms = 60'000, consent_time_ms = 2'000;
 
 struct command {
@@ -51,6 +53,7 @@ void put_le16(std::span<std::uint8_t> bytes, std::size_t at, std::size_t value)
 
 // --- queueing
 
+// Returns false when the order can't become a command.
 bool build(command &built, const dlan_command_order &order)
 {
     if (built.is_raw) {
@@ -65,8 +68,8 @@ bool build(command &built, const dlan_command_order &order)
     if ((row->build && !row->build(*built.priv, order, body)) || body.failed())
         return false;
     built.bytes.resize(wlan_command_header + body.size());
-    put_le16(built.bytes, 0, order.code);
-    put_le16(built.bytes, 2, built.bytes.size());
+    put_le16(built.bytes, code_at, order.code);
+    put_le16(built.bytes, length_at, built.bytes.size());
     return true;
 }
 
@@ -91,6 +94,7 @@ void copy_raw_answer(byte_span answer, dlan_request_rec *request)
     request->set(4, static_cast<std::uint32_t>(room.size()));
 }
 
+// A refused scan is over. In an ad hoc network, the module may refuse to sleep.
 void handle_refusal(const command &refused, byte_reader body)
 {
     if (refused.code == WLAN_CMD_SCAN) {
@@ -107,7 +111,7 @@ std::uint32_t read_answer(command &answered, byte_span answer)
 {
     byte_reader in{answer};
     std::uint16_t code = in.le16();
-    in.skip(4);
+    in.skip(4);  // length, sequence, interface
     std::uint16_t result = in.le16();
     if (!(code & wlan_response_bit) || in.failed())
         return DLAN_REFUSED_BY_CHIP;
@@ -175,11 +179,11 @@ int write_command(byte_span bytes)
     return -1;
 }
 
-// Sequence number, and number and type of the interface.
+// Fills in the sequence number and the interface.
 void address(std::span<std::uint8_t> bytes, const dlan_priv_rec &priv)
 {
-    bytes[4] = ++queue.sequence;
-    bytes[5] = static_cast<std::uint8_t>(priv.if_number | priv.if_type << 4);
+    bytes[sequence_at] = ++queue.sequence;
+    bytes[interface_at] = static_cast<std::uint8_t>(priv.if_number | priv.if_type << 4);
 }
 
 }  // namespace
@@ -201,7 +205,8 @@ int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
     if (!build(built, order))
         return refuse(DLAN_COMMAND_NOT_SENT);
     if (built.is_raw)
-        built.code = static_cast<std::uint16_t>(built.bytes[0] | built.bytes[1] << 8);
+        built.code =
+            static_cast<std::uint16_t>(built.bytes[code_at] | built.bytes[code_at + 1] << 8);
     if (order.code == WLAN_CMD_SCAN)
         queue.scans.push_back(std::move(built));
     else if (is_urgent(order))
@@ -282,12 +287,12 @@ void wlan_command_write_done(int status)
 // The module stays awake without it, and asks again.
 int wlan_send_sleep_confirm()
 {
-    constexpr std::uint16_t confirm = 5;
-    std::array<std::uint8_t, 12> bytes{};
-    put_le16(bytes, 0, WLAN_CMD_PS_MODE);
-    put_le16(bytes, 2, bytes.size());
-    put_le16(bytes, 8, confirm);
-    put_le16(bytes, 10, 1);  // with an answer
+    constexpr std::uint16_t confirm = 5, with_answer = 1;
+    std::array<std::uint8_t, wlan_command_header + 4> bytes{};
+    put_le16(bytes, code_at, WLAN_CMD_PS_MODE);
+    put_le16(bytes, length_at, bytes.size());
+    put_le16(bytes, wlan_command_header, confirm);
+    put_le16(bytes, wlan_command_header + 2, with_answer);
     address(bytes, dlan_station());
     dlan_adapter.power_state = DLAN_SLEEP_CONFIRMED;
     queue.timer.start(consent_time_ms, give_up_consent);
@@ -301,7 +306,6 @@ int wlan_send_sleep_confirm()
 
 void wlan_handle_command_response(byte_span answer)
 {
-    constexpr std::size_t sequence_at = 4;
     if (answer.size() < wlan_command_header || answer[sequence_at] != queue.sequence) {
         WIFI_LOG(LOG_WARNING, "W5J2: a late answer\n");
         return;

@@ -4,8 +4,9 @@
 //
 //     code (2) | length (2), header included | sequence (1) | interface (1) | result (2) | body
 //
-// The answer is the same with bit 15 of the code set. When it has come, the command's request, if
-// it has one, is completed with wosl_ioctl_complete().
+// The interface is its number, and from bit 4 on its type. The answer is the same with bit 15 of
+// the code set. When it has come, the command's request, if it has one, is completed with
+// wosl_ioctl_complete().
 #pragma once
 
 #include <optional>
@@ -18,7 +19,7 @@
 // --- requests: what users want of an interface
 
 enum dlan_op : std::uint32_t { DLAN_SET = 1, DLAN_GET = 2 };
-// What functions return that take a request.
+// What functions return that take a request. With DLAN_PENDING it completes later.
 enum dlan_status : int { DLAN_DONE = 0, DLAN_PENDING = 1, DLAN_FAILED = -1 };
 
 enum dlan_result : std::uint32_t {
@@ -40,8 +41,10 @@ enum dlan_result : std::uint32_t {
     DLAN_NO_MEMORY = 0x8000000F,
 };
 
-// The payload begins with the request's number (4), whose upper half is its group. Places count
-// from there, so the first value is at 4. Reads past the end give zeros.
+// A request of an interface. The payload begins with the request's number (4), whose upper half is
+// its group. Places count from there, so the first value is at 4. Which values follow stands beside
+// the function that handles the request, in ../station, ../data or ../access_point. Reads past the
+// end give zeros, and writes there are ignored.
 struct dlan_request_rec {
     dlan_request_rec(wlan_request sub_id, dlan_op op);
 
@@ -49,7 +52,7 @@ struct dlan_request_rec {
     std::uint8_t if_index = 0;
     dlan_op op;
     std::vector<std::uint8_t> payload;  // as long as the group's longest
-    std::uint32_t bytes_done = 0;
+    std::uint32_t bytes_done = 0;       // how much of the payload the core has used
 
     std::uint32_t sub_id() const { return get(0); }
     std::uint32_t group() const { return sub_id() & 0xFFFF0000; }
@@ -57,9 +60,10 @@ struct dlan_request_rec {
     // `width` is 1, 2 or 4 bytes.
     std::uint32_t get(std::size_t at, unsigned width = 4) const;
     void set(std::size_t at, std::uint32_t value, unsigned width = 4);
-    // Less than `count` at the payload's end.
+    // The payload from there on: `count` bytes, or fewer at its end.
     std::span<std::uint8_t> bytes(std::size_t at, std::size_t count);
 
+    // A whole record, which must lie within the payload.
     template <typename Record>
     Record read(std::size_t at = 4) const
     {
@@ -85,17 +89,18 @@ struct dlan_request_rec {
     struct dlan_waiter *waiter = nullptr;  // null: nobody waits, and the request is deleted
 };
 
-// Hands a request to its interface. Returns a dlan_status: with DLAN_PENDING it completes later.
-// Use wosl_request_ioctl() (../card/requests.h), which waits.
+// Hands a request to its interface. Returns a dlan_status. Most callers want wosl_request_ioctl()
+// (../card/requests.h), which waits.
 int dlan_submit_request(dlan_request_rec &request);
-// Nothing completes the request after this. Returns at once, unless its answer is being read.
+// Takes the request from its commands: nothing completes it after this. Returns at once, unless its
+// answer is being read.
 void wlan_cancel_request_commands(dlan_request_rec &request);
 
 // --- commands
 
 struct dlan_command_order {
-    std::uint16_t code;
-    std::uint16_t action = 0;
+    std::uint16_t code;        // a dlan_command_code
+    std::uint16_t action = 0;  // dlan_get, dlan_set, or one that only this command has
     std::uint32_t sub_id = 0;  // what the command is about, where its builder asks for that
     byte_span data{};          // what the builder needs; only until wlan_issue_command() returns
 };
@@ -131,14 +136,14 @@ const dlan_command_row *wlan_find_station_command(std::uint16_t code);
 // the command of such a request; returns nothing for others.
 std::optional<int> wlan_issue_mapped_request(dlan_priv_rec &priv, dlan_request_rec &request);
 
-// A command of a scan waits in a queue of its own, from which this takes the next one, when there
-// is one.
+// The commands of a scan wait in a queue of their own. This moves the next one to the others.
+// Returns false when there is none.
 bool wlan_send_next_scan();
 // Drops them all, without completing their requests. No scan is running afterwards.
 void wlan_flush_scan_pending();
 
-// Does all the work there is, unless another thread is doing it. Returns 0, or -1 when a command
-// couldn't be sent.
+// Does all the work there is, unless another thread is doing it. Returns 0, or -1 when this thread
+// couldn't send a command.
 int dlan_run_main_loop();
 
 // --- events for the users
@@ -150,45 +155,65 @@ enum dlan_driver_event : std::uint32_t {
     DLAN_EVENT_LINK_LOST = 4,
     DLAN_EVENT_PAIRWISE_MIC_FAILURE = 5,
     DLAN_EVENT_GROUP_MIC_FAILURE = 6,
-    // 7 to 31: see the table in ../card/card_events.cpp
+    DLAN_EVENT_BEACON_RSSI_LOW = 7,
+    DLAN_EVENT_BEACON_RSSI_HIGH = 8,
+    DLAN_EVENT_BEACON_SNR_LOW = 9,
+    DLAN_EVENT_BEACON_SNR_HIGH = 10,
+    DLAN_EVENT_MAX_FAIL = 11,
+    DLAN_EVENT_DATA_RSSI_LOW = 12,
+    DLAN_EVENT_DATA_RSSI_HIGH = 13,
+    DLAN_EVENT_DATA_SNR_LOW = 14,
+    DLAN_EVENT_DATA_SNR_HIGH = 15,
+    DLAN_EVENT_LINK_QUALITY = 16,
+    DLAN_EVENT_PORT_RELEASE = 17,
+    DLAN_EVENT_PRE_BEACON_LOST = 18,
+    DLAN_EVENT_WMM_CHANGED = 19,
     DLAN_EVENT_HOST_SLEEP_WAKEUP = 20,
+    DLAN_EVENT_HEART_BEAT = 21,
+    DLAN_EVENT_WEP_ICV_ERROR = 22,
+    DLAN_EVENT_TX_STOPPED = 23,
+    DLAN_EVENT_TX_RESUMED = 24,
+    DLAN_EVENT_CHANNEL_SWITCH = 25,
+    DLAN_EVENT_BANDWIDTH_CHANGED = 26,
     DLAN_EVENT_UAP_STARTED = 27,
     DLAN_EVENT_UAP_ACTIVE = 28,
     DLAN_EVENT_UAP_IDLE = 29,
     DLAN_EVENT_STA_JOINED = 30,
     DLAN_EVENT_STA_LEFT = 31,
-    DLAN_EVENT_CONNECTED = 0x80000001,  // with the BSSID
-    DLAN_EVENT_DEFERRED_WORK = 0x80000002,
+    DLAN_EVENT_CONNECTED = 0x80000001,      // with the BSSID
+    DLAN_EVENT_DEFERRED_WORK = 0x80000002,  // commands were queued outside the main loop
     DLAN_EVENT_HOST_SLEEP_ON = 0x80000003,
     DLAN_EVENT_HOST_SLEEP_OFF = 0x80000004,
     DLAN_EVENT_MGMT_FRAME = 0x80000005,
     DLAN_EVENT_OBSS_SCAN = 0x80000006,
-    DLAN_EVENT_FORWARD = 0x80000007,
+    DLAN_EVENT_FORWARD = 0x80000007,  // the module's event, as it came
     DLAN_EVENT_SCAN_REPORT = 0x80000008,
     DLAN_EVENT_REPORT_READY = 0x80000009,
     DLAN_EVENT_TEXT = 0x8000000A,
     DLAN_EVENT_COMMAND_TIMEOUT = 0x8000000B,
 };
-// Tells the card (../card/card.h).
+// Tells the card (../card/card.h). `event` is a dlan_driver_event.
 void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data = {});
 
 // --- the radar check
 
+// What the module is to measure: a measurement request of 802.11h.
 struct dlan_measurement {
-    wifi_address mac_addr;
-    std::uint8_t token;  // 0: the next one
+    wifi_address mac_addr;  // the interface's own
+    std::uint8_t token;     // 0: the next one
     std::uint8_t mode, type, channel;
     std::uint8_t start_time[8];
     std::uint16_t duration;
 };
 static_assert(sizeof(dlan_measurement) == 20);
-// DLAN_EVENT_REPORT_READY tells when the report is there.
+// Has the module measure. Returns a dlan_status. DLAN_EVENT_REPORT_READY tells when the report is
+// there.
 int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement wanted,
                              dlan_request_rec *request = nullptr);
-// Its map is at 20: 8 radar, 0x10 not measured.
+// The last report, or zeros. Its map is at 20: 8 radar, 0x10 not measured.
 byte_span wlan_measurement_report();
 
-// --- requests that concern the whole module
+// --- requests that concern the whole module. Return a dlan_status.
 
 // WLAN_REQ_WARM_RESET: brings module and driver back to where they were after the start.
 int wlan_misc_ioctl_warm_reset(dlan_request_rec &request);

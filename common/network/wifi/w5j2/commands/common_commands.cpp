@@ -1,6 +1,7 @@
 // common_commands.cpp: commands that set and read what belongs to the radio and to an interface.
 //
-// Most bodies begin with the action (2): 0 get, 1 set. An answer has the form of its command.
+// Most bodies begin with the action (2): 0 get, 1 set. An answer has the form of its command. In
+// the templates, `size` is that of the body.
 #include <algorithm>
 #include <cstring>
 
@@ -27,6 +28,7 @@ bool build_u16(dlan_priv_rec &, const dlan_command_order &order, byte_writer &bo
     return true;
 }
 
+// Stores a value at this place, if there is a request.
 void reply(dlan_request_rec *request, std::size_t at, std::uint32_t value)
 {
     if (request)
@@ -35,9 +37,13 @@ void reply(dlan_request_rec *request, std::size_t at, std::uint32_t value)
 
 // --- figures
 
+constexpr std::size_t statistics_size = 68;
+
+// Of the 17 counters (4 each), the request gets the first 16.
 bool answer_statistics(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    for (std::size_t at = 4; at < 68; at += 4)
+    constexpr std::size_t wanted = 16;
+    for (std::size_t at = 4; at < 4 + 4 * wanted; at += 4)
         reply(request, at, body.le32());
     return !body.failed();
 }
@@ -45,15 +51,17 @@ bool answer_statistics(dlan_priv_rec &, byte_reader body, dlan_request_rec *requ
 bool build_signal(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
     constexpr std::uint16_t beacons_to_average = 8, frames_to_average = 8;
+    constexpr std::size_t values_size = 26;  // the module fills them in
     std::ranges::fill(priv.signal, 0);
     body.le16(order.action);
     body.le16(beacons_to_average);
     body.le16(frames_to_average);
-    body.fill(26);
+    body.fill(values_size);
     return true;
 }
 
-// The request gets strengths, distances from the noise, and the noise floors.
+// The request gets strengths, distances from the noise, and the noise: see wosl_req_signal()
+// (../card/requests.h).
 bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
 {
     body.skip(6);
@@ -62,9 +70,20 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
     if (body.failed())
         return false;
     constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each
-    const std::int16_t (&r)[8] = priv.signal;
-    const int values[] = {r[4],        r[6],        r[0], r[2], r[4] - r[5], r[6] - r[7],
-                          r[0] - r[1], r[2] - r[3], r[5], r[7], r[1],        r[3]};
+    const auto &[frame, frame_noise, frames, frames_noise, beacon, beacon_noise, beacons,
+                 beacons_noise] = priv.signal;
+    const int values[] = {beacon,
+                          beacons,
+                          frame,
+                          frames,
+                          beacon - beacon_noise,
+                          beacons - beacons_noise,
+                          frame - frame_noise,
+                          frames - frames_noise,
+                          beacon_noise,
+                          beacons_noise,
+                          frame_noise,
+                          frames_noise};
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
     request->set(4, has_all_values, 2);
@@ -75,17 +94,20 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
     return true;
 }
 
+constexpr std::size_t version_text_size = 128;
+
+// Which text (1), the text
 bool build_version(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.u8(byte_reader{order.data}.u8());
-    body.fill(128);
+    body.fill(version_text_size);
     return true;
 }
 
 bool answer_version(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     std::uint8_t selector = body.u8();
-    byte_span text = body.bytes(128);
+    byte_span text = body.bytes(version_text_size);
     reply(request, 4, selector);
     if (request)
         std::ranges::copy(text, request->bytes(8, text.size()).begin());
@@ -94,16 +116,17 @@ bool answer_version(dlan_priv_rec &, byte_reader body, dlan_request_rec *request
 
 // --- addresses and filters
 
+// The order's data is that of WLAN_REQ_MULTICAST_LIST: mode (4), number (4), addresses.
 bool build_multicast(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
-    constexpr std::uint32_t most_addresses = 32;
+    constexpr std::uint32_t most_addresses = 32, address_size = sizeof(wifi_address);
     byte_reader in{order.data};
     in.skip(4);
     std::uint32_t count = std::min(in.le32(), most_addresses);
     body.le16(order.action);
     body.le16(static_cast<std::uint16_t>(count));
-    body.bytes(in.bytes(count * 6));
-    body.fill((most_addresses - count) * 6);
+    body.bytes(in.bytes(count * address_size));
+    body.fill((most_addresses - count) * address_size);
     return !in.failed();
 }
 
@@ -135,7 +158,8 @@ bool answer_mac_address(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// --- MIB objects: a wlan_mib_object is the order's sub_id
+// --- MIB objects: action (2), object (2), size of the value (2), value. The order's sub_id is a
+// wlan_mib_object.
 
 bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -174,15 +198,17 @@ bool answer_mib(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request
 
 // --- the radio
 
+// Action (2), channel (2), bit 0: 5 GHz, from bit 4 on the second channel (2)
 bool build_channel(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
+    constexpr std::size_t size = 40;
     body.le16(order.action);
     if (order.action == dlan_set) {
         bool is_5ghz = dlan_adapter.adhoc_band_set & (WLAN_BAND_A | WLAN_BAND_AN);
         body.le16(byte_reader{order.data}.le16());
         body.le16(static_cast<std::uint16_t>(is_5ghz | dlan_adapter.ibss_sec_chan << 4));
     }
-    body.fill(40 - body.size());
+    body.fill(size - body.size());
     return true;
 }
 
@@ -195,6 +221,7 @@ bool answer_channel(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *req
     return !body.failed();
 }
 
+// Action (2), power (2), and for a get greatest and least power (1 each)
 bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
 {
     std::uint16_t action = body.le16();
@@ -208,7 +235,7 @@ bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// Its actions are those of a receiving and a sending antenna.
+// Its actions have a bit for the receiving and one for the sending antenna.
 bool build_antenna(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     constexpr std::uint16_t set_both = 3, get_both = 12;
@@ -230,7 +257,7 @@ bool answer_u16(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 //     action (2), 0 (2), is fixed (4) | type (2), length (2) | groups of 8 bytes: kind of rates,
 //         first and last rate, step, lowest and highest power, 40 MHz, 0
 
-constexpr std::size_t power_header = 8;
+constexpr std::size_t power_header = 8, power_group_size = 8;
 
 bool build_power_table(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -264,10 +291,12 @@ power_group read_power_group(byte_reader &in)
     return group;
 }
 
+// Number of values (4), and for each group five of them (4 each)
 void reply_power_groups(byte_reader groups, dlan_request_rec &request)
 {
-    std::size_t at = 8;
-    while (groups.left() >= 8) {
+    constexpr std::size_t values_at = 8;
+    std::size_t at = values_at;
+    while (groups.left() >= power_group_size) {
         power_group group = read_power_group(groups);
         for (int value : {int{group.first}, int{group.last}, int{group.lowest}, int{group.highest},
                           int{group.step}}) {
@@ -275,20 +304,20 @@ void reply_power_groups(byte_reader groups, dlan_request_rec &request)
             at += 4;
         }
     }
-    request.set(4, static_cast<std::uint32_t>((at - 8) / 4));
+    request.set(4, static_cast<std::uint32_t>((at - values_at) / 4));
 }
 
 // With a fixed power the groups tell only that one, not what the module can do.
 void take_power(dlan_priv_rec &priv, byte_reader groups, bool is_fixed)
 {
-    if (groups.left() < 8)
+    if (groups.left() < power_group_size)
         return;
     power_group group = read_power_group(groups);
     std::int8_t lowest = group.lowest, highest = group.highest;
     priv.tx_power_level = static_cast<std::uint8_t>(highest);
     if (is_fixed)
         return;
-    while (groups.left() >= 8) {
+    while (groups.left() >= power_group_size) {
         group = read_power_group(groups);
         lowest = std::min(lowest, group.lowest);
         highest = std::max(highest, group.highest);
@@ -319,6 +348,7 @@ bool answer_power_table(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 
 // --- the module sleeps after each frame that it has sent
 
+// Action (2), period (2)
 bool answer_sleep_period(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     constexpr std::uint16_t off = 255;
@@ -334,6 +364,7 @@ bool answer_sleep_period(dlan_priv_rec &, byte_reader body, dlan_request_rec *re
 
 // --- an ad hoc network that has become another one
 
+// Action (2), 0 (2), BSSID (6), beacon period (2), ATIM window (2)
 bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint16_t action = body.le16();
@@ -350,8 +381,10 @@ bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_r
     return true;
 }
 
-// --- lists and memories: offset, count and values stand in request and command alike
+// --- lists and memories: offset, count and values stand in request and command alike. The request
+// has them from place 4 on.
 
+// Action (2), offset (2), count (2), bytes
 bool build_eeprom(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
@@ -379,6 +412,8 @@ bool answer_eeprom(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     return true;
 }
 
+// Action (2), present value (2), which list (2), its length (2), its values (2 each). The request
+// has their number, not their length.
 bool build_value_list(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     constexpr std::size_t size = 40, most_values = 16;
@@ -413,7 +448,7 @@ bool build_bss_mode(dlan_priv_rec &priv, const dlan_command_order &, byte_writer
 }
 
 constexpr dlan_command_row rows[] = {
-    {WLAN_CMD_STATISTICS, build_empty<68>, answer_statistics},
+    {WLAN_CMD_STATISTICS, build_empty<statistics_size>, answer_statistics},
     {WLAN_CMD_MULTICAST_LIST, build_multicast, nullptr},
     {WLAN_CMD_MIB_VALUE, build_mib, answer_mib},
     {WLAN_CMD_RF_CHANNEL, build_channel, answer_channel},
@@ -432,6 +467,7 @@ constexpr dlan_command_row rows[] = {
     {WLAN_CMD_BSS_MODE, build_bss_mode, nullptr},
 };
 
+// The first row with this code. Null when none of the tables has it.
 template <typename... Tables>
 const dlan_command_row *find_in(std::uint16_t code, Tables... tables)
 {

@@ -8,7 +8,8 @@
 // dlan_run_main_loop(), and only one thread at a time is in there. That one changes the state
 // below; requests, too, run in their callers' threads, but one after another.
 //
-// What only one folder needs stands there, in a record of its own.
+// State that only one folder needs is in a record of that folder. Some fields are only written:
+// they are for whoever looks at the driver with a debugger.
 #pragma once
 
 #include <deque>
@@ -23,34 +24,37 @@ struct dlan_request_rec;
 
 constexpr unsigned dlan_interfaces = 2;
 
-enum dlan_role : std::uint8_t { DLAN_STATION = 0, DLAN_UAP = 1, DLAN_ANY_ROLE = 0xFF };
+// "UAP" stands for the printer's own network, here and in all names of the driver.
+enum dlan_role : std::uint8_t { DLAN_STATION = 0, DLAN_UAP = 1 };
 
 // --- frames on their way
 
+// The module's ports: commands, answers and events pass the first one, frames the second.
+enum dlan_port : unsigned { DLAN_COMMAND_PORT = 1, DLAN_DATA_PORT = 2 };
+
 enum dlan_buffer_kind : std::uint8_t { DLAN_COMMAND = 1, DLAN_DATA = 2, DLAN_EVENT = 3 };
 enum dlan_buffer_flag : std::uint32_t {
-    DLAN_REQUEUED = 0x01,   // the data port was busy
-    DLAN_OS_OWNED = 0x02,   // reported with wosl_send_done() when it has been sent
-    DLAN_FORWARDED = 0x08,  // from one station of the printer's network to another
+    DLAN_REQUEUED = 0x01,  // the data port was busy
+    DLAN_OS_OWNED = 0x02,  // comes from the card, and goes back with wosl_send_done()
 };
 
 struct dlan_buffer_rec {
     std::vector<std::uint8_t> memory;
-    std::size_t offset = 0, length = 0;  // of what is valid
+    std::size_t offset = 0, length = 0;  // of the data in `memory`
 
     dlan_buffer_kind kind = DLAN_DATA;
     std::uint32_t flags = 0;
     std::uint8_t if_index = 0;
     std::uint8_t priority = 0;       // 0 to 7
-    std::uint32_t arrived_tick = 0;  // from the network side, or from the module
+    std::uint32_t arrived_tick = 0;  // when it was queued last
 
-    // The Wi-Fi layer's frame of which this is a copy. It gets it back.
+    // The Wi-Fi layer's frame of which this is a copy; null for other frames.
     std::uint8_t *upper_frame = nullptr;
     int upper_length = 0;
     void *upper_context = nullptr;
 
     std::span<std::uint8_t> data() { return std::span{memory}.subspan(offset, length); }
-    // Makes room before the data, of which there must be enough, and returns it with the data.
+    // Puts `count` bytes before the data, where they must be free, and returns all.
     std::span<std::uint8_t> push(std::size_t count)
     {
         offset -= count;
@@ -82,10 +86,12 @@ struct dlan_wep_key {
 struct peer_entry {
     wifi_address mac_addr{};
     bool wmm = false, ht = false;
-    std::uint8_t ampdu_ranks[8]{};  // for each priority; 0xFF: none
-    std::uint16_t max_amsdu = 4096;
+    // For each priority, how much it wants a session of block acknowledgement: see wlan_tid_ranks
+    // (../data/data_parts.h).
+    std::uint8_t ampdu_ranks[8]{};
+    std::uint16_t max_amsdu = 4096;  // in bytes
     bool has_key = false;
-    std::uint8_t power_save = 0;
+    std::uint8_t power_save = 0;  // not 0 while it dozes
 };
 
 enum dlan_wep_state : std::uint8_t {
@@ -102,38 +108,41 @@ enum dlan_ibss_state : std::uint8_t {
 };
 
 struct dlan_priv_rec {
-    std::uint8_t if_index = 0;  // 0 station, 1 the printer's own network
-    std::uint8_t if_type = 0;   // as the module knows it: 0 station, 1 access point
+    std::uint8_t if_index = 0;  // in dlan_adapter.ifaces: 0 station, 1 the printer's own network
+    // As the module knows it: 0 station, 1 access point; and its number among those of its type.
+    std::uint8_t if_type = 0;
     std::uint8_t if_number = 0;
     dlan_role if_role = DLAN_STATION;
     wifi_address mac_addr = wifi_broadcast;  // broadcast: not known yet
 
     bool link_up = false;  // associated, or in an ad hoc network; or the printer's network runs
-    std::uint16_t rx_filter_bits = 0x0013;  // for WLAN_CMD_PACKET_FILTER
+    // For WLAN_CMD_PACKET_FILTER. What the first ones mean is the module's secret; the sources that
+    // change others name them.
+    std::uint16_t rx_filter_bits = 0x0013;
     wlan_bss_mode net_mode = WLAN_INFRASTRUCTURE;
-    std::uint16_t tx_power_level = 0;
+    std::uint16_t tx_power_level = 0;  // in dBm
     std::uint8_t tx_power_max_dbm = 0, tx_power_min_dbm = 0;
-    std::uint32_t beamform_cap = 0;
-    std::uint32_t rate_fixed = 0;
+    std::uint32_t beamform_cap = 0;  // as in the element HT capabilities
+    std::uint32_t rate_fixed = 0;    // not used: see wlan_station_state::rate_bitmaps
     bool rate_auto = true;
-    std::uint8_t tx_rate = 0, rx_rate = 0;
-    std::uint8_t rx_rate_flags = 0;  // a set of wlan_rate_flag
+    std::uint8_t tx_rate = 0, rx_rate = 0;  // as wlan_rate_from_index() takes them
+    std::uint8_t rx_rate_flags = 0;         // a set of wlan_rate_flag
 
     // In dBm, strength and noise in turn: of the last data frame, of data on average, of the last
     // beacon, and of beacons on average.
     std::int16_t signal[8]{};
-    std::uint16_t max_amsdu = 0;  // of the peer; 0: none
+    std::uint16_t max_amsdu = 0;  // in bytes, of the access point; 0: it takes none
 
     // --- the network that the station is in
 
     bss_entry joined_bss;
     std::uint8_t conn_band = 0;                // a wlan_band
     std::vector<std::uint8_t> assoc_response;  // capabilities (2), status (2), id (2), elements
-    std::uint16_t listen_interval = 10;
+    std::uint16_t listen_interval = 10;        // in beacon periods
 
     // --- ad hoc networks
 
-    std::uint16_t ibss_beacon_period = 100, ibss_atim_window = 0;
+    std::uint16_t ibss_beacon_period = 100, ibss_atim_window = 0;  // in 1.024 ms
     std::uint8_t ibss_channel = 6;
     bool ibss_peer_seen = false;
     dlan_ibss_state ibss_state = IBSS_NONE;
@@ -143,20 +152,21 @@ struct dlan_priv_rec {
 
     // --- 802.11d and 802.11h
 
-    bool dot11d_state = false, dot11d_wanted = false;
-    bool dot11h_enabled = false, dot11h_active = false;
-    bool tx_blocked = false;  // the network wants silence
+    bool dot11d_state = false, dot11d_wanted = false;    // is on; is on at the user's wish
+    bool dot11h_enabled = false, dot11h_active = false;  // may be used; is in use
+    bool tx_blocked = false;                             // the network wants silence
 
     // --- security
 
     bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false, sec_chip_psk_on = false;
     dlan_wep_state sec_wep_state = WEP_OFF;
-    std::uint32_t sec_auth_mode = DLAN_AUTH_AUTOMATIC, sec_encrypt_mode = 0;
+    std::uint32_t sec_auth_mode = DLAN_AUTH_AUTOMATIC;  // a dlan_auth_mode
+    std::uint32_t sec_encrypt_mode = 0;                 // 0: none
     dlan_wep_key sec_wep_slots[4];
     std::uint8_t sec_wep_tx_index = 0;
     std::vector<std::uint8_t> sec_wpa_elem, sec_wapi_elem;  // whole elements
     std::vector<std::uint8_t> assoc_ie_buf;                 // others for association requests
-    std::vector<std::uint8_t> wps_elem_saved;
+    std::vector<std::uint8_t> wps_elem_saved;               // for probe requests
     bool wps_active = false;
     bool group_key_installed = false;
 
@@ -168,14 +178,16 @@ struct dlan_priv_rec {
 
     std::deque<peer_entry> peers;
     bool uap_11n_active = false;
-    std::uint8_t uap_pkt_fwd_flags = 0;     // 0: the module forwards between stations
+    // 0: the module forwards between stations. Otherwise ../data/receive.cpp does, and names the
+    // bits.
+    std::uint8_t uap_pkt_fwd_flags = 0;
     std::uint32_t mgmt_frame_fwd_mask = 0;  // a bit for each subtype that the driver is to see
 
     bool is_station() const { return if_role == DLAN_STATION; }
 };
 
 peer_entry *wlan_peer_find(dlan_priv_rec &priv, const wifi_address &mac_addr);
-// The existing one, if there is one.
+// Returns the existing entry, if there is one.
 peer_entry &wlan_peer_add(dlan_priv_rec &priv, const wifi_address &mac_addr);
 void wlan_peer_delete(dlan_priv_rec &priv, const wifi_address &mac_addr);
 
@@ -203,30 +215,34 @@ constexpr std::uint8_t dlan_usual_wake_gpio = 0xFF, dlan_usual_wake_gap = 200;
 
 struct dlan_adapter_rec {
     dlan_hw_status hw_status = DLAN_NOT_READY;
-    bool removed = true;
+    bool removed = true;  // there is no module, or it is going
     dlan_priv_rec ifaces[dlan_interfaces];
 
-    std::uint32_t fw_release = 0;
+    std::uint32_t fw_release = 0;  // patch, major, minor and build number, from the top byte on
     std::uint32_t fw_capabilities = 0;
     std::uint16_t antenna_count = 0;
-    std::uint16_t max_custom_ie_index = 16;
+    std::uint16_t max_custom_ie_index = 16;  // how many custom elements the module keeps
     bool radio_on = true;
+    // Of wlan_region_codes (../station/regions.h): for all bands, for 2.4 and for 5 GHz. The first
+    // is 0 when the others differ.
     std::uint16_t region_id = 0x10;
     std::uint8_t region_id_bg = 0x10, region_id_a = 0x10;
     // Sets of wlan_band.
     std::uint8_t chip_band_set = 0, adhoc_band_set = 0, sta_band_set = 0;
 
-    // 802.11n: what the module can do, and what is used of it on 2.4 and on 5 GHz.
+    // 802.11n: what the module can do, and what is used of it on 2.4 and on 5 GHz. ../data/ht.cpp
+    // names the bits.
     std::uint32_t ht_cap_chip = 0, ht_cap_user_bg = 0, ht_cap_user_a = 0;
-    std::uint8_t ht_mcs_chip = 0, ht_rx_mcs_bytes = 0;
+    std::uint8_t ht_mcs_chip = 0, ht_rx_mcs_bytes = 0;  // bits 0 to 3: how many streams it receives
     bool ibss_11n_on = false;
-    std::uint8_t ibss_sec_chan = 0;
+    std::uint8_t ibss_sec_chan = 0;  // second channel: 0 none, 1 above the first, 3 below it
 
+    // The longest transfer with a frame, in bytes: as asked for, at present, and at most.
     std::uint16_t txbuf_cfg_size = 2048, txbuf_cur_size = 2048, txbuf_max_size = 2048;
 
     bool scan_running = false;
 
-    // --- what the module has sent, for the event operations: a number, and what follows it
+    // --- the module's event that is being handled: its number, and what follows that
 
     std::uint16_t event_code = 0;
     std::vector<std::uint8_t> event_data;
@@ -236,18 +252,20 @@ struct dlan_adapter_rec {
     // --- sleep. The module dozes between beacons, and deeper while the printer sleeps.
 
     dlan_power_state power_state = DLAN_AWAKE;
-    bool power_save_mode = true;
-    bool sleep_confirmed = false, wakeup_pending = false;
+    bool power_save_mode = true;   // it may doze
+    bool sleep_confirmed = false;  // the module has answered that it sleeps
+    bool wakeup_pending = false;   // not used: a module that is written to wakes by itself
     // With WLAN_REQ_SLEEP_PERIOD it also sleeps after each frame that is marked as the last.
     bool tx_sleep_gate = false;    // the module has been told a period
     bool tx_sleep_enable = false;  // and has slept since: the last frame is marked
     bool tx_paused = false;        // the last frame has been sent: nothing more until it wakes
     bool null_frame_owed = false;  // it wasn't marked, so an empty one must follow
+    // It knows what wakes the printer; it watches over the network alone.
     bool host_sleep_configured = false, host_sleep_active = false;
     std::uint32_t host_sleep_conditions = dlan_usual_wake_conditions;
     std::uint8_t host_sleep_gpio = dlan_usual_wake_gpio, host_sleep_gap = dlan_usual_wake_gap;
     std::vector<std::uint8_t> hs_extra_tlv;  // 68 bytes at most
-    std::uint32_t cmd_timeout_count = 0;     // in a row
+    std::uint32_t cmd_timeout_count = 0;     // of commands in a row
 
     std::uint32_t cnt_deauth = 0, cnt_disassoc = 0, cnt_link_lost = 0;
 };
@@ -261,5 +279,5 @@ inline dlan_priv_rec &dlan_uap()
 {
     return dlan_adapter.ifaces[1];
 }
-// Null when none has them.
+// The interface with this number and type, as the module knows them. Null when there is none.
 dlan_priv_rec *wlan_find_priv_by_bss(std::uint8_t if_number, std::uint8_t if_type);

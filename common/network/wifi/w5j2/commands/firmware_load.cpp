@@ -10,11 +10,12 @@
 namespace {
 
 constexpr std::size_t header_size = 16, longest_data = 600, largest_answer = 2048;
-constexpr std::uint32_t last_block = 4;
+constexpr std::uint32_t last_block = 4;  // a command
 constexpr unsigned attempts = 3;
 constexpr std::uint32_t block_time_ms = 100, start_time_ms = 2000;
 constexpr std::uint32_t firmware_ready = 7;  // an event
 
+// Returns whether the module has taken the block.
 bool send_block(std::span<std::uint8_t> block)
 {
     std::array<std::uint8_t, largest_answer> answer{};
@@ -28,6 +29,7 @@ bool send_block(std::span<std::uint8_t> block)
     return false;
 }
 
+// Returns 0, or -1 when the image is damaged or the module refuses a block.
 int wlan_usb_push_firmware(byte_span image)
 {
     byte_reader in{image};
@@ -53,6 +55,7 @@ int wlan_usb_push_firmware(byte_span image)
     }
 }
 
+// Returns 0, or -1 when the module doesn't report that its firmware runs.
 int wlan_usb_await_firmware_ready()
 {
     std::array<std::uint8_t, 1024> event{};

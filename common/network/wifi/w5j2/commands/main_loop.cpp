@@ -18,7 +18,7 @@ constexpr std::size_t longest_frame = 4100;
 
 struct arrival {
     dlan_buffer transfer;
-    unsigned port;
+    dlan_port port;
 };
 
 struct {
@@ -120,7 +120,8 @@ bool has_work()
             (can_send() && wlan_can_send_command()) || can_send_frames() || owes_null_frame());
 }
 
-// One thing after another, since each changes what can be done next. Returns 0 or -1.
+// One thing after another, since each changes what can be done next. Returns 0, or -1 when a
+// command couldn't be sent.
 int do_next()
 {
     int result = 0;
@@ -156,7 +157,7 @@ int dlan_run_main_loop()
     return result;
 }
 
-void dlan_usb_read_done(dlan_buffer transfer, unsigned port)
+void dlan_usb_read_done(dlan_buffer transfer, dlan_port port)
 {
     if (dlan_adapter.host_sleep_active)
         wlan_host_sleep_wake_check();
@@ -164,7 +165,7 @@ void dlan_usb_read_done(dlan_buffer transfer, unsigned port)
         loop.arrivals.push_back({std::move(transfer), port});
 }
 
-void dlan_usb_write_done(dlan_buffer transfer, unsigned port, int status)
+void dlan_usb_write_done(dlan_buffer transfer, dlan_port port, int status)
 {
     if (status == 0)
         wlan_note_write();

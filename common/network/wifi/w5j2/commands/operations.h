@@ -38,6 +38,7 @@ void wlan_data_reset();
 std::span<const dlan_command_row> wlan_data_commands();
 // Puts an Ethernet frame into a queue. Any thread may call. It comes back with wosl_send_done().
 void dlan_accept_tx_frame(dlan_buffer frame);
+// Whether frames of this interface wait that may be sent now.
 bool wlan_has_queued_frames(const dlan_priv_rec &priv);
 // A transfer from the data port, and the end of one to it: 0, or -1 when it has failed.
 void wlan_dispatch_rx(dlan_buffer transfer);

@@ -18,27 +18,28 @@ struct dlan_network {
     dlan_ssid ssid;
     wifi_address bssid{};
     std::uint8_t spare[2]{};
-    std::uint32_t table_index_plus_one = 0;
+    std::uint32_t table_index_plus_one = 0;  // in wlan_scan_table(); 0: go by name and address
 };
 static_assert(sizeof(dlan_network) == 48);
 
+// How an interface is connected. Of the printer's own network, most fields are 0.
 struct dlan_connection_info {
     std::uint32_t net_mode;  // a wlan_bss_mode
     dlan_ssid ssid;
-    std::uint32_t table_index;
+    std::uint32_t table_index;  // in wlan_scan_table(), plus one; 0: isn't there
     std::uint32_t channel;
-    std::uint8_t band, spare[3];
-    std::uint32_t region;
+    std::uint8_t band, spare[3];  // a wlan_band
+    std::uint32_t region;         // as the module numbers them
     std::uint32_t media_connected;
     std::uint32_t radio_on;
     std::uint32_t max_power_dbm, min_power_dbm;
     std::uint32_t ibss_state;  // a dlan_ibss_state
-    std::int32_t noise_floor;
+    std::int32_t noise_floor;  // in dBm
     std::uint32_t wep_on;
     std::uint32_t host_sleep_configured;
     wifi_address bssid;
-    std::uint8_t descriptor_bytes[2];
-    std::uint16_t listen_interval;
+    std::uint8_t descriptor_bytes[2];  // 0
+    std::uint16_t listen_interval;     // in beacon periods
     std::uint16_t association_id;
     std::uint8_t rates[32];  // in 500 kbit/s, 14 at most
 };
@@ -46,10 +47,11 @@ static_assert(sizeof(dlan_connection_info) == 132);
 
 // --- scans
 
+// A scan that a user plans.
 struct __attribute__((packed)) user_scan_config {
-    std::uint8_t keep_previous;  // results
-    std::uint8_t bss_mode;       // 0: the default, as for the probes
-    std::uint8_t probes;
+    std::uint8_t keep_previous;  // the results of earlier scans stay
+    std::uint8_t bss_mode;       // a wlan_bss_mode; 0: the default
+    std::uint8_t probes;         // on each channel; 0: the default
     std::uint8_t reserved;
     wifi_address bssid;  // zeros: any
     struct {
@@ -76,14 +78,15 @@ enum dlan_auth_mode : std::uint32_t {
 };
 
 constexpr std::uint32_t DLAN_WEP_40 = 5, DLAN_WEP_104 = 13;  // lengths of WEP keys
+// In the index of a dlan_key: a bit of pairwise keys, and what stands for the WEP key in use.
 constexpr std::uint32_t dlan_pairwise_key = 0x40000000;
 constexpr std::uint32_t dlan_current_wep_key = 255;
 
 struct dlan_key {
-    std::uint32_t disable;  // WEP
-    std::uint32_t remove;   // WEP: empty the slot
-    std::uint32_t index;    // WEP: 0 to 3, or the current one; else with dlan_pairwise_key
-    std::uint32_t make_current;
+    std::uint32_t disable;       // switch WEP off
+    std::uint32_t remove;        // WEP: empty the slot
+    std::uint32_t index;         // WEP: 0 to 3, or the current one; else with dlan_pairwise_key
+    std::uint32_t make_current;  // WEP: send with this one
     std::uint32_t length;
     std::uint8_t bytes[32];
     wifi_address peer;  // broadcast: a group key
@@ -95,43 +98,58 @@ static_assert(sizeof(dlan_key) == 80);
 
 // --- the printer's own network
 
+// The enumerations uap_... are in ../access_point/uap_config.h.
 struct dlan_uap_bss_config_rec {
     wifi_address mac_addr;
     std::uint8_t spare_6[2];
     dlan_ssid ssid;
-    std::uint8_t ssid_broadcast, reserved_45, dtim_period, spare_47;
-    std::uint16_t beacon_period;
-    std::uint8_t rates[14];
-    std::uint16_t tx_data_rate, group_data_rate;
-    std::uint8_t tx_power_dbm, tx_antenna, rx_antenna, packet_forwarding;
+    std::uint8_t ssid_broadcast;  // 0: hidden
+    std::uint8_t reserved_45;
+    std::uint8_t dtim_period;  // in beacon periods
+    std::uint8_t spare_47;
+    std::uint16_t beacon_period;                  // in 1.024 ms
+    std::uint8_t rates[14];                       // in 500 kbit/s; bit 7: each station must have it
+    std::uint16_t tx_data_rate, group_data_rate;  // the same; 0: automatic
+    std::uint8_t tx_power_dbm;
+    std::uint8_t tx_antenna, rx_antenna;  // 0 or 1
+    std::uint8_t packet_forwarding;       // 1: the module forwards between stations
     std::uint16_t max_stations;
-    std::uint16_t filter_mode, filter_count;
+    std::uint16_t filter_mode;  // a wifi_mac_filter_t
+    std::uint16_t filter_count;
     wifi_address filter[16];
     std::uint8_t spare_174[2];
     std::uint32_t station_age_out, ps_station_age_out;  // in a unit that only the module knows
     std::uint16_t rts_threshold, fragmentation_threshold, retry_limit, spare_190;
     std::uint32_t pairwise_timeout, pairwise_retries, group_timeout, group_retries;
-    std::uint8_t preamble, band_config, channel, spare_211;
-    std::uint16_t auth_mode, protocol, key_management;  // the first is a dlan_auth_mode
+    std::uint8_t preamble;     // 0 automatic, 1 short, 2 long
+    std::uint8_t band_config;  // bit 0 5 GHz, bits 4 and 5 second channel, bit 6 automatic channel
+    std::uint8_t channel, spare_211;
+    std::uint16_t auth_mode;       // a dlan_auth_mode
+    std::uint16_t protocol;        // a set of uap_protocol
+    std::uint16_t key_management;  // a set of uap_key_management
     struct {
         std::uint8_t index, is_default;
         std::uint16_t length;
         std::uint8_t bytes[26];
     } wep_keys[4];
     std::uint8_t spare_338[2];
-    std::uint8_t wpa_ciphers, wpa2_ciphers, group_cipher, rsn_replay_protection;
+    std::uint8_t wpa_ciphers, wpa2_ciphers, group_cipher;  // sets of uap_cipher
+    std::uint8_t rsn_replay_protection;
     std::uint32_t passphrase_length;
     char passphrase[64];
     std::uint32_t group_rekey_seconds;
-    std::uint32_t mgmt_forwarding_mask;
+    std::uint32_t mgmt_forwarding_mask;  // a bit for each subtype that the printer is to see
+    // The element HT capabilities.
     std::uint16_t ht_capabilities;
-    std::uint8_t ampdu_parameters, mcs_set[16], ht_spare[10], coexistence;
+    std::uint8_t ampdu_parameters, mcs_set[16], ht_spare[10];
+    std::uint8_t coexistence;  // of networks with 20 and with 40 MHz
     std::uint16_t key_management_option;
     std::uint8_t spare_452[4];
     std::uint32_t channel_count;
     struct {
-        std::uint8_t number, flags;
+        std::uint8_t number, flags;  // UAP_5GHZ, or 0
     } channels[165];
+    // The WMM parameter element.
     std::uint8_t wmm_header[6], qos_info, reserved_797;
     struct {
         std::uint8_t aci_aifsn, ecw;
@@ -148,8 +166,8 @@ constexpr std::size_t DLAN_CUSTOM_IE_HDR_SIZE = 6;
 constexpr std::uint16_t DLAN_CUSTOM_IE_TYPE = 0x0169;
 
 struct custom_ie_entry {
-    std::uint16_t index;
-    std::uint16_t frame_mask;  // a bit for each kind of management frame; 0: the entry is free
+    std::uint16_t index;       // of the module's slot; CUSTOM_IE_AUTO_INDEX: one that has room
+    std::uint16_t frame_mask;  // a bit for each subtype of management frames; 0: the element goes
     std::uint16_t ie_length;
     std::uint8_t ie_bytes[256];
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-// How long a group's longest request is.
+// How long a group's longest request is, in bytes.
 constexpr struct {
     wlan_request_group group;
     std::size_t size;
@@ -78,6 +78,7 @@ int dlan_submit_request(dlan_request_rec &request)
 
 namespace {
 
+// Where a value stands, and its width in bytes. Unused places are zero.
 struct value_place {
     std::uint8_t payload_at, payload_width;
     std::uint8_t body_at, body_width;
@@ -91,7 +92,8 @@ struct value_command {
     value_place places[6];
 };
 
-// The action stands at 0 in the body.
+// The action stands at 0 in the body. The kinds of WLAN_REQ_REGISTER are those of
+// wifi_chip::read_register.
 constexpr value_command value_commands[] = {
     {WLAN_REQ_INACTIVITY,
      0,
@@ -147,7 +149,7 @@ void copy_value(byte_span from, std::size_t from_at, unsigned from_width,
         std::memcpy(&to[to_at], &value, to_width);
 }
 
-// The order's data is the payload from its first value on.
+// The order's data is the payload from its first value, at 4, on.
 bool build_values(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     const value_command &command = *find_by_code(order.code);

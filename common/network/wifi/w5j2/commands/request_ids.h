@@ -1,7 +1,8 @@
 // request_ids.h: what the users of an interface can ask of the driver's core. UAP requests are for
 // the printer's own network; most others are for the station, and some for both.
 //
-// Comments name the record that a request carries, or what isn't in its name.
+// Comments name the record that a request carries, or what isn't in its name. Other values are
+// described beside the function that handles the request: see dlan_request_rec (commands.h).
 #pragma once
 
 #include <cstdint>
@@ -45,8 +46,8 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_BEACON_PERIOD = 0x20009,  // of ad hoc networks, as the next two
     WLAN_REQ_ATIM_WINDOW = 0x2000A,
     WLAN_REQ_ADHOC_CHANNEL = 0x2000B,
-    WLAN_REQ_UAP_CONFIG = 0x2000C,  // a dlan_uap_bss_config_rec
-    WLAN_REQ_UAP_DEAUTHENTICATE = 0x2000D,
+    WLAN_REQ_UAP_CONFIG = 0x2000C,          // a dlan_uap_bss_config_rec
+    WLAN_REQ_UAP_DEAUTHENTICATE = 0x2000D,  // throws a station out
     WLAN_REQ_UAP_RESET = 0x2000E,
 
     WLAN_REQ_RADIO = 0x30001,  // on or off
@@ -88,7 +89,7 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_PS_PARAMETERS = 0x90005,
     WLAN_REQ_SLEEP_TIMING = 0x90006,
     WLAN_REQ_UAP_PS_MODE = 0x90007,
-    WLAN_REQ_IS_IDLE = 0x90008,
+    WLAN_REQ_IS_IDLE = 0x90008,  // whether nothing waits for the module
 
     WLAN_REQ_WMM_ENABLED = 0xA0001,
     WLAN_REQ_QOS_INFO = 0xA0002,
@@ -128,11 +129,11 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_IDLE_TIMERS = 0x200004,   // signs of life for the module
     WLAN_REQ_HOST_COMMAND = 0x200005,  // a user's own
     WLAN_REQ_CLOCKS = 0x200006,
-    WLAN_REQ_EMPTY_D5 = 0x200007,
-    WLAN_REQ_WORLDWIDE_SAFE = 0x200008,
-    WLAN_REQ_FUNC_INIT = 0x200009,  // 1 starts the module's functions, 2 ends them
-    WLAN_REQ_CUSTOM_IE = 0x20000A,  // a custom_ie_list
-    WLAN_REQ_UAP_BYTE_PAIR = 0x20000B,
+    WLAN_REQ_EMPTY_D5 = 0x200007,         // WLAN_CMD_EMPTY_D5
+    WLAN_REQ_WORLDWIDE_SAFE = 0x200008,   // see wifi_intf_get_var_wws()
+    WLAN_REQ_FUNC_INIT = 0x200009,        // 1 starts the module's functions, 2 ends them
+    WLAN_REQ_CUSTOM_IE = 0x20000A,        // a custom_ie_list
+    WLAN_REQ_UAP_BYTE_PAIR = 0x20000B,    // WLAN_CMD_UAP_BYTE_PAIR
     WLAN_REQ_ADDRESS_OFFLOAD = 0x20000C,  // the sleeping printer's address
     WLAN_REQ_RX_FILTER = 0x20000D,
     WLAN_REQ_WAKE_FILTER = 0x20000E,

@@ -13,6 +13,8 @@ constexpr std::uint16_t tlv_ssid = 0x0000, tlv_bssid = 0x0123, tlv_passphrase = 
 
 // --- keys
 
+constexpr std::size_t key_header_size = 6;
+
 void write_key_header(byte_writer &body, wlan_key_kind kind, std::uint16_t usage,
                       std::size_t length)
 {
@@ -21,6 +23,7 @@ void write_key_header(byte_writer &body, wlan_key_kind kind, std::uint16_t usage
     body.le16(static_cast<std::uint16_t>(length));
 }
 
+// All that the interface has. Returns false when one has a wrong length.
 bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
 {
     constexpr std::uint16_t all_usages = WLAN_KEY_GROUP | WLAN_KEY_PAIRWISE | WLAN_KEY_ENABLED;
@@ -31,7 +34,7 @@ bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
         if (key.length != DLAN_WEP_40 && key.length != DLAN_WEP_104)
             return false;
         body.le16(wlan_key_tlv);
-        body.le16(static_cast<std::uint16_t>(key.length + 8));
+        body.le16(static_cast<std::uint16_t>(key_header_size + 2 + key.length));
         write_key_header(body, WLAN_KEY_WEP, all_usages, key.length);
         body.u8(slot);
         body.u8(slot == priv.sec_wep_tx_index);
@@ -43,10 +46,11 @@ bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
 void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enabled,
                     byte_writer &body)
 {
-    constexpr std::size_t both_keys = 32, length = 2 + both_keys + 16;
+    // Index (1), is the first (1), keys for data and for its check, packet number
+    constexpr std::size_t length = 2 + sizeof key.bytes + sizeof key.wapi_packet_number;
     bool is_pairwise = key.peer != wifi_broadcast;
     body.le16(wlan_key_tlv);
-    body.le16(6 + length);
+    body.le16(key_header_size + length);
     write_key_header(body, WLAN_KEY_WAPI,
                      enabled | (is_pairwise ? WLAN_KEY_PAIRWISE : WLAN_KEY_GROUP), length);
     body.u8(static_cast<std::uint8_t>(key.index));
@@ -56,8 +60,8 @@ void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enab
     priv.group_key_installed = priv.group_key_installed || !is_pairwise;
 }
 
-// The order's data is a dlan_key, or nothing for the WEP keys of the interface. With a sub_id of 1
-// the key is in use at once.
+// Action (2), TLVs. The order's data is a dlan_key, or nothing for the WEP keys of the interface.
+// With a sub_id of 1 the key is in use at once.
 bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
@@ -78,7 +82,7 @@ bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order,
     bool is_tkip = key.length == tkip_length;
     std::uint16_t usage = is_tkip ? std::uint16_t{WLAN_KEY_ENABLED} : enabled;
     body.le16(wlan_key_tlv);
-    body.le16(static_cast<std::uint16_t>(key.length + 6));
+    body.le16(static_cast<std::uint16_t>(key_header_size + key.length));
     write_key_header(body, is_tkip ? WLAN_KEY_TKIP : WLAN_KEY_CCMP,
                      usage | (key.index & dlan_pairwise_key ? WLAN_KEY_PAIRWISE : WLAN_KEY_GROUP),
                      key.length);
@@ -90,7 +94,7 @@ bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order,
 bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint16_t action = body.le16();
-    body.skip(6);
+    body.skip(6);  // up to the usage of the first key
     if (action == dlan_set && body.le16() & WLAN_KEY_GROUP)
         wlan_handshake_done(priv);
     return true;
@@ -102,7 +106,9 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 //         | length (4) and passphrase, or the PMK (32)
 
 enum credential_kind : std::uint16_t { CREDENTIAL_PASSPHRASE = 1, CREDENTIAL_PMK = 2 };
-constexpr std::size_t pmk_size = 32, longest_passphrase = 64;
+constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
+                      passphrase_length_at = 48, passphrase_at = 52, pmk_at = 48;
+constexpr std::size_t longest_ssid = 32, pmk_size = 32, longest_passphrase = 64;
 
 void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
 {
@@ -111,12 +117,13 @@ void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
     body.bytes(value);
 }
 
+// Action (2), 0 (2), TLVs
 bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
-    std::uint32_t ssid_length = std::min(in.le32(), 32u);
-    byte_span ssid = in.bytes(32).first(in.failed() ? 0 : ssid_length);
-    byte_span bssid = in.bytes(6);
+    std::uint32_t ssid_length = std::min<std::uint32_t>(in.le32(), longest_ssid);
+    byte_span ssid = in.bytes(longest_ssid).first(in.failed() ? 0 : ssid_length);
+    byte_span bssid = in.bytes(sizeof(wifi_address));
     std::uint16_t kind = in.le16();
     bool has_bssid = std::ranges::any_of(bssid, [](std::uint8_t b) { return b != 0; });
     body.le16(order.action);
@@ -145,17 +152,18 @@ void reply_credentials(byte_reader tlvs, dlan_request_rec &request)
             std::copy_n(value.begin(), room.size(), room.begin());
         };
         if (type == tlv_ssid) {
-            request.set(4, static_cast<std::uint32_t>(std::min<std::size_t>(value.size(), 32)));
-            put(8, 32);
+            request.set(ssid_length_at,
+                        static_cast<std::uint32_t>(std::min(value.size(), longest_ssid)));
+            put(ssid_at, longest_ssid);
         } else if (type == tlv_bssid) {
-            put(40, 6);
+            put(bssid_at, sizeof(wifi_address));
         } else if (type == tlv_passphrase) {
-            request.set(46, CREDENTIAL_PASSPHRASE, 2);
-            request.set(48, static_cast<std::uint32_t>(value.size()));
-            put(52, longest_passphrase);
+            request.set(kind_at, CREDENTIAL_PASSPHRASE, 2);
+            request.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
+            put(passphrase_at, longest_passphrase);
         } else if (type == tlv_pmk) {
-            request.set(46, CREDENTIAL_PMK, 2);
-            put(48, pmk_size);
+            request.set(kind_at, CREDENTIAL_PMK, 2);
+            put(pmk_at, pmk_size);
         } else {
             return;
         }
@@ -181,6 +189,8 @@ bool wlan_cmd_supplicant_profile(dlan_priv_rec &, const dlan_command_order &orde
     return true;
 }
 
+// The request gets the protocols at 4, and two sets of ciphers at 8 and 12, as the module numbers
+// them.
 bool wlan_ret_supplicant_profile(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     constexpr std::uint16_t protocols = 0x0140, ciphers = 0x0142;
@@ -200,17 +210,18 @@ bool wlan_ret_supplicant_profile(dlan_priv_rec &, byte_reader body, dlan_request
 
 // --- radar
 
-constexpr std::size_t measurement_size = 20, report_size = 28, token_at = 6;
+constexpr std::size_t report_size = 28, token_at = 6;
 
 struct {
     std::uint8_t last_token = 0, pending_token = 0;  // 0: none
     std::array<std::uint8_t, report_size> report{};
 } measurement;
 
+// A dlan_measurement, whole.
 bool wlan_build_report_request(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.bytes(order.data);
-    return order.data.size() == measurement_size;
+    return order.data.size() == sizeof(dlan_measurement);
 }
 
 bool wlan_build_report_query(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
@@ -220,6 +231,7 @@ bool wlan_build_report_query(dlan_priv_rec &priv, const dlan_command_order &, by
     return true;
 }
 
+// Keeps the report, if it is the one that was asked for last.
 bool wlan_handle_report(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     byte_span report = body.bytes(report_size);
