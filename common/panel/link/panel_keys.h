@@ -27,16 +27,17 @@ enum panel_key : std::uint8_t {
     KEY_LAST_CODE = 34,  // those before it are on panels with a fax
 };
 
-// The key that waits, or KEY_NONE. Restarts the idle time of the printer and of the menus.
+// Takes the key that waits; KEY_NONE without one. A key restarts the idle time of the printer and
+// of the menus.
 panel_key panel_key_get();
-// For a dialog that has reserved the keys: meanwhile, panel_key_get() leaves them to it.
+// The same, for a dialog that has reserved the keys: panel_key_get() returns KEY_NONE meanwhile.
 panel_key panel_key_get_modal();
 void panel_keys_reserve(bool reserved);
 bool panel_keys_reserved_get();
 
 // Repeats a held up or down key. Call it in each pass with the key just read; returns the key to
-// act on. While a key is held it raises UI_EVT_KEY, so that the caller's next wait returns. With an
-// acceleration, the period falls to a half after so many seconds, and later to a quarter.
+// act on. While a key is held it raises UI_EVT_KEY, so that the caller's next wait returns. The
+// period falls to a half after `acceleration` seconds, and later to a quarter; 0: never.
 panel_key panel_key_repeat(panel_key key, std::uint32_t period_ticks = 60,
                            std::uint32_t acceleration = 0);
 

@@ -23,8 +23,11 @@ enum link_event : std::uint32_t {
 constexpr std::uint8_t code_restarted = 254;  // the controller is blank, and dark
 constexpr std::uint32_t pass_ticks = 4;       // what changes meanwhile is sent once
 
-constexpr std::size_t line_header_size = 6;
-constexpr std::size_t lamps_header_size = 3;
+constexpr std::size_t header_size = 3;  // of any frame: its command and its length
+constexpr std::size_t line_header_size = header_size + 3;
+// Where a question, which is a header and a check byte, is answered: whether it is accepted, and
+// then the bytes that it asks for.
+constexpr std::size_t answer_place = header_size + 1;
 constexpr std::size_t version_size = 7;
 constexpr unsigned cell_width = 8;
 
@@ -65,10 +68,11 @@ void append_cells(std::uint8_t *to, const panel_line_pixels &pixels)
 bool send_line(unsigned line, const panel_line_pixels &pixels)
 {
     constexpr std::size_t check_place = line_header_size + panel_line_size;
+    constexpr std::size_t length = check_place - header_size;
     std::uint8_t first_page = static_cast<std::uint8_t>(2 * line);
     // What the bytes around the page mean is the controller's secret.
-    std::array<std::uint8_t, check_place + 2> frame = {panel_draws_line, 0x01, 0x03, 0x00,
-                                                       first_page,       0x10};
+    std::array<std::uint8_t, check_place + 2> frame = {
+        panel_draws_line, length >> 8, length & 0xFF, 0x00, first_page, 0x10};
     append_cells(&frame[line_header_size], pixels);
     frame[check_place] = panel_check_byte({frame.data(), check_place});
     return !panel_bus_deliver("LCD", frame, check_place + 1).empty();
@@ -76,9 +80,9 @@ bool send_line(unsigned line, const panel_line_pixels &pixels)
 
 bool send_lamps(const panel_lamp_states &lamps)
 {
-    constexpr std::size_t check_place = lamps_header_size + panel_lamp_count;
+    constexpr std::size_t check_place = header_size + panel_lamp_count;
     std::array<std::uint8_t, check_place + 2> frame = {panel_sets_lamps, 0x00, panel_lamp_count};
-    std::ranges::copy(lamps, &frame[lamps_header_size]);
+    std::ranges::copy(lamps, &frame[header_size]);
     frame[check_place] = panel_check_byte({frame.data(), check_place});
     return !panel_bus_deliver("LED", frame, check_place + 1).empty();
 }
@@ -88,12 +92,10 @@ bool is_version(std::span<const std::uint8_t> text)
     return text[1] == '.' && text[3] == '.' && text[5] == '.';
 }
 
-// Here and in read_key(), the fourth byte is the check byte, and the answer fills the rest.
 void read_version()
 {
-    static constexpr std::uint8_t frame[4 + 1 + version_size] = {panel_tells_version, 0x00,
-                                                                 version_size, 0x03};
-    constexpr std::size_t answer_place = 4;
+    static constexpr std::uint8_t frame[answer_place + 1 + version_size] = {
+        panel_tells_version, 0x00, version_size, panel_tells_version ^ version_size};
     panel_bus_guard guard;
     std::span<const std::uint8_t> received = panel_bus_deliver("Version", frame, answer_place);
     if (received.empty() || !is_version(received.subspan(answer_place + 1))) {
@@ -106,8 +108,9 @@ void read_version()
 
 std::uint8_t read_key()
 {
-    static constexpr std::uint8_t frame[] = {panel_tells_key, 0x00, 0x01, 0x81, 0x00, 0x00};
-    constexpr std::size_t answer_place = 4;
+    constexpr std::uint8_t key_size = 1;
+    static constexpr std::uint8_t frame[answer_place + 1 + key_size] = {
+        panel_tells_key, 0x00, key_size, panel_tells_key ^ key_size};
     panel_bus_guard guard;
     std::span<const std::uint8_t> received = panel_bus_deliver("KEY", frame, answer_place);
     return received.empty() ? 0 : received[answer_place + 1];
@@ -231,6 +234,7 @@ const char *panel_fw_version_text()
     return pnl.version;
 }
 
+// The same, as panel_notices.h promises it to the reports.
 const char *ui_get_panel_fw_version()
 {
     return pnl.version;

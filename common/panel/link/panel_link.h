@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 
 // The display's lines, each 16 rows high: two pages of 128 bytes. A byte is a column of eight
 // pixels, the lowest bit on top.
@@ -14,7 +13,7 @@ using panel_line_pixels = std::array<std::uint8_t, panel_line_size>;
 
 void panel_link_init();
 
-// Has the line sent, when it differs from the one sent last.
+// Has a line sent, if it has changed. 0 is the upper one.
 void panel_link_show(unsigned line, const panel_line_pixels &pixels);
 
 // The lamps' states: see common/panel/lamps/panel_lamps.h.
@@ -26,13 +25,10 @@ void panel_link_light(const panel_lamp_states &states);
 void panel_version_request();
 const char *panel_fw_version_text();
 
-// The printer's firmware is being written: the link rests until the restart.
+// New firmware for the controller is about to be written: until the restart, the link rests and the
+// screens get no events.
 void panel_link_stop_for_upgrade();
 bool panel_link_is_stopped();
 
-// Sends both lines at once from the caller's thread, for messages while the link rests.
+// Sends the lines from the caller's thread before it returns, also while the link rests.
 void panel_link_show_direct(const panel_line_pixels &top, const panel_line_pixels &bottom);
-
-// Brings new firmware to the controller, which then needs a restart of the printer. Returns false
-// when it takes none, or stops to answer.
-bool panel_link_update(std::span<const std::uint8_t> image);

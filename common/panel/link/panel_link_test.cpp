@@ -7,6 +7,7 @@
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/screens/panel_fixture.h"
 #include "common/panel/status/panel_events.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/panel/panel_controller.h"
 #include "testing/loopback.h"
@@ -58,25 +59,31 @@ TEST_F(PanelLink, is_watched_by_an_operator_who_waits_for_a_text)
 
 TEST_F(PanelLink, shows_everything_again_after_a_reset_of_the_controller)
 {
+    auto has_top_line = [this] {
+        constexpr unsigned x = 1, y = 4;  // in the bar of its "T"
+        return board.panel().is_dark(x, y);
+    };
     lcd_show_lines("Top", "Bottom");
     board.run_for(300ms);
+    ASSERT_TRUE(has_top_line());
     panel_reset();
-    EXPECT_FALSE(board.panel().is_dark(1, 4));
+    EXPECT_FALSE(has_top_line());
     board.run_for(300ms);
     EXPECT_THAT(order("panel"), testing::StartsWith("Top\nBottom\n"));
 }
 
 TEST_F(PanelLink, repeats_a_held_key_until_it_is_released)
 {
+    constexpr auto period = 610ms;  // 60 ticks, and one more
     board.panel().press(KEY_UP_HOLD);
     board.run_for(200ms);
     EXPECT_EQ(panel_key_repeat(panel_key_get_modal()), KEY_UP_HOLD);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
-    board.run_for(610ms);
+    board.run_for(period);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_UP_HOLD);
     board.panel().press(KEY_OK);
     board.panel().press(KEY_HOLD_RELEASE);  // is lost, because OK still waits
-    board.run_for(610ms);
+    board.run_for(period);
     EXPECT_EQ(panel_key_repeat(panel_key_get_modal()), KEY_OK);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
 }
@@ -104,7 +111,7 @@ TEST_F(PanelLink, reads_the_version)
 {
     panel_version_request();
     board.run_for(300ms);
-    EXPECT_STREQ(panel_fw_version_text(), "1.5.0.0");
+    EXPECT_STREQ(panel_fw_version_text(), "1.5.0.0");  // what the simulated controller comes with
 }
 
 // --- new firmware for the controller
@@ -126,8 +133,8 @@ protected:
             ones += std::popcount(byte);
         std::string length{static_cast<char>(image.size()), static_cast<char>(image.size() >> 8), 0,
                            0};
-        std::string command{"\x00\xAC\xFF\x24", 4};
-        command.resize(16);
+        std::string command{"\x00\xAC\xFF\x24", 4};  // the prefix, and the code of the update
+        command.resize(acl_block_size);
         send("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n" + command + length + image +
              static_cast<char>((ones + !is_intact) % 2));
     }

@@ -20,32 +20,32 @@ constexpr std::uint16_t acl_panel_update = 0xFF24;
 constexpr std::uint32_t largest_image = 0x10000;
 
 constexpr std::size_t packet_size = 128;
-constexpr std::size_t header_size = 3;
+constexpr std::size_t header_size = 3;  // command and length
 constexpr std::size_t short_image = 2048;
 constexpr std::uint32_t answer_timeout_ticks = 1000;
-constexpr unsigned most_starts = 3;
+constexpr unsigned most_starts = 3;  // of the same image, which the controller may want again
 
 enum command : std::uint8_t {
-    CMD_UPDATE = 0xA0,
-    CMD_UPDATE_SHORT = 0xA1,
-    CMD_SENT = 0xA2,
-    CMD_FINISH_ACK = 0xA3,
+    CMD_UPDATE = 0xA0,        // begins an update, and brings each packet of the image
+    CMD_UPDATE_SHORT = 0xA1,  // the same, for images of up to `short_image`
+    CMD_SENT = 0xA2,          // behind the last packet
+    CMD_FINISH_ACK = 0xA3,    // after CMD_UPDATE_FINISH
 };
 
 enum answer : std::uint8_t {
     CMD_NONE = 0,
-    CMD_UPDATE_READY = 0xA4,
-    CMD_CONTINUE_ACK = 0xA5,
-    CMD_UPDATE_FINISH = 0xA6,
-    CMD_UPDATE_RESTART = 0xA7,
+    CMD_UPDATE_READY = 0xA4,    // for the first packet
+    CMD_CONTINUE_ACK = 0xA5,    // for the next one
+    CMD_UPDATE_FINISH = 0xA6,   // the image is stored
+    CMD_UPDATE_RESTART = 0xA7,  // the image once more: CMD_UPDATE_READY follows
 };
 
-// --- to the controller. The bus is held. Unlike those of panel_link.cpp, these frames have no
-// check byte, and the answer to `question` comes with its last byte.
+// --- to the controller. The bus is held. Frames with a `command` have no check byte. The question
+// for an answer has one, and the answer comes in while that goes out.
 
 void send_command(command code)
 {
-    const std::uint8_t frame[] = {code, 0, 1, 0};
+    const std::uint8_t frame[] = {code, 0, 1, 0};  // one byte of data, always 0
     panel_spi_transfer(frame);
 }
 
@@ -60,7 +60,8 @@ void send_packet(command code, std::span<const std::uint8_t> data)
 // CMD_NONE when the controller is silent for too long.
 answer wait_for_answer()
 {
-    static constexpr std::uint8_t question[] = {panel_tells_key, 0x00, 0x01, 0x81};
+    static constexpr std::uint8_t question[] = {panel_tells_key, 0x00, 0x01,
+                                                panel_tells_key ^ 0x01};
     for (std::uint32_t i = 0; i < answer_timeout_ticks; ++i) {
         tx_thread_sleep(1);
         if (!panel_asks_for_attention())
@@ -103,8 +104,8 @@ bool read_image(IOReg *pipe, image_block &image)
     return read_whole(pipe, image.bytes.get(), image.size) && read_whole(pipe, &image.parity, 1);
 }
 
-// The third character of its version tells what kind of panel it is. Kinds 6 and 8 take no update,
-// 5 and 7 have opposite parities, and of others it isn't checked.
+// The third character of the panel's present version tells its kind. Kinds 6 and 8 take no update,
+// 5 and 7 have opposite parities, and for the others the parity isn't checked.
 bool panel_takes(const image_block &image)
 {
     char type = panel_fw_version_text()[0] ? panel_fw_version_text()[2] : '\0';

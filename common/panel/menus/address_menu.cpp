@@ -20,7 +20,7 @@ using group = tAddress_Book_Contact_Group_Content;
 using server = Ftp_tAddress_Book_Contact_Content;
 
 constexpr int entries_per_jump = 5;  // while a key is held
-constexpr unsigned name_cells = 12;
+constexpr unsigned name_cells = 12;  // beside the number and the mark
 
 // --- lists
 
@@ -47,8 +47,9 @@ std::string_view start_of(std::string_view name)
     return name;
 }
 
-// The end of a long one, in which similar names differ. Where others have that too, the words that
-// the fewest of them all have; the display cuts what follows.
+// What a line shows of a name. Of a long one that is the end, in which similar names mostly differ.
+// Where other names have the same end, the name is shown from that word on which tells it from most
+// of them, and the display cuts the rest.
 std::string_view shown_part(const name_list &list, std::string_view name)
 {
     auto count = [](const auto &names, std::string_view part) {
@@ -56,7 +57,7 @@ std::string_view shown_part(const name_list &list, std::string_view name)
             return other.find(part) != std::string_view::npos;
         });
     };
-    std::vector<std::string_view> similar;  // the other ones are known by their ends
+    std::vector<std::string_view> similar;  // the names whose ends others have, too
     std::ranges::copy_if(list.names, std::back_inserter(similar), [&](std::string_view other) {
         return count(list.names, end_of(other)) > 1;
     });
@@ -183,35 +184,36 @@ uiapp_state_t show_server(const server &shown, uiapp_state_t state)
 template <typename Record>
 struct address_book {
     scandesttype_t kind;
-    panel_text title, wanted;  // the second when there is no entry
+    panel_text title;
+    panel_text wanted;  // what to enter on the web page when the book is empty
     std::span<const Record> (*get)();
     const char *(*name_of)(const Record &record);
     uiapp_state_t (*show)(const Record &record, uiapp_state_t state);
 };
 
 constexpr address_book<contact> contacts = {
-    scan_to_email,
-    panel_text::email_address,
-    panel_text::email_address,
-    addrbook_get_contact_table,
-    [](const contact &record) { return record.name; },
-    show_contact,
+    .kind = scan_to_email,
+    .title = panel_text::email_address,
+    .wanted = panel_text::email_address,
+    .get = addrbook_get_contact_table,
+    .name_of = [](const contact &record) { return record.name; },
+    .show = show_contact,
 };
 constexpr address_book<group> groups = {
-    scan_to_group,
-    panel_text::group_email,
-    panel_text::group_address,
-    addrbook_get_group_table,
-    [](const group &record) { return record.groupname; },
-    show_group,
+    .kind = scan_to_group,
+    .title = panel_text::group_email,
+    .wanted = panel_text::group_address,
+    .get = addrbook_get_group_table,
+    .name_of = [](const group &record) { return record.groupname; },
+    .show = show_group,
 };
 constexpr address_book<server> servers = {
-    scan_to_ftp,
-    panel_text::scan_to_ftp,
-    panel_text::ftp_address,
-    ftp_addrbook_get_table,
-    [](const server &record) { return record.showname; },
-    show_server,
+    .kind = scan_to_ftp,
+    .title = panel_text::scan_to_ftp,
+    .wanted = panel_text::ftp_address,
+    .get = ftp_addrbook_get_table,
+    .name_of = [](const server &record) { return record.showname; },
+    .show = show_server,
 };
 
 template <const auto &book>

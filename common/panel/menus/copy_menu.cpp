@@ -71,16 +71,18 @@ constexpr panel_menu bar_menu = {.title = panel_text::custom,
                                  .set = set_brightness,
                                  .has_numbers = false};
 
+constexpr int any_bar = 0;  // marks the item that leads to the bars
 constexpr panel_menu_item luminosity_items[] = {
-    {.text = panel_text::custom, .submenu = &bar_menu},
+    {.text = panel_text::custom, .value = any_bar, .submenu = &bar_menu},
     {panel_text::automatic, automatic_brightness},
 };
 constexpr panel_menu luminosity_menu = {
     panel_text::luminosity, luminosity_items,
-    [] { return get_brightness() == automatic_brightness ? automatic_brightness : 0; },
+    [] { return get_brightness() == automatic_brightness ? automatic_brightness : any_bar; },
     set_brightness};
 
-// --- quality. Copies that are kept in memory are made in the automatic one.
+// --- quality. Copies that are kept in memory are made in the automatic one: collated ones, and
+// posters, which have the highest numbers of all layouts.
 
 bool has_all_qualities()
 {
@@ -258,12 +260,14 @@ constexpr panel_menu duplex_menu = {panel_text::manual_duplex, panel_switches,
 
 // --- paper
 
-bool fits_b5()
+// Smaller than A4 and Letter, which ID cards and layouts need.
+bool fits_small_paper()
 {
     return copy_choices.kind == copy_kind_bill || (is_normal() && copy_choices.layout == 0);
 }
 
-bool fits_feeder()
+// Longer than the glass: copied from the feeder, and without a custom zoom.
+bool fits_long_paper()
 {
     return is_normal() && copy_choices.layout == 0 && menu_has_feeder() &&
            conf.resize != copy_resize_custom;
@@ -282,12 +286,12 @@ void set_paper_size(int size)
 constexpr panel_menu_item paper_sizes[] = {
     {panel_text::a4, media_a4},
     {panel_text::letter, media_letter},
-    {panel_text::b5, media_jis_b5, fits_b5},
-    {panel_text::a5, media_a5, fits_b5},
-    {panel_text::a6, media_a6, fits_b5},
-    {panel_text::executive, media_executive, fits_b5},
-    {panel_text::legal, media_legal, fits_feeder},
-    {panel_text::folio, media_folio_alias, fits_feeder},
+    {panel_text::b5, media_jis_b5, fits_small_paper},
+    {panel_text::a5, media_a5, fits_small_paper},
+    {panel_text::a6, media_a6, fits_small_paper},
+    {panel_text::executive, media_executive, fits_small_paper},
+    {panel_text::legal, media_legal, fits_long_paper},
+    {panel_text::folio, media_folio_alias, fits_long_paper},
 };
 constexpr panel_menu size_menu = {panel_text::paper_size, paper_sizes,
                                   [] { return static_cast<int>(conf.*settings().paper_size); },

@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::uint32_t step_ticks = 10, limit_ticks = 36000;
 
-// Returns false when the time is over.
+// Keeps printer and menu awake meanwhile. Returns false after six minutes.
 template <typename Condition>
 bool wait_for(Condition is_over)
 {

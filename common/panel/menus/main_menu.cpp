@@ -18,7 +18,7 @@ namespace {
 
 // --- reports
 
-// Takes no key until the report's job begins. After 10 s, none will.
+// Takes no key until the report's job begins. If it hasn't after 10 s, it won't.
 template <ipage_type_t page>
 uiapp_state_t print_report(uiapp_state_t)
 {

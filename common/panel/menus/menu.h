@@ -19,7 +19,8 @@ struct panel_menu_item {
     int value = 0;                 // of a choice
     bool (*is_shown)() = nullptr;  // always, when null
     const panel_menu *submenu = nullptr;
-    // Does the item's work and returns the next state: UI_STATE_STAY to stay in the menu.
+    // Does the item's work and returns the next state: UI_STATE_STAY to stay in the menu. `state`
+    // is the one that the menu was run with.
     uiapp_state_t (*run)(uiapp_state_t state) = nullptr;
 };
 
@@ -36,22 +37,23 @@ struct panel_menu {
 
     // A question takes no keys but its own, and ends with one of the events, or with an error.
     bool is_question = false;
-    std::uint32_t ending_events = 0;
-    const panel_menu *next_question = nullptr;
+    std::uint32_t ending_events = 0;            // bits of panel_event
+    const panel_menu *next_question = nullptr;  // comes after a choice
 };
 
-// Shows the menu until it is left. Returns UI_STATE_STAY for its caller to go on, UI_STATE_MENU for
-// the top of the main menu, or another next state.
+// Shows the menu until it is left. `state` is that of the screen from which it is opened. Returns
+// UI_STATE_STAY for its caller to go on, UI_STATE_MENU for the top of the main menu, or another
+// next state.
 uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state);
 
-// The same from a home, which leaves with the menu's answer.
+// The same from a home, which goes on, or leaves when the menu leads elsewhere.
 void panel_menu_open(const panel_menu &menu, panel_screen &home);
 
 // What START does in the innermost open menu that has an action for it. For screens that a menu's
 // item runs.
 void panel_menu_start();
 
-// Shows what `draw` draws, anew after each event, until it is left.
+// Shows what `draw` draws, anew after each event, until it is left. Returns like panel_menu_run().
 uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state);
 template <void (*draw)()>
 uiapp_state_t panel_page(uiapp_state_t state)
@@ -59,7 +61,7 @@ uiapp_state_t panel_page(uiapp_state_t state)
     return panel_page_run(draw, state);
 }
 
-// What switches a setting off and on.
+// What switches a setting off and on, which the panel calls "Close" and "Open".
 inline constexpr panel_menu_item panel_switches[] = {
     {panel_text::close, 0},
     {panel_text::open, 1},

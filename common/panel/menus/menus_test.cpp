@@ -14,6 +14,8 @@
 
 class Menus : public panel_test {
 protected:
+    static constexpr auto notice_time = 4s;  // after which a notice has gone
+
     // Goes down until the item is shown, and enters it.
     void enter(const std::string &item)
     {
@@ -56,7 +58,7 @@ protected:
         EXPECT_THAT(look(), testing::HasSubstr("1."));
     }
 
-    int found = 0;
+    int found = 0;  // items. A minimum shows that the walk has seen the menus below, too.
 };
 
 TEST_F(MenuWalk, finds_every_item_of_the_main_menu)
@@ -173,11 +175,11 @@ TEST_F(Menus, store_no_zoom_that_does_not_go_with_the_paper)
     enter("Zoom");
     enter("Custom");
     press("down ok");
-    board.run_for(4s);
+    board.run_for(notice_time);
     press("copy ok");
     enter("Collate");
     enter("Open");
-    board.run_for(4s);
+    board.run_for(notice_time);
     press("back");
     enter("Paper setting");
     enter("Paper size");
@@ -187,7 +189,7 @@ TEST_F(Menus, store_no_zoom_that_does_not_go_with_the_paper)
     EXPECT_EQ(stored.resize, copy_resize_none);
 
     copyapp_nvram_set_resize(copy_resize_custom, 70);  // by a host
-    board.run_for(4s);
+    board.run_for(notice_time);
     EXPECT_THAT(press("id copy"), testing::StartsWith("100%"));
 }
 
@@ -224,7 +226,8 @@ TEST_F(Menus, store_scan_settings)
     enter("Scan setting");
     enter("Resolution");
     enter("600dpi");
-    EXPECT_EQ(ui_scan_config().dpi, 3);
+    constexpr std::uint32_t index_of_600_dpi = 3;
+    EXPECT_EQ(ui_scan_config().dpi, index_of_600_dpi);
 }
 
 TEST_F(Menus, begin_at_the_middle_bar_when_the_brightness_is_automatic)
@@ -279,7 +282,7 @@ TEST_F(AddressMenus, choose_a_contact)
 {
     enter("Scan to Email");
     EXPECT_EQ(press("ok"), "Set on Webpage\nEmail Add.");
-    board.run_for(4s);
+    board.run_for(notice_time);
 
     add_contact("Ann", "ann@example.org");
     add_contact("Archibald the Third", "archie@example.org");
@@ -349,7 +352,7 @@ TEST_F(AddressMenus, forget_a_contact_that_has_changed_and_any_when_the_printer_
     EXPECT_EQ(press("start"), "Set on Webpage\nEmail Add.");
     EXPECT_EQ(scan_choices.destination, scan_to_pc);
 
-    board.run_for(4s);
+    board.run_for(notice_time);
     press("ok");
     ASSERT_EQ(scan_choices.destination, scan_to_email);
     EXPECT_TRUE(wait_until([] { return scan_choices.destination == scan_to_pc; }, 10min));
@@ -372,7 +375,7 @@ TEST_F(AddressMenus, choose_a_group_and_show_its_members)
     EXPECT_EQ(press("ok"), "Group Email\n01 Outer       *");
     press("down");
     EXPECT_EQ(press("ok"), "Member empty\nSet on Webpage");
-    board.run_for(4s);
+    board.run_for(notice_time);
     EXPECT_EQ(press("stop"), "Member list:\nNo member info.!");
 }
 

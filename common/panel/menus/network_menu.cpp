@@ -104,7 +104,7 @@ uiapp_state_t show_outcome(joining outcome, uiapp_state_t state)
     return screen.result();
 }
 
-// While it runs, only the held Wi-Fi key ends it.
+// Shows the PIN until the printer has joined. Of the keys, only the held Wi-Fi key ends that.
 uiapp_state_t join_with_pin(uiapp_state_t state)
 {
     // The station's settings stay, since its network may be back later.

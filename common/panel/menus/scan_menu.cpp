@@ -71,8 +71,14 @@ constexpr panel_menu_item settings_items[] = {
 
 constexpr panel_menu_item destinations[] = {
     {panel_text::scan_to_pc, scan_to_pc},
-    {panel_text::scan_to_email, scan_to_email, menu_has_network, &mailbox_menu},
-    {panel_text::scan_to_ftp, scan_to_ftp, menu_has_network, nullptr, panel_choose_server},
+    {.text = panel_text::scan_to_email,
+     .value = scan_to_email,
+     .is_shown = menu_has_network,
+     .submenu = &mailbox_menu},
+    {.text = panel_text::scan_to_ftp,
+     .value = scan_to_ftp,
+     .is_shown = menu_has_network,
+     .run = panel_choose_server},
 };
 // The setter gets the first item alone: the others open lists that set the destination.
 constexpr panel_menu destination_menu = {panel_text::scan_to, destinations,

@@ -55,6 +55,7 @@ constexpr panel_menu language_menu = {
     panel_text::language_set, languages, [] { return int{mfp_panel_language_get()}; },
     [](int code) { mfp_panel_language_set(static_cast<std::uint8_t>(code), false); }};
 
+// In seconds.
 constexpr panel_menu_item sleep_times[] = {
     {panel_text::minutes_1, 60},    {panel_text::minutes_5, 300},   {panel_text::minutes_15, 900},
     {panel_text::minutes_30, 1800}, {panel_text::minutes_60, 3600},
@@ -67,12 +68,13 @@ constexpr panel_menu sleep_menu = {panel_text::sleep_time_set, sleep_times,
                                    }};
 
 constexpr panel_menu_item off_conditions[] = {
-    {panel_text::not_connected, 0},
-    {panel_text::idle_state, 1},
+    {panel_text::not_connected, AUTO_OFF_NOT_CONNECTED},
+    {panel_text::idle_state, AUTO_OFF_IDLE},
 };
 constexpr panel_menu off_condition_menu = {
     panel_text::off_condition, off_conditions, [] { return int{ui_sys_get_auto_off_condition()}; },
     [](int condition) { ui_sys_set_auto_off_condition(condition); }};
+// In minutes.
 constexpr panel_menu_item off_delays[] = {
     {panel_text::hours_2, 120},
     {panel_text::hours_4, 240},
@@ -112,6 +114,7 @@ constexpr panel_menu_item restore_items[] = {
     {panel_text::yes, 1},
     {panel_text::no, 0},
 };
+// "No" carries the mark of the present choice.
 constexpr panel_menu restore_menu = {panel_text::restore_set, restore_items, [] { return 0; },
                                      [](int yes) {
                                          if (yes && !is_busy())

@@ -26,11 +26,12 @@ constexpr std::uint32_t most_copies = 99;
 // One copy with the stored settings.
 void copy_choices_reset(copy_kind_t kind);
 
-// These switch off what doesn't go with the new choice. Zoom and paper are stored together.
-// `resize` is a copy_resize_t; the percentage is 100 but for copy_resize_custom.
+// The next two store zoom and paper together. `resize` is a copy_resize_t; the percentage is 100
+// but for copy_resize_custom.
 void copy_choose_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size);
 // Returns whether it could be stored.
 bool copy_choose_paper(std::uint32_t paper_size);
+// These switch off, or set back, what doesn't go with the new choice.
 void copy_choose_layout(std::uint8_t layout);
 void copy_choose_collate(bool on);
 void copy_choose_manual_duplex(bool on);
@@ -38,5 +39,6 @@ void copy_choose_manual_duplex(bool on);
 // What the zoom amounts to, in percent.
 unsigned copy_zoom_percentage();
 
-// Starts the copies, unless a job runs or the feeder is empty that they need.
+// Starts the copies, unless a job runs or the engine warms up. Asks for paper in the feeder
+// instead, when they need it and there is none.
 void CP_start();

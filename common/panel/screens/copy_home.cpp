@@ -151,7 +151,7 @@ bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next)
     if (!panel_asks_about_paper(screen.events))
         return true;
     pwr_mgr_start_idle_timer();
-    do
+    do  // the question wants an answer: the return key doesn't end it
         *next = panel_menu_run(paper_question, screen.home().home);
     while (*next == UI_STATE_STAY);
     ui_tray_paper_sts_change_notify(tray_paper_unchanged);

@@ -149,7 +149,8 @@ uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
     bool is_shown = false;  // not yet, or not while an error covers it
     while (screen.next() && !(is_shown && screen.key != KEY_NONE)) {
         if (screen.draws()) {
-            // Others may have printed since then, and take it for their job.
+            // Others may have printed since then, and would take the lower line alone for their
+            // job.
             panel_show(panel_text::copies, panel_text::job_cancelled);
             is_shown = true;
         }

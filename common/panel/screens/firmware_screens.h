@@ -1,4 +1,5 @@
-// firmware_screens.h: shows how the printer's own firmware is updated, whoever sends it.
+// firmware_screens.h: shows how the printer's own firmware is updated, whoever sends it. The update
+// of the panel's firmware (panel_update.h) uses the question and the end, too.
 #pragma once
 
 #include "common/panel/texts/panel_texts.h"
@@ -6,9 +7,10 @@
 // Follows the updates.
 void firmware_screens_init();
 
-// Asks whether to update. Returns true for START, and false for STOP or after two minutes. For any
-// thread, and one at a time.
+// Asks whether to update. Returns true for START. For STOP, or after two minutes, says that the
+// update is cancelled, and returns false. For any thread, and one at a time.
 bool firmware_screens_ask(panel_text question);
 
-// An update has ended and changed nothing. Says why for 3 s, and then the panel goes on.
+// An update has ended and changed nothing. Returns at once; the panel says why for 3 s, and goes
+// on.
 void firmware_screens_end(panel_text reason);

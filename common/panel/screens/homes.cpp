@@ -22,7 +22,7 @@ constexpr panel_home homes[] = {
 
 }  // namespace
 
-const panel_home &panel_home_of(std::uint8_t state)
+const panel_home &panel_home_of(uiapp_state_t state)
 {
     auto belongs = [state](const panel_home &each) {
         return state == each.home || state == each.menu || state == each.copying ||

@@ -9,6 +9,7 @@
 struct panel_home {
     uiapp_state_t home;
     panel_key key;  // leads here
+    // The states that the other screens are entered with from here. Homes for scans share some.
     uiapp_state_t menu;
     uiapp_state_t copying;
     uiapp_state_t scanning;
@@ -17,6 +18,6 @@ struct panel_home {
 };
 
 // The home of a state; the copy home for a state that has none.
-const panel_home &panel_home_of(std::uint8_t state);
-// The home that a key leads to, or null.
+const panel_home &panel_home_of(uiapp_state_t state);
+// The home that a key leads to, or null. Of the two for scans, that of single pages.
 const panel_home *panel_home_by_key(panel_key key);

@@ -2,5 +2,5 @@
 // common/services/ipp/identify.h.
 #pragma once
 
-// Whether the question waits for a display that sleeps.
+// Whether the question is being asked, so that a display that sleeps has to wake.
 bool identify_wakes();

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint16_t acl_panel_language = 0xFF22;
 
-// The command numbers them so.
+// The languages by their numbers in the command.
 constexpr panel_language by_number[] = {
     language_chinese,
     language_english,

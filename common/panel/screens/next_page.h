@@ -1,19 +1,19 @@
 // next_page.h: the scanner waits for the next original, for a copy or for a scan of several pages.
-// After a minute without an answer there is none.
+// After a minute without an answer it is taken that no other one follows.
 #pragma once
 
 #include "common/panel/screens/screen.h"
 
 class next_page_question {
 public:
-    // `work`: what the screen shows otherwise, as ui_mode_set() takes it.
+    // `work`: what the screen shows while nothing is asked, as ui_mode_set() takes it.
     explicit next_page_question(std::uint8_t work);
     ~next_page_question();
     next_page_question(const next_page_question &) = delete;
     next_page_question &operator=(const next_page_question &) = delete;
 
-    // In each pass. When the time is over, the screen's key becomes KEY_OK. The minute doesn't
-    // begin while the user is `busy` with an error.
+    // To be called in each pass; `waits`: the scanner does. When the minute is over, the screen's
+    // key becomes KEY_OK. It doesn't begin while the user is `busy` with an error.
     void follow(bool waits, panel_screen &screen, bool busy = false);
     bool waits() const { return waits_; }
     // The user has answered, but the back sides aren't in the feeder yet. Says so; then the next

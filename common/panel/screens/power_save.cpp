@@ -61,9 +61,9 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
         std::uint32_t events = pnl_sts_event_wait();
         panel_key key = panel_key_get();
         ui_status_rec status = sts_msg();
-        // Once the printer sleeps, it hears only its power key.
-        bool has_wifi = pwr_mgr_get_state() < pwr_mgr_io_ready_e;
-        if (has_wifi && (key == KEY_WIFI || key == KEY_WIFI_HOLD))
+        // From pwr_mgr_io_ready_e on the printer sleeps, and hears only its power key.
+        bool is_awake = pwr_mgr_get_state() < pwr_mgr_io_ready_e;
+        if (is_awake && (key == KEY_WIFI || key == KEY_WIFI_HOLD))
             press_WiFi(key);
         if (is_needed(status, events, key) || pwr_mgr_get_state() == pwr_mgr_ready_e) {
             // A new screen looks at the paper again.

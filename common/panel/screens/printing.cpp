@@ -24,7 +24,7 @@ uiapp_state_t UI_printing(uiapp_state_t state)
             if (screen.key == KEY_STOP)
                 cancelled_job = job;
             if (screen.key == KEY_START)
-                host_places::printer.want();  // to copy: a host that has fallen silent gives way
+                host_places::printer.want();  // for a copy: a host that has fallen silent gives way
             key_err_measure(screen.key, screen.status);
         }
 

@@ -37,10 +37,10 @@ protected:
     void SetUp() override
     {
         panel_test::SetUp();
-        board.person().signs = {};  // he presses whatever the panel shows
+        board.person().signs = {};  // the operator presses, whatever the panel shows
     }
 
-    void receive(const machine::sheet &) override {}
+    void receive(const machine::sheet &) override {}  // a sheet takes 4 MB, and nobody looks at it
 
     unsigned below(unsigned limit) { return static_cast<unsigned>(random_() % limit); }
 
@@ -78,7 +78,8 @@ protected:
     // After a restore of the settings, for one, which the keys may have found.
     bool wants_restart() { return look().find("Pls Restart") != std::string::npos; }
 
-    // A jam that was ordered may only come now. The printer may sleep, or ask about paper.
+    // Puts everything right until it stays so: a jam that was ordered may only come now, and the
+    // printer may sleep, or ask about paper.
     testing::AssertionResult reach_copy_home()
     {
         bool is_reached = wait_until(

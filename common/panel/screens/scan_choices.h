@@ -22,7 +22,7 @@ enum scan_scope : std::uint8_t {
 };
 
 struct ui_scan_config_t {
-    std::uint8_t ImageSource = 2;  // whichever has paper
+    std::uint8_t ImageSource = 2;  // for the computer: 0 flatbed, 1 feeder, 2 whichever has paper
     std::uint8_t colorMode = scan_in_color;
     std::uint8_t docsize = scan_a4;
     std::uint8_t reserved_3 = 0;
@@ -30,9 +30,9 @@ struct ui_scan_config_t {
     std::uint8_t FileFormat = scan_pdf;
     std::uint8_t reserved_9 = 0;
     std::uint16_t MaxMailSize = 10240;  // in KiB
-    std::uint32_t reserved_word = 30;   // the quality of JPEG
+    std::uint32_t reserved_word = 30;   // a quality of JPEG, which nothing reads
     std::uint8_t reserved_flag = 1;
-    std::uint8_t mergescan = 0;
+    std::uint8_t mergescan = 0;  // not in use: see scan_choices_t::merges
     std::uint16_t reserved_18 = 0;
 };
 static_assert(sizeof(ui_scan_config_t) == 20);
@@ -53,12 +53,14 @@ extern scan_choices_t scan_choices;
 
 // Merged pages for a computer are always PDF, and so is everything merged without a feeder.
 bool scan_must_be_pdf();
-std::uint8_t scan_format_of_next();
+std::uint8_t scan_format_of_next();  // a scan_format
 
 // Says so when the group that is chosen has no members, and returns whether it did.
 bool scan_warn_of_empty_group();
 
-// START on a scan screen. Says what is wrong when no scan begins.
+// START on a scan screen. Does nothing while a job runs or the engine warms up. Otherwise it says
+// what is wrong when no scan begins.
 void start_pushscan();
 
+// Loads the settings.
 void mfp_uiapp_scan_config_init();

@@ -4,9 +4,10 @@
 
 // Asks the computer at the USB cable to scan. Returns false when it can't be reached.
 bool panel_scan_push();
-// The computer hasn't answered: it is too late now.
+// The computer hasn't answered. If it begins the scan later, that takes one page from the glass.
 void panel_scan_forget_push();
-// Scans to the mailbox or server that is chosen, unless STOP is pressed before that answers.
-// Returns false when it can't be reached.
+// Scans to the mailbox or server that is chosen, and returns false when it can't be reached. STOP
+// gives up before that answers, and returns true.
 bool panel_scan_send();
+// Cancels the current job.
 void panel_scan_cancel();

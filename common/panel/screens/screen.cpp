@@ -66,7 +66,7 @@ void end_message()
 
 // --- where a status leads
 
-uiapp_state_t jobsts_new(std::uint8_t state, const ui_status_rec &status)
+uiapp_state_t jobsts_new(uiapp_state_t state, const ui_status_rec &status)
 {
     if (is_warming_up(status))
         return UI_STATE_WARMUP;
@@ -174,7 +174,7 @@ void panel_inform(panel_text top)
 
 // --- the screen
 
-panel_screen::panel_screen(std::uint8_t state, panel_screen_kind kind)
+panel_screen::panel_screen(uiapp_state_t state, panel_screen_kind kind)
     : outer_{std::exchange(on_show, this)}, home_{panel_home_of(state)}, state_{state}, kind_{kind}
 {
     if (kind == screen_is_menu)
@@ -269,7 +269,7 @@ void panel_screen::handle_error_key()
 void panel_screen::handle_common_key()
 {
     if (kind_ == screen_is_menu && events & UI_EVT_MENU_TIMEOUT) {
-        const panel_home &home = *panel_home_by_key(home_.key);
+        const panel_home &home = *panel_home_by_key(home_.key);  // not that of merged scans
         LOG_LINE(panel_log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home.home);
         leave(home.home);
         return;

@@ -38,7 +38,7 @@ enum panel_screen_kind : std::uint8_t {
 class panel_screen {
 public:
     // `state` is the one that the screen was entered with.
-    panel_screen(std::uint8_t state, panel_screen_kind kind);
+    panel_screen(uiapp_state_t state, panel_screen_kind kind);
     ~panel_screen();
     panel_screen(const panel_screen &) = delete;
     panel_screen &operator=(const panel_screen &) = delete;
@@ -69,7 +69,7 @@ private:
 
     panel_screen *const outer_;  // such as the home beneath a menu
     const panel_home &home_;
-    std::uint8_t state_;
+    uiapp_state_t state_;
     panel_screen_kind kind_;
     bool has_passed_ = false;
     bool shows_error_ = false;
@@ -89,21 +89,24 @@ bool panel_shows_work();
 
 // --- where a status leads
 
-// The state of the screen that belongs to the running job; UI_STATE_WARMUP while the engine warms
-// up, one of the states that cancel, or UI_STATE_STAY.
-uiapp_state_t jobsts_new(std::uint8_t state, const ui_status_rec &status);
+// The state of the screen that belongs to the running job: for a print or a scan, the one that
+// leads back to the home of `state`. UI_STATE_WARMUP while the engine warms up, one of the states
+// that cancel, or UI_STATE_STAY when no other screen is wanted.
+uiapp_state_t jobsts_new(uiapp_state_t state, const ui_status_rec &status);
 bool panel_is_job_screen(uiapp_state_t state);
 
 // --- what keys mean on many screens
 
-// In an error: continue, confirm, or cancel the print job.
+// In an error: continue, confirm, or cancel the print job. The Wi-Fi key works as always.
 void key_err_measure(panel_key key, const ui_status_rec &status);
 // Saves power, when nothing is to do.
 void pwrsave_key_process(const ui_status_rec &status);
 
-// --- a notice for three seconds, or until a key is pressed or the status changes
+// --- texts
 
-void panel_inform(panel_text top);
-void panel_inform(panel_text top, panel_text bottom);
+// Draws them, and returns.
 void panel_show(panel_text top);
 void panel_show(panel_text top, panel_text bottom);
+// Shows a notice, and returns after three seconds, or when a key is pressed or the status changes.
+void panel_inform(panel_text top);
+void panel_inform(panel_text top, panel_text bottom);

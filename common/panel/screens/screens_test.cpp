@@ -16,29 +16,30 @@
 
 class Screens : public panel_test {
 protected:
-    // Returns when the first one is out.
+    // Returns when the first one is out, or false when none comes.
     bool begin_99_copies()
     {
         if (!wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }))
             return false;
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
-        press("down");
+        press("down");  // from 1 to 99
         order("tap start");
         return wait_for_sheets(1);
     }
 
-    // It takes the order, and does nothing by itself.
+    // The computer takes the order, and does nothing by itself.
     void ask_computer_to_scan()
     {
-        constexpr std::uint8_t set_configuration = 9;
-        constexpr unsigned orders = 3;
+        constexpr std::uint8_t to_device = 0x00, set_configuration = 9;
+        constexpr unsigned order_endpoint = 3;
         auto ignore = [](const machine::usb_result &) {};
         auto is_attached = std::make_shared<bool>();
-        board.usb().plug({true, [=](bool) { *is_attached = true; }});
+        board.usb().plug({.attached = [=](bool) { *is_attached = true; }});
         ASSERT_TRUE(wait_until([=] { return *is_attached; }));
-        board.usb().submit({.setup = {0, set_configuration, 1}, .done = ignore});
-        board.usb().submit(
-            {.endpoint = {orders, true}, .wanted = sizeof(push_scan_cmd_t), .done = ignore});
+        board.usb().submit({.setup = {to_device, set_configuration, 1}, .done = ignore});
+        board.usb().submit({.endpoint = {.number = order_endpoint, .is_in = true},
+                            .wanted = sizeof(push_scan_cmd_t),
+                            .done = ignore});
         press("scan");
         order("tap start");
     }
@@ -412,7 +413,7 @@ class KeysAtTheStart : public panel_test {
 protected:
     void SetUp() override
     {
-        board.engine().set_speed(1);
+        board.engine().set_speed(1);  // as slow as a real one, which still warms up after 3 s
         machine::event press{[this] { board.person().carry_out("tap up"); }};
         press.after(3s);
         panel_test::SetUp();

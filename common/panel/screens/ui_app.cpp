@@ -47,7 +47,7 @@ void ui_power_register()
 {
     constexpr std::uint8_t group = 3;  // one of the panel's: see pwr_mgr.h
     app.power_driver = pwr_mgr_register_driver("cp__", PWR_save, group);
-    pwr_mgr_set_driver_mode("cp__", pwr_mgr_off_e);
+    pwr_mgr_set_driver_mode("cp__", pwr_mgr_off_e);  // until the board's rules choose another
 }
 
 // --- the states

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+// What screens are entered with. Those that cancel, and the warm-up, are only answers of
+// jobsts_new().
 enum uiapp_state_t : std::uint8_t {
     UI_STATE_INIT = 0,
     UI_STATE_PRINTING_MENU = 3,
@@ -48,9 +50,9 @@ enum uiapp_state_t : std::uint8_t {
 };
 
 // The screen on show: the home's state, UI_STATE_MENU, UI_STATE_PRINTING, UI_STATE_SCAN_START while
-// anything is scanned, UI_STATE_PWRSAVE, or one of these two.
+// anything is scanned, UI_STATE_PWRSAVE, or one of these two. Before the first it is UI_STATE_INIT.
 constexpr std::uint8_t ui_mode_copying = 8;
-constexpr std::uint8_t ui_mode_copy_waits = 45;
+constexpr std::uint8_t ui_mode_copy_waits = 45;  // for the next original, also of a scan
 std::uint8_t ui_mode_get();
 void ui_mode_set(std::uint8_t mode);
 // Whether the power-save screen is on show.
@@ -64,6 +66,6 @@ void warmflg_set(ui_warmup state);
 bool ui_idle_reached_get();
 void ui_idle_reached_set(bool reached);
 
-// While a firmware update or a restore of the settings runs, the homes draw nothing.
+// While a firmware update or a restore of the settings runs, the screens draw nothing.
 bool fw_update_running_get();
 void fw_update_running_set(bool running);

@@ -53,9 +53,9 @@ struct {
     status_screen unread;           // the message that waits for OK
 
     unsigned power_uid = 0;
-    bool keeps_awake = false;  // for an error
-    bool adf_paper_counts = false;
-    bool holds = false;
+    bool keeps_awake = false;       // for an error
+    bool adf_paper_counts = false;  // the 3 s for which paper in the feeder is news run
+    bool holds = false;             // a message on the display: see notify_delay()
     bool key_ends_hold = false;
 } msg;
 
@@ -367,7 +367,7 @@ void msg_task_start()
     threads_start(msg.thread, "ui_Errhandle_task", msg_task);
 }
 
-void ui_status_event_set(std::uint8_t event)
+void ui_status_event_set(ui_status_event event)
 {
     if (event <= ui_status_registration_ends)
         tx_event_flags_set(msg.events, 1u << event, TX_OR);

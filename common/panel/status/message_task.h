@@ -9,6 +9,7 @@ void msg_task_start();
 
 // --- what wakes the task
 
+// Numbers of bits. Bit 0 stands for a new status.
 enum ui_status_event : std::uint8_t {
     ui_status_prompt_key = 1,    // a key for the cloud prompt
     ui_status_adf_paper_stands,  // paper has lain in the feeder for 3 s
@@ -16,8 +17,8 @@ enum ui_status_event : std::uint8_t {
     ui_status_registration_begins,
     ui_status_registration_ends,
 };
-void ui_status_event_set(std::uint8_t event);
-// For whoever has drawn over the display: an error or a question there is shown again.
+void ui_status_event_set(ui_status_event event);
+// Shows an error or a question again, for whoever has drawn over it.
 void ui_status_show_again();
 
 // The listener for the status poster.
@@ -25,14 +26,15 @@ void ui_status_msg_listener(const char *text);
 
 // --- a message that waits for the user's OK
 
-// Holds off the task, which changes the value below.
+// The lock of the value below, which the task changes, too.
 void info_confirm_lock();
 void info_confirm_unlock();
-// Whether none waits.
+// True when no message waits.
 bool informsgconfirm_get();
 void informsgconfirm_set(bool confirmed);
 
 // --- a message that stays for 3 s, or until a key is pressed
 
 bool notify_delay_active();
+// A key was pressed.
 void notify_delay_key_set();

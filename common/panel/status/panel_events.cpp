@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t all_events = 0x3FFFF;
+constexpr std::uint32_t all_events = 0x3FFFF;  // those of panel_event, and two without a name
 
 struct {
     tx_event_flags events;

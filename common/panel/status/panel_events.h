@@ -8,15 +8,15 @@
 enum panel_event : std::uint32_t {
     UI_EVT_MSG_CONFIRM = 0x1,  // a new status, while no message waits for the user's OK
     UI_EVT_KEY = 0x2,
-    UI_EVT_REFRESH = 0x4,
+    UI_EVT_REFRESH = 0x4,       // draw again
     UI_EVT_MENU_TIMEOUT = 0x8,  // 60 s without a key
     UI_EVT_NEXTPAGE_TIMEOUT = 0x10,
-    UI_EVT_PWRSAVE = 0x20,
-    UI_EVT_WAKEUP = 0x40,
-    UI_EVT_ADF_PAPER = 0x80,
+    UI_EVT_PWRSAVE = 0x20,    // the printer begins to save power
+    UI_EVT_WAKEUP = 0x40,     // and ends it
+    UI_EVT_ADF_PAPER = 0x80,  // put into the feeder, or taken out
     UI_EVT_WPS_TIMEOUT = 0x100,
-    UI_EVT_WIFI_STATUS = 0x200,
-    UI_EVT_SCANSTS_TICK = 0x400,
+    UI_EVT_WIFI_STATUS = 0x200,   // has changed, or is to be looked at
+    UI_EVT_SCANSTS_TICK = 0x400,  // this and the next two: see panel_timers.h
     UI_EVT_LP_TICK = 0x800,
     UI_EVT_NEXTPAGE_TICK = 0x1000,
     UI_EVT_TRAY_PAPER_PRESENT = 0x4000,
@@ -32,6 +32,7 @@ std::uint32_t pnl_sts_event_wait();
 
 // --- counts: see common/panel/lamps/panel_timers.h for what each does
 
+// Requests to start and to stop them. Nobody starts those of SCANSTS and ENTER_LP.
 enum panel_count : std::uint32_t {
     MENU_TIMEOUT_CNT_START_EVT = 0x1,
     MENU_TIMEOUT_CNT_RESTART_EVT = 0x2,
@@ -48,7 +49,7 @@ enum panel_count : std::uint32_t {
 };
 
 void pnl_timeout_event_set(std::uint32_t requests);
-// Return all requests when one of the mask is set, or else 0. Taking them clears the mask.
+// Return all requests that are set when one of the mask is, or else 0. Taking them clears the mask.
 std::uint32_t pnl_timeout_event_peek(std::uint32_t mask);
 std::uint32_t pnl_timeout_event_take(std::uint32_t mask);
 

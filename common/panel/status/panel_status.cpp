@@ -146,6 +146,7 @@ void file(const ui_status_rec &record)
 {
     mutex_guard guard{status.lock};
     status.last = record;
+    // An error that was passed over remains so until the printer's status changes.
     status.ignores_print_error &= record.M != word_print || record == status.print;
     if (record.M == word_print)
         status.print = record;

@@ -38,7 +38,7 @@ struct ui_status_rec {
     // The module and its state; word_digit_0 until a status has come.
     panel_word M = word_digit_0;
     panel_word sts = word_digit_0;
-    std::uint16_t count = 0;
+    std::uint16_t count = 0;  // of the parameters
     std::array<parameter, 8> params = {};
 
     bool operator==(const ui_status_rec &) const = default;
@@ -51,6 +51,7 @@ ui_status_rec print_status_get();
 ui_status_rec scan_status_get();
 // The one that came last, of whatever module.
 ui_status_rec panel_last_status_get();
+// The state in the combined one, and whether that is paper-out or a feed jam.
 panel_word combined_sts_get();
 bool comb_sts_paper_out();
 
@@ -88,10 +89,11 @@ void panel_status_init();
 std::uint8_t ui_app_status_jobtype_get();
 // The connection manager's port from which it came, or port_none.
 std::uint8_t ui_app_status_ioport_get();
+// Also notes the port.
 void ui_app_status_jobtype_set(std::uint16_t job_type);
 
 bool panel_is_print_job(std::uint8_t job_type);
 bool panel_is_copy_job(std::uint8_t job_type);
 bool panel_is_scan_job(std::uint8_t job_type);
-// A job that goes over Wi-Fi, which the Wi-Fi key must not cut off.
+// Whether the job goes over Wi-Fi, which the Wi-Fi key must not cut off then.
 bool panel_is_wifi_job();

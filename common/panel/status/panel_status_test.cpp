@@ -91,14 +91,14 @@ TEST_F(PanelStatus, asks_whether_to_register_with_the_cloud)
 
 struct status_case {
     const char *name;
-    std::uint8_t job;
-    const char *print, *scan, *copy;
+    std::uint8_t job = ejob_NULL;
+    const char *print = "idle", *scan = "idle", *copy = "idle";
     panel_word expected;
 };
 
 class PanelCombination : public printer_test, public testing::WithParamInterface<status_case> {};
 
-TEST_P(PanelCombination, is)
+TEST_P(PanelCombination, shows_what_matters_most)
 {
     auto [name, job, print, scan, copy, expected] = GetParam();
     ui_app_status_jobtype_set(job);
@@ -108,22 +108,44 @@ TEST_P(PanelCombination, is)
     EXPECT_EQ(sts_msg().sts, expected) << panel_word_text(sts_msg().sts);
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    , PanelCombination,
-    testing::Values(
-        status_case{"scan_before_low_toner", ejob_NULL, "toner_low", "scanning", "idle",
-                    word_scanning},
-        status_case{"print_error_first", ejob_NULL, "paper_out", "paper_jam", "idle",
-                    word_paper_out},
-        status_case{"copy_before_its_print", ejob_NULL, "printing", "idle", "copying",
-                    word_copying},
-        status_case{"print_job", ejob_PrintIO, "printing", "scan_fail", "idle", word_printing},
-        status_case{"copy_without_paper", ejob_Copy, "paper_out", "scanning", "copying",
-                    word_paper_out},
-        status_case{"copy_waits", ejob_Copy, "printing", "scanning", "copy_user_input",
-                    word_copy_user_input},
-        status_case{"scan_job", ejob_ScanToHost, "paper_out", "scanning", "idle", word_scanning}),
-    [](const auto &each) { return std::string{each.param.name}; });
+constexpr status_case status_cases[] = {
+    {.name = "scan_before_low_toner",
+     .print = "toner_low",
+     .scan = "scanning",
+     .expected = word_scanning},
+    {.name = "print_error_first",
+     .print = "paper_out",
+     .scan = "paper_jam",
+     .expected = word_paper_out},
+    {.name = "copy_before_its_print",
+     .print = "printing",
+     .copy = "copying",
+     .expected = word_copying},
+    {.name = "print_job",
+     .job = ejob_PrintIO,
+     .print = "printing",
+     .scan = "scan_fail",
+     .expected = word_printing},
+    {.name = "copy_without_paper",
+     .job = ejob_Copy,
+     .print = "paper_out",
+     .scan = "scanning",
+     .copy = "copying",
+     .expected = word_paper_out},
+    {.name = "copy_waits",
+     .job = ejob_Copy,
+     .print = "printing",
+     .scan = "scanning",
+     .copy = "copy_user_input",
+     .expected = word_copy_user_input},
+    {.name = "scan_job",
+     .job = ejob_ScanToHost,
+     .print = "paper_out",
+     .scan = "scanning",
+     .expected = word_scanning},
+};
+INSTANTIATE_TEST_SUITE_P(, PanelCombination, testing::ValuesIn(status_cases),
+                         [](const auto &each) { return std::string{each.param.name}; });
 
 TEST_F(PanelStatus, returns_from_a_transitory_status)
 {

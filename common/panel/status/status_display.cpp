@@ -114,12 +114,11 @@ panel_text choose_communication_error()
 
 status_screen describe_unknown(const ui_status_rec &status)
 {
-    constexpr std::uint32_t fatal_class = 0x7C000000;
+    constexpr std::uint32_t fatal_code = 0x7C000000;  // of every MSG_FATAL
     constexpr int number_column = 12;
     LOG_LINE(panel_log_id, LOG_NOTICE, "err_stsdisp: unknow priority 1 err,M:%d,status:%d\n",
              status.M, status.sts);
-    status_screen screen =
-        make_screen(nothing, status.code == fatal_class ? service_call : nothing);
+    status_screen screen = make_screen(nothing, status.code == fatal_code ? service_call : nothing);
     const char *text = get_text(unknown_error);
     int blanks = std::max(1, number_column - static_cast<int>(panel_text_cells(text)));
     std::snprintf(screen.top.data(), screen.top.size(), "%s%*s%03d", text, blanks, "",

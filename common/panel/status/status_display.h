@@ -12,7 +12,8 @@ struct status_screen {
 // The screen of an error. One without a text of its own is shown with the number of its state.
 status_screen err_stsdisp(const ui_status_rec &status);
 
-// The screen of a prompt that waits for the user, or of a notice that passes.
+// The screen of a prompt that waits for the user, or of a notice that passes. Empty for a status
+// that is neither.
 status_screen sts_prompt_get(const ui_status_rec &status);
 
 // "Register GCP?"

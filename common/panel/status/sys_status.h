@@ -20,7 +20,7 @@ struct ui_sys_status_t {
 constexpr unsigned MAX_NUM_MODULES = 20;
 
 // Takes the next slot, posts the initial state and returns 0. The texts must stay. The handler,
-// which may be null, gets the user's responses.
+// which may be null, gets the user's responses, such as "ok".
 using ui_sys_response_fn = int (*)(const char *response);
 int ui_sys_status_register_module(const char *module, const char *initial_state,
                                   ui_sys_response_fn handler);
@@ -39,9 +39,9 @@ const char *ui_sys_status_type_name(std::uint32_t type);
 // The slot of the module with the most important status.
 unsigned ui_sys_status_overall();
 void ui_sys_status_send_overall();
-// Gives a response from the panel to the module that it names, or to the overall one. Returns what
-// the module's handler does, or -1 without one. The screens don't use it: they call the functions
-// of panel/system_interface.
+// Gives a response from the panel, such as "?module=scan&action=ok", to the module that it names;
+// or "ok" alone to that with the most important status. Returns what the module's handler does, or
+// -1 without one. The screens don't use it: they call the functions of panel/system_interface.
 int ui_sys_ui_response(const char *text);
 
 // For the debug command: what is in a slot. A free one has nulls.
@@ -57,10 +57,10 @@ ui_sys_module_view ui_sys_module_get(unsigned slot);
 
 // The text is valid during the call.
 using ui_sys_listener_fn = void (*)(const char *text);
-// A new listener at once gets the present status of every module.
+// A new listener at once gets the present status of every module. One too many is ignored.
 void ui_sys_listener_add(ui_sys_listener_fn listener);
 void ui_sys_listeners_clear();
-// Also frees the text, which is from mem_malloc().
+// Also frees the text, which is from mem_malloc(), or null for none.
 void ui_sys_listeners_send(char *text);
 
 void ui_sys_status_init();
