@@ -25,7 +25,7 @@ enum ipage_collect_result : int {
     ipage_failed = -2,  // memory is short, or the job came out incomplete
 };
 
-// Builds a job.
+// Builds a job and has the interpreter read it. Without a builder for the type, the job is empty.
 ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
                                         std::uint8_t language_index);
 
@@ -37,7 +37,8 @@ void ipage_set_ready_listener(void (*listener)());
 void ipage_signal_ready();
 // Whether a job waits to be read, or is being read.
 bool ipage_is_ready();
-// Copies the next bytes of the job, and frees it after the last.
+// Copies the next bytes of the job, and returns their number. A call that gives fewer than
+// `maximum` frees the job, and stops the limiter "ipage_print".
 std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum);
 // Says that the interpreter has begun to print the job, or has given it up. The next job can be
 // collected once this has been called and all data has been read.

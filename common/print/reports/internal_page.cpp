@@ -85,7 +85,7 @@ void serve_request(std::uint32_t page_type)
         ipage_collected)
         mlimiter_stop(limiter);
 
-    // The engine lets a report through even at the end of the cartridge's life.
+    // At the end of the cartridge's life the engine prints reports only, and looks for one now.
     const MESSAGE done{.msgType = MSG_IPAGE_DONE};
     router_send_msg(ENGINEID, &done);
 }

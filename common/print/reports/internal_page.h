@@ -1,8 +1,8 @@
 // internal_page.h: the thread "internal_page", which prints the printer's own pages on request.
 //
 // A request is the message MSG_INTERNAL_PAGE to IPAGEID, with the page's type in param1. The pages
-// are in the language of the machine's country. Requests wait until the interpreter has begun to
-// print the report before. docs/reports.md has the whole picture.
+// are in Chinese when the panel is, and else in English. Requests wait until the interpreter has
+// begun to print the report before. docs/reports.md has the whole picture.
 #pragma once
 
 #include <cstdint>
@@ -31,5 +31,6 @@ enum ipage_type_t : std::uint8_t {
 // Sends the request. Returns 0, or the router's error when too many reports wait already.
 int ipage_print_request(std::uint8_t page_type);
 
-// Also registers the command "ipage", and the ACL command that asks for a report.
+// Starts the thread, and registers the builders, the command "ipage" and the ACL command that asks
+// for a report.
 void internal_page_init();

@@ -87,10 +87,10 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
     ASSERT_EQ(settle(), 3u);
 
     // The type is in the upper half of the command's first parameter.
-    auto ask = [&](char type) {
+    auto ask = [&](std::uint32_t type) {
         host &pc = send(enter_acl + acl_block(acl_report_page, type << 16) + exit_language);
         settle();
-        return pc.answer.at(acl_results_offset - 1);
+        return pc.answer.at(acl_results_offset - 1);  // the status, whose low byte comes last
     };
     EXPECT_EQ(ask(ipage_network_services), 1);
     ASSERT_EQ(sheets.size(), 4u);
@@ -128,7 +128,7 @@ TEST_F(Reports, come_out_all_when_a_host_asks_for_several)
     for (std::uint32_t type : {ipage_system_settings, ipage_information, ipage_menu_settings})
         job += acl_block(acl_report_page, type << 16);
     send(job + exit_language);
-    EXPECT_TRUE(wait_for_sheets(4));
+    EXPECT_TRUE(wait_for_sheets(1 + 2 + 1));
 }
 
 TEST_F(Reports, are_refused_when_too_many_wait_for_paper)

@@ -77,11 +77,17 @@ private:
     // The tag is an xl_type. An array's elements follow their number, which is a value itself.
     values read_value(std::uint8_t tag)
     {
-        const int type = tag & 7;
-        const bool is_array = (tag & 0xF8) == 0xC8;
-        values elements(is_array ? read_value(in_.u8())[0] : tag >= 0xE0 ? 4 : tag >= 0xD0 ? 2 : 1);
+        using enum xl_type;
+        const xl_type type{tag};
+        const bool is_array = type >= ubyte_array && type < ubyte_xy;
+        values elements(is_array            ? read_value(in_.u8())[0]
+                        : type >= ubyte_box ? 4
+                        : type >= ubyte_xy  ? 2
+                                            : 1);
+        const auto element_type = static_cast<xl_type>(static_cast<int>(ubyte) | (tag & 7));
+        const bool has_16_bits = element_type == uint16 || element_type == sint16;
         for (std::uint32_t &element : elements)
-            element = type == 0 ? in_.u8() : type == 1 || type == 3 ? in_.le16() : in_.le32();
+            element = element_type == ubyte ? in_.u8() : has_16_bits ? in_.le16() : in_.le32();
         return elements;
     }
 
@@ -140,6 +146,7 @@ private:
 // No text runs into the next one, or out of the area that both A4 and Letter can print.
 inline void expect_tidy(const page_texts &page)
 {
+    // A4's width and Letter's length, less both margins: positions count from the first.
     constexpr int right_edge = 4961 - 200, bottom_edge = 6600 - 200;
     for (const text_run &run : page) {
         EXPECT_LE(run.end_x, right_edge) << run.text;

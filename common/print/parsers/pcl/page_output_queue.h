@@ -1,4 +1,5 @@
-// page_output_queue.h: takes finished pages from the interpreter, band by band, to the print path.
+// page_output_queue.h: takes finished pages from the interpreter ("Jux", see jux_host.h) to the
+// print path, band by band.
 //
 // One page is under way at a time. The interpreter goes on with the next when the print path has
 // room for it. A report is one job, which ends with the last page that its builders counted, and at
@@ -9,16 +10,16 @@
 
 #include "common/base/big_buffer/big_buffer.h"
 
-// Media type and paper size are in the interpreter's own codes.
+// Media type and paper size are in the interpreter's own codes, which pcl_relay.cpp translates.
 struct jux_page {
     std::int32_t bits_per_pixel;
-    std::int32_t lines;
-    std::int32_t pixels_per_line;
+    std::int32_t lines;            // without the margins above and below
+    std::int32_t pixels_per_line;  // as wide as the whole paper, rounded up to 32-bit words
     std::int32_t media_type;
     std::int32_t paper_size;
     std::int32_t side;     // 0 simplex, 1 front, 2 back
-    std::int32_t density;  // 0 to 4
-    std::int32_t copies;
+    std::int32_t density;  // 0 (lightest) to 4
+    std::int32_t copies;   // 0 means 1; the receiver gets 1
 };
 
 constexpr int jux_dots_per_inch = 600;
@@ -26,8 +27,8 @@ constexpr int jux_dots_per_inch = 600;
 // The print path. It is called in the interpreter's thread.
 struct jux_page_receiver {
     void (*page_start)(const jux_page &page);
-    // The next lines of the page, which has a single plane, whatever its number. The band is the
-    // receiver's, and has the "print" limiter's memory.
+    // The next lines of the page. The band is the receiver's, and has the "print" limiter's memory.
+    // `plane` is always 0, black.
     void (*plane_data)(int plane, BigBuffer *band);
     void (*page_end)();
     void (*job_end)();
@@ -50,13 +51,14 @@ struct PageOutputQueuePage;
 using jux_page_callback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage *page,
                                    std::int32_t status);
 
+// Begins the job, unless one is open. There is one set at a time.
 PageOutputQueueSet *CreatePageOutputQueueSet(jux_page_callback callback);
-// Null while the page before isn't finished.
+// Null while the page before isn't finished, or without a set.
 PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page);
 // No further page follows in the set.
 std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set);
 std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
                                           const void *data, std::int32_t size);
 std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page);
-// Waits until the receiver has finished with the page of the set.
+// Waits until the receiver has finished with the page of the set, at most two hours.
 void DestroyPageOutputQueueSet(PageOutputQueueSet *set);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint32_t queue_length = 20;
 
-// The interpreter's page begins at the corner of its printable area, this far from both edges.
+// The interpreter's page begins at the corner of its printable area, so many dots from both edges.
 constexpr std::uint32_t printable_origin = 100;
 
 constexpr std::int32_t letter_code = 0, a4_code = 2;

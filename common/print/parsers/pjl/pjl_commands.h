@@ -7,9 +7,9 @@
 struct IOReg;
 
 struct pjl_outcome {
-    std::string answer;    // for the host
-    std::string language;  // in upper case, when the line enters one
+    std::string answer;    // to be sent to the host, if not empty
+    std::string language;  // the one that the line enters, in upper case; or empty
 };
 
-// `line` is what stands between "@PJL" and the line feed.
+// `line` is what stands between "@PJL" and the line's end. Settings are kept in the pipe's pjl_job.
 pjl_outcome pjl_execute(std::string_view line, IOReg &pipe);

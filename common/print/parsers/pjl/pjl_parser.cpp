@@ -40,6 +40,8 @@ std::optional<std::string_view> take_line(std::string_view &data)
     return line;
 }
 
+// Whether the parser can do something with the data: carry out a line, drop a gap, or leave what
+// isn't PJL to another parser.
 bool has_line(std::string_view data)
 {
     return take_line(data) || data.empty() ||

@@ -37,7 +37,8 @@ TEST_F(Pjl, finds_the_document_however_it_is_entered)
         {"@PJL ENTER LANGUAGE=ZJS\r\n" + document, "1"},
         {"@PJL enter language = urf\n" + urf_start() + urf_small_page(), "1"},
         {"@PJL JOB\n" + document, "1"},
-        {std::string{"@PJL SET JOBATTR=\"x\"", 21} + exit_language + document, "1"},
+        // Debian's ZjStream driver ends its last line with a NUL.
+        {"@PJL SET JOBATTR=\"x\"" + std::string(1, '\0') + exit_language + document, "1"},
         {"@PJL ENTER LANGUAGE=PCL\n" + document + exit_language + document, "1"},
         {"@PJL ENTER LANGUAGE=ZJS\n" + exit_language + document, "1"},
         // The parser's buffer of 1024 bytes ends within the exit language.
@@ -81,7 +82,9 @@ TEST_F(Pjl, waits_for_the_document_of_a_slow_host)
 {
     const std::string settings = "@PJL SET COPIES=2\n";
     const std::pair<std::string, std::uint32_t> cases[] = {
-        {settings, 300}, {settings + "@PJL ENTER LANGUAGE=ZJS\n", 2000}};
+        {settings, 300},
+        {settings + "@PJL ENTER LANGUAGE=ZJS\n", 2000},  // more than the I/O time-out
+    };
     for (const auto &[header, pause_ticks] : cases) {
         host slow{header + document};
         slow.piece = static_cast<std::uint32_t>(header.size());

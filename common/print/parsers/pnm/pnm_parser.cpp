@@ -36,6 +36,7 @@ constexpr int color_type = 6;
 constexpr int most_pixels = 65500;  // in each direction
 constexpr int most_strip_bytes = 1 * MiB;
 constexpr int room_for_header = 2 * KiB;  // of the JPEG file
+constexpr int packing = 1;                // the codec doesn't use it
 constexpr int quality = 98;
 
 struct {
@@ -99,7 +100,7 @@ struct strip_buffers {
     int coded_size;
 };
 
-// Whole MCU rows; fewer when memory is short, and no buffers when it has none.
+// Takes fewer rows of MCUs when memory is short. Without room for one, the buffers are null.
 strip_buffers allocate_strip(const pnm_header &header)
 {
     const int mcu = header.jpeg_pnm_mcu_size();
@@ -110,9 +111,11 @@ strip_buffers allocate_strip(const pnm_header &header)
         // At this quality, noise takes more room than its pixels.
         const int coded_size =
             jpeg_round_up(2 * size + room_for_header, cpu_get_dcache_line_size());
-        strip_buffers strip{
-            mcu_rows * mcu, mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, size)},
-            mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)}, coded_size};
+        strip_buffers strip{.lines = mcu_rows * mcu,
+                            .raw = mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, size)},
+                            .coded =
+                                mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)},
+                            .coded_size = coded_size};
         if (strip.raw && strip.coded) {
             JPEG_TRACE("jpeg.pnm: %s() buffer %d bytes @ %#x\n", coded_size, strip.coded.get());
             return strip;
@@ -151,7 +154,7 @@ bool encode_image(parser_input &input, const pnm_header &header)
     }
     const int mcu = header.jpeg_pnm_mcu_size();
     jpeg_set_image_format(encoder.get(), header.width, header.height, mcu, mcu,
-                          header.jpeg_pnm_components(), 1, quality);
+                          header.jpeg_pnm_components(), packing, quality);
     encoder->notify_done = _encoder_done_cb;
     std::uint32_t bytes_read = 0, bytes_made = 0;
     for (int left = header.height; left > 0; left -= buffers.lines) {
@@ -207,6 +210,7 @@ bool pnmParse(IOReg &pipe)
     return is_encoded;
 }
 
+// Jobs of the type ejob_PJL need nothing but their parser.
 int PNM_parser_main(IOReg &pipe)
 {
     JPEG_TRACE("jpeg.pnm: %s() start PNM parse\n");

@@ -47,12 +47,13 @@ protected:
 
 TEST_F(PnmParser, makes_a_file_of_each_strip)
 {
-    const picture source = picture::waves(1000, 340, 3, 1);
+    constexpr int colors = 3, little_noise = 1;
+    const picture source = picture::waves(1000, 340, colors, little_noise);
     send(job(source.pnm()));
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(saved(1).height, 336);  // a strip has whole rows of 16 pixels, and at most 1 MiB
     EXPECT_LT(saved(1).distance_to(source).mean, 2);
-    EXPECT_EQ(saved(2).height, 4);  // too few rows for the codec
+    EXPECT_EQ(saved(2).height, 4);  // the rest, in software: too few rows for the codec
     EXPECT_EQ(saved(3).height, 0);
 }
 
@@ -79,11 +80,13 @@ TEST_F(PnmParser, restores_the_io_timeout)
 TEST_F(PnmParser, aids_take_a_square_through_encoder_and_decoder)
 {
     logger_set_module_level(LOG_JPEG, LOG_ALL | LOG_DEBUG);
+    constexpr int side = 32, mcu = 8, grey = 1, packing = 0, quality = 99;
     int size = 0;
-    const mem_owner<std::uint8_t> square{generate_square_img(32, &size)};
+    const mem_owner<std::uint8_t> square{generate_square_img(side, &size)};
+    ASSERT_EQ(size, side * side);
     const dma_buffer file{4096}, rows{size};
     jpeg_session_owner encoder{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
-    jpeg_set_image_format(encoder.get(), 32, 32, 8, 8, 1, 0, 99);
+    jpeg_set_image_format(encoder.get(), side, side, mcu, mcu, grey, packing, quality);
     jpeg_set_src_buffer(encoder.get(), square.get(), size);
     jpeg_set_dst_buffer(encoder.get(), file.get(), file.size);
     ASSERT_EQ(jpeg_compress(encoder.get()), 0);
@@ -95,12 +98,13 @@ TEST_F(PnmParser, aids_take_a_square_through_encoder_and_decoder)
     jpeg_session_owner decoder{jpeg_clone_session(model.get())};
     ASSERT_EQ(jpeg_read_header(decoder.get(), {file.get(), std::size_t(file.size)}), 0);
     jpeg_show_info(&decoder->info);
-    jpeg_set_session_strip(decoder.get(),
-                           jpeg_create_strip(32, 1, 32, file.get(), file.size, rows.get(), size));
+    jpeg_set_session_strip(decoder.get(), jpeg_create_strip(side, grey, side, file.get(), file.size,
+                                                            rows.get(), size));
     ASSERT_EQ(jpeg_decompress(decoder.get()), size);
 
-    const picture decoded{32, 32, 1,
-                          run_host_tool("pamtopnm | tail -c 1024", read("/Region1/dec.2nd.pnm"))};
-    EXPECT_LE(decoded.distance_to({32, 32, 1, std::string{as_text({square.get(), 1024})}}).largest,
-              2);
+    const std::string pixels =
+        run_host_tool("pamtopnm | tail -c " + std::to_string(size), read("/Region1/dec.2nd.pnm"));
+    const picture decoded{side, side, grey, pixels};
+    const picture source{side, side, grey, std::string{as_text({square.get(), std::size_t(size)})}};
+    EXPECT_LE(decoded.distance_to(source).largest, 2);
 }

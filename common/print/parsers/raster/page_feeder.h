@@ -14,11 +14,12 @@
 #include "common/print/parsers/raster/row_scaler.h"
 #include "common/print/parsers/raster/strip_writer.h"
 
+// Those of 1 bit stand first.
 enum class pixel_format : std::uint8_t {
     black_bit,  // 1 is black; the first pixel is the highest bit
-    white_bit,
-    black,  // 8 bits, 0 is white
-    grey,   // 8 bits, 0 is black
+    white_bit,  // the same, but 1 is white
+    black,      // 8 bits, 0 is white
+    grey,       // 8 bits, 0 is black
     rgb,
 };
 

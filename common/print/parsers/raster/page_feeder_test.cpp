@@ -46,9 +46,13 @@ class PageFeeder : public parser_test {};
 
 TEST_F(PageFeeder, scales_turns_and_clips_like_the_slow_way)
 {
-    static constexpr parser_language languages[] = {{"TEST", "TEST"}};
+    static constexpr parser_language languages[] = {{.name = "TEST", .signature = "TEST"}};
+    // It takes the place of the PNM parser, which isn't started here.
     static constexpr print_parser_definition definition{
-        .identity = {"test", "test", PNMPARSERID, languages},
+        .identity = {.thread_name = "test",
+                     .queue_name = "test",
+                     .module = PNMPARSERID,
+                     .languages = languages},
         .log_prefix = "test",
         .resource = resource_pnm_parser,
         .job_type = ejob_PrintIO,
@@ -83,6 +87,7 @@ TEST_F(PageFeeder, scales_turns_and_clips_like_the_slow_way)
                     worst = std::max(worst, std::abs(got - expected));
                 }
             }
+            // Across and down, weights and values are rounded.
             EXPECT_LT(worst, 3) << place.left << ", turned by " << quarters;
         }
     }

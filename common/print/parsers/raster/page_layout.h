@@ -20,6 +20,7 @@ struct dot_rect {
     bool is_empty() const { return width <= 0 || height <= 0; }
 };
 
+// Its value is the number of quarter turns clockwise.
 enum class page_turn : std::uint8_t { none, clockwise, half, counterclockwise };
 
 constexpr bool swaps_sides(page_turn turn)

@@ -12,7 +12,7 @@ constexpr page_turn across = page_turn::clockwise;
 const struct {
     const char *name;
     dot_size page;
-    media_size_t asked_for;
+    media_size_t asked_for;  // by the ticket; {} leaves the paper to the page
     print_scaling scaling;
     media_size_t paper;
     page_turn turn;

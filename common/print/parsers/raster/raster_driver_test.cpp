@@ -11,6 +11,7 @@
 
 namespace {
 
+// Flags.
 enum wrapping { bare = 0, in_pjl = 1, gzipped = 2 };
 
 struct driver_case {
@@ -67,7 +68,9 @@ INSTANTIATE_TEST_SUITE_P(, RasterDriver, testing::ValuesIn(driver_cases));
 TEST_P(RasterDriver, prints_every_square_in_its_tone)
 {
     const driver_case &c = GetParam();
-    std::string page = c.is_landscape ? sample_page(420, 297) : sample_page(297, 420);
+    constexpr int a6_width = 297, a6_length = 420;  // in points
+    std::string page =
+        c.is_landscape ? sample_page(a6_length, a6_width) : sample_page(a6_width, a6_length);
     // Ghostscript's devices don't agree on the grey of a colour.
     if (c.color_space != rgb)
         page.insert(page.find('\n'), "\n/setrgbcolor { add add 3 div setgray } def");
@@ -91,15 +94,15 @@ class RasterJob : public printer_test {};
 TEST_F(RasterJob, leaves_nothing_behind_when_it_ends_within_a_page)
 {
     const std::string white_rows = "\xFF\x80";  // 256 of them
-    const std::string half_a_page = urf_header(2480, 3496) + white_rows + white_rows + white_rows;
-    const std::string job = urf_start() + urf_small_page() + half_a_page;
+    const std::string cut_page = urf_header(2480, 3496) + white_rows + white_rows + white_rows;
+    const std::string job = urf_start() + urf_small_page() + cut_page;
     const std::uint32_t in_use = print_mlimiter()->current;
 
     send(job);
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 1u);
 
-    host silent{urf_start() + half_a_page};
+    host silent{urf_start() + cut_page};
     silent.has_left = false;
     PipeConnect(silent.pipe, true);
     board.run_for(2s);

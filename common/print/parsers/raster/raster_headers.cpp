@@ -67,7 +67,10 @@ std::optional<raster_page> page_of(parser_job &job, const header_fields &fields,
     dot_size page{to_dots(width, dpi_x), to_dots(height, dpi_y)};
     for (const format_row &row : formats) {
         if (row.color_space == color_space && row.bits == bits)
-            return raster_page{row.format, {width, height}, page, {0, 0, page.width, page.height}};
+            return raster_page{.format = row.format,
+                               .pixels = {width, height},
+                               .page = page,
+                               .image = {0, 0, page.width, page.height}};
     }
     return refuse(job, print_end_unsupported, "a colour space or depth that can't be printed");
 }

@@ -22,11 +22,15 @@ struct raster_kind {
 };
 
 constexpr raster_kind kinds[] = {
-    {"UNIRAST", {"UNIRAST\0\0\0\0\0", 12}, true, true, true},
-    {"RaS2", "RaS2", false, true, true},
-    {"2SaR", "2SaR", false, false, true},
-    {"RaS3", "RaS3", false, true, false},
-    {"3SaR", "3SaR", false, false, false},
+    {.signature = "UNIRAST",
+     .start = {"UNIRAST\0\0\0\0\0", 12},
+     .is_urf = true,
+     .is_big_endian = true,
+     .is_compressed = true},
+    {.signature = "RaS2", .start = "RaS2", .is_big_endian = true, .is_compressed = true},
+    {.signature = "2SaR", .start = "2SaR", .is_compressed = true},
+    {.signature = "RaS3", .start = "RaS3", .is_big_endian = true},
+    {.signature = "3SaR", .start = "3SaR"},
 };
 
 // Whatever name PJL has entered, the signature decides.
@@ -36,7 +40,7 @@ constexpr parser_language languages[] = {
     {"PWG", kinds[2].signature, cups_begins_document},
     {"PWG", kinds[3].signature, cups_begins_document},
     {"PWG", kinds[4].signature, cups_begins_document},
-    {"JPG", jpeg_signature},  // photographs hold others, as previews
+    {"JPG", jpeg_signature},  // too short to count within other data, where it begins previews
 };
 
 constexpr std::size_t urf_preamble_size = 5;  // after the signature
@@ -107,6 +111,8 @@ bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announc
         bool has_all = may_be_over && announced != pages_unknown;
         bool must_go_on = !may_be_over || job.ticket().end_is_marked;
         must_go_on ? input.enter(host_stage::in_document) : input.enter_end(kind.start);
+        // No page follows when the host pauses behind the last of the count, or the data ends, or
+        // padding, text or another job comes.
         if ((has_all && !input.comes_soon()) || input.peek(1).empty() ||
             (may_be_over && skip_padding(input, kind, is_pwg)) ||
             (!must_go_on && !may_be_page(input, kind, is_pwg)) || job.next_job_follows())
@@ -144,7 +150,10 @@ bool parse_document(parser_job &job)
 }
 
 constexpr print_parser_definition definition{
-    .identity = {"unirast_parser", "unirast_queue", URFPARSERID, languages},
+    .identity = {.thread_name = "unirast_parser",
+                 .queue_name = "unirast_queue",
+                 .module = URFPARSERID,
+                 .languages = languages},
     .log_prefix = "Raster or JPEG",
     .resource = resource_urf_parser,
     .job_type = ejob_PrintIO,

@@ -129,7 +129,7 @@ TEST_F(Raster, leaves_what_stands_behind_a_document)
     EXPECT_EQ(summary(), "1 1 1");
     send(urf_start(2) + urf_small_page() + '\n');
     EXPECT_EQ(summary(), "1!");
-    send(urf_start() + urf_small_page() + "\n\x33" + urf_small_page());
+    send(urf_start() + urf_small_page() + "\n\x33" + urf_small_page());  // no page has 51 bits
     EXPECT_EQ(summary(), "1!") << "damaged";
 }
 
@@ -203,7 +203,7 @@ TEST_F(Raster, ends_at_a_new_job_in_a_packet_of_its_own)
         exit_language + "@PJL ENTER LANGUAGE=URF\n" + urf_start() + urf_small_page(),
     };
     for (const std::string &job : jobs) {
-        for (std::size_t size : {128, 5120}) {
+        for (std::size_t size : {128, 5120}) {  // whole packets of 64 bytes
             host sender{document.substr(0, size) + job};
             serve(sender);
             EXPECT_EQ(summary(), "0! 1") << job.substr(0, 9) << " after " << size;

@@ -72,6 +72,7 @@ bool raster_read_rows(parser_job &job, const raster_page &page, bool is_compress
     std::span<std::uint8_t> row = bytes_of(buffer);
     for (std::int64_t rows_left = page.pixels.height; rows_left > 0;) {
         cpu_relax();
+        // An uncompressed row stands for one: read() returns true.
         std::uint32_t count =
             is_compressed ? read_compressed_row(job, page.format, row) : job.input().read(row);
         if (count == 0)

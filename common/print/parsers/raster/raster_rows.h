@@ -10,6 +10,6 @@
 
 #include "common/print/parsers/raster/raster_headers.h"
 
-// Reads all rows of the page into the feeder.
+// Reads all rows of the page into the feeder. Returns false when the document can't go on.
 bool raster_read_rows(parser_job &job, const raster_page &page, bool is_compressed,
                       page_feeder &feeder);

@@ -5,24 +5,27 @@
 #include <map>
 #include <string>
 
+#include "common/pages/media/media.h"
 #include "common/print/parsers/zjstream/zj_chunks.h"
 #include "common/system/pipes/host_fixture.h"
 #include "testing/big_endian.h"
 
-// --- ZjStream
+// --- ZjStream, as zj_chunks.h describes it
 
 using zj_item_list = std::map<zj_item, std::uint32_t>;
 
 inline std::string zj_chunk_bytes(zj_chunk_type type, const zj_item_list &items = {},
                                   const std::string &data = {})
 {
+    constexpr std::uint32_t chunk_header_size = 16, item_size = 12, kind_number = 1;
     std::string body;
     for (auto [id, value] : items)
-        body += big_endian(12) + big_endian(static_cast<std::uint32_t>(id), 2) +
-                big_endian(0x0100, 2) + big_endian(value);
+        body += big_endian(item_size) + big_endian(static_cast<std::uint32_t>(id), 2) +
+                big_endian(kind_number, 1) + big_endian(0, 1) + big_endian(value);
     body += data;
-    return big_endian(16 + body.size()) + big_endian(static_cast<std::uint32_t>(type)) +
-           big_endian(items.size()) + big_endian(0, 2) + "ZZ" + body;
+    return big_endian(chunk_header_size + body.size()) +
+           big_endian(static_cast<std::uint32_t>(type)) + big_endian(items.size()) +
+           big_endian(0, 2) + "ZZ" + body;
 }
 
 // JBIG data that is nothing but a marker: the end of a stripe, so that all of it is white, and one
@@ -44,7 +47,8 @@ inline std::string zj_image(std::uint32_t bits, std::uint32_t rows,
 // 64 by 8 dots on A6, unless the items say otherwise.
 inline std::string zj_page(zj_item_list items = {}, const std::string &images = zj_image(64, 8))
 {
-    items.insert({{zj_item::raster_bits, 64}, {zj_item::raster_rows, 8}, {zj_item::paper, 70}});
+    items.insert(
+        {{zj_item::raster_bits, 64}, {zj_item::raster_rows, 8}, {zj_item::paper, media_a6}});
     return zj_chunk_bytes(zj_chunk_type::start_page, items) + images +
            zj_chunk_bytes(zj_chunk_type::end_page);
 }
@@ -55,7 +59,7 @@ inline std::string zj_document_bytes(const std::string &pages, const zj_item_lis
            zj_chunk_bytes(zj_chunk_type::end_document);
 }
 
-// --- URF
+// --- URF. Headers: see raster_headers.h, rows: raster_rows.h.
 
 inline std::string urf_start(std::uint32_t pages = 0)
 {
@@ -70,8 +74,8 @@ inline std::string urf_header(std::uint32_t width, std::uint32_t height, std::ui
            big_endian(width) + big_endian(height) + big_endian(dpi) + std::string(8, '\0');
 }
 
-// 4 by 4 black pixels.
+// 4 by 4 black pixels: one row and three repeats, which is one pixel and three repeats.
 inline std::string urf_small_page()
 {
-    return urf_header(4, 4) + big_endian(0x030300, 3);
+    return urf_header(4, 4) + std::string{"\3\3\0", 3};
 }

@@ -16,7 +16,7 @@ enum class input_end : std::uint8_t {
     not_yet,
     closed,
     timed_out,
-    stopped,
+    stopped,    // `should_stop` has said so
     restarted,  // the host has cut its job off, and the next one is in the pipe
 };
 
@@ -66,14 +66,15 @@ public:
     // Whether there is more already.
     bool has_more();
 
-    // Something is complete, and this is what the host is to do next. At first it may go on.
+    // Something is complete, and this is what the host is to do next. Before the first call, that
+    // is host_stage::may_go_on.
     void enter(host_stage stage)
     {
         pipe_.host.enter(stage);
         start_of_next_ = {};
     }
-    // The same when all may have come. Others may print before the next page, which is then a
-    // document with this start.
+    // The same behind a page that may be the last. If the host pauses until others print, its next
+    // page becomes a document of its own: then `start`, whose text must stay, is put before it.
     void enter_end(std::string_view start)
     {
         enter(connmgr_stage_at_end(&pipe_));
@@ -89,7 +90,7 @@ private:
     void put_back(byte_span bytes);
     // Puts back what belongs to the next job. Without any of this one, the data has ended.
     byte_span without_next_job(byte_span arrived);
-    // At least one byte, unless the data has ended.
+    // Takes at least one byte and at most `count`. None when the data has ended.
     byte_span take_up_to(std::size_t count);
 
     IOReg &pipe_;

@@ -22,10 +22,11 @@ inline std::span<std::uint8_t> bytes_of(const buffer_owner &buffer)
     return {static_cast<std::uint8_t *>(buffer->data), static_cast<std::size_t>(buffer->datalen)};
 }
 
-// From the "print" limiter, at once unless that is full. For working memory.
+// Working memory from the "print" limiter. Waits while that is full, so it never returns null.
 buffer_owner print_buffer(std::size_t size);
 
-// What a document says about its own copies. The ticket and PJL hold over it.
+// What a document says about its own copies. A number above 1 in the ticket, or else in PJL, takes
+// precedence.
 struct document_copies {
     std::uint32_t count = 1;
     bool collate = false;
@@ -46,6 +47,7 @@ public:
     // A page with the host's copies, density, toner saving, quality and media type. The first
     // page's copies decide whether the job is collated.
     page_owner new_page(document_copies copies = {});
+    // The pages that follow are the backs of manual duplex. Does nothing before the first page.
     void pause_for_backs();
 
     // For page data: these first wait until the memory reserve is there. Null after a cancel.
@@ -58,7 +60,8 @@ public:
     // Keeps the first reason, whose text must stay. Returns false.
     bool fail(print_end_reason reason, const char *text);
 
-    // Ends the print job: as complete, or else as cancelled or aborted, with a line in the log.
+    // Ends the print job: as cancelled if it was, and else as complete or aborted. Only a complete
+    // one leaves no line in the log.
     void finish(bool is_complete, const char *log_prefix);
 
 private:

@@ -13,7 +13,7 @@
 struct print_parser_definition {
     parser_identity identity;
     const char *log_prefix;
-    resource_id resource;
+    resource_id resource;  // the parser's own, which start() registers
     JOB_TYPES job_type;
     DOCTYPE doc_type;
     // Reads one document, from its signature on. Returns whether all of it was sent.

@@ -24,6 +24,7 @@ namespace {
 using wall_clock = std::chrono::steady_clock;
 
 constexpr int rounds = 5;
+constexpr unsigned own_priority = 16;  // as a printer_test has it
 
 unsigned sheets = 0;
 wall_clock::time_point last_sheet;
@@ -97,7 +98,7 @@ int main(int argc, char **argv)
     board.engine().connect(&bin);
     machine::set_pace(machine::pace::wall);
     static tx_thread self;
-    firmware_start_as(self, "benchmark", 16);
+    firmware_start_as(self, "benchmark", own_priority);
     for (int i = 2; i < argc; ++i)
         measure(argv[i]);
     std::fflush(nullptr);

@@ -73,7 +73,7 @@ public:
     }
 
     std::vector<recorded_job> jobs;
-    bool keeps_bytes = true;
+    bool keeps_bytes = true;  // in recorded_page::bytes
 
 private:
     [[noreturn]] void run()

@@ -37,8 +37,8 @@ enum class zj_chunk_type : std::uint32_t {
 // Those that mean something to this printer.
 enum class zj_item : std::uint16_t {
     collate = 0x01,
-    duplex = 0x02,  // 1: one-sided
-    paper = 0x03,
+    duplex = 0x02,  // 1: one-sided, more: both sides
+    paper = 0x03,   // a media_size_t, or a code that only the driver knows
     copies = 0x04,
     media_type = 0x06,
     planes = 0x07,
@@ -52,7 +52,7 @@ enum class zj_item : std::uint16_t {
     bits_per_dot = 0x10,
     video_dots = 0x11,
     video_rows = 0x12,
-    plane = 0x14,
+    plane = 0x14,  // 4: black
     smoothing = 0x16,
     toner_save = 0x17,
 };
@@ -87,5 +87,6 @@ struct zj_chunk {
 // Whether the signature is followed by the first chunk's header.
 bool zj_begins_document(std::string_view data);
 
-// Reads a chunk up to its data. What is no chunk stays unread.
+// Reads a chunk up to its data. Nothing when the data ends before, or the chunk is damaged. What is
+// no chunk stays unread.
 std::optional<zj_chunk> zj_read_chunk(parser_job &job);

@@ -8,6 +8,10 @@ namespace {
 
 const std::string a6_page = sample_page(297, 420);
 
+// The driver's options:
+//     -z   the kind of printer              -P    without start_plane chunks
+//     -p   the paper: 70 is A6, 11 is A5    -L0   without offsets, so the usual margins hold
+//     -r   pixels per inch                  -d4   manual duplex
 std::string driver_output(const std::string &options, const std::string &postscript)
 {
     return run_host_tool("foo2zjs-wrapper -p70 " + options, postscript);
@@ -62,6 +66,7 @@ TEST_P(ZjDriver, prints_dot_for_dot)
                                ? 2 * reference.tone(2 * x, y) + reference.tone(2 * x + 1, y)
                                : black * reference.tone(x, y));
     };
+    // Above the image and left of it, the unsigned position becomes huge, and so lies outside too.
     std::size_t wrong = 0;
     for (unsigned y = 0; y < printed.size().length; ++y) {
         for (unsigned x = 0; x < printed.size().width; ++x)

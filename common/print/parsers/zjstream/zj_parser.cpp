@@ -6,10 +6,14 @@
 
 namespace {
 
-constexpr parser_language languages[] = {{"ZJS", zj_signature, zj_begins_document}};
+constexpr parser_language languages[] = {
+    {.name = "ZJS", .signature = zj_signature, .is_document = zj_begins_document}};
 
 constexpr print_parser_definition definition{
-    .identity = {"ZJPar", "ZJParseQ", ZJPARSERID, languages},
+    .identity = {.thread_name = "ZJPar",
+                 .queue_name = "ZJParseQ",
+                 .module = ZJPARSERID,
+                 .languages = languages},
     .log_prefix = "ZJS",
     .resource = resource_zj_parser,
     .job_type = ejob_zjs_host_print,

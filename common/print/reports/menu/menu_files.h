@@ -6,8 +6,9 @@
 
 struct menu_file_family {
     const char *name;
-    menu_model features = 0;
-    std::uint8_t machine_type = 0;  // 0: for several series, so that its pages name none
+    menu_model features = 0;  // menu_feeder or 0
+    // The series, as plat_get_machine_type() numbers it. 0: several, so that the pages name none.
+    std::uint8_t machine_type = 0;
 };
 
 constexpr menu_file_family menu_whole_chart_files = {"mfpusb"};

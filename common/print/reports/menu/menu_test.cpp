@@ -6,6 +6,7 @@
 namespace {
 
 constexpr menu_model wired = menu_network | menu_ethernet, wireless = menu_network | menu_wifi;
+// Where menu_layout.cpp draws the first row, and how far below it the next.
 constexpr int english_top = 1175, chinese_top = 1143, row_pitch = 91;
 
 }  // namespace
@@ -26,14 +27,14 @@ TEST_F(MenuReport, gives_each_model_its_rows)
     constexpr struct {
         int page;
         menu_model model;
-        int rows;
+        int rows;  // of the items in menu_tree.cpp that the model has
     } cases[] = {
         {1, 0, 53},
         {1, menu_feeder, 51},
         {3, wired | wireless, 52},
         {3, wired, 44},
         {3, wireless, 48},
-        {3, 0, 1 + 6},
+        {3, 0, 1 + 6},  // the first is empty
         {3, menu_feeder, 32},
         {3, menu_feeder | menu_in_chinese, 6},
         {4, 0, 41},

@@ -2,7 +2,8 @@
 
 namespace {
 
-// An item is {label, children, with, without}.
+// An item is {label, children, with, without}. Labels are printed as they stand, misspelt or not,
+// and writer/chinese.cpp finds their translations by them.
 constexpr menu_model all = 0;
 
 // --- choices that several menus have
@@ -147,6 +148,7 @@ constexpr menu_item wps[] = {
     {"WPS PIN:xxxxxxxx", wps_failure},
 };
 constexpr menu_item wireless[] = {{"1.WPS PIN Mode", wps}};
+// Without Ethernet, only the Chinese chart gives "Wireless conf." the number 1.
 constexpr menu_item network_set[] = {
     {"1.Wired config.", wired, menu_ethernet},
     {"2.Wireless conf.", wireless, menu_wifi, menu_in_chinese},
@@ -209,7 +211,7 @@ constexpr menu_item printer_paper[] = {
     {"2.Paper type", paper_types},
 };
 
-// How "3.System set" goes on, on the next page.
+// How page 2's "3.System set" goes on, on page 3.
 constexpr menu_item more_system_set[] = {
     {"5.Network set", network_set},
     {"6.Network info.", network_info},
@@ -257,6 +259,8 @@ constexpr menu_item page_2[] = {
     {"2.Scan setting", scan_setting},
     {"3.System set", system_set},
 };
+// The rest of "3.System set" comes first, in the second column. Without a network only a feeder's
+// English chart has it; that of a flatbed has an empty row in its place.
 constexpr menu_item page_3[] = {
     {"", more_system_set, menu_network, menu_europe},
     {"", more_system_set_in_europe, menu_network | menu_europe},

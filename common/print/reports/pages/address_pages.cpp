@@ -24,13 +24,14 @@ constexpr ipage_list_layout ftp_list = {.title = "[  FTP Address List Page ]",
                                         .entry_size = small_size,
                                         .last_entry_y = 5922};
 
+// --- e-mail contacts
+
+// The lists of contacts and of groups log the same line.
 void log_chinese_head(const ipage_writer &writer, std::uint8_t language)
 {
     if (language == ipage_chinese)
         ipage_log("Internal Page:mail group open chn file %s.\n", writer.failed ? "err" : "succ");
 }
-
-// --- e-mail contacts
 
 constexpr ipage_column email_columns[] = {
     {.x = 377, .head = "NO."},

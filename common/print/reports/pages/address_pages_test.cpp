@@ -33,7 +33,8 @@ TEST_F(AddressPages, list_22_ftp_servers_on_a_page_and_no_login)
     EXPECT_EQ(pages[0].row(first_y), "1|Archive|10.0.0.5");
     EXPECT_EQ(pages[0].row(second_line_y), "/scans");
     EXPECT_EQ(pages[0].row(second_line_y + ipage_row_pitch + ipage_second_line_offset),
-              "/Brivan_image/");
+              "/Brivan_image/")
+        << "the product's folder, as the address has none";
     EXPECT_EQ(pages[1].row(first_y), "23|Archive|10.0.0.6");
     for (const page_texts &page : pages) {
         for (const text_run &run : page)

@@ -120,14 +120,20 @@ struct scanner_rows {
 };
 
 constexpr scanner_rows flatbed = {
-    OID_SCAN_COPY_TOTAL_FBSCAN_PAGE_COUNT,    OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT,
-    "Number of Copied Pages by Pad Scanning", "Number of Pages by Pad Sacnning to Host",
-    "Internal Page:FB scan pages = %d\n",     "Internal Page:FB scan to pc pages (%d-%d)=",
+    .copied = OID_SCAN_COPY_TOTAL_FBSCAN_PAGE_COUNT,
+    .scanned = OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT,
+    .copied_label = "Number of Copied Pages by Pad Scanning",
+    .to_host_label = "Number of Pages by Pad Sacnning to Host",
+    .copied_log = "Internal Page:FB scan pages = %d\n",
+    .to_host_log = "Internal Page:FB scan to pc pages (%d-%d)=",
 };
 constexpr scanner_rows feeder = {
-    OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT,        OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT,
-    "Number of Copied Pages by ADF Scanning",      "Number of Pages by ADF Sacnning to Host",
-    "Internal Page:ADF scan to copy pages = %d\n", "Internal Page:ADF scan to pc pages (%d-%d)=",
+    .copied = OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT,
+    .scanned = OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT,
+    .copied_label = "Number of Copied Pages by ADF Scanning",
+    .to_host_label = "Number of Pages by ADF Sacnning to Host",
+    .copied_log = "Internal Page:ADF scan to copy pages = %d\n",
+    .to_host_log = "Internal Page:ADF scan to pc pages (%d-%d)=",
 };
 
 void draw_scanner(ipage_settings &page, const scanner_rows &rows)
@@ -139,7 +145,7 @@ void draw_scanner(ipage_settings &page, const scanner_rows &rows)
         ipage_log(rows.to_host_log, *scanned, *copied);
         to_host = *scanned - std::min(*copied, *scanned);
     }
-    page.number(rows.to_host_label, to_host, "%d\n");
+    page.number(rows.to_host_label, to_host, "%d\n");  // ends the line of `to_host_log`
 }
 
 // --- the system

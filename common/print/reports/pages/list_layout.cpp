@@ -11,7 +11,7 @@ namespace {
 
 constexpr int heads_y = 954, rule_y = 989, note_y = 1236;
 
-// It has room for two digits.
+// "[ Page 10 ]": unlike that of ipage_draw_page_label(), it has room for two digits.
 void draw_page_label(ipage_writer &writer, int page_number)
 {
     char number[12];

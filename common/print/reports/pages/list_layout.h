@@ -37,6 +37,7 @@ public:
 
     // A sentence in place of the lines.
     void note(std::string_view sentence);
+    // An entry of one or two lines.
     void add(line first, line second = {});
     // Ends the last page. Returns 1.
     int finish();

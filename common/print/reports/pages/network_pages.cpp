@@ -1,5 +1,6 @@
 // network_pages.cpp: the network configuration page and the network services page.
 #include "common/network/interface/net_iface.h"
+#include "common/network/interface/net_iface_vars.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/report_page.h"
 #include "common/print/reports/writer/environment.h"
@@ -10,9 +11,6 @@
 namespace {
 
 constexpr int ipv4_section_y = 2552, ipv6_section_y = 3896;
-
-constexpr std::uint32_t link_is_up = 2;          // in OID_NETWORK_STATUS
-constexpr std::uint32_t configured_by_hand = 1;  // in OID_NETWORK_IPV4_CONFIG_METHOD
 
 // A setting that no module has registered counts as switched off.
 std::uint32_t read_switch(oid_t oid)
@@ -44,8 +42,8 @@ const char *network_in_use(bool is_connected)
 void draw_interface(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Basic Information");
-    bool is_connected =
-        read_switch(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") & link_is_up;
+    bool is_connected = read_switch(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") &
+                        NET_IFACE_STATUS_LINK_UP;
     page.word("Connection Status", is_connected ? "Connected" : "Disconnected");
     const char *network = network_in_use(is_connected);
     ipage_log("Internal Page:using net = %s\n", network);
@@ -78,7 +76,7 @@ void draw_ipv4(ipage_settings &page)
     page.section(ipv4_section_y, "IPv4 Configuration Information");
     std::uint32_t method =
         read_switch(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
-    page.word("IPv4 Configured By", method == configured_by_hand ? "Custom" : "Auto");
+    page.word("IPv4 Configured By", method == NET_IFACE_IPV4_OPTION_MANUAL ? "Custom" : "Auto");
     draw_ipv4_value(page, "IPv4 Address", net_iface_get_ipv4_addr,
                     "Internal Page:IPv4 adress = %s\n");
     draw_ipv4_value(page, "IPv4 Subnet Mask", net_iface_get_ipv4_subnet_mask,
@@ -96,7 +94,7 @@ void draw_ipv6(ipage_settings &page)
     page.section(ipv6_section_y, "IPv6 Configuration Information");
     std::uint32_t enabled =
         read_switch(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
-    page.word("IPv6 status", enabled_word(enabled & 1));
+    page.word("IPv6 status", enabled_word(enabled));
     page.string("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS,
                 "Internal Page:IPv6 link local address = %s\n");
     page.string("IPv6 Stateless Address", OID_NETWORK_IPV6_STATELESS_ADDRESS,

@@ -33,5 +33,5 @@ int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t product_id, std::uin
 // Gives the collector these builders, and those of the fax reports.
 void ipage_register_pages();
 
-// The start line of several pages.
+// The trace line with which several builders begin.
 void ipage_log_page_start(std::uint8_t language);

@@ -1,5 +1,6 @@
 #include "common/print/reports/pages/pages.h"
 
+#include "common/network/interface/net_iface.h"
 #include "common/print/reports/pages/list_layout.h"
 #include "common/print/reports/pages/qr_code.h"
 #include "common/print/reports/report_fixture.h"
@@ -11,6 +12,7 @@ using testing::ElementsAre;
 
 namespace {
 
+// As the pages place their sections.
 constexpr int second_section_y = 2479, ipv4_section_y = 2552;
 
 std::map<oid_t, std::uint32_t> numbers;
@@ -91,7 +93,7 @@ TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanner
                   .at(0)
                   .row(settings_row_y(second_section_y, 2)),
               "ADF扫描复印页数|:|2");
-    become(53 | machine_has_fb);  // a KS4000, which has no feeder
+    become(series_ks4000 | machine_has_fb);  // without a feeder
     EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(), settings_row_y(second_section_y, 1));
 }
 
@@ -101,9 +103,9 @@ TEST_F(ReportPages, name_the_network_in_use)
         return values_of(build(content_net_config_page, language).at(0),
                          settings_row_y(ipage_first_section_y, 0), 2);
     };
-    set(OID_NETWORK_STATUS, 1);
+    set(OID_NETWORK_STATUS, NET_IFACE_STATUS_STARTED);
     EXPECT_THAT(connection(), ElementsAre("Disconnected", " "));
-    set(OID_NETWORK_STATUS, 2);
+    set(OID_NETWORK_STATUS, NET_IFACE_STATUS_LINK_UP);
     EXPECT_THAT(connection(ipage_traditional_chinese), ElementsAre("Connected", "Ethernet"));
     set(OID_WIFI_INTF_BSSID, "02:00:00:00:00:01");
     EXPECT_THAT(connection(ipage_chinese), ElementsAre("已连接", "WiFi"));
@@ -145,7 +147,7 @@ TEST_F(ReportPages, have_a_demo_page_for_every_model)
         become(model.configuration);
         EXPECT_EQ(build(ipage_demo_page).size(), 1u) << model.name;
     }
-    become(100 | machine_has_fb);
+    become(series_k4200 | machine_has_fb);
     EXPECT_EQ(build(ipage_demo_page).at(0).front().text, "K4200 Series");
 }
 
@@ -171,7 +173,8 @@ TEST_F(ReportPages, continue_a_list_on_the_next_page)
     EXPECT_EQ(pages[0].row(second_line_y), "and more");
     EXPECT_EQ(pages[0].row(second_entry_y), "2|two");
     EXPECT_EQ(pages[1].row(ipage_title_y), "[ List ]|[ Page |2|]");
-    EXPECT_EQ(pages[1].row(954), "No.|Name");
+    constexpr int heads_y = 954;
+    EXPECT_EQ(pages[1].row(heads_y), "No.|Name");
     EXPECT_EQ(pages[1].row(ipage_first_entry_y), "3|three");
 }
 
@@ -179,7 +182,7 @@ TEST_F(ReportPages, refuse_a_text_that_no_qr_bitmap_holds)
 {
     static qr_bitmap bitmap;
     EXPECT_EQ(qr_string_to_bitmap("short", bitmap), 0);
-    EXPECT_EQ(bitmap.width, 49u);
+    EXPECT_EQ(bitmap.width, 49u) << "version 8";
     EXPECT_EQ(qr_string_to_bitmap(std::string(1250, 'x').c_str(), bitmap), -1) << "version 40";
     EXPECT_EQ(qr_string_to_bitmap(std::string(5000, 'x').c_str(), bitmap), -1) << "no version";
 }

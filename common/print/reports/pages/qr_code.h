@@ -18,5 +18,6 @@ int qr_string_to_bitmap(const char *text, qr_bitmap &bitmap);
 ipage_image_params ipage_qr_image_setup(std::uint32_t width);
 
 // Draws the code with its top left corner at (x, y). The caller keeps four modules (64 units)
-// around it white. Returns false, and draws nothing, when the text can't be encoded.
+// around it white. Returns false, and draws nothing, when the text can't be encoded or memory is
+// short.
 bool ipage_draw_qr_code(ipage_writer &writer, int x, int y, const char *text);
