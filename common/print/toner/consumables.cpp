@@ -27,6 +27,7 @@ constexpr unsigned low_percent = 10;
 constexpr unsigned level_step_percent = 10;
 constexpr std::size_t most_listeners = 8;
 
+// Indexed by consumable_status_t.
 constexpr const char *status_names[] = {"good", "none", "mismatch", "life end", "low"};
 
 struct toner_settings {

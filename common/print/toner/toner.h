@@ -16,7 +16,7 @@ void toner_add_sheet(media_size_t size, std::uint32_t black_dots);
 // All zeros without a genuine cartridge.
 cartridge_record toner_get_cartridge();
 
-// With the stored key, as the maker of cartridges for this printer does.
+// Signs with the stored key, as the maker of cartridges for this printer does.
 cartridge_digest toner_sign_cartridge(byte_span identity);
 
 // Starts the thread, and registers the consumable OIDs and the command "toner".

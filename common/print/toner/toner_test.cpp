@@ -66,7 +66,8 @@ TEST_F(Toner, runs_low_and_out_and_then_prints_only_reports)
     ASSERT_TRUE(wait_for_status(status_toner_low));
     use_pages(300);
     ASSERT_TRUE(wait_for_status(status_cartridge_life_end));
-    EXPECT_EQ(status_changes, 2);
+    EXPECT_EQ(status_changes, 2);  // low, and out
+    // To 10% and to 0: the pages between come while the chip still takes the first one's counters.
     EXPECT_EQ(level_changes, 2);
 
     test_job report{{{}, {}}, {.type = e_REPORTPAGE}};

@@ -14,7 +14,8 @@ enum class video_phase : std::uint8_t {
 };
 
 struct video_result {
-    // Found while preparing, the page is done at once. Later, the rest of the sheet stays white.
+    // A band can't be read. Found while preparing, it ends the page at once; later, the rest of the
+    // sheet stays white.
     bool bad_data = false;
     bool underrun = false;
     std::uint32_t black_dots = 0;

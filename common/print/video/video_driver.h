@@ -19,8 +19,8 @@ struct video_layout {
 
 // The hardware's descriptor. It and its rows must stay until it is done.
 struct video_strip {
-    std::uint32_t address;
-    std::uint32_t stride;
+    std::uint32_t address;  // of the first row, as the hardware sees it
+    std::uint32_t stride;   // bytes from one row to the next
     std::uint32_t rows;
 };
 

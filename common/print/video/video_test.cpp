@@ -14,10 +14,13 @@ test_page as_jbig(test_page page)
     page.compress = [bits = page.width * page.bits_per_dot](std::string &band, unsigned rows,
                                                             compression_info_t &info) {
         std::string picture = "P4\n" + std::to_string(bits) + " " + std::to_string(rows) + "\n";
+        // One layer (-q) of stripes of 128 rows (-s) with typical prediction (-p 8). The record
+        // `info` replaces the header.
         band =
             run_host_tool("pbmtojbg -q -o 0 -m 0 -s 128 -p 8", picture + band).substr(header_size);
         info.comp_type = COMPTYPE_JBIG;
-        info.comp_details.jbig = {bits, rows, stripe_rows, JBIG_OPTION_TPBON};
+        info.comp_details.jbig = {
+            .XD = bits, .Yd = rows, .L0 = stripe_rows, .options = JBIG_OPTION_TPBON};
     };
     return page;
 }

@@ -204,6 +204,7 @@ void ddma_channel_load(ddma_channel &dch, std::uint32_t dma_dest, std::uint32_t 
                     dch.tail_desc && dch.num_running < dch.desc_list.num_descriptors);
     ddma_descriptor *tail = dch.tail_desc;
     DBG_ASSERT_TEXT("DESCRIPTOR_OWNED_BY_BLOCK(dch->tail_desc)", tail->is_owned_by_block());
+    // While nothing is loaded, the tail is free, and the ring goes on at the head.
     ddma_descriptor *next = tail->src_addr != 0 ? tail->next() : dch.head_desc;
     DBG_ASSERT(next->src_addr == 0);
     next->src_addr = next->fw_src_addr = dma_dest;

@@ -79,15 +79,16 @@ struct ddma_channel {
 void ddma_channel_open(ddma_channel &dch, const char *name, std::uint8_t channel);
 SCANERR ddma_channel_alloc_descriptors(ddma_channel &dch, std::int32_t num_descriptors);
 void ddma_channel_free_descriptors(ddma_channel &dch);
+// Frees the descriptors, too.
 void ddma_channel_close(ddma_channel &dch);
 
-// Appends a buffer. The ring must have room. Takes no lock.
+// Appends a buffer, which the engine reads or fills. The ring must have room. Takes no lock.
 void ddma_channel_load(ddma_channel &dch, std::uint32_t dma_dest, std::uint32_t rows,
                        std::uint32_t bytes_per_row);
 
 // Halts on a broken ring; the name and the line tell who asked.
 void ddma_channel_sanity(const char *name, int line, const ddma_channel &dch);
 void ddma_channel_dump(const ddma_channel &dch);
-// The oldest buffer: where each of its rows begins and ends.
+// The first and last 64 bytes of each row in the oldest buffer.
 void ddma_channel_data_dump(const char *name, int line, const ddma_channel &dch,
                             std::uint32_t bytes_per_row);

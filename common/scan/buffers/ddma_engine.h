@@ -25,8 +25,9 @@ constexpr unsigned ddma_cfg_enable_bit = 16;
 constexpr std::uint32_t DDMA_STATUS_BUSY = 1u << 0;
 constexpr std::uint32_t DDMA_STATUS_IDLE = 0x56;  // the whole status of an idle engine
 
-constexpr std::uint32_t DDMA_INT_NOT_OWNED = 1u << 0;
-constexpr std::uint32_t DDMA_INT_FIN = 1u << 1;
+// Causes of an interrupt, in ddma_int_en, ddma_int_pend and ddma_int_ack.
+constexpr std::uint32_t DDMA_INT_NOT_OWNED = 1u << 0;  // it met a descriptor that isn't its own
+constexpr std::uint32_t DDMA_INT_FIN = 1u << 1;        // it has finished a buffer
 
 bool ddma_engine_is_enabled(std::uint32_t engine);
 bool ddma_engine_is_busy(std::uint32_t engine);

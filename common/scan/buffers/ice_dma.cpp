@@ -277,7 +277,8 @@ void ice_dma_refill(ice_dma_mm &mm, std::uint32_t rows_per_buffer)
 {
     scanlog_print2("%s %s rpb=%d\n", "ice_dma_refill", mm.name, rows_per_buffer);
     DBG_ASSERT_TEXT("rows_per_buffer>0", rows_per_buffer > 0);
-    std::uint8_t open[32];
+    constexpr std::size_t most_channels = 32;  // more than any block has
+    std::uint8_t open[most_channels];
     std::int32_t num_open = 0;
     for (const ice_dma_channel &ch : mm.channels) {
         if (ch.is_open)

@@ -71,10 +71,11 @@ int ice_dma_open(ice_dma_mm &mm, std::span<const std::uint8_t> channels, int num
 void ice_dma_close(ice_dma_mm &mm);
 // Stops all channels. The buffers in the hardware are ready ones again.
 void ice_dma_cancel(ice_dma_mm &mm);
-// The channels go on until they are cancelled.
+// The channels, opened with `total_rows` above 0, go on until they are cancelled.
 void ice_dma_run_forever(ice_dma_mm &mm);
 
-// Puts data in an empty descriptor, and takes it over. Returns -1 when none is left.
+// Puts data in an empty descriptor, and takes it over. Returns 0, or -1 when none is left: the data
+// stays the caller's then.
 int ice_dma_add_buffer(ice_dma_mm &mm, std::uint8_t channel, std::uint8_t *data,
                        std::uint32_t datalen, std::uint32_t rows, std::uint32_t bytes_per_row);
 // Take over a descriptor with data, and one without.
@@ -89,7 +90,8 @@ void ice_dma_refill(ice_dma_mm &mm, std::uint32_t rows_per_buffer);
 // Loads ready buffers into the hardware and starts it.
 void ice_dma_launch(ice_dma_mm &mm, std::uint8_t channel);
 // The channel's oldest running buffer is done. For interrupt handlers, and for drivers whose
-// hardware is software. The message has the last buffer's flag in param2, and the icebuf in param3.
+// hardware is software. In the message, param2 tells whether this was the scan's last buffer, and
+// param3 is the icebuf.
 void ice_dma_isr(ice_dma_mm &mm, std::uint8_t channel);
 
 // Sends a finished buffer to the scan task. For drivers that keep the running ones themselves.

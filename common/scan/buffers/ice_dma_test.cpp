@@ -11,6 +11,9 @@ using testing::ElementsAre;
 
 namespace {
 
+constexpr std::uint32_t buffer_message = 77;
+constexpr std::uint32_t bytes_per_row = 64;
+
 // A DMA block that finishes its buffers when the test says so.
 struct {
     bool enabled;
@@ -19,7 +22,7 @@ struct {
 } block;
 
 constexpr ice_dma_driver driver{
-    .msg_data = 77,
+    .msg_data = buffer_message,
     .reset = [](std::uint8_t) {},
     .enable = [](std::uint8_t) { block.enabled = true; },
     .disable = [](std::uint8_t) { block.enabled = false; },
@@ -46,7 +49,8 @@ protected:
     void open(std::initializer_list<std::uint8_t> numbers, int num_empties, std::int32_t rows)
     {
         std::vector<std::uint8_t> opened{numbers};
-        ASSERT_EQ(ice_dma_open(mm, opened, num_empties, rows, 64, ICEBUF_TEST), num_empties);
+        ASSERT_EQ(ice_dma_open(mm, opened, num_empties, rows, bytes_per_row, ICEBUF_TEST),
+                  num_empties);
     }
 
     // The buffer of the next message.
@@ -54,7 +58,7 @@ protected:
     {
         scan_msg_t message{};
         EXPECT_EQ(scos_mq_recv_timeout(scantask_get_msgq(), message, 0), SCANERR_NONE);
-        EXPECT_EQ(message.msgType, 77u);
+        EXPECT_EQ(message.msgType, buffer_message);
         last = message.param2 != 0;
         return static_cast<icebuf *>(message.param3);
     }
@@ -66,7 +70,8 @@ protected:
 TEST_F(DmaChannels, carry_a_page_in_order)
 {
     open({0}, 3, 40);
-    EXPECT_EQ(ice_dma_setup_buffers(mm, 0, 5, 16, 64), 3) << "as many as there are descriptors";
+    EXPECT_EQ(ice_dma_setup_buffers(mm, 0, 5, 16, bytes_per_row), 3)
+        << "as many as there are descriptors";
     ice_dma_launch(mm, 0);
     EXPECT_THAT(block.loads, ElementsAre(16, 16)) << "the hardware's queue is full";
     std::vector<std::uint32_t> rows;
@@ -134,13 +139,13 @@ TEST_F(DmaDescriptors, form_a_ring_that_stops_at_its_tail)
     constexpr std::uint32_t stops = ddma_free_flags | DDMA_DESCRIPTOR_CONFIG_STOP;
     EXPECT_EQ(first->config_flags, stops);
     EXPECT_EQ(first[3].next(), first);
-    alignas(32) static std::uint8_t rows[4][64];
+    alignas(32) static std::uint8_t rows[4][bytes_per_row];
     for (auto &row : rows)
-        ddma_channel_load(dch, bus_address(row), 1, 64);
+        ddma_channel_load(dch, bus_address(row), 1, bytes_per_row);
     EXPECT_EQ(first->config_flags, ddma_free_flags);
     EXPECT_EQ(first[3].config_flags, stops);
     EXPECT_EQ(dch.tail_desc, first + 3);
-    EXPECT_HALT(ddma_channel_load(dch, bus_address(rows[0]), 1, 64), "num_running");
+    EXPECT_HALT(ddma_channel_load(dch, bus_address(rows[0]), 1, bytes_per_row), "num_running");
     ddma_channel_close(dch);
     EXPECT_FALSE(dch.is_open);
 }

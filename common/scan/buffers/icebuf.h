@@ -25,7 +25,7 @@ constexpr std::uint32_t ice_dma_align_up(std::uint32_t bytes)
 
 constexpr std::uint32_t ICE_DMA_COOKIE = 0x49434521;  // "ICE!"
 
-// Who allocated a buffer.
+// Who allocated a buffer. HP is the halftone stage, PIEMS the multi-strip DMA.
 enum icebuf_tag : std::uint8_t {
     ICEBUF_PIC_WDMA = 1,
     ICEBUF_PIE_RDMA = 2,

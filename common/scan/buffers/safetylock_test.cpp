@@ -4,7 +4,7 @@
 
 class SafetyLock : public board_test {};
 
-TEST_F(SafetyLock, can_be_released_by_any_thread)
+TEST_F(SafetyLock, is_held_once_at_a_time)
 {
     safetylock lock;
     EXPECT_HALT(safetylock_lock(lock), "slock->cookie==SAFETY_LOCK_COOKIE");

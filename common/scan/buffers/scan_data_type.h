@@ -11,7 +11,7 @@ enum scan_data_type : std::uint8_t {
     SCAN_DATA_TYPE_GREEN = 4,
     SCAN_DATA_TYPE_BLUE = 5,
     SCAN_DATA_TYPE_MONO = 6,
-    SCAN_DATA_TYPE_HP1BPP = 7,  // halftoned
+    SCAN_DATA_TYPE_HP1BPP = 7,  // halftoned, in 1, 2 or 4 bits a pixel
     SCAN_DATA_TYPE_HP2BPP = 8,
     SCAN_DATA_TYPE_HP4BPP = 9,
     SCAN_DATA_TYPE_RGBX = 11,

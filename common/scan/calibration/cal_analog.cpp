@@ -41,9 +41,9 @@ cal_error measure_offsets(std::array<offset_search, 3> &searches)
     return cal_run_pass(
         "cal_calc_analog_offset_new", SCAN_TARGET_CAL_STILL,
         [&] {
-            scanimg_set_analog_offset(0, offsets);
-            scanimg_set_analog_gain(0, pass_gains);
-            scanimg_set_led_enable(0, {false, false, false});
+            scanimg_set_analog_offset(scanimg_only_sensor, offsets);
+            scanimg_set_analog_gain(scanimg_only_sensor, pass_gains);
+            scanimg_set_led_enable(scanimg_only_sensor, {false, false, false});
             scanimg_apply_afe();
             cal_send_triple(cal_tag_offset, offsets);
         },
@@ -67,12 +67,12 @@ cal_error measure_ceilings(const calibration_case &cal, std::uint32_t duty,
     return cal_run_pass(
         "cal_calc_led_pwm", SCAN_TARGET_CAL_STILL,
         [&] {
-            scanimg_set_analog_offset(0, cal.offset);
-            scanimg_set_exposure(0, {100, 100, 100});
-            scanimg_set_analog_gain(0, pass_gains);
+            scanimg_set_analog_offset(scanimg_only_sensor, cal.offset);
+            scanimg_set_exposure(scanimg_only_sensor, {100, 100, 100});
+            scanimg_set_analog_gain(scanimg_only_sensor, pass_gains);
             cal_send_scan_id(cal_id_led_pwm);
             cal_send_triple(cal_tag_pwm, duties);
-            scanimg_set_led_duty(0, duties);
+            scanimg_set_led_duty(scanimg_only_sensor, duties);
             scanimg_apply_afe();
         },
         [&](const cal_rows &rows) {
@@ -188,6 +188,7 @@ unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent)
     return static_cast<unsigned>(ceil.size()) - 1;
 }
 
+// Nobody knows how these weights and bounds were found.
 std::uint32_t choose_duty(unsigned color, unsigned knee)
 {
     const std::uint32_t at = led_duties[knee];
@@ -235,10 +236,10 @@ cal_error cal_calc_analog_gain(calibration_case &cal)
     cal_error calerr = cal_run_pass(
         who, SCAN_TARGET_CAL_STILL,
         [&] {
-            scanimg_set_analog_offset(0, cal.offset);
-            scanimg_set_led_duty(0, cal.pwm);
-            scanimg_set_exposure(0, cal.exp);
-            scanimg_set_analog_gain(0, pass_gains);
+            scanimg_set_analog_offset(scanimg_only_sensor, cal.offset);
+            scanimg_set_led_duty(scanimg_only_sensor, cal.pwm);
+            scanimg_set_exposure(scanimg_only_sensor, cal.exp);
+            scanimg_set_analog_gain(scanimg_only_sensor, pass_gains);
             scanimg_apply_afe();
             cal_send_scan_id(cal_id_analog_gain);
             cal_send_triple(cal_tag_gain, pass_gains);

@@ -11,6 +11,7 @@
 
 #include "common/scan/calibration/cal_case.h"
 
+// Takes usual offsets when the search doesn't settle.
 cal_error cal_calc_analog_offset_new(calibration_case &cal);
 cal_error cal_calc_led_pwm(calibration_case &cal);
 cal_error cal_calc_analog_gain(calibration_case &cal);
@@ -33,7 +34,8 @@ using led_ceilings = std::array<std::uint16_t, led_duties.size()>;
 // The duty from which on the sensor answers more light with less than `percent` of the rise that it
 // had first: an index into led_duties.
 unsigned find_knee(const led_ceilings &ceil, std::uint32_t percent);
-// The duty for a colour, 0 to 2, somewhat below its knee.
+// The duty in percent for red (0), green (1) or blue (2): somewhat below the knee, but at most 70
+// for red, and at least 80 for the others.
 std::uint32_t choose_duty(unsigned color, unsigned knee);
 
 // Leaves the `num_to_drop` highest values out, and returns the mean of the next `num_to_avg`. Sorts

@@ -20,7 +20,8 @@ enum cal_error : std::int16_t {
     CALERR_BAD_PIXELS = -400,  // too many side by side
 };
 
-// How many pixels need a gain above `low` and up to `high`, in hundredths.
+// Gains above `low` and up to `high`, in hundredths. Each calibration counts the pixels that need
+// them.
 struct cal_band {
     std::uint32_t low, high;
 };
@@ -33,8 +34,9 @@ struct calibration_case {
     scan_cmode cmode;
     std::uint32_t pixels_to_scan = 0;
 
-    scanimg_percents pwm = {100, 100, 100};  // red, green and blue, like all that follow
-    scanimg_percents exp = {100, 100, 100};
+    // Red, green and blue, like all that follow.
+    scanimg_percents pwm = {100, 100, 100};  // the LEDs' duty
+    scanimg_percents exp = {100, 100, 100};  // their exposure
     scan_triple<float> gain = {1, 1, 1};
     scan_triple<std::int32_t> offset = {};
     cal_band_counts pixelsInBand[3] = {};

@@ -7,6 +7,9 @@
 
 namespace {
 
+constexpr std::uint32_t record_version = 2;
+constexpr std::uint32_t head_size = 8;  // a record's tag and length
+
 bool is_capturing()
 {
     const scanvar &sv = scanvar_current();
@@ -35,7 +38,7 @@ bool send_blob(const char *who, std::size_t size, Write write)
 
 void cal_send_uint32_array(std::uint32_t tag, std::span<const std::uint32_t> values)
 {
-    send_blob("cal_send_uint32_array", 8 + values.size_bytes(), [&](byte_writer &out) {
+    send_blob("cal_send_uint32_array", head_size + values.size_bytes(), [&](byte_writer &out) {
         out.be32(tag);
         out.be32(static_cast<std::uint32_t>(values.size_bytes()));
         for (std::uint32_t value : values)
@@ -84,7 +87,7 @@ void cal_send_all_calcase_metadata(const calibration_case &cal)
                      {cal_tag_offset, offset(0)},
                      {cal_tag_offset + 1, offset(1)},
                      {cal_tag_offset + 2, offset(2)},
-                     {cal_tag_version, 2}});
+                     {cal_tag_version, record_version}});
 }
 
 void cal_send_band_counts(const calibration_case &cal)
@@ -104,8 +107,9 @@ cal_error cal_send_pixel_array(cal_tag tag, const calibration_case &cal, unsigne
         return CALERR_NONE;
     constexpr std::uint32_t format_id = 0xBE85ECEF;
     constexpr std::uint32_t format_red = 3, format_mono = 6;
-    const auto payload = static_cast<std::uint32_t>(12 + samples.size_bytes());
-    const bool sent = send_blob("cal_send_pixel_array", 8 + payload, [&](byte_writer &out) {
+    constexpr std::uint32_t prefix_size = 12;  // format, colour and number of samples
+    const auto payload = static_cast<std::uint32_t>(prefix_size + samples.size_bytes());
+    const bool sent = send_blob("cal_send_pixel_array", head_size + payload, [&](byte_writer &out) {
         out.be32(tag);
         out.be32(payload);
         out.be32(format_id);

@@ -21,7 +21,7 @@ enum cal_tag : std::uint32_t {
     cal_tag_vres = 101,
     cal_tag_hres = 102,
     cal_tag_cmode = 103,
-    // The next ones are the first of three: red, green and blue.
+    // The next five are each the first of three: red, green and blue.
     cal_tag_led_enable = 104,
     cal_tag_pwm = 107,
     cal_tag_exposure = 110,
@@ -32,7 +32,7 @@ enum cal_tag : std::uint32_t {
     cal_tag_pixels = 121,
     cal_tag_scan_id = 122,  // what the next pass is for: cal_scan_id
     cal_tag_mono_bands = 123,
-    cal_tag_color_bands = 124,
+    cal_tag_color_bands = 124,  // the first of three, too
     cal_tag_white = 127,
     cal_tag_black = 128,
     cal_tag_version = 129,

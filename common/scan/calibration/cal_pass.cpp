@@ -37,13 +37,14 @@ constexpr pass_length pass_lengths[] = {
 };
 
 // A mechanism that can do so moves over the whole strip, whose edges are then looked for.
-bool finds_strip_by_itself(scan_target_type target)
+bool moves_over_strip(scan_target_type target)
 {
     scan_target_list list{};
     return target == SCAN_TARGET_CAL_ALT && scanmech_get_target_types(list) == SCANERR_NONE &&
            scanmech_target_list_contains(list, target);
 }
 
+// The scan data store may name another one, for trials.
 scan_target_type choose_target(scan_target_type target)
 {
     std::int32_t value;
@@ -102,7 +103,7 @@ cal_error cal_scan_lines_open(const char *who, scan_target_type target)
     scanvar &sv = scanvar_current();
     scan_rectangle area = scanvar_get_pixel_area(sv);
     constexpr std::int32_t rows_of_strip = 300;
-    area.height = finds_strip_by_itself(target)
+    area.height = moves_over_strip(target)
                       ? rows_of_strip
                       : static_cast<std::int32_t>(cal_get_max_lines_avg(sv.hw_dpi_horiz));
     scanvar_set_pixel_area(sv, area);
@@ -175,11 +176,11 @@ cal_error cal_dummy_scan()
 {
     auto set_dim = [] {
         cal_send_scan_id(cal_id_dummy);
-        scanimg_set_analog_offset(0, {0, 0, 0});
-        scanimg_set_analog_gain(0, {218, 218, 218});
-        scanimg_set_led_duty(0, {30, 30, 30});
-        scanimg_set_exposure(0, {100, 100, 100});
-        scanimg_set_led_enable(0, {true, true, true});
+        scanimg_set_analog_offset(scanimg_only_sensor, {0, 0, 0});
+        scanimg_set_analog_gain(scanimg_only_sensor, {218, 218, 218});
+        scanimg_set_led_duty(scanimg_only_sensor, {30, 30, 30});
+        scanimg_set_exposure(scanimg_only_sensor, {100, 100, 100});
+        scanimg_set_led_enable(scanimg_only_sensor, {true, true, true});
     };
     cal_error calerr = cal_run_pass("cal_dummy_scan", SCAN_TARGET_CAL_STILL, set_dim,
                                     [](const cal_rows &) { return CALERR_NONE; });

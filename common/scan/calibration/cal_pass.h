@@ -2,8 +2,9 @@
 //
 //     cal_run_pass("who", target, [] { set light and gains }, [](const cal_rows &rows) { look });
 //
-// A pass gives all its rows at once, uncorrected, with 16 bits a pixel. All of it runs on the scan
-// task, with a calibration's scanvar on the stack.
+// With the target SCAN_TARGET_CAL_STILL a pass stands, with SCAN_TARGET_CAL_ALT it moves over the
+// strip. It gives all its rows at once, uncorrected, with 16 bits a pixel. All of it runs on the
+// scan task, with a calibration's scanvar on top of that task's stack.
 #pragma once
 
 #include <cstdint>

@@ -29,6 +29,7 @@ bool cisx_started;
 
 // The table of the running scan, when it lies in the fast memory.
 std::span<std::uint8_t> fast_table;
+constexpr std::int32_t fast_instance = 0;  // there is never a second one
 
 // What a host has set wins over what was measured. A grey scan has one value, which is then that of
 // each lamp.
@@ -48,16 +49,17 @@ scan_triple<T> choose(const scanvar &sv, bool is_set, const scan_triple<Set> &se
 
 void set_sensor(const scanvar &sv, const cal_cache_entry &entry)
 {
-    scanimg_set_analog_offset(0, choose(sv, sv.cal_analog_offset_valid, sv.cal_analog_offset,
-                                        "overriding cal analog offset\n", entry.offset));
-    scanimg_set_analog_gain(0,
+    scanimg_set_analog_offset(scanimg_only_sensor,
+                              choose(sv, sv.cal_analog_offset_valid, sv.cal_analog_offset,
+                                     "overriding cal analog offset\n", entry.offset));
+    scanimg_set_analog_gain(scanimg_only_sensor,
                             choose(sv, sv.cal_analog_gain_valid, sv.cal_analog_gain,
                                    "overriding cal analog gain\n", cal_gain_percents(entry.gain)));
-    scanimg_set_led_enable(0, {true, true, true});
-    scanimg_set_exposure(0, choose(sv, sv.cal_led_exp_valid, sv.cal_led_exp,
-                                   "overriding cal led exp\n", entry.led_exp));
-    scanimg_set_led_duty(0, choose(sv, sv.cal_led_pwm_valid, sv.cal_led_pwm,
-                                   "overriding cal led pwm\n", entry.led_pwm));
+    scanimg_set_led_enable(scanimg_only_sensor, {true, true, true});
+    scanimg_set_exposure(scanimg_only_sensor, choose(sv, sv.cal_led_exp_valid, sv.cal_led_exp,
+                                                     "overriding cal led exp\n", entry.led_exp));
+    scanimg_set_led_duty(scanimg_only_sensor, choose(sv, sv.cal_led_pwm_valid, sv.cal_led_pwm,
+                                                     "overriding cal led pwm\n", entry.led_pwm));
 }
 
 // "scan ds set cal_debug 2" shows the window.
@@ -103,7 +105,8 @@ std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
 // Into the fast memory, when it has room.
 const std::uint8_t *place_table(std::uint8_t *table, std::uint32_t bytes)
 {
-    auto fast = static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_SHADING, bytes, 0));
+    auto fast =
+        static_cast<std::uint8_t *>(scanmem_fast_alloc(SCANMEM_SHADING, bytes, fast_instance));
     scanlog_print2("%s using numbytes=%d of %s memory\n", window_log, bytes,
                    fast ? "fast" : "regular");
     if (fast) {
@@ -146,14 +149,14 @@ void cal_config_setup_block()
 {
     constexpr std::uint32_t entry_bits = 8 * lut_bytes_per_pixel;
     constexpr std::uint32_t prnu_mult = 64, dsnu_mult = 32, shift = 1, offset = 0x8000;
-    constexpr std::uint32_t gain_of_five = 45, dsnu_scale = 4;
+    constexpr std::uint32_t prnu_scale = 45, dsnu_scale = 4;  // without effect: see pic_shading.h
     pic_prnudsnu_set_prnu_mult_offset(prnu_mult, shift, offset);
     pic_prnudsnu_set_dsnu_mult_offset(dsnu_mult, shift, offset);
     pic_prnudsnu_set_lut_bits(entry_bits);
     pic_prnudsnu_set_pdcr2_bits(entry_bits);
     for (unsigned color = 0; color < 3; ++color) {
         pic_prnudsnu_set_extra_prnu_bits(color, 0);
-        pic_prnudsnu_set_scale_prnu(color, gain_of_five);
+        pic_prnudsnu_set_scale_prnu(color, prnu_scale);
         pic_prnudsnu_set_scale_dsnu(color, dsnu_scale);
     }
 }
@@ -164,7 +167,8 @@ SCANERR start_interleave(const scanvar &sv)
     if (SCANERR scerr = scansen_get_cisx_conf(sv.hw_dpi_horiz, sensor); scerr != SCANERR_NONE)
         return scerr;
     cisx_set_cbiout_pace();
-    if (SCANERR scerr = cisx_open(sv.cmode, sensor, 1); scerr != SCANERR_NONE)
+    constexpr std::uint32_t num_sensors = 1;
+    if (SCANERR scerr = cisx_open(sv.cmode, sensor, num_sensors); scerr != SCANERR_NONE)
         return scerr;
     DBG_ASSERT_TEXT("scanx >= cisx_ppr", scanimg_get_scanx() >= cisx_get_total_pixels());
     cisx_start();
@@ -255,7 +259,7 @@ void cal_done()
         pic_interrupt_enable();
     if (!fast_table.empty())
         scanmem_fast_free(SCANMEM_SHADING, fast_table.data(),
-                          static_cast<std::uint32_t>(fast_table.size()), 0);
+                          static_cast<std::uint32_t>(fast_table.size()), fast_instance);
     fast_table = {};
 }
 

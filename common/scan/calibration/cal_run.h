@@ -7,14 +7,14 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// Applies what calibrate() found for this resolution. SCANERR_NO_ENTRY: nothing. A counted use
-// makes the results grow old. `cal_mode` is the scanvar's; with SCAN_CAL_MODE_OFF nothing is
-// applied. `sensor_bitmask` has no effect: the product has one sensor.
+// Applies what calibrate() found for this resolution. Returns SCANERR_NO_ENTRY when it found
+// nothing. A counted use makes the results grow old. `cal_mode` is the scanvar's; with
+// SCAN_CAL_MODE_OFF nothing is applied. `sensor_bitmask` has no effect: the product has one sensor.
 SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
                             std::uint8_t cal_mode, std::uint32_t sensor_bitmask);
 // Prepares the interleave block for the scan.
 SCANERR cal_cisx_start(const scanvar &sv);
-// Checks that the shading table fits the rows of the scan, before it starts.
+// Halts when the shading table doesn't fit the rows of the scan that is about to start.
 SCANERR prnudsnu_sanity_check(scan_cmode cmode);
 // Takes every correction of the sensor's pixels out of the way.
 void cal_pic_bypass_all();

@@ -60,12 +60,12 @@ cal_error get_data_and_average(const calibration_case &cal, bool light, cal_line
     return cal_run_pass(
         pass_log, light ? SCAN_TARGET_CAL_ALT : SCAN_TARGET_CAL_STILL,
         [&] {
-            scanimg_set_analog_offset(0, cal.offset);
-            scanimg_set_analog_gain(0, cal_gain_percents(cal.gain));
-            scanimg_set_led_enable(0, {light, light, light});
-            scanimg_set_exposure(0, exposure);
+            scanimg_set_analog_offset(scanimg_only_sensor, cal.offset);
+            scanimg_set_analog_gain(scanimg_only_sensor, cal_gain_percents(cal.gain));
+            scanimg_set_led_enable(scanimg_only_sensor, {light, light, light});
+            scanimg_set_exposure(scanimg_only_sensor, exposure);
             cal_send_triple(cal_tag_exposure, exposure);
-            scanimg_set_led_duty(0, cal.pwm);
+            scanimg_set_led_duty(scanimg_only_sensor, cal.pwm);
         },
         [&](const cal_rows &rows) { return average_strip(cal, rows, lines); });
 }

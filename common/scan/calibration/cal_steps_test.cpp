@@ -35,7 +35,7 @@ struct shading_line {
     cal_statistics statistics{};
 
     explicit shading_line(std::size_t pixels)
-        : white(pixels, 25600), black(pixels, 640), lut(3 * pixels)
+        : white(pixels, 25600), black(pixels, 640), lut(lut_bytes_per_pixel * pixels)
     {
     }
     cal_error correct(cal_targets targets = {51200, 1280})
@@ -44,7 +44,7 @@ struct shading_line {
     }
     table_entry entry(std::size_t pixel) const
     {
-        const std::uint8_t *bytes = &lut[3 * pixel];
+        const std::uint8_t *bytes = &lut[lut_bytes_per_pixel * pixel];
         const std::uint32_t word = bytes[0] | bytes[1] << 8 | bytes[2] << 16;
         return {word >> 12, word & 0xFFF};
     }
@@ -61,15 +61,16 @@ TEST(AnalogOffset, settles_where_black_crosses_the_target)
     EXPECT_EQ(search({6000}), (std::vector{8000, 0}));
 }
 
-TEST(LedDuty, stays_below_the_knee)
+TEST(LedDuty, follows_the_knee_within_bounds)
 {
     struct {
         led_ceilings ceil;
         unsigned knee, red, green, blue;
     } cases[] = {
+        // Red's 42 lies a fifth of the way from 40% to the knee at 50%.
         {{100, 200, 210, 220, 230, 240, 250}, 1, 42, 85, 80},
         {{100, 200, 300, 400, 500, 600, 700}, 6, 65, 100, 100},
-        // Noise at full pixels.
+        // Saturated pixels, with noise.
         {{4000, 5000, 6000, 7000, 8000, 7990, 7995}, 4, 65, 85, 80},
     };
     for (const auto &[ceil, knee, red, green, blue] : cases) {

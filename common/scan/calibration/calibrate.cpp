@@ -63,8 +63,8 @@ cal_error calibrate_analog(calibration_case &cal)
     scanimg_set_sensor_init_flag(true);
     scif_clock(false);
     cal_saved_analog = {cal.offset, cal.gain, cal.pwm, cal.exp};
-    scanimg_set_analog_offset(0, cal.offset);
-    scanimg_force_analog_gain(0, cal_gain_percents(cal.gain));
+    scanimg_set_analog_offset(scanimg_only_sensor, cal.offset);
+    scanimg_force_analog_gain(scanimg_only_sensor, cal_gain_percents(cal.gain));
     scanimg_apply_afe();
     return CALERR_NONE;
 }
@@ -154,16 +154,15 @@ cal_error run_case(calibration_case &cal, bool force, bool do_analog, bool do_sh
 int calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode, bool force,
               bool do_analog, bool do_shading)
 {
-    constexpr int flatbed = 0;
-    constexpr std::uint32_t only_sensor = 1;
-    if (!scancap_has_dpi(flatbed, dpi)) {
+    constexpr std::uint32_t only_sensor = 1u << scanimg_only_sensor;
+    if (!scancap_has_dpi(SCAN_DOC_FLATBED, dpi)) {
         scanlog_print1("%s unsupported sensor dpi=%d\n", "calibrate", dpi);
         return SCANERR_INVALID_PARAM;
     }
     DBG_ASSERT_TEXT("scanType==SCAN_CMODE_MONO||scanType==SCAN_CMODE_COLOR",
                     cmode == SCAN_CMODE_MONO || cmode == SCAN_CMODE_COLOR);
     DBG_ASSERT_VALUE(sensor_bitmask == only_sensor, sensor_bitmask);
-    cal_send_values({{cal_tag_sensor, 0}});
+    cal_send_values({{cal_tag_sensor, scanimg_only_sensor}});
     pic_setup_for_scan();
     cal_pic_bypass_all();
     calibration_case cal{.hres = dpi, .vres = dpi, .cmode = cmode};

@@ -152,8 +152,8 @@ TEST_F(CalibratedScan, can_be_cancelled_at_any_moment)
     EXPECT_EQ(mem_get_free_size(), free_before);
 }
 
-// The scan ends with the calibration.
-TEST_F(CalibratedScan, tells_a_client_what_it_measured)
+// A scan that captures the calibration ends with it, without a page.
+TEST_F(CalibratedScan, sends_the_records_of_its_calibration)
 {
     scanvar *settings = scanplat_new_mono_scan_scanvar();
     scanvar_set_capture_cal(*settings, true);

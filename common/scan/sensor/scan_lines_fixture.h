@@ -113,7 +113,7 @@ protected:
             ice_dma_launch(pic_wdma_get_manager(), channel);
         }
         pic_wdma_start_all();
-        scanimg_set_exposure(0, exposure);
+        scanimg_set_exposure(scanimg_only_sensor, exposure);
         scanimg_run();
         scif_set_mcfg(scif_lines_free, true);
         scif_clock(true);

@@ -50,7 +50,9 @@ std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper);
 std::uint32_t scanimg_get_line_time();
 
 // --- LEDs and analog settings: red, green and blue. They take effect with the next run, and the
-// analog ones with scanimg_apply_afe(). `sensor` is 0: the product has one.
+// analog ones with scanimg_apply_afe(). The product has one `sensor`.
+
+constexpr std::uint32_t scanimg_only_sensor = 0;
 
 using scanimg_percents = scan_triple<std::uint32_t>;
 

@@ -78,6 +78,7 @@ public:
     // The unit is a word of its own.
     void measure(std::string_view label, std::string_view value, std::string_view unit);
 
+    // Rows with the value of an OID, of which count() returns the number.
     void string(std::string_view label, oid_t oid, const char *log);
     ipage_number count(std::string_view label, oid_t oid, const char *log, const char *suffix = "");
 

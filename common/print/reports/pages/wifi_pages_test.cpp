@@ -77,6 +77,7 @@ TEST_F(WifiList, has_34_networks_on_a_page)
     chip.networks.clear();
     EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(list_note_y),
               "No available hotspots found for connection.");
+    // All on channel 1, with their signal in dBm.
     chip.networks.assign(35, guest_chip::network("network", WIFI_SEC_WPA2, 1, -30));
     // A name in GBK, and one in UTF-8.
     chip.networks[0] = guest_chip::network("caf\xC3\xA9 \xD6\xD0", WIFI_SEC_WPA2, 1, -20);

@@ -4,6 +4,7 @@
 // The site gets the printer's identity and the network's login in the address's query:
 //     PD  product       FW  firmware version     SN  serial number
 //     SSID  the network's name    PW  its passphrase in base64, or nothing when it is open
+// The values stand there as they are, without percent-encoding.
 #pragma once
 
 #include <string>
@@ -16,6 +17,7 @@ constexpr const char *ipage_wizard_path(bool is_chinese)
 
 std::string ipage_hotspot_name();
 
+// A passphrase of more than 32 characters goes on in the second line.
 struct ipage_passphrase_lines {
     std::string first, second;
 };

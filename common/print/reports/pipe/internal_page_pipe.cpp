@@ -148,6 +148,7 @@ int internal_page_pipe_close()
         dbg_printf("appending LAST buffer to queue, size %d, total %d\n", size,
                    state.total_written);
     }
-    PipeConnect(state.pipe, true);
+    constexpr bool detect_gzip = true;
+    PipeConnect(state.pipe, detect_gzip);
     return 1;
 }

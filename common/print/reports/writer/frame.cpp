@@ -55,6 +55,7 @@ void draw_rule(ipage_writer &writer, int x, int y, int thickness)
     ipage_paint_path(writer);
 }
 
+// The cursor makes no difference to a rectangle.
 void draw_bar(ipage_writer &writer, ipage_point cursor, int x1, int y1, int x2, int y2)
 {
     ipage_set_cursor(writer, cursor.x, cursor.y);

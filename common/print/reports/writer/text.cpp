@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::size_t longest_run = 64;  // characters of one Text operator
 
+// Built-in fonts have names of 16 characters. The symbol set is 18N: Unicode, which begins with
+// Latin-1.
 constexpr std::string_view courier = "Courier         ";
 constexpr std::uint16_t courier_symbol_set = 590;
 

@@ -22,7 +22,7 @@ constexpr std::uint8_t portrait = 0;
 
 std::size_t element_size(xl_type type)
 {
-    constexpr std::size_t sizes[] = {1, 2, 4, 2, 4, 4};
+    constexpr std::size_t sizes[] = {1, 2, 4, 2, 4, 4};  // from ubyte to real32
     return sizes[static_cast<unsigned>(type) & 7];
 }
 

@@ -62,7 +62,9 @@ void ipage_put_attr_sint16_xy(ipage_writer &writer, ipage_point point, xl_attr i
 void ipage_put_attr_box(ipage_writer &writer, int x1, int y1, int x2, int y2, xl_attr id,
                         xl_type type);
 
+// Begins an array. The caller appends its elements and the attribute's id.
 void ipage_put_array_header(ipage_writer &writer, xl_type type, std::size_t count);
+// An array as the value of any attribute, not only of TextData.
 void ipage_put_text_data(ipage_writer &writer, xl_attr id, byte_span elements);
 void ipage_put_text_data(ipage_writer &writer, xl_attr id, std::span<const std::uint16_t> elements);
 // The same for a name whose length is written as a uint16, however short it is.
@@ -84,7 +86,7 @@ void ipage_close_data_source(ipage_writer &writer);
 void ipage_end_session(ipage_writer &writer);
 
 struct ipage_media {
-    std::uint8_t source = 0;
+    std::uint8_t source = 0;  // 0: the default one, 1: chosen automatically
     std::string_view type = "Plain";
     std::string_view size = "LETTER";
 };
@@ -92,9 +94,11 @@ struct ipage_media {
 void ipage_begin_page_media(ipage_writer &writer, const ipage_media &media = {});
 void ipage_end_page(ipage_writer &writer, std::uint16_t copies);
 
+// --- the graphics state. xl_codes.h has the codes.
+
 void ipage_set_page_origin(ipage_writer &writer, int x, int y);
 void ipage_set_page_scale(ipage_writer &writer, float x, float y);
-void ipage_set_page_rotation(ipage_writer &writer, int angle);
+void ipage_set_page_rotation(ipage_writer &writer, int angle);  // in degrees
 
 void ipage_set_rop(ipage_writer &writer, std::uint8_t rop);
 void ipage_set_color_space(ipage_writer &writer, std::uint8_t space);

@@ -81,6 +81,7 @@ TEST(PageWriter, splits_long_texts_without_a_seam)
     ipage_end_job(writer);
 
     page_texts page = text_reader{{writer.buffer, writer.used}}.pages.at(0);
+    // A run has 64 characters at most, and ends where the font changes.
     EXPECT_EQ(page.size(), 3u + 4u);
     EXPECT_EQ(page.row(100), text);
     EXPECT_TRUE(page.row(200).ends_with("打打A薄"));
