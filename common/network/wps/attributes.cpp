@@ -11,6 +11,7 @@ constexpr std::size_t any = 0xFFFF, header_size = 4;
 constexpr std::size_t most_credentials = 5;
 constexpr std::size_t longest_extension = 1024, most_extensions = 10;
 
+// How long an attribute's value may be.
 struct rule {
     wps_attribute id;
     std::size_t shortest, longest;
@@ -108,6 +109,7 @@ bool is_good_wfa_ext(byte_reader in)
     return true;
 }
 
+// `others` counts the extensions of other vendors.
 bool is_good_extension(byte_span value, std::size_t &others)
 {
     if (value.size() <= 2)
@@ -174,7 +176,8 @@ int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
         byte_reader in{rest};
         std::uint16_t id = in.be16(), length = in.be16();
         if (length > in.left()) {
-            // Some access points send a byte too many after the network's key.
+            // Some access points send a byte too many after the network's key. Then what is read
+            // here isn't a number of wps_attribute, which all begin with 0x10.
             if (id >> 8 != 0x10 && last == WPS_NETWORK_KEY) {
                 ++position;
                 last = 0;

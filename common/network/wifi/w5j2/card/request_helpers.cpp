@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <cstring>
 
-#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/w5j2/station/regions.h"
 
 namespace {
 
@@ -141,15 +141,13 @@ int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
 
 int wosl_req_region(dlan_interface &iface, std::string_view country)
 {
-    constexpr std::uint32_t china = 0x50;
     constexpr struct {
         std::string_view country;
         std::uint32_t region;
-    } regions[] = {{"US ", wifi_region_us},     {"CA ", wifi_region_canada},
-                   {"SG ", wifi_region_us},     {"EU ", wifi_region_europe},
-                   {"AU ", wifi_region_europe}, {"KR ", wifi_region_europe},
-                   {"FR ", wifi_region_france}, {"CN ", china},
-                   {"JP ", wifi_region_japan}};
+    } regions[] = {
+        {"US ", wifi_region_us},     {"CA ", wifi_region_canada}, {"SG ", wifi_region_us},
+        {"EU ", wifi_region_europe}, {"AU ", wifi_region_europe}, {"KR ", wifi_region_europe},
+        {"FR ", wifi_region_france}, {"CN ", wlan_region_china},  {"JP ", wifi_region_japan}};
     auto known = std::ranges::find_if(
         regions, [=](auto &entry) { return entry.country.starts_with(country); });
     return wosl_set_value(iface, WLAN_REQ_REGION,

@@ -52,7 +52,7 @@ struct dlan_request_rec {
     std::uint8_t if_index = 0;
     dlan_op op;
     std::vector<std::uint8_t> payload;  // as long as the group's longest
-    std::uint32_t bytes_done = 0;       // how much of the payload the core has used
+    std::uint32_t bytes_done = 0;       // how much of the payload was used. Nothing reads it
 
     std::uint32_t sub_id() const { return get(0); }
     std::uint32_t group() const { return sub_id() & 0xFFFF0000; }

@@ -4,10 +4,10 @@
 
 namespace {
 
+// How long an element's body may be. A frame that breaks one of these limits is ignored.
 struct element_limits {
     std::uint8_t id, least, most;
 };
-// A frame that breaks one of these is ignored.
 constexpr element_limits limits[] = {
     {WIFI_ELEMENT_SSID, 0, 32},
     {WIFI_ELEMENT_RATES, 0, wlan_max_rates},
@@ -62,8 +62,9 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     entry.rates = rates_of(elements);
     if (wifi_has(elements.channel))
         entry.channel = elements.channel[0];
-    if (byte_span ibss = entry.element(wlan_ibss_element); ibss.size() >= 4)
-        entry.atim_window = byte_reader{ibss.subspan(2)}.le16();
+    constexpr std::size_t element_header = 2;
+    if (byte_span ibss = entry.element(wlan_ibss_element); ibss.size() >= element_header + 2)
+        entry.atim_window = byte_reader{ibss.subspan(element_header)}.le16();
     return entry;
 }
 
@@ -82,6 +83,7 @@ void wlan_bss_table::store(bss_entry entry)
     } else if (entries_.size() < capacity) {
         entries_.push_back(std::move(entry));
     } else {
+        // Of several equal ones the last, so the table is searched from its end.
         auto farthest =
             std::ranges::max_element(entries_.rbegin(), entries_.rend(), {},
                                      [this](const bss_entry &other) { return distance(other); });

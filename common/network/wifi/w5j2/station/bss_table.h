@@ -7,26 +7,29 @@
 
 // Reads a network as the module reports it:
 //
-//     BSSID (6) | signal (1) | the frame's body
+//     BSSID (6) | signal (1) | body of the beacon or probe response
 //
-// Nothing for a malformed one.
+// Its `band`, `frequency` and `tsf` aren't in there, and are left to the caller. Nothing for a
+// malformed one.
 std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor);
 
-// Elements that no other driver reads.
+// Ids of elements, beside those of wifi_element_id: the ATIM window of an ad hoc network, and the
+// channels of the network's country.
 constexpr std::uint8_t wlan_ibss_element = 6, wlan_country_element = 7;
 
 class wlan_bss_table {
 public:
     static constexpr std::size_t capacity = 64;
 
-    // Replaces what was known of the same network. When the table is full, the farthest one
-    // goes, which may be the new one.
+    // Replaces what was known of the same network. When the table is full, the one with the weakest
+    // signal goes, which may be the new one.
     void store(bss_entry entry);
-    // Networks of this name count as near. Empty: none.
+    // Networks of this name stay in a full table, however weak they are. Empty: none does.
     void look_for(std::string ssid) { wanted_ = std::move(ssid); }
     void clear() { entries_.clear(); }
+    // Removes all networks of this name.
     void forget(const std::string &ssid);
-    // The module has taken over a network's clock.
+    // The module's clock was changed by so many microseconds, to that of the network joined.
     void shift_clocks(std::uint64_t by);
 
     const std::vector<bss_entry> &entries() const { return entries_; }
@@ -34,6 +37,7 @@ public:
     const bss_entry *find(const wifi_address &bssid, const std::string &ssid) const;
 
 private:
+    // The greatest one leaves a full table.
     unsigned distance(const bss_entry &entry) const;
 
     std::vector<bss_entry> entries_;

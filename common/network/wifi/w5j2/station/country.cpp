@@ -6,14 +6,22 @@ namespace {
 
 constexpr std::size_t max_learned = 40;
 
+// The first row with a country, or with a region, counts.
 constexpr struct {
     wlan_country country;
     std::uint8_t region;
 } countries[] = {
-    {{'U', 'S', ' '}, 0x10}, {{'C', 'A', ' '}, 0x20}, {{'S', 'G', ' '}, 0x10},
-    {{'E', 'U', ' '}, 0x30}, {{'A', 'U', ' '}, 0x30}, {{'K', 'R', ' '}, 0x30},
-    {{'F', 'R', ' '}, 0x32}, {{'J', 'P', ' '}, 0x40}, {{'J', 'P', ' '}, 0x41},
-    {{'C', 'N', ' '}, 0x50}, {{'J', 'P', ' '}, 0xFF},
+    {{'U', 'S', ' '}, wifi_region_us},
+    {{'C', 'A', ' '}, wifi_region_canada},
+    {{'S', 'G', ' '}, wifi_region_us},
+    {{'E', 'U', ' '}, wifi_region_europe},
+    {{'A', 'U', ' '}, wifi_region_europe},
+    {{'K', 'R', ' '}, wifi_region_europe},
+    {{'F', 'R', ' '}, wifi_region_france},
+    {{'J', 'P', ' '}, wlan_region_japan_only_14},
+    {{'J', 'P', ' '}, wlan_region_japan_without_14},
+    {{'C', 'N', ' '}, wlan_region_china},
+    {{'J', 'P', ' '}, wifi_region_japan},
 };
 
 wlan_learned_channel *find(wlan_learned_channels &list, std::uint8_t channel, std::uint8_t band)
@@ -50,18 +58,20 @@ wlan_country wlan_domain_region_to_country(std::uint8_t region)
 
 std::optional<wlan_learned_channels> wlan_domain_parse_country(byte_span element, std::uint8_t band)
 {
+    constexpr std::size_t other_letters = 2, triplet_size = 3;
     byte_reader in{element};
-    in.skip(2);
-    if (in.u8() == 0 || in.left() < 2 + 3)
+    in.skip(2);  // id and length
+    std::uint8_t first_letter = in.u8();
+    if (first_letter == 0 || in.left() < other_letters + triplet_size)
         return std::nullopt;
-    in.skip(2);
+    in.skip(other_letters);
     wlan_channel_tables universal = wlan_region_universal_tables(band);
     const std::vector<wlan_channel> &order = universal[0].channels;
     wlan_learned_channels channels;
-    while (in.left() >= 3) {
+    while (in.left() >= triplet_size) {
         std::uint8_t first = in.u8(), count = in.u8(), power = in.u8();
         if (!channels.empty() && first <= channels.back().channel)
-            continue;
+            continue;  // triplets have to be in ascending order
         auto next = std::ranges::find(order, first, &wlan_channel::channel);
         for (; count > 0 && next != order.end(); --count, ++next)
             append(channels, {next->channel, band, power});

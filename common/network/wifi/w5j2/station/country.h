@@ -2,7 +2,8 @@
 //
 //     7, length | country (3) | first channel, number of channels, power in dBm | ...
 //
-// Each pair of first channel and number goes on in the order of the band's universal table.
+// The channels that follow a first one are the next ones of wlan_region_universal_tables(): on
+// 5 GHz, four from 36 on are 36, 40, 44 and 48.
 #pragma once
 
 #include <array>
@@ -28,10 +29,13 @@ constexpr std::size_t wlan_max_triplets = 83;
 // Two letters and a blank.
 using wlan_country = std::array<char, 3>;
 
+// Regions are numbered as in regions.h. An unknown country has none, and an unknown region is taken
+// for the US.
 std::optional<std::uint8_t> wlan_domain_country_to_region(const wlan_country &country);
 wlan_country wlan_domain_region_to_country(std::uint8_t region);
 
-// Takes the whole element. Nothing for one without channels.
+// Takes the whole element, and the band on which it was heard: WLAN_BAND_G or WLAN_BAND_A. Nothing
+// for an element without a country or without a triplet.
 std::optional<wlan_learned_channels> wlan_domain_parse_country(byte_span element,
                                                                std::uint8_t band);
 // Runs of neighbouring channels with the same power become one triplet.
@@ -40,7 +44,7 @@ std::vector<wlan_country_triplet> wlan_domain_compress(const wlan_learned_channe
 // Notes that a network was found on this channel. Ignores a channel that no region allows.
 void wlan_domain_note_bss_channel(wlan_learned_channels &learned, std::uint8_t channel,
                                   std::uint8_t band);
-// The power of the new list replaces what was learned before.
+// Adds the channels that a network announces. Its power replaces what was learned before.
 void wlan_domain_merge(wlan_learned_channels &learned, const wlan_learned_channels &announced);
 // Lowers the power to what the network announces.
 void wlan_domain_limit(wlan_learned_channels &channels, const wlan_learned_channels &announced);

@@ -2,7 +2,11 @@
 // interface has its own table, but a number belongs to one of them only.
 //
 //     request: its number (4) | type (2) | length of all entries (2)
-//              | slot, frames, length (2 each), element | ...
+//              | slot, frames, length (2 each), elements | ...
+//
+// `frames` is the frame_mask of a custom_ie_entry. An entry with frames puts its elements into its
+// slot, or, with CUSTOM_IE_AUTO_INDEX, adds them to a slot that the driver chooses. One without
+// frames removes its elements from its slot, or from all; without elements, it empties its slot.
 #include <algorithm>
 #include <utility>
 
@@ -11,7 +15,7 @@
 namespace {
 
 constexpr std::size_t most_slots = 16, longest_elements = 256;
-constexpr std::size_t list_at = 4, entries_at = 8;  // in the request
+constexpr std::size_t list_at = 4, length_at = 6, entries_at = 8;  // in the request
 constexpr std::uint16_t all_frames = 0xFFFF;
 
 struct ie_slot {
@@ -42,7 +46,7 @@ bool wlan_custom_ie_index_in_use(const dlan_priv_rec &priv, std::size_t index)
     return false;
 }
 
-// A slot for the same frames with room, or a free one.
+// A slot for the same frames with room, or a free one. Elements for all frames don't share theirs.
 std::optional<std::size_t> wlan_custom_ie_find_slot(const dlan_priv_rec &priv,
                                                     const ie_change &change)
 {
@@ -57,6 +61,7 @@ std::optional<std::size_t> wlan_custom_ie_find_slot(const dlan_priv_rec &priv,
     return std::nullopt;
 }
 
+// Whether a slot for the same frames holds these elements, or only the first of them.
 bool is_there_already(const ie_table &table, const ie_change &change)
 {
     return std::ranges::any_of(table, [&](const ie_slot &slot) {
@@ -114,6 +119,7 @@ std::optional<std::uint32_t> apply(dlan_priv_rec &priv, const ie_change &change)
     return 1u << *index;
 }
 
+// Nothing for an entry that is cut off.
 std::optional<ie_change> read_change(byte_reader &in)
 {
     ie_change change{.index = in.le16(), .frame_mask = in.le16()};
@@ -129,7 +135,7 @@ std::optional<ie_change> read_change(byte_reader &in)
     return change;
 }
 
-// The request shows the slots as they are now, and so does the command.
+// Entries with the slots' whole contents, for the request's answer and for the module.
 void write_slots(const ie_table &table, std::uint32_t slots, byte_writer &out)
 {
     for (std::uint16_t i = 0; i < most_slots; ++i)
@@ -141,9 +147,10 @@ void write_slots(const ie_table &table, std::uint32_t slots, byte_writer &out)
         }
 }
 
+// Sends the list that stands in the request. Returns a dlan_status.
 int send_list(dlan_priv_rec &priv, dlan_request_rec &request, std::uint16_t action)
 {
-    std::size_t size = 4 + request.get(list_at + 2, 2);
+    std::size_t size = entries_at - list_at + request.get(length_at, 2);
     return wlan_issue_command(
         priv,
         {.code = priv.is_station() ? WLAN_CMD_MGMT_IE_LIST : WLAN_CMD_UAP_SYS_CONFIGURE,
@@ -185,7 +192,7 @@ std::optional<std::uint32_t> apply_all(dlan_priv_rec &priv, byte_reader wanted,
     while (wanted.left() >= DLAN_CUSTOM_IE_HDR_SIZE) {
         std::optional<ie_change> change = read_change(wanted);
         if (!change)
-            break;
+            break;  // the entries before it count
         if (change->elements.size() > longest_elements ||
             (change->index != CUSTOM_IE_AUTO_INDEX && change->index >= slot_count()))
             return std::nullopt;
@@ -199,13 +206,14 @@ std::optional<std::uint32_t> apply_all(dlan_priv_rec &priv, byte_reader wanted,
     return changed;
 }
 
+// Puts these slots into the request, and sends them. Returns a dlan_status.
 int send_slots(dlan_priv_rec &priv, std::uint32_t slots, dlan_request_rec &request)
 {
     if (slots == 0)
         return DLAN_DONE;
     byte_writer out{request.bytes(entries_at, request.payload.size())};
     write_slots(tables[priv.if_index], slots, out);
-    request.set(list_at + 2, static_cast<std::uint32_t>(out.size()), 2);
+    request.set(length_at, static_cast<std::uint32_t>(out.size()), 2);
     request.op = DLAN_SET;
     return out.failed() ? DLAN_FAILED : send_list(priv, request, dlan_set);
 }
@@ -224,8 +232,9 @@ void wlan_custom_elements_reset(const dlan_priv_rec &priv)
 
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    std::size_t length = request.get(list_at + 2, 2);
-    if (length == 0 || length == 2) {  // asks for what the module has
+    constexpr std::size_t only_a_slot = 2;
+    std::size_t length = request.get(length_at, 2);
+    if (length == 0 || length == only_a_slot) {  // asks for what the module has
         request.op = DLAN_GET;
         return send_list(priv, request, dlan_get);
     }

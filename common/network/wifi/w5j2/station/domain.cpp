@@ -1,4 +1,5 @@
-// domain.cpp: 802.11d: the module learns from networks which channels it may use, and how loudly.
+// domain.cpp: 802.11d: the module learns from networks which channels it may use, and with how much
+// power.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -116,12 +117,13 @@ bool wlan_domain_allows_probes(const dlan_priv_rec &priv, const wlan_channel &ch
 {
     for (const wlan_learned_channel &known : station_state.learned_channels)
         if (known.channel == channel.channel && known.band == band)
+            // Where radar may be, only a network that was heard shows that there is none.
             return known.seen || band != WLAN_BAND_A ||
                    !wlan_spectrum_radar_flag(priv, channel.channel);
     return false;
 }
 
-// country (3) | band (1) | number of triplets (1) | triplets
+// country (3) | band (1), not read | number of triplets (1) | triplets
 int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     byte_reader in{byte_span{request.payload}.subspan(4)};

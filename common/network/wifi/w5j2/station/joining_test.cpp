@@ -46,9 +46,9 @@ TEST_F(W5j2Station, finds_the_networks_around)
     ASSERT_TRUE(scan());
     std::vector<std::string> found;
     for (const bss_entry &network : wlan_scan_table().entries())
-        found.push_back(network.ssid + " " + std::to_string(network.channel) + " " +
+        found.push_back(network.ssid + " " + std::to_string(network.channel) + " -" +
                         std::to_string(network.signal));
-    EXPECT_THAT(found, UnorderedElementsAre("home 6 45", "cafe 1 72", " 11 60"));
+    EXPECT_THAT(found, UnorderedElementsAre("home 6 -45", "cafe 1 -72", " 11 -60"));
 }
 
 TEST_F(W5j2Station, joins_an_open_network_and_leaves_it)
@@ -112,9 +112,11 @@ TEST_F(W5j2Station, starts_an_ad_hoc_network)
 // custom_elements.cpp shows the form of a list.
 TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
 {
-    const std::uint8_t list[] = {0x69, 1, 21,   0,    0xFF, 0xFF, 0x10, 0, 5,   0, 221, 3, 1,
-                                 2,    3, 0xFF, 0xFF, 0x20, 0,    4,    0, 221, 2, 7,   8};
-    const std::uint8_t stored[] = {0, 0, 0x10, 0, 5, 0, 221, 3, 1, 2, 3, 1, 0, 0x20, 0, 4, 0};
+    const std::uint8_t list[] = {0x69, 1,    21,   0,  // type, length of the entries
+                                 0xFF, 0xFF, 0x10, 0, 5, 0, 221, 3, 1, 2, 3,  // any slot
+                                 0xFF, 0xFF, 0x20, 0, 4, 0, 221, 2, 7, 8};
+    const std::uint8_t stored[] = {0, 0, 0x10, 0, 5, 0, 221, 3, 1, 2, 3,  // slot 0
+                                   1, 0, 0x20, 0, 4, 0};                  // slot 1
     dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
     std::ranges::copy(list, request.bytes(4, sizeof list).begin());
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), request), 0);
@@ -134,16 +136,19 @@ TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
 TEST_F(W5j2Station, adds_no_element_of_a_list_that_has_a_wrong_one)
 {
     constexpr std::uint16_t unknown_slot = 99;
-    const std::uint8_t list[] = {0x69, 1, 20,           0, 0xFF, 0xFF, 0x10, 0, 4,   0, 221, 2,
-                                 1,    2, unknown_slot, 0, 0x20, 0,    4,    0, 221, 2, 7,   8};
+    const std::uint8_t list[] = {0x69,         1,    20,   0,  // type, length of the entries
+                                 0xFF,         0xFF, 0x10, 0, 4, 0, 221, 2, 1, 2,  // any slot
+                                 unknown_slot, 0,    0x20, 0, 4, 0, 221, 2, 7, 8};
     dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
     std::ranges::copy(list, request.bytes(4, sizeof list).begin());
     EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), request), 0);
 
-    // The module gets the first one now, and the request shows its slot.
+    // Slot 0 is still free: the first entry gets it when it comes alone.
+    constexpr std::size_t list_header = 4, first_entry = 10;
     dlan_request_rec first{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    std::ranges::copy(std::span{list}.first(14), first.bytes(4, 14).begin());
-    first.set(6, 10, 2);
+    std::ranges::copy(std::span{list}.first(list_header + first_entry),
+                      first.bytes(4, list_header + first_entry).begin());
+    first.set(6, first_entry, 2);
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), first), 0);
     EXPECT_EQ(first.get(8, 2), 0u);
 }

@@ -1,4 +1,6 @@
-// misc_requests.cpp: transmit power, and what has no group of its own.
+// misc_requests.cpp: requests for transmit power, and those without a source of their own.
+//
+// What a request carries after its number stands above the function that handles it.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -7,13 +9,15 @@ namespace {
 
 // --- transmit power, as groups of rates: see ../commands/common_commands.cpp
 
-enum rate_class : std::uint8_t { NO_RATE = 0, DSSS = 3, OFDM = 7, HT = 8 };
+enum rate_class : std::uint8_t { DSSS = 3, OFDM = 7, HT = 8 };
 
+// Rates are numbered from 0 in each class; powers are in dBm.
 struct power_group {
     rate_class kind;
     std::uint8_t first, last, step, lowest, highest, is_40_mhz;
 };
 
+// Without groups, the module chooses the power.
 int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_request_rec &request)
 {
     constexpr std::uint16_t tlv_power_groups = 0x0154;
@@ -44,11 +48,11 @@ int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
     if (dbm < priv.tx_power_min_dbm || dbm > priv.tx_power_max_dbm)
         return request.fail(DLAN_BAD_ARGUMENT);
     auto power = static_cast<std::uint8_t>(dbm);
-    // Kind, first and last rate, step, lowest and highest power, 40 MHz.
-    const power_group groups[] = {{DSSS, 0, 3, 0, power, power, 0},
-                                  {OFDM, 0, 7, 0, power, power, 0},
-                                  {HT, 0, 32, 0, power, power, 0},
-                                  {HT, 0, 32, 0, power, power, 1}};
+    const power_group groups[] = {
+        {.kind = DSSS, .last = 3, .lowest = power, .highest = power},
+        {.kind = OFDM, .last = 7, .lowest = power, .highest = power},
+        {.kind = HT, .last = 32, .lowest = power, .highest = power},
+        {.kind = HT, .last = 32, .lowest = power, .highest = power, .is_40_mhz = 1}};
     return send_power(priv, groups, request);
 }
 
@@ -71,7 +75,12 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
                                                                    : 0));
     auto power = static_cast<std::uint8_t>(request.get(12));
     bool is_range = kind == range;
-    power_group group{rates, first, first, 0, power, power, is_40_mhz};
+    power_group group{.kind = rates,
+                      .first = first,
+                      .last = first,
+                      .lowest = power,
+                      .highest = power,
+                      .is_40_mhz = is_40_mhz};
     if (is_range) {
         group.highest = static_cast<std::uint8_t>(request.get(16));
         group.step = static_cast<std::uint8_t>(request.get(20));
@@ -79,20 +88,21 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
     return send_power(priv, {&group, 1}, request);
 }
 
-// --- elements: kind (4) | length (4) | bytes
+// --- elements
 
+// kind (4) | length (4) | an element, or TLVs to send with WLAN_CMD_HOST_SLEEP
 int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t for_association = 0, for_host_sleep = 1;
-    constexpr std::size_t least_extra = 5, longest_extra = 68;
+    constexpr std::size_t shortest_tlv = 5;
     std::uint32_t kind = request.get(4), length = request.get(8);
     std::span<std::uint8_t> element = request.bytes(12, length);
     request.bytes_done = 268;
     if (kind == for_host_sleep) {
         dlan_adapter.hs_extra_tlv.clear();
-        if (length > longest_extra)
+        if (length > wlan_longest_wake_tlvs)
             return request.fail(DLAN_BAD_ARGUMENT);
-        if (length >= least_extra)
+        if (length >= shortest_tlv)
             dlan_adapter.hs_extra_tlv.assign(element.begin(), element.end());
         return DLAN_DONE;
     }
@@ -112,6 +122,7 @@ int apply_region(dlan_request_rec &request, dlan_result failure)
     return wlan_region_apply() == 0 ? DLAN_DONE : request.fail(failure);
 }
 
+// A region, as regions.h numbers them (4).
 int region_request(dlan_priv_rec &, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
@@ -125,7 +136,8 @@ int region_request(dlan_priv_rec &, dlan_request_rec &request)
     return apply_region(request, DLAN_REGION_REFUSES);
 }
 
-// For 2.4 GHz (4) and for 5 GHz (4); 0 keeps what is set.
+// Regions for 2.4 GHz (4) and for 5 GHz (4); 0 keeps what is set. For 5 GHz, 1 to 5 are parts of
+// the band: see regions.cpp.
 int band_regions_request(dlan_priv_rec &, dlan_request_rec &request)
 {
     constexpr std::uint32_t last_part_of_5ghz = 5;
@@ -161,6 +173,7 @@ constexpr std::uint8_t multicast_filter[] = {
     0x01, 0x02, 0x00, 0x00, 0x00, 0x00, 0x01, 0x41, 0x45, 0x01, 0x00, 0x00, 0x00,
     0x01, 0x33, 0x33, 0x02, 0x02, 0x00, 0x00, 0x00, 0x00, 0x01, 0x41, 0x45};
 
+// As a whole command, with a header.
 int send_wake_filter(dlan_priv_rec &priv, byte_span body, dlan_request_rec &request)
 {
     constexpr std::uint16_t wake_filter = 0x009A;
@@ -173,6 +186,7 @@ int send_wake_filter(dlan_priv_rec &priv, byte_span body, dlan_request_rec &requ
     return wlan_issue_command(priv, {.code = 0, .data = command}, &request);
 }
 
+// With an empty filter, only the conditions.
 int send_one_filter(dlan_priv_rec &priv, std::uint32_t conditions, byte_span filter,
                     dlan_request_rec &request)
 {
@@ -184,6 +198,7 @@ int send_one_filter(dlan_priv_rec &priv, std::uint32_t conditions, byte_span fil
     return send_wake_filter(priv, body, request);
 }
 
+// which filter (4) | for an own one: length (4) | the command's body
 int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     enum : std::uint32_t { off = 0, multicast = 1, empty = 2, own = 0xFFFF };
@@ -208,7 +223,10 @@ int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 enum offload_bit : std::uint32_t { ANSWER_ARP = 1, WAKE_ON_ARP = 2 };
 
-// 1 (2) | Ethernet type of ARP (2), IPv4 address | 2 (2) | broadcast address | 3 (2) | the same
+// Has the module answer ARP:
+//
+//     type (2) | length (2) | 1 (2) | Ethernet type of ARP (2), IPv4 address
+//         | 2 (2) | broadcast address | 3 (2) | the same
 std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
 {
     constexpr std::uint16_t tlv_auto_arp = 0x0115;
@@ -269,6 +287,7 @@ int host_command_request(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
+// The rx_filter_bits of dlan_priv_rec (4).
 int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_keep_value(priv.rx_filter_bits, request);
@@ -281,7 +300,8 @@ int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
-template <std::uint32_t number, bool can_be_set>
+// The value of a wlan_mib_object (4).
+template <std::uint32_t number, bool can_be_set = true>
 int mib_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
@@ -293,9 +313,9 @@ constexpr struct {
     wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {WLAN_REQ_RTS_THRESHOLD, mib_request<WLAN_MIB_RTS_THRESHOLD, true>},
-    {WLAN_REQ_FRAG_THRESHOLD, mib_request<WLAN_MIB_FRAG_THRESHOLD, true>},
-    {WLAN_REQ_RETRY_LIMIT, mib_request<WLAN_MIB_RETRY_LIMIT, true>},
+    {WLAN_REQ_RTS_THRESHOLD, mib_request<WLAN_MIB_RTS_THRESHOLD>},
+    {WLAN_REQ_FRAG_THRESHOLD, mib_request<WLAN_MIB_FRAG_THRESHOLD>},
+    {WLAN_REQ_RETRY_LIMIT, mib_request<WLAN_MIB_RETRY_LIMIT>},
     {WLAN_REQ_GENERIC_IE, element_request},
     {WLAN_REQ_REGION, region_request},
     {WLAN_REQ_WARM_RESET,
@@ -303,7 +323,7 @@ constexpr struct {
          return wlan_misc_ioctl_warm_reset(request);
      }},
     {WLAN_REQ_HOST_COMMAND, host_command_request},
-    {WLAN_REQ_WORLDWIDE_SAFE, mib_request<WLAN_MIB_WORLDWIDE_SAFE, true>},
+    {WLAN_REQ_WORLDWIDE_SAFE, mib_request<WLAN_MIB_WORLDWIDE_SAFE>},
     {WLAN_REQ_FUNC_INIT, wlan_misc_func_init_shutdown},
     {WLAN_REQ_CUSTOM_IE, wlan_misc_ioctl_custom_ie_list},
     {WLAN_REQ_ADDRESS_OFFLOAD, address_offload_request},

@@ -43,7 +43,7 @@ bool wlan_is_network_usable(const dlan_priv_rec &priv, const bss_entry &network,
         network.mode() == WLAN_INFRASTRUCTURE)
         return true;
     if (!network.element(WIFI_ELEMENT_CHANNEL_SWITCH).empty())
-        return false;
+        return false;  // it is about to leave its channel
     if (priv.wps_active)
         return true;
     if (mode != network.mode())
@@ -66,7 +66,8 @@ bool wlan_is_network_usable(const dlan_priv_rec &priv, const bss_entry &network,
         return !wpa.empty() && has_known_cipher(priv, network, wpa);
     if (priv.sec_rsn_on)
         return !rsn.empty() && has_known_cipher(priv, network, rsn);
-    // Open, or with a key that was set without any element.
+    // Open; or enciphered without WPA, with the key for ad hoc networks or an encryption mode, but
+    // not both.
     bool has_key = priv.ibss_aes_key_len != 0, is_enciphered = priv.sec_encrypt_mode != 0;
     return !is_protected && network.has_privacy() == (has_key || is_enciphered) &&
            !(has_key && is_enciphered);

@@ -1,4 +1,6 @@
 // network_requests.cpp: requests to join and to leave networks, and questions on the present one.
+//
+// What a request carries after its number stands above the function that handles it.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -26,6 +28,7 @@ std::uint32_t index_plus_one(const bss_entry *network)
 
 // --- joining and leaving
 
+// By its place in the table, or else by its name, address or both.
 const bss_entry *choose(const dlan_priv_rec &priv, const dlan_network &wanted, wlan_bss_mode mode)
 {
     const std::vector<bss_entry> &networks = station_state.networks.entries();
@@ -54,6 +57,7 @@ int join_ad_hoc(dlan_priv_rec &priv, const dlan_network &wanted, dlan_request_re
     return status;
 }
 
+// A dlan_network.
 int join_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto wanted = request.read<dlan_network>();
@@ -67,11 +71,13 @@ int join_request(dlan_priv_rec &priv, dlan_request_rec &request)
                    : request.fail(DLAN_BAD_ARGUMENT);
 }
 
+// The address that the module says goodbye to (6); zeros: that of its network.
 int leave_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     return wlan_request_disconnect(priv, &request, request.read<wifi_address>());
 }
 
+// A wlan_bss_mode (4).
 int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto mode = static_cast<wlan_bss_mode>(request.get(4));
@@ -79,7 +85,7 @@ int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return wlan_keep_value(priv.net_mode, request);
     int status = wlan_request_disconnect(priv, nullptr);
     if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC)
-        priv.sec_auth_mode = 0;
+        priv.sec_auth_mode = DLAN_AUTH_OPEN;
     priv.net_mode = mode;
     priv.eapol_port_ctrl = false;
     return status == DLAN_FAILED
@@ -88,7 +94,8 @@ int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
                                     &request);
 }
 
-// The index of the network that WLAN_REQ_BSS_START would join, with its name and address.
+// A dlan_network with a name, an address or both. The network found comes back; without either it
+// is the strongest usable one.
 int find_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto wanted = request.read<dlan_network>();
@@ -106,6 +113,7 @@ int find_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- channels
 
+// number (4) | frequency in MHz (4), if the number is 0. Both come back.
 int set_ad_hoc_channel(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint8_t b_and_g = WLAN_BAND_B | WLAN_BAND_G;
@@ -136,6 +144,7 @@ int set_ad_hoc_channel(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// The same values. A get is for the network that the station is in.
 int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
@@ -150,6 +159,7 @@ int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// how many (4) | number, frequency in MHz (4 each) | ...
 int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t most_channels = 128;
@@ -180,6 +190,7 @@ int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// The number of the channel for ad hoc networks (4).
 int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET && !priv.link_up)
@@ -206,9 +217,10 @@ int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return wlan_issue_command(priv, {.code = WLAN_CMD_MAC_ADDRESS, .action = dlan_set}, &request);
 }
 
+// which frames (4) | number of groups (4) | their addresses (6 each)
 int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint16_t promiscuous = 0x0080, all_multicast = 0x0100;
+    constexpr std::uint16_t promiscuous = 0x0080, all_multicast = 0x0100;  // in rx_filter_bits
     constexpr std::uint32_t wants_promiscuous = 1, wants_all = 4;
     if (request.op == DLAN_GET)
         return request.fail(DLAN_UNSUPPORTED);
@@ -239,7 +251,8 @@ int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return status;
 }
 
-// The value of the network while there is one, and otherwise what the next own one will have.
+// A get while the station is in a network reads the value of that; otherwise it is the one that the
+// next ad hoc network of the station will have (4).
 template <std::uint16_t dlan_priv_rec::*own, std::uint16_t bss_entry::*present>
 int ad_hoc_value(dlan_priv_rec &priv, dlan_request_rec &request)
 {
@@ -249,7 +262,7 @@ int ad_hoc_value(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- questions
 
-// After the request's number: see dlan_connection_info.
+// A dlan_connection_info.
 int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     const bss_entry &network = priv.joined_bss;
@@ -266,13 +279,13 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     info.max_power_dbm = priv.tx_power_max_dbm;
     info.min_power_dbm = priv.tx_power_min_dbm;
     info.ibss_state = priv.ibss_state;
-    info.noise_floor = priv.signal[1];
+    info.noise_floor = priv.signal[1];  // at the last data frame
     info.wep_on = priv.sec_wep_state == WEP_ON;
     info.host_sleep_configured = dlan_adapter.host_sleep_configured;
     info.bssid = network.bssid;
     info.listen_interval = priv.listen_interval;
     byte_reader response{priv.assoc_response};
-    response.skip(4);
+    response.skip(4);  // capabilities and status
     info.association_id = response.le16();
     std::copy_n(network.rates.begin(), std::min(network.rates.size(), wlan_max_rates), info.rates);
     request.write(info);
@@ -280,6 +293,7 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// dlan_adapter_rec::fw_release (4) | the interface's address (6) | ht_mcs_chip (1)
 int firmware_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     request.set(4, dlan_adapter.fw_release);

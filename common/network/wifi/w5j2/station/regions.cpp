@@ -6,44 +6,51 @@ namespace {
 
 constexpr std::uint8_t any_region = 0xFF, universal_power = 10;
 
+// Channels with the same limit of power, in dBm. See wlan_channel for the last field.
 struct channel_range {
     std::uint8_t region, first, last, power;
     bool radar = false;
 };
 
-// Ranges of one region stand together.
 constexpr channel_range ranges_2ghz[] = {
-    {0x10, 1, 11, 20},  {0x20, 1, 11, 20}, {0x30, 1, 13, 20}, {0x32, 1, 9, 20},  {0x32, 10, 13, 10},
-    {0x40, 14, 14, 20}, {0x41, 1, 13, 20}, {0x50, 1, 13, 20}, {0xFF, 1, 14, 20},
+    {wifi_region_us, 1, 11, 20},
+    {wifi_region_canada, 1, 11, 20},
+    {wifi_region_europe, 1, 13, 20},
+    {wifi_region_france, 1, 9, 20},
+    {wifi_region_france, 10, 13, 10},
+    {wlan_region_japan_only_14, 14, 14, 20},
+    {wlan_region_japan_without_14, 1, 13, 20},
+    {wlan_region_china, 1, 13, 20},
+    {wifi_region_japan, 1, 14, 20},
 };
-// In steps of four channels. Regions 1 to 5 are parts of the band.
+// In steps of four channels. Regions 1 to 5 are parts of the band: see WLAN_REQ_BAND_REGIONS.
 constexpr channel_range ranges_5ghz[] = {
-    {0x10, 36, 48, 20},
-    {0x10, 52, 64, 20, true},
-    {0x10, 100, 140, 20, true},
-    {0x10, 149, 165, 20},
-    {0x20, 36, 48, 20},
-    {0x20, 52, 64, 20, true},
-    {0x20, 100, 116, 20, true},
-    {0x20, 132, 140, 20, true},
-    {0x20, 149, 165, 20},
-    {0x30, 36, 48, 20},
-    {0x30, 52, 64, 20, true},
-    {0x30, 100, 140, 20, true},
-    {0x32, 36, 48, 20},
-    {0x32, 52, 64, 20, true},
-    {0x32, 100, 140, 20, true},
-    {0x32, 149, 165, 20},
-    {0x40, 36, 48, 23},
-    {0x40, 52, 64, 23, true},
-    {0x40, 100, 140, 23, true},
-    {0x41, 36, 48, 23},
-    {0x41, 52, 64, 23, true},
-    {0x41, 100, 140, 23, true},
-    {0x50, 149, 165, 33},
-    {0xFF, 36, 48, 23},
-    {0xFF, 52, 64, 23, true},
-    {0xFF, 100, 140, 23, true},
+    {wifi_region_us, 36, 48, 20},
+    {wifi_region_us, 52, 64, 20, true},
+    {wifi_region_us, 100, 140, 20, true},
+    {wifi_region_us, 149, 165, 20},
+    {wifi_region_canada, 36, 48, 20},
+    {wifi_region_canada, 52, 64, 20, true},
+    {wifi_region_canada, 100, 116, 20, true},
+    {wifi_region_canada, 132, 140, 20, true},
+    {wifi_region_canada, 149, 165, 20},
+    {wifi_region_europe, 36, 48, 20},
+    {wifi_region_europe, 52, 64, 20, true},
+    {wifi_region_europe, 100, 140, 20, true},
+    {wifi_region_france, 36, 48, 20},
+    {wifi_region_france, 52, 64, 20, true},
+    {wifi_region_france, 100, 140, 20, true},
+    {wifi_region_france, 149, 165, 20},
+    {wlan_region_japan_only_14, 36, 48, 23},
+    {wlan_region_japan_only_14, 52, 64, 23, true},
+    {wlan_region_japan_only_14, 100, 140, 23, true},
+    {wlan_region_japan_without_14, 36, 48, 23},
+    {wlan_region_japan_without_14, 52, 64, 23, true},
+    {wlan_region_japan_without_14, 100, 140, 23, true},
+    {wlan_region_china, 149, 165, 33},
+    {wifi_region_japan, 36, 48, 23},
+    {wifi_region_japan, 52, 64, 23, true},
+    {wifi_region_japan, 100, 140, 23, true},
     {1, 36, 48, 20},
     {2, 52, 64, 20, true},
     {3, 100, 140, 20, true},
@@ -190,7 +197,8 @@ namespace {
 constexpr std::uint16_t legacy_rates[32] = {2,  4,   11,  22, 0,   12,  18,  24,  36,  48,  72,
                                             96, 108, 144, 13, 26,  39,  52,  78,  104, 117, 130,
                                             12, 27,  54,  81, 108, 162, 216, 243, 270, 0};
-// For 20 and for 40 MHz, and then the same with the short guard interval.
+// By the flags from WLAN_RATE_40_MHZ on, and by MCS: for 20 and for 40 MHz, and then the same with
+// the short guard interval.
 constexpr std::uint16_t ht_rates[4][8] = {
     {13, 26, 39, 52, 78, 104, 117, 130},
     {27, 54, 81, 108, 162, 216, 243, 270},

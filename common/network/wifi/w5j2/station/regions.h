@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/commands/bss_entry.h"
 
 constexpr std::uint8_t WLAN_BANDS_2GHZ = WLAN_BAND_B | WLAN_BAND_G | WLAN_BAND_GN;
@@ -26,13 +27,18 @@ struct wlan_band_channels {
     std::uint8_t band = 0;  // WLAN_BAND_B, _G or _A; 0: not in use
     std::vector<wlan_channel> channels;
 
+    // Whether the bands are this table's. They must all be of 2.4 GHz, or all of 5 GHz.
     bool serves(std::uint8_t band_set) const;
 };
 using wlan_channel_tables = std::array<wlan_band_channels, 2>;
 
-// As the module numbers regions. Their countries stand in country.cpp.
-constexpr std::array<std::uint8_t, 8> wlan_region_codes{0x10, 0x20, 0x30, 0x32,
-                                                        0x40, 0x41, 0x50, 0xFF};
+// The module's numbers of regions, beside those of wifi_settings.h. Japan has three.
+constexpr std::uint8_t wlan_region_japan_only_14 = 0x40, wlan_region_japan_without_14 = 0x41,
+                       wlan_region_china = 0x50;
+constexpr std::array<std::uint8_t, 8> wlan_region_codes{
+    wifi_region_us,     wifi_region_canada,        wifi_region_europe,
+    wifi_region_france, wlan_region_japan_only_14, wlan_region_japan_without_14,
+    wlan_region_china,  wifi_region_japan};
 bool wlan_region_is_known(std::uint32_t code);
 
 // The tables of a region for these bands. Returns 0, or -1 and no tables when it has none for one
@@ -42,7 +48,7 @@ int wlan_region_setup_tables(wlan_channel_tables &tables, std::uint8_t region,
 // The channels that some region allows: all may be used while a network's own list is followed.
 wlan_channel_tables wlan_region_universal_tables(std::uint8_t band_set);
 
-// The first one on these bands. With wlan_any_channel, whichever that is.
+// Find a channel in the table that serves these bands. With wlan_any_channel, its first one.
 constexpr unsigned wlan_any_channel = 0xFF;
 std::optional<wlan_channel> wlan_region_find_channel(const wlan_channel_tables &tables,
                                                      std::uint8_t band_set, unsigned channel);
@@ -60,7 +66,7 @@ enum wlan_rate_flag : std::uint8_t {
 };
 // `index` is the W5J2's number of a rate, or with WLAN_RATE_HT in the flags the MCS.
 std::uint16_t wlan_rate_from_index(std::uint8_t index, std::uint8_t flags);
-// The W5J2's number of a rate, or 0 when there is none.
+// The W5J2's number of a rate. For an unknown one 0, which is the number of 1 Mbit/s.
 std::uint8_t wlan_rate_to_index(std::uint16_t rate);
 
 // As in the element "supported rates". Nothing for a band set without rates of its own.

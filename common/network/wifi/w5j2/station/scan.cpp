@@ -16,12 +16,13 @@ constexpr std::uint16_t tlv_wps = 0x00DD, tlv_probes = 0x0102, tlv_ssid = 0x0112
                         tlv_bands = 0x012A;
 constexpr std::size_t channels_per_command = 2;
 constexpr unsigned longest_command_ms = 9000;
-constexpr std::uint32_t passive = 2;
+constexpr std::uint32_t passive = 2;  // type of a scan
 
 struct scan_channel_item {
     std::uint8_t radio_type, channel, flags;
     std::uint16_t ms;
 };
+// In a scan_channel_item. Specific is a scan for one network; the first item of a scan is marked.
 enum scan_flag : std::uint8_t { SCAN_PASSIVE = 1, SCAN_SPECIFIC = 2, SCAN_FIRST = 32 };
 
 struct scan_plan {
@@ -34,10 +35,10 @@ struct scan_plan {
 // --- what to look for
 
 struct wanted_networks {
-    std::uint8_t mode;
+    std::uint8_t mode;  // a wlan_bss_mode
     std::uint32_t probes;
     wifi_address bssid{};
-    std::vector<std::pair<std::string, std::uint8_t>> ssids;  // with their greatest lengths
+    std::vector<std::pair<std::string, std::uint8_t>> ssids;  // each with its max_length
 
     bool is_specific() const
     {
@@ -46,18 +47,18 @@ struct wanted_networks {
     }
 };
 
-wanted_networks read_wanted(const user_scan_config *plan)
+wanted_networks read_wanted(const user_scan_config *user)
 {
     const wlan_scan_settings &usual = station_state.scan;
     wanted_networks wanted{static_cast<std::uint8_t>(usual.mode), usual.probes};
-    if (!plan)
+    if (!user)
         return wanted;
-    if (plan->bss_mode)
-        wanted.mode = plan->bss_mode;
-    if (plan->probes)
-        wanted.probes = plan->probes;
-    wanted.bssid = plan->bssid;
-    for (const auto &ssid : plan->ssids) {
+    if (user->bss_mode)
+        wanted.mode = user->bss_mode;
+    if (user->probes)
+        wanted.probes = user->probes;
+    wanted.bssid = user->bssid;
+    for (const auto &ssid : user->ssids) {
         if (ssid.text[0] == 0 && ssid.max_length == 0)
             break;
         wanted.ssids.emplace_back(std::string{ssid.text, strnlen(ssid.text, 32)}, ssid.max_length);
@@ -100,6 +101,7 @@ std::uint16_t usual_ms(bool is_passive, bool is_specific)
                                                     : usual.active_ms);
 }
 
+// With 0 for `ms`, the usual time.
 scan_channel_item make_item(bool is_5ghz, std::uint8_t channel, bool is_passive, bool is_specific,
                             std::uint32_t ms)
 {
@@ -109,7 +111,7 @@ scan_channel_item make_item(bool is_5ghz, std::uint8_t channel, bool is_passive,
     return {is_5ghz, channel, flags, time ? time : usual_ms(is_passive, is_specific)};
 }
 
-// Returns false for a channel that the module hasn't.
+// Returns false for a channel on 5 GHz when the module hasn't that band.
 bool add_user_channels(const dlan_priv_rec &priv, const user_scan_config &user, scan_plan &plan)
 {
     for (const auto &channel : user.channels) {
@@ -127,10 +129,12 @@ bool add_user_channels(const dlan_priv_rec &priv, const user_scan_config &user, 
     return true;
 }
 
+// The region's channels; while 802.11d is on and the station is in no network, those of all
+// regions; and while a guest prints, only that of the printer's own network.
 void wlan_scan_default_channels(const dlan_priv_rec &priv, const user_scan_config *user,
                                 scan_plan &plan)
 {
-    constexpr std::uint8_t is_filter = 0x80, wants_5ghz = 0x7F;
+    constexpr std::uint8_t is_filter = 0x80, wants_5ghz = 0x7F;  // see user_scan_config
     std::uint8_t filter = user ? user->channels[0].radio : 0;
     unsigned only_channel = wifi_uap_scan_channel_lock();
     bool follows_networks = priv.dot11d_state && !priv.link_up;
@@ -176,7 +180,7 @@ std::optional<scan_plan> wlan_scan_setup(const dlan_priv_rec &priv, const user_s
     return plan;
 }
 
-// --- commands
+// --- commands: the plan's header, and a TLV with channels
 
 // Most networks are on these, so each gets a command of its own.
 bool stands_alone(const scan_plan &plan, std::uint8_t channel)
@@ -231,6 +235,7 @@ bool wlan_scan_queue_commands(dlan_priv_rec &priv, dlan_request_rec *request, sc
     return true;
 }
 
+// The order's data is the body.
 bool build_scan(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.bytes(order.data);
@@ -276,7 +281,7 @@ void add_network(byte_span descriptor, bss_extras &extras)
     station_state.networks.store(std::move(*network));
 }
 
-// What was joined may have changed its settings.
+// The network that the station is in may have changed its settings.
 void wlan_update_current_bss(dlan_priv_rec &priv)
 {
     if (priv.link_up)
@@ -314,6 +319,7 @@ constexpr dlan_command_row rows[] = {{WLAN_CMD_SCAN, build_scan, answer_scan}};
 
 // --- requests
 
+// The values of wlan_scan_settings, in its order (4 each). In a set, 0 keeps a value.
 int settings_request(dlan_request_rec &request)
 {
     wlan_scan_settings &scan = station_state.scan;
@@ -326,7 +332,7 @@ int settings_request(dlan_request_rec &request)
             *value = wanted;
         at += 4;
     }
-    request.bytes_done = 8;
+    request.bytes_done = 8;  // less than there is, but nothing reads it
     return DLAN_DONE;
 }
 
@@ -375,7 +381,9 @@ int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std
     return wlan_start_scan(priv, request, &user);
 }
 
-// The name of a wanted network stands at 16, its length at 12. A plan stands at 8.
+// WLAN_REQ_SCAN_FOR_SSID has the name's length at 12 and the name at 16; WLAN_REQ_SCAN_BY_PLAN a
+// user_scan_config at 8. Any other get reads how many networks are known at 4, and
+// wlan_last_scan_seconds() at 12.
 int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_SCAN_SETTINGS && request.op == DLAN_GET)
@@ -400,8 +408,8 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return wlan_scan_for_ssid(priv, &request, std::string{as_text(request.bytes(16, length))});
     }
     case WLAN_REQ_SCAN_BY_PLAN: {
-        auto plan = request.read<user_scan_config>(8);
-        return wlan_start_scan(priv, &request, &plan);
+        auto user = request.read<user_scan_config>(8);
+        return wlan_start_scan(priv, &request, &user);
     }
     case WLAN_REQ_SCAN_SETTINGS:
         return settings_request(request);

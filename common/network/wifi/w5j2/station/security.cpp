@@ -7,15 +7,16 @@
 
 namespace {
 
-constexpr std::uint16_t wep_filter = 0x0008;
-constexpr std::size_t longest_elements = 256;
+constexpr std::uint16_t wep_filter = 0x0008;  // in rx_filter_bits
+constexpr std::size_t longest_element = 2 + 0xFF, longest_assoc_elements = 256;
 constexpr std::uint32_t longest_key = 32, ccmp_key = 16;
 
 // --- elements
 
+// Returns 0, or -1 for an element that is too long.
 int store(std::vector<std::uint8_t> &kept, byte_span element)
 {
-    if (element.size() > longest_elements + 1)
+    if (element.size() > longest_element)
         return -1;
     kept.assign(element.begin(), element.end());
     return 0;
@@ -42,10 +43,14 @@ int wlan_store_wapi_elem(dlan_priv_rec &priv, byte_span element)
     return 0;
 }
 
+// 0 for an element that isn't a vendor's.
 std::uint32_t vendor_of(byte_span element)
 {
     byte_reader in{element};
-    return in.u8() == WIFI_ELEMENT_VENDOR ? (in.skip(1), in.be32()) : 0;
+    if (in.u8() != WIFI_ELEMENT_VENDOR)
+        return 0;
+    in.skip(1);
+    return in.be32();
 }
 
 // --- WEP keys
@@ -111,6 +116,7 @@ int set_wep_key(dlan_priv_rec &priv, const dlan_key &key, dlan_request_rec &requ
 
 // --- keys of WPA and WPA2
 
+// Without `enabled` the module takes the key out of use.
 int send_key(dlan_priv_rec &priv, const dlan_key &key, bool enabled,
              dlan_request_rec *request = nullptr)
 {
@@ -127,6 +133,7 @@ int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
     if (key.length > longest_key)
         return request.fail(DLAN_BAD_ARGUMENT);
     bool is_ad_hoc = priv.net_mode == WLAN_IBSS, is_enabled = true;
+    // Without an access point, WPA has one key for all frames, which the module wants for each use.
     if (is_ad_hoc && priv.sec_wpa_on) {
         key.index = dlan_pairwise_key;
         send_key(priv, key, true);
@@ -145,6 +152,8 @@ int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
     return send_key(priv, key, is_enabled, &request);
 }
 
+// Reads the key in a WEP slot, or else that for ad hoc networks, if there is one. `disable` comes
+// back as 1 when the station has no security at all.
 int get_key(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto key = request.read<dlan_key>();
@@ -171,6 +180,7 @@ int get_key(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// A dlan_key. Those of WEP are shorter than all others.
 int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
@@ -184,6 +194,7 @@ int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- the other requests
 
+// A dlan_auth_mode (4).
 int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET && request.get(4) == DLAN_AUTH_NETWORK_EAP)
@@ -191,6 +202,7 @@ int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return wlan_keep_value(priv.sec_auth_mode, request);
 }
 
+// Whether there is an element WPA or RSN (4). In a set, 0 removes it.
 int wpa_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     bool is_on = priv.sec_wpa_on || priv.sec_rsn_on;
@@ -202,6 +214,7 @@ int wpa_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// The same for the element WAPI.
 int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
@@ -211,7 +224,7 @@ int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// SSID (36) | BSSID (6) | kind (2) | ...: see ../commands/security_commands.cpp
+// a dlan_ssid (36) | BSSID (6) | kind (2) | ...: see ../commands/security_commands.cpp
 int passphrase_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint16_t remove_action = 4;
@@ -233,6 +246,7 @@ int passphrase_request(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
+// What the module's own supplicant uses: protocols (4), and two sets of ciphers (4 each).
 int profile_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint16_t get_both = 3;
@@ -242,6 +256,7 @@ int profile_request(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
+// Whether only the handshake may pass until the keys are there (4).
 int port_control_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
@@ -286,7 +301,7 @@ int wlan_security_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return request.fail(DLAN_UNSUPPORTED);
 }
 
-// 1 begins a session of WPS. It ends with the next element WPA or RSN.
+// 1 begins a session of Wi-Fi Protected Setup (4). wlan_set_assoc_elem() ends it.
 int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() != WLAN_REQ_WPS_SESSION)
@@ -299,7 +314,7 @@ int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element)
 {
-    constexpr std::size_t least_wps = 7;
+    constexpr std::size_t least_wps = 7;  // a shorter one removes that for probe requests
     if (element.empty()) {
         priv.assoc_ie_buf.clear();
         priv.wps_active = false;
@@ -313,7 +328,7 @@ int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element)
         return wlan_store_wapi_elem(priv, element);
     if (vendor_of(element) == WIFI_VENDOR_WPS && !priv.wps_active)
         return store(priv.wps_elem_saved, element.size() < least_wps ? byte_span{} : element);
-    if (priv.assoc_ie_buf.size() + element.size() >= longest_elements)
+    if (priv.assoc_ie_buf.size() + element.size() >= longest_assoc_elements)
         return -1;
     priv.assoc_ie_buf.insert(priv.assoc_ie_buf.end(), element.begin(), element.end());
     return 0;

@@ -1,8 +1,11 @@
 // sleep.cpp: the module dozes between beacons, and wakes the printer while that sleeps.
 //
-//     0x00E4  action (2) | kinds of sleep (2) | TLVs
-//     0x00E5  1 (2) | conditions (4) | GPIO (1) | gap (1) | TLVs      what wakes the printer
-//             2 (2) | 1 (2) | 0 (4)                                 the printer sleeps now
+//     WLAN_CMD_PS_MODE     action (2) | a set of wlan_sleep_kind (2) | TLVs
+//     WLAN_CMD_HOST_SLEEP  1 (2) | conditions (4) | GPIO (1) | gap (1) | TLVs
+//                          2 (2) | 1 (2) | 0 (4)
+//
+// The first form of WLAN_CMD_HOST_SLEEP tells what wakes the printer, as dlan_adapter_rec has it.
+// The second one says that the printer sleeps now.
 #include <algorithm>
 #include <utility>
 
@@ -11,17 +14,15 @@
 
 namespace {
 
-constexpr std::uint16_t activate = 2;  // an action of 0x00E5
+constexpr std::uint16_t activate = 2;  // an action of WLAN_CMD_HOST_SLEEP
 constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_inactivity = 0x016B;
-constexpr std::size_t longest_extra = 68;
 
 // --- between beacons
 
-// Which TLVs a record for the printer's own network has values for. Only the module knows what they
-// mean.
+// How the module sleeps as an access point stands in a record: flags (4), and three values (4 each)
+// for each of two TLVs, which only the module understands. The flags say which TLVs are there.
 constexpr std::uint32_t has_ctwindow = 2, has_inactivity = 4;
 
-// What the printer's own network needs: flags (4), and three values (4) for each of two TLVs.
 void append_access_point_sleep(byte_writer &body, byte_span record)
 {
     byte_reader in{record};
@@ -41,7 +42,7 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
         return true;
     if (order.sub_id & SLEEP_BETWEEN_BEACONS) {
         body.le16(tlv_beacon_sleep);
-        body.le16(14);
+        body.le16(sizeof station_state.ps_params);
         for (std::size_t i : {0, 1, 4, 2, 3, 6, 5})  // the module's order
             body.le16(station_state.ps_params[i]);
     }
@@ -104,7 +105,7 @@ bool wlan_cmd_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_
     body.le16(dlan_set);
     body.bytes(order.data);
     bool has_conditions = byte_reader{order.data}.le32() != dlan_no_host_sleep;
-    if (has_conditions && dlan_adapter.hs_extra_tlv.size() <= longest_extra)
+    if (has_conditions && dlan_adapter.hs_extra_tlv.size() <= wlan_longest_wake_tlvs)
         body.bytes(dlan_adapter.hs_extra_tlv);
     return true;
 }
@@ -139,7 +140,10 @@ int send_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- requests
 
-// is for the module (4) | conditions (4) | GPIO (4) | gap (4)
+// 0 or 1 (4) | conditions (4) | GPIO (4) | gap (4)
+//
+// With 0 the values are stored. With 1 the module is told those that are stored, or, when the
+// request's conditions are dlan_no_host_sleep, that the printer doesn't sleep.
 int wlan_pm_ioctl_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     std::uint32_t &conditions = dlan_adapter.host_sleep_conditions;
@@ -169,12 +173,14 @@ int wlan_pm_ioctl_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
     return status;
 }
 
+// Whether nothing waits for the module (4).
 int wlan_pm_ioctl_idle_check(dlan_priv_rec &, dlan_request_rec &request)
 {
     request.set(4, !wlan_has_commands() && wlan_bypass_idle() && wlan_wmm_all_idle());
     return DLAN_DONE;
 }
 
+// Whether the module sleeps between beacons (4).
 int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
@@ -191,8 +197,8 @@ int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return status;
 }
 
-// A value of 0 reads what is set. Where 0 means something, -1 does: as 0 in the third, and to read
-// in the sixth.
+// Seven values (4 each). In a set, 0 keeps a value and reads it. Two places have a use for 0: in
+// the third, -1 stores it; in the sixth, 0 is stored, and -1 keeps and reads.
 int beacon_sleep_parameters(dlan_priv_rec &, dlan_request_rec &request)
 {
     constexpr std::size_t third = 2, sixth = 5;
@@ -207,7 +213,7 @@ int beacon_sleep_parameters(dlan_priv_rec &, dlan_request_rec &request)
         else
             kept = i == third && value == special ? 0 : static_cast<std::uint16_t>(value);
     }
-    request.bytes_done = 8;
+    request.bytes_done = 8;  // less than there is, but nothing reads it
     return DLAN_DONE;
 }
 
@@ -240,7 +246,7 @@ void wlan_sleep_confirm_response(byte_span answer)
 {
     byte_reader in{answer};
     std::uint16_t code = in.le16() & ~wlan_response_bit;
-    in.skip(4);
+    in.skip(4);  // length, sequence and interface
     std::uint16_t result = in.le16();
     if (in.failed() || code != WLAN_CMD_PS_MODE)
         return;
@@ -258,7 +264,7 @@ void wlan_reset_power_state()
 
 void wlan_host_sleep_wake_check()
 {
-    constexpr std::uint8_t without_gap = 0xFF;
+    constexpr std::uint8_t without_gap = 0xFF;  // then the transfer shows that the module is awake
     if (dlan_adapter.host_sleep_gap == without_gap)
         wlan_reset_power_state();
 }

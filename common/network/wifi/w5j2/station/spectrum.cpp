@@ -13,42 +13,47 @@ constexpr std::uint8_t element_constraint = 32, element_power_capability = 33,
                        element_tpc_report = 35, element_supported_channels = 36, element_quiet = 40,
                        element_ibss_dfs = 41;
 
-constexpr std::uint32_t event_tx_stopped = 23, event_tx_resumed = 24;
-// Bits of a channel's map.
+// What a measurement has found on a channel, as bits.
 constexpr std::uint8_t radar = 0x08, not_measured = 0x10;
 
+// On 5 GHz, the next channel is four numbers further.
 struct channel_run {
     std::uint8_t first, count;
 };
 struct supported_row {
-    std::uint8_t region;  // 0: all others
+    std::uint8_t region;  // as in regions.cpp; 0: all others
     std::vector<channel_run> runs;
 };
 // For the element "supported channels". In some regions that isn't quite what regions.cpp allows.
 const supported_row supported_2ghz[] = {
-    {0x30, {{1, 13}}}, {0x32, {{1, 13}}},          {0x41, {{1, 13}}}, {0x50, {{1, 13}}},
-    {0x40, {{14, 1}}}, {0xFF, {{1, 13}, {14, 1}}}, {0, {{1, 11}}},
+    {wifi_region_europe, {{1, 13}}},
+    {wifi_region_france, {{1, 13}}},
+    {wlan_region_japan_without_14, {{1, 13}}},
+    {wlan_region_china, {{1, 13}}},
+    {wlan_region_japan_only_14, {{14, 1}}},
+    {wifi_region_japan, {{1, 13}, {14, 1}}},
+    {0, {{1, 11}}},
 };
 const supported_row supported_5ghz[] = {
     {1, {{36, 4}}},
     {2, {{52, 4}}},
     {3, {{100, 11}}},
     {4, {{149, 5}}},
-    {0x50, {{149, 5}}},
+    {wlan_region_china, {{149, 5}}},
     {5, {{36, 4}, {149, 5}}},
-    {0x10, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
-    {0x20, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
-    {0x32, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
-    {0x40, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
-    {0x41, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
-    {0xFF, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
+    {wifi_region_us, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
+    {wifi_region_canada, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
+    {wifi_region_france, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
+    {wlan_region_japan_only_14, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
+    {wlan_region_japan_without_14, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
+    {wifi_region_japan, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
     {0, {{36, 4}, {52, 4}, {100, 11}}},
 };
 
 const std::vector<channel_run> &supported_channels(bool is_5ghz)
 {
     std::uint8_t region = is_5ghz ? dlan_adapter.region_id_a : dlan_adapter.region_id_bg;
-    if (dlan_adapter.region_id != 0)
+    if (dlan_adapter.region_id != 0)  // both bands have the same
         region = static_cast<std::uint8_t>(dlan_adapter.region_id);
     std::span<const supported_row> rows =
         is_5ghz ? std::span<const supported_row>{supported_5ghz} : std::span{supported_2ghz};
@@ -78,6 +83,7 @@ void append_power(byte_writer &out, std::uint8_t channel, std::uint8_t constrain
     wlan_append_tlv(out, tlv_power_constraint, limit);
 }
 
+// How far below the channel's limit the network's members must stay, in dB.
 std::uint8_t constraint_of(const bss_entry &network)
 {
     byte_span element = network.element(element_constraint);
@@ -133,6 +139,7 @@ void append_ad_hoc(byte_writer &out, const dlan_priv_rec &priv, std::uint8_t cha
 
 // --- commands
 
+// The order's data is the body, of at most this size.
 template <std::size_t size>
 bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -140,6 +147,7 @@ bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &
     return true;
 }
 
+// The order's data is a channel (1) and its limit (1).
 bool build_power_limits(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     const std::uint8_t capability[] = {station_state.min_power, station_state.max_power};
@@ -148,16 +156,18 @@ bool build_power_limits(dlan_priv_rec &, const dlan_command_order &order, byte_w
     return true;
 }
 
+constexpr std::size_t peer_power_size = 9;
+
 bool answer_peer_power(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
     if (request)
-        std::ranges::copy(body.bytes(9), request->bytes(4, 9).begin());
+        std::ranges::copy(body.bytes(peer_power_size), request->bytes(4, peer_power_size).begin());
     return true;
 }
 
 constexpr dlan_command_row rows[] = {
     {WLAN_CMD_POWER_LIMITS, build_power_limits, nullptr},
-    {WLAN_CMD_PEER_POWER_QUERY, copy_record<9>, answer_peer_power},
+    {WLAN_CMD_PEER_POWER_QUERY, copy_record<peer_power_size>, answer_peer_power},
     {WLAN_CMD_CHANNEL_SWITCH_NOTICE, copy_record<3>, nullptr},
 };
 
@@ -187,6 +197,7 @@ std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv)
 {
     if (!(dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ))
         return wlan_usual_2ghz_channel;
+    // Any of the region's channels, by chance.
     if (priv.dot11h_enabled)
         for (const wlan_band_channels &table : station_state.channels)
             if (table.band == WLAN_BAND_A)
@@ -245,13 +256,13 @@ void wlan_spectrum_prepare_start(byte_writer &out, dlan_priv_rec &priv, std::uin
 void wlan_spectrum_tx_stop(dlan_priv_rec &priv)
 {
     if (!std::exchange(priv.tx_blocked, true))
-        wlan_raise_os_event(priv, event_tx_stopped);
+        wlan_raise_os_event(priv, DLAN_EVENT_TX_STOPPED);
 }
 
 void wlan_spectrum_tx_resume(dlan_priv_rec &priv)
 {
     if (std::exchange(priv.tx_blocked, false))
-        wlan_raise_os_event(priv, event_tx_resumed);
+        wlan_raise_os_event(priv, DLAN_EVENT_TX_RESUMED);
 }
 
 void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
@@ -261,7 +272,8 @@ void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
         station_state.learned_channels.clear();
 }
 
-// A look for radar on the ad hoc channel, and a test setting.
+// A check for radar on the ad hoc networks' channel, which fails where none is needed; and a test
+// setting (4).
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_DFS_TEST) {
@@ -280,7 +292,7 @@ int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (!wlan_spectrum_radar_flag(priv, priv.ibss_channel))
         return DLAN_FAILED;
     wlan_spectrum_activate(priv, true);
-    constexpr std::uint16_t duration = 60000;
+    constexpr std::uint16_t duration = 60000;  // a minute
     return wlan_send_report_request(
         priv, {.mac_addr = priv.mac_addr, .channel = priv.ibss_channel, .duration = duration},
         &request);

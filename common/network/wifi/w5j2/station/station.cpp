@@ -1,3 +1,5 @@
+// station.cpp: hands the station's requests to the sources that know them, and carries out those
+// for bands, antennas and 802.11d.
 #include "common/network/wifi/w5j2/station/station.h"
 
 #include "common/network/wifi/w5j2/data/data.h"
@@ -9,8 +11,8 @@ namespace {
 
 // --- requests that concern the radio's bands and the domain
 
-// Bands of the station (4), of own ad hoc networks (4) | channel (4) | second channel (4) | out:
-// those of the module (4)
+// Sets of wlan_band for the station (4) and for own ad hoc networks (4) | their channel (4) | their
+// ibss_sec_chan (4) | in an answer, the module's bands (4)
 int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET) {
@@ -49,11 +51,12 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// A set of antennas (4), or 0xFFFF for any of several.
 int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t any = 0xFFFF;
-    std::uint32_t mode = request.get(4), count = dlan_adapter.antenna_count;
-    bool is_known = mode == any ? count > 1 : mode != 0 && mode >> count == 0;
+    std::uint32_t antennas = request.get(4), count = dlan_adapter.antenna_count;
+    bool is_known = antennas == any ? count > 1 : antennas != 0 && antennas >> count == 0;
     if (request.op == DLAN_SET && !is_known)
         return request.fail(DLAN_BAD_ARGUMENT);
     return wlan_issue_command(priv,
@@ -148,6 +151,7 @@ void wlan_station_reset()
         wlan_custom_elements_reset(priv);
 }
 
+// Each band has the channels of its own region.
 int wlan_region_apply()
 {
     std::uint8_t bands = dlan_adapter.sta_band_set | dlan_adapter.adhoc_band_set;

@@ -9,6 +9,7 @@
 
 namespace {
 
+// `data` is what the module sends with the event.
 using handler = void (*)(dlan_priv_rec &priv, byte_span data);
 
 // --- the end of a connection
@@ -59,8 +60,9 @@ void awake(dlan_priv_rec &priv, byte_span)
     if (priv.link_up && may_pass && dlan_adapter.tx_sleep_gate)
         dlan_adapter.tx_sleep_enable = true;
     if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
-        return;
+        return;  // the answer to the confirmation sets the state
     dlan_adapter.tx_paused = false;
+    // When there is nothing to send, the module may doze on, and keeps its state.
     if (dlan_adapter.tx_sleep_enable && wlan_bypass_idle() && wlan_wmm_all_idle()) {
         wlan_send_last_null_frame();
         if (dlan_adapter.tx_paused)
@@ -79,9 +81,8 @@ void wants_to_sleep(dlan_priv_rec &, byte_span)
 
 void port_released(dlan_priv_rec &priv, byte_span)
 {
-    constexpr std::uint32_t port_release = 17;
     wlan_handshake_done(priv);
-    wlan_raise_os_event(priv, port_release);
+    wlan_raise_os_event(priv, DLAN_EVENT_PORT_RELEASE);
 }
 
 void wmm_changed(dlan_priv_rec &priv, byte_span data)
@@ -103,8 +104,7 @@ void txbuf_size(dlan_priv_rec &, byte_span data)
 
 void channel_switch(dlan_priv_rec &priv, byte_span)
 {
-    constexpr std::uint32_t switch_announced = 25;
-    wlan_raise_os_event(priv, switch_announced);
+    wlan_raise_os_event(priv, DLAN_EVENT_CHANNEL_SWITCH);
     wlan_spectrum_channel_switch(priv);
 }
 
@@ -116,6 +116,7 @@ void ask(dlan_priv_rec &priv, byte_span)
 
 void nothing(dlan_priv_rec &, byte_span) {}
 
+// The first column has the module's own numbers of events, here and below.
 constexpr struct {
     std::uint16_t event;
     handler handle;
@@ -146,28 +147,20 @@ constexpr struct {
     {89, wlan_rx_reorder_fw_report},
 };
 
-// Events that are only passed on, some with the first bytes of their data. What the reports mean
-// stands in ../card/card_events.cpp.
+// Events that are only passed on, with the first `size` bytes of their data.
 constexpr struct {
     std::uint16_t event;
-    std::uint8_t report, size;
+    std::uint8_t report;  // a dlan_driver_event
+    std::uint8_t size = 0;
 } reports[] = {
-    {13, DLAN_EVENT_GROUP_MIC_FAILURE, 0},
-    {14, DLAN_EVENT_PAIRWISE_MIC_FAILURE, 0},
-    {25, 7, 0},
-    {26, 9, 0},
-    {27, 11, 0},
-    {28, 8, 0},
-    {29, 10, 0},
-    {36, 12, 0},
-    {37, 14, 0},
-    {38, 13, 0},
-    {39, 15, 0},
-    {40, 16, 0},
-    {49, 18, 0},
-    {53, 21, 0},
-    {70, 22, 23},
-    {72, 26, 1},
+    {13, DLAN_EVENT_GROUP_MIC_FAILURE}, {14, DLAN_EVENT_PAIRWISE_MIC_FAILURE},
+    {25, DLAN_EVENT_BEACON_RSSI_LOW},   {26, DLAN_EVENT_BEACON_SNR_LOW},
+    {27, DLAN_EVENT_MAX_FAIL},          {28, DLAN_EVENT_BEACON_RSSI_HIGH},
+    {29, DLAN_EVENT_BEACON_SNR_HIGH},   {36, DLAN_EVENT_DATA_RSSI_LOW},
+    {37, DLAN_EVENT_DATA_SNR_LOW},      {38, DLAN_EVENT_DATA_RSSI_HIGH},
+    {39, DLAN_EVENT_DATA_SNR_HIGH},     {40, DLAN_EVENT_LINK_QUALITY},
+    {49, DLAN_EVENT_PRE_BEACON_LOST},   {53, DLAN_EVENT_HEART_BEAT},
+    {70, DLAN_EVENT_WEP_ICV_ERROR, 23}, {72, DLAN_EVENT_BANDWIDTH_CHANGED, 1},
 };
 
 }  // namespace

@@ -10,10 +10,10 @@
 #include "common/network/wifi/w5j2/station/station.h"
 
 struct wlan_scan_settings {
-    std::uint32_t type = 1;  // 1 active, 2 passive
-    std::uint32_t mode = WLAN_ANY_MODE;
-    std::uint32_t probes = 4;  // on each channel
-    // How long to stay there, in ms: when one network is wanted, and when all are.
+    std::uint32_t type = 1;              // 1 active, 2 passive: it only listens
+    std::uint32_t mode = WLAN_ANY_MODE;  // a wlan_bss_mode
+    std::uint32_t probes = 4;            // on each channel
+    // How long to stay there: when one network is wanted, when all are, and in a passive scan.
     std::uint32_t specific_ms = 110, active_ms = 200, passive_ms = 200;
 };
 
@@ -35,20 +35,24 @@ struct wlan_station_state {
 
     // For 802.11h, in dBm and dB.
     std::uint8_t min_power = 5, max_power = 20, power_constraint = 0;
-    std::uint8_t dfs_test = 0;
+    std::uint8_t dfs_test = 0;  // the value of WLAN_REQ_DFS_TEST, which is only kept
 
-    // Allowed rates: 802.11b, 802.11g, and eight words of MCS.
+    // Allowed rates, from bit 0 of each word on: of 802.11b, of 802.11g, and eight words of MCS.
     std::array<std::uint16_t, 10> rate_bitmaps{};
     std::uint32_t data_rate = 0;  // in 500 kbit/s; 0: automatic, or not known
 
-    // The values of WLAN_REQ_PS_PARAMETERS, in its order.
+    // The values of WLAN_REQ_PS_PARAMETERS, in its order. What is known of them stands at "pscfg"
+    // in
+    // ../ioctls/private_commands.cpp.
     std::array<std::uint16_t, 7> ps_params{0, 1, 0, 0, 10, 1000, 1};
 
-    // For the sleeping printer's address, see WLAN_REQ_ADDRESS_OFFLOAD.
+    // What WLAN_REQ_ADDRESS_OFFLOAD has set: its bits, and the sleeping printer's addresses.
     std::uint32_t offload_ip_ops = 0;
     std::array<std::uint8_t, 16> offload_ip_cfg{};
 };
 extern wlan_station_state station_state;
+
+constexpr std::size_t wlan_longest_wake_tlvs = 68;  // of dlan_adapter.hs_extra_tlv
 
 inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span value)
 {
@@ -70,21 +74,25 @@ int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
 
 // --- domain.cpp: 802.11d. Those that return an int give 0 or -1.
 
-// The tables in force, which are others while 802.11d is on.
+// The region's tables, or, while 802.11d is on, the universal ones for these bands.
 wlan_channel_tables wlan_channels_in_force(std::uint8_t band_set);
+// wlan_region_find_channel() in these tables.
 std::optional<wlan_channel> wlan_region_lookup_channel(std::uint8_t band_set, unsigned channel);
 
-// Returns a dlan_status.
+// Switches 802.11d, and forgets what networks have announced. Returns a dlan_status.
 int wlan_domain_enable(dlan_priv_rec &priv, bool on, dlan_request_rec *request = nullptr);
-int wlan_domain_apply_region(dlan_priv_rec &priv, std::uint8_t band_set);
-// Tells the module what scans have taught. With a network, no channel gets more power than that
+// While 802.11d is on, these two tell the module which channels it may use: those of the region on
+// these bands, or those that scans have found. With a network, no channel gets more power than that
 // announces.
+int wlan_domain_apply_region(dlan_priv_rec &priv, std::uint8_t band_set);
 int wlan_domain_apply_bss(dlan_priv_rec &priv, const bss_entry *network);
+// Learns the channels that the networks found are on and those that they announce, and tells the
+// module.
 void wlan_domain_learn_from_scan(dlan_priv_rec &priv);
 // Whether a scan may send there, and needn't only listen.
 bool wlan_domain_allows_probes(const dlan_priv_rec &priv, const wlan_channel &channel,
                                std::uint8_t band);
-// Takes a domain from a request. Returns a dlan_status.
+// WLAN_REQ_DOMAIN: tells the module a user's list of channels. Returns a dlan_status.
 int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request);
 
 // --- spectrum.cpp: 802.11h
@@ -95,35 +103,45 @@ bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel);
 constexpr std::uint8_t wlan_usual_2ghz_channel = 6, wlan_usual_5ghz_channel = 36;
 // Where to start an ad hoc network.
 std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv);
-// Returns 0 or -1.
+// Switches 802.11h in the module. Returns 0 or -1.
 int wlan_spectrum_activate(dlan_priv_rec &priv, bool on);
-// Write TLVs for a join or a start, and set or clear the capability. Return false to refuse.
+// For commands that join or start a network: switch 802.11h as that needs it, and 802.11d on with
+// it, set or clear WLAN_CAPABILITY_SPECTRUM, and write TLVs. The first returns false when the
+// station is in a network that needs something else.
 bool wlan_spectrum_prepare_join(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
                                 const bss_entry &network);
 void wlan_spectrum_prepare_start(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
                                  std::uint8_t channel);
+// The module reports that frames must wait, that they needn't any longer, and that the network goes
+// to another channel, where the station doesn't follow.
 void wlan_spectrum_tx_stop(dlan_priv_rec &priv);
 void wlan_spectrum_tx_resume(dlan_priv_rec &priv);
 void wlan_spectrum_channel_switch(dlan_priv_rec &priv);
-int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request);
+// Whether the last WLAN_REQ_RADAR_CHECK has found radar.
 bool wlan_spectrum_saw_radar();
 
 // --- network_choice.cpp
 
-// The strongest that suits the security settings, with any address when `bssid` is null. Null when
-// there is none.
+// Return the strongest usable network, on a band and channel that may be used, or null. With null
+// for `bssid`, any address will do.
 const bss_entry *wlan_find_by_ssid(const dlan_priv_rec &priv, const std::string &ssid,
                                    const wifi_address *bssid, wlan_bss_mode mode);
 const bss_entry *wlan_find_by_bssid(const dlan_priv_rec &priv, const wifi_address &bssid,
                                     wlan_bss_mode mode);
 const bss_entry *wlan_find_best_network(const dlan_priv_rec &priv);
+// Whether the network is of this mode and suits the station's security settings. Neither counts for
+// WLAN_ANY_MODE, during a session of Wi-Fi Protected Setup, and for access points while the station
+// is at one.
 bool wlan_is_network_usable(const dlan_priv_rec &priv, const bss_entry &network,
                             wlan_bss_mode mode);
 
 // --- scan.cpp. Return a dlan_status.
 
+// Without `user`, a scan for all networks on all channels. Empties the table of networks, unless
+// `user` wants to keep them.
 int wlan_start_scan(dlan_priv_rec &priv, dlan_request_rec *request,
-                    const user_scan_config *plan = nullptr);
+                    const user_scan_config *user = nullptr);
+// Removes only the networks of this name from the table.
 int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std::string &ssid);
 
 // --- association.cpp, adhoc.cpp. Return a dlan_status.
@@ -144,17 +162,20 @@ void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss
 // The rates that both know, or nothing when a fixed rate isn't among them.
 std::optional<wlan_rates> wlan_common_rates_for_bss(const dlan_priv_rec &priv,
                                                     const bss_entry &network);
+// The rates of the station's network, or without one those that the station offers.
 wlan_rates wlan_rates_active(const dlan_priv_rec &priv);
 
 // --- station_events.cpp
 
-// The station is in no network any longer.
+// The station is in no network any longer. Forgets all that belonged to the connection, drops the
+// frames that wait, and raises DLAN_EVENT_LINK_LOST.
 void wlan_reset_connection(dlan_priv_rec &priv);
 // Tells how the network wants its neighbours to be watched, if it does.
 void wlan_report_obss_params(dlan_priv_rec &priv);
 
 // --- security.cpp
 
+// Gives the module the key for ad hoc networks again, if there is one. Each join needs that.
 void wlan_reinstall_ibss_key(dlan_priv_rec &priv);
 
 // --- requests by their groups. Return a dlan_status.
@@ -168,6 +189,7 @@ int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_tx_power_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_power_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_misc_request(dlan_priv_rec &priv, dlan_request_rec &request);
 
 // One value at place 4, for a setting that the driver only keeps.

@@ -1,3 +1,4 @@
+// Channels, countries and the table of networks, without a module.
 #include <gmock/gmock.h>
 
 #include "common/network/wifi/w5j2/station/bss_table.h"
@@ -18,16 +19,17 @@ std::vector<int> numbers(const wlan_learned_channels &channels)
 TEST(W5j2Regions, allow_their_own_channels)
 {
     wlan_channel_tables tables;
-    ASSERT_EQ(wlan_region_setup_tables(tables, 0x40, WLAN_BAND_G), 0);
+    ASSERT_EQ(wlan_region_setup_tables(tables, wlan_region_japan_only_14, WLAN_BAND_G), 0);
     EXPECT_EQ(tables[0].channels.size(), 1u);
     EXPECT_EQ(wlan_region_find_channel(tables, WLAN_BAND_G, 14)->frequency, 2484);
     EXPECT_FALSE(wlan_region_find_channel(tables, WLAN_BAND_G, 1));
 
-    ASSERT_EQ(wlan_region_setup_tables(tables, 0x10, WLAN_BAND_G | WLAN_BAND_A), 0);
+    ASSERT_EQ(wlan_region_setup_tables(tables, wifi_region_us, WLAN_BAND_G | WLAN_BAND_A), 0);
     EXPECT_TRUE(wlan_region_find_channel(tables, WLAN_BAND_A, 52)->radar);
-    EXPECT_EQ(wlan_region_setup_tables(tables, 1, WLAN_BAND_G), -1);
+    constexpr std::uint8_t part_of_5ghz = 1;
+    EXPECT_EQ(wlan_region_setup_tables(tables, part_of_5ghz, WLAN_BAND_G), -1);
     EXPECT_TRUE(tables[0].channels.empty());
-    EXPECT_EQ(wlan_region_max_power(11), 10);
+    EXPECT_EQ(wlan_region_max_power(11), 10);  // France allows the least
 }
 
 TEST(W5j2Countries, list_channels_in_runs)
@@ -40,6 +42,7 @@ TEST(W5j2Countries, list_channels_in_runs)
     ASSERT_EQ(triplets.size(), 1u);
     EXPECT_EQ(triplets[0].count, 13);
 
+    // The second triplet is ignored, since 46 comes before the last channel of the first.
     const std::uint8_t high[] = {7, 9, 'U', 'S', ' ', 36, 4, 17, 46, 2, 17};
     EXPECT_THAT(numbers(*wlan_domain_parse_country(high, WLAN_BAND_A)),
                 ElementsAre(36, 40, 44, 48));
@@ -47,7 +50,8 @@ TEST(W5j2Countries, list_channels_in_runs)
         EXPECT_FALSE(wlan_domain_parse_country(byte_span{europe}.first(length), WLAN_BAND_G));
 }
 
-// What a module reports of a network "ab" on channel 6.
+// What a module reports of a network with these elements: BSSID, signal, time stamp, beacon period
+// 100, and capabilities with WLAN_CAPABILITY_PRIVACY.
 std::vector<std::uint8_t> descriptor(std::vector<std::uint8_t> elements)
 {
     std::vector<std::uint8_t> bytes{2, 0, 0, 0, 0, 1, 45, 1, 2, 3, 4, 5, 6, 7, 8, 100, 0, 0x11, 0};
@@ -55,6 +59,7 @@ std::vector<std::uint8_t> descriptor(std::vector<std::uint8_t> elements)
     return bytes;
 }
 
+// Each element is its id, the length of its body, and the body.
 TEST(W5j2Networks, are_read_from_their_beacons)
 {
     auto network = wlan_parse_bss_descriptor(
@@ -66,16 +71,16 @@ TEST(W5j2Networks, are_read_from_their_beacons)
     EXPECT_EQ(network->beacon_period, 100);
     EXPECT_TRUE(network->has_privacy());
     EXPECT_THAT(network->rates, ElementsAre(0x82, 0x84, 0x6C));
-    EXPECT_EQ(network->element(3).size(), 3u);
+    EXPECT_EQ(network->element(WIFI_ELEMENT_CHANNEL).size(), 3u);  // id, length, channel
 }
 
 TEST(W5j2Networks, are_ignored_when_malformed)
 {
-    std::vector<std::uint8_t> long_name{0, 33};
+    std::vector<std::uint8_t> long_name{WIFI_ELEMENT_SSID, 33};
     long_name.resize(35, 'a');
     EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor(long_name)));
-    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({0, 2, 'a'})));
-    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({7, 2, 'a', 'b'})));
+    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({WIFI_ELEMENT_SSID, 2, 'a'})));
+    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({wlan_country_element, 2, 'a', 'b'})));
     std::vector<std::uint8_t> whole = descriptor({});
     EXPECT_TRUE(wlan_parse_bss_descriptor(whole));
     whole.pop_back();

@@ -7,14 +7,15 @@
 namespace {
 
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
-constexpr std::uint32_t as_value = 1;  // the form of a rate in a request; else its number
+constexpr std::uint32_t as_value = 1;  // a rate in a request is in 500 kbit/s; else it is a number
 constexpr std::uint32_t last_number = wlan_first_mcs_rate + 32;
 
+// A bit for each rate, in the order of wlan_station_state::rate_bitmaps.
 using rate_bitmaps = std::array<std::uint16_t, 10>;
 constexpr rate_bitmaps all_rates{0x000F, 0x00FF, 0xFFFF, 0xFFFF, 0xFFFF,
                                  0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF, 0x3FFF};
 
-// From the module's number, which counts one rate that doesn't exist.
+// A rate's number in requests, from the module's, which counts one rate that doesn't exist.
 std::uint32_t rate_number(std::uint8_t index, std::uint8_t flags)
 {
     constexpr std::uint8_t missing = 4;
@@ -23,6 +24,7 @@ std::uint32_t rate_number(std::uint8_t index, std::uint8_t flags)
     return index > missing ? index - 1u : index;
 }
 
+// The number of the lowest rate in the bitmaps.
 std::uint32_t lowest_number(const rate_bitmaps &bitmaps)
 {
     constexpr std::uint32_t first[] = {0, wlan_first_ofdm_rate, wlan_first_mcs_rate};
@@ -62,13 +64,14 @@ bool wlan_cmd_tx_rate_config(dlan_priv_rec &, const dlan_command_order &order, b
 bool wlan_ret_tx_rate_config(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
 {
     std::uint16_t action = body.le16();
-    body.skip(6);
+    body.skip(6);  // 0, and the TLV's type and length
     rate_bitmaps bitmaps;
     for (std::uint16_t &word : bitmaps)
         word = body.le16();
     if (body.failed())
         return false;
     station_state.rate_bitmaps = bitmaps;
+    // A fixed rate leaves rates in one word only.
     priv.rate_auto = std::ranges::count(bitmaps, 0) < static_cast<int>(bitmaps.size()) - 1;
     if (priv.rate_auto)
         station_state.data_rate = 0;
@@ -105,6 +108,8 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         request->set(12, request->get(8) ? rate : rate_number(index, flags));
         return true;
     }
+    // Numbers of the rates sent and received with (4 each), and for both whether they have 40 MHz
+    // (4) and the short guard interval (4).
     request->set(4, rate_number(index, flags));
     request->set(8, rate_number(priv.rx_rate, priv.rx_rate_flags));
     for (std::size_t at = 12; std::uint8_t each : {flags, priv.rx_rate_flags}) {
@@ -112,7 +117,7 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         request->set(at + 4, (each & WLAN_RATE_SHORT_GUARD) != 0);
         at += 8;
     }
-    request->bytes_done = 204;
+    request->bytes_done = 204;  // more than there is, but nothing reads it
     return true;
 }
 
@@ -151,7 +156,7 @@ int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec
         &request);
 }
 
-// With the bit for basic rates cleared. 0 when the module has none for its bands.
+// In 500 kbit/s. 0 when the station's bands have no rates of their own.
 std::uint8_t lowest_rate()
 {
     byte_span rates = wlan_rates_supported(true, dlan_adapter.sta_band_set);
@@ -194,7 +199,8 @@ int wlan_rate_ioctl_rate_config(dlan_priv_rec &priv, dlan_request_rec &request)
     return set_rates(priv, only_number(request.get(12)), request);
 }
 
-// The bands (1) and the network's mode (1) may be given.
+// A set of wlan_band (1), and a wlan_bss_mode (1); or 0 for those of the station. The rates come
+// back in their place.
 int supported_rates_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
@@ -236,6 +242,7 @@ int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request)
     }
 }
 
+// Whether the radio is on (4). It can't be switched while the station is in a network.
 int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     bool is_set = request.op == DLAN_SET;

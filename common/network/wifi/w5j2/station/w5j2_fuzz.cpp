@@ -17,7 +17,8 @@ void read_answer(dlan_priv_rec &priv, byte_reader in)
     if (!row || !row->answer)
         return;
     dlan_request_rec request{WLAN_REQ_SCAN, DLAN_GET};
-    row->answer(priv, byte_reader{in.rest()}, in.left() % 2 ? &request : nullptr);
+    bool has_request = in.left() % 2;
+    row->answer(priv, byte_reader{in.rest()}, has_request ? &request : nullptr);
 }
 
 void read_event(dlan_priv_rec &priv, byte_reader in)
@@ -39,7 +40,7 @@ void read_network(dlan_priv_rec &priv, byte_span descriptor)
     std::optional<bss_entry> network = wlan_parse_bss_descriptor(descriptor);
     if (!network)
         return;
-    network->frequency = 2437;
+    network->frequency = 2437;  // a channel that the region has
     for (wlan_bss_mode mode : {WLAN_INFRASTRUCTURE, WLAN_IBSS})
         (void)wlan_is_network_usable(priv, *network, mode);
     station_state.target = *network;
@@ -51,6 +52,7 @@ void read_network(dlan_priv_rec &priv, byte_span descriptor)
 // A station in a network with 802.11n, and a session of block acknowledgement.
 void begin()
 {
+    // The access point asks for the session: ../data/block_ack.cpp has the form.
     constexpr std::uint8_t ask[] = {0, 2, 0, 0, 0, 0, 1, 1, 2, 4, 0, 0, 0, 0};
     dlan_stop_adapter();
     dlan_adapter = {};

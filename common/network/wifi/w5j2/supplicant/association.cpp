@@ -19,7 +19,8 @@ std::optional<wifi_security> sup_select_suites(const w5j2_network &network)
     return eapol_choose_suites(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
 }
 
-// A neighbour's network may have the same name.
+// Of the access points with the wanted name the one that has refused least, since a neighbour's
+// network may have the same name; and of these the strongest. Stores which ciphers to use.
 const w5j2_network *choose(wpa_supplicant &wpa_s, const std::vector<w5j2_network> &found,
                            std::optional<wifi_security> &chosen)
 {
@@ -67,7 +68,7 @@ void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wif
     sup_request_auth_timeout(wpa_s, is_tried ? sup_auth_limit_s : refused_auth_limit_s);
 }
 
-// Others needn't wait: their results will do here too.
+// Whoever else wants to scan needn't wait: the results will do here too.
 bool gives_way()
 {
     return sup_is_stopping() || tx_mutex_is_wanted(wlan_scan_lock());

@@ -1,6 +1,6 @@
 // event_loop.h: the loop of a thread that waits for Ethernet frames and for time-outs.
 //
-// Only stop() and wake() may be called from other threads.
+// A loop runs once. Only stop() and wake() may be called from other threads.
 #pragma once
 
 #include <functional>
@@ -18,12 +18,14 @@ public:
 
     // Once, after this time. Those with the same time are called in the order in which they came.
     void add_timeout(unsigned milliseconds, handler expired, void *context);
+    // All that were added with these two.
     void remove_timeout(handler expired, void *context);
 
     // Calls `drain` whenever it wakes, 100 ms apart at most, until stop().
     void run(const std::function<void()> &drain);
     void stop();
     bool is_stopped() const { return stopped_; }
+    // Ends the waiting of all loops.
     static void wake() { raw_socket_select_wakeup(); }
 
 private:

@@ -49,10 +49,10 @@ void l2_packet_t::take_frame()
         return;
     }
     byte_reader in{byte_span{frame}.first(static_cast<std::size_t>(length))};
-    in.skip(6);
+    in.skip(6);  // the destination
     wifi_address source{};
     std::ranges::copy(in.bytes(source.size()), source.begin());
-    in.skip(2);
+    in.skip(2);  // the type, which the socket has checked
     if (!in.failed())
         receive_(source, in.rest());
 }

@@ -6,7 +6,8 @@
 #include "common/network/wifi/frames/ethernet.h"
 #include "common/network/wifi/w5j2/supplicant/event_loop.h"
 
-// Only the thread that runs the loop may use it.
+// An open socket hands the frames that come to `receive`, for as long as it lives. Only the thread
+// that runs the loop may use it.
 class l2_packet_t {
 public:
     using receiver = std::function<void(const wifi_address &source, byte_span eapol)>;
@@ -19,7 +20,7 @@ public:
     l2_packet_t &operator=(const l2_packet_t &) = delete;
 
     bool is_open() const { return socket_ >= 0; }
-    // Returns the bytes handed to the interface, or -1.
+    // Sends an Ethernet frame with this content. Returns its length, or -1.
     int send(const wifi_address &to, byte_span eapol) const;
 
 private:

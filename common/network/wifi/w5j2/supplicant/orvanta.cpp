@@ -1,6 +1,7 @@
-// orvanta.cpp: the supplicant's requests to the driver, and the driver's events for it.
+// orvanta.cpp: the supplicant's requests to the driver, and the driver's events for it. A key goes
+// there as an iw_encode_ext:
 //
-//     key: index + 1 (4) | 0 (18) | peer (6) | 0 (10) | length (2) | key
+//     index + 1 (4) | 0 (18) | peer (6) | 0 (10) | length (2) | key
 #include <algorithm>
 
 #include <linux/wireless.h>

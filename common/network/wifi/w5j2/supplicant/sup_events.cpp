@@ -12,6 +12,7 @@
 
 namespace {
 
+// By sup_state.
 constexpr const char *state_names[] = {"DISCONNECTED",    "INACTIVE",   "SCANNING",
                                        "ASSOCIATING",     "ASSOCIATED", "4WAY_HANDSHAKE",
                                        "GROUP_HANDSHAKE", "COMPLETED"};
@@ -54,9 +55,10 @@ void sup_countermeasures_stop(void *context)
     sup_request_scan(wpa_s, 0);
 }
 
+// Whoever forges TKIP frames learns from the answers, so the standard wants silence for a minute.
 void start_countermeasures(wpa_supplicant &wpa_s)
 {
-    // The request must leave before the link is torn down.
+    // The request for new keys must leave before the link is torn down.
     for (unsigned i = 0; i < max_flush_ticks; ++i) {
         if (!w5j2_current_driver().has_queued_frames(WIFI_INTF_STA))
             break;

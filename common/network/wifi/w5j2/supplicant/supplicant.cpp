@@ -22,7 +22,7 @@ struct {
     tx_mutex config_lock;  // held while the thread starts or ends
     volatile sup_status status = SUP_STOPPED;
     w5j2_supplicant_config config;
-    event_loop *loop = nullptr;  // while it runs
+    event_loop *loop = nullptr;  // null unless the thread runs
     tx_thread thread;
     tx_mutex events_lock;
     // Has no limit: whoever brings an event may be the one that the supplicant is waiting for.

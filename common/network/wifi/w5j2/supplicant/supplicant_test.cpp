@@ -13,6 +13,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/w5j2/commands/records.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
 #include "machine/radio/station_mac.h"
@@ -27,7 +28,7 @@ using kind = machine::network_security::kind;
 
 constexpr machine::mac_address own_address{2, 0, 0, 0, 3, 1};
 
-// One firmware thread does what the module wants.
+// The driver and its module. One firmware thread does what the module wants.
 class stand_in {
 public:
     explicit stand_in(machine::air &around) : station_{around, own_address, events()}
@@ -110,7 +111,6 @@ private:
         wpa_driver_wext_event_wireless(event);
     }
 
-    // A channel of "setuserscan".
     void scan(unsigned channel)
     {
         volatile bool done = false;
@@ -126,16 +126,18 @@ private:
         wpa_driver_wext_event_wireless(completed);
     }
 
+    // ../control/w5j2_scan.cpp has the form. All networks are on the first page.
     void write_table(byte_writer out, bool is_first_page)
     {
+        constexpr std::size_t fixed_fields = 8, bssid_at = 16, beacon_at = 24;
         out.le32(is_first_page ? static_cast<std::uint32_t>(found_.size()) : 0);
         for (const machine::heard_network &network : found_) {
             if (!is_first_page)
                 return;
-            byte_span beacon = byte_span{network.mpdu}.subspan(24);
-            out.le32(8);
+            byte_span beacon = byte_span{network.mpdu}.subspan(beacon_at);
+            out.le32(fixed_fields);
             out.le32(static_cast<std::uint32_t>(beacon.size()));
-            out.bytes(byte_span{network.mpdu}.subspan(16, 6));
+            out.bytes(byte_span{network.mpdu}.subspan(bssid_at, 6));
             out.u8(static_cast<std::uint8_t>(network.channel));
             out.u8(static_cast<std::uint8_t>(-network.signal));
             out.bytes(beacon);
@@ -149,12 +151,16 @@ private:
         });
         if (network == found_.end())
             return -1;
-        machine::join_order order{
-            .bssid = bssid, .channel = network->channel, .capabilities = 0x0411};
+        machine::join_order order{.bssid = bssid,
+                                  .channel = network->channel,
+                                  .capabilities = machine::capability_network |
+                                                  machine::capability_privacy |
+                                                  machine::capability_short_slot};
         machine::append_element(
-            order.elements, 0,
+            order.elements, machine::element_name,
             machine::view_of(machine::name_in(machine::elements_of(network->mpdu))));
-        machine::append_element(order.elements, 1, machine::bytes{0x82, 0x84, 0x8B, 0x96});
+        constexpr std::uint8_t rates[] = {0x82, 0x84, 0x8B, 0x96};
+        machine::append_element(order.elements, machine::element_rates, rates);
         order.elements.insert(order.elements.end(), wpa_ie_.begin(), wpa_ie_.end());
         station_.join(order, [this, bssid](const machine::join_result &result) {
             post([=] { report_access_point(result.status == 0 ? bssid : machine::mac_address{}); });
@@ -162,6 +168,7 @@ private:
         return 0;
     }
 
+    // orvanta.cpp has the form.
     int install(byte_reader in)
     {
         unsigned key_id = in.le32() - 1;
@@ -196,8 +203,7 @@ private:
 
     int command(std::uint32_t number, wireless_request &request)
     {
-        constexpr std::uint32_t user_command = 0x8BF7, deauth = 0x8BE8;
-        constexpr std::uint16_t setuserscan = 3, getscantable = 4;
+        constexpr std::uint32_t deauth = 0x8BE8;
         auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
         if (number == user_command && request.data.flags == setuserscan) {
             if (bytes[0] == 0)

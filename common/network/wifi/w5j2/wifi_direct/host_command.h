@@ -18,11 +18,12 @@ enum wfd_command : std::uint16_t {
 };
 enum wfd_action : std::uint16_t { WFD_GET, WFD_SET };
 
+// The interface that takes the commands. The printer has none of this name, so all of them fail.
 constexpr char wfd_interface[] = "wfd0";
-constexpr std::size_t wfd_largest_command = 5120;
+constexpr std::size_t wfd_largest_command = 5120;  // all of the buffer
 
 struct wfd_answer {
-    std::uint16_t code;    // bit 15 set
+    std::uint16_t code;    // the command's, with bit 15 set
     std::uint16_t result;  // 0: done
     std::vector<std::uint8_t> body;
 };

@@ -12,9 +12,9 @@ struct wfd_config {
     std::string device_name, manufacturer, model_name, model_number, serial_number;
     std::uint8_t uuid[16]{};
 
-    std::uint8_t device_capability = 0, group_capability = 0;
-    std::uint8_t owner_intent = 1;
-    std::uint8_t invitation_flags = 0;
+    std::uint8_t device_capability = 0, group_capability = 0;  // bits of the attribute "capability"
+    std::uint8_t owner_intent = 1;                             // to own the group: 0 to 15
+    std::uint8_t invitation_flags = 0;                         // 0: the attribute isn't sent
     std::uint8_t listen_channel = 6, operating_channel = 6;
     std::vector<std::uint8_t> channels{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
 };
@@ -30,6 +30,7 @@ wfd_attributes wifidirect_build_config_ies(const wfd_config &config);
 // Has the module add them to its frames. Returns 0 or -1.
 int wfd_configure();
 
+// For the panel. Signal and speed aren't known.
 struct wfd_info {
     std::uint16_t status = 0;  // a wfd_mode
     std::uint8_t signal = 0, channel = 0, speed = 0;

@@ -59,8 +59,8 @@ void write_channel(byte_writer &out, std::uint8_t channel)
 
 std::vector<std::uint8_t> p2p_list(const wfd_config &config)
 {
-    constexpr std::uint8_t power_save_and_window = 0x8A, owner_timeout = 250,
-                           client_timeout = 100;  // 10 ms each
+    constexpr std::uint8_t power_save_and_window = 0x80 | 10;          // see WFD_OPP_PS
+    constexpr std::uint8_t owner_timeout = 250, client_timeout = 100;  // in 10 ms
     std::vector<std::uint8_t> list(1024);
     byte_writer out{list};
     auto address = [&] { out.bytes(config.address); };
@@ -80,7 +80,7 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
         out.bytes(config.channels);
     });
     add_p2p(out, NOTICE_OF_ABSENCE, [&] {
-        out.u8(0);
+        out.u8(0);  // index
         out.u8(power_save_and_window);
         out.u8(255);                                      // again and again
         for (std::uint32_t time_us : {51200, 102400, 0})  // duration, interval, start
@@ -92,7 +92,7 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
         address();
         out.be16(WPS_METHOD_BUTTON);
         out.bytes(wps_printer_type);
-        out.u8(1);  // further types
+        out.u8(1);  // number of further types
         out.bytes(wps_access_point_type);
         add_wps(out, WPS_DEV_NAME, as_byte_span(config.device_name));
     });
@@ -104,7 +104,7 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
     add_p2p(out, DEVICE_ID, address);
     add_p2p(out, INTERFACE, [&] {
         address();
-        out.u8(2);  // interfaces
+        out.u8(2);  // number of interfaces
         address();
         address();
     });

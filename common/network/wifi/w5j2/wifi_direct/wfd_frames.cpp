@@ -55,16 +55,19 @@ void write_service_data(byte_writer &out, const wfd_service &service)
 
 void write_service(byte_writer &out, sd_action action, const wfd_service &service)
 {
-    constexpr std::uint8_t query_limit = 0x7F;  // an answer may have any length
+    constexpr std::uint8_t advertisement_protocol = 108;
+    constexpr std::uint8_t query_limit = 0x7F;               // an answer may have any length
+    constexpr std::uint32_t service_discovery = 0x0050F209;  // OUI and type
     bool is_answer = action != SD_REQUEST;
-    for (std::uint8_t byte : {0x6C, 2, is_answer ? int{query_limit} : 0, 0})
+    // The element's id and length, the limit, and 0 for the usual protocol.
+    for (std::uint8_t byte : {int{advertisement_protocol}, 2, is_answer ? int{query_limit} : 0, 0})
         out.u8(byte);
     length_field response{out};
     out.be16(0xDDDD);
     length_field query{out};
     if (action == SD_COMEBACK_RESPONSE)
         out.u8(0);
-    out.be32(0x0050F209);
+    out.be32(service_discovery);
     out.le16(0);
     length_field tlv{out};
     out.u8(service.protocol);
@@ -120,6 +123,7 @@ int wifidirect_send_sd_comeback_response(const wifi_address &peer, const wfd_ser
     return send_service_frame(SD_COMEBACK_RESPONSE, peer, &service, fragment);
 }
 
+// peer (6) | 4 | 0 | OUI and type (4) | subtype (1) | token (1) | elements
 int wifidirect_send_action_frame(const wifi_address &peer, std::uint8_t subtype, byte_span elements)
 {
     constexpr std::uint32_t wifi_direct = 0x506F9A09;  // OUI and type

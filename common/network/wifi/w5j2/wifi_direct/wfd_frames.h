@@ -26,5 +26,6 @@ int wifidirect_send_sd_comeback_request(const wifi_address &peer);
 int wifidirect_send_sd_comeback_response(const wifi_address &peer, const wfd_service &service,
                                          std::uint8_t fragment = 1);
 
+// Any other frame of Wi-Fi Direct, by its subtype.
 int wifidirect_send_action_frame(const wifi_address &peer, std::uint8_t subtype,
                                  byte_span elements);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint16_t group_type = 0x0188;
+constexpr std::uint16_t group_type = 0x0188;  // of the TLV
 constexpr char group_name[] = "Persistent group information";
 constexpr std::uint8_t owner_role = 1;
 

@@ -40,11 +40,13 @@ std::optional<std::vector<std::uint8_t>> wfd_exchange_parameter(wfd_action actio
 
 namespace {
 
+// By wfd_parameter.
 constexpr struct parameter_row {
-    std::uint16_t type;
+    std::uint16_t type;      // of the TLV
     std::uint8_t widths[3];  // of the numbers in the TLV, in bytes
+    // For the log.
     const char *name;
-    const char *is_set;    // " successful!"
+    const char *is_set;    // is followed by " successful!"
     const char *shown[3];  // a line for each number
 } parameters[WFD_PARAMETERS] = {
     {0x017C,

@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <span>
 
+// Each is one to three numbers.
 enum wfd_parameter : std::uint8_t {
     WFD_DISCOVERY_PERIOD,  // shortest, longest
     WFD_INTENT,            // to own the group: 0 to 15
@@ -17,18 +18,20 @@ enum wfd_parameter : std::uint8_t {
     WFD_EXT_LISTEN_TIME,   // period, interval
     WFD_PROVISIONING,      // action (1 request, 2 response), configuration methods, password id
     WFD_WPS_METHOD,        // 1 PIN, 2 push button
-    WFD_PARAMETERS,
+    WFD_PARAMETERS,        // how many there are
 };
-int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t> values);
-int wifidirect_get(wfd_parameter parameter, std::span<std::uint32_t> values);
+// Numbers that are missing are set to 0.
+int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t> numbers);
+int wifidirect_get(wfd_parameter parameter, std::span<std::uint32_t> numbers);
 
-// When the group's owner is absent.
+// When the group's owner is absent. The module keeps several, by an index.
 struct wfd_absence {
     bool enabled = false;
-    std::uint8_t count_or_type = 0;
+    std::uint8_t count_or_type = 0;            // 255: again and again
     std::uint32_t duration = 0, interval = 0;  // the log says ms, but frames have them in µs
 };
 int wifidirect_set_noa(std::uint8_t index, const wfd_absence &absence);
+// `absence` stays as it was when there is none with this index.
 int wifidirect_get_noa(std::uint8_t index, wfd_absence &absence);
 
 // Sets how the module looks for others to its defaults.

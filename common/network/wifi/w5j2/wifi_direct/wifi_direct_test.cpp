@@ -6,7 +6,8 @@
 
 namespace {
 
-// Only one interface is there, and it takes the commands here.
+// The driver has no interface for Wi-Fi Direct. Here that of the printer's own network takes the
+// commands.
 class WifiDirect : public w5j2_driver_test {
 protected:
     void SetUp() override
@@ -18,6 +19,7 @@ protected:
 
 TEST_F(WifiDirect, sets_and_reads_each_parameter)
 {
+    // By wfd_parameter, which says what they mean.
     const std::vector<std::uint32_t> values[WFD_PARAMETERS] = {
         {1, 7},       {14},         {6}, {11}, {0x8A}, {0x25, 0x01}, {1, 51200, 102400},
         {1000, 1500}, {1, 0x80, 4}, {2},
@@ -54,7 +56,8 @@ TEST_F(WifiDirect, keeps_absences_groups_and_the_mode)
     EXPECT_EQ(read.ssid, group.ssid);
     EXPECT_EQ(read.key, group.key);
     EXPECT_EQ(read.peers, group.peers);
-    EXPECT_EQ(wifidirect_invoke_persistent_group(4), -1);
+    constexpr std::uint8_t beyond_the_last = 4;
+    EXPECT_EQ(wifidirect_invoke_persistent_group(beyond_the_last), -1);
     EXPECT_EQ(wifidirect_invoke_persistent_group(wfd_cancel_group), 0);
 
     std::uint16_t mode = 0;
@@ -62,11 +65,12 @@ TEST_F(WifiDirect, keeps_absences_groups_and_the_mode)
     ASSERT_EQ(wifidirect_get_mode(mode), 0);
     EXPECT_EQ(mode, WFD_GROUP_OWNER);
     EXPECT_EQ(wfd_params_configure(), 0);
-    EXPECT_EQ(wifidirect_set(WFD_WPS_METHOD, {3}), -1);
+    constexpr std::uint32_t unknown_method = 3;
+    EXPECT_EQ(wifidirect_set(WFD_WPS_METHOD, {unknown_method}), -1);
     EXPECT_EQ(wfd_configure(), 0);
 }
 
-TEST_F(WifiDirect, sends_its_frames)
+TEST_F(WifiDirect, hands_its_frames_to_the_module)
 {
     const wifi_address peer{2, 0, 0, 0, 9, 1};
     EXPECT_EQ(wifidirect_send_sd_request(peer, {}), 0);
@@ -89,7 +93,8 @@ TEST(WfdElements, have_their_sizes)
     wfd_config config{.group_ssid = "DIRECT-xy", .device_name = "Printer"};
     wfd_attributes attributes = wifidirect_build_config_ies(config);
     constexpr std::size_t p2p_without_names = 168, wps_without_names = 101;
-    constexpr std::size_t names = 7 + 9, invitation = 4, padded_model = 24;
+    const std::size_t names = config.device_name.size() + config.group_ssid.size();
+    constexpr std::size_t invitation = 4, padded_model = 24;
     EXPECT_EQ(attributes.p2p.size(), p2p_without_names + names);
     EXPECT_EQ(attributes.wps.size(), wps_without_names);
     config.invitation_flags = 1;

@@ -10,6 +10,8 @@
 
 #include <cstdint>
 
-// Runs a session and reports its end with wps_ended(). In the thread of Wi-Fi Protected Setup. The
-// texts may be null. Returns 0, or -1 for a PIN that can't be one.
+// Runs a session of an interface, WIFI_INTF_STA or WIFI_INTF_UAP, in the thread of Wi-Fi Protected
+// Setup. With null for the PIN, a button is pushed; with null for the name, the station joins any
+// network. Returns 0 when it has reported the end with wps_ended(), or -1 for a PIN that can't be
+// one.
 int wps_main(std::uint8_t vif, const char *ssid, const char *pin);

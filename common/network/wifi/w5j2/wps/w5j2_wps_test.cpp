@@ -15,6 +15,7 @@ TEST_F(w5j2_test, tries_its_pin_where_nobody_seems_to_wait)
     machine::bytes silent = wps_ie_wrap(element.bytes());
     home.access_point().set_elements(silent, silent);
     run_command("wifi sta wps start pin 12345670");
+    // The access point forgets the PIN after two minutes.
     ASSERT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 119s));
     EXPECT_EQ(wps_get_state(), WPS_STATE_SUCCESS);
     EXPECT_TRUE(has_address());
@@ -62,6 +63,7 @@ TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
         }
         board.run_for(1s);
     }
+    // The printer gives this registrar up after two minutes, and then doesn't look for another.
     EXPECT_GT(seconds, 120u);
     EXPECT_LT(seconds, 250u);
     EXPECT_EQ(wps_get_state(), WPS_STATE_TIMEOUT);

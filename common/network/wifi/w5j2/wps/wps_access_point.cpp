@@ -64,7 +64,8 @@ bool can_admit_guests(const dlan_uap_bss_config_rec &config)
 wps_credential wep_cred_info(const dlan_uap_bss_config_rec &config)
 {
     wps_credential network{.ssid = std::string{as_text(config.ssid.name())},
-                           .auth_type = config.auth_mode == 0 ? WPS_AUTH_OPEN : WPS_AUTH_SHARED,
+                           .auth_type =
+                               config.auth_mode == DLAN_AUTH_OPEN ? WPS_AUTH_OPEN : WPS_AUTH_SHARED,
                            .encr_type = WPS_ENCR_WEP};
     for (const auto &key : config.wep_keys) {
         if (!key.is_default)
@@ -179,7 +180,7 @@ private:
     void wps_eapol_rx(const wifi_address &source, byte_span eapol)
     {
         byte_reader in{eapol};
-        in.skip(1);
+        in.skip(1);  // the version
         std::uint8_t type = in.u8();
         byte_span eap = in.bytes(in.be16());
         if (in.failed())
@@ -224,7 +225,7 @@ private:
         }
     }
 
-    // A registrar would configure the network in place of joining it.
+    // Only an enrollee may go on: a registrar would configure the network in place of joining it.
     void process_identity(std::string_view name)
     {
         end_exchange();

@@ -8,6 +8,7 @@
 
 namespace {
 
+// Kinds of frames, as the module's slots have them.
 constexpr std::uint16_t in_beacons = 0x0100, in_probe_responses = 0x0020;
 
 // --- the elements

@@ -11,6 +11,9 @@ namespace {
 constexpr unsigned start_patience_ms = 5'000, goodbye_patience_ms = 3'000;
 constexpr unsigned registration_limit_ms = 120'000;
 
+// Where these stand in an EAP packet: see eap_wsc.h.
+constexpr std::size_t code_at = 0, identifier_at = 1, type_at = 4;
+
 class exchange {
 public:
     exchange(wps_session &session, const wifi_address &registrar, unsigned patience_ms)
@@ -46,7 +49,7 @@ private:
         loop_.add_timeout(patience_ms, tx_timer, this);
     }
 
-    // However talkative the registrar is.
+    // Ends the registration, however talkative the registrar is.
     static void wps_registration_timeout(void *self)
     {
         WIFI_LOG(LOG_INFO, "WPS Registration Timeout !\n");
@@ -68,15 +71,15 @@ private:
     void wps_eapol_rx(byte_span eapol)
     {
         byte_reader in{eapol};
-        in.skip(1);
+        in.skip(1);  // the version
         std::uint8_t type = in.u8();
         byte_span eap = in.bytes(in.be16());
-        if (type != EAPOL_EAP || in.failed() || eap.size() < 4)
+        if (type != EAPOL_EAP || in.failed() || eap.size() < type_at)
             return;
-        if (eap[0] == EAP_FAILURE) {
+        if (eap[code_at] == EAP_FAILURE) {
             WIFI_LOG(LOG_INFO, "EAP_FAILURE received\n");
             finish(why_it_ended());
-        } else if (eap[0] == EAP_REQUEST) {
+        } else if (eap[code_at] == EAP_REQUEST) {
             answer(eap);
         }
     }
@@ -93,10 +96,10 @@ private:
 
     void answer(byte_span request)
     {
-        bool is_identity = request.size() > 4 && request[4] == EAP_IDENTITY;
-        eap_packet answer =
-            is_identity ? eap_identity_packet(EAP_RESPONSE, request[1], eap_enrollee_identity)
-                        : eap_wsc_answer(transport_, request);
+        bool is_identity = request.size() > type_at && request[type_at] == EAP_IDENTITY;
+        eap_packet answer = is_identity ? eap_identity_packet(EAP_RESPONSE, request[identifier_at],
+                                                              eap_enrollee_identity)
+                                        : eap_wsc_answer(transport_, request);
         if (!answer.empty())
             send(eapol_write(EAPOL_EAP, answer),
                  is_registered() ? goodbye_patience_ms : patience_ms_);

@@ -8,10 +8,10 @@
 #include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/wps.h"
 
-// How somebody is recognised who wants in.
+// How the two sides of a registration know each other: by a PIN, or since a button is pushed.
 struct wps_method {
-    std::string password;
-    std::uint16_t password_id;
+    std::string password;       // the PIN, or wps_button_password
+    std::uint16_t password_id;  // a wps_password_id
 
     bool is_button() const { return password_id == WPS_PASSWORD_BUTTON; }
 };
@@ -28,6 +28,8 @@ constexpr unsigned wps_retry_limit = 3;
 
 // --- wps_station.cpp
 
+// Looks for a registrar, in any network or in the one of this name, and has the station register
+// there. Returns how that ended.
 wps_state_t wps_enrollee_start(const wps_method &method, const char *ssid);
 
 // --- wps_scan_table.cpp
@@ -48,10 +50,12 @@ wps_exchange_end wps_start_exchange(wps_session &session, const wifi_address &re
 
 // --- wps_access_point.cpp
 
+// Waits for a guest and registers it. Returns how that ended.
 wps_state_t wps_registrar_start(const wps_method &method);
 
 // --- wps_elements.cpp: what the printer's own network says in its beacons and probe responses
 
-// Says that it waits for a guest. Returns 0 or -1.
+// Adds the elements that say that it waits for a guest. Returns 0 or -1.
 int wps_registrar_set_ie(const wps_method &method);
+// Removes them.
 void wps_registrar_clear_ie();

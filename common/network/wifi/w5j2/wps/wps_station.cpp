@@ -12,16 +12,17 @@
 
 namespace {
 
-constexpr std::uint32_t pin_walk_s = 240, trial_limit_s = 210;
+constexpr std::uint32_t pin_walk_s = 240;  // how long a registrar is looked for with a PIN
 constexpr unsigned empty_rounds_before_trial = 10;
-constexpr unsigned patience_ms = 15'000, trial_patience_ms = 2'000;
+constexpr std::uint32_t trial_limit_s = 210;  // then the PIN is tried at no other network
+constexpr unsigned patience_ms = 15'000, trial_patience_ms = 2'000;  // for a registrar's message
 constexpr unsigned join_attempts = 5;
 constexpr std::uint32_t join_pause_ticks = 10;
 constexpr std::uint16_t no_password_id = 0xFFFF;
 
 struct search {
     const wps_method &method;
-    const char *ssid;
+    const char *ssid;  // null: of any network
     std::uint32_t start = tx_time_get();
 
     std::uint32_t seconds() const { return (tx_time_get() - start) / TX_TICKS_PER_SECOND; }
@@ -53,7 +54,8 @@ std::uint16_t wps_ie_get_password_id(const w5j2_network &network)
                : no_password_id;
 }
 
-// Probe requests tell the registrars who is looking for them.
+// The networks that know Wi-Fi Protected Setup, the strongest first. The scan's probe requests tell
+// their registrars who is looking for them.
 networks wps_user_scan(const search &s)
 {
     const w5j2_driver &driver = w5j2_current_driver();
@@ -73,6 +75,7 @@ networks wps_user_scan(const search &s)
     return found;
 }
 
+// Those whose registrars wait for somebody with this method.
 networks wps_wlan_filter_scan_results(const search &s, networks found)
 {
     std::erase_if(found, [&](const w5j2_network &network) {
@@ -169,6 +172,7 @@ wps_exchange_end try_pin_everywhere(const search &s, const networks &found)
 // Otherwise each later scan would tell the registrars that the printer waits for them.
 void forget_elements()
 {
+    // Without attributes, it removes the element that is there.
     constexpr std::uint8_t no_wps[] = {WIFI_ELEMENT_VENDOR, 4, 0x00, 0x50, 0xF2, 0x04};
     w5j2_current_driver().set_assoc_element({});
     w5j2_current_driver().set_assoc_element(byte_span{no_wps});
