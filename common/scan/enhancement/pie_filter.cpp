@@ -5,6 +5,7 @@
 
 namespace {
 
+// In PIE_FILTER_SCR2. "te" is the text enhancement.
 enum scr2_bit : unsigned {
     te_5x5_bit = 0,
     te_bypass_bit = 4,
@@ -18,6 +19,10 @@ enum scr2_bit : unsigned {
 
 // What the table holds after a reset: a gain of 64 for Cb and Cr, and none for Y.
 constexpr std::uint32_t lut_reset = 64;
+
+// What a reset clears: the three registers of the text enhancement, one whose use nobody knows, and
+// the first eight Y coefficients, which stand in pairs.
+constexpr std::uint32_t registers_to_clear = 8;
 
 // Settings are signed. The register takes as many bits as the field has.
 register_field field(unsigned first_bit, unsigned width, std::int32_t setting)
@@ -78,8 +83,7 @@ void pie_filter_reset()
     bus_write32(PIE_ALIGN_PACR, PIE_ALIGN_PACR_R);
     bus_write32(PIE_FILTER_SCR1, 0);
     bus_write32(PIE_FILTER_SCR2, PIE_FILTER_SCR2_R);
-    // Up to the Y coefficients, without the register that holds the last one.
-    pie_fill(PIE_FILTER_TEL1R, 8);
+    pie_fill(PIE_FILTER_TEL1R, registers_to_clear);
     bus_write32(PIE_FILTER_COEFF_SF, 0);
     pie_filter_set_cpu_access(true);
     pie_fill(PIE_FILTER_LUT, PIE_FILTER_LUT_SIZE, lut_reset);

@@ -54,7 +54,7 @@ protected:
         wait_for_scanner();
     }
 
-    // Runs it on the scan task, and waits for its end.
+    // Runs the action on the scan task, and waits for its end.
     void on_scan_task(std::function<void()> action)
     {
         struct task_call {
@@ -76,6 +76,8 @@ protected:
         ASSERT_TRUE(board.wait_until([&] { return call.done; }));
     }
 
+    // Sends the picture through the stages that the scan uses. The sensor's buffers have so many
+    // rows, or by default those of one strip.
     finished_picture enhance(scanvar *sv, sensor_picture &from, std::uint32_t rows_per_buffer = 0)
     {
         return enhance(sv, std::span{&from, 1}, rows_per_buffer).front();
@@ -101,6 +103,7 @@ protected:
         return result;
     }
 
+    // The light of an sRGB level, from 0 to 1.
     static double light_of(int level)
     {
         double value = level / 255.0;
@@ -113,7 +116,8 @@ protected:
         auto sample = static_cast<std::uint32_t>(light_of(level) * sv.cal_white_digital[0]);
         if (!sv.pic_bdr_enable)
             return static_cast<std::uint16_t>(sample);
-        return static_cast<std::uint16_t>(sv.pic_bdr_lut.data[sample >> 6] * 0x101);
+        // The table has 8 bits for each 64th sample value.
+        return static_cast<std::uint16_t>(sv.pic_bdr_lut.data[sample / 64] * 0x101);
     }
 
 private:
@@ -121,6 +125,8 @@ private:
     // Buffers of each sensor on their way to PIE, and descriptors for them.
     static constexpr int most_buffers_in = 12, descriptors_in = 20;
     static constexpr int buffers_out = 8, rows_of_buffer_out = 48;
+    static constexpr int sample_bits = 16;
+    static constexpr std::int32_t extra_pad = 0;
 
     std::vector<finished_picture> run(const scanvar &sv, std::span<sensor_picture> sides,
                                       std::uint32_t rows_per_buffer)
@@ -131,8 +137,8 @@ private:
         pie_scale scale{x.numer, x.denom, y.numer, y.denom};
         pie_xy_calc_scale(&scale, mode);
         pie_row row;
-        pie_xy_calc_row(static_cast<std::int32_t>(from.width), 16, sv.pieout, &scale, 0, mode,
-                        &row);
+        pie_xy_calc_row(static_cast<std::int32_t>(from.width), sample_bits, sv.pieout, &scale,
+                        extra_pad, mode, &row);
         pie_strip strip{.use_cs = pie_uses_colorshift(sv), .use_mf = sv.mf_enable, .use_xy = true};
         pie_calc_strip(&strip, scale.y_scale, mode);
 
@@ -141,12 +147,11 @@ private:
         if (sv.mf_enable)
             pie_filter_setup(static_cast<std::uint32_t>(strip.mf_in), from.width);
         if (strip.use_cs) {
+            const auto &shift_mode = sv.cis_colorshift_mmode, &share = sv.cis_colorshift_mult;
             piecs_setup(static_cast<std::uint32_t>(strip.cs_in),
-                        {sv.cis_colorshift_round_mode,
-                         {sv.cis_colorshift_mmode[0], sv.cis_colorshift_mmode[1],
-                          sv.cis_colorshift_mmode[2]},
-                         {sv.cis_colorshift_mult[0], sv.cis_colorshift_mult[1],
-                          sv.cis_colorshift_mult[2]}});
+                        {.round_mode = sv.cis_colorshift_round_mode,
+                         .mmode = {shift_mode[0], shift_mode[1], shift_mode[2]},
+                         .mult = {share[0], share[1], share[2]}});
             piecs_set_bypass(false);
         }
         if (sv.csc_enable)
@@ -156,7 +161,7 @@ private:
 
         auto expected = static_cast<std::int32_t>(from.height) - strip.overlap_rows;
         std::int32_t pixels_out, rows_out;
-        pie_xy_scale(&scale, row.pixels_in, strip.xy_in, expected, 0, mode, &pixels_out,
+        pie_xy_scale(&scale, row.pixels_in, strip.xy_in, expected, extra_pad, mode, &pixels_out,
                      strip.wdma_out, &rows_out);
         std::span in{channels, from.planes}, out{channels, 1};
         for (std::uint8_t bank = 0; bank < sides.size(); ++bank)
@@ -166,7 +171,7 @@ private:
         auto bytes_in = static_cast<std::uint32_t>(row.bytes_in);
         auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
         piems_rdma_open(in, descriptors_in, expected, bytes_in, strip.rdma_in);
-        pie_pogo_config(16, from.planes == 3 ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
+        pie_pogo_config(sample_bits, from.planes == 3 ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
         piems_rdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
         if (strip.use_cs)
             piems_rdma_set_cs_pad();
@@ -181,6 +186,7 @@ private:
         piems_wdma_open(out, buffers_out, expected, bytes_out, strip.wdma_out);
         pie_depogo_config(sv.pieout, static_cast<std::uint32_t>(strip.wdma_out),
                           static_cast<std::uint32_t>(pixels_out));
+        // The first bank comes last, since it has to be the current one when the work begins.
         for (std::size_t bank = sides.size(); bank-- > 0;) {
             piems_dma_set_bank(static_cast<std::uint8_t>(bank));
             piems_wdma_setup_buffers(0, buffers_out, rows_of_buffer_out, bytes_out);
@@ -238,7 +244,8 @@ private:
         }
     }
 
-    // Sends a buffer for each one that comes back, and collects the rows.
+    // Sends a buffer for each one that comes back, and collects the rows. Ends when no message
+    // comes for a while: the last of the sensor's buffers come back after the last rows.
     void pump(std::span<sensor_picture> from, std::uint32_t bytes_per_row,
               std::uint32_t rows_per_buffer, std::vector<finished_picture> &result)
     {
@@ -249,7 +256,6 @@ private:
         for (std::uint8_t i = 0; i < from.size(); ++i)
             feed_side(i);
         std::size_t unfinished = from.size();
-        // The last sensor buffers come back after the last rows.
         constexpr std::int32_t patience_usec = 20'000;
         for (;;) {
             scan_msg_t message;
@@ -274,7 +280,7 @@ private:
                 auto &bytes = result[buffer->sensor_num].bytes;
                 bytes.insert(bytes.end(), buffer->data,
                              buffer->data + buffer->num_rows * buffer->bytes_per_row);
-                unfinished -= message.param2;
+                unfinished -= message.param2;  // 1 with a picture's last buffer
                 buffer->num_rows = 0;
                 piems_wdma_add_ready(0, buffer);
                 piems_wdma_launch(0);

@@ -1,4 +1,5 @@
-// pie_packing.cpp: how the block unpacks the samples that it reads, and packs those that it writes.
+// pie_packing.cpp: how the block unpacks the samples that it reads ("pogo"), and packs those that
+// it writes ("depogo").
 #include "common/base/debug/assert.h"
 #include "common/devices/registers/registers.h"
 #include "common/scan/enhancement/pie_dma.h"
@@ -7,8 +8,10 @@
 
 namespace {
 
-constexpr std::uint32_t packed_rgb = 1;
+constexpr std::uint32_t packed_rgb = 1;  // goes with bit 3 of the packer's configuration
+constexpr unsigned scaled_bit = 31;
 
+// What both registers call a scan_pieout.
 std::uint32_t format_code(int pieout)
 {
     switch (pieout) {
@@ -49,5 +52,5 @@ void pie_depogo_config(int pieout, std::uint32_t strip_size_out, std::uint32_t p
 
 void pie_depogo_set_scaled(bool on)
 {
-    register_set_bit(PIE_DEPOGOIZER_STRIPP, 31, on);
+    register_set_bit(PIE_DEPOGOIZER_STRIPP, scaled_bit, on);
 }

@@ -14,9 +14,11 @@
 
 namespace {
 
+// In a descriptor's config_flags. All descriptors have the first two, so the block stops and
+// interrupts after each transfer.
 constexpr std::uint32_t config_stop = 1u << 0;
 constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_INT = 1u << 1;
-constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK = 1u << 24;
+constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK = DESC_CTRL_OWNERSHIP;
 constexpr std::uint32_t config_free =
     PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | PIE_DMA_DESCRIPTOR_CONFIG_INT | config_stop;
 
@@ -83,6 +85,7 @@ void pie_ddma_load(pie_ddma_channel *pch, pie_dma_rows first, pie_dma_rows secon
     DBG_ASSERT(pch->num_descriptors > 0);
     DBG_ASSERT(pch->num_running < pch->num_descriptors);
 
+    // A tail without an address was retired, or never loaded: then the ring is empty.
     pie_dma_descriptor *old_tail = pch->tail_desc;
     pie_dma_descriptor *next = old_tail->src_addr != 0 ? next_of(old_tail) : pch->head_desc;
     DBG_ASSERT(next->src_addr == 0);
@@ -97,7 +100,7 @@ void pie_ddma_load(pie_ddma_channel *pch, pie_dma_rows first, pie_dma_rows secon
     next->dar2_end = end_of(second);
     next->config_flags |= PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | config_stop;
     flush(next);
-    flush(old_tail);
+    flush(old_tail);  // unchanged, since each transfer is started by itself
     pch->tail_desc = next;
     ++pch->num_running;
 }

@@ -33,15 +33,15 @@ struct pie_row {
     std::int32_t pixels_in, pixels_out, bytes_in, bytes_out;
 };
 
-// How many rows of a strip enter and leave each stage.
+// How many rows of a strip enter and leave each stage: colour shift (cs), filter (mf), scaler (xy).
 struct pie_strip {
-    std::uint8_t use_cs, use_mf, use_xy;  // set by the caller: colour shift, filter, scaler
+    std::uint8_t use_cs, use_mf, use_xy;  // set by the caller. Every scan uses the scaler
     std::int32_t rdma_in;
     std::int32_t cs_in, cs_out;
     std::int32_t mf_in, mf_out;
     std::int32_t xy_in, xy_out;
     std::int32_t wdma_out;
-    std::int32_t overlap_rows;
+    std::int32_t overlap_rows;  // that colour shift and filter take
 };
 
 // Fills x_scale and y_scale from the fractions.
@@ -59,6 +59,7 @@ std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denomi
 // Takes rows from `read_rows` until what comes out fits a write strip.
 int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mode,
                           std::int32_t *write_rows);
+// Fills in the rows, for the highest strip that PIE can read and write with these stages.
 int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode);
 // `pixel_size` is 8 or 16 bits. Rows that come out have `extra_pad` pixels more than the scale
 // gives, and then a multiple of 32.
@@ -67,10 +68,12 @@ void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const p
 
 // Rounds up to what the write channel takes.
 std::int32_t pie_pad_pixels(std::int32_t pixels);
-// Interpolating, where the first output behind the edge lies in the input.
+// Interpolating, how far behind the first input the first output after the edge lies, in 16.16.
 std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels);
 
-// Programs the scaler for a scan.
+// Programs the scaler for a scan, and switches it on. The strip's rows are what pie_calc_strip()
+// gives for the scaler; `rows_in` are the page's. Gives the pixels of each row that comes out, like
+// pie_xy_calc_row(), and the rows of the page.
 void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t strip_rows_in,
                   std::int32_t rows_in, std::int32_t extra_pad, int mode, std::int32_t *pixels_out,
                   std::int32_t strip_rows_out, std::int32_t *rows_out);
@@ -83,9 +86,9 @@ struct pie_strip_predictor {
     std::int32_t remainder;
     std::int32_t next_read_row, next_write_row;
     std::int32_t last_retired;  // the strip's first row that no output has used up
-    std::int32_t strip_height;
-    std::int32_t step;    // the scale
-    std::int32_t linear;  // 1: interpolates
+    std::int32_t strip_height;  // rows that enter the scaler
+    std::int32_t step;          // the scale
+    std::int32_t linear;        // 1: interpolates
 };
 
 // Page rows, first and last. The write rows are -1 while a strip has produced none.
@@ -94,9 +97,10 @@ enum { STRIP_READ_FIRST, STRIP_READ_LAST, STRIP_WRITE_FIRST, STRIP_WRITE_LAST, S
 void pie_strip_predictor_init(pie_strip_predictor *state, std::int32_t strip_height,
                               std::int32_t y_numer, std::int32_t y_denom, std::uint32_t y_scale,
                               int mode);
+// Gives the bounds of the next strip, without the rows that colour shift and filter take.
 void pie_strip_predictor_next(pie_strip_predictor *state, std::int32_t (&dma_strip)[STRIP_BOUNDS]);
 
-// --- the block
+// --- the block. In bypass, as after a reset, it lets the rows pass as they are.
 
 void pie_xy_reset();
 void pie_xy_set_bypass(bool on);

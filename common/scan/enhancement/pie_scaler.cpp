@@ -9,23 +9,25 @@
 
 namespace {
 
+// The phases are for interpolating, the periods for averaging.
 enum scale_register : std::uint32_t {
     CFG = PIE_SCALE_CFG,
-    INXY = PIE_SCALE_CFG + 0x04,
-    OUTX = PIE_SCALE_CFG + 0x08,
-    FILLC1C2 = PIE_SCALE_CFG + 0x0C,
+    INXY = PIE_SCALE_CFG + 0x04,      // pixels of a row and rows of a strip that enter
+    OUTX = PIE_SCALE_CFG + 0x08,      // pixels of a row that leaves
+    FILLC1C2 = PIE_SCALE_CFG + 0x0C,  // the colour behind the end of each row
     FILLC0 = PIE_SCALE_CFG + 0x10,
     SCALEX = PIE_SCALE_CFG + 0x14,
     SCALEY = PIE_SCALE_CFG + 0x18,
-    SXMN = PIE_SCALE_CFG + 0x1C,
+    SXMN = PIE_SCALE_CFG + 0x1C,  // the scales less 1, for interpolating
     SYMN = PIE_SCALE_CFG + 0x20,
-    TX = PIE_SCALE_CFG + 0x24,
+    TX = PIE_SCALE_CFG + 0x24,  // the phases to begin with
     TY = PIE_SCALE_CFG + 0x28,
-    CURRDX = PIE_SCALE_CFG + 0x2C,
+    CURRDX = PIE_SCALE_CFG + 0x2C,  // the phases as they are now
     CURRDY = PIE_SCALE_CFG + 0x30,
-    INITYPER = PIE_SCALE_CFG + 0x34,
-    CURRYPER = PIE_SCALE_CFG + 0x3C,
+    INITYPER = PIE_SCALE_CFG + 0x34,  // the vertical period to begin with
+    CURRYPER = PIE_SCALE_CFG + 0x3C,  // and as it is now
 };
+// All registers from CFG on. The driver doesn't use CURRXPER and OBS.
 constexpr const char *register_names[] = {
     "CFG", "INXY", "OUTX",   "FILLC1C2", "FILLC0",   "SCALEX",   "SCALEY",   "SXMN", "SYMN",
     "TX",  "TY",   "CURRDX", "CURRDY",   "INITYPER", "CURRXPER", "CURRYPER", "OBS"};
@@ -81,7 +83,7 @@ void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t s
     *pixels_out = pie_pad_pixels(*pixels_out + extra_pad);
     register_write(OUTX, {{0, 18, word(*pixels_out)}});
     pie_xy_calc_expected_rows(rows_in, y_scale, mode, rows_out);
-    bus_write32(FILLC0, 0xFF);
+    bus_write32(FILLC0, 0xFF);  // white
     bus_write32(FILLC1C2, 0xFF00FF);
     bus_write_bits(CFG, cfg_for_scans, cfg_for_scans);
     register_set_bit(CFG, linear_bit, linear);

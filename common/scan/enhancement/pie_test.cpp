@@ -1,3 +1,4 @@
+// pie_test.cpp: strip by strip, PIE makes of a picture what the same stages make of the whole.
 #include <cmath>
 #include <random>
 
@@ -49,6 +50,8 @@ picture as_fractions(sensor_picture &from)
     return result;
 }
 
+// Mixes so much of the next row (neighbour 1) or the previous one (-1) into each. The first row and
+// the last have only one, and are lost.
 plane shift_rows(const plane &from, int neighbour, double share)
 {
     plane result;
@@ -60,6 +63,8 @@ plane shift_rows(const plane &from, int neighbour, double share)
     return result;
 }
 
+// The kernel has 5 x 5 factors, of which the upper left quarter is given, with both axes. The
+// result gets `strength` of the filter's effect. Two rows at each end are lost.
 plane filter(const plane &from, const scan_matrix &corner, double scale, double strength)
 {
     plane result;
@@ -82,6 +87,7 @@ plane filter(const plane &from, const scan_matrix &corner, double scale, double 
     return result;
 }
 
+// Of an area whose edges may lie within pixels.
 double mean(const plane &from, double left, double right, double top, double bottom)
 {
     double sum = 0;
@@ -116,16 +122,19 @@ TEST_F(PieStrips, leave_a_picture_as_it_is)
 TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
 {
     constexpr fraction two_thirds{2, 3};
-    constexpr double third = 11.0 / 32;
-    // The filter's weights, of one quarter and the axes. 3121 / 2048 / 256 makes their sum 1.
+    constexpr std::uint32_t third_in_32nds = 11;
+    constexpr double third = third_in_32nds / 32.0;
+    // The factors are divided by 2^shift, and multiplied by so many 2048ths: their sum becomes 1.
     constexpr scan_matrix kernel{-42, -36, 12, -36, 64, 64, 12, 64, 64};
+    constexpr std::int32_t kernel_shift = 8, kernel_scale = 3121;
     scanvar *sv = new_scan(SCAN_CMODE_COLOR, {two_thirds, two_thirds});
     sv->cis_colorshift_enable = true;
     sv->cis_colorshift_round_mode = 1;
-    sv->cis_colorshift_mmode = {0, 2, 1};
-    sv->cis_colorshift_mult = {11, 0, 11};
+    sv->cis_colorshift_mmode = {0, 2, 1};  // red takes of the next row, and blue of the previous
+    sv->cis_colorshift_mult = {third_in_32nds, 0, third_in_32nds};
     sv->csc_enable = true;
-    sv->csc_rgb_matrix = {0, 0, 16384, 0, 16384, 0, 16384, 0, 0};  // red and blue change places
+    // Red and blue change places. 16384 is 1.
+    sv->csc_rgb_matrix = {0, 0, 16384, 0, 16384, 0, 16384, 0, 0};
     // To luma and chroma, and back: 4096 is 1, and negative numbers have 14 bits.
     sv->csc_rgbycc_matrix = {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051};
     sv->csc_yccrgb_matrix = {4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0};
@@ -135,17 +144,19 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
         sv->csc_rgb_lut.data[i] = 1023 - std::min(4 * i, 1023u);  // a negative
     sv->mf_enable = sv->mf_enable_var_coeff = sv->mf_ai_lut_valid = true;
     uint32_array_ensure(sv->mf_ai_lut_valid, sv->mf_ai_lut, PIE_FILTER_LUT_SIZE);
-    std::ranges::fill(sv->mf_ai_lut.entries(), 0xF0F0u);  // half of the filter's effect
+    // A gain of -16 for Y and for chroma takes 16 32nds off the filter's effect.
+    std::ranges::fill(sv->mf_ai_lut.entries(), 0xF0F0u);
     sv->mf_var_coeff_y = kernel;
-    sv->mf_var_coeff_y_shift = 8;
-    sv->mf_var_coeff_y_sf = 3121;
-    sv->mf_var_coeff_chroma = {0, 0, 0, 0, 0, 0, 0, 0, 64};
+    sv->mf_var_coeff_y_shift = kernel_shift;
+    sv->mf_var_coeff_y_sf = kernel_scale;
+    sv->mf_var_coeff_chroma = {0, 0, 0, 0, 0, 0, 0, 0, 64};  // leaves it as it is
     sv->mf_var_coeff_chroma_shift = 6;
     sv->mf_var_coeff_chroma_sf = 2048;
 
     sensor_picture from = waves(288, 306, 3);
     finished_picture result = enhance(sv, from);
-    ASSERT_EQ(result.rows(), 199u);  // the scale is a little below two thirds
+    // The stages before the scaler leave 300 rows. The scale is a little below two thirds.
+    ASSERT_EQ(result.rows(), 199u);
 
     picture whole = as_fractions(from);
     whole = {shift_rows(whole[2], -1, third), shift_rows(whole[1], 1, 0),
@@ -158,7 +169,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
             luma[y][x] = 0.299 * whole[0][y][x] + 0.587 * whole[1][y][x] + 0.114 * whole[2][y][x];
         }
     }
-    plane sharp = filter(luma, kernel, 3121.0 / 2048 / 256, 0.5);
+    plane sharp = filter(luma, kernel, kernel_scale / 2048.0 / (1 << kernel_shift), 0.5);
     for (std::size_t color = 0; color < 3; ++color) {
         plane &to = whole[color];
         for (std::size_t y = 0; y < sharp.size(); ++y) {
@@ -166,8 +177,8 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
                 to[y][x] = std::clamp(to[y + 2][x] + sharp[y][x] - luma[y + 2][x], 0.0, 1.0);
         }
     }
-    for (std::uint32_t y = 0; y < 199; ++y) {
-        for (std::uint32_t x = 0; x < 192; ++x) {
+    for (std::uint32_t y = 0; y < result.rows(); ++y) {
+        for (std::uint32_t x = 0; x < from.width * 2 / 3; ++x) {
             for (std::uint32_t color = 0; color < 3; ++color)
                 ASSERT_NEAR(
                     result.at(x, y, color),
@@ -185,7 +196,7 @@ TEST_F(PieStrips, fit_every_scale)
                                    {3, 4},  {9, 10}, {1, 1},  {11, 10}, {4, 3}, {2, 1}, {8, 1}};
     std::minstd_rand random{1};
     for (fraction scale : scales) {
-        for (unsigned stages = 0; stages < 4; ++stages) {
+        for (unsigned stages = 0; stages < 4; ++stages) {  // bit 0: the filter, 1: the colour shift
             const fraction x_scale = stages == 0 ? scales[random() % std::size(scales)] : scale;
             scanvar *sv = new_scan(SCAN_CMODE_COLOR, {x_scale, scale});
             sv->mf_enable = stages & 1;

@@ -10,19 +10,19 @@
 struct piems_strip_state {
     std::int32_t next_row;        // of the page, for the next buffer that the channel takes
     std::int32_t dma_strip_size;  // rows that PIE reads, or at most writes, for each strip
-    std::int32_t xy_strip_size;   // how far a strip goes on without the predictor
+    std::int32_t xy_strip_size;   // from one strip to the next, without the predictor
     bool use_predictor;
     pie_strip_predictor state;
 
     std::int32_t dma_strip[STRIP_BOUNDS];  // the strip that comes next, when `strip_ready` is set
     bool strip_ready;
-    bool is_final_strip;
-    bool final_loaded;
-    bool first_strip;
-    bool mf_pad, cs_pad;
+    bool is_final_strip;  // the next strip is the page's last
+    bool final_loaded;    // PIE has got that
+    bool first_strip;     // reading: the page's first rows haven't come yet
+    bool mf_pad, cs_pad;  // filter and colour shift need rows around each strip
 
     icebuf *pad_icebuf;     // for rows below the page
-    std::uint8_t *top_pad;  // for rows above it
+    std::uint8_t *top_pad;  // for rows above the page
 };
 
 // One direction of a bank.
@@ -41,7 +41,7 @@ struct piems_bank {
     ice_dma_channel write_channels[PIE_WDMA_NUM_CHANNELS];
     piems_strip_state read_channel_strip_state[PIE_RDMA_NUM_CHANNELS];
     piems_strip_state write_channel_strip_state[PIE_WDMA_NUM_CHANNELS];
-    stripdma strips;
+    stripdma strips;         // a channel's part in a strip counts as done when it is loaded
     stripdma_slot slots[3];  // one more than the window has strips
 };
 
@@ -78,11 +78,12 @@ void piems_next_strip(const piems_side &side, std::uint8_t channel);
 
 // --- buffers of a channel
 
-// The oldest ready buffer, at its place in the page. Null when none is ready.
+// Takes the oldest ready buffer, and notes its place in the page. Null when none is ready.
 icebuf *piems_take_ready(piems_side &side, std::uint8_t channel);
+// Adds the buffer to the running ones, from which strips are read, or to which they are written.
 void piems_run(ice_dma_channel &ch, icebuf *buffer);
 // The running buffer that holds the page row, or null.
 icebuf *piems_running_with(const ice_dma_channel &ch, std::int32_t row);
-icebuf *piems_newest_running(const ice_dma_channel &ch);
+icebuf *piems_newest_running(const ice_dma_channel &ch);  // or null
 // Sends off the oldest running buffers, all but `keep`.
 void piems_retire(piems_side &side, std::uint8_t channel, int keep);

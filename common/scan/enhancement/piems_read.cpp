@@ -73,7 +73,8 @@ void repeat_row(const std::uint8_t *row, std::uint8_t *to, std::int32_t count, s
     }
 }
 
-// The strip begins above the first buffer: repeats that buffer's first row.
+// The strip begins above the first buffer: repeats that buffer's first row. Without memory for
+// that, the buffer's first rows come twice.
 void load_with_top_pad(const read_channel &channel, const icebuf &buffer)
 {
     std::int32_t count = buffer.base_row - channel.first();
@@ -89,7 +90,9 @@ void load_with_top_pad(const read_channel &channel, const icebuf &buffer)
     load(channel, above, rows_of(buffer, buffer.base_row, channel.last() - buffer.base_row + 1));
 }
 
-// The buffer with the first strip's first row, or below it. Null when it hasn't come yet.
+// The buffer with the first strip's first row, or below it. Null when it hasn't come yet. One that
+// begins below that row must reach the strip's end, since only the rows above it are made up.
+// Shorter ones go back unused.
 icebuf *find_first_buffer(const read_channel &channel)
 {
     icebuf *buffer = take(channel);

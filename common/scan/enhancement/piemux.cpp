@@ -18,8 +18,8 @@ struct piemux_channel {
     std::uint8_t channel;  // the sensor that it serves
     ATLISTENTRY readies;   // wait for PIE
     std::int32_t num_readies;
-    std::int32_t use_count;  // read strips since it got PIE
-    std::int32_t idle_add, active_add;
+    std::int32_t use_count;             // read strips since it got PIE
+    std::int32_t idle_add, active_add;  // these three are counted for piemux_dump() alone
     std::int32_t stalls;
     pie_xy_context context;
 };
@@ -29,7 +29,7 @@ constexpr std::int32_t time_slice = 10;  // in read strips
 struct {
     piemux_channel channels[2];
     piemux_channel *active_ch;  // null: the multiplexer is closed
-    std::int32_t swaps, swap_fails, scheds, add_readies, tsexpire;
+    std::int32_t swaps, swap_fails, scheds, add_readies, tsexpire;  // for the dump, too
 } mux;
 
 void piemux_chan_reset(piemux_channel *ch, std::uint8_t channel)
@@ -76,7 +76,7 @@ icebuf *take_ready(piemux_channel &ch)
 
 piemux_channel &other_channel()
 {
-    return mux.channels[mux.active_ch == &mux.channels[0]];
+    return mux.active_ch == &mux.channels[0] ? mux.channels[1] : mux.channels[0];
 }
 
 bool has_work(const piemux_channel &ch)
@@ -84,7 +84,7 @@ bool has_work(const piemux_channel &ch)
     return ch.num_readies > 0 || piems_bank_has_rows(ch.channel);
 }
 
-// Gives PIE to the other sensor, if it has nothing to do just now.
+// Gives PIE to the other sensor. While PIE still has strips, only keeps it from beginning new ones.
 void swap_channels()
 {
     DBG_ASSERT_TEXT("mm->active_ch", mux.active_ch);
@@ -109,6 +109,8 @@ void swap_channels()
     piems_rdma_launch_all();
     ++mux.swaps;
 }
+
+constexpr bool was_read = true;
 
 SCANERR strip_done(std::uint8_t sensor_num, std::uint8_t channel, bool read)
 {
@@ -180,12 +182,12 @@ void piemux_add_ready(std::uint8_t source_channel, icebuf *&addme)
 
 SCANERR piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel)
 {
-    return strip_done(sensor_num, channel, true);
+    return strip_done(sensor_num, channel, was_read);
 }
 
 SCANERR piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel)
 {
-    return strip_done(sensor_num, channel, false);
+    return strip_done(sensor_num, channel, !was_read);
 }
 
 SCANERR piemux_schedule()

@@ -1,6 +1,6 @@
-// piemux.h: the multiplexer that lets two sensors take turns with PIE. A turn ends when more than
-// ten strips have been read, each plane's counted apart, or no rows are left. With one sensor it
-// stays closed, and passes everything on to piems_dma.h.
+// piemux.h: the multiplexer that lets two sensors take turns with PIE. When the other sensor has
+// rows, a turn ends after more than ten read strips, each plane's counted apart, or when no rows
+// are left. With one sensor it stays closed, and passes everything on to piems_dma.h.
 //
 // All of this runs in the scan task.
 #pragma once
@@ -16,15 +16,16 @@ void piemux_close();
 // Both sensors begin at the place in the page that the scaler was given.
 void piemux_start();
 
-// Takes a buffer with rows for PIE. With two sensors, bit 0 of the channel that it comes from says
-// whose it is.
+// Takes over a buffer with rows for PIE. With two sensors, bit 0 of the channel that it comes from
+// says whose it is.
 void piemux_add_ready(std::uint8_t source_channel, icebuf *&addme);
 // Answer the messages of piems_dma.h, and return what piemux_schedule() does.
 SCANERR piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
 SCANERR piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
-// Ends the active sensor's turn when it is time. SCANERR_NO_ENTRY: the turn lasts.
+// Ends the active sensor's turn when it is time. While PIE still has strips, it only keeps new ones
+// back, and a later call ends the turn. SCANERR_NO_ENTRY: it isn't time.
 SCANERR piemux_schedule();
-// Gives waiting buffers back to the sensor's side.
+// Gives the buffers that wait for their sensor's turn back to PIC's write DMA.
 void piemux_flush();
 
 void piemux_dump();

@@ -82,6 +82,7 @@ void stripdma_close(stripdma &sd)
 SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask)
 {
     check_mask(sd, mask);
+    // Leaves those that are done with every strip of the window.
     for (const stripdma_slot *slot = sd.bottom; slot != sd.top && mask != 0; slot = slot->next)
         mask &= slot->mask;
     return mask == 0 ? SCANERR_NONE : SCANERR_NO_ENTRY;
@@ -90,6 +91,7 @@ SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask)
 SCANERR stripdma_done(stripdma &sd, std::uint32_t mask)
 {
     check_mask(sd, mask);
+    // Marks each channel in the first strip that doesn't have it yet.
     for (stripdma_slot *slot = sd.bottom; slot != sd.top && mask != 0; slot = slot->next) {
         if (slot->mask == 0)
             ++sd.num_pending;

@@ -8,6 +8,7 @@
 
 // Loads the coprocessor's program, sets the chip up, and has the sensor run for a moment.
 void afe_onetime_init();
+// Resets the chip and sets it up, with a gain of 3.
 void afe_init();
 
 // Registers go to 0x2B, values to 0xFF.
@@ -15,17 +16,17 @@ void afe_write_reg(unsigned device, std::uint32_t regnum, std::uint32_t data);
 // These two take the chip's codes for gains and offsets.
 void afe_write_pga(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
 void afe_write_dac(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
-// At the launch of every grey scan. A colour scan calls sccplite_acyc_run() instead.
+// Has the chip convert grey lines. Colour scans call sccplite_acyc_run() instead.
 void afe_set_gray_mode();
 
-// The cycle that converts red, green and blue in turn.
+// Start and stop the cycle that converts red, green and blue in turn.
 void sccplite_acyc_run();
 void sccplite_acyc_stop();
 
 // --- calibration results
 
-// Gains are in percent: 100 is none, and 845 the most that the chip has. Calibration stays below
-// 800.
+// Gains are in percent: 100 is none. From 809 to 845, the chip's highest gain is set, which is 808;
+// what lies beyond gives a wrong one. Calibration stays below 800.
 void scansen_set_afe_gains(unsigned device, std::uint32_t red, std::uint32_t green,
                            std::uint32_t blue);
 // Offsets are in steps of a 16-bit sample.
@@ -43,8 +44,9 @@ const afe_offset_conf_t &afe_get_offset_conf();
 // What the pixel blocks must know of its samples.
 struct afe_info_t {
     std::uint8_t bits;
-    std::uint8_t flag;  // for pic_adcnorm_set_afe_flag()
+    std::uint8_t flag;  // nobody knows what it means: see pic_adcnorm_set_afe_flag()
 };
 void afe_get_info(afe_info_t *info);
 
+// Logs that it was called. Nothing reads the chip's registers.
 void afe_dump();

@@ -35,6 +35,7 @@ TEST_F(FrontEnd, takes_calibrated_gains_and_offsets_for_each_colour)
     EXPECT_EQ(chip.gain(lamp::red), 1);
     EXPECT_EQ(chip.gain(lamp::green), 3);
     EXPECT_NEAR(chip.gain(lamp::blue), 1.57, 0.01);
+    // The chip has steps of 80, from -128 to 127.
     scansen_set_afe_offsets(0, -20'000, 5500, 10'240);
     EXPECT_EQ(chip.offset(lamp::red), -128 * 80);
     EXPECT_EQ(chip.offset(lamp::green), 68 * 80);

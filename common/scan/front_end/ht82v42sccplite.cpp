@@ -8,7 +8,8 @@
 
 namespace {
 
-// The program's first words. It clears the command when that is done.
+// The program's first words: the command, the register's number and its value. The program clears
+// the command when that is done.
 enum mailbox_word : unsigned { CMD, FWADDR, FWDATA, DEBUG };
 enum command : std::uint32_t {
     write_register = 0x8000,

@@ -9,4 +9,5 @@ void ht82v42_sccplite_onetime_init();
 // Loads the program and starts it.
 void ht82v42_sccplite_load();
 
+// Writes a register of the front end. Returns when the program has done it.
 void ht82v42_sccplite_write(std::uint32_t regnum, std::uint32_t data);

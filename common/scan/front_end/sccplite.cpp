@@ -22,7 +22,7 @@ enum sccplite_register : std::uint32_t {
 
 constexpr std::uint32_t control_run = 1u << 0;
 constexpr std::uint32_t control_reset = 1u << 31;
-constexpr std::uint32_t control_after_reset = 4;
+constexpr std::uint32_t control_after_reset = 4;  // nobody knows what the bit does
 constexpr std::uint32_t SCCPLITE_REG_IPTR_INSTRPTR_MASK = 0x3FF;
 
 constexpr std::uint32_t reset_poll_usec = 10;

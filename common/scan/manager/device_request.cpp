@@ -25,7 +25,12 @@ smirb *take_slot(int request, int arg, void *ptr)
         return nullptr;
     if (++table.last_id == 0)
         ++table.last_id;
-    *slot = {SCANMAN_IOCTL_REQUEST_COOKIE, table.last_id, request, arg, ptr, SCANERR_NONE};
+    *slot = {.cookie = SCANMAN_IOCTL_REQUEST_COOKIE,
+             .id = table.last_id,
+             .request = request,
+             .arg = arg,
+             .ptr = ptr,
+             .result = SCANERR_NONE};
     return slot;
 }
 

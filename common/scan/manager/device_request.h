@@ -2,15 +2,16 @@
 // carries out between scans.
 //
 // Who asks learns the outcome from the scan manager's observers: SCANMAN_DEV_REQUEST_SUCCESS, _FAIL
-// or _REFUSE, with the request's id.
+// or _REFUSE, with the request's id. None comes from a scanner that failed to start.
 #pragma once
 
 #include <cstdint>
 
 #include "common/scan/support/scan_errors.h"
 
-// Asks for one of the requests of scanmech.h. The pointer stays the caller's, and valid until the
-// outcome is known. SCANERR_NO_ENTRY: 12 requests are under way.
+// Asks for a scan_mech_request (scanmech.h); `arg` and `ptr` are its size and buffer. The buffer
+// stays the caller's, and valid until the outcome is known. SCANERR_NO_ENTRY: 12 requests are under
+// way.
 SCANERR scanman_dev_request(int request, int arg, void *ptr, std::uint32_t &id);
 
 // --- for the scan manager and the scan task

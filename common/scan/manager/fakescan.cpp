@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::uint32_t most_rows = 3507;
+constexpr std::uint32_t most_rows = 3507;     // of an A4 page at 300 dpi
 constexpr std::uint32_t longest_row = 65535;  // in bytes
 constexpr std::uint32_t memory_patience_seconds = 5;
 

@@ -5,10 +5,13 @@
 #include <cstdint>
 
 // The scanner has become idle. Publishes that, or else why it is out of service, or what the user
-// has to do to the feeder.
+// has to do to the feeder. Publishes nothing when an error of the feeder isn't settled, though its
+// sensors don't show it.
 void scanman_publish_idle();
+// Publishes why the scanner is out of service.
 void scanman_publish_hw_error();
 
+// False without a feeder.
 bool scanman_feeder_has_error();
 
 // An event of the feeder (see scanmech.h). Returns true when somebody has opened the cover, which

@@ -1,5 +1,6 @@
-// icefile.h: which rows a scan wants of the picture that comes from a file in place of the
-// sensor's. See SCAN_CONFIG_ICEFILE.
+// icefile.h: which rows a scan wants of the picture that takes the place of what the sensor sees.
+// See SCAN_CONFIG_ICEFILE. The scan says it, in scanlib_sources.cpp, to common/scan/test_input,
+// which brings the picture.
 #pragma once
 
 #include <cstdint>
@@ -12,5 +13,5 @@ struct icefile_image_info {
 
 void icefile_set_image_info(const icefile_image_info &info);
 icefile_image_info icefile_get_image_info();
-// Whether a scan runs that takes one.
+// Whether a scan runs that takes such a picture.
 bool icefile_is_awaited();

@@ -23,9 +23,12 @@ enum scan_acl_code : std::uint16_t {
 
 constexpr std::uint32_t ping = 0x70696E67;  // "ping"
 
+// The first parameter of acl_scan_service.
+enum scan_service : std::uint32_t { service_ping = 0, service_get_shading_table = 1 };
+
 struct request {
     std::uint16_t code;
-    std::uint32_t p1, p2, p3;
+    std::uint32_t p1, p2, p3;  // the parameters
 };
 
 request scan_acl_cast_request(const char *who, const std::uint8_t *block)
@@ -38,7 +41,7 @@ request scan_acl_cast_request(const char *who, const std::uint8_t *block)
     return {code, p1, p2, p3};
 }
 
-// A response with a word of results, which is an error when the command wasn't done.
+// Sends a response. Its results have a word at byte 8: an error when the command wasn't done.
 void respond(IOReg *pipe, std::uint16_t code, bool is_done, std::uint32_t word = 0)
 {
     std::uint8_t *block = acl_build_response(code);
@@ -115,9 +118,9 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 int serve(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
 {
     request request = scan_acl_cast_request("scan_acl_service", block);
-    if (request.p1 == 0)
+    if (request.p1 == service_ping)
         return scan_acl_ping(pipe);
-    if (request.p1 == 1)
+    if (request.p1 == service_get_shading_table)
         return scan_acl_get_pdlut(pipe, request.p2, request.p3);
     return fail(pipe, acl_scan_service, SCANERR_INVALID_PARAM);
 }
@@ -132,7 +135,7 @@ int scan_acl_cal_scanner(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
     return fail(pipe, acl_cal_scanner, is_type ? SCANERR_NOT_IMPLEMENTED : SCANERR_INVALID_PARAM);
 }
 
-// So it has no statistics of such a calibration.
+// There are no statistics, since no calibration runs for a host.
 int scan_acl_get_cal_stats(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 {
     scanlog_print2("%s\n", "scan_acl_get_cal_stats");

@@ -146,7 +146,8 @@ private:
 
 class scan_test : public console_test {
 protected:
-    // With it, the scanner's self-test calibrates the sensor, which takes most of a test's time.
+    // Whether the scanner has its moving parts; to be set before SetUp(). With them, the self-test
+    // calibrates the sensor, which takes most of a test's time.
     bool has_mechanism = false;
 
     void SetUp() override
@@ -163,7 +164,7 @@ protected:
         scanplat_use_null_mech(!has_mechanism);
         scanman_init();
         client.emplace();
-        SysInitDone(0);
+        SysInitDone(0);  // all services have started
     }
 
     void wait_for_scanner()

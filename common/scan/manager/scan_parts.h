@@ -5,5 +5,6 @@
 
 #include "common/scan/support/scan_errors.h"
 
-// In the order of their start. One that fails has recorded the scanner's hardware error.
+// In the order of their start. One that fails may have recorded why, with scan_set_hw_error(). The
+// others behind it aren't started then.
 std::span<SCANERR (*const)()> scan_parts();

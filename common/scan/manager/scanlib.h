@@ -4,6 +4,8 @@
 // between their own scanmech_prepare() and scanmech_done(), with their scanvar on the stack:
 //
 //     scanlib2_setup();  scanlib2_run(flags);  scanlib2_done();
+//
+// A setup that fails cleans up by itself. After any other, scanlib2_done() must follow.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +15,7 @@
 struct scanvar;
 
 // Clears the pointer when the client got its scanvar back with SMSG_SCAN_END. Otherwise the caller
-// keeps it.
+// keeps it. An error may also come after that message, from the mechanism on its way back.
 SCANERR scanlib2_setup_and_run(scanvar *&sv);
 
 SCANERR scanlib2_setup();
@@ -24,10 +26,10 @@ void scanlib2_done();
 // Whether a scan, or a pass for calibration, runs. Any thread may ask.
 bool scanlib_is_scanning();
 
-// For a part of the running scan that finds that it has to end.
+// Cancels the running scan. For its own parts, on the scan task.
 void scanlib_cancel_self();
 
-// --- what the client of the running scan gets
+// --- what the client of the running scan gets. A `page_side` is 0, or 1 for the back of a sheet.
 
 struct scan_page_size;
 struct scan_rows;

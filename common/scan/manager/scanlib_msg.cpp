@@ -41,7 +41,10 @@ MESSAGE scan_message_of(const scan_page_size &size)
 scan_page_size scan_page_size_of(const MESSAGE &message)
 {
     auto third = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(message.param3));
-    return {message.param1, message.param2, low_half(third), third >> 16 & 0xFF};
+    return {.padded_pixels = message.param1,
+            .pixels = message.param2,
+            .rows = low_half(third),
+            .bits_per_pixel = third >> 16 & 0xFF};
 }
 
 // --- param1: rows in bits 0 to 15, most rows in bits 16 to 31; param2: last buffer in bit 0, page

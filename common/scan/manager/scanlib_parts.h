@@ -8,14 +8,17 @@
 
 constexpr std::uint32_t scanlib_sensor_bitmask = 1;  // the product's one sensor
 
-// Marks a run of the library, and gives the messages of the scan to `client`, which may be null.
+// Between these two a scan runs, for scanlib_is_scanning() too, and `client` gets its messages. It
+// may be null.
 void scanlib_begin_run(scan_callback client);
 void scanlib_end_run();
 
-// Makes the area as high as the pipeline needs it. Returns the rows that go in and come out.
+// Makes the area as high as the pipeline needs it. Returns the rows that the sensor delivers, and
+// those that PIE uses.
 pipe_rows wrangle_pixel_area(scanvar &sv);
 
-// Runs the test source that the test flags name, in place of the sensor.
+// The flags of scan_config.h that put something else in place of the sensor.
 constexpr std::uint32_t scanlib_test_sources =
     SCAN_CONFIG_ICEFILE | SCAN_CONFIG_PIPENET | SCAN_CONFIG_FAKESCAN;
+// Runs the whole scan from the source that the flags name.
 SCANERR scanlib_run_test_source(std::uint32_t flags);

@@ -31,7 +31,7 @@ SCANERR set_up(scanvar &sv)
         return scerr;
     }
     scanlib.rows = wrangle_pixel_area(sv);
-    cal_cisx_start(sv);
+    cal_cisx_start(sv);  // fails for a sensor that doesn't need the block, which stays in bypass
     scan_cmdq_setup();
     return SCANERR_NONE;
 }

@@ -135,6 +135,7 @@ protected:
         client->ask_for_scanner();
         ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
         settings = scanplat_new_color_scan_scanvar();
+        // In hundredths of an inch, at 300 dpi.
         scanvar_set_area(*settings, {0, 0, 850, rows_of_a_page / 3});
     }
 

@@ -12,13 +12,13 @@ enum smstate : std::uint8_t {
     SMSTATE_IDLE,
     SMSTATE_RESOURCED,  // a job has the scanner
     SMSTATE_SCANNING,
-    SMSTATE_CANCELING,
-    SMSTATE_FAILED,  // the job is being cancelled
-    SMSTATE_DONE,    // the client has its settings back; the scan task isn't ready yet
-    SMSTATE_ENDING,  // the job ends when the scan task is ready
-    SMSTATE_FAILED_READY,
-    SMSTATE_DONE_READY,   // the client may start the next scan
-    SMSTATE_NEXT_QUEUED,  // it has done so before the scan task was ready
+    SMSTATE_CANCELING,     // somebody has cancelled the job; the scan task stops
+    SMSTATE_FAILED,        // the scan has failed, and its job is being cancelled
+    SMSTATE_DONE,          // the client has its settings back; the scan task isn't ready yet
+    SMSTATE_ENDING,        // the job ends when the scan task is ready
+    SMSTATE_FAILED_READY,  // as SMSTATE_FAILED, and the scan task is ready
+    SMSTATE_DONE_READY,    // the client may start the next scan
+    SMSTATE_NEXT_QUEUED,   // it has done so before the scan task was ready
 };
 smstate scanman_get_state();
 
@@ -38,21 +38,24 @@ void scanman_wait_for_idle();
 
 // The job whose scan failed last, as distinct from one that somebody cancelled. 0: none has.
 std::uint32_t scanman_get_failed_job();
-// Why it did, as far as the scan task knows.
+// Why it did. SCANERR_NONE: the scan task didn't report it.
 SCANERR scanman_get_failure();
 
-// Counts what the current job's client was told of sizes and page starts.
+// How often the current job's client was told of a scan's size or of a page's start: 2 with the
+// first page.
 std::uint32_t scanman_get_page_count();
 
-// Scan to host sets it after it has lost its host. The manager then publishes nothing but its
-// return to idle.
+// Scan to host sets it after it has lost its host. Of the manager's states, only idle is then
+// published.
 void scanman_set_comm_error(bool lost);
 
 // --- for the scanner's parts
 
-// The callback of all scans that the manager starts.
+// Sends a message of the scan task to the manager. Rows wait while 20 buffers of them are on their
+// way to the client. Returns SCANERR_NONE.
 SCANERR scanman_msg_send(const scan_msg_t &message);
-// The calibration found too many bad pixels.
+// Publish that the calibration found too many bad pixels, and that the current of the feeder's or
+// the flatbed's motor is wrong.
 void scanman_report_shading_error();
 void scanman_report_motor_current_abnormal(bool feeder);
 

@@ -8,7 +8,8 @@
 
 #include "common/base/observer/observer.h"
 
-// The value is 1 where nothing else is said.
+// The value is 1 where nothing else is said. Nothing publishes SCANMAN_ADF_PAPER_NOPICK,
+// SCANMAN_SCAN_NEXT_PAGE, and what begins with SCANMAN_MEMORY or SCANMAN_COMMUNICATION.
 enum scanman_status : std::uint8_t {
     SCANMAN_NULL = 0,
     SCANMAN_IDLE = 1,
@@ -58,5 +59,5 @@ void scanman_obs_set_status(scanman_status status, std::int32_t value = 1);
 // The newest one.
 scanman_obs_status scanmanobs_get_status();
 
-// Writes each status to the scan log from now on. Returns -1 when memory is short.
+// Writes each status to the scan log from now on. Returns 0.
 int scanman_obs_register_log_observer();

@@ -15,25 +15,26 @@
 
 struct px_queue;
 
-// All of it belongs to the thread "scanman".
+// The thread "scanman" alone changes it, where nothing else is said.
 struct scan_manager {
     px_queue *mailbox;
     smstate g_curr_state;
-    bool cancel_reported;  // until the next job
-    bool comm_error;
-    job_resources *grant;
-    scanvar *sv;         // of the newest scan
-    scanvar *cached_sv;  // of the next, until the scan task is ready
-    std::uint32_t task_id;
+    bool cancel_reported;   // the job is being cancelled, and no longer published as running
+    bool comm_error;        // the host is lost; scan to host changes it
+    job_resources *grant;   // null: no job has the scanner
+    scanvar *sv;            // of the newest scan
+    scanvar *cached_sv;     // of the next, until the scan task is ready
+    std::uint32_t task_id;  // of the newest scan's request to the scan task
     std::uint32_t page_count;
     std::uint32_t failed_job;
     SCANERR failure;
     std::optional<std::uint32_t> last_refusal;  // in ticks; changed by whoever asks
     scan_page_counts new_pages;                 // that the totals don't have yet
-    // The client's mailbox was full. It may stay so for long: the manager goes on meanwhile, and
-    // the scan task waits for room.
+    // Messages that found the client's mailbox full. It may stay so for long: the manager goes on
+    // meanwhile, and the scan task waits for room.
     std::deque<MESSAGE> for_client;
-    tx_semaphore room{.name = "scan rows", .count = 20};  // buffers of rows on their way
+    // How many more buffers of rows may be on their way. The scan task takes, and waits for it.
+    tx_semaphore room{.name = "scan rows", .count = 20};
 
     bool is_in(std::initializer_list<smstate> states) const;
 };
@@ -62,9 +63,11 @@ std::span<const message_handler> scanman_scan_handlers();
 
 // Asks for the end of the job that has the scanner, which has failed.
 void scanman_cancel_job(SCANERR failure = SCANERR_NONE);
-// Give the scanner back: after a cancel, and at the end of the job.
+// Give the scanner back: after a cancel, and at the end of the job. The second also ends the use of
+// the job's calibration.
 void scanman_return_grant();
 void scanman_release_resources();
+// Starts a scan of the job that has the scanner, or cancels the job when the scan task takes none.
 void scanman_start_scan(scanvar *sv);
 
 // Sends the client what it has room for.

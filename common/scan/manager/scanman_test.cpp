@@ -54,10 +54,14 @@ protected:
         scanvar_delete(settings);
         give_scanner_back();
         ASSERT_EQ(client->pages.size(), 1u);
-        EXPECT_EQ(client->pages[0].pixels.size(), 2560u * 3300u);
+        EXPECT_EQ(client->pages[0].pixels.size(), padded_width * height);
     }
+
+    // A letter page at 300 dpi, in whole units of 32 pixels.
+    static constexpr std::uint32_t padded_width = 2560, height = 3300;
 };
 
+// fakescan.h describes the page.
 TEST_F(ScanJob, brings_the_made_page_to_its_client)
 {
     take_scanner();
@@ -65,18 +69,18 @@ TEST_F(ScanJob, brings_the_made_page_to_its_client)
     scan(settings);
     ASSERT_EQ(client->pages.size(), 1u);
     const scanned_page &page = client->pages[0];
-    EXPECT_EQ(page.size.padded_pixels, 2560u);
-    EXPECT_EQ(page.size.rows, 3300u);
+    EXPECT_EQ(page.size.padded_pixels, padded_width);
+    EXPECT_EQ(page.size.rows, height);
     EXPECT_EQ(page.size.bits_per_pixel, 24u);
     EXPECT_EQ(page.type, SCAN_DATA_TYPE_RGB);
     EXPECT_TRUE(page.has_last_rows);
     EXPECT_TRUE(page.has_ended);
-    ASSERT_EQ(page.pixels.size(), 3300u * page.size.bytes_per_row());
+    ASSERT_EQ(page.pixels.size(), height * page.size.bytes_per_row());
     EXPECT_THAT(page.row(0), Each('\0'));
     EXPECT_EQ(page.row(1).substr(0, 9), std::string("\0\0\0\xFF\0\0\xFF\0\0", 9)) << "red";
     EXPECT_EQ(page.row(17).substr(3, 3), std::string("\0\xFF\0", 3)) << "green";
     EXPECT_EQ(page.row(200).substr(3, 3), "\xFF\xFF\xFF");
-    EXPECT_THAT(page.row(3299), Each('\0'));
+    EXPECT_THAT(page.row(height - 1), Each('\0'));
 
     scanvar_delete(settings);
     give_scanner_back();

@@ -62,10 +62,11 @@ private:
     struct range {
         std::uint32_t lowest, highest;
     };
+    // What the limiter of scan memory is guaranteed, and what it may have at most.
     static range memory_for(const scan_msg_t &message)
     {
         if (message.msgType == SMSG_POLL)
-            return {4 * MiB, 48 * MiB};
+            return {4 * MiB, 48 * MiB};  // it takes no rows, so others may keep their memory
         auto sv = static_cast<const scanvar *>(message.param3);
         if (message.msgType != SMSG_SCAN_START || !sv)
             return {48 * MiB, 48 * MiB};
@@ -135,7 +136,7 @@ SCANERR run_scan(scanvar *sv)
     return scerr;
 }
 
-// The scan's client hears of it instead of the manager.
+// Meanwhile the reports to the manager go to the scan's own client, if it has one.
 void handle_scan_start(scanvar *sv)
 {
     if (!sv) {
@@ -216,7 +217,7 @@ void scan_dispatch_message(const scan_msg_t &message)
     DBG_ASSERT_TEXT("scanvar_peek()==NULL", !scanvar_peek());
 }
 
-// What came too late for the request that has ended.
+// Handles the messages that came too late for the request that has ended.
 void clean_scantask_msgq()
 {
     static constexpr char who[] = "clean_scantask_msgq";

@@ -16,18 +16,20 @@ struct smirb;
 
 // --- for the scan manager
 
-// Starts the thread. The manager gets SMSG_SCAN_INIT when all parts have started.
+// Starts the thread. The manager gets SMSG_SCAN_INIT when all parts have started or one has failed.
 void scantask_start(scan_callback manager);
 
 // The next three return SCANERR_OUT_OF_MEMORY when too many requests wait.
 
 // Queues a scan, and borrows its settings.
 SCANERR scantask_scan_start(scanvar *sv, std::uint32_t &id);
+// Queues a device request, which comes back to the manager with SMSG_MECH_IOCTL.
 SCANERR scantask_ioctl_request(smirb *request, std::uint32_t &id);
+// Queues one of the requests of scan_msg.h.
 SCANERR scantask_add_request(const scan_msg_t &message, std::uint32_t &id);
 
-// Removes a request that waits, or tells the running scan to stop. Returns what became of it:
-// waiting, running or unknown before the call.
+// Removes a request that waits, or tells the running scan to stop. Returns what the request was
+// before: waiting, running or unknown.
 scan_request_status scantask_scan_cancel(std::uint32_t id);
 // Tells the running scan to stop. Without one, nothing happens.
 void scantask_send_cancel();
@@ -40,7 +42,7 @@ void scantask_power_up();
 
 // --- the message queue of the running scan
 
-// For interrupt handlers too. SCANERR_QUEUE_FULL when there is no room (in time).
+// SCANERR_QUEUE_FULL: there is no room, or none came in time. Interrupt handlers use the first.
 SCANERR scantask_msg_send_nowait(const scan_msg_t &message);
 SCANERR scantask_msg_send(const scan_msg_t &message, std::int32_t timeout_usec);
 scos_mq &scantask_get_msgq();

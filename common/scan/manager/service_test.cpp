@@ -116,7 +116,8 @@ TEST_F(ScannerServices, hear_of_the_feeder_during_a_trial_scan)
 TEST_F(ScannerServices, try_no_scan_while_out_of_service)
 {
     scan_set_hw_error(ScannerHWError_MotorMoveProblem);
-    scan_continuous_start(0);
+    constexpr std::int32_t without_end = 0;
+    scan_continuous_start(without_end);
     EXPECT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
 }
 
@@ -142,11 +143,14 @@ TEST_F(ScannerServices, answer_every_device_request)
     EXPECT_EQ(scanman_dev_request(smech_get_target_types, 0, nullptr, id), SCANERR_NONE);
 }
 
+// The codes in docs/acl.md.
+constexpr std::uint16_t scan_service = 0x3200, calibrate_scanner = 0x0103, read_statistics = 0x0105;
+
 struct command_case {
     const char *name;
     std::uint16_t code;
-    std::uint32_t p1;
-    std::uint32_t is_done;
+    std::uint32_t parameter;  // the first
+    bool is_done;
     std::int32_t result;  // or a SCANERR
 };
 
@@ -163,22 +167,24 @@ protected:
 
 INSTANTIATE_TEST_SUITE_P(
     Codes, ScannerCommand,
-    testing::Values(command_case{"ping", 0x3200, 0, 1, 0x70696E67},
-                    command_case{"table_without_calibration", 0x3200, 1, 0, SCANERR_NO_ENTRY},
-                    command_case{"unknown_service", 0x3200, 2, 0, SCANERR_INVALID_PARAM},
-                    command_case{"calibrate", 0x0103, 300, 0, SCANERR_NOT_IMPLEMENTED},
-                    command_case{"statistics", 0x0105, 0, 0, SCANERR_BUSY}),
+    testing::Values(
+        command_case{"ping", scan_service, 0, true, 0x70696E67},  // "ping"
+        command_case{"table_without_calibration", scan_service, 1, false, SCANERR_NO_ENTRY},
+        command_case{"unknown_service", scan_service, 2, false, SCANERR_INVALID_PARAM},
+        command_case{"calibrate", calibrate_scanner, 300, false, SCANERR_NOT_IMPLEMENTED},
+        command_case{"statistics", read_statistics, 0, false, SCANERR_BUSY}),
     [](const auto &info) { return info.param.name; });
 
 TEST_P(ScannerCommand, is_answered)
 {
-    const auto &[name, code, p1, is_done, result] = GetParam();
-    host host{enter_acl + acl_block(code, p1, 1) + exit_language};
+    const auto &[name, code, parameter, is_done, result] = GetParam();
+    constexpr std::uint32_t kind_of_calibration = 1;  // one of those that a host may ask for
+    host host{enter_acl + acl_block(code, parameter, kind_of_calibration) + exit_language};
     PipeConnect(host.pipe, true);
     ASSERT_TRUE(board.wait_until([&] { return host.closed > 0; }));
-    EXPECT_EQ(host.answer, big_endian(0x00AC, 2) + big_endian(code, 2) + big_endian(is_done, 2) +
-                               big_endian(0, 2) + big_endian(static_cast<std::uint32_t>(result)) +
-                               big_endian(0));
+    EXPECT_EQ(host.answer, big_endian(acl_prefix, 2) + big_endian(code, 2) +
+                               big_endian(is_done, 2) + big_endian(0, 2) +
+                               big_endian(static_cast<std::uint32_t>(result)) + big_endian(0));
 }
 
 // --- self-tests, which run on the scan task and halt when they fail

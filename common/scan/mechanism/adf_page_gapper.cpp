@@ -9,8 +9,8 @@
 
 namespace {
 
-// The scan may pause 5.8 inch behind a sheet's end. The margin tells the scan's resolution: at 600
-// dpi it has 300 rows and more.
+// The scan may pause 5.8 inch behind a sheet's end, or when the next one has come to the sensor.
+// The margin tells the scan's resolution: at 600 dpi it has 300 rows and more.
 constexpr std::int32_t least_margin_600_dpi = 300;
 constexpr std::uint32_t gap_rows_600_dpi = 3507;
 constexpr std::uint32_t gap_rows_300_dpi = 1754;
@@ -36,6 +36,7 @@ void arm(adf_page_gapper &gapper, const char *report)
 
 bool is_in_gap(const adf_paper_path &path)
 {
+    // `bof` is 0 while a sheet is at the sensor.
     const std::uint32_t gap =
         path.margins.bof >= least_margin_600_dpi ? gap_rows_600_dpi : gap_rows_300_dpi;
     return path.bof == 0 || path.row_counter > path.bof + gap;
@@ -156,8 +157,9 @@ SCANERR adf_page_gapper_resume(adf_page_gapper &gapper, adf_paper_path &path)
             return scerr;
         }
     }
+    constexpr std::uint32_t cooling_seconds = 5;
     if (scanmech_is_overheated())
-        scos_sleep(5);
+        scos_sleep(cooling_seconds);
     DBG_ASSERT(!gapper.stop_at_next_page_gap);
     gapper.resume_on_mech_ready = false;
     scan_cmdq_resume(scan_pause_page_gap);

@@ -1,5 +1,5 @@
 // adf_paper_path.h: how far a sheet has come through the document feeder during a scan. The
-// pipeline counts rows from the sensor before the scan line.
+// pipeline keeps this record: see pipe_feeder.h.
 #pragma once
 
 #include <cstdint>
@@ -8,15 +8,17 @@
 #include "common/scan/settings/scanvar.h"
 
 struct adf_paper_path {
-    bool in_page = false;  // paper is in the path
-    std::uint32_t row_counter = 0;
-    // The rows at which the sensor saw the sheet's top and bottom. 0: not yet.
+    bool in_page = false;           // a sheet is at the sensor before the scan line
+    std::uint32_t row_counter = 0;  // since the scan began, in rows of the sensor
+    // The rows with which the sheet's top and bottom reach the scan line, as soon as the sensor has
+    // seen them. A new top sets `bof` to 0, and a new bottom `tof`.
     std::uint32_t tof = 0, bof = 0;
-    scan_scale pie_scale;
+    scan_scale pie_scale;           // from rows of the sensor to those that the client gets
     scan_feeder_margins margins{};  // of the scan's resolution and colour mode
     bool use_duplex = false;
     std::uint32_t duplex_page_side = 1;  // 1 front, 2 back
 };
 
+// For the beginning of a scan.
 adf_paper_path adf_paper_path_init(const scanvar &sv);
 void adf_paper_path_debug_log(const adf_paper_path &path);

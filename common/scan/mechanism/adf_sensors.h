@@ -13,6 +13,7 @@ bool adf_get_cover_state();    // true: open
 
 // --- errors, which whoever feeds has to heed
 
+// Bits, which adf_error_set() sets or clears, leaving the others.
 enum adf_error : std::uint8_t {
     adf_error_cover_open = 1,
     adf_error_mispick = 2,

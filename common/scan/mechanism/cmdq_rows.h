@@ -18,7 +18,7 @@ struct cmdq_row_counts {
     std::uint32_t running = 0;  // commanded, and not complete
     std::uint32_t completed = 0;
     std::uint32_t commanded = 0;  // in the whole scan
-    std::uint32_t announced = 0;  // by all channels, also beyond the expected ones
+    std::uint32_t announced = 0;  // the sum of all channels, also beyond the expected ones
 };
 
 class cmdq_rows {

@@ -1,11 +1,12 @@
-// ring.h: a first-in, first-out ring of fixed size, for an owner who masks interrupts himself.
+// ring.h: a first-in, first-out ring of fixed size. It has no lock: an owner who shares it with an
+// interrupt handler masks interrupts.
 #pragma once
 
 #include <array>
 
 #include "common/base/debug/assert.h"
 
-// Holds one entry less than it has slots. One more is a broken invariant.
+// Holds one entry less than it has slots. One more halts.
 template <class T, unsigned slots>
 class ring {
 public:

@@ -20,7 +20,7 @@ TEST_P(RandomCancels, leave_nothing_behind)
     wait_for_scanner();
     scan_set_debug_flags(GetParam());
     std::minstd_rand random;
-    std::uint32_t longest_scan_ticks = GetParam() ? 3 : 30;
+    std::uint32_t longest_scan_ticks = GetParam() ? 3 : 30;  // a page is made sooner than scanned
     std::uint32_t free_before = mem_get_free_size();
     for (int i = 0; i < 100; ++i) {
         client->was_cancelled = false;
