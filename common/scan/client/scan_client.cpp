@@ -27,7 +27,7 @@ bool scan_client::request(JOB_TYPES type, bool waits_its_turn)
     if (stage_ != stage::idle)
         return false;
     stage_ = stage::requested;
-    scanman_ask_for_job();
+    scanman_ask_for_job();  // only notes that the scanner is wanted: the job manager decides
     if (sjm_request_job({.job_type = type,
                          .flag = waits_its_turn ? std::uint8_t{0} : refuse_when_busy,
                          .requester = module_}) != 0)
@@ -149,7 +149,7 @@ void scan_client::run_pass()
 {
     if (cancelling_)
         return;  // the end is on its way
-    // A cancel also reaches the modules that wait for this one's data.
+    // Not by end() alone: the modules that wait for this one's data must hear of the cancel, too.
     if (!scanvar_is_fit(settings_))
         return fail(SCANERR_INVALID_PARAM);
     stage_ = stage::scanning;
@@ -189,7 +189,7 @@ void scan_client::give_back()
 void scan_client::take_cancel(const MESSAGE &message)
 {
     sjm_answer_cancel(module_, message);
-    // It may have crossed the return of the grant.
+    // The cancel may have crossed the return of the grant: then the job has ended here already.
     if (!grant_ || grant_->JobResources != message.param3)
         return;
     const bool scanner_has_failed = scanman_get_failed_job() == job_id_;

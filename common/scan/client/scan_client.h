@@ -10,9 +10,9 @@
 //         pass_ended()                           then start_again() or finish()
 //     ended()
 //
-// There is exactly one ended() for each request(), whatever happens. It may come at any point, and
-// nothing comes after it. A module that other jobs lead to, such as the copier, also gets grants
-// that it didn't ask for; they end in the same way.
+// There is exactly one ended() for each request() that returned true, whatever happens. It may come
+// at any point, and nothing comes after it. A module that other jobs lead to, such as the copier,
+// also gets grants that it didn't ask for; they end in the same way.
 #pragma once
 
 #include "common/base/observer/observer.h"
@@ -37,10 +37,11 @@ public:
     // Unless the job waits its turn, it is refused while the scanner is busy. False: the last job
     // hasn't ended yet, or memory is short; then nothing is called.
     bool request(JOB_TYPES type, bool waits_its_turn);
-    // At any stage. The end follows soon.
+    // At any stage. The end follows soon. Without a job, or when it is being cancelled already,
+    // nothing happens.
     void cancel() { fail(SCANERR_NONE); }
-    // The same, but the job ends as failed. When memory is short, the documents that haven't been
-    // scanned stay in the feeder's tray.
+    // The same, but a job that has the scanner ends as failed. When memory is short, the documents
+    // that haven't been scanned stay in the feeder's tray.
     void fail(SCANERR why);
 
     // --- the thread that reads the module's mailbox
@@ -53,12 +54,13 @@ public:
     void start(scanvar *settings);
     // One more pass, with the same settings.
     void start_again();
-    // Gives the scanner back. During a pass, that is a cancel.
+    // Gives the scanner back, and calls ended() before it returns. During a pass, it cancels the
+    // job instead.
     void finish();
 
-    // The current job's, or null. They may be changed between two passes.
+    // The current job's settings, or null. They may be changed between two passes.
     scanvar *settings() const { return settings_; }
-    // 0 before the grant.
+    // 0 before the grant, and again when ended() is called.
     std::uint32_t job_id() const { return job_id_; }
 
 protected:
@@ -72,13 +74,14 @@ protected:
     // Scanner and settings are gone already; a new request() may follow at once.
     virtual void ended(scan_end how) = 0;
     // The scanner's self-test finds where the glass and the sheets lie: it must be over before the
-    // module computes a scan's area. A cancel also ends the wait.
+    // module computes a scan's area. A cancel, or a scanner out of service, also ends the wait.
     void wait_for_self_test() const;
-    // Why the job failed, as far as it is known. For ended().
+    // Why the job failed, as far as it is known. Only for an ended() with scan_end::failed.
     SCANERR failure() const { return failure_; }
 
     // A cancel has begun. The functions above must not wait for anybody outside any more (a client,
-    // a server), since they hold up the cancel. Called in other threads; must not wait itself.
+    // a server), since they hold up the cancel. Called in any thread, perhaps more than once; must
+    // not wait itself.
     virtual void interrupted() {}
 
 private:
@@ -100,7 +103,7 @@ private:
     const MODULE_ID module_;
     const resource_id own_resource_;
     job_observer observer_;
-    tx_mutex lock_;  // for the next two, so that a cancel meets the job that it is meant for
+    tx_mutex lock_;  // held where a job begins or ends, so that a cancel meets the one it is for
     stage stage_ = stage::idle;
     bool cancelling_ = false;
     std::uint32_t job_id_ = 0;

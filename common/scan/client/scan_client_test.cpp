@@ -1,3 +1,5 @@
+// scan_client_test.cpp: the scans of a client from request to end, the area that they have on the
+// glass and on sheets, and the queue in which their pages wait.
 #include "common/scan/client/scan_client.h"
 
 #include "common/base/threads/threads.h"
@@ -8,6 +10,8 @@
 #include "machine/scanner/scan_mechanism.h"
 
 namespace {
+
+constexpr bool waits_its_turn = true;  // for request()
 
 // Scans one page, or more, and remembers what was called.
 class test_application : public scan_client {
@@ -33,8 +37,13 @@ public:
         return true;
     }
 
-    void run_until_end() { ASSERT_TRUE(run_until(MSG_LAST_MSG)) << "the job never ended"; }
+    void run_until_end()
+    {
+        constexpr std::uint32_t no_message = MSG_LAST_MSG;  // none has this type
+        ASSERT_TRUE(run_until(no_message)) << "the job never ended";
+    }
 
+    // No second end follows.
     void expect_silence()
     {
         MESSAGE message;
@@ -105,10 +114,10 @@ protected:
     {
         application->ends.clear();
         application->bytes = 0;
-        ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+        ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
         application->run_until_end();
         EXPECT_THAT(application->ends, ElementsAre(scan_end::completed));
-        EXPECT_GT(application->bytes, 1'000'000u);
+        EXPECT_GT(application->bytes, 1'000'000u) << "the rows of a page";
         wait_for_scanner();
         EXPECT_EQ(sjm_get_active_job_count(), 0u);
     }
@@ -127,7 +136,7 @@ TEST_F(ScanClientAtPowerOn, begins_when_the_scanner_has_tested_itself)
         return scanplat_new_smjob_mono_scan_scanvar();
     };
     scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
     application->run_until_end();
     EXPECT_NE(state, SMSTATE_NONE);
 }
@@ -144,28 +153,30 @@ TEST_F(ScanClient, scans_twice_in_one_job)
 
 struct end_case {
     const char *name;
-    std::uint32_t after;  // the message that the application handles before; 0: none
-    bool by_panel;
+    std::uint32_t after = 0;  // the message that the application handles before; 0: none
+    bool by_panel = false;    // else by the application
 };
 
 class ScanClientCancel : public ScanClient, public testing::WithParamInterface<end_case> {};
 
 INSTANTIATE_TEST_SUITE_P(
     Stages, ScanClientCancel,
-    testing::Values(end_case{"before_the_grant", 0, false},
-                    end_case{"with_the_grant_alone", MSG_RESOURCES, false},
-                    end_case{"with_the_start_on_its_way", MSG_ACKRECIPE, false},
-                    end_case{"before_the_page", MSG_SCAN_SIZE, false},
-                    end_case{"in_the_page", MSG_SCAN_PLANEDATA, false},
-                    end_case{"after_the_page", MSG_SCAN_PAGEEND, false},
-                    end_case{"by_the_panel_at_the_start", MSG_ACKRECIPE, true},
-                    end_case{"by_the_panel_in_the_page", MSG_SCAN_PLANEDATA, true}),
+    testing::Values(
+        end_case{.name = "before_the_grant"},
+        end_case{.name = "with_the_grant_alone", .after = MSG_RESOURCES},
+        end_case{.name = "with_the_start_on_its_way", .after = MSG_ACKRECIPE},
+        end_case{.name = "before_the_page", .after = MSG_SCAN_SIZE},
+        end_case{.name = "in_the_page", .after = MSG_SCAN_PLANEDATA},
+        end_case{.name = "after_the_page", .after = MSG_SCAN_PAGEEND},
+        end_case{.name = "by_the_panel_at_the_start", .after = MSG_ACKRECIPE, .by_panel = true},
+        end_case{
+            .name = "by_the_panel_in_the_page", .after = MSG_SCAN_PLANEDATA, .by_panel = true}),
     [](const auto &info) { return info.param.name; });
 
 TEST_P(ScanClientCancel, ends_the_job_once_and_frees_all)
 {
     std::uint32_t free_before = mem_get_free_size();
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
     if (GetParam().after) {
         ASSERT_TRUE(application->run_until(GetParam().after));
     }
@@ -187,20 +198,20 @@ TEST_F(ScanClient, waits_while_another_scans_or_is_refused)
     client->ask_for_scanner();
     ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
 
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, false));
-    EXPECT_FALSE(application->request(ejob_SmJobScanApp, false)) << "one at a time";
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, !waits_its_turn));
+    EXPECT_FALSE(application->request(ejob_SmJobScanApp, !waits_its_turn)) << "one at a time";
     application->run_until_end();
     EXPECT_THAT(application->ends, ElementsAre(scan_end::refused));
 
     application->ends.clear();
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
     board.run_for(1s);
     application->cancel();  // while it waits
     application->run_until_end();
     EXPECT_THAT(application->ends, ElementsAre(scan_end::cancelled));
 
     application->ends.clear();
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
     board.run_for(1s);
     client->finish();
     client->return_grant();
@@ -222,7 +233,7 @@ TEST_F(ScanClient, fails_with_settings_that_fit_no_scan)
     for (auto make : makers) {
         application->ends.clear();
         application->make_settings = make;
-        ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+        ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
         application->run_until_end();
         EXPECT_THAT(application->ends, ElementsAre(scan_end::failed));
         EXPECT_EQ(application->reason, SCANERR_INVALID_PARAM);
@@ -236,7 +247,7 @@ TEST_F(ScanClient, fails_with_settings_that_fit_no_scan)
 TEST_F(ScanClient, fails_while_the_scanner_is_out_of_service)
 {
     scan_set_hw_error(ScannerHWError_MotorMoveProblem);
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
     application->run_until_end();
     EXPECT_THAT(application->ends, ElementsAre(scan_end::failed));
 }
@@ -244,7 +255,7 @@ TEST_F(ScanClient, fails_while_the_scanner_is_out_of_service)
 TEST_F(ScanClient, takes_settings_that_come_after_the_end)
 {
     application->starts_at_once = false;
-    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, waits_its_turn));
     ASSERT_TRUE(application->run_until(MSG_ACKRECIPE));
     application->finish();
     EXPECT_THAT(application->ends, ElementsAre(scan_end::completed));
@@ -264,7 +275,7 @@ TEST_F(ScanArea, reaches_the_far_edges_of_the_glass)
     scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
     const scan_rectangle area = scan_area_for_sensor(*settings, {10, 20, 900, 1200});
     scanvar_delete(settings);
-    // The bed's far margins, in hundredths of an inch.
+    // What lies beyond the bed's far margins is cut off: see the table in the product's bed.cpp.
     EXPECT_EQ(area.x + area.width, 862);
     EXPECT_EQ(area.y + area.height, 1169);
 }
@@ -274,23 +285,26 @@ TEST_F(ScanArea, ends_at_the_edge_of_a_sheet_in_the_feeder)
     wait_for_scanner();
     scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
     scanvar_set_document_source(*settings, SCAN_DOC_ADF);
-    // The sensor sees its left edge last.
+    // The sensor sees the region's left edge last. It stays where it is, however wide the region.
     auto left_edge = [=](std::int32_t width) {
         const scan_rectangle area = scan_area_for_sensor(*settings, {300, 0, width, 400});
         return area.x + area.width;
     };
     EXPECT_EQ(left_edge(850), left_edge(550));
-    EXPECT_EQ(scan_area_for_sensor(*settings, {0, 0, 856, 400}).width, 856);
+    constexpr std::int32_t widest = 856;  // that hosts ask for: see scan_wire.h
+    EXPECT_EQ(scan_area_for_sensor(*settings, {0, 0, widest, 400}).width, widest);
     scanvar_delete(settings);
 }
+
+constexpr unsigned square_size = 10;  // in hundredths of an inch
 
 // A Letter sheet, cut short, with a dark square around this place.
 std::shared_ptr<const machine::picture> sheet_with_square(unsigned x, unsigned y)
 {
-    constexpr unsigned width = 850, height = 400, half = 5;
+    constexpr unsigned width = 850, height = 400, half = square_size / 2;
     std::vector<std::uint8_t> samples(width * height, 255);
     for (unsigned row = y - half; row < y + half; ++row)
-        std::fill_n(&samples[row * width + x - half], 2 * half, 0);
+        std::fill_n(&samples[row * width + x - half], square_size, 0);
     auto sheet = std::make_shared<machine::picture>(width, height, 1, std::move(samples));
     sheet->set_resolution(100);
     return sheet;
@@ -299,6 +313,8 @@ std::shared_ptr<const machine::picture> sheet_with_square(unsigned x, unsigned y
 TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
 {
     wait_for_scanner();
+    constexpr std::int32_t half_width = 20, half_height = 12;  // of the region around the square
+    constexpr std::int32_t dots = 3;  // in a hundredth of an inch, at 300 dpi
     constexpr struct {
         unsigned x, y;
     } places[] = {{60, 50}, {790, 350}, {425, 200}};
@@ -310,14 +326,17 @@ TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
         scanvar_set_document_source(*settings, SCAN_DOC_ADF);
         scanvar_set_dpi(*settings, 300);
         const auto left = static_cast<std::int32_t>(x), top = static_cast<std::int32_t>(y);
-        scanvar_set_area(*settings, scan_area_for_sensor(*settings, {left - 20, top - 12, 40, 24}));
+        scanvar_set_area(*settings,
+                         scan_area_for_sensor(*settings, {left - half_width, top - half_height,
+                                                          2 * half_width, 2 * half_height}));
         ASSERT_TRUE(client->scan(settings));
         scanvar_delete(settings);
 
         const scanned_page &page = client->pages.at(0);
         const std::size_t rows = page.pixels.size() / page.size.bytes_per_row();
         EXPECT_EQ(rows, page.size.rows);
-        EXPECT_NEAR(rows, 72, 21);  // in whole strips
+        constexpr double strip_rows = 21;  // the rows come in whole strips
+        EXPECT_NEAR(rows, dots * 2 * half_height, strip_rows);
         double dark = 0, column = 0, row = 0;
         for (std::uint32_t i = 0; i < rows; ++i) {
             for (std::uint32_t j = 0; j < page.size.pixels; ++j) {
@@ -327,10 +346,10 @@ TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
                 row += is_dark * i;
             }
         }
-        constexpr double three_mm = 35;
-        EXPECT_NEAR(dark, 30 * 30, 90);
-        EXPECT_NEAR(column / dark, 60, three_mm);
-        EXPECT_NEAR(row / dark, 36, three_mm / 3);
+        constexpr double three_mm = 35, side = dots * square_size;
+        EXPECT_NEAR(dark, side * side, 3 * side);
+        EXPECT_NEAR(column / dark, dots * half_width, three_mm);
+        EXPECT_NEAR(row / dark, dots * half_height, three_mm / 3);
         wait_for_scanner();
     }
 }
@@ -339,6 +358,8 @@ TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
 
 class PageQueue : public board_test {
 protected:
+    static constexpr std::uint32_t room_for_three = 35;  // of the writer's pieces, in bytes
+
     // Writes pieces of 10 bytes in a thread of its own, until one isn't taken.
     void start_writer()
     {
@@ -414,7 +435,7 @@ TEST_F(PageQueue, lets_the_reader_wait_for_the_end_of_a_page)
 
 TEST_F(PageQueue, holds_the_writer_back_while_it_is_full)
 {
-    queue.emplace(35);
+    queue.emplace(room_for_three);
     start_writer();
     board.run_for(1s);
     EXPECT_EQ(written, 3);
@@ -430,7 +451,7 @@ TEST_F(PageQueue, holds_the_writer_back_while_it_is_full)
 
 TEST_F(PageQueue, gives_up_when_nobody_reads)
 {
-    queue.emplace(35);
+    queue.emplace(room_for_three);
     start_writer();
     board.run_for(60s);
     EXPECT_FALSE(has_given_up);
@@ -450,7 +471,7 @@ TEST_F(PageQueue, gives_up_when_nobody_reads)
 
 TEST_F(PageQueue, waits_for_a_reader_with_a_slow_line)
 {
-    queue.emplace(35);
+    queue.emplace(room_for_three);
     start_writer();
     EXPECT_EQ(queue->take(100).kind, page_piece::data);
     board.run_for(5min);

@@ -1,3 +1,5 @@
+// correction_test.cpp: lines of a faulty sensor through the stages of PIC, and what its write DMA
+// does with cancels and want of memory.
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -8,8 +10,17 @@
 
 namespace {
 
-constexpr std::uint32_t rows = 64;
-constexpr double white = 60000;
+constexpr std::uint32_t rows = 64, rows_per_buffer = 10;
+constexpr double white = 60000;  // what calibrated pixels see of white
+
+// The front end's gain register for red; those for green and blue follow.
+constexpr unsigned gain_register = 0x28;
+constexpr std::uint8_t gain_of_one_and_a_half = 154;
+
+// How the shading table has its values: dark levels in units of so many samples, gains above 1 in
+// fractions.
+constexpr std::uint32_t dark_unit = 16, gain_unit = 1024;
+constexpr std::uint32_t entry_bytes = 3;
 
 }  // namespace
 
@@ -20,8 +31,8 @@ protected:
     {
         scan_lines_fixture::SetUp();
         for (unsigned color = 0; color < 3; ++color)
-            glass.converter().write(0x28 + color, 154);  // a gain of 1.5
-        exposure = {65, 100, 100};                       // red at full light fills the pixels
+            glass.converter().write(gain_register + color, gain_of_one_and_a_half);
+        exposure = {65, 100, 100};  // more red would saturate the pixels
     }
 
     void show(double reflectance)
@@ -51,22 +62,23 @@ protected:
     {
         std::vector<double> bright = scan_even(cmode, 1);
         std::vector<double> dark = scan_even(cmode, 0);
-        auto bytes = static_cast<std::uint32_t>(bright.size() * 3);
+        auto bytes = static_cast<std::uint32_t>(bright.size() * entry_bytes);
         std::uint8_t *table = ice_dma_alloc_system(bytes);
         std::uint8_t *entry = table;
-        for (std::size_t i = 0; i < bright.size(); ++i, entry += 3) {
-            auto dsnu = static_cast<std::uint32_t>(std::lround(dark[i] / 16));
-            double gain = white / (bright[i] - 16 * dsnu);
-            ASSERT_LT(gain, 5);
-            auto prnu = static_cast<std::uint32_t>(std::lround((gain - 1) * 1024));
+        for (std::size_t i = 0; i < bright.size(); ++i, entry += entry_bytes) {
+            auto dsnu = static_cast<std::uint32_t>(std::lround(dark[i] / dark_unit));
+            double gain = white / (bright[i] - dark_unit * dsnu);
+            ASSERT_LT(gain, 5) << "more than an entry can hold";
+            auto prnu = static_cast<std::uint32_t>(std::lround((gain - 1) * gain_unit));
             std::uint32_t word = prnu << 12 | dsnu;
-            std::copy_n(reinterpret_cast<const std::uint8_t *>(&word), 3, entry);
+            std::copy_n(reinterpret_cast<const std::uint8_t *>(&word), entry_bytes, entry);
         }
         set_correction = [table, bytes] {
-            // As cal_run.cpp sets the stage.
-            pic_prnudsnu_set_lut_bits(24);
-            pic_prnudsnu_set_prnu_mult_offset(64, 1, 0x8000);
-            pic_prnudsnu_set_dsnu_mult_offset(32, 1, 0x8000);
+            // For entries in these units, as cal_config_setup_block() in cal_run.cpp does.
+            pic_prnudsnu_set_lut_bits(8 * entry_bytes);
+            constexpr std::uint32_t gain_factor = 64, dark_factor = 32, shift = 1, offset = 0x8000;
+            pic_prnudsnu_set_prnu_mult_offset(gain_factor, shift, offset);
+            pic_prnudsnu_set_dsnu_mult_offset(dark_factor, shift, offset);
             pic_prnudsnu_set_bypass_quad(true);
             pic_prnudsnu_set_bypass_all(false);
             pic_prnudsnu_dma_set_length(bytes);
@@ -102,7 +114,7 @@ TEST_F(CorrectedLines, are_even_in_grey_and_in_colour)
 TEST_F(CorrectedLines, pass_the_tone_table)
 {
     calibrate(SCAN_CMODE_MONO);
-    std::vector<std::uint32_t> negative(PIC_BDR_LUT_SIZE);
+    std::vector<std::uint32_t> negative(PIC_BDR_LUT_SIZE);  // light becomes dark
     for (std::uint32_t i = 0; i < negative.size(); ++i)
         negative[i] = 255 - std::min(i / 4, 255u);
     set_correction = [&, shading = set_correction] {
@@ -111,16 +123,18 @@ TEST_F(CorrectedLines, pass_the_tone_table)
     };
     for (double reflectance : {0.1, 0.4, 0.8}) {
         show(reflectance);
-        plane row = scan(SCAN_CMODE_MONO, 300, 1)[0];
-        EXPECT_NEAR(row.at(0, 1000) >> 8, 255 - reflectance * white / 257, 3) << reflectance;
-        EXPECT_EQ(row.at(0, 1000) >> 8, row.at(0, 1000) & 0xFF);
+        const std::uint16_t pixel = scan(SCAN_CMODE_MONO, 300, 1)[0].at(0, 1000);
+        constexpr double level_of_8_bits = 257;  // in samples of 16 bits
+        EXPECT_NEAR(pixel >> 8, 255 - reflectance * white / level_of_8_bits, 3) << reflectance;
+        EXPECT_EQ(pixel >> 8, pixel & 0xFF) << "the table's 8 bits fill both bytes";
     }
 }
 
 TEST_F(CorrectedLines, can_be_mirrored)
 {
+    constexpr unsigned lit_dots = 4000;  // from the sensor's first on
     glass.light = [](machine::lamp, unsigned dot) {
-        return static_cast<std::uint16_t>(dot < 4000 ? 0xFFFF : 0);
+        return static_cast<std::uint16_t>(dot < lit_dots ? 0xFFFF : 0);
     };
     set_correction = [] { pic_wdma_set_line_reverse(true); };
     plane row = scan(SCAN_CMODE_MONO, 300, 1)[0];
@@ -134,8 +148,9 @@ TEST_F(InputCorrection, can_be_cancelled_at_any_row)
 {
     std::uint32_t free_memory = scanmem_get_free();
     for (std::chrono::microseconds after : {0us, 700us, 7000us, 30000us}) {
-        open(SCAN_CMODE_COLOR, 300, 40, 10);
-        scif_queue_scmd(true, sclkper, 40);
+        constexpr std::uint32_t rows_to_scan = 4 * rows_per_buffer;
+        open(SCAN_CMODE_COLOR, 300, rows_to_scan, rows_per_buffer);
+        scif_queue_scmd(true, sclkper, rows_to_scan);
         board.run_for(after);
         scif_set_ctrl_bits(false, false);
         pic_wdma_cancel();
@@ -155,11 +170,16 @@ TEST_F(InputCorrection, opens_again_after_memory_was_short)
 {
     const std::uint32_t most = scanmem_limiter()->max;
     static constexpr std::uint8_t channel = 0;
-    auto open_channel = [] { return pic_wdma_open({&channel, 1}, 4, 40, 64); };
+    static constexpr int buffers = 4;
+    auto open_channel = [] {
+        constexpr std::int32_t total_rows = 40;
+        constexpr std::uint32_t bytes_per_row = 64;
+        return pic_wdma_open({&channel, 1}, buffers, total_rows, bytes_per_row);
+    };
     for (std::uint32_t limit : {0u, most}) {
         mlimiter_init(scanmem_limiter(), 0, limit);
         mlimiter_recompute(nullptr);
-        EXPECT_EQ(open_channel(), limit ? 4 : 0);
+        EXPECT_EQ(open_channel(), limit ? buffers : 0);
     }
     pic_wdma_close();
 }
@@ -174,7 +194,7 @@ TEST_F(InputCorrection, fits_rows_to_the_dma)
         {0, 5100, 16, pic_marg_fit_up, 5104},
         {0, 5100, 16, pic_marg_fit_down, 5088},
         {0, 5100, 8, pic_marg_fit_up, 5120},
-        {100, 105, 8, pic_marg_fit_down, 100},
+        {100, 105, 8, pic_marg_fit_down, 100},  // nothing is left
     };
     for (auto [left, right, bits, fit, fitted] : cases) {
         EXPECT_EQ(pic_marg_calc_fit(left, right, bits, fit), SCANERR_NONE);
@@ -182,7 +202,8 @@ TEST_F(InputCorrection, fits_rows_to_the_dma)
     }
     std::uint32_t right = 104;
     EXPECT_EQ(pic_marg_calc_fit(100, right, 8, pic_marg_fit_down), SCANERR_INVALID_PARAM);
-    EXPECT_EQ(pic_hs_calc_row(1000, 1, 2, 16), 512u);
+    constexpr std::uint32_t numerator = 1, denominator = 2, bits_per_pixel = 16;
+    EXPECT_EQ(pic_hs_calc_row(1000, numerator, denominator, bits_per_pixel), 512u);
 }
 
 TEST_F(InputCorrection, halts_on_what_the_hardware_cannot_do)
@@ -190,23 +211,23 @@ TEST_F(InputCorrection, halts_on_what_the_hardware_cannot_do)
     EXPECT_HALT(pic_prnudsnu_set_pdcr2_bits(28), "is_known");
     EXPECT_HALT(pic_prnudsnu_set_extra_prnu_bits(1, 3), "numbits >= -2 && numbits <= 2");
     EXPECT_HALT(pic_marg_set_right(3), "right >= 4");
-    open(SCAN_CMODE_MONO, 300, 20, 10);
-    icebuf *longer = icebuf_new_with_data(10, 32, ICEBUF_TEST);
-    EXPECT_HALT(
-        pic_wdma_get_manager().drv->load(0, longer->data, bus_address(longer->data), 10, 32),
-        "dma_regs->line_size==bytes_per_row");
-    EXPECT_HALT(
-        pic_wdma_get_manager().drv->load(0, longer->data, bus_address(longer->data), 1, 1000),
-        "ICE_DMA_IS_ALIGNED(bytes_per_row)");
+    open(SCAN_CMODE_MONO, 300, 2 * rows_per_buffer, rows_per_buffer);
+    icebuf *other = icebuf_new_with_data(10, 32, ICEBUF_TEST);
+    auto load = [other](std::uint32_t rows_to_load, std::uint32_t bytes_per_row) {
+        pic_wdma_get_manager().drv->load(0, other->data, bus_address(other->data), rows_to_load,
+                                         bytes_per_row);
+    };
+    EXPECT_HALT(load(10, 32), "dma_regs->line_size==bytes_per_row");  // the open rows are longer
+    EXPECT_HALT(load(1, 1000), "ICE_DMA_IS_ALIGNED(bytes_per_row)");
 }
 
 // A row that finds no buffer is lost, so nothing after it can be trusted.
 TEST_F(InputCorrection, halts_on_an_overflow)
 {
-    open(SCAN_CMODE_MONO, 300, 10, 10);
+    open(SCAN_CMODE_MONO, 300, rows_per_buffer, rows_per_buffer);
     EXPECT_HALT(
         {
-            scif_queue_scmd(true, sclkper, 11);
+            scif_queue_scmd(true, sclkper, rows_per_buffer + 1);
             board.run_for(100ms);
         },
         "pending_overflow");

@@ -44,8 +44,9 @@ constexpr std::uint32_t scale_mask = 0x1FFFF;
 constexpr unsigned scaler_bypass_bit = 0;
 constexpr unsigned bdr_bypass_bit = 0, bdr_access_bit = 1;
 
-constexpr std::uint32_t debug_dump_message = 1100;
+constexpr std::uint32_t debug_dump_code = 1100;
 
+// Counts of interrupts, which only a debugger shows.
 struct {
     std::uint32_t total, overflow, normaliser;
 } pic_istats;
@@ -69,6 +70,7 @@ void pic_interrupt(std::uint32_t)
     }
 }
 
+// Clears the table when there is nothing to load.
 void write_bdr_table(std::span<const std::uint32_t> table)
 {
     register_bit_guard access{BDRCR, bdr_access_bit};
@@ -286,8 +288,8 @@ void pic_print_register(const char *name, const char *description, std::uint32_t
 {
     constexpr std::string_view dots =
         "............................................................";
-    constexpr std::size_t value_column = 67;
-    std::size_t text = 7 + 2 + std::string_view{description}.size();
+    constexpr std::size_t name_width = 7, brackets = 2, value_column = 67;
+    std::size_t text = name_width + brackets + std::string_view{description}.size();
     scanlog_print1("%-7s(%s)%s 0x%08x\n", name, description,
                    dots.substr(dots.size() - (value_column - text)).data(), bus_read32(address));
 }
@@ -314,7 +316,7 @@ void pic_dump()
 
 SCANERR pic_debug(std::uint32_t code)
 {
-    if (code != debug_dump_message)
+    if (code != debug_dump_code)
         return SCANERR_INVALID_PARAM;
     pic_dump();
     return SCANERR_NONE;

@@ -17,12 +17,14 @@
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_errors.h"
 
+// At the start. Always returns SCANERR_NONE.
 SCANERR pic_onetime_init();
 // All parts in bypass, and the interrupt off.
 void pic_reset();
-// The same, and then what every scan needs: the converter's format, and the interrupts.
+// The same, and then what every scan needs: the converter's format, and the interrupts on, even
+// if they were off before.
 void pic_setup_for_scan();
-// The block's interrupt and, as one of its causes, the normaliser's.
+// Switches the block's interrupt on and, as one of its causes, the normaliser's.
 void pic_enable_interrupts();
 
 // The interrupt's number, and its place in the order of service.
@@ -51,12 +53,13 @@ private:
     bool was_enabled_;
 };
 
-// The block takes one sensor at a time.
+// The block takes one sensor at a time: these return false, and SCANERR_NOT_IMPLEMENTED.
 bool pic_get_dual_channel_enabled();
 SCANERR pic_set_dual_channel_enabled(bool on);
 
 // --- the normaliser, which takes the converter's samples
 
+// So many bits does each sample have.
 void pic_adcnorm_set_bits(std::uint32_t abits);
 // Bits 6, 7 and 8 of ANR. Nobody knows what they mean.
 void pic_adcnorm_set_afe_flag(bool on);
@@ -65,8 +68,9 @@ void pic_adcnorm_set_pulse_bit(bool on);
 // Takes pixels from pic_ant_write() in place of the sensor's.
 void pic_adcnorm_set_test_input(bool on);
 
+// A test pixel's place in its line.
 enum pic_ant_position : std::uint8_t { pic_ant_inner, pic_ant_first, pic_ant_last };
-// Colours 0 to 2 are planes, 3 is mono.
+// Sends one test pixel, of 16 bits. Colours 0 to 2 are planes, 3 is mono.
 void pic_ant_write(pic_ant_position position, std::uint32_t color, std::uint32_t value);
 
 // --- the horizontal scaler
@@ -75,8 +79,7 @@ void pic_hs_set_bypass(bool on);
 // A scale is the width after the stage, over the width before it, times 0x10000.
 void pic_hs_set_scale(std::uint32_t scale);
 std::uint32_t pic_hs_calc_scale(std::uint32_t pixels_in, std::uint32_t pixels_out);
-// The pixels of a row that is scaled by numer / denom: so many that it fills whole units of 32
-// bytes.
+// The pixels of a row that is scaled by numer / denom, rounded up to whole units of 32 bytes.
 std::uint32_t pic_hs_calc_row(std::uint32_t pixels_in, std::uint32_t numer, std::uint32_t denom,
                               std::uint32_t bits_per_pixel);
 
@@ -97,11 +100,12 @@ struct pic_ppr_calc {
     std::uint32_t hscale_in, hscale_out;
     std::uint32_t pic_pixels_per_row_out;
 };
-// The caller sets the three flags.
+// Fills in the widths for lines of `scan_ppr_in` pixels. The caller has set the three flags;
+// `use_chipgap` is cleared when the sensor has no gaps at this resolution.
 void pic_calc_pixels_per_row(const scanvar &sv, pic_ppr_calc &p, std::uint32_t scan_ppr_in);
 
 // --- debugging
 
 void pic_dump();
-// Message 1100 prints the registers. Others are refused.
+// Code 1100 prints the registers, as pic_dump() does. Others are SCANERR_INVALID_PARAM.
 SCANERR pic_debug(std::uint32_t code);

@@ -20,7 +20,7 @@ enum margin_register : std::uint32_t {
 };
 constexpr std::uint32_t margin_registers[] = {LRMR0, LRMR1, LRMR2};  // one for each colour
 constexpr unsigned margins_bypass_bit = 31;
-constexpr unsigned margins_written_bit = 30;
+constexpr unsigned margins_written_bit = 30;  // set after each change
 
 enum chipgap_register : std::uint32_t {
     CFG = pic_chipgap_base + 0x00,

@@ -17,9 +17,10 @@ constexpr std::uint32_t pic_wdma_channel_stride = 0x1000;
 constexpr std::uint32_t pic_second_margins_base = pic_base + 0x19000;
 constexpr std::uint32_t pic_chipgap_base = pic_base + 0x1A000;
 
-// Back into bypass, with the table's DMA off.
+// Puts the shading stage back into bypass, and stops the DMA that reads its table.
 void pic_prnudsnu_reset();
 
-// A line of the register dump.
+// Prints a line of the register dump.
 void pic_print_register(const char *name, const char *description, std::uint32_t address);
+// Prints the registers that all write channels share, and then those of each.
 void pic_wdma_common_dump();

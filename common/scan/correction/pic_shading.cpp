@@ -47,12 +47,13 @@ constexpr std::uint32_t dma_soft_reset = dma + 0x30;
 constexpr std::uint32_t line_width_valid = 1u << 31;
 constexpr std::uint32_t line_width_bytes = 0x000FFFFF;
 
-// The product has one sensor, so the numbers are all there is to select.
+// The selected sensor. There is only one, so nothing depends on these.
 std::uint32_t prnudsnu_block;
 std::uint32_t dma_block;
 ddma_descriptor *dma_descriptor;
 
-// The registers' code for the bits of a table entry.
+// The registers' code for the bits of a table entry. `unknown` is a number that the register has no
+// code for.
 std::uint32_t code_of_bits(std::uint32_t bits, std::uint32_t unknown)
 {
     bool is_known = bits >= 12 && bits <= 32 && bits % 4 == 0 && bits != unknown;
@@ -98,7 +99,8 @@ std::uint32_t pic_prnudsnu_get_block()
 
 void pic_prnudsnu_set_lut_bits(std::uint32_t bits)
 {
-    register_set(PDCR1, {{23, 3, code_of_bits(bits, 0)}});
+    constexpr std::uint32_t none = 0;
+    register_set(PDCR1, {{23, 3, code_of_bits(bits, none)}});
 }
 
 void pic_prnudsnu_set_pdcr2_bits(std::uint32_t bits)
@@ -109,7 +111,7 @@ void pic_prnudsnu_set_pdcr2_bits(std::uint32_t bits)
 void pic_prnudsnu_set_extra_prnu_bits(unsigned color, std::int32_t numbits)
 {
     DBG_ASSERT_VALUE(numbits >= -2 && numbits <= 2, numbits);
-    auto code = static_cast<std::uint32_t>(numbits >= 0 ? numbits : 2 - numbits);
+    auto code = static_cast<std::uint32_t>(numbits >= 0 ? numbits : 2 - numbits);  // -1 is 3
     register_set(PDCR1, {{8 * color, 3, code}});
 }
 
@@ -285,7 +287,7 @@ std::uint32_t pic_prnudsnu_dma_get_length()
 
 void pic_prnudsnu_dma_start()
 {
-    bus_write32(dma + ddma_int_en, 1);
+    bus_write32(dma + ddma_int_en, DDMA_INT_NOT_OWNED);  // only a fault interrupts
     ddma_engine_start_at(dma, dma_descriptor);
 }
 

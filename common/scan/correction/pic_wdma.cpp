@@ -19,7 +19,7 @@ enum common_register : std::uint32_t {
     DWRTBL = pic_wdma_base + 0x04,
     DWCIS = pic_wdma_base + 0x08,
 };
-constexpr std::uint32_t default_routing = 0x210;
+constexpr std::uint32_t default_routing = 0x210;  // four bits for each channel: its colour
 constexpr unsigned output_mode_bit = 16;
 
 // Registers that a channel has beside those of every engine.
@@ -30,12 +30,13 @@ constexpr unsigned bitpack_bit = 8;
 constexpr unsigned reverse_bit = 20;
 constexpr std::uint32_t bitpack_8 = 3;
 constexpr std::uint32_t bitpack_16 = 4;
-constexpr std::uint32_t PIC_WDMA_CFG_R = 0x60000;
+constexpr std::uint32_t PIC_WDMA_CFG_R = 0x60000;  // the configuration after a reset
 
 constexpr std::uint32_t PIC_WDMA_INT_PEND_WHO = DDMA_INT_NOT_OWNED;
 constexpr std::uint32_t PIC_WDMA_INT_PEND_FIN = DDMA_INT_FIN;
-constexpr std::uint32_t PIC_WDMA_INT_PEND_EOI = 1u << 7;
-constexpr std::uint32_t PIC_WDMA_INT_PEND_RST = 1u << 8;
+constexpr std::uint32_t PIC_WDMA_INT_PEND_EOI = 1u << 7;  // the image has ended
+constexpr std::uint32_t PIC_WDMA_INT_PEND_RST = 1u << 8;  // a reset is done
+// What a channel may report while all is well.
 constexpr std::uint32_t HAPPY_INTERRUPTS =
     PIC_WDMA_INT_PEND_FIN | PIC_WDMA_INT_PEND_EOI | PIC_WDMA_INT_PEND_RST;
 

@@ -31,6 +31,7 @@ int pic_wdma_get_max_descriptors();
 void pic_wdma_reset();
 void pic_wdma_set_line_reverse(bool on);
 void pic_wdma_set_bpp(std::uint32_t bits_per_pixel);  // 8 or 16
+// The same, by a mode.
 enum pic_wdma_bitpack : std::uint8_t { pic_wdma_16_bits = 0, pic_wdma_8_bits = 1 };
 void pic_wdma_set_bitpack_mode(pic_wdma_bitpack mode);
 pic_wdma_bitpack pic_wdma_get_bitpack_mode();
@@ -43,15 +44,19 @@ void pic_wdma_set_routing();
 
 // --- a scan
 
-// Returns the number of empty descriptors that the channels got, 0 when memory is short.
+// Opens the channels for so many rows (0: without end), with `num_buffers` empty descriptors each.
+// Returns how many the last channel got, fewer when memory is short. 0: nothing is open.
 int pic_wdma_open(std::span<const std::uint8_t> channels, int num_buffers, std::int32_t total_rows,
                   std::uint32_t bytes_per_row);
 // Starts all open channels on what they were given.
 void pic_wdma_start_all();
-// Gives a buffer back with its memory, to be filled again.
+// Gives a buffer back with its memory, to be filled again. Clears the pointer.
 void pic_wdma_add_icebuf(std::uint8_t channel, icebuf *&buffer);
+// Stops and disables all channels, and takes the buffers back that they hadn't filled.
 void pic_wdma_cancel();
+// Frees what the channels still have. They must be disabled, with no buffer under way.
 void pic_wdma_close();
+// Halts when a channel's lists are broken, or one of its messages was lost.
 void pic_wdma_sanity();
 
 // --- a channel

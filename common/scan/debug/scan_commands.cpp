@@ -5,7 +5,7 @@
 
 void scan_cmdline_init()
 {
-    cmd_register("scan", nullptr, nullptr, nullptr, nullptr);
+    cmd_register("scan", nullptr, nullptr, nullptr, nullptr);  // the group of all that follow
     scan_var_commands_init();
     scan_config_commands_init();
     scan_device_commands_init();

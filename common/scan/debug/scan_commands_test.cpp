@@ -12,7 +12,7 @@ using ScanCommands = scan_test;
 TEST_F(ScanCommands, print_the_settings_as_a_file_has_them)
 {
     wait_for_scanner();
-    shown();
+    shown();  // what the start has printed
     run("scan var new scan mono");
     run("scan set dpi 600");
     run("scan var print");
@@ -23,7 +23,7 @@ TEST_F(ScanCommands, refuse_a_depth_that_pixels_cannot_have)
 {
     wait_for_scanner();
     run("scan var new scan mono");
-    // 8, but for the bits above a byte
+    // The lowest byte of 264 is 8, which would do.
     EXPECT_THAT(run("scan set bpp 264"), HasSubstr("scanvar_set_bpp failed"));
 }
 
@@ -64,13 +64,15 @@ TEST_F(ScanCommandsWithSensor, scan_while_the_job_of_another_ends)
     EXPECT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
 }
 
+// A scan reads the switches several times, so they may not change before its end.
 TEST_F(ScanCommandsWithSensor, set_switches_for_the_next_scan)
 {
     wait_for_scanner();
-    constexpr unsigned width = 85, height = 110;
+    // A black Letter sheet.
+    constexpr unsigned dots_per_inch = 10, width = 85, height = 110;
     auto sheet = std::make_shared<machine::picture>(width, height, 1,
                                                     std::vector<std::uint8_t>(width * height));
-    sheet->set_resolution(10);
+    sheet->set_resolution(dots_per_inch);
     board.scanner().document_feeder().load({sheet});
     board.scanner().touch_levers();
     run("scan config nocal");

@@ -49,6 +49,7 @@ void handle_data_message(const scan_rows &rows)
     mem_free(rows.data);
 }
 
+// Frees all that the scan sends.
 void wait_for_end(const scanvar *sv)
 {
     for (scan_msg_t message{}; message.msgType != SMSG_SCAN_READY;) {

@@ -119,7 +119,7 @@ int scan_cmd_cont_start_cb(int argc, char **argv)
         return CMD_USAGE_ERROR;
     std::string_view word = argv[1];
     if (word == "start") {
-        scan_continuous_start(0);
+        scan_continuous_start(scan_without_end);
     } else if (word == "stop") {
         scan_continuous_stop();
     } else if (word == "status") {

@@ -23,7 +23,7 @@ constexpr unsigned tcns_access_bit = 1;
 constexpr std::uint32_t bde_open = pie_bypass | 1u << bde_access_bit;
 constexpr std::uint32_t csc_open = pie_bypass | 1u << csc_access_bit;
 constexpr std::uint32_t tcns_open = pie_bypass | 1u << tcns_access_bit;
-constexpr std::uint32_t bde_not_mode_2 = 1u << 2;
+constexpr std::uint32_t bde_not_mode_2 = 1u << 2;  // set for all modes but 2
 
 struct pixel_format {
     scan_pieout pieout;
@@ -209,7 +209,7 @@ void pie_bde_set_lut(int mode, const std::uint32_t *lut)
         DBG_ASSERT_TEXT_VALUE("*ptr32==0", bus_read32(address) == 0, address);
         bus_write32(address, lut[i] & 0x3FFF);
     }
-    bus_write_bits(PIE_BDE_CFG, bde_open, 0);
+    bus_write_bits(PIE_BDE_CFG, bde_open, 0);  // neither access nor bypass
 }
 
 // --- colour spaces

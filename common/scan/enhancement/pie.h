@@ -11,7 +11,7 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// For a scan_pieout; any other number is a programming error.
+// `pieout` is a scan_pieout; any other number is a programming error.
 std::uint32_t pie_bits_per_pixel(int pieout);
 std::uint32_t pie_bytes_per_pixel(int pieout);
 // The data type that buffers with such pixels carry.
@@ -21,8 +21,12 @@ scan_data_type pie_pieout_to_dtype(int pieout);
 // vertical scale below 1/14, strips would be left without a row to write, so then it isn't used.
 bool pie_uses_colorshift(const scanvar &sv);
 
+// At the start: resets the block, checks the reset values, and takes its interrupt.
 void pie_onetime_init();
+// Gives the interrupt back.
 void pie_cleanup();
+// Puts all stages into bypass and clears their tables. Leaves the interrupts on, even if they were
+// off before.
 void pie_reset();
 
 // Returns whether the interrupts were enabled.
@@ -55,14 +59,17 @@ void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
 
 // --- single settings, for self-tests and debug commands
 //
-// A stage in bypass lets the rows pass as they are. The processor reaches a stage's table only
-// while it has access.
+// A stage in bypass lets the rows pass as they are. To read a stage's table, the processor needs
+// access to it.
 
+// Bit depth enhancement, which no scan uses.
 void pie_bde_set_bypass(bool on);
 void pie_bde_set_cpu_access(bool on);
-// The table has 256 entries of 14 bits. Nobody knows what the modes mean.
+// Loads 256 entries of 14 bits into a table that is clear, and ends the bypass. The mode is 2 or
+// another number; nobody knows how they differ.
 void pie_bde_set_lut(int mode, const std::uint32_t *lut);
 
+// Colour spaces. Each colour has a table of its own; "RGB" is another name for the red one.
 enum pie_csc_lut_t {
     PIE_CSC_RGB_LUT,
     PIE_CSC_RED_LUT = PIE_CSC_RGB_LUT,
@@ -71,25 +78,27 @@ enum pie_csc_lut_t {
 };
 void pie_csc_set_bypass(bool on);
 void pie_csc_set_cpu_access(bool on);
-// The table has 256 entries of 10 bits, and one more for the values above them.
+// Loads 256 entries of 10 bits, and one more for the values above them. `lut` is a pie_csc_lut_t.
 void pie_csc_set_lut(const std::uint32_t *lut_data, int lut);
 
+// Tones.
 void pie_tcns_set_bypass(bool on);
 void pie_tcns_set_cpu_access(bool on);
 // PIE_TCNS_LUT_SIZE entries, like scanvar::tcns_lut.
 void pie_tcns_set_lut(const std::uint32_t *lut);
 
+// The filter, and in it the text enhancement (te).
 void pie_filter_set_bypass(bool on);
 void pie_filter_set_te_bypass(bool on);
 void pie_filter_set_cpu_access(bool on);
 void pie_filter_set_mono(bool on);
-void pie_filter_set_5x5(bool on);
+void pie_filter_set_5x5(bool on);  // the text enhancement looks at 5 x 5 pixels
 
 // --- counts and dumps
 
 struct pie_int_counts_t {
-    std::uint32_t count;
-    std::uint32_t rdma[6], wdma[6];  // always 0: pie_dma_dump_counters() counts the channels
+    std::uint32_t count;             // of PIE's interrupts
+    std::uint32_t rdma[6], wdma[6];  // always 0: pie_dma_dump_counters() has the channels' counts
 };
 void pie_clear_int_counts();
 pie_int_counts_t pie_get_int_counts();

@@ -37,6 +37,8 @@ void set_up_stages(bool color)
     for (std::uint32_t i = 0; i < std::size(tones); ++i)
         tones[i] = i / 4 * 0x400801;  // the same level for Y, Cr and Cb
     pie_tcns_set_lut(tones);
+    // The unit matrix, and then JPEG's YCC and back. The last two have 12 bits behind the point and
+    // two before it: 15693 is -691 / 4096.
     write_matrix(PIE_CSC_RGB_MATRIX, {16384, 0, 0, 0, 16384, 0, 0, 0, 16384});
     write_matrix(PIE_CSC_ESR_MATRIX, {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051});
     write_matrix(PIE_CSC_YCC_MATRIX, {4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0});
@@ -44,8 +46,9 @@ void set_up_stages(bool color)
     bus_write32(PIE_CSC_ESR_CCR, !color);
     bus_write32(PIE_CSC_YCC_CCR, !color);
     bus_write32(PIE_TCNS_CR, 0);
+    constexpr std::uint32_t smoothing = 0xF0F0;  // gains of -16 for Y, and for Cb and Cr
     for (std::uint32_t i = 0; i < PIE_FILTER_LUT_SIZE; ++i)
-        bus_write32(PIE_FILTER_LUT + 4 * i, 0xF0F0);
+        bus_write32(PIE_FILTER_LUT + 4 * i, smoothing);
     bus_write32(PIE_FILTER_SCR2, 0);
     pie_pogo_config(16, color ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
 }
@@ -61,10 +64,11 @@ void page(benchmark::State &state)
     set_up_stages(color);
     pie_scale scale{1, 1, 1, 1};
     pie_xy_calc_scale(&scale, PIE_XY_SCALER_RAPR);
-    std::int32_t pixels_out, total;
+    constexpr std::int32_t extra_pad = 0;
+    std::int32_t pixels_out, page_rows_out;
     pie_xy_scale(&scale, static_cast<std::int32_t>(width), rows_out,
-                 static_cast<std::int32_t>(rows), 0, PIE_XY_SCALER_RAPR, &pixels_out, rows_out,
-                 &total);
+                 static_cast<std::int32_t>(rows), extra_pad, PIE_XY_SCALER_RAPR, &pixels_out,
+                 rows_out, &page_rows_out);
     const int pieout = color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO;
     pie_depogo_config(pieout, rows_out, static_cast<std::uint32_t>(pixels_out));
 

@@ -11,8 +11,9 @@ struct piecs_settings {
     std::uint32_t mmode[3];    // 0 mixes in the next row, 1 the previous one, 2 none
     std::uint32_t mult[3];     // so many 32nds of it
 };
+// Back into bypass.
 void piecs_reset();
-// `rows` of each strip enter the stage.
+// `rows` of each strip enter the stage. A bypass stays on.
 void piecs_setup(std::uint32_t rows, const piecs_settings &settings);
 void piecs_set_bypass(bool on);
 void piecs_dump();
@@ -20,16 +21,18 @@ void piecs_dump();
 // --- statistics: no scan uses them
 
 constexpr int PIE_CSTATS_SRAM_SIZE = 128;          // words in memories 0 to 2
-constexpr int PIE_CSTATS_NONWHITE_SRAM_SIZE = 32;  // in memory 3
+constexpr int PIE_CSTATS_NONWHITE_SRAM_SIZE = 32;  // words in memory 3
 
 void pie_cstats_reset();
 void pie_cstats_enable(bool on);
+// Copy a whole memory: `idx` is its number, and `sram_size` its words.
 void pie_cstats_get_sram(int idx, std::uint32_t *words, int sram_size);
 void pie_cstats_set_sram(int idx, const std::uint32_t *words, int sram_size);
-// In pixels.
+// The part of a row that counts, in pixels.
 void pie_cstats_set_margins(std::uint32_t left, std::uint32_t right);
 void pie_cstats_set_strip_height(std::uint32_t pixels);
 void pie_cstats_set_strip_width(std::uint32_t pixels);
+// 0 to 255.
 void pie_cstats_set_rgb_threshold(std::uint32_t level);
 void pie_cstats_set_white_threshold(std::uint32_t level);
 void pie_cstats_set_black_threshold(std::uint32_t level);

@@ -25,11 +25,10 @@ enum core_register : std::uint32_t {
 };
 
 constexpr unsigned enable_bit = 0;
-constexpr std::uint32_t core_control_bits = 3;  // nobody knows their meaning
-constexpr std::uint32_t uipr_done = 1u << 1;
+constexpr std::uint32_t core_control_bits = 3;       // nobody knows their meaning
 constexpr std::uint32_t uipr_second = 1u << 2;       // only counted: nobody knows what it reports
 constexpr std::uint32_t core_int_allowed = 1u << 0;  // all others are errors
-constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;
+constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;  // what the status then shows
 
 constexpr std::uint32_t packer_reset = 0x30;  // 8 bits a sample
 
@@ -142,7 +141,7 @@ void serve(dma_port &port, pie_dma_completion completion)
     std::uint32_t core = bus_read32(port.base + core_int_pending);
     if (uipr == 0 && core == 0)
         return;
-    if (uipr & ~(uipr_done | uipr_second)) {
+    if (uipr & ~(udma_int_done | uipr_second)) {
         dump(port);
         DBG_ASSERT_TEXT_VALUE("!(uipr & udma_error)", false, uipr);
     }
@@ -152,9 +151,9 @@ void serve(dma_port &port, pie_dma_completion completion)
         bus_write32(port.base + UDMA_UICR, uipr_second);
         ++port.second_count;
     }
-    if (uipr & uipr_done) {
+    if (uipr & udma_int_done) {
         // First, since the completion may start the next transfer.
-        bus_write32(port.base + UDMA_UICR, uipr_done);
+        bus_write32(port.base + UDMA_UICR, udma_int_done);
         pie_ddma_isr(&port.ring, completion);
         ++port.done_count;
     }

@@ -31,7 +31,8 @@ ice_dma_mm &pie_wdma_manager();
 void pie_rdma_onetime_init();
 void pie_wdma_onetime_init();
 // Open the channels with `num_empties` buffer descriptors each, for a scan of so many rows (0: no
-// end). Return how many descriptors the last channel got, 0 when memory is short.
+// end). Return how many descriptors the last channel got, fewer or 0 when memory is short. Even
+// then they must be closed.
 int pie_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
                   std::uint32_t bytes_per_row);
 int pie_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
@@ -86,9 +87,10 @@ void pie_wdma_close_channels();
 void pie_rdma_reset();
 void pie_wdma_reset();
 
-// How rows lie in memory before and after: see scan_pieout. Returns the code for the sample's
-// depth.
+// How rows lie in memory that PIE reads: in samples of 8 or 16 bits, as PIE_PIXEL_MONO or
+// PIE_PIXEL_PLANE. Returns the register's code for the bits.
 std::uint32_t pie_pogo_config(int sample_bits, int layout);
+// How they lie in memory that it writes. `pieout` is any scan_pieout but PIE_PIXEL_PLANE.
 void pie_depogo_config(int pieout, std::uint32_t strip_rows_out, std::uint32_t pixels_out);
 // Whether the scaler interpolates, or changes the number of rows.
 void pie_depogo_set_scaled(bool on);

@@ -7,9 +7,9 @@
 
 // --- registers
 
-constexpr std::uint32_t PIECI_IENR = 0xF96C0000;
-constexpr std::uint32_t PIECI_IPR = 0xF96C0004;
-constexpr std::uint32_t PIECI_CBIR = 0xF96C000C;
+constexpr std::uint32_t PIECI_IENR = 0xF96C0000;  // interrupts enabled
+constexpr std::uint32_t PIECI_IPR = 0xF96C0004;   // interrupts pending
+constexpr std::uint32_t PIECI_CBIR = 0xF96C000C;  // resets the block
 
 constexpr std::uint32_t pie_rdma_base(std::uint8_t channel)
 {
@@ -17,6 +17,7 @@ constexpr std::uint32_t pie_rdma_base(std::uint8_t channel)
 }
 constexpr std::uint32_t pie_wdma_base = 0xF96F0000;
 
+// What unpacks the samples that PIE reads, and what packs the pixels that it writes.
 constexpr std::uint32_t PIE_POGOIZER_CFG = 0xF96C7000;
 constexpr std::uint32_t PIE_DEPOGOIZER_CFG = 0xF96F1000;
 constexpr std::uint32_t PIE_DEPOGOIZER_STRIPP = 0xF96F1004;
@@ -24,10 +25,13 @@ constexpr std::uint32_t PIE_DEPOGOIZER_STRIPP = 0xF96F1004;
 // Codes of the packers for 8 and 16 bits a sample.
 constexpr std::uint32_t pie_depth_8 = 3, pie_depth_16 = 4;
 
+// Bit depth enhancement.
 constexpr std::uint32_t PIE_BDE_CFG = 0xF96C8000;
 constexpr std::uint32_t PIE_BDE_LUT = 0xF96C8400;
 constexpr std::uint32_t pie_bde_lut_words = 256;
 
+// Colour spaces: curves and a matrix for the sensor's RGB, then (ESR) to YCC, and after the filter
+// (YCC) back to RGB.
 constexpr std::uint32_t PIE_CSC_RGB_CCR = 0xF96CC000;
 constexpr std::uint32_t PIE_CSC_RGB_MATRIX = 0xF96CC100;
 constexpr std::uint32_t PIE_CSC_RED_OVERFLOW = 0xF96CC400;  // green and blue follow
@@ -40,9 +44,12 @@ constexpr std::uint32_t PIE_CSC_YCC_CCR = 0xF96DC000;
 constexpr std::uint32_t PIE_CSC_YCC_MATRIX = 0xF96DC100;
 constexpr std::uint32_t pie_matrix_words = 9;
 
+// Tones.
 constexpr std::uint32_t PIE_TCNS_CR = 0xF96D8000;
 constexpr std::uint32_t PIE_TCNS_LUT = 0xF96D9000;
 
+// The filter. The first register has the size of the strips that enter it, TEL1R to TEL3R the
+// limits of the text enhancement.
 constexpr std::uint32_t PIE_ALIGN_PACR = 0xF96E0000;
 constexpr std::uint32_t PIE_FILTER_LUT = 0xF96E4000;
 constexpr std::uint32_t PIE_FILTER_SCR1 = 0xF96E4100;

@@ -31,7 +31,7 @@ void start_test_input()
 {
     icetest_setup();
     cisx_set_cbiout_pace();
-    icetest_set_input_type(2);
+    icetest_set_input_type(icetest_usual_input);
     icetest_enable_path(true);
     icetest_idma_enable();
 }

@@ -26,15 +26,16 @@ constexpr std::uint32_t dma_soft_reset = engine + 0x30;
 // An underrun halts, as does every cause but the DMA's.
 [[maybe_unused]] constexpr std::uint32_t ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0;
 constexpr std::uint32_t ICE_TEST_INTPEND_DMAINTPEND_MASK = 1u << 1;
-constexpr std::uint32_t dma_interrupts = 7;
-constexpr std::uint32_t IDMA_ERROR_INTERRUPTS = ~0x3Eu;
-constexpr std::uint32_t ICETEST_IDLE = 0x16;
+constexpr std::uint32_t dma_interrupts = 7;              // those that are enabled
+constexpr std::uint32_t IDMA_ERROR_INTERRUPTS = ~0x3Eu;  // all but bits 1 to 5
+constexpr std::uint32_t ICETEST_IDLE = 0x16;             // status bits, all set while it is idle
 constexpr std::uint32_t dma_cfg_after_reset = 0x1000000;
 
 constexpr unsigned interrupt = 47;
 constexpr std::int32_t descriptors = 16;
 constexpr std::uint32_t event_done = 1;
 
+// Counts of interrupts and of finished buffers, which only a debugger shows.
 struct {
     std::uint32_t total, done;
 } icetest_istats;

@@ -28,8 +28,9 @@ SCANERR icetest_onetime_init();
 void icetest_reset();
 // Resets the block and prepares its DMA.
 void icetest_setup();
-// 1 or 2. All callers take 2; what 1 is for isn't known.
+// 1 or 2. What 1 is for isn't known.
 void icetest_set_input_type(int type);
+constexpr int icetest_usual_input = 2;
 // Whether test pixels go to the scan blocks. Switches the block's interrupts as well.
 void icetest_enable_path(bool on);
 void icetest_interrupts_enable();
@@ -42,21 +43,25 @@ void icetest_dump();
 ice_dma_mm &icetest_idma_manager();
 // Returns the number of empty descriptors, 0 when memory is short.
 int icetest_idma_open(int num_empties, std::int32_t total_rows, std::uint32_t bytes_per_row);
-// Takes back what is on its way.
+// Stops the DMA, and gives the buffers that it hasn't finished back to the manager.
 void icetest_idma_cancel();
+// Frees the manager's buffers. The DMA must be disabled.
 void icetest_idma_close();
 void icetest_idma_enable();
 void icetest_idma_disable();
+// Begins with the buffers that ice_dma_launch() has queued.
 void icetest_idma_channel_start();
+// Halts when the channel's lists are broken.
 void icetest_idma_sanity();
 
-// --- with a single descriptor
+// --- with a single descriptor, while the manager is closed
 
-// Runs it, and returns when it is finished.
+// Runs it, and returns when it is finished. The DMA must be enabled.
 void icetest_idma_run_desc(ddma_descriptor *desc, std::uint32_t line_width_bytes);
 
-// --- test pixels: a pixel's value is its place in the line
+// --- test pixels
 
+// A pixel as the block reads it. `place` counts from 0 to `last`, the end of the line.
 constexpr std::uint32_t icetest_pixel(std::uint32_t color, std::uint32_t place, std::uint32_t last,
                                       std::uint32_t value)
 {
@@ -64,11 +69,13 @@ constexpr std::uint32_t icetest_pixel(std::uint32_t color, std::uint32_t place, 
 }
 constexpr std::uint32_t ICETEST_MONO = 3;
 
-// `num_rows` lines. In colour that is a multiple of 3, for a red, a green and a blue line in turn.
+// Fills `buf` with `num_rows` lines, in which each pixel's value is its place. In colour that is a
+// multiple of 3, for a red, a green and a blue line in turn.
 void icetest_test_buffer_init(scan_cmode cmode, std::span<std::uint32_t> buf,
                               std::uint32_t pixels_per_row, std::uint32_t num_rows);
 
-// Pushes a pattern through PIC, and compares what comes out. Fails when memory is short.
+// Pushes a pattern through PIC, and halts when something else comes out. SCANERR_OUT_OF_MEMORY:
+// there was no memory for the test.
 SCANERR icetest_simple();
-// The same, for the list of self-tests. Never fails.
+// The same, for the list of self-tests. Always returns SCANERR_NONE.
 SCANERR icetest_test();

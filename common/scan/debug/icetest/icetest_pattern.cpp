@@ -68,7 +68,7 @@ void prepare_blocks()
     pic_interrupt_disable();
     icetest_enable_path(false);
     pic_wdma_set_bpp(16);
-    icetest_set_input_type(2);
+    icetest_set_input_type(icetest_usual_input);
     cisx_set_bypass(true);
 }
 

@@ -72,7 +72,7 @@ SCANERR setup_input(scan_cmode cmode, std::uint32_t total_rows)
     int buffers_allocated =
         icetest_idma_open(num_buffers, static_cast<std::int32_t>(rows), 4 * pixels);
     DBG_ASSERT_VALUE(buffers_allocated == num_buffers, buffers_allocated);
-    icetest_set_input_type(2);
+    icetest_set_input_type(icetest_usual_input);
     return test_rows_fill_input(rows, rows_per_buffer, pixels,
                                 [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
                                     fill(words, num_rows, cmode, line);
@@ -149,6 +149,7 @@ SCANERR cisx_test()
 {
     constexpr std::uint32_t rows = 30;
     scanlog_print2("%s\n", __func__);
+    // Grey also has to pass after grey, and after colour.
     for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_MONO, SCAN_CMODE_COLOR, SCAN_CMODE_MONO}) {
         SCANERR scerr = cisx_test_simple(cmode, rows);
         if (scerr != SCANERR_NONE)

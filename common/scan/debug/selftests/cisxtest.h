@@ -9,5 +9,6 @@
 #include "common/scan/support/scan_errors.h"
 
 SCANERR cisx_test();
-// A line as such a sensor gives it. Its data pixels are numbered from 0, segment by segment.
+// A line as such a sensor gives it: the segments take turns, each with its dummy pixels first. The
+// others are numbered from 0, segment by segment.
 std::vector<std::uint16_t> bufsensor_run(const cisxsensor &sensor);

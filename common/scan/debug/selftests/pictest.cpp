@@ -36,7 +36,7 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     scanlog_print2("%s cmode=%d start\n", __func__, cmode);
     pic_interrupt_disable();
     pictest_pic_test_input();
-    pic_adcnorm_set_test_input(false);
+    pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
     pictest_run run{.buffers_per_channel = rows,
                     .total_rows = rows,
                     .rows_per_buffer = rows_per_buffer,
@@ -48,7 +48,7 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
                    rows * run.bytes_per_row);
     pictest_setup_dma(run);
     icetest_setup();
-    icetest_set_input_type(2);
+    icetest_set_input_type(icetest_usual_input);
     cisx_set_bypass(true);
 
     SCANERR scerr = setup_input(cmode);

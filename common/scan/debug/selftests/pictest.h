@@ -20,28 +20,36 @@ struct pictest_run {
     std::uint32_t bytes_per_row;
 };
 
+// Sets the run's channels and first colour.
 void pictest_set_colors(scan_cmode cmode, pictest_run &run);
+// Leaves PIC's interrupts on.
 void pictest_pic_reset();
-// Takes pixels from pic_ant_write(), and writes 16 bits for each.
+// Then PIC takes pixels from pic_ant_write(), and writes 16 bits for each.
 void pictest_pic_test_input();
-// Gives the write channels buffers, and starts them.
+// Gives the write channels buffers, and starts them. Halts when memory is short.
 void pictest_setup_dma(const pictest_run &run);
 
 // Rows through the write DMA, in mono and colour. Then PIC is ready for a scan. Returns
 // SCANERR_NONE, even when the test was cancelled or memory was short.
 SCANERR pic_run_tests();
 
-// --- no command starts these two
+// --- no command starts these
 
-// The write DMA's descriptors.
+// The write DMA's descriptors. SCANERR_OUT_OF_MEMORY: there was no memory for the test.
 SCANERR picdma_descrip_test();
 // Each pixel that the shading stage corrects, against the model below.
 void pictest_prnudsnu();
-// Tables and pixels begin with the given values, and each entry and pixel is larger by one than the
-// last. `quad` is the same for all.
-void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint32_t prnu_start,
-                       std::uint32_t dsnu_start, std::uint8_t quad, std::uint32_t pixel_start,
-                       const prnudsnu_config &config);
+
+// The first values of a run. Each further gain, dark level and pixel is larger by one.
+struct pictest_shading_start {
+    std::uint32_t prnu, dsnu;
+    std::uint8_t quad;  // the same for all entries
+    std::uint32_t pixel;
+};
+void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row,
+                       const pictest_shading_start &start, const prnudsnu_config &config);
+// With this configuration no pixel changes, whatever the table holds: its values count 0 times.
 prnudsnu_config pic_prnudsnu_config_init();
+// What the stage makes of a pixel whose table entry has this gain, dark level and coefficient.
 std::uint16_t pic_prnudsnu_model(std::uint32_t pixel_in, std::uint32_t prnu, std::uint32_t dsnu,
                                  std::uint8_t quad, const prnudsnu_config &config);

@@ -1,4 +1,4 @@
-// pictest_dma.cpp: the write DMA follows descriptors that the test makes itself: it interrupts for
+// pictest_dma.cpp: the write DMA follows descriptors that the test makes itself, and interrupts for
 // the last one alone. Of runs with 16 bits a pixel, the data is compared too.
 #include <algorithm>
 #include <array>
@@ -20,7 +20,7 @@ constexpr std::uint32_t bytes_per_transfer = 4096;
 constexpr std::uint32_t test_pixel = 0x1234;
 constexpr int unwritten = 0xEE;
 
-std::array<std::uint32_t, PIC_WDMA_NUM_CHANNELS> finished;
+std::array<std::uint32_t, PIC_WDMA_NUM_CHANNELS> finished;  // interrupts for finished descriptors
 
 // The test's own descriptors and buffer.
 struct test_channel {
@@ -154,13 +154,14 @@ SCANERR dma_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint32_t b
 
 SCANERR run_dma_tests()
 {
+    constexpr std::uint32_t pixels_per_row = 1024, rows = 32;
     constexpr struct {
         scan_cmode cmode;
         std::uint32_t bits_per_pixel;
     } runs[] = {
         {SCAN_CMODE_COLOR, 8}, {SCAN_CMODE_COLOR, 16}, {SCAN_CMODE_MONO, 8}, {SCAN_CMODE_MONO, 16}};
     for (auto [cmode, bits_per_pixel] : runs) {
-        SCANERR scerr = dma_test(cmode, 1024, bits_per_pixel, 32);
+        SCANERR scerr = dma_test(cmode, pixels_per_row, bits_per_pixel, rows);
         pictest_pic_reset();
         if (scerr != SCANERR_NONE) {
             scanlog_print1("%s %d dma_test failed scerr=%d\n", __func__, bits_per_pixel, scerr);

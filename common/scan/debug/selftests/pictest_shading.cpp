@@ -21,7 +21,7 @@ constexpr std::uint32_t rows_per_buffer = 3;
 constexpr int buffers = 3;
 constexpr std::uint32_t table_value_mask = 0xFFF;
 constexpr int tolerance = 5;
-constexpr int most_failures = 7;
+constexpr int most_failures = 7;  // halts at this one
 
 // One entry for each pixel and colour.
 struct tables {
@@ -201,13 +201,12 @@ prnudsnu_config pic_prnudsnu_config_init()
     return {.total_bits = 32, .prnu_offset = 0x8000};
 }
 
-void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint32_t prnu_start,
-                       std::uint32_t dsnu_start, std::uint8_t quad, std::uint32_t pixel_start,
-                       const prnudsnu_config &config)
+void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row,
+                       const pictest_shading_start &start, const prnudsnu_config &config)
 {
     pic_interrupt_disable();
     scanlog_print2("%s start ppr=%d prnu=%ld dsnu=%ld pixel_in=%d\n", __func__, pixels_per_row,
-                   prnu_start, dsnu_start, pixel_start);
+                   start.prnu, start.dsnu, start.pixel);
     print_config(config);
     pictest_pic_test_input();
     pic_marg_set_left(0);
@@ -229,17 +228,17 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint
     tables table{pixels_per_row * static_cast<std::uint32_t>(run.channels.size())};
     DBG_ASSERT_TEXT("retcode==0", table.are_there());
     for (std::uint32_t i = 0; i < table.entries; ++i) {
-        table.prnu[i] = static_cast<std::uint16_t>((prnu_start + i) & table_value_mask);
-        table.dsnu[i] = static_cast<std::uint16_t>((dsnu_start + i) & table_value_mask);
-        table.quad[i] = quad;
+        table.prnu[i] = static_cast<std::uint16_t>((start.prnu + i) & table_value_mask);
+        table.dsnu[i] = static_cast<std::uint16_t>((start.dsnu + i) & table_value_mask);
+        table.quad[i] = start.quad;
     }
     pic_prnudsnu_encode_lut(config.total_bits, 0, table.entries, table.prnu, table.dsnu, table.quad,
                             {table.lut, table.lut_bytes()});
     load_table(table);
 
     pic_interrupt_enable();
-    pictest_prnudsnu_feeder(run, pixel_start);
-    collect(run, pixel_start, table, config);
+    pictest_prnudsnu_feeder(run, start.pixel);
+    collect(run, start.pixel, table, config);
 
     pic_interrupt_disable();
     for (std::uint8_t channel : run.channels)
@@ -251,6 +250,7 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint
 void pictest_prnudsnu()
 {
     constexpr std::uint32_t pixels = 5120;
+    constexpr std::uint8_t quad_sign = 0x80;
     prnudsnu_config config = pic_prnudsnu_config_init();
     config.prnu_mult = 4;
     config.prnu_shift = 1;
@@ -258,7 +258,8 @@ void pictest_prnudsnu()
     config.dsnu_mult = 2;
     config.quad_sf1 = 111;
     config.quad_sf2 = 55;
-    run_prnudsnu_test(SCAN_CMODE_MONO, pixels, 471, 260, 0xB3, 4100, config);
+    run_prnudsnu_test(SCAN_CMODE_MONO, pixels,
+                      {.prnu = 471, .dsnu = 260, .quad = quad_sign | 51, .pixel = 4100}, config);
 
     // As calibration sets it: gains from 1 to 5, with no quadratic term.
     config = pic_prnudsnu_config_init();
@@ -266,6 +267,6 @@ void pictest_prnudsnu()
     config.prnu_shift = 1;
     config.dsnu_mult = 32;
     config.dsnu_shift = 1;
-    run_prnudsnu_test(SCAN_CMODE_MONO, pixels, 0, 100, 0, 20000, config);
-    run_prnudsnu_test(SCAN_CMODE_COLOR, pixels, 3000, 0, 0, 60000, config);
+    run_prnudsnu_test(SCAN_CMODE_MONO, pixels, {.prnu = 0, .dsnu = 100, .pixel = 20000}, config);
+    run_prnudsnu_test(SCAN_CMODE_COLOR, pixels, {.prnu = 3000, .dsnu = 0, .pixel = 60000}, config);
 }

@@ -21,6 +21,11 @@ constexpr int buffers = total_rows / strip_rows;
 constexpr std::uint16_t mono_sample = 0x4D6D;
 constexpr std::uint16_t color_samples[] = {0x5272, 0x4767, 0x4262};
 
+// The channels that a test waits for: bit c for write channel c, and bit c + 8 for read channel c.
+constexpr unsigned first_read_bit = 8;
+constexpr std::uint32_t write_done = 1, mono_read_done = 1u << first_read_bit;
+constexpr std::uint32_t color_read_done = 7u << first_read_bit;
+
 // Every sample of a channel is the same.
 SCANERR fill_input(std::uint8_t channel, std::uint32_t bytes_per_row, std::uint16_t sample)
 {
@@ -40,7 +45,7 @@ SCANERR fill_input(std::uint8_t channel, std::uint32_t bytes_per_row, std::uint1
     return SCANERR_NONE;
 }
 
-// Bit c for write channel c, and bit c + 8 for read channel c.
+// Frees the buffers that come back, until each of these channels has reported its last one.
 void pie_dma_message_loop(std::uint32_t pie_wait)
 {
     while (pie_wait != 0) {
@@ -60,8 +65,9 @@ void pie_dma_message_loop(std::uint32_t pie_wait)
                        buffer, buffer->channel, buffer->num_rows, buffer->bytes_per_row,
                        buffer->data);
         DBG_ASSERT(is_input || buffer->num_rows > 0);
-        if (message.param2 == 1) {
-            std::uint32_t bit = 1u << (buffer->channel + (is_input ? 8 : 0));
+        const bool is_last = message.param2 == 1;
+        if (is_last) {
+            std::uint32_t bit = 1u << (buffer->channel + (is_input ? first_read_bit : 0));
             DBG_ASSERT_TEXT("(GET_BIT( pie_wait, icebuf->channel ))", pie_wait & bit);
             pie_wait &= ~bit;
             scanlog_print2("%s dma channel %d done\n", is_input ? "pier" : "piew", buffer->channel);
@@ -106,7 +112,7 @@ SCANERR pie_dma_test(scan_cmode cmode, std::uint32_t bits_per_pixel, scan_pieout
             ice_dma_launch(pie_rdma_manager(), channel);
         }
         pie_interrupt_enable();
-        pie_dma_message_loop(1 | (is_mono ? 1u : 7u) << 8);
+        pie_dma_message_loop(write_done | (is_mono ? mono_read_done : color_read_done));
     }
     pie_interrupt_disable();
     for (std::uint8_t channel : in)

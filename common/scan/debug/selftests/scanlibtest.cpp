@@ -36,6 +36,7 @@ SCANERR scanlib2_test_simple(scan_cmode cmode, std::uint32_t dpi)
     return scerr;
 }
 
+// A scan step by step, without its calibration.
 SCANERR run_steps()
 {
     SCANERR scerr = scanmech_prepare(SCAN_TARGET_SCAN);
@@ -46,7 +47,8 @@ SCANERR run_steps()
     }
     scerr = scanlib2_setup();
     if (scerr == SCANERR_NONE) {
-        scerr = scanlib2_run(0);
+        constexpr std::uint32_t no_pipe_flags = 0;
+        scerr = scanlib2_run(no_pipe_flags);
         scanlib2_done();
     }
     SCANERR done_scerr =

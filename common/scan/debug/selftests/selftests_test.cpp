@@ -1,3 +1,5 @@
+// selftests_test.cpp: the scanner's self-tests pass on the simulated board, alone and on the scan
+// task of the whole printer, and can be cancelled.
 #include "common/base/memory/mlimiter.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/correction/pic.h"
@@ -52,6 +54,7 @@ TEST_F(ScanSelfTests, see_the_segments_of_a_sensor_joined)
                                                 {.num_dummy = 5, .num_data = 160}}};
     std::vector<std::uint16_t> line = bufsensor_run(sensor);
     auto length = static_cast<std::uint32_t>(line.size());
+    // Three dummies of each segment, and then the first data pixels of the first two.
     EXPECT_THAT(std::vector(line.begin(), line.begin() + 12),
                 testing::ElementsAre(0xAAAA, 0xBBBB, 0xCCCC, 0xAAAA, 0xBBBB, 0xCCCC, 0xAAAA, 0xBBBB,
                                      0xCCCC, 0, 200, 0xCCCC));
@@ -100,15 +103,20 @@ TEST_F(ScanSelfTests, end_when_they_are_cancelled)
 TEST_F(ScanSelfTests, know_the_shading_arithmetic)
 {
     prnudsnu_config config = pic_prnudsnu_config_init();
+    // As for a scan: a gain of 1 + prnu / 1024, and dark levels in units of 16.
     config.prnu_mult = 64;
     config.prnu_shift = 1;
-    EXPECT_EQ(pic_prnudsnu_model(1000, 0, 0, 0, config), 1000);
-    EXPECT_EQ(pic_prnudsnu_model(1000, 1024, 0, 0, config), 2000);
-    EXPECT_EQ(pic_prnudsnu_model(60000, 1024, 0, 0, config), 0xFFFF);
     config.dsnu_mult = 32;
     config.dsnu_shift = 1;
-    EXPECT_EQ(pic_prnudsnu_model(1600, 0, 100, 0, config), 0);
-    EXPECT_EQ(pic_prnudsnu_model(1610, 0, 100, 0, config), 10);
+    auto corrected = [&](std::uint32_t pixel, std::uint32_t prnu, std::uint32_t dsnu) {
+        constexpr std::uint8_t no_quad = 0;
+        return pic_prnudsnu_model(pixel, prnu, dsnu, no_quad, config);
+    };
+    EXPECT_EQ(corrected(1000, 0, 0), 1000);
+    EXPECT_EQ(corrected(1000, 1024, 0), 2000);
+    EXPECT_EQ(corrected(60000, 1024, 0), 0xFFFF);
+    EXPECT_EQ(corrected(1600, 0, 100), 0);
+    EXPECT_EQ(corrected(1610, 0, 100), 10);
 }
 
 // On the scan task of the whole printer.
@@ -117,7 +125,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        scantest_register(SCANTEST_AFE, scantest_with_data);
+        scantest_register(SCANTEST_AFE, scantest_with_data);  // which has no id of its own
         ASSERT_TRUE(wait_until([] {
             std::int32_t state = 0;
             return scands_get("scanner_state", state) == SCANERR_NONE && state == SCANNER_READY;
@@ -155,8 +163,8 @@ TEST_F(ScannerSelfTests, end_on_the_scan_task)
 TEST_F(ScannerSelfTests, can_be_cancelled_while_rows_come)
 {
     constexpr unsigned above_the_scan_task = 5;
-    unsigned usual;
-    tx_thread_priority_change(*tx_thread_identify(), above_the_scan_task, &usual);
+    unsigned previous;
+    tx_thread_priority_change(*tx_thread_identify(), above_the_scan_task, &previous);
     for (scan_test_id test : {SCANTEST_PIC, SCANTEST_CISX}) {
         for (auto moment = 0us; moment < 3ms; moment += 200us) {
             start(test);
@@ -168,6 +176,7 @@ TEST_F(ScannerSelfTests, can_be_cancelled_while_rows_come)
     }
 }
 
+// The scan task goes on.
 TEST_F(ScannerSelfTests, may_be_unable_to_run)
 {
     scantest_register(SCANTEST_AFE, [] { return SCANERR_HARDWARE; });

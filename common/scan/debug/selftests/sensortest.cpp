@@ -1,5 +1,6 @@
 // sensortest.cpp: runs the image sensor, the front end and the scan interface, with all the
-// settings that a scan would have. Nothing moves, and PIC throws the pixels away.
+// settings that a scan would have. Nothing moves. PIC throws the pixels away, or writes them to
+// memory for scantest_with_data().
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
@@ -18,8 +19,9 @@
 namespace {
 
 constexpr std::uint32_t most_lines = 0xFFFF;  // of one command
+constexpr bool with_pixels = true;            // what a command's lines deliver, if anything
 
-// Requests to a running test, beside a cancel.
+// What a running test answers on the scan task's queue, beside a cancel.
 enum test_message : std::uint32_t {
     message_dump_front_end = 1,
     message_dump_interface = 2,
@@ -75,9 +77,10 @@ SCANERR check_for_messages()
 // Nothing moves, so the lines needn't wait for a motor.
 void start_lines()
 {
-    scif_set_mcfg(scif_lines_free, true);
+    constexpr bool of_flatbed = true, execute = true, interrupt = true;
+    scif_set_mcfg(scif_lines_free, of_flatbed);
     scan_interrupt_enable();
-    scif_set_ctrl_bits(true, true);
+    scif_set_ctrl_bits(execute, interrupt);
     scif_clock(true);
 }
 
@@ -95,7 +98,7 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
         std::uint32_t lines = std::min(num_lines, most_lines);
         num_lines -= lines;
         command_is_done = false;
-        scif_queue_scmd(false, sclkper, lines);
+        scif_queue_scmd(!with_pixels, sclkper, lines);
         while (!command_is_done) {
             if (check_for_messages() != SCANERR_CANCELLED)
                 continue;
@@ -108,13 +111,15 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
 
 void open_sensor(scan_cmode cmode, std::uint32_t dpi)
 {
+    constexpr std::int32_t first_sensor_bit = 1;
     std::int32_t bitmask = 0;
-    scands_get_or_default("scantest_sensor", bitmask, 1);
+    scands_get_or_default("scantest_sensor", bitmask, first_sensor_bit);
     scanimg_open(cmode, dpi, static_cast<std::uint32_t>(bitmask));
     SCANERR scerr = scanimg_setup();
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
 }
 
+// Returns SCANERR_NONE, or SCANERR_CANCELLED.
 SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_lines)
 {
     scanlog_print2("%s cmode=%d dpi=%d num_lines=%d\n", __func__, cmode, dpi, num_lines);
@@ -143,7 +148,7 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
     return scerr;
 }
 
-// One buffer of all lines for each colour, at whole units of the DMA.
+// One buffer of all lines for each colour. Widens the lines to whole units of the DMA.
 void open_output(scan_cmode cmode, std::uint32_t num_lines, pictest_run &run)
 {
     pic_setup_for_scan();
@@ -193,7 +198,7 @@ SCANERR scantest_sensor_with_data(scan_cmode cmode, std::uint32_t dpi, std::uint
     start_lines();
     std::uint32_t sclkper = scif_calc_sclkper(cmode, dpi, run.pixels_per_row);
     scanlog_print2("%s scanx=%d sclkper=%d\n", __func__, run.pixels_per_row, sclkper);
-    scif_queue_scmd(true, sclkper, num_lines);
+    scif_queue_scmd(with_pixels, sclkper, num_lines);
     SCANERR scerr = collect_output(run);
 
     stop_lines();
@@ -262,8 +267,9 @@ SCANERR scantest_run_finger_test()
                        cmode);
         return SCANERR_NONE;
     }
+    constexpr std::uint32_t days_of_lines = 0x7FFFFFFF;
     while (scantest_sensor(static_cast<scan_cmode>(cmode), static_cast<std::uint32_t>(dpi),
-                           0x7FFFFFFF) == SCANERR_NONE) {
+                           days_of_lines) == SCANERR_NONE) {
     }
     scanlog_print1("%s finger test canceled\n", __func__);
     return SCANERR_NONE;

@@ -67,6 +67,8 @@ void test_overload()
 // --- threads that count together
 
 constexpr int num_threads = 10;
+constexpr std::uint32_t stack_size = 8192;
+constexpr int thread_priority = 1;
 
 void *scands_test_thread(void *)
 {
@@ -87,7 +89,8 @@ void test_multithreading()
     expect(scands_set("shared_key", 1));
     px_thread *threads[num_threads];
     for (px_thread *&thread : threads)
-        posix_create_thread(&thread, scands_test_thread, nullptr, "scands test", 8192, 1);
+        posix_create_thread(&thread, scands_test_thread, nullptr, "scands test", stack_size,
+                            thread_priority);
     scanlog_print1("%s started %d threads\n", "test_multithreading", num_threads);
     std::int32_t count = 0;
     while (count <= 1000) {
@@ -127,8 +130,9 @@ SCANERR scands_test()
 SCANERR strtable_test()
 {
     static constexpr char text[] = "this is a test";
+    constexpr std::uint32_t longest_text = 32;
     strtable table, copy;
-    expect(strtable_create(table, 1024, 32));
+    expect(strtable_create(table, 1024, longest_text));
     const char *ptr;
     expect(strtable_add(table, "this is a very long string that should fail when we add it", ptr),
            SCANERR_INVALID_PARAM);
@@ -138,9 +142,9 @@ SCANERR strtable_test()
         ++added;
     }
     DBG_ASSERT_VALUE(added == 1024 / sizeof text, added);
-    expect(strtable_create(copy, 2048, 32));
+    expect(strtable_create(copy, 2048, longest_text));
     expect(strtable_copy(copy, table));
-    expect(strtable_copy(table, copy), SCANERR_OUT_OF_MEMORY);
+    expect(strtable_copy(table, copy), SCANERR_OUT_OF_MEMORY);  // it is larger
     strtable_free(copy);
     strtable_free(table);
     return SCANERR_NONE;

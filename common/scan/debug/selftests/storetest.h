@@ -3,5 +3,6 @@
 
 #include "common/scan/support/scan_errors.h"
 
+// Both halt on a fault. The first returns an error when it can't run, since the store is full.
 SCANERR scands_test();
 SCANERR strtable_test();

@@ -17,8 +17,8 @@ namespace {
 // What a stage of the test still owes.
 struct progress {
     const char *name;
-    std::uint32_t channels;  // bit n: channel n hasn't reported its last buffer
-    std::uint32_t total;     // rows so far
+    std::uint32_t channels = 0;  // bit n: channel n hasn't reported its last buffer
+    std::uint32_t total = 0;     // rows so far
 
     void count(const scan_msg_t &message, const icebuf &buffer)
     {
@@ -28,7 +28,8 @@ struct progress {
         scanlog_print2("%s icebuf=%p channel=%d num_rows=%d max_rows=%d bpr=%d data=%p total=%d\n",
                        name, &buffer, buffer.channel, buffer.num_rows, buffer.max_rows,
                        buffer.bytes_per_row, buffer.data, total);
-        if (message.param2 != 1)
+        const bool is_last = message.param2 == 1;
+        if (!is_last)
             return;
         scanlog_print2("%s channel %d is done\n", name, buffer.channel);
         channels &= ~(1u << buffer.channel);
@@ -93,8 +94,8 @@ SCANERR test_rows_fill_input(
 
 SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)())
 {
-    progress output{"pic wdma", 0, 0};
-    progress input{"icetest idma", 1, 0};
+    progress output{.name = "pic wdma"};
+    progress input{.name = "icetest idma", .channels = 1u << 0};
     for (std::uint8_t channel : pic_channels)
         output.channels |= 1u << channel;
 
