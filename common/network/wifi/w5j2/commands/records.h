@@ -61,12 +61,14 @@ struct __attribute__((packed)) user_scan_config {
     struct __attribute__((packed)) {
         std::uint8_t number;
         std::uint8_t radio;  // 0: 2.4 GHz, 1: 5 GHz. Without channels, bit 7 marks it as a filter
-        std::uint8_t scan_type;  // 0: the default, 1 active, 2 passive
+        std::uint8_t scan_type;  // a wlan_scan_type; 0: the default
         std::uint8_t reserved;
         std::uint32_t time_ms;  // 0: the default
     } channels[50];             // until one is 0
 };
 static_assert(sizeof(user_scan_config) == 750);
+// A passive scan only listens.
+enum wlan_scan_type : std::uint8_t { WLAN_SCAN_ACTIVE = 1, WLAN_SCAN_PASSIVE = 2 };
 
 // --- keys
 

@@ -32,7 +32,8 @@ bool wlan_adapter_init_commands(dlan_priv_rec &priv)
                                                           .sub_id = SLEEP_BETWEEN_BEACONS}));
 }
 
-// Returns the last command's code, or 0. The module's own address comes with its specification.
+// Returns the last command's code, or 0 when one couldn't be queued. None asks for the station's
+// address, since that comes with the module's specification.
 std::uint16_t wlan_ops_sta_init_commands(dlan_priv_rec &priv)
 {
     constexpr std::uint32_t amsdu_setting = 1;  // what it means is the module's secret
@@ -58,7 +59,7 @@ bool start_interface(std::uint8_t index)
 
 // --- what the module can do
 
-// The band in which the station makes its own networks, and the channel there.
+// The bands that the station's own ad hoc networks use, and their channel.
 void choose_adhoc_band(dlan_priv_rec &priv)
 {
     std::uint8_t bands = dlan_adapter.chip_band_set;
@@ -66,10 +67,10 @@ void choose_adhoc_band(dlan_priv_rec &priv)
     if (bands & WLAN_BAND_A) {
         dlan_adapter.adhoc_band_set =
             bands & WLAN_BAND_AN ? WLAN_BAND_A | WLAN_BAND_AN : WLAN_BAND_A;
-        priv.ibss_channel = 36;
+        priv.ibss_channel = wlan_usual_5ghz_channel;
         return;
     }
-    priv.ibss_channel = 6;
+    priv.ibss_channel = wlan_usual_2ghz_channel;
     dlan_adapter.adhoc_band_set = bands & WLAN_BAND_GN  ? WLAN_BAND_B | WLAN_BAND_G | WLAN_BAND_GN
                                   : bands & WLAN_BAND_G ? WLAN_BAND_B | WLAN_BAND_G
                                                         : WLAN_BAND_B;
@@ -87,6 +88,7 @@ void take_bands(dlan_priv_rec &priv, std::uint32_t capabilities)
     choose_adhoc_band(priv);
 }
 
+// A code that the driver doesn't know counts as the USA's.
 void take_region(std::uint16_t code)
 {
     dlan_adapter.region_id = wlan_region_is_known(code) ? code : wlan_region_codes[0];
@@ -94,7 +96,7 @@ void take_region(std::uint16_t code)
         static_cast<std::uint8_t>(dlan_adapter.region_id);
 }
 
-// --- its specification: 47 bytes, the module's address at 8
+// --- the module's specification, in which its address stands at 8
 
 constexpr std::size_t specification_size = 47;
 
@@ -108,6 +110,7 @@ bool wlan_cmd_hardware_spec(dlan_priv_rec &priv, const dlan_command_order &, byt
 
 bool wlan_ret_hardware_spec(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
+    // What is used of 802.11n until somebody changes it. ../data/ht.cpp names the bits.
     constexpr std::uint32_t user_2_4_ghz = 0x04800000, user_5_ghz = 0x05820000;
     constexpr std::uint16_t usual_custom_elements = 16;
     body.skip(8);
@@ -222,7 +225,8 @@ void dlan_attach_adapter()
     wlan_data_reset();
 }
 
-// The main loop does the rest when the module has answered, since it uses the driver's state.
+// Only shuts the module's functions down. start_anew() does the rest when that is answered: in the
+// main loop, since nobody else may replace the state that it works with.
 int wlan_misc_ioctl_warm_reset(dlan_request_rec &request)
 {
     wlan_cancel_all_commands();

@@ -8,7 +8,7 @@
 
 namespace {
 
-// A difference of ticks, which may have wrapped.
+// Right also when the kernel's ticks have wrapped between the two.
 bool is_over(std::uint32_t due, std::uint32_t now)
 {
     return static_cast<std::int32_t>(now - due) >= 0;
@@ -19,7 +19,7 @@ bool is_over(std::uint32_t due, std::uint32_t now)
 struct dlan_timer_thread {
     static void wake()
     {
-        if (!thread.core) {
+        if (!thread.core) {  // not created yet
             tx_event_flags_create(changed, "wosl_timers");
             threads_start(thread, "wosl_timers", run, {.stack_size = 16384, .time_slice = 1});
         }

@@ -11,9 +11,10 @@ public:
     dlan_timer(const dlan_timer &) = delete;
     dlan_timer &operator=(const dlan_timer &) = delete;
 
-    // Starts anew when it is running. Rounded up to 10 ms.
+    // Calls `expired` once, after this time, which is rounded up to full ticks of 10 ms. A timer
+    // that is running starts anew.
     void start(std::uint32_t ms, void (*expired)());
-    // It may be calling just now.
+    // Doesn't wait for a call that has begun.
     void stop();
     bool is_running() const { return expired_ != nullptr; }
 
@@ -24,5 +25,5 @@ private:
     void (*expired_)() = nullptr;
 };
 
-// Has the main loop run soon, in that thread.
+// Has the main loop run soon, in the timers' thread.
 void wlan_wake_main_loop();

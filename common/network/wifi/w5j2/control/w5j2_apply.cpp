@@ -17,11 +17,12 @@
 namespace {
 
 struct custom_ie_slot_t {
-    std::uint16_t mask = 0;  // of the frames that have the element; 0: a free slot
+    std::uint16_t mask = 0;  // a bit for each kind of frame that has the element; 0: a free slot
     std::vector<std::uint8_t> bytes;
 };
 std::array<custom_ie_slot_t, 4> custom_ies;
 
+// Sends a custom_ie_list with one entry.
 int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
 {
     auto length = static_cast<std::uint16_t>(slot.bytes.size());

@@ -149,6 +149,7 @@ void w5j2_control_start(const w5j2_driver &started)
 void w5j2_control_stop()
 {
     wifi_chip_detach();
-    // It would join its network when the module comes back, whatever the settings say then.
+    // The supplicant would join its network when the module comes back, whatever the settings say
+    // then.
     driver->configure_supplicant({});
 }

@@ -27,19 +27,24 @@ struct {
     unsigned scans = 0;
 } module;
 
-// An element RSN with AES. The key management is 1 for 802.1X and 2 for a passphrase.
-std::array<std::uint8_t, 22> rsn(std::uint8_t key_management)
+// The channel that the driver reports when the station has joined.
+constexpr std::uint8_t joined_channel = 6;
+
+// An element RSN with AES, and where its network's keys come from.
+enum key_source : std::uint8_t { FROM_802_1X = 1, FROM_PASSPHRASE = 2 };
+std::array<std::uint8_t, 22> rsn(key_source source)
 {
-    return {48, 20, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, key_management,
-            0,  0};
+    return {48, 20, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, source, 0, 0};
 }
 
 // In the form that w5j2_scan.cpp describes.
 void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel, std::uint8_t signal,
                  std::uint16_t capabilities, byte_span elements)
 {
-    out.le32(8);
-    out.le32(static_cast<std::uint32_t>(12 + 2 + ssid.size() + elements.size()));
+    constexpr std::uint32_t fixed_fields = 8, before_elements = 12, element_header = 2;
+    out.le32(fixed_fields);
+    out.le32(static_cast<std::uint32_t>(before_elements + element_header + ssid.size() +
+                                        elements.size()));
     out.bytes(std::array<std::uint8_t, 6>{2, 0, 0, 0, 0, channel});
     out.u8(channel);
     out.u8(signal);
@@ -58,8 +63,8 @@ void write_table(byte_writer out, bool first_page)
     if (!first_page)
         return;
     add_network(out, "cafe", 1, 72, open, {});
-    add_network(out, "home", 6, 45, secured, rsn(2));
-    add_network(out, "work", 11, 60, secured, rsn(1));
+    add_network(out, "home", 6, 45, secured, rsn(FROM_PASSPHRASE));
+    add_network(out, "work", 11, 60, secured, rsn(FROM_802_1X));
     add_network(out, "", 11, 50, open, {});
 }
 
@@ -73,7 +78,7 @@ constexpr w5j2_driver driver{
                 return module.refuses_essid ? -1 : 0;
             }
             if (number == get_frequency)
-                request.frequency.index = 6;
+                request.frequency.index = joined_channel;
             return 0;
         },
     .command =
@@ -131,7 +136,7 @@ TEST_F(W5j2Control, lists_the_networks_around)
     ASSERT_EQ(found.count, 3);  // not the one without a name
     EXPECT_STREQ(found.entries[0].ssid, "home");
     EXPECT_EQ(found.entries[0].sec_mode, WIFI_SEC_WPA2);
-    EXPECT_EQ(found.entries[0].signal_bars, 4);
+    EXPECT_EQ(found.entries[0].signal_bars, 4);  // of 5, at -45 dBm
     EXPECT_EQ(found.entries[1].sec_mode, WIFI_SEC_WPA2_ENTERPRISE);
     EXPECT_EQ(found.entries[2].sec_mode, WIFI_SEC_OPEN);
 }
@@ -144,7 +149,7 @@ TEST_F(W5j2Control, joins_an_open_network_itself_and_tries_again)
     ASSERT_TRUE(wait_until([&] { return joins() == 2; }, 120s));
     module.refuses_essid = false;
     ASSERT_TRUE(wait_until([&] { return joins() == 3; }, 60s));
-    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_CHANNEL), 6);
+    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_CHANNEL), joined_channel);
 }
 
 TEST_F(W5j2Control, leaves_a_secured_network_to_the_supplicant)
@@ -176,16 +181,17 @@ TEST_F(W5j2Control, starts_the_access_point)
 TEST_F(W5j2Control, gives_events_to_all_handlers_in_turn)
 {
     static std::string order;
-    auto first = [](const char *, const std::uint8_t *, std::uint32_t) { order += "a"; };
+    auto first = [](const char *, const std::uint8_t *, std::uint32_t) { order += "first, "; };
     auto second = [](const char *iface, const std::uint8_t *data, std::uint32_t) {
-        order += iface + std::to_string(data[0]);
+        order += "second: " + std::to_string(data[0]) + " of " + iface;
     };
     dlanevent_register_handler(first);
     dlanevent_register_handler(second);
-    dlanevent_post("uap0", "\x17\0\0", 3);
-    dlanevent_post("uap0", "\x17\0\0\0", 4);
+    constexpr std::uint8_t event[] = {23, 0, 0, 0};
+    dlanevent_post("uap0", event, 3);  // ignored: too short for its number
+    dlanevent_post("uap0", event, 4);
     ASSERT_TRUE(wait_until([] { return !order.empty(); }));
-    EXPECT_EQ(order, "auap023");
+    EXPECT_EQ(order, "first, second: 23 of uap0");
     EXPECT_EQ(dlanevent_unregister_handler(first), 0);
     EXPECT_EQ(dlanevent_unregister_handler(first), -1);
 }

@@ -16,8 +16,18 @@
 
 namespace {
 
+// The message with an event: param1 says whose it is, param2 is its length, and param3 the event.
 constexpr std::uint32_t event_message = 189;
-constexpr std::uint32_t is_station = 0, is_access_point = 1;  // param1 of that message
+constexpr std::uint32_t is_station = 0, is_access_point = 1;
+
+// --- what the log says of events. Those that concern a device are
+//
+//     number (4) | word (2), with `deauthenticated` the reason | address (6) | ...
+//
+// and those of Wi-Fi Direct
+//
+//     number (4) | word (2) | subtype (2) | word (2) | address (6) | ...
+
 constexpr std::uint32_t deauthenticated = 44, wifi_direct = 73;
 
 struct event_text {
@@ -40,7 +50,7 @@ constexpr event_text event_texts[] = {
     {dlanevent_host_sleep_off, "[Wifi Event %s] HS deactivated\n"},
 };
 
-// By subtype.
+// The texts for Wi-Fi Direct, by subtype.
 constexpr const char *wifi_direct_texts[] = {
     "[Wifi Event %s] Negotiation Request: %02x:%02x:%02x:%02x:%02x:%02x\n",
     "[Wifi Event %s] Negotiation Response: %02x:%02x:%02x:%02x:%02x:%02x\n",
@@ -52,7 +62,7 @@ constexpr const char *wifi_direct_texts[] = {
     "[Wifi Event %s] Prov. Discovery Request: %02x:%02x:%02x:%02x:%02x:%02x\n",
     "[Wifi Event %s] Prov. Discovery Response: %02x:%02x:%02x:%02x:%02x:%02x\n",
 };
-constexpr std::uint16_t silent_subtype = 14;
+constexpr std::uint16_t silent_subtype = 14;  // isn't logged
 
 struct {
     tx_queue queue;  // WIFIEVENTID
@@ -116,6 +126,7 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
         mem_owner<std::uint8_t> event{static_cast<std::uint8_t *>(message.param3)};
         const char *iface = message.param1 == is_station ? "dlan0" : "uap0";
         mutex_guard guard{events.lock};
+        // Goes through a copy, since a handler may change the list.
         for (dlanevent_handler handler : std::vector{events.handlers})
             handler(iface, event.get(), message.param2);
     }

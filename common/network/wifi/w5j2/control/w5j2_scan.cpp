@@ -15,6 +15,7 @@
 #include "common/base/text/str.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/uap_print_jobs.h"
+#include "common/network/wifi/w5j2/commands/bss_entry.h"
 #include "common/network/wifi/w5j2/commands/records.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
@@ -26,13 +27,11 @@
 namespace {
 
 constexpr std::uint32_t pause_ticks = 10;  // between two channels
-// The longest beacon fits, which is a little shorter than the module's longest answer: one that
-// doesn't would hide all networks after it.
+// Has room for the longest beacon, which comes in an answer of at most 2048 bytes. A network that
+// doesn't fit would hide all after it.
 constexpr std::size_t page_size = 2100;
 
 // --- the scan
-
-constexpr std::uint8_t active = 1, passive = 2;
 
 std::uint8_t wlan_scan_max_channel()
 {
@@ -51,11 +50,10 @@ std::uint8_t wlan_scan_max_channel()
 
 // --- the table
 
-constexpr std::uint16_t is_ad_hoc = 0x0002, has_privacy = 0x0010;
-constexpr std::uint8_t akm_802_1x = 1;
+constexpr std::uint8_t akm_802_1x = 1;  // a key management: keys come from an 802.1X server
 
-// Both elements go on with: version, group suite, count and pairwise suites, count and key
-// management suites, of 4 bytes each.
+// What the elements RSN and WPA have in common: version (2), group suite (4), count (2) and
+// pairwise suites (4 each), count (2) and key managements (4 each).
 bool is_enterprise(byte_reader suites)
 {
     suites.skip(2 + 4);
@@ -101,7 +99,7 @@ void read_element(std::uint8_t id, byte_reader element, scan_entry &entry)
     }
 }
 
-// Empty for a hidden network, and for one between two computers.
+// Nothing for a hidden network, and for an ad hoc one.
 std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
 {
     scan_entry entry{.mode = WIFI_INFRASTRUCTURE};
@@ -110,9 +108,9 @@ std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
     entry.signal_dbm = static_cast<std::int8_t>(-std::min<int>(fixed.u8(), 100));
     beacon.skip(8 + 2);
     std::uint16_t capabilities = beacon.le16();
-    if (fixed.failed() || beacon.failed() || capabilities & is_ad_hoc)
+    if (fixed.failed() || beacon.failed() || capabilities & WLAN_CAPABILITY_IBSS)
         return std::nullopt;
-    entry.sec_mode = capabilities & has_privacy ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
+    entry.sec_mode = capabilities & WLAN_CAPABILITY_PRIVACY ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
     while (beacon.left() >= 2) {
         std::uint8_t id = beacon.u8();
         read_element(id, beacon.nested(beacon.u8()), entry);
@@ -121,7 +119,8 @@ std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
     return has_name ? std::optional{entry} : std::nullopt;
 }
 
-// Calls `visit(fixed, beacon)` for each network, until it returns false.
+// Calls `visit(fixed, beacon)` for each network, until it returns false. Returns -1 when the driver
+// refuses the table, else 0.
 template <typename Visit>
 int visit_scan_table(Visit visit)
 {
@@ -168,8 +167,8 @@ tx_mutex &wlan_scan_lock()
     return lock;
 }
 
-// Each channel twice: first for what answers, then for what only sends beacons. A network that is
-// looked for by name is asked twice.
+// Scans each channel twice: first for what answers, then for what only sends beacons. A network
+// that is looked for by name is asked twice.
 int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
 {
     mutex_guard guard{wlan_scan_lock()};
@@ -181,7 +180,7 @@ int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
     std::uint8_t last_channel = only_channel ? only_channel : wlan_scan_max_channel();
     for (std::uint8_t channel = only_channel ? only_channel : 1; channel <= last_channel;
          ++channel) {
-        for (std::uint8_t type : {active, ssid ? active : passive}) {
+        for (std::uint8_t type : {WLAN_SCAN_ACTIVE, ssid ? WLAN_SCAN_ACTIVE : WLAN_SCAN_PASSIVE}) {
             plan.channels[0].number = channel;
             plan.channels[0].scan_type = type;
             if (w5j2_command("dlan0", user_command, setuserscan, &plan, sizeof plan) < 0) {
@@ -206,7 +205,7 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
         network.channel = fixed.u8();
         network.signal = fixed.u8();
         beacon.skip(8 + 2);
-        network.is_ad_hoc = beacon.le16() & is_ad_hoc;
+        network.is_ad_hoc = beacon.le16() & WLAN_CAPABILITY_IBSS;
         network.elements.assign(beacon.rest().begin(), beacon.rest().end());
         byte_span name = wifi_find_element(network.elements, WIFI_ELEMENT_SSID);
         if (!name.empty())

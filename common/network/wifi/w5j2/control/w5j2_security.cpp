@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr std::uint32_t set_encoding = 0x8B2A;
+constexpr std::uint32_t set_encoding = 0x8B2A;  // a request of the wireless extensions
+// Its flags. With auto_auth the driver authenticates as before, which is automatically at first.
 constexpr std::uint16_t no_encryption = 0x8800;
 constexpr std::uint16_t auto_auth = 0x1000, open_auth = 0x2000, shared_auth = 0x4000;
 
@@ -23,6 +24,7 @@ int encode(std::uint16_t flags, std::string key, bool with_length)
     return w5j2_current_driver().request(set_encoding, request) == 0 ? 0 : -1;
 }
 
+// Hands the network to the supplicant; null stops it.
 int WlanSetWpa(const wifi_intf_info_t *info)
 {
     w5j2_supplicant_config config{};

@@ -21,6 +21,8 @@ constexpr std::uint32_t set_frequency = 0x8B04, get_frequency = 0x8B05, set_mode
                         set_address = 0x8B14, set_essid = 0x8B1A, get_rate = 0x8B21,
                         set_tx_power = 0x8B26, get_tx_power = 0x8B27;
 
+// The private commands that the functions below use, as ../ioctls/private_commands.cpp numbers
+// them.
 constexpr struct private_command {
     std::uint32_t number;
     std::uint16_t sub;
@@ -36,7 +38,7 @@ constexpr unsigned failures_before_move = 5;
 
 struct {
     wifi_comm_mode_t mode = WIFI_INFRASTRUCTURE;
-    // Failed associations in a row, while the access point keeps the module on another channel.
+    // Failed associations in a row, while the printer's own network keeps the module on a channel.
     unsigned failures = 0;
     std::uint8_t target_channel = 0, moved_for_channel = 0;
 } shim;
@@ -54,7 +56,8 @@ int command(private_command which, void *data, std::uint16_t length)
     return w5j2_command(station, which.number, which.sub, data, length);
 }
 
-// Another channel than the access point's is out of reach, so that has to move once.
+// While the printer's own network runs, the station can't reach networks on other channels. So
+// after some failures, the printer's network moves to that channel, once for each.
 void count_failure()
 {
     if (!wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) || shim.target_channel == 0 ||
@@ -67,7 +70,7 @@ void count_failure()
     startApplyUapTimer();
 }
 
-// The module is on one channel at a time, so the printer's own network follows.
+// The module is on one channel at a time, so the printer's own network follows the station.
 void wifi_intf_store_current_channel(std::uint8_t channel)
 {
     if (wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) != channel)
@@ -77,7 +80,7 @@ void wifi_intf_store_current_channel(std::uint8_t channel)
             wifi_intf_set_var(iface, WIFI_CHANNEL, channel);
 }
 
-// What follows an attempt to join the station's network.
+// Goes on after an attempt to join the station's network, which gave this result. Returns 0 or -1.
 int follow_station(int result)
 {
     if (result != 0) {
@@ -143,11 +146,12 @@ int WlanSetEssid(const char *ssid, bool skip)
     WIFI_LOG(LOG_INFO, "WlanSetEssid = %s skip %d\n", ssid, skip);
     if (!skip && shim.mode == WIFI_AD_HOC)
         WlanSetReassocCtrl(false);
+    constexpr std::uint16_t with_scan = 1, without_scan = 0xFFFF;
     char name[wifi_ssid_field] = {};
     str_copy(name, sizeof name, ssid);
     wireless_request request;
     request.data = {name, static_cast<std::uint16_t>(std::strlen(name)),
-                    static_cast<std::uint16_t>(skip ? 0xFFFF : 1)};
+                    skip ? without_scan : with_scan};
     int result = standard(set_essid, request);
     if (result != 0)
         WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR failed to set essid\n");
@@ -242,7 +246,7 @@ int WlanSetTxAntenna()
 
 int WlanGetSignal(std::int32_t *dbm)
 {
-    std::int32_t words[2] = {1, 2};  // of the strengths, the second: the average of the beacons
+    std::int32_t words[2] = {1, 2};  // of the strengths (1), the average of the beacons (2)
     int result = command(getsignal, words, 2);
     *dbm = result < 0 ? 0 : words[0];
     return result < 0 ? -1 : 0;
@@ -278,7 +282,7 @@ namespace {
 
 constexpr std::size_t longest_answer = 2048;
 
-// The answer replaces the command, and may be longer.
+// The answer replaces the command in the buffer, and may be longer.
 int run_host_command(byte_span sent)
 {
     std::vector<std::uint8_t> buffer(longest_answer);

@@ -17,38 +17,44 @@ const w5j2_driver &w5j2_current_driver();
 bool w5j2_is_leaving();
 
 int WlanSetMode(wifi_comm_mode_t mode);
-// Joins the network with this name. With `skip` the driver doesn't scan before, so it must know the
-// network already.
+// Joins the network with this name, and returns when that is done or has failed. With `skip` the
+// driver doesn't scan before, so it must know the network already.
 int WlanSetEssid(const char *ssid, bool skip);
-int WlanSetChannel(std::uint8_t channel);
-int WlanGetChannel();
-int WlanGetRate();  // in bits per second
+int WlanSetChannel(std::uint8_t channel);  // for ad hoc networks; 0 stands for 7
+int WlanGetChannel();                      // of the station's network
+int WlanGetRate();                         // in bits per second
 // Unless it is fixed, the module chooses the power. `disabled` switches the radio off.
 int WlanSetTxPower(int dbm, int fixed, int disabled);
-int WlanGetTxPower();
+int WlanGetTxPower();  // in dBm
 // Whether the driver brings the station back to a network that it loses.
 void WlanSetReassocCtrl(bool on);
 int WlanSetRegion(std::uint32_t code);  // such as wifi_region_us
-int WlanSetWwsConfig(bool on);
-int WlanSetTxAntenna();
+int WlanSetWwsConfig(bool on);          // the mode "World Wide Safe"
+int WlanSetTxAntenna();                 // lets the module choose the antenna
+int WlanGetSignal(std::int32_t *dbm);   // of the beacons on average
+// What these three take stands in ../../chip.h, at get_version and at the two entries after it.
 int WlanGetFwVersion(bool extended, char *text, std::size_t size);
 int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
 int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
-int WlanGetSignal(std::int32_t *dbm);
+// The limits of the transmit power: reads the module's whole answer, and sets what a region allows.
 int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096);
 int WlanSetTxPwrlimitCfg(std::uint8_t region);
+// Has the module wait while it senses energy on the channel. The thresholds are in its own units.
 int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper);
-// Searches all channels, for one name or for all. The results are then in the module's table.
-// Returns -1 early when `is_cancelled` says so.
+
+// Scans all channels that may be scanned now, for one name, or with null for all. The networks are
+// then in the driver's table. Returns -1 when the driver has refused a channel, and at once when
+// `is_cancelled` says so.
 int WlanSetUserScan(const char *ssid, bool (*is_cancelled)() = w5j2_is_leaving);
 struct w5j2_network {
     wifi_address bssid;
     std::uint8_t channel;
-    std::uint8_t signal;  // below 0 dBm
+    std::uint8_t signal;  // below 0 dBm: 60 is -60 dBm
     bool is_ad_hoc;
     std::string ssid;
     std::vector<std::uint8_t> elements;  // all that were in its beacon
 };
+// Appends the networks of that table, up to 128 in all.
 int WlanGetScanList(std::vector<w5j2_network> &found);
 // Joins the network with this address. Returns when that is done, or has failed.
 int WlanSetWAP(const wifi_address &bssid);
@@ -57,7 +63,9 @@ int WlanJoinAccessPoint(const wifi_address &bssid);
 // Leaves the network.
 void WlanShimCDeauth();
 
+// Gives WEP keys to the module, and a passphrase to the supplicant, which then joins the network.
 int WlanSetEncryption(const wifi_intf_info_t &info);
+// Also stops the supplicant.
 int WlanDisableEncryption();
 
 // A private command of the interface "dlan0" or "uap0": see ../ioctls/private_commands.h, which
@@ -65,14 +73,15 @@ int WlanDisableEncryption();
 // itself. Returns the length of the reply, or -1.
 int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
-constexpr std::uint32_t custom_ie_command = 0x89FD;     // elements for the frames of "uap0"
-constexpr std::uint32_t station_list_command = 0x89FB;  // a wifi_uap_station_list, of "uap0"
+// The first two are for "uap0", and don't look at the length.
+constexpr std::uint32_t custom_ie_command = 0x89FD;     // elements for its frames: a custom_ie_list
+constexpr std::uint32_t station_list_command = 0x89FB;  // asks for a wifi_uap_station_list
 constexpr std::uint32_t user_command = 0x8BF7;          // a family, with these sub-commands:
 constexpr std::uint16_t setuserscan = 3, getscantable = 4;
 
-constexpr int first_5ghz_channel = 15;
+constexpr int first_5ghz_channel = 15;  // those below are on 2.4 GHz
 
-// --- the entries of the Wi-Fi layer's record
+// --- entries of the Wi-Fi layer's record: see ../../chip.h
 
 void wConfigApplyStaSettings();
 void wConfigApplyUapSettings();

@@ -1,14 +1,16 @@
 // block_ack.cpp: sessions of block acknowledgement. In one, frames of one priority travel in
 // aggregates, and may overtake each other. The module does this; the sessions are agreed on here.
 //
-//     0x00CE  asks the peer:     result | peer (6) | token | parameters (2) | time limit (2)
-//                                | first number (2)
-//     0x00CF  answers it:        result | peer (6) | token | status (2) | parameters (2)
-//                                | time limit (2) | first number (2)
-//     0x00D0  ends a session:    result | peer (6) | parameters (2) | reason (2) | 0
+//     WLAN_CMD_ADDBA_REQUEST asks the peer for one:
+//         result | peer (6) | token | parameters (2) | time limit (2) | first sequence number (2)
+//     WLAN_CMD_ADDBA_RESPONSE answers a peer:
+//         result | peer (6) | token | status (2) | parameters (2) | time limit (2)
+//             | first sequence number (2)
+//     WLAN_CMD_DELBA ends one:
+//         result | peer (6) | parameters (2) | reason (2) | 0
 //
-// The parameters are bits. Of the first two commands: 1 immediate, 2 to 5 priority, 6 to 15 size of
-// the window. Of the last: 11 the sender of the frames ends it, 12 to 15 priority.
+// The parameters are bits. Of the first two commands: 0 A-MSDUs, 1 immediate, 2 to 5 priority, 6 to
+// 15 size of the window. Of the last: 11 the sender of the frames ends it, 12 to 15 priority.
 #include <algorithm>
 #include <array>
 
@@ -19,8 +21,9 @@ namespace {
 constexpr std::uint16_t status_declined = 37, reason_timeout = 39;
 constexpr std::uint8_t result_no_answer = 2;
 constexpr std::size_t most_tx_sessions = 2;  // of both interfaces
+// With more waiting frames, the printer's own network grants no sessions.
 constexpr std::size_t busy_queue = 128;
-constexpr std::uint16_t with_own_initiative = 0x0800;  // the sender of the frames ends the session
+constexpr std::uint16_t sender_ends_it = 0x0800;  // in the parameters of WLAN_CMD_DELBA
 
 std::uint8_t last_token;
 
@@ -49,14 +52,15 @@ bool request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &
            DLAN_FAILED;
 }
 
+// `is_sender`: the frames of the session are the printer's.
 bool request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
-                      bool is_initiator, std::uint16_t reason = 0)
+                      bool is_sender, std::uint16_t reason = 0)
 {
     std::array<std::uint8_t, 12> record{};
     byte_writer out{record};
     out.u8(0);
     out.bytes(peer);
-    out.le16(static_cast<std::uint16_t>(tid << 12 | (is_initiator ? with_own_initiative : 0)));
+    out.le16(static_cast<std::uint16_t>(tid << 12 | (is_sender ? sender_ends_it : 0)));
     out.le16(reason);
     return wlan_issue_command(priv, {.code = WLAN_CMD_DELBA, .data = record}) != DLAN_FAILED;
 }
@@ -69,9 +73,9 @@ void delete_tx_session(wlan_data_state &data, std::uint8_t tid, const wifi_addre
 }
 
 void wlan_ba_stream_delete(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
-                           bool is_ours)
+                           bool is_sender)
 {
-    if (is_ours)
+    if (is_sender)
         delete_tx_session(wlan_data_of(priv), tid, peer);
     else
         wlan_rx_reorder_delete(priv, tid, peer);
@@ -85,6 +89,7 @@ std::size_t count_tx_sessions()
     return count;
 }
 
+// See wlan_tid_ranks::ampdu. Each station of the printer's own network has its own.
 std::uint8_t &ampdu_rank(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer)
 {
     peer_entry *station = priv.is_station() ? nullptr : wlan_peer_find(priv, peer);
@@ -102,7 +107,7 @@ bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &
 // The order's data is the event with the peer's request.
 bool wlan_prepare_addba_rsp(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
-    constexpr std::uint16_t kept_parameters = 0x003E;  // all but the size, and no A-MSDUs
+    constexpr std::uint16_t kept_parameters = 0x003E;  // immediate, and the priority
     byte_reader in{order.data};
     in.skip(1);
     wifi_address peer = wifi_read_address(in);
@@ -163,8 +168,8 @@ bool wlan_ret_addba_rsp(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// One session may wait for the end of another. It is asked for now; when the other one couldn't be
-// ended, it is given up.
+// One session may wait for the end of another. It is asked for now, or given up when the other one
+// couldn't be ended.
 bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint8_t result = body.u8();
@@ -173,12 +178,12 @@ bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
     auto tid = static_cast<std::uint8_t>(parameters >> 12 & 7);
     if (body.failed())
         return false;
-    bool is_ours = parameters & with_own_initiative;
+    bool is_sender = parameters & sender_ends_it;
     if (result == 0)
-        wlan_ba_stream_delete(priv, tid, peer, is_ours);
+        wlan_ba_stream_delete(priv, tid, peer, is_sender);
     std::vector<wlan_ba_tx_session> &sessions = wlan_data_of(priv).ba_tx;
     auto waiting = std::ranges::find(sessions, false, &wlan_ba_tx_session::is_established);
-    if (waiting == sessions.end() || (result != 0 && !is_ours))
+    if (waiting == sessions.end() || (result != 0 && !is_sender))
         return true;
     if (result != 0 || !request_session(priv, waiting->tid, waiting->peer))
         sessions.erase(waiting);
@@ -227,7 +232,8 @@ void wlan_ba_consider(const wlan_tx_choice &choice)
     auto lowest = std::ranges::min_element(data.ba_tx, {}, rank);
     if (lowest == data.ba_tx.end() || rank(*lowest) >= data.ranks[choice.tid].user)
         return;
-    if (request_teardown(priv, lowest->tid, lowest->peer, true))
+    constexpr bool is_sender = true;
+    if (request_teardown(priv, lowest->tid, lowest->peer, is_sender))
         data.ba_tx.push_back({choice.tid, peer});
 }
 
@@ -243,9 +249,9 @@ void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event)
     byte_reader in{event};
     std::uint8_t tid = in.u8() & 7;
     wifi_address peer = wifi_read_address(in);
-    bool is_initiator = in.u8();
+    bool is_sender = in.u8();
     if (!in.failed())
-        request_teardown(priv, tid, peer, is_initiator, reason_timeout);
+        request_teardown(priv, tid, peer, is_sender, reason_timeout);
 }
 
 // --- from a peer
@@ -262,6 +268,5 @@ void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event)
     wifi_address peer = wifi_read_address(in);
     std::uint16_t parameters = in.le16();
     if (!in.failed())
-        wlan_ba_stream_delete(priv, parameters >> 12 & 7, peer,
-                              !(parameters & with_own_initiative));
+        wlan_ba_stream_delete(priv, parameters >> 12 & 7, peer, !(parameters & sender_ends_it));
 }

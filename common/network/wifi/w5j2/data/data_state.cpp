@@ -4,7 +4,7 @@ namespace {
 
 wlan_data_state states[dlan_interfaces];
 
-// The higher priorities stay without block acknowledgement: they have few frames.
+// The two highest priorities stay without block acknowledgement: they have few frames.
 wlan_data_state initial_state()
 {
     constexpr std::uint8_t ranks[wlan_tids] = {

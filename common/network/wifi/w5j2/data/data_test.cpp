@@ -7,9 +7,10 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Frames are told apart by their priority.
+// A frame's priority serves as its name.
 class W5j2Reordering : public testing::Test {
 protected:
+    // Returns the names of the frames that are due then.
     std::vector<int> put(wlan_reorder_window &window, std::uint16_t sequence, std::uint8_t name)
     {
         auto frame = std::make_unique<dlan_buffer_rec>();
@@ -67,14 +68,14 @@ TEST_F(W5j2Reordering, passes_over_frames_that_the_module_took)
     EXPECT_EQ(window.start(), 103);
 }
 
-// There are two sessions at most, so a third one waits until another has ended.
+// When there are as many sessions as may be, a new one waits until another has ended.
 TEST(W5j2BlockAck, gives_a_session_up_when_the_one_before_it_cannot_be_ended)
 {
-    // Result 1 for the session of priority 0.
+    constexpr wifi_address peer{2, 0, 0, 0, 0, 9};
+    // Result 1 | peer | parameters: the printer wanted to end its session of priority 0 | ...
     const std::uint8_t refusal[] = {1, 2, 0, 0, 0, 0, 9, 0x00, 0x08, 0, 0, 0};
     std::vector<wlan_ba_tx_session> &sessions = wlan_data_of(dlan_station()).ba_tx;
-    sessions = {{.tid = 0, .peer = {2, 0, 0, 0, 0, 9}, .is_established = true},
-                {.tid = 5, .peer = {2, 0, 0, 0, 0, 9}}};
+    sessions = {{.tid = 0, .peer = peer, .is_established = true}, {.tid = 5, .peer = peer}};
     wlan_find_station_command(WLAN_CMD_DELBA)
         ->answer(dlan_station(), byte_reader{refusal}, nullptr);
     ASSERT_EQ(sessions.size(), 1u);
@@ -98,9 +99,9 @@ TEST(W5j2Wmm, uses_a_lower_category_while_one_is_closed)
     wlan_wmm wmm;
     EXPECT_EQ(wmm.effective_tid(5), 5);
     wmm.ac_state[WLAN_AC_VI].is_blocked = true;
-    EXPECT_EQ(wmm.effective_tid(5), 3);
+    EXPECT_EQ(wmm.effective_tid(5), 3);  // best effort
     wmm.ac_state[WLAN_AC_BE].needs_admission = true;
-    EXPECT_EQ(wmm.effective_tid(5), 2);
+    EXPECT_EQ(wmm.effective_tid(5), 2);  // background
 }
 
 }  // namespace

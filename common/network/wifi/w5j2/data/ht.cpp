@@ -10,24 +10,39 @@ constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_coexistence = 0x0048,
                         tlv_extended_capabilities = 0x007F;
 constexpr std::uint8_t element_coexistence = 72, element_extended_capabilities = 127;
 constexpr std::size_t ht_capabilities_size = 26;
-constexpr std::uint32_t allows_40_mhz = 1 << 17;  // in the words of the user
 
+// Places of one capability's bit: in the words of dlan_adapter, and in the first two bytes of the
+// element HT Capabilities.
 struct capability_bit {
     std::uint8_t in_word, in_element;
 };
-// Bits of the element's capability information, from the user's word of the band: 40 MHz,
-// greenfield, short guard interval with 20 and with 40 MHz, receives STBC. Bit 14 is only passed
-// on.
-constexpr capability_bit user_bits[] = {{17, 1}, {29, 4}, {23, 5}, {24, 6}, {26, 8}, {8, 14}};
-// And from the module's word: LDPC, sends STBC, delayed block acknowledgement (either bit).
-constexpr capability_bit chip_bits[] = {{22, 0}, {25, 7}, {20, 10}, {21, 10}};
-constexpr std::uint16_t never_set = 1 << 9 | 1 << 11;  // more streams, and long A-MSDUs
+// What the element has from ht_cap_user_bg or, on 5 GHz, from ht_cap_user_a.
+constexpr capability_bit user_bits[] = {
+    {17, 1},  // 40 MHz
+    {29, 4},  // greenfield
+    {23, 5},  // short guard interval at 20 MHz
+    {24, 6},  // and at 40 MHz
+    {26, 8},  // receives STBC
+    {8, 14},  // others are to keep to 20 MHz, which takes nothing of the module
+};
+// What it has from ht_cap_chip.
+constexpr capability_bit chip_bits[] = {
+    {22, 0},  // LDPC
+    {25, 7},  // sends STBC
+    {20, 10},
+    {21, 10},  // delayed block acknowledgement, with either bit
+};
+// Two of these bits in the words.
+constexpr std::uint32_t allows_40_mhz = 1 << 17, keeps_others_to_20_mhz = 1 << 8;
+// In the element: receives STBC of more streams, and long A-MSDUs.
+constexpr std::uint16_t never_set = 1 << 9 | 1 << 11;
 
 std::uint32_t user_word(bool is_5ghz)
 {
     return is_5ghz ? dlan_adapter.ht_cap_user_a : dlan_adapter.ht_cap_user_bg;
 }
 
+// A network's capability information, with these bits as the station has them.
 std::uint16_t wlan_ht_cap_info_set(std::uint16_t info, bool is_5ghz)
 {
     auto translate = [&](std::span<const capability_bit> bits, std::uint32_t word) {
@@ -41,6 +56,7 @@ std::uint16_t wlan_ht_cap_info_set(std::uint16_t info, bool is_5ghz)
     return info & static_cast<std::uint16_t>(~never_set);
 }
 
+// The rates that the station receives, as the element has them: a bit for each MCS.
 std::array<std::uint8_t, 16> mcs_set(std::uint32_t user_words)
 {
     std::array<std::uint8_t, 16> set{};
@@ -157,12 +173,13 @@ void append_ht_operation(byte_writer &out, const dlan_priv_rec &priv, const bss_
     std::uint8_t offset =
         is_wide && operation[1] & any_width ? operation[1] & secondary_channel : 0;
     out.le16(WLAN_TLV_CHANNEL_BAND);
-    out.le16(7);
+    out.le16(wlan_channel_band_size);
     out.u8(static_cast<std::uint8_t>(network.is_5ghz() | offset << 4));
     out.u8(operation[0]);
-    out.fill(5);
+    out.fill(wlan_channel_band_size - 2);
 }
 
+// Of a whole element, the first byte of its body.
 void append_first_byte(byte_writer &out, std::uint16_t type, byte_span element)
 {
     if (element.size() < 3)
@@ -195,17 +212,17 @@ constexpr bool is_rank(std::uint32_t value)
     return value < wlan_tids || value == wlan_no_aggregation;
 }
 
+// capabilities (4) | for which band (4) | to read: whether the module's are wanted (4)
 int ht_capabilities_request(dlan_priv_rec &, dlan_request_rec &request)
 {
     enum : std::uint32_t { both, only_2ghz, only_5ghz };
-    constexpr std::uint32_t always_allowed = 0x100;
     std::uint32_t word = request.get(4), band = request.get(8);
     if (request.op == DLAN_GET) {
         bool wants_chip = request.get(12);
         request.set(4, wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == only_5ghz));
         return DLAN_DONE;
     }
-    if (word & ~always_allowed & ~dlan_adapter.ht_cap_chip)
+    if (word & ~keeps_others_to_20_mhz & ~dlan_adapter.ht_cap_chip)
         return request.fail(DLAN_BAD_ARGUMENT);
     if (band != only_5ghz)
         dlan_adapter.ht_cap_user_bg = word;
@@ -214,6 +231,7 @@ int ht_capabilities_request(dlan_priv_rec &, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// Whether peers get no session, for each priority (1 each).
 int ba_decline_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_data_state &data = wlan_data_of(priv);
@@ -231,6 +249,7 @@ int ba_decline_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// Ranks for sessions, and then for A-MSDUs, for each priority (1 each): see wlan_tid_ranks.
 int aggregation_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET && priv.link_up)
@@ -251,6 +270,7 @@ int aggregation_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
+// time limit (4) | window for own frames (4) | window for others' (4)
 int ba_parameters_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     wlan_data_state &data = wlan_data_of(priv);

@@ -1,8 +1,8 @@
 // receive.cpp: transfers from the data port. Each begins with a descriptor:
 //
 //     interface's type (1) | its number (1), bits 0 to 3 | frame's length (2) | frame's offset (2)
-//         | kind of packet (2) | sequence number (2) | priority (1) | rate (1) | 0 (2)
-//         | how to read the rate (1) | 0
+//         | a wlan_packet_type (2) | sequence number (2) | priority (1) | rate (1) | 0 (2)
+//         | a set of wlan_rate_flag (1) | 0
 #include <algorithm>
 
 #include "common/network/wifi/frames/ethernet.h"
@@ -12,10 +12,11 @@
 namespace {
 
 constexpr std::size_t longest_aggregate = 4096, longest_frame = 2048, longest_forwarded = 1514;
-constexpr std::size_t too_many_queued = 1024;
+constexpr std::size_t too_many_queued = 1024;  // frames of the printer's own network
 
-// What stays with the printer, in dlan_priv_rec::uap_pkt_fwd_flags. With 0 the module forwards.
-constexpr std::uint8_t keep_group_frames = 0x02, keep_frames_for_stations = 0x04;
+// In dlan_priv_rec::uap_pkt_fwd_flags: frames that don't go from one station of the printer's own
+// network to others. With 0 the module forwards them all.
+constexpr std::uint8_t drop_group_frames = 0x02, drop_frames_for_stations = 0x04;
 
 struct rx_descriptor {
     std::uint8_t if_type, if_number;
@@ -73,19 +74,23 @@ bool wlan_uap_forward_rx(dlan_priv_rec &priv, byte_span ethernet)
     bool is_group = wifi_is_group(to);
     if (!is_group && !wlan_peer_find(priv, to))
         return true;
-    if (!(flags & (is_group ? keep_group_frames : keep_frames_for_stations)))
+    if (!(flags & (is_group ? drop_group_frames : drop_frames_for_stations)))
         send_copy(priv, ethernet);
     return is_group;
 }
 
-// length of the body (2) | 802.11 header with four addresses (30) | body
+// Passes on the kinds of frames that somebody has asked for. The payload is
+//
+//     length of the body (2) | 802.11 header with four addresses (30) | body
 void forward_management_frame(dlan_priv_rec &priv, byte_span payload)
 {
     constexpr std::size_t header_size = 30;
-    constexpr std::uint8_t type_bits = 0x0C;
     byte_reader in{payload};
     byte_span frame = in.bytes(in.le16() + header_size);
-    if (frame.empty() || frame[0] & type_bits || !(priv.mgmt_frame_fwd_mask >> (frame[0] >> 4) & 1))
+    if (frame.empty() || (frame[0] & WIFI_TYPE_MASK) != WIFI_TYPE_MANAGEMENT)
+        return;
+    unsigned subtype = frame[0] >> 4;
+    if (!(priv.mgmt_frame_fwd_mask >> subtype & 1))
         return;
     std::vector<std::uint8_t> event(4 + frame.size());
     byte_writer out{event};
@@ -121,7 +126,7 @@ void receive_in_order(dlan_priv_rec &priv, const rx_descriptor &descriptor, dlan
     wifi_address source = priv.is_station() && priv.net_mode == WLAN_INFRASTRUCTURE
                               ? priv.joined_bss.bssid
                               : address_at(frame->data(), 6);
-    // An access point numbers its frames for all by themselves.
+    // An access point has other sequence numbers for frames that go to a group.
     bool is_in_session =
         is_request || !priv.is_station() || address_at(frame->data(), 0) == priv.mac_addr;
     wlan_tx_peer *peer = wlan_wmm_find_peer(priv, source);

@@ -1,4 +1,5 @@
-// reorder.cpp: received frames of the sessions that peers have asked for.
+// reorder.cpp: puts received frames into their order, in the sessions of block acknowledgement that
+// peers have asked for.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/commands/timers.h"
@@ -7,7 +8,9 @@
 
 namespace {
 
-constexpr std::uint32_t ticks_per_slot = 5, timer_ms = 100;
+// Frames wait for a missing one for so many ticks, times the size of the window.
+constexpr std::uint32_t ticks_per_slot = 5;
+constexpr std::uint32_t timer_ms = 100;  // how often that is checked
 constexpr unsigned most_slots = 64;
 constexpr std::uint16_t sequence_mask = 0x0FFF, half_of_sequence = 0x0800;
 
@@ -97,10 +100,12 @@ void wlan_rx_reorder_packet(dlan_priv_rec &priv, wlan_ba_rx_session &session,
     });
 }
 
+// taken_frames (2) | length (2) | peer (6) | priority (1) | 0 | first sequence number (2)
+//     | length of the bits (2) | a bit for each frame from the first on
 void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs)
 {
     constexpr std::uint16_t taken_frames = 0x0199;
-    constexpr std::size_t least_tlv = 16;
+    constexpr std::size_t least_tlv = 16;  // without the bits
     byte_reader in{tlvs};
     while (in.left() > least_tlv && in.le16() == taken_frames) {
         byte_reader value = in.nested(in.le16());

@@ -4,9 +4,10 @@
 
 namespace {
 
+// A sequence number up to half of all numbers ahead is newer, any other is older.
 constexpr unsigned numbers = 4096, half = numbers / 2;
 
-// How far `to` lies behind `from`.
+// How many numbers after `from` it is to `to`.
 unsigned distance(unsigned from, unsigned to)
 {
     return (to - from) % numbers;

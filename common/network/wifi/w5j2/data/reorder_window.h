@@ -11,29 +11,31 @@
 
 class wlan_reorder_window {
 public:
-    // Where frames go that are due, the oldest first.
+    // The functions append frames here that nobody has to wait for any longer, the oldest first.
     using frames = std::vector<dlan_buffer>;
 
     wlan_reorder_window(std::uint16_t start, std::uint16_t size) : start_{start}, slots_(size) {}
 
-    // Doesn't take a frame that is too old or already there, and returns false.
+    // Moves on when the frame lies after the window. Returns false, and leaves the frame alone,
+    // when it is too old or already there.
     bool put(std::uint16_t sequence, dlan_buffer &frame, frames &due);
-    // Nobody waits for this one any longer: the module has taken it for itself.
+    // Counts a frame as delivered that the module has taken for itself.
     void skip(std::uint16_t sequence, frames &due);
     // Gives up what is missing before this number.
     void move_to(std::uint16_t sequence, frames &due);
     // Gives up what is missing before the last frame.
     void give_up_missing(frames &due);
 
-    std::uint16_t start() const { return start_; }
+    std::uint16_t start() const { return start_; }  // the first number that hasn't come
     std::size_t size() const { return slots_.size(); }
+    // `slot` counts from start().
     bool holds(std::size_t slot) const { return slots_[slot].is_taken; }
     bool is_empty() const;
 
 private:
     struct slot {
-        dlan_buffer frame;
-        bool is_taken = false;
+        dlan_buffer frame;      // null for one that was skipped
+        bool is_taken = false;  // the frame has come
     };
 
     // The free slot of this number, after the window has moved there. Null when there is none.

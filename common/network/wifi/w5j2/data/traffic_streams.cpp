@@ -10,7 +10,8 @@ constexpr std::size_t status_size = 84;
 constexpr std::size_t qos_info_place = 8;  // in the network's element
 constexpr std::uint8_t knows_uapsd = 0x80;
 
-// The numbers of the stream and of its priority are bits of the element TSPEC.
+// Tells the users what has become of a stream, as "TSPEC:ADDTS_RSP:[0]:TID6:UP6". Its number and
+// its priority are bits of the element TSPEC.
 void wlan_wmm_report_tspec(dlan_priv_rec &priv, const char *action, byte_span tspec,
                            std::uint8_t status)
 {
@@ -29,6 +30,11 @@ void wlan_wmm_report_tspec(dlan_priv_rec &priv, const char *action, byte_span ts
 //     to add a stream:     result (4) | time limit in ms (4) | status (4) | token (1) | length (1)
 //                          | TSPEC
 //     to delete a stream:  result (4) | reason (4) | length (1) | TSPEC
+//
+// The commands and their answers have:
+//
+//     to add a stream:     result (1) | time limit in ms (4) | token (1) | status (1) | TSPEC
+//     to delete a stream:  result (1) | 0 | reason (1) | TSPEC
 
 bool wlan_cmd_ts_add(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -47,17 +53,20 @@ bool wlan_cmd_ts_add(dlan_priv_rec &, const dlan_command_order &order, byte_writ
 
 bool wlan_ret_ts_add(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
+    constexpr std::size_t result_at = 4, status_at = 12, token_at = 16, length_at = 17,
+                          tspec_at = 18;
     if (!request)
         return true;
     std::uint8_t result = body.u8();
     body.skip(4);
-    request->set(4, result, 1);
-    request->set(16, body.u8(), 1);
-    request->set(12, body.u8());
+    request->set(result_at, result, 1);
+    request->set(token_at, body.u8(), 1);
+    request->set(status_at, body.u8());
     byte_span tspec = result == 0 ? body.rest() : byte_span{};
-    std::span<std::uint8_t> room = request->bytes(18, std::min<std::size_t>(tspec.size(), 0xFF));
+    std::span<std::uint8_t> room =
+        request->bytes(tspec_at, std::min<std::size_t>(tspec.size(), UINT8_MAX));
     std::copy_n(tspec.begin(), room.size(), room.begin());
-    request->set(17, static_cast<std::uint32_t>(room.size()), 1);
+    request->set(length_at, static_cast<std::uint32_t>(room.size()), 1);
     return true;
 }
 
@@ -85,7 +94,7 @@ bool wlan_ret_ts_delete(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// Records that are the same in request, command and answer.
+// Records of `size` bytes, which are the same in request, command and answer.
 template <std::size_t size>
 bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
@@ -101,7 +110,8 @@ bool copy_answer(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     return true;
 }
 
-// The second byte is the priority: in the command in bits 1 to 7, behind a bit that is always set.
+// A record of 32 bytes, whose second one is the priority. In the command and its answer that stands
+// in bits 1 to 7, and bit 0 is set.
 bool wlan_cmd_priority_stats(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
@@ -165,7 +175,7 @@ int qos_info_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// Four bytes for each category. Nobody knows what the first is meant to say: it repeats the second.
+// For each category: needs admission (1), the same again (1), is admitted (1), is closed (1).
 int categories_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     std::size_t at = 4;
@@ -199,6 +209,7 @@ constexpr struct {
 
 // --- what the module reports
 
+// category (1) | is closed (1) | 2 bytes | needs admission (1) | is admitted (1)
 void note_queue_status(wlan_wmm &wmm, byte_reader value)
 {
     std::uint8_t category = value.u8();
@@ -209,6 +220,7 @@ void note_queue_status(wlan_wmm &wmm, byte_reader value)
         wmm.ac_state[category] = {is_blocked, needs_admission, is_admitted};
 }
 
+// 12 bytes | category (1) | action (1) | token (1) | status (1) | TSPEC
 void report_action_frame(dlan_priv_rec &priv, byte_reader value)
 {
     constexpr std::uint8_t wmm_category = 17, add_answered = 1, deleted = 2;
@@ -242,7 +254,6 @@ int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request)
 void wlan_wmm_process_status(dlan_priv_rec &priv, byte_span tlvs)
 {
     constexpr std::uint16_t queue_status = 0x0110, action_frame = 0x018C, parameters = 0x00DD;
-    constexpr std::uint32_t configuration_changed = 19;
     wlan_data_state &data = wlan_data_of(priv);
     byte_reader in{tlvs};
     while (in.left() > 3) {
@@ -257,7 +268,7 @@ void wlan_wmm_process_status(dlan_priv_rec &priv, byte_span tlvs)
         if (type == parameters) {
             if (data.qos_active)
                 data.wmm.rank_access_categories(value.rest());
-            wlan_raise_os_event(priv, configuration_changed);
+            wlan_raise_os_event(priv, DLAN_EVENT_WMM_CHANGED);
         }
     }
 }

@@ -26,7 +26,7 @@ protected:
             "computer");
     }
 
-    // Sends so much each way. Returns the slower rate in kB/s.
+    // Sends `size` bytes each way. Returns the slower rate in kB/s.
     std::uint32_t exchange(std::size_t size)
     {
         test_socket server = test_socket::listen(7777);
@@ -38,7 +38,7 @@ protected:
             std::uint32_t start = tx_time_get();
             start_test_thread([&, from = from] { from->write(data); });
             EXPECT_EQ(to->read(data.size()).size(), data.size());
-            std::uint32_t ms = (tx_time_get() - start + 1) * 10;
+            std::uint32_t ms = (tx_time_get() - start + 1) * TX_MSEC_PER_TICK;
             slowest = std::min(slowest, static_cast<std::uint32_t>(size) / ms);
         }
         return slowest;
@@ -49,7 +49,7 @@ protected:
     {
         std::uint32_t start = tx_time_get();
         EXPECT_TRUE(connect(80).is_open());
-        return (tx_time_get() - start) * 10;
+        return (tx_time_get() - start) * TX_MSEC_PER_TICK;
     }
 
     std::optional<lan_host> computer;
@@ -64,11 +64,12 @@ TEST_F(W5j2Traffic, reaches_three_megabytes_a_second)
 TEST_F(W5j2Traffic, flows_in_a_session_of_block_acknowledgement)
 {
     constexpr std::uint16_t immediate = 2, window = 64;
-    std::array<std::uint8_t, 14> request{};  // the peer's, with fields as in 0x00CE
+    std::array<std::uint8_t, 14> request{};  // the peer's, with fields as in WLAN_CMD_ADDBA_REQUEST
+    constexpr std::uint8_t result = 0, token = 1;
     byte_writer out{request};
-    out.u8(0);
+    out.u8(result);
     out.bytes(dlan_station().joined_bss.bssid);
-    out.u8(1);
+    out.u8(token);
     out.le16(window << 6 | immediate);
     wlan_ba_peer_request(dlan_station(), request);
     dlan_run_main_loop();
@@ -95,7 +96,7 @@ TEST_F(W5j2Traffic, begins_a_session_after_the_frames_that_have_come)
     }
 }
 
-// An access point numbers them by themselves.
+// An access point has other sequence numbers for them.
 TEST_F(W5j2Traffic, keeps_the_numbers_of_frames_for_all_out_of_sessions)
 {
     dlan_priv_rec &station = dlan_station();
@@ -119,8 +120,8 @@ TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
     constexpr std::uint32_t mcs_7 = wlan_first_mcs_rate + 7;
     dlan_request_rec rates{WLAN_REQ_DATA_RATE, DLAN_GET};
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), rates), DLAN_DONE);
-    EXPECT_EQ(rates.get(4), mcs_7);
-    EXPECT_EQ(rates.get(8), mcs_7);
+    EXPECT_EQ(rates.get(4), mcs_7);  // sending
+    EXPECT_EQ(rates.get(8), mcs_7);  // receiving
 }
 
 // The module sleeps each time when the driver has told it which frame is the last.

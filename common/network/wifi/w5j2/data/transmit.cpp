@@ -1,8 +1,8 @@
 // transmit.cpp: frames for the module. Before each one stands a descriptor:
 //
 //     interface's type (1) | its number (1) | frame's length (2) | frame's offset (2)
-//         | kind of packet (2) | 0 (4) | priority (1) | flags (1) | delay in the queue, kept 0 (1)
-//         | 0 | only for the printer's own network: 0 (4)
+//         | a wlan_packet_type (2) | 0 (4) | priority (1) | flags (1)
+//         | delay in the queue, kept 0 (1) | 0 | only for the printer's own network: 0 (4)
 #include <algorithm>
 
 #include "common/network/wifi/frames/ethernet.h"
@@ -18,7 +18,8 @@ constexpr std::size_t flags_place = 13;
 constexpr std::uint8_t flag_null_frame = 0x01, flag_last_frame = 0x08;
 constexpr std::uint16_t wapi_type = 0x88B4;
 
-std::deque<dlan_buffer> bypass;  // the station's EAPOL frames, while its port is controlled
+// The frames of handshakes, EAPOL and WAPI, while an interface has port control. They go first.
+std::deque<dlan_buffer> bypass;
 
 void write_descriptor(dlan_priv_rec &priv, dlan_buffer_rec &frame, std::uint16_t packet_type,
                       std::uint8_t flags = 0)
@@ -37,6 +38,8 @@ void write_descriptor(dlan_priv_rec &priv, dlan_buffer_rec &frame, std::uint16_t
     out.fill(size - out.size());
 }
 
+// For a module with a sleep period: whether nothing follows the frame that is about to be sent.
+// Otherwise notes that an empty frame must.
 bool wlan_tx_last_packet_check()
 {
     if (!dlan_adapter.tx_sleep_gate)
@@ -55,10 +58,11 @@ std::uint8_t last_frame_flag(const dlan_priv_rec &priv)
     return flag_last_frame;
 }
 
-// Returns whether the port has taken the frame. What it will never take is dropped.
+// Returns false when the port was busy, and the frame is to be sent again. One that the port can't
+// take at all is dropped.
 bool write_to_port(dlan_buffer &frame)
 {
-    dlan_adapter.data_port_busy = true;  // when it is, the next transfer's end clears this
+    dlan_adapter.data_port_busy = true;  // when it is, the end of the next transfer clears this
     dlan_write result = wlan_write_data_async(frame, DLAN_DATA_PORT);
     if (result == dlan_write::busy)
         return false;
@@ -68,6 +72,7 @@ bool write_to_port(dlan_buffer &frame)
     return true;
 }
 
+// As write_to_port(). A frame that is sent again has its descriptor already.
 bool send_frame(dlan_priv_rec &priv, dlan_buffer &frame, std::uint16_t packet_type)
 {
     if (!(frame->flags & DLAN_REQUEUED))
@@ -79,19 +84,20 @@ bool send_frame(dlan_priv_rec &priv, dlan_buffer &frame, std::uint16_t packet_ty
     return false;
 }
 
-bool is_for_port_control(const dlan_buffer_rec &frame)
+bool is_of_handshake(const dlan_buffer_rec &frame)
 {
     std::uint16_t type =
         wifi_ethernet_type(byte_span{frame.memory}.subspan(frame.offset, frame.length));
     return type == wifi_eapol_type || type == wapi_type;
 }
 
-// --- A-MSDUs: several Ethernet frames in one transfer. Before each stands, to a multiple of 4
-// bytes:
+// --- A-MSDUs: several Ethernet frames in one transfer. Each begins at a multiple of 4 bytes:
 //
-//     receiver (6) | sender (6) | length of what follows (2) | SNAP header (6)
+//     receiver (6) | sender (6) | length of what follows (2) | SNAP header (6) | Ethernet type (2)
+//         | data
 
 constexpr std::uint8_t snap_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
+constexpr std::size_t length_size = 2;
 
 constexpr std::size_t padding_after(std::size_t size)
 {
@@ -103,7 +109,7 @@ std::size_t count_fitting(const std::deque<dlan_buffer> &frames, std::size_t lim
 {
     std::size_t count = 0, size = 0;
     for (const dlan_buffer &frame : frames) {
-        size += padding_after(size) + frame->length + sizeof snap_header + 2;
+        size += padding_after(size) + frame->length + length_size + sizeof snap_header;
         if (descriptor_size + size > limit || frame->flags & DLAN_REQUEUED)
             break;
         ++count;
@@ -121,7 +127,8 @@ void wlan_amsdu_add_subframe(byte_writer &out, byte_span ethernet)
     out.bytes(ethernet.subspan(addresses));
 }
 
-// Null when nothing is to be gained. The frames count as sent.
+// Takes the first frames as one A-MSDU, and counts them as sent. Null when there are fewer than
+// two, or the priority has no rank for that.
 dlan_buffer take_aggregate(const wlan_tx_choice &choice)
 {
     std::size_t limit = std::min(choice.peer->max_amsdu, dlan_adapter.txbuf_cur_size);
@@ -154,7 +161,7 @@ void dlan_accept_tx_frame(dlan_buffer frame)
 {
     frame->kind = DLAN_DATA;
     frame->flags = DLAN_OS_OWNED;
-    if (!dlan_adapter.ifaces[frame->if_index].eapol_port_ctrl || !is_for_port_control(*frame)) {
+    if (!dlan_adapter.ifaces[frame->if_index].eapol_port_ctrl || !is_of_handshake(*frame)) {
         wlan_wmm_enqueue(std::move(frame));
         return;
     }
@@ -176,7 +183,7 @@ void wlan_write_complete(dlan_buffer transfer, int status)
     wlan_tx_frame_done(std::move(transfer), status);
 }
 
-// --- EAPOL
+// --- frames of handshakes
 
 bool wlan_bypass_idle()
 {

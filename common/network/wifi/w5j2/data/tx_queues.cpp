@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr std::size_t too_many = 128;  // frames for one receiver, when memory is short
+constexpr std::size_t long_queue = 128;  // frames of one priority for one receiver
 
-unsigned last_interface;
+unsigned last_interface;  // that had its turn
 
 // A station with an access point sends everything there, so it has one peer for all receivers.
 bool has_many_peers(const dlan_priv_rec &priv)
@@ -45,7 +45,7 @@ wlan_tx_peer make_peer(dlan_priv_rec &priv, const wifi_address &address)
         peer.is_paused = station->power_save;
     }
     for (wlan_tid_queue &queue : peer.queues)
-        queue.session_threshold = tx_time_get() & 15;  // by chance
+        queue.session_threshold = tx_time_get() & 15;  // 0 to 15, by chance
     return peer;
 }
 
@@ -196,7 +196,7 @@ void wlan_wmm_shed_one(dlan_priv_rec &priv)
         irq_guard masked;
         for (wlan_tx_peer &peer : wlan_data_of(priv).peers)
             for (wlan_tid_queue &queue : peer.queues)
-                if (!oldest && queue.frames.size() > (peer.is_paused ? 0 : too_many)) {
+                if (!oldest && queue.frames.size() > (peer.is_paused ? 0 : long_queue)) {
                     oldest = std::move(queue.frames.front());
                     queue.frames.pop_front();
                 }

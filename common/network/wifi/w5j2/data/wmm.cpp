@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::size_t first_ac_record = 8;  // in the element's body
 
-// An access point numbers them differently.
+// An access point numbers the categories differently.
 constexpr wlan_access_category categories_by_aci[] = {WLAN_AC_BE, WLAN_AC_BK, WLAN_AC_VI,
                                                       WLAN_AC_VO};
 
@@ -22,7 +22,9 @@ wlan_access_category wlan_wmm_tid_access_category(std::uint8_t priority)
     return priority < wlan_tids ? categories[priority] : WLAN_AC_BE;
 }
 
-// Sorts by the mean time until a category may send.
+// Sorts by the mean time until a category may send. For each, the element has
+//
+//     AIFSN, number of the category (1) | exponents of its contention windows (1) | limit (2)
 void wlan_wmm::rank_access_categories(byte_span parameter_element)
 {
     ac_order = {WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE, WLAN_AC_BK};

@@ -1,7 +1,7 @@
 // wmm.h: which frames of an interface go first (Wi-Fi Multimedia).
 //
-// A frame's priority (0 to 7) belongs to one of four access categories, each with two priorities.
-// The access point says which category goes first, and may close some of them.
+// A frame's priority (0 to 7, also called TID) belongs to one of four access categories, each with
+// two priorities. The access point says which category goes first, and may close some of them.
 #pragma once
 
 #include <array>
@@ -9,6 +9,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 
+// Background, best effort, video and voice.
 enum wlan_access_category : std::uint8_t { WLAN_AC_BK, WLAN_AC_BE, WLAN_AC_VI, WLAN_AC_VO };
 constexpr std::size_t wlan_access_categories = 4, wlan_tids = 8;
 
@@ -25,9 +26,10 @@ struct wlan_wmm {
     // Takes the order from the body of a WMM parameter element. A short one gives the usual order.
     void rank_access_categories(byte_span parameter_element);
 
-    // With which priority a frame really goes, since its category may be closed.
+    // The priority with which a frame really goes. While its category is closed, that is one of the
+    // next lower category that is open.
     std::uint8_t effective_tid(std::uint8_t priority) const;
-    // Its place in the order, 0 for the first.
+    // The place of that category in the order, 0 for the first.
     std::uint8_t ac_rank(std::uint8_t priority) const;
 
 private:

@@ -24,7 +24,7 @@ constexpr bool is_rate_number(std::uint32_t value)
     return value <= mcs_7 || value == mcs_32 || value == dlan_interface::automatic_rate;
 }
 
-// What WLAN_REQ_SLEEP_PERIOD takes. 0 and 255 stand for no sleep.
+// What WLAN_REQ_SLEEP_PERIOD takes, in ms. 0 and 255 stand for no sleep.
 constexpr bool is_sleep_period(std::int32_t value)
 {
     return value == 0 || (value >= 10 && value <= 60) || value == 255;

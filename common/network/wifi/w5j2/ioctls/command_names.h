@@ -1,5 +1,5 @@
-// command_names.h: how private commands are described to callers that look them up by name, and how
-// a row is found.
+// command_names.h: what the tables of private commands have in common, that of the station and that
+// of the printer's own network: how callers look a command up by name, and how its row is found.
 //
 // A command has a number, or shares it with its family and has a sub-command of its own, which
 // comes in the flags of the request. The tables' rows have `number`, `sub` (0: none) and `name`
@@ -14,12 +14,13 @@
 
 #include "common/base/text/str.h"
 
-constexpr std::uint32_t first_command_number = 0x8BE0;
+constexpr std::uint32_t first_command_number = 0x8BE0;  // of those that are described
 
+// The description of one command, as the Linux wireless extensions have it (iw_priv_args).
 struct wireless_command_name {
     // Below first_command_number it is a sub-command of the family with these arguments.
     std::uint32_t number;
-    std::uint16_t set_arguments, get_arguments;  // type and largest count
+    std::uint16_t set_arguments, get_arguments;  // type and largest count: see below
     char name[64];                               // empty: begins a family
 };
 
@@ -43,6 +44,8 @@ struct command_family {
     int unknown_sub = -EINVAL;  // what other sub-commands get
 };
 
+// The described commands, in the order of the table. Before the first sub-command of each family
+// stands a row for the family.
 template <typename Row>
 std::vector<wireless_command_name> wosl_describe_commands(std::span<const Row> commands,
                                                           std::span<const command_family> families)
@@ -76,6 +79,7 @@ const Row *wosl_find_command(std::span<const Row> commands, std::uint32_t number
     return command == commands.end() ? nullptr : &*command;
 }
 
+// What a caller gets when there is none.
 inline int wosl_unknown_command(std::span<const command_family> families, std::uint32_t number)
 {
     auto family = std::ranges::find(families, number, &command_family::number);

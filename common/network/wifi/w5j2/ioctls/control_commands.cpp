@@ -80,7 +80,7 @@ int run_radio(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// The driver comes back by itself to a network that it has lost.
+// Whether the station comes back by itself to a network that it has lost.
 int run_reassociation(dlan_interface &iface, wireless_request &request)
 {
     if (request.data.length != 0)

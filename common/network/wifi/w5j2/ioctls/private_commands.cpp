@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/access_point/uap_private.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 
 namespace {
 
-// --- what a command accepts
+// --- what a command accepts. Only the module knows what single values beside a range mean.
 
 template <std::int32_t low, std::int32_t high>
 constexpr bool in(std::int32_t value)
@@ -62,8 +63,8 @@ constexpr command_family families[] = {
 
 // --- the commands, in the order of their description
 //
-// number, sub-command, name, function | request, its fields {place, width, what they accept, count}
-//     | fewest and most values of a set, address fields, reply
+// number, sub-command, name, function | request, its fields {place, width, what they accept, count,
+//     what is sent for a missing value} | fewest and most values of a set, address fields, reply
 
 constexpr auto always = command_reply::always;
 constexpr auto run_value = run_value_command;
@@ -175,7 +176,7 @@ constexpr private_command commands[] = {
     {0x8BFE, 0, "STOP", run_disconnect},
     {0x8BFD, 0, "WL_FW_RELOAD", only<run_nothing>},
 
-    {0x89FD, 0, "", only<wosl_req_custom_ie>},
+    {custom_ie_command, 0, "", only<wosl_req_custom_ie>},
     {0x89FF, 0, "", only<run_bss_type>},
 };
 // clang-format on

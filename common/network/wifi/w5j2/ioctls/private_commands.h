@@ -15,22 +15,22 @@
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/ioctls/command_names.h"
 
-constexpr dlan_op no_op{};
-
 // --- the rows
 
 // A value in a request, or `count` values side by side.
 struct command_field {
-    std::uint16_t at;
+    std::uint16_t at;                         // its place, as in dlan_request_rec::get()
     std::uint8_t width;                       // 1, 2 or 4 bytes
     bool (*accepts)(std::int32_t) = nullptr;  // null: any value
     std::uint8_t count = 1;
     std::int32_t missing = 0;  // sent when the caller gives fewer values
 };
 
+// When the caller gets the values back: only when it has asked for them, or after a set too.
 enum class command_reply : std::uint8_t { after_get, always };
 
 constexpr std::uint8_t any_count = 0xFF;  // the values that have no field are ignored
+constexpr dlan_op no_op{};
 
 struct private_command {
     std::uint32_t number;
@@ -41,10 +41,15 @@ struct private_command {
     // For run_value_command():
     wlan_request core_command{};
     command_field fields[7] = {};
-    // How many values a set may have. A get has none, but for the address of what it reads.
+    // How many values a set may have. A get has only the first `address_fields`, which say what it
+    // reads and aren't in the reply.
     std::uint8_t least = 0, most = 0, address_fields = 0;
     command_reply reply = command_reply::after_get;
-    dlan_op action = no_op;  // no_op: the number of values decides; else they are ignored
+    // What the command always does, whatever the caller gives. With no_op the number of values
+    // decides.
+    dlan_op action = no_op;
+    // The errors for a value that isn't accepted, and for a set that the core or the module
+    // refuses.
     int out_of_range = -EINVAL, set_failed = -EFAULT;
 };
 
@@ -55,4 +60,5 @@ int run_value_command(dlan_interface &iface, wireless_request &request,
 // The command with this name, or null.
 const private_command *wosl_find_private_command(std::string_view name);
 
+// The descriptions of the station's commands.
 std::vector<wireless_command_name> wosl_private_command_names();

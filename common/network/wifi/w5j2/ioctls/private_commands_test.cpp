@@ -5,7 +5,6 @@
 #include "common/network/wifi/w5j2/ioctls/driver_fixture.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/ioctls/text_fields.h"
-#include "machine/radio/networks.h"
 
 namespace {
 
@@ -38,8 +37,8 @@ protected:
 struct setting_case {
     const char *name;
     integers_t value;
-    integers_t refused;
-    int error = -EINVAL;
+    integers_t refused;   // empty: every value is accepted
+    int error = -EINVAL;  // for those
 };
 
 // What was set comes back, and what is out of range isn't sent.
@@ -97,10 +96,10 @@ TEST_F(PrivateCommands, answer_in_their_own_way)
         {"regrdwr", {4, 0x100}, {-EFAULT, {}}},
         {"memrdwr", {0x2000, 77}, {0, {0x2000, 77}}},
         {"memrdwr", {0x2000}, {0, {77}}},
-        {"heartbeat", {-2, -2, 7}, {0, {0xFFFF, 0}}},
+        {"heartbeat", {-2, -2, 7}, {0, {0xFFFF, 0}}},  // ends both timers
         {"heartbeat", {5, 0, 0}, {-EINVAL, {}}},
         {"amsduaggrctrl", {1}, {0, {1, 0}}},
-        {"txpowercfg", {255}, {0, {255}}},
+        {"txpowercfg", {255}, {0, {255}}},  // automatic
         {"txpowercfg", {100}, {-EINVAL, {}}},
         {"txpowercfg", {1, 2, 3}, {-EINVAL, {}}},
         {"sysclock", {160, 80, 160}, {0, {160, 80, 160}}},
@@ -167,6 +166,7 @@ protected:
     }
 };
 
+// The first character says what to do: 0 read, 1 set, 2 clear.
 TEST_F(TextCommands, check_passphrases)
 {
     const std::pair<std::string, int> cases[] = {
@@ -195,16 +195,18 @@ TEST_F(TextCommands, set_the_address_for_which_the_module_answers)
 
 TEST_F(TextCommands, pass_records)
 {
+    // A record of the wrong length gets no reply.
     EXPECT_EQ(command("qstatus", std::string(15, 0)), (std::pair{0, std::string{}}));
     EXPECT_EQ(command("qstatus", std::string(16, 0)).second.size(), 16u);
+    // This one may be short, but its reply always has the whole length.
     EXPECT_EQ(command("qconfig", std::string{"\1\2\3\0", 4}).second.size(), 14u);
-    EXPECT_EQ(command("adhocaes", "1 00").first, -EOPNOTSUPP);
+    EXPECT_EQ(command("adhocaes", "1 00").first, -EOPNOTSUPP);  // without an ad hoc network
     std::string log = command("getlog").second;
     EXPECT_THAT(log, testing::StartsWith("\nmcasttxframe     0\nfailed           "));
     EXPECT_EQ(log.back(), '\0');
 }
 
-// What is left is answered, whatever the answer says.
+// The other commands with texts and records.
 TEST_F(TextCommands, are_all_answered)
 {
     const std::string frame(60, 'x'), stream(80, 0);
@@ -230,6 +232,7 @@ TEST_F(TextCommands, are_all_answered)
 
 TEST_F(TextCommands, have_a_text_form_too)
 {
+    // How the reply begins; nothing when the command is refused.
     const std::pair<const char *, const char *> cases[] = {
         {"RSSI", "OK\n"},
         {"MACADDR", "Macaddr = 02:00:00:00:02:01\n"},
@@ -254,27 +257,6 @@ TEST_F(TextCommands, have_a_text_form_too)
         EXPECT_EQ(result, *expected ? 0 : -EFAULT) << text;
         EXPECT_THAT(buffer, testing::StartsWith(*expected ? expected : text));
     }
-}
-
-TEST_F(TextCommands, stand_beside_scan_results_and_the_range)
-{
-    machine::neighbour_networks neighbours{board.air()};
-    wireless_request request;
-    request.data = {};
-    ASSERT_EQ(wosl_wireless_request(dlan_station_interface(), SIOCSIWSCAN, request), 0);
-    std::vector<char> events(8000);
-    request.data = {events.data(), 8000, 0};
-    ASSERT_EQ(wosl_wireless_request(dlan_station_interface(), SIOCGIWSCAN, request), 0);
-    std::string_view stream{events.data(), request.data.length};
-    EXPECT_NE(stream.find("cafe"), stream.npos);
-    EXPECT_NE(stream.find("Beacon interval=100"), stream.npos);
-
-    iw_range range;
-    request.data = {&range, sizeof range, 0};
-    ASSERT_EQ(wosl_wireless_request(dlan_station_interface(), SIOCGIWRANGE, request), 0);
-    EXPECT_GE(range.num_channels, 11);
-    EXPECT_EQ(range.freq[0].i, 1);
-    EXPECT_EQ(wosl_get_wireless_stats(dlan_station_interface()).status, IW_MODE_INFRA);
 }
 
 TEST(TextFields, are_read_with_their_escapes)

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int not_connected = -523;
+constexpr int not_connected = -523;  // which only "getsignal" returns
 
 bool is_among(std::span<const std::int32_t> accepted, std::int32_t value)
 {
@@ -21,8 +21,8 @@ void reply(wireless_request &request, std::span<const std::int32_t> values)
 
 }  // namespace
 
-// --- transmit power: 255 for automatic; or a rate, its lowest power, and perhaps its highest and a
-// step
+// --- transmit power: 255 for automatic; or a rate and its power in dBm; or a rate, its lowest and
+// its highest power, and a step
 
 namespace {
 
@@ -97,16 +97,21 @@ int run_signal(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- heartbeat: two periods, the first in 100 ms, and a value of the module's. Minus one keeps a
-// period, minus two ends it, and 0 stops its timer.
+// --- heartbeat: two periods in units of 100 ms, and a value that only the module knows. -1 keeps a
+// period, -2 ends it, and 0 stops its timer. The request has
+//
+//     first period (2) | 1 ends it (2) | second period (2) | the module's value (2) | 1 ends the
+//         second (2)
 
 int run_heartbeat(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint16_t keep = 0xFFFF;
     constexpr struct {
         std::size_t period, flag;
-        std::uint16_t when_ended;
-    } places[] = {{4, 6, keep}, {8, 12, 0}};
+        std::uint16_t when_ended;  // the period that goes with the flag
+    } places[] = {{.period = 4, .flag = 6, .when_ended = keep},
+                  {.period = 8, .flag = 12, .when_ended = 0}};
+    constexpr std::size_t value_at = 10;
 
     auto values = integers_of(request);
     if (!values.empty() && values.size() != 3)
@@ -121,7 +126,7 @@ int run_heartbeat(dlan_interface &iface, wireless_request &request)
         timers.set(places[i].flag, value == -2, 2);
     }
     if (!values.empty())
-        timers.set(10, static_cast<std::uint32_t>(values[2]), 2);
+        timers.set(value_at, static_cast<std::uint32_t>(values[2]), 2);
 
     std::uint32_t sent[] = {timers.get(places[0].period, 2), timers.get(places[1].period, 2)};
     if (int result = ask(iface, timers); result != 0)
@@ -164,15 +169,15 @@ int run_ht_setting(dlan_interface &iface, wireless_request &request, const priva
     return 0;
 }
 
-// --- bands (sets of wlan_band): those of the station, those of an ad hoc network, its channel and
-// its bandwidth
+// --- bands (sets of wlan_band): those of the station, those of an ad hoc network, its channel, and
+// where its second channel lies (0 none, 1 above the first, 3 below it)
 
 int run_bands(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::int32_t station_bands[] = {1, 3, 2, 8, 11, 10, 4, 5, 7, 6, 31, 30, 20},
                            ad_hoc_bands[] = {1, 3, 2, 8, 11, 10, 4, 16, 20},
-                           bandwidths[] = {0, 1, 3};
-    constexpr std::int32_t with_bandwidth = WLAN_BAND_GN | WLAN_BAND_AN;
+                           second_channels[] = {0, 1, 3};
+    constexpr std::int32_t with_second_channel = WLAN_BAND_GN | WLAN_BAND_AN;
 
     auto values = integers_of(request);
     if (values.size() > 4)
@@ -184,7 +189,7 @@ int run_bands(dlan_interface &iface, wireless_request &request)
         std::int32_t answer[4];
         for (unsigned i = 0; i < 4; ++i)
             answer[i] = static_cast<std::int32_t>(bands.get(4 + 4 * i));
-        reply(request, std::span{answer}.first(answer[1] & with_bandwidth ? 4 : 3));
+        reply(request, std::span{answer}.first(answer[1] & with_second_channel ? 4 : 3));
         return 0;
     }
     if (iface.media_connected)
@@ -192,14 +197,16 @@ int run_bands(dlan_interface &iface, wireless_request &request)
     if (!is_among(station_bands, values[0]) ||
         (values.size() >= 2 && !is_among(ad_hoc_bands, values[1])) ||
         (values.size() >= 3 && values[2] == 0) ||
-        (values.size() == 4 && (!(values[1] & with_bandwidth) || !is_among(bandwidths, values[3]))))
+        (values.size() == 4 &&
+         (!(values[1] & with_second_channel) || !is_among(second_channels, values[3]))))
         return -EINVAL;
     for (unsigned i = 0; i < values.size(); ++i)
         bands.set(4 + 4 * i, static_cast<std::uint32_t>(values[i]));
     return ask(iface, bands);
 }
 
-// --- host sleep: the conditions that wake the host, a pin and a delay
+// --- host sleep: the conditions that wake the printer, a pin and a delay. In the request, whether
+// they are put in force stands before them.
 
 namespace {
 
@@ -264,10 +271,12 @@ int run_power_save(dlan_interface &iface, wireless_request &request, const priva
     return result;
 }
 
-// --- the module's clocks: the current one, those that are configured, and those that it supports
+// --- the module's clocks: the current one, those that are configured, and those that it supports.
+// A request asks for one of the two lists.
 
 int run_clock(dlan_interface &iface, wireless_request &request)
 {
+    enum list_type : std::uint32_t { CONFIGURED, SUPPORTED };
     constexpr std::size_t current_at = 4, type_at = 6, count_at = 8, list_at = 10, longest = 16;
     auto values = integers_of(request);
     if (values.size() > longest)
@@ -280,12 +289,12 @@ int run_clock(dlan_interface &iface, wireless_request &request)
         return ask(iface, clocks);
     }
     std::vector<std::int32_t> answer;
-    for (std::uint32_t type : {0, 1}) {
+    for (list_type type : {CONFIGURED, SUPPORTED}) {
         dlan_request_rec clocks{WLAN_REQ_CLOCKS, DLAN_GET};
         clocks.set(type_at, type, 2);
         if (int result = ask(iface, clocks); result != 0)
             return result;
-        if (type == 0)
+        if (type == CONFIGURED)
             answer.push_back(static_cast<std::int32_t>(clocks.get(current_at, 2)));
         std::size_t count = std::min<std::size_t>(clocks.get(count_at, 2), longest);
         for (std::size_t i = 0; i < count; ++i)

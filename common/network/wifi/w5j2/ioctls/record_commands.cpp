@@ -15,8 +15,9 @@ std::span<std::uint8_t> bytes_of(const wireless_request &request)
 
 }  // namespace
 
-// The record that the row's only field describes, there and back. Of the wrong length, nothing is
-// sent and nothing comes. Where shorter ones are allowed, the rest of a longer one is ignored.
+// Passes on the record that the row's only field describes, and replies with what that has become.
+// For a record of the wrong length it does nothing, and replies with nothing. Where the row allows
+// shorter ones, the rest of a longer one is ignored, and zeros fill up the reply.
 int run_record(dlan_interface &iface, wireless_request &request, const private_command &command)
 {
     auto caller = bytes_of(request);
@@ -35,20 +36,23 @@ int run_record(dlan_interface &iface, wireless_request &request, const private_c
     return 0;
 }
 
+// Keeps a filter, in the module's language, that goes to the module with the settings of host
+// sleep.
 int run_arp_filter(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t type_at = 4, length_at = 8, filter_at = 12, longest = 2048;
-    constexpr std::uint32_t arp_filter = 1;
+    constexpr std::size_t kind_at = 4, length_at = 8, filter_at = 12, longest = 2048;
+    constexpr std::uint32_t for_host_sleep = 1;
     auto filter = bytes_of(request);
     if (filter.size() > longest)
         return -EINVAL;
     dlan_request_rec element{WLAN_REQ_GENERIC_IE, DLAN_SET};
-    element.set(type_at, arp_filter);
+    element.set(kind_at, for_host_sleep);
     element.set(length_at, static_cast<std::uint32_t>(filter.size()));
     std::ranges::copy(filter, element.bytes(filter_at, filter.size()).begin());
     return ask(iface, element);
 }
 
+// The caller gives offset and number of bytes, and gets the bytes.
 int run_eeprom(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t offset_at = 4, count_at = 6, data_at = 8, longest = 256;
@@ -67,13 +71,14 @@ int run_eeprom(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- traffic streams. The caller's record ends with a TSPEC and its length.
+// --- traffic streams. The requests are those of ../data/traffic_streams.cpp. The callers' records
+// end with the length of a TSPEC (4), and the TSPEC.
 
 namespace {
 
 constexpr std::size_t longest_tspec = 63;  // what fits the request of either command
 
-// Reads le32 length and the TSPEC.
+// Takes the length too.
 byte_span read_tspec(byte_reader &in)
 {
     std::size_t length = in.le32();
@@ -84,11 +89,12 @@ byte_span read_tspec(byte_reader &in)
 
 }  // namespace
 
-// le32 result, le32 time limit, le32 status, TSPEC
+// result (4) | time limit in ms (4) | status (4) | length (4) | TSPEC
 int run_add_stream(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t result_at = 4, limit_at = 8, status_at = 12, length_at = 17,
                           tspec_at = 18;
+    constexpr std::size_t status_in_record = 8, tspec_in_record = 16;
     auto record = bytes_of(request);
     if (record.empty())
         return 0;
@@ -106,13 +112,14 @@ int run_add_stream(dlan_interface &iface, wireless_request &request)
     if (int result = ask(iface, stream); result != 0)
         return result;
     record[0] = static_cast<std::uint8_t>(stream.get(result_at, 1));
-    record[8] = static_cast<std::uint8_t>(stream.get(status_at, 1));
-    std::ranges::copy(stream.bytes(tspec_at, tspec.size()), record.begin() + 16);
-    request.data.length = static_cast<std::uint16_t>(tspec.size() + 17);
+    record[status_in_record] = static_cast<std::uint8_t>(stream.get(status_at, 1));
+    std::ranges::copy(stream.bytes(tspec_at, tspec.size()), record.begin() + tspec_in_record);
+    // Callers expect a byte more than the record has.
+    request.data.length = static_cast<std::uint16_t>(tspec_in_record + tspec.size() + 1);
     return 0;
 }
 
-// u8 result, u8 reason, 2 bytes unused, TSPEC
+// result (1) | reason (1) | 0 (2) | length (4) | TSPEC (64)
 int run_delete_stream(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t result_at = 4, reason_at = 8, length_at = 12, tspec_at = 13,
@@ -138,7 +145,7 @@ int run_delete_stream(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// An Ethernet frame, whose type the caller gives in little-endian order.
+// Sends an Ethernet frame, whose type the caller gives in little-endian order.
 int run_send_frame(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t type_at = 12, header_size = 14;

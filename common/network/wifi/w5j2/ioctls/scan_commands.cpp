@@ -1,8 +1,8 @@
 // scan_commands.cpp: private commands that scan, and read the table of networks:
 //
-//     le32 number of entries, and for each
-//     le32 16 | le32 length of the beacon
-//     BSSID (6) | channel (1) | signal below 0 dBm (1) | the module's clock (8)
+//     number of entries (4), and for each
+//     length of the fixed fields, 16 (4) | length of the beacon (4)
+//     fixed fields: BSSID (6) | channel (1) | signal below 0 dBm (1) | the module's clock (8)
 //     beacon: time stamp (8), interval (2), capabilities (2), elements
 #include <algorithm>
 
@@ -54,10 +54,10 @@ bool write_entry(byte_writer &out, const bss_entry &entry)
 }  // namespace
 
 // The caller's buffer holds the number of the first entry that it wants, from 1. With 0 it gets
-// that of the current network.
+// that of the current network. Returns -E2BIG when not even one entry fits.
 int run_scan_table(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t count_size = 4;
+    constexpr std::size_t count_size = 4, kept_free = 1;
     std::span buffer{static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
     if (buffer.size() <= count_size)
         return -EINVAL;
@@ -69,7 +69,7 @@ int run_scan_table(dlan_interface &iface, wireless_request &request)
     else if (first >= 1 && first <= networks.size())
         wanted = std::span{networks}.subspan(first - 1);
 
-    byte_writer out{buffer.subspan(count_size, buffer.size() - count_size - 1)};
+    byte_writer out{buffer.subspan(count_size, buffer.size() - count_size - kept_free)};
     std::uint32_t count = 0;
     while (count < wanted.size() && write_entry(out, wanted[count]))
         ++count;

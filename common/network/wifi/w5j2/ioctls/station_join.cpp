@@ -9,7 +9,7 @@
 
 namespace {
 
-// What the station returns to after a lost link.
+// Keeps what the station returns to after a lost link.
 int remember_network(dlan_interface &iface)
 {
     dlan_connection_info info{};
@@ -22,6 +22,7 @@ int remember_network(dlan_interface &iface)
 
 // --- by name
 
+// As wosl_req_find_bss(), but only in a table that a scan has filled a moment ago.
 bool is_in_fresh_table(dlan_interface &iface, dlan_network &network)
 {
     constexpr std::uint32_t fresh_seconds = 30;
@@ -47,6 +48,8 @@ int scan_channels(dlan_interface &iface, const dlan_ssid &ssid)
     return 0;
 }
 
+// Joins this network, or the best one when it has no name. An ad hoc one is started when nobody has
+// done so.
 int associate(dlan_interface &iface, dlan_network &network)
 {
     wosl_req_disconnect(iface);
@@ -63,11 +66,12 @@ int associate(dlan_interface &iface, dlan_network &network)
 
 }  // namespace
 
-// Flags: 0 any network, 1 this one, 0xFFFF this one without a scan.
+// Flags: 0 any network, 1 this one, 0xFFFF this one without a scan. With 0 and no name, the station
+// only forgets the network to which it would return.
 int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint16_t no_scan = 0xFFFF;
-    constexpr std::size_t longest = 33;
+    constexpr std::size_t longest = 33;  // with a zero at the end
     const auto &name = request.data;
 
     mutex_guard guard{wlan_scan_lock()};
@@ -160,7 +164,7 @@ int wosl_wext_set_mlme(dlan_interface &iface, wireless_request &request)
     return wosl_req_disconnect(iface, peer) == 0 ? 0 : -EFAULT;
 }
 
-// --- scans, for the names in the table
+// --- scans, which fill the driver's table of networks
 
 int wosl_wext_set_scan(dlan_interface &iface, wireless_request &request)
 {

@@ -1,15 +1,11 @@
-// station_keys.cpp: keys and authentication of the station.
+// station_keys.cpp: keys and authentication of the station. The flags of <linux/wireless.h> that
+// begin with IW_ENCODE_ hold a key's number, whether there is a key, and how to authenticate.
 #include <algorithm>
 
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 
 namespace {
-
-int error_of(int status)
-{
-    return status == 0 ? 0 : -EFAULT;
-}
 
 int set_key(dlan_interface &iface, const dlan_key &key)
 {
@@ -29,6 +25,7 @@ std::uint32_t key_index(std::uint16_t flags)
 
 // --- WEP
 
+// Stores a key, or selects one when none is given, or switches WEP off.
 int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
 {
     const auto &given = request.data;
@@ -57,6 +54,7 @@ int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
                                                                   : DLAN_AUTH_AUTOMATIC));
 }
 
+// Always sets IW_ENCODE_NOKEY, though the caller gets the key.
 int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t room = 16;
@@ -95,7 +93,7 @@ int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
 
 int wosl_wext_set_encode_ext(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::uint16_t wapi = 0x20;
+    constexpr std::uint16_t wapi = 0x20;  // beside the algorithms IW_ENCODE_ALG_...
     const auto &given = *static_cast<const iw_encode_ext *>(request.data.pointer);
     unsigned number = request.data.flags & IW_ENCODE_INDEX;
     if (number < 1 || number > wifi_wep_keys ||
@@ -155,7 +153,7 @@ constexpr std::uint32_t cipher_of_mode[] = {IW_AUTH_CIPHER_NONE, IW_AUTH_CIPHER_
 // The mode of the weakest cipher of a set.
 std::uint32_t mode_of_ciphers(std::uint32_t ciphers)
 {
-    for (std::uint32_t mode : {0, 1, 4, 2, 3})
+    for (std::uint32_t mode : {0, 1, 4, 2, 3})  // both kinds of WEP, and then TKIP and CCMP
         if (ciphers & cipher_of_mode[mode])
             return mode;
     return 0;
@@ -168,7 +166,7 @@ std::uint8_t wpa_version, key_management;
 
 int wosl_wext_set_auth(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::uint16_t wapi_flag = 32;
+    constexpr std::uint16_t wapi_enabled = 32;  // beside the parameters IW_AUTH_...
     auto value = static_cast<std::uint32_t>(request.parameter.value);
     switch (request.parameter.flags & IW_AUTH_INDEX) {
     case IW_AUTH_WPA_VERSION:
@@ -188,7 +186,7 @@ int wosl_wext_set_auth(dlan_interface &iface, wireless_request &request)
                                                                          : DLAN_AUTH_AUTOMATIC));
     case IW_AUTH_WPA_ENABLED:
         return error_of(wosl_set_value(iface, WLAN_REQ_WPA_ENABLED, value));
-    case wapi_flag:
+    case wapi_enabled:
         return error_of(wosl_set_value(iface, WLAN_REQ_WAPI_ENABLED, value));
     case IW_AUTH_TKIP_COUNTERMEASURES:
     case IW_AUTH_DROP_UNENCRYPTED:

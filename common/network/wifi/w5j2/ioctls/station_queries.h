@@ -23,5 +23,6 @@ std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface);
 // As the wireless extensions number modes: 0 any, 1 ad hoc, 2 infrastructure.
 std::uint32_t wosl_req_bss_mode(dlan_interface &iface);
 
-// Returns 0 or a negative error number.
+// `on` is what a caller has given: other values than 0 and 1 are refused. Returns 0 or a negative
+// error number.
 int wosl_set_radio(dlan_interface &iface, std::uint8_t on);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t header_size = 4, point_size = 8;
 
-// What doesn't fit is left out, as a whole.
+// The first form. An event that doesn't fit is left out, as a whole.
 template <typename Value>
 void add_event(byte_writer &out, std::uint16_t number, const Value &value)
 {
@@ -25,6 +25,7 @@ void add_event(byte_writer &out, std::uint16_t number, const Value &value)
     out.bytes(dlan_bytes_of(value));
 }
 
+// The second form, which <linux/wireless.h> calls a point.
 void add_point(byte_writer &out, std::uint16_t number, std::uint16_t flags, byte_span data)
 {
     if (out.left() <= point_size + data.size())
@@ -36,6 +37,7 @@ void add_point(byte_writer &out, std::uint16_t number, std::uint16_t flags, byte
     out.bytes(data);
 }
 
+// One event with all rates.
 void add_rates(byte_writer &out, const bss_entry &entry, bool is_joined_ad_hoc)
 {
     constexpr std::int32_t half_megabit = 500'000, ad_hoc_rate = 11'000'000;
@@ -96,7 +98,8 @@ void add_network(byte_writer &out, const bss_entry &entry, std::size_t index, si
 
 int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t default_size = 4096, smallest_room = 164;
+    constexpr std::size_t default_size = 4096;
+    constexpr std::size_t smallest_room = 164;  // a network is only begun when there is more
     if (dlan_adapter.scan_running)
         return -EAGAIN;
     dlan_connection_info info{};
@@ -104,7 +107,7 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
         return -EFAULT;
 
     // Asked for beforehand, since the table may change while somebody waits for the module.
-    constexpr unsigned average_of_data = 3;
+    constexpr unsigned average_of_data = 3;  // see wosl_req_signal()
     std::int16_t values[12];
     bool is_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == IBSS_STARTED;
     if (is_ad_hoc && wosl_req_signal(iface, values) != 0)

@@ -31,15 +31,17 @@ text_reply format(const char *format, Values... values)
     return text;
 }
 
-// Arguments are found by their index in the whole text: behind the command's name and a blank.
-char argument_at(std::string_view command, std::size_t index)
+// What follows the command's name and a blank.
+std::string_view argument_of(std::string_view command, std::string_view name)
 {
-    return index < command.size() ? command[index] : '\0';
+    return command.substr(std::min(name.size() + 1, command.size()));
 }
 
-std::string_view argument_from(std::string_view command, std::size_t index)
+// For arguments of one character; zero when there is none.
+char digit_of(std::string_view command, std::string_view name)
 {
-    return command.substr(std::min(index, command.size()));
+    std::string_view argument = argument_of(command, name);
+    return argument.empty() ? '\0' : argument[0];
 }
 
 text_reply answer_ok(dlan_interface &, std::string_view)
@@ -49,7 +51,7 @@ text_reply answer_ok(dlan_interface &, std::string_view)
 
 text_reply show_signal(dlan_interface &iface, std::string_view)
 {
-    constexpr unsigned average_of_beacons = 1;
+    constexpr unsigned average_of_beacons = 1;  // see wosl_req_signal()
     dlan_connection_info info{};
     if (wosl_req_bss_info(iface, info) != 0)
         return std::nullopt;
@@ -65,7 +67,7 @@ text_reply show_signal(dlan_interface &iface, std::string_view)
 text_reply show_speed(dlan_interface &iface, std::string_view)
 {
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
-    rate.set(rate_kind_at, 1);
+    rate.set(rate_kind_at, rate_in_half_megabits);
     if (wosl_request_ioctl(iface, rate) != 0)
         return std::nullopt;
     return format("LinkSpeed %d\n", rate.get(rate_value_at) / 2);
@@ -88,12 +90,12 @@ text_reply show_power_mode(dlan_interface &iface, std::string_view)
 
 text_reply set_power_mode(dlan_interface &iface, std::string_view command)
 {
-    char mode = argument_at(command, 10);
+    char mode = digit_of(command, "POWERMODE");
     return ok_if((mode == '0' || mode == '1') &&
                  wosl_set_value(iface, WLAN_REQ_PS_MODE, mode == '0') == 0);
 }
 
-template <std::uint32_t type>
+template <wlan_scan_type type>
 text_reply set_scan_type(dlan_interface &iface, std::string_view)
 {
     return ok_if(wosl_set_value(iface, WLAN_REQ_SCAN_SETTINGS, type) == 0);
@@ -101,10 +103,10 @@ text_reply set_scan_type(dlan_interface &iface, std::string_view)
 
 text_reply set_country(dlan_interface &iface, std::string_view command)
 {
-    return ok_if(wosl_req_region(iface, argument_from(command, 8).substr(0, 2)) == 0);
+    return ok_if(wosl_req_region(iface, argument_of(command, "COUNTRY").substr(0, 2)) == 0);
 }
 
-// --- bands: those in use (4), and those that the module has (20)
+// --- bands: 0 for all, 1 for 5 GHz, 2 for 2.4 GHz
 
 text_reply show_band(dlan_interface &iface, std::string_view)
 {
@@ -117,12 +119,12 @@ text_reply show_band(dlan_interface &iface, std::string_view)
 
 text_reply set_band(dlan_interface &iface, std::string_view command)
 {
-    constexpr std::size_t supported_at = 20;
+    constexpr std::size_t supported_at = 20;  // the bands that the module has
     dlan_request_rec current{WLAN_REQ_BANDS, DLAN_GET};
     if (wosl_request_ioctl(iface, current) != 0)
         return std::nullopt;
     std::uint32_t supported = current.get(supported_at);
-    switch (argument_at(command, 8)) {
+    switch (digit_of(command, "SETBAND")) {
     case '0':
         return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, supported) == 0);
     case '1':
@@ -137,13 +139,13 @@ text_reply set_band(dlan_interface &iface, std::string_view command)
 
 text_reply set_qos_info(dlan_interface &iface, std::string_view command)
 {
-    auto value = parse_number(argument_from(command, 8));
+    auto value = parse_number(argument_of(command, "QOSINFO"));
     return ok_if(value && wosl_set_value(iface, WLAN_REQ_QOS_INFO, *value & 0xFF) == 0);
 }
 
 text_reply set_sleep_period(dlan_interface &iface, std::string_view command)
 {
-    auto value = parse_number(argument_from(command, 8));
+    auto value = parse_number(argument_of(command, "SLEEPPD"));
     bool is_valid = value && is_sleep_period(static_cast<std::int32_t>(*value));
     return ok_if(is_valid && wosl_set_value(iface, WLAN_REQ_SLEEP_PERIOD, *value) == 0);
 }
@@ -193,7 +195,7 @@ bool read_item(byte_reader &in, scan_plan &plan)
 text_reply scan(dlan_interface &iface, std::string_view command)
 {
     constexpr std::size_t specific_time_at = 16, passive_time_at = 24;
-    constexpr std::uint8_t any_name = 0xFF;
+    constexpr std::uint8_t any_name = 0xFF;  // in an entry without a name
     scan_plan plan;
     byte_reader in{as_byte_span(command.substr(combined_scan.size()))};
     while (in.left() > 1 && read_item(in, plan)) {
@@ -227,8 +229,8 @@ constexpr text_command commands[] = {
     {"LINKSPEED", show_speed},
     {"MACADDR", show_address},
     {"GETPOWER", show_power_mode},
-    {"SCAN-ACTIVE", set_scan_type<1>},
-    {"SCAN-PASSIVE", set_scan_type<2>},
+    {"SCAN-ACTIVE", set_scan_type<WLAN_SCAN_ACTIVE>},
+    {"SCAN-PASSIVE", set_scan_type<WLAN_SCAN_PASSIVE>},
     {"POWERMODE", set_power_mode},
     {"COUNTRY", set_country},
     {combined_scan, scan},
@@ -246,12 +248,12 @@ constexpr text_command commands[] = {
     {"RXFILTER-STOP", answer_ok},
     {"RXFILTER-ADD",
      [](dlan_interface &, std::string_view command) {
-         char filter = argument_at(command, 13);
+         char filter = digit_of(command, "RXFILTER-ADD");
          return ok_if(filter >= '0' && filter <= '3');
      }},
     {"RXFILTER-REMOVE",
      [](dlan_interface &, std::string_view command) {
-         char filter = argument_at(command, 16);
+         char filter = digit_of(command, "RXFILTER-REMOVE");
          return ok_if(filter >= '0' && filter <= '3');
      }},
     {"QOSINFO", set_qos_info},

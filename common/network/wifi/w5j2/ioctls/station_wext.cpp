@@ -11,15 +11,11 @@ namespace {
 
 constexpr std::int32_t half_megabit = 500'000;
 
-int error_of(int status)
-{
-    return status == 0 ? 0 : -EFAULT;
-}
-
-// --- channel and mode. The core numbers the modes otherwise.
+// --- channel and mode
 
 constexpr std::size_t channel_at = 4, mhz_at = 8;
 
+// The caller gives a frequency, with 1 as the exponent, or a channel.
 int set_frequency(dlan_interface &iface, wireless_request &request)
 {
     const auto &wanted = request.frequency;
@@ -47,6 +43,7 @@ int get_frequency(dlan_interface &iface, wireless_request &request)
 
 int set_mode(dlan_interface &iface, wireless_request &request)
 {
+    // In the order in which the extensions number them.
     constexpr wlan_bss_mode modes[] = {WLAN_ANY_MODE, WLAN_IBSS, WLAN_INFRASTRUCTURE};
     if (request.mode >= std::size(modes))
         return -EINVAL;
@@ -107,14 +104,15 @@ int get_retries(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- rate, in 500 kbit/s
+// --- rate, in bits per second
 
 int set_rate(dlan_interface &iface, wireless_request &request)
 {
-    bool is_automatic = request.parameter.value == -1;
+    constexpr std::int32_t automatic = -1;
+    bool is_automatic = request.parameter.value == automatic;
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
     rate.set(rate_automatic_at, is_automatic);
-    rate.set(rate_kind_at, 1);
+    rate.set(rate_kind_at, rate_in_half_megabits);
     if (!is_automatic)
         rate.set(rate_value_at, static_cast<std::uint32_t>(request.parameter.value / half_megabit));
     return error_of(wosl_request_ioctl(iface, rate));
@@ -123,7 +121,7 @@ int set_rate(dlan_interface &iface, wireless_request &request)
 int get_rate(dlan_interface &iface, wireless_request &request)
 {
     dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
-    rate.set(rate_kind_at, 1);
+    rate.set(rate_kind_at, rate_in_half_megabits);
     if (wosl_request_ioctl(iface, rate) != 0)
         return -EFAULT;
     request.parameter.fixed = rate.get(rate_automatic_at) == 0;
@@ -131,7 +129,9 @@ int get_rate(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- transmit power: automatic (4), and the power in dBm (8). Without it the radio is off.
+// --- transmit power. When it is disabled, the radio is off.
+
+constexpr std::size_t power_automatic_at = 4, power_dbm_at = 8;
 
 int set_tx_power(dlan_interface &iface, wireless_request &request)
 {
@@ -140,9 +140,9 @@ int set_tx_power(dlan_interface &iface, wireless_request &request)
     if (wanted.disabled)
         return 0;
     dlan_request_rec power{WLAN_REQ_TX_POWER, DLAN_SET};
-    power.set(4, !wanted.fixed);
+    power.set(power_automatic_at, !wanted.fixed);
     if (wanted.fixed)
-        power.set(8, static_cast<std::uint32_t>(wanted.value));
+        power.set(power_dbm_at, static_cast<std::uint32_t>(wanted.value));
     return error_of(wosl_request_ioctl(iface, power));
 }
 
@@ -153,13 +153,14 @@ int get_tx_power(dlan_interface &iface, wireless_request &request)
     dlan_request_rec power{WLAN_REQ_TX_POWER, DLAN_GET};
     if (wosl_request_ioctl(iface, power) != 0)
         return -EFAULT;
-    request.parameter = {.value = static_cast<std::int32_t>(power.get(8)),
-                         .fixed = power.get(4) == 0,
+    request.parameter = {.value = static_cast<std::int32_t>(power.get(power_dbm_at)),
+                         .fixed = power.get(power_automatic_at) == 0,
                          .disabled = info.radio_on == 0,
                          .flags = IW_TXPOW_DBM};
     return 0;
 }
 
+// Only switches sleep between beacons on or off. Whoever wants a certain period is refused.
 int set_power_save(dlan_interface &iface, wireless_request &request)
 {
     const auto &wanted = request.parameter;
@@ -178,7 +179,7 @@ int get_power_save(dlan_interface &iface, wireless_request &request)
     return error_of(status);
 }
 
-// --- the station's name among people
+// --- the nickname, which only the driver keeps
 
 int set_nickname(dlan_interface &iface, wireless_request &request)
 {
@@ -213,7 +214,7 @@ int get_range(dlan_interface &iface, wireless_request &request)
     auto &range = *static_cast<iw_range *>(request.data.pointer);
     range = {};
     wext_fill_range(range, wosl_req_supported_rates(iface), channels);
-    range.max_qual.qual = 5;
+    range.max_qual.qual = 5;  // as wosl_rssi_to_quality() counts
     range.avg_qual.qual = 3;
     range.txpower_capa = IW_TXPOW_RANGE;
     range.num_txpower = 2;
@@ -284,7 +285,8 @@ int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_
 
 iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
 {
-    // Places in the counters: of damaged frames, retries and missing acknowledgements.
+    // Places in the counters: of damaged frames, retries and missing acknowledgements. For the
+    // station's, see dlan_counters.
     constexpr std::size_t station_counters[] = {10, 2, 7}, uap_counters[] = {15, 7, 12};
     const auto &places = iface.is_station() ? station_counters : uap_counters;
     iw_statistics told{};

@@ -42,21 +42,28 @@ int wosl_wext_get_auth(dlan_interface &, wireless_request &);
 // station_texts.cpp: a command as a text, whose reply replaces it
 int wosl_wext_set_priv(dlan_interface &, wireless_request &);
 
+// The error number for a status of ../card/requests.h.
+inline int error_of(int status)
+{
+    return status == 0 ? 0 : -EFAULT;
+}
+
 // --- for both interfaces
 
 constexpr std::int32_t wext_mhz = 100'000;        // frequencies are in units of 10 Hz
 constexpr std::uint8_t wext_ethernet = 1;         // the family of an address
 constexpr std::uint8_t wext_unknown_noise = 160;  // -96 dBm
 
+// For requests that change nothing, and for those that aren't supported.
 int wext_accept(dlan_interface &, wireless_request &);
 int wext_refuse(dlan_interface &, wireless_request &);
 int wext_get_name(dlan_interface &, wireless_request &);
 
-// Signal, noise and losses.
+// Signal, noise and losses, and the mode as the status.
 iw_statistics wosl_get_wireless_stats(dlan_interface &iface);
 
 // From 0 to 5, the best.
 std::uint8_t wosl_rssi_to_quality(int dbm);
-// What a range record says of the driver itself.
+// Fills in what the interface can do. The record must be empty before.
 void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
                      std::span<const iw_freq> channels);

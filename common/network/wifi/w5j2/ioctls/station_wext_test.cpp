@@ -1,6 +1,7 @@
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 
 #include "common/network/wifi/w5j2/ioctls/driver_fixture.h"
+#include "machine/radio/networks.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ TEST_F(WirelessExtensions, keep_their_settings)
         std::uint32_t set, get;
         std::uint16_t set_flags, get_flags;
         std::int32_t value, refused;
-        int error;
+        int error;  // for the refused value; 0: every value is accepted
     } cases[] = {
         {"RTS", SIOCSIWRTS, SIOCGIWRTS, 0, 0, 2000, 2348, -EINVAL},
         {"fragments", SIOCSIWFRAG, SIOCGIWFRAG, 0, 0, 1000, 255, -EINVAL},
@@ -68,7 +69,7 @@ TEST_F(WirelessExtensions, keep_their_settings)
 
 TEST_F(WirelessExtensions, change_the_power_after_reading_it)
 {
-    constexpr std::int32_t usual = 18;
+    constexpr std::int32_t usual = 18;  // dBm, the module's greatest
     auto power = [] {
         wireless_request request;
         EXPECT_EQ(ask(SIOCGIWTXPOW, request), 0);
@@ -98,10 +99,32 @@ TEST_F(WirelessExtensions, keep_names_elements_and_keys)
     EXPECT_EQ(get_text(SIOCGIWGENIE), element);
     EXPECT_EQ(set_text(SIOCSIWGENIE, std::string(257, 'x')), -EFAULT);
 
+    // The flags are the number of the key, 1 to 4.
     EXPECT_EQ(set_text(SIOCSIWENCODE, "12345", 2), 0);
     EXPECT_EQ(get_text(SIOCGIWENCODE, 2), "12345");
     EXPECT_EQ(set_text(SIOCSIWENCODE, std::string(14, 'x'), 1), -EINVAL);
     EXPECT_EQ(set_text(SIOCSIWENCODE, "12345", 5), -EINVAL);
+}
+
+TEST_F(WirelessExtensions, report_networks_range_and_mode)
+{
+    machine::neighbour_networks neighbours{board.air()};
+    wireless_request request;
+    request.data = {};
+    ASSERT_EQ(ask(SIOCSIWSCAN, request), 0);
+    std::vector<char> events(8000);
+    request.data = {events.data(), 8000, 0};
+    ASSERT_EQ(ask(SIOCGIWSCAN, request), 0);
+    std::string_view stream{events.data(), request.data.length};
+    EXPECT_NE(stream.find("cafe"), stream.npos);
+    EXPECT_NE(stream.find("Beacon interval=100"), stream.npos);
+
+    iw_range range;
+    request.data = {&range, sizeof range, 0};
+    ASSERT_EQ(ask(SIOCGIWRANGE, request), 0);
+    EXPECT_GE(range.num_channels, 11);
+    EXPECT_EQ(range.freq[0].i, 1);
+    EXPECT_EQ(wosl_get_wireless_stats(dlan_station_interface()).status, IW_MODE_INFRA);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ std::string_view text_of(const wireless_request &request)
     return {text, text ? strnlen(text, request.data.length) : 0};
 }
 
+// `length` is what the caller is told.
 void reply(wireless_request &request, std::string_view text, std::size_t length)
 {
     request.data.length = static_cast<std::uint16_t>(length);
@@ -26,10 +27,11 @@ void reply(wireless_request &request, std::string_view text, std::size_t length)
         std::ranges::copy(text, static_cast<char *>(request.data.pointer));
 }
 
-// The first character of a text says what to do.
+// The first digit of a text says what to do.
 enum text_action : std::uint32_t { to_read, to_set, to_clear };
 
-// --- passphrase: "1;ssid=home;passphrase=secret"
+// --- passphrase: "1;ssid=home;passphrase=secret". The request has the network's name, its address,
+// the kind of credential, and a key or the length and the text of a passphrase.
 
 enum credential_kind : std::uint16_t { a_passphrase = 1, a_key = 2, no_credential = 3 };
 
@@ -174,12 +176,13 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
     return result;
 }
 
-// --- ipaddr: "3;192.168.0.20": what to answer for the sleeping host, and its address
+// --- ipaddr: "3;192.168.0.20": what the module does when somebody asks for the address of the
+// sleeping printer (1 it answers, 2 it wakes the printer, 3 both), and that address
 
 int run_ip_address(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t code_at = 4, type_at = 8, count_at = 12, address_at = 16, reply_size = 20,
-                          longest_address = 17;
+    constexpr std::size_t action_at = 4, type_at = 8, count_at = 12, address_at = 16,
+                          reply_size = 20, longest_address = 17;
     constexpr std::uint32_t ipv4 = 1;
     std::string_view text = text_of(request);
     bool is_get = request.data.length < 2;
@@ -187,10 +190,10 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
         return -EINVAL;
     dlan_request_rec address{WLAN_REQ_ADDRESS_OFFLOAD, is_get ? DLAN_GET : DLAN_SET};
     if (!is_get) {
-        auto code = parse_number(text.substr(0, 1));
-        if (!code)
+        auto action = parse_number(text.substr(0, 1));
+        if (!action)
             return -EINVAL;
-        address.set(code_at, *code);
+        address.set(action_at, *action);
         address.set(type_at, ipv4);
         address.set(count_at, 1);
         if (text.size() > 2)
@@ -200,7 +203,7 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
     if (result == 0 && is_get) {
         auto ip = address.bytes(address_at, 4);
         char answer[reply_size] = {};
-        dbg_snprintf(answer, sizeof answer, "%u;%d.%d.%d.%d", address.get(code_at), ip[0], ip[1],
+        dbg_snprintf(answer, sizeof answer, "%u;%d.%d.%d.%d", address.get(action_at), ip[0], ip[1],
                      ip[2], ip[3]);
         reply(request, {answer, sizeof answer}, sizeof answer);
     }

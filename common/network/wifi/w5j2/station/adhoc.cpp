@@ -1,8 +1,8 @@
-// adhoc.cpp: networks without an access point.
+// adhoc.cpp: starts and joins networks without an access point. The commands are
 //
-//     start: name (32) | 2 | beacon period (2) | 0 | elements IBSS (8) and channel (7) | 0 (2)
-//                | capability (2) | rates (14) | TLVs
-//     join:  BSSID (6) | name (32) | 2 | beacon period (2) | 0 (17)
+//     start: name (32) | type, always 2 | beacon period (2) | 0 | elements IBSS (8) and channel (7)
+//                | 0 (2) | capability (2) | rates (14) | TLVs
+//     join:  BSSID (6) | name (32) | type, always 2 | beacon period (2) | 0 (17)
 //                | elements channel (7) and IBSS (8) | capability (2) | rates (14) | 0 (4) | TLVs
 #include <algorithm>
 
@@ -14,7 +14,9 @@ namespace {
 
 constexpr std::uint8_t ad_hoc_type = 2;
 constexpr std::size_t name_field = 32;
-constexpr std::uint16_t protects_slow_stations = 0x2000;  // in the receive filter
+// In dlan_priv_rec::rx_filter_bits: 802.11g frames are announced to stations that only know
+// 802.11b.
+constexpr std::uint16_t protects_slow_stations = 0x2000;
 
 void write_padded(byte_writer &out, byte_span bytes, std::size_t size)
 {
@@ -55,7 +57,7 @@ bool set_packet_filter(dlan_priv_rec &priv, std::uint16_t bits)
 
 // --- starting one
 
-// 0 when the band has none.
+// The channel that is set, or another of the band; 0 when that has none.
 std::uint8_t choose_channel(const dlan_priv_rec &priv)
 {
     std::uint8_t bands = dlan_adapter.adhoc_band_set;
@@ -68,7 +70,8 @@ std::uint8_t choose_channel(const dlan_priv_rec &priv)
 // For 802.11n: what this station knows, and how the network uses it.
 void append_ht(byte_writer &out, std::uint8_t channel)
 {
-    constexpr std::uint8_t any_width = 0x04, others_may_not_know_it = 0x04;
+    constexpr std::uint8_t any_width = 0x04;
+    constexpr std::uint16_t others_may_not_know_it = 0x04;
     std::uint8_t secondary = dlan_adapter.ibss_sec_chan;
     wlan_ht_capabilities_tlv(out, {}, dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ);
     out.le16(WLAN_TLV_HT_OPERATION);
@@ -113,10 +116,10 @@ bool wlan_build_adhoc_start(dlan_priv_rec &priv, const dlan_command_order &order
     byte_writer capability_field = body.reserve(2);
     write_padded(body, wlan_rates_supported(false, bands), wlan_max_rates);
 
-    constexpr unsigned secondary_at = 4;
+    constexpr unsigned secondary_bit = 4;  // see WLAN_TLV_CHANNEL_BAND
     std::uint8_t secondary =
         bands & (WLAN_BAND_GN | WLAN_BAND_AN)
-            ? static_cast<std::uint8_t>(dlan_adapter.ibss_sec_chan << secondary_at)
+            ? static_cast<std::uint8_t>(dlan_adapter.ibss_sec_chan << secondary_bit)
             : 0;
     wlan_append_channel_band(body, ((bands & WLAN_BANDS_5GHZ) != 0) | secondary, channel);
     if (wlan_domain_apply_region(priv, bands) != 0)
@@ -188,6 +191,7 @@ void begin_network(dlan_priv_rec &priv, dlan_ibss_state state)
     wlan_raise_os_event(priv, DLAN_EVENT_CONNECTED, priv.joined_bss.bssid);
 }
 
+// Returns false, as the answer's function must.
 bool fail_network(dlan_priv_rec &priv, dlan_request_rec *request)
 {
     if (priv.link_up) {

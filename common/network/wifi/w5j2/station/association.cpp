@@ -17,9 +17,9 @@ namespace {
 constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_DS_PARAM = 0x0003,
                         WLAN_TLV_CF_PARAM = 0x0004, WLAN_TLV_WAPI_IE = 0x015E,
                         WLAN_TLV_AUTH_TYPE = 0x011F;
-constexpr std::uint16_t leaving = 3;  // as a reason
 constexpr std::size_t longest_response = 500;
 
+// A TLV with this value.
 void append_le16(byte_writer &out, std::uint16_t type, std::uint16_t value)
 {
     out.le16(type);
@@ -27,12 +27,13 @@ void append_le16(byte_writer &out, std::uint16_t type, std::uint16_t value)
     out.le16(value);
 }
 
-void append_le64(byte_writer &out, std::uint64_t value)
+void write_le64(byte_writer &out, std::uint64_t value)
 {
     out.le32(static_cast<std::uint32_t>(value));
     out.le32(static_cast<std::uint32_t>(value >> 32));
 }
 
+// Returns false when the network hasn't the fixed rate that the user wants.
 bool append_rates(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
 {
     std::optional<wlan_rates> rates = wlan_common_rates_for_bss(priv, network);
@@ -46,8 +47,8 @@ void append_timestamps(byte_writer &out, const bss_entry &network)
 {
     out.le16(WLAN_TLV_TSF);
     out.le16(16);
-    append_le64(out, network.tsf);
-    append_le64(out, network.beacon_timestamp);
+    write_le64(out, network.tsf);
+    write_le64(out, network.beacon_timestamp);
 }
 
 bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
@@ -55,7 +56,8 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     constexpr std::uint8_t no_contention[6] = {};
     const bss_entry &network = station_state.target;
     std::uint16_t capability = wlan_capability_for(network);
-    byte_writer start = body.reserve(13);
+    constexpr std::size_t before_tlvs = 13;
+    byte_writer start = body.reserve(before_tlvs);
     wlan_append_tlv(body, WLAN_TLV_SSID, as_byte_span(network.ssid));
     wlan_append_tlv(body, WLAN_TLV_DS_PARAM, {&network.channel, 1});
     wlan_append_tlv(body, WLAN_TLV_CF_PARAM, no_contention);
@@ -83,7 +85,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
         !wlan_spectrum_prepare_join(body, priv, capability, network))
         return false;
 
-    // The answer may come after the end of an older connection, which clears these.
+    // Kept for the answer, since these are cleared when an older connection ends meanwhile.
     station_state.needs_keys =
         priv.sec_wpa_on || priv.sec_rsn_on || priv.sec_chip_psk_on || priv.sec_wapi_on;
     start.bytes(network.bssid);
@@ -139,7 +141,7 @@ bool wlan_ret_802_11_associate(dlan_priv_rec &priv, byte_reader body, dlan_reque
 bool build_deauthentication(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.bytes(order.data);
-    body.le16(leaving);
+    body.le16(WIFI_REASON_LEAVING);
     return true;
 }
 
@@ -174,7 +176,7 @@ std::span<const dlan_command_row> wlan_association_commands()
 
 std::uint16_t wlan_capability_for(const bss_entry &network)
 {
-    constexpr std::uint16_t known_bits = 0x25FF;
+    constexpr std::uint16_t known_bits = 0x25FF;  // to the module
     std::uint16_t capability = network.capability & known_bits;
     if (dlan_adapter.sta_band_set == WLAN_BAND_B)
         capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SHORT_SLOT);
@@ -184,10 +186,10 @@ std::uint16_t wlan_capability_for(const bss_entry &network)
 void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel)
 {
     out.le16(WLAN_TLV_CHANNEL_BAND);
-    out.le16(7);
+    out.le16(wlan_channel_band_size);
     out.u8(radio_type);
     out.u8(channel);
-    out.fill(5);
+    out.fill(wlan_channel_band_size - 2);
 }
 
 void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)

@@ -57,6 +57,9 @@ std::optional<wlan_channel> wlan_region_find_frequency(const wlan_channel_tables
 // The lowest limit of all regions in dBm, or 0 when none has the channel.
 std::uint8_t wlan_region_max_power(unsigned channel);
 
+// For ad hoc networks, unless another one is wanted.
+constexpr std::uint8_t wlan_usual_2ghz_channel = 6, wlan_usual_5ghz_channel = 36;
+
 // --- rates, in units of 500 kbit/s
 
 enum wlan_rate_flag : std::uint8_t {

@@ -99,8 +99,6 @@ int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request);
 
 // Whether others' radar must be looked for there.
 bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel);
-// For ad hoc networks, unless another one is wanted.
-constexpr std::uint8_t wlan_usual_2ghz_channel = 6, wlan_usual_5ghz_channel = 36;
 // Where to start an ad hoc network.
 std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv);
 // Switches 802.11h in the module. Returns 0 or -1.
