@@ -1,5 +1,5 @@
 // escl.h: computers and phones scan over HTTP, without a driver: the paths below "/eSCL/".
 #pragma once
 
-// After the network job manager.
+// Call it after smjob_init().
 void escl_scan_init();

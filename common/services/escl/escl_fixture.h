@@ -15,8 +15,7 @@
 struct escl_wish {
     const char *source = "Platen", *color = "Grayscale8", *format = "image/jpeg";
     int dpi = 75;
-    int width = 1200, height = 600;  // in 1/300 inch
-    int left = 0;
+    int width = 1200, height = 600, left = 0;  // in 1/300 inch
 };
 
 inline std::string escl_settings(const escl_wish &wish)
@@ -75,7 +74,7 @@ protected:
         ASSERT_TRUE(wait_for_scanner());
         if (has_scan_mechanism)
             return;
-        adfsensor_init();
+        adfsensor_init();  // with a mechanism, its driver does that
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 
@@ -84,7 +83,7 @@ protected:
         return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }, limit);
     }
 
-    void put_sheets_into_the_feeder()
+    void put_two_sheets_into_the_feeder()
     {
         std::filesystem::path file =
             std::filesystem::temp_directory_path() / ("escl_" + std::to_string(getpid()) + ".pgm");

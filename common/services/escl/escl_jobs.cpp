@@ -193,6 +193,7 @@ bool send(http_request_t request, mem_owner<void> data, std::int32_t length)
     return true;
 }
 
+// A new line follows each page or PDF document, and isn't part of its format.
 mem_owner<void> new_line()
 {
     mem_owner<void> text{mem_malloc(2)};

@@ -36,8 +36,8 @@ std::vector<escl_job_info> escl_list_jobs();
 // http_service_unavailable while the scanner is taken, http_conflict when the feeder can't feed.
 http_status_t eSCL_ScanJob_Create(ippscan_settings_t settings, std::uint32_t &job_id);
 
-// Ends the job, and waits until it has let go of the scanner, but not for long. False: there is no
-// such job, or it has ended already.
+// Ends the job, and waits until it has let go of the scanner, 22 s at most. False: there is no such
+// job, or it has ended already.
 bool eSCL_ScanJobs_Cancel(std::uint32_t job_id);
 
 // Answers the request with the job's next page, or tells that there is none.

@@ -11,13 +11,15 @@
 constexpr char escl_scan_namespace[] = "http://schemas.hp.com/imaging/escl/2011/05/03";
 constexpr char escl_pwg_namespace[] = "http://www.pwg.org/schemas/2010/12/sm";
 
-// --- keywords, by their codes
+// --- keywords, by their codes. Null: the code has none.
 
 using escl_keywords = std::span<const char *const>;
 
+// Their codes are escl_color, escl_format and escl_source.
 constexpr const char *escl_color_modes[] = {"BlackAndWhite1", "Grayscale8", "RGB24", "RGB48"};
 constexpr const char *escl_formats[] = {"application/pdf", "image/jpeg"};
 constexpr const char *escl_input_sources[] = {"Feeder", nullptr, "Platen"};
+
 constexpr const char *escl_color_spaces[] = {"YCC", "CMYK", "RGB"};
 constexpr const char *escl_intents[] = {"Document", "Photo", "Preview", "TextAndGraphic"};
 
@@ -78,7 +80,7 @@ const char *escl_keyword(escl_keywords keywords, Code code)
 
 // Keywords of which one is the default.
 struct escl_choice {
-    std::span<const char *const> keywords;
+    escl_keywords keywords;
     const char *preset;
 };
 
@@ -103,4 +105,5 @@ extern const escl_input_caps escl_platen_caps, escl_adf_caps;
 // --- what a client asks for
 
 // Reads a ScanSettings document. What it doesn't say, or says in unknown words, has its default.
+// What a region leaves out is 0, and so is a text where a number should be.
 ippscan_settings_t eSCL_GetScanJobInfo(std::string_view document);

@@ -13,7 +13,7 @@ using namespace testing;
 
 namespace {
 
-// The size in a JPEG file's frame header.
+// Width and height, from a JPEG file's frame header.
 std::pair<int, int> size_of(const std::string &jpeg)
 {
     std::size_t frame = jpeg.find("\xFF\xC0");
@@ -61,7 +61,7 @@ TEST_F(Escl, leaves_out_what_lies_beyond_the_glass)
 
 TEST_F(Escl, gives_one_pdf_document)
 {
-    put_sheets_into_the_feeder();
+    put_two_sheets_into_the_feeder();
     escl_client client;
     ASSERT_EQ(client.post_job({.source = "Feeder", .format = "application/pdf"}), 201);
     http_answer answer = client.next_document();
@@ -77,7 +77,7 @@ TEST_F(Escl, is_free_while_a_page_waits_for_a_client_that_may_have_gone)
 {
     escl_client client;
     auto scan_a_page = [&] {
-        put_sheets_into_the_feeder();
+        put_two_sheets_into_the_feeder();
         ASSERT_EQ(client.post_job({.source = "Feeder"}), 201);
         ASSERT_TRUE(wait_until([] { return scanman_get_state() != SMSTATE_IDLE; }));
         ASSERT_TRUE(wait_for_scanner());
@@ -97,7 +97,7 @@ TEST_F(Escl, is_free_while_a_page_waits_for_a_client_that_may_have_gone)
     EXPECT_EQ(client.delete_job(), 200);
     expect_end("JobCanceledByUser");
     scan_a_page();
-    board.run_for(70s);
+    board.run_for(70s);  // longer than a page waits for its client
     expect_end("JobTimedOut");
 }
 
@@ -128,7 +128,7 @@ TEST_F(Escl, refuses_what_it_cannot_do_now)
     escl_client client;
     EXPECT_EQ(client.post_job({.source = "Feeder"}), 409) << "it is empty";
     EXPECT_THAT(client.status(), HasSubstr("ScannerAdfEmpty"));
-    put_sheets_into_the_feeder();
+    put_two_sheets_into_the_feeder();
     EXPECT_THAT(client.status(), HasSubstr("ScannerAdfLoaded"));
     order("open feeder");
     board.run_for(1s);
@@ -144,7 +144,7 @@ TEST_F(Escl, refuses_what_it_cannot_do_now)
     EXPECT_EQ(client.get("/eSCL/ScanJobs/99/NextDocument").status, 404);
     EXPECT_EQ(client.get("/eSCL/Other").status, 404);
     EXPECT_EQ(client.post("/eSCL/ScannerStatus", "").status, 405);
-    EXPECT_EQ(client.post("/eSCL/ScanJobs", std::string(65537, ' ')).status, 413);
+    EXPECT_EQ(client.post("/eSCL/ScanJobs", std::string(64 * 1024 + 1, ' ')).status, 413);
 }
 
 // Settings that no scan can have end the job, and nothing else.
@@ -213,7 +213,7 @@ protected:
 // Clients leave pages behind when the scanner seems to be done with their job.
 TEST_F(EsclMechanism, is_busy_from_the_first_page_that_is_fetched_to_the_last)
 {
-    put_sheets_into_the_feeder();
+    put_two_sheets_into_the_feeder();
     escl_client client;
     ASSERT_EQ(client.post_job({.source = "Feeder"}), 201);
     for (const char *state : {"<pwg:State>Processing<", "<pwg:State>Idle<"}) {
@@ -243,6 +243,9 @@ class EsclStorm : public escl_test {
 protected:
     unsigned below(unsigned limit) { return random() % limit; }
 
+    // Up to 2 s, but mostly much less, so that every step of a scan is disturbed at times.
+    void run_for_a_while() { board.run_for(std::chrono::microseconds{below(1 << below(22))}); }
+
     void run_round()
     {
         escl_client client{below(8) == 0 ? https_port : http_port};
@@ -253,11 +256,11 @@ protected:
                        .height = 3300};
         bool is_posted = client.post_job(wish) == 201;
         EXPECT_TRUE(is_posted || !lingering.empty());
-        board.run_for(std::chrono::microseconds{below(1 << below(22))});
+        run_for_a_while();
         bool has_asked = is_posted && below(4) != 0;
         if (has_asked) {
             client.write("GET " + client.job + "/NextDocument HTTP/1.1\r\nHost: printer\r\n\r\n");
-            board.run_for(std::chrono::microseconds{below(1 << below(22))});
+            run_for_a_while();
         }
         switch (below(4)) {
         case 0:

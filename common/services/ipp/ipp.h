@@ -7,7 +7,8 @@
 
 #include "common/network/http/http_resource.h"
 
-// After the web server, the network jobs, and the modules that add printer attributes.
+// Call it after the web server, the network jobs, and the modules that add printer attributes have
+// started. A model without a network link gets no server, not even over USB.
 void ipp_init();
 
 // --- the switches, which are stored. USB is served whatever they say.

@@ -63,7 +63,7 @@ TEST_F(IppAttributes, are_chosen_by_group_and_by_name)
         ipp_message(GET_PRINTER_ATTR, requested({"all", "ipp-features-supported", "printer-state"}),
                     "ipp://printer/ipp/faxout"));
     EXPECT_EQ(fax["ipp-features-supported"], "airprint-1.8 faxout");
-    EXPECT_EQ(fax.values.size(), 3u);
+    EXPECT_EQ(fax.values.size(), 2 + 1u) << "two in the operation group, and no printer-state";
 }
 
 TEST_F(IppAttributes, have_uris_that_work_where_the_client_is)

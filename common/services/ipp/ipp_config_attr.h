@@ -1,7 +1,7 @@
 // ipp_config_attr.h: the attributes of a request that go into tickets.
 //
 // Of two attributes with one name the first is used. A value that is too short for a number, or too
-// long for its field, leaves the ticket as it is.
+// long for its field, leaves the ticket as it is; only the media's source and type are cut to fit.
 #pragma once
 
 #include "common/services/ipp/message/ipp_message.h"

@@ -66,6 +66,7 @@ const std::string job_pending = "3", job_held = "4", job_processing = "5", job_s
 
 class ipp_test : public printer_test {
 protected:
+    // For two and a half minutes at most.
     [[nodiscard]] bool wait_for_job_state(std::uint32_t number, const std::string &state)
     {
         for (int i = 0; i < 600 && ask_about_job(number)["job-state"] != state; ++i)

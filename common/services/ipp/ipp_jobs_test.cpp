@@ -10,6 +10,8 @@ namespace {
 using enum ipp_operation;
 using enum ipp_status;
 
+constexpr char not_cups[] = "node";  // a client's User-Agent
+
 class IppJobs : public ipp_test {
 protected:
     static std::string last_document(unsigned job)
@@ -84,6 +86,7 @@ TEST_F(IppJobs, get_their_attributes_into_the_ticket)
     smjob_job_ticket ticket;
     ASSERT_EQ(smjob_get_ticket(smjob_first_job_id(), &ticket), SMJOB_OK);
     const smjob_print_doc_processing &print = ticket.processing.print;
+    // Width and length, four margins, source, type (which isn't a keyword) and bin.
     EXPECT_THAT(print.media_col,
                 FieldsAre(21000, 29700, 0, 0, 0, 0, StrEq("main"), StrEq(""), StrEq("top")));
     EXPECT_STREQ(print.sides, "one-sided");
@@ -117,7 +120,7 @@ TEST_F(IppJobs, say_what_was_wrong_with_the_document)
     EXPECT_EQ(ask(PRINT_JOB, "", std::string(300'000, 'x')).status,
               CLI_DOCUMENT_FORMAT_NOT_SUPPORTED);
     EXPECT_EQ(ask(PRINT_JOB, "", urf_document().substr(0, 100)).status, CLI_DOCUMENT_FORMAT_ERROR);
-    EXPECT_EQ(ask(PRINT_JOB).status, ipp_answer::none);
+    EXPECT_EQ(ask(PRINT_JOB).status, ipp_answer::none) << "without one the connection is reset";
     EXPECT_EQ(ask_about_job(2)["job-state"], job_canceled);
     EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, OK);
 }
@@ -131,7 +134,7 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
                    job.substr(0, 100),
                job.size() - 100);
     late.begin(ipp_message(PRINT_JOB) + job.substr(0, 4), job.size() - 4);
-    board.run_for(200s);
+    board.run_for(200s);  // while nobody else wants to print, a host may pause for five minutes
     EXPECT_EQ(ask_about_job(0)["job-state"], job_processing);
     EXPECT_EQ(ask(PRINT_JOB, "", job).status, OK);
     board.run_for(60s);
@@ -147,9 +150,10 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
 TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_asks_about_them)
 {
     const std::string document = urf_document();
+    // The host asks about its job, or sends it again before or after its first connection breaks.
     enum { asks, comes_before, comes_after };
-    for (unsigned what : {asks, comes_before, comes_after}) {
-        const unsigned job = 2 * what;
+    unsigned job = 0;
+    for (auto what : {asks, comes_before, comes_after}) {
         ask(CREATE_JOB);
         ipp_client host, again;
         host.begin(last_document(job) + document.substr(0, 100), document.size() - 100);
@@ -161,7 +165,7 @@ TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_as
         board.run_for(1s);
         host.socket.reset();
         ipp_client asking;
-        asking.agent = what == comes_after ? "node" : host.agent;
+        asking.agent = what == comes_after ? not_cups : host.agent;
         EXPECT_EQ(asking.ask(ipp_message(GET_JOB_ATTR, job_id(job)))["job-state"],
                   what == asks ? job_aborted : job_held);
         if (what == comes_before)
@@ -169,6 +173,7 @@ TEST_F(IppJobs, may_come_again_when_their_host_is_given_up_and_lost_unless_it_as
         else
             again.begin(last_document(job) + document);
         EXPECT_EQ(again.finish().status, what == asks ? CLI_NOT_POSSIBLE : OK);
+        job += 2;  // another one was printed meanwhile
     }
 }
 
@@ -240,7 +245,7 @@ TEST_F(IppJobs, that_cannot_be_printed_have_cups_wait_until_it_knows_their_state
     ipp_client unaware, other, host;
     EXPECT_EQ(unaware.ask(ipp_message(PRINT_JOB) + damaged).status, CLI_DOCUMENT_FORMAT_ERROR);
     EXPECT_EQ(unaware.ask(ipp_message(GET_PRINTER_ATTR)).status, OK);
-    other.agent = "node";
+    other.agent = not_cups;
     ask(CREATE_JOB);
     EXPECT_EQ(other.ask(last_document(1) + damaged).status, CLI_DOCUMENT_FORMAT_ERROR);
     EXPECT_EQ(other.ask(ipp_message(GET_PRINTER_ATTR)).status, OK);

@@ -12,7 +12,9 @@ ipp_status ipp_validate_job(ipp_req_ctxt_t &req);
 ipp_status ipp_print_job(ipp_req_ctxt_t &req);
 ipp_status ipp_create_job(ipp_req_ctxt_t &req);
 ipp_status ipp_send_document(ipp_req_ctxt_t &req);
-// Waits until the client has asked for the state of its job, which has ended, 10 s at most.
+// Waits until the client has asked for the state of its job, which has ended, some 10 s at most.
+// Before that it drops the rest of the request's body. Returns at once when the client has asked
+// already, or isn't CUPS.
 void ipp_let_client_ask(ipp_req_ctxt_t &req, std::uint32_t job_id);
 
 // --- Get-Jobs

@@ -34,8 +34,8 @@ struct ipp_req_ctxt_t {
 
     // What follows the attributes. After a failure the connection is reset instead of answered.
     ipp_body body = ipp_body::open;
-    std::uint8_t tmp_buf[100];
-    byte_span read_ahead;  // the part of it that the job hasn't taken yet
+    std::uint8_t tmp_buf[100];  // the first bytes of the document
+    byte_span read_ahead;       // those of them that the job hasn't taken yet
 
     // For the response
     ipp_status status = ipp_status::OK;
@@ -43,7 +43,7 @@ struct ipp_req_ctxt_t {
     const ipp_attr *unsupported = nullptr;  // one of the request's, refused or substituted
 
     tx_semaphore job_finished{.name = "ipp_req"};
-    std::optional<sjm_host_to_tell> host;  // of a document, until it is answered
+    std::optional<sjm_host_to_tell> host;  // has a shutdown wait until a document is answered
 
     ipp_operation operation() const { return ipp_operation{header.code}; }
 };

@@ -58,7 +58,7 @@ TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
     ipp_client client;
     for (int i = 0; const auto &[body, status] : cases)
         EXPECT_EQ(client.ask(body).status, status) << "case " << i++;
-    EXPECT_EQ(ask_about_job(0).status, CLI_NOT_FOUND);
+    EXPECT_EQ(ask_about_job(0).status, CLI_NOT_FOUND) << "none of them has made a job";
 }
 
 TEST_F(IppServer, takes_only_posts_of_its_own_type)
@@ -120,7 +120,7 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
     EXPECT_EQ(ask(GET_PRINTER_ATTR).status, OK);
     EXPECT_LT(machine::now() - asked, 100ms);
 
-    board.run_for(400s);
+    board.run_for(400s);  // longer than any client may stay silent
     for (ipp_client &client : silent)
         EXPECT_TRUE(client.is_closed_by_server());
     EXPECT_EQ(ask(GET_JOBS)["job-id"], "absent");

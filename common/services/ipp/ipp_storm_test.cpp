@@ -115,6 +115,7 @@ protected:
 
 TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
 {
+    // The bars differ in height, so that each page takes another amount of toner.
     std::list<ipp_client> clients(12);
     for (unsigned bar_rows = 0; ipp_client &client : clients)
         client.begin(ipp_message(PRINT_JOB) + urf_document(1, bar_rows += 8));

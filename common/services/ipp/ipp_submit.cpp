@@ -16,7 +16,7 @@ namespace {
 
 using enum ipp_status;
 
-constexpr std::uint32_t document_receive_buffer = 30720;
+constexpr std::uint32_t document_receive_buffer = 30720;  // bytes
 // How often a waiting request checks that its client is still connected.
 constexpr std::uint32_t client_check_ticks = 50;
 // CUPS asks for the state of its job every 8 s.
@@ -200,7 +200,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     document.may_come_again = req.operation() == ipp_operation::SEND_DOCUMENT;
     ipp_config_doc_ticket(req.reqattr, &document);
 
-    wifi_uap_print_job guest{req.http};
+    wifi_uap_print_job guest{req.http};  // has Wi-Fi scans stay on a guest's channel
     req.host.emplace();
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
     smjob_await_document(req.job_id, ipp_client_of(req));

@@ -20,7 +20,7 @@ struct scheme {
     std::uint16_t port;
     bool is_secure;
 };
-// By ipp_scheme.
+// Indexed by ipp_scheme.
 constexpr scheme schemes[] = {
     {"ipp", http_ipp_port, false},
     {"ipps", https_port, true},

@@ -8,7 +8,8 @@
 
 #include "common/services/ipp/ipp_request.h"
 
-// The service that printer-uri names, or else job-uri.
+// The service that printer-uri names, or else job-uri. Any path but that of fax-out means printing.
+// `none`: there is no readable URI, or it has "invalid" in place of a path.
 ipp_target ipp_get_target(const ipp_attr_grps &reqattr);
 // The job that job-id names, or else job-uri.
 std::optional<std::uint32_t> ipp_get_job_id(const ipp_attr_grps &reqattr);

@@ -15,7 +15,8 @@ protected:
         return ask(group(to, 5355), dns_message{.id = 7, .questions = {{dns_name{name}, type}}});
     }
 
-    // Gives the printer a name, and answers the query with which it checks that.
+    // Gives the printer a name, and answers the query with which it checks that. `flags` is 0, or
+    // `tentative` for a host that still checks the name itself.
     void claim(const char *name, std::uint16_t flags)
     {
         lan.datagrams.clear();
@@ -54,7 +55,7 @@ TEST_F(Llmnr, follows_the_host_name_and_its_switch)
 
 TEST_F(Llmnr, leaves_a_name_to_its_owner_until_that_has_gone)
 {
-    oid_set_uint32(OID_NETWORK_NETBIOS_ENABLED, 0, 0);
+    oid_set_uint32(OID_NETWORK_NETBIOS_ENABLED, 0, 0);  // which leads to that name, too
     claim("attic", 0);
     EXPECT_TRUE(resolve("attic").empty());
     EXPECT_FALSE(host_has_link_name("attic"));

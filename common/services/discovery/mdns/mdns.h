@@ -7,5 +7,6 @@ void net_mdns_init();
 // Has every service announced again, with its current values. Doesn't wait.
 void mdns_force_reregistration();
 
-// Switches the responder on, with the default service name. Returns 0.
+// Switches the responder on, with the default service name. Returns 0, or -1 when the switch
+// couldn't be stored and holds for this run only.
 int net_mdns_var_restore_defaults();

@@ -11,7 +11,8 @@ bool mdns_contains(const std::vector<dns_record> &records, const dns_record &wan
 // Whether the query lists the record as known, with at least half of its time to live.
 bool mdns_is_known(const dns_message &query, const dns_record &record);
 
-// The answers that the asker doesn't know yet, each once.
+// The answers that the asker doesn't know yet, each once. When a unique name has no record of
+// the wanted type, a negative record says so.
 std::vector<dns_record> mdns_find_answers(const mdns_zone &zone, const dns_message &query);
 
 // Responses that each fit a frame. A pointer to a service comes with the service's own records.

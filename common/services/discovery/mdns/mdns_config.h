@@ -5,16 +5,17 @@
 #include <string>
 #include <string_view>
 
-constexpr int NET_MDNS_NO_SUCH_ITEM = -1;
+constexpr int NET_MDNS_NO_SUCH_ITEM = -1;     // also ends a list
 constexpr int NET_MDNS_NOT_ADVERTISED = -11;  // this service doesn't run; go on with the next
 
 struct net_mdns_service_t {
     const char *service_type;  // such as "_ipp._tcp"
-    const char *domain;
+    const char *domain;        // "local."
     std::uint16_t port;
 };
 
-// Each returns 0, or one of the results above. They are called in the thread "netApp".
+// Each returns 0 or an error, which for get_service() is one of those above. They are called in the
+// thread "netApp".
 struct net_mdns_oem_callbacks {
     int (*get_service)(unsigned index, net_mdns_service_t *service);
     // The texts of a service's TXT record come in sets, and are numbered from 0 in each.
@@ -28,7 +29,7 @@ struct net_mdns_oem_callbacks {
     int (*get_txt_rdata)(std::string_view service_type, std::string *rdata);
 };
 
-// The product defines this.
+// Fills in the callbacks. The product defines this.
 void net_mdns_config(net_mdns_oem_callbacks *callbacks);
 
 // Appends a string to the data of a TXT record. What is beyond 255 bytes is cut off, between two

@@ -213,7 +213,7 @@ TEST_F(Mdns, says_goodbye_before_the_printer_is_switched_off)
 }
 
 // Printers that one power strip switches on mustn't probe and answer at the same instants.
-TEST_F(Mdns, draws_other_delays_in_each_printer)
+TEST_F(Mdns, draws_its_delays_from_a_seeded_generator)
 {
     const std::uint32_t drawn = utils_rand();
     constexpr std::uint32_t unseeded = 1'234'567;  // the state that random.cpp begins with

@@ -37,9 +37,10 @@ void add_service(mdns_zone &zone, const mdns_names &names, const net_mdns_servic
     std::string domain = std::string{"."} + service.domain;
     dns_name type{service.service_type + domain};
     dns_name instance{names.instance, type};
-    std::string numbers{
+    std::string priority_weight_port{
         0, 0, 0, 0, static_cast<char>(service.port >> 8), static_cast<char>(service.port)};
-    zone.push_back({instance, dns_srv, unique, host_ttl_s, numbers + mdns_host_name(names).wire()});
+    zone.push_back({instance, dns_srv, unique, host_ttl_s,
+                    priority_weight_port + mdns_host_name(names).wire()});
     zone.push_back(
         {instance, dns_txt, unique, other_ttl_s, txt_data(service.service_type, product)});
     zone.push_back({type, dns_ptr, shared, other_ttl_s, instance.wire()});
@@ -109,6 +110,7 @@ dns_record mdns_negative_record(const mdns_zone &zone, const dns_name &name)
         types.resize(std::max<std::size_t>(types.size(), record.type / 8 + 1));
         types[record.type / 8] |= static_cast<char>(0x80 >> record.type % 8);
     }
+    // The next name, which is this one, and block 0 of the types (those below 256) with its length.
     return {name, dns_nsec, unique, host_ttl_s,
             name.wire() + '\0' + static_cast<char>(types.size()) + types};
 }

@@ -42,7 +42,13 @@ constexpr std::uint32_t server_retry_ms = 1500;
 constexpr std::uint32_t server_wait_ms = 20000;
 constexpr std::uint32_t absent_server_wait_ms = 300'000;
 
-enum class name_state { none, claiming, asking_server, held, in_conflict };
+enum class name_state {
+    none,      // the service is off, or has no address
+    claiming,  // by broadcast
+    asking_server,
+    held,
+    in_conflict,
+};
 
 struct registration {
     std::string name;  // of 16 bytes

@@ -4,5 +4,5 @@
 
 void net_nbns_init();
 
-// Registers the current host name in place of the old one, whatever the slot. Doesn't wait.
+// Registers the current host name in place of the old one. Doesn't wait. `iface_enum` is ignored.
 void nbns_name_reregister(unsigned iface_enum);

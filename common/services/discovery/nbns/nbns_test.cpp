@@ -64,7 +64,7 @@ TEST_F(Nbns, claims_its_name_by_broadcast_and_then_answers_and_defends_it)
 
 TEST_F(Nbns, leaves_a_name_that_another_host_defends)
 {
-    oid_set_uint32(OID_NETWORK_LLMNR_ENABLED, 0, 0);
+    oid_set_uint32(OID_NETWORK_LLMNR_ENABLED, 0, 0);  // which leads to that name, too
     const machine::datagram request = rename_to_attic();
     EXPECT_TRUE(host_has_link_name("attic"));
     reply(request, name_is_active);

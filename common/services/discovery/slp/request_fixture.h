@@ -16,6 +16,7 @@ inline std::string slp_request(int version, slp_function function,
     message[1] = function;
     for (const std::string &text : texts)
         message += std::string{'\0', static_cast<char>(text.size())} + text;
-    message[version == 1 ? 3 : 4] = static_cast<char>(message.size());
+    const std::size_t end_of_length = version == 1 ? 3 : 4;  // its low byte
+    message[end_of_length] = static_cast<char>(message.size());
     return message;
 }

@@ -198,20 +198,21 @@ std::string matching_attributes(const request &asked)
 // Returns whether anything was found.
 bool write_findings(byte_writer &out, const request &asked, const std::string &own_address)
 {
-    const std::size_t byte_of_v2 = asked.version == 2;  // which version 1 doesn't have
+    // In some places version 2 has a zero byte, and version 1 nothing.
+    const std::size_t zero_bytes = asked.version == 2 ? 1 : 0;
     if (asked.function == attribute_request) {
         std::string attributes = asked.error ? "" : matching_attributes(asked);
         write_text(out, attributes);
-        out.fill(byte_of_v2);  // the number of authentication blocks
+        out.fill(zero_bytes);  // the number of authentication blocks
         return !attributes.empty();
     }
     auto urls = asked.error ? std::vector<std::string>{} : matching_urls(asked, own_address);
     out.be16(urls.size());
     for (const std::string &url : urls) {
-        out.fill(byte_of_v2);  // reserved
+        out.fill(zero_bytes);  // reserved
         out.be16(lifetime_s);
         write_text(out, url);
-        out.fill(byte_of_v2);  // the number of authentication blocks
+        out.fill(zero_bytes);  // the number of authentication blocks
     }
     return !urls.empty();
 }

@@ -11,7 +11,8 @@
 
 void net_slp_init();
 
-// Switches the agent on again. Returns 0.
+// Switches the agent on again. Returns 0, or -1 when that couldn't be stored and holds for this run
+// only.
 int net_slp_var_restore_defaults();
 
 // --- the product defines these
@@ -30,7 +31,7 @@ void net_slp_get_oem_config(net_slp_oem_config_t *config);
 
 // The attribute list for a request of that version and sender. `self` has the addresses of the
 // interface on which the request came.
-std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request,
+std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &from,
                                          const host_identity &self);
 
 // Whether an attribute request names this device. `request` begins at its previous responders.

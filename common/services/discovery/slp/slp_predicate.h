@@ -4,7 +4,7 @@
 //   filter     = "(&" filter... ")"  |  "(|" filter... ")"  |  "(!" filter ")"
 //              | "(" tag "=" pattern ")"  |  "(" tag "<=" value ")", also with ">=" and "~="
 //
-// In all of them "\XX" stands for a byte, and case doesn't matter. In a pattern "*" stands for any
+// Case doesn't matter. In values and patterns "\XX" stands for a byte, and in a pattern "*" for any
 // text.
 #pragma once
 

@@ -48,10 +48,10 @@ TEST_F(Slp, names_the_services_that_match_and_run)
 
 TEST_F(Slp, keeps_silent_on_a_multicast_that_is_not_for_it_but_answers_a_unicast)
 {
+    const std::string cut_off_in_its_url = attributes(raw_url).substr(0, 30);
     for (const std::string &request :
          {services("service:printer:ipp"), services("service:printer", "attic"),
-          attributes("service:printer:raw-tcp://192.168.7.20:9101"),
-          attributes(raw_url).substr(0, 30)}) {
+          attributes("service:printer:raw-tcp://192.168.7.20:9101"), cut_off_in_its_url}) {
         EXPECT_EQ(reply_to(request), "");
         EXPECT_NE(reply_to(request, nullptr), "");
     }

@@ -8,7 +8,8 @@
 #include "common/services/ipp/ipp_request.h"
 #include "common/settings/oid/oid.h"
 
-// The groups that "requested-attributes" can name.
+// The groups that "requested-attributes" can name, as bits. An attribute of none is only given when
+// it is named itself.
 enum ipp_attr_group : std::uint8_t {
     ipp_named_only = 0,
     ipp_job_template = 1,
@@ -20,7 +21,8 @@ enum ipp_attr_group : std::uint8_t {
 using ipp_collec_func = void (*)(const ipp_req_ctxt_t &req, ipp_attr_grps &out);
 
 // Where a row's values come from: all indexes of an OID, or a function. The fax-out service may
-// have an OID of its own; with OID_INVALID it doesn't have the attribute.
+// have an OID of its own; with OID_INVALID it doesn't have the attribute. The tag NO_VALUE is the
+// value itself, and no OID is read.
 struct ipp_attr_source {
     constexpr ipp_attr_source(ipp_tag value_tag, oid_t values)
         : ipp_attr_source{value_tag, values, values}
@@ -45,13 +47,13 @@ struct ipp_attr_def {
 };
 
 // The rows and the name aren't copied. Of two added rows with one name the first is used; a
-// replacement takes the place of the row that an earlier provider has added.
+// replacement takes the place of the one that is there already, or is added.
 struct ipp_attr_funcs {
     const char *reg_name;
     std::span<const ipp_attr_def> added;
     std::span<const ipp_attr_def> replacements;
 };
-// Before ipp_init().
+// Call it before ipp_init().
 void ipp_attr_funcs_register(const ipp_attr_funcs &provider);
 // Fills the registry from the providers, in the order of their registration.
 void ipp_insert_registered_lists();

@@ -54,12 +54,14 @@ void add_media_size(std::uint32_t index, ipp_attr_grps &out)
     out.add_value(END_COLLECTION);
 }
 
-void ipp_add_media_col(std::uint32_t index, bool with_name, ipp_attr_grps &out)
+enum class size_name : bool { left_out, given };
+
+void ipp_add_media_col(std::uint32_t index, size_name name, ipp_attr_grps &out)
 {
     out.add_value(BEG_COLLECTION);
     out.add_member("media-size");
     add_media_size(index, out);
-    if (with_name)
+    if (name == size_name::given)
         add_members(name_members, index, out);
     add_members(other_members, index, out);
     out.add_value(END_COLLECTION);
@@ -161,17 +163,17 @@ void ipp_media_size_supported(const ipp_req_ctxt_t &, ipp_attr_grps &out)
 void ipp_media_col_database(const ipp_req_ctxt_t &, ipp_attr_grps &out)
 {
     for (std::uint32_t index = 0; media_exists(index); ++index)
-        ipp_add_media_col(index, false, out);
+        ipp_add_media_col(index, size_name::left_out, out);
 }
 
 void ipp_media_col_default(const ipp_req_ctxt_t &, ipp_attr_grps &out)
 {
-    ipp_add_media_col(smjob_oem_get_default_media_size_index(), false, out);
+    ipp_add_media_col(smjob_oem_get_default_media_size_index(), size_name::left_out, out);
 }
 
 void ipp_media_col_ready(const ipp_req_ctxt_t &, ipp_attr_grps &out)
 {
-    ipp_add_media_col(smjob_oem_get_default_media_size_index(), true, out);
+    ipp_add_media_col(smjob_oem_get_default_media_size_index(), size_name::given, out);
 }
 
 void ipp_printer_input_tray(const ipp_req_ctxt_t &, ipp_attr_grps &out)

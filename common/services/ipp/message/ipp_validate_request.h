@@ -7,13 +7,13 @@
 
 #include "common/services/ipp/message/ipp_message.h"
 
-// The group begins with attributes-charset and attributes-natural-language.
+// Whether the group begins with attributes-charset and attributes-natural-language.
 bool ipp_validate_cups_get_printers(const ipp_attr_grps &reqattr);
 // The same, and printer-uri comes next.
 bool ipp_validate_get_printer_attributes(const ipp_attr_grps &reqattr);
-// It has those three, in any order.
+// Whether it has those three, in any order.
 bool ipp_validate_print_job(const ipp_attr_grps &reqattr);
-// It has the first two and last-document, and printer-uri with job-id, or job-uri.
+// Whether it has the first two and last-document, and printer-uri with job-id, or job-uri.
 bool ipp_validate_send_document(const ipp_attr_grps &reqattr);
 
 // --- the first value of the first attribute of that name, in any group. A call that fails leaves

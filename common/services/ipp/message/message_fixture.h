@@ -53,8 +53,9 @@ const std::string job_group = delimiter(ipp_tag::JOB_ATTRIBUTES);
 inline std::string ipp_message(ipp_operation operation, const std::string &more = {},
                                const std::string &uri = "ipp://printer/ipp/print")
 {
-    return big_endian(0x0200, 2) + big_endian(static_cast<unsigned>(operation), 2) +
-           big_endian(1, 4) + delimiter(ipp_tag::OPERATION_ATTRIBUTES) +
+    constexpr unsigned version_2_0 = 0x0200, request_id = 1;
+    return big_endian(version_2_0, 2) + big_endian(static_cast<unsigned>(operation), 2) +
+           big_endian(request_id, 4) + delimiter(ipp_tag::OPERATION_ATTRIBUTES) +
            attribute(ipp_tag::CHARSET, "attributes-charset", "utf-8") +
            attribute(ipp_tag::NATURAL_LANGUAGE, "attributes-natural-language", "en") +
            (uri.empty() ? "" : attribute(ipp_tag::URI, "printer-uri", uri)) + more +

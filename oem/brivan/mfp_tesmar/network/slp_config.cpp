@@ -62,13 +62,13 @@ void net_slp_get_oem_config(net_slp_oem_config_t *config)
                .announce_enabled = false};
 }
 
-std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request,
+std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &from,
                                          const host_identity &self)
 {
     std::string mac;
     for (std::uint8_t byte : self.mac)
         mac += hex_text(byte);
-    bool over_ipv6 = version == 2 && request.family == TM_AF_INET6;
+    bool over_ipv6 = version == 2 && from.family == TM_AF_INET6;
     return "(printer-name=" + self.name +
            "),(ieee-1284-device-id=" + net_slp_config_escape_1284_id() + "),(x-mac-addr=" + mac +
            "),(x-ip-addr=" + (over_ipv6 ? link_local_text(self) : inet_addr_to_text(self.ipv4)) +
