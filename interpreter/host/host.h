@@ -28,7 +28,7 @@ struct PageOutputDescription {
     std::int32_t tray2Locked;
     std::int32_t manualFeed;
     char jobOwner[256];
-    char tonerModulus[128];
+    char tonerModulus[128];  // PJL's variable TONERMODULUS, which the firmware ignores
 
     // Pixels. The first pixel lies at the margins, and as many rows as above it are left out below.
     std::int32_t paperWidth;

@@ -6,7 +6,7 @@ namespace machine {
 namespace {
 
 constexpr unsigned bus_address = 0x50;
-constexpr unsigned memory_blocks = 8;  // of 256 bytes, each with a bus address when that is short
+constexpr unsigned memory_blocks = 8;  // of 256 bytes: what one address byte reaches
 constexpr std::size_t page_size = 16;
 constexpr nanoseconds write_time = 3ms;
 

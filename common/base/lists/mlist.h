@@ -27,8 +27,8 @@ int MRemoveEntryList(MLIST *list, ATLISTENTRY *entry);
 // Takes the entry off without looking for it.
 void MUnlinkEntry(MLIST *list, ATLISTENTRY *entry);
 
-// Return null where the list ends. Unlike ATListNext() and ATListPrev(), MListNext() and
-// MListPrev() also do for the list's own head.
+// Return null where the list ends. For the list's own head, where ATListNext() gives the first
+// entry and ATListPrev() the last, MListNext() and MListPrev() return null too.
 ATLISTENTRY *MListHead(MLIST *list);
 ATLISTENTRY *MListTail(MLIST *list);
 ATLISTENTRY *MListNext(MLIST *list, ATLISTENTRY *entry);

@@ -189,7 +189,7 @@ TEST_F(Copies, that_are_enlarged_fill_paper_longer_than_the_glass)
     const copy_plan plan = copy_make_plan({.conf = conf});
     scanvar *settings = copy_make_scanvar(plan);
     ASSERT_TRUE(settings);
-    constexpr int legal_height = 1400, margins = 50;
+    constexpr int legal_height = 1400, margins = 50;  // in hundredths of an inch
     EXPECT_GT(2 * copy_scan_area(plan, *settings).height, legal_height - margins);
     scanvar_delete(settings);
 }

@@ -10,7 +10,7 @@ namespace {
 
 enum bspi_register : std::uint32_t { BspiCtrl = 0x00, BspiFifo = 0x20, BspiStatus = 0x30 };
 
-constexpr std::uint32_t status_busy = 0x100;
+constexpr std::uint32_t status_busy = 0x100;      // the bits below hold the received byte
 constexpr std::uint32_t ctrl_end_pulse = 0x8000;  // low for a moment when a command has ended
 
 // Entries of BspiFifo.

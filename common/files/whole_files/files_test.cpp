@@ -30,7 +30,7 @@ TEST_F(Files, say_why_they_cant_be_written_or_read)
     char *data = nullptr;
     EXPECT_EQ(file_write_all(nullptr, "x", 1), file_no_argument);
     EXPECT_EQ(file_write_all("/tmp/a", "x", 0), file_no_argument);
-    EXPECT_EQ(file_write_all("/data/a", "x", 1), file_not_opened);
+    EXPECT_EQ(file_write_all("/data/a", "x", 1), file_not_opened) << "it can only be read";
     const std::string too_much(70'000'000, 'x');  // the volume has 64 MiB
     EXPECT_EQ(file_write_all("/tmp/a", too_much.data(), too_much.size()), file_not_written);
     EXPECT_EQ(readfile_into_ram("/tmp/a", nullptr, nullptr), file_no_argument);

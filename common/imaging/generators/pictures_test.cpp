@@ -218,6 +218,7 @@ TEST_F(Pictures, in_four_colours_keep_their_planes_apart)
         for (int color = 0; color < plane_colors; ++color) {
             const picture &plane = got.planes[color];
             EXPECT_EQ(plane.rows, image.rows);
+            // A plane that passes in one strip may end with a row more.
             EXPECT_TRUE(whole.planes[color].bytes.starts_with(plane.bytes)) << mode_id << color;
             EXPECT_NEAR(coverage(plane, 0, 0, 24), 0.5, 0.05);
         }

@@ -106,13 +106,15 @@ TEST_F(JpegCompress, reads_no_more_than_the_source_has)
 
 namespace {
 
+constexpr unsigned pure_noise = 256;  // the file is larger than its pixels
+
 struct page_case {
     const char *name;
     int width, height, planes;
     int rows;  // that the caller really supplies
     bool pad = false;
     int file_height;
-    unsigned noise = 8;
+    unsigned noise = 8;  // of picture::waves()
 
     friend void PrintTo(const page_case &c, std::ostream *out) { *out << c.name; }
 };
@@ -133,6 +135,7 @@ constexpr page_case page_cases[] = {
      .rows = 101,
      .pad = true,
      .file_height = 300},
+    // The codec takes 296 rows of such a page at a time.
     {.name = "short_at_the_end_of_a_pass",
      .width = 100,
      .height = 300,
@@ -145,14 +148,14 @@ constexpr page_case page_cases[] = {
      .planes = 1,
      .rows = 68,
      .file_height = 68,
-     .noise = 256},
+     .noise = pure_noise},
     {.name = "short_after_the_header_has_gone",
      .width = 256,
      .height = 263,
      .planes = 1,
      .rows = 260,
      .file_height = 263,
-     .noise = 256},
+     .noise = pure_noise},
 };
 
 }  // namespace
@@ -169,7 +172,7 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
     for (bool software : {false, true}) {
         jpeg_session_t *session = jpeg_strip_compress_open(software);
         ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, 300, c.planes,
-                                           c.noise > 8 ? 100 : 90),
+                                           c.noise == pure_noise ? 100 : 90),
                   1);
         jpeg_strip_compress_set_callbacks(
             session,

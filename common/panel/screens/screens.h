@@ -20,7 +20,8 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state);
 // host. True until the user has read that.
 bool CP_has_lost_copies();
 
-// Whether paper was put into the tray, and the user wants to be asked which it is.
+// Whether paper was put into the tray, and the user wants to be asked which it is. `events` is a
+// set of panel_event.
 bool panel_asks_about_paper(std::uint32_t events);
 
 // What every home does: asks about new paper in the tray, and tells of paper in the feeder. Returns

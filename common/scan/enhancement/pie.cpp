@@ -87,6 +87,7 @@ void pie_reset_blocks()
     pie_wdma_reset();
 }
 
+// Halts unless the matrix still holds the zeros of pie_reset().
 void load_matrix(std::uint32_t address, const scan_matrix &matrix)
 {
     for (std::int32_t coefficient : matrix) {

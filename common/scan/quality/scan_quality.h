@@ -16,15 +16,16 @@ enum siq_id : std::uint32_t {
     siq_copy_brightness = 26,
     siq_sharpness = 27,
 };
-// Whether the stored file of the scanvar's class has this setting. The file's value then stays.
+// Whether the stored file of the scanvar's class has this setting, a siq_id. The file's value then
+// stays.
 bool scanvar_siq_locked(const scanvar &sv, std::uint32_t id);
 // Applies the stored file of the scanvar's class.
 void scanvar_siq_merge(scanvar &sv);
 // Prints all settings as such a file would have them.
 void scanvar_siq_print(const scanvar &sv);
 
-// Build these tables again after a change of what they depend on: sharpness; gamma, clip levels and
-// tint; gamma and clip levels, and the brightness of black-and-white scans.
-SCANERR scanvar_build_sharpening(scanvar &sv);
-void scanvar_build_color_curves(scanvar &sv);
+// These make a table from the scanvar's settings. Call them again when one of those has changed.
+SCANERR scanvar_build_sharpening(scanvar &sv);  // from the sharpness
+void scanvar_build_color_curves(scanvar &sv);   // from gamma, clip levels and tint
+// From gamma and clip levels, and for black-and-white scans from the brightness.
 void scanvar_build_pic_tone(scanvar &sv);

@@ -11,7 +11,7 @@
 
 struct IOReg;
 
-// --- messages. `status` counts in answers.
+// --- messages. `status` is for answers; with e_AbortJob it tells why the job has ended.
 
 int send_cmd(IOReg *pipe, std::uint32_t message, scan_pkt_status status = e_Success,
              std::uint32_t param1 = 0);

@@ -167,6 +167,8 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         tx_semaphore_get(req.job_finished, client_check_ticks);
         job = status_of_job(req);
     }
+    // Held again: the printer has given up waiting for the rest of the document, which the client
+    // may send once more.
     if (job.state == SMJOB_STATE_PENDING_HELD)
         smjob_set_job_user_data(req.job_id, nullptr);
     else

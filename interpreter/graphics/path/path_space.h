@@ -55,7 +55,8 @@ struct PDIpath {
     bool expanding_path;      // pathGrow() is at work, so the reclaimer leaves the arrays alone
 };
 
-// Creates the table of spaces and registers its reclaimer. False without memory.
+// Creates the table of spaces and registers its reclaimer. A small one has fewer spaces, which grow
+// in smaller steps. False without memory.
 bool pathSpaceInit(PDIstate *state, bool small);
 void pathSpaceTerm(PDIstate *state);
 

@@ -145,6 +145,7 @@ private:
         length = kind == ESCAPE ? 1 : std::min(length, uel_length) + 1;
 
         if (kind == ESCAPE) {
+            // A sequence that is broken off before a value ends an image, too.
             if (was == VAL)
                 HPrasterEnd();
         } else if (was == TXT) {

@@ -1,7 +1,8 @@
 // pjl_files.h: the PJL commands that store, delete and arrange files.
 //
 // A PJL path is a volume, "0:", and names with backslashes between them. Volumes are the partitions
-// of the file-system interface in their order; errors become the device status.
+// of the file-system interface in their order; errors become the device status. PJLhandler
+// (pjl_parser.h) says what the functions with CMD are given.
 #pragma once
 
 #include <span>

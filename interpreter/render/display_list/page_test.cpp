@@ -60,6 +60,7 @@ TEST_F(Page, needs_a_size)
 {
     EXPECT_FALSE(DLpageContextCreate(&state, colorFormatK1, 0, 10, 128));
     EXPECT_FALSE(DLpageContextCreate(&state, colorFormatK1, 10, -1, 128));
+    // Rounded up to whole words, this width is beyond INT16_MAX.
     EXPECT_FALSE(DLpageContextCreate(&state, colorFormatK1, 32767, 10, 128));
 }
 
@@ -209,7 +210,7 @@ TEST_F(Page, marks_its_bands_with_stripes_on_request)
     std::uint32_t plain = page->Checksum(nullptr);
     EXPECT_EQ(plain, 0u);
     start(colorFormatK1);
-    OMSetCurrentInt(OMSTRIPE, OMQA, 8);
+    OMSetCurrentInt(OMSTRIPE, OMQA, 8);  // dashes of 8 pixels in the first row of each band
     EXPECT_NE(page->Checksum(nullptr), plain);
     test_surface rows(colorFormatK1, {0, 127, 639, 128});
     page->DLRender(&rows);

@@ -55,6 +55,7 @@ int configure(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
+// An interface's type has the same number as its index.
 int tell_type(dlan_interface &iface, wireless_request &request)
 {
     *caller<std::uint32_t>(request) = iface.if_index;
@@ -126,7 +127,7 @@ int aggregation(dlan_interface &iface, wireless_request &request)
 
 // --- power and radio
 
-// le16 flags (0: get), le16 mode, parameters: see WLAN_REQ_UAP_PS_MODE in uap_requests.cpp
+// le16 flags (0: get), le16 mode, parameters: see WLAN_REQ_UAP_PS_MODE in ../station/sleep.cpp
 int power_mode(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t record_size = 28;

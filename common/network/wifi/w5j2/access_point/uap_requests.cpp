@@ -83,7 +83,8 @@ int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
-// --- sleep of the module while it is an access point: flags (2), mode (2), parameters
+// --- sleep of the module while it is an access point: flags (2), mode (2), parameters, which
+// ../station/sleep.cpp takes apart
 
 int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
