@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::size_t too_many = 128;  // frames for one receiver, when memory is short
+constexpr std::size_t too_many = 128;  // frames in one queue, when the interface has to drop some
 
 unsigned last_interface;
 
@@ -45,7 +45,7 @@ wlan_tx_peer make_peer(dlan_priv_rec &priv, const wifi_address &address)
         peer.is_paused = station->power_save;
     }
     for (wlan_tid_queue &queue : peer.queues)
-        queue.session_threshold = tx_time_get() & 15;  // by chance
+        queue.session_threshold = tx_time_get() & 15;  // random, up to 15
     return peer;
 }
 
