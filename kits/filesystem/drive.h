@@ -13,7 +13,9 @@ constexpr std::uint32_t fskit_signature = 0xAA55;
 enum fskit_drive_code : int {
     fskit_drive_flush = 5,
     fskit_drive_eject = 10,
-    fskit_directory_changed = 69,  // an entry was added, changed or removed
+    // A directory was made, or an entry removed, renamed or given other permissions. New files
+    // aren't announced.
+    fskit_directory_changed = 69,
 };
 
 struct fskit_drive {

@@ -1,4 +1,5 @@
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <functional>
 
@@ -202,7 +203,7 @@ TEST_P(Volume, writes_anywhere_in_a_file)
     for (std::uint32_t place : {0u, 511u, 512u, 9000u, 4096u, 19000u}) {
         std::string piece(place % 1000 + 1, static_cast<char>('a' + place % 26));
         expected.replace(place, piece.size(), piece);
-        ufs_lseek(nullptr, file, place, 0);
+        ufs_lseek(nullptr, file, place, SEEK_SET);
         ufs_write(nullptr, file, piece.data(), static_cast<std::int64_t>(piece.size()));
     }
     expected.resize(19001);  // the last piece is one byte at 19000
@@ -264,6 +265,7 @@ TEST_F(Drive, is_found_again_in_its_partition)
     write("/disk/file", "kept");
     ufs_mkdir(nullptr, "/disk/dir");
     ufs_unlink(nullptr, "/disk/none");
+    // Of the new directory; a new file isn't announced.
     EXPECT_THAT(drive.codes, testing::ElementsAre(fskit_directory_changed));
 
     int open = ufs_open(nullptr, "/disk/file", UFS_READ_ONLY);
@@ -317,10 +319,10 @@ TEST_F(FileSystemStart, precedes_that_of_the_services)
     sys_init_create_flags();
     ufs_init();
     fs_thread_start();
-    EXPECT_EQ(ufs_stat(nullptr, "/tmp", nullptr), -1);
+    ufs_stat_t status;
+    EXPECT_EQ(ufs_stat(nullptr, "/tmp", &status), -1);
     SysInitDone(0);
     SysWaitForInit();
-    ufs_stat_t status;
     EXPECT_EQ(ufs_stat(nullptr, "/tmp", &status), 0);
     file_system_wait_until_ready();
 }

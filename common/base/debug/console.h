@@ -1,7 +1,7 @@
 // console.h: starts the debug console, and switches its input and output.
 //
-// Output is on until the console's thread first runs, and input is off. The panel's service keys
-// switch both.
+// Both are off after the start, until they are switched on with the functions below, as the panel's
+// service keys do. Only text from before the output thread's first run is sent all the same.
 #pragma once
 
 #include <cstdint>

@@ -14,7 +14,7 @@ using halt_hook = void (*)();
 
 struct {
     halt_hook hooks[20];
-    unsigned entries;  // of dbg_run_assert_hooks(): a hook or the report may fail, too
+    unsigned halts;  // calls of dbg_run_assert_hooks(): a hook or the report may fail, too
 } halt;
 
 // Sends what the console's thread hasn't sent yet.
@@ -52,13 +52,13 @@ void dbg_clear_assert_hooks()
 void dbg_run_assert_hooks()
 {
     cpu_set_irq_masked(true);
-    ++halt.entries;
-    if (halt.entries == 1) {
+    ++halt.halts;
+    if (halt.halts == 1) {
         for (halt_hook hook : halt.hooks)
             if (hook)
                 hook();
         dbg_drain_polled();
-    } else if (halt.entries == 2) {
+    } else if (halt.halts == 2) {
         dbg_polled_puts("\n\rWhoops (double faulted?) !!!\n\r\n\r");
     } else {
         cpu_stop();

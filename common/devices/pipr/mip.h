@@ -49,7 +49,8 @@ struct mip_cfg_t {
     std::uint32_t *tie_lut = nullptr;  // the tie table, of mip_table_words, or none
 };
 
-// M2 and M3 make three rows of two. M1 and M2 depend on the paper.
+// M2 and M3 make three rows of each two. M1 and M2 depend on the paper. pipr_configs.cpp says which
+// pipe uses which.
 extern mip_cfg_t mip_settings_bypass, mip_settings_m1, mip_settings_m2, mip_settings_m3,
     mip_settings_m4, mip_settings_m5, mip_settings_m6;
 
@@ -71,7 +72,7 @@ std::uint16_t mip_get_line_delay(const mip_handle_t *handle, bool is_last_strip)
 std::uint32_t mip_get_pixel_count(const mip_handle_t *handle);
 
 // The block is locked from the restore to the save. Both do nothing without a handle. `slot`
-// selects the table by which toner is counted.
+// selects the table by which toner is counted; the save ignores it.
 void mip_restore_state(mip_handle_t *handle, std::uint8_t slot);
 void mip_save_state(mip_handle_t *handle, std::uint8_t slot);
 

@@ -125,6 +125,7 @@ std::string mime_attachment_header(std::string_view name)
     std::ranges::replace(quoted, '"', '\'');
     std::string text = "--" BOUNDARY "\r\nContent-Type: ";
     text.append(type_of(name)) += "; name=\"" + quoted + "\"\r\n";
+    // The second empty line is part of the data, where Base64 ignores it.
     return text +
            "Content-Transfer-Encoding: base64\r\n"
            "Content-Disposition: attachment; filename=\"" +

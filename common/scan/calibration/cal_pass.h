@@ -4,7 +4,7 @@
 //
 // With the target SCAN_TARGET_CAL_STILL a pass stands, with SCAN_TARGET_CAL_ALT it moves over the
 // strip. It gives all its rows at once, uncorrected, with 16 bits a pixel. All of it runs on the
-// scan task, with a calibration's scanvar on top of that task's stack.
+// scan task, while scanvar_current() is the calibration's. `who` names the caller in the log.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,8 @@ constexpr std::uint32_t cal_most_rows = 600;  // of a pass
 
 // Sets the scanvar's area to the whole sensor, and the case's sizes.
 void cal_horizontal_setup(calibration_case &cal);
-// How many rows a pass has: "cal_max_lines_avg_300" and its like in the scan data store, or a
-// default.
+// How many rows a pass has, unless it moves over the strip: "cal_max_lines_avg_300" and its like in
+// the scan data store, or a default.
 std::uint32_t cal_get_max_lines_avg(std::uint32_t dpi);
 
 struct cal_rows {

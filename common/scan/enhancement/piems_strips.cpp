@@ -79,6 +79,7 @@ void piems_rdma_set_mf_pad()
 {
     int cnt = 0;
     piems_for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &) {
+        // This forgets the colour shift's rows. Scans use the predictor, which ignores the size.
         if (!ms.mf_pad)
             ms.xy_strip_size = ms.dma_strip_size - pie_filter_rows;
         ms.mf_pad = true;

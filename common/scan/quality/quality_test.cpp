@@ -78,7 +78,7 @@ TEST_F(ScanQuality, gives_greys_back_as_they_were)
         greys.push_back({level, level, level});
     struct {
         scanvar *(*make)();
-        int tolerance;
+        int tolerance;  // wide for the copy, whose curve is made for paper
     } const cases[] = {{scanplat_new_smjob_mono_scan_scanvar, 4},
                        {scanplat_new_mono_copy_picture_scanvar, 20},
                        {scanplat_new_smjob_color_scan_scanvar, 4},

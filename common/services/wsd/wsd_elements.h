@@ -1,4 +1,4 @@
-// wsd_elements.h: what both services do with the elements of tickets and answers.
+// wsd_elements.h: what the print and the scan service do with elements of tickets and answers.
 #pragma once
 
 #include <span>

@@ -49,7 +49,8 @@ TEST(Pcl5Cursor, goes_where_the_commands_say)
         {job("^&l5F") + repeated(6, "\n"), 0, first_line + 100, 2},
         {job("^&l0L") + repeated(65, "\n"), 0, first_line + 6500 - paper_length, 2},
         {"^&a+65R", 0, first_line + 6500 - paper_length, 2},
-        {"^&l48C^&a+32767R", 0, top_margin + 450, 3},  // a line is an inch
+        // Lines of an inch: a move that is too long for the next page ends on the one after it.
+        {"^&l48C^&a+32767R", 0, top_margin + 450, 3},
         {"  \f", 120, first_line, 2},
         // Vertical tabs: channel 5 has every third line, 2 the last, 1 the first and 3 all lines.
         {"  ^&l5V^&l5V", 0, first_line + 600},

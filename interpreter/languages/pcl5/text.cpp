@@ -77,7 +77,8 @@ bool is_printable(int code)
     return set_has_them && PDIf->fontType >= FONT_PC;
 }
 
-// What a one-byte font prints for a code of two bytes.
+// What a one-byte font prints for a code of two bytes: the code itself where the symbol set has
+// such codes, else its low byte if that is 0x80 to 0x9f, else a blank.
 int narrowed(int code)
 {
     PDIfontType type = PDIcurrentSymbolSet().type;
@@ -129,6 +130,7 @@ bool overstrike(int code, bool ignore_missing)
 bool print_in_line(int code, bool ignore_missing)
 {
     wrap_before(code);
+    // Without wrapping, what begins at the right limit is lost; so is what lies above the page.
     if (!options.wrap && (HPGetX() >= printer.rightLimit_piu || HPGetY() + printer.unitX_piu < 0))
         return false;
     parse.advanceIsCached = false;

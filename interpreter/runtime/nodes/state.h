@@ -16,5 +16,6 @@ struct stateManager {
 
 extern stateManager stState;
 
-// Leaves the event for the node, which asks next.
+// Puts the event on the stack from which nodes take what they do next: the last one comes first.
+// `node` is only for the trace.
 void stPush(STnode *node, int event, void *detail);

@@ -29,7 +29,7 @@ enum wifi_number : std::uint8_t {
     WIFI_ENC_MODE,       // a wifi_enc_mode_t
     WIFI_WEP_AUTH_MODE,  // a wifi_wep_auth_t
     WIFI_WEP_KEY_LEN,    // only stored: the key itself tells its length
-    WIFI_CHANNEL,        // isn't applied: it follows the station's network
+    WIFI_CHANNEL,        // isn't applied: the printer's own network reads it when it starts
     WIFI_COMM_MODE,      // a wifi_comm_mode_t, of the station only
     WIFI_WFD_ENABLED,
     WIFI_WPS_PIN_ENABLED,

@@ -11,6 +11,7 @@ class parser_job;
 
 constexpr std::string_view jpeg_signature = "\xFF\xD8\xFF";
 
-// Reads one photo, from its signature on, and the files that a camera has appended to it. A photo
-// that comes in place of these is printed, too. Returns whether all pages were sent.
+// Prints one photo, from its signature on, and skips the files that a camera has appended to it.
+// When these were removed and another photo follows, that is printed, too. Returns whether all
+// pages were sent.
 bool jpeg_print_picture(parser_job &job);

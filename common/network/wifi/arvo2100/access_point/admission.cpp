@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::size_t challenge_size = 128, max_authenticated = 32;
+constexpr std::size_t challenge_size = 128, max_candidates = 32;
 constexpr std::uint32_t association_limit_ticks = 5 * TX_TICKS_PER_SECOND;
 constexpr std::size_t auth_fields = 6;  // algorithm, transaction and status, two bytes each
 
@@ -45,7 +45,7 @@ candidate &add_candidate(const wifi_address &mac)
         *known = {mac, tx_time_get()};
         return *known;
     }
-    if (candidates.size() == max_authenticated)
+    if (candidates.size() == max_candidates)
         candidates.pop_front();
     return candidates.emplace_back(candidate{mac, tx_time_get()});
 }
@@ -89,7 +89,7 @@ arvo_status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi
 
 void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
 {
-    // It begins anew.
+    // The station begins anew.
     if (std::uint8_t link_id = arvowifi_find_link_id(station))
         arvowifi_sta_del(vif, link_id);
     std::vector<std::uint8_t> element;

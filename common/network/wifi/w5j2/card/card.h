@@ -100,7 +100,7 @@ void wosl_send_scan_event();
 void wosl_send_custom_event(std::string_view text, byte_span data = {});
 void wosl_send_mic_failure_event(bool pairwise);
 
-// An event for the handlers of ../control/w5j2_events.h. `data` begins with its number (4).
+// An event for the handlers of ../control/w5j2_events.h. `data` begins with its number, in 4 bytes.
 void wosl_forward_event(dlan_interface &iface, byte_span data);
 
 // --- for the private commands and the wireless extensions, which ../ioctls defines

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::size_t long_queue = 128;  // frames of one priority for one receiver
+constexpr std::size_t too_many = 128;  // frames in one queue, when the interface has to drop some
 
 unsigned last_interface;  // that had its turn
 
@@ -45,7 +45,7 @@ wlan_tx_peer make_peer(dlan_priv_rec &priv, const wifi_address &address)
         peer.is_paused = station->power_save;
     }
     for (wlan_tid_queue &queue : peer.queues)
-        queue.session_threshold = tx_time_get() & 15;  // 0 to 15, by chance
+        queue.session_threshold = tx_time_get() & 15;  // random, up to 15
     return peer;
 }
 
@@ -196,7 +196,7 @@ void wlan_wmm_shed_one(dlan_priv_rec &priv)
         irq_guard masked;
         for (wlan_tx_peer &peer : wlan_data_of(priv).peers)
             for (wlan_tid_queue &queue : peer.queues)
-                if (!oldest && queue.frames.size() > (peer.is_paused ? 0 : long_queue)) {
+                if (!oldest && queue.frames.size() > (peer.is_paused ? 0 : too_many)) {
                     oldest = std::move(queue.frames.front());
                     queue.frames.pop_front();
                 }
