@@ -34,7 +34,7 @@ void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size
 void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size);
 // The alignment is raised to a power of two.
 void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size);
-// The same on a side of the heap that needn't be the limiter's.
+// The same on the low or the high side of the heap (see heap_layout.h), whatever the limiter's is.
 void *mspace_memalign_at(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size,
                          bool on_high_side);
 // The block must belong to the limiter.

@@ -73,7 +73,7 @@ const char *jpeg_dev_name(const jpeg_dev_desc_t *dev);
 
 // Gives the session an open device. Returns the one that it had before, if any.
 jpeg_dev_desc_t *jpeg_attach_dev(jpeg_session_t *session, jpeg_dev_desc_t *dev);
-// Close the session's device, if it has one. They return 0 and -1 in any case.
+// Close the session's device, if it has one. The first always returns 0, and the second -1.
 int jpeg_detach_dev(jpeg_session_t *session);
 int jpeg_hw_idle(jpeg_session_t *session);
 // Only logs, and gives -1 as the status. Returns 0, or -1 without a session.

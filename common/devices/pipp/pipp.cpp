@@ -150,6 +150,8 @@ void pipp_pwr_init()
 
 }  // namespace
 
+// Print modes (common/imaging/generators/pipe_modes.cpp) and self-tests name these by their number,
+// so those that are equal stay.
 constexpr color_pipe_cfg_t color_pipe_cfg_array[] = {
     color_pipe(0, four_planes),
     color_pipe(1, black_plane),

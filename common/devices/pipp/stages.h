@@ -19,7 +19,7 @@ struct pogo_margin_t {
 
 struct contone_pogo_cfg_t {
     bool pad_b9, pad_b8;
-    std::uint32_t pad_mode;
+    std::uint32_t pad_mode;  // bits 0 to 2, whose meaning isn't known
     bool pad_b3;
 };
 void contone_pogo_set_config(const contone_pogo_cfg_t *cfg);

@@ -245,7 +245,7 @@ void pipr_save_state(std::uint8_t slot, std::uint8_t mip_slot, pipr_pipe_kind ki
     if (kind != pipr_kind_wide_threshold)
         mip_save_state(mip, mip_slot);
     yipi_save_state(slot);
-    accum_save_state(mip_slot);
+    accum_save_state(mip_slot);  // its totals are kept by colour
 }
 
 int pipr_set_config(const pipr_cfg_t *cfg)

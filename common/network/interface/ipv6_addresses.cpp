@@ -82,7 +82,7 @@ bool ipv6_addr_list_remove(net_iface_ctxt &iface, const address_record &record)
 }
 
 // Preferred addresses come before deprecated ones, and these before duplicates. Among equals the
-// longer lifetime comes first, where an infinite one counts as -1.
+// longer lifetime comes first, but an infinite one last: it counts as -1.
 void ipv6_addr_list_insert(net_iface_ctxt &iface, address_record &record)
 {
     if (tm_is_link_local(record.address.addr))

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 
-// What screens are entered with. Those that cancel, and the warm-up, are only answers of
-// jobsts_new().
+// What screens are entered with. "_FROM_COPY" and the like name the home that the screen returns
+// to. Those that cancel, and the warm-up, are only answers of jobsts_new().
 enum uiapp_state_t : std::uint8_t {
     UI_STATE_INIT = 0,
-    UI_STATE_PRINTING_MENU = 3,
-    UI_STATE_BACK = 6,  // an answer: to the home screen
+    UI_STATE_PRINTING_MENU = 3,  // nothing enters it
+    UI_STATE_BACK = 6,           // an answer: to the home screen
     UI_STATE_PWRSAVE = 7,
     UI_STATE_COPYING = 9,
     UI_STATE_COPYING_ID = 10,
@@ -21,7 +21,7 @@ enum uiapp_state_t : std::uint8_t {
     UI_STATE_SCANNING_FROM_COPY = 16,
     UI_STATE_SCANNING_FROM_ID = 17,
     UI_STATE_SCANNING_FROM_BILL = 18,
-    UI_STATE_SCANNING_FROM_MENU = 19,
+    UI_STATE_SCANNING_FROM_MENU = 19,  // nothing enters it
     UI_STATE_SCAN_CANCELING = 20,
     UI_STATE_WARMUP = 21,
     UI_STATE_STAY = 23,  // an answer: stay in the calling screen

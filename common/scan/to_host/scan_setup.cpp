@@ -14,6 +14,7 @@ namespace {
 constexpr std::int32_t smallest_window = 10;
 constexpr std::int32_t largest_term = 32767;  // of a scale
 
+// VerifySettings() lets the third pass, but scanapp_create_scanvar() refuses it.
 enum scan_type : std::int32_t { mono = 0, color = 1, unknown_color = 2 };
 
 bool is_within(std::int32_t value, std::int32_t low, std::int32_t high)

@@ -114,7 +114,7 @@ void GLapplyLineType(const GLLineType &type)
     if (!gsSetDashPattern(pPDIstate, phase, std::span(dashes).first(pattern.dashCount + odd),
                           adaptive ? PDI_DASH_ADAPTIVE : PDI_DASH_FIXED))
         GLoutOfMemory();
-    if (type.type == 0 || type.type == -1)
+    if (type.type == 0 || type.type == -1)  // they draw dots, one at each corner
         pPDIstate->line.join = PDI_JOIN_NONE;
 }
 

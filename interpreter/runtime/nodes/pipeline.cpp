@@ -59,7 +59,7 @@ bool let_node_go(STpipeline *pipeline, STnode *node, int force)
              pipeline->name);
     nodePrint("pipelineDelete: cannot delete a pipeline\n");
     if (node->status == NODE_STATUS_SLEEPING)
-        pipeline->status = PIPELINE_CREATED;
+        pipeline->status = PIPELINE_CREATED;  // it stays for the next job
     else
         DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: node %s has bad status {%s}\n",
                  node->name, nodeGetStatusName(node));

@@ -147,16 +147,17 @@ int set_channel(bool start, const settings &wanted)
 }
 
 // The test signal is made of the probe requests of a scan that repeats. The layout is in
-// ../station/scan.cpp; what the pause says here is the maker's secret.
+// ../station/scan.cpp.
 int arvo_etf_tx_scan(std::uint8_t rate, const settings &wanted)
 {
     constexpr std::uint8_t requests = 255, channels = 2, names = 1, probe_pause = 1;
+    constexpr std::uint32_t scan_pause = 0x007800BA;  // what it says is the maker's secret
     constexpr std::uint32_t least_ms = 10, most_ms = 11, name_length = 4;
     int channel = wanted.first_channel();
     return wsm_request(WSM_SCAN, 0, [&](byte_writer &out) {
         out.fill(3);
         out.u8(rate);
-        out.be32(0x007800BA);
+        out.be32(scan_pause);
         out.u8(requests);
         out.u8(channels);
         out.u8(names);

@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::uint16_t ht_capabilities = 0x0120;  // short guard interval, one STBC stream
 constexpr std::uint16_t short_guard_interval = 0x0060;
-constexpr std::uint8_t ampdu_parameters = 0x02;
-constexpr std::uint8_t all_queues = 15;  // a mask, for U-APSD
+constexpr std::uint8_t ampdu_parameters = 0x02;  // aggregates of up to 32 KiB
+constexpr std::uint8_t all_queues = 15;          // a mask, for U-APSD
 constexpr unsigned txop_unit_us = 32;
 constexpr std::uint32_t last_edca_word = 200;  // its meaning is the maker's secret
 
@@ -65,12 +65,12 @@ void write_wmm_header(byte_writer &out, std::uint8_t length, wmm_subtype subtype
 //     id | length | capabilities (2) | A-MPDU parameters | set of MCS (16) | 0 (7)
 void arvo_write_ht_capabilities(byte_writer &out)
 {
-    constexpr std::uint8_t length = 26, all_streams = 0xFF, tx_set_defined = 1;
+    constexpr std::uint8_t length = 26, mcs_0_to_7 = 0xFF, tx_set_defined = 1;
     out.u8(WIFI_ELEMENT_HT_CAPABILITIES);
     out.u8(length);
     out.le16(ht_capabilities);
     out.u8(ampdu_parameters);
-    out.u8(all_streams);
+    out.u8(mcs_0_to_7);
     out.fill(11);
     out.u8(tx_set_defined);
     out.fill(10);

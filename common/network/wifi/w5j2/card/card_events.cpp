@@ -1,5 +1,5 @@
-// card_events.cpp: what the core's events do to the interfaces, and who is told of them. In the
-// main loop's thread, so nothing here waits for the module.
+// card_events.cpp: what the core's events do to the interfaces, and who is told of them. The core
+// waits meanwhile, so nothing here may wait for the module.
 #include <algorithm>
 #include <utility>
 
@@ -48,8 +48,9 @@ constexpr struct {
     {DLAN_EVENT_OBSS_SCAN, "EVENT=OBSS_SCAN_PARAM"},
 };
 
-// A station that joins may have sent more elements than fit. Its address is among the first bytes.
-constexpr std::size_t most_data_of_joined = 236, least_data_of_joined = 6;
+// A station that joins may have sent more elements than fit behind the text. Then only its address
+// goes on, which comes first.
+constexpr std::size_t most_data_of_joined = 236, address_of_joined = 6;
 
 void send_text(std::uint32_t event, byte_span data)
 {
@@ -57,11 +58,11 @@ void send_text(std::uint32_t event, byte_span data)
     if (known == std::end(event_texts))
         return;
     if (event == DLAN_EVENT_STA_JOINED && data.size() > most_data_of_joined)
-        data = data.first(least_data_of_joined);
+        data = data.first(address_of_joined);
     wosl_send_custom_event(known->text, data);
 }
 
-// The handlers of ../control/w5j2_events.h know these by other numbers.
+// Tells the handlers of ../control/w5j2_events.h, by the number that the event has there.
 void forward_number(std::uint32_t event)
 {
     wosl_forward_event(dlan_uap_interface(), dlan_bytes_of(event));

@@ -233,11 +233,11 @@ int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
         return -EFAULT;
     custom_ie_list list;
     std::memcpy(&list, request.data.pointer, sizeof list);
-    bool is_get = list.list_length == 0 || list.list_length == 2;
+    bool is_get = list.list_length == 0 || list.list_length == sizeof list.entries[0].index;
     dlan_request_rec elements{WLAN_REQ_CUSTOM_IE, is_get ? DLAN_GET : DLAN_SET};
     elements.write(list);
     int status = wosl_request_ioctl(iface, elements);
-    if (elements.result == DLAN_REGION_REFUSES)
+    if (elements.result == DLAN_REGION_REFUSES)  // which also stands for this
         return no_free_slot;
     if (status != DLAN_DONE)
         return -EFAULT;

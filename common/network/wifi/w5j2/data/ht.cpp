@@ -23,7 +23,7 @@ constexpr capability_bit user_bits[] = {
     {23, 5},  // short guard interval at 20 MHz
     {24, 6},  // and at 40 MHz
     {26, 8},  // receives STBC
-    {8, 14},  // others are to keep to 20 MHz, which takes nothing of the module
+    {8, 14},  // others are to keep to 20 MHz. Every module can say that
 };
 // What it has from ht_cap_chip.
 constexpr capability_bit chip_bits[] = {

@@ -104,7 +104,7 @@ TEST_F(PrivateCommands, answer_in_their_own_way)
         {"txpowercfg", {1, 2, 3}, {-EINVAL, {}}},
         {"sysclock", {160, 80, 160}, {0, {160, 80, 160}}},
         {"txbufcfg", {1}, {-EINVAL, {}}},
-        {"getsignal", {1, 2}, {-523, {}}},  // without a network
+        {"getsignal", {1, 2}, {-523, {}}},  // its own error without a network
         {"hssetpara", {}, {-EINVAL, {}}},
         {"11dclrtbl", {}, {0, {}}},
         {"port_ctrl", {0}, {0, {0}}},
@@ -126,6 +126,8 @@ TEST_F(PrivateCommands, answer_in_their_own_way)
     }
 }
 
+// What a sub-command gets that its family doesn't have stands with the family in
+// private_commands.cpp. The first number here belongs to none.
 TEST_F(PrivateCommands, refuse_unknown_numbers_as_their_families_do)
 {
     auto result = [](std::uint32_t number, std::uint16_t sub) {

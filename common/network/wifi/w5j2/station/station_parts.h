@@ -41,9 +41,8 @@ struct wlan_station_state {
     std::array<std::uint16_t, 10> rate_bitmaps{};
     std::uint32_t data_rate = 0;  // in 500 kbit/s; 0: automatic, or not known
 
-    // The values of WLAN_REQ_PS_PARAMETERS, in its order. What is known of them stands at "pscfg"
-    // in
-    // ../ioctls/private_commands.cpp.
+    // The values of WLAN_REQ_PS_PARAMETERS, in its order. ../ioctls/private_commands.cpp has their
+    // ranges, at "pscfg".
     std::array<std::uint16_t, 7> ps_params{0, 1, 0, 0, 10, 1000, 1};
 
     // What WLAN_REQ_ADDRESS_OFFLOAD has set: its bits, and the sleeping printer's addresses.

@@ -16,9 +16,10 @@ public:
     void add_read_sock(int socket, handler ready, void *context);
     void remove_read_sock(int socket);
 
-    // Once, after this time. Those with the same time are called in the order in which they came.
+    // Calls `expired` once, after this time. Those that are due together are called in the order in
+    // which they came.
     void add_timeout(unsigned milliseconds, handler expired, void *context);
-    // All that were added with these two.
+    // Removes all that were added with these two.
     void remove_timeout(handler expired, void *context);
 
     // Calls `drain` whenever it wakes, 100 ms apart at most, until stop().
