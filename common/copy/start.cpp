@@ -8,7 +8,7 @@ namespace {
 
 // clang-format off
 constexpr void (*copy[])() = {
-    copyapp_init_copy_config,  // before the scan manager's thread runs, which counts pages there
+    copyapp_init_copy_config,  // also loads the counters in which the scan manager counts its pages
     copyapp_init,
     copy_to_host_init,
 };

@@ -108,6 +108,7 @@ unsigned cut_descriptors(cdma_rest_t &rest, bool within_memory, std::uint32_t co
     return count;
 }
 
+// Invalidates whole lines only: the last one may also hold what lies behind the buffer.
 void maintain_cache(const cdma_rest_t &moved, cdma_flow_t flow, std::uint32_t control)
 {
     std::uint32_t line = cpu_get_dcache_line_size();
@@ -119,6 +120,7 @@ void maintain_cache(const cdma_rest_t &moved, cdma_flow_t flow, std::uint32_t co
         cpu_dcache_clean_range(bus_pointer<void>(moved.source), moved.length);
 }
 
+// The time-out ends nothing: cdma_isr() only acknowledges its interrupt.
 void set_time_out(unsigned channel, std::uint32_t time_out)
 {
     cdma_write_bits(channel, ChTimer, timer_count | timer_enable,

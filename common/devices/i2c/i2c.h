@@ -16,7 +16,7 @@ struct i2c_info_t {
 
 void i2cInit();
 
-// Returns -1 when memory is short.
+// Return 0; opening returns -1 when memory is short.
 int i2c_open(std::uint32_t device_address, std::uint32_t address_size, i2c_handle_t **handle);
 int i2c_close(i2c_handle_t *i2c);
 void i2c_get_info(const i2c_handle_t *Handle, i2c_info_t *info);

@@ -2,7 +2,8 @@
 //
 // The session's strip has the file as its source, and says how many rows the destination takes.
 // Whenever that is full, notify_ready gets the rows and names the next buffer. Rows are as wide as
-// the image in whole MCUs plus the video line padding, and the image is padded to whole MCU rows.
+// the image in whole MCUs plus the session's `video_line_padding`, and the image is padded to whole
+// MCU rows.
 #pragma once
 
 #include "common/devices/jpeg/jpeg_dev.h"
@@ -12,8 +13,8 @@
 // keeps the device.
 int jpeg_hw_decompress(jpeg_session_t *session);
 
-// One run over the session's strip. Returns the bytes of the last output, 0 when the run failed, or
-// -1 when it didn't begin.
+// One run over the session's strip. Returns how many bytes the last output buffer got, 0 when the
+// run failed, or -1 when it didn't begin.
 int jpeg_hw_decode(jpeg_session_t &session);
 
 // Opens the decoder, unless the session has a device. Returns the session's device, or null.

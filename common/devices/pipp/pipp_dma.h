@@ -13,7 +13,7 @@ constexpr std::uint32_t NUM_PIPP_ODMA_CHANNELS = 4;
 
 // The pipeline makes four lines at a time.
 constexpr std::uint32_t pipp_row_lines = 4;
-// In CRE mode it also reads so many lines above and below those.
+// For the colour registration enhancement (CRE mode), it also reads so many lines above and below.
 constexpr std::uint32_t pipp_cre_margin_lines = 2;
 
 struct pipp_idma_handle_t;

@@ -22,7 +22,8 @@ constexpr int white = 0xFF;
 tx_semaphore opening;
 pipp_idma_handle_t channels[NUM_PIPP_IDMA_CHANNELS];
 
-// The lines of the last strip at which the next window begins. Only one channel takes strips.
+// The last lines of the strip before, with which the next window begins. Only one channel takes
+// strips.
 struct {
     const std::byte *lines = nullptr;
     std::uint32_t count = 0;
@@ -58,7 +59,9 @@ const std::byte *white_lines(pipp_idma_handle_t *handle)
     return static_cast<const std::byte *>(handle->BOI_buffer);
 }
 
-// Queues every window that the held lines and the new ones fill, and holds the rest.
+// A window is what the pipeline reads to make one row: its lines and, in CRE mode, the margins
+// above and below. Queues every window that the held lines and the new ones fill, and holds the
+// rest.
 void add_windows(pipp_idma_handle_t &handle, const std::byte *lines, std::uint32_t count,
                  void *user_data, bool ends_buffer)
 {

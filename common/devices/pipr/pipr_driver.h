@@ -7,6 +7,7 @@
 #include "common/base/debug/memlog.h"
 #include "common/devices/pipr/pipr.h"
 
+// The registers of the pipeline and of its stages, which stages.h and mip.h describe.
 constexpr std::uint32_t pipr_base = 0xF9400000;
 constexpr std::uint32_t pipr_idma_bases[] = {0xF9401000, 0xF9402000};
 constexpr std::uint32_t contone_pad_base = 0xF9403000;

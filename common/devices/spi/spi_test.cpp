@@ -74,7 +74,7 @@ protected:
     spi_handle_t *spi = nullptr;
 };
 
-// The bus clock is 198 MHz. No divisor makes less than 3 kHz of it.
+// The bus clock of 198 MHz is divided by an even number, the largest of which leaves 3 kHz.
 TEST_F(Spi, runs_no_faster_than_asked_unless_that_is_too_slow_for_it)
 {
     const struct {

@@ -42,7 +42,8 @@ struct {
 constexpr std::uint32_t foreign_page = 0x20401901, another_foreign_page = 0x24808400;
 constexpr std::uint32_t foreign_duplex = 0xE5001221, foreign_prompt = 0xE5001231;
 
-// The status table lacks "engine_cooldown", so the panel goes on showing the state before.
+// The panel's own table (sys_status_table.h) lacks "engine_cooldown", so the panel goes on showing
+// the state before.
 constexpr struct {
     std::uint32_t first, last;
     const char *state;
@@ -113,7 +114,7 @@ constexpr bool stops_for_paper(std::uint32_t word)
     return word == status_paper_out || word == status_jam_at_feed;
 }
 
-// The status table lacks "engine_calibrating", too.
+// The panel's table lacks "engine_calibrating", too.
 const char *state_of_page(DOCTYPE document)
 {
     return document == e_CALPAGE        ? "engine_calibrating"
@@ -171,8 +172,8 @@ bool is_ignored(std::uint32_t word)
     return false;
 }
 
-// A word that comes again is handled only every second time. In between, the panel just looks at
-// its status again.
+// A word that comes again is handled only every second time; nobody knows why. In between, the
+// panel just looks at its status again.
 void handle_prn_evt(std::uint32_t word, DOCTYPE document)
 {
     constexpr std::uint32_t detail = 0x20000;  // a bit that this printer's words don't have

@@ -134,7 +134,7 @@ cal_error check_gains(const scan_triple<float> &gains)
 
 }  // namespace
 
-// Big steps until black crosses the target, and then a small one back.
+// Big steps until black crosses the target, and then a smaller one back.
 void offset_search::step(std::int32_t average)
 {
     constexpr std::int32_t black_target = 0x1400, highest_offset = 10160;

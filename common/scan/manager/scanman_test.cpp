@@ -186,6 +186,7 @@ TEST_F(ScanJob, ends_when_its_settings_fit_no_scan)
 {
     take_scanner();
     scanvar *settings = scanplat_new_color_scan_scanvar();
+    // Each is possible, but not both: the scan then has no resolution for the sensor.
     scanvar_set_dpi(*settings, 75);
     EXPECT_EQ(scanvar_set_xyscale(*settings, {{1, 16}, {1, 16}}), SCANERR_INVALID_PARAM);
     client->start(settings);

@@ -65,7 +65,8 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
     const std::uint32_t wanted_right = right;
     scerr = pic_marg_calc_fit(left, right, bits_per_pixel, pic_marg_fit_up);
     if (sv.line_rev) {
-        // The client sees the right end first, so what was added comes from the left.
+        // The client sees the right end first. So that its rows begin where they should, the added
+        // pixels go to the left end.
         const std::uint32_t added = std::min(right - wanted_right, left - leftmost);
         left -= added;
         right -= added;

@@ -36,7 +36,7 @@ std::string run(const std::string &data, std::function<void()> read)
     reading = read;
     auto install = [] {
         STnodeTask task = [](STnode *node) { return nodeServe(node, answer); };
-        STnodeType *types[] = {nodeTypeCreate("READ", task, nullptr, nullptr, 0, 0, 0, 0), nullptr};
+        STnodeType *types[] = {nodeTypeCreate("READ", task), nullptr};
         pipelineTypeCreate("READ", types);
     };
     interpreter_run result = interpreter_run_job(enter + data, {.on_start = install});

@@ -10,6 +10,7 @@
 // Each macro that plays has a call of its own.
 int PCL();
 
+// Whether HPFailJob() (commands.h) was called since HPClearFailure().
 bool HPJobHasFailed();
 void HPClearFailure();
 

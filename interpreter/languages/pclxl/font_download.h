@@ -8,5 +8,5 @@ void doBeginChar();
 void doReadChar();
 void doRemoveFont();
 
-// EndChar, and any abnormal end. Harmless without a download.
+// The operator EndChar. Also ends a download that was broken off; does nothing without one.
 void XLendFontDownload();

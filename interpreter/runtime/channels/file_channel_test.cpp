@@ -110,7 +110,8 @@ TEST_F(FileChannel, goes_on_after_a_failure)
     EXPECT_EQ(*data, 'e');
     io_omniConsume(omni, 5);
     io_omniPrint(omni, "test");
-    // What is consumed, delivered and received: each a buffer and a place in it.
+    // What is consumed, delivered and received: each a buffer and a place in it. The buffer of
+    // "abcd" is gone, so that of "efgh" has the number 0.
     EXPECT_THAT(console, testing::HasSubstr("CDR:    0[   1]|   0[   4]|   0[   4]\n"));
     io_omniConsume(omni, 3);
     EXPECT_FALSE(io_omniHasBuffers(omni));

@@ -2,6 +2,8 @@
 //
 // A language installs a pipeline type of its own name. The state manager makes the pipeline when a
 // job names it and deletes it when its node has returned, unless the node sleeps.
+//
+// Functions that return an int return 0 where nothing else is said.
 #pragma once
 
 #include <cstdint>
@@ -38,8 +40,8 @@ struct STpipeline {
     std::uint8_t status;  // STpipelineStatus
 };
 
-// `nodeTypes` ends with null and names one type. Null when memory is lacking.
 int pipelineTypePrologue();
+// `nodeTypes` ends with null and names one type. Null when memory is lacking.
 STpipelineType *pipelineTypeCreate(const char *name, STnodeType *const *nodeTypes);
 STpipelineType *pipelineTypeFindByName(const char *name);
 int pipelineTypeValidate(const STpipelineType *pipelineType);  // 0 unless null
@@ -49,9 +51,9 @@ int pipelineTypeEpilogue();
 // lacking, also for a null `nodeType`, which is what nodeTypeCreate() returned then.
 int pipelineInstall(STnodeType *nodeType);
 
+int pipelinePrologue();
 // Null when memory is lacking. A type has at most one pipeline: to create another one stops the
 // interpreter.
-int pipelinePrologue();
 STpipeline *pipelineCreate(STpipelineType *pipelineType);
 STpipeline *pipelineCreateByTypeName(const char *name);  // null for an unknown name, too
 STpipeline *pipelineFindByType(const STpipelineType *pipelineType);
@@ -64,7 +66,8 @@ void pipelineDeleteNodes(STpipeline *pipeline, int force);
 // Sets the pipeline's status after an event that one of its nodes has sent.
 void pipelineEvent(STpipeline *pipeline, STnode *node, int event, void *detail);
 
-// Ends the job on all nodes and lets them go, unless one of them still works.
+// Ends the job on all nodes and lets them go, unless one of them still works. `reason` is the event
+// that ended the job.
 int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason);
 void pipelineClearNodesJob(STpipeline *pipeline, STjob *job);
 

@@ -4,9 +4,9 @@
 struct OMoption;
 
 struct OMstate {
-    bool traceReady = false;  // getters and setters trace once the values are complete
-    bool defaultsUnlocked = true;
-    int language = 0;  // of option and value names
+    bool traceReady = false;       // getters and setters trace once the values are complete
+    bool defaultsUnlocked = true;  // false while a PJL password locks them
+    int language = 0;              // of option and value names
 };
 extern OMstate OMmanager;
 

@@ -66,8 +66,9 @@ bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk);
 std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const eapol_ptk &ptk,
                                           std::uint8_t protocol_version = 1);
 
-// Key data, by the method of the frame's version: 1 is RC4, which needs a new IV in each frame, and
-// 2 AES, which pads them where needed. Return false when they were changed, which only AES notices.
+// Encrypt and decrypt the key data, by the method of the frame's version: 1 is RC4, which needs a
+// new IV in each frame, and 2 AES, which pads the data where needed. Decrypting returns false for
+// data that was tampered with, which only AES notices.
 bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
 bool eapol_decrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
 

@@ -60,7 +60,8 @@ void draw_interface(ipage_settings &page)
                "Internal Page:send package = %d\n");
 }
 
-// What the interface has: the stored address may be another host's.
+// Asks the interface, not the settings: when another host has their address, the printer doesn't
+// use it.
 void draw_ipv4_value(ipage_settings &page, std::string_view label,
                      int (*get)(unsigned index, std::uint32_t *address), const char *log)
 {

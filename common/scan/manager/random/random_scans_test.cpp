@@ -128,6 +128,7 @@ TEST_P(RandomSettings, give_a_page_or_an_error)
         ++(client->scan(settings) ? pages : errors);
         scanvar_delete(settings);
     }
+    // Enough of each for the test to mean something.
     EXPECT_GT(pages, scans * 3 / 10);
     EXPECT_GT(errors, scans / 10);
 }

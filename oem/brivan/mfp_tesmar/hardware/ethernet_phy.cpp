@@ -13,7 +13,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_NETWORK);
 
 constexpr std::uint32_t phy_control = 0xFC102014;
 constexpr std::uint32_t phy_awake = 1u << 1;
-constexpr std::uint32_t phy_mode = 3u << 4;
+constexpr std::uint32_t phy_mode = 3u << 4;      // what it selects isn't known
 constexpr std::uint32_t phy_running = 1u << 28;  // 0 resets it
 constexpr std::uint32_t pulse_ticks = 2;
 
@@ -22,6 +22,7 @@ constexpr std::uint32_t pulse_ticks = 2;
 int eth_phy_config(const eth_phy_config_t **config)
 {
     static constexpr eth_phy_hooks_t hooks = {eth_phy_platform_init};
+    // For the two LEDs. Which events these modes show isn't known.
     static constexpr std::uint8_t output_modes[] = {4, 1};
     static constexpr eth_phy_config_t phy = {
         .func_table = &hooks,

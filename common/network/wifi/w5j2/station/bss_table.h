@@ -37,7 +37,8 @@ public:
     const bss_entry *find(const wifi_address &bssid, const std::string &ssid) const;
 
 private:
-    // The greatest one leaves a full table.
+    // How weak the signal is, or 0 for the name that is looked for. The greatest leaves a full
+    // table.
     unsigned distance(const bss_entry &entry) const;
 
     std::vector<bss_entry> entries_;

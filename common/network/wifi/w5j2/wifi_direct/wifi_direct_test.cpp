@@ -77,7 +77,8 @@ TEST_F(WifiDirect, hands_its_frames_to_the_module)
     EXPECT_EQ(wifidirect_send_sd_response(peer, {.text = "path=/print"}), 0);
     EXPECT_EQ(wifidirect_send_sd_comeback_request(peer), 0);
     EXPECT_EQ(wifidirect_send_sd_comeback_response(peer, {.protocol = wfd_service::UPNP}), 0);
-    EXPECT_EQ(wifidirect_send_action_frame(peer, 3, {}), 0);
+    constexpr std::uint8_t invitation_request = 3;
+    EXPECT_EQ(wifidirect_send_action_frame(peer, invitation_request, {}), 0);
 }
 
 TEST_F(WifiDirect, fails_without_its_interface)
@@ -98,7 +99,7 @@ TEST(WfdElements, have_their_sizes)
     EXPECT_EQ(attributes.p2p.size(), p2p_without_names + names);
     EXPECT_EQ(attributes.wps.size(), wps_without_names);
     config.invitation_flags = 1;
-    config.model_name = std::string(23, 'm');
+    config.model_name = std::string(23, 'm');  // gets a blank, and stands in the list twice
     attributes = wifidirect_build_config_ies(config);
     EXPECT_EQ(attributes.p2p.size(), p2p_without_names + names + invitation);
     EXPECT_EQ(attributes.wps.size(), wps_without_names + 2 * padded_model);

@@ -20,7 +20,7 @@ struct wps_method {
 const wps_device_data &wps_party_defaults();
 wps_uuid wps_device_uuid();
 
-// Somebody has cancelled the session, or the module goes. It stays so until the next session.
+// Somebody has cancelled the session, or the module has gone. It stays so until the next session.
 bool wps_user_abort();
 
 // So often a frame goes out when nobody answers.
