@@ -104,7 +104,7 @@ SCANERR pipe_wait()
     for (scan_msg_t message{}; message.msgType != SMSG_CMDQ_DONE;) {
         scos_mq_recv_timeout(scantask_get_msgq(), message, scos_wait_forever);
         if (message.msgType == SMSG_MECH_STATUS)
-            scan_cmdq_mech_status_change(static_cast<std::int8_t>(message.param1));
+            scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
         if (message.msgType == SMSG_CANCEL) {
             scan_cmdq_stop();
             step("cancelled");

@@ -196,7 +196,7 @@ void scan_dispatch_message(const scan_msg_t &message)
     case SMSG_MECH_STATUS:
         scanlog_print2("%s mech status message in idle state, mech_status=%d\n", who,
                        message.param1);
-        scan_cmdq_mech_status_change(static_cast<std::int8_t>(message.param1));
+        scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
         break;
     case SMSG_POWER_UP:
         scan_hook_power_up();
@@ -230,7 +230,7 @@ void clean_scantask_msgq()
             poll();
             break;
         case SMSG_MECH_STATUS:
-            scan_cmdq_mech_status_change(static_cast<std::int8_t>(message.param1));
+            scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
             break;
         case SMSG_ADF_EVENT:
             scanlog_print2("%s ignore adf paper event=%d value=%d\n", who, message.param1,

@@ -8,16 +8,17 @@
 
 #include "common/scan/support/scan_errors.h"
 
-// Scan blocks of this chip: the loops over them run once.
+// The chip has one set of scan blocks, for one sensor.
 constexpr unsigned scan_num_blocks = 1;
 
 // Prepares the scan hardware: pins, interrupt, command queue with the product's mechanism. Runs
-// once, on the scan task. Afterwards a failed assertion anywhere stops lines and motors.
+// once, on the scan task. Afterwards a failed assertion anywhere stops lines and motors. Returns
+// SCANERR_NONE: what fails halts.
 SCANERR scan_onetime_init();
 
 // --- the interrupt
 
-// Returns whether it was enabled.
+// Returns whether the interrupt was enabled.
 bool scan_interrupt_disable();
 void scan_interrupt_enable();
 
@@ -44,8 +45,9 @@ enum class cmdq_verdict : std::uint8_t {
     empty,     // nothing is left for the hardware to do
     stopped,   // the scan had been stopped already
 };
+// Runs in the interrupt. `status` has the bits of scif_get_status().
 using scan_cmdq_handler = cmdq_verdict (*)(std::uint32_t status);
-// Returns the previous handler.
+// Self-tests take the command queue's place. Returns the previous handler.
 scan_cmdq_handler scan_set_cmdq_interrupt_handler(scan_cmdq_handler handler);
 
 struct scan_interrupt_counts {

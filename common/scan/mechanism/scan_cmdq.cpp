@@ -44,8 +44,8 @@ struct {
     cmdq_rows rows;
     ring<line_command, 8> running;
     std::uint32_t queued_rows = 0;  // commanded and not complete, with data or without
-    std::uint32_t cmdqueued = 0;
-    std::uint32_t sclkper = 0;
+    std::uint32_t cmdqueued = 0;    // commands in this scan, for scan_cmdq_dump()
+    std::uint32_t sclkper = 0;      // the line period, in units of 32 pixels
 } scan_cmdq;
 
 // A test of pauses: while lines come, the pipeline gets no new memory.
@@ -351,11 +351,12 @@ void scan_cmdq_resume(scan_pause_cause cause)
     if (scan_cmdq.pause_causes != 0)
         return;
     // Meanwhile the client empties more buffers, so the motor stops less often.
-    scos_sleep(2);
+    constexpr std::uint32_t rest_seconds = 2;
+    scos_sleep(rest_seconds);
     scan_cmdq_launch();
 }
 
-void scan_cmdq_mech_status_change(std::int8_t mech_status)
+void scan_cmdq_mech_status_change(scan_mech_status mech_status)
 {
     DBG_ASSERT(!scos_in_interrupt());
     scanlog_print2("%s cmdq_state=%d mech_status=%d\n", "scan_cmdq_mech_status_change",

@@ -21,16 +21,23 @@
 
 #include "common/scan/support/scan_errors.h"
 
+enum scan_mech_status : std::int8_t;
+
 constexpr unsigned MAX_CMDQ_CHANNELS = 6;
 
+// Has the product register its mechanism, and waits until that is ready.
 void scan_cmdq_onetime_init();
 
 void scan_cmdq_setup();
-// Expecting 0 rows means no limit. SCANERR_INVALID_PARAM when the hardware still has commands.
+// Expecting 0 rows means no limit. SCANERR_INVALID_PARAM when the hardware still had commands: it
+// drops them, and the queue stays closed.
 SCANERR scan_cmdq_open(std::span<const std::uint8_t> channels, std::uint32_t expected_rows);
+// Takes the limit from an open queue.
 void scan_cmdq_run_forever();
-// With the scan interrupt off (scan_interrupt_guard).
+// A channel has room for so many rows more. The caller keeps the scan interrupt off
+// (scan_interrupt_guard). When that ends a pause, the call takes 2 s.
 void scan_cmdq_add_rows(unsigned channel, std::uint16_t num_rows);
+// Starts lines and mechanism. Without enough room the queue is paused from the start.
 void scan_cmdq_launch();
 void scan_cmdq_close();
 
@@ -39,18 +46,21 @@ void scan_cmdq_stop();
 
 // --- pauses. The queue goes on when every cause is gone.
 
+// A bit for each cause.
 enum scan_pause_cause : std::uint8_t {
     scan_pause_no_rows = 1,
     scan_pause_page_gap = 2,
 };
-// SCANERR_NOT_PERMITTED when the scan has stopped already.
+// Lines and mechanism stop after the rows that are commanded already. SCANERR_NOT_PERMITTED when
+// the scan has ended or was cancelled.
 SCANERR scan_cmdq_start_pause(scan_pause_cause cause);
+// Takes the cause away. Only while the queue is paused.
 void scan_cmdq_resume(scan_pause_cause cause);
 
 // --- the mechanism's state
 
 // Takes the status that SMSG_MECH_STATUS brings. Whoever receives that message calls it.
-void scan_cmdq_mech_status_change(std::int8_t mech_status);
+void scan_cmdq_mech_status_change(scan_mech_status mech_status);
 // Serves the scan task's messages until the mechanism is ready. SCANERR_CANCELLED after a cancel,
 // or the error that the mechanism reports.
 SCANERR scan_cmdq_wait_for_ready();
@@ -59,8 +69,8 @@ SCANERR scan_cmdq_wait_for_ready();
 
 // The line period of this scan, in units of 32 pixels.
 std::uint32_t scan_cmdq_get_sclkper();
-// Clocks the sensor for 10 ms, without data.
+// After the front end's start: clocks the sensor for 10 ms, without data.
 void scan_cmdq_sensor_warmup();
-// For a halt: touches registers only.
+// For a halt: stops lines and mechanism without waiting.
 void scan_cmdq_halt();
 void scan_cmdq_dump();

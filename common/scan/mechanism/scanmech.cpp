@@ -85,20 +85,20 @@ SCANERR get_margins(int request, std::uint32_t dpi, std::uint8_t cmode, Margins 
     return scanmech_ioctl(request, sizeof out, &out);
 }
 
-void report_status(std::int8_t status)
+void report_status(scan_mech_status status)
 {
     const SCANERR scerr = scantask_msg_send_nowait(
         {.msgType = SMSG_MECH_STATUS, .param1 = static_cast<std::uint32_t>(status)});
     DBG_ASSERT_VALUE(scerr == 0, scerr);
 }
 
-SCANERR pause_feeder(int flag)
+SCANERR pause_feeder(bool pause)
 {
     if (!scancap_get().has_adf)
         return SCANERR_INVALID_PARAM;
     if (!scanlib_is_scanning())
         return SCANERR_NOT_PERMITTED;
-    return scanmech_ioctl(smech_pause_feeder, flag, nullptr);
+    return scanmech_ioctl(smech_pause_feeder, pause, nullptr);
 }
 
 }  // namespace
@@ -114,7 +114,7 @@ const scan_mech &scanmech_get()
     return *mechanism;
 }
 
-void smech_set_mech_status(std::int8_t status)
+void smech_set_mech_status(scan_mech_status status)
 {
     if (mechanism->mech_status != status) {
         mechanism->mech_status = status;
@@ -160,12 +160,12 @@ void scanmech_run()
         tell(&scan_mech::run);
 }
 
-SCANERR scanmech_done(std::uint8_t flags)
+SCANERR scanmech_done(scanmech_page_end end)
 {
     scanlog_print2("%s\n", "scanmech_done");
     state = SCANMECH_STATE_DONE;
     motor_motion_enabled = true;
-    const SCANERR done_ret = call(&scan_mech::page_done, SCANERR_NONE, flags);
+    const SCANERR done_ret = call(&scan_mech::page_done, SCANERR_NONE, end);
     const SCANERR ret = scan_cmdq_wait_for_ready();
     state = SCANMECH_STATE_IDLE;
     scanlog_print2("%s done_ret=%d ret=%d\n", "scanmech_done", done_ret, ret);
@@ -309,10 +309,10 @@ bool scanmech_target_list_contains(const scan_target_list &list, std::uint8_t ty
 
 SCANERR scanmech_adf_pause()
 {
-    return pause_feeder(1);
+    return pause_feeder(true);
 }
 
 SCANERR scanmech_adf_unpause()
 {
-    return pause_feeder(0);
+    return pause_feeder(false);
 }

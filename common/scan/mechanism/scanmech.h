@@ -26,16 +26,18 @@ enum scan_mech_status : std::int8_t {
     SCAN_MECH_RUNNING = 1,
 };
 
+// What the sensor is brought to.
 enum scan_target_type : std::uint8_t {
-    SCAN_TARGET_CAL = 1,
-    SCAN_TARGET_SCAN = 2,
+    SCAN_TARGET_CAL = 1,          // the white strip
+    SCAN_TARGET_SCAN = 2,         // a page
     SCAN_TARGET_SCAN_NOMOVE = 3,  // the caller has brought the carriage to its place
     // These two only on mechanisms that list them. On others they become SCAN_TARGET_CAL.
-    SCAN_TARGET_CAL_STILL = 7,
-    SCAN_TARGET_CAL_ALT = 8,
+    SCAN_TARGET_CAL_STILL = 7,  // the strip, with the motors off
+    SCAN_TARGET_CAL_ALT = 8,    // the strip, which the pass crosses from edge to edge
 };
 
-// Requests that go through the table's `ioctl`.
+// Requests that go through the table's `ioctl`. Its buffer holds the record of the function below
+// that makes the request, and `size` is the record's.
 enum scan_mech_request : int {
     smech_get_flatbed_margins = 4,
     smech_set_flatbed_margins = 5,
@@ -43,22 +45,25 @@ enum scan_mech_request : int {
     smech_set_feeder_margins = 7,
     smech_get_duplex_margins = 8,
     smech_set_duplex_margins = 9,
-    smech_get_target_types = 16,
-    smech_pause_feeder = 17,  // the size is the flag
+    smech_get_target_types = 16,  // with size 0
+    smech_pause_feeder = 17,      // without a buffer; size 1 pauses, 0 lets the feeder go on
 };
 
-// What a mechanism can do. Any operation may be null.
+enum scanmech_page_end : std::uint8_t { scanmech_page_complete = 0, scanmech_page_failed = 1 };
+
+// What a mechanism can do. Any operation may be null. The functions below of the same names call
+// them, and say what they are for.
 struct scan_mech {
     // The pipeline has buffers for as many rows as the greater of the two. A paused scan goes on
     // when high_water_rows have room.
     std::uint16_t low_water_rows;
     std::uint16_t high_water_rows;
-    std::int8_t mech_status;  // written by smech_set_mech_status() alone
+    scan_mech_status mech_status;  // written by smech_set_mech_status() alone
 
     void (*setup)(scan_mech &);
     SCANERR (*page_prepare)(scan_mech &, scan_target_type target);
     void (*run)(scan_mech &);
-    SCANERR (*page_done)(scan_mech &, std::uint8_t flags);
+    SCANERR (*page_done)(scan_mech &, scanmech_page_end end);
     void (*blocking_stop)(scan_mech &);
     void (*resume)(scan_mech &);
     void (*stop)(scan_mech &);
@@ -82,7 +87,7 @@ struct scan_mech {
 void scanmech_register(scan_mech &mech);
 
 // Tells the scan task about a change. Any thread; never waits.
-void smech_set_mech_status(std::int8_t status);
+void smech_set_mech_status(scan_mech_status status);
 
 enum adf_event : std::uint8_t {
     ADF_EVENT_PAPER_PRESENT = 1,  // paper in the input tray
@@ -101,9 +106,8 @@ void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data = 
 SCANERR scanmech_prepare(scan_target_type target);
 void scanmech_setup();
 void scanmech_run();
-// Ends the page. The next one may then be prepared.
-constexpr std::uint8_t scanmech_page_complete = 0, scanmech_page_failed = 1;
-SCANERR scanmech_done(std::uint8_t flags);
+// Ends the page, and waits until the mechanism is ready. The next one may then be prepared.
+SCANERR scanmech_done(scanmech_page_end end);
 
 // The scan was cancelled: the mechanism becomes ready, and scanmech_done() stops the motor.
 void scanmech_blocking_stop();
@@ -112,7 +116,7 @@ void scanmech_start_pause();
 // Resumes nothing: the last row is there, or the feeder's motor stops to start again, and the
 // mechanism becomes ready.
 void scanmech_resume();
-// In a halt.
+// For a halt: stops the mechanism at once.
 void scanmech_stop();
 
 // Passes at a fixed position switch the motors off. scanmech_done() switches them on again.
@@ -120,7 +124,9 @@ void scanmech_enable_motor_motion(bool enable);
 
 // --- others. Without the operation they return SCANERR_NONE.
 
+// The scanner's start ends with it. An error then puts the scanner out of service.
 SCANERR scanmech_selftest();
+// For a debug command: looks for the black mark on the bed.
 SCANERR scanmech_notchfind();
 // The feeder has picked no sheet: the mechanism reports that. Outside a scan from the feeder,
 // nothing happens.
@@ -143,13 +149,14 @@ SCANERR scanmech_adf_stage();
 
 // --- requests. Without the operation: SCANERR_NOT_IMPLEMENTED.
 
+// `request` is a scan_mech_request.
 SCANERR scanmech_ioctl(int request, int size, void *buffer);
 
 // What a scan can't reach, in hundredths of an inch. Right and bottom are the far edges of the
 // usable area.
 struct scan_flatbed_margins {
     std::uint32_t dpi;
-    std::uint8_t cmode;  // 1 mono, 2 colour
+    std::uint8_t cmode;  // a scan_cmode: mono or colour
     std::int32_t left_margin_hinches_x;
     std::int32_t top_margin_hinches_y;
     std::int32_t right_margin_hinches_x;
@@ -159,32 +166,34 @@ struct scan_flatbed_margins {
 // From the sensor before the scan line to the sheet's edges.
 struct scan_feeder_margins {
     std::uint32_t dpi;
-    std::uint8_t cmode;
-    std::int32_t ftof;  // of the first sheet; nothing uses it
-    std::int32_t tof;   // rows from the sensor's edge to the top of the sheet, at the scan's dpi
-    std::int32_t bof;   // the same to its bottom
+    std::uint8_t cmode;  // as above
+    std::int32_t ftof;   // of the first sheet; nothing uses it
+    std::int32_t tof;    // rows from the sensor's edge to the top of the sheet, at the scan's dpi
+    std::int32_t bof;    // the same to its bottom
     std::int32_t left_margin_hinches;
     std::int32_t backtof, backbof;  // `tof` and `bof` for the back of a sheet
 };
 
-// The result is zeroed first.
+// `out` gets the margins. After an error they are 0. SCANERR_NO_ENTRY: there are none for that
+// resolution and colour mode.
 SCANERR scanmech_get_fb_margins(std::uint32_t dpi, std::uint8_t cmode, scan_flatbed_margins &out);
 SCANERR scanmech_get_adf_margins(std::uint32_t dpi, std::uint8_t cmode, scan_feeder_margins &out);
 SCANERR scanmech_get_adf_duplex_margins(std::uint32_t dpi, std::uint8_t cmode,
                                         scan_feeder_margins &out);
-// Replace the row of the record's dpi and colour mode until the next start.
+// Replace the margins for the record's resolution and colour mode until the next start.
 SCANERR scanmech_set_fb_margins(scan_flatbed_margins &margins);
 SCANERR scanmech_set_adf_margins(scan_feeder_margins &margins);
 SCANERR scanmech_set_adf_duplex_margins(scan_feeder_margins &margins);
 
+// The values of scan_target_type that the mechanism knows.
 struct scan_target_list {
-    std::uint32_t size;
+    std::uint32_t size;      // of this record, when the caller sets it
     std::uint8_t types[16];  // ends at the first 0
 };
 SCANERR scanmech_get_target_types(scan_target_list &out);
 bool scanmech_target_list_contains(const scan_target_list &list, std::uint8_t type);
 
-// Hold the feeder between two sheets. SCANERR_INVALID_PARAM without a feeder,
+// Holds the feeder between two sheets, and lets it go on. SCANERR_INVALID_PARAM without a feeder,
 // SCANERR_NOT_PERMITTED while nothing is scanned.
 SCANERR scanmech_adf_pause();
 SCANERR scanmech_adf_unpause();

@@ -23,13 +23,14 @@ void let_lines_run_freely()
     scif_set_mcfg(scif_lines_free, true);
 }
 
-// It stands at once.
+// For stops and pauses: nothing moves.
 void stop(scan_mech &)
 {
     smech_set_mech_status(SCAN_MECH_READY);
 }
 
-// A target that it can't scan leaves the record open, as on the real mechanism.
+// After a target that it can't scan, page_done() can't end the page either, and the next page
+// halts.
 SCANERR page_prepare(scan_mech &, scan_target_type target)
 {
     scanlog_print2("%s\n", "smech_null_page_prepare");
@@ -56,9 +57,9 @@ void run(scan_mech &)
     smech_set_mech_status(SCAN_MECH_RUNNING);
 }
 
-SCANERR page_done(scan_mech &, std::uint8_t flags)
+SCANERR page_done(scan_mech &, scanmech_page_end end)
 {
-    scanlog_print2("%s flags=%d\n", "smech_null_page_done", flags);
+    scanlog_print2("%s flags=%d\n", "smech_null_page_done", end);
     DBG_ASSERT(scanmech_self.is_open);
     if (!can_scan(scanmech_self.target))
         return SCANERR_NOT_IMPLEMENTED;

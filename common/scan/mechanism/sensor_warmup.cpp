@@ -1,3 +1,4 @@
+// sensor_warmup.cpp: the sensor's first lines after the start, which nobody reads.
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/mechanism/scan.h"
 #include "common/scan/mechanism/scan_cmdq.h"

@@ -9,6 +9,11 @@ using machine::lamp;
 
 namespace {
 
+constexpr double a4_width = 8.27, a4_height = 11.69;  // in inches
+
+// Where the glass begins: in the carriage's lines, and in inches from the sensor's left end.
+constexpr double glass_line = 807, glass_left = 0.04;
+
 // An A4 page at 100 dpi. Each column and row has a colour of its own: red from left to right, green
 // from top to bottom.
 std::string gradient()
@@ -22,6 +27,7 @@ std::string gradient()
     return file;
 }
 
+// The light of a colour value from 0 to 255, from 0 to 1.
 double linear(double srgb)
 {
     double value = srgb / 255;
@@ -54,6 +60,7 @@ protected:
     }
     std::string page() const { return "\"" + (folder / "a page.ppm").string() + "\""; }
 
+    // What the sensor sees so far from its left end: 0 is dark, 1 is white.
     double light(lamp colour, double inches)
     {
         return board.scanner().look(colour)[static_cast<std::size_t>(inches * 1200)] / 65535.0;
@@ -61,17 +68,19 @@ protected:
     bool lever(gpio_bank_id_t bank, unsigned number) { return board.pins().get({bank, number}); }
     bool tray_is_empty() { return lever(GPIO_BANK_C, 30); }
     bool path_is_empty() { return lever(GPIO_BANK_D, 6); }
+    bool cover_is_open() { return lever(GPIO_BANK_C, 31); }
 
     void feed(std::chrono::nanoseconds time)
     {
-        smot_step_move(smot_feeder, 1, smot_endless_steps, smot_reverse, false, 0);
+        smot_step_move(smot_feeder, smot_grey_300, smot_endless_steps, smot_reverse);
         board.run_for(time);
     }
 
     std::filesystem::path folder;
 };
 
-// The feeder's window, the dark frame, the strip, its mark and the glass, which shows the lid.
+// The feeder's window, the dark frame, the strip, its mark and the glass, which shows the lid. The
+// mark is on the left alone.
 TEST_F(ScannerModel, has_a_white_strip_with_a_mark_and_a_white_lid)
 {
     struct {
@@ -87,11 +96,12 @@ TEST_F(ScannerModel, has_a_white_strip_with_a_mark_and_a_white_lid)
 TEST_F(ScannerModel, shows_a_page_where_it_lies_on_the_glass)
 {
     ASSERT_EQ(order("glass " + page()), "");
-    board.scanner().put_carriage(805 + 6 * 600);  // 6 inches behind the page's top
-    EXPECT_NEAR(light(lamp::red, 0.04 + 4), linear(255 * 4 / 8.27), 0.004);
-    EXPECT_NEAR(light(lamp::green, 4), linear(255 * 6 / 11.69), 0.004);
+    constexpr double right = 4, down = 6;  // inches from the page's corner
+    board.scanner().put_carriage(glass_line + down * 600);
+    EXPECT_NEAR(light(lamp::red, glass_left + right), linear(255 * right / a4_width), 0.004);
+    EXPECT_NEAR(light(lamp::green, glass_left + right), linear(255 * down / a4_height), 0.004);
     EXPECT_EQ(light(lamp::blue, 4), 0);
-    EXPECT_NEAR(light(lamp::blue, 8.5), 1, 0.001);
+    EXPECT_NEAR(light(lamp::blue, 8.5), 1, 0.001) << "the lid beside the page";
     order("break lamp");
     EXPECT_EQ(light(lamp::red, 8.5), 0);
     order("repair");
@@ -116,10 +126,10 @@ TEST_F(ScannerModel, takes_one_sheet_after_the_other_past_its_lever)
     }
     // The scan line is 3 inches behind the tray, and the lever rises 1.01 before it and falls 0.82
     // before it. It is felt 35 ms late.
-    constexpr double late = 0.181;
+    constexpr double late = 0.181;  // the paper's way meanwhile
     EXPECT_NEAR(edges[0], 3 - 1.01 + late, 0.02);
-    EXPECT_NEAR(edges[1], 3 - 0.82 + 11.69 + late, 0.02);
-    EXPECT_NEAR(edges[2] - edges[0], 11.69 + 2, 0.02);
+    EXPECT_NEAR(edges[1], 3 - 0.82 + a4_height + late, 0.02);
+    EXPECT_NEAR(edges[2] - edges[0], a4_height + 2, 0.02) << "2 inches between two sheets";
     EXPECT_TRUE(tray_is_empty());
     board.run_for(2s);
     EXPECT_EQ(board.scanner().document_feeder().sheets_delivered(), 2);
@@ -131,27 +141,28 @@ TEST_F(ScannerModel, shows_a_sheet_in_the_feeder_mirrored)
     feed(1500ms);
     double from_top = board.scanner().document_feeder().at_line().from_top;
     EXPECT_GT(from_top, 3);
-    EXPECT_NEAR(light(lamp::green, 4), linear(255 * from_top / 11.69), 0.01);
+    EXPECT_NEAR(light(lamp::green, 4), linear(255 * from_top / a4_height), 0.01);
     EXPECT_GT(light(lamp::red, 1), light(lamp::red, 3));
-    order("dust");
+    order("dust");  // 3 inches from the left
     EXPECT_LT(light(lamp::red, 3.003), light(lamp::red, 2.99) / 2);
 }
 
 TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
 {
-    auto read_lines = [&](std::uint8_t speed) {
-        smot_step_move(smot_flatbed, speed, 30'000, smot_forward, true, 0);
+    // Returns whether the board's clock keeps the true time after it.
+    auto read_lines = [&] {
+        smot_step_move(smot_flatbed, smot_colour_600, 30'000, smot_forward, true);
         board.run_for(500ms);
         smot_step_request_motor_stop(smot_flatbed);
         return board.scanner().pace().is_true();
     };
-    board.scanner().put_carriage(600);
-    EXPECT_FALSE(read_lines(4));  // for the calibration
-    board.scanner().put_carriage(900);
-    EXPECT_FALSE(read_lines(4));
-    EXPECT_TRUE(read_lines(4));
-    smot_step_move(smot_flatbed, 1, 200'000, smot_reverse, false, 0);
-    EXPECT_EQ(smot_step_wait_fb_home(), 0);
+    board.scanner().put_carriage(600);  // on the white strip
+    EXPECT_FALSE(read_lines()) << "for the calibration";
+    board.scanner().put_carriage(900);  // on the glass
+    EXPECT_FALSE(read_lines());
+    EXPECT_TRUE(read_lines()) << "after a pause";
+    smot_step_move(smot_flatbed, smot_grey_300, 200'000, smot_reverse);
+    EXPECT_EQ(smot_step_wait_fb_home(), SCANERR_NONE);
     EXPECT_FALSE(board.scanner().pace().is_true());
 }
 
@@ -201,10 +212,10 @@ TEST_F(ScannerModel, holds_a_jammed_sheet_until_somebody_takes_it_out)
     EXPECT_FALSE(path_is_empty());
     smot_step_request_motor_stop(smot_feeder);
     order("open feeder");
-    EXPECT_TRUE(lever(GPIO_BANK_C, 31));
+    EXPECT_TRUE(cover_is_open());
     order("clear");
     order("close feeder");
-    EXPECT_FALSE(lever(GPIO_BANK_C, 31));
+    EXPECT_FALSE(cover_is_open());
     board.run_for(50ms);
     EXPECT_TRUE(path_is_empty());
 }

@@ -9,8 +9,11 @@
 
 namespace {
 
-constexpr std::uint32_t longest_command = 0xFFE0;
-constexpr std::uint32_t least_endless_steps = 65536;
+// A command counts its steps in 16 bits. An endless one has them all set, and replaces more steps
+// than another could make.
+constexpr std::uint32_t most_steps = 0xFFFF;
+constexpr std::uint32_t longest_command = most_steps / block_steps * block_steps;
+// The motor makes no steps between ramp and lines for an ls_start_pos up to this.
 constexpr std::uint32_t least_skip = 100;
 
 struct {
@@ -84,9 +87,9 @@ private:
 
     void go_on_for_ever()
     {
-        DBG_ASSERT_TEXT("0", motor_.down_start - motor_.up_end >= least_endless_steps);
+        DBG_ASSERT_TEXT("0", motor_.down_start - motor_.up_end > most_steps);
         std::uint32_t flags = command_endless | (motor_.forward ? command_endless_forward : 0);
-        add(stmotor_make_command(motor_, 0xFFFF, motor_.speed->pwm_p_target, flags));
+        add(stmotor_make_command(motor_, most_steps, motor_.speed->pwm_p_target, flags));
         motor_.cruise_ends.push_back(UINT32_MAX);
     }
 

@@ -6,18 +6,17 @@
 
 namespace {
 
-constexpr int carriage_still_moves = -7;
 constexpr std::uint32_t first_look_ticks = 10;
 constexpr int looks_between_positions = 10;
 
 struct home_wait_t {
     std::uint32_t limit_usec;
-    int mark;  // in the log
-    const char *time_text;
+    int mark;               // tells the two waits apart in the log
+    const char *time_text;  // for the log: how long it took
 };
 
-// Returns 0 when the carriage is at home or stands.
-int watch_carriage(const home_wait_t &wait, std::uint32_t started)
+// Returns when the carriage is at home or stands, or with SCANERR_HARDWARE when the time is up.
+SCANERR watch_carriage(const home_wait_t &wait, std::uint32_t started)
 {
     std::int32_t position = smot_step_get_position(smot_flatbed);
     for (int look = 1;; ++look) {
@@ -28,32 +27,32 @@ int watch_carriage(const home_wait_t &wait, std::uint32_t started)
             LOG_LINE(smot_log_id, LOG_DEBUG, "[test]FB motor back to home times=%d ms %d\n",
                      usec / 1000, wait.mark);
             smot_step_set_events(smot_flatbed, smot_event_stop_check);
-            return 0;
+            return SCANERR_NONE;
         }
         if (usec > wait.limit_usec) {
             smot_step_request_motor_stop(smot_flatbed);
             LOG_LINE(smot_log_id, LOG_WARNING, "[test]FB motor back home fail!!%d\n", wait.mark);
-            return carriage_still_moves;
+            return SCANERR_HARDWARE;
         }
         if (look % looks_between_positions == 0) {
             std::int32_t before = position;
             position = smot_step_get_position(smot_flatbed);
             if (position == before)
-                return 0;
+                return SCANERR_NONE;
         }
         mechanics_sleep(1);
     }
 }
 
-int wait_for_home(const home_wait_t &wait)
+SCANERR wait_for_home(const home_wait_t &wait)
 {
     std::uint32_t started = timer_get_usec();
     mechanics_sleep(first_look_ticks);
-    int result = watch_carriage(wait, started);
+    SCANERR result = watch_carriage(wait, started);
     smot_step_set_events(smot_flatbed, smot_event_ended);
     LOG_LINE(smot_log_id, LOG_DEBUG, wait.time_text, (timer_get_usec() - started) / 1000);
     mechanics_sleep(1);
-    if (result == 0) {
+    if (result == SCANERR_NONE) {
         smot_set_motor_enable(smot_flatbed, false);
         smot_current_off(smot_flatbed);
     }
@@ -62,12 +61,16 @@ int wait_for_home(const home_wait_t &wait)
 
 }  // namespace
 
-int smot_step_wait_fb_home()
+SCANERR smot_step_wait_fb_home()
 {
-    return wait_for_home({3'000'000, 11, "[test]FB motor_back_to_home_time=%d ms\n"});
+    return wait_for_home({.limit_usec = 3'000'000,
+                          .mark = 11,
+                          .time_text = "[test]FB motor_back_to_home_time=%d ms\n"});
 }
 
-int smech_FB_Backhome_for_stop()
+SCANERR smech_FB_Backhome_for_stop()
 {
-    return wait_for_home({33'000'000, 22, "[test]FB smech_FB_Backhome_for_stop times=%d ms\n"});
+    return wait_for_home({.limit_usec = 33'000'000,
+                          .mark = 22,
+                          .time_text = "[test]FB smech_FB_Backhome_for_stop times=%d ms\n"});
 }

@@ -38,8 +38,9 @@ constexpr struct {
     std::uint32_t dpi;
     std::uint8_t speed;
 } speeds[] = {
-    {"mono", 300, 1},  {"color", 300, 2}, {"mono", 600, 3},
-    {"color", 600, 4}, {"mono", 1200, 5}, {"color", 1200, 6},
+    {"mono", 300, smot_grey_300},   {"color", 300, smot_colour_300},
+    {"mono", 600, smot_grey_600},   {"color", 600, smot_colour_600},
+    {"mono", 1200, smot_grey_1200}, {"color", 1200, smot_colour_1200},
 };
 
 void wait_for_stop(std::int8_t motor)
@@ -78,7 +79,7 @@ int move(words given)
         LOG_LINE(smot_log_id, LOG_INFO,
                  "motor_id = %d, move_dpi = %d, move_steps = %d, move_dir = %d\n", id, *dpi, *steps,
                  *direction);
-        smot_step_move(id, row.speed, *steps, static_cast<std::uint8_t>(*direction), false, 0);
+        smot_step_move(id, row.speed, *steps, static_cast<std::uint8_t>(*direction));
         wait_for_stop(id);
         return CMD_OK;
     }
@@ -133,8 +134,10 @@ int set_current(std::int8_t motor, std::string_view mode, const char *text)
     auto duty = number(text);
     if (!duty)
         return CMD_USAGE_ERROR;
-    if (mode == "full" || mode == "half" || mode == "other")
-        stmotor_set_step_mode(motor, mode == "full" ? 1 : mode == "half" ? 2 : 8);
+    if (mode == "full" || mode == "half" || mode == "other") {
+        const unsigned microsteps = mode == "full" ? 1 : mode == "half" ? 2 : 8;
+        stmotor_set_step_mode(motor, microsteps);
+    }
     LOG_LINE(smot_log_id, LOG_INFO, "debug:set %s current duty %d\n", name_of(motor), *duty);
     smot_set_current_duty(motor, *duty);
     return CMD_OK;

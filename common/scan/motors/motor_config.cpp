@@ -10,9 +10,10 @@ constexpr stmotor_ramp_point_t flatbed_300_down[] = {{0, 701}, {1, 725}, {2, 750
 constexpr stmotor_ramp_point_t flatbed_600_down[] = {{0, 19}, {1, 21}, {2, 24}, {3, 27}, {4, 31},
                                                      {5, 37}, {6, 46}, {7, 60}, {8, 86}, {9, 153}};
 
-// Microsteps, current mode, pwm_m, pwm_p_start, pwm_p_target, tvt, ramps up and down.
+// Microsteps, current mode, pwm_m, pwm_p_start, pwm_p_target, tvt, ramps up and down. The rows are
+// numbered as smot_step.h says.
 constexpr stmotor_speed_t flatbed_speeds[] = {
-    {1, 2, 240, 240, 180, 350, 0, 0},
+    {1, 2, 240, 240, 180, 350, 0, 0},                                       // for no scan
     {1, 0, 3, 8188, 701, 1000, 125, 25, flatbed_300_up, flatbed_300_down},  // grey 300 dpi
     {2, 1, 1, 20067, 3155, 666, 250, 50},                                   // colour 300
     {2, 2, 60, 334, 69, 750, 250, 50},                                      // grey 600
@@ -22,10 +23,11 @@ constexpr stmotor_speed_t flatbed_speeds[] = {
 };
 
 constexpr stmotor_speed_t feeder_speeds[] = {
-    {1, 1, 135, 270, 270, 500, 0, 0},     {1, 0, 1, 20469, 3884, 1600, 250, 50},  // grey 300 dpi
-    {2, 1, 17, 1204, 366, 750, 250, 50},                                          // colour 300
-    {2, 1, 4, 5117, 2036, 1000, 250, 50},                                         // grey 600
-    {8, 1, 5, 4094, 1222, 1000, 250, 50},                                         // colour 600
+    {1, 1, 135, 270, 270, 500, 0, 0},       // for no scan
+    {1, 0, 1, 20469, 3884, 1600, 250, 50},  // grey 300 dpi
+    {2, 1, 17, 1204, 366, 750, 250, 50},    // colour 300
+    {2, 1, 4, 5117, 2036, 1000, 250, 50},   // grey 600
+    {8, 1, 5, 4094, 1222, 1000, 250, 50},   // colour 600
 };
 
 }  // namespace

@@ -18,7 +18,7 @@ struct stmotor_speed_t {
     std::uint32_t pwm_m;
     std::uint32_t pwm_p_start;   // the period of hold commands
     std::uint32_t pwm_p_target;  // and of the constant part
-    std::uint16_t tvt;           // the current's shape
+    std::uint16_t tvt;           // the current's shape, as the block takes it
     // The ramps' lengths, in blocks of 32 microsteps.
     std::uint16_t ramp_up, ramp_down;
     // From the first block to the last; without any, from pwm_p_start to pwm_p_target and back.

@@ -8,7 +8,13 @@
 namespace {
 
 constexpr std::uint16_t power_on_period = 19700;  // counts of 5.076 ns, some 100 us
-constexpr int most_failures = 8;
+constexpr int most_failures = 8;                  // wrong measurements in a row
+constexpr std::uint32_t check_ticks = 1;          // after which a current is measured, once
+constexpr std::uint32_t no_repeat = 0;
+
+// How far a measurement may be from the expected voltage.
+constexpr std::uint32_t settled_percent = 3;
+constexpr std::uint32_t normal_percent = 10;  // beyond it, the log has a warning
 
 // Millivolts for each entry of the duty table. Both have rows for the flatbed and the feeder, with
 // full steps and with microsteps.
@@ -18,8 +24,9 @@ constexpr std::uint16_t expected_mv[2][2][smot_current_modes] = {
 };
 
 struct current_t {
-    const char *name;        // in the log
-    const char *small_name;  // there, too
+    // Log lines have one or the other.
+    const char *name;
+    const char *small_name;
     unsigned pwm_block;
     std::uint8_t pwm_delay;
     board_adc_key sensor;
@@ -40,8 +47,16 @@ struct {
     };
     std::uint16_t period = power_on_period;
     current_t motors[2] = {
-        {"FB", "fb", 8, 0, board_adc_flatbed_current},
-        {"ADF", "adf", 9, 2, board_adc_feeder_current},
+        {.name = "FB",
+         .small_name = "fb",
+         .pwm_block = 8,
+         .pwm_delay = 0,
+         .sensor = board_adc_flatbed_current},
+        {.name = "ADF",
+         .small_name = "adf",
+         .pwm_block = 9,
+         .pwm_delay = 2,
+         .sensor = board_adc_feeder_current},
     };
 } currents;
 
@@ -57,12 +72,12 @@ bool lies_within(std::uint32_t value, std::uint32_t expected, std::uint32_t perc
 
 void report_failures(const current_t &current, std::uint32_t mv, std::uint32_t expected)
 {
-    if (!lies_within(mv, expected, 10))
+    if (!lies_within(mv, expected, normal_percent))
         LOG_LINE(smot_log_id, LOG_WARNING, "[smot]%s current abnormal %d,%d(%d-%d)\n",
-                 current.small_name, current.failures, mv, expected * 90 / 100,
-                 expected * 110 / 100);
+                 current.small_name, current.failures, mv, expected * (100 - normal_percent) / 100,
+                 expected * (100 + normal_percent) / 100);
     LOG_LINE(smot_log_id, LOG_DEBUG, "[smot]%s adc %d,%d,%d,%d\n", current.small_name, mv, expected,
-             expected * 97 / 100, expected * 103 / 100);
+             expected * (100 - settled_percent) / 100, expected * (100 + settled_percent) / 100);
 }
 
 // The timer's callback. A current that doesn't settle doesn't keep the scanner from moving.
@@ -77,7 +92,7 @@ void check_current(std::uintptr_t motor)
     current.is_busy = true;
     std::uint32_t mv = smot_read_current_mv(static_cast<std::int8_t>(motor));
     std::uint32_t expected = expected_mv[motor][current.microsteps][current.mode];
-    current.is_ready = lies_within(mv, expected, 3);
+    current.is_ready = lies_within(mv, expected, settled_percent);
     current.failures = current.is_ready ? 0 : current.failures + 1;
     if (current.failures == most_failures) {
         report_failures(current, mv, expected);
@@ -90,7 +105,7 @@ void check_current(std::uintptr_t motor)
 void arm_check(current_t &current)
 {
     tx_timer_deactivate(current.timer);
-    tx_timer_change(current.timer, 1, 0);
+    tx_timer_change(current.timer, check_ticks, no_repeat);
     if (tx_status status = tx_timer_activate(current.timer); status != TX_SUCCESS)
         LOG_LINE(smot_log_id, LOG_ERR, "[smot]%s %s timer error(0x%x)\n", "active", current.name,
                  status);
@@ -98,10 +113,16 @@ void arm_check(current_t &current)
 
 void create_pwm(current_t &current)
 {
+    constexpr std::uint8_t delay_mode = 1;
+    constexpr bool active_high = true;
+    constexpr std::uint8_t timebase = 0;  // counts of 5.076 ns
+
     mem_free(current.pwm);
+    // Any duty will do here: smot_set_current_duty() sets another one before the output goes on.
     auto first = static_cast<std::uint16_t>(currents.period * 33 / 100);
-    current.pwm = pwm_create(current.pwm_block, 1, current.pwm_delay, first,
-                             static_cast<std::uint16_t>(currents.period - first), true, 0);
+    current.pwm =
+        pwm_create(current.pwm_block, delay_mode, current.pwm_delay, first,
+                   static_cast<std::uint16_t>(currents.period - first), active_high, timebase);
     pwm_set_duty(current.pwm, 0);
 }
 
@@ -114,7 +135,7 @@ void smot_current_init()
         create_pwm(current);
         tx_status status = tx_timer_create(
             current.timer, motor == smot_flatbed ? "fb_current_timer" : "adf_current_timer",
-            check_current, motor, 1, 0, false);
+            check_current, motor, check_ticks, no_repeat, false);
         LOG_LINE(smot_log_id, LOG_INFO, "[smot]create %s timer 0x%x\n", current.small_name, status);
     }
 }

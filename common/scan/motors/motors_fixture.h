@@ -20,10 +20,11 @@ protected:
         timer_init();
         cdma_init();
         pwr_mgr_init_objects();
-        ASSERT_EQ(
-            smot_step_init(2, {.paused_at = [](std::int32_t microsteps) { paused_at = microsteps; },
+        constexpr int motors = 2;
+        ASSERT_EQ(smot_step_init(
+                      motors, {.paused_at = [](std::int32_t microsteps) { paused_at = microsteps; },
                                .stopped = [] { ++stops; }}),
-            0);
+                  SCANERR_NONE);
         gpio_open(&home_sensor, GPIO_BANK_D, 1, GPIO_DIRECTION_INPUT,
                   GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
         smot_step_create_motor(smot_flatbed_config, is_at_home);
@@ -32,8 +33,10 @@ protected:
         smot_step_set_position(smot_feeder, 0);
     }
 
-    // In steps from the carriage's stop, as it really is.
-    double carriage() { return board.scanner().carriage_line() * 32; }
+    static constexpr std::int32_t steps_per_line = 32;  // of 1/600 inch
+
+    // Where the carriage really is, in steps from its stop.
+    double carriage() { return board.scanner().carriage_line() * steps_per_line; }
 
     static int is_at_home()
     {
@@ -42,6 +45,7 @@ protected:
         return static_cast<int>(level);
     }
 
+    // What the driver reported: see smot_listener_t.
     static inline std::int32_t paused_at = 0;
     static inline int stops = 0;
     static inline gpio_handle_t home_sensor = nullptr;

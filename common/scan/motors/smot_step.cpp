@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int already_initialised = -15;
-
 // The chip's four stepper blocks. The first and the last share an interrupt.
 constexpr struct {
     std::uint32_t base;
@@ -51,9 +49,9 @@ int change_power(std::uint8_t level, std::uint8_t)
 void register_power_driver()
 {
     constexpr char name[] = "stmo";
-    constexpr std::uint8_t group = 3;
+    constexpr std::uint8_t power_group = 3;
     unsigned uid = pwr_mgr_get_uid("smot");
-    smot.pwr_mgr_id = pwr_mgr_register_driver(name, change_power, group);
+    smot.pwr_mgr_id = pwr_mgr_register_driver(name, change_power, power_group);
     pwr_mgr_set_driver_mode(name, pwr_mgr_off_e);
     LOG_LINE(smot_log_id, LOG_INFO, "[smot]pwr_mgr_uid=%d,pwr_mgr_id=%d\n", uid, smot.pwr_mgr_id);
 }
@@ -169,10 +167,10 @@ stmotor_command_t stmotor_make_hold(const stmotor_t &motor, std::uint32_t step_t
 
 // --- start-up
 
-int smot_step_init(int max_motors, const smot_listener_t &listener)
+SCANERR smot_step_init(int max_motors, const smot_listener_t &listener)
 {
     if (!smot.stmotors.empty())
-        return already_initialised;
+        return SCANERR_REGISTERED;
     smot.stmotors = std::vector<stmotor_t>(max_motors);
     smot.listener = listener;
     dbg_register_assert_hook(smot_step_disable_all);
@@ -180,7 +178,7 @@ int smot_step_init(int max_motors, const smot_listener_t &listener)
     smot_current_init();
     stmotor_cmd_init();
     register_power_driver();
-    return 0;
+    return SCANERR_NONE;
 }
 
 std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_check stop_check)

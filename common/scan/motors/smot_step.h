@@ -2,19 +2,30 @@
 // feeder's, which moves paper.
 //
 // A move is a number of steps at one of the motor's speeds, and goes on while the caller does other
-// things. A speed is a row of the motor's table in motor_config.cpp: 1 and 2 are for grey and
-// colour at 300 dpi, 3 and 4 at 600, and the flatbed's 5 and 6 at 1200.
+// things. Steps are full steps.
 //
-// Steps are full steps. One motor belongs to one thread at a time; the scan manager sees to
-// that.
+// `motor` is smot_flatbed or smot_feeder. One motor belongs to one thread at a time; the scan
+// manager sees to that.
 #pragma once
 
 #include <cstdint>
 
 #include "common/scan/motors/motor_config.h"
+#include "common/scan/support/scan_errors.h"
 
 // As smot_step_create_motor() numbers them: create the flatbed's motor first.
 enum : std::int8_t { smot_flatbed, smot_feeder };
+
+// Speeds: rows of the motor's table in motor_config.cpp, with the names of the scans that need
+// them. The feeder has none for 1200 dpi. Row 0 is for no scan.
+enum : std::uint8_t {
+    smot_grey_300 = 1,
+    smot_colour_300,
+    smot_grey_600,
+    smot_colour_600,
+    smot_grey_1200,
+    smot_colour_1200,
+};
 
 constexpr std::int32_t carriage_steps_per_inch = 19'200, paper_steps_per_inch = 9757;
 
@@ -33,8 +44,8 @@ struct smot_listener_t {
     void (*stopped)();
 };
 
-// Returns 0, or -15 when it was called before.
-int smot_step_init(int max_motors, const smot_listener_t &listener = {});
+// Returns SCANERR_REGISTERED, and changes nothing, when it was called before.
+SCANERR smot_step_init(int max_motors, const smot_listener_t &listener = {});
 // Returns the motor's number.
 std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_check stop_check);
 
@@ -42,8 +53,8 @@ std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_
 
 enum : std::uint8_t { smot_reverse, smot_forward };
 
-// Starts a move, and returns once the motor has current, some 50 ms later. Forward takes the
-// carriage away from home, and paper back out of the feeder.
+// Starts a move, and returns once the motor has current, some 50 ms later. A move that is under way
+// ends at once. Forward takes the carriage away from home, and paper back out of the feeder.
 //
 // With line sync, the sensor's lines begin `ls_start_pos` microsteps after the end of the ramp, or
 // there with 100 and less.
@@ -76,18 +87,21 @@ std::int8_t smot_step_set_position(std::int8_t motor, std::int32_t position);
 
 // --- events
 
-constexpr std::uint32_t smot_event_stop_check = 1;
-constexpr std::uint32_t smot_event_ended = 2;
+// Flags. A move that the DMA controller feeds (see smot_step_set_cdma_mode()) doesn't set them:
+// only the waits for home below do.
+constexpr std::uint32_t smot_event_stop_check = 1;  // the stop check wants the motor to stop
+constexpr std::uint32_t smot_event_ended = 2;       // the move has ended
 // Waits for any of the flags, and clears what it returns.
 std::uint32_t smot_step_wait_events(std::int8_t motor, std::uint32_t flags);
 void smot_step_set_events(std::int8_t motor, std::uint32_t flags);
 void smot_step_clear_events(std::int8_t motor);
 std::uint32_t smot_step_get_events(std::int8_t motor);
 
-// Wait until the carriage is at home or stands, for 3 s and for 33 s. Return 0, or -7 when it still
-// moves then; it is stopped in any case.
-int smot_step_wait_fb_home();
-int smech_FB_Backhome_for_stop();
+// Wait until the carriage is at home or stands, for 3 s and for 33 s. SCANERR_HARDWARE when it
+// still moves then; it is stopped in any case. They set smot_event_ended, and smot_event_stop_check
+// when the carriage is at home.
+SCANERR smot_step_wait_fb_home();
+SCANERR smech_FB_Backhome_for_stop();
 
 // --- settings of the next moves
 
@@ -99,11 +113,13 @@ void smot_step_set_queue_reset(std::int8_t motor, bool on);
 void smot_step_set_long_move_limit(std::uint32_t steps);
 constexpr std::uint32_t smot_endless_steps = 11'520'000;  // the limit until somebody sets another
 // 1, the default: the whole move is handed to the DMA controller. 0: an interrupt feeds each
-// command, and reports what the stop check says as smot_event_stop_check.
+// command, sets the events, and begins the lines at the end of the ramp, whatever `ls_start_pos`
+// says.
 void smot_step_set_cdma_mode(std::uint8_t value);
 // Nonzero: every command after the line-sync start carries it again.
 void smot_step_set_ls_repeat(std::uint8_t value);
-// The next time that the feeder's motor is enabled, it first lets the raised feeder settle.
+// Nonzero: the next time that the feeder's motor is enabled, the call lets the raised feeder
+// settle.
 void smot_step_set_adf_raised(std::uint8_t value);
 
 // --- tables
@@ -111,11 +127,11 @@ void smot_step_set_adf_raised(std::uint8_t value);
 // Microsteps in a step at that speed.
 unsigned smot_step_fb_microsteps(std::uint8_t speed);
 unsigned smot_step_adf_microsteps(std::uint8_t speed);
-// The lengths of a speed's ramps, in blocks.
+// The lengths of a speed's ramps, in blocks. An unknown speed leaves both as they are.
 void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint32_t *up,
                                std::uint32_t *down);
-// How many steps, in units of 32, a scan takes before and after its lines. The colour mode is 1 for
-// grey and 2 for colour.
+// How many steps, in units of 32, a scan takes before and after its lines. `colour_mode` is a
+// scan_cmode: mono or colour.
 void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *first,
                                std::uint32_t *second);
 // The current's shape at a speed, which the debug command "smech tvt" changes.

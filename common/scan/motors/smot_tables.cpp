@@ -1,21 +1,19 @@
 // smot_tables.cpp: what the mechanism asks of the motors' tables.
 #include "common/base/debug/assert.h"
 #include "common/scan/motors/stepper_motor.h"
+#include "common/scan/settings/scanvar.h"
 
 namespace {
-
-constexpr std::uint8_t colour_mode_grey = 1;
-constexpr std::uint8_t colour_mode_colour = 2;
 
 // `first` and `second` are in units of 32 steps.
 constexpr struct {
     std::uint32_t dpi;
-    std::uint8_t colour_mode;
+    scan_cmode colour_mode;
     std::uint32_t first, second;
 } offsets[] = {
-    {300, colour_mode_grey, 125, 25}, {300, colour_mode_colour, 125, 25},
-    {600, colour_mode_grey, 125, 25}, {600, colour_mode_colour, 31, 6},
-    {1200, colour_mode_grey, 31, 1},  {1200, colour_mode_colour, 1, 1},
+    {300, SCAN_CMODE_MONO, 125, 25}, {300, SCAN_CMODE_COLOR, 125, 25},
+    {600, SCAN_CMODE_MONO, 125, 25}, {600, SCAN_CMODE_COLOR, 31, 6},
+    {1200, SCAN_CMODE_MONO, 31, 1},  {1200, SCAN_CMODE_COLOR, 1, 1},
 };
 
 }  // namespace
@@ -47,13 +45,13 @@ void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint3
     *down = speeds[speed].ramp_down;
 }
 
-void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t o_cmode, std::uint32_t *first,
+void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *first,
                                std::uint32_t *second)
 {
     DBG_ASSERT_TEXT("o_cmode==SCAN_CMODE_COLOR",
-                    o_cmode == colour_mode_grey || o_cmode == colour_mode_colour);
+                    colour_mode == SCAN_CMODE_MONO || colour_mode == SCAN_CMODE_COLOR);
     for (const auto &row : offsets) {
-        if (row.dpi == dpi && row.colour_mode == o_cmode) {
+        if (row.dpi == dpi && row.colour_mode == colour_mode) {
             *first = row.first;
             *second = row.second;
             return;

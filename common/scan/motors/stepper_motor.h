@@ -62,6 +62,7 @@ constexpr std::uint32_t setup_14_value = 62;
 
 constexpr std::uint32_t posthold_steps = 32;  // step times for which a motor holds after its move
 
+// What the command does that an interrupt has loaded last. Moves by DMA leave stmotor_holding.
 enum stmotor_state : std::uint8_t {
     stmotor_holding,
     stmotor_ramp_up,
@@ -103,7 +104,7 @@ struct stmotor_t {
     // Fed by interrupts.
     stmotor_state state = stmotor_created;
     std::uint32_t remaining = 0;
-    bool postholding = false;  // still to come
+    bool postholding = false;  // the hold after the move is still to come
     bool stop_requested = false;
 
     // Fed by the DMA controller.
@@ -113,8 +114,8 @@ struct stmotor_t {
     std::vector<std::uint32_t> cruise_ends;  // of each command before the ramp down
 
     // Where it is.
-    std::int64_t eighths = -8;  // of a step
-    std::uint32_t last_count = 0;
+    std::int64_t eighths = -8;     // the position in eighths of a step; -8 is "unknown"
+    std::uint32_t last_count = 0;  // what the block had counted then
 
     std::uint32_t read(stepper_register offset) const { return bus_read32(base + offset); }
     void write(stepper_register offset, std::uint32_t value) const
@@ -131,7 +132,8 @@ struct stmotor_t {
 // points.
 std::vector<std::uint32_t> stmotor_make_ramp(const stmotor_speed_t &speed, bool up);
 
-// Commands of so many steps or, to hold, step times.
+// Commands of so many steps or, to hold, step times. `flags` are bits command_endless,
+// command_line_sync and command_endless_forward; the others follow from the motor.
 stmotor_command_t stmotor_make_command(const stmotor_t &motor, std::uint32_t steps,
                                        std::uint32_t period, std::uint32_t flags);
 stmotor_command_t stmotor_make_hold(const stmotor_t &motor, std::uint32_t step_times);
@@ -155,6 +157,7 @@ void stmotor_skip_to_ramp_down(stmotor_t &motor);
 // --- the chips that drive the motors
 
 void stmotor_open_pins();
+// `microsteps` in a step: 1, 2 or 8.
 void stmotor_set_step_mode(std::int8_t motor, unsigned microsteps);
 void stmotor_set_direction(std::int8_t motor, bool forward);
 void stmotor_set_enable(std::int8_t motor, bool on);

@@ -19,9 +19,10 @@ enum motor_pin {
 struct pin_t {
     gpio_bank_id_t bank;
     unsigned number;
-    unsigned level;  // at first
+    unsigned level;  // when it is opened
 };
 
+// The flatbed's and the feeder's, in the order of motor_pin.
 constexpr pin_t motor_pins[2][pins_each] = {
     {{GPIO_BANK_B, 16, 0},
      {GPIO_BANK_C, 9, 0},
@@ -70,6 +71,8 @@ void stmotor_open_pins()
     DBG_ASSERT(OK == gpio_write(scan_en, 0));
 }
 
+// The chip's mode pins A and B say 0 0 for full steps and 0 1 for half steps. With A undriven, a
+// step has eight microsteps.
 void stmotor_set_step_mode(std::int8_t motor, unsigned microsteps)
 {
     bool is_driven = microsteps != 8;

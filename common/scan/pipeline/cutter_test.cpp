@@ -13,7 +13,8 @@ namespace {
 // Each row holds its number in its first bytes.
 constexpr std::uint32_t bytes_per_row = 32;
 
-std::string received;  // "<100-104" begins a page with these rows, "195-204>" ends one
+// The first and the last row of each buffer that the cutter sends. "100-105>" ends a page.
+std::string received;
 
 void take_rows(std::uint8_t, icebuf &buffer, bool last)
 {
@@ -27,21 +28,23 @@ void take_rows(std::uint8_t, icebuf &buffer, bool last)
 struct cut_case {
     const char *name;
     std::uint32_t rows_per_buffer;
-    std::vector<std::int32_t> markers;
-    const char *pages;
-    std::uint32_t page_rows = 1000;
+    std::vector<std::int32_t> markers;  // by turns a page's first row and its last
+    const char *pages;                  // as in `received`
+    std::uint32_t page_rows = 1000;     // the most that a page may have
 };
 
 class CutPages : public board_test, public testing::WithParamInterface<cut_case> {};
 
 }  // namespace
 
+// A buffer is cut at one marker. The next one holds for the next buffer's first row, if it lies
+// before that.
 INSTANTIATE_TEST_SUITE_P(
     Markers, CutPages,
     testing::Values(
         cut_case{"across_buffers", 20, {50, 105}, "50-59 60-79 80-99 100-105> "},
         cut_case{"at_the_edges_of_buffers", 20, {40, 79}, "40-59 60-79> "},
-        cut_case{"two_pages",
+        cut_case{"three_pages",
                  20,
                  {10, 30, 90, 95, 100, 119},
                  "10-19 20-30> 90-99 100-100> 120-139 140-140> "},

@@ -18,10 +18,12 @@ struct stages_case {
     std::uint32_t bits_per_pixel;
 };
 
-// 4 inch long, with a black bar an inch below its top.
+constexpr unsigned sheet_inches = 4;
+
+// So long, with a black bar an inch below its top.
 std::shared_ptr<const machine::picture> short_sheet()
 {
-    constexpr unsigned width = 85, height = 40, inch = 10;
+    constexpr unsigned inch = 10, width = 85, height = sheet_inches * inch;
     std::vector<std::uint8_t> pixels(width * height, 200);
     std::fill_n(pixels.begin() + inch * width, 2 * width, 0);
     auto sheet = std::make_shared<machine::picture>(width, height, 1, std::move(pixels));
@@ -58,8 +60,9 @@ protected:
         ASSERT_TRUE(client->scan(settings));
         ASSERT_EQ(client->pages.size(), sheets);
         for (const scanned_page &page : client->pages) {
+            constexpr int light = 0x80;  // every grey from the middle on
             std::uint32_t row = 0;
-            while (row < page.size.rows && page.row(row)[page.size.pixels / 2] & 0x80)
+            while (row < page.size.rows && page.row(row)[page.size.pixels / 2] & light)
                 ++row;
             EXPECT_NEAR(row, settings->dpi, 25);
         }
@@ -101,7 +104,7 @@ TEST_P(FeederStages, give_every_sheet)
         EXPECT_TRUE(page.has_ended && page.has_last_rows);
         EXPECT_EQ(page.size.bits_per_pixel, bits_per_pixel);
         // An edge is known to a buffer's height.
-        EXPECT_NEAR(page.pixels.size() / page.size.bytes_per_row(), 4 * dpi, dpi / 7);
+        EXPECT_NEAR(page.pixels.size() / page.size.bytes_per_row(), sheet_inches * dpi, dpi / 7);
     }
     scanvar_delete(settings);
     wait_for_scanner();
@@ -124,20 +127,25 @@ TEST_F(feeder_scan, is_cancelled_by_an_open_cover_and_counts_what_came_before)
 
 struct shortage_case {
     const char *name;
-    bool in_page;  // or before the first one
-    std::uint32_t free_at_start;
-    int sheets_left;
+    bool in_page;                 // memory runs out in the first page, else before the scan
+    std::uint32_t free_at_start;  // in bytes
+    int sheets_left;              // of three
 };
 
 class FeederInShortMemory : public feeder_scan,
                             public testing::WithParamInterface<shortage_case> {};
 
-INSTANTIATE_TEST_SUITE_P(Moments, FeederInShortMemory,
-                         testing::Values(shortage_case{"at_the_start", false, 10 * MiB, 3},
-                                         // The cutter holds more rows than there are buffers for.
-                                         shortage_case{"of_buffers", false, 15 * MiB, 3},
-                                         shortage_case{"in_the_first_page", true, 0, 2}),
-                         [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Moments, FeederInShortMemory,
+    testing::Values(
+        shortage_case{
+            .name = "at_the_start", .in_page = false, .free_at_start = 10 * MiB, .sheets_left = 3},
+        // The cutter holds more rows than there are buffers for.
+        shortage_case{
+            .name = "of_buffers", .in_page = false, .free_at_start = 15 * MiB, .sheets_left = 3},
+        shortage_case{
+            .name = "in_the_first_page", .in_page = true, .free_at_start = 0, .sheets_left = 2}),
+    [](const auto &info) { return info.param.name; });
 
 TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
 {
@@ -181,7 +189,8 @@ TEST_P(FeederInShortMemory, leaves_the_documents_in_the_tray)
 TEST_F(feeder_scan, finds_the_top_of_each_sheet_when_it_pauses_between_them)
 {
     load(4);
-    scands_set("pipecut_move_distance_rows", 100);
+    constexpr std::int32_t less_than_a_sheet = 100;
+    scands_set("pipecut_move_distance_rows", less_than_a_sheet);
     expect_sheets_cut_at_their_tops(4);
 }
 

@@ -10,9 +10,10 @@
 constexpr int ice_filter_held_buffers = 2;
 
 void ice_filter_open();
-// Takes a buffer; `last` says that no more come.
+// Takes the next buffer; `last` says that no more come.
 void ice_filter_add(icebuf *&buffer, bool last);
-// The oldest buffer that is finished, or null. `last` is set with the last one.
+// The oldest buffer that is finished, or null. With a buffer, `last` tells whether it is the last
+// one.
 icebuf *ice_filter_take(bool &last);
 // Frees what is held.
 void ice_filter_close();

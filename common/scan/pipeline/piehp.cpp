@@ -12,7 +12,7 @@ struct {
     std::uint32_t bpp = 1;
     bool doubling = false;
     std::uint8_t inverted = 0;  // 0xFF: complement every byte
-    // For even and odd pixels. Their difference makes the pattern.
+    // For even and odd pixels: a darker pixel is set. Their difference makes the pattern.
     std::array<std::uint8_t, 2> thresholds{};
 } halftone;
 

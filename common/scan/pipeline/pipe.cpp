@@ -33,9 +33,10 @@ ATLISTENTRY held_buffers;
 
 // --- how many buffers
 
+// What PIC's write DMA and each of PIE's can take at a time.
 constexpr int pic_descriptors = 64, pie_descriptors = 16;
 
-// By colour and resolution. Nobody knows how these numbers were found.
+// Fewer at high resolutions, whose rows are long. `usual` and `most` are what a test may have set.
 pipe_buffer_counts count_for_dpi(const scanvar &sv, int usual, int most)
 {
     const bool is_low = sv.dpi == 75 || sv.dpi == 150 || sv.dpi == 300;
@@ -67,8 +68,9 @@ pipe_buffer_counts count_buffers(const scanvar &sv)
     scands_get_or_default("pipe_max_buffers", most, usual + extra);
     pipe_buffer_counts counts = count_for_dpi(sv, usual, most);
     counts.halftone = most;
+    constexpr int spare_descriptors = 4;
     if (counts.pic >= pic_descriptors)
-        counts.pic = pic_descriptors - 4;
+        counts.pic = pic_descriptors - spare_descriptors;
 
     const auto times = [](const fraction &f) { return (f.numer + f.denom / 2) / f.denom; };
     const std::int32_t scale = std::max(times(sv.pie_scale.x), times(sv.pie_scale.y));
@@ -177,12 +179,16 @@ SCANERR start_stages(std::uint32_t pixels_per_row, const pipe_rows &rows, bool o
 
 void open_cutter(const pipe_image &image)
 {
+    constexpr std::uint8_t front = 0;  // the only sensor's side
     const auto channels = scanpipe.stages[scanpipe.last_stage].channels;
-    pipe_cutter_open(0, channels, image.rows, pipe_send_cut_rows,
+    pipe_cutter_open(front, channels, image.rows, pipe_send_cut_rows,
                      [](icebuf *&buffer) { pipe_recycle(scanpipe.last_stage, buffer); });
-    pipe_tap_open(
-        PIPETAP_CUTTER, channels,
-        {image.type, image.client_pixels, image.pixels, image.rows, image.bits_per_pixel});
+    pipe_tap_open(PIPETAP_CUTTER, channels,
+                  {.type = image.type,
+                   .pixels = image.client_pixels,
+                   .padded_pixels = image.pixels,
+                   .rows = image.rows,
+                   .bits_per_pixel = image.bits_per_pixel});
 }
 
 void reset_state(const pipe_rows &rows, std::uint32_t flags)

@@ -3,8 +3,8 @@
 //
 //     pipe_start(), then launch the command queue, then pipe_wait(), and in the end pipe_close()
 //
-// A start that failed is followed by pipe_cancel(). All runs on the scan task. The client gets its
-// messages from here (see scanlib.h).
+// After a start that failed, pipe_cancel() takes the place of the steps between. All runs on the
+// scan task. The client gets its messages from here (see scanlib.h).
 #pragma once
 
 #include <cstdint>
@@ -21,24 +21,27 @@ enum pipe_flag : std::uint32_t {
 
 SCANERR pipe_onetime_init();
 
-// For so many rows of the scan's area: the rows that the sensor delivers, and those that PIE uses.
+// For `expected_rows` rows of the scan's area: the rows that the sensor has to deliver, and those
+// that PIE uses of them. For scans with PIE.
 struct pipe_rows {
     std::uint32_t scanner, pie;
 };
 pipe_rows pipe_calc_rows(std::uint32_t expected_rows);
 
+// Opens the stages, and tells the client the size of the pages. `flags` has bits of pipe_flag.
 SCANERR pipe_start(std::uint32_t pixels_per_row, const pipe_rows &rows, std::uint32_t flags);
 // Returns when the page or, from the feeder, the last sheet is scanned. SCANERR_CANCELLED: a cancel
-// ended it.
+// ended it. After any error the stages have stopped.
 SCANERR pipe_wait();
+// Stops the stages, and frees the buffers that are on their way.
 void pipe_cancel();
 void pipe_close();
 
-// A scan from the feeder goes on, but only for the last rows of its last sheet: an open cover does
-// it no harm. Any thread may ask.
+// Whether a scan from the feeder goes on only for the last rows of its last sheet. An open cover
+// does it no harm then. Any thread may ask.
 bool pipe_has_all_sheets();
 
-// The raw rows of a pass, as icebufs. Who takes one gives it back to the PIC's write DMA.
+// The raw rows of a pass with PIPE_FLAG_HOLD_PIC_BUFFERS, as icebufs. pipe_close() frees them.
 ATLISTENTRY &pipe_get_held_buffers();
 
 // Chooses the stage whose rows also go to a host in the network, for developers. Returns the

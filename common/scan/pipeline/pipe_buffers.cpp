@@ -76,7 +76,8 @@ const producer &producer_of(pipe_stage stage)
     return *found;
 }
 
-// Returns whether the stage has the buffer to write to.
+// Gives a buffer back to its stage, with new memory if it has none. Returns false when there is no
+// memory: the stage can't write to it yet.
 bool pipe_topoff(const producer &to, icebuf *&buffer)
 {
     const std::uint8_t channel = buffer->channel;
@@ -103,8 +104,8 @@ bool pipe_topoff(const producer &to, icebuf *&buffer)
     return true;
 }
 
-// For one of the last stage's buffers. Asks for it, so that whoever can give memory back learns of
-// a failure.
+// Whether there is memory for one of the last stage's buffers. Asks for it, so that whoever can
+// give memory back learns of a failure.
 bool has_memory()
 {
     return mem_owner<std::uint8_t>{
@@ -119,7 +120,7 @@ void refill_last_stage()
         last.refill(scanpipe.last_rows_per_buffer);
         return;
     }
-    // Each has to be announced, so they are refilled one by one.
+    // The command queue has to know of each buffer, so they are refilled one by one.
     ice_dma_mm &mm = pic_wdma_get_manager();
     for (std::uint8_t channel : scanpipe.stages[stage_pic].channels) {
         while (mm.channels[channel].num_empties > 0) {

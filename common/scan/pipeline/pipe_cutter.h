@@ -12,11 +12,13 @@
 
 #include "common/scan/buffers/icebuf.h"
 
+// `page_side` is 0 for the front and 1 for the back.
 constexpr std::uint8_t MAX_PIPE_CUTTERS = 2;
 constexpr std::uint8_t MAX_PIPE_CUTTER_CHANNELS = 6;
 constexpr std::uint32_t pipe_cutter_reserve_rows = 300;
 
-// Rows of a page. The cutter keeps the descriptor, and the data unless the receiver takes it.
+// Gets rows of a page; `last` marks the channel's last ones. The cutter keeps the descriptor, and
+// the data unless the receiver takes it.
 using pipe_cutter_send = void (*)(std::uint8_t page_side, icebuf &buffer, bool last);
 // Gets every buffer when the cutter is done with it.
 using pipe_cutter_recycle = void (*)(icebuf *&buffer);
@@ -25,17 +27,18 @@ using pipe_cutter_recycle = void (*)(icebuf *&buffer);
 // so that a jammed one never makes a page.
 void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> channels,
                       std::uint32_t page_rows, pipe_cutter_send send, pipe_cutter_recycle recycle);
-// Of both sides. Frees what they hold.
+// Closes the cutters of both sides, and frees what they hold.
 void pipe_cutter_close();
 
 // Takes the next buffer of a channel. An older one may leave.
 void pipe_cutter_add_buffer(std::uint8_t page_side, icebuf *&buffer);
-// The next page begins with this row, or the page ends with it. Rows are counted from the
-// first that came. For all channels of both sides.
+// For all channels of both sides: the next page begins with this row, or the page ends with it.
+// Rows are counted from the first that came.
 void pipe_cutter_add_marker(std::int32_t rownum);
-// For one side: added to the rows of later markers.
+// Moves later markers of one side by so many rows.
 void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offset);
-// Sends all that is held.
+// Cuts all rows that are held, without waiting for more. The last ones of a page whose end has no
+// marker yet stay.
 void pipe_cutter_flush();
 // Whether a marker is still to come into effect.
 bool pipe_cutter_has_markers();

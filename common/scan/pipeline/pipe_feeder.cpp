@@ -22,21 +22,26 @@ namespace {
 
 constexpr char who[] = "pipe_wait";
 
-// In 300ths of an inch.
+// In 300ths of an inch, along the paper.
 constexpr std::uint32_t longest_gap = 2300;
 constexpr std::uint32_t longest_sheet = 5000;
 // An open cover stops the paper, but is reported only when a fast scan has taken half an inch more.
 constexpr std::uint32_t safe_way_out = 225;
 
 constexpr std::uint32_t most_pickups = 5;
-constexpr std::uint32_t pickup_ticks = 20;
+constexpr std::uint32_t pickup_ticks = 20;  // the motor stands for so long at least
+
+// When the scan pauses between two sheets: after so many rows, or with less memory than this. A
+// test may change them.
+constexpr std::int32_t usual_distance_rows = 840'000;
+constexpr std::int32_t usual_free_memory = 24 * 1024 * 1024;
 
 struct {
     adf_paper_path path;
     adf_page_gapper gapper;
     std::uint32_t sheets;         // that came to the sensor
-    std::uint32_t pickup_count;   // for the next sheet
-    std::uint32_t pickup_time;    // in ticks
+    std::uint32_t pickup_count;   // new starts of the motor for the next sheet
+    std::uint32_t pickup_time;    // when the motor was stopped for one, in ticks
     bool restart_pending;         // the motor has to start again
     std::int32_t logged_in_page;  // -1: nothing yet
 } feeder;
@@ -105,8 +110,9 @@ pipe_end try_next_sheet()
 SCANERR end_document()
 {
     feeder.pickup_count = 0;
-    // The first of these counts is the size's.
-    if (feeder.sheets == 0 && scanman_get_page_count() < 2) {
+    // The manager counts the size as well as each page's start: with 1, no page has begun.
+    constexpr std::uint32_t with_first_page = 2;
+    if (feeder.sheets == 0 && scanman_get_page_count() < with_first_page) {
         scanmech_poll();
         return SCANERR_ADF_EMPTY;
     }
@@ -184,7 +190,8 @@ std::int32_t rows_to_bottom()
     return path.margins.bof + (is_for_host_application() ? 30 : 0);
 }
 
-// By turns for a page's first row and its last. Rows of the sensor.
+// Marks by turns a page's first row and its last. The cutter counts the rows that PIE makes of the
+// sensor's.
 void add_marker(std::int32_t row)
 {
     const auto &[numer, denom] = feeder.path.pie_scale.y;
@@ -222,8 +229,8 @@ void pipe_feeder_start()
     if (!sv.use_pie)
         feeder.path.pie_scale = {.x = {1, 1}, .y = {1, 1}};
     std::int32_t distance, memory;
-    scands_get_or_default("pipecut_move_distance_rows", distance, 840'000);
-    scands_get_or_default("required_memory_for_next_page", memory, 24 * 1024 * 1024);
+    scands_get_or_default("pipecut_move_distance_rows", distance, usual_distance_rows);
+    scands_get_or_default("required_memory_for_next_page", memory, usual_free_memory);
     // The buffers are there already. Half of the rest is for rows that the client still has.
     adf_page_gapper_init(feeder.gapper,
                          std::min(static_cast<std::uint32_t>(memory), scanmem_get_free() / 2),

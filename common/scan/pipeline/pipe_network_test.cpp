@@ -19,6 +19,9 @@ namespace {
 using testing::Each;
 using testing::HasSubstr;
 
+// For the first channel: see pipe_tap.h and pipenet.h.
+constexpr std::uint16_t tap_port = 50210, rows_port = 50420;
+
 class pipe_network_test : public scan_test {
 protected:
     void SetUp() override
@@ -51,7 +54,7 @@ TEST_F(pipe_network_test, sends_a_stages_rows_to_a_host)
 {
     pipe_tap_set_address(tm_ipv4(127, 0, 0, 1));
     pipe_set_pipetap(PIPETAP_PIE);
-    test_socket host = test_socket::listen(50210);
+    test_socket host = test_socket::listen(tap_port);
     start_scan();
     test_socket rows = host.accept();
     const std::string header = rows.read_through("\r\n\r\n");
@@ -65,7 +68,7 @@ TEST_F(pipe_network_test, gives_up_a_host_that_stops_reading)
 {
     pipe_tap_set_address(tm_ipv4(127, 0, 0, 1));
     pipe_set_pipetap(PIPETAP_PIC);
-    test_socket host = test_socket::listen(50210);
+    test_socket host = test_socket::listen(tap_port);
     start_scan();
     test_socket rows = host.accept();
     EXPECT_TRUE(board.wait_until([this] { return is_done(); }, 60s));
@@ -105,9 +108,10 @@ TEST_F(pipe_network_test, takes_rows_from_a_host)
     std::uint32_t id;
     scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request, .param3 = sv}, id);
     board.run_for(100ms);
-    test_socket host = test_socket::connect(50420);
+    test_socket host = test_socket::connect(rows_port);
     ASSERT_TRUE(host.is_open());
-    EXPECT_TRUE(host.write(std::string(2 * width * height, '\x80')));
+    constexpr std::uint32_t bytes_per_pixel = 2;
+    EXPECT_TRUE(host.write(std::string(bytes_per_pixel * width * height, '\x80')));
     ASSERT_TRUE(board.wait_until([] { return results.size() == 2; }));
     EXPECT_THAT(results, Each(SCANERR_NONE));
     EXPECT_EQ(received.size(), width * height);

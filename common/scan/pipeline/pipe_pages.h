@@ -5,7 +5,8 @@
 
 struct icebuf;
 
+// For each scan: no page has begun.
 void pipe_pages_start();
-// Tells the client about the beginning of a page with its first rows, and about its end when every
-// channel has sent its last.
+// Gives the client the rows, and keeps the descriptor. Tells it about the beginning of a page with
+// the first rows, and about its end when every channel has sent its last.
 void pipe_send_cut_rows(std::uint8_t page_side, icebuf &buffer, bool last);

@@ -16,7 +16,8 @@
 #include "common/scan/enhancement/pie_scale.h"
 #include "common/scan/pipeline/pipe.h"
 
-// All but the filter send messages for finished buffers. Stages of software have two sides too.
+// In the order of the pipeline. All but the filter send messages for finished buffers. Stages of
+// software have two sides too.
 enum pipe_stage : std::uint8_t {
     stage_pic,
     stage_margins_read,
@@ -78,7 +79,7 @@ pie_strip pipe_get_strip(const scanvar &sv, const pie_scale &scale);
 struct pipe_image {
     std::uint32_t rows;
     std::uint32_t pixels;          // of a row, with padding
-    std::uint32_t client_pixels;   // without
+    std::uint32_t client_pixels;   // the same without padding
     std::uint32_t bits_per_pixel;  // of a channel
     std::uint32_t rows_per_buffer;
     scan_data_type type;
@@ -88,10 +89,12 @@ struct pipe_buffer_counts {
     int pic, pie_read, pie_write, halftone;
 };
 
-// So many buffers more when the stage is the last one, and feeds the cutter. `rows_per_buffer` is
-// what they hold at least.
+// How many buffers more the stage needs when it feeds the cutter, which holds so many back;
+// otherwise 0. `rows_per_buffer` is what a buffer has at least.
 int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer);
 
+// Opens the command queue too, unless the rows don't come from the sensor. Buffers may become
+// higher than `rows_per_buffer`, and more or fewer than `buffers`: see scanpipe.
 SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,
                        std::uint32_t rows_per_buffer, int buffers);
 void pipe_finish_pic();
@@ -114,5 +117,5 @@ void pipe_add_cmdq_rows(std::uint8_t channel);
 
 // Hands the rows over to the client, and keeps the descriptor.
 void pipe_send_rows(std::uint8_t page_side, icebuf &buffer, bool last);
-// Sends a copy, of fewer rows when memory is short.
+// Sends a copy, of fewer rows or none when memory is short.
 void pipe_send_copy(const icebuf &buffer, bool last);

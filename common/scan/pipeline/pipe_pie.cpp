@@ -24,6 +24,7 @@ struct pie_width {
     std::int32_t client_pixels;
 };
 
+// Widens or narrows the rows that PIE writes to `pixels`, in whole units of its DMA.
 void pad(pie_width &width, std::int32_t pixels, const scanvar &sv, const pie_scale &scale)
 {
     width.extra_pad += pixels - width.row.pixels_out;
@@ -194,7 +195,11 @@ SCANERR start_halftone(const scanvar &sv, const piehp_row &row, int buffers, pip
     image.bits_per_pixel = sv.hp_bpp;
     image.type = scanvar_get_data_type(sv);
     pipe_tap_open(PIPETAP_HP, channels,
-                  {image.type, image.pixels, image.pixels, image.rows, image.bits_per_pixel});
+                  {.type = image.type,
+                   .pixels = image.pixels,
+                   .padded_pixels = image.pixels,
+                   .rows = image.rows,
+                   .bits_per_pixel = image.bits_per_pixel});
     return SCANERR_NONE;
 }
 
@@ -252,7 +257,11 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
              .rows_per_buffer = rows_per_buffer,
              .type = pie_pieout_to_dtype(sv.pieout)};
     pipe_tap_open(PIPETAP_PIE, scanpipe.stages[stage_pie_write].channels,
-                  {image.type, image.pixels, image.pixels, image.rows, image.bits_per_pixel});
+                  {.type = image.type,
+                   .pixels = image.pixels,
+                   .padded_pixels = image.pixels,
+                   .rows = image.rows,
+                   .bits_per_pixel = image.bits_per_pixel});
     return sv.use_hp ? start_halftone(sv, halftone_row, buffers.halftone, image) : SCANERR_NONE;
 }
 

@@ -27,8 +27,9 @@ void find_last_strip(pie_strip_predictor &predictor, std::int32_t expected_rows,
         pie_strip_predictor_next(&predictor, strip);
         DBG_ASSERT_TEXT("num_strips<100000", ++num_strips < most_strips);
     } while (strip[STRIP_READ_LAST] < expected_rows - 1);
-    scanlog_print2("%s done strip=[%d,%d][%d,%d] num_strips=%d\n", "find_last_strip", strip[0],
-                   strip[1], strip[2], strip[3], num_strips);
+    scanlog_print2("%s done strip=[%d,%d][%d,%d] num_strips=%d\n", "find_last_strip",
+                   strip[STRIP_READ_FIRST], strip[STRIP_READ_LAST], strip[STRIP_WRITE_FIRST],
+                   strip[STRIP_WRITE_LAST], num_strips);
 }
 
 std::int32_t round_up(std::int32_t rows, std::int32_t unit)
@@ -79,7 +80,8 @@ pipe_rows pipe_calc_rows(std::uint32_t expected_rows)
            client_rows_out) {
         pie_strip_predictor_next(&predictor, last);
         scanlog_print2("run another strip to meet expected rows\n");
-        scanlog_print2("new last strip=[%d,%d][%d,%d]\n", last[0], last[1], last[2], last[3]);
+        scanlog_print2("new last strip=[%d,%d][%d,%d]\n", last[STRIP_READ_FIRST],
+                       last[STRIP_READ_LAST], last[STRIP_WRITE_FIRST], last[STRIP_WRITE_LAST]);
     }
     const std::int32_t last_row = last[STRIP_READ_LAST];
     const std::int32_t needed = round_up(strip.overlap_rows + last_row + 1, strip.rdma_in);

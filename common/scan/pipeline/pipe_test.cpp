@@ -49,6 +49,8 @@ struct page_case {
     const char *name;
     bool is_color;
     void (*change)(scanvar &sv);
+    // What comes, but for some padding. The area is 4.24 by 1 inch at 300 dpi, unless it is
+    // changed.
     std::uint32_t pixels, rows, bits_per_pixel;
 };
 
@@ -145,11 +147,13 @@ namespace {
 
 class AnySettings : public pipeline_test {
 protected:
+    // A random number. Both bounds are possible.
     std::int32_t any(std::int32_t least, std::int32_t most)
     {
         return least + static_cast<std::int32_t>(random_()) % (most - least + 1);
     }
 
+    // Changes settings of one kind, to values that needn't fit.
     void change(scanvar &sv)
     {
         switch (any(0, 12)) {
@@ -280,9 +284,10 @@ TEST_F(AnySettings, can_be_cancelled_at_any_moment)
 TEST(ChipGaps, are_filled_with_the_mean_of_their_neighbours)
 {
     constexpr std::uint32_t width = 5100;
+    constexpr std::uint32_t step = 10;  // from each pixel to the next
     std::vector<std::uint16_t> row(width), filled(width);
     for (std::uint32_t i = 0; i < width; ++i)
-        row[i] = static_cast<std::uint16_t>(i * 10);
+        row[i] = static_cast<std::uint16_t>(i * step);
     chipgap_precalculate_segment_positions(0, width - 1, 16);
     chipgap_interpolate_row_16(reinterpret_cast<std::uint8_t *>(row.data()),
                                reinterpret_cast<std::uint8_t *>(filled.data()), 2 * width);
@@ -291,12 +296,13 @@ TEST(ChipGaps, are_filled_with_the_mean_of_their_neighbours)
     const auto expected = [&](std::uint32_t i) {
         const std::uint32_t gaps = i < first_gap ? 0 : (i - first_gap) / (chip + 1) + 1;
         const bool is_gap = i >= first_gap && (i - first_gap) % (chip + 1) == 0;
-        return (i - gaps) * 10 + (is_gap ? 5 : 0);
+        return (i - gaps) * step + (is_gap ? step / 2 : 0);
     };
     for (std::uint32_t i = 0; i < width; ++i)
         ASSERT_EQ(filled[i], expected(i)) << i;
 }
 
+// A unit is 32 bytes: 256 pixels with 1 bit, 128 with 2, or 64 with 4.
 TEST(HalftoneRow, fills_whole_units_of_the_dma)
 {
     const auto widths = [](std::int32_t ppr, std::uint32_t bpp, bool doubling) {

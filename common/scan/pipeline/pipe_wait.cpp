@@ -168,6 +168,7 @@ void print_totals()
 
 // --- messages. A result ends the scan.
 
+// Takes a message as ice_dma_isr() sends it.
 pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
 {
     auto *buffer = static_cast<icebuf *>(message.param3);
@@ -197,7 +198,7 @@ pipe_end handle_buffer(const stage_messages &from, const scan_msg_t &message)
 
 pipe_end handle_mech_status(const scan_msg_t &message)
 {
-    const auto status = static_cast<std::int8_t>(message.param1);
+    const auto status = static_cast<scan_mech_status>(message.param1);
     scanlog_print2("%s mech status change param1=%d\n", who, status);
     scan_cmdq_mech_status_change(status);
     return scanpipe.use_cutter && status == SCAN_MECH_READY ? pipe_feeder_resume() : pipe_end{};
@@ -335,7 +336,7 @@ void discard(const scan_msg_t &message)
         scanlog_print1("%s afe failure param1=0x%x\n", canceller, message.param1);
         break;
     case SMSG_MECH_STATUS:
-        scan_cmdq_mech_status_change(static_cast<std::int8_t>(message.param1));
+        scan_cmdq_mech_status_change(static_cast<scan_mech_status>(message.param1));
         break;
     case SMSG_MECH_FAULT:
         scanmech_fault_msg(message);

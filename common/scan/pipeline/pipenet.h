@@ -11,12 +11,13 @@
 #include "common/scan/buffers/icebuf.h"
 #include "common/scan/support/scan_msg.h"
 
-// Listens, and returns at once.
+// Listens, and returns at once. SCANERR_NO_ENTRY: a port can't be opened. SCANERR_OUT_OF_MEMORY: a
+// channel has no buffer. pipenet_close() follows in any case.
 SCANERR pipenet_open(std::span<const std::uint8_t> channels, std::uint32_t rows,
                      std::uint32_t rows_per_buffer, std::uint32_t bytes_per_row);
-// After it no more messages come.
+// Ends the thread: no more messages come.
 void pipenet_stop();
-// Ends the connections, too.
+// Ends the thread and the connections.
 void pipenet_close();
 // For the pipeline's message loop: returns whether the message was from here, and hands its rows to
 // PIE. A host that ends its stream early cancels the scan.

@@ -45,8 +45,9 @@ struct row_stage {
 // Converts what both sides of the channel have.
 void row_stage_run(row_stage &stage, std::uint8_t channel);
 
-// Opens both sides, still without buffers. The owner may set the data types of the write side's
-// channels then. Returns false when memory is short.
+// Opens both sides, with descriptors for `buffers` buffers a channel, but still without buffers.
+// The owner may set the data types of the write side's channels then. Returns false when memory is
+// short.
 bool row_stage_open(row_stage &stage, std::span<const std::uint8_t> channels, int buffers,
                     std::int32_t total_rows, std::uint32_t bytes_in, std::uint32_t bytes_out);
 // After opening: for rows that don't end by themselves.

@@ -19,7 +19,7 @@ protected:
         timer_init();
         cdma_init();
         pwr_mgr_init_objects();
-        ASSERT_EQ(smot_step_init(1), 0);
+        ASSERT_EQ(smot_step_init(1), SCANERR_NONE);
         smot_step_create_motor(smot_flatbed_config, [] { return 0; });
         smot_step_set_position(smot_flatbed, 0);
         board.scan().connect(board.scanner());

@@ -230,7 +230,7 @@ protected:
                 last_event_at = sensor.lines.empty() ? 0 : sensor.lines.back();
                 break;
             case SMSG_MECH_STATUS:
-                scan_cmdq_mech_status_change(static_cast<std::int8_t>(msg.param1));
+                scan_cmdq_mech_status_change(static_cast<scan_mech_status>(msg.param1));
                 if (msg.param1 == SCAN_MECH_READY && wanted.rows_before_pause != 0)
                     add_rows(wanted.rows - wanted.rows_before_pause);
                 if (msg.param1 == SCAN_MECH_READY && gapper.resume_on_mech_ready) {

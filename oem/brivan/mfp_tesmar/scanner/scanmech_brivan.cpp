@@ -229,7 +229,7 @@ void end_feeding(bool has_failed)
     smot_step_motor_off(smot_feeder);
 }
 
-SCANERR page_done(scan_mech &, std::uint8_t flags)
+SCANERR page_done(scan_mech &, scanmech_page_end end)
 {
     scanlog_print2("%s\n", "smech_brivan_page_done");
     if (current.target == SCAN_TARGET_CAL) {
@@ -239,7 +239,7 @@ SCANERR page_done(scan_mech &, std::uint8_t flags)
         scanimg_set_sensor_init_flag(true);
         scif_clock(false);
         if (current.from_feeder)
-            end_feeding(flags != scanmech_page_complete);
+            end_feeding(end != scanmech_page_complete);
         else
             smech_soft_stop(smot_flatbed);
         // After a search for the mark, the start-up moves the carriage from where it stands.
