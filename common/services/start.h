@@ -3,6 +3,7 @@
 
 #include "common/base/startup/start_table.h"
 
-extern const start_table discovery_services;  // with which hosts find the printer, and SNMP
+// SNMP, and those with which hosts find the printer.
+extern const start_table discovery_services;
 // IPP, eSCL, WSD, and the printer's own e-mails and updates.
 extern const start_table network_job_services;

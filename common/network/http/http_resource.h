@@ -19,6 +19,7 @@ using http_request_t = std::uint32_t;
 constexpr std::uint16_t http_port = 80;
 constexpr std::uint16_t https_port = 443;  // the only one with TLS
 constexpr std::uint16_t http_ipp_port = 631;
+constexpr std::uint16_t http_all_ports = 0;  // for registrations
 
 // Results beside 0 and -1.
 constexpr int http_error_ipp_timeout = -3;

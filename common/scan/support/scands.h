@@ -1,8 +1,10 @@
-// scands.h: the scan data store: numbers by name. The scanner publishes its state here, and reads
-// what "scan ds set" changed for a test. It is empty after power-on.
+// scands.h: the scan data store: numbers by name. The scanner publishes its state here:
 //
 //     scanner_state      see below
 //     adf_paper_present, adf_paper_jam, adf_paper_nopick    0 or 1
+//
+// It also reads what "scan ds set" has set for a test. Those names stand where they are read,
+// beside scands_get(). The store is empty after power-on.
 //
 // Any thread may use it, interrupt handlers may not. A name has 1 to 32 letters, digits and "_",
 // and doesn't begin with a digit. Any other is refused with SCANERR_INVALID_PARAM.
@@ -25,9 +27,10 @@ SCANERR scands_get(const char *name, std::int32_t &value);
 SCANERR scands_get_or_default(const char *name, std::int32_t &value, std::int32_t default_value);
 // SCANERR_NO_ENTRY or SCANERR_OUT_OF_MEMORY: the store has no room for a new name.
 SCANERR scands_set(const char *name, std::int32_t value);
+// SCANERR_NO_ENTRY: there is none of that name.
 SCANERR scands_delete(const char *name);
 // Lists all in the scan log.
 void scands_dump();
 
-// For the scan task's start: empties the store.
+// For the scan task's start: empties the store. SCANERR_OUT_OF_MEMORY: there is no room for names.
 SCANERR scands_init();

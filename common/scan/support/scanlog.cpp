@@ -80,7 +80,7 @@ int scanlog_get_level()
 void scanlog_hex_dump(const void *address, std::uint32_t length)
 {
     constexpr std::uint32_t bytes_per_line = 16;
-    constexpr std::uint32_t first_digit = 2, first_character = 52;
+    constexpr std::uint32_t first_digit = 2, first_character = 52;  // columns of a line
 
     auto bytes = static_cast<const std::uint8_t *>(address);
     for (std::uint32_t done = 0; done < length && scan_log_level >= 2; done += bytes_per_line) {

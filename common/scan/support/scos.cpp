@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr px_time long_ago{};
+constexpr px_time long_ago{};  // a deadline for calls that don't wait
 
 void check(const scos_sem &sem)
 {

@@ -9,14 +9,14 @@
 #include "common/scan/support/scan_msg.h"
 #include "kits/posix/posix.h"
 
-constexpr std::int32_t scos_wait_forever = -1;
+constexpr std::int32_t scos_wait_forever = -1;  // a time-out of the queues, not of semaphores
 
 // --- counting semaphores by name
 
 constexpr std::uint32_t SCOS_SEM_COOKIE = 0xF2EEFFEE;
 
 struct scos_sem {
-    std::uint32_t cookie = 0;
+    std::uint32_t cookie = 0;  // SCOS_SEM_COOKIE after scos_sem_init(); the others halt without it
     px_semaphore *posix_sem = nullptr;
     const char *name = nullptr;
 };
@@ -36,7 +36,7 @@ struct scos_mq {
     const char *name = nullptr;
 };
 
-// A queue that exists already is taken over.
+// `nummsgs` is the most messages that wait. A queue that exists already is taken over as it is.
 void scos_mq_init(scos_mq &queue, const char *name, std::uint32_t nummsgs);
 // Both return SCANERR_QUEUE_FULL when there was no room in time. Interrupt handlers use the second.
 SCANERR scos_mq_send(scos_mq &queue, const scan_msg_t &message, std::int32_t timeout_usec);
@@ -44,10 +44,10 @@ SCANERR scos_mq_send_nowait(scos_mq &queue, const scan_msg_t &message);
 // Returns SCANERR_TIMEDOUT when no message came; a time-out of 0 only looks.
 SCANERR scos_mq_recv_timeout(scos_mq &queue, scan_msg_t &message, std::int32_t timeout_usec);
 std::uint32_t scos_mq_num_msgs(const scos_mq &queue);
-// Frees the name, too.
+// Frees the name, so that the next scos_mq_init() makes a new queue.
 void scos_mq_close(scos_mq &queue);
 
-// --- pauses, which run with the motors: whole ticks and one more
+// --- pauses, which run with the motors (see mechanics.h): whole ticks and one more
 
 void scos_sleep(std::uint32_t seconds);
 void scos_sleep_ms(std::uint32_t milliseconds);

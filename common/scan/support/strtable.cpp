@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr char unused = 0x21;
+constexpr char unused = '!';  // fills the buffer where no text lies
 
 }  // namespace
 

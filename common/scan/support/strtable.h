@@ -12,11 +12,13 @@ struct strtable {
     std::uint32_t max_length = 0;  // of one text
 };
 
-// Returns SCANERR_OUT_OF_MEMORY when there is no memory for it.
+// `capacity` is in bytes, and each text takes one more than its length. Returns
+// SCANERR_OUT_OF_MEMORY when there is no memory for the buffer.
 SCANERR strtable_create(strtable &table, std::uint32_t capacity, std::uint32_t max_length);
 void strtable_free(strtable &table);
-// Stores a copy and returns it in `stored`. SCANERR_INVALID_PARAM: the text is too long for any
-// place; SCANERR_OUT_OF_MEMORY: the table is full.
+// Stores a copy and returns it in `stored`. SCANERR_INVALID_PARAM: the text is longer than
+// `max_length`. SCANERR_OUT_OF_MEMORY: the table has no room for it.
 SCANERR strtable_add(strtable &table, const char *text, const char *&stored);
-// Takes over all of the source's texts. The target needs at least its capacity.
+// Replaces the target's texts with copies of the source's. SCANERR_OUT_OF_MEMORY: its capacity is
+// smaller than the source's.
 SCANERR strtable_copy(strtable &to, const strtable &from);

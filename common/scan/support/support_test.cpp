@@ -1,3 +1,5 @@
+// support_test.cpp: rounding, semaphores, queues and memory of the scanner, its data store, and the
+// pager.
 #include <string>
 
 #include "common/base/memory/mlimiter.h"
@@ -34,7 +36,7 @@ TEST_F(ScanSupport, keeps_what_a_semaphore_of_the_same_name_counts)
     EXPECT_EQ(scos_sem_trywait(first), SCANERR_BUSY);
 }
 
-TEST_F(ScanSupport, tells_who_sends_to_a_full_queue)
+TEST_F(ScanSupport, refuses_messages_for_a_full_queue)
 {
     scos_mq queue;
     scos_mq_init(queue, "/few", 2);
@@ -48,18 +50,19 @@ TEST_F(ScanSupport, tells_who_sends_to_a_full_queue)
 
 TEST_F(ScanSupport, gives_a_region_back_with_its_last_block)
 {
+    constexpr std::uint8_t rows = 1, table = 2;  // tags; behind the size stands the instance
     alignas(32) static std::uint8_t memory[1000];
     notaheap region;
     notaheap_init(region, memory, sizeof memory);
-    void *first = notaheap_alloc(region, 1, 600, 0);
-    void *second = notaheap_alloc(region, 1, 400, 1);
+    void *first = notaheap_alloc(region, rows, 600, 0);
+    void *second = notaheap_alloc(region, rows, 400, 1);
     EXPECT_EQ(first, memory);
-    EXPECT_EQ(notaheap_alloc(region, 2, 1, 0), nullptr);
-    notaheap_free(region, 1, first, 600, 0);
-    EXPECT_EQ(notaheap_alloc(region, 2, 1, 0), nullptr);
-    notaheap_free(region, 1, second, 400, 1);
-    EXPECT_EQ(notaheap_alloc(region, 2, 1000, 0), memory);
-    EXPECT_HALT(notaheap_free(region, 2, memory, 999, 0), "block->size_bytes == datalen");
+    EXPECT_EQ(notaheap_alloc(region, table, 1, 0), nullptr);
+    notaheap_free(region, rows, first, 600, 0);
+    EXPECT_EQ(notaheap_alloc(region, table, 1, 0), nullptr);
+    notaheap_free(region, rows, second, 400, 1);
+    EXPECT_EQ(notaheap_alloc(region, table, 1000, 0), memory);
+    EXPECT_HALT(notaheap_free(region, table, memory, 999, 0), "block->size_bytes == datalen");
 }
 
 // --- the data store
@@ -99,15 +102,16 @@ TEST_F(ScanDataStore, refuses_what_is_no_name)
 
 TEST_F(ScanDataStore, refuses_further_names_when_it_is_full)
 {
-    for (int i = 0; i < 128; ++i)
+    constexpr int most_names = 128;
+    for (int i = 0; i < most_names; ++i)
         ASSERT_EQ(scands_set(("n" + std::to_string(i)).c_str(), i), SCANERR_NONE);
     EXPECT_EQ(scands_set("one_more", 1), SCANERR_NO_ENTRY);
-    EXPECT_EQ(scands_set("n127", 1), SCANERR_NONE);
+    EXPECT_EQ(scands_set("n127", 1), SCANERR_NONE) << "a name that it has";
     EXPECT_EQ(scands_delete("n5"), SCANERR_NONE);
     EXPECT_EQ(scands_set("one_more", 1), SCANERR_NONE);
 }
 
-TEST_F(ScanDataStore, never_runs_out_of_names)
+TEST_F(ScanDataStore, reuses_the_room_of_deleted_names)
 {
     ASSERT_EQ(scands_set("kept", 1), SCANERR_NONE);
     for (int i = 0; i < 1000; ++i) {
@@ -129,10 +133,13 @@ struct {
     std::vector<bool> last;
 } paged;
 
+// The test pages: grey rows of three pixels, padded to what the DMA takes.
+constexpr std::uint32_t pixels_per_row = 3, padded_row = 32;
+
 void keep(const scan_rows &rows)
 {
     for (std::uint32_t row = 0; row < rows.rows; ++row)
-        paged.pixels.append(reinterpret_cast<char *>(rows.data) + 32 * row, 3);
+        paged.pixels.append(reinterpret_cast<char *>(rows.data) + padded_row * row, pixels_per_row);
     paged.last.push_back(rows.last);
     mem_free(rows.data);
 }
@@ -148,15 +155,21 @@ protected:
         pager_init(pager, "test", {.plane_data = keep});
     }
 
-    // Sends a page whose rows have three pixels each, so many rows a buffer.
+    // `buffers` are the numbers of rows that come together.
     void send_page(std::string_view pixels, std::initializer_list<std::uint32_t> buffers)
     {
-        pager_scan_size(pager, {.padded_pixels = 32, .pixels = 3, .rows = 5, .bits_per_pixel = 8});
+        pager_scan_size(pager, {.padded_pixels = padded_row,
+                                .pixels = pixels_per_row,
+                                .rows = 5,
+                                .bits_per_pixel = 8});
         pager_page_start(pager);
         for (std::uint32_t rows : buffers) {
-            scan_rows made{ice_dma_alloc(32 * rows), rows, rows, type};
-            for (std::uint32_t row = 0; row < rows; ++row, pixels.remove_prefix(3))
-                pixels.copy(reinterpret_cast<char *>(made.data) + 32 * row, 3);
+            scan_rows made{.data = ice_dma_alloc(padded_row * rows),
+                           .rows = rows,
+                           .max_rows = rows,
+                           .type = type};
+            for (std::uint32_t row = 0; row < rows; ++row, pixels.remove_prefix(pixels_per_row))
+                pixels.copy(reinterpret_cast<char *>(made.data) + padded_row * row, pixels_per_row);
             made.last = pixels.empty();
             pager_plane_data(pager, made);
         }
@@ -188,6 +201,7 @@ TEST_F(ScanPager, spreads_the_greys_of_turned_pages)
     send_page("dcbaaa", {2});
     paged.pixels.clear();
     send_page("dcbaaa", {2});
+    // The three darkest pixels become black, and each further one a third of the way lighter.
     EXPECT_EQ(paged.pixels, std::string("\0\0\0\x55\xAA\xFF", 6));
     type = SCAN_DATA_TYPE_RED;
     send_page("dcbaaa", {2});

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t MSG_ICEFILE_INTERNAL_PAGE = 601;
+constexpr std::uint32_t MSG_ICEFILE_INTERNAL_PAGE = 601;  // for a test pattern; no parameters
 constexpr std::uint32_t queue_depth = 100;
 
 struct {
@@ -25,6 +25,7 @@ struct {
     tx_thread thread;
 } app;
 
+// Gives the running scan a test pattern.
 SCANERR run_internal_page()
 {
     icefile_input input;
@@ -98,8 +99,11 @@ void scan_icefile_commands_init()
 void icefileapp_onetime_init()
 {
     // Hosts send their pictures as they send print jobs.
-    constexpr connmgr_parser_reg_t parser{ICEFILEAPPID, icefile_magic.data(), icefile_magic.size(),
-                                          "icefile", e_Print};
+    constexpr connmgr_parser_reg_t parser{.ParserModuleID = ICEFILEAPPID,
+                                          .CompareString = icefile_magic.data(),
+                                          .CmpStringSize = icefile_magic.size(),
+                                          .ParseString = "icefile",
+                                          .PipeType = e_Print};
     const int retcode = connmgr_register_parser(&parser);
     DBG_ASSERT(retcode == 0);
     tx_queue_create(app.queue, "icefile", message_words, app.messages, sizeof app.messages);

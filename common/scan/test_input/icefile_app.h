@@ -2,10 +2,11 @@
 // sees. For tests of the scan pipeline; see icefile_input.h.
 #pragma once
 
+// Starts the thread that serves the hosts.
 void icefileapp_onetime_init();
 
-// Gives the running scan a test pattern. Returns at once.
+// Has the running scan take a test pattern. Returns at once.
 void icefile_run_internal_page_request();
 
-// "scan icefile"
+// Registers the debug command "scan icefile".
 void scan_icefile_commands_init();

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Lines that have come without a buffer for their row would halt the scanner.
+// How many of the page's rows have had a buffer so far. Lines of any others would halt the scanner.
 std::uint32_t rows_with_buffers()
 {
     std::uint32_t rows = 0;

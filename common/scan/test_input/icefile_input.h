@@ -21,19 +21,21 @@ public:
     icefile_input(const icefile_input &) = delete;
 
     // SCANERR_NOT_PERMITTED: it is open already, or no scan runs. SCANERR_INVALID_PARAM: the scan
-    // takes no picture.
+    // takes no picture. SCANERR_OUT_OF_MEMORY: the buffer can't be had.
     SCANERR open();
+    // Drops what wasn't flushed.
     void close();
     bool is_open() const { return desc_ != nullptr; }
 
     // The rows and pixels that the scan wants.
     const icefile_image_info &image() const { return image_; }
     std::uint32_t bytes_per_line() const { return 4 * image_.pixels_per_row; }
+    // 1, or 3 for a colour scan.
     std::uint32_t lines_per_row() const;
 
-    // Put bytes in front of the free room, and say how many. The scan gets them when the buffer is
-    // full, and the last ones with flush(). Both wait until it has room for them, and fail when it
-    // takes no more.
+    // Write bytes to the beginning of free_room(), and add() their number. The scan gets them when
+    // the buffer is full, and the last ones with flush(). Both wait until it has room for them.
+    // SCANERR_CANCELLED: the scan has ended. SCANERR_TIMEDOUT: it has taken nothing for 30 seconds.
     std::span<std::uint8_t> free_room();
     SCANERR add(std::uint32_t bytes);
     // SCANERR_INVALID_PARAM: the last line isn't whole. It is dropped.

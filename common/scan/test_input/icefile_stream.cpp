@@ -15,11 +15,13 @@ namespace {
 
 constexpr std::size_t header_words = 5, open_words = 7, data_words = 4;
 
-constexpr std::uint32_t most_channels = 6;  // the check is all: lines are taken in their order
+// A channel's number is only checked: lines are taken in the order in which they come.
+constexpr std::uint32_t most_channels = 6;
 constexpr std::uint32_t most_data_bytes = 16 * 1024 * 1024;
 constexpr int most_silent_seconds = 120;
 
-constexpr SCANERR pipe_failed{-8};  // here, not a full queue: the host has gone or is silent
+// The host has gone or is silent. SCANERR_QUEUE_FULL has the same number.
+constexpr SCANERR pipe_failed{-8};
 
 class stream {
 public:
@@ -60,7 +62,8 @@ SCANERR stream::serve_packet()
     std::array<std::uint32_t, header_words> header;
     if (SCANERR scerr = read_words(header); scerr != SCANERR_NONE)
         return scerr;
-    switch (header[1]) {
+    const auto &[magic, opcode, unused, unused_too, length] = header;
+    switch (opcode) {
     case icefile_open:
         return open_input();
     case icefile_data:
@@ -69,8 +72,8 @@ SCANERR stream::serve_packet()
         is_done_ = true;
         return close_input();
     default:
-        scanlog_print1("%s ignored unknown icefile message opcode=%#x len=%d\n", __func__,
-                       header[1], header[4]);
+        scanlog_print1("%s ignored unknown icefile message opcode=%#x len=%d\n", __func__, opcode,
+                       length);
         return send_error("unknown icefile opcode");
     }
 }
@@ -80,13 +83,14 @@ SCANERR stream::open_input()
     std::array<std::uint32_t, open_words> wanted;
     if (SCANERR scerr = read_words(wanted); scerr != SCANERR_NONE)
         return scerr;
-    scanlog_print2("icefile open channels=%d channels=[%d,%d,%d]\n", wanted[0], wanted[1],
-                   wanted[2], wanted[3]);
+    const std::uint32_t channels = wanted[0];
+    scanlog_print2("icefile open channels=%d channels=[%d,%d,%d]\n", channels, wanted[1], wanted[2],
+                   wanted[3]);
     SCANERR scerr = SCANERR_INVALID_PARAM;
-    if (wanted[0] == 1 || wanted[0] == 3)
+    if (channels == 1 || channels == 3)
         scerr = input_.open();
     else
-        scanlog_print1("%s num_channels=%d not in (1,3)\n", __func__, wanted[0]);
+        scanlog_print1("%s num_channels=%d not in (1,3)\n", __func__, channels);
     if (scerr != SCANERR_NONE)
         return send_error("open failed! scerr=" + std::to_string(scerr));
     std::uint8_t info[3 * sizeof(std::uint32_t)];

@@ -1,13 +1,19 @@
 // icefile_stream.h: the pictures that a host sends in place of the sensor's lines, as packets of
-// words in big-endian order:
+// words in big-endian order. Each begins with a header:
 //
-//     header     magic, opcode, 0, 0, length of the packet
+//     magic, opcode, 0, 0, bytes of the packet with this header
+//
+// Behind it stands, from the host:
+//
 //     open       number of channels (1 or 3), and six words that don't count
 //     data       channel, 0, bytes per line, number of bytes; then the bytes, in any pieces
 //     close      nothing
 //
-// The host gets an image-info packet when the scan takes its picture, an acknowledgement at the
-// end, and error packets with a text.
+// and from the printer:
+//
+//     ack        to open: the rows that the scan takes, the pixels of each, and the most lines that
+//                it is given at once; to close: nothing
+//     error      a text with its terminator
 #pragma once
 
 #include <cstdint>
@@ -23,12 +29,13 @@ enum icefile_opcode : std::uint32_t {
     icefile_close = 2,
     icefile_data = 3,
     icefile_error = 4,
-    icefile_ack = 5,  // also of the image-info packet
+    icefile_ack = 5,
 };
 
 // What a stream begins with: the magic number, and three bytes of the first opcode. The number
 // alone may be text for a terminal, which blinks by it.
 constexpr std::string_view icefile_magic{"\x1B\x5B\x35\x6D\0\0\0", 7};
 
-// Serves the stream to its end. After a failure the scan should be cancelled.
+// Serves the stream to its end, or a single packet while no scan waits for a picture. After a
+// failure the scan should be cancelled.
 SCANERR icefile_run_stream(IOReg *pipe);

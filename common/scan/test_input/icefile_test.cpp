@@ -21,12 +21,18 @@ std::string words(std::initializer_list<std::uint32_t> values)
 
 std::string packet(std::uint32_t opcode, const std::string &payload = {})
 {
+    constexpr std::size_t header_size = 20;
     return words({icefile_magic_number, opcode, 0, 0,
-                  static_cast<std::uint32_t>(20 + payload.size())}) +
+                  static_cast<std::uint32_t>(header_size + payload.size())}) +
            payload;
 }
 
-const std::string open_packet = packet(icefile_open, words({1, 0, 0, 0, 0, 0, 0}));
+std::string open_packet_for(std::uint32_t channels)
+{
+    return packet(icefile_open, words({channels, 0, 0, 0, 0, 0, 0}));
+}
+
+const std::string open_packet = open_packet_for(1);
 
 std::string data_packet(std::uint32_t bytes_per_line, const std::string &bytes)
 {
@@ -37,6 +43,12 @@ std::string data_packet(std::uint32_t bytes_per_line, const std::string &bytes)
 std::string error_packet(const std::string &text)
 {
     return packet(icefile_error, text + '\0');
+}
+
+// `what` is "open" or "close".
+std::string failure_packet(const std::string &what, SCANERR why)
+{
+    return error_packet(what + " failed! scerr=" + std::to_string(why));
 }
 
 // Its rows get darker from top to bottom.
@@ -66,9 +78,10 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_ICEFILE);
     }
 
+    // `height` is in hundredths of an inch.
     void start_scan(scanvar *settings, int height = 100)
     {
-        scanvar_set_area(*settings, {0, 0, 424, height});
+        scanvar_set_area(*settings, {.x = 0, .y = 0, .width = 424, .height = height});
         client->ask_for_scanner();
         ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
         client->start(settings);
@@ -119,7 +132,8 @@ TEST_F(Icefile, scans_the_rows_that_a_host_sends)
     const std::string answer =
         answer_to(open_packet + data_packet(bytes_per_line, pixels.substr(0, 100'001)) +
                   data_packet(bytes_per_line, pixels.substr(100'001)) + packet(icefile_close));
-    EXPECT_EQ(answer, packet(icefile_ack, words({image.total_rows, image.pixels_per_row, 128})) +
+    EXPECT_EQ(answer, packet(icefile_ack, words({image.total_rows, image.pixels_per_row,
+                                                 icefile_input::lines_per_buffer})) +
                           packet(icefile_ack));
     end_scan();
     const scanned_page &page = client->pages.at(0);
@@ -135,7 +149,8 @@ TEST_F(Icefile, acknowledges_a_picture_that_is_closed_after_its_scan)
 {
     start_scan(scanplat_new_smjob_mono_scan_scanvar(), 204);
     const icefile_image_info image = icefile_get_image_info();
-    ASSERT_EQ(image.total_rows % icefile_input::lines_per_buffer, 0u);
+    ASSERT_EQ(image.total_rows % icefile_input::lines_per_buffer, 0u)
+        << "the scan has all lines before the close";
     host computer{open_packet + data_packet(4 * image.pixels_per_row, picture_for(image))};
     computer.has_left = false;
     PipeConnect(computer.pipe, false);
@@ -148,12 +163,15 @@ TEST_F(Icefile, acknowledges_a_picture_that_is_closed_after_its_scan)
 
 TEST_F(Icefile, answers_what_it_cannot_do)
 {
-    EXPECT_EQ(answer_to(packet(7) + open_packet + packet(icefile_close)),
-              error_packet("unknown icefile opcode") + error_packet("open failed! scerr=-14") +
-                  error_packet("close failed! scerr=-14"));
+    constexpr std::uint32_t unknown_opcode = 7;
+    EXPECT_EQ(answer_to(packet(unknown_opcode) + open_packet + packet(icefile_close)),
+              error_packet("unknown icefile opcode") +
+                  failure_packet("open", SCANERR_NOT_PERMITTED) +
+                  failure_packet("close", SCANERR_NOT_PERMITTED));
     start_scan(scanplat_new_smjob_mono_scan_scanvar());
-    EXPECT_EQ(answer_to(packet(icefile_open, words({2, 0, 0, 0, 0, 0, 0})) + packet(icefile_close)),
-              error_packet("open failed! scerr=-6") + error_packet("close failed! scerr=-14"));
+    EXPECT_EQ(answer_to(open_packet_for(2) + packet(icefile_close)),
+              failure_packet("open", SCANERR_INVALID_PARAM) +
+                  failure_packet("close", SCANERR_NOT_PERMITTED));
     icefile_run_internal_page_request();  // the scan still waits for its picture
     end_scan();
 }
@@ -168,7 +186,7 @@ TEST_F(Icefile, leaves_other_scans_alone)
     scan_set_debug_flags(0);
     start_scan(scanplat_new_smjob_mono_scan_scanvar());
     EXPECT_EQ(answer_to(open_packet + data_packet(4, "blue")),
-              error_packet("open failed! scerr=-6"));
+              failure_packet("open", SCANERR_INVALID_PARAM));
     end_scan();
 }
 

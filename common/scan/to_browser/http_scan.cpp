@@ -31,13 +31,14 @@ constexpr std::uint32_t piece_size = 32768;
 
 constexpr std::size_t longest_form = 1024;
 
-// From the web server's threads: param1 has the event, param2 the request, and param3 the settings
-// that it asks for.
+// From the web server's threads to this module's: param1 has the http_resource_event_t, param2 the
+// request, and param3 the scanvar that it asks for.
 constexpr std::uint32_t msg_http_event = 195;
 
 constexpr http_request_t no_browser = 0;  // the console's scans, whose picture nobody gets
 
-// One browser's scan at a time. All but interrupted() runs in the module's thread.
+// One browser's scan at a time. Runs in the module's thread, but for waiting_browser() and
+// interrupted().
 class http_scan : public scan_client {
 public:
     http_scan() : scan_client{HTTPSCANAPPID, resource_http_scan} {}
@@ -45,7 +46,7 @@ public:
     void begin(http_request_t request, scanvar *wanted);
     void take_event(const MESSAGE &message);
 
-    // Any thread. The browser that waits for the scanner, if there is one.
+    // The browser that waits for the scanner, or no_browser.
     http_request_t waiting_browser() const { return job_id() ? no_browser : request_.load(); }
 
 private:
@@ -99,11 +100,12 @@ void http_scan::begin(http_request_t request, scanvar *wanted)
     wanted_ = wanted;
     request_ = request;
     has_answered_ = is_interrupted_ = is_complete_ = false;
-    if (!this->request(ejob_HttpScan, true))
+    constexpr bool waits_its_turn = true;
+    if (!this->request(ejob_HttpScan, waits_its_turn))
         ended(scan_end::refused);
 }
 
-// The sender may be waiting for the browser.
+// The module's thread may be waiting for the browser to take data. The reset ends that.
 void http_scan::interrupted()
 {
     is_interrupted_ = true;
@@ -196,7 +198,7 @@ bool http_scan::fill_picture()
     return true;
 }
 
-// Returns the next buffer, or none to stop the compressor.
+// Returns the buffer for the next coded data, or none to stop the compressor.
 std::span<std::uint8_t> http_scan::send(std::span<std::uint8_t> coded, bool is_last)
 {
     const http_request_t request = request_;
@@ -228,7 +230,8 @@ bool post(http_resource_event_t event, http_request_t request, scanvar *wanted =
     return router_send_msg(HTTPSCANAPPID, &message) == 0;
 }
 
-// Whoever leaves while another job has the scanner gives the place to the next browser.
+// Whoever leaves while another job has the scanner gives the place to the next browser. Returns
+// whether the caller has it now.
 bool take_place_of_leaver()
 {
     const http_request_t waiting = app.scan->waiting_browser();
@@ -288,7 +291,8 @@ void http_scan_task(std::uintptr_t)
 {
     SysWaitForInit();
     app.scan = new http_scan;
-    const int status = http_resource_register(path, 0, nullptr, http_scan_request_cb, nullptr);
+    const int status =
+        http_resource_register(path, http_all_ports, nullptr, http_scan_request_cb, nullptr);
     DBG_ASSERT_TEXT("status == OK", status == 0);
     for (;;) {
         MESSAGE message;

@@ -1,4 +1,4 @@
-// http_scan_exif.cpp
+// The segment's bytes:
 //
 //     0   "Exif", 0, 0
 //     6   the TIFF part, from which its offsets count, little-endian:
@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr std::uint16_t ascii = 2;
+constexpr std::uint16_t ascii = 2;  // the type of a text
+constexpr std::uint16_t image_description = 0x010E, make = 0x010F, camera_model = 0x0110;  // tags
 constexpr std::size_t entry_size = 12;
 constexpr std::size_t shortest_text = 5;  // a shorter value would stand in the entry itself
 constexpr std::size_t longest_name = 80;
@@ -24,6 +25,7 @@ struct field {
     std::string_view text;
 };
 
+// Appends the value's low `count` bytes, the lowest first.
 void append(std::string &bytes, std::uint32_t value, int count)
 {
     for (int i = 0; i < count; ++i)
@@ -35,9 +37,9 @@ void append(std::string &bytes, std::uint32_t value, int count)
 std::string http_scan_make_exif(std::string_view manufacturer, std::string_view model)
 {
     const field fields[] = {
-        {0x010E, "Scanned image"},
-        {0x010F, manufacturer.substr(0, longest_name)},
-        {0x0110, model.substr(0, longest_name)},
+        {image_description, "Scanned image"},
+        {make, manufacturer.substr(0, longest_name)},
+        {camera_model, model.substr(0, longest_name)},
     };
 
     std::string tiff = "II", texts;

@@ -1,5 +1,5 @@
-// Whatever a browser asks to be scanned, it is refused, or gives settings that the scanner can
-// follow.
+// http_scan_query_fuzz.cpp: whatever a browser asks to be scanned is refused, or gives settings
+// that the scanner can follow. No memory is lost.
 #include <cstdlib>
 
 #include "common/base/memory/memory.h"

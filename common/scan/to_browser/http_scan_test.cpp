@@ -41,12 +41,16 @@ protected:
         ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
         http_answer answer = scan("dpi=75");
         EXPECT_EQ(answer.status, 200);
-        EXPECT_TRUE(answer.body.ends_with("\xFF\xD9"));
+        EXPECT_TRUE(answer.body.ends_with(end_of_jpeg));
     }
+
+    static constexpr std::string_view end_of_jpeg = "\xFF\xD9";
 };
 
 TEST_F(HttpScan, brings_a_picture_in_the_wanted_resolution_and_colours)
 {
+    // Where the file's header has its segments, and the JFIF segment the horizontal density.
+    constexpr std::size_t jfif = 2, density = 14, exif = 20;
     struct {
         const char *query;
         int dpi, planes;
@@ -58,10 +62,11 @@ TEST_F(HttpScan, brings_a_picture_in_the_wanted_resolution_and_colours)
         EXPECT_EQ(answer.status, 200);
         EXPECT_EQ(answer.field("Content-Type"), "image/jpeg");
         ASSERT_GT(answer.body.size(), 100u);
-        EXPECT_EQ(answer.body.substr(2, 2), "\xFF\xE0");
-        EXPECT_EQ(answer.body[14] * 256 + static_cast<std::uint8_t>(answer.body[15]), dpi);
-        EXPECT_EQ(answer.body.substr(20, 2), "\xFF\xE1");
-        EXPECT_THAT(answer.body.substr(24, 256), HasSubstr("Scanned image"));
+        EXPECT_EQ(answer.body.substr(jfif, 2), "\xFF\xE0");
+        EXPECT_EQ(answer.body[density] * 256 + static_cast<std::uint8_t>(answer.body[density + 1]),
+                  dpi);
+        EXPECT_EQ(answer.body.substr(exif, 2), "\xFF\xE1");
+        EXPECT_THAT(answer.body.substr(exif + 4, 256), HasSubstr("Scanned image"));
 
         picture page = picture::of_jpeg(answer.body);
         EXPECT_EQ(page.planes, planes);
@@ -130,7 +135,7 @@ TEST_F(HttpScan, drops_the_connection_when_the_job_is_cancelled)
     board.run_for(2s);  // the browser doesn't read, so the picture waits
     sjm_cancel_current_job();
     http_answer answer = browser.read_answer();
-    EXPECT_FALSE(answer.status == 200 && answer.body.ends_with("\xFF\xD9"));
+    EXPECT_FALSE(answer.status == 200 && answer.body.ends_with(end_of_jpeg));
     EXPECT_TRUE(browser.is_closed_by_server());
     expect_good_scan();
 }
@@ -139,7 +144,7 @@ TEST_F(HttpScan, drops_the_connection_when_the_job_is_cancelled)
 
 class HttpScanQuery : public HttpScan {
 protected:
-    // "type=mono" and the like. Null when they are refused.
+    // The scanvar for {"type", "mono"} and the like. Null when they are refused.
     scanvar *read(std::initializer_list<std::array<const char *, 2>> arguments)
     {
         http_pairs pairs;
@@ -151,7 +156,7 @@ protected:
     }
 };
 
-TEST_F(HttpScanQuery, counts_in_its_order)
+TEST_F(HttpScanQuery, drops_only_the_tones_before_a_type)
 {
     scanvar *bright = read({{"dpi", "600"}, {"type", "mono"}, {"brightness", "5"}});
     ASSERT_TRUE(bright);
@@ -178,11 +183,13 @@ TEST_F(HttpScanQuery, scales_only_with_all_four_terms)
     scanvar_delete(halved);
 }
 
+// http_scan_exif.cpp says where what stands.
 TEST(HttpScanExif, names_the_printer)
 {
     const std::string exif = http_scan_make_exif("Maker", "M1");
     EXPECT_EQ(exif.substr(0, 16), std::string("Exif\0\0II*\0\x08\0\0\0\x03\0", 16));
-    EXPECT_EQ(exif.substr(16, 12), std::string("\x0E\x01\x02\0\x0E\0\0\0\x32\0\0\0", 12));
+    EXPECT_EQ(exif.substr(16, 12), std::string("\x0E\x01\x02\0\x0E\0\0\0\x32\0\0\0", 12))
+        << "the first entry: a text of 14 bytes, 50 bytes behind \"II\"";
     EXPECT_EQ(exif.substr(56), std::string("Scanned image\0Maker\0M1\0\0\0", 25));
     EXPECT_LE(http_scan_make_exif(std::string(300, 'a'), std::string(300, 'b')).size(), 256u);
 }

@@ -1,4 +1,4 @@
-// scan_file_log.h: the trace of scans to a file.
+// scan_file_log.h: how scans to a file write into the log.
 #pragma once
 
 #include "common/base/debug/logger.h"

@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::uint32_t connect_timeout_ms = 5000;
 
-// Beside libcurl's and the e-mail's own results.
+// Results beside those of email.h and ftp.h. They are only seen in the log.
 constexpr int file_not_made = -1;
 constexpr int page_too_large = -123456;
 
@@ -34,13 +34,13 @@ public:
 
     std::span<const std::string> pages_left() const { return pages_.subspan(pages_done_); }
 
-    // Makes the file of the next page; a PDF document takes up to `most_pages`. The files are
+    // Makes the file of the next page, or a PDF document of the next `pdf_pages`. The files are
     // numbered without gaps, so a later document is named after an earlier page than its first.
     // Returns whether the file was made.
-    bool make_next(std::size_t most_pages)
+    bool make_next(std::size_t pdf_pages)
     {
         remove();
-        const auto pages = pages_left().first(type_ == scan_file_type::pdf ? most_pages : 1);
+        const auto pages = pages_left().first(type_ == scan_file_type::pdf ? pdf_pages : 1);
         const std::string &page = pages_[files_done_++];
         pages_done_ += pages.size();
         switch (type_) {
@@ -113,6 +113,7 @@ std::string subject()
     return std::string{"Scan Data from ("} + product.maker + " " + model + ")";
 }
 
+// Sends the next `page_count` pages in one mail.
 int send_mail(const email_message &message, scan_files &files, std::size_t page_count,
               const std::atomic<bool> &is_cancelled)
 {

@@ -23,7 +23,7 @@ constexpr std::int32_t hundredths_of_an_inch(std::uint32_t length)
     return static_cast<std::int32_t>(length * 100 / media_units_per_inch);
 }
 
-// What the source can hold.
+// Replaces a size that the source can't hold.
 scan_file_size fit_to_source(scan_file_size size, bool from_feeder)
 {
     using enum scan_file_size;
@@ -38,7 +38,7 @@ scan_file_size fit_to_source(scan_file_size size, bool from_feeder)
     return size;
 }
 
-// Its left margin is where the middle of each sheet passes.
+// The feeder's left margin is where the middle of each sheet passes. All in hundredths of an inch.
 scan_rectangle area_in_feeder(const scanvar &sv, std::int32_t width, std::int32_t height)
 {
     scan_feeder_margins margins;
@@ -46,7 +46,8 @@ scan_rectangle area_in_feeder(const scanvar &sv, std::int32_t width, std::int32_
     return {margins.left_margin_hinches - width / 2, 0, width, height};
 }
 
-// Without the sheet's edges, in hundredths of an inch.
+// Begins inside the sheet's corner. Below 600 dpi, it also ends as far before the sheet's right
+// side. In hundredths of an inch.
 scan_rectangle area_on_glass(const scanvar &sv, std::int32_t width, std::int32_t height)
 {
     constexpr std::int32_t edge = 4;
@@ -96,6 +97,6 @@ scanvar *scan_file_new_scanvar(const scan_to_file_request &request)
     if (!sv)
         dbg_printf("scan2jpg: sv is NULL\n");
     else if (!set_up(*sv, request))
-        scanvar_delete(sv);
+        scanvar_delete(sv);  // makes it null
     return sv;
 }

@@ -5,6 +5,6 @@
 
 struct scanvar;
 
-// Paper in the feeder is scanned rather than what lies on the glass, except for cards. Null when
-// there is no memory, or the settings fit no scan.
+// Returns a new scanvar for the request. Paper in the feeder is scanned rather than what lies on
+// the glass, except for cards. Null when there is no memory, or the settings fit no scan.
 scanvar *scan_file_new_scanvar(const scan_to_file_request &request);

@@ -41,7 +41,7 @@ struct scan_file_job {
     std::string directory;
 };
 
-// Runs in the thread "ScanToFile", except begin() and interrupted().
+// Runs in the thread "ScanToFile", except begin(), cancel() and interrupted().
 class scan_to_file_client : public scan_client {
 public:
     scan_to_file_client() : scan_client{SCANTOMEMCARDAPPID, resource_scan_to_file} {}
@@ -63,7 +63,7 @@ private:
 
     std::string new_page_path() const;
     void deliver();
-    void fail(scantofile_status why);
+    void fail(scantofile_status why);  // tells the user, and ends the job
 
     scan_file_job job_;
     std::atomic<bool> is_interrupted_ = false;
@@ -85,7 +85,7 @@ struct {
 int load_counter(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
                  std::uintptr_t)
 {
-    constexpr std::uint32_t numbers_each = 100'000;
+    constexpr std::uint32_t numbers_each = 100'000;  // for each printer
     if (init_type == NVRAM_OK)
         return app.counter.take(location);
     scan_nvramcfg_info counter = *app.counter;
@@ -101,7 +101,8 @@ bool scan_to_file_client::begin(scan_file_job job)
     job_ = std::move(job);
     is_interrupted_ = waits_for_answer_ = false;
     app.counter.change([](scan_nvramcfg_info &counter) { ++counter.scan_count; });
-    return request(ejob_ScanToFile, true);
+    constexpr bool waits_its_turn = true;
+    return request(ejob_ScanToFile, waits_its_turn);
 }
 
 void scan_to_file_client::granted(const job_resources &)
@@ -151,6 +152,7 @@ void scan_to_file_client::page_size(const scan_page_size &size)
 
 void scan_to_file_client::page_begins()
 {
+    // What the page may need. With less it isn't begun, since it could break off.
     const std::int32_t wanted = (job_.request.dpi == 600 ? 50 : 40) * MiB;
     const std::int32_t available = mlimiter_available(mlimiter_by_name("syslimiter"));
     SCAN_FILE_LOG("san2jpg---MSG_SCAN_PAGESTART, mem_avail = %d  Mbyte\n",

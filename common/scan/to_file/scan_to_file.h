@@ -1,12 +1,13 @@
 // scan_to_file.h: scans documents, and sends them as files to a mailbox, to a group of contacts or
 // to an FTP server. One job at a time.
 //
-// How far it has come, and how it fails, is published in common/scan/manager/scantofile_obs.h.
+// How far it has come, and how it fails, is published as a scantofile_status (see
+// scantofile_obs.h):
 //
 //     SENDING, SEND_COMPLETE, JOB_COMPLETE       a job that goes well
 //     USER_INPUT                                 the user is asked for the next page
 //
-// The pages lie in /tmp until the last one is sent, and are deleted in any case.
+// The pages lie in /tmp until they are sent, and are deleted in any case.
 #pragma once
 
 #include <atomic>
@@ -45,13 +46,14 @@ using scan_destination =
                  tAddress_Book_Contact_Group_Content>;
 
 // Returns 0 when the job has been asked for. -1: another job runs, the resolution is none of the
-// four, a group has no members, or the server can't be reached, for which this waits five seconds.
-// Once `is_cancelled` is true, it no longer does. It may be null.
+// four, a group has no members, no mail account is set up, or the server can't be reached, for
+// which this waits five seconds. Once `is_cancelled` is true, it no longer waits. It may be null.
 int scan_to_file_email_or_ftp(const scan_to_file_request &request,
                               const scan_destination &destination,
                               const std::atomic<bool> *is_cancelled = nullptr);
 
-// The user's answer when the next page is asked for. The cancel works at any time.
+// The user's answer when the next page is asked for: it lies on the glass, there is none, or the
+// job shall end. e_SCAN_CANCEL works at any time.
 enum scan_merge_input : std::uint8_t { e_SCAN_NEXT, e_SCAN_FINISH, e_SCAN_CANCEL };
 void scan_to_file_merge_input(scan_merge_input input);
 

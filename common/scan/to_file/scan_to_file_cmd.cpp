@@ -35,9 +35,11 @@ std::optional<scan_destination> find_destination(std::uint32_t mode, std::string
     }
 }
 
-// The quality is taken for the sake of old scripts. Pages have their own.
+// The command's usage below lists the arguments. The quality, argv[2], is taken for the sake of old
+// scripts. Pages have their own.
 int start_scan(int argc, char **argv)
 {
+    constexpr auto last_type = static_cast<std::uint32_t>(scan_file_type::pdf);
     std::uint32_t dpi, type, mode;
     if (argc != 8 || str_to_u32(argv[3], &dpi) != 0 || str_to_u32(argv[5], &type) != 0 ||
         str_to_u32(argv[6], &mode) != 0)
@@ -54,7 +56,7 @@ int start_scan(int argc, char **argv)
     const scan_to_file_request request{
         .colorMode = color == "color" ? scan_file_color::color : scan_file_color::grey,
         .dpi = dpi,
-        .FileFormat = static_cast<scan_file_type>(std::min(type, 2u))};
+        .FileFormat = static_cast<scan_file_type>(std::min(type, last_type))};
     if (scan_to_file_start_job(directory, request, *destination) == 0)
         return CMD_OK;
     cmd_printf("Fail to start scan to file job (%s %s %s %s)\n", directory, argv[2], argv[3],

@@ -4,7 +4,7 @@
 
 #include "common/scan/to_file/scan_to_file.h"
 
-// Like scan_to_file_email_or_ftp(), with the pages in another directory.
+// Like scan_to_file_email_or_ftp(), but the pages lie in `directory` instead of /tmp.
 int scan_to_file_start_job(const char *directory, const scan_to_file_request &request,
                            const scan_destination &destination,
                            const std::atomic<bool> *is_cancelled = nullptr);

@@ -112,6 +112,7 @@ private:
 
 TEST_F(ScanToFile, brings_a_picture_to_the_server_in_each_format)
 {
+    // Each printer's numbers begin at a multiple of 100,000.
     struct {
         scan_file_type type;
         const char *end_of_name, *beginning;
@@ -136,7 +137,7 @@ TEST_F(ScanToFile, brings_a_picture_to_the_server_in_each_format)
     }
     const picture page = picture::of_jpeg(stored.begin()->second);
     EXPECT_EQ(page.planes, 3);
-    EXPECT_NEAR(page.width, 8.5 * 75, 4);
+    EXPECT_NEAR(page.width, 640, 4) << "A4 at 75 dpi, which the made-up page pads to 32 pixels";
     EXPECT_NEAR(page.height, 11.7 * 75, 4);
 }
 
@@ -175,7 +176,7 @@ TEST_F(ScanToFile, reports_a_failure_and_leaves_nothing)
 
     reply_to_store = "150 Go on\r\n";
     const int filler = gloss_creat("/tmp/filler");
-    ASSERT_EQ(gloss_ftruncate(filler, 64 * MiB - 4096), 0);
+    ASSERT_EQ(gloss_ftruncate(filler, 64 * MiB - 4096), 0) << "leaves 4 KiB of the volume";
     ASSERT_EQ(scan_to_file_email_or_ftp({.dpi = 75}, server()), 0);
     ASSERT_TRUE(wait_for(SCANTOFILE_MEMORY_LOW));
     gloss_close(filler);

@@ -1,4 +1,4 @@
-// host_requests.cpp: what a scanning computer asks.
+// host_requests.cpp: the part of host_session that serves a computer's requests.
 #include <algorithm>
 #include <utility>
 
@@ -57,6 +57,7 @@ void host_session::serve_request()
     if (header.cookie == scan_pkt_cookie && known != std::end(requests))
         return (this->*known->serve)();
     scanapp_flush_pipe(pipe_);
+    // Without the cookie it has no number that could be repeated.
     answer(header.cookie == scan_pkt_cookie ? header.message : 0, e_Unsupported);
 }
 
@@ -101,11 +102,11 @@ void host_session::start_job()
     if (has_job() && state_ != SCAN_APP_LOCKED)
         return answer(StartScanJob, e_Fail);
     answer(StartScanJob);
-    if (!has_job())
+    if (!has_job())  // it has ended already, or wasn't granted
         return answer(e_AbortJob);
     send(scanapp_send_settings(pipe_, e_StartJob, settings_));
     set_state(SCAN_APP_SCANNING);
-    if (!prepared_)
+    if (!prepared_)  // the host has set nothing, so the job fails
         scanapp_log_event(SCANAPP_COMMUNICATION_ERR);
     start(std::exchange(prepared_, nullptr));
 }
@@ -128,6 +129,7 @@ void host_session::send_settings()
 
 void host_session::take_settings()
 {
+    // The host of a cancelled job is told when it starts the job, not here.
     if (state_ != SCAN_APP_LOCKED)
         return answer(SetScanJobSettings, state_ == SCAN_APP_DEVCANCEL ? e_Success : e_Fail);
 

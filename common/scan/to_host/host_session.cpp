@@ -15,7 +15,7 @@
 
 namespace {
 
-// For so long a host may take nothing while its job is being cancelled.
+// How long a host may take nothing while its job is being cancelled.
 constexpr std::uint32_t cancel_patience_ticks = 250;
 
 constexpr std::uint32_t largest_feeder_reserve = 28 * 1024 * 1024;
@@ -366,7 +366,7 @@ void host_session::ended(scan_end how)
     if (state_ == SCAN_APP_LOCKING || is_released_)
         return end_session();
     const SCANERR why = how == scan_end::failed ? failure() : SCANERR_NONE;
-    if (state_ != SCAN_APP_LOCKED) {
+    if (state_ != SCAN_APP_LOCKED) {  // otherwise the host is told when it starts the job
         untold_abort_ = scanapp_feeder_status(why == SCANERR_ADF_EMPTY       ? e_Mispick
                                               : why == SCANERR_OUT_OF_MEMORY ? e_Fail
                                                                              : e_Success);

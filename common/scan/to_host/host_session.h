@@ -42,9 +42,11 @@ public:
 
     // --- in the module's thread
 
+    // Serves a message of the module's mailbox.
     void take(const MESSAGE &message);
     // Between messages: serves one request, and gives up a host that has been silent too long.
     void serve_host();
+    // Whether there is a host whose requests are read now.
     bool listens() const;
 
 private:
@@ -78,7 +80,9 @@ private:
     void ended(scan_end how) override;
     void interrupted() override { is_interrupted_ = true; }
 
+    // `line` is the caller's, for the log.
     void set_state(scan_app_state state, int line = __builtin_LINE());
+    // The host or its user has made a step, so the time in which it may be silent begins anew.
     void go_on();
     bool has_job() const { return state_ != SCAN_APP_IDLE && state_ != SCAN_APP_DEVCANCEL; }
     void send_file();
@@ -109,9 +113,9 @@ private:
     bool is_broken_ = false;    // a message to the host wasn't sent, or the host is silent
     bool is_released_ = false;  // the host wants nothing more of the job that is about to end
     std::atomic<bool> is_interrupted_ = false;
-    std::optional<scan_pkt_status> untold_abort_;
+    std::optional<scan_pkt_status> untold_abort_;  // of an e_AbortJob that has to wait for the host
 
-    std::optional<std::uint32_t> found_feeder_empty_;  // when it asked last
+    std::optional<std::uint32_t> found_feeder_empty_;  // the tick of the host's last question
 
     scan_job_settings_t settings_;
     bool is_phone_ = false;
@@ -129,5 +133,5 @@ private:
 // What is wrong with the feeder, or `otherwise`.
 scan_pkt_status scanapp_feeder_status(scan_pkt_status otherwise);
 
-// The module's own message: param1 has a scanapp_answer.
+// From scanapp_user_feedback() to the module's thread: param1 has a scanapp_answer.
 constexpr std::uint32_t MSG_SCANAPP_FEEDBACK = 32;

@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint32_t write_ticks = 100;
 
 enum source : std::uint8_t { flatbed, feeder, automatic };
+// Those of scan_file_size that matter here.
 enum document_size : std::uint8_t { full_flatbed = 4, card = 6, legal = 7, folio = 8 };
 
 std::atomic<bool> is_multipage{false};

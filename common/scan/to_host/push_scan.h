@@ -4,22 +4,22 @@
 
 #include <cstdint>
 
-// As it is sent. The host's program knows what the numbers mean.
+// As it is sent. Colours, sizes and formats are numbered as in common/scan/to_file/scan_to_file.h.
 struct push_scan_cmd_t {
     std::uint8_t command = 'V';
-    std::uint8_t resolution;     // 0 to 3
-    std::uint8_t color;          // 0 to 2
-    std::uint8_t document_size;  // 0 to 9
-    std::uint8_t file_format;    // 0 to 2
+    std::uint8_t resolution;     // 0 to 3, for 75, 150, 300 and 600 dpi
+    std::uint8_t color;          // a scan_file_color
+    std::uint8_t document_size;  // a scan_file_size
+    std::uint8_t file_format;    // a scan_file_type
     std::uint8_t source;         // 0 flatbed, 1 feeder, 2 whichever has paper
     std::uint8_t multi_page;     // 1: the user lays down page after page
 };
 static_assert(sizeof(push_scan_cmd_t) == 7);
 
-// Returns 0, or -1 when a value is out of its range or there is no computer.
+// Returns 0, or -1 when a value is out of its range, memory is short or there is no computer.
 int usb_push_scan(const push_scan_cmd_t &wanted);
 
-// Whether the pages of the flatbed follow each other in one job. Holds until the job ends, or until
-// it is cleared because the host hasn't answered.
+// Whether the user has chosen `multi_page` for the scan. Holds until the job ends or gets no
+// further page, or until it is cleared because the host hasn't answered.
 bool scanapp_is_push_multipage();
 void scanapp_clear_push_multipage();

@@ -27,7 +27,8 @@ bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
 
 bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
 {
-    compressor_ = jpeg_strip_compress_open(false);
+    constexpr bool in_software = false;
+    compressor_ = jpeg_strip_compress_open(in_software);
     if (!compressor_ ||
         !jpeg_strip_compress_init(
             compressor_, static_cast<int>(size.rows),
@@ -56,8 +57,9 @@ void remote_page::keep(const void *data, std::uint32_t length)
 
 bool remote_page::add(const scan_rows &strip)
 {
+    constexpr bool is_filled_up = true;  // a page that ends early
     if (!jpeg_strip_compress_run(compressor_, strip.data, static_cast<int>(size_.padded_pixels),
-                                 static_cast<int>(strip.rows), strip.last, true)) {
+                                 static_cast<int>(strip.rows), strip.last, is_filled_up)) {
         scanlog_print1("%s error: hw strip compress gets some troubles\n", __func__);
         has_failed_ = true;
     }

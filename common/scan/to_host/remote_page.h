@@ -16,11 +16,12 @@ public:
         std::uint32_t length;
     };
 
-    // After a function has returned false, the page can only be dropped. It holds the JPEG codec
-    // until it ends.
+    // Begins a page, adds each strip of rows, and ends the file. After a function has returned
+    // false, the page can only be dropped. It holds the JPEG codec until it ends.
     [[nodiscard]] bool begin(const scan_page_size &size, std::uint32_t dpi);
     [[nodiscard]] bool add(const scan_rows &strip);
     [[nodiscard]] bool end();
+    // Frees the file, or what there is of it.
     void drop();
 
     // The rows of all strips, with those below the page's end.

@@ -14,6 +14,7 @@ constexpr std::uint32_t queue_depth = 20;
 // Requests begin with scan_pkt_cookie, and come at scan ports alone. Image-quality files come at
 // any.
 constexpr connmgr_parser_reg_t parsers[] = {
+    // module, first bytes and their number, name, type of pipe
     {SCANPARSEID, "\x41\x53\x50\x01", 4, "scan", e_Scan},
     {SCANPARSEID, "#!siq", 5, "scan", e_Scan},
     {SCANPARSEID, "#!siq", 5, "scan", e_Print},
@@ -40,6 +41,7 @@ void scanapp_task(std::uintptr_t)
     auto *session = new host_session;
     for (;;) {
         MESSAGE message;
+        // Nothing tells when a host's request has come, so each tick looks for it.
         if (tx_queue_receive(app.queue, &message, session->listens() ? 1 : TX_WAIT_FOREVER) ==
             TX_SUCCESS)
             session->take(message);

@@ -11,7 +11,7 @@
 // --- for the panel: how far a scan has come
 
 enum scanapp_event : std::uint8_t {
-    SCANAPP_NULL = 0,
+    SCANAPP_NULL = 0,  // nothing has happened since power-on
     SCANAPP_IDLE = 1,
     SCANAPP_SCAN_START = 2,
     SCANAPP_SCAN_RUNNING = 3,
@@ -47,8 +47,9 @@ void scanapp_user_feedback(scanapp_answer answer);
 
 // --- for the part that serves the computer
 
+// Publishes the event to the observers.
 void scanapp_log_event(scanapp_event event);
 void scanapp_set_duplex_scan(bool turns_sheets);
 
-// Once the system job manager and the connection manager have started.
+// Starts the module, once the system job manager and the connection manager have started.
 void ScanAppInit();

@@ -80,7 +80,10 @@ private:
 constexpr int from_glass = scan_wire_flatbed << scan_wire_source_bit,
               from_feeder_by_hand = scan_wire_feeder_by_hand << scan_wire_source_bit;
 constexpr scan_job_settings_t small_page{
-    .resolution = 75, .flags = from_glass, .window = {0, 0, 300, 400}};
+    .resolution = 75,
+    .flags = from_glass,
+    .window = {.top = 0, .left = 0, .bottom = 300, .right = 400}};
+constexpr int small_page_rows = 225, small_page_pixels = 300;  // 3 inches high, 4 wide
 constexpr scan_job_settings_t long_scan{.resolution = 600, .flags = from_glass};
 
 }  // namespace
@@ -186,11 +189,11 @@ TEST_F(ScanApp, brings_pages_strip_by_strip)
         EXPECT_EQ(info.data_type, SCAN_DATA_TYPE_RGB);
         EXPECT_EQ(info.row, rows);
         EXPECT_EQ(info.bytes_per_pixel, 3);
-        EXPECT_NEAR(info.pixels, 300, 30);
+        EXPECT_NEAR(info.pixels, small_page_pixels, 30);
         EXPECT_EQ(computer->body.size(), sizeof info + info.rows * info.padded_pixels * 3);
         rows += info.rows;
     }
-    EXPECT_NEAR(rows, 225, 10);
+    EXPECT_NEAR(rows, small_page_rows, 10);
     wait_for(*computer, e_EndSheet);
     wait_for(*computer, e_EndJob);
     release(*computer);
@@ -212,11 +215,12 @@ TEST_F(ScanApp, brings_a_page_as_one_file_and_always_so_over_wifi)
         EXPECT_GT(progress, 3);
         const std::string file = by->body.substr(sizeof(scan_data_info_t));
         EXPECT_EQ(file.substr(0, 20),
-                  std::string_view("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\0\x4B\0\x4B\0\0", 20));
+                  std::string_view("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\0\x4B\0\x4B\0\0", 20))
+            << "the JFIF header, with 75 dpi";
         picture page = picture::of_jpeg(file);
         EXPECT_THAT(file, EndsWith("\xFF\xD9"));
         EXPECT_EQ(page.planes, 3);
-        EXPECT_NEAR(page.height, 225, 10);
+        EXPECT_NEAR(page.height, small_page_rows, 10);
         wait_for(*by, e_EndJob);
         release(*by);
     }
@@ -300,6 +304,8 @@ TEST_F(ScanApp, lets_others_scan_beside_a_host_that_only_asks)
     EXPECT_EQ(status_of(*computer, GetPlatformString), e_Success);
     EXPECT_EQ(status_of(second, LockScanResource), e_Success);
 
+    // The second host keeps the scanner, and only asks. Returns what the first one is told
+    // meanwhile.
     auto ask_now_and_then = [&](std::uint32_t wish) {
         std::uint32_t status = e_Busy;
         for (int i = 0; i < 5 && status == e_Busy; ++i) {
@@ -450,7 +456,7 @@ TEST_F(ScanApp, refuses_push_scans_that_no_host_understands)
     wanted.command = 'W';
     EXPECT_EQ(usb_push_scan(wanted), -1);
     wanted.command = 'V';
-    wanted.source = 3;
+    wanted.source = 3;  // there are three
     EXPECT_EQ(usb_push_scan(wanted), -1);
     EXPECT_FALSE(scanapp_is_push_multipage());
 }

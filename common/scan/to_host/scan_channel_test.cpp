@@ -36,6 +36,9 @@ struct test_pipe : IOReg {
 
 class ScanChannel : public board_test {
 protected:
+    static constexpr std::size_t header_size = sizeof(scan_pkt_header_t),
+                                 settings_size = sizeof(scan_job_settings_t);
+
     scan_pkt_header_t sent_header() const
     {
         byte_reader in{as_byte_span(pipe.output)};
@@ -43,44 +46,46 @@ protected:
     }
 
     test_pipe pipe;
-    std::uint32_t seconds = 0;
+    std::uint32_t seconds = 0;  // that the last request or file took
 };
 
 TEST_F(ScanChannel, sends_answers_and_settings)
 {
-    EXPECT_EQ(send_cmd(&pipe, 5, e_Unsupported), 0);
-    EXPECT_EQ(pipe.output.size(), 32u);
-    EXPECT_EQ(sent_header().message, 5u);
+    constexpr std::uint32_t unknown_request = 5;
+    EXPECT_EQ(send_cmd(&pipe, unknown_request, e_Unsupported), 0);
+    EXPECT_EQ(pipe.output.size(), header_size);
+    EXPECT_EQ(sent_header().message, unknown_request);
     EXPECT_EQ(sent_header().status, e_Unsupported);
 
     pipe.output.clear();
     EXPECT_EQ(scanapp_send_settings(&pipe, e_StartJob, {.resolution = 150}), 0);
-    EXPECT_EQ(sent_header().datalength, 100u);
-    EXPECT_EQ(pipe.output.size(), 132u);
+    EXPECT_EQ(sent_header().datalength, settings_size);
+    EXPECT_EQ(pipe.output.size(), header_size + settings_size);
 }
 
 TEST_F(ScanChannel, sends_strips_and_frees_them)
 {
     const std::uint32_t free_before = mem_get_free_size();
     const scan_page_size size{.padded_pixels = 64, .pixels = 60, .rows = 10, .bits_per_pixel = 24};
+    constexpr std::uint32_t rows = 5, image_size = rows * 64 * 3;
     for (bool has_left : {false, true}) {
         pipe.has_left = has_left;
-        scan_rows strip{.data = static_cast<std::uint8_t *>(mem_malloc(5 * 192)),
-                        .rows = 5,
-                        .max_rows = 5,
+        scan_rows strip{.data = static_cast<std::uint8_t *>(mem_malloc(image_size)),
+                        .rows = rows,
+                        .max_rows = rows,
                         .type = SCAN_DATA_TYPE_RGB};
-        EXPECT_EQ(scanapp_send_plane_data(&pipe, size, strip, 5), has_left ? -1 : 0);
+        EXPECT_EQ(scanapp_send_plane_data(&pipe, size, strip, rows), has_left ? -1 : 0);
     }
-    EXPECT_EQ(sent_header().datalength, 24u + 5 * 192);
-    EXPECT_EQ(pipe.output.size(), 32u + 24 + 5 * 192);
+    EXPECT_EQ(sent_header().datalength, sizeof(scan_data_info_t) + image_size);
+    EXPECT_EQ(pipe.output.size(), header_size + sizeof(scan_data_info_t) + image_size);
     EXPECT_EQ(mem_get_free_size(), free_before);
 }
 
 TEST_F(ScanChannel, gathers_what_a_slow_host_sends)
 {
     const std::string file = "#!siq\r\n" + std::string(5000, '#') + "\r\n#END-OF-FILE-FOR-USB";
-    std::string settings(32 + 100, '\0');
-    settings.replace(0, 8, std::string_view("\x41\x53\x50\1\0\0\0\7", 8));
+    std::string settings(header_size + settings_size, '\0');
+    settings.replace(0, 8, std::string_view("\x41\x53\x50\1\0\0\0\7", 8));  // SetScanJobSettings
     scan_input input;
     const auto read = [&] {
         scan_input::result result;
@@ -102,7 +107,7 @@ TEST_F(ScanChannel, gathers_what_a_slow_host_sends)
     pipe.input = "#!siq\n";
     EXPECT_EQ(read(), scan_input::siq_file) << "the host has fallen silent";
     EXPECT_EQ(seconds, 10);
-    pipe.input = settings.substr(0, 131);
+    pipe.input = settings.substr(0, settings.size() - 1);
     EXPECT_EQ(read(), scan_input::broken);
     pipe.input = "#!siq\n" + std::string(2'000'000, '#');
     EXPECT_EQ(read(), scan_input::broken);

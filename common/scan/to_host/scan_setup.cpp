@@ -11,11 +11,7 @@
 
 namespace {
 
-constexpr std::int32_t smallest_window = 10;
-constexpr std::int32_t largest_term = 32767;  // of a scale
-
-// VerifySettings() lets the third pass, but scanapp_create_scanvar() refuses it.
-enum scan_type : std::int32_t { mono = 0, color = 1, unknown_color = 2 };
+constexpr std::int32_t smallest_window = 10;  // in hundredths of an inch
 
 bool is_within(std::int32_t value, std::int32_t low, std::int32_t high)
 {
@@ -61,7 +57,7 @@ SCANERR check_scale(const scan_job_settings_t &settings)
 {
     scan_scale scale = scale_of(settings);
     for (std::int32_t term : {scale.x.numer, scale.x.denom, scale.y.numer, scale.y.denom}) {
-        if (!is_within(term, 1, largest_term))
+        if (!is_within(term, 1, SCANVAR_MAX_SCALE_TERM))
             return SCANERR_INVALID_PARAM;
     }
     return scanvar_reduce_and_verify_xyscale(scale);
@@ -91,7 +87,7 @@ void adjust_on_flatbed(scan_rectangle &area, const scan_job_settings_t &settings
         area.x -= 1;
         break;
     case 600:
-        area.x += settings.scan_type == color ? 1 : -1;
+        area.x += settings.scan_type == scan_wire_color ? 1 : -1;
         break;
     }
     area.x = std::max(0, area.x);  // without a mechanism, the glass has no margin
@@ -131,8 +127,9 @@ constexpr struct {
 SCANERR choose_format(scanvar &sv, const scan_job_settings_t &settings)
 {
     // The host doesn't see the rows that become a JPEG file, and the compressor takes only these.
-    if (settings.scan_type == mono || settings.RemoteScan) {
-        scanvar_set_pieout(sv, settings.scan_type == mono ? PIE_PIXEL_MONO : PIE_PIXEL_RGB);
+    const bool is_mono = settings.scan_type == scan_wire_mono;
+    if (is_mono || settings.RemoteScan) {
+        scanvar_set_pieout(sv, is_mono ? PIE_PIXEL_MONO : PIE_PIXEL_RGB);
         return SCANERR_NONE;
     }
     for (const auto &[data_type, format] : formats) {
@@ -159,7 +156,7 @@ SCANERR VerifySettings(const scan_job_settings_t &settings)
 {
     if (settings.bits_per_pixel != 8 && settings.bits_per_pixel != 16)
         return refuse("%s bad BPP=%ld\n", settings.bits_per_pixel);
-    if (!is_within(settings.scan_type, mono, unknown_color))
+    if (!is_within(settings.scan_type, scan_wire_mono, scan_wire_unknown_type))
         return refuse("%s bad scantype=%ld\n", settings.scan_type);
     if (!has_good_data_type(settings))
         return refuse("%s bad data_type=%d\n", settings.data_type);
@@ -177,7 +174,7 @@ SCANERR VerifySettings(const scan_job_settings_t &settings)
 
 SCANERR scanapp_create_scanvar(const scan_job_settings_t &settings, bool is_phone, scanvar *&sv)
 {
-    using maker = scanvar *(*)();
+    using maker = scanvar *(*)();  // first for mono, then for colour
     static constexpr maker for_phones[] = {scanplat_new_phone_mono_scan_scanvar,
                                            scanplat_new_phone_color_scan_scanvar};
     static constexpr maker for_remote_computers[] = {scanplat_new_mono_scan_scanvar,
@@ -188,7 +185,7 @@ SCANERR scanapp_create_scanvar(const scan_job_settings_t &settings, bool is_phon
         scanlog_print2("deleting user's previous scanvars\n");
         scanvar_delete(sv);
     }
-    if (!is_within(settings.scan_type, mono, color))
+    if (!is_within(settings.scan_type, scan_wire_mono, scan_wire_color))
         return SCANERR_INVALID_PARAM;
     const maker *makers = !settings.RemoteScan ? for_computers
                           : is_phone           ? for_phones

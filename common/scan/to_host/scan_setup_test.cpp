@@ -32,18 +32,19 @@ protected:
 TEST_F(ScanSetup, refuses_values_out_of_their_range)
 {
     using settings_t = scan_job_settings_t;
-    constexpr int sends_calibration = 1;  // in the flags
     const std::function<void(settings_t &)> good[] = {
         [](settings_t &) {},
-        [](settings_t &s) { s.window = {0, 100, 10, 110}; },
-        [](settings_t &s) { s.window.bottom = 1472; },
+        [](settings_t &s) { s.window = {0, 100, 10, 110}; },  // top, left, bottom, right
+        [](settings_t &s) { s.window.bottom = s.scannable_area.bottom; },
         [](settings_t &s) { s.data_type = SCAN_DATA_TYPE_PLANAR, s.bits_per_pixel = 16; },
-        [](settings_t &s) { s.data_type = SCAN_DATA_TYPE_PLANAR, s.flags |= sends_calibration; },
+        [](settings_t &s) {
+            s.data_type = SCAN_DATA_TYPE_PLANAR, s.flags |= scan_wire_sends_calibration;
+        },
     };
     const std::function<void(settings_t &)> bad[] = {
-        [](settings_t &s) { s.window = {0, 100, 100, 109}; },
-        [](settings_t &s) { s.window = {500, 0, 100, 100}; },
-        [](settings_t &s) { s.window = {-2147483647, -2147483647, 2147483647, 2147483647}; },
+        [](settings_t &s) { s.window = {0, 100, 100, 109}; },  // too narrow
+        [](settings_t &s) { s.window = {500, 0, 100, 100}; },  // upside down
+        [](settings_t &s) { s.window = {-INT32_MAX, -INT32_MAX, INT32_MAX, INT32_MAX}; },
         [](settings_t &s) { s.resolution = 9600; },
         [](settings_t &s) { s.resolution = -1; },
         [](settings_t &s) { s.bits_per_pixel = 12; },
@@ -53,7 +54,7 @@ TEST_F(ScanSetup, refuses_values_out_of_their_range)
         [](settings_t &s) { s.data_type = 256 + SCAN_DATA_TYPE_RGB; },
         [](settings_t &s) { s.x_denominator = 0; },
         [](settings_t &s) { s.y_numerator = 32768, s.y_denominator = 32767; },
-        [](settings_t &s) { s.x_numerator = 9; },
+        [](settings_t &s) { s.x_numerator = 9; },  // 8 times is the largest scale
     };
     for (std::size_t i = 0; i < std::size(good); ++i) {
         settings_t settings = scanapp_default_settings();
@@ -74,7 +75,7 @@ TEST_F(ScanSetup, makes_no_settings_for_unknown_sources_and_types)
             << source;
         EXPECT_EQ(sv, nullptr);
     }
-    EXPECT_EQ(set_up({.flags = glass, .scan_type = 2}), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(set_up({.flags = glass, .scan_type = scan_wire_unknown_type}), SCANERR_INVALID_PARAM);
     EXPECT_EQ(sv, nullptr);
 }
 
@@ -84,8 +85,8 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
     ASSERT_EQ(scanmech_get_fb_margins(300, SCAN_CMODE_COLOR, glass_edges), SCANERR_NONE);
     const std::int32_t left_edge = glass_edges.left_margin_hinches_x;
     const std::int32_t right_edge = glass_edges.right_margin_hinches_x;
-    // In hundredths of an inch. On the glass, scan_setup.cpp corrects x by 1 or -1, which depends
-    // on the resolution, and by 9 for a remote scan.
+    // Windows are top, left, bottom and right, in hundredths of an inch. On the glass, scan_setup.cpp
+    // corrects x by 1 or -1, which depends on the resolution, and by 9 for a remote scan.
     struct {
         scan_job_settings_t wanted;
         std::int32_t x, width;
@@ -95,7 +96,7 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
           .flags = glass,
           .data_type = SCAN_DATA_TYPE_MONO,
           .window = {0, 0, 500, 400},
-          .scan_type = 0},
+          .scan_type = scan_wire_mono},
          left_edge - 1,
          400},
         {{.resolution = 300, .flags = glass, .window = {0, 100, 500, 864}},
@@ -117,7 +118,7 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
         EXPECT_EQ(scanvar_get_area(*sv).x, x);
         EXPECT_EQ(scanvar_get_area(*sv).width, width);
         EXPECT_EQ(sv->dpi, static_cast<std::uint32_t>(wanted.resolution));
-        EXPECT_EQ(scanvar_get_bpp(*sv), wanted.scan_type == 0 ? 8u : 24u);
+        EXPECT_EQ(scanvar_get_bpp(*sv), wanted.scan_type == scan_wire_mono ? 8u : 24u);
         EXPECT_TRUE(scanvar_is_fit(sv));
         EXPECT_TRUE(choice.flatbed_chosen);
     }

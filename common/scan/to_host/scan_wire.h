@@ -41,7 +41,7 @@ enum scan_pkt_message : std::uint32_t {
     GetPlatformString = 26,
 
     // from the printer
-    e_AbortJob = 4,
+    e_AbortJob = 4,  // status: the feeder's error, e_Fail when memory was short, or e_Success
     e_ScanData = 5,
     e_StartJob = 9,
     e_StartSheet = 10,
@@ -85,7 +85,15 @@ enum scan_wire_source : int {
     scan_wire_feeder = 2,
     scan_wire_feeder_by_hand = 3,  // the user turns the sheets for their back sides
 };
-constexpr unsigned scan_wire_source_bit = 8;  // of a job's flags
+// A job's flags: these bits, and the source from scan_wire_source_bit on.
+enum scan_wire_flag : int { scan_wire_sends_calibration = 1, scan_wire_skips_calibration = 2 };
+constexpr unsigned scan_wire_source_bit = 8;
+
+enum scan_wire_type : int {
+    scan_wire_mono = 0,
+    scan_wire_color = 1,
+    scan_wire_unknown_type = 2,  // is accepted, but can't be scanned
+};
 
 // The values are those of a host that sets none.
 struct scan_job_settings_t {
@@ -102,15 +110,15 @@ struct scan_job_settings_t {
     std::int32_t data_type = SCAN_DATA_TYPE_RGB;
     scan_window window = {0, 0, 1180, 856};
     scan_window scannable_area = {0, 0, 1472, 864};  // the host's values don't count
-    std::int32_t scan_type = 1;                      // 0 mono, 1 colour
+    std::int32_t scan_type = scan_wire_color;        // a scan_wire_type
 
-    bool sends_calibration() const { return flags & 1; }
-    bool skips_calibration() const { return flags & 2; }
+    bool sends_calibration() const { return flags & scan_wire_sends_calibration; }
+    bool skips_calibration() const { return flags & scan_wire_skips_calibration; }
     // A scan_wire_source, or whatever else the host has sent.
     int document_source() const { return flags >> scan_wire_source_bit & 0xFF; }
 };
 
-// Beside those of scan_data_type.
+// Data types beside those of scan_data_type. All are below SCAN_DATA_TYPE_LAST.
 constexpr std::uint32_t SCAN_DATA_TYPE_JPEG = 15, SCAN_DATA_TYPE_LAST = 17;
 
 struct scan_data_info_t {
@@ -145,6 +153,7 @@ void scan_wire_write(byte_writer &out, const Record &record)
 // Describes a strip whose image is sent as it is. `row` counts the rows of its data type.
 scan_data_info_t scan_wire_describe(const scan_page_size &size, const scan_rows &strip,
                                     std::uint32_t row);
+// The length of the image that follows the description.
 std::uint32_t scan_wire_image_bytes(const scan_data_info_t &info);
 
 // The answer to GetPlatformString.

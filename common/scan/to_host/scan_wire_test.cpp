@@ -7,25 +7,32 @@
 
 TEST(ScanWire, converts_records_to_their_bytes_and_back)
 {
-    std::uint8_t bytes[132];
+    constexpr std::size_t header_size = 32, settings_size = 100;
+    std::uint8_t bytes[header_size + settings_size];
     byte_writer out{bytes};
-    scan_wire_write(out, scan_pkt_header_t{.message = e_StartJob, .datalength = 100});
-    scan_wire_write(out, scan_job_settings_t{.resolution = -2, .flags = 0x0301});
+    scan_wire_write(out, scan_pkt_header_t{.message = e_StartJob, .datalength = settings_size});
+    scan_wire_write(out,
+                    scan_job_settings_t{.resolution = -2,
+                                        .flags = scan_wire_feeder_by_hand << scan_wire_source_bit |
+                                                 scan_wire_sends_calibration});
     ASSERT_EQ(out.left(), 0u);
     EXPECT_EQ(as_text(byte_span{bytes}.first(8)),
               std::string_view("\x41\x53\x50\x01\0\0\0\x09", 8));
-    EXPECT_EQ(as_text(byte_span{bytes}.subspan(20, 4)), std::string_view("\0\0\0\x64", 4));
-    EXPECT_EQ(as_text(byte_span{bytes}.subspan(32 + 12, 4)), "\xFF\xFF\xFF\xFE");
-    EXPECT_EQ(as_text(byte_span{bytes}.subspan(32 + 76, 4)), std::string_view("\0\0\x03\x58", 4))
-        << "the window's right side";
+    EXPECT_EQ(as_text(byte_span{bytes}.subspan(20, 4)), std::string_view("\0\0\0\x64", 4))
+        << "the length";
+    EXPECT_EQ(as_text(byte_span{bytes}.subspan(header_size + 12, 4)), "\xFF\xFF\xFF\xFE")
+        << "the resolution";
+    EXPECT_EQ(as_text(byte_span{bytes}.subspan(header_size + 76, 4)),
+              std::string_view("\0\0\x03\x58", 4))
+        << "the window's right side, 856";
 
     byte_reader in{bytes};
-    EXPECT_EQ(scan_wire_read<scan_pkt_header_t>(in).datalength, 100u);
+    EXPECT_EQ(scan_wire_read<scan_pkt_header_t>(in).datalength, settings_size);
     auto settings = scan_wire_read<scan_job_settings_t>(in);
     EXPECT_EQ(settings.resolution, -2);
     EXPECT_EQ(settings.document_source(), scan_wire_feeder_by_hand);
     EXPECT_TRUE(settings.sends_calibration());
-    EXPECT_EQ(settings.scan_type, 1);
+    EXPECT_EQ(settings.scan_type, scan_wire_color);
     EXPECT_FALSE(in.failed());
     scan_wire_read<scan_pkt_header_t>(in);
     EXPECT_TRUE(in.failed()) << "a record that isn't whole";
@@ -39,9 +46,10 @@ TEST(ScanWire, describes_strips)
         std::int32_t bytes_per_pixel;
         std::uint32_t pixels, image_bytes;
     } cases[] = {
-        {{2560, 2550, 3300, 1}, 100, -1, 2550, 32000},
-        {{2560, 2550, 3300, 24}, 10, 3, 2550, 76800},
-        {{2560, 2600, 3300, 8}, 10, 1, 2560, 25600},
+        // Rows have 2560 pixels with the padding. The fourth number is their depth in bits.
+        {{2560, 2550, 3300, 1}, 100, -1, 2550, 100 * 2560 / 8},
+        {{2560, 2550, 3300, 24}, 10, 3, 2550, 10 * 2560 * 3},
+        {{2560, 2600, 3300, 8}, 10, 1, 2560, 10 * 2560},
     };
     for (const auto &each : cases) {
         scan_rows strip{.data = nullptr, .rows = each.rows, .type = SCAN_DATA_TYPE_MONO};

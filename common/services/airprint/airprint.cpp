@@ -34,7 +34,7 @@ int get_marker(oid_t oid, std::uint32_t index, oid_reply &reply)
         return reply.put(marker_full_percent);
     case OID_AIRPRINT_MARKER_LOW_LEVELS:
         return reply.put(marker_low_percent);
-    default:
+    default:  // OID_AIRPRINT_MARKER_LEVELS
         return reply.put(std::uint32_t{consumable_get_percent_remaining(index)});
     }
 }

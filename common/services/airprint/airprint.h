@@ -14,8 +14,8 @@ void airprint_init();
 // A value callback's result for an entry that the record leaves out.
 constexpr int NET_MDNS_TXT_OMIT = -21;
 
-// Writes item `index` of a value. `length` is the buffer's size, and then the item's length.
-// Returns 0, OID_NO_MORE, OID_SKIP, NET_MDNS_TXT_OMIT or -1.
+// Writes item `index` of a value. `length` is the buffer's size, and then the item's length; there
+// is no terminator. Returns 0, OID_NO_MORE, OID_SKIP, NET_MDNS_TXT_OMIT or -1.
 using net_mdns_txt_func = int (*)(oid_t oid, std::uint32_t index, const char *separator,
                                   char *buffer, std::uint32_t *length);
 
@@ -29,11 +29,11 @@ struct net_mdns_txt_entry_t {
     const char *separator = ",";
 };
 
-// Adds entries to the list of "_ipp._tcp", "_ipps._tcp", "_uscan._tcp" or "_uscans._tcp". The lists
-// also get AirPrint's own entries for printing (URF, kind) or scanning (rs, is, cs...), behind the
-// others. An entry replaces an earlier one of its name, in any case. The texts aren't copied. For
-// start-up only, before or after airprint_init(). Returns 0, or -1 for another service type or when
-// the list is full.
+// Adds entries to the list of "_ipp._tcp", "_ipps._tcp", "_uscan._tcp" or "_uscans._tcp". Behind
+// the first ones, a list also gets AirPrint's own entries for printing (URF, kind) or scanning (rs,
+// is, cs...). An entry replaces an earlier one of the same name, whose letters may differ in case.
+// The texts aren't copied. For start-up only, before or after airprint_init(). Returns 0, or -1 for
+// another service type or when the list is full.
 int airprint_mdns_txt_add_entries(const net_mdns_txt_entry_t *entries, std::uint32_t count,
                                   const char *service_type);
 

@@ -1,3 +1,4 @@
+// airprint_txt.cpp: the lists of TXT entries, one for each service type.
 #include <algorithm>
 #include <span>
 #include <string_view>
@@ -19,7 +20,8 @@ constexpr net_mdns_txt_entry_t print_entries[] = {
 int get_scan_source(oid_t, std::uint32_t index, const char *, char *buffer, std::uint32_t *length)
 {
     constexpr std::string_view sources[] = {"platen", "adf"};
-    if (index >= (scancap_get().has_adf ? 2u : 1u))
+    const std::size_t count = scancap_get().has_adf ? std::size(sources) : 1;
+    if (index >= count)
         return OID_NO_MORE;
     *length = static_cast<std::uint32_t>(sources[index].copy(buffer, *length));
     return 0;

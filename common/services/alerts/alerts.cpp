@@ -24,7 +24,7 @@ constexpr std::uint32_t network_poll_ticks = TX_TICKS_PER_SECOND;
 // --- the kinds of alert
 
 enum alert_kind : std::uint8_t { toner_low, toner_end, paper_empty, paper_jam, alert_kinds };
-constexpr std::uint32_t test_mail = alert_kinds;
+constexpr std::uint32_t test_mail = alert_kinds;  // in the queue, beside the kinds
 
 constexpr struct {
     const char *name;
@@ -40,7 +40,7 @@ constexpr struct {
 constexpr std::uint32_t last_jam_status = 0xE6100D48;  // this engine doesn't report it
 
 constexpr struct {
-    std::uint32_t first, last;
+    std::uint32_t first, last;  // a range of status words
     alert_kind kind;
 } causes[] = {
     {status_toner_low, status_toner_low, toner_low},
@@ -73,7 +73,7 @@ struct {
     std::uint32_t last_alert[alert_kinds] = {};  // 0: never
     bool is_testing = false;
     int test_result = 0;
-    email_message test;  // the newest one
+    email_message test;  // the newest test mail
     std::atomic<bool> is_test_outdated = false;
 } alerts;
 
@@ -89,7 +89,7 @@ void print_status_updater(Observer_t *, Subject_t *subject)
         if (before != 0 && now - before < kinds[kind].pause_ticks)
             return;
         before = now;
-        alerts.queue.send(kind);
+        alerts.queue.send(kind);  // dropped while two mails wait
     }
 }
 

@@ -10,7 +10,8 @@ using testing::Not;
 
 namespace {
 
-// No alert is wanted here, since libcurl needs the wall clock. alerts_client.py sends some.
+// All alerts are switched off here, since libcurl needs the wall clock. So the log names those that
+// would have been sent. alerts_client.py sends some.
 class Alerts : public network_test {
 protected:
     void SetUp() override
@@ -20,17 +21,20 @@ protected:
         logger_set_module_level(net_log_email, LOG_INFO | LOG_ALL);
     }
 
+    // The kind of alert that the status causes, or an empty text.
     std::string alert_for(print_status status)
     {
+        constexpr std::string_view announcement = "disabled for ";
         pec_set_printstatus(status_ready);
         board.take_console();
         pec_set_printstatus(status);
         board.run_for(500ms);
         std::string console = board.take_console();
-        std::size_t start = console.find("disabled for ");
-        return start == console.npos
-                   ? ""
-                   : console.substr(start + 13, console.find('\n', start) - start - 13);
+        std::size_t start = console.find(announcement);
+        if (start == console.npos)
+            return "";
+        start += announcement.size();
+        return console.substr(start, console.find('\n', start) - start);
     }
 };
 

@@ -19,6 +19,8 @@ inline std::string urf_page(unsigned bar_rows = 20)
     out.be32(dpi);
 
     std::string page{as_text(header)};
+    // Up to 256 equal rows are one: their number, then runs of up to 128 equal pixels. Both numbers
+    // are one less than they mean.
     auto add_rows = [&](unsigned rows, char grey) {
         for (unsigned equal; (equal = std::min(rows, 256u)) > 0; rows -= equal) {
             page += static_cast<char>(equal - 1);
@@ -45,7 +47,8 @@ inline std::string urf_document(std::uint8_t pages = 1, unsigned bar_rows = 20)
     return document;
 }
 
-// Stands in for a protocol's receive function: gives its data, and then behaves as `then` says.
+// Stands in for the `receive` of a net_io_func_table, which says what the results mean: gives its
+// data, and then behaves as `then` says.
 struct test_sender {
     enum ending { ends, stays_silent, breaks };
 

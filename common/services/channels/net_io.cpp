@@ -251,7 +251,8 @@ int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_
     return session->data_has_ended || is_interrupted ? end_of_data : 0;
 }
 
-// Returns whether no more stayed. At once when the session has gone.
+// Waits until at most `bytes_that_may_stay` are unsent, and returns whether that is so. It is when
+// the session has gone or was cancelled.
 bool wait_until_sent(channel &c, std::uint32_t bytes_that_may_stay, std::uint32_t timeout_ticks)
 {
     auto has_too_much = [&] {

@@ -103,6 +103,7 @@ using net_io_job_event_func = void (*)(net_io_job_event_t event, net_io_job *job
 int net_io_job_register_event_cb(net_io_job_event_func function, net_io_session *session,
                                  void *user);
 
+// Like net_io_cancel() for the job's session.
 void net_io_job_cancel(net_io_job *job);
 
 // Whether somebody has cancelled what the session prints, perhaps at the panel. More jobs may
@@ -112,7 +113,7 @@ bool net_io_was_canceled(net_io_session *session);
 // Whether the parsers have given up its host in the middle of a document.
 bool net_io_was_given_up(net_io_session *session);
 
-// A null job gives 0.
+// A null job gives 0, or NET_IO_JOB_END_NORMAL.
 net_io_job_end_reason_t net_io_job_get_end_reason(const net_io_job *job);
-std::uint32_t net_io_job_get_koctets(const net_io_job *job);  // received so far, rounded up
+std::uint32_t net_io_job_get_koctets(const net_io_job *job);  // received KiB, rounded up
 std::uint32_t net_io_job_get_sheets_completed(const net_io_job *job);

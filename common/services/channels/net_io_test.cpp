@@ -20,6 +20,7 @@ struct client : test_sender {
                 return static_cast<client *>(user)->receive(buffer, size, timeout_ms);
             },
             [](net_io_session_event_t event, void *user) {
+                // In the order of the events' numbers, like those below.
                 constexpr const char *names[] = {"inactive", "active", "answer"};
                 static_cast<client *>(user)->events.push_back(names[event]);
             }};
@@ -78,10 +79,11 @@ TEST_F(Channels, report_two_documents_of_a_session_as_one_job)
     client host{gzip(urf_document(2) + urf_document(1))};
     host.start();
     ASSERT_TRUE(wait_for(host, "completed"));
+    // Between them are three sheets and, somewhere, the end of the data.
     EXPECT_THAT(host.events, ElementsAre("inactive", "active", "started", _, _, _, _, "completed"));
     EXPECT_TRUE(host.has_been_read());
     EXPECT_EQ(net_io_job_get_sheets_completed(host.job), 3u);
-    EXPECT_EQ(net_io_job_get_koctets(host.job), 1u);
+    EXPECT_EQ(net_io_job_get_koctets(host.job), 1u) << "as it came, compressed";
 }
 
 TEST_F(Channels, wait_for_a_host_that_pauses_between_documents)
@@ -161,7 +163,7 @@ TEST_F(Channels, print_for_many_hosts_in_order)
 
 TEST_F(Channels, cancel_a_waiting_session_and_leave_the_stalled_one_alone)
 {
-    order("load a4 0");
+    order("load a4 0");  // no sheets
     client stalled{urf_header(2) + urf_page(), client::stays_silent}, behind{urf_document()};
     stalled.start();
     ASSERT_TRUE(wait_for(stalled, "paused"));

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int last_answers_timeout_ms = 2000;
+constexpr std::uint32_t something_has_happened = 1;  // the flag of `wake_`
 
 }  // namespace
 
@@ -37,7 +38,7 @@ bool socket_session::run()
         }};
     tm_sockaddr own;
     tfGetSockName(client_.socket, &own);
-    // The empty address keeps scans from being counted.
+    // Counts a print job. The empty address keeps scans out.
     wifi_uap_print_job guest{options_.type == e_Print ? own : tm_sockaddr{}};
     if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
         return false;
@@ -52,7 +53,7 @@ bool socket_session::run()
 
     while (!is_over_) {
         std::uint32_t events;
-        tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+        tx_event_flags_get(wake_, something_has_happened, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
         send_answers(TM_MSG_DONTWAIT);
     }
     client_.parsers_wait = nullptr;
@@ -83,7 +84,8 @@ int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *tim
     int got = tfRecv(client_.socket, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
     if (got < 0) {
         bool has_paused = client_.host().ticks() >= host_pause_ticks;
-        // The printer is switched off without waiting for a host that pauses.
+        // 0: nothing came in time; 1: the data has broken off. That is also said of a host that
+        // pauses, when the printer is being switched off and won't wait for it.
         *timeout_ms = (has_paused && sys_job_mgr_is_shutting_down()) ||
                       tfGetSocketError(client_.socket) != TM_EWOULDBLOCK;
     } else {
@@ -99,7 +101,7 @@ void socket_session::on_event(net_io_session_event_t event)
     wake();
 }
 
-// Returns when no answer is left, or the socket takes no more.
+// Returns when no answer is left, or the socket takes no more. `flags` are those of tfSend().
 void socket_session::send_answers(int flags)
 {
     for (;;) {
@@ -124,5 +126,5 @@ void socket_session::send_answers(int flags)
 
 void socket_session::wake()
 {
-    tx_event_flags_set(wake_, 1, TX_OR);
+    tx_event_flags_set(wake_, something_has_happened, TX_OR);
 }

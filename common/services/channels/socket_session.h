@@ -15,9 +15,9 @@ public:
 
     struct options {
         pipe_type type = e_Print;
-        std::uint64_t length = until_closed;
-        std::uint32_t copies = 0;    // 0: as the document says
-        bool sends_answers = false;  // otherwise the parsers' replies are dropped
+        std::uint64_t length = until_closed;  // of the data, in bytes
+        std::uint32_t copies = 0;             // 0: as the document says
+        bool sends_answers = false;           // otherwise the parsers' replies are dropped
     };
 
     socket_session(tcp_client &client, const options &chosen);
@@ -31,10 +31,10 @@ public:
     // Cancels what hasn't been printed yet.
     void cancel();
 
-    // The printer is being switched off, and nobody had cancelled the data before.
+    // After run(): the printer is being switched off, and nobody had cancelled the data before.
     bool was_interrupted() const;
 
-    // What the parsers have left of `length`.
+    // How many bytes of `length` the parsers haven't read.
     std::uint64_t unread() const { return options_.length - received_; }
 
 private:

@@ -22,7 +22,7 @@ const char *gcpp_get_service_url()
 
 std::uint16_t gcpp_get_privet_port()
 {
-    return 57316;
+    return gcpp_privet_port;
 }
 
 bool gcpp_local_discovery_active()

@@ -12,13 +12,14 @@ enum gcpp_connection_state : std::uint8_t {
 };
 gcpp_connection_state gcpp_get_connection_state();
 
-// `refresh` asks the service first.
+// With `refresh` the service is asked first.
 bool gcpp_get_registered(bool refresh);
-// Null: there is none.
+// Return null when there is none.
 const char *gcpp_get_printer_id(bool refresh);
 const char *gcpp_get_service_url();
 
 // The printer's local interface for registrations.
+constexpr std::uint16_t gcpp_privet_port = 57316;
 std::uint16_t gcpp_get_privet_port();
 bool gcpp_local_discovery_active();
 

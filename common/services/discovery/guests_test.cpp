@@ -1,4 +1,5 @@
-// A phone in the printer's own Wi-Fi network looks for it. There is no other network.
+// guests_test.cpp: a phone in the printer's own Wi-Fi network looks for it. There is no other
+// network.
 #include "common/base/bytes/byte_reader.h"
 #include "common/network/dns/dns_message.h"
 #include "common/network/sockets/host_identity.h"
@@ -44,6 +45,7 @@ TEST_F(PrintersOwnNetwork, lets_guests_find_the_printer)
         tm_sockaddr group;
         std::string question, answer;
     } searches[] = {
+        // mDNS, LLMNR, WS-Discovery, and twice SLP
         {{.ipv4 = tm_ipv4(224, 0, 0, 251), .port = 5353},
          query(dns_name{"_ipp._tcp.local"}, dns_ptr),
          address},

@@ -113,8 +113,7 @@ void escl_scan_init()
 {
     ESCL_LOG(LOG_INFO, "[%s]-- begin to scan init", __func__);
     escl_scan_init_scan_capabilities();
-    constexpr std::uint16_t all_ports = 0;
-    int result =
-        http_resource_register("/eSCL/*", all_ports, nullptr, escl_scan_process_request, nullptr);
+    int result = http_resource_register("/eSCL/*", http_all_ports, nullptr,
+                                        escl_scan_process_request, nullptr);
     DBG_ASSERT_VALUE(result == 0, result);
 }

@@ -41,7 +41,7 @@ constexpr struct {
     {{"_scanner._tcp", "local.", net_raw_scan_port}, always},
     {{"_ipp._tcp", "local.", 631}, is_on<OID_NETWORK_IPP_ENABLED>},
     {{"_ipps._tcp", "local.", 443}, is_on<OID_NETWORK_IPPS_ENABLED>},
-    {{"_privet._tcp", "local.", 57316}, gcpp_local_discovery_active},
+    {{"_privet._tcp", "local.", gcpp_privet_port}, gcpp_local_discovery_active},
     {{"_uscan._tcp", "local.", 631}, always},
     {{"_uscans._tcp", "local.", 443}, always},
 };
