@@ -154,9 +154,8 @@ cal_error run_case(calibration_case &cal, bool force, bool do_analog, bool do_sh
 int calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode, bool force,
               bool do_analog, bool do_shading)
 {
-    constexpr int flatbed = 0;
     constexpr std::uint32_t only_sensor = 1;
-    if (!scancap_has_dpi(flatbed, dpi)) {
+    if (!scancap_has_dpi(SCAN_DOC_FLATBED, dpi)) {
         scanlog_print1("%s unsupported sensor dpi=%d\n", "calibrate", dpi);
         return SCANERR_INVALID_PARAM;
     }
