@@ -47,6 +47,8 @@ void scanman_publish_hw_error()
         return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_12);
     case ScannerHWError_NoHome:
         return scanman_obs_set_status(SCANMAN_INTERNAL_ERR_13);
+    default:
+        break;
     }
     scanman_obs_set_status(SCANMAN_SCAN_OFFLINE);
 }

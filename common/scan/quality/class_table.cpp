@@ -15,6 +15,8 @@ using enum quality_class::hook_set;
 constexpr scan_matrix blue_first_matrix{0, 0, 16384, 0, 16384, 0, 16384, 0, 0};
 constexpr scan_matrix rgb_to_y{1425, 2404, 662, 0, 0, 0, 0, 0, 0};
 
+// Kernels a to f average 3 x 3 pixels, and subtract some of those around them, which keeps edges.
+// Kernel z is the pixel itself.
 constexpr scan_matrix set_a{4566, 12764, 5644, 8668, 64, 64, 4620, 64, 64};
 constexpr scan_matrix set_b{12723, 8634, 4627, 20922, 102, 102, 8211, 102, 104};
 constexpr scan_matrix set_c{4558, 12756, 6158, 8660, 65, 66, 4622, 66, 68};
@@ -280,7 +282,7 @@ constexpr quality_class classes[] = {
             [](quality_class &c) {
                 c.white = 255;
                 c.curve = 24;
-                c.fax_tones_number = 1;
+                c.fax_tones_of = fax_quality::better;
                 c.y = fax_kernel(2548);
                 c.sharpness = 380;
             }),
@@ -289,7 +291,7 @@ constexpr quality_class classes[] = {
                 c.white = 255;
                 c.black = 25;
                 c.curve = 22;
-                c.fax_tones_number = 2;
+                c.fax_tones_of = fax_quality::best;
                 c.y = fax_kernel(3050);
                 c.sharpness = 380;
             }),

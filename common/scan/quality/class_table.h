@@ -1,4 +1,4 @@
-// class_table.h: what the quality classes differ in. classes.cpp makes settings of a row.
+// class_table.h: what the quality classes differ in. classes.cpp makes a scanvar of a row.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +6,9 @@
 #include "common/scan/quality/classes.h"
 #include "common/scan/settings/scanvar.h"
 
-// The filter's coefficients are one corner of a kernel of 5 x 5. Only the lowest 9 bits of each
-// count, and 11 of the last. Greys keep their level when the kernel's sum is 1, after the shift and
-// times scale_factor / 2048.
+// The filter's coefficients are the upper left corner of a symmetric kernel of 5 x 5, with the
+// middle as the last. Only the lowest 9 bits of each count, and 11 of the last, as signed numbers.
+// Greys keep their level when the kernel's sum is 1, after the shift and times scale_factor / 2048.
 struct quality_kernel {
     scan_matrix coefficients{};
     std::int32_t shift = 0, scale_factor = 0;
@@ -21,16 +21,19 @@ struct quality_color_shift {
 };
 
 struct quality_class {
-    // The stages of the colour conversion that work: none, as it is switched off; the curves with
-    // the RGB matrix; none, though it is switched on; or also the ways to YCC and back.
-    enum conversion : std::uint8_t { no_conversion, curves_only, all_bypassed, all_stages };
-    // The curves are computed from the settings, or one for all colours or three from the bank.
+    // Which stages of the colour conversion work.
+    enum conversion : std::uint8_t {
+        no_conversion,  // it is switched off
+        curves_only,    // the curves and the RGB matrix
+        all_bypassed,   // it is switched on, and changes nothing
+        all_stages,     // the curves, the RGB matrix, and the ways to YCC and back
+    };
     enum curve_source : std::uint8_t {
         no_curve,
-        computed,
-        one_curve,
-        three_curves,
-        calibrated_curves
+        computed,           // one for all colours, from gamma and clip levels
+        one_curve,          // for all colours, from the bank of curves.h
+        three_curves,       // from the bank
+        calibrated_curves,  // the same, once the service technician's file has been read
     };
     enum tone_table : std::uint8_t { no_tones, mono_tones, color_tones, fax_tones };
     // The plain filter doesn't use the class's kernels.
@@ -38,6 +41,7 @@ struct quality_class {
     // Which tables are built again when a user changes a setting.
     enum hook_set : std::uint8_t { no_hooks, mono_hooks, color_hooks, fax_hooks, draft_hooks };
 
+    // 16384 is 1.
     static constexpr scan_matrix unit_matrix{16384, 0, 0, 0, 16384, 0, 0, 0, 16384};
     // BT.601 in 12-bit fixed point. Negative coefficients are 14-bit two's complement.
     static constexpr scan_matrix rgb_to_ycc{1225, 2404, 467,   15693, 15027,
@@ -60,9 +64,9 @@ struct quality_class {
 
     tone_table tones = no_tones;
     bool tones_enabled = true;
-    int fax_tones_number = 0;              // see quality_fax_tones()
+    fax_quality fax_tones_of = fax_quality::normal;
     int contrast = 100, brightness = 100;  // in percent, like the sharpness
-    bool pic_tones = true;
+    bool pic_tones = true;                 // the PIC's tone table, from gamma and clip levels
 
     quality_color_shift shift = usual_shift;
     filter_mode filter_use = no_filter;
@@ -70,7 +74,7 @@ struct quality_class {
     quality_kernel y{}, chroma{};
     int sharpness = 50;
 
-    bool light_copy = false;
+    bool light_copy = false;  // has calibration targets of its own
     hook_set hooks = mono_hooks;
 };
 

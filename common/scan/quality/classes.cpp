@@ -40,11 +40,12 @@ void rebuild_mono_tones(scanvar &sv)
 // Also better and best faxes get the normal tones then.
 void rebuild_fax_tones(scanvar &sv)
 {
-    quality_copy_tones(sv, quality_fax_tones(0));
+    quality_copy_tones(sv, quality_fax_tones(fax_quality::normal));
     scanvar_build_pic_tone(sv);
 }
 
-// What each quality_class::hook_set rebuilds, by the setting that has changed.
+// What each quality_class::hook_set rebuilds, by the setting that has changed. In the order of the
+// enumerators: none, mono, colour, fax, draft.
 constexpr struct {
     void (*gamma)(scanvar &);
     void (*contrast)(scanvar &);
@@ -112,7 +113,7 @@ void set_fields(scanvar &sv, const quality_class &c)
     sv.brightness_hook = hooks.brightness;
 }
 
-// Calibration targets that leave little below paper white.
+// Calibration targets that put paper white near the top of the range.
 void set_light_copy_targets(scanvar &sv)
 {
     sv.cal_white_digital_valid = sv.cal_black_digital_valid = true;
@@ -145,7 +146,7 @@ void build_tables(scanvar &sv, const quality_class &c)
     else if (c.tones == color_tones)
         quality_build_color_tones(sv);
     else if (c.tones == fax_tones)
-        quality_copy_tones(sv, quality_fax_tones(c.fax_tones_number));
+        quality_copy_tones(sv, quality_fax_tones(c.fax_tones_of));
     scanvar_build_pic_tone(sv);
     scanvar_build_sharpening(sv);
 }

@@ -1,7 +1,7 @@
 // classes.h: the built-in image quality of each kind of scan. Its values are in class_table.cpp.
 //
-// The product chooses among them: see oem/brivan/mfp_tesmar/scanner. The stored image-quality file
-// of the class is applied to each new scanvar.
+// The product chooses among them: see oem/brivan/mfp_tesmar/scanner. If a host has stored an
+// image-quality file for the class (siq.h), it is applied to each new scanvar.
 #pragma once
 
 #include "common/scan/settings/scanvar.h"
@@ -55,17 +55,19 @@ enum class scan_quality {
 // Null when no scanvar can be made.
 scanvar *scanvar_new_quality(scan_quality quality);
 
-// --- fax: halftoned to 1 bit. The level is the darkness, from 1 to 11.
+// --- fax: halftoned to 1 bit. Null when no scanvar can be made.
 
 enum class fax_quality : std::uint8_t { normal, better, best, text };
 scanvar *scanvar_new_fax_text();
+// `level` is the contrast: 1 to 11 for 40 to 190 percent. Any other counts as 5, for 100. Only the
+// tones of fax_quality::text follow it.
 scanvar *scanvar_new_fax_text(int level, fax_quality quality);
 scanvar *scanvar_new_fax_mixed();
 
-// The next colour scan to a USB host is one for the factory's tests.
+// The next colour scan to a USB host is to be one for the factory's tests.
 void scanvar_arm_factory_test();
-// Whether it was, once.
+// Whether it was armed. This disarms it.
 bool scanvar_take_factory_test();
 
-// Builds and changes a scanvar of each kind. Halts when one doesn't fit.
+// Builds and changes a scanvar of each kind. Halts when one doesn't fit; else returns SCANERR_NONE.
 SCANERR scanvar_selftest();

@@ -8,14 +8,16 @@
 
 #include "common/base/debug/assert.h"
 #include "common/files/syscalls/gloss.h"
+#include "common/scan/quality/classes.h"
 #include "common/scan/support/scanlog.h"
 
 namespace {
 
 constexpr double paper_white = 25.0 / 32;
 
-// The heights at these places, with straight lines between them; or, when there is a gamma (in
-// tenths), the settings of a PIC table after which the picture is to look as it did.
+// A curve has these heights at these places, and straight lines between them. But if it has a gamma
+// (in tenths), it is computed: it follows a PIC table with that gamma and its clip levels, and
+// makes the picture look as the document does.
 constexpr int places[] = {0, 16, 64, 128, 192, 255};
 struct curve {
     std::array<std::uint8_t, std::size(places)> heights;
@@ -79,6 +81,7 @@ double height_at(const curve &which, int place)
     return which.heights[i] + share * (which.heights[i + 1] - which.heights[i]);
 }
 
+// sRGB. Both values go from 0 to 1.
 double screen_level(double light)
 {
     return light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
@@ -144,7 +147,7 @@ void quality_load_calibrated_curves()
     }
 }
 
-std::array<std::uint8_t, 1024> quality_fax_tones(int quality)
+std::array<std::uint8_t, 1024> quality_fax_tones(fax_quality quality)
 {
     constexpr struct {
         int place, height;
@@ -157,7 +160,7 @@ std::array<std::uint8_t, 1024> quality_fax_tones(int quality)
         int height = from->height + (from[1].height - from->height) * (i - from->place) /
                                         (from[1].place - from->place);
         tones[static_cast<std::size_t>(i)] =
-            static_cast<std::uint8_t>(quality == 0 ? i / 4 : height);
+            static_cast<std::uint8_t>(quality == fax_quality::normal ? i / 4 : height);
     }
     return tones;
 }

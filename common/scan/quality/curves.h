@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <span>
 
+// What each level from 0 to 255 becomes, and a last entry for the end of the range.
 using quality_curve_bytes = std::array<std::uint8_t, 257>;
 
 // Curves 0 to 24 of the bank; 0 to 14 and 18 to 20 are triples of red, green and blue. Then six for
@@ -19,9 +20,10 @@ constexpr int quality_mono_curve(int number)
 }
 quality_curve_bytes quality_curve(int number);
 
-// Reads the file of curves 3 to 5 that a service technician may have stored. They stay in force
-// until the next call.
+// Reads the file that a service technician may have stored. Its curves then take the place of 3 to
+// 5. Without a usable file nothing changes.
 void quality_load_calibrated_curves();
 
-// 1024 bytes for the fax classes: 0 normal, 1 better, 2 best.
-std::array<std::uint8_t, 1024> quality_fax_tones(int quality);
+enum class fax_quality : std::uint8_t;  // in classes.h
+// The tones of a fax class, for quality_copy_tones(): straight for normal faxes, darker for others.
+std::array<std::uint8_t, 1024> quality_fax_tones(fax_quality quality);

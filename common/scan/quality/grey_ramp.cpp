@@ -115,7 +115,7 @@ int filter(const scanvar &sv, std::size_t plane, int sample)
     const auto smooth = static_cast<std::int16_t>(shifted * (scale & 0xFFF) >> 11);
     const int change = limit(smooth) - sample;
     const std::uint32_t gains = look_up(sv.mf_ai_lut_valid, sv.mf_ai_lut, std::abs(change) >> 4);
-    const auto gain = static_cast<std::int8_t>(gains >> (is_luma ? 8 : 0));
+    const auto gain = static_cast<std::int8_t>(gains >> (is_luma ? gains_y_bit : gains_chroma_bit));
     return limit(sample + change * (32 + gain) / 32);
 }
 

@@ -3,5 +3,7 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// Whether ink and paper come out different, in each colour. Otherwise pages are blank or black.
+// Whether paper comes out light and ink clearly darker, in each colour. Otherwise pages are blank
+// or black. Scans for hosts may also be negatives. The scanvar must be fit and have calibration
+// targets.
 bool scanvar_keeps_greys(const scanvar &sv);

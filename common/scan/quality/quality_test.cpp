@@ -154,7 +154,8 @@ TEST_F(ScanQuality, survives_settings_without_sense)
     }
 }
 
-// Even at its ends, ink stays black and paper white.
+// Even at its ends, ink stays black and paper white. Greys are white from about 222, 179, 130, 104
+// and 82 on: see move_threshold() in tables.cpp.
 TEST_F(ScanQuality, whitens_more_greys_in_black_and_white_with_more_brightness)
 {
     std::vector<patch> greys;

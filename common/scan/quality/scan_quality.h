@@ -24,8 +24,12 @@ void scanvar_siq_merge(scanvar &sv);
 // Prints all settings as such a file would have them.
 void scanvar_siq_print(const scanvar &sv);
 
-// These make a table from the scanvar's settings. Call them again when one of those has changed.
-SCANERR scanvar_build_sharpening(scanvar &sv);  // from the sharpness
-void scanvar_build_color_curves(scanvar &sv);   // from gamma, clip levels and tint
+// --- tables, to be built again when what they depend on has changed. One whose validity flag isn't
+// set is left out, and the flag is cleared when there is no memory for the table.
+
+// From the sharpness. SCANERR_OUT_OF_MEMORY: there was no memory for the table.
+SCANERR scanvar_build_sharpening(scanvar &sv);
+// From gamma, clip levels and tint.
+void scanvar_build_color_curves(scanvar &sv);
 // From gamma and clip levels, and for black-and-white scans from the brightness.
 void scanvar_build_pic_tone(scanvar &sv);

@@ -20,7 +20,9 @@
 SCANERR siqdata_add_siqfile(std::string_view text);
 
 // Makes a scanvar of the file's class, with its settings and those for one scan, such as "dpi". The
-// pointer must be null.
+// pointer must be null, and stays so after an error: SCANERR_OUT_OF_MEMORY, one of those above, or
+// that of a setting for one scan. Fax classes and those of colour copies give
+// SCANERR_INVALID_PARAM.
 SCANERR scanvar_from_siqfile(scanvar *&sv, std::string_view text);
 
 // "(no name)" when files can't name the class.

@@ -16,8 +16,9 @@ namespace {
 
 // The longest list that a setting takes has 1025 numbers.
 constexpr std::size_t longest_list = 2048;
-constexpr std::size_t longest_integer = 10;
+constexpr std::size_t longest_integer = 10;  // with its sign or "0x"
 
+// The log shows these numbers.
 enum token_kind : int {
     end_of_file = 0,
     decimal = 1,
@@ -224,6 +225,7 @@ private:
                 return true;
             if (next.kind != comma && !next.is_integer())
                 return refuse("parse error: unexpected token \"%s\" in parse\n", next);
+            // The two texts are swapped. They stay as people know them who search logs.
             if (wants_integer != next.is_integer())
                 return refuse(wants_integer ? "parse error: expected \",\" not \"%s\"\n"
                                             : "parse error: expected integer at \"%s\"\n",

@@ -166,7 +166,7 @@ void print_bpp(const siq_keyword &self, const scanvar &sv)
 struct remarks {
     const char *taken = nullptr;
     const char *refused = nullptr;
-    bool scanvar::*when = nullptr;  // printed only while this is set
+    bool scanvar::*when = nullptr;  // siq_keyword::shown_when
 };
 
 template <typename Kind>
@@ -283,9 +283,10 @@ constexpr siq_keyword keywords[] = {
          .refused = "ignoring invalid CIS Colorshift Multiplier Array\n",
          .when = &scanvar::cis_colorshift_enable}),
     setting<flag<&scanvar::mf_enable>>("mf_enable", 750, {.taken = "overriding MF bool\n"}),
-    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, 8>>(
+    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, gains_y_bit>>(
         "mf_ai_lut_y", 751, {.taken = "overriding MF AI LUT Y\n", .when = &scanvar::mf_enable}),
-    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, 0>>(
+    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE,
+                 gains_chroma_bit>>(
         "mf_ai_lut_cbcr", 752,
         {.taken = "overriding MF AI LUT CbCr\n", .when = &scanvar::mf_enable}),
     setting<coded<&scanvar::mf_y_radius, radii>>(

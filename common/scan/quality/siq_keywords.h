@@ -18,9 +18,11 @@ struct siq_keyword {
     bool (*apply)(const siq_keyword &self, const siq_entry &entry, scanvar &sv);
     // Null: not printed.
     void (*print)(const siq_keyword &self, const scanvar &sv);
-    const char *taken = nullptr;    // for the log
-    const char *refused = nullptr;  // with the value as its argument, if any
-    bool scanvar::*shown_when = nullptr;
+    const char *taken = nullptr;  // the log's text for a value that was taken; null: none
+    // The log's text for a refused value. The setting's kind (siq_kinds.h) gives it arguments, and
+    // has a text of its own for null.
+    const char *refused = nullptr;
+    bool scanvar::*shown_when = nullptr;  // printed only while this is set
     // Settings for one scan. An error stops the rest.
     SCANERR (*request)(const siq_entry &entry, scanvar &sv) = nullptr;
 };
@@ -29,5 +31,5 @@ std::span<const siq_keyword> siq_keywords();
 const siq_keyword *siq_find_keyword(std::string_view name);
 const siq_keyword *siq_find_keyword(std::int32_t id);
 
-// Prints a part of a file.
+// Prints a part of a file, to the sink of scanvar_siq_set_print_sink().
 void siq_printf(const char *format, ...);

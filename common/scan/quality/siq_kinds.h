@@ -14,24 +14,23 @@ namespace siq_kinds {
 template <auto field>
 using type_of = std::remove_reference_t<decltype(std::declval<scanvar &>().*field)>;
 
-inline bool refuse_size(const siq_keyword &self, std::size_t wanted, std::size_t found)
+inline void log_wrong_size(const siq_keyword &self, std::size_t wanted, std::size_t found)
 {
     if (self.refused)
         scanlog_print1(self.refused, static_cast<int>(wanted), static_cast<int>(found));
     else
         scanlog_print1("ignoring bad %s; want %d entries, found %d entries\n", self.name,
                        static_cast<int>(wanted), static_cast<int>(found));
-    return false;
 }
 
-// The entry's list, when it has the right length.
+// The entry's list, or null when it has another length or is none.
 inline const std::vector<std::int32_t> *list_of(const siq_keyword &self, const siq_entry &entry,
                                                 std::size_t size)
 {
     const auto *list = entry.list();
     if (list && list->size() == size)
         return list;
-    refuse_size(self, size, list ? list->size() : 0);
+    log_wrong_size(self, size, list ? list->size() : 0);
     return nullptr;
 }
 
@@ -58,6 +57,7 @@ struct integer {
         const std::int32_t *number = entry.number();
         std::int32_t value = number ? *number : 0;
         if (!number || !accepts(value)) {
+            // One of the texts shows the value twice.
             scanlog_print1(self.refused ? self.refused : "ignoring bad value %d\n", value, value);
             return false;
         }
@@ -95,7 +95,7 @@ using flag = integer<field, as_flag>;
 template <auto field>
 using number = integer<field, any>;
 
-// The field holds the place of the value in the list.
+// The field holds the place of the value in the list. Needs the text `refused`.
 template <auto field, std::array codes>
 struct coded {
     static bool apply(const siq_keyword &self, const siq_entry &entry, scanvar &sv)
@@ -119,8 +119,8 @@ struct coded {
 
 // --- lists
 
-// Three colours, or one value: that of a grey scan, or of all colours. A tint is the first colour's
-// alone.
+// Three colours, or one value, which in a colour scan holds for all three. Without `valid`, it is
+// the first colour's alone. Only rgb_tint is such a setting, and a wrong list sets it to 0.
 template <auto field, bool scanvar::*valid = nullptr>
 struct triple {
     static bool apply(const siq_keyword &self, const siq_entry &entry, scanvar &sv)

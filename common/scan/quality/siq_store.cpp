@@ -19,8 +19,10 @@ namespace {
 struct class_name {
     const char *name;
     scan_class id;
-    scanvar *(*make)();               // null: files can't describe a scan of this class
-    scanvar *(*variant)() = nullptr;  // another kind of scan that the class's file changes
+    // Make the scans that the class's file changes. Only `make` serves scanvar_from_siqfile():
+    // where it is null, files can't describe a scan.
+    scanvar *(*make)();
+    scanvar *(*variant)() = nullptr;
 };
 
 constexpr class_name class_names[] = {

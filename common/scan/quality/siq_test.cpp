@@ -10,7 +10,7 @@ namespace {
 
 class QualityFile : public scan_test {
 protected:
-    // A scanvar of the class that the file names.
+    // Stores a file with these settings for a class, and makes a scanvar of it.
     scanvar *with(std::string settings)
     {
         EXPECT_EQ(siqdata_add_siqfile("#!siq\nname = \"Mono Copy Text\"\n" + settings), 0);

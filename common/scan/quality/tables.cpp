@@ -144,7 +144,8 @@ SCANERR scanvar_build_sharpening(scanvar &sv)
     scanlog_print2("%s sharp=%d\n", "init_filter_ai_lut", sv.sharpness);
     auto gain = static_cast<std::uint32_t>(
         std::clamp<std::int64_t>(32 * std::int64_t{sv.sharpness} / 100 - 32, -32, 127));
-    std::ranges::fill(sv.mf_ai_lut.entries(), (gain & 0xFF) << 8 | (gain & 0xFF));
+    std::ranges::fill(sv.mf_ai_lut.entries(),
+                      (gain & 0xFF) << gains_y_bit | (gain & 0xFF) << gains_chroma_bit);
     return SCANERR_NONE;
 }
 

@@ -1,8 +1,8 @@
 // tables.h: the tables that the hardware takes for a scan, computed from its settings. Those that
 // users change are in scan_quality.h.
 //
-// Each function makes the table when it is missing. When memory is short the table's validity flag
-// is cleared, and the scan goes without it.
+// Each function fills those of its tables whose validity flags are set, and makes them when they
+// are missing. When memory is short the flag is cleared, and the scan goes without the table.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +10,13 @@
 
 #include "common/scan/settings/scanvar.h"
 
-// An entry of the tone table has 8 bits for Y, Cb and Cr, which begin here.
+// An entry of the tone table has 8 bits each for Y, Cb and Cr, which begin here.
 constexpr unsigned tones_y_bit = 22, tones_cb_bit = 0, tones_cr_bit = 11;
+// An entry of the filter's table has a signed gain of 8 bits for Y, and one for Cb and Cr. The
+// filter changes a sample by (32 + gain) / 32 of what its kernel says.
+constexpr unsigned gains_y_bit = 8, gains_chroma_bit = 0;
 
-// Contrast and brightness for grey: the tone line, between the first clip levels.
+// Contrast and brightness for grey: the line of tone_line.h, between the clip levels.
 void quality_build_mono_tones(scanvar &sv);
 // The same for colour: brightness moves Y, contrast stretches the colours.
 void quality_build_color_tones(scanvar &sv);

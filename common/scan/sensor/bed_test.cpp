@@ -24,6 +24,7 @@ protected:
         smot_step_set_position(smot_flatbed, 0);
         board.scan().connect(board.scanner());
         afe_init();
+        // About what a calibration finds.
         scansen_set_afe_gains(0, 150, 150, 150);
         exposure = {65, 100, 100};
     }
@@ -36,7 +37,9 @@ protected:
         open(cmode, 300, rows, 50);
         scif_set_mcfg(scif_lines_wait_for_motor, true);
         scif_queue_scmd(true, sclkper, rows);
-        smot_step_move(smot_flatbed, speed, rows * 64 + 10000, smot_forward, true, 0);
+        const std::uint32_t more_than_enough = rows * 64 + 10000;  // steps
+        constexpr bool line_sync = true;
+        smot_step_move(smot_flatbed, speed, more_than_enough, smot_forward, line_sync);
         std::vector<plane> planes = receive();
         close();
         return planes;
@@ -44,10 +47,13 @@ protected:
 };
 
 // The white strip is 240 lines of 1/600 inch high. The dark mark in it begins at line 170, is 39
-// high and ends 3.335 inch from the left, less the light that is lost between four chips.
+// high and ends 3.335 inch from the left, less the light that is lost between four chips. So at 300
+// dpi, column 500 crosses the mark, and column 1100 doesn't.
 TEST_F(MovingLines, show_the_white_strip_and_its_mark_true_to_scale)
 {
-    plane bed = sweep(SCAN_CMODE_MONO, 1, 500)[0];
+    constexpr std::uint8_t grey_300_dpi = 1;  // the motor's speed
+    plane bed = sweep(SCAN_CMODE_MONO, grey_300_dpi, 500)[0];
+    // The first row from `from` on that is bright, or dark.
     auto edge = [&](std::uint32_t x, std::uint32_t from, bool bright) {
         while (from < 499 && (bed.at(from, x) > 10000) != bright)
             ++from;

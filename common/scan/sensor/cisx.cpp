@@ -33,7 +33,7 @@ enum cisx_register : std::uint32_t {
     intack = cisx_base + 0x1C,
 };
 
-// CisxCfg. Its lowest two bits append a segment to the one before it.
+// CisxCfg. Its lowest two bits are cisx_segment::append of the first two segments.
 constexpr unsigned bypass_bit = 24, color_bit = 22;
 constexpr register_field three_channels = {12, 2, 3};
 constexpr std::uint32_t CISX_INT_CISXCFG_BYPASS_MASK = 1u << bypass_bit;

@@ -24,9 +24,12 @@ class test_glass : public machine::scanner {
 public:
     test_glass()
     {
+        // Registers and codes as analog_front_end.h has them.
+        constexpr unsigned offsets = 0x20, gains = 0x28;
+        constexpr std::uint8_t no_offset = 128, gain_of_1 = 92;
         for (unsigned color = 0; color < 3; ++color) {
-            front_end_.write(0x20 + color, 128);
-            front_end_.write(0x28 + color, 92);
+            front_end_.write(offsets + color, no_offset);
+            front_end_.write(gains + color, gain_of_1);
         }
         front_end_.set_acquisition(true);
     }

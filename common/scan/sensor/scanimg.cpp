@@ -31,8 +31,7 @@ constexpr unsigned most_sensors = 16;
 constexpr std::uint32_t most_gain = 1000;  // percent
 
 sensor_settings scanimg_self[most_sensors];
-// Set: the next opening programs the scan interface anew.
-bool scan_sensor_init_flag;
+bool scan_sensor_init_flag;  // see scanimg_set_sensor_init_flag()
 
 std::span<sensor_settings> sensors_in_use()
 {

@@ -17,6 +17,7 @@ void scanimg_hw_init();
 
 // `sensor_bitmask` is 1: the product has one sensor.
 void scanimg_open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t sensor_bitmask);
+// These four return what the product's functions in scansen.h return.
 SCANERR scanimg_setup();
 SCANERR scanimg_run();
 SCANERR scanimg_scanning_pause();
@@ -25,8 +26,9 @@ SCANERR scanimg_scanning_resume();
 void scanimg_stop();
 void scanimg_close();
 
-// While the flag is set, the next opening programs the scan interface anew. Without it the sensor
-// stays clocked between the pages of a job.
+// While the flag is set, the next opening programs the scan interface anew. A grey scan then clears
+// it, so that the sensor stays clocked through its calibration and its page. The mechanism sets it
+// when the page is done. (In the start-up's self-test it stays set.)
 void scanimg_set_sensor_init_flag(bool on);
 bool scanimg_get_sensor_init_flag();
 
@@ -35,15 +37,17 @@ bool scanimg_get_sensor_init_flag();
 scan_cmode scanimg_get_cmode();
 std::uint32_t scanimg_get_dpi();
 std::uint32_t scanimg_get_sensor_bitmask();
-// The line's width in pixels, and a pixel's period in scan clocks.
+// The line's width in pixels with its dark ones, and a pixel's period in scan clocks.
 std::uint32_t scanimg_get_scanx();
 std::uint32_t scanimg_get_pixper();
 void scanimg_set_scanx(std::uint32_t scanx);
-// Rounds up, or down without `pad`.
+// Rounds to a multiple of `align_to`: up, or down without `pad`.
 void scanimg_align_scanx(std::uint32_t &scanx, std::uint32_t align_to, bool pad);
 
-// --- line time in microseconds, and line period in units of 32 pixels
+// --- line time in microseconds, and line period ("sclkper") in units of 32 pixels. The sensor must
+// be open and set up.
 
+// A time that is too short for the sensor's line is logged, and converted all the same.
 std::uint32_t scanimg_calc_sclkper_from_line_time(std::uint32_t line_time);
 std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper);
 // The line time of the running scan.

@@ -18,10 +18,11 @@ struct scan_afe_step {
     std::uint8_t code = 0;
 };
 
-// The sensor's timing, as the scan interface's registers take it. Unused fields keep their values.
+// The sensor's timing, as the scan interface's registers take it (scif_registers.h). These defaults
+// are for whatever a sensor doesn't need. Where a comment names only bits, nobody knows more.
 struct scan_sensor_conf {
     bool enable = true;
-    std::uint8_t mode = 0;
+    std::uint8_t mode = 0;  // SCFG2: bits 27-26
     std::uint32_t sensor_freq_khz = 0;
     bool plain_samples = true;  // else PIC's normaliser needs its input flag
 
@@ -51,8 +52,8 @@ struct sensor_margins {
 
 // For the interleave of sensors that are read out in segments.
 struct cisx_segment {
-    std::uint32_t num_dummy, num_data;
-    bool append;
+    std::uint32_t num_dummy, num_data;  // pixels
+    bool append;                        // a bit of CisxCfg; its effect isn't known
 };
 struct cisxsensor {
     std::uint32_t num_segments;
@@ -61,16 +62,21 @@ struct cisxsensor {
     std::uint32_t cbiout_pace;  // 0: as it is
 };
 
+// `sensor` is always 0: the product has one.
+
 void scansen_onetime_init();
 void scansen_get_sensor_conf(std::uint32_t sensor, scan_cmode cmode, std::uint32_t dpi,
                              scan_sensor_conf &conf);
+// SCANERR_INVALID_PARAM: the sensor doesn't have the resolution.
 SCANERR scansen_get_margins(std::uint32_t dpi, sensor_margins &margins);
-// Leaves `scanx` alone for an unknown resolution.
+// The pixels of a line, with its dark ones. Leaves `scanx` alone for an unknown resolution, and
+// returns SCANERR_NONE all the same.
 SCANERR scansen_calc_scanx(std::uint32_t sensor, std::uint32_t dpi, std::uint32_t &scanx);
-SCANERR scansen_setup(scan_cmode cmode, std::uint32_t dpi);
 // SCANERR_NO_ENTRY: the sensor needs no interleave.
 SCANERR scansen_get_cisx_conf(std::uint32_t dpi, cisxsensor &conf);
 
+// What the sensor needs when scanimg is set up, run, paused and resumed.
+SCANERR scansen_setup(scan_cmode cmode, std::uint32_t dpi);
 SCANERR scansen_lamp_on();
 SCANERR scansen_pause();
 SCANERR scansen_resume();

@@ -16,12 +16,13 @@ constexpr unsigned clock_bit = 0;  // of the control register
 constexpr unsigned execute_bit = 1;
 constexpr unsigned interrupt_bit = 2;
 constexpr unsigned reset_bit = 4;
-constexpr std::uint32_t SCIF_SCTRL_INTERRUPTS = 1u << interrupt_bit | 1u << 7;
+constexpr unsigned second_interrupt_bit = 7;  // which interrupt isn't known
+constexpr std::uint32_t SCIF_SCTRL_INTERRUPTS = 1u << interrupt_bit | 1u << second_interrupt_bit;
 
 constexpr unsigned first_led_bit = 16;  // of SCFG2
 
-constexpr std::uint32_t SCAN_CFG1_R = 0xF000;
-constexpr std::uint32_t SCAN_STAT_R = SCIF_SSTAT_QEMPTY;
+constexpr std::uint32_t SCAN_CFG1_R = 0xF000;             // SCFG1 after a reset
+constexpr std::uint32_t SCAN_STAT_R = SCIF_SSTAT_QEMPTY;  // SSTAT then
 constexpr std::uint32_t no_edges = 0xFFFFFFFF;
 
 constexpr std::uint32_t led_pwm_period = 0x80;

@@ -29,12 +29,13 @@ std::uint32_t scif_calc_pixper(std::uint32_t sensor_freq_khz);
 void scif_set_pixper(std::uint32_t pixper);
 std::uint32_t scif_get_pixper();
 
-// The shortest period of a line, in units of 32 pixels.
+// A line's period ("sclkper") is counted in units of so many pixels.
 constexpr std::uint32_t scif_sclkper_pixels = 32;
+// The shortest period for a line of `scanx` pixels.
 std::uint32_t scif_calc_sclkper(scan_cmode cmode, std::uint32_t dpi, std::uint32_t scanx);
 
-// What the first line waits for, once the clock and the queue run: nothing, or the start of the
-// flatbed's motor or the feeder's.
+// What the first line waits for, once the clock and the queue run: nothing, or the start of a
+// motor, which is the flatbed's or the feeder's.
 enum scif_line_start : std::uint8_t {
     scif_lines_wait_for_motor = 0,
     scif_lines_free = 2,
@@ -43,10 +44,10 @@ void scif_set_mcfg(scif_line_start start, bool of_flatbed);
 
 // --- running
 
-// Off, it leaves the sensor clocked between the pages of a job, unless scanimg asks for a new
-// set-up.
+// Switching off does nothing between the passes of a grey scan: see scanimg_set_sensor_init_flag().
 void scif_clock(bool enable);
-// At the end of a job. Returns 0, or 1 when the clock was off already.
+// At the end of a job: switches off the clock that a grey scan may have left on, and has the next
+// line wait for no motor. Returns 0, or 1 when the clock was off already.
 int scif_clock_close();
 
 // Whether commands are carried out, and whether their end interrupts.
@@ -57,14 +58,13 @@ void scif_irq_enable();
 
 // Bits of the status.
 constexpr std::uint32_t SCIF_SSTAT_CMD_COMPLETE = 1u << 0;
-constexpr std::uint32_t SCIF_SSTAT_CMD_OVERRUN = 1u << 2;
+constexpr std::uint32_t SCIF_SSTAT_CMD_OVERRUN = 1u << 2;  // complete again, unacknowledged
 constexpr std::uint32_t SCIF_SSTAT_QUEUE_OVERRUN = 1u << 3;
-constexpr std::uint32_t SCIF_SSTAT_QFULL = 1u << 4;
+constexpr std::uint32_t SCIF_SSTAT_QFULL = 1u << 4;  // the queue of commands
 constexpr std::uint32_t SCIF_SSTAT_QEMPTY = 1u << 5;
 constexpr std::uint32_t SCIF_SSTAT_EXECUTING = 1u << 6;
 constexpr std::uint32_t SCIF_SSTAT_UNEXPSYNC = 1u << 7;
-constexpr std::uint32_t SCIF_SSTAT_EXTRA = 1u << 8;
-constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;
+constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;  // its meaning isn't known
 
 std::uint32_t scif_get_status();
 bool scif_command_executing();
@@ -73,9 +73,11 @@ void scif_wait_status(std::uint32_t mask);
 // Acknowledges what the status says.
 void scif_ack(std::uint32_t status);
 
-// --- commands: `scany` rows of a line period each, which deliver pixels or only pass
+// --- commands: `scany` rows, of three lines in colour, whose period is `sclkper`. With `data` they
+// deliver pixels, else they only take their time.
 
 constexpr std::uint32_t SCIF_SCMD_DATA = 1u << 30;
+// The rows of a command.
 constexpr std::uint32_t GET_SCANY(std::uint32_t command)
 {
     return (command & 0xFFFF) + 1;

@@ -25,7 +25,7 @@ constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
 
 void correct(std::uint32_t pixels)
 {
-    // Every pixel has a gain of 2 and a dark level of 160.
+    // Every pixel has a gain of 2 and a dark level of 160. pic_shading.h has the layout.
     constexpr std::uint32_t bytes_per_pixel = 3, most_pixels = 3 * 5184;  // in colour, at 600 dpi
     static std::uint8_t *table = ice_dma_alloc_system(bytes_per_pixel * most_pixels);
     for (std::uint32_t i = 0; i < pixels; ++i) {
@@ -33,8 +33,9 @@ void correct(std::uint32_t pixels)
         table[3 * i + 2] = 1024 >> 4;
     }
     pic_prnudsnu_set_lut_bits(24);
-    pic_prnudsnu_set_prnu_mult_offset(64, 1, 0x8000);
-    pic_prnudsnu_set_dsnu_mult_offset(32, 1, 0);
+    constexpr std::uint32_t prnu_mult = 64, dsnu_mult = 32, shift = 1, prnu_offset = 0x8000;
+    pic_prnudsnu_set_prnu_mult_offset(prnu_mult, shift, prnu_offset);
+    pic_prnudsnu_set_dsnu_mult_offset(dsnu_mult, shift, 0);
     pic_prnudsnu_set_bypass_quad(true);
     pic_prnudsnu_set_bypass_all(false);
     pic_prnudsnu_dma_set_length(3 * pixels);
@@ -73,7 +74,8 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
     pic_wdma_open(channels, buffers, 0, 2 * width);
     ice_dma_run_forever(pic_wdma_get_manager());
     for (std::uint8_t channel : channels) {
-        pic_wdma_get_manager().channels[channel].pending_rows = 1 << 30;
+        constexpr int endless = 1 << 30;
+        pic_wdma_get_manager().channels[channel].pending_rows = endless;
         ice_dma_setup_buffers(pic_wdma_get_manager(), channel, buffers, rows_per_buffer, 2 * width);
         pic_wdma_channel_enable(channel);
         ice_dma_launch(pic_wdma_get_manager(), channel);

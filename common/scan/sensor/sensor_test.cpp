@@ -7,14 +7,15 @@ class SensorLines : public scan_lines_fixture {};
 
 TEST_F(SensorLines, bring_grey_into_memory_at_every_resolution)
 {
-    // A bright bar from the fourth to the fifth inch.
+    // A bright bar from 4 to 5 inch. The sensor has 1200 dots an inch.
     glass.light = [](machine::lamp, unsigned dot) {
         return static_cast<std::uint16_t>(dot >= 4800 && dot < 6000 ? 0xFFFF : 0);
     };
     for (std::uint32_t dpi : {300u, 600u, 1200u}) {
         std::vector<plane> planes = scan(SCAN_CMODE_MONO, dpi, 8);
         ASSERT_EQ(planes.size(), 1u);
-        ASSERT_EQ(planes[0].pixels.size(), 8 * (dpi * 2592 / 300));
+        constexpr std::uint32_t pixels_at_300_dpi = 2592;
+        ASSERT_EQ(planes[0].pixels.size(), 8 * (dpi * pixels_at_300_dpi / 300));
         std::uint32_t margin = dpi / 50;  // the gaps between the chips move the edges a little
         for (std::uint32_t row : {0u, 7u}) {
             EXPECT_LT(planes[0].at(row, 4 * dpi - margin), 1000) << dpi;
@@ -103,7 +104,7 @@ TEST_F(SensorLines, start_with_the_motor)
     close();
 }
 
-TEST_F(SensorLines, go_on_where_registers_are_overridden)
+TEST_F(SensorLines, can_be_tried_with_register_values_from_the_data_store)
 {
     scands_set("SCFG3", 0x12345678);
     scan_sensor_conf conf;

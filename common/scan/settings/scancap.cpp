@@ -23,7 +23,7 @@ SCANERR pick(const scancap::dpi_list &list, std::uint32_t dpi, std::uint32_t &ou
     return out == 0 ? SCANERR_NO_ENTRY : SCANERR_NONE;
 }
 
-bool is_feeder(int doc_src)
+bool is_feeder(scan_doc_src doc_src)
 {
     bool feeder = doc_src == SCAN_DOC_ADF || doc_src == SCAN_DOC_ADF_DUPLEX;
     DBG_ASSERT_TEXT_VALUE("0", feeder || doc_src == SCAN_DOC_FLATBED, doc_src);
@@ -46,7 +46,7 @@ scancap scancap_get()
     return scanplat_get_scancap();
 }
 
-bool scancap_has_dpi(int source, std::uint32_t dpi)
+bool scancap_has_dpi(scan_doc_src source, std::uint32_t dpi)
 {
     DBG_ASSERT_TEXT_VALUE("0", source == SCAN_DOC_FLATBED || source == SCAN_DOC_ADF, source);
     scancap caps = scancap_get();
@@ -63,13 +63,13 @@ bool scancap_has_data_type(std::uint8_t type)
     return std::find(caps.scan_data_type, end, type) != end;
 }
 
-SCANERR scancap_pick_horiz_dpi(int doc_src, std::uint32_t dpi, std::uint32_t &out)
+SCANERR scancap_pick_horiz_dpi(scan_doc_src doc_src, std::uint32_t dpi, std::uint32_t &out)
 {
     scancap caps = scancap_get();
     return pick(is_feeder(doc_src) ? caps.adf_horiz_dpi : caps.fb_horiz_dpi, dpi, out);
 }
 
-SCANERR scancap_pick_vert_dpi(int doc_src, std::uint32_t dpi, std::uint32_t &out)
+SCANERR scancap_pick_vert_dpi(scan_doc_src doc_src, std::uint32_t dpi, std::uint32_t &out)
 {
     scancap caps = scancap_get();
     return pick(is_feeder(doc_src) ? caps.adf_vert_dpi : caps.fb_vert_dpi, dpi, out);

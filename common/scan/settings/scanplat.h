@@ -12,8 +12,8 @@ scancap scanplat_get_scancap();
 // For the start-up: whether the model has a feeder.
 void scanplat_set_has_adf(bool fitted);
 bool scanplat_has_adf();
-// In hundredths of an inch, from the flatbed (0) or the feeder (1).
-std::int32_t scanplat_get_max_scan_length(int source);
+// In hundredths of an inch, from the flatbed (SCAN_DOC_FLATBED) or the feeder (SCAN_DOC_ADF).
+std::int32_t scanplat_get_max_scan_length(scan_doc_src source);
 
 // --- new scanvars, with the stored image-quality data applied. Null: none can be made.
 

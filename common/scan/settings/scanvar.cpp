@@ -17,7 +17,12 @@ namespace {
 
 constexpr int freed_byte = 0x71;
 constexpr std::size_t longest_value_name = 31;
-constexpr scan_rectangle letter_page{0, 0, 850, 1100};
+constexpr scan_rectangle letter_page{.x = 0, .y = 0, .width = 850, .height = 1100};
+
+// The usual targets of the calibration.
+constexpr std::uint16_t white_digital = 51200, black_digital = 1280;
+constexpr std::uint16_t white_analog = 25600, black_analog = 1280;
+constexpr std::uint16_t blue_white_analog = 23600;  // the blue light is the weakest
 
 struct {
     tx_mutex lock{.name = "scanvar"};
@@ -104,19 +109,19 @@ void scanvar_set_mono_cal_targets(scanvar &sv)
 {
     sv.cal_white_digital_valid = sv.cal_black_digital_valid = true;
     sv.cal_white_analog_valid = sv.cal_black_analog_valid = true;
-    sv.cal_white_digital = {51200};
-    sv.cal_black_digital = {1280};
-    sv.cal_white_analog = {25600};
-    sv.cal_black_analog = {1280};
+    sv.cal_white_digital = {white_digital};
+    sv.cal_black_digital = {black_digital};
+    sv.cal_white_analog = {white_analog};
+    sv.cal_black_analog = {black_analog};
 }
 
 void scanvar_set_color_cal_targets(scanvar &sv)
 {
     scanvar_set_mono_cal_targets(sv);
-    sv.cal_white_digital = {51200, 51200, 51200};
-    sv.cal_black_digital = {1280, 1280, 1280};
-    sv.cal_white_analog = {25600, 25600, 23600};  // the blue light is the weakest
-    sv.cal_black_analog = {1280, 1280, 1280};
+    sv.cal_white_digital = {white_digital, white_digital, white_digital};
+    sv.cal_black_digital = {black_digital, black_digital, black_digital};
+    sv.cal_white_analog = {white_analog, white_analog, blue_white_analog};
+    sv.cal_black_analog = {black_analog, black_analog, black_analog};
 }
 
 void scanvar_complete_cal_targets(scanvar &sv)

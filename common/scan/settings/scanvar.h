@@ -73,7 +73,7 @@ struct scan_rectangle {
     bool operator==(const scan_rectangle &) const = default;
 };
 
-constexpr std::int32_t SCANVAR_MAX_SCALE_TERM = 32767;
+constexpr std::int32_t SCANVAR_MAX_SCALE_TERM = 32767;  // of a reduced fraction
 
 struct scan_scale {
     fraction x, y;
@@ -86,7 +86,7 @@ template <typename T>
 using scan_triple = std::array<T, 3>;
 using scan_matrix = std::array<std::int32_t, 9>;  // row by row
 
-constexpr std::uint32_t SCANVAR_COOKIE = 0x82DEC2E6;
+constexpr std::uint32_t SCANVAR_COOKIE = 0x82DEC2E6;  // marks every scanvar that is alive
 constexpr std::uint8_t SCAN_CAL_MODE_OFF = 1;
 
 struct scanvar {
@@ -106,14 +106,15 @@ struct scanvar {
     std::int32_t gamma;     // in tenths
     std::int32_t contrast;  // in percent, like the next and the sharpness
     std::int32_t brightness;
-    std::uint8_t copy_brightness;  // 1 to 11
+    std::uint8_t copy_brightness;  // 1 to 11, 0: not set; darkens halftoned rows
     std::int32_t sharpness;
     scan_callback scan_callback_fn;  // gets the scan's messages; null when nobody wants the rows
     std::uint32_t sw_filter;         // 2: a filter in software follows the PIE; 0 or 1: none does
     bool line_rev;                   // every row is mirrored
     bool use_fw_margins;             // the gaps between the sensor's chips are filled
 
-    // --- calibration: each group counts when it is valid, else what the calibration finds
+    // --- calibration: each group counts when it is valid, else what the calibration finds. Targets
+    // are samples of 16 bits; gains, PWM and exposure are in percent.
     bool cal_white_digital_valid, cal_black_digital_valid;
     bool cal_white_analog_valid, cal_black_analog_valid;
     scan_triple<std::uint16_t> cal_white_digital, cal_black_digital;
@@ -121,7 +122,7 @@ struct scanvar {
     bool white_clip_valid, black_clip_valid;
     scan_triple<std::uint16_t> white_clip, black_clip;  // 0 to 255
     std::uint8_t cal_mode;  // SCAN_CAL_MODE_OFF; with any other value the scan is calibrated
-    bool capture_cal;       // the client gets the calibration's results
+    bool capture_cal;       // the client gets the calibration's results, and no page
     bool cal_gray;          // nothing uses it
     bool cal_analog_offset_valid;
     scan_triple<std::int32_t> cal_analog_offset;
@@ -223,9 +224,11 @@ scanvar *scanvar_new();
 // Clears the caller's pointer.
 void scanvar_delete(scanvar *&sv);
 
-// For calibration passes; the second takes over the geometry and the overrides of a client's scan.
+// For calibration passes. Null as with scanvar_new().
 scanvar *scanvar_new_calibration();
+// Takes over the geometry and the calibration's overrides of a client's scan.
 scanvar *scanvar_copy_calibration(const scanvar *source);
+// With the product's usual targets.
 scanvar *scanvar_new_mono_calibration();
 scanvar *scanvar_new_color_calibration();
 // The product's usual targets.
@@ -234,16 +237,18 @@ void scanvar_set_color_cal_targets(scanvar &sv);
 // Sets them when the scan has none of its own.
 void scanvar_complete_cal_targets(scanvar &sv);
 
-// Whether a scan can run with these settings. A client asks before it lends the scanvar; the scan
-// task halts on one that doesn't fit.
+// Whether a scan can run with these settings. A client asks before it lends the scanvar.
 bool scanvar_is_fit(const scanvar *sv);
+// Halts on a scanvar that isn't fit, and returns any other.
 scanvar *scanvar_sanity(scanvar *sv);
 
 // The format of the rows that the scan gives.
 scan_data_type scanvar_get_data_type(const scanvar &sv);
 
-// Small values by name, of up to 31 characters. The beginning of a stored name finds it, too.
+// Small values by name, of up to 31 characters. Both functions also find a name by its beginning.
+// SCANERR_OUT_OF_MEMORY: there are twelve others.
 SCANERR scanvar_set_named_value(scanvar &sv, const char *name, std::uint8_t value);
+// SCANERR_NO_ENTRY: nobody has set it.
 SCANERR scanvar_get_named_value(const scanvar &sv, const char *name, std::uint8_t &value);
 
 // One line in the scan log.

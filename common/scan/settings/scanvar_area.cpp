@@ -20,7 +20,8 @@ scan_rectangle get_wanted_area(const scanvar &sv)
     const scan_rectangle wanted = scanvar_get_area(sv);
     scanlog_print2("%s user area hinches x=%ld y=%ld width=%ld height=%ld\n", who, wanted.x,
                    wanted.y, wanted.width, wanted.height);
-    std::int32_t max_length = scanplat_get_max_scan_length(sv.doc_src != SCAN_DOC_FLATBED);
+    const scan_doc_src device = sv.doc_src == SCAN_DOC_FLATBED ? SCAN_DOC_FLATBED : SCAN_DOC_ADF;
+    std::int32_t max_length = scanplat_get_max_scan_length(device);
     std::int32_t height = std::min(wanted.height, max_length - wanted.y);
     if (height < wanted.height)
         scanlog_print1("%s truncating length=%d to max length=%d\n", who, wanted.height, height);

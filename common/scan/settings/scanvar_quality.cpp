@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/scan/quality/scan_quality.h"
+#include "common/scan/quality/tables.h"
 #include "common/scan/settings/scanvar_parts.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scanlog.h"
@@ -122,7 +123,8 @@ SCANERR scanvar_set_mf_ai_lut(scanvar &sv, const std::uint8_t *y, const std::uin
     if (scerr != SCANERR_NONE)
         return scerr;
     for (std::int32_t i = 0; i < PIE_FILTER_LUT_SIZE; ++i)
-        sv.mf_ai_lut.data[i] = static_cast<std::uint32_t>(y[i]) << 8 | (cbcr ? cbcr[i] : 0u);
+        sv.mf_ai_lut.data[i] = static_cast<std::uint32_t>(y[i]) << gains_y_bit |
+                               (cbcr ? cbcr[i] : 0u) << gains_chroma_bit;
     return SCANERR_NONE;
 }
 

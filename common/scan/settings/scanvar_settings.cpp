@@ -84,6 +84,7 @@ void scanvar_calc_scaler_mode(scanvar &sv)
         scanlog_print2("%s scaling up so use Linear\n", who);
     }
 
+    // For tests: "scan ds set force_scaler 2" chooses PIE_XY_SCALER_LINEAR.
     std::int32_t forced;
     if (scands_get("force_scaler", forced) != SCANERR_NONE)
         return;

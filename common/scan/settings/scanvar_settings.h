@@ -7,37 +7,45 @@
 #include "common/scan/settings/scanvar.h"
 
 // --- what is asked for. Wrong values are refused with SCANERR_INVALID_PARAM.
+//
+// The hardware scans with few resolutions and scales to the others, from 1/16 to 8 in all. When
+// resolution and scale need more than that together, the one that is set last returns an error, yet
+// stays set: no scan can run until one of them changes.
 
-// 75 to 9600. The document source comes first, since the hardware's resolutions depend on it.
+// 75 to 9600.
 SCANERR scanvar_set_dpi(scanvar &sv, std::uint32_t dpi);
-// From 1/16 to 8, together with what the resolution needs.
+// From 1/16 to 8.
 SCANERR scanvar_set_xyscale(scanvar &sv, const scan_scale &scale);
 scan_scale scanvar_get_xyscale(const scanvar &sv);
 scan_scale scanvar_get_pie_scale(const scanvar &sv);
 // In hundredths of an inch.
 SCANERR scanvar_set_area(scanvar &sv, const scan_rectangle &area);
 scan_rectangle scanvar_get_area(const scanvar &sv);
-// The feeder also mirrors the rows.
+// A scan_doc_src. The feeder also has the rows mirrored, and they stay so when the flatbed is
+// chosen later.
 SCANERR scanvar_set_document_source(scanvar &sv, std::uint32_t source);
+// Whether rows are mirrored.
 void scanvar_set_line_rev(scanvar &sv, bool on);
 void scanvar_set_callback(scanvar &sv, scan_callback callback);
 
-// Chooses the format of the rows by their depth.
+// Chooses the format of the rows by their depth: 8, 16, 24 or 32 bits, or 1, 2 or 4 when they are
+// halftoned. 16 bits switch the image enhancement (PIE) off, after which there is no 24 or 32.
 SCANERR scanvar_set_bpp(scanvar &sv, std::int32_t bits_per_pixel);
 std::uint32_t scanvar_get_bpp(const scanvar &sv);
 void scanvar_set_pieout(scanvar &sv, scan_pieout format);
 void scanvar_set_pie_row_align(scanvar &sv, std::int32_t bytes);
-void scanvar_set_xy_scaler_mode(scanvar &sv, std::int32_t mode);
-SCANERR scanvar_set_pic_bpp(scanvar &sv, std::int32_t bits_per_pixel);
+void scanvar_set_xy_scaler_mode(scanvar &sv, std::int32_t mode);        // PIE_XY_SCALER_...
+SCANERR scanvar_set_pic_bpp(scanvar &sv, std::int32_t bits_per_pixel);  // 8 or 16
 SCANERR scanvar_set_pic_scale(scanvar &sv, fraction horizontal);
 void scanvar_set_use_pie(scanvar &sv, bool on);
 void scanvar_set_use_hp(scanvar &sv, bool on);
 void scanvar_set_capture_cal(scanvar &sv, bool on);
 void scanvar_set_cal_mode(scanvar &sv, std::uint8_t mode);
-// Switches all enhancements off.
+// Switches colour conversion, tone tables and filter off.
 void scanvar_disable_iq(scanvar &sv);
 
-// --- image quality. SCANERR_NOT_IMPLEMENTED: the class has no such setting.
+// --- image quality. SCANERR_NOT_IMPLEMENTED: the class has no such setting. SCANERR_INVALID_PARAM:
+// the value is out of range.
 
 SCANERR scanvar_set_gamma(scanvar &sv, std::int32_t tenths);  // 10 to 100
 SCANERR scanvar_set_contrast(scanvar &sv, std::int32_t percent);
@@ -48,9 +56,10 @@ SCANERR scanvar_set_black_white_clip(scanvar &sv, const scan_triple<std::uint16_
                                      const scan_triple<std::uint16_t> &white);
 SCANERR scanvar_set_black_white_clip_all(scanvar &sv, std::uint16_t black, std::uint16_t white);
 SCANERR scanvar_set_rgb_tint(scanvar &sv, const scan_triple<std::int32_t> &tint);
-// Tables of PIE_FILTER_LUT_SIZE bytes; the second may be null.
+// Tables of PIE_FILTER_LUT_SIZE bytes; the second may be null. SCANERR_INVALID_PARAM: the class has
+// no filter.
 SCANERR scanvar_set_mf_ai_lut(scanvar &sv, const std::uint8_t *y, const std::uint8_t *cbcr);
-// Either may be null.
+// Either may be null. One with a coefficient above 511 is refused, and the old one is lost.
 SCANERR scanvar_set_mf_var_coeff(scanvar &sv, const scan_matrix *y, const scan_matrix *chroma);
 
 // --- what follows for the hardware

@@ -40,7 +40,7 @@ TEST_F(ScanSettings, are_few_at_a_time)
 struct resolution_case {
     const char *name;
     std::uint32_t source, dpi;
-    std::uint32_t hardware;
+    std::uint32_t hardware_dpi;
     fraction scale;
     std::int32_t scaler;
 };
@@ -70,8 +70,8 @@ TEST_P(ScanResolution, decides_hardware_and_scale)
         if (!source_first) {
             EXPECT_EQ(scanvar_set_document_source(*sv, GetParam().source), SCANERR_NONE);
         }
-        EXPECT_EQ(scanvar_get_hw_dpi(*sv).horizontal, GetParam().hardware);
-        EXPECT_EQ(scanvar_get_hw_dpi(*sv).vertical, GetParam().hardware);
+        EXPECT_EQ(scanvar_get_hw_dpi(*sv).horizontal, GetParam().hardware_dpi);
+        EXPECT_EQ(scanvar_get_hw_dpi(*sv).vertical, GetParam().hardware_dpi);
         EXPECT_EQ(sv->pie_scale, (scan_scale{GetParam().scale, GetParam().scale}));
         EXPECT_EQ(sv->xy_scaler_mode, GetParam().scaler);
         scanvar_set_area(*sv, {0, 0, 100, 100});  // the largest scales serve small areas only

@@ -16,7 +16,8 @@ struct uint32_array {
     }
 };
 
-// The array must be empty. The entries are 0.
+// The array must be empty. The entries are 0. Like the next ones, returns SCANERR_OUT_OF_MEMORY
+// when memory is short.
 SCANERR uint32_array_new(uint32_array &array, std::int32_t n);
 // The array must hold data.
 void uint32_array_free(uint32_array &array);
@@ -24,4 +25,5 @@ void uint32_array_free(uint32_array &array);
 // source empties the array.
 SCANERR uint32_array_copy(uint32_array &to, std::span<const std::uint32_t> from);
 // Makes the array when the flag is set and it is empty. The flag is cleared when memory is short.
+// An array that holds data already must have `n` entries, and its flag must be set.
 SCANERR uint32_array_ensure(bool &valid, uint32_array &array, std::int32_t n);

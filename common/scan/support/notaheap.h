@@ -1,5 +1,5 @@
 // notaheap.h: gives out up to four blocks of a region, one behind the other. The space comes back
-// when the last block is freed. For one thread.
+// once no block is in use. For one thread.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +25,8 @@ struct notaheap {
 };
 
 void notaheap_init(notaheap &region, void *base, std::int32_t size);
-// Null when less is free. Each pair of tag and instance is given out once.
+// Null when less is free. The tag isn't 0. Halts when four blocks are in use, or one with this tag
+// and instance.
 void *notaheap_alloc(notaheap &region, std::uint8_t tag, std::int32_t bytes, std::int32_t instance);
 // All must be as it was allocated.
 void notaheap_free(notaheap &region, std::uint8_t tag, const void *ptr, std::int32_t datalen,

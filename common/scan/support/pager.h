@@ -43,7 +43,8 @@ void pager_init(pager &pager, const char *name, const pager_hooks &hooks);
 SCANERR pager_open(pager &pager);
 // Between two pages.
 void pager_close(pager &pager);
-// Returns -1 when there are six other options.
+// The pager must be open. The options last until pager_init(). Returns 0, or -1 when there are six
+// others.
 int pager_set_option(pager &pager, std::uint8_t key, std::uint8_t value);
 
 void pager_scan_size(pager &pager, const scan_page_size &size);

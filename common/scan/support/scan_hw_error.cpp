@@ -2,16 +2,16 @@
 
 namespace {
 
-std::uint8_t hw_error = ScannerHWError_None;
+scan_hw_error hw_error = ScannerHWError_None;
 
 }  // namespace
 
-std::uint8_t scan_get_hw_error()
+scan_hw_error scan_get_hw_error()
 {
     return hw_error;
 }
 
-void scan_set_hw_error(std::uint8_t code)
+void scan_set_hw_error(scan_hw_error code)
 {
     hw_error = code;
 }

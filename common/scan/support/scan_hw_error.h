@@ -11,6 +11,7 @@ enum scan_hw_error : std::uint8_t {
     ScannerHWError_Unknown = 255,
 };
 
-std::uint8_t scan_get_hw_error();
-void scan_set_hw_error(std::uint8_t code);
+scan_hw_error scan_get_hw_error();
+void scan_set_hw_error(scan_hw_error code);
+// Whether there is none.
 bool scan_is_online();

@@ -12,23 +12,23 @@ using scan_msg_t = MESSAGE;
 // Receives the messages of one scan, and owns what they point to.
 using scan_callback = SCANERR (*)(const scan_msg_t &message);
 
-// Behind each message stands what its param1, param2 and param3 hold, if it uses them.
+// Behind a message stands what it brings: numbers in param1 and param2, a pointer in param3.
 enum scan_msg_type : std::uint32_t {
     // To the scan task's queue, which the running scan reads.
-    SMSG_CMDQ_DONE = 201,
-    SMSG_ADF_END_OF_PAGE = 202,
-    SMSG_SCAN_STOPPED = 204,
-    SMSG_MECH_STATUS = 205,  // the new status
-    SMSG_MECH_FAULT = 206,   // the mechanism's own
+    SMSG_CMDQ_DONE = 201,        // the last row that was expected is there
+    SMSG_ADF_END_OF_PAGE = 202,  // nothing sends it
+    SMSG_SCAN_STOPPED = 204,     // the lines have stopped
+    SMSG_MECH_STATUS = 205,      // the new status
+    SMSG_MECH_FAULT = 206,       // from the mechanism to itself: see scanmech_fault_msg()
     SMSG_CANCEL = 1010,
 
     // Requests, which the scan task serves one after another.
-    SMSG_DEBUG = 203,  // see scandbg.h
+    SMSG_DEBUG = 203,  // the request and what it needs: see scandbg.h
     SMSG_POWER_UP = 207,
     SMSG_POWER_SAVE = 208,
     SMSG_MECH_IOCTL = 210,   // the device request; the answer is the same message
     SMSG_SCAN_START = 1004,  // the scanvar
-    SMSG_POLL = 1011,
+    SMSG_POLL = 1011,        // the task calls scanmech_poll()
 
     // To the scan manager.
     SMSG_ADF_EVENT = 209,  // event, value; events of the paper path go to the scan task's queue

@@ -18,18 +18,20 @@ enum scan_dbgmsg : std::uint32_t {
     SCAN_DBGMSG_USER = 0x10000,
 };
 
+// Calls the request's handler.
 void scan_do_debug_msg(std::uint32_t request, std::uint32_t param2, void *param3);
 
-// --- requests that modules add: up to 32. Further handlers are dropped.
+// --- requests that modules serve: up to 32. Further handlers are dropped.
 
 using scan_debug_handler = SCANERR (*)(std::uint32_t request, std::uint32_t param2, void *param3);
-// A new request number.
+// A new request number, for a module's own request. There are a hundred.
 std::uint32_t scandbg_next_msgid();
+// `request` is such a number, or one of scan_dbgmsg.
 void scandbg_register_user_debug(std::uint32_t request, scan_debug_handler handler);
 
-// Prints registers, four to a line.
 struct scandbg_register {
     const char *name;
     std::uint32_t value;
 };
+// Prints registers, four to a line.
 void scandbg_print_regs(const scandbg_register *registers, int count);

@@ -20,7 +20,7 @@ TEST_F(ScanSupport, divides_to_the_nearest_integer)
 {
     EXPECT_EQ(safeint_div_round(5, 2), 3u);
     EXPECT_EQ(safeint_div_round(4, 3), 1u);
-    EXPECT_EQ(safeint_div_round_up(7, 4), 3u);
+    EXPECT_EQ(safeint_div_round_up(7, 4), 3u);  // not 2: see safeint.h
     EXPECT_EQ(safeint_div_round_up(5, 4), 2u);
     EXPECT_HALT(safeint_scale(INT32_MAX / 2, 2, 4), "value < LONG_MAX/numer");
 }

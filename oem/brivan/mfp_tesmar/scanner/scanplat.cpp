@@ -128,7 +128,7 @@ bool scanplat_has_adf()
     return capabilities.has_adf;
 }
 
-std::int32_t scanplat_get_max_scan_length(int source)
+std::int32_t scanplat_get_max_scan_length(scan_doc_src source)
 {
     DBG_ASSERT_TEXT_VALUE("0", source == SCAN_DOC_FLATBED || source == SCAN_DOC_ADF, source);
     return source == SCAN_DOC_FLATBED ? longest_flatbed_scan : longest_feeder_scan;
