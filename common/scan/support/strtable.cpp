@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr char unused = 0x21;
+constexpr char unused = 0x21;  // "!", which stands out in a memory dump
 
 }  // namespace
 

@@ -124,6 +124,8 @@ TEST_F(ScanDataStore, never_runs_out_of_names)
 
 namespace {
 
+constexpr std::uint32_t row_bytes = 32;  // three pixels, and padding
+
 struct {
     std::string pixels;
     std::vector<bool> last;
@@ -132,7 +134,7 @@ struct {
 void keep(const scan_rows &rows)
 {
     for (std::uint32_t row = 0; row < rows.rows; ++row)
-        paged.pixels.append(reinterpret_cast<char *>(rows.data) + 32 * row, 3);
+        paged.pixels.append(reinterpret_cast<char *>(rows.data) + row_bytes * row, 3);
     paged.last.push_back(rows.last);
     mem_free(rows.data);
 }
@@ -151,12 +153,13 @@ protected:
     // Sends a page whose rows have three pixels each, so many rows a buffer.
     void send_page(std::string_view pixels, std::initializer_list<std::uint32_t> buffers)
     {
-        pager_scan_size(pager, {.padded_pixels = 32, .pixels = 3, .rows = 5, .bits_per_pixel = 8});
+        pager_scan_size(pager,
+                        {.padded_pixels = row_bytes, .pixels = 3, .rows = 5, .bits_per_pixel = 8});
         pager_page_start(pager);
         for (std::uint32_t rows : buffers) {
-            scan_rows made{ice_dma_alloc(32 * rows), rows, rows, type};
+            scan_rows made{ice_dma_alloc(row_bytes * rows), rows, rows, type};
             for (std::uint32_t row = 0; row < rows; ++row, pixels.remove_prefix(3))
-                pixels.copy(reinterpret_cast<char *>(made.data) + 32 * row, 3);
+                pixels.copy(reinterpret_cast<char *>(made.data) + row_bytes * row, 3);
             made.last = pixels.empty();
             pager_plane_data(pager, made);
         }
