@@ -105,7 +105,7 @@ TEST_F(Memory, is_whole_again_beside_blocks_of_the_other_side)
             kept.erase(kept.begin());
     }
     working.clear();
-    // 34 pages have left, none of which was larger than 13,300 bytes.
+    // 34 pages have left, of 11,650 bytes on average.
     heap_mallinfo info = mspace_mallinfo(limiter.ms);
     limiter.max = info.fordblks;
     constexpr std::uint32_t block_overhead = 64;  // at most

@@ -19,8 +19,8 @@ struct cmd_context_t {
     std::function<bool()> should_stop;
     cmd_context_t *next = nullptr;  // in the list of those whose threads run
 
-    // One caller at a time has the context. It signals `wanted` to the thread, and waits for
-    // `done`.
+    // Who holds `producer` has the context: one caller at a time. It signals `wanted` to the
+    // thread, and waits for `done`.
     tx_thread thread;
     tx_semaphore producer{.name = "CMDprod"};
     tx_semaphore wanted{.name = "CMDcons"};

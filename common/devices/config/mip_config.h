@@ -15,12 +15,12 @@ struct mip_tables_t {
 };
 // The driver patches them for the paper.
 mip_tables_t &mip_cfg_tables();
-// Fills the tables with the chip's values. The first call also registers "tecm draft".
+// Fills the tables with the chip's values. The first call also calls mip_cfg_cmd_init().
 void mip_cfg_init();
-// Registers "tecm draft".
+// Registers the command "tecm draft", which switches mip_draft_mode().
 void mip_cfg_cmd_init();
 
-// Whether PCLm is forced to print as a draft.
+// Whether PCLm is forced to print as a draft. Nothing asks, since there is no PCLm parser.
 bool mip_draft_mode();
 
 enum mip_media_class_t : std::uint8_t {
@@ -34,7 +34,7 @@ enum mip_media_class_t : std::uint8_t {
 struct mip_tecm_entry_t {
     const char *paper_name;
     std::uint8_t media_class;  // mip_media_class_t
-    const void *config;        // a mip_tecm_t
+    const void *config;        // a mip_tecm_t (common/devices/pipr/mip.h)
 };
 // The mip_media_class_t of a media_type_t; mip_plain for an unknown one.
 std::uint8_t mip_media_class(unsigned media_type);

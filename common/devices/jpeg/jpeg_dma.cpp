@@ -52,6 +52,7 @@ std::int64_t row_bytes(const jpeg_session_t &session, const jpeg_strip_desc_t &s
     return (std::int64_t{strip.row_width} + session.video_line_padding) * strip.density;
 }
 
+// Returns null, which is false for a caller that returns a bool.
 jpeg_link_t *fail(jpeg_session_t &session, std::uint32_t errors)
 {
     jpeg_add_session_err(&session, errors);

@@ -35,7 +35,7 @@ private:
 
     transport &source_;
     std::optional<request_parser> parser_;
-    // Whenever the parser needs more input, less than half of this is unused.
+    // Whenever the parser needs more input, what it hasn't taken fills less than half of this.
     std::array<char, 2 * http_longest_header> buffer_;
-    std::string_view unused_;  // within the buffer
+    std::string_view unused_;  // what the parser hasn't taken, within the buffer
 };

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::uint32_t longest_lock_ticks = engine_ticks_of_ms(6000);
+constexpr std::uint32_t longest_laser_start_ticks = engine_ticks_of_ms(6000);
 constexpr std::uint32_t longest_standstill_ticks = engine_ticks_of_ms(200);
 
 constexpr int plain_celsius = 180;
@@ -51,7 +51,8 @@ std::optional<print_status> fault_of(fuser_state state)
 std::optional<print_status> fault_of(laser_state state)
 {
     mechanism.laser_was_ready = mechanism.laser_was_ready || state == laser_state::ready;
-    bool may_still_start = !mechanism.laser_was_ready && mechanism.ticks < longest_lock_ticks;
+    bool may_still_start =
+        !mechanism.laser_was_ready && mechanism.ticks < longest_laser_start_ticks;
     if (state == laser_state::ready || may_still_start)
         return std::nullopt;
     return state == laser_state::no_beam ? status_no_beam : status_no_mirror_lock;

@@ -45,7 +45,7 @@ TEST_F(Toner, counts_sheets_and_dots_on_the_chip)
     EXPECT_EQ(number_of(OID_CONSUMABLE_A5_COUNTER), 1);
     EXPECT_EQ(number_of(OID_CONSUMABLE_B5_COUNTER), 1);
     EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_AVERAGE), 10);
-    EXPECT_NEAR(number_of(OID_CONSUMABLE_TOTAL_PAGES_PRINTED), 10, 1);
+    EXPECT_NEAR(number_of(OID_CONSUMABLE_TOTAL_PAGES_PRINTED), 10, 1);  // pages of 5%
     char model[16];
     EXPECT_EQ(text_of(OID_CONSUMABLE_MODEL_NAME), "BT-3000");
     EXPECT_NE(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 1, model, sizeof model), 0);

@@ -195,7 +195,7 @@ std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_
     motor.stop_check = stop_check;
     for (const stmotor_speed_t &speed : config.speeds)
         motor.tvt.push_back(speed.tvt);
-    motor.speed = &config.speeds[1];
+    motor.speed = &config.speeds[1];  // for counting steps before the first move
 
     reset_block(motor);
     irq_attach_handler(motor.interrupt, irq_any_slot, stmotor_serve_interrupt, number);

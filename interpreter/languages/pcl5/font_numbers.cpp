@@ -19,6 +19,7 @@ constexpr int residentFonts[] = {
 constexpr int pseudo_index_base = 1000;  // the font number is added to it
 constexpr int first_pseudo_index = pseudo_index_base + FALLBACK_FONT;
 
+// By pseudo-index. The font numbers above end before the last one.
 constexpr int bitmap_font_sets[] = {
     PDIsymbolSet(10, 'U'), PDIsymbolSet(8, 'U'), PDIsymbolSet(0, 'N'),  PDIsymbolSet(11, 'U'),
     PDIsymbolSet(12, 'U'), PDIsymbolSet(1, 'U'), PDIsymbolSet(2, 'N'),  PDIsymbolSet(5, 'N'),

@@ -21,7 +21,9 @@ TEST(Pcl5Macros, play_what_was_recorded)
         {"defined within a sequence", "^&f5y0x0SA^&f1s1x2X^&f2XB", "A\rA\rB"},
         {"data that looks like the end", macro(5, "^&b5W^&f1XA") + "^&f2X", "A"},
         {"three levels", macro(5, "A^&f2X") + "^&f2X", "AAA"},
-        {"a sequence that the end cuts off", macro(5, "^&t38PA\x90") + "^&f2XB", "A &f1XB"},
+        // A macro contains the command that ends it. Here its ESC completes a two-byte character.
+        {"a character that takes a byte of the end", macro(5, "^&t38PA\x90") + "^&f2XB", "A &f1XB"},
+        // The configuration page (^z) and the test pages begin with a reset.
         {"no reset within", macro(5, "A^zB^|p1T") + "^&f2X", "AB"},
         {"a reset ends the definition", "^&f0XA^E^&f2XB", "B"},
         {"temporary", macro(5, "A") + macro(6, "B") + "^&f10X^E^&f5y2x6y2X", "B"},

@@ -21,8 +21,9 @@ bool PCL5BeginGuest();
 void PCL5EndGuest();  // frees all of that, with macros, patterns and downloaded fonts
 
 // Interprets the diverted input (input.h) until it ends, and leaves the page open. A command can't
-// go on in the next call, so the input's source joins the blocks that belong together. The font of
-// the request that was addressed last is current afterwards. Returns the event that ended the
-// input, NODE_EOJ_NORMAL after a universal exit language, or NODE_EOJ_ABORTED after a failure or
-// when the job is cancelled; the cancel flag stays set.
+// go on in the next call, so the input's source joins the blocks that belong together. If there
+// were commands for the primary or the secondary font, the one that the last of them meant is
+// current afterwards. Returns the event that ended the input, NODE_EOJ_NORMAL after a universal
+// exit language, or NODE_EOJ_ABORTED after a failure or when the job is cancelled; the cancel flag
+// stays set.
 int PCL5RunGuest(const char *caller);

@@ -74,7 +74,7 @@ struct arvo_tx_frame {
     std::uint32_t flags = 0;   // as the module wants them
     unsigned options = 0;      // of arvo_tx_option
     bool is_group = false;
-    std::uint32_t packet_id = 0;
+    std::uint32_t packet_id = 0;  // names the frame in the module's confirm
     std::uint32_t queued_at = 0;  // in ticks
 };
 constexpr std::uint32_t arvo_tx_wants_confirm = 0x100;  // in `flags`
