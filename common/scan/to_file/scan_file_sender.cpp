@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::uint32_t connect_timeout_ms = 5000;
 
-// Beside libcurl's and the e-mail's own results.
+// Results beside those of email.h and ftp.h, which aren't negative.
 constexpr int file_not_made = -1;
 constexpr int page_too_large = -123456;
 

@@ -102,7 +102,7 @@ void host_session::start_job()
         return answer(StartScanJob, e_Fail);
     answer(StartScanJob);
     if (!has_job())
-        return answer(e_AbortJob);
+        return answer(e_AbortJob);  // it has ended meanwhile, or was never requested
     send(scanapp_send_settings(pipe_, e_StartJob, settings_));
     set_state(SCAN_APP_SCANNING);
     if (!prepared_)
