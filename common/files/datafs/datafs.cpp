@@ -235,6 +235,7 @@ int stat_entry(int *err, void *, const char *path, ufs_stat_t *status)
         return refuse(err, EINVAL);
     mutex_guard guard{datafs.lock};
     *status = {};
+    // "" and "/" are the volume itself.
     datafs_node_t *node = std::strlen(path) <= 1 ? &datafs.root : look_up(path);
     if (!node)
         return refuse(err, ENOENT);
@@ -252,7 +253,10 @@ int stat_entry(int *err, void *, const char *path, ufs_stat_t *status)
 
 std::uintptr_t open_file(int *err, void *, const char *path, int flags, std::uint32_t)
 {
-    auto fail = [&](int code) -> std::uintptr_t { return *err = code, 0; };
+    auto fail = [&](int code) -> std::uintptr_t {
+        *err = code;
+        return 0;
+    };
     if (flags & UFS_ACCESS_MODE)
         return fail(EACCES);
     mutex_guard guard{datafs.lock};

@@ -160,7 +160,7 @@ TEST_F(HttpServer, refuses_bad_requests_and_closes)
         EXPECT_TRUE(client.is_closed_by_server()) << request.substr(0, 99);
     }
 
-    test_client without_an_end{80};  // newer Beasts refuse it themselves, with 400
+    test_client without_an_end{80};  // newer versions of Boost.Beast answer 400
     EXPECT_THAT(without_an_end.send(post + "Transfer-Encoding: gzip\r\n\r\n").status,
                 testing::AnyOf(400, 501));
     EXPECT_TRUE(without_an_end.is_closed_by_server());
@@ -327,6 +327,7 @@ TEST_F(HttpServer, when_full_waits_for_the_document_of_a_job)
     EXPECT_TRUE(host.is_closed_by_server());
 }
 
+// A client must take 500 bytes a second: see host_patience.cpp.
 TEST_F(HttpServer, sends_to_slow_lines_but_not_to_a_client_that_only_holds_its_place)
 {
     const std::string page(200'000, 'x');
@@ -490,15 +491,16 @@ TEST_F(HttpServer, refuses_what_the_page_of_another_site_sends)
     EXPECT_EQ(held.events.front(), http_event_header);
 }
 
-// Only programs may use any name. A page's script can change some fields, and remove none.
+// Browsers may call the printer only by its own names, other programs by any. The fields tell which
+// of them asks: a page's script can change some, and remove none.
 TEST_F(HttpServer, knows_the_requests_of_browsers)
 {
-    const std::string node = "Accept: */*\r\nAccept-Language: *\r\nSec-Fetch-Mode: cors\r\n";
+    const std::string node_js = "Accept: */*\r\nAccept-Language: *\r\nSec-Fetch-Mode: cors\r\n";
     const std::pair<std::string, int> cases[] = {
         {"User-Agent: Mozilla/5.0 (X11) Gecko/20100101 Firefox/140.0\r\n", 403},
         {"User-Agent: curl/7.88\r\nAccept:\r\nAccept-Language:\r\n", 403},
-        {node + "Sec-Fetch-Site: same-origin\r\n", 403},
-        {node, 200},
+        {node_js + "Sec-Fetch-Site: same-origin\r\n", 403},
+        {node_js, 200},
         {"User-Agent: Mozilla/5.0\r\nAccept-Language: en,*\r\n", 200},  // Qt
         {"User-Agent: curl/7.88\r\nAccept: */*\r\n", 200},
     };

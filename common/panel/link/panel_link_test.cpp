@@ -181,5 +181,5 @@ TEST_F(PanelUpdate, is_the_users_choice)
     order("press stop");
     ASSERT_TRUE(wait_until([&] { return order("panel").starts_with("Update canceled!\n"); }));
     EXPECT_NE(read_version(), "1.5.2.7");
-    EXPECT_TRUE(wait_until([&] { return order("panel").starts_with("100%"); }));
+    EXPECT_TRUE(wait_until([&] { return order("panel").starts_with("100%"); })) << "the copy home";
 }

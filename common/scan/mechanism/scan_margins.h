@@ -7,8 +7,8 @@
 
 #include "common/scan/mechanism/scanmech.h"
 
-// A table of scan_flatbed_margins, or of scan_feeder_margins. The record beside it decides which
-// (type_identity), so that callers can pass an array.
+// A table of scan_flatbed_margins, or of scan_feeder_margins. With std::type_identity_t, the record
+// alone decides which, so that callers can pass an array.
 template <class Margins>
 using margins_table = std::span<std::type_identity_t<Margins>>;
 

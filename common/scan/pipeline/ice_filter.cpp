@@ -11,7 +11,8 @@ struct {
     ATLISTENTRY held;
     int num_held;
     bool has_last;
-    // The rows above and below the page are its first and its last one.
+    // The last two rows that came. The page's first row also stands for the one above it, and its
+    // last for the one below.
     const std::uint8_t *top;
     std::uint8_t *middle;
 } filter;

@@ -117,6 +117,7 @@ FT_Error openFace(byte_span data, FT_Face &face, std::span<FT_Parameter> paramet
 
 // --- resident faces
 
+// resident_fonts.h has the layout of the file.
 byte_span faceData(FRSfaceID id)
 {
     byte_reader entry = readerAt(files[id.file], 8 + 8 * id.number);
@@ -128,7 +129,8 @@ FT_Error findFace(FRSfaceID id, FT_Face &face)
 {
     auto cached = std::ranges::find_if(faces, [&](OpenFace &f) { return f.face && f.id == id; });
     if (cached == faces.end()) {
-        FT_Done_Face(std::exchange((--cached)->face, nullptr));
+        --cached;  // the least recently used one makes room
+        FT_Done_Face(std::exchange(cached->face, nullptr));
         if (FT_Error error = openFace(faceData(id), cached->face))
             return error;
         cached->id = id;

@@ -162,6 +162,7 @@ int step_down(bool wrap, const OMoption &record, int value)
     return wrap ? record.ranges.front().r_high : value;
 }
 
+// The next lower value has the next higher number.
 int step_enum_down(bool wrap, const OMoption &record, int value)
 {
     if (value != record.values.back().value)

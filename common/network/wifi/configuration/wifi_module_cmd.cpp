@@ -12,7 +12,8 @@
 
 namespace {
 
-constexpr std::size_t power_limits_size = 4096, shown_power_limits = 2048;  // what a module sends
+constexpr std::size_t power_limits_size = 4096;     // the buffer that get_power_limits() wants
+constexpr std::size_t longest_power_limits = 2048;  // what a module sends at most
 constexpr unsigned bytes_per_line = 28;
 
 int say_result(int result)
@@ -116,7 +117,7 @@ int run_wifi_pwrcfg(int argc, char **argv)
     if (result != 0)
         return say_result(result);
     cmd_printf("Power Limit Configuration\n");
-    for (unsigned i = 0; i < shown_power_limits; ++i)
+    for (unsigned i = 0; i < longest_power_limits; ++i)
         cmd_printf(i % bytes_per_line == bytes_per_line - 1 ? " 0x%02X\n" : " 0x%02X",
                    (*limits)[i]);
     cmd_printf("\n\n");

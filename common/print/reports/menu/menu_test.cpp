@@ -15,6 +15,7 @@ class MenuReport : public report_test {
 protected:
     page_texts draw(int number, menu_model model)
     {
+        // build() expects that the page is counted.
         return build([&](ipage_writer &writer, int, int) {
                    ipage_page_count = menu_write_page(writer, menu_get_page(number), model, "");
                })

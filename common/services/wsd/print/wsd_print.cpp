@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t longest_event_rate = 600;
+constexpr std::uint32_t longest_event_rate = 600;  // seconds between two events
 
 constexpr soap_fault bad_rate{soap_fault::sender, "wprt:InvalidArgs",
                               "At least one input argument is invalid."};

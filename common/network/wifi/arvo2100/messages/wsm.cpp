@@ -144,7 +144,8 @@ int wsm_set_doze(bool allowed, unsigned if_id)
 
 int wsm_reset(unsigned if_id)
 {
-    return wsm_request(WSM_RESET, if_id, [](byte_writer &out) { out.le32(0); });
+    constexpr std::uint32_t flag = 0;  // only the module knows what 1 changes
+    return wsm_request(WSM_RESET, if_id, [](byte_writer &out) { out.le32(flag); });
 }
 
 // --- the bottom half's part

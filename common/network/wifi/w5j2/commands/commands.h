@@ -104,7 +104,7 @@ struct dlan_command_order {
     std::uint32_t sub_id = 0;  // what the command is about, where its builder asks for that
     byte_span data{};          // what the builder needs; only until wlan_issue_command() returns
 };
-constexpr std::uint16_t dlan_get = 0, dlan_set = 1;  // usual actions
+constexpr std::uint16_t dlan_get = 0, dlan_set = 1;  // usual actions; a request's dlan_op differs
 
 // Queues a command; the request, if there is one, completes with its answer, and that of a scan
 // with the last one. Returns DLAN_PENDING, or DLAN_FAILED with the request's result set. With code

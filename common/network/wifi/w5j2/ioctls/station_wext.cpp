@@ -239,6 +239,7 @@ constexpr wext_row station_rows[] = {
     {SIOCSIWMODE, set_mode},
     {SIOCGIWMODE, get_mode},
     {SIOCSIWSENS, wext_accept},
+    // A sensitivity is accepted, but not kept.
     {SIOCGIWSENS, [](dlan_interface &, wireless_request &) { return -1; }},
     {SIOCGIWRANGE, get_range},
     {SIOCSIWPRIV, wosl_wext_set_priv},
@@ -297,7 +298,7 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
     told.discard.misc = counters.get(4 + 4 * places[2]);
     told.status =
         iface.is_station() ? static_cast<std::uint16_t>(wosl_req_bss_mode(iface)) : IW_MODE_MASTER;
-    std::int16_t signal[12];
+    std::int16_t signal[12];  // unused: the request also sets the levels in `iface`
     if (!iface.is_station() || !iface.media_connected || wosl_req_signal(iface, signal) != 0)
         return told;
     told.qual = {.qual = wosl_rssi_to_quality(static_cast<std::int8_t>(iface.signal_level)),
@@ -323,6 +324,7 @@ int wext_get_name(dlan_interface &, wireless_request &request)
     return 0;
 }
 
+// From -89 dBm on, one more for each 10 dB. 0 dBm means that nothing was measured.
 std::uint8_t wosl_rssi_to_quality(int dbm)
 {
     if (dbm <= -90 || dbm == 0)
@@ -341,7 +343,7 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
     std::ranges::sort(std::span{range.freq}.first(count), {}, &iw_freq::i);
     range.num_channels = static_cast<std::uint16_t>(count);
     range.num_frequency = static_cast<std::uint8_t>(count);
-    range.throughput = count < 3 ? 1'500'000 : 5'000'000;
+    range.throughput = count < 3 ? 1'500'000 : 5'000'000;  // a rough guess, in bits per second
 
     range.max_rts = largest_rts;
     range.min_frag = smallest_fragment;
@@ -350,6 +352,7 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
     range.encoding_size[1] = DLAN_WEP_104;
     range.num_encoding_sizes = 2;
     range.max_encoding_tokens = 4;
+    // Periods and time-outs of the power management, in us.
     range.min_pmp = 1'000'000;
     range.max_pmp = 120'000'000;
     range.min_pmt = 1'000;
