@@ -29,7 +29,8 @@ void stop(scan_mech &)
     smech_set_mech_status(SCAN_MECH_READY);
 }
 
-// A target that it can't scan leaves the record open, as on the real mechanism.
+// Nothing asks it for a target that it can't scan: that would leave the record open, and halt the
+// next page.
 SCANERR page_prepare(scan_mech &, scan_target_type target)
 {
     scanlog_print2("%s\n", "smech_null_page_prepare");

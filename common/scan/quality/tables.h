@@ -13,7 +13,8 @@
 // An entry of the tone table has 8 bits for Y, Cb and Cr, which begin here.
 constexpr unsigned tones_y_bit = 22, tones_cb_bit = 0, tones_cr_bit = 11;
 
-// Contrast and brightness for grey: the tone line, between the first clip levels.
+// The tone table for grey: a line from black_clip[0] to white_clip[0]. Brightness moves its white
+// end, and contrast tilts it.
 void quality_build_mono_tones(scanvar &sv);
 // The same for colour: brightness moves Y, contrast stretches the colours.
 void quality_build_color_tones(scanvar &sv);

@@ -50,6 +50,7 @@ struct client : test_sender {
     {
         return std::ranges::count(events, event) >= times;
     }
+    // The first "inactive" comes with the channel.
     bool has_been_read() const { return saw("inactive", 2); }
 
     void read_answers()
@@ -78,6 +79,7 @@ TEST_F(Channels, report_two_documents_of_a_session_as_one_job)
     client host{gzip(urf_document(2) + urf_document(1))};
     host.start();
     ASSERT_TRUE(wait_for(host, "completed"));
+    // In between, the data end and three sheets come out.
     EXPECT_THAT(host.events, ElementsAre("inactive", "active", "started", _, _, _, _, "completed"));
     EXPECT_TRUE(host.has_been_read());
     EXPECT_EQ(net_io_job_get_sheets_completed(host.job), 3u);
@@ -143,7 +145,7 @@ TEST_F(Channels, let_a_host_pause_within_a_page_until_somebody_wants_the_printer
     board.run_for(20s);  // nobody wants it any more
     client gone{job.substr(0, 100), client::stays_silent};
     begin(gone);
-    EXPECT_TRUE(wait_for(gone, "aborted"));
+    EXPECT_TRUE(wait_for(gone, "aborted"));  // after 300 s, even so
 }
 
 TEST_F(Channels, print_for_many_hosts_in_order)
