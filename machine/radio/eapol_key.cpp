@@ -111,13 +111,13 @@ bytes network_key(std::string_view passphrase, std::string_view name)
 }
 
 pairwise_keys derive_keys(frame_view network_key, const mac_address &access_point,
-                          const mac_address &station, const key_nonce &its_nonce,
+                          const mac_address &station, const key_nonce &access_point_nonce,
                           const key_nonce &station_nonce)
 {
     bytes both = copy_of(std::min(access_point, station));
     append(both, std::max(access_point, station));
-    append(both, std::min(its_nonce, station_nonce));
-    append(both, std::max(its_nonce, station_nonce));
+    append(both, std::min(access_point_nonce, station_nonce));
+    append(both, std::max(access_point_nonce, station_nonce));
     auto all = stretch<sizeof(pairwise_keys)>(network_key, "Pairwise key expansion", both);
     pairwise_keys keys;
     std::copy_n(all.begin(), 16, keys.confirmation.begin());

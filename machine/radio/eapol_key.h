@@ -69,7 +69,7 @@ struct pairwise_keys {
 // are the key itself.
 bytes network_key(std::string_view passphrase, std::string_view name);
 pairwise_keys derive_keys(frame_view network_key, const mac_address &access_point,
-                          const mac_address &station, const key_nonce &its_nonce,
+                          const mac_address &station, const key_nonce &access_point_nonce,
                           const key_nonce &station_nonce);
 key_nonce random_nonce();
 // The link key for the station's end: TKIP's two MIC keys change places.

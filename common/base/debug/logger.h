@@ -5,6 +5,7 @@
 
 #include "common/base/debug/dbg.h"
 
+// As the command "logger" names them. GPIO, VPI, FAX and URF have no lines.
 enum logger_module_t : std::uint32_t {
     LOG_PRINT,
     LOG_CNTRL_PANEL,

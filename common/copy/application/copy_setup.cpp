@@ -153,7 +153,7 @@ void apply_kind(copy_plan &plan, const copy_choice &choice)
     plan.copies = own.copies;
 }
 
-// A scale of the user's own choice, posters, ID cards and bills are scanned on the glass.
+// Posters, ID cards, bills, and scales and regions of the user's own choice need the glass.
 bool comes_from_feeder(const copy_choice &choice, const copy_plan &plan)
 {
     return scanplat_has_adf() && adf_get_paper_present() && choice.kind == copy_kind_normal &&
@@ -223,6 +223,7 @@ scanvar *copy_make_scanvar(const copy_plan &plan)
         COPY_LOG(1, "copyapp failed to get scanvars\n");
         return nullptr;
     }
+    // Why posters on Letter differ isn't known.
     constexpr std::int32_t row_align_bytes = 128, letter_poster_align_bytes = 64;
     constexpr std::int32_t min_rows_per_buffer = 32;
     bool is_letter_poster = plan.paper == media_letter && plan.copied.poster != copy_poster_none;

@@ -22,7 +22,7 @@ enum flash_maker : std::uint8_t {
 
 struct identification {
     std::uint8_t maker, type;
-    std::uint8_t capacity;  // mostly the power of 2 that is the number of bytes
+    std::uint8_t capacity;  // mostly 0x10 + n for 64 KiB << n
     std::uint8_t more[2];   // only some makers use it
 };
 
@@ -119,6 +119,7 @@ void identify_by_capacity(const identification &id, bspi_chip_t &chip)
     set_blocks(chip, 1u << (id.capacity & 0x0F));
 }
 
+// The size stands in the type's lower bits.
 void identify_atmel(const identification &id, bspi_chip_t &chip)
 {
     std::uint64_t total = static_cast<std::uint64_t>(32 * KiB) << (id.type & 0x1F);

@@ -55,7 +55,7 @@ void come_back()
         usb_dev_request_turn_on();
         return;
     }
-    if (usb_read(USBSTS) & usb_read(USBINTR))
+    if (usb_read(USBSTS) & usb_read(USBINTR))  // the host has asked for something
         pwr_mgr_request_state(pwr_mgr_io_wake(awake_ms));
     usb_dev_request_nak_exit();
 }

@@ -38,7 +38,7 @@ TEST_F(PanelDisplay, marks_the_choice_in_the_last_cell)
     EXPECT_EQ(show({"1.A4", true}), "1.A4           *");
 }
 
-// The letters of the word are joined: their forms are "medial", and they stand from right to left.
+// From the right: the first letter's initial form, a medial one, and the last letter's final form.
 TEST_F(PanelDisplay, joins_arabic_letters_and_begins_at_the_right)
 {
     panel_gui_set_align(true);

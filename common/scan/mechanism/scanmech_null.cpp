@@ -29,8 +29,8 @@ void stop(scan_mech &)
     smech_set_mech_status(SCAN_MECH_READY);
 }
 
-// After a target that it can't scan, page_done() can't end the page either, and the next page
-// halts.
+// Nothing asks it for a target that it can't scan: that would leave the record open, and halt the
+// next page.
 SCANERR page_prepare(scan_mech &, scan_target_type target)
 {
     scanlog_print2("%s\n", "smech_null_page_prepare");

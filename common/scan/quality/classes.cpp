@@ -61,6 +61,7 @@ constexpr struct {
 
 // --- from a row of the table to a scanvar
 
+// The way back from quality_class::rgb_to_ycc, in the same fixed point.
 constexpr scan_matrix ycc_to_rgb{4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0};
 
 void set_fields(scanvar &sv, const quality_class &c)
@@ -113,7 +114,7 @@ void set_fields(scanvar &sv, const quality_class &c)
     sv.brightness_hook = hooks.brightness;
 }
 
-// Calibration targets that put paper white near the top of the range.
+// Calibration targets that bring paper white nearer to the brightest level than usual.
 void set_light_copy_targets(scanvar &sv)
 {
     sv.cal_white_digital_valid = sv.cal_black_digital_valid = true;

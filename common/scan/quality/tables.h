@@ -16,7 +16,8 @@ constexpr unsigned tones_y_bit = 22, tones_cb_bit = 0, tones_cr_bit = 11;
 // filter changes a sample by (32 + gain) / 32 of what its kernel says.
 constexpr unsigned gains_y_bit = 8, gains_chroma_bit = 0;
 
-// Contrast and brightness for grey: the line of tone_line.h, between the clip levels.
+// The tone table for grey: a line from black_clip[0] to white_clip[0]. Brightness moves its white
+// end, and contrast tilts it.
 void quality_build_mono_tones(scanvar &sv);
 // The same for colour: brightness moves Y, contrast stretches the colours.
 void quality_build_color_tones(scanvar &sv);

@@ -51,6 +51,7 @@ struct client : test_sender {
     {
         return std::ranges::count(events, event) >= times;
     }
+    // The first "inactive" comes with the channel.
     bool has_been_read() const { return saw("inactive", 2); }
 
     void read_answers()
@@ -145,7 +146,7 @@ TEST_F(Channels, let_a_host_pause_within_a_page_until_somebody_wants_the_printer
     board.run_for(20s);  // nobody wants it any more
     client gone{job.substr(0, 100), client::stays_silent};
     begin(gone);
-    EXPECT_TRUE(wait_for(gone, "aborted"));
+    EXPECT_TRUE(wait_for(gone, "aborted"));  // after 300 s, even so
 }
 
 TEST_F(Channels, print_for_many_hosts_in_order)

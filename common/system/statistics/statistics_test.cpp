@@ -13,7 +13,7 @@ TEST_F(Statistics, count_the_hours_of_all_runs)
             start_settings_store();
             plat_vars_init();
             statistics_config_init();
-            board.run_for(100min);
+            board.run_for(100min);  // only whole hours are kept
             std::uint32_t hours;
             plat_get_uptime(&hours);
             EXPECT_EQ(hours, run_before + 1);

@@ -220,7 +220,8 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
             return x >= 37 && x < 1999 && y >= 411 && y < 2020;
         return scene.clip == no_clip || (x % 100 >= 10 && x % 100 < 80);
     };
-    // The band renderer enlarges from the edges of the pixels, not from their centres.
+    // Large samples are drawn as shapes, whose edges are rounded a little. On pages of 2 bits the
+    // band renderer enlarges others, from the edges of the pixels and not from their centres.
     double slack = scene.method == only_transform ? 1e-4 : scene.depth == 1 ? 0.05 : 1.01;
     for (const auto &[p, centre] : pictures)
         EXPECT_EQ(wrong_pixels(page, p, screen, centre, slack, is_visible), 0)

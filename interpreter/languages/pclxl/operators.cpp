@@ -119,7 +119,7 @@ constexpr XLoperator operators[] = {
     {OP(SetPathToClip), page, doSetPathToClip},
     {OP(BeginScan), page, doBeginScan},
     {OP(ScanLineRel), page, doScanLineRel, {NumberOfScanLines}},
-    {OP(EndScan), page, doNewPath},
+    {OP(EndScan), page, doNewPath},  // scan lines leave no path
 
     {OP(SetFont), page, doSetFont, {FontName, CharSize, SymbolSet, PCLSelectFont}},
     {OP(SetCharAngle), page, doSetCharAngle, {CharAngle}},
@@ -159,6 +159,7 @@ constexpr auto operators_by_tag = [] {
     return table;
 }();
 
+// The spelling of "unit16_array" and "unit32_array" is kept.
 // clang-format off
 constexpr struct {
     int tag;

@@ -273,7 +273,8 @@ bytes changed_at(std::size_t index)
     return rows;
 }
 
-// The first of those rows as the adaptive compressor writes it, and what follows.
+// The first of those rows as the adaptive compressor writes it, and what follows. Each row begins
+// with its method in 4 bits, and 20 bits for the number of bytes, or of equal rows.
 bytes unencoded_then(std::initializer_list<std::uint8_t> more)
 {
     bytes result = {0, 0, 100};
@@ -298,7 +299,7 @@ INSTANTIATE_TEST_SUITE_P(
                   lzw,
                   {0x41, 0x42, 0x41, 0x42, 0x41, 0x42, 0x41, 0x42, 0x41, 0x42},
                   10,
-                  // 256 65 66 258 260 259 66 257
+                  // in 9 bits each: 256 (start) 65 66 258 260 259 66 257 (end)
                   {0x80, 0x10, 0x48, 0x50, 0x28, 0x24, 0x0C, 0x85, 0x01}},
         // 100 blank rows
         code_case{"blank", adaptive, bytes(3000), 30, {0x40, 0, 100}},

@@ -8,8 +8,8 @@
 void mnUsage(const char *program);
 void dbgUsage();
 
-// Empties every switch that begins with `prefix`. Returns what strncmp() said of the last switch
-// that wasn't empty, or 0.
+// Empties every switch that begins with `prefix`. Nobody uses the result: what strncmp() said of
+// the last switch that wasn't empty, or 0.
 int optRemovePrefix(int argc, char *argv[], const char *prefix);
 
 // 1 with the text behind `prefix` in the last switch that begins with it, else 0.

@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint8_t feed = 1;
 constexpr std::uint8_t piece_back = 2;
 
-constexpr std::uint32_t piece_back_steps = 15360;
+constexpr std::uint32_t piece_back_steps = 15360;  // 1.6 inches
 // From the lever to the exit, and back to the tray from wherever the next sheet is then.
 constexpr std::uint32_t way_out_steps = 2 * paper_steps_per_inch;
 constexpr std::uint32_t way_back_steps = 5 * paper_steps_per_inch;

@@ -41,7 +41,8 @@ SCANERR cal_targets(scanvar &sv)
     return SCANERR_NONE;
 }
 
-// The tone and the filter of a kind of copy, as scanvar.h has them.
+// The tone of a kind of copy, and one corner of its filter's kernel (see quality_kernel in
+// common/scan/quality/class_table.h).
 struct copy_look {
     std::int32_t gamma;  // in tenths
     std::uint16_t black_clip, white_clip;
@@ -50,7 +51,7 @@ struct copy_look {
 
 SCANERR mono_copy_scanvar_init(scanvar &sv, const copy_look &copy)
 {
-    constexpr std::uint32_t y_gain = 240 << 8;
+    constexpr std::uint32_t y_gain = 240 << 8;  // -16, which a sharpness of 50 gives
     sv.use_hp = false;
     sv.brightness_hook = nullptr;
     sv.mf_ai_lut_valid = true;

@@ -130,7 +130,7 @@ int do_next()
     else if (can_confirm_sleep())
         result = wlan_send_sleep_confirm();
     else if (must_wake_module())
-        wlan_reset_power_state();
+        wlan_reset_power_state();  // it wakes by itself when it is written to
     else if (can_send() && wlan_can_send_command())
         result = wlan_send_next_command();
     else if (can_send_frames())
@@ -177,8 +177,8 @@ void dlan_usb_write_done(dlan_buffer transfer, dlan_port port, int status)
 
 // --- the end
 
-// The main loop's thread may be waiting for somebody who waits for a request, so those end first.
-// An answer that is being read ends its own.
+// The main loop's thread may be waiting for somebody who waits for a request, so all requests end
+// first. One whose answer is being read ends with that.
 void dlan_stop_adapter()
 {
     dlan_adapter.removed = true;

@@ -1,4 +1,5 @@
-// radio_commands.cpp: private commands for transmit power, signal, 802.11n, bands and sleep.
+// radio_commands.cpp: private commands for transmit power, signal, 802.11n, bands and sleep. Most
+// become a dlan_request_rec, whose first value is at place 4.
 #include <algorithm>
 #include <array>
 
@@ -97,18 +98,18 @@ int run_signal(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- heartbeat: two periods in units of 100 ms, and a value that only the module knows. -1 keeps a
-// period, -2 ends it, and 0 stops its timer. The request has
+// --- heartbeat: the period of the printer's signs of life, in units of 100 ms, and a period and a
+// value that only the module reads. -1 keeps a period; 0 and -2 end it. The request has
 //
-//     first period (2) | 1 ends it (2) | second period (2) | the module's value (2) | 1 ends the
-//         second (2)
+//     printer's period (2) | 1 if that was -2 (2) | module's period (2) | module's value (2)
+//         | 1 if the module's period was -2 (2)
 
 int run_heartbeat(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint16_t keep = 0xFFFF;
     constexpr struct {
         std::size_t period, flag;
-        std::uint16_t when_ended;  // the period that goes with the flag
+        std::uint16_t when_ended;  // the period that is sent for -2, with the flag
     } places[] = {{.period = 4, .flag = 6, .when_ended = keep},
                   {.period = 8, .flag = 12, .when_ended = 0}};
     constexpr std::size_t value_at = 10;
