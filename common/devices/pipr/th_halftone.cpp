@@ -47,6 +47,7 @@ constexpr unsigned unit_cells = 2;
 constexpr std::uint8_t largest_alternate = 15;
 constexpr std::uint8_t most_cell_rows = 15;
 
+// These registers, too, are accessed while sram_access_bit is set.
 saved_registers<TPGR0, TPGR0 + 4, TCGR0, TCGR0 + 4, TALR, TSRR> state;
 
 // Returns false, with the register unchanged, when a value doesn't fit.

@@ -66,7 +66,8 @@ using usb_handle = struct usb_intf_details_t *;
 constexpr int CONIO_CONERR = -2;  // no host, or the transfer was cancelled
 constexpr int usb_timed_out = -3;
 
-// Null for another id, and for an interface that the port doesn't offer.
+// Take usb_id_http, and one of the usb_id_ipp_ numbers. Null for another id, and for an interface
+// that the port doesn't offer.
 usb_handle usb_http_get_handle(unsigned id);
 usb_handle usb_ipp_get_handle(unsigned id);
 

@@ -159,7 +159,7 @@ TEST_F(Jpg2Pdf, trusts_no_document)
     const std::tuple<const char *, const char *, int> cases[] = {
         {"JPG2PDF", "JPG2PDX", PDF_INVALID_FILE_ERROR},
         {"/Count 1", "/Count 2", PDF_MEDIA_FORMAT_ERROR},
-        {"0 0000000007", "0 4000000007", PDF_MEDIA_FORMAT_ERROR},
+        {"0 0000000007", "0 4000000007", PDF_MEDIA_FORMAT_ERROR},  // the number of objects
         {"/Length ", "/Length 999999", PDF_MEDIA_FORMAT_ERROR},
         {"startxref\r\n", "startxref\r\n9", PDF_MEDIA_FORMAT_ERROR},
     };

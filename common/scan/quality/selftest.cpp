@@ -38,7 +38,7 @@ void print_and_delete(scanvar *sv)
     check_and_delete(sv);
 }
 
-// The scale for the PIE doesn't depend on what is set first.
+// The PIE applies the scale, and makes 150 dpi of the sensor's 300, whichever is set first.
 void check_scale(bool dpi_first)
 {
     constexpr scan_scale half{{1, 2}, {1, 2}}, quarter{{1, 4}, {1, 4}};

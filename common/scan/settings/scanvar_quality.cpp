@@ -11,7 +11,7 @@ namespace {
 
 using rebuild_hook = void (*scanvar::*)(scanvar &);
 
-// Stores a value that the file doesn't lock, and rebuilds what depends on it.
+// Stores a value that the image-quality file doesn't lock, and rebuilds what depends on it.
 template <typename T>
 SCANERR change(scanvar &sv, siq_id id, T scanvar::*field, T value,
                std::initializer_list<rebuild_hook> hooks)

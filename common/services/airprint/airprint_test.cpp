@@ -7,6 +7,7 @@ using namespace testing;
 
 namespace {
 
+// As "name=value", with "*" for a value that is only read when the record is made.
 std::vector<std::string> txt_of(const char *service_type)
 {
     const net_mdns_txt_entry_t *entries;

@@ -26,9 +26,10 @@ using power_mode_vector = std::array<std::uint8_t, power_domains>;
 
 struct power_wake_rule {
     power_mode_vector allowed;  // when the event may wake the printer
-    power_mode_vector ignored;
+    power_mode_vector ignored;  // when it may not
 };
 
+// The modes that apply are merged in this order: a later level replaces an earlier one.
 struct power_config_t {
     std::uint32_t version;
     std::uint32_t wake_type;  // the pwr_wake_type_t after the start

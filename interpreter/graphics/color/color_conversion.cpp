@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::uint32_t trace_pixels = 0x200;
-constexpr std::uint32_t trace_plain_cmy = 0x8000;  // keeps black out of CMYK
+constexpr std::uint32_t trace_plain_cmy = 0x8000;  // only grays get black in CMYK
 
 constexpr std::int32_t full = 255;
 

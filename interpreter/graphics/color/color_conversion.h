@@ -6,8 +6,8 @@
 #include "interpreter/graphics/color/color_state.h"
 
 // Converts pixels of a byte for each channel from pDev->InCS to pDev->OutCS; without source pixels,
-// clears the output. `neutralAxis` is RM_NoNeutralAxis unless that is CMYK. CS_REFUSED when there
-// is nothing to write.
+// clears the output. `neutralAxis` is RM_NoNeutralAxis unless OutCS is Dev_CMYK. CS_REFUSED when
+// there is nothing to write.
 csResult csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
                          int neutralAxis, int colorTreatment, csState *pDev);
 

@@ -112,6 +112,7 @@ TEST_F(PageOutputQueue, hands_a_page_to_the_host_band_by_band)
     EXPECT_EQ(poqDriverOps.queueband(&queue, band.data(), lines, page_width, depth, ENG_K_PLANE),
               0);
     EXPECT_EQ(page.bytes, bytes);
+    // The words have become bytes, with the leftmost pixels first.
     EXPECT_EQ(std::memcmp(&band.back(), "\1\2\3\4", 4), 0);
     EXPECT_EQ(queue.scans_queued, lines);
     poqDriverOps.finishbanding(&queue);

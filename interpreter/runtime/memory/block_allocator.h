@@ -22,7 +22,7 @@ struct PMblockHeader {
 
 // What bitfieldChkstats() reports.
 struct bitfieldStats {
-    std::uint32_t poolSize;  // bytes, as the next four
+    std::uint32_t poolSize;  // bytes, as the next three
     std::uint32_t used;
     std::uint32_t free;
     std::uint32_t largestFree;

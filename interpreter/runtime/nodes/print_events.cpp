@@ -48,7 +48,8 @@ void mark_tray(int event, const void *detail, int inserted)
     OMSetCurrentEnum(option, OMPRINTER, inserted);
 }
 
-// Pages outside the range that PJL asked for are dropped.
+// Pages outside the range that PJL asked for are dropped. The others get their tray from
+// pageReconciliation(), which always returns 0.
 void answer_page(PAGEREQUEST *pageRequest)
 {
     DBGassert(!pageRequestValidate(pageRequest));

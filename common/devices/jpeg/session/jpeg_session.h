@@ -161,7 +161,7 @@ struct jpeg_session_t {
     // By number, from JPEG_SESS_MIN_SRC_BUFFER_LEN on.
     std::array<int, JPEG_SESS_MAX_LINES_PER_STRIP - JPEG_SESS_MIN_SRC_BUFFER_LEN + 1> limits;
     jpeg_progress_t progress;
-    int mode;  // its direction, and jpeg_open_wait once it had the encoder
+    int mode;  // its direction, and jpeg_open_wait (jpeg_dev.h) once it had the encoder
     std::uint32_t error;
     int lines_consumed, bytes_generated;
     mlimiter_t *limiter;

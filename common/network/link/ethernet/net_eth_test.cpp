@@ -103,6 +103,7 @@ TEST_F(NetEth, drops_a_wrong_checksum_unless_a_routing_header_explains_it)
         return write_frame(machine::ip_packet{
             lan.server6, {lan.printer().mac, ip("fe80::2")}, routing_header, payload});
     };
+    // With a source route, type 0, the hardware can't tell whether the checksum is right.
     EXPECT_TRUE(reaches_stack(routed(0)));
     EXPECT_FALSE(reaches_stack(routed(2)));
 
@@ -207,7 +208,7 @@ TEST(AwakeEstimator, shortens_the_wake_ups_on_a_busy_network)
         estimator.update({awake_ticks - 1, asleep_ticks});
         return estimator.wake_time_ms({awake_ticks - 1, asleep_ticks + 400});
     };
-    EXPECT_NEAR(wake_time_after(363, 637), 2290, 20) << "36% of 6.3 s";
+    EXPECT_NEAR(wake_time_after(363, 637), 2290, 20) << "36% of the 4 s asleep plus the wake-up";
     EXPECT_EQ(wake_time_after(900, 100), 1000u) << "the shortest";
     EXPECT_EQ(wake_time_after(1, 8'640'000), 5000u) << "the longest, after a day asleep";
 }

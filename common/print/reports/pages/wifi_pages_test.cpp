@@ -79,7 +79,7 @@ TEST_F(WifiList, has_34_networks_on_a_page)
               "No available hotspots found for connection.");
     // All on channel 1, with their signal in dBm.
     chip.networks.assign(35, guest_chip::network("network", WIFI_SEC_WPA2, 1, -30));
-    // A name in GBK, and one in UTF-8.
+    // A name in GBK, which must not spoil the page, and one in UTF-8. Chinese letters print as "*".
     chip.networks[0] = guest_chip::network("caf\xC3\xA9 \xD6\xD0", WIFI_SEC_WPA2, 1, -20);
     chip.networks[1] = guest_chip::network("\xE4\xB8\xAD\xE6\x96\x87 1", WIFI_SEC_OPEN, 1, -25);
     std::vector<page_texts> pages = build(ipage_wifi_list_page);

@@ -41,7 +41,7 @@ struct apsecd_ap {
     static constexpr std::uint8_t group_index = 1;  // the group key's index
     std::vector<std::uint8_t> gtk;                  // the group key, until the network stops
     std::array<std::unique_ptr<apsecd_sta>, arvo_max_links> stations;  // by link id - 1
-    std::shared_ptr<apsecd_wps> wps;  // shared, since only `wps` knows the type
+    std::shared_ptr<apsecd_wps> wps;  // a shared_ptr, since only apsecd_wps.cpp has the type
 };
 
 // Null for a stranger.

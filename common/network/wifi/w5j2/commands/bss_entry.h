@@ -17,7 +17,7 @@ enum wlan_band : std::uint8_t {
     WLAN_BAND_AN = 0x10,  // 802.11n on 5 GHz
 };
 
-// Of an entry's `capability`, as in beacons.
+// Bits of an entry's `capability`, as in beacons.
 enum wlan_capability : std::uint16_t {
     WLAN_CAPABILITY_ESS = 0x0001,
     WLAN_CAPABILITY_IBSS = 0x0002,

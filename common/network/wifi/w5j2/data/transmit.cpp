@@ -62,7 +62,9 @@ std::uint8_t last_frame_flag(const dlan_priv_rec &priv)
 // take at all is dropped.
 bool write_to_port(dlan_buffer &frame)
 {
-    dlan_adapter.data_port_busy = true;  // when it is, the end of the next transfer clears this
+    // Set before the port is asked: if it is busy, the end of a transfer clears this, perhaps at
+    // once.
+    dlan_adapter.data_port_busy = true;
     dlan_write result = wlan_write_data_async(frame, DLAN_DATA_PORT);
     if (result == dlan_write::busy)
         return false;

@@ -95,9 +95,10 @@ int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t for_association = 0, for_host_sleep = 1;
     constexpr std::size_t shortest_tlv = 5;
+    constexpr std::uint32_t room_for_element = 256;
     std::uint32_t kind = request.get(4), length = request.get(8);
     std::span<std::uint8_t> element = request.bytes(12, length);
-    request.bytes_done = 268;
+    request.bytes_done = 12 + room_for_element;
     if (kind == for_host_sleep) {
         dlan_adapter.hs_extra_tlv.clear();
         if (length > wlan_longest_wake_tlvs)
