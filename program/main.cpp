@@ -61,6 +61,7 @@ void open_console()
     static tx_thread script;
     dbg_serial_in_resume();
     if (terminal_is_script())
+        // The kernel gives each thread a stack of at least 512 KiB.
         threads_start(script, "script", run_script,
                       {.stack_size = 0, .priority = TX_PRIORITIES - 1, .time_slice = 0});
 }

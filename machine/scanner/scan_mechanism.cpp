@@ -79,9 +79,9 @@ constexpr std::uint16_t speck_light = reflects(0.1);
 
 // Rows of a document that pass between two looks are seen together. After a longer way, the sensor
 // hasn't been looking.
-constexpr double longest_look = 1.0 / 100;
+constexpr double longest_look = 1.0 / 100;  // inch
 
-// By sRGB sample.
+// The light that each sRGB sample stands for.
 const std::array<std::uint16_t, 256> &linear_light()
 {
     static const auto table = [] {

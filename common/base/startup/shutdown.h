@@ -3,5 +3,5 @@
 
 // Ends all jobs, stores what has to be stored, and stops the hardware.
 void SysShutdown();
-// Only the hardware that could still interrupt or move data.
+// Stops only the hardware that could still interrupt or move data.
 void SysShutdownHardware();

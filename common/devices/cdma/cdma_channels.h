@@ -53,7 +53,7 @@ struct cdma_rest_t {
     std::uint32_t source;
     std::uint32_t destination;
     std::uint32_t length;
-    std::uint32_t time_out;
+    std::uint32_t time_out;  // what CdmaTransfer() was given
 };
 
 struct cdma_channel_t {
@@ -81,7 +81,8 @@ unsigned cdma_check(cdma_handle_t handle);
 bool cdma_take(unsigned channel);
 void cdma_release(unsigned channel);
 
-// Starts the stopped channel with its first descriptor.
+// Starts the stopped channel with its first descriptor. `config` is the value of ChCfg, whose
+// enable and halt bits are set as needed.
 void cdma_start(unsigned channel, const cdma_descriptor_t &first, std::uint32_t config);
 
 void cdma_isr(std::uint32_t interrupt);

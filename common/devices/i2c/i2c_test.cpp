@@ -137,7 +137,7 @@ TEST_F(I2c, shows_the_eeprom_on_command)
 {
     start();
     eeprom_init();
-    run_command("i2c write 0x20 12 0x1A5");
+    run_command("i2c write 0x20 12 0x1A5");  // only the low byte, 0xA5, counts
     EXPECT_THAT(console(), testing::HasSubstr("Write i2c complete"));
     run_command("i2c read 0x1F 18");
     EXPECT_THAT(console(),
@@ -147,7 +147,7 @@ TEST_F(I2c, shows_the_eeprom_on_command)
     EXPECT_THAT(console(), testing::HasSubstr("i2c Part Block Size 16 Part Size 2048"));
     run_command("i2c read 1x 2");
     EXPECT_THAT(console(), testing::HasSubstr("bad integer offset \"1x\""));
-    run_command("i2c write 0 2");
+    run_command("i2c write 0 2");  // passed over in silence, since the value is missing
     EXPECT_EQ(console(), "");
     run_command("i2c read 0 0xFFFFFFFF");
     EXPECT_THAT(console(), testing::HasSubstr("no memory"));

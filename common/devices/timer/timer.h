@@ -60,7 +60,8 @@ void TimerConfigure(apb_timer_t *timer, timer_settings_t *settings);
 int TimerStart(apb_timer_t *timer);
 void TimerStop(apb_timer_t *timer);
 void TimerPause(apb_timer_t *timer);  // the same
-// Like TimerStart(), but takes one off that count, by the rule of TimerConfigure().
+// Like TimerStart(), but first takes one off what is left of the count, if that is above 1 and not
+// TIMER_FOREVER.
 int TimerRestart(apb_timer_t *timer);
 
 // Null when memory is short. The caller frees it with mem_delete().

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr int strip_height = 16;  // for jpeg_strip_compress_init()
+constexpr int strip_height = 16;  // rows; sizes the codec's buffer
+constexpr bool in_software = false, pads_short_pages = true;
 
 }  // namespace
 
@@ -22,7 +23,7 @@ bool jpeg_page_file::begin(std::string path, const format &format)
     has_failed_ = file_ < 0;
     if (has_failed_)
         return false;
-    compressor_ = jpeg_strip_compress_open(false);
+    compressor_ = jpeg_strip_compress_open(in_software);
     has_failed_ =
         !compressor_ ||
         !jpeg_strip_compress_init(compressor_, format.height, std::min(strip_height, format.height),
@@ -43,7 +44,7 @@ bool jpeg_page_file::begin(std::string path, const format &format)
 bool jpeg_page_file::add_rows(const void *data, int row_pixels, int rows, bool is_last)
 {
     if (!has_failed_ &&
-        !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last, true))
+        !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last, pads_short_pages))
         has_failed_ = true;
     return !has_failed_;
 }

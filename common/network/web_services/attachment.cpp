@@ -58,7 +58,8 @@ int attached_document::read(void *buffer, std::uint32_t length, std::uint32_t *t
     return got;
 }
 
-// What is left of the request is its end. Otherwise the connection would have to be closed.
+// Reads what follows the document, mostly the last boundary alone. A connection whose request isn't
+// read to its end has to be closed.
 void attached_document::read_to_end()
 {
     char rest[256];

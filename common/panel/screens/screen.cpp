@@ -234,7 +234,7 @@ void panel_screen::follow_status()
 {
     shows_error_ = panel_shows_error(status);
     uiapp_state_t next = jobsts_new(state_, status);
-    // In an error it is done, or the scanner would wait for an engine that has stopped.
+    // An error also ends the warm-up, or the scanner would wait for an engine that has stopped.
     warmflg_set(next == UI_STATE_WARMUP ? warmup_runs : warmup_done);
     if (kind_ != screen_of_job && panel_is_job_screen(next))
         leave(next);
@@ -286,9 +286,9 @@ void panel_screen::handle_common_key()
     }
 }
 
-// --- what a key would do
+// --- whether a key would have an effect
 
-// In an error that is on the display.
+// While an error is on the display.
 static bool heeds_in_error(panel_key key, const ui_status_rec &status)
 {
     bool has_job = ui_app_status_jobtype_get() != 0;
@@ -353,6 +353,7 @@ bool panel_shows_work()
         return false;
     ui_sys_status_type_t type = on_show->status.msgT;
     bool waits = panel_is_error(type) || type == MSG_CONFIRM_PROMPT;
-    bool has_screen = on_show->kind_ == screen_of_job && type == MSG_JOB;  // for a moment after it
+    // A job's screen and status outlast the job for a moment.
+    bool has_screen = on_show->kind_ == screen_of_job && type == MSG_JOB;
     return !waits && (has_screen || ui_app_status_jobtype_get() != 0);
 }

@@ -38,6 +38,7 @@ const char *ui_sys_status_type_name(std::uint32_t type);
 
 // The slot of the module with the most important status.
 unsigned ui_sys_status_overall();
+// Gives that status to the listeners again, with "scope=overall".
 void ui_sys_status_send_overall();
 // Gives a response from the panel, such as "?module=scan&action=ok", to the module that it names;
 // or "ok" alone to that with the most important status. Returns what the module's handler does, or
@@ -60,7 +61,7 @@ using ui_sys_listener_fn = void (*)(const char *text);
 // A new listener at once gets the present status of every module. One too many is ignored.
 void ui_sys_listener_add(ui_sys_listener_fn listener);
 void ui_sys_listeners_clear();
-// Also frees the text, which is from mem_malloc(), or null for none.
+// Gives the text to all listeners, and frees it with mem_free(). Does nothing for null.
 void ui_sys_listeners_send(char *text);
 
 void ui_sys_status_init();

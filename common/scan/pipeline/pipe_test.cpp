@@ -105,13 +105,14 @@ TEST_P(ScannedPage, is_whole)
     const auto [name, is_color, change, pixels, rows, bits_per_pixel] = GetParam();
     scanvar *settings =
         is_color ? scanplat_new_smjob_color_scan_scanvar() : scanplat_new_smjob_mono_scan_scanvar();
-    scanvar_set_area(*settings, {0, 0, 424, 100});
+    scanvar_set_area(*settings, {0, 0, 424, 100});  // in hundredths of an inch
     change(*settings);
     ASSERT_TRUE(scan(settings));
     ASSERT_EQ(client->pages.size(), 1u);
     const scanned_page &page = client->pages.front();
     EXPECT_TRUE(page.has_ended && page.has_last_rows);
     EXPECT_NEAR(page.size.pixels, pixels, 16);
+    // PIE works on whole strips, so some rows may follow those that were asked for.
     EXPECT_GE(page.size.rows, rows);
     EXPECT_LE(page.size.rows, rows + rows / 10 + 16);
     EXPECT_EQ(page.size.bits_per_pixel, bits_per_pixel);

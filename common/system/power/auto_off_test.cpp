@@ -91,7 +91,7 @@ TEST_F(PowerSettings, outlive_the_power)
         start_power_manager();
         std::uint32_t events;
         EXPECT_EQ(pwr_schema_get_wake_on_events(&events), 0);
-        EXPECT_EQ(events, 0x1Fu) << "not all of them";
+        EXPECT_EQ(events, 0x1Fu) << "not all of them";  // bit 4 has no event
         EXPECT_EQ(pwr_mgr_get_idle_time(), 60);
         pwr_schema_set_wake_on_events(PWR_WAKE_PANEL);
         pwr_schema_set_power_off_delay_in_minutes(90);

@@ -87,6 +87,7 @@ constexpr cmd_definition commands[] = {
 
 const char *pwr_state_name(pwr_mgr_state_t state)
 {
+    // "x2" is on the way to a state.
     static constexpr const char *names[] = {"Ready",  "x2Rdy", "x2IO", "x2IOGo",
                                             "IO-Rdy", "x2Low", "Low",  "Init"};
     return names[state];

@@ -25,6 +25,7 @@ enum PDIinterpreter : std::uint8_t {
 // result but DL_SUCCESS refuses the context.
 using PDIcontextCallback = DLresult (*)(PDIstate *state, DLcontext *context, bool onDemand);
 
+// The ids of PDIstate while none has been set.
 constexpr std::uint16_t PDI_NO_PAPER = 0xffff, PDI_NO_BIN = 0xffff, PDI_NO_SOURCE = 0x6969;
 
 struct PDIstate {

@@ -23,8 +23,8 @@ constexpr bool NFisInside(int winding, NFfillRule rule)
     return winding & significant_bits[rule];
 }
 
-// Called at the start and the end of each job, for the pool and the clip stack. The start can't
-// fail.
+// Called at the start and the end of each job, for the clip stack and the memory that fills share.
+// The start can't fail.
 PDIresult fill_prolog(PDIstate *state);
 void fill_epilog(PDIstate *state);
 

@@ -125,7 +125,8 @@ bool build_source_patches(IMGstate &image, PDIipoint size)
     });
 }
 
-// Each patch is about a band high on the page.
+// Each patch is about a band high on the page. An upright one is as wide as most_bypass_bytes
+// allows: DEVCOORD_MAX / 2 is wider than any page.
 bool IMGBuildBypassPatches(IMGstate &image)
 {
     auto [across, down] = enlargement(image.mapping);

@@ -34,7 +34,7 @@ bool is_closure(std::uint8_t code)
     return (code & ~PATH_PSEUDO) == closing_line;
 }
 
-bool pen_is_up(const PDIstate *state)
+bool draws_pseudo_lines(const PDIstate *state)
 {
     return state->path.penFlags & PATH_PSEUDO;
 }
@@ -239,7 +239,7 @@ PDIresult pathMoveTo(PDIstate *state, PDIpoint to)
 
 PDIresult pathLineToDevice(PDIstate *state, PDIpoint to)
 {
-    if (is_empty(state) && pen_is_up(state))
+    if (is_empty(state) && draws_pseudo_lines(state))
         return pathMoveTo(state, to);
     return append(state, state->path.penFlags | PATH_LINETO, {to});
 }
@@ -291,14 +291,14 @@ void pathTranslateDevice(PDIstate *state, PDIpoint delta)
 PDIresult pathLineTo(PDIstate *state, PDIpoint to)
 {
     to = ctmTransformPoint(state, to);
-    return pen_is_up(state) ? pathLineToDevice(state, to) : pathMoveTo(state, to);
+    return draws_pseudo_lines(state) ? pathLineToDevice(state, to) : pathMoveTo(state, to);
 }
 
 PDIresult pathRelative(PDIstate *state, PDIpoint delta)
 {
     delta = ctmTransformDelta(state, delta);
-    return pen_is_up(state) ? pathRelativeLineDevice(state, delta)
-                            : pathRelativeMoveDevice(state, delta);
+    return draws_pseudo_lines(state) ? pathRelativeLineDevice(state, delta)
+                                     : pathRelativeMoveDevice(state, delta);
 }
 
 PDIresult pathLineToUser(PDIstate *state, PDIpoint to)

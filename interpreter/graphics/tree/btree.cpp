@@ -178,7 +178,7 @@ void btreeDelete(BTree *tree, BTnode *node)
 {
     // A node with two children stays until its successor is unlinked, which then takes its place.
     BTnode *unlinked = node->child[0] && node->child[1] ? outermost(node->child[1], 0) : node;
-    BTnode *orphan = unlinked->child[!unlinked->child[0]];
+    BTnode *orphan = unlinked->child[!unlinked->child[0]];  // its only child, or null
     replace(tree, unlinked, orphan);
     if (unlinked->color == BT_BLACK)
         balance_after_delete(tree, orphan, unlinked->parent);

@@ -20,7 +20,7 @@ TEST(Pcl5Sniff, decides_at_the_first_telling_byte)
         {"^%-123", SNIFF_UNKNOWN},
         {"@PJL ^E", SNIFF_FAILURE},
         {"\004%!", SNIFF_FAILURE},
-        {"^|q", SNIFF_FAILURE},
+        {"^|q", SNIFF_FAILURE},  // begins another language
         {"^|p", SNIFF_SUCCESS},
         {repeated(SNIFF_LENGTH - 1, "x"), SNIFF_UNKNOWN},
         {repeated(SNIFF_LENGTH, "x"), SNIFF_FAILURE},

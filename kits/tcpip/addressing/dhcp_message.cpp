@@ -41,7 +41,7 @@ constexpr std::uint8_t options_in_server_name = 2;
 constexpr std::uint8_t fqdn_flags = 0x05;  // the name is in wire format; the server updates DNS
 
 constexpr std::uint32_t shortest_lease_s = 10;  // or a server could keep the client spinning
-constexpr std::uint32_t longest_lease_s = 24 * 24 * 3600;
+constexpr std::uint32_t longest_lease_s = 24 * 24 * 3600;  // in milliseconds it fits 31 bits
 
 void write_option(byte_writer &out, std::uint8_t code, byte_span value)
 {

@@ -126,6 +126,7 @@ private:
 
     bool changed_ = true;
     pie_scaler scaler_;
+    // What each stage does stands beside its address in pie_block.cpp.
     stage pogo_, bde_, rgb_, srgb_, tcns_, ycc_, align_, filter_;
     scaler_stage scale_;
     stage shift_, depogo_, statistics_;

@@ -1,4 +1,5 @@
-// wifi_intf_parts.h: what the sources of the Wi-Fi interface layer share.
+// wifi_intf_parts.h: what the sources of the Wi-Fi interface layer share. `vif` is WIFI_INTF_STA or
+// WIFI_INTF_UAP.
 #pragma once
 
 #include "common/network/wifi/interface/wifi_driver.h"

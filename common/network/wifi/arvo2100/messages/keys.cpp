@@ -86,13 +86,13 @@ void write_key(byte_writer &out, key_type type, const arvo_pending_key &key,
         out.bytes(data.first(key.length));
         break;
     case tkip_group:
-        out.bytes(data.first(24));
+        out.bytes(data.first(24));  // the key and a MIC key
         out.u8(key.index);
         break;
     case tkip_pairwise:
         peer_and_key();
-        out.bytes(data.subspan(24, 8));
-        out.bytes(data.subspan(16, 8));
+        out.bytes(data.subspan(24, 8));  // the MIC key to receive
+        out.bytes(data.subspan(16, 8));  // and the one to send
         break;
     case ccmp_group:
         out.bytes(data.first(16));

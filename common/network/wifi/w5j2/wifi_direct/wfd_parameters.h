@@ -6,7 +6,7 @@
 #include <initializer_list>
 #include <span>
 
-// Each is one to three numbers.
+// Each is one to three numbers. Only the module knows the units of its times.
 enum wfd_parameter : std::uint8_t {
     WFD_DISCOVERY_PERIOD,  // shortest, longest
     WFD_INTENT,            // to own the group: 0 to 15
