@@ -6,7 +6,9 @@
 
 namespace {
 
+const snmp_oid system_description{1, 3, 6, 1, 2, 1, 1, 1, 0};
 const snmp_oid system_name{1, 3, 6, 1, 2, 1, 1, 5, 0};
+const snmp_oid unknown{1, 3, 9};
 
 // The values themselves are checked with real clients, in snmp_client.sh.
 class Snmp : public datagram_test {
@@ -16,8 +18,11 @@ protected:
         auto replies = ask(lan.printer(161), snmp_encode(request, 4000));
         return replies.empty() ? std::nullopt : snmp_decode(replies[0].data);
     }
-    snmp_message request{snmp_version::v2c, "public", snmp_operation::get, 7, 0, 0,
-                         {{system_name}}};
+    snmp_message request{.version = snmp_version::v2c,
+                         .community = "public",
+                         .type = snmp_operation::get,
+                         .request_id = 7,
+                         .bindings = {{system_name}}};
 };
 
 TEST_F(Snmp, answers_only_its_community_and_only_while_switched_on)
@@ -39,19 +44,19 @@ TEST_F(Snmp, reports_errors_as_each_version_does)
     EXPECT_EQ(exchange(request)->error_status, not_writable);
 
     request.type = snmp_operation::get;
-    request.bindings.push_back({{1, 3, 9}});
+    request.bindings.push_back({unknown});
     EXPECT_EQ(exchange(request)->error_status, 0);
     request.version = snmp_version::v1;
-    EXPECT_EQ(exchange(request)->error_index, 2);
+    EXPECT_EQ(exchange(request)->error_index, 2) << "the second name";
 
-    request.bindings.assign(60, {{1, 3, 6, 1, 2, 1, 1, 1, 0}});
+    request.bindings.assign(60, {system_description});
     EXPECT_EQ(exchange(request)->error_status, too_big);
 }
 
 TEST_F(Snmp, shortens_a_bulk_response_to_one_frame)
 {
     request.type = snmp_operation::get_bulk;
-    request.error_index = INT32_MAX;
+    request.error_index = INT32_MAX;  // the repetitions
     snmp_message response = exchange(request).value();
     EXPECT_EQ(response.error_status, 0);
     EXPECT_GT(response.bindings.size(), 40);
