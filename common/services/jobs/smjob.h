@@ -1,11 +1,12 @@
 // smjob.h: the network job manager: one model of print and scan jobs for all protocols.
 //
 // A protocol creates a job from a ticket. A print job then gets its documents, and waits in a
-// queue; when it is its turn, the first document's receive function is called for the data. A scan
-// job starts at once, and finishes when the protocol has fetched all its data.
+// queue; when it is its turn, the first document's receive function is called for the data. No
+// other document prints. A scan job starts at once, and finishes when the protocol has fetched all
+// its data.
 //
-// A finished print job stays readable for five minutes, and the newest ones for longer. A finished
-// scan job stays until its place is needed.
+// A finished print job stays readable for five minutes, unless hundreds of others follow, and the
+// newest ones for longer. A finished scan job stays until its place is needed.
 //
 // Any thread may call. Unless said otherwise, calls return SMJOB_OK, or SMJOB_FAIL for an unknown
 // id.
@@ -15,7 +16,7 @@
 
 struct tm_sockaddr;
 
-// Also registers the OIDs of the job values.
+// Starts the job manager's threads, and registers its commands and the OIDs of the job values.
 void smjob_init();
 
 // --- a job's life
@@ -27,8 +28,10 @@ std::uint32_t smjob_first_job_id();
 // Whether there is room for one more. Without any, the job that has waited longest for its document
 // is cancelled, if it has waited long enough.
 bool smjob_job_slot_available();
-// Returns the job's id, or 0. The status function may be null; it is called for the events
-// (SMJOB_EVENT_...) of the mask, and given `user`.
+// Returns the job's id, or 0 without room or memory, or for a type that can't be created. A scan
+// job that can't begin has an id, too, but has been aborted. The status function may be null; it is
+// called for the events (SMJOB_EVENT_...) of the mask, and given `user`. Of a scan job, `user` is
+// null or an ippscan_settings_t.
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
                            std::uint32_t event_mask, void *user);
 // The host has announced the job's next document, and may pause before the first byte.
@@ -42,7 +45,7 @@ void smjob_abort_if_host_lost(std::uint32_t job_id);
 // doesn't wait for documents any more.
 std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *ticket,
                                  bool last_document);
-// The answer to SMJOB_EVENT_RECV_DATA_REQUEST.
+// The answer to SMJOB_EVENT_RECV_DATA_REQUEST. SMJOB_FAIL: it isn't the job's turn.
 int smjob_notify_recv_data_ready(std::uint32_t job_id);
 
 // Returns SMJOB_CANCEL_PENDING for the job that is printing, which ends a little later, and
@@ -50,12 +53,12 @@ int smjob_notify_recv_data_ready(std::uint32_t job_id);
 int smjob_cancel(std::uint32_t job_id);
 
 // The creator goes away: neither the status function nor a receive function is called once this has
-// returned. A print job whose data hasn't all been read ends as cut short.
+// returned. A print job whose data hasn't all been read ends as cut short; a scan job goes on.
 void smjob_detach(std::uint32_t job_id);
 
 // The next piece of a scan job's data, which the caller frees with mem_free(). Length 0 ends a
-// page, and comes for every call after the job's end. A time-out of -1 waits without limit. Also
-// returns SMJOB_WOULD_BLOCK and SMJOB_ABORTED, with length -1.
+// page, and comes again for every call after the last page. A time-out of -1 waits without limit.
+// Also returns SMJOB_WOULD_BLOCK and SMJOB_ABORTED. After a failure the length is -1.
 int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length,
                          std::int32_t timeout_ms);
 
@@ -66,22 +69,24 @@ int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
 int smjob_set_job_user_data(std::uint32_t job_id, void *user);
 void *smjob_get_job_user_data(std::uint32_t job_id);
 
-// Walk the jobs in the order of their creation, from 0 to 0. Scan jobs aren't among them.
+// Walk the jobs in the order of their creation: 0 gives the first one, and the last one or an
+// unknown one gives 0. Scan jobs aren't among them.
 std::uint32_t smjob_get_next(std::uint32_t job_id);
 std::uint32_t smjob_get_next_of_type(std::uint32_t job_id, smjob_type_t type);
 std::uint32_t smjob_get_next_print_job(std::uint32_t job_id);
 std::uint32_t smjob_get_next_faxout_job(std::uint32_t job_id);
-// How many haven't finished.
+// How many of that type haven't finished. Scan jobs aren't counted.
 std::uint32_t smjob_get_active_job_count(smjob_type_t type);
 
 // 0 for an unknown job.
 std::uint32_t smjob_get_num_documents(std::uint32_t job_id);
-// 0 after the last one.
+// The id of the document behind that one, or 0.
 std::uint32_t smjob_get_next_document(std::uint32_t job_id, std::uint32_t doc_id);
 // These two know the documents of unfinished jobs. A document's status is its id.
 int smjob_get_document_status(std::uint32_t doc_id, std::uint32_t *status);
 int smjob_get_document_ticket(std::uint32_t doc_id, smjob_doc_ticket *ticket);
-// The job's own copies, valid as long as the job. Null after the last one.
+// The job's own copies, valid until it is released or waits for its document again. Null after the
+// last one.
 const smjob_doc_ticket *smjob_get_first_doc_ticket(std::uint32_t job_id);
 const smjob_doc_ticket *smjob_get_next_doc_ticket(std::uint32_t job_id,
                                                   const smjob_doc_ticket *ticket);
@@ -97,7 +102,7 @@ void smjob_add_watcher(std::uint32_t job_id, const tm_sockaddr &client);
 // The client has seen the state of the finished job, or has cancelled the job itself.
 void smjob_set_end_known(std::uint32_t job_id, const tm_sockaddr &client);
 // Whether the host must have seen it: somebody has, and so have all watchers that are still
-// connected.
+// connected. An unknown job counts as seen.
 bool smjob_is_end_known(std::uint32_t job_id);
 // The host learns from the answer to its document that the job has failed, and goes on with another
 // question. Before that one is answered, smjob_take_failure_told() gives the job's id, once; for

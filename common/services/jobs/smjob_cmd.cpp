@@ -397,24 +397,30 @@ constexpr char print_index_notes[] = "Must specify an index number, print only";
 
 constexpr cmd_definition group(const char *path)
 {
-    return {path, nullptr, nullptr, nullptr, nullptr, cmd_harmless};
+    return {.path = path, .access = cmd_harmless};
 }
 
 constexpr cmd_definition config(const char *path, const char *usage, const char *notes,
                                 cmd_handler handler)
 {
-    return {path, config_help, usage, notes, handler, cmd_harmless};
+    return {.path = path,
+            .help = config_help,
+            .usage = usage,
+            .notes = notes,
+            .handler = handler,
+            .access = cmd_harmless};
 }
 
 constexpr cmd_definition query(const char *path, const char *help, cmd_handler handler)
 {
-    return {path, help, nullptr, nullptr, handler, cmd_harmless};
+    return {.path = path, .help = help, .handler = handler, .access = cmd_harmless};
 }
 
+// What changes something is for the serial console only.
 constexpr cmd_definition action(const char *path, const char *help, cmd_handler handler,
                                 const char *usage = nullptr)
 {
-    return {path, help, usage, nullptr, handler, cmd_serial_only};
+    return {.path = path, .help = help, .usage = usage, .handler = handler};
 }
 
 constexpr cmd_definition commands[] = {

@@ -5,7 +5,7 @@
 
 void smjob_cmd_init();
 
-// --- what they print
+// --- what they print, with cmd_printf()
 
 void smjob_cmd_dump_ticket(const smjob_job_ticket &ticket);
 void smjob_cmd_dump_doc_ticket(const smjob_doc_ticket &ticket);

@@ -1,3 +1,4 @@
+// smjob_cmd_dump.cpp: what the "smjob" commands print of tickets and jobs.
 #include "common/base/shell/cmd.h"
 #include "common/services/jobs/smjob_cmd.h"
 #include "common/services/jobs/smjob_names.h"

@@ -1,3 +1,4 @@
+// smjob_dump.cpp: prints tickets to the debug console.
 #include "common/base/debug/dbg.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_names.h"

@@ -2,6 +2,7 @@
 // the order in which their last documents came.
 #pragma once
 
+// `name` is the thread's.
 void smjob_mgr_init(const char *name);
 
 // A job has joined the print queue.

@@ -69,10 +69,10 @@ struct smjob_pif_session_ctxt_t {
     smjob_job_entry *job = nullptr;
     smjob_pif_state_t state = SMJOB_STATE_OPENING;
     net_io_session *channel = nullptr;
-    bool data_was_announced = false;
-    bool job_started = false;
-    bool is_interrupted = false;  // the job is to wait for its document again
-    std::string_view prefix;      // what is still to be read before the document
+    bool data_was_announced = false;  // by smjob_notify_recv_data_ready()
+    bool job_started = false;         // a parser knows the document
+    bool is_interrupted = false;      // the job is to wait for its document again
+    std::string_view prefix;          // what is still to be read before the document
 };
 
 struct smjob_pif_ctxt_t {
@@ -320,12 +320,16 @@ void close()
         net_io_close(pif.cur_session.channel);
     {
         mutex_guard guard{smjob_lock};
-        auto [job, is_interrupted] = std::pair{pif.cur_session.job, pif.cur_session.is_interrupted};
+        smjob_job_entry &job = *pif.cur_session.job;
+        const bool is_interrupted = pif.cur_session.is_interrupted;
         pif.cur_session = {};
-        if (is_interrupted && job->cancel_requested)
-            smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED,
+        if (is_interrupted && job.cancel_requested)
+            smjob_mgr_set_status(job, SMJOB_STATE_CANCELED,
                                  {SMJOB_STATE_REASON_JOB_CANCELED_BY_USER});
-        job->is_finished() ? smjob_mgr_job_done(*job) : smjob_mgr_drop_document(*job);
+        if (job.is_finished())
+            smjob_mgr_job_done(job);
+        else
+            smjob_mgr_drop_document(job);
     }
     subject_notify(&pif.done);
 }

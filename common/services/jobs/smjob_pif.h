@@ -7,6 +7,7 @@
 struct Observer_t;
 struct smjob_job_entry;
 
+// `name` is the thread's.
 void smjob_pif_init(const char *name);
 // Observers are told, in the interface's thread, when it is free for the next job.
 void smjob_pif_attach_done_observer(Observer_t *observer);
@@ -20,7 +21,8 @@ bool smjob_pif_is_busy();
 
 // The interface must have no job.
 void smjob_pif_start_job(smjob_job_entry &job);
-// Both return SMJOB_OK, or SMJOB_FAIL when the interface doesn't have the job.
+// Both return SMJOB_OK, or SMJOB_FAIL when the interface has no such job. The first one cancels the
+// job that is on its way to the paper.
 int smjob_pif_cancel_job();
 int smjob_pif_notify_recv_data_ready(std::uint32_t job_id);
 

@@ -4,6 +4,7 @@
 
 namespace {
 
+// Anything else is print_scaling::automatic.
 constexpr struct {
     std::string_view keyword;
     print_scaling scaling;

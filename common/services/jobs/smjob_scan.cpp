@@ -22,8 +22,8 @@ std::uint32_t to_ticks(std::int32_t timeout_ms)
 
 }  // namespace
 
-// A job leaves the table only when it has finished and 256 others have come. So its queue outlives
-// any wait for it.
+// A finished job leaves the table when the ids have come round to its slot, which usually takes 256
+// others. So its queue outlives the waits for it.
 page_queue *smjob_scan_pages(std::uint32_t job_id)
 {
     mutex_guard guard{smjob_lock};

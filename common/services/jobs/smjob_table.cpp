@@ -73,6 +73,7 @@ std::int32_t ticks_left(const smjob_job_entry &job)
     return static_cast<std::int32_t>(job.deadline - tx_time_get());
 }
 
+// Releases finished jobs from the oldest on: those whose time is over, and what is too many.
 void smjob_mgr_purge_history()
 {
     int kept = ATListCount(&g_smjob_active_stack.history);

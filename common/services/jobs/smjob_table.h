@@ -1,10 +1,11 @@
 // smjob_table.h: the records of all jobs, for the job manager's own sources and for tests.
 //
-// An unfinished job has a slot: the low byte of its id. A print job is also in the history from its
-// creation until it is released, and in the print queue while it waits its turn.
+// An unfinished job has a slot: the low byte of its id. A scan job keeps it until another job needs
+// it. A print job is also in the history from its creation until it is released, and in the print
+// queue while it waits its turn.
 //
-// One lock guards all of it, and every function here expects its caller to hold it. The channels
-// take it from their callbacks, so its holder must not call them.
+// One lock guards all of it, and every function here expects its caller to hold it. The channels'
+// callbacks take it too, so its holder must not call a channel (net_io.h).
 #pragma once
 
 #include <initializer_list>
@@ -59,12 +60,12 @@ struct smjob_job_entry {
     bool cancel_requested = false;
     std::uint32_t created = 0;   // in ticks
     std::uint32_t deadline = 0;  // in ticks: for the next document, or for leaving the history
-    bool is_end_known = false;   // to a client; see smjob.h
-    // Clients that follow the job, and don't know its end yet.
-    std::vector<tm_sockaddr> watchers;
-    tm_sockaddr host;                            // that has sent the document, or begun to
+    // Who knows how the job has ended; see smjob.h.
+    bool is_end_known = false;                   // to a client
+    std::vector<tm_sockaddr> watchers;           // clients that follow the job, and don't know yet
+    tm_sockaddr host;                            // the client that sends the document
     bool has_lost_host = false;                  // its connection broke before it was answered
-    std::optional<tm_sockaddr> told_of_failure;  // the host, until it asks on
+    std::optional<tm_sockaddr> told_of_failure;  // the host, until its next question
 
     // Scan jobs
     mem_owner<smjob_scan_job> scan;
@@ -78,7 +79,8 @@ void smjob_table_init();
 // --- adding and removing
 
 bool smjob_mgr_has_free_slot();
-// Gives the job its id, and returns it; 0 when the table is full.
+// Gives the job its id, and returns it; 0 when the table is full. A print job without a document is
+// cancelled after `document_wait_s`.
 std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> job, std::uint32_t document_wait_s);
 // The job waits as long for its next document as a host may pause.
 void smjob_mgr_await_document(smjob_job_entry &job);
@@ -97,6 +99,7 @@ using smjob_reasons = std::initializer_list<smjob_reason_t>;
 // Both tell the job's creator what has changed.
 void smjob_mgr_set_status(smjob_job_entry &job, smjob_state_t state, smjob_reasons reasons);
 void smjob_mgr_set_counters(smjob_job_entry &job, std::uint32_t koctets, std::uint32_t sheets);
+// Calls the creator's status function, if it wants any of the events.
 void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events);
 // Ends a scanned job whose pages have all been fetched, or have waited too long for it. Returns
 // whether the job has finished.

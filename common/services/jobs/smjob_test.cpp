@@ -48,7 +48,7 @@ struct job : test_sender {
     explicit job(std::uint32_t event_mask = SMJOB_EVENT_STATE)
     {
         smjob_job_ticket ticket = default_ticket();
-        ticket.processing.print.media_size = 0;
+        ticket.processing.print.media_size = media_size_default;
         id = smjob_create(&ticket, on_event, event_mask, this);
     }
     ~job() { smjob_detach(id); }
@@ -167,14 +167,18 @@ TEST_F(NetworkJobs, stop_without_paper_and_go_on)
 TEST_F(NetworkJobs, can_be_cancelled_at_every_stage)
 {
     // Each time the test yields the core, the job goes one step further. For that, the test has the
-    // priority of the job's threads.
+    // priority of the job's threads. In the last four rounds the printer goes on for 6 to 12 s.
     for (int turns = 0; turns < 12; ++turns) {
         unsigned priority;
         tx_thread_priority_change(*tx_thread_identify(), thread_needs{}.priority, &priority);
         job sent;
         sent.submit(urf_header(2) + urf_page(), job::stays_silent);
-        for (int i = 0; i < turns; ++i)
-            turns < 8 ? tx_thread_relinquish() : board.run_for(turns * 100ms);
+        for (int i = 0; i < turns; ++i) {
+            if (turns < 8)
+                tx_thread_relinquish();
+            else
+                board.run_for(turns * 100ms);
+        }
         EXPECT_NE(smjob_cancel(sent.id), SMJOB_FAIL);
         smjob_cancel(sent.id);
         EXPECT_EQ(outcome(sent.id), canceled) << turns;
@@ -258,7 +262,7 @@ TEST_F(NetworkJobs, keep_a_chain_of_documents)
     std::uint32_t job_id = create_bare_job();
     smjob_doc_ticket ticket{.name = "one"};
     std::uint32_t first = smjob_add_document(job_id, &ticket, false);
-    smjob_set_text(ticket.name, std::string(300, 'x'));
+    smjob_set_text(ticket.name, std::string(300, 'x'));  // is cut to SMJOB_MAX_NAME_LEN
     std::uint32_t second = smjob_add_document(job_id, &ticket, false);
 
     EXPECT_EQ(smjob_get_num_documents(job_id), 2u);
@@ -267,7 +271,7 @@ TEST_F(NetworkJobs, keep_a_chain_of_documents)
     EXPECT_EQ(smjob_get_document_ticket(first, &ticket), SMJOB_OK);
     EXPECT_STREQ(ticket.name, "one");
     EXPECT_EQ(smjob_get_next_doc_ticket(job_id, smjob_get_first_doc_ticket(job_id))->name,
-              std::string(255, 'x'));
+              std::string(SMJOB_MAX_NAME_LEN - 1, 'x'));
     smjob_cancel(job_id);
     EXPECT_EQ(smjob_add_document(job_id, &ticket, true), 0u);
 }
@@ -335,7 +339,8 @@ TEST(PrintTicket, takes_what_the_printer_has_and_leaves_the_rest_to_the_document
 {
     smjob_job_ticket wanted = default_ticket();
     smjob_print_doc_processing &print = wanted.processing.print;
-    print.media_size = 8;  // A3
+    constexpr std::uint32_t a3 = 8;  // the printer doesn't take it
+    print.media_size = a3;
     wanted.processing.orientation = SMJOB_ORIENTATION_AUTO;
     print_ticket ticket = smjob_to_print_ticket(wanted);
     EXPECT_EQ(ticket.copies, 0u);
@@ -344,10 +349,11 @@ TEST(PrintTicket, takes_what_the_printer_has_and_leaves_the_rest_to_the_document
     EXPECT_EQ(ticket.media_type, media_type_default);
     EXPECT_EQ(ticket.scaling, print_scaling::automatic);
     EXPECT_EQ(ticket.quality, SMJOB_QUALITY_NORMAL);
-    EXPECT_EQ(ticket.orientation, 0);
+    EXPECT_EQ(ticket.orientation, 0) << "left to the document";
     EXPECT_TRUE(ticket.end_is_marked);
 
     print.copies = 3;
+    // A4, but for rounding
     print.media_col = {.x_dimension = 20990, .y_dimension = 29704, .media_type = "labels"};
     smjob_set_text(print.print_scaling, "fill");
     ticket = smjob_to_print_ticket(wanted);

@@ -10,8 +10,10 @@
 
 #include "common/base/text/str.h"
 
-constexpr std::size_t SMJOB_MAX_NAME_LEN = 256;
 constexpr std::size_t SMJOB_MAX_STATE_REASONS = 4;
+
+// The sizes of text fields, their ending zero included.
+constexpr std::size_t SMJOB_MAX_NAME_LEN = 256;
 constexpr std::size_t SIDES_STR_LEN = 32;
 constexpr std::size_t COLOR_MODE_STR_LEN = 16;
 constexpr std::size_t PRINT_SCALING_STR_LEN = 16;
@@ -22,7 +24,7 @@ constexpr std::size_t FORMAT_STR_LEN = 64;
 // The ranges of document ids and of job ids. 0 means none.
 constexpr std::uint32_t INITIAL_DOC_ID_VALUE = 100;
 constexpr std::uint32_t MAX_DOC_ID_VALUE = 65536;
-constexpr std::uint32_t smjob_most_job_id = 0x7FFFFFFF;  // IPP's
+constexpr std::uint32_t smjob_most_job_id = 0x7FFFFFFF;  // the largest integer of IPP
 
 // What the functions return.
 constexpr int SMJOB_OK = 0;
@@ -111,6 +113,7 @@ struct smjob_media_col_t {
     char output_bin[SMJOB_MAX_NAME_LEN];
 };
 
+// The printer follows what smjob_to_print_ticket() takes over, and ignores the rest.
 struct smjob_print_doc_processing {
     std::uint32_t copies;
     std::uint32_t media_size;  // a media_size_t; 0 leaves it to the document
@@ -124,6 +127,7 @@ struct smjob_print_doc_processing {
     char print_content_optimize[PRINT_CONTENT_OPTIMIZE_STR_LEN];
 };
 
+// Ignored: a scan follows the job's user data instead (ippscan_settings.h).
 struct smjob_scan_doc_processing {
     smjob_input_source_t input_source;
     char compression[COMPRESSION_STR_LEN];
@@ -132,17 +136,17 @@ struct smjob_scan_doc_processing {
 
 struct smjob_doc_processing {
     smjob_orientation_t orientation;
-    smjob_resolution_t resolution;
+    smjob_resolution_t resolution;     // ignored
     smjob_print_doc_processing print;  // of print and fax jobs
     smjob_scan_doc_processing scan;    // of scan jobs
-    std::uint32_t must_honor[2];       // carried, but not interpreted
+    std::uint32_t must_honor[2];       // ignored
 };
 
 struct smjob_job_ticket {
     smjob_type_t job_type;
     char job_name[SMJOB_MAX_NAME_LEN];
     char originating_user_name[SMJOB_MAX_NAME_LEN];
-    std::uint8_t priority;
+    std::uint8_t priority;  // ignored, like the last field
     smjob_doc_processing processing;
     bool ipp_attribute_fidelity;
 };
@@ -158,8 +162,8 @@ struct smjob_doc_ticket {
     smjob_recv_func_t recv_func;
     void *recv_user;
     char compression[COMPRESSION_STR_LEN];
-    char format[FORMAT_STR_LEN];  // a MIME type
-    smjob_doc_processing processing;
+    char format[FORMAT_STR_LEN];      // a MIME type
+    smjob_doc_processing processing;  // ignored: the job's ticket counts
     // When the sender pauses for too long, the job waits for the document again instead of ending.
     bool may_come_again;
 };
@@ -172,17 +176,18 @@ struct smjob_job_status {
     smjob_state_t state;
     std::uint32_t num_reasons;
     smjob_reason_t reasons[SMJOB_MAX_STATE_REASONS];  // 0 behind the last one
-    std::uint32_t koctets_processed;
+    std::uint32_t koctets_processed;                  // KiB received, rounded up
     std::uint32_t sheets_completed;
 };
 
+// The bits of an event mask.
 constexpr std::uint32_t SMJOB_EVENT_STATE = 0x1;
 constexpr std::uint32_t SMJOB_EVENT_STATE_REASONS = 0x2;
 constexpr std::uint32_t SMJOB_EVENT_KOCTETS_PROCESSED = 0x100;
 constexpr std::uint32_t SMJOB_EVENT_SHEETS_COMPLETED = 0x200;
 // It is the job's turn. A creator that asks for it must answer with smjob_notify_recv_data_ready().
 constexpr std::uint32_t SMJOB_EVENT_RECV_DATA_REQUEST = 0x400;
-constexpr std::uint32_t SMJOB_EVENT_SCAN_DATA_READY = 0x10000;
+constexpr std::uint32_t SMJOB_EVENT_SCAN_DATA_READY = 0x10000;  // for smjob_retrieve_image()
 
 // Called with all events of one change, if the job's event mask has any of them. It runs in the
 // thread that made the change, under the module's lock: it may query jobs, but must not wait, read

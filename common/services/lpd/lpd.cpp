@@ -199,7 +199,7 @@ private:
 
     bool receive_data_file(const file_header &file)
     {
-        sjm_host_to_tell host;
+        sjm_host_to_tell host;  // a shutdown waits until this one has its answer
         bool has_size = file.size != 0 && file.size <= longest_known_size;
         auto copies = static_cast<std::uint32_t>(std::ranges::count(files_to_print_, file.name));
         entry_->size = has_size ? file.size : 0;

@@ -13,15 +13,19 @@ using namespace std::string_literals;
 using testing::AllOf;
 using testing::HasSubstr;
 
-const std::string accepted{'\0'};
+// What the client sends begins with a code, such as \2 for "receive a job" (see lpd.cpp); a literal
+// ends behind it when a digit follows. The printer answers each line and each file with one byte.
+const std::string accepted{'\0'}, refused{'\1'};
 
 class Lpd : public network_test {
 protected:
+    // A subcommand with its file. The job's number is 042.
     static std::string file(char code, const std::string &name, const std::string &data)
     {
         return code + std::to_string(data.size()) + " " + name + "\n" + data + '\0';
     }
     static std::string data_file(const std::string &data) { return file(3, "dfA042host", data); }
+    // By Ada, with the title "letter"; an "l" line for each copy.
     static std::string control_file(const std::string &more = {})
     {
         return file(2, "cfA042host", "Hhost\nPada\nJletter\nldfA042host\n" + more);
@@ -49,7 +53,8 @@ TEST_F(Lpd, prints_with_the_files_in_either_order_and_with_or_without_a_size)
     // The last two don't know the file's size yet, and give 0 or an absurd one.
     const struct {
         std::string subcommands;
-        std::size_t acknowledgements, sheets;
+        std::size_t acknowledgements;  // of the job, of a file's header, and of a file with a size
+        std::size_t sheets;
     } cases[] = {
         {control_file() + data_file(page), 5, 1},
         {data_file(page) + control_file(), 5, 1},
@@ -85,9 +90,11 @@ TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
                                    "1 x\n"s,
                                    "\3"
                                    "99999999999999999999999 df\n"s})
-        EXPECT_EQ(talk("\2q\n" + bad), accepted + '\1') << bad;
-    EXPECT_EQ(talk("\2q\n" + data_file(urf_document()).substr(0, 100)), accepted + accepted + '\1');
-    EXPECT_EQ(talk(std::string(5000, 'x')), "");
+        EXPECT_EQ(talk("\2q\n" + bad), accepted + refused) << bad;
+    EXPECT_EQ(talk("\2q\n" + data_file(urf_document()).substr(0, 100)),
+              accepted + accepted + refused);
+    const std::string endless_line(5000, 'x');
+    EXPECT_EQ(talk(endless_line), "");
     EXPECT_EQ(printed(), 0);
 }
 
@@ -136,6 +143,7 @@ TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
                                      HasSubstr("letter")));
 
     client.write("\1\n");
+    // One for the job, two for each file, and one for the abort.
     EXPECT_EQ(client.read(6), std::string(6, '\0'));
     order("load auto");
     EXPECT_EQ(printed(), 0);
@@ -151,7 +159,7 @@ TEST_F(Lpd, refuses_a_file_that_the_switch_off_interrupts)
     EXPECT_EQ(client.read(2), std::string(2, '\0'));
     board.run_for(1s);
     sys_job_mgr_cancel_all();
-    EXPECT_EQ(client.read(1), "\1");
+    EXPECT_EQ(client.read(1), refused);
 }
 
 TEST_F(Lpd, refuses_a_file_whose_host_is_silent_while_others_wait)
@@ -160,7 +168,7 @@ TEST_F(Lpd, refuses_a_file_whose_host_is_silent_while_others_wait)
     silent.write("\2q\n" + data_file(urf_document()).substr(0, 100));
     board.run_for(1s);
     EXPECT_EQ(talk("\2q\n" + data_file(urf_document())), std::string(3, '\0'));
-    EXPECT_EQ(silent.read(3), std::string("\0\0\1", 3));
+    EXPECT_EQ(silent.read(3), accepted + accepted + refused);
 }
 
 TEST_F(Lpd, holds_up_no_switch_off_with_files_that_have_yet_to_come)
@@ -177,7 +185,7 @@ TEST_F(Lpd, holds_up_no_switch_off_with_files_that_have_yet_to_come)
     sys_job_mgr_cancel_all();
     EXPECT_LT(tx_time_get() - start, 3 * TX_TICKS_PER_SECOND);
     for (test_socket *client : {&begun, &announced})
-        EXPECT_EQ(client->read(3), std::string("\0\0\1", 3));
+        EXPECT_EQ(client->read(3), accepted + accepted + refused);
 }
 
 TEST_F(Lpd, ten_clients_of_both_ports_at_once_get_their_sheets_unmixed)

@@ -23,6 +23,7 @@ bool is_from_browser(std::string_view start)
     return std::ranges::any_of(requests, [=](auto request) { return start.starts_with(request); });
 }
 
+// Clients are accepted when their first data has come (net_listen.h), so this needn't wait for it.
 template <pipe_type type>
 void serve(tcp_client &client)
 {

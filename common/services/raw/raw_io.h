@@ -13,6 +13,6 @@ constexpr std::uint16_t net_raw_scan_port = 9200;
 void net_raw_print_init();
 void net_raw_scan_init();
 
-// Opens or closes the print port as the main interface's switch says, whatever the index. Doesn't
-// wait.
+// Opens or closes the print port as the main interface's switch says, whatever the index, and has
+// the printer announced anew. Doesn't wait.
 void net_raw_io_update_iface(unsigned index);

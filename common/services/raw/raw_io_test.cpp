@@ -1,8 +1,11 @@
+// Most of these tests are about hosts that pause while others want to print. A pause is too long
+// after the I/O time-out, 15 s unless a test sets it; docs/network.md has all the rules.
 #include <gmock/gmock.h>
 
 #include "common/scan/to_host/scan_wire.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/platform/platform.h"
 #include "kits/board/cpu.h"
 #include "testing/network_test.h"
@@ -17,6 +20,15 @@ const std::string others_page = urf_document(1, 200);
 
 const std::string begin_job = "\033%-12345X@PJL JOB\r\n";
 const std::string end_job = "\033%-12345X@PJL EOJ\r\n\033%-12345X";
+
+// A service command without parameters.
+std::string acl_command(acl_code code)
+{
+    std::string block(acl_block_size, '\0');
+    block[1] = static_cast<char>(acl_prefix);
+    block[3] = static_cast<char>(code);
+    return block;
+}
 
 class RawPort : public network_test {
 protected:
@@ -36,7 +48,7 @@ TEST_F(RawPort, answers_pjl_while_the_connection_is_open_and_closes_after_a_half
     client.write("@PJL ECHO two\r\n\033%-12345X" + urf_document());
     client.end_writing();
     EXPECT_THAT(client.read_to_end(), HasSubstr("ECHO two"));
-    EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
+    EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK) << "still open";
     EXPECT_TRUE(wait_for_sheets(1));
 }
 
@@ -52,14 +64,13 @@ TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 2);
     stalled.read_to_end();
-    EXPECT_NE(tfGetSocketError(stalled.number()), TM_EWOULDBLOCK);
+    EXPECT_NE(tfGetSocketError(stalled.number()), TM_EWOULDBLOCK) << "still open";
 }
 
 TEST_F(RawPort, clients_that_send_no_job_make_way_for_one)
 {
     const std::string exit{"\033%-12345X"};
-    // acl_firmware_download, which is refused over the network.
-    const std::string refused_command = "\0\xAC\0\x15"s + std::string(12, '\0');
+    const std::string refused_command = acl_command(acl_firmware_download);  // over the network
     const struct {
         int count;
         std::string first, more;
@@ -123,8 +134,7 @@ TEST_F(RawPort, prints_for_others_between_the_commands_of_a_slow_host)
 {
     test_socket slow = start_job("\033%-12345X@PJL JOB\r\n@PJL SET COPIES=2\r\n");
     test_socket service = start_job("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n");
-    // acl_read_counters.
-    const std::string question = "\0\xAC\0\x13"s + std::string(12, '\0');
+    const std::string question = acl_command(acl_read_counters);
     for (int i = 1; i <= 3; ++i) {
         start_job(urf_document()).end_writing();
         for (int second = 0; second < 10; ++second) {
@@ -184,13 +194,13 @@ TEST_F(RawPort, counts_no_pause_from_before_others_wanted_to_print)
 // The page has few bytes, but takes long to render.
 TEST_F(RawPort, keeps_a_host_whose_page_comes_in_pieces_while_others_wait)
 {
-    constexpr std::size_t rows = 1748, pieces = 6;
-    const std::string white_row = "\0\x80"s;
+    constexpr std::size_t rows = 1748, page_header_size = 32, pieces = 6;
+    const std::string white_row = "\0\x80"s;  // one row, white to its end
     std::string piece;
     for (std::size_t row = 0; row < rows / pieces + 1; ++row)
         piece += white_row;
     const std::string document = urf_document();
-    test_socket slow = start_job(document.substr(0, document.size() - urf_page().size() + 32));
+    test_socket slow = start_job(urf_header(1) + urf_page().substr(0, page_header_size));
     start_job(document).end_writing();
     for (std::size_t i = 0; i < pieces; ++i) {
         slow.write(piece);
@@ -263,6 +273,7 @@ TEST_F(RawPort, lets_a_job_wait_no_longer_because_another_went_before_it)
         server.write((page % 2 == 0 ? urf_header(0) : "") + urf_page());
     }
     ASSERT_TRUE(wait_for_sheets(12));
+    // The server's documents have two pages. One job waits for two of them, and the next for one.
     EXPECT_GT(sheets[4].toner(), sheets[0].toner());
     EXPECT_GT(sheets[7].toner(), sheets[0].toner());
 }
@@ -303,7 +314,7 @@ TEST_F(RawPort, prints_for_others_between_the_pages_of_a_till)
     ASSERT_TRUE(wait_for_sheets(6));
     EXPECT_GT(sheets[3].toner(), sheets[0].toner());
 
-    // By now its pauses have added up, so each job waits for one only.
+    // By now its pauses have added up, so each job waits for one page only.
     for (int i = 0; i < 3; ++i) {
         start_job(others_page).end_writing();
         board.run_for(5s);
@@ -341,7 +352,7 @@ TEST_F(RawPort, prints_for_others_beside_two_servers_that_always_print)
         board.run_for(2s);
     }
     ASSERT_TRUE(wait_for_sheets(8));
-    EXPECT_GT(sheets[2].toner(), sheets[0].toner());
+    EXPECT_GT(sheets[2].toner(), sheets[0].toner()) << "it has come third";
 }
 
 TEST_F(RawPort, keeps_each_job_of_a_print_server_together)
@@ -429,7 +440,9 @@ TEST_F(RawPort, goes_on_with_a_host_that_others_did_not_wait_for)
     }
     slow.end_writing();
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_EQ(sheets.size(), 16);
+    // The picture isn't a page, and with it ends the job that has set the copies.
+    constexpr int of_others = 7, before_picture = 3 * 2, after_picture = 3;
+    EXPECT_EQ(sheets.size(), of_others + before_picture + after_picture);
 }
 
 TEST_F(RawPort, prints_no_more_behind_a_damaged_page_of_a_host_that_others_did_not_wait_for)

@@ -72,7 +72,7 @@ struct mib_group {
     void (*read)(mib_writer &out);
 };
 
-// In the order of their roots; those of MIB-II come first.
+// In the order of their roots; those of MIB-II come first. `enterprise` is the maker's number.
 std::vector<mib_group> mib2_groups(std::uint32_t enterprise);
 std::vector<mib_group> printer_groups(std::uint32_t enterprise);
 

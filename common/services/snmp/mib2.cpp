@@ -50,16 +50,18 @@ void read_system(mib_writer &out)
 
 void read_interfaces(mib_writer &out)
 {
-    constexpr int ethernet = 6, mtu = 1500, up = 1, down = 2;
+    constexpr int interfaces = 1, ethernet = 6, mtu = 1500, up = 1, down = 2;
+    constexpr std::uint32_t bits_per_second = 100'000'000;
     host_identity self = current_host_identity();
     auto [in, sent] = counters();
-    out.scalars({}, {{1, 1}});
+    out.scalars({}, {{1, interfaces}});
+    // ifTable
     out.row({2, 1}, {if_index},
             {{1, if_index},
              {2, "Ethernet"},
              {3, ethernet},
              {4, mtu},
-             {5, mib_gauge(100'000'000)},
+             {5, mib_gauge(bits_per_second)},
              {6, mac_text(self.mac)},
              {7, up},
              {8, net_iface_is_link_up(self.interface) ? up : down},
@@ -77,15 +79,19 @@ void read_interfaces(mib_writer &out)
 
 void read_ip(mib_writer &out)
 {
-    constexpr int not_forwarding = 2, direct = 3, indirect = 4, dynamic = 3;
+    constexpr int not_forwarding = 2, broadcast_has_ones = 1, direct = 3, indirect = 4, dynamic = 3;
     host_identity self = current_host_identity();
     out.scalars({}, {{1, not_forwarding},
                      {3, mib_counter(counters().in.ip)},
                      {10, mib_counter(counters().out.ip)}});
+    // ipAddrTable
     if (self.ipv4 != 0)
-        out.row(
-            {20, 1}, index_of(self.ipv4),
-            {{1, mib_address(self.ipv4)}, {2, if_index}, {3, mib_address(self.ipv4_mask)}, {4, 1}});
+        out.row({20, 1}, index_of(self.ipv4),
+                {{1, mib_address(self.ipv4)},
+                 {2, if_index},
+                 {3, mib_address(self.ipv4_mask)},
+                 {4, broadcast_has_ones}});
+    // ipRouteTable
     for (const tm_route_entry &route : tcpip_route_table()) {
         if (route.interface == self.interface)
             out.row({21, 1}, index_of(route.network),
@@ -95,6 +101,7 @@ void read_ip(mib_writer &out)
                      {8, route.gateway ? indirect : direct},
                      {11, mib_address(route.mask)}});
     }
+    // ipNetToMediaTable
     for (const tm_arp_entry &neighbour : tcpip_arp_table()) {
         if (neighbour.interface == self.interface)
             out.row({22, 1}, snmp_oid{if_index} + index_of(neighbour.address),
@@ -110,6 +117,7 @@ void read_icmp(mib_writer &out)
     out.scalars({}, {{1, mib_counter(counters().in.icmp)}, {14, mib_counter(counters().out.icmp)}});
 }
 
+// Connections over IPv6 aren't in the table, which has no room for their addresses.
 void read_tcp(mib_writer &out)
 {
     std::uint32_t established = 0;

@@ -1,6 +1,6 @@
 // printer_mib.cpp: the Host Resources MIB (RFC 2790), the Printer MIB (RFC 3805), the device id of
-// the Port Monitor MIB (PWG 5107.1), and the maker's subtree. The printer has the device index 1.
-// Tables and columns have the numbers that they have there.
+// the Port Monitor MIB (PWG 5107.1), and the maker's subtree. Tables and columns have the numbers
+// that they have there.
 #include <algorithm>
 
 #include "common/base/memory/memory.h"
@@ -12,7 +12,9 @@
 
 namespace {
 
+// The indexes of tables that have a row for each device, or for each part of a device.
 const snmp_oid device{1}, first{1, 1};
+constexpr int only_row = 1;  // of the table that a column refers to
 
 constexpr int micrometres = 4, sheets = 8, impressions = 7, percent = 19;
 constexpr int unknown = -2, some_remaining = -3;
@@ -20,6 +22,7 @@ constexpr int tray_capacity = 500;
 
 // --- conditions
 
+// PrtAlertGroupTC
 enum class unit : std::uint8_t {
     general = 5,
     cover = 6,
@@ -27,6 +30,18 @@ enum class unit : std::uint8_t {
     marker = 10,
     supplies = 11,
     media_path = 13
+};
+
+// PrtAlertCodeTC
+enum alert_code : int {
+    cover_open = 3,
+    jam = 8,
+    subunit_missing = 9,
+    subunit_unrecoverable_failure = 30,
+    input_media_supply_empty = 808,
+    input_media_change_request = 809,
+    marker_toner_empty = 1101,
+    marker_toner_almost_empty = 1104,
 };
 
 // The bits of hrPrinterDetectedErrorState.
@@ -45,7 +60,7 @@ struct condition {
     bool (*holds)(print_status status);
     bool is_critical;  // printing has stopped
     unit where;
-    int alert_code;  // PrtAlertCodeTC
+    alert_code code;
     std::uint16_t error_bits;
     const char *description;
 };
@@ -68,25 +83,29 @@ bool tray_is_empty_unneeded(print_status status)
 }
 
 constexpr condition conditions[] = {
-    {is_of_class<status_class_cover>, true, unit::cover, 3, door_open, "Cover open"},
-    {is_of_class<status_class_jam>, true, unit::media_path, 8, jammed, "Paper jam"},
-    {is_of_class<status_class_paper_out>, true, unit::input, 808, no_paper | input_tray_empty,
-     "Paper out"},
-    {tray_is_empty_unneeded, false, unit::input, 808, input_tray_empty, "Tray empty"},
-    {is_of_class<status_class_prompt>, true, unit::input, 809, 0, "Turn the paper over"},
-    {cartridge_is<CONSUMABLE_STATUS_MISSING>, true, unit::supplies, 9, marker_supply_missing,
-     "No cartridge"},
-    {cartridge_is<CONSUMABLE_STATUS_MISMATCH>, true, unit::supplies, 9, marker_supply_missing,
-     "Wrong cartridge"},
-    {cartridge_is<CONSUMABLE_STATUS_OUT>, true, unit::supplies, 1101, no_toner, "Toner empty"},
-    {cartridge_is<CONSUMABLE_STATUS_LOW>, false, unit::supplies, 1104, low_toner, "Toner low"},
-    {[](print_status status) { return print_status_is_fatal(status); }, true, unit::marker, 30,
-     service_requested, "Engine failure"},
+    {is_of_class<status_class_cover>, true, unit::cover, cover_open, door_open, "Cover open"},
+    {is_of_class<status_class_jam>, true, unit::media_path, jam, jammed, "Paper jam"},
+    {is_of_class<status_class_paper_out>, true, unit::input, input_media_supply_empty,
+     no_paper | input_tray_empty, "Paper out"},
+    {tray_is_empty_unneeded, false, unit::input, input_media_supply_empty, input_tray_empty,
+     "Tray empty"},
+    {is_of_class<status_class_prompt>, true, unit::input, input_media_change_request, 0,
+     "Turn the paper over"},
+    {cartridge_is<CONSUMABLE_STATUS_MISSING>, true, unit::supplies, subunit_missing,
+     marker_supply_missing, "No cartridge"},
+    {cartridge_is<CONSUMABLE_STATUS_MISMATCH>, true, unit::supplies, subunit_missing,
+     marker_supply_missing, "Wrong cartridge"},
+    {cartridge_is<CONSUMABLE_STATUS_OUT>, true, unit::supplies, marker_toner_empty, no_toner,
+     "Toner empty"},
+    {cartridge_is<CONSUMABLE_STATUS_LOW>, false, unit::supplies, marker_toner_almost_empty,
+     low_toner, "Toner low"},
+    {[](print_status status) { return print_status_is_fatal(status); }, true, unit::marker,
+     subunit_unrecoverable_failure, service_requested, "Engine failure"},
 };
 
 struct alert {
     std::uint32_t index = 0;  // 0: the condition doesn't hold
-    std::uint32_t since = 0;
+    std::uint32_t since = 0;  // as mib_up_time() counts
 };
 
 struct {
@@ -122,11 +141,12 @@ printer_state note_conditions()
     return state;
 }
 
-// PrtSubUnitStatusTC: 0 is available and idle.
+// PrtSubUnitStatusTC: a sum of these.
+constexpr int available_and_idle = 0, broken = 3, non_critical_alerts = 8, critical_alerts = 16;
+
 int status_of(unit where)
 {
-    constexpr int broken = 3, non_critical_alerts = 8, critical_alerts = 16;
-    int status = 0;
+    int status = available_and_idle;
     for (std::size_t i = 0; i < std::size(conditions); ++i) {
         if (history.alerts[i].index != 0 && conditions[i].where == where)
             status |= conditions[i].is_critical ? broken | critical_alerts : non_critical_alerts;
@@ -151,10 +171,11 @@ void read_host_resources(mib_writer &out)
 {
     constexpr int running = 2, warning = 3, down = 5, kib = 1024;
     const snmp_oid ram_type{1, 3, 6, 1, 2, 1, 25, 2, 1, 2},
-        printer_type{1, 3, 6, 1, 2, 1, 25, 3, 1, 5};
+        printer_type{1, 3, 6, 1, 2, 1, 25, 3, 1, 5}, no_product_id{0, 0};
     printer_state state = note_conditions();
     out.scalars({1}, {{1, mib_ticks(mib_up_time())}});
     out.scalars({2}, {{2, oid_number(OID_MEMORY_TOTAL_SIZE_IN_MBYTES) * kib}});
+    // hrStorageTable
     out.row({2, 3, 1}, {1},
             {{1, 1},
              {2, mib_object_id(ram_type)},
@@ -162,15 +183,17 @@ void read_host_resources(mib_writer &out)
              {4, kib},
              {5, mem_get_total_size() / kib},
              {6, (mem_get_total_size() - mem_get_free_size()) / kib}});
+    // hrDeviceTable
     out.row({3, 2, 1}, device,
             {{1, 1},
              {2, mib_object_id(printer_type)},
              {3, oid_text(OID_SM_MAKE_AND_MODEL)},
-             {4, mib_object_id({0, 0})},
+             {4, mib_object_id(no_product_id)},
              {5, state.is_down       ? down
                  : state.has_warning ? warning
                                      : running},
              {6, mib_counter(history.critical_events)}});
+    // hrPrinterTable
     out.row({3, 5, 1}, device,
             {{1, hr_printer_status(state)},
              {2, std::string{static_cast<char>(state.error_bits >> 8),
@@ -182,15 +205,19 @@ void read_host_resources(mib_writer &out)
 void read_general(mib_writer &out, const printer_state &state)
 {
     constexpr int not_resetting = 3, open = 3, closed = 4, utf8 = 106;
+    // prtGeneralTable
     out.row({5, 1, 1}, device,
-            {{2, 1},
+            {{2, only_row},
              {3, not_resetting},
              {16, oid_text(OID_SM_PRINTER_NAME)},
              {17, oid_text(OID_PLATFORM_PRODUCT_SERIAL_NUM)},
              {18, mib_counter(history.critical_events)},
              {19, mib_counter(history.all_events)}});
+    // prtCoverTable
     out.row({6, 1, 1}, first, {{2, "Cover"}, {3, state.error_bits & door_open ? open : closed}});
+    // prtLocalizationTable
     out.row({7, 1, 1}, first, {{2, "en"}, {3, "US"}, {4, utf8}});
+    // prtConsoleDisplayBufferTable
     out.row({16, 5, 1}, first, {{2, std::string{print_status_text(state.status)}}});
 }
 
@@ -198,27 +225,31 @@ void read_paper_path(mib_writer &out)
 {
     constexpr int removable_tray = 3, fixed_bin = 4, face_down = 4, sheets_per_hour = 8,
                   simplex = 5;
+    constexpr std::uint32_t micrometres_per_unit = 10;  // of media.h
     std::uint32_t size = oid_number(OID_PRINT_DEFAULT_MEDIA_SIZE), width = 0, height = 0;
     media_size_table_get_dims(size, &width, &height);
+    // prtInputTable
     out.row({8, 2, 1}, first,
             {{2, removable_tray},
              {3, micrometres},
-             {4, height * 10},
-             {5, width * 10},
+             {4, height * micrometres_per_unit},
+             {5, width * micrometres_per_unit},
              {8, sheets},
              {9, tray_capacity},
              {10, print_tray_has_paper() ? some_remaining : 0},
              {11, status_of(unit::input)},
              {12, std::string{media_size_name(size)}},
              {13, "Tray 1"}});
+    // prtOutputTable
     out.row({9, 2, 1}, first,
             {{2, fixed_bin},
              {3, sheets},
              {4, tray_capacity},
              {5, some_remaining},
-             {6, 0},
+             {6, available_and_idle},
              {7, "Output bin"},
              {20, face_down}});
+    // prtMediaPathTable
     out.row({13, 4, 1}, first,
             {{2, sheets_per_hour},
              {3, micrometres},
@@ -231,54 +262,61 @@ void read_paper_path(mib_writer &out)
 void read_marker(mib_writer &out)
 {
     constexpr int laser = 4, ten_thousandths_of_inches = 3, consumed = 3, toner = 3, process = 3,
-                  levels = 4;
+                  levels = 4, process_colorants = 1, spot_colorants = 0, full = 100;
     consumable_status_t cartridge = consumable_get_status(0);
     bool has_level = cartridge == CONSUMABLE_STATUS_OK || cartridge == CONSUMABLE_STATUS_LOW ||
                      cartridge == CONSUMABLE_STATUS_OUT;
+    // prtMarkerTable
     out.row({10, 2, 1}, first,
             {{2, laser},
              {3, impressions},
              {4, mib_counter(oid_number(OID_PRINT_TOTAL_PAGE_COUNT))},
-             {6, 1},
-             {7, 0},
+             {6, process_colorants},
+             {7, spot_colorants},
              {8, ten_thousandths_of_inches},
              {9, print_dots_per_inch},
              {10, print_dots_per_inch},
              {15, status_of(unit::marker) | status_of(unit::supplies)}});
+    // prtMarkerSuppliesTable
     out.row({11, 1, 1}, first,
-            {{2, 1},
-             {3, 1},
+            {{2, only_row},
+             {3, only_row},
              {4, consumed},
              {5, toner},
              {6, "Black toner " + oid_text(OID_CONSUMABLE_MODEL_NAME)},
              {7, percent},
-             {8, 100},
+             {8, full},
              {9, has_level ? static_cast<int>(consumable_get_percent_remaining(0)) : unknown}});
-    out.row({12, 1, 1}, first, {{2, 1}, {3, process}, {4, "black"}, {5, levels}});
+    // prtMarkerColorantTable
+    out.row({12, 1, 1}, first, {{2, only_row}, {3, process}, {4, "black"}, {5, levels}});
 }
 
 void read_channels(mib_writer &out)
 {
-    constexpr int accepts_data = 3, accepts_no_data = 4, available = 0, unknown_status = 5;
+    constexpr int accepts_data = 3, accepts_no_data = 4, unknown_status = 5;
+    constexpr int port_9100 = 11, lpd_server = 8, ipp = 44;  // PrtChannelTypeTC
     constexpr struct {
-        int type;  // PrtChannelTypeTC
+        int type;
         oid_t its_switch;
-    } channels[] = {
-        {11, OID_NETWORK_RAW_ENABLED}, {8, OID_NETWORK_LPD_ENABLED}, {44, OID_NETWORK_IPP_ENABLED}};
+    } channels[] = {{port_9100, OID_NETWORK_RAW_ENABLED},
+                    {lpd_server, OID_NETWORK_LPD_ENABLED},
+                    {ipp, OID_NETWORK_IPP_ENABLED}};
     std::uint32_t index = 0;
     for (auto [type, its_switch] : channels) {
         bool is_on = oid_number(its_switch) != 0;
+        // prtChannelTable
         out.row({14, 1, 1}, {1, ++index},
                 {{2, type},
                  {6, is_on ? accepts_data : accepts_no_data},
-                 {7, 1},
-                 {8, is_on ? available : unknown_status}});
+                 {7, only_row},
+                 {8, is_on ? available_and_idle : unknown_status}});
     }
 }
 
 void read_alerts(mib_writer &out)
 {
     constexpr int critical = 3, warning_while_it_holds = 5, untrained = 3, field_service = 5;
+    // prtAlertTable
     for (std::size_t i = 0; i < std::size(conditions); ++i) {
         const condition &each = conditions[i];
         auto [index, since] = history.alerts[i];
@@ -288,9 +326,9 @@ void read_alerts(mib_writer &out)
                      {2, each.is_critical ? critical : warning_while_it_holds},
                      {3, each.error_bits & service_requested ? field_service : untrained},
                      {4, static_cast<int>(each.where)},
-                     {5, 1},
+                     {5, only_row},
                      {6, unknown},
-                     {7, each.alert_code},
+                     {7, each.code},
                      {8, std::string{each.description}},
                      {9, mib_ticks(since)}});
     }
@@ -307,6 +345,7 @@ void read_printer(mib_writer &out)
 
 void read_port_monitor(mib_writer &out)
 {
+    // ppmPrinterTable
     out.row({2, 1, 1}, device,
             {{2, oid_text(OID_SM_PRINTER_NAME)}, {3, oid_text(OID_PLATFORM_1284_STRING)}});
 }

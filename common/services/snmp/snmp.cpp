@@ -23,6 +23,7 @@ struct {
     std::uint32_t unreadable = 0;
 } agent;
 
+// MIB-II's group "snmp".
 void read_own_counters(mib_writer &out)
 {
     out.scalars({}, {{1, mib_counter(agent.received)},
@@ -60,11 +61,13 @@ snmp_message answer_get(const snmp_message &request, mib_view &view)
 snmp_message answer_get_bulk(const snmp_message &request, mib_view &view)
 {
     auto count = static_cast<std::int32_t>(request.bindings.size());
-    auto first_repeater = request.bindings.begin() + std::clamp(request.error_status, 0, count);
+    const std::int32_t non_repeaters = std::clamp(request.error_status, 0, count),
+                       repetitions = request.error_index;
+    auto first_repeater = request.bindings.begin() + non_repeaters;
     std::vector<snmp_binding> found, repeaters{first_repeater, request.bindings.end()};
     for (auto asked = request.bindings.begin(); asked != first_repeater; ++asked)
         found.push_back(view.get_next(asked->name));
-    for (std::int32_t round = 0; round < request.error_index && found.size() < most_bindings &&
+    for (std::int32_t round = 0; round < repetitions && found.size() < most_bindings &&
                                  !std::ranges::all_of(repeaters, is_exception);
          ++round) {
         for (snmp_binding &repeater : repeaters)

@@ -9,8 +9,8 @@ void net_snmp_init();
 
 struct net_snmp_config {
     std::uint16_t port = 161;
-    std::size_t longest_response = 1472;
-    std::uint32_t enterprise = 32473;  // the number that RFC 5612 keeps for examples
+    std::size_t longest_response = 1472;  // what an IPv4 frame has room for
+    std::uint32_t enterprise = 32473;     // the number that RFC 5612 keeps for examples
 };
 
 // The product defines this, and may change the defaults.

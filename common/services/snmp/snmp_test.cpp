@@ -47,7 +47,7 @@ TEST_F(Snmp, reports_errors_as_each_version_does)
     request.bindings.push_back({no_object});
     EXPECT_EQ(exchange(request)->error_status, 0);
     request.version = snmp_version::v1;
-    EXPECT_EQ(exchange(request)->error_index, 2);
+    EXPECT_EQ(exchange(request)->error_index, 2) << "the second name";
 
     request.bindings.assign(60, {system_description});
     EXPECT_EQ(exchange(request)->error_status, too_big);

@@ -14,10 +14,7 @@
 
 namespace {
 
-enum http_client_request : std::uint32_t {
-    request_config = 215,
-    request_upgrade = 216,
-};
+enum http_client_request : std::uint32_t { request_config, request_upgrade };
 
 struct {
     tx_thread thread;

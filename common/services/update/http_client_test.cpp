@@ -5,8 +5,8 @@
 
 namespace {
 
-const std::string offered = "3.10.0.0-october-2026";
-std::string loaded;
+const std::string offered = "3.10.0.0-october-2026";  // newer than what runs
+std::string loaded;                                   // the version of the image that was fetched
 
 }  // namespace
 

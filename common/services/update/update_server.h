@@ -24,7 +24,7 @@ struct update_image {
     std::size_t size = 0;  // 0: it didn't arrive whole, or isn't what was offered
 };
 
-// Both wait for the server.
+// Both wait for the server. Without a complete offer, the first one gives nothing.
 std::optional<update_offer> update_server_get_offer();
 update_image update_server_get_image(const update_offer &offer);
 

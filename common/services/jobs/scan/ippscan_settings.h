@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+// The enumerators are indexes of the words in escl_terms.h.
 enum escl_format : std::uint8_t { escl_pdf, escl_jpeg };
 enum escl_source : std::uint8_t { escl_feeder = 0, escl_platen = 2 };
 enum escl_color : std::uint8_t { escl_black_and_white, escl_gray8, escl_rgb24, escl_rgb48 };
@@ -13,17 +14,17 @@ struct ippscan_settings_t {
     static constexpr std::uint32_t expected_cookie = 0x6553434C;  // "eSCL"
 
     std::uint32_t cookie = expected_cookie;
-    // The region, in units of an inch / region_units.
+    // The region, in units of an inch / region_units. By default it is the whole glass.
     std::int32_t height = 3550;
     std::int32_t width = 2550;
     std::int32_t x_offset = 0;
     std::int32_t y_offset = 0;
-    std::uint8_t intent = 0;  // this and the last two are only kept: no scan depends on them
+    std::uint8_t intent = 0;  // this and the last two have no effect on the scan
     escl_format document_format = escl_jpeg;
     escl_source input_source = escl_platen;
     escl_color color_mode = escl_rgb24;
-    std::int32_t x_resolution = 150;  // in dots per inch
-    std::int32_t y_resolution = 150;
+    std::int32_t x_resolution = 150;  // in dots per inch, both ways
+    std::int32_t y_resolution = 150;  // only logged
     std::int32_t region_units = 300;
     std::uint8_t color_space = 0;
     std::uint8_t duplex = 0;

@@ -80,7 +80,8 @@ bool network_scan::begin(std::uint32_t job_id)
     is_interrupted_ = has_failed_ = false;
     pages_ = smjob_scan_pages(job_id);
     cur_job_ = job_id;
-    if (!request(ejob_SmJobScanApp, true))
+    constexpr bool waits_its_turn = true;
+    if (!request(ejob_SmJobScanApp, waits_its_turn))
         cur_job_ = 0;
     return cur_job_ != 0;
 }

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int strip_height = 16;
-constexpr std::uint32_t longest_piece = 64 * 1024;
+constexpr std::uint32_t longest_piece = 64 * 1024;  // of what the client is sent at a time
 
 }  // namespace
 
@@ -36,7 +36,8 @@ bool smjob_sif_image::open_compressor()
     SMJOB_LOG(LOG_DEBUG, "[%s] jpeg_open_first enter\n ", __func__);
     auto height = static_cast<int>(format_.height);
     auto dpi = static_cast<int>(format_.dpi);
-    compressor_ = jpeg_strip_compress_open(false);
+    constexpr bool in_software = false;
+    compressor_ = jpeg_strip_compress_open(in_software);
     if (!compressor_ ||
         !jpeg_strip_compress_init(
             compressor_, height, std::min(strip_height, height), static_cast<int>(format_.width),
@@ -52,8 +53,9 @@ bool smjob_sif_image::open_compressor()
 
 bool smjob_sif_image::add_rows(const scan_rows &rows)
 {
+    constexpr bool pad = true;  // a page that ends early
     if (!jpeg_strip_compress_run(compressor_, rows.data, static_cast<int>(size_.padded_pixels),
-                                 static_cast<int>(rows.rows), rows.last, true)) {
+                                 static_cast<int>(rows.rows), rows.last, pad)) {
         SMJOB_LOG(LOG_ERR, "%s error: hw strip compress gets some troubles\n", __func__);
         has_failed_ = true;
     }

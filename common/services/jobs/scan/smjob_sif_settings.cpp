@@ -43,10 +43,10 @@ scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
         return nullptr;
     scanvar_set_document_source(*sv, settings.input_source == escl_platen ? SCAN_DOC_FLATBED
                                                                           : SCAN_DOC_ADF);
-    // A resolution that the scanner hasn't got makes the settings unfit.
     if (scanvar_set_dpi(*sv, static_cast<std::uint32_t>(settings.x_resolution)) != SCANERR_NONE)
-        sv->dpi = 0;
+        sv->dpi = 0;  // which isn't fit
 
+    // Hundredths of an inch.
     auto to_hinches = [&](std::int32_t length) {
         return (length * 100 + settings.region_units / 2) / settings.region_units;
     };

@@ -1,10 +1,11 @@
-// smjob_sif_settings.h: what the scanner has to do for a network job.
+// smjob_sif_settings.h: what the scanner has to do for a network job. The caller gets a new
+// scanvar, or null when no more can be made.
 #pragma once
 
 struct ippscan_settings_t;
 struct scanvar;
 
-// Null when no more settings can be made.
+// A resolution that the scanner hasn't got gives a scanvar that isn't fit (scanvar_is_fit()).
 scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings);
 
 // For a job that says nothing: 150 dpi, from the feeder if there is paper in it.

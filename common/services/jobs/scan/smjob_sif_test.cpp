@@ -53,6 +53,16 @@ TEST_F(SmjobSettings, give_the_scan_that_the_client_wants)
 
 // --- the pages
 
+// Of grey levels, which range from 0 to 255.
+constexpr int jpeg_error = 12, nearly_white = 250;
+
+picture smooth_page(int width, int height)
+{
+    constexpr int grey = 1;
+    constexpr unsigned no_noise = 1;
+    return picture::waves(width, height, grey, no_noise);
+}
+
 class SmjobImage : public board_test {
 protected:
     void SetUp() override
@@ -101,21 +111,21 @@ protected:
 TEST_F(SmjobImage, has_the_size_that_was_asked_for)
 {
     image.begin_job(pages, {.dpi = 300, .width = 150, .height = 120});
-    const picture page = picture::waves(160, 100, 1, 1);
+    const picture page = smooth_page(160, 100);
     ASSERT_TRUE(scan(page, 100));
     ASSERT_TRUE(image.end_job());
     image.drop();
     const picture made = picture::of_jpeg(next_page());
     EXPECT_EQ(made.width, 150);
     ASSERT_EQ(made.height, 120);
-    EXPECT_NEAR(made.at(140, 90), page.at(140, 90), 12);
-    EXPECT_GT(made.at(140, 115), 250);
+    EXPECT_NEAR(made.at(140, 90), page.at(140, 90), jpeg_error);
+    EXPECT_GT(made.at(140, 115), nearly_white) << "below the scanner's last row";
 }
 
 TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
 {
     image.begin_job(pages, {.dpi = 300, .width = 160, .height = 100});
-    const picture page = picture::waves(160, 100, 1, 1);
+    const picture page = smooth_page(160, 100);
     ASSERT_TRUE(scan(page, 100));
     ASSERT_TRUE(scan(page, 56));
     ASSERT_TRUE(image.end_job());
@@ -123,8 +133,8 @@ TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
     picture first = picture::of_jpeg(next_page()), second = picture::of_jpeg(next_page());
     EXPECT_EQ(first.height, 100);
     ASSERT_EQ(second.height, 100);
-    EXPECT_NEAR(second.at(30, 52), page.at(30, 52), 12);
-    EXPECT_GT(second.at(30, 90), 250);
+    EXPECT_NEAR(second.at(30, 52), page.at(30, 52), jpeg_error);
+    EXPECT_GT(second.at(30, 90), nearly_white);
     EXPECT_EQ(next_page(), "");
 }
 
@@ -137,7 +147,7 @@ TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
     std::vector<mem_owner<void>> others;
     while (void *block = mem_malloc(jpg2pdf_block_size))
         others.emplace_back(block);
-    others.pop_back();
+    others.pop_back();  // leaves one block
     EXPECT_FALSE(scan(noisy, 1600));
     others.clear();
     image.drop();

@@ -15,6 +15,7 @@ constexpr smjob_orientation_t orientations[] = {
 constexpr smjob_resolution_t fine[] = {{600, 600, SMJOB_RES_UNIT_DOTS_PER_INCH}};
 constexpr smjob_resolution_t coarse[] = {{200, 200, SMJOB_RES_UNIT_DOTS_PER_INCH}};
 constexpr const char *color_modes[] = {"auto", "monochrome", "auto-monochrome"};
+constexpr const char *fax_color_modes[] = {"monochrome"};
 constexpr std::uint32_t no_finishing[] = {3};  // "none" in IPP
 constexpr const char *scalings[] = {"auto", "auto-fit", "fill", "fit", "none"};
 constexpr const char *output_bins[] = {"face-down"};
@@ -49,7 +50,7 @@ constexpr smjob_type_config type_configs[] = {
         .format = {fax_formats, nullptr},
         .orientation = {orientations, SMJOB_ORIENTATION_PORTRAIT},
         .resolution = {coarse, coarse[0]},
-        .color_mode = {std::span{color_modes}.subspan(1, 1), "monochrome"},
+        .color_mode = {fax_color_modes, "monochrome"},
     },
 };
 

@@ -46,7 +46,7 @@ struct smjob_common_config {
 };
 const smjob_common_config &smjob_oem_config();
 
-// The trays in the words of the Printer MIB, where -2 means "unknown".
+// The trays in the words of the Printer MIB, where "-2" means unknown.
 struct smjob_input_tray {
     const char *type, *max_capacity, *level, *unit, *name, *media_weight, *media_color;
 };

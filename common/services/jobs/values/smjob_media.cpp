@@ -11,7 +11,7 @@
 namespace {
 
 struct pwg_name {
-    std::uint32_t code;
+    std::uint32_t code;  // that drivers send, also of sizes that media.h doesn't have
     const char *name;
 };
 

@@ -6,7 +6,7 @@
 #include "common/services/jobs/smjob_types.h"
 
 struct smjob_media_size {
-    std::uint32_t code;
+    std::uint32_t code;  // as in media.h
     const char *name;
     std::uint32_t width, height;  // in hundredths of a millimetre
 };
@@ -26,5 +26,5 @@ const char *smjob_get_media_size_name_by_code(std::uint32_t code);
 const char *smjob_get_media_type_name_by_code(std::uint16_t code);
 int smjob_get_media_size_code_by_name(std::string_view pwg_name);
 int smjob_get_media_type_code_by_name(std::string_view keyword);
-// What any name of that kind ends with, such as "custom_card_120x170mm". 0 x 0 for others.
+// The size with which any PWG name ends, such as "custom_card_120x170mm". 0 x 0 for other texts.
 media_dims smjob_get_media_dims_by_name(std::string_view pwg_name);

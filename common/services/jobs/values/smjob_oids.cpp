@@ -1,6 +1,7 @@
 #include "common/services/jobs/values/smjob_oids.h"
 
 #include <iterator>
+#include <tuple>
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/debug/dbg.h"
@@ -89,8 +90,8 @@ int get_copies_supported(oid_t, std::uint32_t, oid_reply &reply)
 template <typename... Parameters>
 int answer(oid_reply &reply, int (*get)(Parameters...), auto... arguments)
 {
-    // What the getter's last parameter points to.
-    std::remove_pointer_t<typename decltype((std::type_identity<Parameters>{}, ...))::type> value;
+    using pointer = std::tuple_element_t<sizeof...(Parameters) - 1, std::tuple<Parameters...>>;
+    std::remove_pointer_t<pointer> value;
     int result = get(arguments..., &value);
     if (result != SMJOB_OK)
         return result == SMJOB_INDEX_END ? OID_NO_MORE : OID_ERROR;

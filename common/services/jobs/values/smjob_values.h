@@ -1,8 +1,8 @@
 // smjob_values.h: what a job gets when its creator says nothing, and what it may ask for.
 //
 // A "supported" getter is asked with the indexes from 0 on, until it returns SMJOB_INDEX_END. All
-// return SMJOB_FAIL where the attribute doesn't apply to the job type. They store a value only with
-// SMJOB_OK; texts are constant.
+// return SMJOB_FAIL where the attribute doesn't apply to the job type; sides, optimization and
+// location don't depend on it. They store a value only with SMJOB_OK; texts are constant.
 #pragma once
 
 #include "common/services/jobs/smjob_types.h"
@@ -12,7 +12,8 @@ constexpr std::uint32_t smjob_multiple_operation_timeout_s = 120;
 
 // SMJOB_FAIL for a fax-out job, which has no default ticket.
 int smjob_get_default_ticket(smjob_type_t type, smjob_job_ticket *ticket);
-// The ticket for a document of that job. It has no receive function yet.
+// The ticket for a document of that job, or SMJOB_FAIL for an unknown one. It has no receive
+// function yet.
 int smjob_get_default_doc_ticket(std::uint32_t job_id, smjob_doc_ticket *ticket);
 
 int smjob_get_supported_compression(smjob_type_t type, std::uint32_t index, const char **value);

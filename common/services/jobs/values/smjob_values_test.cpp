@@ -30,9 +30,10 @@ class JobValues : public printer_test {};
 
 TEST(JobValueGetters, tell_the_end_of_a_list_from_an_attribute_that_does_not_apply)
 {
+    constexpr smjob_type_t unknown_type{9};
     const char *value = "unchanged";
     EXPECT_EQ(smjob_get_default_color_mode(SMJOB_TYPE_SCAN, &value), SMJOB_FAIL);
-    EXPECT_EQ(smjob_get_supported_format(smjob_type_t{9}, 0, &value), SMJOB_FAIL);
+    EXPECT_EQ(smjob_get_supported_format(unknown_type, 0, &value), SMJOB_FAIL);
     EXPECT_EQ(smjob_get_supported_format(SMJOB_TYPE_SCAN, 2, &value), SMJOB_INDEX_END);
     EXPECT_STREQ(value, "unchanged");
 }
@@ -40,7 +41,7 @@ TEST(JobValueGetters, tell_the_end_of_a_list_from_an_attribute_that_does_not_app
 TEST_F(JobValues, name_all_paper_that_has_a_pwg_name)
 {
     std::vector<std::string> sizes = texts_of(OID_SM_MEDIA_SUPPORTED);
-    ASSERT_EQ(sizes.size(), 16u);
+    ASSERT_EQ(sizes.size(), std::size(media_sizes));
     EXPECT_EQ(sizes[3], "na_foolscap_8.5x13in");
     EXPECT_EQ(sizes[15], "om_16k_195x270mm");
     EXPECT_EQ(number_of(OID_SM_MEDIA_Y_DIMENSION, 15), 27000u);
