@@ -98,10 +98,12 @@ void arm_check(current_t &current)
 
 void create_pwm(current_t &current)
 {
+    constexpr std::uint8_t delay_mode = 1, count_bus_clocks = 0;
     mem_free(current.pwm);
     auto first = static_cast<std::uint16_t>(currents.period * 33 / 100);
-    current.pwm = pwm_create(current.pwm_block, 1, current.pwm_delay, first,
-                             static_cast<std::uint16_t>(currents.period - first), true, 0);
+    current.pwm =
+        pwm_create(current.pwm_block, delay_mode, current.pwm_delay, first,
+                   static_cast<std::uint16_t>(currents.period - first), true, count_bus_clocks);
     pwm_set_duty(current.pwm, 0);
 }
 

@@ -17,6 +17,9 @@ struct speed_case {
     unsigned sclkper, pixper, lines;
 };
 
+// Steps of the flatbed's motor in a line of 1/600 inch: put_carriage() takes lines.
+constexpr int steps_per_line = 32;
+
 constexpr speed_case speed_cases[] = {
     {"flatbed_grey_300", smot_flatbed, 1, 300, 84, 64, 1},
     {"flatbed_colour_300", smot_flatbed, 2, 300, 84, 64, 3},
@@ -77,7 +80,8 @@ TEST_F(ScanMotors, give_up_on_a_carriage_that_is_stuck)
     board.scanner().put_carriage(3000);
     board.scanner().set_carriage_broken(true);
     smot_step_move(smot_flatbed, 2, 100'000, smot_reverse, false, 0);
-    EXPECT_EQ(smot_step_wait_fb_home(), -7);
+    constexpr int still_moves = -7;
+    EXPECT_EQ(smot_step_wait_fb_home(), still_moves);
     EXPECT_EQ(smot_step_get_events(smot_flatbed), smot_event_ended);
 }
 
@@ -89,7 +93,7 @@ TEST_F(ScanMotors, know_their_place_through_ramps_stops_and_turns)
     } moves[] = {{1, smot_forward, 300ms}, {4, smot_reverse, 200ms}, {2, smot_forward, 70ms},
                  {3, smot_reverse, 100ms}, {6, smot_forward, 900ms}, {1, smot_forward, 30ms}};
     board.scanner().put_carriage(1000);
-    smot_step_set_position(smot_flatbed, 32'000);
+    smot_step_set_position(smot_flatbed, 1000 * steps_per_line);
     for (std::uint8_t fed_by_dma : {1, 0}) {
         smot_step_set_cdma_mode(fed_by_dma);
         for (const auto &move : moves) {
@@ -117,7 +121,8 @@ TEST_F(ScanMotors, end_a_move_where_it_was_to_end)
                 smot_step_move(smot_flatbed, speed, steps, smot_forward, false, 0);
                 EXPECT_TRUE(
                     board.wait_until([] { return smot_step_is_stopped(smot_flatbed); }, 30s));
-                EXPECT_NEAR(carriage(), 6400 + steps, 40) << int{speed} << " " << steps;
+                EXPECT_NEAR(carriage(), 200 * steps_per_line + steps, 40)
+                    << int{speed} << " " << steps;
             }
         }
     }
@@ -135,9 +140,11 @@ TEST_F(ScanMotors, start_the_lines_after_the_ramp_and_the_lines_to_skip)
     board.run_for(1s);
     smot_step_request_motor_stop(smot_flatbed);
     ASSERT_EQ(starts.size(), 1);
-    EXPECT_NEAR(starts[0], 125 * 32 + 10'000, 32);
+    constexpr unsigned ramp = 125 * block_steps;  // at speed 1
+    EXPECT_NEAR(starts[0], ramp + 10'000, block_steps);
 }
 
+// At speed 3 a step has two microsteps, and the ramp down 50 blocks of them.
 TEST_F(ScanMotors, begin_to_stop_in_an_interrupt)
 {
     smot_step_move(smot_flatbed, 3, 100'000, smot_forward, true, 0);
@@ -156,7 +163,7 @@ TEST_F(ScanMotors, begin_to_stop_in_an_interrupt)
     smot_step_finish_stop(smot_flatbed);
     EXPECT_TRUE(smot_step_is_stopped(smot_flatbed));
     EXPECT_EQ(stops, 1);
-    EXPECT_NEAR(carriage(), begun + 50 * 32 / 2, 40);  // the ramp
+    EXPECT_NEAR(carriage(), begun + 50 * block_steps / 2, 40);
 }
 
 TEST_F(ScanMotors, stop_at_once_without_current_and_go_on_from_there)
@@ -190,12 +197,13 @@ TEST_F(ScanMotors, are_switched_off_by_a_halt)
 {
     smot_step_move(smot_flatbed, 1, 100'000, smot_forward, false, 0);
     board.run_for(300ms);
+    constexpr machine::pin flatbed_enable{GPIO_BANK_D, 18};
     auto halt = [&] {
         machine::set_halt_action([&] {
-            bool stands = !board.scanner().moves() && !board.pins().get({GPIO_BANK_D, 18});
+            bool stands = !board.scanner().moves() && !board.pins().get(flatbed_enable);
             _exit(stands ? halt_status : 1);
         });
-        smot_step_set_line_sync(smot_flatbed, true, 0);
+        smot_step_set_line_sync(smot_flatbed, true, 0);  // halts: increments begin with 1
     };
     EXPECT_EXIT(halt(), testing::ExitedWithCode(halt_status), "");
 }
@@ -210,11 +218,13 @@ TEST_F(ScanMotors, plan_a_move_in_few_commands)
     motor.up_end = 4000;
     motor.down_start = 9200;
     std::vector<stmotor_command_t> commands = stmotor_plan_move(motor);
-    // 125 to speed up, one at speed, 24 to slow down, and two that hold.
+    // 125 to speed up, one at speed, 24 to slow down, and two that hold. Each moves by whole blocks
+    // of 32 steps, so the 5200 steps at speed become 5216, and the last 16 aren't taken.
     EXPECT_EQ(commands.size(), 152);
     EXPECT_EQ(steps_of(commands), 9984);
     EXPECT_EQ(motor.cruise_ends.back(), 4000 + 5216);
 
+    // The lines begin with a command of their own, after the steps to skip.
     motor.line_sync = true;
     motor.ls_start_pos = 1000;
     commands = stmotor_plan_move(motor);
@@ -227,7 +237,7 @@ TEST_F(ScanMotors, have_ramps_of_constant_acceleration_through_the_known_periods
 {
     auto up = stmotor_make_ramp(smot_flatbed_config.speeds[1], true);
     EXPECT_EQ(up.size(), 125);
-    EXPECT_EQ(up[3], 3668);
+    EXPECT_EQ(up[3], 3668);  // this one and the last stand in motor_config.cpp
     EXPECT_EQ(up.back(), 701);
     auto squared_speed = [&](std::size_t i) { return 1e12 / up[i] / up[i]; };
     EXPECT_NEAR(squared_speed(60) - squared_speed(50), squared_speed(110) - squared_speed(100),

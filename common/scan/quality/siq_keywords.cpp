@@ -22,6 +22,9 @@ constexpr std::array scales_15{1000, 500, 250, 0};
 constexpr std::array scales_20{500, 250, 125, 0};
 constexpr std::array output_scales{16, 32, 64, 128};
 
+// Where the 8 bits for Y, and those for Cb and Cr, begin in an entry of the filter's table.
+constexpr unsigned mf_y_bit = 8, mf_cbcr_bit = 0;
+
 constexpr bool is_halftone_depth(std::int32_t &value)
 {
     return value == 1 || value == 2 || value == 4;
@@ -52,9 +55,9 @@ struct bits : integer<field, any> {
 
 // --- settings for one scan
 
-constexpr char who[] = "scanvar_siq_merge_user_setting";
+constexpr char who[] = "scanvar_siq_merge_user_setting";  // for the log
 
-// An integer that the setter takes or refuses. That fails nothing.
+// An integer that the setter takes or refuses. The other settings apply in any case.
 SCANERR try_setting(const siq_entry &entry, const char *name, auto setter)
 {
     const std::int32_t *value = entry.number();
@@ -283,9 +286,9 @@ constexpr siq_keyword keywords[] = {
          .refused = "ignoring invalid CIS Colorshift Multiplier Array\n",
          .when = &scanvar::cis_colorshift_enable}),
     setting<flag<&scanvar::mf_enable>>("mf_enable", 750, {.taken = "overriding MF bool\n"}),
-    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, 8>>(
+    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, mf_y_bit>>(
         "mf_ai_lut_y", 751, {.taken = "overriding MF AI LUT Y\n", .when = &scanvar::mf_enable}),
-    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, 0>>(
+    setting<lane<&scanvar::mf_ai_lut, &scanvar::mf_ai_lut_valid, PIE_FILTER_LUT_SIZE, mf_cbcr_bit>>(
         "mf_ai_lut_cbcr", 752,
         {.taken = "overriding MF AI LUT CbCr\n", .when = &scanvar::mf_enable}),
     setting<coded<&scanvar::mf_y_radius, radii>>(
