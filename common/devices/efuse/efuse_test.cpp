@@ -6,7 +6,7 @@ class Efuse : public board_test {};
 
 TEST_F(Efuse, has_five_banks)
 {
-    EXPECT_HALT(efuse_bank_base(0), "bank_bases");
+    EXPECT_HALT(efuse_bank_base(0), "bank_bases");  // the table isn't loaded yet
     EXPECT_EQ(efuse_table_load(), 5);
     EXPECT_EQ(efuse_bank_base(0), 0xFD0D0080);
     EXPECT_EQ(efuse_bank_base(4), 0xFD0D0180);

@@ -14,7 +14,7 @@ enum timer_register : std::uint32_t {
 // In each block: a register with a bit for each of its timers, which ends that timer's interrupt.
 constexpr std::uint32_t timer_acknowledge = 0x20;
 
-// Bits of timer_control. A timer_base_t goes there, too.
+// Bits of timer_control, which also holds a timer_base_t (timer.h).
 constexpr std::uint32_t timer_enabled = 0x01;
 constexpr std::uint32_t timer_periodic = 0x02;
 

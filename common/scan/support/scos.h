@@ -44,10 +44,10 @@ SCANERR scos_mq_send_nowait(scos_mq &queue, const scan_msg_t &message);
 // Returns SCANERR_TIMEDOUT when no message came; a time-out of 0 only looks.
 SCANERR scos_mq_recv_timeout(scos_mq &queue, scan_msg_t &message, std::int32_t timeout_usec);
 std::uint32_t scos_mq_num_msgs(const scos_mq &queue);
-// Frees the name, so that the next scos_mq_init() makes a new queue.
+// The next scos_mq_init() with this name makes a new queue.
 void scos_mq_close(scos_mq &queue);
 
-// --- pauses, which run with the motors (see mechanics.h): whole ticks and one more
+// --- pauses for what motors and levers do (kits/kernel/mechanics.h): whole ticks and one more
 
 void scos_sleep(std::uint32_t seconds);
 void scos_sleep_ms(std::uint32_t milliseconds);

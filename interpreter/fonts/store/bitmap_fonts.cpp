@@ -12,6 +12,7 @@ namespace {
 
 constexpr int header_units_per_dot = 1024;
 constexpr int most_initials = 5;
+constexpr int blank_index = 0;  // in PDIinternalSet
 
 int font_units(std::int64_t header_units, int resolution)
 {
@@ -51,7 +52,7 @@ bool share_translated(FONT &source, FONT &copy)
         std::int32_t index = PDI1xlat(code);
         if (PDIisMarker(index) && index != CHAR_BLANK)
             continue;
-        DLCharacter *character = PDIcget(&source, index == CHAR_BLANK ? 0 : index);
+        DLCharacter *character = PDIcget(&source, index == CHAR_BLANK ? blank_index : index);
         if (!character || !copy.tbheads.store(code, RefShare(character)))
             return false;
     }

@@ -23,6 +23,7 @@ public:
 
     // Another station has sent an ARP packet with these addresses.
     void inspect(std::uint32_t sender, std::uint32_t target);
+    // Sends the probes that are due, and reports on those whose time is over.
     void tick();
 
 private:

@@ -25,7 +25,7 @@ enum accumulator_register : std::uint32_t {
 
 enum mip_register : std::uint32_t {
     mip_config = 0x000,
-    mip_vertical_move = 0x008,
+    mip_vertical_move = 0x008,  // 8 entries of 2 bits; bits 16 to 18 select the last one in use
     mip_toner = 0x064,
     mip_line_address = 0x0E8,
     mip_line_write = 0x0EC,

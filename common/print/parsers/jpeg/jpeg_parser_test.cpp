@@ -98,8 +98,8 @@ TEST_F(JpegParser, finds_the_end_of_each_file)
         sender.piece = piece;
         serve(sender, unscaled);
         connmgr_unregister_pipe(sender.pipe);
-        // The third job drops the listed file, and prints the photo that comes in the place of
-        // another one.
+        // The third job prints two photos: the one with the list, whose listed file is dropped, and
+        // the next, which isn't listed. The file behind that one's note is dropped, too.
         EXPECT_EQ(summary(), "1 1 2 1");
     }
 }

@@ -55,7 +55,7 @@ constexpr std::uint32_t direction_register = 0x08;  // 1: output
 constexpr std::uint32_t pad_registers = 0x80;
 constexpr std::uint32_t function_bits = 7;
 
-// This pin of bank C is an output from the start, and high.
+// This pin of bank C is an output from the start, and high. What it drives isn't known.
 constexpr std::uint32_t high_pin = 1u << 27;
 
 std::uint32_t pad_register(std::uint32_t bank, unsigned pin)

@@ -29,8 +29,8 @@ void forget_last_module()
         hw_priv.vifs[id] = {.id = id};
 }
 
-// The station has the module's own address, with three random bytes at its end if the module has
-// none. The access point's differs from it in one bit.
+// The station has the module's own address. If that is zero behind its first byte, the module has
+// none, and the last three bytes become random ones. The access point's differs from it in one bit.
 void arvo_set_mac_address()
 {
     wifi_address mac{};

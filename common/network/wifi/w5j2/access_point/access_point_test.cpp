@@ -162,10 +162,10 @@ TEST_F(AccessPoint, checks_a_text_before_it_changes_anything)
 {
     const std::pair<const char *, int> cases[] = {
         {guarded, 0},
-        {"ASCII_CMD=AP_CFG,SSID=y,SEC=wep128,KEY=123456789012,END", -EFAULT},
+        {"ASCII_CMD=AP_CFG,SSID=y,SEC=wep128,KEY=123456789012,END", -EFAULT},  // lacks a byte
         {"ASCII_CMD=AP_CFG,SSID=y,CHANNEL=0,END", -EINVAL},
-        {"ASCII_CMD=AP_CFG,SSID=x,CHANNEL=6,CHANNEL=0,END", 0},
-        {"ASCII_CMD=AP_CFG,SEC=open,SSID=y", -EINVAL},
+        {"ASCII_CMD=AP_CFG,SSID=x,CHANNEL=6,CHANNEL=0,END", 0},  // the first one counts
+        {"ASCII_CMD=AP_CFG,SEC=open,SSID=y", -EINVAL},           // the name must come first
         {"ASCII_CMD=AP_CFG,SSID=y,COLOUR=red,END", -EINVAL},
         {"ASCII_CMD=AP_CFG,SSID=y,SEC=wpa3,END", -EFAULT},
         {"ASCII_CMD=AP_CFG", -EINVAL},

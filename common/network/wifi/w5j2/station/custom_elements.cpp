@@ -61,7 +61,8 @@ std::optional<std::size_t> wlan_custom_ie_find_slot(const dlan_priv_rec &priv,
     return std::nullopt;
 }
 
-// Whether a slot for the same frames holds these elements, or only the first of them.
+// Whether a slot for the same frames holds these elements. One that holds only the first of them
+// counts, too: the others are then not added.
 bool is_there_already(const ie_table &table, const ie_change &change)
 {
     return std::ranges::any_of(table, [&](const ie_slot &slot) {
