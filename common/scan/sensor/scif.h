@@ -21,7 +21,9 @@ void scif_sensor_setup(const scan_sensor_conf &conf);
 void scif_sensor_setup_partial(const scan_sensor_conf &conf);
 
 void scif_set_cmode(scan_cmode cmode);
+// The pixels of a line, with the dark ones beside the picture.
 void scif_set_scanx(std::uint32_t scanx);
+// Whether there is a second sensor.
 void scif_set_dual_sensor(bool second);
 
 // The pixel's period, in scan clocks.
@@ -43,8 +45,8 @@ void scif_set_mcfg(scif_line_start start, bool of_flatbed);
 
 // --- running
 
-// Off, it leaves the sensor clocked between the pages of a job, unless scanimg asks for a new
-// set-up.
+// Between the pages of a job the sensor stays clocked: `false` stops it only while
+// scanimg_get_sensor_init_flag() is set.
 void scif_clock(bool enable);
 // At the end of a job. Returns 0, or 1 when the clock was off already.
 int scif_clock_close();
@@ -62,6 +64,7 @@ constexpr std::uint32_t SCIF_SSTAT_QUEUE_OVERRUN = 1u << 3;
 constexpr std::uint32_t SCIF_SSTAT_QFULL = 1u << 4;
 constexpr std::uint32_t SCIF_SSTAT_QEMPTY = 1u << 5;
 constexpr std::uint32_t SCIF_SSTAT_EXECUTING = 1u << 6;
+// What sets the last three isn't known, and no scan depends on them.
 constexpr std::uint32_t SCIF_SSTAT_UNEXPSYNC = 1u << 7;
 constexpr std::uint32_t SCIF_SSTAT_EXTRA = 1u << 8;
 constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;

@@ -18,7 +18,7 @@ struct scancap {
     bool has_nsensor;  // a second sensor, for the back of a sheet
     dpi_list fb_horiz_dpi, fb_vert_dpi;
     dpi_list adf_horiz_dpi, adf_vert_dpi;
-    std::uint8_t scan_data_type[SCAN_CAP_DATA_TYPE_MAX];  // ended by a 0
+    std::uint8_t scan_data_type[SCAN_CAP_DATA_TYPE_MAX];  // of the enum scan_data_type, up to a 0
 };
 
 scancap scancap_get();

@@ -11,8 +11,8 @@ class page_queue;
 // --- the scan interface defines these. They are called without the module's lock.
 
 void smjob_sif_init();
-// The job's user data may be an ippscan_settings_t. Returns SMJOB_OK, or SMJOB_FAIL after it has
-// ended the job, because another one is being scanned.
+// The job's user data may be an ippscan_settings_t, which its cookie shows. Returns SMJOB_OK, or
+// SMJOB_FAIL after it has ended the job, because another one is being scanned.
 int smjob_sif_start_scan(std::uint32_t job_id);
 // The job ends at once, and the scanner a little later. A job that is ending for another reason
 // goes on doing so.
@@ -24,6 +24,7 @@ bool smjob_sif_has_scanner(std::uint32_t job_id);
 
 // What smjob_retrieve_image() reads. Never null.
 page_queue *smjob_scan_pages(std::uint32_t job_id);
+// Tells the job's creator if there is something to read.
 void smjob_scan_report_data(std::uint32_t job_id);
 
 void smjob_scan_begins(std::uint32_t job_id);
