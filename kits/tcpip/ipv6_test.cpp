@@ -60,6 +60,7 @@ TEST_F(Ipv6, takes_addresses_of_all_four_origins)
     EXPECT_THAT(lease.domains, ElementsAre("six.test"));
     EXPECT_EQ(lease.fqdn, "printer.six.test");
 
+    // Without its link-local address IPv6 is closed, until it is opened again.
     events.clear();
     tfNgUnConfigInterface(interface, TM_6_MHOME_LINK_LOCAL);
     lan.advertise_router();

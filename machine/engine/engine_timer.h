@@ -15,6 +15,7 @@ public:
 
     bool runs() const { return runs_; }
     bool is_pending() const { return pending_; }
+    // Called by print_engine after every 50 ms of the mechanism's time.
     void end_period() { set_pending(runs_); }
 
     std::uint32_t read(std::uint32_t offset) override

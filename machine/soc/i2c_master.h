@@ -77,8 +77,8 @@ private:
     std::uint32_t transmit_threshold_ = 0;
     std::uint32_t dma_control_ = 0;
     std::uint32_t abort_source_ = 0;
-    std::uint32_t clock_counts_[4] = {400, 470, 60,
-                                      130};  // standard speed high and low, fast high and low
+    // How long the clock is high and low, at standard speed and at fast speed.
+    std::uint32_t clock_counts_[4] = {400, 470, 60, 130};
 };
 
 }  // namespace machine

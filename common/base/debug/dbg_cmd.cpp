@@ -19,6 +19,7 @@ int replay(int argc, char **)
 {
     if (argc != 1)
         return CMD_USAGE_ERROR;
+    // The characters come one by one.
     dbg_outbuf_replay(
         [](const char *data, std::uint32_t, void *) { cmd_append_result("%c", *data); }, nullptr);
     return CMD_OK;

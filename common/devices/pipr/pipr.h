@@ -108,7 +108,8 @@ extern const pipr_mip_pipe_cfg_t pipr_mip_pipe_cfg_array[5];
 
 // Returns -1 when the calling thread has the pipeline already.
 int pipr_open(pipr_handle_t **handle);
-// Applies the last configuration of pipr_pipe_set_config() again. Returns -1 for a null handle.
+// Undoes what the user has changed in single stages: applies the last configuration of
+// pipr_pipe_set_config() again. Returns -1 for a null handle.
 int pipr_close(pipr_handle_t *handle);
 
 // `cfg` is an entry of the array. The first of these leaves the MIP to the user, the second also

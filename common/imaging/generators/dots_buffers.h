@@ -12,7 +12,7 @@ struct owned_dots {
 // An image that isn't cleared. It has no buffer when memory is short.
 owned_dots make_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t depth);
 
-// The band's dots, in its own memory.
+// A view of the band's dots, which stay in the band's memory.
 dots dots_of_band(const PLANED &plane);
 // A black band of a sheet, with 600 dpi. Null when memory is short.
 band_owner make_dots_band(owned_dots image, bool is_last);

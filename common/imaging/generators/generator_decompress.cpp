@@ -1,7 +1,9 @@
 // generator_decompress.cpp: the generator that decodes JBIG into bands of 256 rows.
 //
 // A coded image that is as tall as its page may be cut into several bands, anywhere. Any other is
-// one band. No job class names the generator.
+// one band.
+//
+// No job of this product passes the generator: only its tests use it.
 #include <algorithm>
 
 #include "common/imaging/generators/generator.h"
@@ -39,14 +41,14 @@ private:
     bool send_container(const PLANED &plane);
 
     jbig_user<decompress_generator> jbig_;
-    // Of the page. The codec block decodes the first plane, the decoder block the others.
+    // The codec block decodes the page's first plane, the decoder block the others.
     unsigned planes_ended_ = 0;
     std::uint32_t plane_rows_left_ = 0;
 
     // The coded image that the block works on.
     std::uint32_t row_bits_ = 0;
     std::uint32_t image_rows_left_ = 0;  // 0 between images
-    buffer_owner container_;             // that the block is filling
+    buffer_owner container_;             // the band that the block is filling
     strip container_rows_;
 };
 

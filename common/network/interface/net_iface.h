@@ -46,7 +46,7 @@ inline unsigned net_iface_main_index()
 {
     return net_iface_enum_to_index(0);
 }
-// 0-9, A-Z, a-z, '+' and '/' for 0 to 63, else NUL: one character for a number in a block's label.
+// 0-9, A-Z, a-z, '+' and '/' for 0 to 63, else NUL: the last character of a settings block's label.
 char net_iface_index_char(unsigned number);
 
 // The interface on which a socket's connection arrived; 0 for one that is no interface of ours.

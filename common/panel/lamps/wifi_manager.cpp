@@ -60,7 +60,7 @@ void wifi_mgr_action()
 void wifimgr_task(std::uintptr_t)
 {
     SysWaitForInit();
-    mfp_ui();
+    mfp_ui();  // creates the panel's timers
     for (;;) {
         std::uint32_t events = 0;
         tx_event_flags_get(manager.events, all_requests, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
@@ -122,7 +122,7 @@ void begin_wps()
     ui_status_show_again();
 }
 
-// Whether a search runs that the menu began with a PIN. To end it leaves the station switched on.
+// Whether the menu has begun WPS with a PIN. Ending that leaves the station switched on.
 bool menu_runs_wps()
 {
     return wifi_intf_is_station_in_wps() && !wifi_attempt.is_wps;

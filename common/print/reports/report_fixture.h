@@ -74,7 +74,8 @@ public:
 private:
     using values = std::vector<std::uint32_t>;
 
-    // The tag is an xl_type. An array's elements follow their number, which is a value itself.
+    // The tag is an xl_type, whose low bits tell the type of its elements. Those of an array follow
+    // their number, which is a value itself.
     values read_value(std::uint8_t tag)
     {
         using enum xl_type;
@@ -166,8 +167,9 @@ inline std::vector<page_texts> build(auto builder, std::uint8_t language = ipage
 {
     static std::vector<std::uint8_t> buffer(ipage_buffer_size);
     ipage_writer writer{.buffer = buffer.data()};
+    constexpr std::uint16_t any_product = 0;
     ipage_page_count = 0;
-    builder(writer, 0, language);
+    builder(writer, any_product, language);
     EXPECT_FALSE(writer.failed);
     std::vector<page_texts> pages = text_reader{{writer.buffer, writer.used}}.pages;
     EXPECT_EQ(ipage_page_count, pages.size());

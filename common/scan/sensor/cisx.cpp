@@ -33,7 +33,8 @@ enum cisx_register : std::uint32_t {
     intack = cisx_base + 0x1C,
 };
 
-// CisxCfg. Its lowest two bits are cisx_segment::append of the first two segments.
+// Fields of CisxCfg. Its lowest two bits are the `append` flags of the first two segments; that of
+// the last one has no bit.
 constexpr unsigned bypass_bit = 24, color_bit = 22;
 constexpr register_field three_channels = {12, 2, 3};
 constexpr std::uint32_t CISX_INT_CISXCFG_BYPASS_MASK = 1u << bypass_bit;

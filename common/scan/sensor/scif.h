@@ -21,7 +21,9 @@ void scif_sensor_setup(const scan_sensor_conf &conf);
 void scif_sensor_setup_partial(const scan_sensor_conf &conf);
 
 void scif_set_cmode(scan_cmode cmode);
+// The pixels of a line, with the dark ones beside the picture.
 void scif_set_scanx(std::uint32_t scanx);
+// Whether there is a second sensor.
 void scif_set_dual_sensor(bool second);
 
 // The pixel's period, in scan clocks.
@@ -63,6 +65,7 @@ constexpr std::uint32_t SCIF_SSTAT_QUEUE_OVERRUN = 1u << 3;
 constexpr std::uint32_t SCIF_SSTAT_QFULL = 1u << 4;  // the queue of commands
 constexpr std::uint32_t SCIF_SSTAT_QEMPTY = 1u << 5;
 constexpr std::uint32_t SCIF_SSTAT_EXECUTING = 1u << 6;
+// What sets the last three isn't known, and no scan depends on them.
 constexpr std::uint32_t SCIF_SSTAT_UNEXPSYNC = 1u << 7;
 constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;  // its meaning isn't known
 

@@ -9,13 +9,13 @@
 enum scan_dbgmsg : std::uint32_t {
     SCAN_DBGMSG_AFE_DUMP = 1,
     SCAN_DBGMSG_SCIF_DUMP = 2,
-    SCAN_DBGMSG_PIC = 3,
-    SCAN_DBGMSG_NOTCHFIND = 4,
-    SCAN_DBGMSG_SET_IP = 5,  // param2: where the pipeline's debug taps send their rows
-    SCAN_DBGMSG_POST = 7,    // the mechanism's self-test
-    SCAN_DBGMSG_TEST = 8,    // param2: a test's id
-    SCAN_DBGMSG_CONFIG = 9,  // param2: the switches of scan_config.h
-    SCAN_DBGMSG_USER = 0x10000,
+    SCAN_DBGMSG_PIC = 3,         // param2: the code for pic_debug()
+    SCAN_DBGMSG_NOTCHFIND = 4,   // see scanmech_notchfind()
+    SCAN_DBGMSG_SET_IP = 5,      // param2: where the pipeline's debug taps send their rows
+    SCAN_DBGMSG_POST = 7,        // the mechanism's self-test
+    SCAN_DBGMSG_TEST = 8,        // param2: a scan_test_id
+    SCAN_DBGMSG_CONFIG = 9,      // param2: the switches of scan_config.h
+    SCAN_DBGMSG_USER = 0x10000,  // the first that scandbg_next_msgid() gives
 };
 
 // Calls the request's handler.

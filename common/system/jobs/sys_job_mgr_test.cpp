@@ -247,7 +247,7 @@ TEST_F(Jobs, all_end_at_once)
                   },
                   {.stack_size = 1024, .time_slice = 0});
     EXPECT_FALSE(ended);
-    ask(ejob_PrintIO);  // a host may have sent many
+    ask(ejob_PrintIO);  // is refused, since the shutdown has begun
     run_to_the_end();
     board.run_for(20ms);
     EXPECT_TRUE(ended);

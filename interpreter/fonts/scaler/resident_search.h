@@ -9,9 +9,10 @@ struct FRSplacedShape {
     PDIdmatrix toDesign;
     double advance;
     int em;
-    double descent;  // of the em square, as a part of it
+    double descent;  // how far the em square reaches below the baseline, as a part of it
 };
 
+// Of resident fonts, and of others that don't say.
 constexpr double FRS_USUAL_DESCENT = 0.172;
 
 // `em` is that of the font which was asked. FRS_NOCHAR when no font on the way has the character.

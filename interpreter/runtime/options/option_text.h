@@ -3,6 +3,8 @@
 // Integers may also be given as 0x1F or 017, booleans are "TRUE" and "FALSE", enumerated values go
 // by name, strings are their characters. Every text written here ends with a NUL that `length`
 // doesn't count and `buflen` does. A buffer that is too small is fatal.
+//
+// An option is addressed by its id and its entity, which are both in options.h.
 #pragma once
 
 // The current, the default and the factory value as text.

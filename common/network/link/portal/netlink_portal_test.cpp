@@ -53,11 +53,13 @@ TEST_F(Portal, answers_for_every_name)
     EXPECT_EQ(sent[0].to.port, 40000);
     dns_message answer = dns_read_message(sent[0].data).value();
     EXPECT_EQ(answer.id, 0x1234);
-    EXPECT_EQ(answer.flags, 0x8180);
+    constexpr std::uint16_t recursion_available = 0x0080;
+    EXPECT_EQ(answer.flags, dns_flag_response | dns_flag_recursion_desired | recursion_available);
     ASSERT_EQ(answer.answers.size(), 1u);
     EXPECT_EQ(answer.answers[0].name, dns_name{"www.example.com"});
     EXPECT_EQ(answer.answers[0].ttl, 1u);
-    EXPECT_EQ(answer.answers[0].data, dns_address_data(tm_ipv4(192, 168, 7, 20)));
+    EXPECT_EQ(answer.answers[0].data, dns_address_data(tm_ipv4(192, 168, 7, 20)))
+        << "the printer's";
 }
 
 // A phone that asks for both kinds of address waits until both questions are answered.

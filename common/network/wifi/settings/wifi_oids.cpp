@@ -51,7 +51,7 @@ int get_text(oid_t, std::uint32_t iface, oid_reply &reply)
     return reply.put(std::string_view{wifi_intf_get_text(static_cast<std::uint8_t>(iface), text)});
 }
 
-// As a browser shows it, and sends it back.
+// In UTF-8, as a browser shows it and sends it back.
 int get_ssid(oid_t, std::uint32_t iface, oid_reply &reply)
 {
     std::string ssid = wifi_intf_get_text(static_cast<std::uint8_t>(iface), WIFI_SSID);
@@ -75,7 +75,8 @@ int set_text(oid_t, std::uint32_t iface, const oid_value &value)
     return 0;
 }
 
-// A station may know its network by a spelling that is too long for the air, if the other one fits.
+// The station's network may have a Chinese name that is too long for an SSID in UTF-8, if it fits
+// in GBK: the station looks for both (see network_names.h).
 int test_ssid(oid_t, std::uint32_t iface, const oid_value &value)
 {
     const std::string ssid = value.text;

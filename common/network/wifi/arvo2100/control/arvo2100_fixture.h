@@ -16,7 +16,8 @@
 struct observed_arvo2100 : machine::arvo2100 {
     using arvo2100::arvo2100;
 
-    // What the firmware sends when it has run into an error: 8 bytes with the id WSM_EXCEPTION.
+    // What the module's firmware sends when it has run into an error: the length, WSM_EXCEPTION and
+    // four bytes that the driver skips. A real one adds its registers.
     void report_exception() { give(bulk_in, {8, 0, 0, 8, 1, 0, 0, 0}); }
     void suspend(bool suspended) override
     {

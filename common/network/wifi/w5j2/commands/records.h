@@ -58,13 +58,15 @@ struct __attribute__((packed)) user_scan_config {
         char text[33];
         std::uint8_t max_length;
     } ssids[10];  // until one has neither text nor length
+    // Until one has the number 0. When that is the first, the region's channels are scanned, or
+    // with 0x80 or 0x81 as its radio only those at 2.4 GHz or at 5 GHz.
     struct __attribute__((packed)) {
         std::uint8_t number;
-        std::uint8_t radio;  // 0: 2.4 GHz, 1: 5 GHz. Without channels, bit 7 marks it as a filter
+        std::uint8_t radio;      // 0: 2.4 GHz, 1: 5 GHz
         std::uint8_t scan_type;  // a wlan_scan_type; 0: the default
         std::uint8_t reserved;
         std::uint32_t time_ms;  // 0: the default
-    } channels[50];             // until one is 0
+    } channels[50];
 };
 static_assert(sizeof(user_scan_config) == 750);
 // A passive scan only listens.
@@ -169,7 +171,7 @@ constexpr std::uint16_t DLAN_CUSTOM_IE_TYPE = 0x0169;
 
 struct custom_ie_entry {
     std::uint16_t index;       // of the module's slot; CUSTOM_IE_AUTO_INDEX: one that has room
-    std::uint16_t frame_mask;  // a bit for each subtype of management frames; 0: the element goes
+    std::uint16_t frame_mask;  // a bit for each subtype of management frames; 0: removes it
     std::uint16_t ie_length;
     std::uint8_t ie_bytes[256];
 };

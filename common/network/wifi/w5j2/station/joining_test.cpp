@@ -41,6 +41,7 @@ protected:
     machine::neighbour_networks neighbours{board.air()};
 };
 
+// Each with its channel and its signal in dBm. One of the neighbours doesn't tell its name.
 TEST_F(W5j2Station, finds_the_networks_around)
 {
     ASSERT_TRUE(scan());
@@ -75,27 +76,16 @@ TEST_F(W5j2Station, joins_a_network_with_a_wep_key)
     EXPECT_TRUE(dlan_station().link_up);
 }
 
-// A neighbour of the ad hoc network, who notes what it hears.
-struct neighbour {
-    explicit neighbour(machine::air &around)
-        : mac{around, {2, 0, 0, 0, 7, 7}, {.frame = [this](machine::frame_view) { ++frames; }}}
-    {
-    }
-
-    unsigned frames = 0;
-    machine::adhoc_mac mac;
-};
-
 TEST_F(W5j2Station, joins_an_ad_hoc_network)
 {
-    neighbour other{board.air()};
-    other.mac.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
+    machine::adhoc_mac other{board.air(), {2, 0, 0, 0, 7, 7}, {}};
+    other.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
     ASSERT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_BSS_MODE, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
     ASSERT_EQ(join("table"), 0);
     EXPECT_EQ(dlan_station().joined_bss.bssid, (wifi_address{2, 1, 1, 1, 1, 1}));
     EXPECT_TRUE(wait_until([] { return dlan_station().ibss_peer_seen; }, 5s));
-    other.mac.stop();
+    other.stop();
     EXPECT_TRUE(wait_until([] { return !dlan_station().ibss_peer_seen; }, 30s));
 }
 
