@@ -16,6 +16,7 @@ constexpr unsigned clock_bit = 0;  // of the control register
 constexpr unsigned execute_bit = 1;
 constexpr unsigned interrupt_bit = 2;
 constexpr unsigned reset_bit = 4;
+// What bit 7 does alone isn't known.
 constexpr std::uint32_t SCIF_SCTRL_INTERRUPTS = 1u << interrupt_bit | 1u << 7;
 
 constexpr unsigned first_led_bit = 16;  // of SCFG2
