@@ -157,6 +157,7 @@ TEST_F(Generators, pass_dots_through_the_mip_two_rows_late)
                             got.bands[2].geometry.rows}),
                 ElementsAre(8, 10, 12));
     EXPECT_TRUE(pass(GEN_MIP_ID, image, 1).bytes == image.bytes);
+    // After a plane's only strip, two more rows come out.
     EXPECT_TRUE(pass(GEN_MIP_ID, image, 30).bytes ==
                 image.bytes + std::string(2 * image.row_bytes(), 0));
 }
@@ -178,6 +179,8 @@ TEST_F(Generators, let_others_start_a_page_after_the_mip_has_lost_its_job)
 TEST_F(Generators, switch_error_diffusion_for_hosts_on_and_off)
 {
     const job_class_t &print_class = *sjm_find_job_class(ejob_PrintIO);
+    // On, hosts' pages pass PIPP and PIPR before they are compressed and printed. A second "on"
+    // changes nothing.
     run_command("image_pipe ued_print 1");
     run_command("image_pipe ued_print 1");
     expect_memory_as_now();  // the shell keeps its context

@@ -13,7 +13,7 @@ namespace {
 using bytes = std::vector<std::uint8_t>;
 
 constexpr std::size_t dh_size = 192;
-// With the header of 4 bytes, each authenticator is the last attribute.
+// An authenticator is the last attribute of its message. An attribute has a header of 4 bytes.
 constexpr std::size_t authenticator_size = 8, authenticator_attribute = 4 + authenticator_size;
 
 struct bn_free {

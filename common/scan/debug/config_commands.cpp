@@ -18,6 +18,7 @@ struct config_keyword {
     std::uint32_t cleared = 0;
 };
 
+// Some of these flags change nothing: see scan_config.h.
 constexpr config_keyword keywords[] = {
     {"noxmargins", "PIC margins will use max width\n", SCAN_CONFIG_NOXMARGINS},
     {"nopc", "disabling all pixel correction\n", SCAN_CONFIG_NOPC},

@@ -28,12 +28,14 @@ struct scan_manager {
     std::uint32_t page_count;
     std::uint32_t failed_job;
     SCANERR failure;
-    std::optional<std::uint32_t> last_refusal;  // in ticks; changed by whoever asks
-    scan_page_counts new_pages;                 // that the totals don't have yet
+    // When scanman_ask_for_job() last refused, in ticks. Any thread that asks changes it.
+    std::optional<std::uint32_t> last_refusal;
+    scan_page_counts new_pages;  // that the totals don't have yet
     // Messages that found the client's mailbox full. It may stay so for long: the manager goes on
     // meanwhile, and the scan task waits for room.
     std::deque<MESSAGE> for_client;
-    // How many more buffers of rows may be on their way. The scan task takes, and waits for it.
+    // How many more buffers of rows may be on their way to the client. The scan task takes one for
+    // each buffer, and waits while there is none.
     tx_semaphore room{.name = "scan rows", .count = 20};
 
     bool is_in(std::initializer_list<smstate> states) const;

@@ -65,9 +65,9 @@ constexpr std::uint32_t SCIF_SSTAT_QUEUE_OVERRUN = 1u << 3;
 constexpr std::uint32_t SCIF_SSTAT_QFULL = 1u << 4;  // the queue of commands
 constexpr std::uint32_t SCIF_SSTAT_QEMPTY = 1u << 5;
 constexpr std::uint32_t SCIF_SSTAT_EXECUTING = 1u << 6;
-// What sets the last three isn't known, and no scan depends on them.
+// The meaning of the last two isn't known, and no scan depends on them.
 constexpr std::uint32_t SCIF_SSTAT_UNEXPSYNC = 1u << 7;
-constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;  // its meaning isn't known
+constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;
 
 std::uint32_t scif_get_status();
 bool scif_command_executing();

@@ -11,7 +11,8 @@
 
 namespace {
 
-// A boundary that lies this near behind a vertex is put at the vertex.
+// A boundary that lies this near behind a vertex is put at the vertex, unless it ends a dash of
+// PCL 5.
 constexpr double vertex_margin = 0.001;
 
 // A segment is drawn solid when it has more elements for each pixel of its length than the first
@@ -129,7 +130,8 @@ void dasher::next_element()
     is_on = !is_on;
 }
 
-// Only a dash that the phase cuts in two keeps the closed start.
+// Only a dash that the phase cuts in two keeps the closed start. In PCL 5 and PCL XL, an element
+// that the phase uses up exactly still comes first, with no length left.
 void dasher::apply_phase()
 {
     double phase = std::fmod(double{dash.phase} * stroke.scale, period);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/languages/pclxl/paths.h"
 #include "interpreter/languages/pclxl/row_decoder.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
@@ -131,6 +132,7 @@ TEST(XLerrors, in_the_order_of_operators_and_in_data)
             {repeated(op(PushGS), 34), "GSMGR", "MaxGSLevelsExceeded", "PushGS"},
             {op(SetClipReplace, u8(ClipRegion, eExterior)), "VECTOR", "ClipModeMismatch",
              "SetClipReplace"},
+            // IllegalPageRotation: scan lines need a multiple of 90 degrees.
             {op(SetPageRotation, s16(PageAngle, 45)) + op(BeginScan), "KERNEL",
              "InternalError 0x16", "BeginScan"},
             {points(LinePath, 2, "abcde"), "VECTOR", "ExtraData", "LinePath"},
@@ -139,8 +141,11 @@ TEST(XLerrors, in_the_order_of_operators_and_in_data)
             {op(CloseDataSource) + points(LinePath, 1, "ab"), "VECTOR", "DataSourceNotOpen",
              "LinePath"},
             {op(OpenDataSource), "STATE", "DataSourceNotClosed", "OpenDataSource"},
-            {op(ScanLineRel) + embedded("\3" + words({0, 0, 1}) + "\3abcd"), "SCANLINE",
-             "IllegalDataValue", "ScanLineRel"},
+            // The runs of a scan line can't be signed 16-bit numbers.
+            {op(ScanLineRel) + embedded(bytes({XL_SINT16_POINTS}) + words({0, 0, 1}) +
+                                        bytes({XL_SINT16_POINTS}) + "abcd"),
+             "SCANLINE", "IllegalDataValue", "ScanLineRel"},
+            // Refused data are skipped, even if they look like the next job.
             {op(SetHalftoneMethod, dither + size(DitherMatrixSize, 2, 2)) +
                  embedded(uel + "@PJL ECHO"),
              "KERNEL", "IllegalDataLength", "SetHalftoneMethod"},

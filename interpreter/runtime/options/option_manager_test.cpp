@@ -81,7 +81,7 @@ TEST_F(Options, of_ports_that_are_set_outside_jobs_take_effect_at_once)
 {
     OMSetDefaultEnum(OMEMULATION, OMUSB, OMemulation::NONE);
     OMSetDefaultEnum(OMEMULATION, OMPARALLEL, OMemulation::NONE);
-    EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMUSB), OMemulation::PCL5);
+    EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMUSB), OMemulation::PCL5);  // USB is none of them
     EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMPARALLEL), OMemulation::NONE);
     EXPECT_EQ(OMnvGetField(189, 4), 0u) << "the index of NONE, where OMUSB keeps its emulation";
 }

@@ -69,8 +69,8 @@ int run_mac_filter_mode(int argc, char **argv)
 
 // --- texts and keys. Secrets are never shown.
 
-// A search for a router's button would put the new network off. While the station is off, what is
-// stored for it has no effect.
+// Ends a search for a router's button, during which the station joins no other network. While the
+// station is off, what is stored for it has no effect.
 void network_was_entered(std::uint8_t iface)
 {
     if (iface == WIFI_INTF_STA && wifi_intf_is_station_in_wps())

@@ -35,6 +35,7 @@ TEST_F(InternalPagePipe, yields_what_was_written_once_it_is_closed)
         IOReg *pipe = parser->wait_for_pipe();
         ASSERT_NE(pipe, nullptr);
         EXPECT_EQ(connmgr_get_current_port(), port_internal_page);
+        // A parser's answer is freed, since nobody reads it.
         EXPECT_EQ(pipe->write(pipe, mem_malloc(9), 9), 9);
         EXPECT_EQ(parser->parse(pipe), std::string(size, 'a') + std::string(size, 'b'));
     }

@@ -37,6 +37,7 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     pic_interrupt_disable();
     pictest_pic_test_input();
     pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
+    // The rows fill only a tenth of the buffers.
     pictest_run run{.buffers_per_channel = rows,
                     .total_rows = rows,
                     .rows_per_buffer = rows_per_buffer,

@@ -103,10 +103,10 @@ SCANERR prepare(const scanvar &sv)
     static constexpr char who[] = "smech_brivan_page_prepare";
     switch (current.target) {
     case SCAN_TARGET_CAL:
-        // The first passes stand over the white strip. Later ones move over it, and begin by
-        // themselves at the right place.
+        // Without the mark, nobody knows where the white strip is.
         if (smech_get_flag_state() != smech_marks_found)
             return SCANERR_NONE;
+        // For the passes that stand over the strip. Those that move go to its first line in run().
         return smech_brivan_move_to_position(bed_get_calibration_line() * steps_per_line, true);
     case SCAN_TARGET_SCAN:
         if (sv.doc_src == SCAN_DOC_FLATBED) {

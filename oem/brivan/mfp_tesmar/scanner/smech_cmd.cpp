@@ -93,6 +93,7 @@ int show_sheet(const std::uint32_t *)
     return CMD_OK;
 }
 
+// The shape of the motor's current, for scans in grey at 300 dpi.
 int set_tvt(const std::uint32_t *value)
 {
     constexpr std::uint8_t mono_300 = 1;

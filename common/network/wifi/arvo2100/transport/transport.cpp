@@ -293,6 +293,7 @@ constexpr wlan_transport transport{
         },
 };
 
+// `type` is vendor_read or vendor_write. The request's number is 0 to read and 1 to write.
 int arvo_usbctrl_vendorreq_sync(std::uint8_t type, std::uint32_t address, void *data,
                                 std::size_t length)
 {

@@ -4,9 +4,9 @@
 //     request.set(4, interval);
 //     int status = wosl_request_ioctl(iface, request);
 //
-// They wait for the module, so the thread that runs the main loop must not make them, nor an event
-// operation. Unless it says otherwise, a function returns 0, or -1 when the core or the module
-// refuses, or there is none.
+// They wait for the module, so the thread that runs the main loop must not make them. Events are
+// handled in that thread, too. Unless it says otherwise, a function returns 0, or -1 when the core
+// or the module refuses, or there is none.
 #pragma once
 
 #include "common/network/wifi/w5j2/card/card.h"
@@ -88,7 +88,7 @@ int wosl_req_join_wait(dlan_interface &iface);
 
 // The buffer must have room for 2048 bytes.
 int wosl_req_host_cmd(dlan_interface &iface, wireless_request &request);
-// Here the length of the buffer (4) stands before the command.
+// Here the length of the buffer (4 bytes) stands before the command.
 int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request);
 // Takes a whole custom_ie_list. An empty one, or one with nothing but an index (2 bytes), gets the
 // elements that there are. Returns 14 when no slot is free.
@@ -99,6 +99,6 @@ int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request);
 int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span element);
 
 // Stores a text of the firmware in the request's buffer, which must have room for 128 bytes. Which
-// one stands at the buffer's beginning (4), or, without flags, in the request's length. Returns 0
+// one stands in the buffer's first 4 bytes, or, without flags, in the request's length. Returns 0
 // or a negative error number.
 int wosl_req_version_text(dlan_interface &iface, wireless_request &request);
