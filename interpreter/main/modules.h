@@ -10,8 +10,8 @@ struct mainModule {
     void (*end)();     // may be null
 };
 
-// In the order of their start; they end in reverse order. The command line is read when the
-// base modules have started.
+// In the order of their start; they end in reverse order. Between the two lists, main.cpp reads the
+// switches that set options (switches.h).
 extern const std::span<const mainModule> mainBase;  // memory and options
 extern const std::span<const mainModule> mainServices;
 

@@ -11,6 +11,7 @@ namespace machine {
 namespace {
 
 std::vector<const speed_request *> requests;
+// How many times as fast the board's clock runs as the wall's, and as true time (true_time.h).
 unsigned current_speed = 1, current_lead = 1;
 
 }  // namespace

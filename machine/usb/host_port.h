@@ -140,7 +140,7 @@ private:
     bool may_wake_ = false, has_woken_ = false;
     std::uint8_t configuration_ = 0;
 
-    // By endpoint bit.
+    // By usb_endpoint::bit().
     std::map<unsigned, queue> waiting_;
     std::map<unsigned, std::deque<std::vector<std::uint8_t>>> offered_;
     std::map<unsigned, usb_status> faults_;

@@ -21,7 +21,8 @@ std::uint32_t cdma_get_device_flow_control(std::uint8_t flow)
     return flow;
 }
 
-// The register has room for the codes 0 and 1. The others would change the bit beside it.
+// The field has one bit, so callers may give only 0, 1, 4 and 5, as cdma_config_t says. The codes
+// of 2 and 3 would change the bit beside it.
 std::uint32_t cdma_get_device_endian(std::uint8_t endian)
 {
     static constexpr std::uint8_t codes[] = {0, 1, 2, 3, 0, 1};

@@ -1,7 +1,8 @@
 // eeprom.h: the serial EEPROM as one array of bytes.
 //
-// Any thread may read and write; transfers wait for each other. They return the number of bytes, or
-// a negative value when the memory doesn't answer or the range isn't within it.
+// Any thread may read and write; transfers wait for each other. eeprom_read() and eeprom_write()
+// return the number of bytes, or a negative value when the memory doesn't answer or the range isn't
+// within it. The others return 0; only eeprom_open() can fail.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +13,7 @@ struct eeprom_handle_t;
 
 void eeprom_init();
 
-// There is one EEPROM, whatever `device` says. Returns 0, or -1 when memory is short.
+// There is one EEPROM, whatever `device` says. Returns -1 when memory is short.
 int eeprom_open(memory_device_id_t device, eeprom_handle_t **handle);
 int eeprom_close(eeprom_handle_t *Handle);
 

@@ -141,9 +141,9 @@ struct eth_mac_descriptor_t {
     std::uint32_t des1;  // control
     std::uint32_t des2;  // the buffer
     std::uint32_t des3;  // the next descriptor
-    void *buf_ctxt2;
+    void *buf_ctxt2;     // these two are the contexts of eth_mac_buffer
     std::uint16_t buf_ctxt1;
-    std::uint16_t sw_flags;
+    std::uint16_t sw_flags;   // descriptor_sw_flag bits
     std::uint32_t frame_len;  // this descriptor's share of a received frame
 
     bool is_owned_by_dma() const { return des0 & des0_own; }
@@ -163,10 +163,10 @@ enum low_power_area : std::uint32_t {
     lp_buffers = lp_descriptors + 0x0180,
     lp_mac_base = lp_descriptors + 0x4980,
     lp_mac_interrupt = lp_descriptors + 0x4984,
-    lp_phys_addr = lp_descriptors + 0x4A54,
+    lp_phys_addr = lp_descriptors + 0x4A54,  // the MAC address
     lp_ipv4_addr = lp_descriptors + 0x4A5C,
-    lp_wake_ticks = lp_descriptors + 0x4A60,
-    lp_link_option = lp_descriptors + 0x4A64,  // a byte
+    lp_wake_ticks = lp_descriptors + 0x4A60,   // see eth_mac_wake_config::wake_ms
+    lp_link_option = lp_descriptors + 0x4A64,  // a byte: the eth_link_option before the sleep
     lp_mac_is_open = lp_descriptors + 0x4A65,  // a byte
     lp_total_frames = lp_descriptors + 0x4A68,
     lp_filtered_frames = lp_descriptors + 0x4A6C,

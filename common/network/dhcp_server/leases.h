@@ -5,7 +5,8 @@
 //     free ──> offered ──> in use ──> free, when the client gives it back or its time is over
 //                 └───────────┴─────> forbidden, when the client finds a stranger there
 //
-// An expired offer or lease stays with its client until a search for another one passes it.
+// An expired offer or lease stays with its client until a search for another client's address comes
+// across it.
 //
 // Addresses are in network byte order. Hardware addresses are raw bytes, of which DHCP clients have
 // six. Not thread-safe.

@@ -43,7 +43,7 @@ void wps_walk_timer_stop()
     wps.walk_timer = delay_cancel(wps.walk_timer);
 }
 
-// The driver itself ends its search.
+// Only counts down for the observers: the driver itself ends the search.
 void wps_walk_timer_cb(std::uintptr_t)
 {
     wps_notify_observers(WPS_STATE_PROCESSING, --wps.walk_seconds);

@@ -106,7 +106,8 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
 {
     start_guard start{menu};
     menu_cursor cursor{menu};
-    int up = menu.has_numbers ? -1 : 1;  // among levels, to the next higher one
+    // The up key goes to the item before, but among levels to the next higher one.
+    int up = menu.has_numbers ? -1 : 1;
     panel_screen screen{state, menu.is_question ? screen_is_question : screen_is_menu};
     while (screen.next()) {
         if (screen.events & menu.ending_events || (menu.is_question && screen.shows_error())) {

@@ -14,8 +14,8 @@ std::int32_t find_left_in_feeder(const scan_rectangle &region, std::int32_t midd
     constexpr std::int32_t narrowest_sheet = 200;
     if (region.x == 0 && region.width >= narrowest_sheet)
         return middle - region.width / 2;
-    // Others are counted from the sheet's left edge. Those of A4 and Letter sheets lie 6 before and
-    // behind this place.
+    // Others are counted from the sheet's left edge. How wide the sheet is isn't known, so this is
+    // the mean of half an A4 sheet (413) and half a Letter sheet (425).
     constexpr std::int32_t middle_to_edge = 419;
     return middle + middle_to_edge - region.x - region.width;
 }

@@ -218,6 +218,7 @@ void pic_hs_set_scale(std::uint32_t scale)
 
 std::uint32_t pic_hs_calc_scale(std::uint32_t pixels_in, std::uint32_t pixels_out)
 {
+    // The extra pixels are pixels_out - pixels_in.
     DBG_ASSERT_TEXT("pixels_in + extra_pixels > 0", pixels_out > 0);
     return static_cast<std::uint32_t>(std::uint64_t{pixels_out} * scale_of_one / pixels_in);
 }

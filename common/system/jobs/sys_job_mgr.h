@@ -96,7 +96,7 @@ std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
 std::uint32_t sjm_get_active_job_count();
 // The type of the job that has the resource; ejob_NULL when it is free.
 JOB_TYPES sjm_get_holder(resource_id resource);
-// Whether a job waits for this resource alone.
+// Whether a job waits that could start as soon as this resource is free.
 bool sjm_is_awaited(resource_id resource);
 
 // Exists while a host waits to hear what has become of its job.

@@ -16,7 +16,7 @@ struct gzip_stream {
 namespace {
 
 constexpr std::uint32_t spare_bytes = 256;
-constexpr std::uint32_t write_ticks = 8000;
+constexpr std::uint32_t write_ticks = 8000;  // for a host that doesn't read
 
 constexpr int end_of_data = -1;
 constexpr std::uint8_t gzip_first_byte = 0x1F;

@@ -1,4 +1,4 @@
-// usb_phy.cpp: switches the USB PHYs and their PLL on and off.
+// usb_phy.cpp: switches the USB PHYs on and off. Their PLL is switched on with them, and stays on.
 #include <cstring>
 #include <iterator>
 

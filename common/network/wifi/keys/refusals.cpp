@@ -7,9 +7,11 @@
 
 namespace {
 
-// Most access points repeat message 1 some times before they give up. One may be lost on the air.
+// After so many answers without a message 3, the passphrase counts as refused. Most access points
+// repeat message 1 a few times before they give up, and a single answer may be lost on the air.
 constexpr unsigned least_refused_answers = 3;
-// One that never comes to a handshake, because it is too far away for one, says nothing.
+// An access point that is too far away for a handshake can't refuse. After so many failures the
+// others decide whether the passphrase is to blame.
 constexpr unsigned most_failures = 3;
 // A router that restarts is back within this time.
 constexpr std::uint32_t absence_ticks = 180 * TX_TICKS_PER_SECOND;
@@ -58,7 +60,8 @@ void wifi_refusals::failed(const wifi_address &access_point, unsigned answers)
     last_ = access_point;
 }
 
-// What had failed elsewhere for another reason may have been bad luck.
+// Also forgets the failures of the others, unless they refuse the passphrase: they may have been
+// bad luck.
 void wifi_refusals::accepted(const wifi_address &bssid)
 {
     for (access_point &known : known_) {

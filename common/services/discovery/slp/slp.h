@@ -19,7 +19,7 @@ int net_slp_var_restore_defaults();
 
 struct net_slp_oem_config_t {
     std::uint8_t multicast_ttl;
-    std::uint32_t v1_group;
+    std::uint32_t v1_group;  // multicast addresses, these two in network byte order
     std::uint32_t v2_group;
     tm_sockaddr ipv6_group;
     std::uint32_t port;

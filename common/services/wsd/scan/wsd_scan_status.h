@@ -14,9 +14,11 @@ enum wsd_scan_status : std::uint8_t {
     WSDSCAN_IDLE = 31,
     WSDSCAN_SCAN_RUNNING = 32,
     WSDSCAN_SCAN_COMPLETE = 33,
-    // Never reported: a cancelled scan is complete as soon as the scanner has stopped.
+    // These two are never reported: a cancelled scan is complete as soon as the scanner has
+    // stopped.
     WSDSCAN_HOST_CANCEL = 34,
     WSDSCAN_DEVICE_CANCEL = 35,
+
     WSDSCAN_COMMUNICATION_ERR = 36,  // the client doesn't fetch its pages
     WSDSCAN_ADF_PAPER_OUT = 37,
 };

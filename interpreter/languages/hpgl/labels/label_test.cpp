@@ -79,7 +79,7 @@ TEST(HpglLabels, look_like_pcl_text_in_a_pcl_font)
 {
     const job start = "^*p300x600Y", times = "SD1,277,2,1,4,24,7,4101;";
     for (std::string orientation : {"^&l0O", "^&l1O"})
-        for (const char *size : {"", "SI.423,.593;"}) {
+        for (const char *size : {"", "SI.423,.593;"}) {  // capitals of 24 points, in cm
             SCOPED_TRACE(orientation + size);
             ink text = ink_of(orientation + start + "^(8U^(s1p24v4101THelp");
             ink label = ink_of(orientation + start + "^%1B" + times + size + "LO21;LBHelp\003");
@@ -97,8 +97,8 @@ TEST(HpglLabels, are_filled_and_edged)
     auto share = [&, solid = double(dots_of(font + "LBH$"))](const char *fill) {
         return dots_of(font + fill + "LBH$") / solid;
     };
-    EXPECT_NEAR(share("FT10,50;"), 1, 0.01);  // without CF, characters stay solid
-    EXPECT_NEAR(share("FT10,50;CF2;"), 0.45, 0.05);
+    EXPECT_NEAR(share("FT10,50;"), 1, 0.01);                // without CF, characters stay solid
+    EXPECT_NEAR(share("FT10,50;CF2;"), 0.45, 0.05);         // the shade for 50 % has 28 of 64 dots
     EXPECT_NEAR(share("PW1;FT3,160,45;CF2;"), 0.26, 0.05);  // a line of 1 mm every 4 mm
     EXPECT_NEAR(share("CF1,1;"), 0.15, 0.05);               // only a thin edge
     EXPECT_EQ(share("CF1,0;"), 0);

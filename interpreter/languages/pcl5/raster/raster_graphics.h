@@ -8,7 +8,8 @@
 constexpr int RAS_START_AT_CURSOR = 1;
 constexpr int RAS_START_SCALED = 2;
 
-// Instead of a mode: in the last one, at its left margin.
+// Instead of a mode, for an image that starts with its first row: the last mode and left margin
+// stay in force.
 constexpr int RAS_START_IMPLICITLY = -1;
 
 // Does nothing while an image is open or starts are suppressed.

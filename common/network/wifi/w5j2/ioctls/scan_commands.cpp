@@ -13,7 +13,7 @@
 
 int wosl_user_scan(dlan_interface &iface, byte_span plan)
 {
-    constexpr std::size_t plan_at = 8;
+    constexpr std::size_t plan_at = 8;  // in the payload: see wlan_scan_request()
     if (wosl_wait_for_scan() != 0)
         return -1;
     dlan_request_rec scan{WLAN_REQ_SCAN_BY_PLAN, DLAN_SET};
@@ -57,7 +57,8 @@ bool write_entry(byte_writer &out, const bss_entry &entry)
 // that of the current network. Returns -E2BIG when not even one entry fits.
 int run_scan_table(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t count_size = 4, kept_free = 1;
+    constexpr std::size_t count_size = 4;
+    constexpr std::size_t kept_free = 1;  // the last byte; nobody knows why
     std::span buffer{static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
     if (buffer.size() <= count_size)
         return -EINVAL;

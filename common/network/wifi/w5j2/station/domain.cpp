@@ -123,7 +123,8 @@ bool wlan_domain_allows_probes(const dlan_priv_rec &priv, const wlan_channel &ch
     return false;
 }
 
-// country (3) | band (1), not read | number of triplets (1) | triplets
+// The payload: number of the request (4) | country (3) | band (1), not read | number of triplets
+// (1) | triplets
 int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     byte_reader in{byte_span{request.payload}.subspan(4)};
