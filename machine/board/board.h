@@ -146,6 +146,7 @@ private:
     std::array<timer_block, 3> timers_;
     pwm_blocks pwm_;
 
+    // The last one shares the interrupt of the first.
     std::array<stepper_block, 4> steppers_{
         stepper_block{interrupt(6), {dma_, 32}}, stepper_block{interrupt(7), {dma_, 33}},
         stepper_block{interrupt(8), {dma_, 34}}, stepper_block{interrupt(6), {dma_, 35}}};

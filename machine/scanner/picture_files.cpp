@@ -69,7 +69,7 @@ std::uint32_t be32(const std::uint8_t *at)
 // The chunk pHYs comes before the first IDAT: dots a metre, twice, and the unit. 0 without it.
 double resolution_of_png(const bytes &file)
 {
-    constexpr std::size_t signature = 8, frame = 12;
+    constexpr std::size_t signature = 8, frame = 12;  // a chunk's length, type and checksum
     for (std::size_t at = signature; at + frame <= file.size();) {
         std::uint32_t length = be32(&file[at]);
         std::string_view type{reinterpret_cast<const char *>(&file[at + 4]), 4};

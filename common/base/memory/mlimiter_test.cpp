@@ -23,6 +23,7 @@ TEST_F(Limiters, share_the_heap_up_to_their_caps)
     std::uint32_t heap = named("syslimiter").max;
     EXPECT_EQ(named("sys_retry_forever").max, 2 * MiB);
     EXPECT_EQ(named("scan").max, 0u);
+    // It may allocate before its first start: all but syslimiter's floor.
     EXPECT_EQ(named("ipage_print").max, heap - 2 * MiB);
 
     mlimiter_start(&named("print"));
@@ -47,7 +48,7 @@ TEST_F(Limiters, keep_what_they_use)
     ASSERT_TRUE(page);
     mlimiter_start(&named("scan"));
     EXPECT_GT(named("print").max, 20 * MiB);
-    // The test's board has 32 MiB of RAM, so the two share less than 12.
+    // The test's board has 32 MiB of RAM, so the page leaves less than 12 to share.
     EXPECT_LT(named("scan").max, 8 * MiB);
     EXPECT_GT(mlimiter_available(&named("print")), 0);
 }
@@ -81,5 +82,5 @@ TEST_F(Limiters, pass_their_own_test)
     std::uint32_t free_before = mem_get_free_size();
     mlimiter_test();
     EXPECT_EQ(mem_get_free_size(), free_before);
-    EXPECT_EQ(named("scan").strategy, nullptr);
+    EXPECT_EQ(named("scan").strategy, nullptr);  // mlimiter_test() sets another meanwhile
 }

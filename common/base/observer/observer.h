@@ -35,7 +35,8 @@ struct Observer_t {
 
 // --- observers
 
-// Both halt when memory is short. mem_free() frees an observer that is attached to no subject.
+// This and observer_copy() halt when memory is short. mem_free() frees an observer that is attached
+// to no subject.
 Observer_t *observer_create(std::uint32_t key, Observer_t::update_function update);
 // The copy is attached to no subject.
 Observer_t *observer_copy(const Observer_t *observer);

@@ -48,7 +48,8 @@ constexpr std::uint32_t line_parity = 0x08;
 constexpr std::uint32_t line_even_parity = 0x10;
 constexpr std::uint32_t line_divisor_access = 0x80;
 
-// FIFOs on and empty; interrupts when the one is half empty and the other half full.
+// FIFOs on and empty; interrupts when the one for sending is half empty, and the one for receiving
+// half full.
 constexpr std::uint32_t fifo_setup = 0xB7;
 // DTR, RTS, and automatic flow control.
 constexpr std::uint32_t modem_setup = 0x23;

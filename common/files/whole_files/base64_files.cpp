@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t stored_mode = 0766;
+constexpr std::uint32_t stored_mode = 0766;  // nothing checks permissions
 
 // A file as a source of bytes, read piece by piece.
 struct file_input {

@@ -104,7 +104,7 @@ struct net_iface_ctxt {
     net_iface_instance_oem_config_t oem_config;
     net_link_handle_t link_handle = NET_LINK_INVALID_HANDLE;
     tm_interface *treck_interface = nullptr;  // null: the slot is empty
-    unsigned treck_idx = 0;
+    unsigned treck_idx = 0;                   // the interface's index: see net_iface.h
     tx_mutex lock;
     tx_thread recv_thread;
     char lock_name[32] = {}, recv_thread_name[32] = {};

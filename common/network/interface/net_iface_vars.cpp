@@ -302,8 +302,8 @@ int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options
 }
 
 // An interface that becomes static keeps the address and the mask that it has, where none is
-// stored. The user may set another address on the web page, and must reach that; or has set one
-// there, and left the mask as the page showed it.
+// stored. Without an address, the web page on which the user sets one couldn't be reached. And who
+// sets only the address there leaves the mask that the page shows.
 int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options)
 {
     std::uint32_t address, mask;

@@ -13,7 +13,7 @@ struct copy_case {
     const char *name;
     copied_page copied;
     std::uint16_t dpi;
-    std::uint32_t factor;  // of the dots, both ways
+    std::uint32_t factor;  // how many dots each pixel gets, both ways
     tone_use tone;
 };
 
@@ -33,6 +33,7 @@ constexpr copied_page bill{.kind = copy_kind_bill, .quality = copy_quality_bill}
 
 constexpr copy_case cases[] = {
     {"auto", normal(copy_quality_auto), 300, 2, tone_copy},
+    // Here the dots are doubled later, when both documents are put on the sheet.
     {"auto_2in1", normal(copy_quality_auto, copy_layout_2in1), 300, 1, tone_copy},
     {"auto_4in1", normal(copy_quality_auto, copy_layout_4in1), 300, 2, tone_copy},
     {"auto_clone", normal(copy_quality_auto, copy_layout_clone_2x2), 300, 2, tone_copy},

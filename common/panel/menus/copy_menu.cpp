@@ -260,13 +260,13 @@ constexpr panel_menu duplex_menu = {panel_text::manual_duplex, panel_switches,
 
 // --- paper
 
-// Smaller than A4 and Letter, which ID cards and layouts need.
+// Paper smaller than A4 and Letter: not for layouts, and for ID cards only by their arrangement.
 bool fits_small_paper()
 {
     return copy_choices.kind == copy_kind_bill || (is_normal() && copy_choices.layout == 0);
 }
 
-// Longer than the glass: copied from the feeder, and without a custom zoom.
+// Paper longer than the glass: copied from the feeder, and without a custom zoom.
 bool fits_long_paper()
 {
     return is_normal() && copy_choices.layout == 0 && menu_has_feeder() &&

@@ -22,7 +22,7 @@ cal_error cal_calc_analog_gain(calibration_case &cal);
 // higher offset gives a lighter black.
 struct offset_search {
     enum { started, settled, went_down, went_up } state = started;
-    std::int32_t offset = 9000;
+    std::int32_t offset = 9000;  // the first one to be measured
 
     // `average` is the black level that was measured with `offset`.
     void step(std::int32_t average);

@@ -1,6 +1,7 @@
-// icefile.h: which rows a scan wants of the picture that takes the place of what the sensor sees.
-// See SCAN_CONFIG_ICEFILE. The scan says it, in scanlib_sources.cpp, to common/scan/test_input,
-// which brings the picture.
+// icefile.h: what size a scan wants of a picture that takes the place of what the sensor sees.
+//
+// With SCAN_CONFIG_ICEFILE, scanlib_sources.cpp runs such a scan. It sets the size here, and
+// common/scan/test_input brings the picture.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +9,7 @@
 struct icefile_image_info {
     std::uint32_t total_rows;
     std::uint32_t pixels_per_row;
-    std::uint32_t rows_per_buffer;  // 0: as many as suit the source
+    std::uint32_t rows_per_buffer;  // only logged
 };
 
 void icefile_set_image_info(const icefile_image_info &info);

@@ -1,4 +1,5 @@
-// scif_registers.h: the registers of the scan interface.
+// scif_registers.h: the registers of the scan interface. See scif.h for what it does, and the scan
+// sensor's record in scansen.h for the timing.
 #pragma once
 
 #include <cstdint>

@@ -45,6 +45,7 @@ TEST_P(RendererAndModel, agree_on_every_operation_in_every_transparency)
                 });
 }
 
+// A screen's rows are repeated in advance until they have some 1024 pixels: see screen.cpp.
 TEST_P(RendererAndModel, agree_on_rows_longer_than_a_screen_is_widened)
 {
     for (int seed = 0; seed < rounds(1) && !HasFailure(); ++seed)
@@ -70,7 +71,8 @@ TEST_F(Renderer, needs_a_plain_black_plane_of_a_known_depth)
 {
     test_surface four_bits(colorFormat(1, 4), {0, 0, 7, 7});
     EXPECT_FALSE(DLRenderCreateContext(space, four_bits, false));
-    EXPECT_FALSE(DLRenderCreateContext(space, DLBandSurface(colorFormatK1, 8, 0, 8), false));
+    DLsurface without_data = DLBandSurface(colorFormatK1, 8, 0, 8);
+    EXPECT_FALSE(DLRenderCreateContext(space, without_data, false));
 
     CMPRCompressor any{};
     test_surface compressed(colorFormatK1, {0, 0, 7, 7});

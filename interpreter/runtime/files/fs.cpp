@@ -64,6 +64,7 @@ FSerror open_on(FSdevice &device, FSfile &file, const char *name, int flags)
         return FS_WRPROT;
     if (!fits(name))
         return FS_NAMESIZE;
+    // Why names that begin with a question mark aren't traced isn't known.
     if (name[0] != '?')
         DBGprint(DBGFONTFILES, opens, "FSopen1 %s on %s\n", name, device.name);
     std::strcpy(file.name, name);

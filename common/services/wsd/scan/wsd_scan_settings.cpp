@@ -48,6 +48,7 @@ scanvar_owner wsd_scanapp_set_scan_params(const wsd_scan_ticket &ticket)
     if (scerr == SCANERR_NONE)
         scerr = scanvar_set_xyscale(
             *sv, {{ticket[element::scaling_width], 100}, {ticket[element::scaling_height], 100}});
+    // A ticket has either this, or contrast, brightness and sharpness.
     if (!ticket.at(element::auto_exposure).is_given)
         set_exposure(*sv, ticket);
     // In hundredths of an inch.

@@ -37,6 +37,8 @@ public:
 private:
     void take_colors(PALETTE &palette);
 
+    // convert() by pixel encoding: bits that are black and white, indexes or primaries with a plane
+    // for each bit, indexes side by side, and colours of three bytes.
     void RASCONV_GrayBits(std::span<std::uint8_t> ink) const;
     void RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const;
     void RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const;

@@ -11,6 +11,8 @@ namespace {
 constexpr std::uint32_t instruction_memory = 0x00010000, data_memory = 0x00800000;
 constexpr std::size_t block_size = 64;
 
+// The module needs these values before and after its firmware is written. Only the bit that halts
+// its core is understood; the other names are guesses.
 constexpr std::uint32_t interrupts = 0x16100008;
 constexpr std::uint32_t clock_a = 0x0B000130, clock_b = 0x0B000134, clocks_for_loading = 15;
 constexpr std::uint32_t core_control = 0x16101000, core_halt = 0x100;

@@ -55,7 +55,9 @@ double brightness(double x, double y, double pixel)
 {
     double shade = sky(x, y, pixel);
     for (unsigned seed = 1; const auto &ridge : ridges) {
-        double crest = ridge.foot - ridge.height * crags(x * ridge.peaks_per_unit + 7, seed++);
+        constexpr int first_peak = 7;  // which of the random peaks stands at the left edge
+        double crest =
+            ridge.foot - ridge.height * crags(x * ridge.peaks_per_unit + first_peak, seed++);
         double mist = std::clamp(1 - (ridge.foot - y) / (0.8 * ridge.height), 0.0, 1.0);
         double slope = std::lerp(ridge.crest_brightness, ridge.mist_brightness, mist * mist);
         shade = std::lerp(shade, slope, coverage(y - crest, pixel));
