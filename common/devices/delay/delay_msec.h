@@ -1,6 +1,7 @@
 // delay_msec.h: waits of some milliseconds, and callbacks after them.
 //
-// All of them share one hardware timer. They start with the delay manager: see delay_mgr.h.
+// All of them share one hardware timer. They work once the delay manager has started
+// (delay_mgr.h).
 #pragma once
 
 #include <cstdint>

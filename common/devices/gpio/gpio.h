@@ -1,7 +1,7 @@
 // gpio.h: the chip's general-purpose pins.
 //
 // Open a pin once and keep its handle. Levels are 0 and 1, and mean "inactive" and "active" by the
-// pin's logic setting. Every call returns OK; misuse is an assertion.
+// pin's logic setting. Every int result is 0; misuse is an assertion.
 #pragma once
 
 #include <cstdint>

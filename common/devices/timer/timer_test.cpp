@@ -42,6 +42,7 @@ protected:
     unsigned expiries = 0;
 };
 
+// The exception is a count of 1, which means once, as 0 does.
 TEST_F(Timers, expire_once_more_than_their_count)
 {
     const struct {
@@ -79,7 +80,7 @@ TEST_F(Timers, are_handed_out_from_the_highest_free_id)
     EXPECT_EQ(TimerOpen(MAX_TIMER_ID), nullptr);
     TimerClose(highest);
     EXPECT_EQ(TimerOpen(MAX_TIMER_ID), highest);
-    EXPECT_HALT(TimerOpen(MAX_TIMER_ID + 1), "\"0\"");
+    EXPECT_HALT(TimerOpen(MAX_TIMER_ID + 1), "\"0\"");  // the text of this assertion
 }
 
 TEST_F(Timers, take_another_period_from_their_callback)

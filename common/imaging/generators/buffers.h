@@ -1,9 +1,9 @@
 // buffers.h: the generators' memory. All of it comes from the "print" limiter, which must be
 // started.
 //
-// Buffers are whole cache lines, invalidated so that a DMA engine may write there. To make one may
-// take until earlier pages are printed. Null means that memory is short, and no page will give any
-// back.
+// Buffers are whole cache lines, invalidated so that a DMA engine may write there. Making one may
+// have to wait until earlier pages are printed. Null means that memory is short, and no page will
+// give any back.
 #pragma once
 
 #include <cstddef>

@@ -28,7 +28,8 @@ constexpr generator_identity identity{.module = GEN_MIP_ID,
 // Rows of this resolution, in dpi, come out twice as wide.
 constexpr std::uint32_t doubled_resolution = 400;
 
-// A print mode's id, and the place of its configuration in pipr_mip_pipe_cfg_array.
+// A print mode's id, and the place of its configuration in pipr_mip_pipe_cfg_array. Pages get only
+// the modes of print_mode_id.
 struct mode_row {
     std::uint32_t id, pipe;
 };

@@ -13,10 +13,12 @@ using bytes = std::vector<std::uint8_t>;
 
 constexpr std::size_t eap_start = 18;  // behind the headers of Ethernet (14) and EAPOL (4)
 
-// With which password a network's registrar waits for any guest, if it does. Linux comes with a PIN
-// only where the list of guests is there, and refuses the element if anything follows that list.
+// Which password a network's registrar wants, as a value of WPS_DEV_PASSWORD_ID; nothing unless it
+// waits for any guest. Linux comes with a PIN only where the list of guests is there, and refuses
+// the element if anything follows that list.
 std::optional<std::uint32_t> password_id_in(frame_view elements)
 {
+    // The Wi-Fi Alliance's attribute, with version 2.0 and a list of one guest: any address.
     constexpr std::uint8_t any_guest[] = {0x10, 0x49, 0, 14,   0,    0x37, 0x2A, 0,    1,
                                           0x20, 1,    6, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     wps_parse_attr attributes;
@@ -291,7 +293,7 @@ TEST_P(WpsGuests, stay_outside_when_two_buttons_are_pushed)
     run_command("wifi uap wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP, 3s));
 
-    board.run_for(15s);
+    board.run_for(15s);  // then the neighbour's button counts no longer
     start();
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
 }
@@ -336,7 +338,7 @@ TEST_P(WpsGuests, admits_another_guest_when_the_first_has_gone)
     start();
     phone.change = [](bytes &eap) { return type_of(eap) != WPS_M3; };
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
-    board.run_for(15s);
+    board.run_for(15s);  // then the first one's button counts no longer
     wps_phone other{board.air(), 2};
     EXPECT_EQ(registers(other, "00000000", WPS_PASSWORD_BUTTON), "printer-network");
 }

@@ -37,23 +37,23 @@ struct pipe_stage_state {
 };
 
 struct pipe_state {
-    bool client_present;
-    bool hold_pic_buffers;
-    bool netread;
-    bool no_cmdq;
-    bool use_cutter;
-    bool waits_for_cmdq;
+    bool client_present;       // somebody wants the rows
+    bool hold_pic_buffers;     // PIPE_FLAG_HOLD_PIC_BUFFERS
+    bool netread;              // PIPE_FLAG_NETREAD
+    bool no_cmdq;              // no command queue drives the sensor
+    bool use_cutter;           // the rows of the feeder's sheets go through it
+    bool waits_for_cmdq;       // the command queue hasn't finished
     bool lacks_memory;         // for buffers whose rows the client has
     bool feeder_is_empty;      // all sheets are out
     std::uint32_t last_moved;  // in ticks: when a buffer last went from one stage to another
     std::array<pipe_stage_state, pipe_stages> stages;
     pipe_stage last_stage;  // whose buffers the client, or the cutter, gets
 
-    std::uint32_t expected_rows;
+    std::uint32_t expected_rows;  // from the sensor
     std::uint32_t pic_rows_per_buffer, pic_bytes_per_row;
-    int pic_buffers;                     // of each channel
-    std::uint32_t last_rows_per_buffer;  // of the last stage's buffers
-    std::uint32_t final_width, final_height;
+    int pic_buffers;                          // of each channel
+    std::uint32_t last_rows_per_buffer;       // of the last stage's buffers
+    std::uint32_t final_width, final_height;  // of the last stage: bytes in a row, and rows
 
     bool has(pipe_stage stage) const { return !stages[stage].channels.empty(); }
 };

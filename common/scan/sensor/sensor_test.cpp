@@ -3,6 +3,8 @@
 #include "kits/board/bus.h"
 #include "machine/core/clock.h"
 
+constexpr std::uint32_t line_pixels = 2592;  // at 300 dpi, without the dark ones
+
 class SensorLines : public scan_lines_fixture {};
 
 TEST_F(SensorLines, bring_grey_into_memory_at_every_resolution)
@@ -14,8 +16,7 @@ TEST_F(SensorLines, bring_grey_into_memory_at_every_resolution)
     for (std::uint32_t dpi : {300u, 600u, 1200u}) {
         std::vector<plane> planes = scan(SCAN_CMODE_MONO, dpi, 8);
         ASSERT_EQ(planes.size(), 1u);
-        constexpr std::uint32_t pixels_at_300_dpi = 2592;
-        ASSERT_EQ(planes[0].pixels.size(), 8 * (dpi * pixels_at_300_dpi / 300));
+        ASSERT_EQ(planes[0].pixels.size(), 8 * (dpi * line_pixels / 300));
         std::uint32_t margin = dpi / 50;  // the gaps between the chips move the edges a little
         for (std::uint32_t row : {0u, 7u}) {
             EXPECT_LT(planes[0].at(row, 4 * dpi - margin), 1000) << dpi;
@@ -41,7 +42,7 @@ TEST_F(SensorLines, light_red_green_and_blue_in_turn)
     for (unsigned row = 0; row < 2; ++row) {
         for (unsigned color = 0; color < 3; ++color) {
             double light = 10000 * (3 * row + color + 1) / 65535.0 * strength[color];
-            EXPECT_NEAR(planes[color].at(row, 1296), 15000 * light + 150,
+            EXPECT_NEAR(planes[color].at(row, line_pixels / 2), 15000 * light + 150,
                         0.2 * 15000 * light + 300);
         }
     }

@@ -26,6 +26,7 @@ bool reserve_dashes(PDIstate *state, int count)
     return true;
 }
 
+// Sums from the last entry to the first: the order decides how the sum is rounded.
 float pattern_length(std::span<const PDIdashEntry> entries)
 {
     float sum = 0;

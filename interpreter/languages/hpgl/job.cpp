@@ -91,7 +91,7 @@ void GLdefaults()
 
     GLfreeRasterFills();
     GLfillTypeDefaults();
-    gl.screen = {.fill22Id = gl.screen.fill22Id};
+    gl.screen = {.fill22Id = gl.screen.fill22Id};  // for lines; their PCL pattern's ID stays
     GLsetTransparency(true);
 
     gl.label = {};

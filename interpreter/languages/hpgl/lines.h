@@ -33,5 +33,6 @@ bool GLflushFullPath();
 void GLrestartLinePattern();
 void GLresetLineTypes();  // to the patterns before any UL
 
-// For the pens from `first` to `last`, inclusive.
+// For the pens from `first` to `last`, inclusive. The width is in millimetres, or in percent, as WU
+// says.
 void GLsetPenWidths(float width, int first, int last);

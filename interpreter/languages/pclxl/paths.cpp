@@ -123,6 +123,7 @@ void doBezierPath()
     point_list points;
     if (!XLcheck(points.count % 3 == 0, XLerror::IllegalDataLength))
         return;
+    // A wrong length isn't the error here that XLexpectData() reports.
     std::uint32_t length = XLReadDataLength();
     if (!XLcheck(length == points.length(), XLerror::IllegalDataLength))
         XLskipBytes(length);

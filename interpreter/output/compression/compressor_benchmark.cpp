@@ -60,7 +60,7 @@ bytes (*const pictures[])() = {white, text, halftone};
 const char *const names[] = {"white", "text", "halftone"};
 
 DLallocator allocator = {
-    {1, nullptr},
+    {.refCount = 1, .release = nullptr},
     nullptr,  // allocSurfaceData
     [](DLallocator *, std::size_t size, const char *, int) { return bitfieldMalloc(size); },
     [](DLallocator *, void *memory, std::size_t size, const char *, int) {

@@ -20,6 +20,8 @@ constexpr std::uint16_t least_type = 0x0600;  // smaller values are lengths
 
 }  // namespace
 
+// The driver's descriptor:
+//
 //     interface: type, number | length (2) | from here to the frame (2) | type (2) | 0 (4)
 //         | priority | flags | delay | 0
 bool w5j2_core::take_frames(frame_view transfer)
@@ -94,6 +96,8 @@ bool w5j2_core::is_wanted(interface_type to, frame_view ethernet) const
     return !host_sleeps_ || wakes_for() & condition;
 }
 
+// The module's descriptor:
+//
 //     interface: type, number | length (2) | from here to the frame (2) | type (2)
 //         | sequence number (2) | priority | rate | 0 (2) | what the rate is | 0
 //

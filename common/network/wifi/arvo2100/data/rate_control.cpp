@@ -10,8 +10,9 @@
 namespace {
 
 constexpr unsigned rates = 23, first_ht_rate = 14;
-constexpr unsigned usual_rate = 10, usual_ht_rate = 16;  // before the first report
+constexpr unsigned usual_rate = 10, usual_ht_rate = 16;  // numbers of rates, until the first report
 constexpr std::uint32_t speed_unit = 250'000;            // bit/s
+// By the rate's number. Those with 0 never count as the best.
 constexpr std::uint16_t speeds[rates] = {4,   8,   22, 44, 0,  0,   24,  36,  48,  72,  96, 144,
                                          192, 216, 26, 52, 78, 104, 156, 208, 234, 260, 0};
 

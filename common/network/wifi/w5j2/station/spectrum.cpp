@@ -21,7 +21,7 @@ struct channel_run {
     std::uint8_t first, count;
 };
 struct supported_row {
-    std::uint8_t region;  // as in regions.cpp; 0: all others
+    std::uint8_t region;  // the module's number, or 1 to 5, as in regions.cpp; 0: all others
     std::vector<channel_run> runs;
 };
 // For the element "supported channels". In some regions that isn't quite what regions.cpp allows.
@@ -272,8 +272,8 @@ void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
         station_state.learned_channels.clear();
 }
 
-// A check for radar on the ad hoc networks' channel, which fails where none is needed; and a test
-// setting (4).
+// WLAN_REQ_RADAR_CHECK looks for radar on the ad hoc networks' channel, and fails where that isn't
+// needed. WLAN_REQ_DFS_TEST sets or gets a value that is only kept.
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.sub_id() == WLAN_REQ_DFS_TEST) {

@@ -1,5 +1,5 @@
 // wfd_groups.h: groups that the module keeps, so that their members come together again without a
-// new introduction. They return 0 or -1.
+// new introduction. The functions return 0 or -1.
 #pragma once
 
 #include <string>
@@ -18,6 +18,6 @@ int wifidirect_set_persistent_group(std::uint8_t index, const wfd_group &group);
 // `group` stays as it was when there is none with this index.
 int wifidirect_get_persistent_group(std::uint8_t index, wfd_group &group);
 
-// Has the module bring group 0 to 3 together again, or stop that.
 constexpr std::uint8_t wfd_cancel_group = 255;
+// Has the module bring group 0 to 3 together again, or, with wfd_cancel_group, stop that.
 int wifidirect_invoke_persistent_group(std::uint8_t index);
