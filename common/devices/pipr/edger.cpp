@@ -29,6 +29,7 @@ constexpr unsigned store_access_bit = 10;
 constexpr unsigned strength_enable_bit = 24;
 // Bits of a store's control register.
 constexpr unsigned store_is_read_bit = 0, store_is_open_bit = 1;
+constexpr unsigned restore_bit = 0;  // of RESTORE_CONTROL: the stores are written next
 constexpr std::uint16_t largest_offset = 4095;
 constexpr unsigned coefficients_per_register = 8;
 constexpr std::uint32_t coefficient_low_bits = 0x77777777;
@@ -82,11 +83,12 @@ int copy_stores(std::uint8_t slot, pipr_pipe_kind kind, bool is_save)
 {
     if (slot >= pipr_slots)
         return -1;
+    // Only wide rows fill the stores.
     std::size_t count = kind == pipr_kind_wide_threshold ? store_words
                         : kind == pipr_kind_threshold    ? store_words / 2
                                                          : 0;
     if (!is_save)
-        register_set_bit(RESTORE_CONTROL, 0, true);
+        register_set_bit(RESTORE_CONTROL, restore_bit, true);
     register_bit_guard access{CFG, store_access_bit};
     for (std::size_t i = 0; i < std::size(stores) && count != 0; ++i) {
         register_set(stores[i].control,

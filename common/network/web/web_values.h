@@ -46,8 +46,8 @@ struct web_fault {
     std::string message;  // for people
 };
 
-// Tests all values, then sets all or none, in the table's order. Of two pairs with one name the
-// later counts.
+// Tests all values, then sets all or none, in the table's order but secrets last. Of two pairs with
+// one name the later counts.
 std::optional<web_fault> web_save(const http_pairs &values);
 
 // Before the first web_save().

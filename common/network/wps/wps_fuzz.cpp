@@ -24,8 +24,9 @@ wps_session session_in(wps_protocol_state state)
 
 void visit_elements(byte_span data)
 {
+    constexpr std::size_t most_credentials = 5;  // the parser leaves out the others
     wps_parse_attr attributes;
-    if (wps_parse_msg(data, attributes) == 0 && attributes.credentials().size() > 5)
+    if (wps_parse_msg(data, attributes) == 0 && attributes.credentials().size() > most_credentials)
         std::abort();
 }
 

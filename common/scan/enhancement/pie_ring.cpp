@@ -15,7 +15,7 @@
 namespace {
 
 // In a descriptor's config_flags. All descriptors have the first two, so the block stops and
-// interrupts after each transfer.
+// interrupts after each transfer. Only one that the block has finished lacks the third.
 constexpr std::uint32_t config_stop = 1u << 0;
 constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_INT = 1u << 1;
 constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK = DESC_CTRL_OWNERSHIP;
@@ -100,7 +100,7 @@ void pie_ddma_load(pie_ddma_channel *pch, pie_dma_rows first, pie_dma_rows secon
     next->dar2_end = end_of(second);
     next->config_flags |= PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | config_stop;
     flush(next);
-    flush(old_tail);  // unchanged, since each transfer is started by itself
+    flush(old_tail);  // not needed: it keeps its stop bit, since each transfer is started by itself
     pch->tail_desc = next;
     ++pch->num_running;
 }

@@ -26,20 +26,21 @@ protected:
         afe_init();
         // About what a calibration finds.
         scansen_set_afe_gains(0, 150, 150, 150);
-        exposure = {65, 100, 100};
+        exposure = {65, 100, 100};  // for colour, whose red LED is the strongest
     }
 
     // Moves the carriage from its stop over the bed. The lines begin with the motor.
     std::vector<plane> sweep(scan_cmode cmode, std::uint8_t speed, std::uint32_t rows)
     {
+        constexpr std::uint32_t steps_per_row = carriage_steps_per_inch / 300;
+        constexpr std::uint32_t ramp_steps = 10000;  // more than the motor's ramps take
         if (cmode == SCAN_CMODE_COLOR)
             sccplite_acyc_run();
         open(cmode, 300, rows, 50);
         scif_set_mcfg(scif_lines_wait_for_motor, true);
         scif_queue_scmd(true, sclkper, rows);
-        const std::uint32_t more_than_enough = rows * 64 + 10000;  // steps
-        constexpr bool line_sync = true;
-        smot_step_move(smot_flatbed, speed, more_than_enough, smot_forward, line_sync);
+        smot_step_move(smot_flatbed, speed, rows * steps_per_row + ramp_steps, smot_forward, true,
+                       0);
         std::vector<plane> planes = receive();
         close();
         return planes;
@@ -51,11 +52,11 @@ protected:
 // dpi, column 500 crosses the mark, and column 1100 doesn't.
 TEST_F(MovingLines, show_the_white_strip_and_its_mark_true_to_scale)
 {
-    constexpr std::uint8_t grey_300_dpi = 1;  // the motor's speed
-    plane bed = sweep(SCAN_CMODE_MONO, grey_300_dpi, 500)[0];
-    // The first row from `from` on that is bright, or dark.
+    constexpr std::uint32_t rows = 500;
+    constexpr std::uint16_t least_white = 10000;
+    plane bed = sweep(SCAN_CMODE_MONO, smot_grey_300, rows)[0];
     auto edge = [&](std::uint32_t x, std::uint32_t from, bool bright) {
-        while (from < 499 && (bed.at(from, x) > 10000) != bright)
+        while (from < rows - 1 && (bed.at(from, x) > least_white) != bright)
             ++from;
         return from;
     };
@@ -65,7 +66,7 @@ TEST_F(MovingLines, show_the_white_strip_and_its_mark_true_to_scale)
     EXPECT_NEAR(edge(500, mark, true) - mark, 19.5, 1);
     EXPECT_EQ(edge(1100, strip, false), edge(500, edge(500, mark, true), false)) << "no mark here";
     std::uint32_t end = 500;
-    while (bed.at(mark + 10, end) < 10000)
+    while (bed.at(mark + 10, end) < least_white)
         ++end;
     EXPECT_NEAR(end, 3.335 * 300 - 2, 1);
 }

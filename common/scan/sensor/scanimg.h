@@ -71,6 +71,7 @@ void scanimg_set_analog_gain(std::uint32_t sensor, const scanimg_percents &gain)
 // The same, but the sensor may be closed.
 void scanimg_force_analog_gain(std::uint32_t sensor, const scanimg_percents &gain);
 scanimg_percents scanimg_get_analog_gain(std::uint32_t sensor);
+// In steps of a 16-bit sample.
 void scanimg_set_analog_offset(std::uint32_t sensor, const scan_triple<std::int32_t> &offset);
 scan_triple<std::int32_t> scanimg_get_analog_offset(std::uint32_t sensor);
 void scanimg_apply_afe();

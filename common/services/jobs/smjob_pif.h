@@ -7,7 +7,7 @@
 struct Observer_t;
 struct smjob_job_entry;
 
-// `name` is the thread's.
+// `name` is that of its thread and its queue.
 void smjob_pif_init(const char *name);
 // Observers are told, in the interface's thread, when it is free for the next job.
 void smjob_pif_attach_done_observer(Observer_t *observer);
@@ -21,9 +21,10 @@ bool smjob_pif_is_busy();
 
 // The interface must have no job.
 void smjob_pif_start_job(smjob_job_entry &job);
-// Both return SMJOB_OK, or SMJOB_FAIL when the interface has no such job. The first one cancels the
-// job that is on its way to the paper.
+// Returns SMJOB_OK, or SMJOB_FAIL when there is no job, or it has ended.
 int smjob_pif_cancel_job();
+// The job's document can be read now. Returns SMJOB_OK, or SMJOB_FAIL when the interface doesn't
+// have the job.
 int smjob_pif_notify_recv_data_ready(std::uint32_t job_id);
 
 // --- without the lock

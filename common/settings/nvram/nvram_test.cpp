@@ -63,6 +63,7 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
     });
 }
 
+// One block gets its defaults back by a reset, the other at the next start.
 TEST_F(Nvram, keeps_the_defaults_of_an_owner_that_says_nothing_of_them)
 {
     owner reset{.answer = 0, .content = "default"}, restored = reset;

@@ -1,4 +1,5 @@
-// user_patterns.h: the fill patterns of PCL 5 and HP-GL/2, built-in and downloaded.
+// user_patterns.h: the fill patterns of PCL 5 and HP-GL/2, built-in and downloaded. The latter are
+// UDFPs, user-defined fill patterns.
 //
 //     UDFPbitmap bitmap = PDIallocbitmap(size, UDFP_BITONAL, UDFP_FROM_PCL);
 //     ... fill bitmap.bytes ...

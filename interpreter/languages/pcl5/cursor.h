@@ -9,7 +9,7 @@
 int HPGetX();
 int HPGetY();
 void HPSetX(int x);
-void HPSetY(int y);  // `cursorY_piu` too
+void HPSetY(int y);  // also sets `cursorY_piu` (state.h)
 
 // These keep the cursor on the page. With a sign, `pos` is a distance, else a position; a vertical
 // one counts from the top margin. With `overflow`, a relative move beyond the bottom continues on
@@ -29,7 +29,7 @@ void HPSetRightLimit(bool beyondMargin = false);
 int HPRightEdge();
 int HPBottomEdge();
 
-// Moves right as a blank would while underlining is on.
+// Moves right as a blank of that width would, underlining included.
 void HPUnderlineGap(int width);
 
 // While one exists, the cursor lands on whole PCL units, as it does after a character.

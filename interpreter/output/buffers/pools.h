@@ -27,7 +27,7 @@ struct BMpoolEntry {
     std::uint32_t size;
     bool in_use;
     bool is_new;           // allocated by the adjustment that is running
-    bool free_on_release;  // too small by now
+    bool free_on_release;  // too small by now: the next adjustment after its release frees it
     bool busy;             // hardware or a driver is still at work on it
     bool ever_used;
     const char *file;  // who took it last

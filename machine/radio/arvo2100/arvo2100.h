@@ -15,8 +15,8 @@ namespace machine {
 
 class arvo2100 : public usb_module {
 public:
-    // What control requests read and write: two memories, and registers. Only this one has a
-    // meaning here. The memories can be written while it holds the core.
+    // What control requests reach: two memories, which can be written while the core is held, and
+    // not read; and registers, of which only `core_control` has a meaning here.
     static constexpr std::uint32_t instructions_start = 0x00010000, instructions_size = 0x20000;
     static constexpr std::uint32_t data_start = 0x00800000, data_size = 0x8000;
     static constexpr std::uint32_t core_control = 0x16101000, core_is_held = 0x100;

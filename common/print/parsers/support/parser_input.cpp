@@ -27,11 +27,11 @@ void parser_input::put_back(byte_span bytes)
 
 byte_span parser_input::without_next_job(byte_span arrived)
 {
-    bool is_due = has_begun_ && pipe_.host.stage() == host_stage::in_document;
+    bool is_in_document = has_begun_ && pipe_.host.stage() == host_stage::in_document;
     // Where a document may begin, the first packet is no restart.
-    std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_due ? 0 : 1);
+    std::size_t own = connmgr_find_new_job(&pipe_, as_text(arrived), is_in_document ? 0 : 1);
     // After a pause, any signature is enough.
-    if (is_due && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
+    if (is_in_document && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
         pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb)
         own = 0;
     if (own >= arrived.size())

@@ -18,6 +18,7 @@ constexpr std::uint32_t strip_rows = 16;
 constexpr std::int32_t total_rows = 192;
 constexpr int buffers = total_rows / strip_rows;
 
+// In ASCII "Mm", and "Rr", "Gg" and "Bb".
 constexpr std::uint16_t mono_sample = 0x4D6D;
 constexpr std::uint16_t color_samples[] = {0x5272, 0x4767, 0x4262};
 

@@ -37,7 +37,7 @@ extern const std::span<const machine_model> machine_models;
 struct machine_config {
     std::uint32_t word;  // the configuration word
     std::uint8_t mac_address[6];
-    std::uint8_t wifi_region;  // 0: none
+    std::uint8_t wifi_region;  // wifi_region_us or its like, 0: none
     std::uint8_t wifi_wws;     // 1: only the channels that are allowed worldwide
     char serial_number[14];    // texts end with a zero
     char formatter_serial_number[18];

@@ -97,6 +97,7 @@ TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
     ASSERT_TRUE(is_ready());
     module.core()->is_silent = true;
     {
+        // The request is freed after 30 s, while the driver still waits for its command.
         auto reset = std::make_unique<dlan_request_rec>(WLAN_REQ_WARM_RESET, DLAN_SET);
         EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), *reset), DLAN_DONE);
     }
