@@ -78,7 +78,8 @@ bool has_clients_waiting(int listener)
 // How long a connection has stood on which nothing was sent in either direction, or -1.
 int silent_ms(int socket)
 {
-    // Only the C library's older tcp_info has their names. In the second, the client has left.
+    // <netinet/tcp.h> names these states, but has an older tcp_info than <linux/tcp.h>, and the two
+    // can't be included together. In close_wait, the client has left.
     constexpr std::uint8_t established = 1, close_wait = 8;
     tcp_info info{};
     socklen_t size = sizeof info;

@@ -40,8 +40,8 @@ void dump_used(heap_chunk &chunk)
 
 void mem_dump(mlimiter_t *limiter)
 {
-    constexpr std::uint32_t every_block = 3;
-    mem_dump_with_verbosity(limiter, every_block);
+    constexpr std::uint32_t verbosity = 3;  // has no effect
+    mem_dump_with_verbosity(limiter, verbosity);
 }
 
 void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t)

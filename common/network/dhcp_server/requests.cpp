@@ -240,7 +240,8 @@ private:
         reply_.u8(option_end);
     }
 
-    // The client gets its options in the order in which it asks for them. A lease of 0 isn't told.
+    // The client gets its options in the order in which it asks for them. A lease time of 0 isn't
+    // sent.
     void write_reply(dhcp_message_type type, std::uint32_t address, std::uint32_t lease_s)
     {
         write_header(type, address);

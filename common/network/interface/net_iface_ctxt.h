@@ -38,15 +38,15 @@ enum net_iface_msg_type_t : std::uint8_t {
     NET_IFACE_MSG_LINK_DOWN_PENDING,  // only logged
     NET_IFACE_MSG_NET_RESET,          // there are new settings, or another link
     NET_IFACE_MSG_IPV4_CONFIG_COMPLETE,
-    NET_IFACE_MSG_IPV4_CONFIG_FAILED,
-    NET_IFACE_MSG_IPV4_CONFIG_RETRY,
-    NET_IFACE_MSG_IPV4_TRY_AGAIN,
+    NET_IFACE_MSG_IPV4_CONFIG_FAILED,  // no method is left
+    NET_IFACE_MSG_IPV4_CONFIG_RETRY,   // a method has failed or lost its address: try the next
+    NET_IFACE_MSG_IPV4_TRY_AGAIN,      // once a minute: see `ipv4_tries_again`
     NET_IFACE_MSG_IPV4_ARP_ANNOUNCE,
     NET_IFACE_MSG_IPV6_LOCAL_CFG_COMPLETE,
     NET_IFACE_MSG_IPV6_GLOBAL_CFG_COMPLETE,
     NET_IFACE_MSG_IPV6_CONFIG_FAILED,
-    NET_IFACE_MSG_IPV6_CONFIG_RETRY,
-    NET_IFACE_MSG_IPV6_CLOSE_FINISH,
+    NET_IFACE_MSG_IPV6_CONFIG_RETRY,  // the DHCPv6 client has declined its addresses: start it anew
+    NET_IFACE_MSG_IPV6_CLOSE_FINISH,  // the DHCPv6 client has stopped
     NET_IFACE_NUM_MSGS,
 };
 
@@ -79,9 +79,10 @@ enum net_iface_ipv6_state : std::uint8_t {
 enum net_iface_ipv6_addr_state : std::uint8_t {
     NET_IFACE_IPV6_CONFIG_STARTED,  // duplicate address detection is running
     NET_IFACE_IPV6_CONFIG_FAILED,
+    // From here on the address is in use.
     NET_IFACE_IPV6_CONFIG_COMPLETE,
     NET_IFACE_IPV6_CONFIG_DEPRECATED,
-    NET_IFACE_IPV6_CONFIG_DUPLICATE,
+    NET_IFACE_IPV6_CONFIG_DUPLICATE,  // a neighbour has claimed it since
 };
 
 struct net_iface_ipv6_addr_t {

@@ -49,8 +49,9 @@ struct {
 
     tx_mutex confirm_lock;
     bool is_confirmed = true;
-    bool comm_err_latched = false;  // a made-up error of the scanner keeps `unread` on show
-    status_screen unread;           // the message that waits for OK
+    // A ready status came before the OK: a made-up error of the scanner keeps `unread` on show.
+    bool comm_err_latched = false;
+    status_screen unread;  // the message that waits for OK
 
     unsigned power_uid = 0;
     bool keeps_awake = false;       // for an error
@@ -122,7 +123,7 @@ bool must_be_seen(panel_word module, panel_word state)
     return is_held(state) || waits_for_ok(module, state);
 }
 
-// The texts behind such a one wait until it has been shown.
+// After a text that must be seen, the next ones wait until it has been shown.
 void apply_texts()
 {
     std::array<char, longest_text> text;
@@ -165,14 +166,14 @@ tray_paper_change tell_of_tray()
     return change;
 }
 
-// Returns whether the feeder's paper was all that happened.
+// Returns whether there was news of the feeder's paper.
 bool tell_of_feeder(tray_paper_change tray)
 {
     adf_paper_change change = adf_paper_event_get();
     if (change == adf_paper_none)
         return false;
     if (tray == tray_paper_put_in) {
-        // The user has the tray in mind.
+        // The screens hear of the tray alone.
         adf_paper_event_clear();
         return true;
     }

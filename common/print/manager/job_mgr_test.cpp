@@ -29,7 +29,7 @@ std::string page(char name, const std::string &coded = white_stripe)
                    zj_image(image_width, image_rows, coded));
 }
 
-// `bytes_each` are filled up behind the stripe's end, where the decoder ignores them.
+// Each page is made longer by `bytes_each` zeros behind its stripe, which the decoder ignores.
 std::string pages(std::string_view names, std::size_t bytes_each = 0)
 {
     std::string all;

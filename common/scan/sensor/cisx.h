@@ -14,9 +14,10 @@ constexpr std::uint8_t CISX_ODMA_NUM_CHANNELS = 3;
 constexpr std::uint8_t CISX_IDMA_NUM_CHANNELS = 1;
 
 SCANERR cisx_onetime_init();
-// Resets the block and leaves it in bypass. The pace of its output is "cbiout_pace" in the scan
-// data store, if somebody has set that.
+// Resets the block, sets the pace of its output, and leaves it in bypass with its interrupts on.
+// The pace is "cbiout_pace" in the scan data store, if somebody has set that.
 void cisx_set_cbiout_pace();
+// The reset alone, which also leaves it in bypass, but with the interrupts off.
 void cisx_reset();
 void cisx_set_bypass(bool on);
 

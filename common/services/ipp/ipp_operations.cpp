@@ -88,9 +88,10 @@ ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
     return req.header.version == 0 ? SRV_VERSION_NOT_SUPPORTED : OK;
 }
 
-// CUPS asks this when it has heard that its job failed, and then takes the job for completed,
-// unless it has heard the same over the connection that watches the job. The first answer can't
-// wait for that: CUPS makes a driver's job again, as raster, only while it doesn't know yet.
+// When the answer to its document says that the job has failed, CUPS asks this next. It then takes
+// the job for completed, unless its other connection, which watches the job, has told it of the
+// failure: so this answer waits for that. The answer to the document can't: CUPS makes a driver's
+// job again, as raster, only if it hears of the failure there first.
 ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
 {
     if (const std::uint32_t failed = smjob_take_failure_told(ipp_client_of(req)); failed != 0)

@@ -10,5 +10,6 @@ void smjob_cmd_init();
 void smjob_cmd_dump_ticket(const smjob_job_ticket &ticket);
 void smjob_cmd_dump_doc_ticket(const smjob_doc_ticket &ticket);
 void smjob_cmd_dump_print_list();
+// Both print the history of print jobs, with those that still run; the first also when they expire.
 void smjob_cmd_dump_complete_list();
 void smjob_cmd_dump_stack();

@@ -18,7 +18,7 @@ struct savedPath;
 
 // These replace the clip by the page, or by a part of it. The corners of a box may come in any
 // order. PDI_NOPATHTABLE outside a job, PDI_OVERFLOW for a coordinate that isn't finite.
-// clipSetQuad() is PCL XL's: other languages' pages are taken to begin at (0, 0).
+// clipSetQuad() is for PCL XL alone: in other languages it takes the page to begin at (0, 0).
 PDIresult clipResetToPage(PDIstate *state);
 PDIresult pathClipRectangle(PDIstate *state, const PDIbox &box);
 PDIresult clipSetQuad(PDIstate *state, std::span<const PDIpoint, 4> corners);

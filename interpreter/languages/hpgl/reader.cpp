@@ -78,7 +78,8 @@ bool is_for_pcl(bool binary = false)
     return true;
 }
 
-// Reads on after ESC %. Returns what the sequence stands for, or GL_END when it leaves HP-GL/2.
+// Reads on after ESC %. Returns GL_END when the sequence leaves HP-GL/2, and a space for one that
+// means nothing here, such as ESC % 0 B. A byte that continues no sequence is returned itself.
 int GLcheckPercent()
 {
     int c = next_byte();

@@ -46,7 +46,7 @@ struct STjob {
     int driver;  // of the output (interpreter/output/drivers)
     IOchannel *input;
     IOchannel *output;
-    IOchannel *qa;
+    IOchannel *qa;  // nothing uses it
     IOchannel *debug;
     std::uint32_t inputBytes;  // of the job once it has run; until then the channel's before it
     std::uint32_t outputBytes;
@@ -57,7 +57,7 @@ struct STjob {
     STjobQueueInfo queueInfo;
 };
 
-int jobPrologue();
+int jobPrologue();  // these two return 0
 int jobEpilogue();
 
 // Null when memory is lacking. The second one also calls jobAssignRequest(), with the default
@@ -94,7 +94,7 @@ std::uint32_t jobGetId(const STjob *job);
 const char *jobGetName(const STjob *job);
 const char *jobGetPipelineName(const STjob *job);
 std::uint32_t jobGetInputTimeout(const STjob *job);
-int jobSetInputTimeout(STjob *job, std::uint32_t milliseconds);
+int jobSetInputTimeout(STjob *job, std::uint32_t milliseconds);  // returns 0, like the next
 int jobSetPermanent(STjob *job, int permanent);
 void jobSetEndTime(STjob *job);
 std::uint32_t jobGetElapsed(const STjob *job);  // milliseconds

@@ -109,6 +109,7 @@ void arvo_core::add_key(request &in)
     confirm(in, 0);
 }
 
+// The content is that with which the key was added.
 void arvo_core::remove_key(request &in)
 {
     in.content.skip(1);

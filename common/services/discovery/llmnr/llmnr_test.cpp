@@ -55,7 +55,8 @@ TEST_F(Llmnr, follows_the_host_name_and_its_switch)
 
 TEST_F(Llmnr, leaves_a_name_to_its_owner_until_that_has_gone)
 {
-    oid_set_uint32(OID_NETWORK_NETBIOS_ENABLED, 0, 0);  // which leads to that name, too
+    // NetBIOS would claim the name too, and host_has_link_name() knows the names of both.
+    oid_set_uint32(OID_NETWORK_NETBIOS_ENABLED, 0, 0);
     claim("attic", 0);
     EXPECT_TRUE(resolve("attic").empty());
     EXPECT_FALSE(host_has_link_name("attic"));

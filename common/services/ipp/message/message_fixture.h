@@ -80,7 +80,7 @@ struct ipp_answer {
         in.skip(4);
         std::string prefix, name;
         for (ipp_tag tag; (tag = ipp_tag{in.u8()}) != ipp_tag::END_OF_ATTRIBUTES && !in.failed();) {
-            if (tag < ipp_tag::UNSUPPORTED) {
+            if (tag < ipp_tag::UNSUPPORTED) {  // no value: a group begins
                 prefix = tag == ipp_tag::UNSUPPORTED_ATTRIBUTES ? "!" : "";
                 continue;
             }

@@ -17,9 +17,11 @@
 
 namespace {
 
-// For each interface, in all queues together, and as many for each guest that dozes: what one of
-// them doesn't fetch keeps nobody else waiting.
-constexpr std::size_t capacity = 64, full_at = capacity - 1, free_at = capacity / 2;
+// How many frames of an interface may wait, in all queues together. Each guest that dozes has as
+// many places of its own, so what it doesn't fetch keeps nobody else waiting.
+constexpr std::size_t capacity = 64;
+// The interface counts as full from the first number on, until no more than the second wait.
+constexpr std::size_t full_at = capacity - 1, free_at = capacity / 2;
 constexpr std::size_t longest_frame = 1640;     // what a transfer takes
 constexpr std::size_t most_header_growth = 32;  // more than 802.11 needs beyond Ethernet
 constexpr std::uint32_t life_ticks = 500, flush_ticks = 100;
@@ -101,8 +103,8 @@ void arvowifi_tx_h_rate(arvo_tx_frame &frame)
         frame.flags |= flag_short_guard;
 }
 
-// The suite to encipher with; nothing when the frame may not pass. While the handshake runs, only
-// EAPOL does.
+// The suite to encipher with, 0 for none; nothing when the frame may not pass. While the handshake
+// runs, only EAPOL does.
 std::optional<std::uint32_t> suite_for(const arvowifi_vif &vif, const arvo_tx_frame &frame,
                                        bool is_eapol)
 {
@@ -386,7 +388,7 @@ int arvowifi_tx_confirm(byte_span record)
 {
     byte_reader in{record};
     std::uint32_t packet_id = in.le32(), status = in.le32();
-    in.skip(2);
+    in.skip(2);  // of unknown meaning
     std::uint8_t flags = in.u8();
     bool is_for_sleeper = status == status_requeue && flags & may_requeue;
     arvo_tx_frame frame;

@@ -83,7 +83,7 @@ TEST_F(DamagedFrames, do_no_harm_to_the_access_point)
     run_command("wifi uap security wpa2");
     arvowifi_vif &vif = arvo_access_point();
     ASSERT_TRUE(wait_until([&] { return vif.join_status == ARVO_AP_STARTED; }, 30s));
-    board.run_for(15s);
+    board.run_for(15s);  // the network starts anew with these settings
     std::string name{as_text(vif.config.name())};
     wifi_phone phone{board.air(), 3};
     ASSERT_TRUE(join(phone, name, "printer-network"));

@@ -28,6 +28,7 @@ std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface)
     dlan_request_rec request{WLAN_REQ_CHANNEL_LIST, DLAN_GET};
     if (wosl_request_ioctl(iface, request) != 0)
         return {};
+    // The answer has the number of channels, and then their records.
     std::vector<dlan_channel> channels(std::min<std::size_t>(request.get(4), most));
     for (std::size_t i = 0; i < channels.size(); ++i)
         channels[i] = request.read<dlan_channel>(8 + i * sizeof(dlan_channel));
