@@ -137,15 +137,15 @@ int fat_volume::write(fskit_node &node, std::uint32_t position, const void *data
 {
     const auto *from = static_cast<const std::uint8_t *>(data);
     std::uint32_t done = 0;
-    int error = 0;
-    while (done < length && error >= 0) {
-        error = write_some(at(node), position + done, from + done, length - done);
-        done += static_cast<std::uint32_t>(std::max(error, 0));
+    int written = 0;  // or an error
+    while (done < length && written >= 0) {
+        written = write_some(at(node), position + done, from + done, length - done);
+        done += static_cast<std::uint32_t>(std::max(written, 0));
     }
     node.size = std::max(node.size, position + done);
     int saved = save(node);
     if (done == 0 || saved < 0)
-        return error < 0 ? error : saved;
+        return written < 0 ? written : saved;
     return static_cast<int>(done);
 }
 
@@ -199,7 +199,8 @@ int fat_volume::save(fskit_node &node)
     return sector_.store();
 }
 
-// Nobody uses the node any more. If its entry was removed, its data is freed.
+// Nobody uses the node any more. If its entry was removed, its data is freed. The root never had an
+// entry, and keeps its data.
 void fat_volume::forget(fat_node &node)
 {
     if (node.has_record)

@@ -104,7 +104,7 @@ TEST_F(Dhcp, takes_no_unusable_address_and_gives_up_after_half_a_minute)
 TEST_F(Dhcp, speaks_bootp)
 {
     lan.dhcp.serves_bootp = true;
-    lan.dhcp.mask.clear();
+    lan.dhcp.mask.clear();  // so the address's class gives it
     tfBootpUserStart(interface, note_lease);
     run_for(100ms);
     EXPECT_EQ(lan.dhcp_messages.back().type, dhcp_server::bootp);

@@ -114,6 +114,7 @@ TEST_F(Pictures, may_be_bits_and_samples_of_16_bits)
 TEST_F(Pictures, are_refused_when_a_part_is_missing)
 {
     for (const std::string &whole : {make_png(), "P6 48 32 255\n" + samples()}) {
+        // A PNG has all its pixels without its last chunk.
         for (std::size_t size = 0; size < whole.size() - 20; size += whole.size() / 20 + 1)
             EXPECT_FALSE(read(whole.substr(0, size))) << size;
     }

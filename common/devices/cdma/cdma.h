@@ -46,7 +46,7 @@ struct cdma_config_t {
     std::uint8_t source_endian;
     std::uint8_t destination_endian;
     cdma_flow_t flow_control;
-    std::uint32_t source_peripheral;
+    std::uint32_t source_peripheral;  // the number of its DMA request, 0 to 63
     std::uint32_t destination_peripheral;
     std::uint8_t source_increment;  // 0 or 1
     std::uint8_t destination_increment;
@@ -85,7 +85,7 @@ struct cdma_descriptor_t {
     std::uint32_t source;
     std::uint32_t destination;
     std::uint32_t next;     // 0 at the end
-    std::uint32_t control;  // the byte count in bits 16 to 31, and how to move
+    std::uint32_t control;  // the byte count in bits 16 to 31, and those of cdma_channels.h
 };
 
 // Moves by the channel's settings. Returns 0, or -1 when it is busy.

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::uint32_t outputs = 0xF9250000;
+constexpr std::uint32_t outputs = 0xF9250000;  // a bit for each channel
 constexpr std::uint32_t PLL1_CR0 = 0xFD000120, PLL1_CR1 = 0xFD000124, PLL1_CR2 = 0xFD000128,
                         PLL1_STATUS = 0xFD000130;
 

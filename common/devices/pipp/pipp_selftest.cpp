@@ -25,6 +25,7 @@ constexpr std::uint32_t mode_planes_a = 0, mode_planes_b = 6;
 constexpr std::uint32_t mode_packed_trapping = 7, mode_packed = 8, mode_bypass = 9;
 
 constexpr pipp_test_color primaries[] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}};
+// Nobody knows why blue has red's byte set, too.
 constexpr std::array<std::uint8_t, 4> four_byte_primaries[] = {
     {0, 0, 0, 255}, {0, 0, 255, 0}, {0, 255, 0, 255}};
 constexpr const char *primary_names[] = {"red", "green", "blue"};

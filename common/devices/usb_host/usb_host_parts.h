@@ -13,7 +13,7 @@ const ontime_config_t &usb_host_config();
 // The port's register, from the base of its host.
 constexpr std::uint32_t portsc1 = 0x84;
 
-// The Wi-Fi class driver's part in arrivals and departures.
+// The Wi-Fi class driver's part when a device comes or goes. `event` is an rtu_device_event.
 void usb_wlan_device_callback(rtu_device *device, std::uint8_t event);
 
 // Show the descriptors in the log.

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// Resets the coprocessor. Then it stands, and its memory is full of instructions that do nothing.
+// Resets and halts the coprocessor, and fills its memory with instructions that do nothing.
 void sccplite_init();
 
 // Up to 1023 words of 16 bits, from the memory's first word on.

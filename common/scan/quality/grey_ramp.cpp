@@ -53,7 +53,7 @@ int sense(const scanvar &sv, std::size_t color, double light)
     if (sv.cal_led_exp_valid)
         light *= sv.cal_led_exp[color] / 100.0;
     const int white = sv.cal_white_digital[color] - sv.cal_black_digital[color];
-    const int sample = static_cast<int>(light * white) >> 6;
+    const int sample = static_cast<int>(light * white) >> 6;  // from 16 bits to 10
     return sv.pic_bdr_enable && sv.pic_bdr_lut.data ? widen_byte(sv.pic_bdr_lut.data[sample])
                                                     : sample;
 }
@@ -100,7 +100,8 @@ int apply_tones(const scanvar &sv, std::size_t plane, int sample)
     return widen_byte(look_up(sv.tcns_lut_valid, sv.tcns_lut, sample) >> first_bits[plane]);
 }
 
-// The kernel has 5 x 5 factors. Most of the nine that are set stand for four or two of them.
+// The kernel has 5 x 5 factors. Most of the nine that are set stand for four or two of them. The
+// table says by how many 32nds the change is amplified.
 int filter(const scanvar &sv, std::size_t plane, int sample)
 {
     constexpr int times[] = {4, 4, 2, 4, 4, 2, 2, 2, 1};

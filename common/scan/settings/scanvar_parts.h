@@ -5,6 +5,7 @@
 
 // Halts on what is no scanvar.
 void scanvar_check(const scanvar *sv);
+// Whether it is on the scan task's stack: that of a running scan or calibration.
 bool scanvar_is_stacked(const scanvar *sv);
 
 // Whether there is anything to scan: the sensor is 8.64 inch wide, and no document is longer than

@@ -34,6 +34,7 @@ inline std::string urf_page(unsigned bar_rows = 20)
     return page;
 }
 
+// With 0 it doesn't say how many pages follow.
 inline std::string urf_header(std::uint8_t pages)
 {
     return std::string{"UNIRAST\0\0\0\0", 11} + static_cast<char>(pages);

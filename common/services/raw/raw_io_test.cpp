@@ -15,8 +15,13 @@ namespace {
 using namespace std::string_literals;
 using testing::HasSubstr;
 
+// In many of these tests a host pauses in its job. How long it may, alone or while others wait, is
+// in docs/network.md: "A host may pause, but not keep others out".
+
 // The page of another host. Its higher bar tells it from the usual ones, by its toner.
 const std::string others_page = urf_document(1, 200);
+
+constexpr std::size_t page_header_size = 32;  // of URF
 
 const std::string begin_job = "\033%-12345X@PJL JOB\r\n";
 const std::string end_job = "\033%-12345X@PJL EOJ\r\n\033%-12345X";
@@ -194,7 +199,7 @@ TEST_F(RawPort, counts_no_pause_from_before_others_wanted_to_print)
 // The page has few bytes, but takes long to render.
 TEST_F(RawPort, keeps_a_host_whose_page_comes_in_pieces_while_others_wait)
 {
-    constexpr std::size_t rows = 1748, page_header_size = 32, pieces = 6;
+    constexpr std::size_t rows = 1748, pieces = 6;
     const std::string white_row = "\0\x80"s;  // one row, white to its end
     std::string piece;
     for (std::size_t row = 0; row < rows / pieces + 1; ++row)
@@ -213,6 +218,7 @@ TEST_F(RawPort, keeps_a_host_whose_page_comes_in_pieces_while_others_wait)
 TEST_F(RawPort, gives_a_job_more_time_when_it_comes_again)
 {
     const std::string document = urf_document();
+    // In its page a host may pause for 15 s while others wait, and for 30 s once a job was lost.
     for (bool is_lost : {true, false}) {
         test_socket paused = start_job(document.substr(0, 100));
         start_job(document).end_writing();
@@ -450,7 +456,7 @@ TEST_F(RawPort, prints_no_more_behind_a_damaged_page_of_a_host_that_others_did_n
     const std::string document = urf_header(0) + urf_page();
     test_socket slow = start_job(document);
     for (const std::string &next :
-         {urf_page().substr(0, 32) + std::string(1000, '\x7F'), document}) {
+         {urf_page().substr(0, page_header_size) + std::string(1000, '\x7F'), document}) {
         start_job(urf_document()).end_writing();
         board.run_for(20s);
         slow.write(next);
@@ -518,7 +524,8 @@ TEST_F(RawPort, keeps_clients_whose_jobs_the_parsers_have_no_time_to_see)
 TEST_F(RawPort, refuses_a_job_that_a_web_page_sends)
 {
     const std::string job = "\033%-12345X" + urf_document();
-    for (std::string_view request : {"POST / HTTP/1.1\r\n\r\n", "\x16\x03\x01"}) {
+    const char *start_of_tls = "\x16\x03\x01";
+    for (std::string_view request : {"POST / HTTP/1.1\r\n\r\n", start_of_tls}) {
         test_socket browser = start_job(std::string{request} + job);
         browser.end_writing();
         browser.read_to_end();

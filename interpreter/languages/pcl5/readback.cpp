@@ -77,8 +77,8 @@ HPreplyError report_patterns()
 
 HPreplyError report_symbol_sets()
 {
-    constexpr int unlisted[] = {CSET_NEVERMIND, SYMSET_SYMBOL, SYMSET_WINGDINGS,
-                                PDIsymbolSet(18, 'N')};
+    constexpr int ucs2 = PDIsymbolSet(18, 'N');
+    constexpr int unlisted[] = {CSET_NEVERMIND, SYMSET_SYMBOL, SYMSET_WINGDINGS, ucs2};
     if (location_has_no_list())
         return REPLY_INVALID_LOCATION;
     HPpoolArray<int> sets;

@@ -40,6 +40,7 @@ sides_request get_sides()
     sides_request sides{optional_choice(SimplexPageMode, 0).has_value(),
                         optional_choice(DuplexPageMode, eVerticalBinding),
                         optional_choice(DuplexPageSide, eBackSide)};
+    // Behind a page of a known size a job may name both modes, and DuplexPageMode holds.
     XLcheck(XLsession.paperCode || !sides.simplex || !sides.binding,
             XLerror::IllegalAttributeCombination);
     return sides;

@@ -25,8 +25,8 @@ void doComment();
 void doOpenDataSource();
 void doCloseDataSource();
 
-// Frees what doesn't outlast a session. Harmless without one. Streams outlast it. Downloaded fonts
-// do unless the option OMSTATEPRESERVATION is on, and the state of PCL 5 does only then.
+// Frees what doesn't outlast a session. Harmless without one. Streams stay. With the option
+// OMSTATEPRESERVATION the state of PCL 5 stays and downloaded fonts go, without it the reverse.
 void XLcloseSession();
 
 // Works out the units from the attributes Measure and UnitsPerMeasure. Always positive.

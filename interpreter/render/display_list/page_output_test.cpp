@@ -65,6 +65,7 @@ protected:
         queue.busy = how != QM_DISCARD_PAGE;
         DLRenderer(&queue, &message, renderer_number, how);
         EXPECT_FALSE(queue.busy);
+        // Until its last copy is out, the page keeps the reference of the message.
         EXPECT_EQ(page->refCount, more_copies ? 2 : 1);
         if (more_copies)
             RefCountRemove(page.get());

@@ -87,8 +87,8 @@ constexpr pie_sample widen_byte(std::uint32_t byte)
     return static_cast<pie_sample>(byte << 2 | byte >> 6);
 }
 
-// The block's own kernels, by the code for the radius: they add a quarter of the difference to a
-// blurred picture.
+// The block's own kernels, by the code for the radius. They sharpen: each sample moves away from
+// the blurred picture, by a quarter of its distance from that.
 constexpr std::array<std::int16_t, 9> kernels[] = {
     {0, 0, 0, 0, -32, -64, 0, -64, 2432},
     {-1, -4, -6, -4, -32, -56, -6, -56, 2460},

@@ -40,7 +40,7 @@ void send_with_data(IOReg *pipe, std::uint16_t code, byte_span results, byte_spa
 int tell_build(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
 {
     std::uint8_t word[sizeof boot_word];
-    byte_writer{word}.le32(boot_word);
+    byte_writer{word}.le32(boot_word);  // unlike the other numbers here
     std::string text = std::string{fw_version_string} + ' ' + fw_build_string;
     send_with_data(pipe, acl_build_information, word, as_byte_span(text));
     return 0;

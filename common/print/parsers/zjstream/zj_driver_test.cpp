@@ -59,6 +59,7 @@ TEST_P(ZjDriver, prints_dot_for_dot)
     const pnm_image reference = decoded(job);
     const bool has_1200_dpi = reference.width > printed.size().width;
     const unsigned black = (1u << printed.bits_per_dot()) - 1;
+    // Two pixels of 1200 dpi are one dot of two bits, whose higher one is the left pixel.
     auto expected = [&](unsigned x, unsigned y) -> unsigned {
         if (y >= reference.height || (has_1200_dpi ? 2 * x : x) >= reference.width)
             return 0;

@@ -1,4 +1,5 @@
-// indications.h: what the ARVO2100's firmware reports by itself. In the bottom half.
+// indications.h: takes what the ARVO2100's firmware reports by itself. For the thread "bottom half"
+// (../transport/transport.h).
 //
 // `content` is what follows a message's header. Results other than 0 mean that the module is
 // confused.

@@ -17,7 +17,7 @@ bool arvo_wps_is_pressed(byte_span wps);
 // results are arvo_scan_results() and, for each channel, how busy it is. Not in the event thread.
 int arvo_scan_channels(arvowifi_vif &vif);
 const std::vector<std::uint8_t> &arvo_channel_loads();
-// A scan ends with its module.
+// Forgets a scan whose module has gone.
 void arvo_scan_reset();
 // Another network is wanted now: a scan that still runs doesn't join the one that it has found.
 void arvo_scan_forget_found();
@@ -45,9 +45,9 @@ constexpr std::uint16_t arvo_privacy_bit = 0x0010;
 // What the printer says there.
 inline std::uint16_t arvo_own_capability(const arvowifi_security_config &config)
 {
-    constexpr std::uint16_t short_preambles_and_slots = 0x0421;
-    return config.privacy ? short_preambles_and_slots | arvo_privacy_bit
-                          : short_preambles_and_slots;
+    // ESS, short preambles, short slots.
+    constexpr std::uint16_t always = 0x0001 | 0x0020 | 0x0400;
+    return config.privacy ? always | arvo_privacy_bit : always;
 }
 // In the element ERP.
 constexpr std::uint8_t arvo_erp_long_preambles = 0x04;

@@ -123,7 +123,7 @@ int get_range(dlan_interface &iface, wireless_request &request)
 
 int set_essid(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::size_t longest = 33;
+    constexpr std::size_t longest = 33;  // with a zero at the end
     const auto *name = static_cast<const std::uint8_t *>(request.data.pointer);
     if (request.data.length > longest)
         return -E2BIG;
