@@ -32,7 +32,7 @@ public:
 
     // Has `observer` called whenever the motor has begun or ended a command.
     void on_change(std::function<void()> observer) { observer_ = std::move(observer); }
-    // Has `start` called when a command begins that carries the line-sync start.
+    // Has `start` called when a command begins whose line-sync bit starts the sensor's lines.
     void on_line_sync(std::function<void()> start) { line_sync_ = std::move(start); }
 
     std::uint32_t read(std::uint32_t offset) override;

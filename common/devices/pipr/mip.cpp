@@ -16,7 +16,7 @@ struct mip_handle_t {
 namespace {
 
 constexpr std::uint32_t toner_of_full_dot = 15;
-constexpr std::uint16_t start_up_toner = 0xFA50;
+constexpr std::uint16_t start_up_toner = 0xFA50;  // until the first strip loads its slot's values
 constexpr std::uint8_t scaling_window_rows = 3;
 constexpr std::uint16_t scaling_tail_rows = 2;
 

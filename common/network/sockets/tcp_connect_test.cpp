@@ -10,7 +10,7 @@ protected:
     {
         lan.dhcp.dns = {machine::ip("192.168.7.9")};  // nobody is there
         network_test::SetUp();
-        board.run_for(3s);  // the servers wait for the link-local IPv6 address
+        board.run_for(3s);  // as on a printer that has been on for a while
     }
 };
 

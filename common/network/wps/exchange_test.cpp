@@ -84,7 +84,7 @@ TEST(WpsAttributes, may_be_damaged_only_as_real_access_points_send_them)
         const char *name, *message;
         int result;
     } cases[] = {
-        {"a byte left over", "104a0001101022", -1},
+        {"half a header left over", "104a0001101022", -1},
         {"zeros at the end", "104a0001100000000000", 0},
         {"a stray byte after the network key",
          "102700023132"

@@ -107,7 +107,7 @@ void complete_pause()
     set_drain(false);
 }
 
-// Commands that the hardware has still run to their end.
+// The commands that the hardware already holds run to their end.
 SCANERR start_pause(scan_pause_cause cause)
 {
     if (scan_cmdq.state == CMDQ_STATE_SCAN_STOPPED)

@@ -8,6 +8,7 @@
 #include "common/scan/quality/siq_file.h"
 #include "common/scan/settings/scanvar.h"
 
+// The keyword "name", which says for which class of scans the file is.
 constexpr std::int32_t siq_name_id = 1;
 
 struct siq_keyword {

@@ -94,6 +94,7 @@ void apply_leds()
         const auto &[red, green, blue] = scanimg_self[i].exposure;
         const auto &[red_duty, green_duty, blue_duty] = scanimg_self[i].duty;
         if (cmode == SCAN_CMODE_MONO) {
+            // Green light alone. The times of the other LEDs, which are off, only have to be valid.
             scansen_set_led_enable(i, false, green_on, false);
             scansen_set_led_gates(i, cmode, scanx, 1, green, 1);
             scansen_set_led_duty(i, 1, green_duty, 1);

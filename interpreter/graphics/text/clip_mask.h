@@ -14,7 +14,7 @@ struct PDIstate;
 PDIresult PDIclipToMask(PDIstate *state, const PDIibox &box, std::uint32_t *mask);
 
 // While it exists, what is drawn inside `box` is limited to the clip region: by a rectangle where
-// that will do, else by a mask. It creates the context and installs the fill.
+// that will do, else by a mask. With DL_SUCCESS the device's context exists and holds the fill.
 class PDIclipScope {
 public:
     PDIclipScope(PDIstate *state, const PDIibox &box);

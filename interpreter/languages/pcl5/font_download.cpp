@@ -187,6 +187,7 @@ void download_header()
     }
 }
 
+// "(s#W" brings a character, and ")s#W" the header of a font.
 void download(const HPcommand &command)
 {
     if (command.value == 0)

@@ -26,7 +26,7 @@ protected:
 TEST_F(Screens, switch_their_pixels_on_at_the_levels_of_their_kind)
 {
     using testing::ElementsAre;
-    // By the formulas in screen.h.
+    // By the formulas in screen.h. The built-in table has its steps at the entries 1, 16 and 32.
     const std::uint8_t zero = 0;
     EXPECT_THAT(switch_levels(DLScreenScaledCreate(space, 1, 1, 0, cell)), ElementsAre(246));
     EXPECT_THAT(switch_levels(DLScreenScaledCreate(space, 1, 1, 0, &zero)), ElementsAre(255));
@@ -62,6 +62,7 @@ TEST_F(Screens, give_up_their_least_recently_used_tiles_but_none_in_use)
 {
     RefPtr<DLScreen> screen = DLScreenMultiLevelCreate(space, 1, 1, 0, cell, 3);
     DLTileCache &cache = *screen->getTileCache(2, true);
+    // The levels 1 to 5 are all white here, but only scaled screens share tiles between levels.
     RefPtr<DLTile> in_use = cache.getTile(*screen, 1);
     for (int grey : {2, 3, 4, 5, 2, 4})
         cache.getTile(*screen, grey);

@@ -51,6 +51,7 @@ public:
 private:
     DLperiod period;
     std::uint32_t tileClock = 0;
-    std::uint8_t thresholdMap[256];  // grey levels that give the same pixels share one tile
+    // The tile of each grey level. Levels that give the same pixels share one on a scaled screen.
+    std::uint8_t thresholdMap[256];
     RefPtr<DLTile> tileArray[256];
 };

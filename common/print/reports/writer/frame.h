@@ -3,6 +3,7 @@
 //
 // Positions are in 1/600 inch, from an origin 96 units inside the sheet's top left corner. Each
 // page is a print job of its own. English pages are Letter, those with the Chinese job head A4.
+// `language` is an ipage_language: see text.h.
 #pragma once
 
 #include <cstdint>
@@ -46,6 +47,7 @@ void ipage_draw_page_label(ipage_writer &writer, int page);
 
 // --- graphics, all black
 
+// From `x` to ipage_right. `y` is the upper edge.
 void ipage_draw_rule(ipage_writer &writer, int x, int y);
 void ipage_draw_thick_rule(ipage_writer &writer, int x, int y);
 void ipage_draw_frame(ipage_writer &writer, int x1, int y1, int x2, int y2);

@@ -52,7 +52,8 @@ void arvowifi_scan_complete(byte_span loads);
 
 // An attempt has failed, or the connection was lost: the next scan is due later.
 void arvowifi_sta_connect_fail(arvowifi_vif &vif);
-// Says goodbye, unless `wpa` has, and leaves the network: keys out, module reset.
+// Leaves the network that the module has joined: says goodbye unless the supplicant has, removes
+// the keys and resets the module.
 void arvowifi_sta_deauth(arvowifi_vif &vif);
 // Says goodbye to the network and leaves it, for good.
 void arvowifi_sta_leave(arvowifi_vif &vif);

@@ -23,7 +23,8 @@ constexpr channel_range ranges_2ghz[] = {
     {wlan_region_china, 1, 13, 20},
     {wifi_region_japan, 1, 14, 20},
 };
-// In steps of four channels. Regions 1 to 5 are parts of the band: see WLAN_REQ_BAND_REGIONS.
+// In steps of four channels. Regions 1 to 5 are no countries but parts of the band, which
+// WLAN_REQ_BAND_REGIONS can choose.
 constexpr channel_range ranges_5ghz[] = {
     {wifi_region_us, 36, 48, 20},
     {wifi_region_us, 52, 64, 20, true},
@@ -58,7 +59,8 @@ constexpr channel_range ranges_5ghz[] = {
     {5, 36, 48, 20},
     {5, 149, 165, 20},
 };
-// The order matters where a network's list counts channels from a first one.
+// A triplet of a network's country element gives a first channel and a count. It stands for so many
+// channels in this order.
 constexpr std::uint8_t universal_5ghz[] = {8,   12,  16,  34,  38,  42,  46,  36,  40,  44,  48,
                                            52,  56,  60,  64,  100, 104, 108, 112, 116, 120, 124,
                                            128, 132, 136, 140, 149, 153, 157, 161, 165};
