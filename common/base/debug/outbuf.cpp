@@ -77,7 +77,7 @@ char take_character()
 }
 
 // Moves text from the ring to the block, with a carriage return before each line feed. Returns its
-// length, and whether the ring had overflowed before it was empty.
+// length. `overflown` becomes true when this has emptied a ring that had dropped characters.
 std::uint32_t fill_block(bool &overflown)
 {
     irq_guard masked;

@@ -154,7 +154,7 @@ struct choice_row {
     setter set;
 };
 
-// As they are stored. Copies don't keep to them.
+// The codes that are stored. No copy depends on them.
 enum print_quality : std::uint8_t {
     print_quality_better = 0,
     print_quality_draft = 3,
@@ -348,6 +348,7 @@ int copy_id(int argc, char **argv)
     return CMD_USAGE_ERROR;
 }
 
+// With a time, the first word isn't looked at: also "stop 10" starts.
 int copy_continuously(int argc, char **argv)
 {
     if (argc == 3) {

@@ -1,8 +1,8 @@
 // copy_job.h: one copy: takes the scanner's messages, and sends a print job to the module that
 // comes next in the job's class (common/system/jobs).
 //
-// Of a copy with several images on a sheet, or with two sides, the job waits for the user between
-// two scans. All that is declared here runs in the copier's thread, except interrupted().
+// When a sheet takes several images, or two sides, the job waits for the user between two scans.
+// All that is declared here runs in the copier's thread, except interrupted().
 #pragma once
 
 #include <atomic>
@@ -57,7 +57,7 @@ private:
     copy_choice (*const choose_)(bool to_host);
     void (*const release_)();
 
-    IOReg pipe_;  // carries what ports are told of the print job
+    IOReg pipe_;  // only its job_info is used, by the print job
     MODULE_ID destination_ = no_module;
     bool to_host_ = false;
     copy_plan plan_;
@@ -70,8 +70,8 @@ private:
     bool memory_is_low_ = false;
     std::uint32_t vain_wait_ticks_ = 0;  // for memory, while no sheet waits to be printed
     std::atomic<bool> is_interrupted_ = false;
-    bool engine_is_told_ = false;
-    bool scans_backs_ = false;
+    bool engine_is_told_ = false;    // to warm up
+    bool scans_backs_ = false;       // of documents that the user has turned over
     std::uint32_t images_done_ = 0;  // on the current sheet
     std::uint32_t sheet_ = 0;        // as observers count them
     std::uint32_t originals_ = 0;    // scanned, but not in the copier's counters yet

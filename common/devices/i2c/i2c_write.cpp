@@ -14,6 +14,8 @@ namespace {
 
 constexpr std::uint32_t poll_usec = 10;
 constexpr int most_polls_of_short_write = 100;
+constexpr std::uint32_t long_write_poll_usec = 100;
+constexpr int most_polls_of_long_write = 300;
 constexpr int most_polls_of_question = 10'000;
 constexpr int max_retries = 1000;
 constexpr std::uint32_t retry_usec = 200;
@@ -55,8 +57,8 @@ bool send_rest_by_interrupt(delay_usec_timer_t *Timer)
     i2c_write_register(IC_INTR_MASK, int_transmit_empty);
     irq_enable(i2c_interrupt());
     bool is_free = false;
-    for (int attempts = 300; attempts > 0 && !is_free; --attempts) {
-        delay_usec(Timer, 100);
+    for (int polls = most_polls_of_long_write; polls > 0 && !is_free; --polls) {
+        delay_usec(Timer, long_write_poll_usec);
         is_free = unsent.left == 0 && !(i2c_read_register(IC_STATUS) & status_active);
     }
     i2c_write_register(IC_INTR_MASK, 0);

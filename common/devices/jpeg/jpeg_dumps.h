@@ -9,7 +9,8 @@ void show_jpeg_strip_desc(const jpeg_strip_desc_t *strip);
 void show_jpeg_io_stats(const jpeg_session_t *session);
 void jpeg_show_info(const jpeg_info_t *info);
 
-// The first two links and the last.
+// These print the first two links of a DMA chain and the last: of one for coded data, and of one
+// for pixels ("pogo"), with `label` in each line.
 void jpeg_show_links(const jpeg_link_t *chain);
 void jpeg_show_pogo_links(const jpeg_link_t *chain, const char *label = nullptr);
 

@@ -25,10 +25,10 @@ bool jpeg_encoder_start(jpeg_session_t &session);
 int jpegdrvr_get_encoder_data(jpeg_session_t &session);
 
 // What has happened while a strip was coded.
-constexpr int jpeg_strip_input_done = 1;
-constexpr int jpeg_strip_output_done = 2;
-constexpr int jpeg_strip_eoi = 4;
-constexpr int jpeg_strip_encoded = 8;
+constexpr int jpeg_strip_input_done = 1;   // the strip has been read
+constexpr int jpeg_strip_output_done = 2;  // the hooks got output
+constexpr int jpeg_strip_eoi = 4;          // the image has ended
+constexpr int jpeg_strip_encoded = 8;      // the codec has signalled jpeg_ev_encoded
 // Waits until a strip has been read, and after the last one until the image has been written. Hands
 // the output to the session's hooks whenever the buffer is full or the image ends. The input chain
 // is then ready for trigger_incoming(). Returns the bits above, or 0 after a failure.

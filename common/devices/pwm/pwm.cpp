@@ -155,7 +155,7 @@ pwm_t *pwm_create_full_cycle(unsigned pwm_block_num, unsigned width, std::uint8_
                                   .width = width};
 }
 
-// The texts of assertions name these parameters, also where they are called DPWM or fan.
+// Parameters are called pwm, DPWM or fan, since the texts of assertions show these names.
 std::uint16_t pwm_get_first_semicycle(const pwm_t *DPWM)
 {
     DBG_ASSERT(DPWM);

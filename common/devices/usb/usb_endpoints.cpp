@@ -38,7 +38,7 @@ struct out_endpoint {
     std::uint32_t consumed = 0;
     std::uint32_t packet_size = 0;  // 0: the endpoint isn't enabled
     receive_into primed = receive_into::nothing;
-    std::uint32_t received_directly = 0;  // bytes, by the reader's buffer
+    std::uint32_t received_directly = 0;  // bytes that went into the reader's buffer
     bool last_packet_was_full = false;
 
     IOReg *pipe = nullptr;
@@ -177,7 +177,7 @@ private:
             out_.is_cancelled = true;
     }
 
-    // Long reads go straight into the caller's buffer.
+    // Long reads go straight into the caller's buffer, unless they wait only briefly.
     void prime()
     {
         std::span<std::uint8_t> room = buffer_.subspan(total_);
@@ -230,7 +230,7 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
 int usb_dev_intf_ioctl(void *context, int command, void *argument)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: usb_dev_intf_ioctl cmd=0x%X\n", command);
-    if (command == pipe_wait_for_writes)
+    if (command == pipe_wait_for_writes)  // takes the lock itself
         return !usb_dev_wait_until_sent(static_cast<usb_handle>(context)->InNum,
                                         reinterpret_cast<std::uintptr_t>(argument) /
                                             TX_MSEC_PER_TICK);

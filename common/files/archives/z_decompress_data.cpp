@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF, 5);
+constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF, 5);  // nothing else uses submodule 5
 
 // Returns null, or a line that says why the block didn't fill the destination.
 const char *inflate_all(z_stream &stream, std::uint32_t expected)

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+// -13 has a meaning for writing and one for reading. No function returns it for both.
 enum file_result : int {
     file_no_argument = -11,  // no path, or nothing to write
     file_not_opened = -12,

@@ -30,7 +30,7 @@ bool is_dark_on_card(int x, int y)
     return is_frame || is_photo || is_text || is_number(x, y);
 }
 
-// With the card's middle at (x, y), turned clockwise.
+// A page with the card on it, turned clockwise by so many degrees around its middle.
 picture page_with_card(double degrees, int middle_x, int middle_y)
 {
     double cosine = std::cos(degrees * std::numbers::pi / 180);
@@ -44,7 +44,7 @@ picture page_with_card(double degrees, int middle_x, int middle_y)
     });
 }
 
-// The first row with a black dot among these columns.
+// The first row in which most of these columns are black.
 std::uint32_t top_edge(const picture &dots, std::uint32_t left, std::uint32_t right)
 {
     for (std::uint32_t y = 0; y < dots.rows; ++y) {
@@ -137,6 +137,7 @@ TEST_F(Cards, that_cannot_be_found_lie_whole_on_half_the_sheet)
             x >= left + line && x < right - line && y >= top + line && y < bottom - line;
         return is_card && !is_inside ? 0 : 255;
     });
+    // Half the sheet is smaller than the page: the card would be cut off if it weren't moved.
     constexpr std::uint32_t half_width = 3456, half_rows = 2400;
     picture dots = pass(GEN_PIPP_PIPR_ID_DESKEW_ID, outline, 64, [](PAGE_DATA &page) {
         as_card(page);
@@ -165,7 +166,7 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     });
     auto as_side = [](PAGE_DATA &page) {
         as_card(page);
-        page.nup.id_card_layout = 1;  // a side
+        page.nup.id_card_layout = 1;  // a side that doesn't complete its sheet
     };
     picture card = pass(GEN_IDCORRECTION_ID, side, 64, as_side);
     ASSERT_TRUE(got.page.copied.card_was_found);
@@ -184,7 +185,8 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     end_job();
     picture sheet = got.planes[COLOR_BLACK];
     EXPECT_EQ(sheet.rows, sheet_height);
-    // The corners of the cards, and from there into their frames.
+    // The corners of the cards, as calc_id_up_position() places them, and from there into their
+    // frames.
     constexpr std::uint32_t left = sheet_width / 2 - 960, top = 100, into_frame = 4;
     constexpr unsigned black = 3;
     EXPECT_EQ(sheet.at(left + into_frame, top + into_frame), black);

@@ -1,8 +1,8 @@
 // guests.h: who mustn't come into the printer's own network, though he registers properly.
 //
 // - One of two devices whose buttons are pushed at the same time: it may be a neighbour's.
-// - Whoever has a PIN that could be computed. A guest learns one half of it from message 4, the
-//   other from message 6, and may come back when the user types the same PIN again.
+// - Whoever has a PIN that a guest may have computed. From message 4 he learns one half of the PIN
+//   that the user has typed, from message 6 the other, and may come back when it is typed again.
 #pragma once
 
 #include "common/network/wifi/frames/headers.h"

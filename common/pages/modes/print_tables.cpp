@@ -38,7 +38,8 @@ constexpr tone_curves make_tone_curves(std::uint32_t percent)
     return curves;
 }
 
-// Copies are printed by the same curve, from the tone of their paper on.
+// Copies leave tones up to that of the copied paper white, and spread the others over the whole of
+// the documents' curve.
 constexpr tone_curves make_copy_curves(const tone_curves &document, std::uint32_t paper)
 {
     tone_curves curves{};

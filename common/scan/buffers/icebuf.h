@@ -57,7 +57,7 @@ struct icebuf {
     std::uint32_t max_rows;
     std::uint32_t bytes_per_row;
     std::int32_t base_row;     // the first row's place in the page
-    std::uint32_t dma_handle;  // the data as the hardware sees it, 0 while it may not
+    std::uint32_t dma_handle;  // the data's address for the hardware, 0 while it may not use it
     scan_data_type dtype;
     std::uint8_t sensor_num;
 

@@ -22,7 +22,8 @@
 
 namespace {
 
-constexpr char window_log[] = "init_pdlut_using_cached";  // who puts the window's table in place
+// Begins the log lines of cut_table() and place_table().
+constexpr char window_log[] = "init_pdlut_using_cached";
 
 bool cal_too_many_bad_pixels;
 bool cisx_started;
@@ -78,7 +79,7 @@ void print_window(const scanvar &sv, const cal_cache_entry &entry)
                    pixels.width, pixels.height);
 }
 
-// Cuts the whole lines' table to the scan's window. Returns its size.
+// Copies the scan's window out of the table of whole lines. Returns the copy's size.
 std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
 {
     sensor_margins margins;

@@ -25,7 +25,7 @@ constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
 
 void correct(std::uint32_t pixels)
 {
-    // Every pixel has a gain of 2 and a dark level of 160. pic_shading.h has the layout.
+    // Every pixel has a gain of 2 and a dark level of 160: pic_shading.h says how it is coded.
     constexpr std::uint32_t bytes_per_pixel = 3, most_pixels = 3 * 5184;  // in colour, at 600 dpi
     static std::uint8_t *table = ice_dma_alloc_system(bytes_per_pixel * most_pixels);
     for (std::uint32_t i = 0; i < pixels; ++i) {
@@ -61,22 +61,23 @@ void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
 {
     static constexpr std::uint8_t all[] = {0, 1, 2};
     std::span channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
+    // 11.69 inches, in whole rounds of all buffers.
     std::uint32_t rows = dpi * 1169 / 100 / (buffers * rows_per_buffer) * buffers * rows_per_buffer;
     sccplite_acyc_run();
     scanimg_open(cmode, dpi, 1);
     scanimg_setup();
     pic_setup_for_scan();
     std::uint32_t width = scanimg_get_scanx() - left;
+    std::uint32_t row_bytes = 2 * width;  // 16 bits a pixel
     pic_marg_set_left(left);
     pic_marg_set_right(left + width - 1);
     pic_marg_set_bypass(false);
     correct(width * static_cast<std::uint32_t>(channels.size()));
-    pic_wdma_open(channels, buffers, 0, 2 * width);
+    pic_wdma_open(channels, buffers, 0, row_bytes);
     ice_dma_run_forever(pic_wdma_get_manager());
     for (std::uint8_t channel : channels) {
-        constexpr int endless = 1 << 30;
-        pic_wdma_get_manager().channels[channel].pending_rows = endless;
-        ice_dma_setup_buffers(pic_wdma_get_manager(), channel, buffers, rows_per_buffer, 2 * width);
+        pic_wdma_get_manager().channels[channel].pending_rows = 1 << 30;  // more than are scanned
+        ice_dma_setup_buffers(pic_wdma_get_manager(), channel, buffers, rows_per_buffer, row_bytes);
         pic_wdma_channel_enable(channel);
         ice_dma_launch(pic_wdma_get_manager(), channel);
     }

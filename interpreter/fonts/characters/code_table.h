@@ -1,4 +1,5 @@
-// code_table.h: counted records by a 16-bit code, in 256 pages that are allocated when needed.
+// code_table.h: reference-counted records by 16-bit codes, in 256 pages that are allocated when
+// needed.
 #pragma once
 
 #include <array>

@@ -39,6 +39,7 @@ PDIpoint middle(PDIpoint a, PDIpoint b)
     return (a + b) * 0.5f;
 }
 
+// A curve that was never halved is drawn as its chord, and has the chord's normal.
 PDIpoint end_normal(PDIpoint p0, PDIpoint p1, PDIpoint p2, PDIpoint p3, int depth)
 {
     if (depth == 0 && PDIdiffer(p0, p3, least_chord))

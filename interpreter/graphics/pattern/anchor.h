@@ -13,8 +13,9 @@ void PDIurotate(PDIrotation r);  // user-defined patterns, counter-clockwise
 void PDIanchorcorner(PDIipoint device);
 PDIpoint gsGetAnchor(const PDIstate *state);  // hatch lines pass through it too
 
-// Sets the anchor from PCL's pattern reference point, in piu. A coordinate that equals one of the
-// `pageExtent` moves one PCL unit on. With `adjust`, the anchor moves by two dots along none, one
-// or both of the axes, as the orientation (see PDI1.orientation) and the print direction say.
+// Sets the anchor from PCL's pattern reference point, in piu. A coordinate that equals the width or
+// the length of the page counts as one PCL unit more. `adjust`: patterns don't turn with the print
+// direction. The anchor then moves by two dots along none, one or both of the axes, depending on
+// the orientation (see PDI1.orientation) and the print direction.
 void PDI1setPatternAnchor(PDIipoint reference, PDIipoint pageExtent, int orientation,
                           PDIrotation printDirection, bool adjust);

@@ -1,4 +1,5 @@
-// streams.h: pieces of PCL XL that a job stores under a name and runs later.
+// streams.h: the operators for streams: pieces of PCL XL that a job stores under a name and runs
+// later.
 //
 // A name that the job hasn't defined is looked for in "/pclxl/macros/". Streams outlast sessions.
 #pragma once

@@ -32,8 +32,9 @@ public:
 
     std::size_t size() const { return produced; }
 
-    // After the first run: finds the place of the output. False when it is no smaller than the
-    // plane, or when there is no room for it.
+    // After the first run: finds the place of the output. With `mayReplace` that may be the plane's
+    // own memory; without it, the plane's old bytes stay. The list ends with a null. False when the
+    // output is no smaller than the plane, or when there is no room for it.
     bool find_place(DLallocator *const *allocatorList, bool mayReplace);
 
     // After find_place(): the stage was too small, so the encoder must put the same once more.

@@ -6,8 +6,8 @@
 #include "interpreter/runtime/debug/dbg.h"
 
 constexpr std::uint32_t DLTRACE_RECLAIM = 0x10;
-constexpr std::uint32_t DLTRACE_ALWAYS_COMPLEX = 0x40;  // every entry overflows its band
-constexpr std::uint32_t DLTRACE_NEVER_COMPLEX = 0x80;   // none does
+constexpr std::uint32_t DLTRACE_ALWAYS_COMPLEX = 0x40;  // every band's list counts as too long
+constexpr std::uint32_t DLTRACE_NEVER_COMPLEX = 0x80;   // none is
 constexpr std::uint32_t DLTRACE_OPTIMIZATION_STATISTICS = 0x8000;
 constexpr std::uint32_t DLTRACE_NO_OPTIMIZATION = 0x10000;
 constexpr std::uint32_t DLTRACE_BUILDER = 0x20000;

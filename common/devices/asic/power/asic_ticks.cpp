@@ -18,8 +18,9 @@ struct {
 
 }  // namespace
 
-// The two counts wrap at different times, so they are compared in 64 bits. The time spent awake
-// tells how often the kernel's has wrapped.
+// The hardware timer's time in ticks, or the kernel's count where that is ahead. The kernel counts
+// in 32 bits, and not during sleep. So its count is close to the time spent awake, which tells how
+// often it has wrapped.
 std::uint32_t asic_ticks_at(std::uint64_t usec_since_start, std::uint64_t usec_asleep,
                             std::uint32_t kernel_ticks)
 {

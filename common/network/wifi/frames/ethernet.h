@@ -12,7 +12,7 @@
 constexpr std::size_t wifi_ethernet_header = 14;
 constexpr std::uint16_t wifi_eapol_type = 0x888E;
 
-// One Ethernet frame, as it lies in a received one.
+// The parts of one Ethernet frame, in the memory of the frame that brought it.
 struct wifi_msdu {
     wifi_address destination, source;
     std::uint16_t type;  // or length, when the body begins with a header that must stay

@@ -101,7 +101,7 @@ bool send_frames(std::uint8_t vif)
     constexpr std::uint32_t all = (1u << vifs) - 1;
     std::uint32_t wait = TX_WAIT_FOREVER;
     for (;;) {
-        std::uint32_t flags;  // after a pause, frames of the other interface may be left too
+        std::uint32_t flags;  // not read: the other interface may have frames left, too
         tx_event_flags_get(wifi.xmit_flags, all, TX_OR_CLEAR, &flags, wait);
         bool some_are_left = false;
         for (std::uint8_t vif = 0; vif < vifs; ++vif)

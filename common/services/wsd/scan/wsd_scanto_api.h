@@ -61,7 +61,7 @@ int wsd_scanto_browse_stop(wsd_handle browse);
 // --- scanning
 
 enum class wsd_scanto_status : std::uint8_t { completed, cancelled, timed_out, aborted };
-// "timed out".
+// Such as "timed out".
 const char *wsd_scanto_status_text(wsd_scanto_status status);
 using wsd_scanto_callback = void (*)(std::uint32_t job_id, wsd_scanto_status status);
 

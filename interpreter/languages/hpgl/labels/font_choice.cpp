@@ -16,10 +16,10 @@ namespace {
 
 constexpr int standard = 0, alternate = 1;  // in GLlabelSettings::fonts
 
-// By the values of SD and AD.
+// The first parameter of SD and AD.
 enum font_attribute { SYMBOL_SET = 1, SPACING, PITCH, HEIGHT, STYLE, WEIGHT, TYPEFACE };
 
-constexpr float least_pitch = 0.025609756f, greatest_pitch = 576;
+constexpr float least_pitch = 0.025609756f, greatest_pitch = 576;  // characters per inch
 constexpr int last_style = 24;
 constexpr int pitch_tolerance = FONT_UNITS_PER_INCH / 4800;
 

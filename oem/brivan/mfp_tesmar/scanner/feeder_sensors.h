@@ -7,7 +7,7 @@
 // them.
 void adfsensor_init();
 
-// What the levers say now, bouncing and all.
+// What the levers say at this moment, which may still change while they bounce.
 bool adf_get_sensor_pip();    // a sheet is in the path, before the scan line
 bool adf_get_sensor_pp();     // paper is in the tray
 bool adf_get_sensor_cover();  // the cover is open

@@ -28,7 +28,7 @@ byte_span tlvs_in(byte_span event)
     return event.subspan(std::min(tlvs_at, event.size()));
 }
 
-// With the event's number before it, as the users get it.
+// Passes the event on with its number before it, as its users expect.
 void pass_on(dlan_priv_rec &priv, dlan_driver_event driver_event, byte_span event)
 {
     std::vector<std::uint8_t> whole(4 + event.size());
@@ -48,6 +48,7 @@ void on_started(dlan_priv_rec &priv, byte_span event)
     priv.uap_11n_active = false;
     priv.uap_pkt_fwd_flags = 0;
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
+        // When the module forwards between stations, uap_pkt_fwd_flags is 0, and otherwise never.
         constexpr std::uint8_t module_forwards = 1;
         if (type == WIFI_ELEMENT_HT_CAPABILITIES)
             priv.uap_11n_active = true;
@@ -127,7 +128,7 @@ void on_station_joined(dlan_priv_rec &priv, byte_span event)
     report.insert(report.end(), elements.begin(), elements.end());
     wlan_raise_os_event(priv, DLAN_EVENT_STA_JOINED, report);
 
-    // Frames may have waited for it while it was away, without what it knows now.
+    // Frames that came for it while it was away have opened queues without its abilities.
     wlan_wmm_remove_peer(priv, address);
     peer_entry &peer = wlan_peer_add(priv, address);
     byte_span ht = wifi_read_elements(elements).ht_capabilities;
@@ -173,6 +174,7 @@ void on_station_dozes(dlan_priv_rec &priv, byte_span event)
 
 void on_awake(dlan_priv_rec &, byte_span)
 {
+    // While a confirmation of sleep waits for its answer, that sets the state.
     if (dlan_adapter.power_state != DLAN_SLEEP_CONFIRMED)
         wlan_reset_power_state();
 }
