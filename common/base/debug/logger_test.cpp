@@ -19,6 +19,7 @@ protected:
 
 TEST_F(Logger, starts_with_the_makers_levels)
 {
+    // As logger_config_defaults() sets them: some submodules differ from the rest of their module.
     struct {
         logger_log_id_t id;
         logger_level_t highest;
@@ -45,6 +46,7 @@ TEST_F(Logger, takes_names_cut_short)
     EXPECT_FALSE(logger_enabled(logger_id(LOG_NETWORK, 7), LOG_CRIT));
     EXPECT_TRUE(logger_enabled(logger_id(LOG_NETWORK, 6), LOG_NOTICE));
 
+    // Whatever begins with "off" means that.
     EXPECT_EQ(run("logger set offline"), "");
     EXPECT_FALSE(logger_enabled(logger_id(LOG_PRINT), LOG_CRIT));
 }

@@ -13,9 +13,9 @@ struct cdma_chain_t {
     std::uint32_t count;
     std::uint32_t capacity;
     std::uint32_t words_left;
-    cdma_descriptor_t *dma_chain_v;
-    std::uint32_t *dma_mem_v;
-    std::uint32_t *cursor;  // in dma_mem_v, where the next words go
+    cdma_descriptor_t *dma_chain_v;  // the descriptors
+    std::uint32_t *dma_mem_v;        // the words that they move
+    std::uint32_t *cursor;           // in dma_mem_v, where the next words go
 };
 
 namespace {
@@ -24,7 +24,7 @@ namespace {
 constexpr std::uint32_t chain_control = memory_width << ctrl_source_width_shift |
                                         memory_width << ctrl_destination_width_shift |
                                         ctrl_source_increment | ctrl_destination_increment;
-constexpr unsigned word_count_shift = ctrl_count_shift + 2;
+constexpr unsigned word_count_shift = ctrl_count_shift + 2;  // the field counts bytes
 
 constexpr std::uint32_t cfg_chain = 1u << 25;
 constexpr std::uint32_t cfg_to_peripheral = cdma_memory_to_peripheral << cfg_flow_shift;

@@ -15,5 +15,5 @@ int video_hw_config(const video_hw_config_t **config);
 
 // Lets the channels' clocks through, or stops them.
 void video_clock_gate(bool on);
-// Switches the clocks on and sets their divisors. Off is the same as a closed gate.
+// Switches the clocks on and sets their divisors, but doesn't open the gate. Off closes the gate.
 void video_clock_enable(bool on);

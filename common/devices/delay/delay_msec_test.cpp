@@ -106,6 +106,7 @@ TEST_F(DelayMsec, bears_that_a_timer_is_cancelled_after_its_end)
     delay_msec_start(50, note, 'b', false);
     board.run_for(10ms);
     delay_cancel(timer);
+    // If that had freed the record again, two of these timers would share it.
     for (char name = 'c'; name < 'z'; ++name)
         delay_msec_start(10, note, static_cast<std::uintptr_t>(name), false);
     board.run_for(100ms);
@@ -130,6 +131,7 @@ TEST_F(DelayMsec, expires_though_the_manager_has_too_much_to_do)
 
 TEST_F(DelayMsec, has_a_command)
 {
+    // The type is 0 to wait, 1 for one callback, 2 for a periodic one, and 3 to cancel that.
     run_command("delay 0 30");
     EXPECT_GE(timer_get_usec() - begin, 30000);
     for (const char *line : {"delay 1 10", "delay 2 10", "delay 3 0"})

@@ -151,7 +151,7 @@ TEST_F(BoardPwm, is_set_by_a_command)
     EXPECT_EQ(state(charge_block),
               running({.inverted = true, .first = 4000, .second = cycle - 4000}));
     for (const char *line :
-         {"pwm 0 15169", "pwm 0 -1", "pwm 3 100", "pwm 0 50O0", "pwm charge 100"}) {
+         {"pwm 0 15169", "pwm 0 -1", "pwm 3 100", "pwm 0 50x0", "pwm charge 100"}) {
         run(line);
         EXPECT_THAT(shown(), HasSubstr("debug:pwm number_0->n speed_0->")) << line;
     }

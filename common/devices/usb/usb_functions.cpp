@@ -40,7 +40,8 @@ usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
 {
     constexpr std::uint8_t get_device_id = 0, get_port_status = 1, soft_reset = 2;
     constexpr std::uint8_t selected_without_error = 0x18;
-    constexpr std::uint16_t http_interface_index = 0x0200;  // interface 2, setting 0
+    // Interface 2 with setting 0, which is no printer.
+    constexpr std::uint16_t http_interface_index = 0x0200;
 
     // Both vendor requests ask whether data for the host is waiting.
     if (type == usb_request_type::vendor_request && setup.is_to_host() &&

@@ -195,6 +195,7 @@ int dump_dhcpd_nvram(int, char **)
     cmd_printf("  .numAddresses = %d\n", info.numAddresses);
     cmd_printf("  .leaseTimeSecs = %d s\n", info.leaseTimeSecs);
     dump_address("next_addr", info.next_addr);
+    // A sample: two of the reservations, and the first bytes of their addresses.
     for (int i = 0; i < 2; ++i) {
         const dhcpd_reservation_t &slot = info.ip_table[i];
         const std::uint8_t *data = slot.hw_addr_data;

@@ -22,7 +22,8 @@ void ipv4_handle_message(net_iface_ctxt &iface, net_iface_msg_type_t type);
 
 // Returns whether the method is running.
 bool ipv4_start_method(net_iface_ctxt &iface, net_iface_ipv4_method method);
-// Has the DHCP client name the host name in use in its next request.
+// Has the DHCP client name the host name in use in its next request. Returns false when the stack
+// refuses.
 bool ipv4_set_dhcp_hostname(const net_iface_ctxt &iface);
 // Returns the stack's result: TM_EADDRINUSE when the ARP cache holds the address.
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address);

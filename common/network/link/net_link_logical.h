@@ -24,7 +24,8 @@ int net_link_init(std::span<const net_link_config_row_t> rows);
 net_link_handle_t net_link_get_next_logical_link(net_link_handle_t link_handle);
 
 // The driver for the stack. If it stands for several links, it serves the one that was active when
-// it was opened, and the caller has to store the handle with tcpip_set_interface_word().
+// it was opened. It finds them by the handle, which the caller has to store in the stack's
+// interface with tcpip_set_interface_word().
 net_link_bindings_t net_link_get_bindings(net_link_handle_t link_handle);
 
 // `notify_func` runs in "netLink" with no lock held. NET_LINK_EVENT_RESET also means that another

@@ -139,8 +139,8 @@ TEST_F(NetLink, ends_in_the_last_state_after_a_flood_of_events)
 {
     start_with_cable();
     // More urgent than "netLink", so that the events pile up in its mailbox.
-    unsigned old_priority;
-    tx_thread_priority_change(self, 1, &old_priority);
+    unsigned unused;
+    tx_thread_priority_change(self, 1, &unused);
     for (int i = 0; i < 200; ++i) {
         scripted_ethernet::report(NET_LINK_EVENT_RESET);
         scripted_ethernet::report(NET_LINK_EVENT_UP);

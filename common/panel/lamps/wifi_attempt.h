@@ -6,7 +6,12 @@
 
 #include "common/panel/lamps/panel_wifi.h"
 
-enum class wifi_action : std::uint8_t { none, stop, stop_wps, begin_wps };
+enum class wifi_action : std::uint8_t {
+    none,
+    stop,      // switches the station off
+    stop_wps,  // ends WPS first, and then does the same
+    begin_wps,
+};
 
 struct wifi_attempt_state {
     panel_wifi_link link = Link_Down;        // as last seen

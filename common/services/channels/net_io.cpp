@@ -133,7 +133,7 @@ void on_print_job_event(print_job_event event, PrintJobInfo_t *info, void *conte
 
 // --- giving channels to sessions, and pipes to the parsers
 
-// For a channel. Null when there is none.
+// The session that has waited longest for a channel of this type, or null.
 net_io_session *first_waiting(pipe_type type)
 {
     ATLISTENTRY *entry = ATListHead(&io.waiting);

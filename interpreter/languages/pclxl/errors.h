@@ -10,6 +10,7 @@
 
 #include "interpreter/graphics/device/result.h"
 
+// The numbers are places in the table of names, where 16, 25 and 32 are empty.
 enum class XLerror : std::int8_t {
     NoProblem = -1,
 

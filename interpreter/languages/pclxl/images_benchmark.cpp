@@ -33,6 +33,7 @@ string image_page(int dpi, int bits, XLcompressMode mode, bool landscape)
     PDIipoint dots = PDIturnSize({4736, 6784}, landscape);
     PDIipoint source{dots.x * dpi / 600, dots.y * dpi / 600};
     std::size_t length = source.x * bits / 8 * source.y;
+    // Without compression the packed bytes serve as samples. Twice the length gives enough of them.
     string data = packed_noise(mode == eRLECompression ? length : 2 * length);
     if (mode == eNoCompression)
         data.resize(length);

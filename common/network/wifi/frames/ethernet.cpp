@@ -91,11 +91,11 @@ void wifi_write_data(byte_writer &out, byte_span ethernet, const wifi_data_optio
     bool is_station = options.way == WIFI_TO_DS;
     out.u8(options.with_qos ? WIFI_QOS_DATA : WIFI_DATA);
     out.u8(options.way);
-    out.le16(0);
+    out.le16(0);  // duration
     out.bytes(is_station ? byte_span{options.bssid} : destination);
     out.bytes(is_station ? source : byte_span{options.bssid});
     out.bytes(is_station ? destination : source);
-    out.le16(0);
+    out.le16(0);  // sequence number
     if (options.with_qos)
         out.le16(options.priority & 7);
     out.fill(options.iv_room);

@@ -67,7 +67,8 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
     std::uint32_t started = tx_time_get();
     bool stopped = false;
     auto should_stop = [&] {
-        pipe.host.begin();  // a command that runs keeps other hosts out, just as silence does
+        // The time of a command counts as the host's silence: both keep other hosts out.
+        pipe.host.begin();
         return stopped = stopped || tx_time_get() - started >= cmd_remote_limit_ticks ||
                          pipe.host.must_leave() || (is_cancelled && is_cancelled());
     };

@@ -97,7 +97,7 @@ TEST_F(Nbns, registers_with_a_name_server_that_starts_later)
     board.run_for(30s);
     rename_to_attic();
     board.run_for(10s);
-    EXPECT_EQ(query().size(), 1);
+    EXPECT_EQ(query().size(), 1) << "no server answers, so it has claimed the name by broadcast";
 
     lan.datagrams.clear();
     board.run_for(10min);
