@@ -2,7 +2,7 @@
 //
 // A start function creates a service's objects, threads and commands. It runs in the thread
 // "initTh"; the threads that it creates then wait for all other services in SysWaitForInit(). The
-// product's start-up lists the tables. Only where an entry says so does it need one above it.
+// product's start-up lists the tables. An entry that needs one above it says so.
 #pragma once
 
 #include <span>

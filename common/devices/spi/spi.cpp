@@ -95,6 +95,7 @@ spi_bus_config_t read_config_back(const spi_handle_t *my_handle)
     std::uint32_t temp_info = control & ctrl_frame_size;
     DBG_ASSERT(temp_info >= 3);
     DBG_ASSERT(temp_info <= 15);
+    // The 1 only guards against a divisor of 0.
     std::uint32_t khz = hwconfig_bus_mhz() * 1000 / (spi_read(my_handle, BAUDR) + 1);
     return {.frequency_in_khz = std::max(khz, 1u),
             .clk_phase = control & ctrl_phase ? spi_clk_ph_high : spi_clk_ph_low,

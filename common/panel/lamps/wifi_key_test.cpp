@@ -47,7 +47,7 @@ TEST_P(WifiKey, joins_while_a_refused_passphrase_is_tried_again)
     EXPECT_TRUE(has_address());
 }
 
-// As the menu has begun it, when a job or an error has taken the display.
+// Stands for a search that was begun in the menu, before a job or an error took the display.
 TEST_P(WifiKey, ends_a_search_with_a_pin_and_leaves_the_station_on)
 {
     for (const char *key : {"press stop", "press wifi long"}) {

@@ -97,7 +97,8 @@ bool panel_is_job_screen(uiapp_state_t state);
 
 // --- what keys mean on many screens
 
-// In an error: continue, confirm, or cancel the print job. The Wi-Fi key works as always.
+// What keys do in an error, and on a job's screen: START goes on after the error, OK answers a
+// question or ends a message, STOP cancels a print job, and the Wi-Fi key works as always.
 void key_err_measure(panel_key key, const ui_status_rec &status);
 // Saves power, when nothing is to do.
 void pwrsave_key_process(const ui_status_rec &status);

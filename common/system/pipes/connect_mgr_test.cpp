@@ -317,7 +317,8 @@ TEST_F(Pipes, free_the_room_for_what_was_put_back_when_they_close)
     std::string job = "ZJZJ" + std::string(10'000, '3');
     agPipeRewind(host.pipe, job.data(), static_cast<std::uint32_t>(job.size()));
     EXPECT_THAT(parse_all(host), ElementsAre(job));
-    EXPECT_NEAR(mem_get_free_size(), free_memory, 32);
+    constexpr int smallest_chunk = 32;  // a block keeps what is too small for a chunk of its own
+    EXPECT_NEAR(mem_get_free_size(), free_memory, smallest_chunk);
 }
 
 struct read_case {

@@ -51,8 +51,8 @@ struct XLFONT {
     byte_span builtIn;  // the file that the resident one takes its characters from
 };
 
-// The derived font and its instance. Both are null when there is none, and the instance also when
-// it was discarded.
+// The font that DeriveBitmapFont() has prepared, and its instance. Both are null when there is
+// none, and the instance also when it was discarded.
 extern XLFONT *XLf;
 extern XLinstance *XLsf;
 

@@ -19,6 +19,7 @@ constexpr PDIpaperRecord papers[] = {
     // code, PCL, PCL XL, envelope, simplex only, points, size, printable, its origin,
     // portrait, its offset, landscape, its offset, second printable, its origin.
     // A5L is A5 that is fed long edge first: its printable area shows that.
+    // MONSTER's printable area is longer than its sheet; no page is cut to it.
     {LETTER, 2, 0, false, false, {612, 792}, {2550, 3300}, {2450, 3200}, {50, 50},
      {2400, 3300}, {75, 0}, {2550, 3180}, {0, 60}, {2450, 3200}, {50, 50}},
     {LEGAL, 3, 1, false, false, {612, 1008}, {2550, 4200}, {2450, 4100}, {50, 50},

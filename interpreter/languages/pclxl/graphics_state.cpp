@@ -67,7 +67,8 @@ void apply_transparency()
 
 void reset_object_settings()
 {
-    constexpr int default_treatment = 5, default_trapping = 2;
+    constexpr int default_treatment = 5;  // leaves colours as they are
+    constexpr int default_trapping = 2;   // has no effect on a device of one colour
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
         PDI1setHalftone(type, type == PDI_VECTOR ? PDI_MEDIUM_LPI : PDI_HIGH_LPI);
         PDI1setColorTreatment(type, default_treatment);

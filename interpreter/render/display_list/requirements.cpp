@@ -11,6 +11,7 @@ constexpr std::uint32_t all_sets =
 constexpr std::uint32_t render_sets = all_sets & ~DLREQUIRE_PAGE;
 constexpr std::uint32_t color_page = DLREQUIRE_CMY | DLREQUIRE_CMYK;
 constexpr std::uint32_t color_buffers = 4;
+constexpr std::uint32_t alpha_depth = 8;  // bits a pixel; a mask has one
 
 std::uint32_t last_id;
 
@@ -56,7 +57,7 @@ std::array<BMrequirement, 7> requirements_of(DLcontext &page, std::uint32_t type
         {BMClassTemp, "Temp Buffer", all_sets, blend ? blend : band,
          type & DLREQUIRE_CMYK ? color_buffers : 1},
         {BMClassContext, "Context Buffer", all_sets, context, 1},
-        {BMClassAlpha, "Alpha Buffer", DLREQUIRE_PAGE, blend ? 8 * mask : 0, 1},
+        {BMClassAlpha, "Alpha Buffer", DLREQUIRE_PAGE, blend ? alpha_depth * mask : 0, 1},
         {BMClassBlend, "Blend Buffer", DLREQUIRE_PAGE, blend, 1},
         {BMClassRBand, "RBand Buffer", render_sets, band,
          count_render_bands(page.colorFormat, type)},

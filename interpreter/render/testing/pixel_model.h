@@ -163,7 +163,9 @@ public:
     }
 
     picture pixels;
-    picture covered;  // for a mask plane; right under the default operation and transparency
+    // 1 where something was drawn: the mask of a pattern whose cell this context draws. Right under
+    // the default operation and transparency.
+    picture covered;
 
 private:
     static int mod(int value, int period) { return (value % period + period) % period; }
@@ -322,11 +324,11 @@ private:
 
     const int depth;
     const int full;
-    DLgradient ramp{};  // a plain colour has no steps
-    bool paints_ink = false;
+    DLgradient ramp{};        // a plain colour has no steps
+    bool paints_ink = false;  // not for a plain white fill
     RefPtr<DLpatternDesc> pattern;
-    std::optional<picture> cell;
-    std::optional<picture> cell_mask;
+    std::optional<picture> cell;       // the pattern's ink levels; without them `ramp` fills
+    std::optional<picture> cell_mask;  // 1 where the pattern is opaque; without it, everywhere
     int origin_x = 0;
     int origin_y = 0;
     RefPtr<DLScreen> screen;

@@ -102,7 +102,7 @@ struct STnode {
     std::uint8_t status;    // STnodeStatus
     std::uint8_t progress;  // STnodeProgress, or 0
     const char *name;
-    IOchannel *input;  // the channels of its job
+    IOchannel *input;  // the channels of its job; the last two are never read
     IOchannel *output;
     IOchannel *qa;
     IOchannel *debug;
@@ -149,7 +149,7 @@ int nodeTypeDeleteAll();
 // Nodes. Null when memory is lacking.
 int nodePrologue();
 STnode *nodeCreate(STnodeType *nodeType);
-int nodeDelete(STnode *node, int force);
+int nodeDelete(STnode *node, int force);  // `force` is only traced
 int nodeDeleteAll();
 int nodeValidate(const STnode *node);  // 0 unless null
 STnode *nodeFindByStatus(int status);

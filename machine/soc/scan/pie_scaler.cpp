@@ -92,9 +92,9 @@ void pie_scaler::scale(const settings &how, std::span<const pie_planes> strip, c
 void pie_scaler::average(const settings &how, std::span<const pie_planes> strip,
                          const row_sink &sink)
 {
-    const std::uint32_t share = how.y_factor;  // of an output row, for each row of the input
-    std::uint32_t wanted = std::min(period, one);
-    std::uint32_t spent = period - wanted;  // of the first row
+    const std::uint32_t share = how.y_factor;      // of an output row, for each row of the input
+    std::uint32_t wanted = std::min(period, one);  // what the output row still lacks
+    std::uint32_t spent = period - wanted;         // of the first row
     std::uint32_t next_period = period;
     for (auto &plane : sums_)
         plane.clear();

@@ -38,6 +38,8 @@ constexpr std::uint16_t integers(unsigned count)
     return static_cast<std::uint16_t>(0x4000 | count);
 }
 
+// The arguments of all commands with that number. Each described command needs a family, even if it
+// has the number for itself.
 struct command_family {
     std::uint32_t number;
     std::uint16_t set_arguments, get_arguments;
