@@ -19,7 +19,6 @@ struct picture {
 
     std::uint8_t &at(int x, int y) { return levels[(y - box.yMin) * box.width() + x - box.xMin]; }
     int at(int x, int y) const { return levels[(y - box.yMin) * box.width() + x - box.xMin]; }
-    bool has(int x, int y) const { return !(box & DLbox{x, y, x, y}).empty(); }
 
     DLbox box;
     std::vector<std::uint8_t> levels;
