@@ -194,7 +194,7 @@ void fat_make_short(std::string_view name, unsigned attempt, std::uint8_t *short
     put(name.substr(std::min(dot + 1, name.size())), base_size, fat_short_size);
     if (attempt == 0)
         return;
-    char tail[9];
+    char tail[9];  // "~" and up to seven digits
     auto length =
         static_cast<unsigned>(std::snprintf(tail, sizeof(tail), "~%u", attempt % 10000000));
     put(tail, std::min(base_end, base_size - length), base_size);

@@ -10,7 +10,8 @@ constexpr std::size_t head_size = 4;
 constexpr std::size_t longest_frame = 12'000;  // more than 802.11n allows
 constexpr std::size_t most_senders = 1024;
 
-// Weaker than `home`, so that of two printers whose airs are joined each stays in its own.
+// Weaker than the access point "home", so that of two printers whose airs are joined each stays in
+// its own.
 constexpr int far_signal = -55;
 
 // Whether Wi-Fi uses the frequency at all. Only 2.4 GHz exists here, but computers also scan the

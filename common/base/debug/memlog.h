@@ -4,7 +4,8 @@
 #pragma once
 
 // Appends a record: a number, the microseconds since the previous one, and the text. Only the first
-// 128 characters are kept, and 256 are a programming error. Any thread and any interrupt may call.
+// 128 characters are kept, and 256 or more halt the firmware. Any thread and any interrupt may
+// call.
 void logger_memlog_printf(const char *format, ...);
 
 void logger_memlog_clear();

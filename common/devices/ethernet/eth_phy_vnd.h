@@ -1,5 +1,7 @@
 // eth_phy_vnd.h: the driver of the chip's own 10/100 PHY, for the generic layer and the command
 // "ethphy"; and the registers that all three use.
+//
+// Results are ETH_PHY_OK or ETH_PHY_FAIL.
 #pragma once
 
 #include <cstdint>
@@ -59,7 +61,8 @@ struct eth_phy_port {
 struct eth_phy_vnd_api {
     int (*vnd_open)(const eth_phy_port &port, std::uint32_t phy_id);
     void (*vnd_close)();
-    // Adds speed and duplex to a link that is up, or finds that it isn't ready.
+    // Adds speed and duplex to the flags of a link that is up, or clears all while they aren't
+    // known.
     int (*vnd_get_link_status)(std::uint32_t &flags);
     // Returns the nearest fixed configuration that the PHY supports.
     std::uint32_t (*vnd_validate_link_config)(std::uint32_t flags);

@@ -51,7 +51,8 @@ enum dma_register : std::uint32_t {
     odma_reset = 0x34,
 };
 
-// Bits of dma_config. The mode (bits 0, 1 and 8 to 10) is fixed for each direction.
+// Bits of dma_config. The mode (bits 0, 1 and 8 to 10) is fixed for each direction. What the last
+// two do isn't known.
 constexpr std::uint32_t dma_mode = 0x703;
 constexpr std::uint32_t idma_mode = 5u << 8;
 constexpr std::uint32_t odma_mode = 3u << 8;
@@ -63,6 +64,8 @@ constexpr std::uint32_t dma_busy = 1u << 0;
 constexpr std::uint32_t odma_idle = 1u << 4;
 constexpr std::uint32_t dma_reset_bit = 1u << 0;
 
+// Bits of the interrupt registers. Either bit of int_ended_short says that the output engine has
+// left a buffer before it was full.
 constexpr std::uint32_t int_not_owned = 1u << 0;
 constexpr std::uint32_t int_done = 1u << 1;
 constexpr std::uint32_t int_data_left = 1u << 2;
@@ -70,7 +73,7 @@ constexpr std::uint32_t int_ended_short = int_data_left | 1u << 7;
 constexpr std::uint32_t int_stopped = 1u << 8;
 constexpr std::uint32_t int_of_transfers = 0xFF;
 constexpr std::uint32_t int_all = 0x1FF;
-constexpr std::uint32_t int_all_output = 0xFFF;
+constexpr std::uint32_t int_all_output = 0xFFF;  // the upper three are never enabled
 
 constexpr unsigned most_polls = 1000;
 constexpr unsigned most_ticks_for_stop = 2;

@@ -47,7 +47,10 @@ pipp_interrupt_causes pipp_channel_isr(const pipp_channel_t &channel, pipp_msg_t
     pipp_interrupt_causes causes{.not_owned = (pending & udma_int_not_owned) != 0,
                                  .desc = bus_read32(channel.base + UDMA_UDR)};
     if (const auto *desc = bus_pointer<pipp_dma_desc_t>(causes.desc)) {
-        pipp_msg_t msg{not_owned, causes.desc, channel.chan, !(desc->config & DESC_CTRL_OWNERSHIP)};
+        pipp_msg_t msg{.type = not_owned,
+                       .desc = causes.desc,
+                       .chan = channel.chan,
+                       .released = !(desc->config & DESC_CTRL_OWNERSHIP)};
         if (causes.not_owned)
             pipp_post_event(&msg);
         if (pending & udma_int_done) {

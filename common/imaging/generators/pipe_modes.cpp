@@ -8,7 +8,7 @@
 namespace {
 
 // A print mode's id, and the places of its configurations in pipr_pipe_cfg_array and
-// color_pipe_cfg_array. Pages get only the modes of print_mode_id.
+// color_pipe_cfg_array. Pages get only the modes that common/pages/modes/print_mode.h names.
 struct mode_row {
     std::uint8_t id, pipr_cfg_mode, pipp_cfg_index;
 };

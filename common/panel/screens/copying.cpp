@@ -146,7 +146,7 @@ uiapp_state_t CP_tell_of_loss(uiapp_state_t state)
     ui_mode_set(state);
     wifimgr_event_post(led_redraw);
     panel_screen screen{state, screen_is_notice};
-    bool is_shown = false;  // not yet, or not while an error covers it
+    bool is_shown = false;  // an error may be on the display first
     while (screen.next() && !(is_shown && screen.key != KEY_NONE)) {
         if (screen.draws()) {
             // Others may have printed since then, and would take the lower line alone for their

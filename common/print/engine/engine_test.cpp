@@ -98,7 +98,7 @@ TEST_F(Engine, prints_15_sheets_a_minute_and_the_first_within_14_seconds_from_co
     ASSERT_TRUE(wait_for_status(status_ready));
     board.run_for(5s);  // 500 s for the fuser, since the mechanism is 100 times as fast
     board.engine().set_speed(1);
-    test_page page{.size = media_a4, .top = 6500, .rows = 500};
+    test_page page{.size = media_a4, .top = 6500, .rows = 500};  // at the end of the paper
     auto start = machine::now();
     test_job job{{page}, {.copies = 11}};
     ASSERT_TRUE(wait_for_sheets(1));

@@ -73,7 +73,7 @@ void strip_done(piems_side piems_bank::*side, std::uint8_t channel)
     ice_dma_channel &ch = (bank.*side).mm.channels[channel];
     DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
     --ch.running_rows;
-    // Others may have waited for this channel, to be no more than the window ahead of it.
+    // Other channels may have waited, since none may be ahead of this one by more than the window.
     launch_all(&piems_bank::read);
     launch_all(&piems_bank::write);
 }

@@ -87,7 +87,7 @@ struct stmotor_t {
     std::uint32_t base = 0;
     unsigned interrupt = 0;
     std::uint32_t dma_request = 0;
-    std::vector<std::uint16_t> tvt;  // by speed
+    std::vector<std::uint16_t> tvt;  // the current's shape, by speed
     smot_stop_check stop_check = nullptr;
     tx_event_flags move_events;
 
@@ -103,8 +103,8 @@ struct stmotor_t {
 
     // Fed by interrupts.
     stmotor_state state = stmotor_created;
-    std::uint32_t remaining = 0;
-    bool postholding = false;  // the hold after the move is still to come
+    std::uint32_t remaining = 0;  // microsteps that no command has yet
+    bool postholding = false;     // the hold after the move is still to come
     bool stop_requested = false;
 
     // Fed by the DMA controller.
@@ -128,8 +128,8 @@ struct stmotor_t {
     }
 };
 
-// The period of the ramp's command `block`: so that the acceleration is constant between the known
-// points.
+// The period of each of the ramp's commands. Between the points that the speed's record gives, the
+// acceleration is constant.
 std::vector<std::uint32_t> stmotor_make_ramp(const stmotor_speed_t &speed, bool up);
 
 // Commands of so many steps or, to hold, step times. `flags` are bits command_endless,

@@ -38,7 +38,7 @@ protected:
     void start_scan()
     {
         settings = scanplat_new_mono_scan_scanvar();
-        scanvar_set_area(*settings, {0, 0, 424, 300});
+        scanvar_set_area(*settings, {0, 0, 424, 300});  // 1272 by 900 pixels at 300 dpi
         std::uint32_t id;
         ASSERT_EQ(scantask_scan_start(settings, id), SCANERR_NONE);
         task = id;
@@ -60,7 +60,7 @@ TEST_F(pipe_network_test, sends_a_stages_rows_to_a_host)
     const std::string header = rows.read_through("\r\n\r\n");
     EXPECT_THAT(header, HasSubstr("pipetap/2.0\r\n"));
     EXPECT_THAT(header, HasSubstr("data_type: mono\r\n"));
-    EXPECT_THAT(header, HasSubstr("pixels_per_row: 1280\r\n"));
+    EXPECT_THAT(header, HasSubstr("pixels_per_row: 1280\r\n")) << "whole units of the DMA";
     EXPECT_EQ(rows.read_to_end().size(), 1280u * 912) << "900 rows, in whole strips of 16";
 }
 

@@ -5,7 +5,8 @@
 //                34 weight   35 orientation   36 style   38 resolution y, x
 //                42 pitch, its extension   46 height, its extension   50 baseline
 //                52 underline position
-//     character  0 left, top, width, height   4 advance in 1/600 inch   8 its first word
+//     character  0 left, top, width, height   4 advance in 1/600 inch
+//                8 place of its bitmap, in words of four bytes
 //
 // A file on mass storage has high bytes first, a table with the offset of each code's character,
 // and rows that are padded to two bytes.

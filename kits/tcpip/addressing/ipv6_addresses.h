@@ -40,6 +40,7 @@ public:
 
     // Reports what lwIP has changed.
     void follow_lwip();
+    // Ages the leased addresses first. The stack's timer calls this.
     void tick();
     // An event that names no address.
     void report(tm_6_address_event event);

@@ -21,6 +21,7 @@ void make_room(tcp_pcb *const &list, bool (*is_of_kind)(const tcp_pcb &))
         }
         if (count < most_socketless_connections)
             return;
+        // A half-open one ends without a reset, since its peer's address may be forged.
         tcp_abandon(oldest, oldest->state != SYN_RCVD);
     }
 }

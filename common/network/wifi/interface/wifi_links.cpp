@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int shortest_ip_frame = 46;
+constexpr int shortest_ip_frame = 46;  // ARP frames count when they are padded
 constexpr int max_multicast = 32;
 
 struct wifi_link {
@@ -72,6 +72,7 @@ int close_link(tm_interface *)
     return 0;
 }
 
+// Frames come whole: `last` is always 1.
 template <std::uint8_t vif>
 int send(tm_interface *, std::uint8_t *frame, int length, int last)
 {

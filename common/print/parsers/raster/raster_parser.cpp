@@ -40,7 +40,8 @@ constexpr parser_language languages[] = {
     {"PWG", kinds[2].signature, cups_begins_document},
     {"PWG", kinds[3].signature, cups_begins_document},
     {"PWG", kinds[4].signature, cups_begins_document},
-    {"JPG", jpeg_signature},  // too short to count within other data, where it begins previews
+    // Its signature is short, so it begins no document within other data, which may hold previews.
+    {"JPG", jpeg_signature},
 };
 
 constexpr std::size_t urf_preamble_size = 5;  // after the signature

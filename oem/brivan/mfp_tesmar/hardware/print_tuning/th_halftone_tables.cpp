@@ -4,7 +4,8 @@
 
 namespace {
 
-// Bits above the threshold, in every entry and in a cell's first one. Only the block knows them.
+// Bits above the threshold: one that every entry has, and one that only a cell's first has. What
+// the block does with them isn't known.
 constexpr std::uint32_t cell_entry = 1u << 28;
 constexpr std::uint32_t first_cell_entry = 1u << 16;
 
