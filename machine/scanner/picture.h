@@ -22,8 +22,8 @@ public:
     // Lengths are in inches.
     double wide() const { return width_ / dots_per_inch_; }
     double high() const { return height_ / dots_per_inch_; }
-    // With 0, or if it made the picture wider than 9 inch, the picture gets the resolution at which
-    // it just fits on an A4 sheet.
+    // With 0, or when the picture would be wider than 9 inches, it gets the resolution at which it
+    // just fits on an A4 sheet.
     void set_resolution(double dots_per_inch);
     double dots_per_inch() const { return dots_per_inch_; }
 

@@ -21,7 +21,7 @@ constexpr int DBG_TEXT_CUT = -11;
 // The same, for callers who must know whether the text was cut. Return 0 or DBG_TEXT_CUT, and store
 // the length of the whole text; or return -1 for a wrong format.
 int dbg_snprintf_len(char *buf, std::size_t size, int *stringlen, const char *format, ...);
-// Here a size of 0 sets no limit, the text goes to the console without a buffer, and `length` may
-// be null.
+// The same, but a size of 0 sets no limit, and a null buffer sends the text to the console.
+// `length` may be null.
 int dbg_format_to(char *buffer, std::size_t size, int *length, const char *format,
                   std::va_list arguments);

@@ -121,7 +121,7 @@ void mlimiter_test()
 
     TELL("lim: test for allocation failure on limit \n");
     aptrs[0] = mem_malloc_for(fax, fax->max - 1 * KiB);
-    aptrs[1] = mem_malloc_for(fax, 1 * KiB);
+    aptrs[1] = mem_malloc_for(fax, 1 * KiB);  // too much: the heap adds a few bytes to each block
     TELL("lim:  [0] %p [1] %p \n", aptrs[0], aptrs[1]);
     DBG_ASSERT(aptrs[1] == 0);
     DBG_ASSERT(aptrs[0]);

@@ -17,8 +17,8 @@ std::uint32_t hwconfig_bus_mhz();
 std::uint32_t hwconfig_cpu_mhz();
 std::uint32_t hwconfig_scan_mhz();
 
-// --- memory: RAM from base on. `reserved_top` bytes at its top are uncached, for memory shared
-// with devices.
+// --- memory: addresses, and sizes in bytes. The `reserved_top` bytes at the top of RAM, from the
+// cached end on, are uncached, for memory shared with devices.
 
 std::uint32_t hwconfig_ddr_base();
 std::uint32_t hwconfig_ddr_size();

@@ -94,7 +94,8 @@ TEST_F(RawSocket, sends_where_it_is_bound_or_on_the_first_interface)
     EXPECT_THAT(sent_on, ElementsAre(station, access_point));
 }
 
-// Now is tick 0.
+// It begins at tick 0. A select looks again every 10 ticks, so it may end that much after its
+// time-out.
 TEST_F(RawSocket, waits_until_a_frame_a_wake_up_or_the_time_out)
 {
     int socket = raw_socket_open(eapol);

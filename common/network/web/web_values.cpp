@@ -88,7 +88,7 @@ std::optional<web_fault> collect_changes(const http_pairs &pairs, std::vector<we
         changes.push_back({value, std::string{meant}, old_text});
     }
     std::erase_if(changes, [](const web_change &change) { return change.text == change.old_text; });
-    std::ranges::sort(changes, {}, &web_change::value);
+    std::ranges::sort(changes, {}, &web_change::value);  // the table's order: they point into it
     // A secret can't be put back, so it is set last.
     std::stable_partition(changes.begin(), changes.end(), [](const web_change &change) {
         return change.value->kind != web_kind::secret;

@@ -6,8 +6,8 @@
 bool panel_scan_push();
 // The computer hasn't answered. If it begins the scan later, that takes one page from the glass.
 void panel_scan_forget_push();
-// Scans to the mailbox or server that is chosen, and returns false when it can't be reached. STOP
-// gives up before that answers, and returns true.
+// Scans to the mailbox or server that is chosen, and returns false when it can't be reached.
+// Returns true, too, when the user has given up meanwhile with the STOP key.
 bool panel_scan_send();
 // Cancels the current job.
 void panel_scan_cancel();

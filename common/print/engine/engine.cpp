@@ -32,7 +32,7 @@ enum control_message : std::uint32_t {
     msg_cover_moved,
     msg_tray_moved,
     msg_look_again,
-    msg_power_level,  // param1
+    msg_power_level,  // in param1: a pwr_mgr_level_t
     msg_shut_down,
 };
 

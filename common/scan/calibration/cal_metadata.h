@@ -30,8 +30,8 @@ enum cal_tag : std::uint32_t {
     cal_tag_bits = 119,
     cal_tag_rows = 120,
     cal_tag_pixels = 121,
-    cal_tag_scan_id = 122,  // what the next pass is for: cal_scan_id
-    cal_tag_mono_bands = 123,
+    cal_tag_scan_id = 122,      // what the next pass is for: cal_scan_id
+    cal_tag_mono_bands = 123,   // an array: how many pixels are in each cal_band
     cal_tag_color_bands = 124,  // the first of three, too
     cal_tag_white = 127,
     cal_tag_black = 128,

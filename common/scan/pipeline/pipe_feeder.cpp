@@ -25,7 +25,9 @@ constexpr char who[] = "pipe_wait";
 // In 300ths of an inch, along the paper.
 constexpr std::uint32_t longest_gap = 2300;
 constexpr std::uint32_t longest_sheet = 5000;
-// An open cover stops the paper, but is reported only when a fast scan has taken half an inch more.
+// When its end is so far behind the scan line, the last sheet is out, and an open cover does no
+// harm. The cover stops the paper, but is reported only when a fast scan has counted half an inch
+// more.
 constexpr std::uint32_t safe_way_out = 225;
 
 constexpr std::uint32_t most_pickups = 5;

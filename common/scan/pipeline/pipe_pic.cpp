@@ -19,7 +19,7 @@ namespace {
 
 constexpr char who[] = "pic_start";
 
-// What the command queue can hold of buffers that were announced.
+// So many announced buffers of a channel fit into the command queue.
 constexpr int most_buffers = 63;
 
 void set_normaliser(const scanvar &sv)
@@ -67,8 +67,9 @@ void set_tone_table(const scanvar &sv)
         pic_bdr_load(sv.pic_bdr_lut.entries());
 }
 
-// A scan begins, and goes on after a pause, only when the mechanism's mark of rows has room, beside
-// the buffers that PIE keeps. The rows of a feeder scan have no end, however low its pages are.
+// Drops buffers that the rows wouldn't fill; but the rows of a feeder scan have no end. Otherwise
+// there must be room for the mechanism's water marks, beside the buffers that PIE keeps: with less,
+// a scan neither begins nor goes on after a pause.
 int fit_buffers(std::uint32_t rows, std::uint32_t rows_per_buffer, int buffers)
 {
     const auto all = static_cast<int>((rows + rows_per_buffer - 1) / rows_per_buffer);
@@ -123,7 +124,7 @@ SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,
     const scanvar &sv = scanvar_current();
     const std::uint32_t pixels = widths.pic_pixels_per_row_out;
     const auto bits_per_pixel = static_cast<std::uint32_t>(sv.pic_bpp);
-    constexpr std::uint32_t small_buffer = 5;
+    constexpr std::uint32_t small_buffer = 5;  // in rows; each buffer costs an interrupt
     if (rows_per_buffer <= small_buffer)
         rows_per_buffer *= 4;
     scanlog_print2("%s trp=%d ppr=%d rpb=%d pbc=%d\n", who, rows, pixels, rows_per_buffer, buffers);

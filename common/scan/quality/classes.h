@@ -15,8 +15,8 @@ enum class scan_quality {
     mono_copy_mixed,
     mono_copy_mixed_sharp,
     mono_copy_mixed_light,
-    extra_copy_a,
-    extra_copy_b,
+    extra_copy_a,  // for a further kind of copy, which this product doesn't have
+    extra_copy_b,  // with a tone curve of its own, which is the same now
     extra_copy_color,
     color_copy_draft,
     color_copy_text,
@@ -28,8 +28,8 @@ enum class scan_quality {
     mono_scan_host_14,  // the number is the gamma in tenths
     mono_scan_host_15,
     mono_scan_host_16,
-    mono_scan_true,  // gives the picture back as it was
-    mono_scan_true_2,
+    mono_scan_true,    // gives the picture back as it was
+    mono_scan_true_2,  // with a tone curve of its own, which is the same now
     mono_text,
     mono_threshold,
     mono_threshold_sharp,

@@ -47,6 +47,7 @@ TEST_F(Alerts, follow_the_print_status)
     EXPECT_EQ(alert_for(status_cover_open), "");
 }
 
+// A sheet that doesn't come out of the tray counts as an empty tray.
 TEST_F(Alerts, pause_before_they_repeat_themselves)
 {
     EXPECT_THAT(alert_for(status_jam_at_feed), HasSubstr("Paper Empty"));

@@ -61,7 +61,8 @@ void advance_by(int piu)
         PDIsetrelx(step);
 }
 
-// An HMI that was set counts exactly, but the widths of a font are whole PCL units.
+// An HMI that was set counts exactly, and so does the width of an empty glyph then. Anything else
+// is rounded to whole PCL units.
 float advance_of(const PDIfontChar &character)
 {
     if (!character.record || PDIf->spacingFixed)
@@ -196,7 +197,7 @@ void PDI1spacingFromFont()
     if (!PDIf->scalable && PDIisSideways(PDI1page.textDirection))
         pitch = pitch * PDI1res.x / PDI1res.y;
     PDI1.spacing_piu = pitch / font_units_per_piu;
-    current.HMI = PDI1.spacing_piu + 0.5f;
+    current.HMI = PDI1.spacing_piu + 0.5f;  // so that on_grid() rounds even without a grid
 }
 
 void PDI1spacingUpdate()

@@ -7,7 +7,8 @@
 
 namespace font_testing {
 
-// Text is 36 points high, and begins here, in dots from the corner of the paper.
+// Text is 36 points high, and begins here, in dots from the corner of the paper. PCL 5 says (500,
+// 500) for it, in 1/300 inch from its own margins.
 constexpr PDIipoint origin{1142, 1300};
 constexpr int em_dots = 300;
 

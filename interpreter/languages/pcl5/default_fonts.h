@@ -3,8 +3,8 @@
 
 #include "interpreter/languages/pcl5/font_selection.h"
 
-// Both requests take the font of the current settings, and the lines their spacing. The HMI becomes
-// the font's own.
+// Requests the font of the current settings, as the primary and as the secondary one, and takes
+// their line spacing. The HMI becomes the font's own.
 void HPDefaultFonts();
 
 // The request takes the font of the default settings.

@@ -16,8 +16,8 @@
 
 namespace {
 
-// What doesn't begin like a block counts at once, since it may be shorter: behind an exit language,
-// a host waits for its answer.
+// Whether a whole block has come. Data that doesn't begin like one goes on to its own parser at
+// once: it may be a short command in another language, whose answer the host awaits.
 bool has_block(std::string_view data)
 {
     return data.size() >= acl_block_size || data[0] != acl_prefix >> 8;

@@ -112,7 +112,7 @@ void wsd_scan_get_scanner_configuration(xml_writer &out, const wsd_job &)
 
 // --- the scanner's state
 
-// A scan that is nearly over isn't worth a report.
+// Gives a running scan some time to end, before it reports that the scanner is busy.
 void wsd_scan_get_scanner_status(xml_writer &out, const wsd_job &)
 {
     auto is_busy = [] { return !wsd_scan_get_stop_reason() && !scanman_takes_jobs(); };

@@ -18,7 +18,8 @@ constexpr int design_units = 36;  // in a cell
 // Operations of the programs. Other bytes are pairs, of which the first one is a move.
 constexpr std::uint8_t porigin = 125, compound = 126, arc = 129, circle = 130;
 
-// A font with the programs of the codes from 0 on. PORIGIN drops by 5.
+// A font with the programs of the codes from 0 on: the layout is in stick_fonts.cpp. The tables
+// before the programs' offsets are full of fives, so PORIGIN drops by 5.
 bytes proportional_font(const std::vector<bytes> &programs)
 {
     bytes file(768, 5), body;
@@ -52,7 +53,7 @@ TEST(StickFonts, run_arcs_circles_and_compounds)
         bytes program;
         PDIpoint center;  // of the box around the glyph, in design units
     } cases[] = {
-        {{0, 0, arc, 20, 0, 64}, {10, 5}},  // a semicircle: the angle is a quarter of 256
+        {{0, 0, arc, 20, 0, 64}, {10, 5}},  // a semicircle: 64/256 turn from chord to arc
         {{0, 0, arc, 20, 0, 192}, {10, -5}},
         {{0, 0, arc, 0, 20, 0}, {0, 10}},  // straight
         {{4, 0, circle, 0, 6}, {4, 6}},

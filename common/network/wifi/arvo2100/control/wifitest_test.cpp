@@ -1,4 +1,5 @@
-// The command "wifitest", which measures the module's radio.
+// The command "wifitest", which measures the module's radio. Its words are the channel (ch), the
+// rate in 100 kbit/s (rt), the width (bw1 is 40 MHz) and the power (pwr).
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/arvo2100/station/station.h"
 
@@ -26,6 +27,7 @@ TEST_F(Wifitest, says_what_it_cannot_do)
         EXPECT_THAT(run_command(command), testing::HasSubstr(answer)) << command;
     // Otherwise the printer's own network would start in the middle of the test.
     ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
+    // It warns, and sends on the first channel.
     EXPECT_THAT(run_command("wifitest startTX ch6 ch7 rt540"),
                 testing::HasSubstr("more than 1 channel parameter"));
     EXPECT_THAT(run_command("wifitest startRX ch6"), testing::HasSubstr("please stop first"));
@@ -34,9 +36,10 @@ TEST_F(Wifitest, says_what_it_cannot_do)
 // The module can't begin while it scans, and the station has to find its network afterwards.
 TEST_F(Wifitest, sends_although_the_station_is_searching)
 {
+    constexpr std::string_view test_name = "tttt";  // the network that all test frames ask for
     unsigned sent = 0;
     board.air().observe([&](const machine::air_frame &frame) {
-        sent += machine::name_in(machine::elements_of(frame.mpdu)) == "tttt";
+        sent += machine::name_in(machine::elements_of(frame.mpdu)) == test_name;
     });
     run_command("wifi sta security open");
     run_command("wifi sta ssid nowhere");
@@ -72,7 +75,7 @@ TEST_F(Wifitest, leaves_the_networks_only_for_its_time)
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
     ASSERT_TRUE(is_back());
-    run_command("wifitest power pwr3");
+    run_command("wifitest power pwr3");  // leaves the networks for a moment, too
     board.run_for(2s);
     // While the printer is on its way back.
     run_command("wifitest startTX ch1 rt540");

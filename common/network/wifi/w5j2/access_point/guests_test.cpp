@@ -68,6 +68,7 @@ TEST_F(W5j2Guests, reach_the_printer_and_each_other)
     EXPECT_EQ(server.accept().read(5), "hello");
 }
 
+// The neighbour "cafe" is on another channel.
 TEST_F(W5j2Guests, keep_scans_on_their_channel_while_they_print)
 {
     wifi_phone &phone = add_phone();
@@ -131,6 +132,7 @@ TEST_F(W5j2Guests, get_an_answer_about_block_acknowledgement)
                        frame[body_at] == category && frame[body_at + 1] == response &&
                        frame[body_at + 2] == token;
     });
+    // What is wished for: answers at once (2), and a window of 64 frames (16).
     phone.guest.station().send_action(
         std::vector<std::uint8_t>{category, request, token, 2, 16, 0, 0, 0, 0});
     EXPECT_TRUE(wait_until([&] { return is_answered; }, 1s));

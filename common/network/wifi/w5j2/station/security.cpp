@@ -192,7 +192,8 @@ int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
                                       : set_key(priv, key, request);
 }
 
-// --- the other requests
+// --- the other requests. Comments give the values that follow a request's number, with their
+// length in bytes.
 
 // A dlan_auth_mode (4).
 int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
