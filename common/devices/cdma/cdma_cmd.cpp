@@ -16,7 +16,7 @@ constexpr std::uint32_t descriptors = 500;
 constexpr std::uint32_t room_each = 10;  // words
 constexpr std::uint32_t words_each = 3;
 constexpr std::uint32_t words = descriptors * words_each;
-constexpr std::uint32_t buffer_bytes = 20000;
+constexpr std::uint32_t buffer_bytes = descriptors * room_each * sizeof(std::uint32_t);
 constexpr int rounds = 4;
 constexpr std::uint32_t slice_ticks = 2;
 

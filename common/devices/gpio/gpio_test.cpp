@@ -152,7 +152,8 @@ TEST_F(Gpio, opens_an_open_pin_again)
 
 TEST_F(Gpio, chooses_the_shortest_filter_that_is_long_enough)
 {
-    // One bus clock is 5 ns.
+    // Codes 1 to 7 are 1 to 64 bus clocks of 5 ns, each twice as long as the one before. Codes 8 to
+    // 14 are steps from 1 us to 4 ms, and 15 is longer than that.
     const struct {
         std::uint32_t nsec, code;
     } cases[] = {{0, 0},    {5, 1},    {6, 2},     {320, 7},      {321, 8},

@@ -1,4 +1,4 @@
-// yipi.cpp: the YIPI stage.
+// yipi.cpp: the YIPI stage, of which only the registers are known.
 #include "common/devices/pipr/pipr_driver.h"
 #include "common/devices/pipr/saved_registers.h"
 #include "common/devices/pipr/stages.h"

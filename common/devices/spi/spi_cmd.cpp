@@ -48,6 +48,7 @@ constexpr struct {
      "CLEAN LCD display... PASSED!\n"},
     {"clr2", "TESTING SPI... clr LCD display\n", [] { return spi_panel_test_clear(2); },
      "CLEAN LCD display... PASSED!\n"},
+    // Reads the keys, though its texts speak of the display.
     {"key", "TESTING SPI... clr LCD display\n", spi_panel_test_key,
      "CLEAN LCD display... PASSED!\n"},
 };

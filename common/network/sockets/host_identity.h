@@ -26,9 +26,8 @@ host_identity host_identity_on(unsigned interface);
 // On the main interface.
 host_identity current_host_identity();
 
-// A name service stores here the name under which other hosts on the link find the printer with it
-// now, such as "printer-2.local" when another one has "printer.local". Empty: none. Any thread may
-// call.
+// Each name service (mDNS, LLMNR, NetBIOS) stores here the name that it answers for now, such as
+// "printer-2.local" when another host has "printer.local". Empty: none. Any thread may call.
 void host_set_link_name(net_service service, const std::string &name);
 // Whether it is one of these names. Case doesn't matter.
 bool host_has_link_name(std::string_view name);

@@ -21,7 +21,7 @@ void ui_status_event_set(ui_status_event event);
 // Shows an error or a question again, for whoever has drawn over it.
 void ui_status_show_again();
 
-// The listener for the status poster.
+// Gets each status text of the status poster (sys_status.h), and wakes the task for it.
 void ui_status_msg_listener(const char *text);
 
 // --- a message that waits for the user's OK

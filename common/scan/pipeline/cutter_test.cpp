@@ -38,7 +38,7 @@ class CutPages : public board_test, public testing::WithParamInterface<cut_case>
 }  // namespace
 
 // A buffer is cut at one marker. The next one holds for the next buffer's first row, if it lies
-// before that.
+// before that. A page that would begin below the end of its sheet begins with the sheet's last row.
 INSTANTIATE_TEST_SUITE_P(
     Markers, CutPages,
     testing::Values(

@@ -5,10 +5,10 @@
 
 enum scan_hw_error : std::uint8_t {
     ScannerHWError_None = 0,
-    ScannerHWError_NoHome = 1,  // no edge of the home sensor, or no mark
-    ScannerHWError_Calibration = 5,
-    ScannerHWError_MotorMoveProblem = 22,
-    ScannerHWError_Unknown = 255,
+    ScannerHWError_NoHome = 1,             // the start-up didn't find the black mark on the bed
+    ScannerHWError_Calibration = 5,        // the start-up's calibration failed
+    ScannerHWError_MotorMoveProblem = 22,  // no edge of the home sensor, or a motor that runs on
+    ScannerHWError_Unknown = 255,          // the start-up failed for another reason
 };
 
 scan_hw_error scan_get_hw_error();

@@ -1,5 +1,5 @@
-// utils.h: starts the utilities.
+// utils.h: what the start-up does for small modules that need no service of their own.
 #pragma once
 
-// Registers the commands of the utilities, and seeds the pseudo-random numbers.
+// Seeds the pseudo-random numbers, prepares the maps (map_init()), and registers debug commands.
 void utils_init();

@@ -172,7 +172,7 @@ inline string bitmap_header(int resolution)
     return all.replace(0, 2, be16({int(all.size())}));
 }
 
-// The L: its offset (left and top), width, height, and an advance of 20 dots.
+// The L: its offset (left and top), width, height, and an advance of 20 dots, in quarters of a dot.
 inline string bitmap_character()
 {
     return bytes({4, 0, 14, 1, 0, 0}) + be16({0, 4, 10, 4, 80}) + bitmap_rows;

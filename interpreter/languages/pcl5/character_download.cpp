@@ -32,7 +32,8 @@ constexpr int pool_reserve = 500;        // bytes
 constexpr std::size_t prefix_size = 4;   // format, continuation flag, size and class
 constexpr int unnumbered_glyph = 65535;  // a part of composite glyphs
 
-// A compressed character up to this size isn't added before it is complete.
+// A character is added with the rows that have come, and again after each further block. Only one
+// of class 2, up to this size, waits until it is complete.
 constexpr std::size_t small_character_words = 100;
 
 struct bitmap_descriptor {

@@ -19,8 +19,8 @@ int HPCountFontsOfSource(int source, int &first, int &last);
 constexpr int HP_SOURCE_WITHOUT_FONTS = -1, HP_UNKNOWN_SOURCE = -2;
 int HPParseFontSource(std::string_view text);
 
-// Between the font numbers of a source and indexes; -1 when the source has no such font. Beyond the
-// resident fonts, a number and its index are the same.
+// Between the font numbers of a source and indexes; -1 when the source has no such font. A resident
+// number above the last one is its own index.
 int HPFontIndexOfNumber(int number, int source);
 int HPFontNumberOfIndex(int index, int source);
 

@@ -74,6 +74,7 @@ TEST_F(HostChannel, delivers_again_what_was_not_consumed)
     EXPECT_EQ(read(), job.substr(100, USB_BUFFER_SIZE - 100));
     EXPECT_EQ(read(), job.substr(USB_BUFFER_SIZE));
     channelInputConsume(channel, 5000);
+    // All is consumed: the newest buffer stays, empty.
     EXPECT_EQ(channel->omnibus->receivedIndex, 0);
     EXPECT_EQ(channel->omnibus->buffersAllocated, 1);
 }

@@ -7,6 +7,8 @@
 namespace machine {
 namespace {
 
+// Events. The bodies of the first three begin with a word (2), which is 0 here, and an address. The
+// others have none.
 constexpr std::uint16_t event_station_left = 0x2C, event_station_came = 0x2D, event_started = 0x2E,
                         event_idle = 0x43, event_active = 0x44;
 

@@ -16,11 +16,12 @@ struct wsd_scan_details {
     wsd_image_params image{};  // of every page; without lines until the scanner has told its size
     page_queue pages;
     bool is_being_sent = false;  // a request has the next page
-    bool has_delivered = false;
+    bool has_delivered = false;  // a page has begun its way to the client
 };
 
-// The last job's pages have been fetched, and the scanner takes a new job. Pages that nobody has
-// begun to fetch are given up for it after a moment.
+// Whether a new job may begin: the scanner takes one, and the last job's pages have been fetched.
+// When no client has begun to fetch them 2 s after the scan, the call gives them up, and a later
+// one returns true.
 bool wsd_scanapp_is_ready();
 
 // False: it isn't ready.

@@ -70,7 +70,7 @@ inline machine::feeder::sheet white_page()
 struct page {
     std::uint32_t dpi = 300;
     bool color = false;
-    scan_rectangle area = {.x = 0, .y = 0, .width = 800, .height = 200};
+    scan_rectangle area = {.x = 0, .y = 0, .width = 800, .height = 200};  // 8 x 2 inches
     scan_doc_src source = SCAN_DOC_FLATBED;
     unsigned rows = 600;
     unsigned rows_before_pause = 0;  // 0: no pause

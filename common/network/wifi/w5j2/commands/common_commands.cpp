@@ -1,7 +1,8 @@
 // common_commands.cpp: commands that set and read what belongs to the radio and to an interface.
 //
 // Most bodies begin with the action (2): 0 get, 1 set. An answer has the form of its command. In
-// the templates, `size` is that of the body.
+// the templates, `size` is that of the body. A request's first value is at place 4: see
+// dlan_request_rec (commands.h).
 #include <algorithm>
 #include <cstring>
 
@@ -384,7 +385,7 @@ bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 // --- lists and memories: offset, count and values stand in request and command alike. The request
 // has them from place 4 on.
 
-// Action (2), offset (2), count (2), bytes
+// Action (2), offset (2), count (2), bytes: a single one in the command
 bool build_eeprom(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
