@@ -2,7 +2,7 @@
 //
 //     0x00  identity  the model's name (12 bytes), its yield in pages at 5% coverage (4)
 //     0x10  digest    the maker's signature of the identity
-//     0x20  counters  toner used, in 1/10000 of such a page's (4), then the firmware's own
+//     0x20  counters  toner used (4), in 1/10000 of what such a page takes; the firmware's own
 //
 // Numbers are big-endian. Only the counters can be written, and only after the chip has been read:
 // so a write that was meant for the cartridge before it is lost.
@@ -21,14 +21,14 @@ namespace machine {
 
 class cartridge : public i2c_device {
 public:
-    // Of the cells. The last one isn't the chip's, but tells whether a cartridge is fitted.
+    // The bytes of `cells`: the chip's, and one more that tells whether a cartridge is fitted.
     static constexpr std::size_t size = 0x31;
 
     enum class kind { fresh, low, empty, foreign };
     using digest = std::array<std::uint8_t, 16>;
     using signer = std::function<digest(std::span<const std::uint8_t> identity)>;
 
-    // Erased cells are a new printer's, which comes with a cartridge. `when_written` is called
+    // Erased cells mean a new printer, which gets a fresh cartridge. `when_written` is called
     // whenever the firmware has written counters.
     cartridge(stored_bytes &cells, std::function<void()> when_written);
 

@@ -20,9 +20,10 @@ enum cmd_access : std::uint8_t { cmd_serial_only, cmd_harmless };
 
 // Registers a command. The path is its name, or for a sub-command its group's path, a blank and the
 // name. A null handler makes a group. A name has lower-case letters, digits and "_" only; lists
-// leave out those that begin with "_". The texts are not copied, and may be null. `usage` names the
-// arguments; in the usage line, null becomes "...". Returns CMD_OK, or CMD_ERROR when the path is
-// wrong or taken, its group is missing, or memory is short.
+// leave out those that begin with "_". The texts are not copied, and may be null. `help` is one
+// line, and `notes` are what verbose help adds to it. `usage` names the arguments; in the usage
+// line, null becomes "...". Returns CMD_OK, or CMD_ERROR when the path is wrong or taken, its group
+// is missing, or memory is short.
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler, cmd_access access = cmd_serial_only);
 

@@ -28,7 +28,7 @@ void contone_pogo_dump();
 void contone_pogo_init();
 
 struct object_type_pogo_cfg_t {
-    std::uint8_t ot_mode;
+    std::uint8_t ot_mode;  // bits 0 to 2, whose meaning isn't known
     bool ot_b7;
 };
 void object_type_pogo_set_config(const object_type_pogo_cfg_t *cfg);
@@ -74,7 +74,7 @@ void sc_csc_init();
 
 struct text_merge_cfg_t {
     bool tm_b10;
-    std::uint8_t tm_select;  // 1 or 2
+    std::uint8_t tm_select;  // 1 or 2; what they select isn't known
     bool tm_b0;
 };
 void text_merge_set_cfg(const text_merge_cfg_t *cfg);

@@ -1,5 +1,6 @@
 // generator_id_correction.cpp: the generator that finds an ID card on a page that is halftoned with
-// 2 bits already. The card alone goes on, as one band. No job class names it.
+// 2 bits already. The card alone goes on, as one band; without a card, the page does. No job class
+// (common/system/jobs/job_classes.cpp) names this generator, so no job uses it.
 #include <algorithm>
 #include <utility>
 
@@ -19,7 +20,7 @@ constexpr generator_identity identity{.module = GEN_IDCORRECTION_ID,
                                       .stack_size = 8192,
                                       .priority = 20};
 
-constexpr std::uint32_t most_rows = 1712;  // the page's others are left out
+constexpr std::uint32_t most_rows = 1712;  // the rows below them are dropped
 constexpr std::uint32_t packed_depth = 2;
 
 // These two convert between 2 and 8 bits a pixel. Without memory, the result has no buffer.

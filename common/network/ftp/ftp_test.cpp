@@ -37,6 +37,7 @@ protected:
     }
 
     const std::string content = std::string(300'000, 'x') + "end";
+    // By command; "" is the greeting, and "end" the reply after the file's data.
     std::map<std::string, std::string> replies = {
         {"", "220-Welcome\r\n\r\n 220 of you\r\n220 Ready\r\n"},
         {"USER", "331 Password\r\n"},

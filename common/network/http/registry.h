@@ -19,7 +19,8 @@ struct http_resource_node {
     http_access access = http_access::everybody;
 };
 
-// Copies of the resources that match, the best first. Port 0 stands for USB.
+// Copies of the resources that match, the most specific path first. Port 0 stands for USB, and
+// matches resources of every port.
 std::vector<http_resource_node> http_registry_match(const std::string &path, std::uint16_t port);
 
 // The server's own ports, and those that resources have asked for.

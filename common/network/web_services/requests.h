@@ -1,4 +1,4 @@
-// requests.h: the services as the device sees them: which there are, and what they are doing.
+// requests.h: which web services there are, their port, and the requests that they are serving.
 #pragma once
 
 #include <string>

@@ -110,7 +110,8 @@ void copy_choices_reset(copy_kind_t kind)
         copy_choices.conf.id_paper_size = media_a5;
     copy_choices.conf.collate = 0;
     copy_choices.conf.manual_duplex = 0;
-    // A custom zoom is copied from the glass. Others than the panel may have stored both.
+    // Copies with a custom zoom come from the glass, and long paper needs the feeder. The panel
+    // never stores the two together, but hosts can.
     bool needs_both =
         copy_choices.conf.resize >= copy_resize_custom && has_long_paper(copy_choices.conf);
     if (kind != copy_kind_normal || needs_both)

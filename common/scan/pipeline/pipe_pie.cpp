@@ -169,7 +169,7 @@ SCANERR open_write_side(const scanvar &sv, const pie_strip &strip, const pie_sca
 
 // --- halftones
 
-// Rows of the printer's width at that resolution.
+// The printer takes rows of at least 2 inches, and at most its own width.
 piehp_row calc_halftone_row(const scanvar &sv, std::int32_t pixels)
 {
     const std::int32_t narrowest = sv.dpi == 300 ? 600 : 1200;

@@ -1,12 +1,12 @@
 // host_patience.h: how long the printer waits for a host that holds a place which others may want:
 // a connection, the way to the parsers, the scanner.
 //
-// Whoever gives such a place to a host keeps a host_wait for it. It counts only the time for which
-// the printer has waited, not what it needed itself. The count begins anew when a page, a document
-// or a request is complete, and with whatever comes while nobody else wants the place; otherwise
-// data make up for waiting, in either direction. So a host may pause, or be slow, but none keeps
-// others out with a byte now and then. When a place is wanted, the host goes first that loses
-// least, and among equals the one that has been waited for longest.
+// Whoever gives such a place to a host keeps a host_wait for it, which counts for how long the
+// printer has waited for the host. The count begins anew when a page, a document or a request is
+// complete, and with whatever comes while nobody else wants the place. Otherwise the data that the
+// host sends or takes lower it, by their size. So a host may pause, or be slow, but none keeps
+// others out with a byte now and then. When a place is wanted, the host that loses least has to
+// leave, and among equals the one that has been waited for longest.
 #pragma once
 
 #include <array>
@@ -29,7 +29,7 @@ enum class host_stage : std::uint8_t {
     may_go_on,        // what has come may be all
     until_closed,     // the same, but the connection's end would tell
     after_data,       // it was all, and the next may be another program's
-    asks_scanner,     // now and then, and has no job
+    asks_scanner,     // it asks for the scanner's state now and then, and has no job
     has_scanner,      // and its user may be looking at a preview
 };
 
@@ -58,8 +58,8 @@ private:
     friend class host_wait;
 
     std::array<bool (*)(), 4> queues_{};
-    std::optional<std::uint32_t> last_wanted_;  // in vain
-    std::uint32_t patience_ = 1;                // in documents, times the usual
+    std::optional<std::uint32_t> last_wanted_;  // when want() was called
+    std::uint32_t patience_ = 1;  // multiplies `wanted` within documents: see send_away()
 };
 
 namespace host_places {
@@ -91,17 +91,19 @@ public:
     std::uint32_t ticks() const;
     // For how long the printer may still wait while nobody else wants the place.
     std::uint32_t ticks_left() const;
-    // Whether it has waited for too long if somebody does. A wait that ended a moment ago counts
-    // too, since the next one may follow at once.
+    // Whether the printer has waited for so long that the host must leave if somebody else wants
+    // the place. A wait that ended a moment ago counts too, since the next one may follow at once.
     bool is_in_the_way() const;
-    // Whether it loses its place now, since it has been silent for too long.
+    // Whether the host must leave now: the printer has waited for too long.
     bool must_leave() const;
-    // It will send its document again, and pause in the same place. So the next host may pause for
-    // twice as long in its document, and so on, until a minute was in vain, too.
+    // The host loses its place. Within a document, it will probably send that again, and pause at
+    // the same point. So from now on hosts may pause within documents for twice as long, and after
+    // the next such loss for four times as long. The one after that brings the usual time back.
     void send_away();
 
     host_stage stage() const { return stage_; }
-    // How long it was silent before more came, when all could have come before that.
+    // The longest wait, in ticks, that ended with more data in a stage in which all could have come
+    // already, such as may_go_on.
     std::uint32_t pause_at_end() const { return pause_at_end_; }
 
 private:

@@ -332,6 +332,6 @@ TEST_F(PowerRequests, are_never_lost_from_interrupts)
 
 TEST_F(PowerRequests, are_never_lost_from_the_console)
 {
-    constexpr machine::nanoseconds one_byte_and_silence = 415us;
+    constexpr machine::nanoseconds one_byte_and_silence = 415us;  // then the UART interrupts
     try_all_moments(one_byte_and_silence, [this] { board.type("x"); });
 }

@@ -5,7 +5,7 @@
 
 #include "common/system/power/pwr_mgr.h"
 
-// The groups that print pages. They stay off during an I/O-only wake-up.
+// Groups 1 to 5 belong to the panel and to pages. They stay off during an I/O-only wake-up.
 constexpr unsigned pwr_page_groups = 5;
 
 // How many groups are to be down now: none, those of pages, or all.
@@ -22,7 +22,7 @@ bool pwr_leave_ready();
 // Everything has power again: restarts the idle time.
 void pwr_arrive_ready();
 void pwr_set_state(pwr_mgr_state_t state);
-// From the first group down to the last one up.
+// True from the moment the first group goes down until all groups are up again.
 bool pwr_saves_power();
 
 // Withdraws the request to save power, until the idle time has passed again.
@@ -30,7 +30,9 @@ void pwr_stop_saving();
 
 // Waits until the idle time has passed or the user asks to save power. The lowest-priority thread
 // calls this and starts the power-down, so no other thread has work left that would be frozen.
+// Returns false when the time is over.
 bool pwr_wait_for_idle(std::uint32_t ticks);
+// Has the manager start the power-down, unless pwr_stop_saving() was called in between.
 void pwr_save_power();
 
 // For the command.

@@ -20,6 +20,7 @@ TEST(Matrix, concatenates_in_the_order_of_user_space_and_inverts)
     EXPECT_EQ(point, (PDIpoint{104, 5980}));
     EXPECT_EQ(ctmInverseTransformPoint(&state, point), PDI_OK);
     EXPECT_EQ(point, (PDIpoint{10, 1}));
+    // The stamp that ctmInit() gives. From there they count down.
     constexpr int first_stamp = std::numeric_limits<int>::max() - 1;
     EXPECT_EQ(ctmGet(&state).stamp, first_stamp - 3 * 2) << "each change takes two";
 }
@@ -54,7 +55,7 @@ TEST(PixelPlacement, rounds_floats_and_fixed_point_alike)
     struct {
         PPAxis axis;
         int (*start)(double);
-        int less;  // at the end
+        int end_shift;  // how far end(v) lies before start(v)
     } rules[] = {
         {{AnyPixelTouched, false}, [](double v) { return int(std::floor(v)); }, 0},
         {{AnyPixelTouched, true}, [](double v) { return int(std::ceil(v)) - 1; }, 0},
@@ -66,7 +67,7 @@ TEST(PixelPlacement, rounds_floats_and_fixed_point_alike)
             int expected = rule.start(fixed / 256.0);
             ASSERT_EQ(rule.axis.start(fixed), expected) << fixed;
             ASSERT_EQ(rule.axis.start(fixed / 256.0f), expected) << fixed;
-            ASSERT_EQ(rule.axis.end(fixed / 256.0), expected - rule.less) << fixed;
+            ASSERT_EQ(rule.axis.end(fixed / 256.0), expected - rule.end_shift) << fixed;
         }
 }
 

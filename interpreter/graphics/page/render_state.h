@@ -21,7 +21,7 @@ constexpr int RM_AdaptiveHTLimit = 2;  // adaptive halftoning is 0 or 1
 // Outlasts a PCL reset. The arrays are indexed by object type.
 struct PDI1renderState {
     PDIobjectType _currObjType = PDI_NO_OBJECT;
-    std::array<std::uint8_t, 4> halftone{};  // PDIhalftone, or a number up to 11
+    std::array<std::uint8_t, 4> halftone{};  // PDIhalftone; 0 when not set
 
     // Jobs set these two, but a device of one colour doesn't use them. 2 and 4 mean not set.
     std::array<std::uint8_t, 4> adaptiveHalftoning{2, 2, 2, 2};

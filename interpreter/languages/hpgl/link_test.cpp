@@ -1,4 +1,4 @@
-// The entries that only the link can ask for: PCL 5's own command gives 0 or 1.
+// Ways to enter HP-GL/2 that only a GLPCLLink can ask for: PCL 5's own command gives 0 or 1.
 #include "interpreter/graphics/device/testing_device.h"
 #include "interpreter/languages/hpgl/hpgl.h"
 #include "interpreter/languages/input/input.h"
@@ -10,7 +10,7 @@ TEST(HpglLink, makes_the_dots_of_the_page_user_units)
     PDIipoint origin;
     drawn_page page = draw_page(PDI_PCL, [&] {
         GLPCLLink link{.anchorX = 7200, .anchorY = 7200, .frameWidth = 36000, .frameHeight = 36000};
-        link.enterArg = 2;
+        link.enterArg = 2;  // user units are the dots of PCL 5's page
         origin = PDI1page.origin;
         ASSERT_TRUE(HPcolorProlog());
         ASSERT_EQ(GLprologue(&link), 0);

@@ -56,6 +56,7 @@ TEST_F(CommandJob, loses_nothing_of_a_long_answer)
     EXPECT_EQ(host.answer.size(), 300'000 + std::strlen("\r\n\r\n"));
 }
 
+// USB keeps the whole answer, so the job doesn't wait for a host that never reads.
 TEST_F(CommandJob, needs_no_reader_where_nothing_is_dropped)
 {
     host host{"@CMDstring repeat x 300000\n"};

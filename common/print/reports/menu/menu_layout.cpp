@@ -131,7 +131,7 @@ bool menu_write_page(ipage_writer &writer, const menu_page &page, menu_model mod
                      std::string_view series_name)
 {
     const canvas sheet{model & menu_in_chinese ? chinese : english, writer, model};
-    ipage_put_job_head(writer);  // English pages have it too, and so are A4
+    ipage_put_job_head(writer);  // the Chinese one, for English pages too: both are A4
     const bool has_logo = ipage_draw_letterhead(writer, series_name);
     if (has_logo) {
         menu_page_head(sheet, page.number, page.family);

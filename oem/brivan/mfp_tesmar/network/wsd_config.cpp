@@ -72,7 +72,7 @@ const char *wsd_oem_media_size_name(std::uint32_t code)
     case media_16k:
         return "custom_16k_195x270mm";
     case media_envelope_c6:
-        return nullptr;
+        return nullptr;  // not offered over WSD
     default:
         const media_size_row *size = media_size_find(code);
         return size ? size->pwg_name : nullptr;
