@@ -43,8 +43,8 @@ private:
     dhcp_server dhcp_;
     std::vector<mac_address> guests_;  // in the order of their addresses
     const ip_address host_ = ip(slirp_host::host_address);
-    std::bitset<65536> udp_client_ports_;
-    event admission_{[this] { admit_clients(); }};
+    std::bitset<65536> udp_client_ports_;           // which the printer may answer
+    event admission_{[this] { admit_clients(); }};  // soon after the printer has its address
     bool printer_has_address_ = false;
     std::function<void()> on_reachable_;
 };

@@ -90,7 +90,7 @@ bool request(JOB_TYPES type, const copy_choice &choice)
         app.requested = choice;
         app.is_requested = true;
     }
-    copyapp_nvram_get_copy_conf();  // the job settings were for this copy only
+    copyapp_nvram_get_copy_conf();  // the next copy begins with the saved settings again
     notify(copyapp_requested, 0);
     return true;
 }
@@ -174,7 +174,7 @@ bool copyapp_start_id_job()
 bool copyapp_id_copy_start_job()
 {
     // Cards are straightened in the machines of this country only.
-    constexpr std::uint8_t country_with_deskew = 14;
+    constexpr std::uint8_t country_with_deskew = 14;  // China
     std::uint8_t country = 0;
     plat_get_country_code(&country);
     copy_choice choice = current_choice();

@@ -7,6 +7,6 @@
 void hvps_on(int darker);
 void hvps_off();
 
-// Takes the levels that the PWM outputs have now as the board's, loads those that the service has
-// stored, and registers the commands "hvps" and "cfg_hvps". hvps_pwm_setup() calls it, once.
+// Notes the present levels of the PWM outputs as the board's defaults, loads the levels that
+// "cfg_hvps" has stored, and registers that command and "hvps". hvps_pwm_setup() calls it, once.
 void hvps_init();

@@ -210,7 +210,7 @@ int TimerClose(apb_timer_t *timer)
 
 void TimerConfigure(apb_timer_t *timerPtr, timer_settings_t *settings)
 {
-    const timer_settings_t *config = settings;
+    const timer_settings_t *config = settings;  // the assertion prints this name
     DBG_ASSERT((timerPtr != NULL) && (config != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
     timerPtr->period = settings->period;
     timerPtr->control = settings->control;

@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr std::uint32_t SCAN_EVENT_ID = 0xD85E1E4D;
+constexpr std::uint32_t SCAN_EVENT_ID = 0xD85E1E4D;  // the key of the observers below
 constexpr std::uint8_t no_country = 0xFF;
 
 // What the scanner does, in the logs' numbers. Those without a name here stand in one row of the

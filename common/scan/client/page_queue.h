@@ -51,8 +51,8 @@ public:
     void end(scan_end how);
     // The same, but also after the end: nobody wants the pages any more.
     void abandon(scan_end how);
-    // Ends the queue as failed, and empties it, when its data has waited too long. For who looks
-    // after queues whose writer has finished. True: it has ended, and is empty.
+    // Ends the queue as failed, and empties it, when its data has waited too long. For callers that
+    // look after queues whose writer has finished. True: it has ended, and is empty.
     bool check_patience();
 
     bool has_ended() const { return has_ended_; }

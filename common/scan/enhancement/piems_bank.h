@@ -10,7 +10,7 @@
 struct piems_strip_state {
     std::int32_t next_row;        // of the page, for the next buffer that the channel takes
     std::int32_t dma_strip_size;  // rows that PIE reads, or at most writes, for each strip
-    std::int32_t xy_strip_size;   // from one strip to the next, without the predictor
+    std::int32_t xy_strip_size;   // rows from one strip to the next, unless `use_predictor` is set
     bool use_predictor;
     pie_strip_predictor state;
 

@@ -5,8 +5,8 @@
 #include <cstdint>
 
 // The scanner has become idle. Publishes that, or else why it is out of service, or what the user
-// has to do to the feeder. Publishes nothing when an error of the feeder isn't settled, though its
-// sensors don't show it.
+// has to do to the feeder. Publishes nothing when adf_get_error_flags() has an error that the
+// sensors don't show. That no sheet was picked is such an error, and is forgotten then.
 void scanman_publish_idle();
 // Publishes why the scanner is out of service.
 void scanman_publish_hw_error();

@@ -17,7 +17,7 @@ TEST(ScanWire, converts_records_to_their_bytes_and_back)
                                                  scan_wire_sends_calibration});
     ASSERT_EQ(out.left(), 0u);
     EXPECT_EQ(as_text(byte_span{bytes}.first(8)),
-              std::string_view("\x41\x53\x50\x01\0\0\0\x09", 8));
+              std::string_view("\x41\x53\x50\x01\0\0\0\x09", 8));  // the cookie, and e_StartJob
     EXPECT_EQ(as_text(byte_span{bytes}.subspan(20, 4)), std::string_view("\0\0\0\x64", 4))
         << "the length";
     EXPECT_EQ(as_text(byte_span{bytes}.subspan(header_size + 12, 4)), "\xFF\xFF\xFF\xFE")

@@ -62,7 +62,7 @@ TEST_F(IppJobs, print_with_their_first_document_whatever_it_says)
 TEST_F(IppJobs, take_their_attributes_to_the_paper)
 {
     ask(PRINT_JOB, job_group + integer("copies", 2) + integer("copies", 5), urf_document());
-    ASSERT_EQ(sheets.size(), 2u);
+    ASSERT_EQ(sheets.size(), 2u);  // the first value counts
 
     ipp_answer job =
         ask(PRINT_JOB, job_group + integer("copies", 0) + keyword("media", "iso_a5_148x210mm"),
@@ -70,6 +70,7 @@ TEST_F(IppJobs, take_their_attributes_to_the_paper)
     EXPECT_EQ(job.status, OK_IGNORED_OR_SUBSTITUTED_ATTRIBUTES);
     EXPECT_EQ(job["!copies"], "0");
     ASSERT_EQ(sheets.size(), 3u);
+    // The document is A6, which is as long as A5 is wide.
     EXPECT_NEAR(sheets[2].size().width, sheets[0].size().length, 2);
 }
 
@@ -237,7 +238,9 @@ TEST_F(IppJobs, that_were_stopped_at_the_panel_are_answered_when_their_client_ha
     }
 }
 
-// CUPS asks about the printer then, and takes the job for completed unless it knows better.
+// CUPS asks about the printer then, and takes the job for completed unless it knows better. The
+// first two clients needn't wait: one has used Print-Job, and so learns its job's id too late to
+// ask about it, and the other isn't CUPS.
 TEST_F(IppJobs, that_cannot_be_printed_have_cups_wait_until_it_knows_their_state)
 {
     const std::string damaged = urf_document().substr(0, 100);

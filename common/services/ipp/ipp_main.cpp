@@ -30,6 +30,7 @@ bool is_ipp_request(http_request_t request)
            str_equal_nocase(http_main_value(type), "application/ipp");
 }
 
+// Over USB, IPP is always on.
 bool is_switched_on(const ipp_req_ctxt_t &req)
 {
     return !req.is_network ||

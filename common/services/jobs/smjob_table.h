@@ -56,7 +56,7 @@ struct smjob_job_entry {
     mem_owner<smjob_doc_handle> sm_doc;  // the first one
     smjob_link history_link{{}, this};
     smjob_link queue_link{{}, this};
-    bool receive_error = false;
+    bool receive_error = false;  // the document came only in part
     bool cancel_requested = false;
     std::uint32_t created = 0;   // in ticks
     std::uint32_t deadline = 0;  // in ticks: for the next document, or for leaving the history
@@ -101,7 +101,7 @@ void smjob_mgr_set_status(smjob_job_entry &job, smjob_state_t state, smjob_reaso
 void smjob_mgr_set_counters(smjob_job_entry &job, std::uint32_t koctets, std::uint32_t sheets);
 // Calls the creator's status function, if it wants any of the events.
 void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events);
-// Ends a scanned job whose pages have all been fetched, or have waited too long for it. Returns
+// Ends a scanned job whose pages have all been fetched, or have waited too long for that. Returns
 // whether the job has finished.
 bool smjob_scan_end_when_fetched(smjob_job_entry &job);
 

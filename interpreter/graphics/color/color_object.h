@@ -10,8 +10,9 @@ enum csLanguage { CS_NONE, CS_PCL, CS_PCLXL, CS_PS, CS_XPS, CS_IMG, CS_DL, CS_LA
 
 constexpr int cseMaxMemCat = 51;  // above all values of blockID
 
-// A cleared object with one reference. Null without memory, after the callback of the csLanguage.
-// `blockID` says what the object is for (1 to 50), and is only checked.
+// A cleared object with one reference. Without memory it calls what csSetMemErrorProc() has set for
+// the language, a csLanguage, and returns null. `blockID` says what the object is for (1 to 50),
+// and is only checked.
 void *csAlloc(PMspace *space, std::size_t size, int language, int blockID);
 
 // `value` is the holder's pointer to the object. The last holder's pointer becomes null.

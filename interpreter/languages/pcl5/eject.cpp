@@ -73,6 +73,8 @@ void HPFormFeed(HPejectKind kind, bool traced)
     eject_or_defer(traced);
 
     HPHomeRow();
+    // If the first line has moved, the page counts as set up: a new line spacing then leaves the
+    // cursor there.
     if (cursorY_piu != lastHomeRow_piu) {
         pageState = PAGE_SET_UP;
         lastHomeRow_piu = cursorY_piu;

@@ -31,7 +31,8 @@ enum HPreplyError {
 // Sends a piece of an answer, of at most 127 characters, and waits until the channel has taken it.
 void PCLMsgOut(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
-// Whether the location and unit that the job has set include something that was downloaded.
+// Whether the location and unit that the job has set include what was downloaded as permanent, or
+// else as temporary.
 bool HPLocationHasDownload(bool permanent);
 
 // Sorts the list, and sends it as the line KEY="8U,10U".

@@ -14,7 +14,7 @@ enum flushMode : int {
     FLUSH_ONE_BYTE,
     FLUSH_PCL,  // also a reset (ESC E)
     FLUSH_PS,   // also an end-of-transmission character
-    FLUSH_EOJ
+    FLUSH_EOJ,  // nothing else
 };
 
 // The name of the jobs that the sniffer requests.

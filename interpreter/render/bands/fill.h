@@ -20,7 +20,7 @@ public:
 
     // After any of these, prepare() must be called before the fill is read.
     void setColor(std::uint8_t grey);
-    void setPatternColor(std::uint8_t grey);
+    void setPatternColor(std::uint8_t grey);  // painted through the mask of the pattern
     void setGradient(const DLgradient &gradient);
     void setPattern(RefPtr<DLpatternDesc> pattern);  // it has a surface
     void setOrigin(int x, int y);

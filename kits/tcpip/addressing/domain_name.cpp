@@ -6,7 +6,8 @@ namespace tcpip {
 namespace {
 
 constexpr std::size_t longest_label = 63;
-constexpr std::size_t longest_name = 250;  // with its flags, it still fits an option
+// A DHCP option holds 255 bytes: 3 before the name, which is 2 bytes longer when encoded.
+constexpr std::size_t longest_name = 255 - 3 - 2;
 
 }  // namespace
 

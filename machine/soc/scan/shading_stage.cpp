@@ -109,8 +109,8 @@ void shading_stage::process(line_color color, std::span<std::uint16_t> pixels)
         correct_quadratic(pixels, first);
 }
 
-// x * (1 -+ a * min(x * b, 1) * (1 - x)), where a and b come from the table entry and the QUAD
-// register.
+// x * (1 -+ a * min(x * b, 1) * (1 - x)), where x is the pixel / 65536,
+// a = strength * coefficient / 65536, and b = slope / 8. The coefficient's top bit means plus.
 void shading_stage::correct_quadratic(std::span<std::uint16_t> pixels, std::size_t first)
 {
     std::uint32_t word = registers_.read(reg_quadratic);

@@ -99,7 +99,7 @@ TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
     printed.holds_pages = true;
     ipage_set_builder(test_type, build_two_pages);
     ASSERT_EQ(print_report(), ipage_collected);
-    board.run_for(5050ms);
+    board.run_for(5050ms);  // the first page is out by then, and the second waits
     ASSERT_EQ(printed.pages.size(), 1u);
     jux_page_printed();
     board.run_for(15ms);  // polls would be 100 ms apart

@@ -12,8 +12,8 @@ SCANERR smech_brivan_clear_adf();
 // has been picked meanwhile. SCANERR_ADF_JAM when one gets stuck.
 SCANERR smech_brivan_keep_tray();
 
-// Takes a sheet that the feeder has begun to pick back to the tray. One that was on its way out and
-// comes back under the lever is jammed.
+// Returns a sheet to the tray that the feeder has begun to pick. One that is then at the sensor
+// before the scan line was on its way out, and is reported as a jam.
 SCANERR adf_revise_piece_back();
 // The same for other threads. Does nothing while the scanner works.
 void smech_adf_piece_back_request();

@@ -1,5 +1,5 @@
-// driver_events.h: what happens to an interface, for `wpa` and for the Wi-Fi layer. In the event
-// thread.
+// driver_events.h: tells `wpa` and the Wi-Fi layer what happens to an interface. Only the event
+// thread may call, where nothing else is said.
 #pragma once
 
 #include "common/network/wifi/arvo2100/system/driver.h"

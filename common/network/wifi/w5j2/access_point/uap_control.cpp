@@ -2,7 +2,7 @@
 
 int wosl_uap_bss_ctrl(dlan_interface &iface, std::uint32_t order)
 {
-    // By uap_order.
+    // Indexed by uap_order.
     constexpr wlan_request requests[] = {WLAN_REQ_BSS_START, WLAN_REQ_BSS_STOP, WLAN_REQ_UAP_RESET};
     if (order >= std::size(requests))
         return -EINVAL;
