@@ -67,8 +67,8 @@ bool is_host_ready(IOReg *pipe)
     return false;
 }
 
-// Ports that print drop what they can't send soon, so it isn't written before the host is ready. A
-// host that takes no more data ends the job. Takes `data` over, which may be null.
+// A port that takes print jobs drops what it can't send soon, so nothing is written before the
+// host is ready. A host that takes no more data ends the job. Takes `data` over, which may be null.
 void write(std::uint8_t *data, std::uint32_t size)
 {
     IOReg *pipe = cth.pipe;

@@ -31,7 +31,9 @@ struct usb_host_event_data_t : Subject_t {
     std::uint8_t event;      // a usb_host_event_t
     std::uint8_t sub_event;  // a usb_host_sub_event_t
     rtu_device *device;
-    std::uint8_t value;  // for a device that was attached, bit 24 of the port's register; else 0
+    // For a device that was attached, bit 24 of the port's register, whose meaning isn't known;
+    // else 0.
+    std::uint8_t value;
 };
 
 void usb_host_attach_observer(Observer_t *observer);
@@ -50,7 +52,7 @@ void usb_host_device_removed(rtu_device *device);
 
 // --- the port's registers
 
-// Suspend and resume the port of a host, which count from 0, with a line in the log.
+// Suspend and resume the port of a host, and log that. Hosts are numbered from 0.
 void usb_host_suspend_host(unsigned host);
 void usb_host_resume_host(unsigned host);
 

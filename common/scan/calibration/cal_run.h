@@ -12,7 +12,8 @@
 // SCAN_CAL_MODE_OFF nothing is applied. `sensor_bitmask` has no effect: the product has one sensor.
 SCANERR cal_load_from_cache(std::uint32_t dpi, scan_cmode cmode, bool count_use,
                             std::uint8_t cal_mode, std::uint32_t sensor_bitmask);
-// Prepares the interleave block for the scan.
+// Prepares the interleave block for the scan. Fails for a sensor that doesn't need the block, which
+// stays in bypass then.
 SCANERR cal_cisx_start(const scanvar &sv);
 // Halts when the shading table doesn't fit the rows of the scan that is about to start.
 SCANERR prnudsnu_sanity_check(scan_cmode cmode);

@@ -47,7 +47,7 @@ SCANERR cal_load_from_cache(std::uint32_t, scan_cmode, bool, std::uint8_t, std::
 
 SCANERR cal_cisx_start(const scanvar &)
 {
-    return SCANERR_NO_ENTRY;
+    return SCANERR_NO_ENTRY;  // as for a sensor that doesn't need the block
 }
 
 SCANERR prnudsnu_sanity_check(scan_cmode)

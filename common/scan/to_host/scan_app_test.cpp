@@ -259,7 +259,7 @@ TEST_F(ScanApp, goes_on_when_the_next_request_comes_at_once)
 {
     start(*computer, long_scan);
     wait_for(*computer, e_StartPage);
-    for (int i = 0; i < 2; ++i) {  // in the scan, and with the scanner alone
+    for (int i = 0; i < 2; ++i) {  // during the scan, then before another has begun
         computer->ask(ReleaseScanResource);
         computer->ask(LockScanResource);
         EXPECT_EQ(wait_for(*computer, ReleaseScanResource)->status, e_Success);
@@ -268,7 +268,7 @@ TEST_F(ScanApp, goes_on_when_the_next_request_comes_at_once)
     release(*computer);
 }
 
-// The panel's notice of it takes the next key.
+// The panel shows a notice each time, and the next key only ends that.
 TEST_F(ScanApp, tells_the_panel_only_once_of_an_empty_feeder_while_a_host_goes_on_asking)
 {
     static int notices = 0;
@@ -310,7 +310,8 @@ TEST_F(ScanApp, lets_others_scan_beside_a_host_that_only_asks)
         std::uint32_t status = e_Busy;
         for (int i = 0; i < 5 && status == e_Busy; ++i) {
             board.run_for(50s);
-            host_places::scan_connection.want();  // others only connect
+            // Somebody connects in vain, but doesn't ask for the scanner.
+            host_places::scan_connection.want();
             second.ask(GetADFStatus);
             computer->ask(wish);
             status = wait_for(*computer, LockScanResource)->status;

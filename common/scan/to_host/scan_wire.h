@@ -29,7 +29,7 @@ constexpr std::uint32_t scan_pkt_cookie = 0x41535001;
 
 enum scan_pkt_message : std::uint32_t {
     // requests, which the printer answers with the same number
-    LockScanResource = 0,
+    LockScanResource = 0,  // with e_Busy, it answers whatever a second host asks
     ReleaseScanResource = 1,
     StartScanJob = 2,
     CancelScanJob = 3,  // isn't answered

@@ -15,8 +15,9 @@ using namespace font_testing;
 // are stored less one, but for the last code of the table.
 string truetype_file(bool has_list)
 {
+    constexpr int file_type = 0x12c;
     const truetype_font font{.em = 1000};
-    string start = be16({0, 0x12c, 0, 0, 0, 0, 0x100, 0, 200}) + string(18, 0) +
+    string start = be16({0, file_type, 0, 0, 0, 0, 0x100, 0, 200}) + string(18, 0) +
                    be16({font.em, font.em / 2, 0, 0, 0x200, roman8, 'A' - 1, 'B', 0});
     string map = has_list ? be16({'A' - 1, 0, BLOCK, 'B' - 1, 0, ACCENTED, 0xfffe, 0, 0})
                           : be16({0, BLOCK, 0, ACCENTED});
@@ -58,10 +59,9 @@ TEST(MassStorageFonts, are_loaded_by_their_name)
 {
     for (const string &job : jobs_that_print_b()) {
         for (bool has_list : {false, true})
-            expect_ink(only_page(job, with_file(truetype_file(has_list))), box_of(ACCENTED),
-                       8. / 9);
+            expect_glyph(only_page(job, with_file(truetype_file(has_list))), ACCENTED);
         expect_ink(only_page(job, with_file(bitmap_file())),
-                   {origin.x, origin.y - 4, origin.x + 10, origin.y}, 0.4);
+                   {origin.x, origin.y - 4, origin.x + 10, origin.y}, bitmap_coverage);
     }
 }
 

@@ -34,9 +34,9 @@ enum csResult : int {
 };
 
 struct csState {
-    std::int32_t InCS;   // the csColorSpace of the source
-    std::int32_t OutCS;  // and that of the output
-    std::int32_t deviceSpace;
+    std::int32_t InCS;         // the csColorSpace of the source
+    std::int32_t OutCS;        // and that of the output
+    std::int32_t deviceSpace;  // only stored: conversions go by OutCS
     std::uint8_t outputChannels;
     std::uint8_t neutralAxis;  // CS_GRAYS_IN_BLACK and so on
     std::uint8_t colorTreatment;

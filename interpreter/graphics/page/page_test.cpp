@@ -36,8 +36,8 @@ TEST_P(LogicalPage, puts_a_rule_where_it_belongs_on_the_bitmap)
     EXPECT_EQ(page.marks(), GetParam().marks);
 }
 
-// The bitmap starts 100 dots into the paper. Letter's logical page starts at 150 and 0 in portrait,
-// at 0 and 120 in landscape.
+// The bitmap starts 100 dots into the paper. The logical page of Letter and A5 starts at 150 and 0
+// in portrait, at 0 and 120 in landscape; that of A4 at 142 and 0 in portrait.
 constexpr PDIibox portrait_marks{250, 200, 350, 250};
 constexpr PDIibox reverse_portrait_marks{4549, 6149, 4649, 6199};
 const placement placements[] = {

@@ -31,7 +31,9 @@ struct media_class {
     unsigned media_type;
     mip_media_class_t number;
 };
-// By the codes of media_type_t, which lies above this layer. All other papers are plain.
+// The codes are those of media_type_t (common/pages/media/media.h), which lies above this layer:
+// 2 transparency, 259 envelope, 260 heavy, 261 labels, 263 thin, 264 light, 283 cardstock. The
+// others have no name there. Papers that aren't in the table are plain.
 constexpr media_class media_classes[] = {
     {2, mip_transparency}, {261, mip_transparency}, {263, mip_transparency}, {257, mip_card},
     {258, mip_card},       {260, mip_card},         {262, mip_card},         {282, mip_card},

@@ -220,9 +220,11 @@ int jpeg_unlock_session(jpeg_session_t *session);
 
 // Callbacks may be set by number too, as their bus address.
 int jpeg_set_session_int(jpeg_session_t *session, int id, int value);
-// Returns 0, -1 for a null argument, or jpeg_err_general for a setting that can't be read.
+// Returns 0, -1 for a null argument, or jpeg_err_general for a setting that can't be read, such as
+// JPEG_SESS_NOTIFY_ERROR.
 int jpeg_get_session_int(jpeg_session_t *session, int id, int *out);
-// For JPEG_SESS_LINES_CONSUMED and JPEG_SESS_BYTES_GENERATED. Returns the new value.
+// For JPEG_SESS_LINES_CONSUMED and JPEG_SESS_BYTES_GENERATED. Returns the new value, and for other
+// settings `delta`.
 int jpeg_add_session_int(jpeg_session_t *session, int id, int delta);
 // For JPEG_SESS_SRC_BUFFER and JPEG_SESS_DST_BUFFER. Both fail for a session without a direction.
 // The setter also changes the buffer of the session's strip.

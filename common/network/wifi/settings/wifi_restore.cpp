@@ -32,7 +32,7 @@ constexpr struct {
     owners owner;
     void (*restore)(wifi_intf_info_t &info, std::uint8_t iface);
 } groups[] = {
-    // The second configuration is there for programs that want it.
+    // The second configuration of the printer's own network is off until somebody switches it on.
     {all, [](auto &info, auto n) { info.is_enabled = n != WIFI_INTF_UAP_PRI0; }},
     {all, [](auto &info, auto) { std::memset(info.ssid, 0, sizeof info.ssid); }},
     {all,
@@ -95,6 +95,7 @@ int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group)
     } else if (group < std::size(groups)) {
         result = WIFI_VAR_NOT_HERE;
     }
+    // Wi-Fi Direct's defaults alone don't make the radio start.
     if (result == 0 && iface != WIFI_INTF_WFD)
         wifi_intf_apply(iface);
     wifi_oem_restore_hook(iface, group);

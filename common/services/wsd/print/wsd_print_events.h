@@ -11,6 +11,7 @@ void wsd_print_events_init();
 
 void wsd_print_send_job_status(std::uint32_t job_id);
 void wsd_print_send_job_end(const wsd_job &job);
+// Tells the event rate (wsd_events.h), which a client has changed.
 void wsd_print_send_event_rate();
 // Tells the printer's state, and which conditions begin and end, as if the print system had this
 // status.
