@@ -9,7 +9,7 @@
 
 namespace {
 
-// The host's choice is a place in the list, and stands for 100% beyond it.
+// The host's choice is an index of this list. One beyond its end means 100%.
 bool parse_cth_copy_resize(byte_reader in)
 {
     constexpr copy_resize_t codes[] = {

@@ -20,8 +20,10 @@ byte_span make_file()
     constexpr std::size_t room = 8 << 20;
     std::span<std::uint8_t> file;
     libjpeg_writer writer{[&](std::span<std::uint8_t> coded, bool) { return file = coded; }};
-    writer.start({width, height, planes, 90}, {jpeg_calloc_aligned(nullptr, room), room});
+    writer.start({.width = width, .height = height, .planes = planes, .quality = 90},
+                 {jpeg_calloc_aligned(nullptr, room), room});
     std::vector<std::uint8_t> row(width * planes);
+    // Smooth waves with some noise, as in a photograph.
     for (int y = 0; y < height; ++y) {
         for (std::size_t i = 0; i < row.size(); ++i)
             row[i] = 118 + 100 * std::sin(i / (200.0 + i % planes)) * std::cos(y / 90.0) +

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int most_pixels = 65500;  // in each direction
+constexpr int most_pixels = 65500;  // in each direction; the JPEG library takes no more
 
 struct strip_compressor {
     mem_owner<jpeg_strip_path> path;

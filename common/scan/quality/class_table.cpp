@@ -13,10 +13,12 @@ using enum quality_class::filter_mode;
 using enum quality_class::hook_set;
 
 constexpr scan_matrix blue_first_matrix{0, 0, 16384, 0, 16384, 0, 16384, 0, 0};
+// Only the brightness. gray_from_color bypasses the stage that takes it, until a host's
+// image-quality file switches that on.
 constexpr scan_matrix rgb_to_y{1425, 2404, 662, 0, 0, 0, 0, 0, 0};
 
 // Kernels a to f average 3 x 3 pixels, and subtract some of those around them, which keeps edges.
-// Kernel z is the pixel itself.
+// Kernel z is the pixel itself. In grey scans the kernels for chroma have no effect.
 constexpr scan_matrix set_a{4566, 12764, 5644, 8668, 64, 64, 4620, 64, 64};
 constexpr scan_matrix set_b{12723, 8634, 4627, 20922, 102, 102, 8211, 102, 104};
 constexpr scan_matrix set_c{4558, 12756, 6158, 8660, 65, 66, 4622, 66, 68};

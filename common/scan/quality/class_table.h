@@ -58,6 +58,7 @@ struct quality_class {
 
     curve_source curves = one_curve;
     int curve = 0;  // its number in the bank, or that of the first of three
+    // Whether the clip levels are checked before a scan. They are used in any case.
     bool clips_valid = true;
     std::uint16_t white = 255, black = 0;  // the clip levels
     int gamma = 0;                         // in tenths

@@ -28,6 +28,7 @@ TEST_F(FileToPipe, feeds_the_connection_manager)
     IOReg *pipe = parser.wait_for_pipe();
     ASSERT_NE(pipe, nullptr);
     EXPECT_EQ(connmgr_get_current_port(), port_file);
+    // A file takes no answer: the pipe frees what is written to it.
     EXPECT_EQ(pipe->write(pipe, mem_malloc(9), 9), 9);
     EXPECT_EQ(parser.parse(pipe), "0123456789");
     EXPECT_EQ(finished, "/tmp/a!");

@@ -84,6 +84,7 @@ TEST_P(Router, tells_who_may_not_wait_that_the_mailbox_is_full)
     EXPECT_EQ(router_try_send_msg(SJMID, &message), router_mailbox_full);
     EXPECT_EQ(shown(), "");
     EXPECT_NE(router_send_msg_nowait(SJMID, &message), 0);
+    // 82 is MSG_CANCELJOB, and 9 SJMID.
     EXPECT_EQ(shown(), "tx_queue_send() msg 82 failed to 9, MSG LOST !!\n");
 }
 

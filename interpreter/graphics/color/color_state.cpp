@@ -136,7 +136,7 @@ std::uint32_t csNeedsConversion(const csState *pDev)
 {
     if (pDev->InCS == pDev->OutCS && csIsCalibrated(pDev->InCS))
         return 0;
-    constexpr std::uint32_t spaces_differ = 0x1;
+    constexpr std::uint32_t spaces_differ = 0x1;  // only in the result
     std::uint32_t modes = pDev->activeModes & CS_FORCE_CONVERSION;
     if (pDev->InCS != pDev->OutCS)
         modes |= spaces_differ;

@@ -64,8 +64,8 @@ std::span<const OMoption> OMentityOptions(int entity);
 // The options that PJL resets.
 std::span<const OMkey> OMpjlGroup();
 
-// The record of an option, or null when the entity doesn't have it. Any ids will do. Here and below
-// the entity comes first.
+// The record of an option, or null when the entity doesn't have it or an id is unknown. Here and
+// below the entity comes first.
 const OMoption *OMfindOption(int entity, int option);
 
 // The same for code that knows what it asks for: null comes with a warning, and an entity that

@@ -335,7 +335,7 @@ TEST_F(Arvo2100, finds_networks_by_name_and_by_beacon)
             continue;
         EXPECT_EQ(each.interface, 2);                               // that of scans
         EXPECT_EQ(each.content[4], 11);                             // the channel
-        EXPECT_EQ(static_cast<std::int8_t>(each.content[7]), -45);  // the signal
+        EXPECT_EQ(static_cast<std::int8_t>(each.content[7]), -45);  // the usual signal
         names.push_back(name_in(elements_of(frame_view{each.content}.subspan(16))));
     }
     EXPECT_THAT(names, Contains("secret"));
@@ -443,6 +443,7 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
     order.resize(order_size);
     ASSERT_TRUE(succeeds(id_start_access_point, 1, order));
     // Setting 0x1035, of four bytes: after so many seconds a silent station is asked.
+    // What the 10 means is the maker's secret.
     constexpr std::uint8_t most_silence_s = 3;
     ASSERT_TRUE(succeeds(id_write_setting, 1, bytes{0x35, 0x10, 4, 0, most_silence_s, 10, 0, 0}));
     constexpr std::uint8_t group_frames_wait = 1;

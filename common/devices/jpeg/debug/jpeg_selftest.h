@@ -4,6 +4,6 @@
 
 #include <string_view>
 
-// "enc" or "dec" selects one of the two tests. They use 16 KiB of the work memory, report on the
-// console, and stop at the first failure. Returns whether they have passed.
+// "enc" or "dec" selects one of the two tests, any other text both. They use 16 KiB of the work
+// memory, report on the console, and stop at the first failure. Returns whether they have passed.
 bool JPEGTest(std::string_view selection, void *work_memory);

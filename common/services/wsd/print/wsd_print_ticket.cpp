@@ -72,7 +72,7 @@ constexpr ticket_row ticket_rows[] = {
     {nullptr, "MediaSizeName", supported_media_sizes, default_size},
     {nullptr, "MediaType", supported_media_types, default_type},
     {nullptr, "MediaColor", listed<&capabilities::media_colors>},
-    // The list of these may be empty.
+    // The product's list of these is empty, so the default is 0.
     {number_up, "PagesPerSheet", listed<&capabilities::pages_per_sheet>,
      [] { return std::string{"0"}; }},
     {number_up, "Direction", listed<&capabilities::directions>},

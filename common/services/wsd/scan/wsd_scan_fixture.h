@@ -69,7 +69,7 @@ public:
         return answer.status;
     }
 
-    // Returns the attached file, or nothing.
+    // Returns the attached bitmap (a BMP file), or nothing.
     std::string retrieve_image()
     {
         call("RetrieveImage", job + token +

@@ -67,7 +67,8 @@ bool wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span 
 void wps_session_overlap(arvowifi_vif &vif);
 // A probe request that the access point has heard: somebody may look for a registrar.
 void wps_note_guest(arvowifi_vif &vif, const wifi_address &device, byte_span elements);
-// The WPS element for such a frame, with its id and length; or nothing while WPS doesn't run.
+// The WPS element that the printer's own frame of that kind carries, with its id and length; or
+// nothing while WPS doesn't run.
 std::vector<std::uint8_t> wps_probe_request_ie(arvowifi_vif &vif);
 std::vector<std::uint8_t> wps_assoc_request_ie(arvowifi_vif &vif);
 std::vector<std::uint8_t> wps_assoc_response_ie(arvowifi_vif &vif);

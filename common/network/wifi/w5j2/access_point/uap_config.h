@@ -19,7 +19,7 @@ enum uap_key_management : std::uint16_t { UAP_PSK = 2, UAP_NO_KEY_MANAGEMENT = 4
 constexpr std::uint8_t UAP_5GHZ = 0x01;   // in band_config, and in the flags of a channel
 constexpr std::uint8_t UAP_UAPSD = 0x80;  // in qos_info: dozing stations fetch their frames
 constexpr std::uint32_t UAP_LAST_CHANNEL = 165, UAP_MOST_STATIONS = 10;
-// Of the record's mcs_set: its bytes 0 and 4, for MCS 0 to 7 and for MCS 32.
+// What bytes 0 and 4 of the record's mcs_set hold, for MCS 0 to 7 and for MCS 32.
 constexpr std::uint8_t UAP_MCS_0_TO_7 = 0xFF, UAP_MCS_32 = 0x01;
 
 // TLVs that others than uap_config.cpp read or write, too.

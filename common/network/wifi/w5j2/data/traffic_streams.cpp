@@ -111,7 +111,7 @@ bool copy_answer(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 }
 
 // A record of 32 bytes, whose second one is the priority. In the command and its answer that stands
-// in bits 1 to 7, and bit 0 is set.
+// in bits 1 to 7, and bit 0 is set. The command ends with two zero bytes.
 bool wlan_cmd_priority_stats(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
