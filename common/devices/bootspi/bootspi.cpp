@@ -19,7 +19,8 @@ constexpr std::uint64_t U64MASK = 0xFFFFFFFF00000000;  // bits that no address h
 constexpr std::uint8_t default_maker = 0x20;
 constexpr unsigned protect_pin = 22;  // of bank A; low protects the flash
 
-// Settings are in this range, and begin with a name.
+// Where the settings would lie on a chip of 16 MB. The log shows the first bytes of what is written
+// there as letters. The board's chip has 8 MB.
 constexpr std::uint32_t named_begin = 0xEE0000;
 constexpr std::uint32_t named_end = 0xFDFFFF;
 
@@ -261,7 +262,8 @@ int bspi_erase_all(const bspi_handle_t *spi)
     bus_lock lock;
     if (!lock)
         return -1;
-    // Unlike writes and the erase of a block, this leaves the board's write protection on.
+    // Unlike writes and the erase of a block, this leaves the board's write protection on. The
+    // simulated board has none.
     bspi_protect(spi->chip, false);
     bspi_erase_chip(spi->chip);
     forget_window(0, spi->BlockSize * spi->BlockCount);

@@ -119,6 +119,7 @@ TEST_F(DhcpServer, keeps_its_settings_in_order)
     EXPECT_THAT(run_command("dhcpd range 20 20"), HasSubstr("100,199"));
     EXPECT_THAT(run_command("dhcpd range 5 256"), HasSubstr("100,199"));
     EXPECT_THAT(run_command("dhcpd range 10 20"), HasSubstr("10,20"));
+    // A letter O, and an index beyond 255.
     for (const char *line : {"dhcpd range 10 2O", "dhcpd reserve_list_add 261 02:00:00:00:00:05"})
         EXPECT_THAT(run_command(line), HasSubstr("Usage")) << line;
     EXPECT_THAT(run_command("dhcpd server_addr 255.255.255.255"), HasSubstr("192.168.223.1\n"));
@@ -126,6 +127,7 @@ TEST_F(DhcpServer, keeps_its_settings_in_order)
     EXPECT_EQ(text_of(OID_WIFI_UAP_DHCP_START_ADDR), "10.0.0.10");
     EXPECT_EQ(text_of(OID_WIFI_UAP_DHCP_END_ADDR), "10.0.0.20");
 
+    // An index or an address that has an entry is refused with the words for a full list.
     for (const char *refused : {"5 02:00:00:00:00:09", "6 02:00:00:00:00:05"}) {
         run_command("dhcpd reserve_list_flush");
         EXPECT_THAT(run_command("dhcpd reserve_list_add 5 02:00:00:00:00:05"), HasSubstr("Add"));

@@ -30,7 +30,7 @@ enum net_link_msg_type_t : std::uint8_t {
     NET_LINK_MSG_DOWN_PENDING,
     NET_LINK_MSG_DOWN,
     NET_LINK_MSG_RESET,
-    NET_LINK_MSG_ENABLE_LINKS,  // concerns the link's whole logical link
+    NET_LINK_MSG_ENABLE_LINKS,  // for all members of the link's logical link
     NET_LINK_NUM_MSGS,
 };
 constexpr const char *msg_names[NET_LINK_NUM_MSGS] = {

@@ -19,7 +19,7 @@ enum class print_scaling : std::uint8_t { automatic, auto_fit, fill, fit, none }
 // What a protocol says beside the document. 0 leaves a value to the document and the print
 // settings.
 struct print_ticket {
-    std::uint32_t copies = 0;
+    std::uint32_t copies = 0;  // 1 leaves the number to the document, too
     bool collate = true;
     media_size_t media_size = media_size_default;
     media_dims custom_size;  // for media_custom

@@ -97,7 +97,8 @@ panel_text next_text(panel_text first, int offset)
     return static_cast<panel_text>(static_cast<int>(first) + offset);
 }
 
-// The error without a number of its own tells how the computer is connected.
+// The scanner reports error 21 for every kind of connection. The number on the display tells which
+// it is.
 panel_text choose_communication_error()
 {
     switch (ui_app_status_ioport_get()) {

@@ -28,7 +28,8 @@ struct cal_cache_entry {
     std::uint32_t plane_bytes() const;
 };
 
-// The pixels that a scan may need a table for. A test may scan the dummies beside the line, too.
+// The pixels that a scan may need a table for. A test may scan the sensor's dummy pixels beside the
+// line, too.
 std::uint32_t cal_get_widest_window(std::uint32_t dpi);
 // Null for an unknown resolution.
 cal_cache_entry *cal_cache_lookup(std::uint32_t dpi, scan_cmode cmode);

@@ -32,7 +32,7 @@ constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;  // what the status
 
 constexpr std::uint32_t packer_reset = 0x30;  // 8 bits a sample
 
-// What PIE's interrupt register names.
+// Bits of PIE's register of pending interrupts.
 constexpr std::uint32_t pending_read = 7;  // a bit for each channel
 constexpr std::uint32_t pending_write = 1u << 4;
 

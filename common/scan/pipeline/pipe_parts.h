@@ -51,9 +51,10 @@ struct pipe_state {
 
     std::uint32_t expected_rows;  // from the sensor
     std::uint32_t pic_rows_per_buffer, pic_bytes_per_row;
-    int pic_buffers;                          // of each channel
-    std::uint32_t last_rows_per_buffer;       // of the last stage's buffers
-    std::uint32_t final_width, final_height;  // of the last stage: bytes in a row, and rows
+    int pic_buffers;                     // of each channel
+    std::uint32_t last_rows_per_buffer;  // of the last stage's buffers
+    std::uint32_t final_width;           // bytes in their rows
+    std::uint32_t final_height;          // rows of the image
 
     bool has(pipe_stage stage) const { return !stages[stage].channels.empty(); }
 };

@@ -122,7 +122,7 @@ void host_session::connect(IOReg *pipe)
         lose_host();
     if (pipe_) {
         if (asks_to_lock(pipe))
-            scanman_ask_for_job();
+            scanman_ask_for_job();  // only notes that the scanner is wanted
         scanapp_flush_pipe(pipe);
         if (pipe->type == e_Scan)
             send_cmd(pipe, LockScanResource, e_Busy);

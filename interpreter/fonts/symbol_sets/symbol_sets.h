@@ -22,7 +22,8 @@ constexpr bool PDIisMarker(std::int32_t translated)
 }
 
 constexpr int CSET_NEVERMIND = -2;  // no value, or no row
-constexpr CHARSET CSET_NONE = 0, CSET_ROMAN8 = 3, CSET_PC8 = 8, CSET_ASCII = 26, DownloadIdx = 63;
+constexpr CHARSET CSET_NONE = 0, CSET_ROMAN8 = 3, CSET_PC8 = 8, CSET_ASCII = 26;
+constexpr CHARSET DownloadIdx = 63;  // stands for every downloaded set
 
 constexpr int PDIsymbolSet(int number, char letter)
 {

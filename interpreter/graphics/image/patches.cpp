@@ -10,6 +10,7 @@
 
 namespace {
 
+// Success is also what was recorded beyond the band's budget, and what a clip hides.
 DLresult accepted(DLresult result)
 {
     return result == DL_COMPLEX_BUILDCONTEXT || result == DL_NO_CLIP ? DL_SUCCESS : result;
@@ -86,6 +87,7 @@ DLresult draw_transformed(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSou
         !(rows.mask = add_plane(*patch, planeMask, pt.device, 1)))
         return image.fail(IMG_NO_MASK);
 
+    // The patches of a slanted image reach beyond its edges: a clip leaves those pixels out.
     RefPtr<DLclip> shadow;
     if (!image.mapping.isOrthogonal && image.mapping.reach(pt.device) != pt.source) {
         shadow = DLClipCreateMasked(image.state->space, pt.device);

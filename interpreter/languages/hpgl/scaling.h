@@ -15,7 +15,7 @@ inline PDIpoint GLuserToDevice(PDIpoint user)
 
 // Along the axes of the present rotation.
 PDIpoint GLplotExtent();  // plotter units
-PDIpoint GLframeRatio();  // the size of the frame by that of the plot
+PDIpoint GLframeRatio();  // the frame's size divided by the plot's
 
 // Puts P1 and P2 at the corners of the plot. GLapplyScaling() must follow.
 void GLdefaultP1P2();

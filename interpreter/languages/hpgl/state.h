@@ -44,7 +44,7 @@ struct GLframe {
     PDImatrix page;        // piu on the logical page to device space
     PDImatrix matrix;      // plotter units without RO to device space
     PDIpoint hardClip{};   // the size of the plot, in plotter units without RO
-    PDIpoint ratio{1, 1};  // the size of the frame by that of the plot
+    PDIpoint ratio{1, 1};  // the frame's size divided by the plot's
     int savedOrientation = 0;
     PDIipoint pageOrigin{};  // moves with the registration
 };

@@ -48,6 +48,7 @@ void set_weight(const HPcommand &command)
                     std::clamp(command.signedValue(), -HP_BOLDEST, HP_BOLDEST));
 }
 
+// A new advance ends what a backspace began: the next character isn't centred on the last one.
 void set_pitch(const HPcommand &command)
 {
     int hundredths = std::clamp<std::int64_t>(command.times(100), least_pitch, greatest_pitch);

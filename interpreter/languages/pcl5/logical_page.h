@@ -1,11 +1,11 @@
-// logical_page.h: the logical page and its margins, as `printer` has them.
+// logical_page.h: the logical page and its margins, which `printer` (state.h) has.
 #pragma once
 
 #include "interpreter/graphics/device/geometry.h"
 
 // After a change of paper, orientation or length: default margins, picture frame and vertical
-// format, and the cursor at home. `lengthOverride` is in piu, or HP_LENGTH_OF_PAPER. With
-// `setDuplex`, duplex is as in the settings again, if the paper allows it.
+// format, and the cursor at home. `lengthOverride` is in piu (1/7200 inch), or HP_LENGTH_OF_PAPER.
+// With `setDuplex`, duplex is as in the settings again, if the paper allows it.
 void HPInitLogicalPage(int lengthOverride, bool setDuplex);
 
 // Follows the size of the device's logical page. Margins at its edges move along; with

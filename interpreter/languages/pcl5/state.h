@@ -156,9 +156,9 @@ struct HPparse {
     std::int32_t pageLengthOverride = HP_LENGTH_OF_PAPER;  // piu, from the page length command
     HPcursorStack cursorStack{};
 
+    bool backspacePending = false;  // the next character is centred on the one before
     // A backspace goes back by the last advance, or by `cachedAdvance` until a character is
     // printed.
-    bool backspacePending = false;
     bool advanceIsCached = false;
     bool advanceIsStale = false;  // a font command came since
     std::int32_t cachedAdvance = 0;

@@ -211,7 +211,8 @@ TEST_F(Raster, ends_at_a_new_job_in_a_packet_of_its_own)
         }
     }
 
-    // Page data may hold the same bytes.
+    // Page data may hold the same bytes: a mere signature where a packet begins, or the exit
+    // language within one.
     for (const char *signature : {"RaS2", "JZJZ", "@PJL", "\xFF\xD8\xFF"}) {
         std::string similar = document;
         similar.replace(128, std::strlen(signature), signature);

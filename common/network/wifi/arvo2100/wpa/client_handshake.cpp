@@ -22,7 +22,7 @@ void wpa_rx_m1(arvowifi_vif &vif, const eapol_message &message)
     log_received(vif, "M1", message.frame.version());
     if (vif.supplicant->handshake.suites.protocol == WIFI_PROTOCOL_RSN)
         WIFI_LOG(LOG_INFO, "RSN: M1/4 key data\n\r");
-    // Anybody can send this message, so a connection stays one.
+    // Anybody can send this message, so it never puts the state back.
     if (vif.supplicant->wpa_state < WPA_PAIRWISE_HANDSHAKE)
         vif.supplicant->wpa_state = WPA_PAIRWISE_HANDSHAKE;
     WIFI_LOG(LOG_INFO, "WPA: Tx EAPOL-Key 2/4\n");

@@ -68,9 +68,9 @@ std::uint8_t choose_channel(const wifi_intf_info_t &settings)
 {
     if (!wifi_intf_get_var(WIFI_INTF_STA, WIFI_IS_ENABLED))
         return settings.channel != 0 ? settings.channel : default_channel;
-    constexpr int last_channel = 254;
+    constexpr int no_channel = 255;  // like 0, and the -1 of a failure
     int channel = WlanGetChannel();
-    if (channel < 1 || channel > last_channel)
+    if (channel < 1 || channel >= no_channel)
         channel = w5j2_take_sta_target_channel();
     if (channel == 0)
         channel = default_channel;

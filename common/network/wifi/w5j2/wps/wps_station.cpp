@@ -22,7 +22,7 @@ constexpr std::uint16_t no_password_id = 0xFFFF;
 
 struct search {
     const wps_method &method;
-    const char *ssid;  // null: of any network
+    const char *ssid;  // null: any network's
     std::uint32_t start = tx_time_get();
 
     std::uint32_t seconds() const { return (tx_time_get() - start) / TX_TICKS_PER_SECOND; }
