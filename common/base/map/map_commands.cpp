@@ -113,7 +113,7 @@ void test_lookup(map_t *map, int position, const char *key)
 void test_remove(map_t *map, int position, const char *key)
 {
     void *value = map_remove(map, key, std::strlen(key));
-    if (value)
+    if (value)  // "/n" is no new line: the text stays as its users know it
         cmd_printf("removed from map %d:/nkey:'%s' ==> val:0x%08x '%s'\n", position, key, value,
                    value);
     else

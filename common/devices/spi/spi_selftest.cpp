@@ -16,7 +16,8 @@ constexpr std::uint32_t first_part = 224;
 constexpr std::uint32_t start_khz = 1000;
 constexpr std::uint32_t dma_ticks = 10'000;
 
-// Divisors of the bus clock. The tests ask for the rates that these give.
+// Divisors of the bus clock. The tests ask for the rates that these give; 4 stands twice, since a
+// rate may also be set again.
 constexpr std::uint32_t fast_divisors[] = {4, 4, 26, 52, 104, 208, 416, 832};
 constexpr std::uint32_t slow_divisors[] = {20800, 0xFFFE};
 
@@ -70,7 +71,7 @@ spi_failure transfer_fast(spi_handle_t *handle, const spi_test_buffers &buffers)
 
 spi_failure transfer_slowly(spi_handle_t *handle, const spi_test_buffers &buffers)
 {
-    // Something like a frame for the panel, and then 8 bytes from every place in a word.
+    // Something like a frame for the panel, and then 8 bytes at every alignment.
     static constexpr std::uint8_t header[] = {0x02, 0x23, 0x00, 0x00, 0x02};
     static constexpr piece frame[] = {{0, sizeof header + sizeof spi_panel_pattern}};
     static constexpr piece shifted[] = {{0, 8}, {1, 8}, {2, 8}, {3, 8},

@@ -46,7 +46,7 @@ protected:
                             .read = read_from_host,
                             .write = write_to_host});
         });
-        plat_set_io_timeout(5);  // so a request may stall for 10 s
+        plat_set_io_timeout(5);  // in seconds; a request may stall for twice as long
         http_resource_register("/echo", http_ipp_port, nullptr, echo_resource, nullptr);
     }
 

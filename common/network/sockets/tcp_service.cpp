@@ -61,7 +61,7 @@ bool tcp_service::has_waiting_client() const
 
 void tcp_service::end_client()
 {
-    // Whoever has the printer leaves it only for those who want to print.
+    // A client whose job is under way holds the printer or the scanner, not this place, and stays.
     client *leaving = next_client_to_leave(clients_, [this](const client &each) {
         return !each.is_leaving && each.host().holds(*definition_->place) &&
                each.host().is_in_the_way();

@@ -161,7 +161,8 @@ void key_input_take(std::uint8_t code)
     auto key = static_cast<panel_key>(code);
     follow_held_key(key);
     follow_sequences(key);
-    // A notice about new firmware takes no key, and none may have an effect behind it.
+    // Keys that are pressed behind a notice about new firmware are lost. Only STOP waits until the
+    // notice has gone, and may then end a job.
     if (fw_update_running_get() && key != KEY_STOP)
         return;
     if (notify_delay_active()) {

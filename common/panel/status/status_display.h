@@ -16,5 +16,5 @@ status_screen err_stsdisp(const ui_status_rec &status);
 // that is neither.
 status_screen sts_prompt_get(const ui_status_rec &status);
 
-// "Register GCP?"
+// Shows the question "Register GCP?". cloud_prompt.h waits for the answer.
 void gcp_register_prompt();

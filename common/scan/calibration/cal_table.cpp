@@ -15,11 +15,11 @@ constexpr unsigned dsnu_shift = 4;
 // Gains are in units of the table here. Whole percents would leave steps between light pixels.
 constexpr std::uint32_t gain_of_one = 1u << prnu_shift;
 constexpr std::uint32_t max_digital_gain = 5 * gain_of_one;
-constexpr std::uint32_t largest_gain = 99 * gain_of_one;
+constexpr std::uint32_t hopeless_gain = 99 * gain_of_one;  // of a pixel that hardly sees light
 
 // Of bad pixels side by side, the first three are marked for replacement. Later ones have no good
-// neighbour, and get the largest gain, as does every bad pixel less than 50 behind the third.
-// Elsewhere, bad pixels that stand alone or in pairs are all marked.
+// neighbour, and get the table's largest gain, as does every bad pixel less than 50 behind the
+// third. Elsewhere, bad pixels that stand alone or in pairs are all marked.
 struct cluster_rule {
     static constexpr std::int32_t reach = 50;
     static constexpr int most_marked = 3;
@@ -51,9 +51,9 @@ struct cluster_rule {
 std::uint32_t find_gain(std::uint32_t white, std::uint32_t black, const cal_targets &targets)
 {
     if (white <= black)
-        return largest_gain;
+        return hopeless_gain;
     return std::clamp((targets.white - targets.black) * gain_of_one / (white - black), gain_of_one,
-                      largest_gain);
+                      hopeless_gain);
 }
 
 void count_band(std::uint32_t white, std::uint32_t target, cal_statistics &statistics)

@@ -28,7 +28,7 @@ struct cal_statistics {
     std::uint32_t max_gains;     // of the bad pixels: those that got the largest gain
     std::uint32_t replaced;      // of the bad pixels: those that are marked for replacement
     std::uint32_t num_clusters;  // runs of more bad pixels than are marked
-    std::uint32_t longest_run;   // of bad pixels, when it was too long
+    std::uint32_t longest_run;   // the length of the last run of bad pixels that was too long
     cal_band_counts in_band;
 };
 

@@ -9,8 +9,8 @@
 
 namespace {
 
-// A command counts its steps in 16 bits. An endless one has them all set, and replaces more steps
-// than another could make.
+// A command counts its steps in 16 bits. An endless one has them all set, and may only stand
+// for more steps than that.
 constexpr std::uint32_t most_steps = 0xFFFF;
 constexpr std::uint32_t longest_command = most_steps / block_steps * block_steps;
 // The motor makes no steps between ramp and lines for an ls_start_pos up to this.
@@ -97,7 +97,7 @@ private:
     {
         if (motor_.decel.empty())
             return;
-        // At most some 33 steps more than the ramp up.
+        // At most a block or two more than the ramp up.
         std::uint32_t longest = (motor_.up_end + 33) / block_steps * block_steps;
         std::uint32_t steps = std::min(left_, longest);
         for (std::uint32_t block = 0; block < steps / block_steps; ++block) {

@@ -93,6 +93,7 @@ int scanapp_send_plane_data(IOReg *pipe, const scan_page_size &size, const scan_
 
 namespace {
 
+// Hosts get only the low 16 bits of `row` and `rows`.
 int send_jpeg_info(IOReg *pipe, const scan_page_size &size, std::uint32_t row, std::uint32_t rows,
                    std::uint32_t file_length)
 {

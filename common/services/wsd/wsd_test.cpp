@@ -144,7 +144,7 @@ TEST_F(Wsd, has_a_new_version_only_for_a_new_name_or_address)
 TEST_F(Wsd, describes_itself_with_addresses_that_the_client_can_reach)
 {
     test_client client{web_services_port};
-    client.host = "localhost:5499";  // through a port forward
+    client.host = "localhost:5499";  // through port forwards, which add 1000 to each port
     http_answer answer = client.post(
         "/device", wsd_message("urn:x", "http://schemas.xmlsoap.org/ws/2004/09/transfer/Get", ""),
         wsd_plain_type);

@@ -61,7 +61,7 @@ struct pjl_job {
     bool document_is_due = false;     // PJL has announced it, and it hasn't come yet
     std::uint32_t last_document = 0;  // when it ended
     std::uint32_t paused = 0;         // ticks, between the documents
-    unsigned parts_before = 0;        // jobs that it follows at once
+    unsigned parts_before = 0;        // earlier jobs of this host, without a pause between them
 };
 
 struct IOReg {

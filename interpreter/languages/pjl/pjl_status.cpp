@@ -59,7 +59,7 @@ void submit(IOchannel *channel, char *block, const char *text)
         return;
     // The host doesn't read its answers, or memory is short: neither may stop the interpreter.
     BIOSprintf("PJL: answer lost on %s\n", channel->name);
-    // With an empty queue, nobody else will free the block.
+    // An empty queue hasn't taken the block over, so nobody else will free it.
     if (block && !channel->outputQueue)
         bitfieldFree(block);
 }

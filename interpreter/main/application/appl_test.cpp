@@ -28,8 +28,8 @@ protected:
 
     void run_application(std::string_view data)
     {
-        jobRequest(
-            jobCreateRequest("enter language", "BRIVAN", channelFindByName("IoFireStarter")));
+        IOchannel *from_host = channelFindByName("IoFireStarter");
+        jobRequest(jobCreateRequest("enter language", "BRIVAN", from_host));
         run(data);
     }
 };

@@ -3,6 +3,7 @@
 //   CreatePrintJob   Pending; aborted after a minute without a document
 //   SendDocument     waits for its turn, and is answered when the document has been read to its
 //                    end. Its pages may still be printing.
+//   AddDocument      is always refused
 //   CancelJob        at any time
 #pragma once
 

@@ -8,8 +8,10 @@
 
 namespace {
 
-// More rows than a sheet has at that resolution, so that its end is scanned, too.
+// The rows begin 2.6 inch before the sheet reaches the sensor, and so many end behind it.
 constexpr unsigned rows_300_dpi = 4400, rows_600_dpi = 8800;
+// At 300 dpi, about the row in which the sheet's end leaves the lever.
+constexpr unsigned row_of_end = 3830;
 
 TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
 {
@@ -120,7 +122,8 @@ TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
             return true;
         };
         const int before = feeder.sheets_delivered();
-        scan({.color = true, .source = SCAN_DOC_ADF, .rows = 9000});
+        constexpr unsigned rows_to_third_sheet = 9000;
+        scan({.color = true, .source = SCAN_DOC_ADF, .rows = rows_to_third_sheet});
         EXPECT_EQ(result, SCANERR_CANCELLED);
         EXPECT_EQ(feeder.sheets_inside(), 0) << lines;
         EXPECT_EQ(feeder.sheets_delivered() - before, delivered) << lines;
@@ -129,7 +132,7 @@ TEST_F(ScanMechanism, keeps_the_tray_when_memory_ends_the_scan)
     }
 }
 
-// It would begin the next scan.
+// Left inside, it would begin the next scan.
 TEST_F(ScanMechanism, finds_a_sheet_that_comes_back_from_the_exit)
 {
     scanman.g_curr_state = SMSTATE_IDLE;
@@ -277,13 +280,13 @@ INSTANTIATE_TEST_SUITE_P(
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
                    .rows = rows_300_dpi,
-                   .rows_before_pause = 3850}},
+                   .rows_before_pause = row_of_end + 20}},
         page_case{"color_300_paused_before_its_end",
                   {.color = true,
                    .area = whole_sheet,
                    .source = SCAN_DOC_ADF,
                    .rows = rows_300_dpi,
-                   .rows_before_pause = 3810}},
+                   .rows_before_pause = row_of_end - 20}},
         page_case{"color_300_held",
                   {.color = true,
                    .area = whole_sheet,
