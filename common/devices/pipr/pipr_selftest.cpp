@@ -202,7 +202,7 @@ void test_halftone()
         print_differences(from, to);
 }
 
-// Its output always has 4 bits a dot.
+// Feeds dots through the text pad. They come out with 4 bits each, whatever their depth was.
 void test_text_pad(pipe_index index, std::uint32_t output_line_bytes)
 {
     test_buffer from{line_bytes, band_lines}, to{output_line_bytes, image_lines};
@@ -326,6 +326,7 @@ void pipr_mip_test_ued(std::uint8_t output_bpp)
     PIPR_TRACE("%s EXIT\n", __func__);
 }
 
+// The output's lines have room for twice the pixels that go in.
 void test_edger()
 {
     constexpr edger_cfg_t edger{.strength_enable = true};

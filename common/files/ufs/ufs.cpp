@@ -279,7 +279,7 @@ int ufs_close(int *err, int descriptor)
         return fail(err, EPERM);
     int code = 0;
     bool closed = close_in_back_end(*node, &code) == 0;
-    if (closed)
+    if (closed)  // else the volume keeps it as open, and can only be removed by force
         --node->volume->open_files;
     free_node(*node);
     return closed ? 0 : fail_as_told(err, code);

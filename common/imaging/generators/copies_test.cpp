@@ -227,7 +227,8 @@ TEST_F(Copies, become_posters_whose_sheets_join)
 TEST_F(Copies, become_posters_of_what_the_engine_prints)
 {
     constexpr std::uint32_t a4_rows = 7016;
-    constexpr std::uint32_t copied_rows = 6848, printed_rows = a4_rows - 2 * print_margin_dots;
+    constexpr std::uint32_t printed_rows = a4_rows - 2 * print_margin_dots;
+    constexpr std::uint32_t copied_rows = printed_rows + 24;
     picture page = make_picture(PLANAR_K, 8, copied_rows, 1, [](auto, auto) { return 0xFF; });
     begin_job(GEN_POSTER_ID);
     send_page(page, [](PAGE_DATA &record) {
@@ -252,7 +253,7 @@ TEST_F(Copies, that_are_cancelled_at_any_strip_leave_nothing_behind)
             send_page(page, as_four);
             begin_page(page, as_four);
             send_strips(page, 64, end);
-            end_job(end % 128 ? MSG_CANCELJOB : MSG_JOBABORT);
+            end_job(end % 128 ? MSG_CANCELJOB : MSG_JOBABORT);  // in turn
         }
     }
 }

@@ -87,7 +87,8 @@ void write_directory(byte_writer &out, const jpeg_page_info &image)
         {page_number, short_word, 2, pair(0, 1)},  // the first page of one
         {software, ascii, static_cast<std::uint32_t>(std::strlen(product.scan_software) + 1),
          grey ? bits_offset : bits_offset + color_bits_size},
-        // The same file once more, by TIFF's older tags for JPEG.
+        // The same file once more, by TIFF's older tags for JPEG. `jpeg_compression` doesn't need
+        // them.
         {jpeg_process, short_word, 1, lossless_process},  // though the file is baseline
         {jpeg_file_offset, long_word, 1, jpeg_offset},
         {jpeg_file_length, long_word, 1, image.length},

@@ -11,7 +11,7 @@ void mechanism_start();
 void mechanism_stop();
 bool mechanism_runs();
 
-// The fuser's temperature for that paper. It holds for all sheets in the path.
+// Sets the fuser's temperature for that paper. It then holds for all sheets in the path.
 void mechanism_prepare_for(media_type_t type);
 // Once for each engine tick. Returns the status word of a part that has failed.
 std::optional<print_status> mechanism_supervise();

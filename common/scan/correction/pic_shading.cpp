@@ -50,7 +50,8 @@ constexpr std::uint32_t line_width_bytes = 0x000FFFFF;
 // The selected sensor. There is only one, so nothing depends on these.
 std::uint32_t prnudsnu_block;
 std::uint32_t dma_block;
-ddma_descriptor *dma_descriptor;
+
+ddma_descriptor *dma_descriptor;  // of the table
 
 // The registers' code for the bits of a table entry. `unknown` is a number that the register has no
 // code for.

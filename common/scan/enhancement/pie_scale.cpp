@@ -155,8 +155,8 @@ void pie_strip_predictor_init(pie_strip_predictor *state, std::int32_t strip_hei
 
 std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels)
 {
-    // The scale is rounded down, which would put three and five times the size before the first
-    // row.
+    // The scale is rounded down, so at three times the size, or another odd number, the result
+    // would be just below 0.
     constexpr std::int32_t half = one / 2;
     return std::max(static_cast<std::int32_t>(scale) * edge_pixels +
                         static_cast<std::int32_t>(scale / 2) - half,

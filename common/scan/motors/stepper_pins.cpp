@@ -84,7 +84,8 @@ void stmotor_set_step_mode(std::int8_t motor, unsigned microsteps)
     write(motor, mode_b_pin, microsteps == 2);
 }
 
-// The carriage's chip takes 1 for the way home, the feeder's for the way back to the tray.
+// The pin is 1 for the carriage's way home, and for the feeder's way back to the tray, which counts
+// as forward.
 void stmotor_set_direction(std::int8_t motor, bool forward)
 {
     write(motor, direction_pin, motor == smot_flatbed ? !forward : forward);

@@ -17,8 +17,8 @@ struct {
 } halftone;
 
 constexpr std::uint8_t even_threshold = 127;
-constexpr int odd_threshold = 14, odd_step = 10;  // for each level of brightness
-constexpr std::uint8_t usual_brightness = 5, most_brightness = 9;
+constexpr int odd_threshold = 14, odd_step = 10;  // for each level: higher ones are darker
+constexpr std::uint8_t usual_brightness = 5, most_brightness = 9;  // beyond, it's the usual one
 
 template <std::uint32_t bpp, bool doubling>
 void convert_row(const std::uint8_t *from, std::uint8_t *to, std::uint32_t to_bytes)

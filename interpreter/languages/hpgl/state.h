@@ -187,8 +187,9 @@ struct GLdata {
     PDIpoint P1{}, P2{1, 1};
     bool scalingOn = false;
     GLscaling scaling;
-    PDImatrix scale, Saved_PCTM, Saved_UCTM, inverseUCTM;
-    float flatness = 1;  // a device pixel in user units
+    PDImatrix scale, Saved_PCTM;
+    PDImatrix Saved_UCTM, inverseUCTM;  // both in one: user units to device space, and back
+    float flatness = 1;                 // a device pixel in user units
 
     // Lines are stroked under Saved_PCTM with its axes divided by `aspect`, so that pens are round.
     PDImatrix squarePCTM;

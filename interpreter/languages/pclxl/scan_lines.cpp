@@ -76,8 +76,7 @@ void read_line(scan &scan)
         !scan.take(pairs * (type == XL_UINT16_POINTS ? 4 : 2)))
         return;
 
-    // Reads the next number of a pair and moves x by it. `which` of the two it is shows in the
-    // trace.
+    // Reads a number of a pair and moves x by it. The trace shows `which` one it is: 1 or 2.
     auto advance = [&](int which) {
         int step = XLreadCoordinate(type), before = std::exchange(x, scan.wrap(x + step));
         DBGprint(DBGPCLXL, XL_TRACE_SCAN_LINES, "X = %d + x%d(==%d) = %d\n", before, which, step,

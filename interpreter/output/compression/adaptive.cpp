@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t score = 4;
+constexpr std::uint32_t score = 4;  // below LZW's, which is preferred
 
 constexpr std::size_t CMPR_ADAP_MAXW = 1875;  // bytes of a row: the first width that is too large
 constexpr std::size_t header_bytes = 3;

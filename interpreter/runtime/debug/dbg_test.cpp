@@ -26,6 +26,7 @@ protected:
     }
 };
 
+// Behind PCL's letter, "V", stands a mask, a range, or one digit for the levels between it and 5.
 TEST_F(DebugSwitches, set_the_levels_of_a_module)
 {
     struct {

@@ -1,5 +1,4 @@
-// hvps_pwm.cpp: the outputs that set the print engine's high voltages. They start one after the
-// other, so that the supplies don't draw their current at the same moment.
+// hvps_pwm.cpp: the outputs that set the print engine's high voltages.
 #include <iterator>
 
 #include "common/base/memory/memory.h"
@@ -9,7 +8,7 @@
 
 namespace {
 
-// Lengths are in bus clocks.
+// The start delay and the lengths are in bus clocks.
 constexpr struct {
     const char *name;
     unsigned block;

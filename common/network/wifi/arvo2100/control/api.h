@@ -21,5 +21,5 @@ void arvo_control_attach();
 
 // Registers the command "wifitest".
 void arvo_radio_test_register();
-// A test ends with its module.
+// Forgets the test that runs: its module has gone.
 void arvo_radio_test_reset();

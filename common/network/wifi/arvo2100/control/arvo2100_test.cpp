@@ -136,7 +136,7 @@ TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
 
 TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)
 {
-    for (int i = 0; i < 12; ++i) {  // more than the driver has waiting
+    for (int i = 0; i < 12; ++i) {  // more reads than the driver keeps pending
         board.usb_host().fail_next({.number = machine::arvo2100::bulk_in, .is_in = true},
                                    machine::usb_status::stalled);
         board.run_for(200ms);
@@ -282,6 +282,7 @@ TEST_F(Arvo2100Guests, find_no_network_without_a_key)
     EXPECT_TRUE(wait_until(is_on, 30s));
 }
 
+// The printer's network for WPA takes the handshake of WPA2, and only its group cipher is WPA's.
 TEST_F(Arvo2100Guests, with_wpa2_come_into_a_network_for_wpa)
 {
     run_command("wifi uap security wpa");
@@ -387,7 +388,7 @@ TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
         else if (machine::is_data(frame.mpdu) && header->receiver == machine::broadcast_mac)
             ++(is_announced ? in_time : too_early);
     });
-    arvo_set_group_delivery(true);  // a late word of the module, when nothing waits
+    arvo_set_group_delivery(true);  // the module reports such a beacon late: no frame waits
     std::array<std::uint8_t, 60> ethernet{};
     std::fill_n(ethernet.begin(), 6, 0xFF);
     arvowifi_tx_start(arvo_access_point(), ethernet);
@@ -434,6 +435,7 @@ TEST_F(Arvo2100Guests, learn_that_their_network_has_ended_even_when_they_missed_
     };
     run_command("wifi uap disable");
     ASSERT_TRUE(wait_until([] { return !arvo_access_point().is_up(); }, 30s));
+    // Both are sent three times, since a phone may miss them.
     EXPECT_EQ(told[machine::frame_kind::deauthentication], 3u);
     EXPECT_EQ(told[machine::frame_kind::disassociation], 3u);
     ASSERT_TRUE(phone.guest.is_connected());

@@ -97,8 +97,8 @@ int wsm_reset(unsigned if_id);
 // --- keys. The module keeps them, and enciphers what asks for it. `vif.pending_key` says what to
 // install. `link_id` is 0 for a station, and 1 to 8 on an access point.
 
-constexpr std::uint8_t arvo_group_key_link =
-    1;  // the link id to name for an access point's group key
+// The link id to name for an access point's group key.
+constexpr std::uint8_t arvo_group_key_link = 1;
 
 int arvowifi_set_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
 void arvowifi_del_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);

@@ -157,7 +157,7 @@ void arvowifi_sta_scan_later(arvowifi_vif &vif)
     arvowifi_eloop_register_timeout(vif.scan_retry_interval, 0, sta_scan_start_timer_func, &vif);
 }
 
-// The Wi-Fi layer brings it back on the station's channel.
+// The Wi-Fi layer brings the printer's own network back on the station's channel.
 void arvo_make_way(const arvowifi_vif &vif)
 {
     arvowifi_vif &other = arvo_access_point();

@@ -32,7 +32,7 @@ int wfd_configure();
 
 // For the panel. Signal and speed aren't known.
 struct wfd_info {
-    std::uint16_t status = 0;  // a wfd_mode
+    std::uint16_t status = 0;  // a wfd_mode of wfd_parameters.h
     std::uint8_t signal = 0, channel = 0, speed = 0;
     std::string dev_name, ssid;
     std::string ip_addr;  // empty when there is none
