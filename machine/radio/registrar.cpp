@@ -221,6 +221,8 @@ const bytes device =
     attribute(id_device_type, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +  // an access point
     attribute(id_device_name, text("Router"));
 
+const bytes registrar_uuid(uuid_size, 1);  // any would do
+
 bytes abilities(const bytes &password_id)
 {
     return attribute(id_authentication_types, number(auth_open | auth_wpa | auth_wpa2, 2)) +
@@ -344,6 +346,7 @@ void wps_registrar::take_message(unsigned op_code, const bytes &message)
     if (awaited_ == m1)
         return answer_m1(received, message);
     if (awaited_ == done) {
+        // WPS ends like this even when all went well: the guest comes back with the passphrase.
         send_eap(eap_failure, {});
         point_.throw_out(guest_);
         return end();
@@ -410,7 +413,7 @@ void wps_registrar::answer_m1(const attributes &received, const bytes &message)
     awaited_ = m3;
     send(op_message, authentic(head(m2) + attribute(id_guest_nonce, guest_nonce_) +
                                attribute(id_registrar_nonce, nonce_) +
-                               attribute(id_registrar_uuid, bytes(uuid_size, 1)) +
+                               attribute(id_registrar_uuid, registrar_uuid) +
                                attribute(id_public_key, key_) + abilities(own_password)));
 }
 
@@ -420,8 +423,8 @@ void wps_registrar::answer_with_m2d(const bytes &own_password)
     awaited_ = nack;
     send(op_message, head(m2d) + attribute(id_guest_nonce, guest_nonce_) +
                          attribute(id_registrar_nonce, nonce_) +
-                         attribute(id_registrar_uuid, bytes(uuid_size, 1)) +
-                         abilities(own_password) + version_2);
+                         attribute(id_registrar_uuid, registrar_uuid) + abilities(own_password) +
+                         version_2);
 }
 
 void wps_registrar::answer_m3(const attributes &received)

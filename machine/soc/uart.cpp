@@ -20,7 +20,7 @@ enum uart_register : std::uint32_t {
     receive_level = 0x84,
 };
 
-// Bits of the line control, the FIFO control, the modem control and the interrupt enable.
+// Bits of the line control.
 constexpr std::uint32_t data_bits_beyond_5 = 0x03;
 constexpr std::uint32_t two_stop_bits = 0x04;
 constexpr std::uint32_t parity_on = 0x08;

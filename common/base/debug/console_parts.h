@@ -14,6 +14,7 @@ extern dbg_switches dbg_switch;
 
 // Creates the thread "SerialIn", which waits to be resumed.
 void dbg_serial_in_start();
+// Whether it has carried out all that it has read. Bytes that are still in the UART don't count.
 bool dbg_serial_in_is_idle();
 
 void dbg_cmd_register();

@@ -202,8 +202,7 @@ void dbg_serial_in_start()
                    priority, priority, no_time_slice, auto_start);
 }
 
-// The thread is idle while it waits in the UART's queue for keys, or for dbg_serial_in_resume().
-// Callers ask first whether the UART has bytes that it hasn't read: those still make it ready.
+// An idle thread waits in the UART's queue for keys, or for dbg_serial_in_resume().
 bool dbg_serial_in_is_idle()
 {
     return !input.working &&

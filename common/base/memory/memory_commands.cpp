@@ -178,7 +178,8 @@ int allocate_uncached_block(int argc, char **argv)
     std::uint32_t bytes;
     if (!read_amount(argc, argv, KiB, bytes))
         return CMD_USAGE_ERROR;
-    // Either way can be tried: an even number of kilobytes comes as devices get it.
+    // Both ways to allocate can be tried: an even number of kilobytes comes as for a device, an odd
+    // one as for other users of the limiter.
     bool for_dma = bytes / KiB % 2 == 0;
     void *device_address = nullptr;
     void *block = for_dma

@@ -12,6 +12,7 @@ int get_count(oid_t, std::uint32_t, oid_reply &reply)
     return reply.put(copyapp_get_fp_copy_counts().count[counter]);
 }
 
+// The OID is for `contrast`, which is only stored. What makes copies darker is `brightness`.
 int get_light_dark(oid_t, std::uint32_t, oid_reply &reply)
 {
     return reply.put(copyapp_nvram_get_saved_copy_conf().contrast);

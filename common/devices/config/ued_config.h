@@ -20,7 +20,7 @@ enum ued_field : unsigned {
     ued_weights = 90,
 
     // ued_levels fields each. From its threshold on, a tone becomes a dot of that size, which
-    // stands for that density.
+    // stands for that density. What the diffusion does isn't known; it is 1 unless tuned.
     ued_threshold = 100,
     ued_density = 130,
     ued_size = 160,
@@ -54,7 +54,8 @@ struct ued_cfg_t {
 extern ued_cfg_t ued_mono_cfg;
 const ued_cfg_t &ued_cfg_of_plane(unsigned plane);
 
-// Dots of 1 bit. They differ in their noise, and can't be tuned.
+// Dots of 1 bit, with various noise, for the other pipes of ../pipr/pipr_configs.cpp. They can't be
+// tuned.
 extern const ued_cfg_t ued_settings_1, ued_settings_2, ued_settings_4, ued_settings_5,
     ued_settings_6, ued_settings_7;
 

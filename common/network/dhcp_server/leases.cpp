@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::uint32_t offer_s = 20;
-constexpr std::uint32_t restart_margin_s = 180;  // beside the time of a lease
+constexpr std::uint32_t restart_margin_s = 180;  // added to the time of a lease
 
 std::uint64_t now_s()
 {

@@ -22,7 +22,7 @@ int load_counters(nvram_init_type_t init_type, std::uint32_t, void *location, st
     return counters.put(*counters, location);
 }
 
-// A record for each sheet erases a block of the flash once in some 20,000 sheets.
+// Writing for each sheet does the flash no harm: it erases a block once in some 20,000 sheets.
 template <typename Change>
 void store(Change change)
 {

@@ -187,7 +187,7 @@ SCANERR scanmech_set_adf_duplex_margins(scan_feeder_margins &margins);
 
 // The values of scan_target_type that the mechanism knows.
 struct scan_target_list {
-    std::uint32_t size;      // of this record, when the caller sets it
+    std::uint32_t size;      // of this record; 0 where the caller doesn't tell
     std::uint8_t types[16];  // ends at the first 0
 };
 SCANERR scanmech_get_target_types(scan_target_list &out);

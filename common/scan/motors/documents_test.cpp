@@ -151,7 +151,8 @@ TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
 {
     // Returns whether the board's clock keeps the true time after it.
     auto read_lines = [&] {
-        smot_step_move(smot_flatbed, smot_colour_600, 30'000, smot_forward, true);
+        constexpr bool line_sync = true;
+        smot_step_move(smot_flatbed, smot_colour_600, 30'000, smot_forward, line_sync);
         board.run_for(500ms);
         smot_step_request_motor_stop(smot_flatbed);
         return board.scanner().pace().is_true();
@@ -180,7 +181,7 @@ TEST_F(ScannerModel, gives_who_clears_a_jam_only_sheets_that_nobody_scans)
     EXPECT_EQ(feeder.sheets_inside(), 1);
     EXPECT_FALSE(feeder.cover_is_open());
 
-    order("open feeder");
+    order("open feeder");  // so nobody scans the sheets any more
     order("close feeder");
     order("clear");
     EXPECT_EQ(feeder.sheets_inside(), 0);
@@ -227,5 +228,6 @@ TEST_F(ScannerModel, says_why_a_picture_cannot_be_laid_down)
     EXPECT_THAT(order("feeder " + page() + " \"" + (folder / "torn.png").string() + "\""),
                 testing::HasSubstr("no whole PNG"));
     EXPECT_EQ(board.scanner().document_feeder().sheets_in_tray(), 0);
+    // What the operator doesn't understand is answered with the verb's usage.
     EXPECT_THAT(order("break leg"), testing::HasSubstr("carriage"));
 }

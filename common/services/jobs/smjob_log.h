@@ -1,4 +1,4 @@
-// smjob_log.h: the job manager's log lines.
+// smjob_log.h: the network job manager's log lines.
 #pragma once
 
 #include "common/network/log/net_log.h"

@@ -15,8 +15,8 @@
 
 #include "kits/kernel/kernel.h"
 
-// The least time between two paced events about the same topic, in seconds, for both services.
-// Callers allow 1 to 600.
+// The least time between two paced events about the same topic, in seconds, for printing and
+// scanning alike. Callers allow 1 to 600.
 std::uint32_t wsd_get_event_rate();
 void wsd_set_event_rate(std::uint32_t seconds);
 

@@ -114,7 +114,8 @@ TEST(HpglPlotting, decodes_polylines)
     });
 }
 
-// PW's widths are millimetres, or after WU1 percent of the distance from P1 to P2, 7684 dots.
+// PW's widths are millimetres, or after WU1 percent of the distance from P1 to P2, 7684 dots. A
+// line takes every dot that it touches, so it may be one or two dots higher than that.
 TEST(HpglLines, have_the_width_of_their_pen)
 {
     const struct {

@@ -11,8 +11,8 @@
 namespace {
 
 DLallocator allocator = {
-    {1, nullptr},
-    nullptr,  // allocSurfaceData
+    {.refCount = 1, .release = nullptr},  // its one reference is never given back
+    nullptr,                              // allocSurfaceData
     [](DLallocator *, std::size_t size, const char *, int) { return std::malloc(size); },
     [](DLallocator *, void *memory, std::size_t size, const char *, int) {
         return std::realloc(memory, size);

@@ -97,6 +97,7 @@ void udma::write(std::uint32_t offset, std::uint32_t value)
         break;
     }
     raise(0);
+    // An acknowledgement may also have ended the chain, which the block may wait for.
     if (is_busy() || offset == reg_interrupt_clear)
         on_buffer_();
 }

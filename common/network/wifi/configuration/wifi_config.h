@@ -31,7 +31,8 @@ void wifi_config_retry_station();
 // The station is alone in its ad hoc network. Every eight seconds it looks for another one of the
 // same name, and joins that. Ignored in other modes.
 void WlanStartAdHocRejoinTimer();
-// One of the radio's: the module is switched off, and on again if it is needed.
+// A setting of the radio itself has changed, such as the country, or the module hangs: it is
+// switched off, and on again if it is needed.
 void wConfigHwSettingChanged();
 
 // While the cable is plugged in, the station stays off.

@@ -76,7 +76,7 @@ bool wifi_has_key(const wifi_intf_info_t &info);
 // full.
 int wifi_intf_add_mac_filter(std::uint8_t iface, const char *address);
 void wifi_intf_remove_mac_filter(std::uint8_t iface, const char *address);
-// Empties the list and switches the filter off.
+// Empties the list and switches the filter off. With an empty list, nothing changes.
 void wifi_intf_flush_mac_filter(std::uint8_t iface);
 unsigned wifi_intf_get_mac_filter_count(std::uint8_t iface);
 // `mode` is a wifi_mac_filter_t. With an empty list, only WIFI_FILTER_OFF is taken.

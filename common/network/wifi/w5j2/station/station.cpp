@@ -11,8 +11,8 @@ namespace {
 
 // --- requests that concern the radio's bands and the domain
 
-// Sets of wlan_band for the station (4) and for own ad hoc networks (4) | their channel (4) | their
-// ibss_sec_chan (4) | in an answer, the module's bands (4)
+// After the request's id (4): sets of wlan_band for the station (4) and for own ad hoc networks (4)
+// | their channel (4) | their ibss_sec_chan (4) | in an answer, the module's bands (4)
 int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET) {
@@ -45,13 +45,13 @@ int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_BAD_ARGUMENT);
     if (channel != 0)
         priv.ibss_channel = static_cast<std::uint8_t>(channel);
-    else if (!is_there(priv.ibss_channel))
+    else if (!is_there(priv.ibss_channel))  // it stays: the answer only proposes another one
         request.set(12,
                     ad_hoc & WLAN_BANDS_5GHZ ? wlan_usual_5ghz_channel : wlan_usual_2ghz_channel);
     return DLAN_DONE;
 }
 
-// A set of antennas (4), or 0xFFFF for any of several.
+// After the request's id (4): a set of antennas (4), or 0xFFFF for any of several.
 int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t any = 0xFFFF;
