@@ -293,8 +293,8 @@ void copy_job::give_up()
 }
 
 // Sheets give memory back when they are printed, however long it takes until somebody brings paper
-// or clears a jam. Without any, it is worth a short wait: the last one may be on its way to the job
-// manager, and the pages of another scan to their client.
+// or clears a jam. While the job manager holds none, only a short wait is worth it: the last one
+// may be on its way there, and the pages of another scan on theirs to a client.
 bool copy_job::wait_for_memory()
 {
     constexpr std::uint32_t ticks_between_tries = 10, longest_vain_wait = 20 * TX_TICKS_PER_SECOND;

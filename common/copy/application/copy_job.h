@@ -46,7 +46,6 @@ private:
     void send_band(std::uint8_t *band, std::uint32_t rows, bool is_last);
     void warm_engine_up(bool is_due);
     bool wants_more() const;
-    void wait_for_user();
     void count_scans();
     void end_copy();
     void report_low_memory();

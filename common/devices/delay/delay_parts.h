@@ -5,7 +5,7 @@ struct delay_timer_t;
 
 // Wakes the delay manager's thread, which serves due timers and frees the cancelled timer, if one
 // is given. Any thread or interrupt may call. A full queue is harmless: the thread is about to run
-// anyway.
+// anyway, and a cancelled timer that it wasn't told of is freed when its time is over.
 void delay_send_request(delay_timer_t *cancelled);
 
 // --- the millisecond timers, for that thread alone

@@ -105,6 +105,7 @@ TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
     lan.dhcp.address = ip("192.168.7.21");
     board.run_for(until_renewal);
     EXPECT_EQ(ipv4(), "192.168.7.21");
+    // The old address has gone, and the new one has come.
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), testing::SizeIs(2));
     EXPECT_TRUE(answers_ping());
 }

@@ -164,6 +164,7 @@ void show_screen(std::uint32_t events, const ui_status_rec &status)
 
 }  // namespace
 
+// Low toner right after an open door asks for no lamp: the engine's warm-up is about to follow.
 void sts_led_update(const ui_status_rec &status)
 {
     bool is_new = status.sts != lamps.last_state;
@@ -187,7 +188,7 @@ void update_LedSts(std::uint32_t events)
 {
     ui_status_rec status = sts_msg();
     follow_attempt();
-    // The first screen may have come before this looks at the requests.
+    // Both requests are there when the test has ended before this thread came to run.
     if (has(events, led_test_ends))
         end_test(status);
     else if (has(events, led_test))

@@ -52,6 +52,7 @@ TEST_F(PanelStatus, keeps_a_communication_error_until_it_is_confirmed)
     EXPECT_THAT(look(), testing::StartsWith("Comm. Err 22\nCancel:       OK\n"));
     ui_sys_status_post("scan", "idle");
     board.run_for(100ms);
+    // Once the scanner is ready again, this status stands for any message that waits for OK.
     EXPECT_EQ(sts_msg().sts, word_communication_err_21);
     order("press ok");
     EXPECT_THAT(look(), testing::StartsWith("100%"));
@@ -70,7 +71,7 @@ TEST_F(PanelStatus, shows_an_unread_message_when_what_covered_it_has_gone)
     EXPECT_THAT(look(), testing::StartsWith("Low Memory:   OK\n"));
 }
 
-TEST_F(PanelStatus, shows_a_notice_for_three_seconds_or_until_a_key)
+TEST_F(PanelStatus, ends_a_notice_when_a_key_is_pressed)
 {
     ui_sys_status_post("scan", "ADF_paper_out");
     EXPECT_THAT(look(), testing::StartsWith("ADF paper empty\n"));

@@ -116,8 +116,7 @@ TEST_F(ScannerServices, hear_of_the_feeder_during_a_trial_scan)
 TEST_F(ScannerServices, try_no_scan_while_out_of_service)
 {
     scan_set_hw_error(ScannerHWError_MotorMoveProblem);
-    constexpr std::int32_t without_end = 0;
-    scan_continuous_start(without_end);
+    scan_continuous_start(scan_without_end);
     EXPECT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
 }
 

@@ -75,7 +75,7 @@ constexpr msl_range valid_msl[] = {
 // clang-format off
 constexpr std::array<SymSetTab, 65> SymSetTabs = {
     no_set(FONT_7BIT, bitmaps, all, all - 1),  // CSET_NONE
-    no_set(FONT_PC, bitmaps, 0, 1),
+    no_set(FONT_PC, bitmaps, 0, 1),            // not used, like the next and the last
     no_set(FONT_PC, bitmaps, 0, 1),
     row("8U", "ROMAN-8", "Roman 8", FONT_8BIT, bitmaps, 0x8000000000000000, 0xc2000001, set_8U),
     row("0E", nullptr, "RomanExt", FONT_7BIT, roman8, all, all - 1, set_0E),

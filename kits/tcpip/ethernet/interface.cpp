@@ -21,6 +21,7 @@ err_t output_frame(netif *lwip, pbuf *packet)
 
 err_t output_ipv4(netif *lwip, pbuf *packet, const ip4_addr_t *to)
 {
+    // The own address as gateway puts every host on the link: see tfAddDefaultGateway().
     bool all_on_link = ip_addr_cmp(&lwip->gw, &lwip->ip_addr);
     if (all_on_link && !ip4_addr_ismulticast(to) && !ip4_addr_isbroadcast(to, lwip))
         return etharp_query(lwip, to, packet);

@@ -65,7 +65,7 @@ void read_ipv6(byte_reader &in, headers &read)
         read.protocol = rest.u8();
         rest.skip(IP6_FRAG_HLEN - 1);
     } else if (read.protocol == IP6_NEXTH_HOPBYHOP) {
-        // Only MLD needs this header. Behind it, a SYN would escape the limits on TCP.
+        // Only MLD needs this header. Behind it, a SYN would escape the limits of tcp_limits.h.
         read.protocol = rest.u8() == IP6_NEXTH_ICMP6 ? IP6_NEXTH_ICMP6 : IP6_NEXTH_NONE;
         rest.skip(rest.u8() * 8u + 6);  // the size counts units of 8 bytes behind the first
     }

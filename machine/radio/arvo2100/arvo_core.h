@@ -61,7 +61,7 @@ public:
 
 private:
     static constexpr unsigned interfaces = 2;
-    static constexpr unsigned scan_interface = 2;  // stands in what a scan has heard
+    static constexpr unsigned scan_interface = 2;  // what messages name for frames heard in a scan
     static constexpr unsigned rate_count = 23;     // in a report of tries: one more than arvo_rates
     static constexpr unsigned most_links = 8;
     // Other beacon intervals become the nearest of these.

@@ -345,7 +345,8 @@ TEST_F(W5j2, takes_frames_after_its_address_has_changed)
     EXPECT_TRUE(wait_until([&] { return heard > 0; }));
 }
 
-// Until then only the handshake passes, and its last message goes as the one before it came.
+// Until then only the handshake passes. Its last message may follow the keys, and still goes out in
+// the clear.
 TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
 {
     access_point_mac point{air, point_mac, {}};
@@ -443,7 +444,7 @@ TEST_F(W5j2, runs_a_protected_network)
     run_for(5ms);
     EXPECT_EQ(outcome, wifi_guest::outcome::joined);
     message came = *event(event_station_came);
-    byte_reader in{frame_view{came.body}.subspan(2)};
+    byte_reader in{frame_view{came.body}.subspan(2)};  // behind two zeros
     EXPECT_TRUE(std::ranges::equal(in.bytes(mac_size), guest_mac));
     EXPECT_EQ(in.le16(), tlv_request);
     EXPECT_EQ(request(command_list_stations, access_point, {}).body[0], 1) << "stations";

@@ -42,7 +42,9 @@ struct jpeg_info_t {
     int mcu_aligned_image_height, mcu_aligned_image_width;
     int line_width;  // of the output, in pixels
     int ecs_offset;  // of the first entropy-coded byte in the file
-    int num_planes_m1, planes, num_mcu_m1;
+    int num_planes_m1;
+    int planes;  // the number itself, which only the encoder sets
+    int num_mcu_m1;
     bool auto_header;  // the codec writes or reads the header itself
     std::array<jpeg_component_t, jpeg_most_planes> components;
     std::uint32_t restart_enable, restart_interval_m1;

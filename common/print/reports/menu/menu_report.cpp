@@ -38,7 +38,8 @@ menu_model model_of_machine(std::uint8_t language)
            when(language == ipage_chinese, menu_in_chinese);
 }
 
-// Such as "content_menu_struct_FB_en_pg_thr_u". "_u" marks the variants without a network.
+// Such as "content_menu_struct_FB_en_pg_thr_u". "_u" marks the variants without a network, which
+// page 3 has, and on models without a feeder also pages 4 and 5.
 void log_page_start(int number, menu_model model)
 {
     const int last_variant = model & menu_feeder ? 3 : 5;

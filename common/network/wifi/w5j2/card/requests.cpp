@@ -13,7 +13,7 @@ namespace {
 constexpr std::uint32_t request_ticks = 30 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t host_sleep_ticks = 2 * TX_TICKS_PER_SECOND;
 
-// They stay when the module goes, since somebody may still be waiting in them.
+// Locks and flags stay when the module goes, since threads may still be waiting for them.
 struct {
     tx_mutex one_at_a_time;
     tx_event_flags done;
@@ -37,7 +37,8 @@ bool wait(tx_event_flags &group, std::uint32_t ticks)
 
 void keep_signal(const dlan_request_rec &request)
 {
-    // Of the beacons on average, in dBm: their lower bytes.
+    // Where the answer has the beacons' average strength and noise: see wosl_req_signal(). The
+    // lower byte of each is kept.
     constexpr std::size_t level_at = 8, noise_at = 24;
     if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;
