@@ -1,5 +1,6 @@
 // copy_counters.h: loads the copier's page counters, which no reset of the settings clears. The
-// functions that count and read are in copy_conf.h and common/pages/job/copier_state.h.
+// functions that count and read are in copy_conf.h, common/pages/job/copier_state.h and
+// common/scan/manager/scan_counts.h.
 #pragma once
 
 void copy_counters_init();

@@ -48,8 +48,9 @@ protected:
     explicit generator(const generator_identity &identity) : identity_{identity} {}
     ~generator() = default;
 
-    // These run in the generator's thread, with the "print" limiter started, and before the message
-    // is passed on. Except takes_over(), those with a result return false when the page has failed.
+    // These run in the generator's thread, with the memory limiter "print" started (mlimiter.h),
+    // and before the message is passed on. Except takes_over(), those with a result return false
+    // when the page has failed.
     virtual void begin_page() {}
     // The band itself isn't passed on: send() does that, with this band or those made of it.
     virtual bool transform(band_owner band) = 0;
@@ -75,8 +76,8 @@ protected:
     // Sends the band to the job's next module. One without a resolution gets the page's. Returns
     // false for a null band.
     bool send(band_owner band);
-    // Around the black bands of a sheet of its own. The first passes the page's record on, and
-    // returns false when memory is short.
+    // Call these before and after the bands of a sheet that the generator makes itself, all of them
+    // black. begin_sheet() passes the page's record on, and returns false when memory is short.
     bool begin_sheet(page_owner page);
     void end_sheet();
 

@@ -15,7 +15,7 @@ void wifi_oem_default_uap_names();
 void wifi_oem_restore_hook(std::uint8_t iface, std::uint8_t group);
 void wifi_oem_hw_defaults_hook(std::uint8_t group);
 
-// Starts the product's own part, such as its service commands. Called first.
+// Starts the product's own part, such as its service commands, before the rest of the Wi-Fi layer.
 void wifi_oem_init();
 // Adds its own commands to the group "wifi".
 void wifi_oem_register_commands();

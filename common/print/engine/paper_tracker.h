@@ -11,7 +11,8 @@
 class paper_tracker {
 public:
     bool is_empty() const { return count_ == 0; }
-    // Whether the last sheet's tail has passed the top sensor.
+    // Whether another sheet may be picked: the last one's tail has passed the top sensor, and not
+    // too many are on their way.
     bool has_room() const;
 
     // A sheet of `length` lines is picked.

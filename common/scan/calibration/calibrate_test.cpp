@@ -9,7 +9,6 @@
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/manager/scanlib.h"
 #include "common/scan/quality/siq.h"
-#include "machine/core/entropy.h"
 #include "machine/scanner/scan_mechanism.h"
 
 namespace {
@@ -97,7 +96,7 @@ TEST_F(CalibratedScan, is_even_and_neutral)
     ASSERT_TRUE(scan(SCAN_CMODE_COLOR));
     EXPECT_GT(spread(columns()), 10) << "the sensor has its faults";
     scan_set_debug_flags(SCAN_CONFIG_NOXMARGINS);
-    EXPECT_TRUE(scan(SCAN_CMODE_COLOR)) << "with the dummies beside the line";
+    EXPECT_TRUE(scan(SCAN_CMODE_COLOR)) << "with the dummy pixels beside the line";
 }
 
 // Grey scans have one value, which must light all LEDs.

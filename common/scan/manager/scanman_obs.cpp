@@ -13,6 +13,7 @@ Subject_t *scanman_subject()
     return subject_init_once(&subject, SCANMAN_OBSERVER_ID);
 }
 
+// The log observer's callback, under the name that its lines have in the log.
 void scanman_obs_navel_callback(Observer_t *, Subject_t *s)
 {
     VALIDATE_OBJECT_KEY(s, Subject_t, subject_observer_oid_key, SCANMAN_OBSERVER_ID);

@@ -8,16 +8,16 @@
 
 // Registers the product's mechanism, or the null mechanism.
 void scanplat_init_mech();
-// Chooses the null mechanism. For tests that need no moving parts, before the scanner starts, which
-// is then much shorter.
+// Whether scanplat_init_mech() takes the null mechanism. For tests that need no moving parts: the
+// scanner then starts much faster.
 void scanplat_use_null_mech(bool on);
 // Makes the scanner's pins and its clock ready.
 void scanplat_init_scan_gpio();
 
-// How much is known of the scanner since the start. Calibration passes move the carriage by it.
+// How far the scanner's start-up has come. The mechanism moves the carriage accordingly.
 enum smech_flag_state : std::uint8_t {
     smech_marks_not_found,
-    smech_marks_found,
+    smech_marks_found,       // so the place of the white strip is known
     smech_after_dummy_scan,  // the carriage stands over the white strip
     smech_analog_done,       // offsets and gains are calibrated
 };

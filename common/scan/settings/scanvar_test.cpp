@@ -167,12 +167,16 @@ TEST_F(ScanSettings, fit_no_scan_when_they_contradict_each_other)
 
 TEST_F(ScanSettings, keep_named_values)
 {
+    constexpr int most_values = 12, longest_name = 31;
     std::uint8_t value = 0;
     EXPECT_EQ(scanvar_get_named_value(*sv, "a", value), SCANERR_NO_ENTRY);
-    for (char name = 'a'; name < 'a' + 12; ++name)
-        EXPECT_EQ(scanvar_set_named_value(*sv, std::string(31, name).c_str(), name), SCANERR_NONE);
+    for (char name = 'a'; name < 'a' + most_values; ++name)
+        EXPECT_EQ(scanvar_set_named_value(*sv, std::string(longest_name, name).c_str(), name),
+                  SCANERR_NONE);
     EXPECT_EQ(scanvar_set_named_value(*sv, "z", 1), SCANERR_OUT_OF_MEMORY);
-    EXPECT_EQ(scanvar_set_named_value(*sv, std::string(32, 'a').c_str(), 1), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(scanvar_set_named_value(*sv, std::string(longest_name + 1, 'a').c_str(), 1),
+              SCANERR_INVALID_PARAM);
+    // The beginning of a name finds it, too.
     EXPECT_EQ(scanvar_get_named_value(*sv, "cc", value), SCANERR_NONE);
     EXPECT_EQ(value, 'c');
 }

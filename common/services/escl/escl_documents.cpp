@@ -17,7 +17,7 @@ namespace {
 constexpr char version[] = "2.63";
 
 struct {
-    std::string model_name;  // up to its first blank
+    std::string model_name;  // clients get it up to its first blank
     std::string serial_number;
 } escl_scanner_caps;
 
@@ -141,9 +141,10 @@ std::string uuid()
 
 // --- status
 
-// An idle scanner takes a new job, whoever else scans. SANE's own client also learns from this
-// state whether more pages wait for it, and would leave them behind. The feeder's open cover stops
-// all of the scanner, as it does for the scan manager, which ends scans from the glass as well.
+// "Idle" means that a new job may come. It isn't told while a client still fetches its pages, even
+// if the scanner is free by then: SANE's own client would take it for the end of the job, and leave
+// the other pages behind. The feeder's open cover stops all of the scanner, as it does for the scan
+// manager, which ends scans from the glass as well.
 escl_scanner_state scanner_state(bool has_job)
 {
     if (!scan_is_online() || escl_get_adf_state() == escl_adf_state::door_open)

@@ -62,7 +62,7 @@ void host_place::want()
 
 bool host_place::is_wanted(std::uint32_t ticks) const
 {
-    // Whoever has asked shortly before it still waits.
+    // Whoever asked in vain shortly before the last `ticks` began still waited then.
     bool was_asked_for =
         last_wanted_ && tx_time_get() - *last_wanted_ < ticks + host_io_timeout_ticks();
     return was_asked_for || std::ranges::any_of(queues_, [](auto has_waiting) {

@@ -8,9 +8,10 @@
 #include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/scaler/truetype.h"
 
-constexpr std::uint32_t FRS_TRACE = 1;  // of DBGFONTFUSION
+constexpr std::uint32_t FRS_TRACE = 1;  // the scaler's trace level, in the module DBGFONTFUSION
 
-// A copy of downloaded data, which follows it in the same block. Copies of a font share it.
+// Begins a block of memory, in which a copy of downloaded data follows it. Copies of a font share
+// the block.
 struct scl_block : RefCountObject {
     byte_span bytes;
 };

@@ -372,15 +372,17 @@ int HPNearestWeight(const FONT &font, int wanted)
 
 bool HPCharReqMatch(PDIrequirements requirements, const FONT &font)
 {
-    constexpr PDIcollections nothing{}, unicode_only{0, 0, 0, 0, 0, 0, 0, 1};
+    // The last bit of Unicode requirements only says that they are for Unicode.
+    constexpr PDIcollections nothing{}, nothing_in_unicode{0, 0, 0, 0, 0, 0, 0, 1};
     auto [msl, unicode] = requirements;
     const PDIcollections &absent = font.charComplement;
+    // All bits in both stand for a set that no unbound outline font prints.
     if (msl && unicode && is_all(*msl, 0xff, 0xff) && is_all(*unicode, 0xff, 0xfe))
         return false;
     if (msl && absent == nothing)
         return true;
     if (unicode && is_unicode_indexed(font))
-        return *unicode == unicode_only ||
+        return *unicode == nothing_in_unicode ||
                (!is_all(absent, 0xff, 0xfe) && has_collections(font, *unicode));
     if (!msl || *msl == nothing)
         return msl;
@@ -411,6 +413,7 @@ std::size_t HPSymSetsThatMachFont(std::span<int> list, const FONT &font)
     }
     for (CHARSET index = 0; const SymSetTab &set : SymSetTabs) {
         PDIrequirements needs = PDI1symsetRequirements(index++, set.value);
+        // Roman Extension and UCS-2 are never listed for an outline font.
         bool is_unlisted = set.value == PDIsymbolSet(0, 'E') || set.value == PDIsymbolSet(18, 'N');
         if (set.value != CSET_NEVERMIND &&
             (font.scalable ? !is_unlisted && HPCharReqMatch(needs, font)

@@ -372,6 +372,7 @@ void w5j2_core::set_keys(command &in)
     answer(in, in.body);
 }
 
+//     action (2) | number of groups (2) | their addresses (6 each)
 void w5j2_core::set_groups(command &in)
 {
     byte_reader body{in.body};

@@ -17,7 +17,7 @@ TEST_F(Chip, numbers_its_timers_through_the_blocks)
     EXPECT_HALT(timer_config_irq(12), "TimerID < MAX_NUM_TIMER");
 }
 
-TEST_F(Chip, hands_out_no_record_without_a_place_for_it)
+TEST_F(Chip, halts_without_a_place_for_a_record_and_at_an_unknown_fuse_bank)
 {
     EXPECT_HALT(gpio_config(nullptr), "NULL != config");
     const efuse_bank_t *bank;

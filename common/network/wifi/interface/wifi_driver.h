@@ -1,5 +1,5 @@
 // wifi_driver.h: what the driver of a Wi-Fi module tells the Wi-Fi layer, and the buffers that it
-// gets for received frames. Any thread may call.
+// gets for received frames. Any thread may call. `vif` is WIFI_INTF_STA or WIFI_INTF_UAP.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,8 @@ void wifi_intf_uap_set_link_status(bool up);
 
 // --- frames, as Ethernet frames without a checksum
 
-// A buffer for a received frame: 1534 bytes from `*buffer` on. Null when none is left.
+// A buffer for a received frame: 1534 bytes from `*buffer` on, which is null when none is left.
+// `*context` stands for the buffer in the next two functions.
 void wifi_intf_get_rx_buffer(std::uint8_t **buffer, int *size, void **context);
 void wifi_intf_free_rx_buffer(void *context);
 // The layer owns the buffer from here on, whatever becomes of the frame.

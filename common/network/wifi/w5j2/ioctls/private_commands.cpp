@@ -39,7 +39,7 @@ constexpr auto is_u16 = in<0, 0xFFFF>;
 constexpr auto is_window = in<1, 1023>;
 constexpr auto from_minus_one = in<-1, INT32_MAX>;
 
-// --- the families, and their argument types
+// --- the families: number, what a set takes, what a get returns, the error for other sub-commands
 
 constexpr command_family families[] = {
     {0x8BE1, integers(1), characters(128), -EOPNOTSUPP},

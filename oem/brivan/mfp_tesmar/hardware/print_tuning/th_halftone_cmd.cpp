@@ -115,6 +115,7 @@ void dump(tuning_arguments)
         cmd_printf("in lut %ld: %4d %4d %4d %4d\n", i, lut[i], lut[i + 1], lut[i + 2], lut[i + 3]);
 }
 
+// Despite its name, "mix_off 1" switches the mixing on.
 constexpr tuning_option options[] = {
     {"thlo0", "thlo0 <0-65535>", set_threshold<&th_halftone_cfg_t::ttr_lo, 0>},
     {"thhi0", "thhi0 <0-65535>", set_threshold<&th_halftone_cfg_t::ttr_hi, 0>},
