@@ -103,7 +103,8 @@ TEST_F(Storage, is_left_in_every_state_by_power_failures)
                 bspi_read(on.flash, text, flash_place, sizeof text);
             std::memcpy(seen->texts[seen->count++], text, sizeof text);
         });
-    // Each change is seen with only its first half done, only its second half, and whole.
+    // Each change is seen with only its first half done, only its second half, and whole. Once the
+    // EEPROM has its new text, the flash's stands here, which is still erased.
     const std::string erased = "\xFF\xFF\xFF\xFF";
     EXPECT_THAT(list(*seen),
                 testing::ElementsAre("old.",                              // before all

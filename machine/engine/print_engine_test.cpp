@@ -143,7 +143,7 @@ TEST_F(EngineModel, prints_darker_with_a_higher_developer_voltage)
     constexpr double cycle = 15168;
     constexpr int normal = 9708, density_step = 400;
     EXPECT_EQ(ink(normal / cycle), lines * black_dots);
-    EXPECT_EQ(ink(0), lines * black_dots);
+    EXPECT_EQ(ink(0), lines * black_dots);  // 0 stands for the normal duty, too
     for (int step = -2; step < 2; ++step)
         EXPECT_LT(ink((normal + step * density_step) / cycle),
                   ink((normal + (step + 1) * density_step) / cycle));

@@ -18,8 +18,8 @@ struct usb_phy_registers_t {
 };
 struct usb_phy_config_t {
     std::uint32_t num_phys;
-    const usb_phy_registers_t *phy_reg_settings;
-    const usb_phy_registers_t *phy_pll_reg_settings;
+    const usb_phy_registers_t *phy_reg_settings;      // one for each PHY
+    const usb_phy_registers_t *phy_pll_reg_settings;  // the one PLL that they share
 };
 // Returns 0.
 int usb_phy_config(const usb_phy_config_t **config);
@@ -29,7 +29,7 @@ int usb_phy_config(const usb_phy_config_t **config);
 void usb_phy_power_on_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
 void usb_phy_power_down_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
 
-// --- the host
+// --- the host, "ontime" in the names
 
 struct usb_host_block_t {
     unsigned interrupt;

@@ -156,7 +156,7 @@ eth_destination eth_mac_destination_of(const eth_mac_buffer &frame);
 
 int eth_mac_mdio_read(std::uint8_t phy_addr, std::uint8_t reg, std::uint16_t *value);
 int eth_mac_mdio_write(std::uint8_t phy_addr, std::uint8_t reg, std::uint16_t value);
-// Tells the caller, and keeps the system awake while the link settles. Any context.
+// Calls `isr_notify_link`, and keeps the system awake while the link settles. Any context.
 void eth_mac_report_link_change();
 
 // --- eth_mac_rx.cpp and eth_mac_tx.cpp. The scans return how many descriptors have finished.

@@ -40,7 +40,8 @@ struct gpio_bank_t {
     const gpio_bank_config_t *config;
     gpio_pin_t *pin_list;
     std::uint32_t edge_pins;  // those that interrupt on an edge
-    // The first 66 words of the bank's registers, while the power is down. That includes PinCfg.
+    // The bank's registers while the power is down: all up to the last PinCfg, and two words whose
+    // meaning isn't known.
     std::uint32_t saved_cfg[66];
 };
 

@@ -8,6 +8,7 @@
 #include "common/devices/pipp/pipp_dma.h"
 #include "common/devices/udma/descriptor_queue.h"
 
+// The registers of the pipeline and of its stages, which stages.h describes.
 constexpr std::uint32_t pipp_base = 0xF9300000;
 constexpr std::uint32_t pipp_idma_bases[] = {0xF9310000, 0xF9320000};
 constexpr std::uint32_t contone_pogo_base = 0xF9330000;

@@ -73,7 +73,7 @@ TEST_F(NetTimer, lets_a_callback_cancel_and_start_timers)
         start(10, 2);
     };
     net_timer_start_ms(NET_TIMER_FLAG_SLEEP_PROOF, 20, replace, nullptr);
-    EXPECT_THAT(fired_after(5), IsEmpty());
+    EXPECT_THAT(fired_after(5), IsEmpty()) << "both are due, and the later one comes first";
     EXPECT_THAT(fired_after(5), ElementsAre(2));
 }
 

@@ -13,7 +13,8 @@ public:
     next_page_question &operator=(const next_page_question &) = delete;
 
     // To be called in each pass; `waits`: the scanner does. When the minute is over, the screen's
-    // key becomes KEY_OK. It doesn't begin while the user is `busy` with an error.
+    // key becomes KEY_OK, by which the user says that no page follows. It doesn't begin while the
+    // user is `busy` with an error.
     void follow(bool waits, panel_screen &screen, bool busy = false);
     bool waits() const { return waits_; }
     // The user has answered, but the back sides aren't in the feeder yet. Says so; then the next

@@ -5,7 +5,8 @@
 
 namespace {
 
-// The numbers of the host's program, in the order of scan_scope and scan_format.
+// The scan_file_size of each scan_scope, and the scan_file_type of each scan_format, as numbers.
+// scan_send.cpp has the same tables by name.
 constexpr std::uint8_t host_document_sizes[] = {4, 0, 1, 2, 3, 5, 6, 7, 8};
 constexpr std::uint8_t host_file_formats[] = {1, 0, 2};
 

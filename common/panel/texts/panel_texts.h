@@ -16,6 +16,6 @@ enum class panel_text : std::uint16_t {
 // UTF-8. Where a language has no text of its own, the English one.
 const char *panel_text_get(panel_text which);
 
-// Loads the texts of a language by its code (panel_language), and aligns the display for it. An
-// unknown code is English.
+// Loads the texts of a language by its code (panel_language), and aligns the display: to the right
+// for Arabic. An unknown code is English.
 void Language(std::uint8_t code);

@@ -42,7 +42,8 @@ void measure_rows(const std::uint16_t *samples, std::uint32_t ppr, row_means &me
         }
         cpu_relax();
     }
-    // Not the middle between dark and white, but half their distance, which is less.
+    // Half the distance from dark to white. That is below their middle, so dimmer rows count as
+    // white, too.
     means.threshold = max > min ? (max - min) / 2 : 0;
     scanlog_print2("%s min=%d max=%d threshold=%d\n", "find_cal_strip", min, max, means.threshold);
 }
@@ -66,6 +67,7 @@ void average_lines(const std::uint16_t *samples, std::uint32_t num_rows,
     for (std::size_t x = 0; x < line.size(); ++x) {
         for (std::uint32_t row = 0; row < num_rows; ++row)
             values[row] = samples[row * line.size() + x];
+        // The mean of the middle value and the next higher one, which lies somewhere behind it.
         std::ranges::nth_element(values, values.begin() + middle);
         const std::uint16_t above =
             next > middle ? std::ranges::min(values.subspan(next)) : values[middle];

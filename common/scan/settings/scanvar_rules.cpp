@@ -74,7 +74,7 @@ bool has_scaler(const scanvar &sv)
 bool has_row_length(const scanvar &sv)
 {
     constexpr std::int64_t longest_row = 65535;
-    constexpr std::int64_t widest = 900;  // in hundredths of an inch: the sensor sees no more
+    constexpr std::int64_t widest = 900;  // hundredths of an inch: a little more than the sensor's
     std::int64_t width = std::min<std::int64_t>(sv.user_area_hinch.width, widest);
     std::int64_t pixels =
         width * sv.hw_dpi_horiz / 100 * sv.pie_scale.x.numer / sv.pie_scale.x.denom;
@@ -161,7 +161,7 @@ constexpr rule rules[] = {
 
 bool scan_area_is_on_glass(const scan_rectangle &area)
 {
-    constexpr std::int32_t sensor_width = 864, longest_document = 1472;
+    constexpr std::int32_t sensor_width = 864, longest_document = 1472;  // hundredths of an inch
     return area.x >= 0 && area.x < sensor_width && area.y >= 0 && area.y < longest_document &&
            area.width > 0 && area.height > 0;
 }

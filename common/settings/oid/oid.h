@@ -4,8 +4,8 @@
 // An OID names its namespace, module, item and type of value, a byte each. Some have several
 // values, with indexes from 0 on.
 //
-// Calls are serialised by one lock. An observer must not call them: it may be notified by a setter
-// that holds the lock, and would deadlock.
+// Calls are serialised by one lock. An observer must not call them: its subject's list is locked
+// then, and a setter in another thread may hold this lock and wait for that list.
 #pragma once
 
 #include <cstddef>

@@ -32,8 +32,9 @@ enum acl_code : std::uint16_t {
 // lost: the rest of the job is then passed over.
 using acl_handler = int (*)(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
 
-// Harmless: it changes nothing that is stored, shows no secret, and doesn't reset the printer. Over
-// the network, the other commands are refused unless service access is on.
+// Harmless: it changes nothing that is stored, shows no secret, and doesn't reset the printer. The
+// other commands need service access when they come over the network, or from the middle of another
+// job's data (IOReg::may_be_content).
 enum acl_access : std::uint8_t { acl_restricted, acl_harmless };
 
 // Each code may be registered once. May come before acl_init().

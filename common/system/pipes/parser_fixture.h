@@ -37,7 +37,8 @@ public:
         return static_cast<IOReg *>(message.param3);
     }
 
-    // Reads the pipe to its end, and gives it back.
+    // Reads the pipe to its end, and gives it back. Then waits a second, so that connection manager
+    // and port finish with it.
     static std::string parse(IOReg *pipe)
     {
         std::string data;

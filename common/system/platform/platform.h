@@ -95,7 +95,7 @@ int plat_get_oem_country_code(std::uint8_t *code);
 int plat_set_country_code(std::uint8_t code);
 // The paper that is usual in the machine's country, as a media size code.
 int plat_get_country_media_size(std::uint16_t *size);
-int plat_get_region(std::uint8_t *region);  // 1: Europe
+int plat_get_region(std::uint8_t *region);  // 1: Europe; others count as elsewhere
 
 // --- other settings
 

@@ -11,14 +11,15 @@
 
 namespace {
 
-// 32767 decipoints. At 1200 dpi, half of that has as many dots.
+// 32767 decipoints; at 1200 dpi half of that, which is as many dots as the whole at 600 dpi.
 constexpr int largest_frame_piu = 327670, largest_frame_at_1200_dpi_piu = 163835;
 constexpr float plu_per_piu = PLU_PER_INCH / PIU_PER_INCH;
 
 // In pixels. A line along the edge still shows.
 constexpr float frame_margin = 1.001f, window_margin = 0.5f;
 
-// Positions are corners between pixels here, so that a plot is the same in every orientation.
+// Positions are corners between pixels here, so that a plot is the same in every orientation. A
+// page has one corner more than pixels. Without a size, `turned` turns a distance.
 PDImatrix page_matrix()
 {
     PDIpoint dots = PDItoReal(PDI1logicalResolution());

@@ -24,7 +24,7 @@ struct GLPCLLink {
     // PCL 5 sets it before each entry. After ESC % 1 A it is the position of the pen.
     std::int32_t pclCursorX = 0, pclCursorY = 0;
 
-    // Of ESC % # B, with the meaning of GLdata::GLarg. A negative one asks for a plotter's page:
+    // The # of ESC % # B: see GLdata::GLarg in state.h. A negative one asks for a plotter's page:
     // reverse landscape, and everything as after IN. GLparse() then leaves 1 here.
     std::int32_t enterArg = 0;
 

@@ -9,7 +9,8 @@
 
 namespace machine {
 
-// Two line stores behind data ports that advance the address.
+// The edger (edge enhancement), of which only the two line stores are modelled. Each is read and
+// written through data ports that advance its address.
 class edger_registers : public attached_registers {
 public:
     using attached_registers::attached_registers;
@@ -25,7 +26,7 @@ private:
     std::array<std::array<std::uint32_t, store_words>, 2> stores_{};
 };
 
-// Two counters of 36 bits.
+// The accumulator, which sums a plane's pixels in two counters of 36 bits.
 class accumulator_registers : public attached_registers {
 public:
     using attached_registers::attached_registers;
@@ -39,9 +40,10 @@ private:
     std::array<std::uint64_t, 2> counts_{};
 };
 
-// The MIP's line buffer and tie table each have an address register with a strobe bit. A strobe
-// stores the write registers if one was written since the last strobe and the last write to the
-// configuration, and then fills the read registers.
+// The MIP, the pipeline's last stage, which repeats rows and counts toner. Its line buffer and tie
+// table each have an address register with a strobe bit. A strobe stores the write registers if one
+// was written since the last strobe and the last write to the configuration, and then fills the
+// read registers.
 class mip_registers : public attached_registers {
 public:
     static constexpr unsigned bypass_bit = 0;  // of the configuration, the first register
@@ -52,7 +54,8 @@ public:
     void write(std::uint32_t offset, std::uint32_t value) override;
 
     bool is_bypassed();
-    // How often row `y` comes out: the vertical move entries, up to the selected one, in turn.
+    // How often row `y` comes out. The vertical move register has a list of such numbers, which
+    // apply to the rows in turn.
     unsigned row_copies(std::uint32_t y);
     // Counts dots of `depth` bits by the sum of their levels. A full dot counts 15. To read the
     // count clears it.

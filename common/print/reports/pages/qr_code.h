@@ -17,7 +17,7 @@ int qr_string_to_bitmap(const char *text, qr_bitmap &bitmap);
 // How a bitmap of that width is drawn.
 ipage_image_params ipage_qr_image_setup(std::uint32_t width);
 
-// Draws the code with its top left corner at (x, y). The caller keeps four modules (64 units)
-// around it white. Returns false, and draws nothing, when the text can't be encoded or memory is
-// short.
+// Draws the code with its top left corner at (x, y). The caller keeps four modules (at most 64
+// user units) around it white. Returns false, and draws nothing, when the text can't be encoded or
+// memory is short.
 bool ipage_draw_qr_code(ipage_writer &writer, int x, int y, const char *text);
