@@ -14,7 +14,7 @@ enum gmii_bit : std::uint32_t {
     gmii_read = 0,
     gmii_busy = 1 << 0,
     gmii_write = 1 << 1,
-    gmii_clock_range = 4 << 2,
+    gmii_clock_range = 4 << 2,  // the MAC's code for the bus clock
 };
 constexpr unsigned gmii_register_shift = 6;
 constexpr unsigned gmii_phy_shift = 11;

@@ -28,8 +28,8 @@ constexpr std::uint16_t control1_cleared = 1 << 14;
 constexpr std::uint16_t interrupts_while_starting = 0x6C50;
 constexpr std::uint16_t interrupts_while_running = 0x0780;
 
-// Each output has a field of four bits, which selects what it shows. The board gives its choice as
-// a place in this table.
+// Each output, an LED, has a field of four bits, which selects what it shows. The board gives its
+// choice as a place in this table. 0xF is off; what the others show, only the PHY's maker knows.
 constexpr std::uint16_t output_field_of[] = {0xF, 0x5, 0xB, 0xD, 0xC};
 constexpr std::uint16_t output_off = 0xF;
 constexpr unsigned most_outputs = 3;

@@ -77,7 +77,7 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         {0x80, 6, 0x0100, 0, 0, 0},
         // The configuration, cut to the length.
         {0x80, 6, 0x0200, 0, 64, 64},
-        // A string without a text, and one that doesn't exist.
+        // A string without a text, and one that doesn't exist: both are "BAD STRING Index".
         {0x80, 6, 0x0305, 0, 255, 34},
         {0x80, 6, 0x03C8, 0, 255, 34},
         // Microsoft's string.

@@ -32,7 +32,7 @@ int jpeg_sw_read_header(jpeg_session_t *session, const void *buffer, int length)
 int jpeg_sw_decompress(jpeg_session_t *session);
 
 // Turns a file of `length` bytes clockwise by a quarter, without loss; a partial last MCU row is
-// dropped. `*destination` is null or a block of as many bytes from the memory manager. It is
-// allocated or replaced by a larger one as needed, and is the caller's to free.
+// dropped. `*destination` is null, or a block from the memory manager with room for `length` bytes.
+// It is allocated or replaced by a larger one as needed, and is the caller's to free.
 int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length,
                    int *turned_length = nullptr);

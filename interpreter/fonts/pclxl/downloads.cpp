@@ -108,7 +108,8 @@ XLfontResult add_bitmap_character(XLFONT *font, std::uint16_t code, byte_reader 
     if (in.failed())
         return MissingData;
     XLcpurge(font, code);
-    RefPtr<DLCharacter> character = PDIcmake(size, offset, 0, rows, row_bytes);
+    constexpr int set_width = 0;  // the format has none
+    RefPtr<DLCharacter> character = PDIcmake(size, offset, set_width, rows, row_bytes);
     return character && font->characters.store(code, std::move(character)) ? NoProblem
                                                                            : InsufficientMemory;
 }

@@ -28,7 +28,8 @@ void PDIfatspace(int amount);
 // Sets the cursor and prints; missing characters are ignored. At most 299 characters.
 void PDIprintfAt(int x, int y, const char *format, ...) __attribute__((format(printf, 3, 4)));
 
-// PDI_FIXEDSPACE with a spacing from 0 sets the HMI. Anything else takes it from the font.
+// PDI_FIXEDSPACE sets the HMI to `spacing`. With another mode, or a negative spacing, the font
+// gives the HMI.
 void PDIspacingmode(PDIspacing mode, float spacing);
 void PDI1spacingFromFont();  // takes the HMI from the current font, unless it was set
 

@@ -49,7 +49,7 @@ void PJLjobStatus(bool start);
 // Makes status of the printer's events. For eventInstallHandler(): 1 when it knows the event.
 int STPJLHandleEvent(STnode *node, int event, void *job);
 
-// Commands, which return 0 after an error too.
+// Commands, which return 0 after an error too. PJLhandler (pjl_parser.h) says what they are given.
 int PJLustatusCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLustatusoffCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
 int PJLinfoCMD(STnode *node, int personality, std::span<PJLtoken> parameters);

@@ -1,6 +1,7 @@
 // How the page that is being drawn gives up memory. Three reclaimers of the memory space try one
 // action after the other, the cheapest first. Each action begins with the band that has the highest
-// priority, which is mostly the one that holds the most bytes.
+// priority, which is mostly the one that holds the most bytes. To "monsterize" a band is to render
+// it in advance.
 
 #include "interpreter/render/display_list/page_context.h"
 #include "interpreter/render/display_list/trace.h"
@@ -242,7 +243,8 @@ DLresult DLpageContext::Reclaim(std::uint32_t actions)
     DLAllocatorFree(std::exchange(reserve, nullptr));
     trace_actions(actions);
     DLresult result = reclaimBy(actions);
-    // The last action has rendered no band in advance, so the job may have the room for that.
+    // Even the last action could render no band in advance. So the job may have part of the memory
+    // that is reserved for that.
     if (result == DL_COMPRESSFAIL && actions & DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY &&
         shrinkReserve())
         result = DL_SUCCESS;

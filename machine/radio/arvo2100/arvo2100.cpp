@@ -13,19 +13,12 @@ namespace {
 // USB 2.0, vendor 0x007A, product 0x8888.
 constexpr std::uint8_t device_bytes[] = {18,   1,    0,    2,    0xFF, 0, 0, 64, 0x7A,
                                          0x00, 0x88, 0x88, 0x00, 1,    0, 0, 0,  1};
+constexpr std::uint8_t address_in = 0x80 | arvo2100::bulk_in, address_out = arvo2100::bulk_out;
 constexpr std::uint8_t configuration_bytes[] = {
-    9,    2,    32,
-    0,    1,    1,
-    0,    0xA0, 250,  // configuration, which can wake the host
-    9,    4,    0,
-    0,    2,    0xFF,
-    0xFF, 0xFF, 0,  // interface
-    7,    5,    0x80 | arvo2100::bulk_in,
-    2,    0,    2,
-    0,  // 512 bytes
-    7,    5,    arvo2100::bulk_out,
-    2,    0,    2,
-    0,
+    9, 2, 32,          0, 1, 1,    0,    0xA0, 250,  // configuration, which can wake the host
+    9, 4, 0,           0, 2, 0xFF, 0xFF, 0xFF, 0,    // interface
+    7, 5, address_in,  2, 0, 2,    0,                // 512 bytes
+    7, 5, address_out, 2, 0, 2,    0,                // the same
 };
 
 constexpr std::uint8_t request_read = 0, request_write = 1;

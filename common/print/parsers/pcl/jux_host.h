@@ -2,8 +2,7 @@
 // a thread, memory and data. Finished pages: see page_output_queue.h.
 //
 // The interpreter lies in a higher layer and knows nothing of the firmware; the product's start-up
-// connects the two. These operations are called from the interpreter's thread, but for
-// InfSetCancelFlag().
+// connects the two. All but jux_start() and the cancel flag is for the interpreter's thread alone.
 #pragma once
 
 #include <cstdarg>
@@ -32,7 +31,7 @@ void JuxioInit(std::int32_t first, std::int32_t second);
 // The interpreter has ended a job. Returns 0.
 std::int32_t EndOfJob();
 
-// --- cancelling the current job. Any thread may ask.
+// --- cancelling the current job: for any thread
 
 void InfSetCancelFlag();
 // 1 when the job is to be cancelled, else 0.

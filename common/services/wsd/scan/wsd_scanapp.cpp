@@ -149,7 +149,7 @@ void wsd_application::page_ends()
     check(image_.end_page());
 }
 
-// After a cancel, the module is only told of the end.
+// The page queue takes nothing more once it has ended, or when memory is short.
 void wsd_application::check(bool is_good)
 {
     if (!is_good)

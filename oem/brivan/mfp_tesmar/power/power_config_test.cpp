@@ -54,15 +54,17 @@ TEST_F(PowerConfig, chooses_the_schema_by_what_must_go_on_working)
 
 TEST_F(PowerConfig, gives_each_driver_its_level)
 {
-    // A driver's pwr_mgr_level_t by pwr_wake_type_t, when only Ethernet may wake the printer.
+    constexpr int on = pwr_mgr_on_e, low = pwr_mgr_reduced_power_e, lowest = pwr_mgr_lowest_power_e,
+                  off = pwr_mgr_off_e;
+    // A driver's level by pwr_wake_type_t, when only Ethernet may wake the printer.
     struct level_case {
         const char *driver;
         int reduced, all, chosen;
     };
     static constexpr level_case cases[] = {
-        {"usbd", 0, 2, 3}, {"eth_", 1, 2, 2}, {"wifi", 0, 2, 3},
-        {"cp__", 1, 2, 2}, {"asic", 1, 2, 2}, {"tick", 0, 3, 3},
-        {"uart", 1, 2, 2}, {"intr", 0, 3, 3}, {"eng_", 3, 3, 3},
+        {"usbd", on, lowest, off},     {"eth_", low, lowest, lowest}, {"wifi", on, lowest, off},
+        {"cp__", low, lowest, lowest}, {"asic", low, lowest, lowest}, {"tick", on, off, off},
+        {"uart", low, lowest, lowest}, {"intr", on, off, off},        {"eng_", off, off, off},
     };
     finish_start();
     pwr_schema_set_wake_on_events(PWR_WAKE_ETHERNET);

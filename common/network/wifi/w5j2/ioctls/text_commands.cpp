@@ -30,8 +30,8 @@ void reply(wireless_request &request, std::string_view text, std::size_t length)
 // The first digit of a text says what to do.
 enum text_action : std::uint32_t { to_read, to_set, to_clear };
 
-// --- passphrase: "1;ssid=home;passphrase=secret". The request has the network's name, its address,
-// the kind of credential, and a key or the length and the text of a passphrase.
+// --- passphrase: "1;ssid=home;passphrase=secret-words". The request has the network's name, its
+// address, the kind of credential, and a key or the length and the text of a passphrase.
 
 enum credential_kind : std::uint16_t { a_passphrase = 1, a_key = 2, no_credential = 3 };
 
@@ -182,7 +182,8 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
 int run_ip_address(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t action_at = 4, type_at = 8, count_at = 12, address_at = 16,
-                          reply_size = 20, longest_address = 17;
+                          reply_size = 20;
+    constexpr std::size_t longest_address = 17;  // what follows is ignored; 15 are enough
     constexpr std::uint32_t ipv4 = 1;
     std::string_view text = text_of(request);
     bool is_get = request.data.length < 2;

@@ -87,8 +87,8 @@ void port_released(dlan_priv_rec &priv, byte_span)
 
 void wmm_changed(dlan_priv_rec &priv, byte_span data)
 {
-    constexpr std::size_t least = 5;
-    if (data.size() >= least)
+    constexpr std::size_t shortest_tlv = 5;  // type and length, and one byte
+    if (data.size() >= shortest_tlv)
         wlan_wmm_process_status(priv, data);
     else
         wlan_issue_command(priv, {.code = WLAN_CMD_WMM_STATUS});
@@ -181,6 +181,7 @@ void wlan_ops_sta_process_event(dlan_priv_rec &priv)
 void wlan_handshake_done(dlan_priv_rec &priv)
 {
     priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
+    // Where the network needs keys, the Wi-Fi layer learns of the link only now.
     if (std::exchange(priv.scan_held, false))
         wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
 }
