@@ -25,7 +25,7 @@ struct fifolist_t {
 void fifolist_init(fifolist_t *fifo, std::uint32_t capacity);
 // `retries` bounds the wait: null waits as long as it takes, 0 doesn't wait, and a larger number is
 // counted down by one each 10 ms. Returns 0 when the queue has taken the element, -1 for want of
-// room, or another value.
+// room, and a positive number after any other failure.
 int fifolist_put(fifolist_t *fifo, void *data, std::uint32_t *retries);
 // Returns null when nothing came.
 void *fifolist_get(fifolist_t *fifo, std::uint32_t *retries);

@@ -112,7 +112,7 @@ TEST_F(Observers, are_found_copied_and_freed)
     EXPECT_EQ(mlimiter_by_name("syslimiter")->current, 0u);
 }
 
-TEST_F(Observers, are_told_apart_by_their_keys)
+TEST_F(Observers, halt_when_attached_twice_or_given_another_kind_of_subject)
 {
     EXPECT_HALT(subject_attach(&tray, first), "(&(o)->observer_node)->nextEntry == 0");
     Subject_t stranger;

@@ -24,7 +24,8 @@ struct eth_phy_hooks_t {
 struct eth_phy_config_t {
     const eth_phy_hooks_t *func_table;
     unsigned interrupt;
-    const std::uint8_t *output_modes;  // what each LED shows: a place in the PHY driver's table
+    // What each LED shows: a place in the PHY driver's table `output_field_of` (eth_phy_vnd.cpp).
+    const std::uint8_t *output_modes;
     std::uint32_t num_outputs;
 };
 int eth_phy_config(const eth_phy_config_t **config);

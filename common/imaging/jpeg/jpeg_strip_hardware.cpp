@@ -32,9 +32,10 @@ int compress_height(const jpeg_strip_format &format, int row_bytes, int mcu)
         JPEG_TRACE("%s() new compress_height=%d\n", fitting);
         return fitting;
     }
-    const int whole_page = std::max(format.image_height / mcu, 1) * mcu;
-    JPEG_TRACE("%s() new compress_height=%d\n", whole_page);
-    return whole_page;
+    // The page's whole MCU rows. What is left below them makes a second pass.
+    const int whole_rows = std::max(format.image_height / mcu, 1) * mcu;
+    JPEG_TRACE("%s() new compress_height=%d\n", whole_rows);
+    return whole_rows;
 }
 
 mem_owner<std::uint8_t> jpeg_strip_alloc_buffer(std::int64_t size)
@@ -90,7 +91,7 @@ private:
     bool has_marker_ = false;  // the codec has given its start marker
 };
 
-// Closing the device stops the engines first.
+// Detaching the session stops the engines, which read the chains.
 void jpeg_hw_strip_t::drop_chains()
 {
     jpeg_detach_session(&session_);

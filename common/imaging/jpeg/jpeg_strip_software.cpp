@@ -67,6 +67,7 @@ private:
         JPEG_INFO("jpeg.compress.strip: %s enter\n");
         if (patched_height_ > 0 && session_.bytes_generated == 0)
             jpeg_patch_height(coded, patched_height_);
+        // Without the library's JFIF header: add_row() has handed out one already.
         const std::size_t sent = session_.bytes_generated == 0 ? jpeg_jfif_header(0).size() : 0;
         session_.bytes_generated += static_cast<int>(coded.size());
         hand_out(coded.subspan(sent), is_last);

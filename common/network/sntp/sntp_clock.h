@@ -22,6 +22,7 @@ struct sntp_clock {
 
     bool synced = false;
     std::uint64_t transmit_time = 0;  // as in the last request
+    // What the getters of sntp.h return.
     std::uint64_t epoch_ticks = 0;
     double epoch_time = 0;
     std::uint64_t last_update_ticks = 0;

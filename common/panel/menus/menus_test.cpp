@@ -141,7 +141,7 @@ TEST_F(Menus, offer_a_pin_when_the_network_refuses_the_passphrase)
     enter("WPS PIN mode");
     board.run_for(5s);
     EXPECT_THAT(look(), testing::StartsWith("Linking WPS..."));
-    order("tap wifi long");
+    order("tap wifi long");  // ends the search, but leaves the station on
     board.run_for(5s);
     EXPECT_TRUE(ui_sys_wireless_station_get_enabled());
 }
@@ -239,6 +239,7 @@ TEST_F(Menus, begin_at_the_middle_bar_when_the_brightness_is_automatic)
     EXPECT_THAT(look(), testing::HasSubstr("▮▮▮▯▯"));
 }
 
+// 86% is the zoom from A4 to B5. Two pages on a sheet need A4, which is stored without a zoom.
 TEST_F(Menus, forget_a_zoom_whose_paper_a_layout_has_changed)
 {
     press("ok");
@@ -250,6 +251,7 @@ TEST_F(Menus, forget_a_zoom_whose_paper_a_layout_has_changed)
     EXPECT_THAT(press("id copy"), testing::StartsWith("100%"));
 }
 
+// The key Stop shows what an entry holds. Of a long name, the list mostly shows the end.
 class AddressMenus : public Menus {
 protected:
     void SetUp() override

@@ -46,11 +46,12 @@ void log_wps(wps_state_t event, std::uint32_t seconds_left)
     is_running = event == WPS_STATE_PROCESSING || event == WPS_STATE_CONNECTING;
 }
 
+// Returns 1 for an answer that has a meaning now, else 0.
 int ui_sys_wps_response(const char *answer)
 {
     std::string_view text{answer};
     if (text == "cancel" && wifi_intf_is_wps_running()) {
-        wifi_intf_wait_for_wps_end();
+        wifi_intf_wait_for_wps_end();  // this stops it
         return 1;
     }
     return text == "ok";

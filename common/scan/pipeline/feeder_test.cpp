@@ -20,7 +20,7 @@ struct stages_case {
 
 constexpr unsigned sheet_inches = 4;
 
-// So long, with a black bar an inch below its top.
+// A light sheet of that length, with a black bar an inch below its top.
 std::shared_ptr<const machine::picture> short_sheet()
 {
     constexpr unsigned inch = 10, width = 85, height = sheet_inches * inch;

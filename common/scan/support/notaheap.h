@@ -28,6 +28,6 @@ void notaheap_init(notaheap &region, void *base, std::int32_t size);
 // Null when less is free. The tag isn't 0. Halts when four blocks are in use, or one with this tag
 // and instance.
 void *notaheap_alloc(notaheap &region, std::uint8_t tag, std::int32_t bytes, std::int32_t instance);
-// All must be as it was allocated.
+// Tag, address, length and instance must be those of the allocation.
 void notaheap_free(notaheap &region, std::uint8_t tag, const void *ptr, std::int32_t datalen,
                    std::int32_t instance);

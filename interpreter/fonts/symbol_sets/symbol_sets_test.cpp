@@ -41,7 +41,7 @@ TEST(SymbolSets, have_the_rows_that_the_constants_name)
         EXPECT_EQ(PDI1symsetType(unknown), CSET_NONE);
         EXPECT_EQ(XLsymSetCharset(unknown), CSET_NONE);
     }
-    EXPECT_EQ(XLsymSetCharset(PDIsymbolSet(4, 'N')), CSET_NONE);
+    EXPECT_EQ(XLsymSetCharset(PDIsymbolSet(4, 'N')), CSET_NONE);  // only PCL 5 and PJL know it
     EXPECT_EQ(XLcharxlat(CSET_NONE), translation_of("8U"));
 }
 
@@ -80,7 +80,7 @@ TEST(MasterSymbolList, converts_both_ways)
     EXPECT_EQ(PDI1mslToUnicode(34), 'A');
     EXPECT_EQ(PDI1unicodeToMSL(0x4e00), CHAR_UNDEFINED);
     EXPECT_TRUE(PDI1validMSL(488));
-    EXPECT_FALSE(PDI1validMSL(489));
+    EXPECT_FALSE(PDI1validMSL(489));  // in the first gap of the list
 }
 
 }  // namespace

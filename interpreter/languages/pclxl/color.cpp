@@ -16,7 +16,7 @@ namespace {
 
 using enum XLattr;
 
-constexpr int highest_color_space = 6;
+constexpr int highest_color_space = 6;  // sRGB, which counts as RGB
 
 // The indexed pattern that was last painted with. The device caches its colours, which are stale
 // when the palette differs.

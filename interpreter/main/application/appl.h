@@ -1,7 +1,8 @@
-// appl.h: the node of an application personality, "BRIVAN".
+// appl.h: the node of the language "BRIVAN", which a job chooses with PJL's ENTER LANGUAGE. It
+// prints nothing, but gives the job's data to an application.
 //
-// It runs the eleven hooks of its node type. Without them it copies its input to the host's
-// application output.
+// The application is the hooks of its node type (STapplicationHooks). Without them the data goes to
+// the host's INFwrite().
 #pragma once
 
 int installAppl();  // 0, or 1 when memory is lacking

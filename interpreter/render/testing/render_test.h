@@ -27,7 +27,7 @@ protected:
 
     ~render_test() override
     {
-        DBGsetMask(DBGDISPLAYLIST, 0);
+        DBGsetMask(DBGDISPLAYLIST, 0);  // which some tests set
         DLReclaimRemove(&state);
         cmprepilog();
         OMEpilogue();

@@ -97,7 +97,8 @@ constexpr web_value values[] = {
 
     {NAMED(OID_NETWORK_MAC_ADDRESS)},
     {NAMED(OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS)},
-    // Set first, since it fails when it is taken. A host name that DHCP gave can't be put back as such.
+    // Set before the host name: when another device has the address, what was set before is put back,
+    // and a host name that came from DHCP would then be stored as the user's own.
     {NAMED(OID_NETWORK_IPV4_ADDRESS), setting, "Address",
      "One that no other device has, such as 192.168.1.20."},
     {NAMED(OID_NETWORK_HOST_NAME), setting, "Host name",

@@ -33,8 +33,10 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     out.le16(arvo_own_capability(vif.config));
     out.le16(vif.bss.beacon_interval);
     wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
-    // Up to 14 the access point has named only some of the four oldest rates.
-    wifi_write_rates(out, vif.bss.rates.supported > 14 ? vif.bss.rates.supported : wifi_all_rates);
+    // An access point that names no more than some of the four oldest rates is offered all rates.
+    constexpr std::uint32_t four_oldest = 0xF;  // 1 to 11 Mbit/s
+    wifi_write_rates(out, vif.bss.rates.supported >= four_oldest ? vif.bss.rates.supported
+                                                                 : wifi_all_rates);
     if (vif.bss.ht)
         arvo_write_ht_capabilities(out);
     out.bytes(wps_assoc_request_ie(vif));

@@ -107,7 +107,7 @@ int wosl_wext_get_essid(dlan_interface &iface, wireless_request &request)
     name = name.first(std::min<std::size_t>(name.size(), request.data.length));
     std::ranges::copy(name, static_cast<std::uint8_t *>(request.data.pointer));
     request.data.length = static_cast<std::uint16_t>(name.size());
-    request.data.flags = (info.table_index + 1) & 0xFF;
+    request.data.flags = (info.table_index + 1) & 0xFF;  // 0 would stand for any network
     return 0;
 }
 

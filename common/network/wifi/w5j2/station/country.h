@@ -24,7 +24,7 @@ using wlan_learned_channels = std::vector<wlan_learned_channel>;
 struct wlan_country_triplet {
     std::uint8_t first, count, max_power;
 };
-constexpr std::size_t wlan_max_triplets = 83;
+constexpr std::size_t wlan_max_triplets = 83;  // that wlan_domain_ioctl_set() accepts
 
 // Two letters and a blank.
 using wlan_country = std::array<char, 3>;
