@@ -118,7 +118,7 @@ void net_enable_exclusive_links(const net_composite_link_t &composite)
 void stop_station(const net_link_t &link)
 {
     wifi_intf_set_user_wifi_off(false);  // the better link does it, not the user
-    wifi_intf_wait_for_wps_end();
+    wifi_intf_stop_wps();
     request(link, NET_LINK_IOCTL_DISABLE);
     for (unsigned i = 0; i < station_polls && wifi_intf_get_sta_status() != WLAN_INACTIVE; ++i)
         tx_thread_sleep(station_poll_ticks);

@@ -51,7 +51,7 @@ bool wifi_intf_is_station_in_wps();
 // `vif` is the interface that begins or ends it.
 void wifi_intf_set_wps_running(std::uint8_t vif, bool running);
 // Stops it, and waits a moment until it has stopped.
-void wifi_intf_wait_for_wps_end();
+void wifi_intf_stop_wps();
 
 // --- frames
 

@@ -51,7 +51,7 @@ int ui_sys_wps_response(const char *answer)
 {
     std::string_view text{answer};
     if (text == "cancel" && wifi_intf_is_wps_running()) {
-        wifi_intf_wait_for_wps_end();  // this stops it
+        wifi_intf_stop_wps();
         return 1;
     }
     return text == "ok";
@@ -147,7 +147,7 @@ void ui_sys_wireless_station_refresh_wps()
 void ui_sys_wireless_station_stop_WPS()
 {
     LOG_LINE(panel_log_id, LOG_NOTICE, "%s: user Stopping WPS!\n", __func__);
-    wifi_intf_wait_for_wps_end();
+    wifi_intf_stop_wps();
 }
 
 void ui_sys_wireless_microap_start_wps()

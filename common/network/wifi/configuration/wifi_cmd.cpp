@@ -133,7 +133,7 @@ int run_wps_cancel(int argc, char **)
 {
     if (argc != 1)
         return CMD_USAGE_ERROR;
-    wifi_intf_wait_for_wps_end();
+    wifi_intf_stop_wps();
     return CMD_OK;
 }
 

@@ -74,7 +74,7 @@ int run_mac_filter_mode(int argc, char **argv)
 void network_was_entered(std::uint8_t iface)
 {
     if (iface == WIFI_INTF_STA && wifi_intf_is_station_in_wps())
-        wifi_intf_wait_for_wps_end();
+        wifi_intf_stop_wps();
     if (iface == WIFI_INTF_STA && !wifi_intf_get_var(iface, WIFI_IS_ENABLED))
         cmd_printf("The station is off. \"wifi sta enable\" switches it on.\n");
 }

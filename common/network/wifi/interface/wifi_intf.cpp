@@ -131,7 +131,7 @@ void wifi_intf_set_wps_running(std::uint8_t vif, bool running)
     wifi.wps_running = running;
 }
 
-void wifi_intf_wait_for_wps_end()
+void wifi_intf_stop_wps()
 {
     if (!wifi.wps_running)
         return;
@@ -149,7 +149,7 @@ void wifi_intf_wait_for_wps_end()
 int wifi_intf_shutdown()
 {
     if (!WlanIsPoweredOff()) {
-        wifi_intf_wait_for_wps_end();
+        wifi_intf_stop_wps();
         WlanShutdownAndWait();
     }
     return wlan_usb_suspend(nullptr);

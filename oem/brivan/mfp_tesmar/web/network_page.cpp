@@ -139,7 +139,7 @@ void web_after_save(std::span<const web_change> changes)
 {
     constexpr oid_t network_oids[] = {OID_WIFI_INTF_SSID, OID_WIFI_INTF_WPA_PASSPHRASE};
     if (touches(changes, network_oids) && wifi_intf_is_station_in_wps())
-        wifi_intf_wait_for_wps_end();
+        wifi_intf_stop_wps();
 }
 
 void web_after_put_back(std::span<const web_change> changes)
