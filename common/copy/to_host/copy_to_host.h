@@ -27,7 +27,7 @@ enum cth_command : std::uint8_t {
     cth_set_quality = 3,  // a quality from there, and the colour mode
     cth_set_num_copies = 4,
     cth_set_brightness = 5,
-    cth_id_copy = 6,
+    cth_id_copy = 6,  // copy an ID card
     cth_id_next = 7,
     cth_id_finish = 8,
     cth_set_tint = 9,  // red, green, blue

@@ -175,7 +175,7 @@ int report(const arguments &given)
     return CMD_OK;
 }
 
-// Sets the driver's verbosity.
+// Sets the driver's verbosity. Of several levels, the last one counts.
 int debug(const arguments &given)
 {
     static constexpr struct {

@@ -24,7 +24,7 @@ constexpr std::uint32_t jbig_control_last = 1u << 0;
 constexpr std::uint32_t jbig_control_interrupt = 1u << 1;
 constexpr std::uint32_t jbig_control_first = 1u << 6;
 constexpr std::uint32_t jbig_control_end_of_input = 1u << 7;
-constexpr std::uint32_t jbig_control_owned = 1u << 16;
+constexpr std::uint32_t jbig_control_owned = 1u << 16;  // by the engine, until it has finished
 
 struct jbig_list_t {
     jbig_descriptor_t *head = nullptr;

@@ -27,7 +27,7 @@ struct usb_setup {
 using usb_reply = std::optional<usb_bytes>;
 
 // What a handler is asked for: a request of the interface's class or of the vendor, or the
-// descriptor of the type usb_class_descriptor.
+// descriptor that the class defines.
 enum class usb_request_type : std::uint8_t {
     class_request = 0,
     vendor_request = 1,

@@ -32,6 +32,7 @@ void decode(std::uint8_t *file, int size, bool auto_header)
     if (std::memcmp(rows.get() + length, untouched, guard_size) != 0)
         std::abort();
 
+    // Files of some sizes are turned, too, in one of the two calls.
     std::uint8_t *turned = nullptr;
     if (auto_header && size % 8 == 0)
         jpeg_sw_rotate(file, &turned, size);

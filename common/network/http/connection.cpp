@@ -186,6 +186,7 @@ bool connection::serve_request()
     bool may_go_on =
         is_answered && !request->closes_connection() &&
         (requests_.parser().is_done() || (!request->awaits_continue() && requests_.skip_body()));
+    // A client that has announced a job keeps that stage until its next request.
     line_.host().enter(line_.host().stage() == host_stage::before_job ? host_stage::before_job
                                                                       : host_stage::after_answer);
     if (may_go_on)

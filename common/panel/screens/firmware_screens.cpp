@@ -42,7 +42,7 @@ constexpr struct {
 
 tx_timer reading_time;
 
-// Meanwhile the screens draw nothing and get no keys.
+// While they are held, the screens draw nothing and get no keys.
 void hold_screens(bool on)
 {
     tx_timer_deactivate(reading_time);
@@ -88,7 +88,7 @@ bool firmware_screens_ask(panel_text question)
 {
     constexpr std::uint32_t limit_ticks = 12000;
     hold_screens(true);
-    fw_update_running_set(false);  // the keys have an effect
+    fw_update_running_set(false);  // while it is set, only STOP has an effect
     panel_key key = KEY_NONE;
     for (std::uint32_t waited = 0; waited < limit_ticks; waited += panel_pass_ticks) {
         // An error or a notice may have covered it, while START still means yes.

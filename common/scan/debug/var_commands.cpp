@@ -206,6 +206,7 @@ int set_contrast(scanvar &sv, numbers n)
                   "%s scanvar_set_contrast failed scerr=%d\n");
 }
 
+// Clip levels that are refused are reported like this, too.
 constexpr char brightness_failed[] = "%s scanvar_set_brightness failed scerr=%d\n";
 
 int set_brightness(scanvar &sv, numbers n)

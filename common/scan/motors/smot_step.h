@@ -57,7 +57,7 @@ enum : std::uint8_t { smot_reverse, smot_forward };
 // ends at once. Forward takes the carriage away from home, and paper back out of the feeder.
 //
 // With line sync, the sensor's lines begin `ls_start_pos` microsteps after the end of the ramp, or
-// there with 100 and less.
+// right at its end if that is 100 or less.
 void smot_step_move(std::int8_t motor, std::uint8_t speed, std::uint32_t steps,
                     std::uint8_t direction, bool line_sync = false, std::uint32_t ls_start_pos = 0);
 

@@ -152,7 +152,7 @@ SCANERR scanvar_build_sharpening(scanvar &sv)
 void quality_build_halftone(scanvar &sv)
 {
     constexpr struct {
-        int end;
+        int end;  // the next step's first grey level
         std::uint32_t size, density;
     } steps[] = {{42, 0, 0}, {128, 1, 127}, {256, 2, 255}};
     if (!make(sv.hp_size_lut_valid, sv.hp_size_lut, PIE_HP_SIZE_LUT_SIZE) ||

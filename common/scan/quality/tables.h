@@ -27,5 +27,6 @@ void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> tones);
 // A curve from 257 bytes.
 void quality_copy_curve(bool &valid, uint32_array &curve, std::span<const std::uint8_t> bytes);
 
-// The tables that halftone a grey scan to 1 bit a pixel.
+// The tables for halftoning to 1 bit a pixel. They don't change the picture: see `use_hp` in
+// scanvar.h.
 void quality_build_halftone(scanvar &sv);

@@ -1,4 +1,5 @@
-// escl_fixture.h: the whole printer with a made page in its scanner, and eSCL clients.
+// escl_fixture.h: eSCL clients, and the whole printer, whose scans are generated pictures unless
+// the fixture sets has_scan_mechanism.
 #pragma once
 
 #include <filesystem>

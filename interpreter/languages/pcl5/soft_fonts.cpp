@@ -33,7 +33,7 @@ enum string_operation {
     ASSOCIATE_MACRO = 5,
     DISSOCIATE_FONT = 20,
     DISSOCIATE_MACRO = 21,
-    SELECT_MEDIA = 100,
+    SELECT_MEDIA = 100,  // ends the page; the medium stays the same
 };
 
 void drop_alias(FONT *font)

@@ -54,6 +54,7 @@ void read_header_line()
         return;
 
     std::span<const XLStreamFrame> levels = XLframes();
+    // A CR may follow the line, or a zero in its place unless this is a stream.
     if (int next = XLpeekByte(); next == '\r' || (next == 0 && !XLisInStream()))
         XLreadByte();
     XLtopFrame().protocolClass = protocol_class;

@@ -40,7 +40,7 @@ std::string codes(std::initializer_list<int> numbers)
     return all;
 }
 
-// The device status, as the host is told of a new one.
+// The device status, as the host is told of a new one. An error with files is one, too.
 std::string status(int code)
 {
     const char *online = code == PJL_READY ? "TRUE" : "FALSE";
@@ -135,8 +135,8 @@ const line_case variables[] = {
     {"@PJL SET ORIENTATION=landscape\r\n@PJL INQUIRE FORMLINES\r\n", value("FORMLINES", "45")},
     {"@PJL SET FORMLINES=30\r\n@PJL SET PAPER=LEGAL\r\n@PJL INQUIRE FORMLINES\r\n",
      value("FORMLINES", "39")},
-    // Papers without a fixed size, which count as Letter without a usable one; and a paper that
-    // this printer doesn't have.
+    // Papers without a fixed size, which count as Letter without a usable one (5080 is 2 inches, in
+    // 1/100 mm); and a paper that this printer doesn't have.
     {"@PJL SET PAPER=CUSTOM\r\n@PJL SET CUSTOMHEIGHT=5080\r\n@PJL INQUIRE FORMLINES\r\n"
      "@PJL SET CUSTOMHEIGHT=1\r\n@PJL INQUIRE FORMLINES\r\n",
      value("FORMLINES", "6") + value("FORMLINES", "60")},

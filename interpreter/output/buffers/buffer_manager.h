@@ -68,8 +68,9 @@ void BuffMgrProlog();
 void BuffMgrEpilog();
 void BuffMgrCleanup();  // reports the pages that a job left behind
 
-// Add to, or take from, what a page needs; `context` is the page. The pools follow at once, as far
-// as they can. Return a BMresult. After BM_NO_MEMORY, remove the page's requirements.
+// Add to, or take from, what a page needs; `context` is the page, and the buffers' memory comes
+// from `space`. The pools follow at once, as far as they can. Return a BMresult. After
+// BM_NO_MEMORY, remove the page's requirements.
 int BuffMgrAddRequirements(PMspace *space, const void *context,
                            const BMrequirementRecord *requirements);
 int BuffMgrSubtractRequirements(PMspace *space, const void *context,

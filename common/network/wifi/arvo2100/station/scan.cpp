@@ -50,7 +50,7 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
         return error;
     bool is_joined = vif.join_status == ARVO_JOINED;
     bool is_passive = scan.purpose == choose_channel;
-    bool has_name = is_passive || !ssid.empty();
+    bool has_name = is_passive || !ssid.empty();  // an empty one when passive
     constexpr int joined = 0x01, second_interface = 0x10, passive = 0x40;  // flags
     constexpr std::uint8_t probes = 2, probe_pause = 100;
     return wsm_request(WSM_SCAN, vif.id, [&](byte_writer &out) {

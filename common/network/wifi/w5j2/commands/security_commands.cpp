@@ -61,7 +61,7 @@ void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enab
 }
 
 // Action (2), TLVs. The order's data is a dlan_key, or nothing for the WEP keys of the interface.
-// With a sub_id of 1 the key is in use at once.
+// With a sub_id of 1 the key is in use at once. A TKIP key always is.
 bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);

@@ -64,9 +64,9 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     if (!append_rates(body, priv, network))
         return false;
     if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC)
-        append_le16(
-            body, WLAN_TLV_AUTH_TYPE,
-            static_cast<std::uint16_t>(priv.sec_wep_state == WEP_ON ? priv.sec_auth_mode : 0));
+        append_le16(body, WLAN_TLV_AUTH_TYPE,
+                    static_cast<std::uint16_t>(priv.sec_wep_state == WEP_ON ? priv.sec_auth_mode
+                                                                            : DLAN_AUTH_OPEN));
     bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
     if (!uses_ht)
         wlan_append_channel_band(body, network.is_5ghz(), network.channel);

@@ -1,5 +1,6 @@
-// wfd_frames.cpp: frames of service discovery. Only the responses have a status, and only the
-// comeback response a fragment and the 0. A comeback request ends with the token.
+// wfd_frames.cpp: frames of service discovery. Only the responses have a status and a comeback
+// delay, and only the comeback response a fragment and the 0. A comeback request ends with the
+// token.
 //
 //     peer (6) | 4 | action (1) | token (1) | status (1) | fragment (1) | comeback delay (2)
 //     | advertisement protocol (4) | length (2) | DD DD | length (2) | 0 | 00 50 F2 09
@@ -57,13 +58,14 @@ void write_service(byte_writer &out, sd_action action, const wfd_service &servic
 {
     constexpr std::uint8_t advertisement_protocol = 108;
     constexpr std::uint8_t query_limit = 0x7F;               // an answer may have any length
+    constexpr std::uint16_t vendor_specific = 0xDDDD;        // an information ID of 802.11u
     constexpr std::uint32_t service_discovery = 0x0050F209;  // OUI and type
     bool is_answer = action != SD_REQUEST;
     // The element's id and length, the limit, and 0 for the usual protocol.
     for (std::uint8_t byte : {int{advertisement_protocol}, 2, is_answer ? int{query_limit} : 0, 0})
         out.u8(byte);
     length_field response{out};
-    out.be16(0xDDDD);
+    out.be16(vendor_specific);
     length_field query{out};
     if (action == SD_COMEBACK_RESPONSE)
         out.u8(0);
@@ -92,7 +94,7 @@ int send_service_frame(sd_action action, const wifi_address &peer, const wfd_ser
     }
     if (service)
         write_service(out, action, *service);
-    // The answer may be no longer than the command.
+    // With the 0, the answer may be no longer than the command.
     if (!out.failed() && wifidirect_send_hostcmd(WFD_CMD_SERVICE_DISCOVERY, out.written(), 0))
         return 0;
     WIFI_LOG(LOG_ERR, "ERR:Ioctl error!\n");
