@@ -49,7 +49,7 @@ TEST(Format, lays_out_every_conversion)
         {format("%p", reinterpret_cast<void *>(std::uintptr_t{0x6000ABC})), "06000abc"},
         {format("%s|%.2s|%05s|%-4s|", "abc", "abc", "ab", "ab"), "abc|ab|000ab|ab  |"},
         {format("%*d|%-*d|%.*s", 4, 7, 3, 7, 1, "xyz"), "   7|7  |x"},
-        {format("%*d|%.*d", -4, 7, -1, 0), "7|"},
+        {format("%*d|%.*d", -4, 7, -1, 0), "7|"},  // a negative "*" counts as 0
         {format("%3c|%%|%3%", 'x'), "  x|%|  %"},
         {format("%s", static_cast<const char *>(nullptr)), "(null)"},
     };
@@ -59,6 +59,7 @@ TEST(Format, lays_out_every_conversion)
     }
 }
 
+// Unlike in C, "%e" leaves out a fraction that is 0, and "%g" has as many decimals as "%f".
 TEST(Format, cuts_floating_point_numbers)
 {
     const double infinity = std::numeric_limits<double>::infinity();

@@ -2,7 +2,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 
-// Where uthash takes the memory of its tables from. It can't go on without.
+// uthash takes the memory of its tables from here. When there is none, the firmware halts.
 #define uthash_malloc(size) mem_malloc(size)
 #define uthash_free(pointer, size) mem_free(pointer)
 #define uthash_fatal(message) fail_for_good(message)

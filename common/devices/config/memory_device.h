@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// See memdev_name() for their names.
+// See memdev_name() (storage_config.h) for their names.
 enum memory_device_id_t : std::uint32_t {
     MEM_I2C = 0,
     MEM_SPI0 = 2,

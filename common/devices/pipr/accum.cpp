@@ -1,4 +1,4 @@
-// accum.cpp: the accumulator.
+// accum.cpp: the accumulator, which sums the pixels of a plane for the count of toner.
 #include "common/base/debug/assert.h"
 #include "common/devices/pipr/pipr_driver.h"
 #include "common/devices/pipr/stages.h"

@@ -62,7 +62,7 @@ int begin_file_page(const char *path, const input_file &file, pdf_id_t &pdf)
 
 const char *jpg2pdf_error_name(int error)
 {
-    // From PDF_HANDLE_INIT_ERROR down.
+    // From PDF_HANDLE_INIT_ERROR down. The blank at the end of the sixth belongs to its text.
     static constexpr const char *names[] = {
         "PDF_HANDLE_INIT_ERROR",         "PDF_INVALID_MODE_ERROR", "PDF_FILE_CREATION_ERROR",
         "PDF_IMG_PAGE_CREATION_ERROR",   "PDF_FILE_OPEN_ERROR",    "PDF_INVALID_FILE_ERROR ",

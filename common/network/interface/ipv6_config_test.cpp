@@ -167,6 +167,7 @@ TEST_F(Ipv6Config, swallows_no_change_of_ipv4_or_of_the_link)
     lan.dhcp.address = ip("192.168.7.50");  // where answers_ping() looks for the printer
     EXPECT_TRUE(answers_ping());
 
+    // The loss of the link is reported after 2.2 s: while the change of IPv6 is being carried out.
     board.ethernet().unplug();
     board.run_for(2s);
     take_events();

@@ -48,7 +48,7 @@ std::string_view start_of(std::string_view name)
 }
 
 // What a line shows of a name. Of a long one that is the end, in which similar names mostly differ.
-// Where other names have the same end, the name is shown from that word on which tells it from most
+// Where other names have the same end, the line begins with the word that tells this one from most
 // of them, and the display cuts the rest.
 std::string_view shown_part(const name_list &list, std::string_view name)
 {

@@ -42,9 +42,11 @@ void set_up_stages(bool color)
     write_matrix(PIE_CSC_RGB_MATRIX, {16384, 0, 0, 0, 16384, 0, 0, 0, 16384});
     write_matrix(PIE_CSC_ESR_MATRIX, {1225, 2404, 467, 15693, 15027, 2048, 2048, 14669, 16051});
     write_matrix(PIE_CSC_YCC_MATRIX, {4096, 0, 5743, 4096, 14975, 13459, 4096, 7258, 0});
+    // 0 ends a stage's bypass. Grey has no use for YCC.
+    const std::uint32_t ycc_bypass = color ? 0 : pie_bypass;
     bus_write32(PIE_CSC_RGB_CCR, 0);
-    bus_write32(PIE_CSC_ESR_CCR, !color);
-    bus_write32(PIE_CSC_YCC_CCR, !color);
+    bus_write32(PIE_CSC_ESR_CCR, ycc_bypass);
+    bus_write32(PIE_CSC_YCC_CCR, ycc_bypass);
     bus_write32(PIE_TCNS_CR, 0);
     constexpr std::uint32_t smoothing = 0xF0F0;  // gains of -16 for Y, and for Cb and Cr
     for (std::uint32_t i = 0; i < PIE_FILTER_LUT_SIZE; ++i)

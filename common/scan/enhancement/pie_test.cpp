@@ -87,7 +87,7 @@ plane filter(const plane &from, const scan_matrix &corner, double scale, double 
     return result;
 }
 
-// Of an area whose edges may lie within pixels.
+// The mean of an area whose edges may lie within pixels.
 double mean(const plane &from, double left, double right, double top, double bottom)
 {
     double sum = 0;
@@ -129,7 +129,7 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
     constexpr std::int32_t kernel_shift = 8, kernel_scale = 3121;
     scanvar *sv = new_scan(SCAN_CMODE_COLOR, {two_thirds, two_thirds});
     sv->cis_colorshift_enable = true;
-    sv->cis_colorshift_round_mode = 1;
+    sv->cis_colorshift_round_mode = 1;     // as scans have it
     sv->cis_colorshift_mmode = {0, 2, 1};  // red takes of the next row, and blue of the previous
     sv->cis_colorshift_mult = {third_in_32nds, 0, third_in_32nds};
     sv->csc_enable = true;

@@ -68,6 +68,8 @@ TEST_F(IppAttributes, are_chosen_by_group_and_by_name)
 
 TEST_F(IppAttributes, have_uris_that_work_where_the_client_is)
 {
+    // URIs with the security of the client's connection have the port of its Host field. The others
+    // have the printer's own, moved as far as a forward has moved that one, if this gives a port.
     const std::string longest(253, 'h');
     const struct {
         std::uint16_t port;
@@ -110,7 +112,7 @@ TEST_F(IppAttributes, of_jobs_are_filtered_and_chosen)
     char uri[64];
     std::snprintf(uri, sizeof uri, "ipp://printer:631/ipp/print/job-id:%08x", first + 4);
     EXPECT_EQ(waiting["job-uri"], uri);
-    EXPECT_EQ(waiting["job-state"], "absent");
+    EXPECT_EQ(waiting["job-state"], "absent") << "a list has URIs and ids, unless asked for more";
     ipp_answer done =
         ask(GET_JOBS, user("ann") + keyword("which-jobs", "completed") + boolean("my-jobs", true) +
                           integer("limit", 2) + requested({"job-id", "job-state"}));

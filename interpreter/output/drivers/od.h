@@ -9,7 +9,7 @@ struct physQueue;  // a page on its way to the engine (interpreter/output/queue)
 constexpr int OD_PAGE_OUTPUT_QUEUE = 1024;  // hands pages to the host
 constexpr int OD_NULL = 128;                // counts and drops them
 
-// What a driver says of itself. Only `devMask` and `capacity` are read.
+// What a driver says of itself. Only `devMask` is read; a trace also prints `capacity`.
 struct ODconfig {
     std::uint32_t format;
     std::uint32_t devMask;  // the bits below, and others that nobody reads
@@ -80,6 +80,7 @@ struct ODdriverOps {
     // A band is `lines` rows of words, as the renderers make them, of `width` pixels with `depth`
     // bits. queueband() may overwrite it.
     int (*queueband)(physQueue *page, void *data, int lines, int width, int depth, int plane);
+    // For bands that begin `left` pixels from the edge. The renderer makes none, so it may be null.
     int (*queueclippedband)(physQueue *page, const void *data, int lines, int width, int left,
                             int depth, int plane);
     void (*abortbanding)(physQueue *page);

@@ -1,8 +1,8 @@
 // station_handshake.h: the station's end of the handshakes of WPA and WPA2.
 //
-//     message 1: the access point's nonce   ->  message 2: the station's nonce and element
-//     message 3: elements, RSN: group key   ->  message 4; the keys are installed
-//     group 1: a group key                  ->  group 2
+//     message 1: the access point's nonce        ->  message 2: the station's nonce and element
+//     message 3: elements; in WPA2 the group key ->  message 4; the keys are installed
+//     group 1: a group key                       ->  group 2
 //
 // A frame that fails a check is dropped; the access point repeats what it misses. The module's
 // driver sends the answers and installs the keys:

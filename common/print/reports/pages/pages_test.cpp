@@ -86,6 +86,7 @@ TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanner
     set(OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT, 5);
     set(OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT, 2);
     set(OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT, 11);
+    // For flatbed and feeder: the copied pages, and all scanned pages less those.
     EXPECT_THAT(
         values_of(build(content_copyer_info_page).at(0), settings_row_y(second_section_y, 0), 4),
         ElementsAre("7", "0", "2", "9"));
@@ -196,7 +197,7 @@ TEST_F(ReportsWithoutFiles, end_after_the_name_of_the_series)
 {
     page_texts page = build(content_printer_info_page).at(0);
     ASSERT_EQ(page.size(), 1u);
-    EXPECT_EQ(page[0].text, "KS4150   Series");
+    EXPECT_EQ(page[0].text, "KS4150   Series");  // with the blanks of product.report_series
     EXPECT_TRUE(build(ipage_demo_page).empty());
 }
 

@@ -40,7 +40,7 @@ TEST_F(WifiSetup, connects_and_tells_the_host)
     job.append(reinterpret_cast<const char *>(&setup), sizeof setup);
     job += info_command;
     host &usb = send(job);
-    // Two responses, and the acl_wifi_info_t behind the second.
+    // Two responses, and behind the second an acl_wifi_info_t (acl_wifi.cpp).
     constexpr std::size_t info_at = 2 * acl_block_size, info_size = 42;
     ASSERT_TRUE(wait_until([&] { return usb.answer.size() >= info_at + info_size; }, 120s));
     EXPECT_EQ(usb.answer[5], 1);        // done

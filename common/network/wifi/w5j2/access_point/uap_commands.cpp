@@ -43,7 +43,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
                 priv.mgmt_frame_fwd_mask = config.mgmt_forwarding_mask;
         }
         break;
-    case WLAN_REQ_GENERIC_IE:
+    case WLAN_REQ_GENERIC_IE:  // set_element() in uap_requests.cpp lets only WAPI's through
         write_tlv(out, wapi_tlv, order.data);
         break;
     case WLAN_REQ_CUSTOM_IE: {

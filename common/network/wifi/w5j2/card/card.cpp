@@ -21,7 +21,7 @@
 
 namespace {
 
-// Of the variants in common/devices/usb_host/usb_wlan.cpp.
+// The only card type of known_modules (common/devices/usb_host/usb_wlan.cpp) that works here.
 constexpr std::uint16_t supported_card = 1;
 constexpr std::uint32_t start_ticks = 30 * TX_TICKS_PER_SECOND;
 

@@ -1,4 +1,4 @@
-// ued_tables.cpp: the error diffusion's fixed settings.
+// ued_tables.cpp: the error diffusion's fixed settings, and the defaults of the tunable ones.
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/ued_tables.h"
 
 #include <algorithm>
@@ -59,6 +59,7 @@ constexpr ued_cfg_t make_common()
                     {ued_narrow_wlut, {1, 1, 1}}});
 }
 
+// Dots of one size, for tones from 128 on.
 constexpr ued_cfg_t one_bit = changed(make_common(), 1,
                                       {{ued_weights, {64, 32, 64, 32, 8, 8, 16, 16}},
                                        {99, {2}},
