@@ -10,7 +10,9 @@
 
 namespace {
 
-constexpr std::int32_t unprinted_width = 24, unprinted_height = 12;  // of both edges together
+// The area is this much smaller than the sheet. On the glass, what lies before flatbed_corner() is
+// left out as well.
+constexpr std::int32_t unprinted_width = 24, unprinted_height = 12;
 constexpr std::int32_t longest_on_glass = 1170;
 
 struct extent {
@@ -52,8 +54,8 @@ corner flatbed_corner(const copy_plan &plan, const scanvar &sv)
     return start;
 }
 
-// Straightened cards may lie anywhere on half of the sheet. Others lie at the corner, and what is
-// scanned there has its place on the sheet.
+// Cards that will be straightened may lie anywhere on half of the sheet. Others lie at the corner,
+// and the area is as large as a card's place on the copy.
 extent card_extent(const copy_plan &plan)
 {
     bool is_letter = plan.original == media_letter;
@@ -88,7 +90,7 @@ scan_rectangle flatbed_area(const copy_plan &plan, const scanvar &sv)
     original.height = std::min(original.height, longest_on_glass - start.top);
     if (plan.has_several_images())
         return {start.left, start.top, original.width, original.height};
-    // No more than has room on the paper.
+    // No more than fits on the paper.
     auto percentage = static_cast<std::int32_t>(plan.percentage);
     extent paper = room_on(plan.paper);
     return {start.left, start.top, std::min(original.width, paper.width * 100 / percentage),
@@ -102,7 +104,7 @@ scan_rectangle feeder_area(const copy_plan &plan, const scanvar &sv)
     extent paper = paper_extent(plan.original);
     std::int32_t width = paper.width - unprinted_width, height = paper.height - unprinted_height;
     if (plan.resize == copy_resize_none) {
-        // The sheets may be longer than the copy's paper; their end is seen.
+        // The sheets may be longer than the copy's paper: the feeder notices where they end.
         std::int32_t glass = scanplat_get_max_scan_length(SCAN_DOC_FLATBED) - unprinted_height;
         height = height < glass ? glass : scanplat_get_max_scan_length(SCAN_DOC_ADF) - sheet_end;
     }

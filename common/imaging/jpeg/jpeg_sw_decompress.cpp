@@ -13,7 +13,8 @@ namespace {
 constexpr int rgb_planes = 3;
 constexpr int cmyk_planes = 4;
 constexpr std::uint8_t white = 0xFF;
-constexpr int growth_step = 10204;  // for a turned file that is longer than its source
+// In bytes, for a turned file that is longer than its source. Nothing depends on the number.
+constexpr int growth_step = 10204;
 
 // A file in memory, and whatever the session's req_more_src callback adds to it.
 class file_reader : public libjpeg_reader, private jpeg_source_mgr, private jpeg_progress_mgr {

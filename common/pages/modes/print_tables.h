@@ -12,7 +12,7 @@ constexpr std::uint8_t luminance_of(std::uint32_t red, std::uint32_t green, std:
     return static_cast<std::uint8_t>((77 * red + 150 * green + 29 * blue + 128) >> 8);
 }
 
-// The tables are laid out as print_mode_t says.
+// The tables are laid out as print_mode_t says (print_mode.h).
 const std::uint32_t *print_tables_color_table();
 
 // Copied paper is never quite white, and would print as scattered dots. Copies of text turn grey

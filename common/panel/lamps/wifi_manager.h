@@ -8,9 +8,8 @@
 
 void wifimgr_start();
 
-// What the screens and the message task ask for. Any thread or timer may. After each request the
-// lamps are worked out anew. Most mean only that; those that panel_lamps.cpp looks for with has()
-// choose lamps, too.
+// What has happened. The lamps are then chosen anew, by the printer's state and by those requests
+// that panel_lamps.cpp asks for with has(). Any thread or timer may post one.
 enum wifimgr_request : std::uint8_t {
     led_wifi_changed = 0,
     led_wifi_acts = 1,
@@ -34,7 +33,7 @@ enum wifimgr_request : std::uint8_t {
 };
 void wifimgr_event_post(wifimgr_request request);
 
-// KEY_WIFI, KEY_WIFI_HOLD or KEY_STOP, from whatever screen.
+// What KEY_WIFI, KEY_WIFI_HOLD and KEY_STOP do for Wi-Fi. The screens call it.
 void press_WiFi(panel_key key);
 // Begins a WPS connection, or ends what Wi-Fi does at present.
 void wps_connect();

@@ -13,7 +13,7 @@ constexpr std::uint32_t room = 0x2;               // or the end
 
 }  // namespace
 
-// One without bytes ends a page.
+// An entry without bytes ends a page.
 struct page_queue::entry : ATLISTENTRY {
     mem_owner<void> bytes;
     std::uint32_t length;

@@ -3,7 +3,7 @@
 // The pipeline says how many rows each of its DMA channels has room for. Rows for which all of them
 // have room become commands of the scan interface, two at a time; its interrupt adds the next. When
 // room runs out, or the feeder shall stop between two sheets, lines and mechanism pause, and go on
-// when there is room for `high_water_rows` and the mechanism stands ready.
+// when there is room for the mechanism's `high_water_rows` and it stands ready.
 //
 //     scan_cmdq_setup()                          line period and mechanism
 //     scan_cmdq_open(channels, expected_rows)
@@ -32,7 +32,7 @@ void scan_cmdq_setup();
 // Expecting 0 rows means no limit. SCANERR_INVALID_PARAM when the hardware still had commands: it
 // drops them, and the queue stays closed.
 SCANERR scan_cmdq_open(std::span<const std::uint8_t> channels, std::uint32_t expected_rows);
-// Takes the limit from an open queue.
+// Removes the limit of an open queue.
 void scan_cmdq_run_forever();
 // A channel has room for so many rows more. The caller keeps the scan interrupt off
 // (scan_interrupt_guard). When that ends a pause, the call takes 2 s.

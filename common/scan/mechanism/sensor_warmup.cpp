@@ -16,10 +16,10 @@ void scan_cmdq_sensor_warmup()
     constexpr std::uint32_t usec = 10'000;
 
     scanimg_set_sensor_init_flag(true);
-    scan_interrupt_disable();
+    scan_interrupt_disable();  // until scan_cmdq_launch()
     scif_queue_scmd(false, sclkper, rows);
     scan_sensor_conf conf;
-    scansen_get_sensor_conf(0, SCAN_CMODE_NONE, dpi, conf);
+    scansen_get_sensor_conf(scanimg_only_sensor, SCAN_CMODE_NONE, dpi, conf);
     scif_sensor_setup(conf);
     scanimg_set_scanx(scanx);
     scif_set_pixper(scif_calc_pixper(conf.sensor_freq_khz));

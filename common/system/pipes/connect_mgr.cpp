@@ -19,17 +19,17 @@ constexpr std::uint32_t mailbox_size = 100;
 constexpr std::uint32_t stack_size = 8192;
 constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 
-// Pipes are served in time slices, so that a slow or endless one doesn't block the others.
-constexpr std::int32_t turn_usec = 10'000;
+// Pipes are looked at in turns, so that a slow or endless one doesn't block the others.
 constexpr unsigned looks_in_a_turn = 64;
+constexpr std::int32_t longest_pause_usec = 10'000;  // between two turns
 
 constexpr std::size_t usb_packet_size = 64;  // the smallest; others are multiples
 
 // A computer may need so long to render the next file of its job.
 constexpr std::uint32_t rendering_ticks = 300;
 
-// CUPS sends a job's cover sheet, files and copies as PJL jobs of their own. More that follow each
-// other at once are a print server's.
+// CUPS sends a job's cover sheet, files and copies as PJL jobs of their own. If more than this
+// follow each other at once, they are taken for separate jobs of a print server.
 constexpr unsigned most_parts = 10;
 
 // A page's header has a zero among its first bytes, before any line end. Text has no zeros.
@@ -61,13 +61,13 @@ struct connection : connmgr_pipe {
     bool finds_gzip = false;    // as the port wants it
     bool may_be_gzip = false;   // what comes next
     bool passing_over = false;  // what no parser knows
-    bool is_rest = false;       // of a job that was cancelled or is damaged
-    bool was_parsed = false;
-    bool is_served = false;  // it has the printer to itself, also between its documents
+    bool is_rest = false;       // and that is the rest of a cancelled or damaged job
+    bool was_parsed = false;    // since the port connected the pipe
+    bool is_served = false;     // it has the printer to itself, also between its documents
     port_id port_number = port_none;
     const registered_parser *language = nullptr;
-    bool was_named = false;  // the last language has no signature
-    std::uint32_t parsed_from = 0;
+    bool was_named = false;  // the last parser was chosen by name: its language has no signature
+    std::uint32_t parsed_from = 0;  // the pipe's position when that parser got it
 };
 
 struct {
@@ -76,7 +76,8 @@ struct {
     px_queue *mailbox = nullptr;
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
-    std::uint32_t last_end = 0;  // of a connection that had the printer
+    // Of the last connection that had the printer: when it ended, and its `waits_since`.
+    std::uint32_t last_end = 0;
     std::uint32_t last_waits_since = 0;
 } cm;
 
@@ -116,8 +117,8 @@ void pass_over(connection &c)
     c.pjl.document_is_due = false;
 }
 
-// After data that makes no sense, perhaps of a program that was stopped. What is left of a job that
-// was cancelled may hold further documents of it.
+// Looks for the next job behind data that makes no sense, perhaps of a program that was stopped. In
+// the rest of a cancelled job it finds none: a document there may belong to that job.
 std::size_t find_new_job(connection &c)
 {
     std::string_view data = c.held.view();
@@ -167,7 +168,8 @@ verdict find_gzip(connection &c, bool is_all)
     return look_again;
 }
 
-// What a host that has lost its turn goes on with may be a page.
+// For a host that has lost its turn behind a whole page. If the next page comes, the start of a
+// document is put before it.
 verdict find_next_page(connection &c, bool is_all)
 {
     const std::string_view data = c.held.view();
@@ -191,7 +193,7 @@ verdict find_language(connection &c, bool is_all)
         return find_exit_language(c);
     if (c.may_be_gzip)
         return find_gzip(c, is_all);
-    // The exit language may come instead of the document.
+    // The language is known already, but the exit language may come instead of the document.
     if (c.language &&
         !universal_exit_language.starts_with(data.substr(0, universal_exit_language.size())))
         return is_all || c.language->can_begin(data) ? found : needs_more;
@@ -258,11 +260,11 @@ host_stage stage_of_host(connection &c)
 {
     const int port = c.control(&c, pipe_port_id, nullptr);
     const bool has_connection = is_of_network(port);
-    // What is left of a cancelled job, too. A host that can't send it would send the job again.
+    // The rest of a cancelled job counts, too: a host that can't send it would send the job again.
     if (c.language || (has_connection && (c.pjl.document_is_due || (c.passing_over && c.is_rest))))
         return host_stage::in_document;
-    // Over USB nothing else tells where data ends that is passed over, and the next job may be a
-    // good one. But settings wait for their document, until another program may have come.
+    // Without a connection, only a pause tells that the data has ended, and the next may be another
+    // program's. PJL settings wait longer for their document.
     if (!c.pjl.document_is_due && c.held.view().empty() && !has_connection &&
         (c.was_parsed || port == port_usb))
         return host_stage::after_data;
@@ -302,7 +304,7 @@ bool may_be_served(const connection &c)
 
 void look(connection &c)
 {
-    // Others wait for the next document of a job that goes on at once, but not for its commands.
+    // A job keeps the printer while its next document comes at once, but not for mere commands.
     if (tx_time_get() - c.pjl.last_document >= host_pause_ticks)
         c.is_served = false;
     for (unsigned i = 0; i < looks_in_a_turn; ++i) {
@@ -329,7 +331,7 @@ void look(connection &c)
             if (needs_printer(c))
                 c.order = ++cm.last_order;
             c.waits_since = tx_time_get();
-            // IPP's next job, and LPD's next file, have waited with the one before.
+            // IPP's next job, and LPD's next file, have waited for as long as the one before.
             if (!may_be_served(c) && c.waits_since - cm.last_end < host_pause_ticks)
                 c.waits_since = cm.last_waits_since;
             return;
@@ -372,7 +374,7 @@ void hand_over(connection &c)
 }
 
 // Documents that a host sends one by one stay together, unless others have waited for long. Once
-// its pauses have added up, it lets others print whenever it pauses, as a till does all day.
+// its pauses have added up, it lets others print whenever it pauses, as a cash register does.
 void share_printer(connection &c)
 {
     const std::uint32_t most = host_io_timeout_ticks();
@@ -392,7 +394,7 @@ void share_printer(connection &c)
 void take_back(connection &c)
 {
     c.stage = looking;
-    // What was no page after all is no rest of a job either.
+    // If the guess was wrong and no page began, what follows is no rest of a job either.
     c.was_parsed = !std::exchange(c.is_page_guessed, false);
     c.may_be_gzip = c.finds_gzip && !c.gzip;
     if (c.had_document) {
@@ -451,7 +453,8 @@ void *connect_mgr_thread(void *)
         done = 0;
         MESSAGE message;
         if (posix_wait_for_message(cm.mailbox, &message, sizeof message,
-                                   first_to_call(is_next) ? turn_usec : posix_wait_forever) == 0)
+                                   first_to_call(is_next) ? longest_pause_usec
+                                                          : posix_wait_forever) == 0)
             handle(message);
     }
 }

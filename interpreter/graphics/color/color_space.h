@@ -59,7 +59,7 @@ enum csColorSpace : std::int32_t {
     ICC_CMY,
     ICC_CMYK,
     CS_ICC,
-    RM_DefaultColorSpace = 254
+    RM_DefaultColorSpace = 254  // has only a name
 };
 
 const char *csSpaceName(std::int32_t space);

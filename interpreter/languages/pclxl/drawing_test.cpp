@@ -118,6 +118,7 @@ TEST(XLdrawing, a_line_covers_the_same_dots_in_every_orientation)
     EXPECT_EQ(ink_in(eReverseLandscape), (PDIibox{a4_width - y1, x0, a4_width - y0, x1}));
 }
 
+// So much memory is what the interpreter has when a test doesn't limit it.
 TEST(XLdrawing, fills_a_polygon_of_60000_points_in_8_megabytes)
 {
     constexpr int count = 60000;

@@ -13,14 +13,14 @@ int STEpilogue();
 constexpr int ST_NO_DATA = 1;    // none came in time
 constexpr int ST_NO_MEMORY = 2;  // for the job, its pipeline or its node
 
-// Runs the next job to its end: a requested one, or one for the first channel with data. Returns 0
-// or one of the above.
+// Runs the next job to its end: a requested one, or else one on `namePipeline` for the first
+// channel with data. Returns 0 or one of the above.
 int stDoNextJob(const char *namePipeline);
 
 // Tells the host that the job ran out of memory, once for each job.
 void stReportOutOfMemory(STnode *node, STjob *job);
 
-// Hands the rest of the job's input to the flusher, as the next job.
+// Hands the rest of the job's input to the flusher, as the next job. Returns that job.
 STjob *stRequestFlusher(STjob *job);
 
 // The node that sends the state manager's own events.

@@ -102,7 +102,7 @@ TEST_F(WifiAlone, follows_what_has_changed_while_it_admitted_a_guest)
     EXPECT_TRUE(leaves_after([] { run_command("wifi sta disable"); }));
 }
 
-// Each time the connection begins anew.
+// Applying settings makes the station look for its network, and connect anew.
 TEST_F(WifiAlone, applies_what_several_have_asked_for_once)
 {
     join_home();
@@ -159,7 +159,7 @@ TEST_F(WifiAlone, lets_the_module_sleep_too)
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);  // otherwise it stays on
     board.run_for(15s);                           // it doesn't sleep while it warms up
     ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
-    board.run_for(10s);  // the end of this pause wakes the printer
+    board.run_for(10s);  // ends with an interrupt, which wakes the printer
     EXPECT_GT(chip.module.suspensions, 0u);
     EXPECT_TRUE(wait_until([&] { return !chip.module.is_suspended; }, 5s));
     EXPECT_TRUE(WlanIsRadioOn());
