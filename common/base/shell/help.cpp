@@ -52,6 +52,7 @@ void print_names(int columns)
     for (const cmd_entry_t *entry : commands)
         width = std::max(width, static_cast<int>(std::strlen(entry->name)));
 
+    // The blanks between the names don't count.
     auto names_a_line = static_cast<std::size_t>(std::max(columns / width, 1));
     for (std::size_t i = 0; i < commands.size(); ++i) {
         bool ends_line = (i + 1) % names_a_line == 0 || i + 1 == commands.size();

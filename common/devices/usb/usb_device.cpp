@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::uint32_t write_watchdog_ticks = 30000;  // five minutes
 constexpr std::uint32_t restart_ticks = 102;           // long enough for any host to notice
-constexpr std::uint16_t self_powered = 1;              // of usb_status_device
+constexpr std::uint16_t self_powered = 1;              // bit 0 of usb_status_device
 
 // The power driver requests NAK mode and its exit, or that the port turns off and on, and the
 // device thread answers with the acknowledgement. EVENT_NAK_ACTIVE and EVENT_TURNED_OFF are set as
@@ -131,6 +131,7 @@ void usb_dev_nak_enter()
     mutex_guard guard{port.lock};
     irq_disable(usb_dc_irq());
     port.is_in_nak_mode = true;
+    // At the lowest level the receives stay primed: the first packet wakes the port.
     if (usbd_pwr_level_not_lowest()) {
         usb_write(ENDPTNAK, ~0u);
         usb_dc_park_transfers();

@@ -41,7 +41,8 @@ nup_pos_t place_4up(const PAGE_DATA &page, std::int32_t cell)
 
 nup_pos_t place_9up(const PAGE_DATA &page, std::int32_t cell)
 {
-    constexpr std::int32_t left = 30, unprinted = 129;
+    constexpr std::int32_t left = 30;
+    constexpr std::int32_t unprinted = 129;  // at the sheet's end: the last images move up by it
     auto [width, height] = size_of(page);
     std::int32_t column = cell % 3, row = cell / 3;
     return {column * width / 3 + left, row * height / 3 - row * unprinted / 2};
@@ -126,7 +127,7 @@ nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool 
             position.y = letter_second_side;
         return position;
     }
-    // A found second side lies where that of a whole card would.
+    // For a second side that was found when the first wasn't, except in copy_id_mode_a5.
     constexpr nup_pos_t found_after_none{100, 4200};
     const bool is_found_after_none = !both_found && side == 2 && page.copied.card_was_found;
     if (both_found || (is_found_after_none && page.copied.id_mode == copy_id_mode_a5))

@@ -9,8 +9,8 @@
 
 namespace {
 
-// Strips overlap by less than a strip, so no later one needs what lies further back. The next strip
-// may have taken one buffer more, and wait for another.
+// Strips overlap by less than a strip, so no later one needs what lies further back. The channel
+// has one buffer more while the next strip waits for its second.
 constexpr int buffers_kept = PIEMS_RDMA_KEPT_BUFFERS - 1;
 
 struct read_channel {
@@ -105,7 +105,8 @@ icebuf *find_first_buffer(const read_channel &channel)
     return buffer;
 }
 
-// Takes buffers until one holds the row. Null when it hasn't come yet.
+// The running buffer that holds the row, or else the next ready one, which has room for it. Null
+// when that hasn't come yet.
 icebuf *find_buffer(const read_channel &channel, std::int32_t row)
 {
     if (icebuf *buffer = piems_running_with(channel.ch, row))

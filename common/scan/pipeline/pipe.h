@@ -44,7 +44,7 @@ bool pipe_has_all_sheets();
 // The raw rows of a pass with PIPE_FLAG_HOLD_PIC_BUFFERS, as icebufs. pipe_close() frees them.
 ATLISTENTRY &pipe_get_held_buffers();
 
-// Chooses the stage whose rows also go to a host in the network, for developers. Returns the
-// previous one.
+// Chooses the stage whose rows also go to a host in the network, for developers. HP is the halftone
+// stage. Returns the previous one.
 enum pipe_tap : std::uint8_t { PIPETAP_NONE, PIPETAP_PIC, PIPETAP_PIE, PIPETAP_HP, PIPETAP_CUTTER };
 pipe_tap pipe_set_pipetap(pipe_tap tap);

@@ -18,7 +18,7 @@ namespace {
 constexpr int resolution = 600;
 constexpr int advance = 36;          // dots
 constexpr int height = 72533;        // 8.5 points, in 1/1024 dot
-constexpr int em_x = 60, em_y = 66;  // of the face, whose advance is 0.6 em
+constexpr int em_x = 60, em_y = 66;  // the face's advance is 0.6 em; it is drawn a tenth taller
 constexpr int baseline = 52;
 constexpr int underline_position = -10;
 

@@ -85,7 +85,8 @@ struct soft_font : FRSfonthandle {
     FRSresult add(int code) { return add(code, xl_character(glyph_of(code))); }
 };
 
-// The accents of Latin-1's composite glyphs have no code of their own.
+// The accents of Latin-1's composite glyphs have no code of their own. They lie near both ends of
+// the font.
 void add_latin_1(soft_font &font, auto character)
 {
     for (int glyph = 0; glyph < 6000; ++glyph)
@@ -275,6 +276,7 @@ TEST(Scaler, searches_the_fonts_behind_a_resident_one)
 {
     with_scaler([] {
         ASSERT_EQ(FRSresidentFonts[naskh].typeface, 4124);
+        // Naskh takes its Latin letters from Courier, at its own pitch.
         EXPECT_NEAR(rip(at(resident(naskh)), 'g').ink(), rip(at(resident(courier)), 'g').ink(), 40);
         constexpr int private_trademark = 0xf169, chinese_one = 0x4e00;
         EXPECT_EQ(rip(at(resident(naskh)), u'Å').result, FRS_NOCHAR) << "it isn't lent";

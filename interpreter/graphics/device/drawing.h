@@ -1,6 +1,6 @@
 // drawing.h: rectangles, spans and bitmaps on their way from device space to the drawing context.
 //
-// All of these create the context when there is none and install a fill that has changed. They
+// Those that draw create the context when there is none and install a fill that has changed. They
 // don't look at the clip. Ends are inclusive, and what lies off the page is cut off.
 #pragma once
 

@@ -111,13 +111,12 @@ public:
         state->line.pixelPlacement = placement;
     }
 
-    PDIresult draw(const hatch_frame &frame, const DLhatchSpan &hatchling)
+    PDIresult draw(const hatch_frame &frame, const DLhatchSpan &span)
     {
         constexpr PDIpoint half_down{0, 0.5f};  // to the middle of the row of pixels
-        PDIpoint left{float(hatchling.x1), hatchling.row + hatchling.offset};
+        PDIpoint left{float(span.x1), span.row + span.offset};
         PDIpoint from = matrixTransformPoint(frame.to_device, left) + half_down;
-        PDIpoint to =
-            matrixTransformPoint(frame.to_device, {float(hatchling.x2), left.y}) + half_down;
+        PDIpoint to = matrixTransformPoint(frame.to_device, {float(span.x2), left.y}) + half_down;
         if (is_vertical)
             to.x = from.x;
         align_dashes(frame, left - frame.anchor);
@@ -152,14 +151,14 @@ private:
 };
 
 PDIresult draw_lines(PDIstate *state, const PDIhatching &hatching, const hatch_frame &frame,
-                     std::span<const DLhatchSpan> hatchlings)
+                     std::span<const DLhatchSpan> spans)
 {
     pathScratch scratch{state};
     hatch_pen pen{state, hatching};
-    for (const DLhatchSpan &hatchling : hatchlings) {
+    for (const DLhatchSpan &span : spans) {
         if (hostIsCancelled())
             break;
-        if (PDIresult error = pen.draw(frame, hatchling))
+        if (PDIresult error = pen.draw(frame, span))
             return error;
     }
     return PDI_OK;

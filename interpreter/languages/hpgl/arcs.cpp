@@ -105,6 +105,7 @@ PDIpoint base_of(GLplottingMode mode)
     return mode == MODE_RELATIVE ? GLpenPositionUser() : PDIpoint{};
 }
 
+// A negative chord angle counts as the least one in AA. AR ignores its sign.
 template <GLplottingMode mode>
 GLresult arc(const GLparams &params)
 {

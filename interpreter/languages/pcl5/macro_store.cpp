@@ -69,6 +69,7 @@ HPmacro *load(std::string_view name)
     return macro;
 }
 
+// The ID of a macro without a name is no alias, and stays.
 void drop_alias(HPmacro *macro)
 {
     if (!macro || !macro->name)

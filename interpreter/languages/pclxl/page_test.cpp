@@ -46,7 +46,7 @@ TEST(XLpage, has_the_size_that_is_asked_for)
         {u8(MediaSize, a5_landscape), {4960, 3496}},
         {text(MediaSize, " a 4"), {a4_width, a4_height}},
         {text(MediaSize, "yougata2"), {2692, 3826}},
-        {text(MediaSize, "B5ENV"), letter, true},
+        {text(MediaSize, "B5ENV"), letter, true},  // an alias of a paper that doesn't exist
         {reals(CustomMediaSize, 4, 6.5) + u8(CustomMediaSizeUnits, eInch), {2400, 3900}},
         {size(CustomMediaSize, 1270, 2540) + u8(CustomMediaSizeUnits, eTenthOfMillimeter),
          {3000, 6000}},

@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint32_t bank_a = 0xFD040000;
 constexpr std::uint32_t bank_c = 0xF8041000;
 
-// The pad's electrical setting, above the number of its function.
+// A pad's electrical setting, above the number of its function. Nobody knows what these bits do.
 constexpr std::uint32_t plain_pad = 1u << 12;
 constexpr std::uint32_t pad_with_17 = plain_pad | 1u << 17;
 
@@ -68,7 +68,7 @@ TEST_F(Board, gives_every_pad_its_last_function)
     EXPECT_EQ(pad(bank_a, 27), plain_pad | 4);
     EXPECT_EQ(pad(bank_a, 2), pad_with_17 | 1);
     EXPECT_EQ(pad(bank_c, 27), 0);
-    for (unsigned step_mode : {9, 11})
+    for (unsigned step_mode : {9, 11})  // these two first get another function
         EXPECT_EQ(pad(bank_c, step_mode), plain_pad);
     EXPECT_TRUE(board.pins().get({GPIO_BANK_C, 27}));
 
@@ -107,7 +107,10 @@ TEST_F(Board, limits_the_wifi_module_by_the_region)
         const std::uint8_t *record;
         wifi_cal_config(sample.region, &record);
         // A channel's part begins with its number, the count of groups and a group's number.
-        auto limit = [&](unsigned channel) { return record[12 + 28 * (channel - 1) + 3]; };
+        constexpr unsigned header_size = 12, part_size = 28, first_limit = 3;
+        auto limit = [&](unsigned channel) {
+            return record[header_size + part_size * (channel - 1) + first_limit];
+        };
         EXPECT_GT(limit(6), 0);
         EXPECT_EQ(limit(13) > 0, sample.channel_13);
         EXPECT_EQ(limit(14) > 0, sample.channel_14);
@@ -130,8 +133,9 @@ TEST_F(Board, times_the_boot_flash_by_the_bus_clock)
     bootspi_config_t flash;
     bootspi_config(&flash);
     // At 198 MHz, 20 ns take 4 clocks and 125 ns 25, and a fourth of it is less than 50 MHz.
-    EXPECT_EQ(flash.idle_control, 4u << 24 | 25u << 16 | 0xD000 | 4);
-    EXPECT_EQ(flash.active_control, flash.idle_control | 0x100);
+    constexpr std::uint32_t fixed_bits = 0xD000, active = 0x100;
+    EXPECT_EQ(flash.idle_control, 4u << 24 | 25u << 16 | fixed_bits | 4);
+    EXPECT_EQ(flash.active_control, flash.idle_control | active);
 }
 
 TEST_F(Board, describes_itself_on_the_console)
@@ -147,7 +151,7 @@ TEST_F(Board, describes_itself_on_the_console)
     const struct {
         const char *command, *answer;
     } cases[] = {
-        {"hwconfig ram", "Ram Size 32 MB"},
+        {"hwconfig ram", "Ram Size 32 MB"},  // test_ram_size
         {"hwconfig busspeed", "Bus Speed 198 MHz"},
         {"hwconfig procspeed", "Processor Speed 400 MHz"},
         {"hwconfig asicid", "Asicid Plat 0x1, Major Rev 0xa, Minor Rev 0x0"},

@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr unsigned start_patience_ms = 5'000, goodbye_patience_ms = 3'000;
+constexpr unsigned start_patience_ms = 5'000;  // also the most that a repeated frame gets
+constexpr unsigned goodbye_patience_ms = 3'000;
 constexpr unsigned registration_limit_ms = 120'000;
 
 // Where these stand in an EAP packet: see eap_wsc.h.
