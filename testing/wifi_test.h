@@ -26,7 +26,8 @@
 #include "testing/loopback.h"
 #include "testing/printer_test.h"
 
-// A guest with a TCP/IP stack, or rather an interface of the printer's.
+// A guest with an interface of its own in the printer's TCP/IP stack: see lan_host.h. Each needs
+// another number, from which its name and address follow.
 struct wifi_phone {
     wifi_phone(machine::air &around, std::uint8_t number);
 

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr unsigned interrupt_slot = 16;
+
 // Bits of JPEG_TOP_IRQ_PEND.
 constexpr std::uint32_t top_pogo_in = 1u << 0;
 constexpr std::uint32_t top_pogo_out = 1u << 1;
@@ -189,7 +191,7 @@ void jpeg_isr(std::uint32_t argument)
 void attach_handler(jpeg_dev_desc_t *dev)
 {
     jpeg_release_irq();
-    irq_attach_handler(jpeg_interrupt, jpeg_interrupt, jpeg_isr, bus_address(dev));
+    irq_attach_handler(jpeg_interrupt, interrupt_slot, jpeg_isr, bus_address(dev));
     line.has_handler = true;
 }
 

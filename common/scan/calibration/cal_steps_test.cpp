@@ -54,10 +54,12 @@ struct shading_line {
 
 TEST(AnalogOffset, settles_where_black_crosses_the_target)
 {
-    // It starts with an offset of 9000, and looks for a black level of 5120.
+    // It starts with an offset of 9000, and looks for a black level of 5120 in steps of 1000. Once
+    // black has crossed that, the offset goes back by 500 upward or by 20 downward.
     EXPECT_EQ(search({6000, 4800}), (std::vector{8000, 8500, 1}));
     EXPECT_EQ(search({4000, 5300}), (std::vector{10000, 9980, 1}));
-    EXPECT_EQ(search({4000, 4000, 9999}), (std::vector{10000, 11000, 11000, 1}));
+    EXPECT_EQ(search({4000, 4000, 9999}),
+              (std::vector{10000, 11000, 11000, 1}));  // too high to go on
     EXPECT_EQ(search({6000}), (std::vector{8000, 0}));
 }
 

@@ -27,6 +27,8 @@ constexpr PDIpoint PDItoReal(PDIipoint point)
 
 constexpr double PDI_RADIANS_PER_DEGREE = std::numbers::pi / 180;
 
+// In a box of whole pixels, x1 and y1 are the last ones inside or the first ones behind, depending
+// on the function that takes or returns it.
 template <class T>
 struct PDIboxOf {
     T x0, y0, x1, y1;

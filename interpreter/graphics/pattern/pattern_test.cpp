@@ -164,7 +164,7 @@ TEST(Patterns, let_the_page_show_through_unless_they_are_opaque)
     drawn_page page = draw_page(PDI_PCL, [] {
         for (int n : {0, 1}) {
             paint(n, FILLblack);
-            PDItransparent(false, n);
+            PDItransparent(false, n == 1);  // only the second pattern is opaque
             paint(n, -1);
         }
     });
@@ -196,14 +196,14 @@ TEST(UserPatterns, are_shared_and_outlast_their_deletion_on_the_page)
 {
     drawn_page page = draw_page(PDI_PCL, [] {
         int id = define_hook();
-        EXPECT_EQ(define_hook(), id);
+        EXPECT_EQ(define_hook(), id);  // its second use
         paint(0, id);
         PDI1deleteUDFP(id);
         EXPECT_EQ(PDI1.areaFill, FILLblack);
         EXPECT_EQ(PDI1discardUDPatterns(UDFP_DISCARD_UNUSED), 0);
         PDI1deleteUDFP(id);
         EXPECT_EQ(PDI1discardUDPatterns(UDFP_DISCARD_UNUSED), 1);
-        paint(1, id);
+        paint(1, id);  // white, as there is no such pattern any more
     });
     EXPECT_EQ(page.tone(square(0)), 0.5);
     EXPECT_EQ(page.tone(square(1)), 0);

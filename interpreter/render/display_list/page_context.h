@@ -117,10 +117,11 @@ private:
     // page.cpp
     RefPtr<DLbuildContext> newBandContext(const DLpageBand &band) const;
     static void startList(DLpageBand &band, RefPtr<DLbuildContext> context);
+    // DL_SOLID0 or DL_SOLID1 when all these bands are known to be that, else DL_SUCCESS.
     DLresult solidTest(std::uint8_t plane, std::span<const DLpageBand> range) const;
-    DLresult compressAsTraced();
-    DLresult drawStripes(int length);
-    void takeReserve(int flags);
+    DLresult compressAsTraced();       // for tests: as trace levels demand it
+    DLresult drawStripes(int length);  // for tests: dashes of that length in each band
+    void takeReserve(int flags);       // DLALLOC_...
     std::uint32_t leastReserve() const;
     bool shrinkReserve();  // to its least size; false when it has that already
 

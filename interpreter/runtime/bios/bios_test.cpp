@@ -40,10 +40,11 @@ TEST_F(Bios, reports_a_host_without_memory)
     void *base;
     std::size_t size;
     EXPECT_EQ(BIOSMemAlloc(&base, &size), 0);
+    // The 72 MiB that the interpreter asks for.
     EXPECT_THAT(console, HasSubstr("cannot allocate 75497472 (0x4800000) bytes"));
 }
 
-// The host's thread must stop, and what is printed on the way must come to an end.
+// The host's thread must stop, also when a second fatal error comes on the way out.
 TEST_F(Bios, stops_the_host_after_a_fatal_error)
 {
     console.clear();

@@ -101,7 +101,8 @@ bool wifi_search_ap_before_connect(const char *ssid)
     return found;
 }
 
-// The word of the model's name that holds its number, and half the MAC address.
+// The name is the model's number with the capitals around it, and half the MAC address, such as
+// "KS4150-0A1B2C".
 void wirelessEnsureValidStaSSID()
 {
     wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);

@@ -44,7 +44,7 @@ scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
     scanvar_set_document_source(*sv, settings.input_source == escl_platen ? SCAN_DOC_FLATBED
                                                                           : SCAN_DOC_ADF);
     if (scanvar_set_dpi(*sv, static_cast<std::uint32_t>(settings.x_resolution)) != SCANERR_NONE)
-        sv->dpi = 0;  // which isn't fit
+        sv->dpi = 0;  // so that the scanvar isn't fit
 
     // Hundredths of an inch.
     auto to_hinches = [&](std::int32_t length) {

@@ -2,7 +2,7 @@
 // "bottom half", which carries all messages.
 //
 //     bulk out: 0x40 + transfer counter (5 bits) | 0 | 0x69 | 0xE5 | transfer length (2) | 0 (2)
-//                   | message, as in ../messages/wsm.h, its length counted from the start
+//                   | message, as in ../messages/wsm.h, but its length includes these 8 bytes
 //     bulk in:  message
 //
 // Bits 13 to 15 of a message's id count the messages of one direction.

@@ -28,7 +28,7 @@ const wps_device_data &own_device()
               .manufacturer = product.maker,
               .model_name = model,
               .model_number = number,
-              .serial_number = "60718293",
+              .serial_number = "60718293",  // all printers send this one
               .type = wps_printer_type,
               .os_version = 1,
               .config_methods = WPS_METHOD_PHYSICAL_BUTTON | WPS_METHOD_PHYSICAL_DISPLAY};
@@ -118,7 +118,8 @@ const wps_credential &choose(const arvowifi_vif &vif, const std::vector<wps_cred
     return own == told.end() ? told.back() : *own;
 }
 
-// The last message leaves first, and the registrar says goodbye.
+// The registration has ended. The station stays for a moment, so that its last message still leaves
+// and the registrar can say goodbye.
 void end_soon(arvowifi_vif &vif)
 {
     const wps_session &session = client.transport->session;

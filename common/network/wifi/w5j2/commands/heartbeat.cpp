@@ -10,7 +10,8 @@ constexpr std::uint16_t no_change = 0xFFFF;
 
 struct {
     std::uint32_t period_ms = 0;
-    // Transfers since the last beat, counted up to two. The beat's own command is one of them.
+    // Transfers since the last beat, counted up to two. The beat's own command is one of them. A
+    // beat that sent none, since others did, counts one all the same.
     unsigned writes = 0;
     dlan_timer timer;
 } heartbeat;
@@ -31,7 +32,8 @@ void wlan_note_write()
     heartbeat.writes = std::min(heartbeat.writes + 1, 2u);
 }
 
-// In the request: period (2), in 100 ms | 1 ends it (2) | settings that only the module reads
+// In the request, from byte 4 on: period (2), in 100 ms | 1 ends it (2) | settings that only the
+// module reads
 void wlan_set_heartbeat(const dlan_request_rec &request)
 {
     std::uint32_t period = request.get(6, 2) == 1 ? 0 : request.get(4, 2);

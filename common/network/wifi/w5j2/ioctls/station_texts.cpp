@@ -1,4 +1,5 @@
-// station_texts.cpp: commands as texts, such as "SETBAND 2". The reply takes the command's place.
+// station_texts.cpp: commands as texts, such as "SETBAND 2". The reply takes the command's place,
+// in a buffer of at least 80 bytes.
 #include <algorithm>
 #include <optional>
 #include <string>

@@ -206,7 +206,7 @@ private:
         constexpr std::uint32_t deauth = 0x8BE8;
         auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
         if (number == user_command && request.data.flags == setuserscan) {
-            if (bytes[0] == 0)
+            if (!bytes[offsetof(user_scan_config, keep_previous)])
                 found_.clear();
             scan(bytes[offsetof(user_scan_config, channels)]);
         } else if (number == user_command && request.data.flags == getscantable) {
