@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-// Somebody has opened the cover over the sheet before, and closed it again. The scan line is 3 inch
-// from the tray.
+// A scan was broken off, and its sheet is still inside. However far ahead that is, the next one has
+// to come the whole way from the tray to the scan line, which is 3 inch.
 TEST(Feeder, takes_a_sheet_from_the_tray_while_another_is_left_inside)
 {
     const unsigned width = 1, height = 1, channels = 1;

@@ -19,8 +19,8 @@ std::size_t line_length(std::string_view text, int room)
         if (cut != std::string_view::npos)
             return cut;
     }
-    // The first word is too long. It ends at the first blank, or in a text without any at a line
-    // feed or a tab.
+    // The first word is too long. The line goes on to the first blank, past line feeds and tabs. In
+    // a text without blanks it ends at a line feed, or else at a tab.
     for (char separator : {' ', '\n', '\t'}) {
         std::size_t cut = text.find(separator);
         if (cut != std::string_view::npos)

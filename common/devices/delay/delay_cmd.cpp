@@ -13,7 +13,7 @@ enum delay_type { BLOCKING, ONCE, REPEATING, CANCEL };
 
 delay_timer_t *repeating = nullptr;
 
-// The callback does nothing, so nobody reads its user data.
+// The callback does nothing. Its user data, the time of the start in 0.1 ms, is read by nobody.
 delay_timer_t *start(std::uint32_t msec, bool repeat)
 {
     return delay_msec_start(msec, [](std::uintptr_t) {}, timer_get_usec() / 100, repeat);

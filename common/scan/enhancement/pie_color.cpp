@@ -11,9 +11,9 @@ namespace {
 
 enum color_shift_register : std::uint32_t {
     CCSCR = 0xF96EC000,
-    CCSMMR = 0xF96EC004,  // modes
-    CCSMWR = 0xF96EC008,  // multipliers
-    CCSLSSR = 0xF96EC00C,
+    CCSMMR = 0xF96EC004,   // modes
+    CCSMWR = 0xF96EC008,   // multipliers
+    CCSLSSR = 0xF96EC00C,  // what this one and the next two hold isn't known
     CCSLSR = 0xF96EC010,
     CCSRSR = 0xF96EC014,
 };

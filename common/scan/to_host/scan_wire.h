@@ -163,5 +163,5 @@ std::string scan_wire_platform_string(const scancap &scanner);
 
 // Whether the first bytes begin a file rather than a request.
 bool scan_wire_is_siq_file(std::string_view received);
-// Whether the host has marked the end of what has come so far.
+// Whether what has come of such a file ends with its last line.
 bool scanapp_find_siq_end(std::string_view received);

@@ -13,7 +13,8 @@ using namespace testing;
 
 namespace {
 
-// Width and height, from a JPEG file's frame header.
+// Width and height, from the frame header of a JPEG file. The printer sends a new line behind each
+// file.
 std::pair<int, int> size_of(const std::string &jpeg)
 {
     std::size_t frame = jpeg.find("\xFF\xC0");

@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::uint16_t end_of_list = 0xffff;
 
-// The data has its format, continuation, descriptor size and class; then the size of the rest, the
+// The data has its format, continuation, descriptor size and class; then the size from here on, the
 // glyph ID and the outline.
 std::optional<scl_glyph> readPCLcharacter(byte_span descriptor)
 {
@@ -173,7 +173,8 @@ FRSinsertion PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span de
     if (!font->glyphs.reserve(glyph->glyph_id) || (encoded && !font->characters.reserve(code)))
         return {FRS_LIMCHEK};
 
-    // What needed a glyph that wasn't there has failed. Only a vertical form can be done without.
+    // A new glyph changes no character that needs it as a part, since that has failed so far. But
+    // one that lacked its vertical form was drawn without it.
     bool affectsOthers = font->characters.get(code) || font->glyphs.get(glyph->glyph_id) ||
                          findPair(font->verticalGlyphs, &glyph_pair::vertical, glyph->glyph_id);
     if (encoded) {

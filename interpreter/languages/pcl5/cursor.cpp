@@ -87,6 +87,7 @@ void set_left_margin(const HPcommand &command)
 {
     std::int64_t margin = std::int64_t{HPEnsureCurrentFont()} * command.value;
     bool at_edge = printer.rightMargin_piu == printer.pageWidth_piu;
+    // The left margin may lie beyond the right one only while the cursor does.
     if (margin > (at_edge ? printer.rightMargin_piu : printer.rightLimit_piu))
         return;
     printer.leftMargin_piu = std::max<int>(margin, 0);

@@ -42,7 +42,7 @@ constexpr std::uint32_t asic_clock_gates = 0xF8000010;
 // --- the low-power processor
 
 enum asic_lp_setting : std::uint32_t {
-    asic_lp_ethernet = 36,  // takes over the Ethernet MAC at that address, and wakes for its frames
+    asic_lp_ethernet = 36,  // an Ethernet MAC's address: takes it over, and wakes for its frames
     asic_lp_gpio = 40,      // 1: it may drive the pins
 };
 // Writes a setting and its value into the processor's mailbox.
@@ -53,16 +53,18 @@ void asic_pwr_arm_eth_wake();
 // --- how long the core stays awake for the network, which the product defines
 
 struct asic_power_limits {
-    std::uint32_t awake_percent;  // in force while the core was awake for less of the sleep
+    std::uint32_t awake_percent;  // these limits hold below it: see asic_power_schema
     std::uint32_t iowake_min;     // milliseconds awake for each event
     std::uint32_t tuning[3];      // nothing reads it
 };
+// Events wake the core for a moment while the printer sleeps. The limits that hold depend on how
+// much of this sleep, in percent, the core has been awake.
 struct asic_power_schema {
     const char *name;
     asic_power_limits warn, under, target;  // by rising awake_percent
     asic_power_limits over;                 // above all of them
 };
-// Chooses by the network interfaces that must go on working. Returns 0, or -1.
+// Chooses by the network interfaces that must go on working. Returns 0, or -1 without a schema.
 int asic_pwr_get_power_schema(const asic_power_schema **power_config);
 // 1 for an interface over Ethernet, 2 for Wi-Fi, 4 for the printer's own access point, else 0.
 unsigned asic_pwr_iface_type(unsigned interface);

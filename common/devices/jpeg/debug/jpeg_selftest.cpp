@@ -22,7 +22,8 @@ namespace {
 constexpr int row_bytes = side * planes;
 constexpr int mcu_rows = 16;
 constexpr int band_bytes = mcu_rows * row_bytes, bands = side / mcu_rows;
-constexpr int coded_link_bytes = 1207, coded_links = 3;  // the file ends in the last
+// The encoder's output buffers are so short that the file needs all of them.
+constexpr int coded_link_bytes = 1207, coded_links = 3;
 static_assert((sizeof jpeg_image - 1) / coded_link_bytes + 1 == coded_links);
 
 constexpr std::uint32_t work_alignment = 256;
@@ -125,7 +126,7 @@ bool JPEGWaitForInterupt()
 bool JPEGCompareMemory(const char *name, const std::uint8_t *expected, const std::uint8_t *actual,
                        int length)
 {
-    constexpr int shown = 2;  // at each end
+    constexpr int shown = 2;  // at each end, and one more at the start
     dbg_printf("%s: Comparing %d-byte buffers. The first %d byte%s:\r\n", name, length, shown,
                "s are");
     int mismatches = 0;

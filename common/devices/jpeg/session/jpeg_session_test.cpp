@@ -47,7 +47,7 @@ TEST_F(JpegSession, writes_errors_as_one_number_after_another)
 
 TEST_F(JpegSession, only_narrows_buffer_lengths)
 {
-    constexpr int no_limit = JPEG_SESS_MAX_LINES_PER_STRIP + 1;
+    constexpr int unknown_limit = JPEG_SESS_MAX_LINES_PER_STRIP + 1;
     // The value that is set, and what is kept: that or the default.
     const struct {
         int id, value, expected;
@@ -57,7 +57,7 @@ TEST_F(JpegSession, only_narrows_buffer_lengths)
                  {JPEG_SESS_MAX_DMA_BYTES, 1000, 0x7FFFFF},
                  {JPEG_SESS_MIN_LINES_PER_STRIP, 1, 1},
                  {JPEG_SESS_MAX_LINES_PER_STRIP, 0, 13200},
-                 {no_limit, 1, -1}};
+                 {unknown_limit, 1, -1}};
     const auto session = create(JPEG_SESS_MODE_ENCODE);
     for (const auto &[id, value, expected] : cases) {
         jpeg_set_session_limit(session.get(), id, value);

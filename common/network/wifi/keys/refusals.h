@@ -25,8 +25,8 @@ public:
 
     // How many attempts have failed there since the last one that was accepted. The printer's own
     // network follows the station to its channel, and so loses its guests, who may be about to
-    // enter the right passphrase. So once all refuse the present one, a failure counts for many if
-    // the access point is on another `channel` than that network.
+    // enter the right passphrase. So once all refuse the present passphrase, a failure counts for
+    // many if `channel`, the access point's, isn't that network's.
     unsigned failures(const wifi_address &access_point, std::uint8_t channel) const;
     // Whether there is another access point than the last one, where nothing has failed.
     bool has_untried() const;

@@ -102,7 +102,7 @@ TEST_F(Pjl, keeps_no_settings_for_the_job_of_another_program)
         std::chrono::seconds pause;
     } cases[] = {
         {port_network, "@PJL SET COPIES=2\n" + document + exit_language, 3s},
-        {port_usb, "@PJL SET COPIES=2\n", 20s},  // it was stopped
+        {port_usb, "@PJL SET COPIES=2\n", 20s},  // stopped before its document
         {port_usb, "@PJL SET COPIES=2\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS", 3s},
     };
     for (const auto &[port, first, pause] : cases) {

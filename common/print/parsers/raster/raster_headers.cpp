@@ -125,7 +125,7 @@ void add_margins(raster_page &page, const cups_header &header)
 // The header begins with the name of the media class, filled up with zeros.
 bool cups_begins_document(std::string_view data)
 {
-    constexpr std::size_t signature_size = 4, name_size = 60;  // of 64; the packet may end here
+    constexpr std::size_t signature_size = 4, name_size = 60;  // of 64; no more may have come yet
     std::string_view field = data.substr(signature_size, name_size);
     std::string_view name = field.substr(0, field.find('\0'));
     return field.size() == name_size &&

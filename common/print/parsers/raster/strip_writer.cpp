@@ -8,7 +8,7 @@
 namespace {
 
 constexpr std::uint32_t strip_rows = 256;
-constexpr std::uint32_t width_unit = 32;
+constexpr std::uint32_t width_unit = 32;  // its dots, of 1 or 2 bits, fill whole words
 constexpr std::uint32_t height_unit = 4;  // the colour pipe takes rows in fours
 constexpr std::uint32_t tile_rows = 64;   // a cache line of each turned row
 constexpr std::uint8_t white = 0xFF;

@@ -1,6 +1,6 @@
 // sensortest.cpp: runs the image sensor, the front end and the scan interface, with all the
-// settings that a scan would have. Nothing moves. PIC throws the pixels away, or writes them to
-// memory for scantest_with_data().
+// settings that a scan would have. Nothing moves. The lines only take their time, but for
+// scantest_with_data() they deliver pixels, which PIC writes to memory.
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
@@ -19,7 +19,7 @@
 namespace {
 
 constexpr std::uint32_t most_lines = 0xFFFF;  // of one command
-constexpr bool with_pixels = true;            // what a command's lines deliver, if anything
+constexpr bool with_pixels = true;            // for scif_queue_scmd()
 
 // What a running test answers on the scan task's queue, beside a cancel.
 enum test_message : std::uint32_t {

@@ -74,7 +74,7 @@ void wsd_get_printer_status(xml_writer &out, const wsd_job &)
 {
     out.element("wprt:PrinterCurrentTime", wsd_time_text(wsd_get_time()));
     wsd_print_write_state(out, pec_get_current_printstatus());
-    out.element("wprt:QueuedJobCount", 0);
+    out.element("wprt:QueuedJobCount", 0);  // the printer doesn't count them
 }
 
 void wsd_get_default_print_ticket(xml_writer &out, const wsd_job &)

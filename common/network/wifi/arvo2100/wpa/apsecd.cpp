@@ -103,6 +103,7 @@ arvo_status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span eleme
     std::optional<wifi_security> suites = apsecd_validate_wpa_ie(vif.config, element);
     if (!suites)
         return ARVO_STATUS_INVALID_ELEMENT;
+    // 802.11n excludes TKIP.
     if (suites->pairwise == WIFI_CIPHER_TKIP && arvo_link_of(station.link_id).has_ht)
         return ARVO_STATUS_UNSPECIFIED;
     station.suites = *suites;

@@ -1,7 +1,8 @@
 // apsecd_wps.h: others join the printer's own network by Wi-Fi Protected Setup.
 //
 // Until somebody has joined, or wps_walk_time_s are over, the network's beacons say that the
-// printer waits for a guest. wps_ended() tells the end. In the event thread.
+// printer waits for a guest. The driver reports the end with wps_ended(). All of this runs in its
+// event thread (../system/events.h).
 #pragma once
 
 #include "common/network/wifi/arvo2100/system/driver.h"

@@ -1,8 +1,8 @@
 // wps_client.h: the station joins a network by Wi-Fi Protected Setup.
 //
 // Leaves the present network, looks for one whose registrar waits for somebody, registers there and
-// stores that network in the station's settings. wps_ended() tells when that is over. In the event
-// thread.
+// stores that network in the station's settings. The driver reports the end with wps_ended(). All
+// of this runs in its event thread (../system/events.h).
 #pragma once
 
 #include "common/network/wifi/arvo2100/system/driver.h"

@@ -11,8 +11,9 @@ struct th_table {
 using th_cell = th_table<std::uint32_t, th_levels>;
 using th_in_lut = th_table<std::uint16_t, th_levels>;
 
-// Unit cells of round dots at 45 degrees, named by their rows and columns. The flat ones are laid
-// like bricks. With th_default_in_lut, the area that they cover is proportional to the pixel value.
+// Unit cells of round dots at 45 degrees, named by their rows and columns: the thresholds of their
+// pixels, row by row, below bits that only the block knows. The flat ones are laid like bricks.
+// With th_default_in_lut, the area that the dots cover is proportional to the pixel value.
 extern const th_cell th_cell_8x8, th_cell_8x16, th_cell_3x6, th_cell_4x8;
 
 // Thresholds for 128 by 128 pixels, a byte each. Every square of 16 by 16 has each of the 256 once.
