@@ -14,7 +14,7 @@ public:
 
     usb_phys()
     {
-        words_[pll_control / 4] = pll_enable;
+        words_[pll_setup / 4] = pll_enable;
         for (std::uint32_t phy : {0x40, 0x80})
             words_[(phy + phy_control) / 4] = phy_power;
     }
@@ -22,12 +22,12 @@ public:
     std::uint32_t read(std::uint32_t offset) override
     {
         std::uint32_t value = words_[offset / 4];
-        return offset == pll_control && value & pll_enable ? value | pll_ready : value;
+        return offset == pll_setup && value & pll_enable ? value | pll_ready : value;
     }
     void write(std::uint32_t offset, std::uint32_t value) override { words_[offset / 4] = value; }
 
 private:
-    static constexpr std::uint32_t pll_control = 0x04, pll_enable = 1 << 21, pll_ready = 1 << 23;
+    static constexpr std::uint32_t pll_setup = 0x04, pll_enable = 1 << 21, pll_ready = 1 << 23;
     static constexpr std::uint32_t phy_control = 0x0C, phy_power = 1 << 15;
 
     std::array<std::uint32_t, window_size / 4> words_{};

@@ -1,5 +1,5 @@
 // local_client.h: who has connected to a socket of this program, on 127.0.0.1 or of the family
-// AF_UNIX.
+// AF_UNIX. `socket` is the accepted connection.
 #pragma once
 
 // Whether the client belongs to root or to the user who runs the printer.

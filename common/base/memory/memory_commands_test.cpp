@@ -58,7 +58,7 @@ TEST_F(MemoryCommands, judge_their_arguments)
     std::string address = std::to_string(reinterpret_cast<std::uintptr_t>(&word));
     const answer_case cases[] = {
         {"memory dump html", "Invalid limiter argument supplied (html)"},
-        {"memory dump 10", "Dumping uncached limiter/heap"},
+        {"memory dump 10", "Dumping uncached limiter/heap"},  // as 1: only the first digit counts
         {"memory dump 0 4", "Usage"},
         {"memory dump scan", "Using limiter scan"},
         {"memory ualloc 3", "Allocated 3072 bytes of uncached memory"},

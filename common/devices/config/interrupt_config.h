@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-// The vectored controller (VIC) takes the requests of the secondary ones (SIC) as two of its own
-// sources each, whose numbers are given here.
+// The vectored controller (VIC) takes the requests of the three secondary ones (SIC0, SIC1 and
+// DEC_SIC) as two of its own sources each, whose numbers are given here.
 struct interrupt_config_t {
     std::uint32_t vic_base_address;
     std::uint32_t sic0_base_address;

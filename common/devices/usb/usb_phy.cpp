@@ -121,7 +121,7 @@ int run_usbphy(int argc, char **argv)
     std::vector<std::uint32_t> values;
     bool are_numbers = true;
     for (int i = 2; i < argc; ++i)
-        // An empty word stands for one sample.
+        // An empty word counts as 1, which is meant for the number of samples.
         are_numbers &= str_to_u32(*argv[i] ? argv[i] : "1", &values.emplace_back()) == 0;
     if (argc < 2 || !are_numbers || !run_form(argv[1], values))
         cmd_printf(

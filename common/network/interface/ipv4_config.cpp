@@ -245,7 +245,7 @@ void ipv4_open_interface(net_iface_ctxt &iface)
 void ipv4_close_interface(net_iface_ctxt &iface)
 {
     if (iface.ipv4_cfg_state == IPV4_UNCONFIGURED)
-        stop_method(iface);  // it may have to try again
+        stop_method(iface);  // another try may be waiting for its time
     else
         ipv4_unconfig_interface(iface, IPV4_CLOSING);
     iface.ipv4_cfg_state = IPV4_UNCONFIGURED;

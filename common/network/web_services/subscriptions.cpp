@@ -234,8 +234,9 @@ bool is_repeated(const subscription &earlier, const subscription &wanted)
            earlier.actions == wanted.actions;
 }
 
-// Ends a subscription of the computer that has the most, if those are more than usual and than the
-// new one's computer would have, or else one that is repeated. Returns false if there is neither.
+// Ends one subscription: of the computer that has the most, if it has more than usual and more than
+// the new subscriber's computer would have then; otherwise one that the new one repeats. Returns
+// false if there is neither.
 bool make_room(const subscription &wanted)
 {
     std::string id;

@@ -49,7 +49,8 @@ void write_colours(unsigned device, std::uint32_t first, std::uint32_t red, std:
     afe_write_reg(device, first + 2, blue & 0xFF);
 }
 
-// The amplifier's gain is 186 / (278 - code).
+// The amplifier's gain is 186 / (278 - code). In double precision alone, gains of 155, 310 and 620%
+// would get the next code.
 std::uint32_t afe_pga_code(std::uint32_t percent)
 {
     double code = 278 - 186 / static_cast<double>(static_cast<float>(percent) / 100);

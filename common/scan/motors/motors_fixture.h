@@ -33,7 +33,7 @@ protected:
         smot_step_set_position(smot_feeder, 0);
     }
 
-    static constexpr std::int32_t steps_per_line = 32;  // of 1/600 inch
+    static constexpr std::int32_t steps_per_line = 32;  // a line is 1/600 inch
 
     // Where the carriage really is, in steps from its stop.
     double carriage() { return board.scanner().carriage_line() * steps_per_line; }

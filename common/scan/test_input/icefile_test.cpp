@@ -179,6 +179,7 @@ TEST_F(Icefile, answers_what_it_cannot_do)
 TEST_F(Icefile, leaves_other_scans_alone)
 {
     start_scan(scanplat_new_smjob_mono_scan_scanvar());
+    // This escape sequence is the magic number, but no opcode follows.
     EXPECT_EQ(answer_to("\033[5mblinking text, which is longer than a header\n"), "");
     icefile_run_internal_page_request();  // the scan still waits for its picture
     end_scan();

@@ -178,7 +178,8 @@ bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
     return tables.has_value();
 }
 
-// A bound font claims no collection of characters: it prints its own symbol set only.
+// A file doesn't say which collections of characters the font has. An unbound font gets all those
+// for Unicode (bits 31 to 22), and a bound one none, since it prints its own symbol set only.
 FRSfontinfo describeFile(byte_span descriptor, bool bound)
 {
     auto word = [&](int offset) { return readerAt(descriptor, offset).be16(); };

@@ -159,9 +159,9 @@ TEST(Strokes, joins_and_caps_add_their_areas)
         {PDI_CAP_BUTT, PDI_JOIN_MITER, 10, 400},
         {PDI_CAP_BUTT, PDI_JOIN_MITER, 1.3f, 200},
         {PDI_CAP_BUTT, PDI_JOIN_TRIANGULAR, 10, 283},  // 20 * 20 * sqrt(2) / 2
-        {PDI_CAP_BUTT, PDI_JOIN_MITERED, 1.0f, 383},   // the square without its tip
+        {PDI_CAP_BUTT, PDI_JOIN_MITERED, 1.0f, 383},   // without its tip, (20 - 20 / sqrt(2))^2 / 2
         {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.3f, 200},
-        {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.435f, 200},  // also just below the limit
+        {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.435f, 200},  // the tip is too close to the limit
         {PDI_CAP_BUTT, PDI_JOIN_MITERED_BEVELED, 1.46f, 400},
         {PDI_CAP_TRIANGLE, PDI_JOIN_BEVEL, 10, 200 + 2 * 400},
         {PDI_CAP_SQUARE, PDI_JOIN_NONE, 10, 400 + 2 * 800},

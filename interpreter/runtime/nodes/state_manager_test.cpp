@@ -63,9 +63,9 @@ TEST_F(StateManager, tells_the_host_once_that_memory_ran_out)
 TEST_F(StateManager, tells_the_host_once_of_a_job_that_waits_for_memory)
 {
     install("LATE", test_language<show_messages_and_exit>);
-    OMSetCurrentBool(OMFOREVER, OMSYSTEM, 1);
-    bitfieldFailRequests(0, 50);  // from the next one on
-    // What follows the message isn't a second one.
+    OMSetCurrentBool(OMFOREVER, OMSYSTEM, 1);  // the job is tried again until it has its memory
+    bitfieldFailRequests(0, 50);               // from the next one on
+    // A second message would begin with an "s", too.
     EXPECT_EXIT(run("data"), testing::ExitedWithCode(0), "^st: OUT_OF_MEMORY from SNIFFER\n[^s]");
     bitfieldFailRequests(0, 0);
 }

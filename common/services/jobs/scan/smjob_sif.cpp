@@ -29,7 +29,7 @@ public:
 
     bool begin(std::uint32_t job_id);
     void cancel_job(std::uint32_t job_id);
-    // Whether the scanner, or somebody else, ends the job already.
+    // Whether the job is being ended already, by the scanner or by somebody else.
     bool is_ending(std::uint32_t job_id) const { return cur_job_ == job_id && is_interrupted_; }
     std::uint32_t current_job() const { return cur_job_; }
 

@@ -1,7 +1,9 @@
 // wfd_groups.cpp: groups come as records:
 //
 //     index (1) | role (1): 1 owner | BSSID (6) | device (6) | length (1), name | length (1), key
-//     | number of peers (1), their addresses (6 each): not from a client
+//     | number of peers (1), their addresses (6 each)
+//
+// The module's record of a client ends before the number of peers.
 #include "common/network/wifi/w5j2/wifi_direct/wfd_groups.h"
 
 #include <algorithm>
