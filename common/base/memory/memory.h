@@ -111,6 +111,6 @@ mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t size);
 mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t size);
 void mem_api_init();
 
-// Gives a limiter a heap of its own, in what is left of the region of heap_region_set(): the system
-// heap leaves less than heap_reserve (heap.h). Halts when that is too little.
+// Gives a limiter a heap of its own, in the region of heap_region_set() (heap.h). The system heap
+// leaves nearly nothing of its region, so set another one before. Halts when it is too small.
 mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name);

@@ -18,7 +18,7 @@ namespace {
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 3);
 
 // Bits of PinCfg.
-constexpr std::uint32_t cfg_no_interrupt = 0x010;
+constexpr std::uint32_t cfg_no_interrupt = 0x010;  // set while the pin is open without a callback
 constexpr std::uint32_t cfg_edge = 0x020;
 constexpr std::uint32_t cfg_polarity = 0x0C0;
 constexpr std::uint32_t cfg_filter = 0xF00;

@@ -28,7 +28,7 @@ constexpr usb_direction usb_direction_of(unsigned endpoint_address)
 
 enum usb_dc_result : std::uint8_t {
     usb_dc_ok = 0,
-    usb_dc_no_free_xd = 3,
+    usb_dc_no_free_xd = 3,  // too many transfers wait
     usb_dc_bad_component = 130,
     usb_dc_no_service = 131,
     usb_dc_service_exists = 132,

@@ -86,7 +86,7 @@ TEST_F(DhcpLeases, are_offered_with_what_the_client_asks_for)
     const std::string wanted{router, option_subnet_mask, name_servers, option_lease_time, domain};
     dhcp_reply reply = ask(one.message(DHCPDISCOVER, {{option_wanted_options, wanted}})).value();
     EXPECT_EQ(reply.type(), DHCPOFFER);
-    EXPECT_EQ(reply.xid, 0x1001u);
+    EXPECT_EQ(reply.xid, dhcp_client::first_xid + one.number);
     EXPECT_EQ(reply.address, address(100));
     EXPECT_EQ(reply.lease_s(), 1800u);
     EXPECT_EQ(reply.options.at(option_subnet_mask), dhcp_address(tm_ipv4(255, 255, 255, 0)));

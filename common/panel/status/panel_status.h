@@ -89,7 +89,7 @@ void panel_status_init();
 std::uint8_t ui_app_status_jobtype_get();
 // The connection manager's port from which it came, or port_none.
 std::uint8_t ui_app_status_ioport_get();
-// Also notes the port.
+// Also notes the port: the connection manager's present one, or port_wifi for a scan by network.
 void ui_app_status_jobtype_set(std::uint16_t job_type);
 
 bool panel_is_print_job(std::uint8_t job_type);

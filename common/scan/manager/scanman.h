@@ -27,7 +27,7 @@ smstate scanman_get_state();
 // the next document, keeps the scanner. Whoever tells of the scanner asks this.
 bool scanman_takes_jobs();
 
-// The same for who wants the scanner now, and starts a scan if it may.
+// The same, for a caller that wants the scanner now: a refusal is noted for scanman_is_wanted().
 bool scanman_ask_for_job();
 // Whether a job waits for the scanner, or somebody was refused in the last minute and may come
 // again. A host that has the scanner and only asks questions makes way then.

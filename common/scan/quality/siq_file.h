@@ -26,7 +26,7 @@ struct siqdata {
 
     std::int32_t class_id = 0;            // a scan_class, which siq_store.cpp finds by the name
     std::vector<siq_entry> entries;       // each keyword once
-    bool spares_black_and_white = false;  // these scans go on without it
+    bool spares_black_and_white = false;  // such scans don't use it: it would spoil them
 
     // Null: the file doesn't have that keyword.
     const siq_entry *find(std::int32_t id) const;

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// value * numer / denom, rounded down. Halts when `numer` is 0, too.
+// value * numer / denom, rounded down. No term is negative. Halts when `numer` is 0, too.
 std::uint32_t safeint_scale_ulong(std::uint32_t value, std::uint32_t numer, std::uint32_t denom);
 std::int32_t safeint_scale(std::int32_t value, std::int32_t numer, std::int32_t denom);
 

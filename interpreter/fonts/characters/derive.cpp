@@ -1,4 +1,5 @@
-// Turns and scales the characters of bitmap fonts, about the corner of their reference point.
+// Turns and scales the characters of bitmap fonts, about the top left corner of the pixel at their
+// reference point.
 #include <bit>
 
 #include "interpreter/fonts/characters/character.h"

@@ -12,6 +12,8 @@ PDIstate *pPDIstate;
 
 namespace {
 
+constexpr int before_job = 0, after_job = 1;  // reasons for PDIdevreset()
+
 PDIstate *PDIcreateState(PMspace *space)
 {
     void *memory = bitfieldMalloc(sizeof(PDIstate));
@@ -71,7 +73,7 @@ void PDIcopyState(const PDIstate *source, PDIstate *destination)
 PDIresult PDIgstateBegin(PDIstate *state, int pathPoints, bool smallPathSpace)
 {
     PDI1global.settingsLock = PDI1_NO_PASSAGE;
-    PDIdevreset(state, 0);
+    PDIdevreset(state, before_job);
     PDIdropRenderContext(state);
     PDIRsetResolution(state, {600, 600});
 
@@ -90,7 +92,7 @@ void PDIgstateTerminate(PDIstate *state)
     PDIdropRenderContext(state);
     fill_epilog(state);
     pathSpaceTerm(state);
-    PDIdevreset(state, 1);
+    PDIdevreset(state, after_job);
 }
 
 void PDIdropRenderContext(PDIstate *state)

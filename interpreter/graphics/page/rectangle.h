@@ -8,6 +8,6 @@
 // positive.
 DLresult DLsolidrect(PDIipoint at, PDIipoint size);
 
-// From the cursor to the far corner, in piu on the logical page. The far corner's dot is painted,
-// too, unless pixels are placed by their centres.
+// From the cursor to the far corner, in piu (1/7200 inch) on the logical page. The far corner's dot
+// is painted, too, unless pixels are placed by their centres.
 DLresult PDIrectangle(PDIipoint corner);

@@ -198,7 +198,7 @@ int PCL5RunGuest(const char *caller)
 {
     PCL_TRACE(CYCLE, "%s: call from XL to PCL\n", caller);
     HPsetCaller(caller);
-    HPLastFontOpening();
+    HPLastFontOpening();  // forgets the font commands before this call
     int end = PCL();
     PCL_TRACE(CYCLE, "PCL: EXIT PCL() in XL\n");
     HPClearFailure();

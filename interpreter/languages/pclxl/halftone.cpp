@@ -125,7 +125,7 @@ void doSetHalftoneMethod()
     bool by_matrix = XLcountAttrs({DitherMatrixDataType, DitherMatrixSize, DitherMatrixDepth}) != 0;
     XLcheck(by_object + by_device + by_matrix <= 1, XLerror::IllegalAttributeCombination);
     if (by_matrix || !(by_object || by_device))
-        return download_matrix();
+        return download_matrix();  // reports MissingAttribute when there is none at all
     if (by_device) {
         XLgetAttrUbyte(DeviceMatrix, 0);
         XLgs.halftone = XLdeviceHalftone(get_dither_origin());

@@ -143,6 +143,7 @@ const ODdriverOps *ODGetVector(int driver)
 const ODconfig *ODGetConfig(int driver)
 {
     const ODconfig *config;
+    // 0: the driver doesn't run. The assertion prints the variable's name.
     int other_result = look_up(driver, "ODGetConfig").operations->getconfig(&config);
     DBGassert(other_result);
     return config;

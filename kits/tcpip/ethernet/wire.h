@@ -12,7 +12,8 @@ namespace tcpip {
 constexpr std::size_t longest_frame = 1514;
 constexpr tm_mac_addr broadcast_mac = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
-// Gives a received frame to lwIP or to the kit's address clients. Returns false when it is dropped.
+// Gives a received frame to lwIP, to the kit's DHCP clients, or to the DHCP server's socket.
+// Returns false when it is dropped.
 bool take_frame(tm_interface &interface, byte_span received);
 // Counts a frame, or an error when it is malformed.
 void count_frame(tm_traffic &traffic, byte_span counted);

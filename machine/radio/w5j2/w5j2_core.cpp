@@ -294,6 +294,9 @@ void w5j2_core::tell_signal(command &in)
     answer(in, body);
 }
 
+//     17 counters (4 each)
+//
+// run_statistics() in common/network/wifi/w5j2/ioctls/control_commands.cpp names the first 16.
 void w5j2_core::tell_statistics(command &in)
 {
     bytes body;

@@ -1,7 +1,8 @@
 // writer.h: appends the pieces of a print job to a buffer: PJL lines, and PCL XL of class 3.0 with
 // the low byte first.
 //
-// What doesn't fit is dropped and marks the writer as failed, so its owner checks once, at the end.
+// What doesn't fit is dropped, with all that follows, and marks the writer as failed. So its owner
+// checks once, at the end.
 // The files of this folder also go into the build's tool that makes the prebuilt pages; they reach
 // the firmware only through environment.h.
 #pragma once

@@ -58,6 +58,8 @@ TEST(PageWriter, stays_within_its_buffer_and_says_so)
     EXPECT_EQ(writer.used, 8u);
 }
 
+// Only letters and digits depend on the size. One that has no advances of its own, as 100, has
+// those of 92.
 TEST(PageWriter, advances_by_character_and_size)
 {
     std::array<std::uint8_t, 7> advances;

@@ -363,6 +363,8 @@ TEST_F(WsdPrint, stays_on_until_a_slow_subscriber_has_heard_of_the_end_of_its_jo
     EXPECT_TRUE(wait_until([&] { return is_off; }));
 }
 
+// There are 32 places. When all are taken, another computer gets one of the greedy one's, which
+// itself can only repeat subscriptions that it has.
 TEST_F(WsdPrint, has_places_for_other_subscribers_than_the_greedy_one)
 {
     auto subscribe = [](print_client &client, int port) {
