@@ -33,7 +33,7 @@ int main(int argc, char **argv)
 {
     testing::InitGoogleMock(&argc, argv);
     machine::fit_ram(test_ram_size);
-    machine::context host;
+    machine::context host;  // takes over the code that runs here, so that it can be left
     machine::context tests{machine::take_stack(stack_size), run_tests, nullptr};
     tests.switch_to();
 }

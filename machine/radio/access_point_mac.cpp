@@ -1,3 +1,5 @@
+// access_point_mac.cpp: beacons, the group key and data. access_point_admission.cpp has how
+// stations come and go.
 #include "machine/radio/access_point_mac.h"
 
 #include <algorithm>

@@ -3,5 +3,6 @@
 
 #include <cstdint>
 
-// Prints the frames from `frame` outwards. `address` is where its function was executing.
+// Prints the frames from `frame` outwards, which is a frame pointer such as cpu_current_frame().
+// `address` is where its function was executing.
 void dbg_print_backtrace(const void *frame, std::uint32_t address);

@@ -225,6 +225,7 @@ TEST_F(Shell, goes_on_after_a_script_that_broke_the_interpreter)
 TEST_F(Shell, has_procedures_that_describe_procedures)
 {
     run("proc greet {who {how hello} {end {}}} {\n    #HELP Be kind\n    puts \"$how $who\"\n}");
+    // The 2 asks for the procedure's text too.
     EXPECT_EQ(run("prochelp greet 2"), "greet <who> [<how> = hello] [<end>] -- Be kind\n"
                                        "  Be kind\n"
                                        "  :   proc greet { who {how \"hello\"} {end \"\"} } {\n"
@@ -234,7 +235,7 @@ TEST_F(Shell, has_procedures_that_describe_procedures)
     EXPECT_EQ(run("show echo"), "echo is a command (try 'help echo')\n");
     EXPECT_EQ(run("show nothing"), "I don't know what nothing is\n");
     EXPECT_EQ(run("_prochelpstr set"), "I don't think set is a procedure");
-    EXPECT_EQ(run("grep b {ab\n_b\nc\nb}"), "ab\nb\n");
+    EXPECT_EQ(run("grep b {ab\n_b\nc\nb}"), "ab\nb\n") << "without the hidden name";
     run("proc inner {} {backtrace}; proc outer x {inner}");
     EXPECT_EQ(run("outer 1"),
               "2: [inner] called by [outer 1]\n1: [outer 1] called by <<top level>>");

@@ -6,7 +6,7 @@
 // Reads the banks from the configuration. Returns how many there are, or 0 when memory is short.
 unsigned efuse_table_load();
 
-// The address of a bank's registers, in the order of the configuration. Needs efuse_table_load().
+// Both need efuse_table_load(). The address of a bank's registers, by its place in the
+// configuration; and a bank's number, by the `index` that the configuration gives it.
 std::uint32_t efuse_bank_base(unsigned position);
-// The number of the bank that the configuration lists with that index.
 std::uint32_t efuse_bank_id(unsigned index);

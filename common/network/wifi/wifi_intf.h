@@ -24,18 +24,17 @@ void wifi_intf_uap_addresses_changed();
 wifi_sta_state_t wifi_intf_get_sta_status();
 // Data may pass.
 bool wlan_sta_is_connected();
-// The signal in dBm, and as 1 to 5 bars; the access point's address. Return -1 without a
-// connection.
+// The signal, and the access point's address. Return 0, or -1 without a connection.
 int wifi_get_sta_rssi(std::int32_t *dbm);
-std::uint8_t wifi_rssi_to_bars(std::int32_t dbm);
 int wifi_get_connected_bssid(std::uint8_t *six_bytes);
+std::uint8_t wifi_rssi_to_bars(std::int32_t dbm);  // 1 to 5
 // Means nothing without a connection.
 std::uint32_t wifi_intf_get_link_speed_kbps();
 
 // The station's interface has its IPv4 address.
 void wifi_intf_sta_ip_ready();
-// The user has switched the station off. The next traffic clears this, and doesn't count as a
-// connection.
+// Marks that the user has switched the station off. Traffic that still comes then doesn't make its
+// state WLAN_CONNECTED, but clears the mark.
 void wifi_intf_set_user_wifi_off(bool off);
 bool wifi_intf_get_user_wifi_off();
 
@@ -46,7 +45,8 @@ int wifi_intf_get_uap_client_count();
 // --- Wi-Fi Protected Setup
 
 bool wifi_intf_is_wps_running();
-// Whether the station registers, and not a guest: its connections serve only that.
+// Whether the station registers at another network, and not a guest at the printer's own. The
+// station's connections then serve only that.
 bool wifi_intf_is_station_in_wps();
 // `vif` is the interface that begins or ends it.
 void wifi_intf_set_wps_running(std::uint8_t vif, bool running);

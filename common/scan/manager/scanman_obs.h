@@ -43,7 +43,7 @@ enum scanman_status : std::uint8_t {
     SCANMAN_DEV_REQUEST_FAIL = 102,
 };
 
-constexpr std::uint32_t SCANMAN_OBSERVER_ID = 0x736D616E;
+constexpr std::uint32_t SCANMAN_OBSERVER_ID = 0x736D616E;  // "sman"
 
 struct scanman_obs_status {
     scanman_status status;

@@ -179,7 +179,7 @@ TEST_F(QualityFile, wins_over_the_class_and_the_user)
     // The tables follow from it.
     EXPECT_FALSE(std::ranges::equal(sv->pic_bdr_lut.entries(), before->pic_bdr_lut.entries()));
     scanvar *other = scanplat_new_mono_copy_mixed_scanvar();
-    EXPECT_EQ(other->gamma, 22);
+    EXPECT_EQ(other->gamma, 22) << "its own class has this gamma, too";
     for (scanvar *each : {before, sv, other})
         scanvar_delete(each);
 }

@@ -14,8 +14,9 @@ void airprint_init();
 // A value callback's result for an entry that the record leaves out.
 constexpr int NET_MDNS_TXT_OMIT = -21;
 
-// Writes item `index` of a value. `length` is the buffer's size, and then the item's length; there
-// is no terminator. Returns 0, OID_NO_MORE, OID_SKIP, NET_MDNS_TXT_OMIT or -1.
+// Writes item `index` of a value. The caller puts the separator between the items. `length` is the
+// buffer's size, and then the item's length; there is no terminator. Returns 0, OID_NO_MORE,
+// OID_SKIP, NET_MDNS_TXT_OMIT or -1.
 using net_mdns_txt_func = int (*)(oid_t oid, std::uint32_t index, const char *separator,
                                   char *buffer, std::uint32_t *length);
 

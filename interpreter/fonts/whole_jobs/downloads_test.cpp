@@ -173,7 +173,7 @@ TEST(Pcl5TrueType, the_floating_underline_lies_where_the_header_says)
 {
     const road way{.pcl_format = pcl::truetype};
     PDIibox box = xl::ink_box(only_page(way.job(way.character('A', BLOCK), "\033&d3DA\033&d@")));
-    constexpr int thickness = 6;
+    constexpr int thickness = 6;  // of every underline
     EXPECT_NEAR(box.y1, origin.y + em_dots / 10 + thickness, 1);
 }
 
@@ -351,6 +351,7 @@ TEST(FontList, gives_a_copy_and_a_numbered_font_numbers_of_their_own)
     const string job = pcl::job(way.header() + copy_to_2 + print_font_list);
     const string text = text_of(interpreter_run_job(job, {.switches = {trace_moves}}));
     constexpr int resident = FALLBACK_FONT + 1;
+    // What follows the number is "«Esc»(...", in PC-8.
     for (int number : {FALLBACK_FONT, resident, resident + 1})
         EXPECT_THAT(text, HasSubstr("#" + std::to_string(number) + "\xae")) << number;
 }

@@ -17,8 +17,8 @@ DLresult PDIdrawClippedChar(PDIstate *state, RefPtr<DLchar> glyph, PDIipoint cor
 // only, PCL XL's by the clip. DL_UNCHANGED when the bitmap lies wholly outside.
 DLresult CDLPutClippedCharacterOnDL(DLchar *glyph, PDIipoint corner);
 
-// Paints any glyph, with its corner in the same frame. In PCL 5 it takes the character fill. With
-// an opaque source, the rest of its box is painted too.
+// Paints any glyph, with `corner` as for CDLPutClippedCharacterOnDL(). In PCL 5 it takes the
+// character fill. With an opaque source, the rest of its box is painted too.
 PDIresult PDI1char2page(PDIipoint corner, const PDIglyph &glyph);
 
 // How many blank columns and rows a bitmap has at each edge. All of them for a blank one.

@@ -67,7 +67,7 @@ void GLedgePolygon()
 {
     with_polygon([] {
         GLpenStyle style = GLselectedStyle();
-        if (style.lineType.type == 0)
+        if (style.lineType.type == 0)  // only dots, at the corners
             style.lineType = GLsolidLT;
         GLstrokeWith(style);
     });

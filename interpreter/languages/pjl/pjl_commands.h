@@ -18,5 +18,6 @@ enum PJLnextAction {
 // reported to the host.
 PJLnextAction PJLinterpretLine(STnode *node, char *line, int length);
 
-// The command ENTER, in pjl_enter.cpp. Returns 0 after an error too.
+// The handler of ENTER, in pjl_enter.cpp. Makes no use of the personality, and returns 0 after an
+// error too.
 int PJLenterCMD(STnode *node, int personality, std::span<PJLtoken> parameters);

@@ -127,6 +127,7 @@ const DLsurfaceData *DLSurfaceFindPlane(const DLsurface *surface, std::uint8_t p
 // Returns the data of all planes to their allocators. Planes may share one block.
 void DLSurfaceFreeData(DLsurface *surface);
 
+// Whether the memory is discontiguous: a chain of segments.
 inline bool DLIsDiscoAllocator(const DLallocator *allocator)
 {
     return allocator && allocator->nextSegment;

@@ -47,7 +47,8 @@ void add_to_line(char ch)
         show_line();
 }
 
-// The interpreter polls for data, with pauses of up to three seconds. A report cuts them short.
+// The interpreter polls for data, with pauses of up to three seconds. A report that comes ends the
+// pause, and while one waits a pause lasts a tick at most.
 void wait_for_report(std::uint32_t ticks)
 {
     tx_semaphore_get(jux.report_has_come, ipage_is_ready() ? std::min(ticks, 1u) : ticks);

@@ -10,5 +10,5 @@
 
 SCANERR cisx_test();
 // A line as such a sensor gives it: the segments take turns, each with its dummy pixels first. The
-// others are numbered from 0, segment by segment.
+// value of every other pixel is its place in the plain row.
 std::vector<std::uint16_t> bufsensor_run(const cisxsensor &sensor);

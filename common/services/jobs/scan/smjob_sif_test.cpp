@@ -56,9 +56,10 @@ TEST_F(SmjobSettings, give_the_scan_that_the_client_wants)
 // Of grey levels, which range from 0 to 255.
 constexpr int jpeg_error = 12, nearly_white = 250;
 
+constexpr int grey = 1;  // plane
+
 picture smooth_page(int width, int height)
 {
-    constexpr int grey = 1;
     constexpr unsigned no_noise = 1;
     return picture::waves(width, height, grey, no_noise);
 }
@@ -141,7 +142,8 @@ TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
 TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
 {
     image.begin_job(pages, {.is_pdf = true, .dpi = 600, .width = 1600, .height = 1600});
-    const picture noisy = picture::waves(1600, 1600, 1, 256);
+    constexpr unsigned all_levels = 256;  // of noise, so that the page's JPEG is large
+    const picture noisy = picture::waves(1600, 1600, grey, all_levels);
     EXPECT_TRUE(scan(noisy, 1600));
     next_page();
     std::vector<mem_owner<void>> others;
@@ -152,7 +154,7 @@ TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
     others.clear();
     image.drop();
     image.begin_job(pages, {.is_pdf = true, .dpi = 600, .width = 160, .height = 100});
-    EXPECT_TRUE(scan(picture::waves(160, 100, 1), 100));
+    EXPECT_TRUE(scan(picture::waves(160, 100, grey), 100));
     image.drop();
     EXPECT_TRUE(next_page().starts_with("%PDF-1.7")) << "the next document is a new one";
 }

@@ -130,7 +130,7 @@ line_extent measure(std::span<const std::uint16_t> codes)
     int first_font = label.selectedFont;
     line_extent line;
     if (codes.front() == '\t' && !label.transparentData)
-        line.include(0, 0);
+        line.include(0, 0);  // the blank of a leading tab counts as ink
     line_walker{}.walk(codes, [&](int, float origin, const GLcharExtent &ink) {
         if (label.isVertical())
             line.include(origin, origin + GLfont.capHeight);

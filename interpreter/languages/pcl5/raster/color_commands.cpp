@@ -280,7 +280,7 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
     enum { halftone, color_treatment, adaptive_halftoning, trapping, without_effect };
-    constexpr int treatment_of_value[] = {0, 2, 1, 3, 4, 5};  // 0 asks for none
+    constexpr int treatment_of_value[] = {0, 2, 1, 3, 4, 5};  // for csTreatment(); 0 asks for none
     if (data.size() != 4 || (data[0] != laser && data[0] != color_laser))
         return;
     PALETTE *palette = writable_palette();
@@ -350,6 +350,8 @@ void HPsavePaletteEnv(int depth)
 void HPrestorePaletteEnv(int depth)
 {
     auto [palette, id] = std::move(colors.saved[depth]);
+    // Replacing the active palette leaves the foreground without an entry, until the caller
+    // restores it (HPpaint).
     if (PALMGR_Store(colors.manager, std::move(palette), id) &&
         std::exchange(colors.manager.activeID, id) == id)
         PDI1nr.foregroundIndex = -1;

@@ -15,7 +15,7 @@ constexpr std::uint8_t on = pwr_mgr_on_e, reduced = pwr_mgr_reduced_power_e,
                        to_off = power_mode_up_to_off, to_lowest = power_mode_up_to_lowest,
                        to_reduced = power_mode_up_to_reduced;
 
-// The columns are the power domains, of which 0, 4 and 6 have no driver.
+// The columns are the power domains: -, USB device, Ethernet, Wi-Fi, -, panel, -, ASIC.
 constexpr power_config_t board_config = {
     .version = 1,
     .wake_type = PWR_WAKE_TYPE_REDUCED,

@@ -76,7 +76,8 @@ void stay_off(wifi_sta_state_t reason)
 
 void join(const wifi_intf_info_t &info)
 {
-    // Too long for the air, and no network with the name's other spelling has been found.
+    // In UTF-8 the name is too long for the air. Had the search found a network that has it in GBK
+    // (settings/network_names.h), that shorter name would be stored now.
     if (std::strlen(info.ssid) > wifi_max_ssid) {
         stay_off(WLAN_SSID_NO_FOUND);
         wifi_config_retry_station();

@@ -75,7 +75,7 @@ void apsecd_send_msg3(arvowifi_vif &vif, apsecd_sta &station)
     if (!count_message(vif, station))
         return;
     WIFI_LOG(LOG_INFO, "%s -- start 3/4\n\r", step_name);
-    std::vector<std::uint8_t> data = vif.extra_ie;
+    std::vector<std::uint8_t> data = vif.extra_ie;  // the station compares it with the beacon's
     std::uint16_t info = EAPOL_PAIRWISE | EAPOL_INSTALL | EAPOL_MIC;
     if (station.is_rsn()) {
         eapol_write_gtk(data, apsecd_ap::group_index, vif.authenticator->gtk);

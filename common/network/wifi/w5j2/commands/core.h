@@ -158,7 +158,8 @@ struct dlan_priv_rec {
 
     // --- security
 
-    bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false, sec_chip_psk_on = false;
+    bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false;
+    bool sec_chip_psk_on = false;  // the module has the passphrase, and does the handshake itself
     dlan_wep_state sec_wep_state = WEP_OFF;
     std::uint32_t sec_auth_mode = DLAN_AUTH_AUTOMATIC;  // a dlan_auth_mode
     std::uint32_t sec_encrypt_mode = 0;                 // 0: none

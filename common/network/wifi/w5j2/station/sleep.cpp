@@ -19,14 +19,17 @@ constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_in
 
 // --- between beacons
 
-// How the module sleeps as an access point stands in a record: flags (4), and three values (4 each)
-// for each of two TLVs, which only the module understands. The flags say which TLVs are there.
-constexpr std::uint32_t has_ctwindow = 2, has_inactivity = 4;
+// How the module sleeps as an access point stands in the record of WLAN_REQ_UAP_PS_MODE:
+//
+//     flags (2) | mode (2) | values of tlv_ctwindow (12) | values of tlv_inactivity (12)
+//
+// The flags say what is there. Only the module knows what modes 1 and 2 and the values mean.
+constexpr std::uint32_t has_mode = 1, has_ctwindow = 2, has_inactivity = 4;
 
 void append_access_point_sleep(byte_writer &body, byte_span record)
 {
     byte_reader in{record};
-    std::uint32_t flags = in.le32();
+    std::uint32_t flags = in.le32();  // with the mode above them
     byte_span window = in.bytes(12), inactivity = in.bytes(12);
     if (flags & has_ctwindow)
         wlan_append_tlv(body, tlv_ctwindow, window);
@@ -51,11 +54,10 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
     return true;
 }
 
-// For WLAN_REQ_UAP_PS_MODE: flags (2) | mode (2) | the values of both TLVs. Only the module knows
-// what modes 1 and 2 mean.
+// Fills in the record of WLAN_REQ_UAP_PS_MODE.
 void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_request_rec &request)
 {
-    std::uint32_t flags = 1;
+    std::uint32_t flags = has_mode;
     while (tlvs.left() >= 4) {
         std::uint16_t type = tlvs.le16();
         byte_span value = tlvs.bytes(tlvs.le16());

@@ -71,7 +71,8 @@ public:
         out_.bytes(element);
     }
 
-    // An empty list asks for all slots. Returns 0 or -1.
+    // Sends the list, and takes the module's answer in its place. An empty list asks for all slots.
+    // Returns 0 or -1.
     int exchange()
     {
         length_.le16(static_cast<std::uint16_t>(out_.size() - header_size));
