@@ -17,7 +17,7 @@ machine::printer_operator::answer operator_desk_order(const std::string &order);
 // none.
 std::optional<machine::printer_operator::answer> operator_desk_ask(const std::string &state_folder,
                                                                    const std::string &order);
-// Says on the error output why there is none. Returns the exit status.
+// Says on the error output why no printer answers on that folder. Returns the exit status.
 int operator_desk_explain_silence(const std::string &state_folder);
 // For `--do`: gives the order to the printer that runs on that folder, and prints the answer.
 // Returns the exit status: 0 done, 1 refused, 2 no printer.

@@ -5,8 +5,8 @@
 
 // What most services have.
 struct thread_needs {
-    std::uint32_t stack_size = 8192;
-    unsigned priority = 15;  // 0 is the most urgent
+    std::uint32_t stack_size = 8192;  // bytes; the kernel gives at least 512 KiB, also for 0
+    unsigned priority = 15;           // 0 is the most urgent
     // In ticks. Then the next thread of equal priority runs; with 0, only when this one waits.
     std::uint32_t time_slice = 2;
     std::uintptr_t argument = 0;

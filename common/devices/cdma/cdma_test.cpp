@@ -22,8 +22,9 @@ constexpr cdma_config_t memory_copy = {.source_burst = 3,
                                        .source_increment = 1,
                                        .destination_increment = 1};
 
-// A simulated peripheral, whose data register is a byte of on-chip memory. It moves nothing before
-// board.dma().set_request() says for how many accesses it is ready.
+// A simulated peripheral, whose data register is a byte of on-chip memory. Nothing moves before
+// board.dma().set_request() says that it is ready. It stays so: whole transfers pass then, however
+// few accesses were named.
 constexpr unsigned test_device = 20;
 constexpr std::uint32_t data_register = 0xFF210000;
 constexpr cdma_config_t from_device = {.flow_control = cdma_peripheral_to_memory,

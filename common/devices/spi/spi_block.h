@@ -47,7 +47,7 @@ constexpr std::uint32_t int_transmit_overflow = 1u << 1;
 
 constexpr logger_log_id_t spi_log_id = logger_id(LOG_DEVICES, 16);
 
-constexpr std::uint32_t SPI_HANDLE_COOKIE = 0x61535049;
+constexpr std::uint32_t SPI_HANDLE_COOKIE = 0x61535049;  // "aSPI", in each valid handle
 
 // A block: its bus, and the DMA channels that all its devices share.
 struct spi_block_t {

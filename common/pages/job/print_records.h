@@ -195,8 +195,8 @@ struct PAGE_DATA {
         std::uint32_t sheet_height = 0;
     } nup;
 
-    // Each colour's dots, as the MIP has counted them, or the accumulator where the MIP is
-    // bypassed.
+    // Each colour's dots, as the last stage of the raster pipeline (the MIP) has counted them; or
+    // the pipeline's accumulator, where the MIP is bypassed.
     std::uint32_t mip_pixel_count[plane_colors] = {};
     std::uint32_t accumulator_pixel_count[plane_colors] = {};
 

@@ -11,7 +11,7 @@ enum panel_word : std::uint16_t {
     word_unknown,
 };
 
-// The number of a word. A number of up to four digits stands for itself; word_unknown is the answer
-// to anything else.
+// The number of a word. A number of up to four digits stands for itself, though a word may have the
+// same: whoever reads it must know which was meant. word_unknown is the answer to anything else.
 panel_word status_word_index(std::string_view word);
 const char *panel_word_text(panel_word word);

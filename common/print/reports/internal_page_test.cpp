@@ -56,6 +56,7 @@ TEST_F(Reports, come_out_whole_in_both_languages)
         for (const auto &report : reports) {
             ASSERT_EQ(print(report.type), report.pages);
             for (const machine::sheet &sheet : sheets) {
+                // The menu structure has the Chinese job head in English, too.
                 EXPECT_EQ(sheet.size(),
                           is_chinese || report.type == ipage_menu_structure ? a4 : letter);
                 EXPECT_EQ(sheet.dot(2000, origin + within_thick_rule), 1u);

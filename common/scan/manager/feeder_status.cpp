@@ -63,7 +63,7 @@ void scanman_publish_idle()
         return publish_fault(adf_error_jam, SCANMAN_ADF_PAPER_JAM, "[ADF]PAPER_JAM_ERR\n");
     if (!scanman_feeder_has_error())
         scanman_obs_set_status(SCANMAN_IDLE);
-    // That no sheet was picked holds back this one announcement alone.
+    // A sheet that wasn't picked holds back SCANMAN_IDLE only this once.
     if (scanman_feeder_has_error())
         adf_error_set(adf_error_mispick, false);
 }

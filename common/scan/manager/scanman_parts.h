@@ -25,6 +25,7 @@ struct scan_manager {
     scanvar *sv;            // of the newest scan
     scanvar *cached_sv;     // of the next, until the scan task is ready
     std::uint32_t task_id;  // of the newest scan's request to the scan task
+    // Messages about a scan's size and a page's start: see scanman_get_page_count().
     std::uint32_t page_count;
     std::uint32_t failed_job;
     SCANERR failure;

@@ -52,7 +52,8 @@ bool cmdq_rows::all_have_announced() const
         channels_, [](const channel &c) { return c.is_open && c.announced.is_empty(); });
 }
 
-// A channel may have announced rows before others reached the expected number, so the least counts.
+// announce() cuts what goes beyond the expected rows, but too little of it for a channel that is
+// ahead of the others: so_far() lacks the rows that they haven't announced. So the least counts.
 std::uint32_t cmdq_rows::take_from_all()
 {
     std::uint32_t least = ~0u;

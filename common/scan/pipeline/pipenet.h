@@ -1,4 +1,5 @@
-// pipenet.h: lets PIE read its rows from the network in place of PIC, for developers.
+// pipenet.h: lets PIE read its rows from the network in place of PIC. A pipeline that is started
+// with PIPE_FLAG_NETREAD does so, which no command asks for.
 //
 // The printer listens on port 50420 for PIE's read channel 0, and on the next two for the others.
 // A host connects to each, and sends the rows of its plane, with 16 or 8 bits a pixel and nothing

@@ -58,12 +58,12 @@ enum XLcharTransform : std::uint16_t { XL_CHAR_NONE, XL_CHAR_ANGLE, XL_CHAR_SCAL
 // The text part of the graphics state.
 struct XLFontRecord {
     std::int32_t fontID = XL_NO_FONT;
-    std::uint8_t charset = 0;  // the row of the symbol set
+    std::uint8_t charset = 0;  // the symbol set, as a CHARSET (symbol_sets.h)
     float size = 83.3333f;     // user units
     float angle = 0;           // degrees, counter-clockwise
     PDIpoint scale{1, 1};
     PDIpoint shear{0, 0};
-    float bold = 0;
+    float bold = 0;           // by how much of the em the glyphs grow
     bool substitute = false;  // vertical glyphs replace horizontal ones
     bool vertical = false;    // the writing mode
 

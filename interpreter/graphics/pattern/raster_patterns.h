@@ -58,7 +58,7 @@ DLresult PDIgetRasPatTile(int ID);
 // matrices too. Returns their number, or 0 while a PDItablesBusy exists.
 int PDIXLfreeUserData(bool all);
 
-// From the first call to the second, that is also done when memory runs short.
+// Between these two calls, PDIXLfreeUserData(false) also runs whenever memory is short.
 void PDIXLregisterUDReclaim();
 void PDIXLunregisterUDReclaim();
 

@@ -4,7 +4,7 @@
 // Downloaded dither matrices serve both, and live as long as either does.
 #pragma once
 
-// Create and free the tables that the language of the current state needs. Creating is false, with
-// nothing left behind, when memory is lacking.
+// Create and free the tables that the language of the current state needs. PDI1grafinit() returns
+// false, and leaves nothing behind, when memory is lacking.
 bool PDI1grafinit();
 void PDI1freePatternTables();

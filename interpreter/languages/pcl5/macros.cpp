@@ -65,7 +65,8 @@ public:
     }
 
 private:
-    // A page can't change its shape, so what a call has drawn on another one is ejected.
+    // A page can't change its shape, so what a call has drawn on another one is ejected. Like each
+    // change of paper or orientation, this ends the overlay.
     void restore_page()
     {
         if (printer.orientation != saved_printer.orientation ||

@@ -1,7 +1,8 @@
 // macros.h: plays macros.
 //
-// An executed macro changes the environment permanently. A call restores everything but the
-// cursor. An overlay plays at the end of each page, in the default environment.
+// An executed macro changes the environment permanently. A call restores everything but the cursor,
+// its stack, and the colour components that wait for ESC * v I. An overlay plays at the end of each
+// page, in the default environment.
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"

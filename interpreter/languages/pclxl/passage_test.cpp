@@ -7,6 +7,7 @@ namespace {
 using namespace xl;
 
 const string rule = "\x1b*c100a50b0P";  // 100 by 50 units
+// One dot. The cursor is at its corner afterwards.
 const string first_mark = no_pen + rectangle(1000, 1000, 1001, 1001);
 
 std::vector<interpreter_page> pages_of(const string &contents)
@@ -40,6 +41,8 @@ TEST(XLpassage, goes_on_in_the_middle_of_a_command_and_of_its_data)
     EXPECT_EQ(ink_box(pages.at(0)), (PDIibox{1000, 1000, 1024, 1002}));
 }
 
+// PCL XL has a clip and a gray brush, and PCL 5 gets a logical operation and a white pattern.
+// Neither changes what the other draws.
 TEST(XLpassage, keeps_the_states_of_the_two_languages_apart)
 {
     string clip = op(SetClipRectangle, u8(ClipRegion, eInterior) + box(0, 0, 600, 600));

@@ -158,6 +158,7 @@ int set_variable(STnode *node, int personality, std::span<PJLtoken> parameters,
             (may_be_string && type == PJLTKN_STRING)) {
             error = set(parameters, personality);
         } else {
+            // Hosts are told both: the value doesn't fit, and so there is none.
             PJLerrorMsg(node, PJL_WRONG_TYPE);
             error = PJL_OPTION_MISSING;
         }
@@ -240,6 +241,7 @@ int PJLdinquireCMD(STnode *node, int personality, std::span<PJLtoken> parameters
 bool post_message(STnode *node, int event, std::span<PJLtoken> parameters)
 {
     if (!parameters[0].is("DISPLAY")) {
+        // Hosts are told both here, too.
         PJLerrorMsg(node, PJL_UNKNOWN_OPTION);
         PJLerrorMsg(node, PJL_OPTION_MISSING);
         return false;
@@ -322,7 +324,8 @@ PJLnextAction PJLinterpretLine(STnode *node, char *line, int length)
 {
     if (!PJLisPJLLine({line, static_cast<std::size_t>(length)}))
         return PJL_Continue;
-    PJLinputChannel(node)->inputTimeout = 0;  // jobs have their own, unless a command sets another
+    // The jobs that begin from now on have the usual time-out, unless this command sets another.
+    PJLinputChannel(node)->inputTimeout = 0;
     PJLline parsed;
     if (int error = PJLparseLine(line, length, PJLcmdTbl, parsed)) {
         PJLerrorMsg(node, error);

@@ -1,4 +1,5 @@
-// The channel "IoFireStarter", which reads the host's jobs. host_buffers.cpp keeps their data.
+// The channel "IoFireStarter", which reads the host's jobs. host_buffers.cpp keeps their data. The
+// names with "usb" say nothing of a port: the host record gives the data.
 #include "interpreter/host/host.h"
 #include "interpreter/runtime/channels/host_buffers.h"
 #include "interpreter/runtime/channels/kinds.h"

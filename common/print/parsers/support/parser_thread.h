@@ -11,7 +11,8 @@
 struct parser_language {
     const char *name;            // in upper case, as in PJL's ENTER LANGUAGE
     std::string_view signature;  // what its data begins with; empty: it is only chosen by name
-    // Whether data with the signature is really a document. Null: yes, if the signature is long.
+    // Whether data with the signature is really a document. Null: yes, if the signature has at
+    // least 7 bytes.
     bool (*is_document)(std::string_view data) = nullptr;
     // For languages of commands: whether all of the next one has come. See connmgr_parser_reg_t.
     bool (*has_command)(std::string_view data) = nullptr;

@@ -17,7 +17,7 @@ void read_answer(dlan_priv_rec &priv, byte_reader in)
     if (!row || !row->answer)
         return;
     dlan_request_rec request{WLAN_REQ_SCAN, DLAN_GET};
-    bool has_request = in.left() % 2;
+    bool has_request = in.left() % 2;  // answers come with and without one
     row->answer(priv, byte_reader{in.rest()}, has_request ? &request : nullptr);
 }
 

@@ -43,7 +43,7 @@ void on_custom_text(wpa_supplicant &wpa_s, byte_reader in)
     constexpr std::string_view mic_failure = "MLME-MICHAELMICFAILURE.indication",
                                assoc_info = "ASSOCINFO(ReqIEs=";
     std::size_t length = in.le16();
-    in.skip(2);
+    in.skip(2);  // flags
     std::string_view text = in.text(length);
     if (text.starts_with(mic_failure))
         sup_on_mic_failure(wpa_s, text.find(" unicast ") != text.npos);
