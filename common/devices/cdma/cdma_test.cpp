@@ -120,7 +120,9 @@ TEST_F(Cdma, fills_whole_cache_lines_from_a_device)
 {
     cdma_handle_t channel = open(from_device);
     bus_write8(data_register, 0x5A);
-    EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target + 4), 8, 0, count, this), 0);
+    EXPECT_EQ(
+        CdmaTransfer(channel, data_register, bus_address(target + 4), 8, 0, count, &completions),
+        0);
     board.dma().set_request(test_device, 1);
     EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target), 8, 0, nullptr, nullptr), 8);
     EXPECT_EQ(std::ranges::count(target, 0x5A), 8);
