@@ -15,6 +15,7 @@ struct pipp_idma_handle_t : pipp_channel_t {
 namespace {
 
 constexpr std::uint32_t open_cookie = 0xAADD1234;
+constexpr register_place burst{0, 2};         // in pipp_core_control
 constexpr std::uint32_t core_interrupts = 3;  // what the two report isn't known
 constexpr int buffer_alignment = 32;
 constexpr int white = 0xFF;
@@ -96,7 +97,7 @@ void pipp_idma_set_config(const pipp_idma_cfg_t *cfg)
 {
     pipp_idma_handle_t &channel = channels[cfg->chan];
     std::uint32_t control =
-        register_set(channel.base + pipp_core_control, {{0, 2, cfg->burst_code}});
+        register_set(channel.base + pipp_core_control, {burst(cfg->burst_code)});
     PIPP_TRACE("%s chan %d set core cfg register 0x%x to 0x%x\n", __func__, cfg->chan,
                channel.base + pipp_core_control, control);
     bus_write32(channel.base + UDMA_UCR, udma_pack_config(cfg->udma));

@@ -33,7 +33,16 @@ constexpr struct {
     {KR1, 0x3FF00000},
 };
 
+// Fields of CONFIG.
+constexpr unsigned white_mode_bit = 21;
+constexpr register_place interpolation{24, 2};
 constexpr unsigned access_bit = 28;
+constexpr unsigned bypass_bit = 31;
+
+// Fields of WHITE_LIMITS.
+constexpr register_place red_limit{20, 10}, green_limit{10, 10}, blue_limit{0, 10};
+
+// Fields of LUT_ADDRESS.
 constexpr unsigned address_bank_bit = 10;
 constexpr std::uint32_t address_read = 1u << 16;
 constexpr std::uint32_t address_increment = 1u << 31;
@@ -82,11 +91,13 @@ void sc_csc_set_config(const sc_csc_cfg_t *cfg)
         return;
     }
     register_bit_guard access{CONFIG, access_bit};
-    register_set(CONFIG, {{31, 1, cfg->bypass}, {24, 2, cfg->interpolation}, {21, 1, cfg->wme}});
+    register_set(CONFIG, {{bypass_bit, 1, cfg->bypass},
+                          interpolation(cfg->interpolation),
+                          {white_mode_bit, 1, cfg->wme}});
     for (const auto &field : cleared_fields)
         bus_write_bits(field.address, field.mask, 0);
     const auto &[red, green, blue] = cfg->white_limits;
-    register_set(WHITE_LIMITS, {{20, 10, red}, {10, 10, green}, {0, 10, blue}});
+    register_set(WHITE_LIMITS, {red_limit(red), green_limit(green), blue_limit(blue)});
     if (!cfg->bypass)
         load_color_table();
     log_mode(*cfg);

@@ -18,7 +18,13 @@ constexpr std::uint32_t color_replace_lower = 0x0C;  // and the next
 constexpr std::uint32_t text_merge_status = 0x04;
 constexpr std::uint32_t text_merge_values = 0x10;
 constexpr std::uint32_t text_merge_value_count = 4;
-constexpr unsigned mono_channel_bit = 8;
+
+// Fields of pad_left and pad_right. What the flag means isn't known.
+constexpr register_place margin_count{0, 16};
+constexpr unsigned margin_flag_bit = 16;
+
+// Fields of the plane splitter's mode register.
+constexpr register_place splitter_mode{0, 3}, mono_channel{8, 3};
 
 void log_config(std::uint32_t address, std::uint32_t value,
                 const char *caller = __builtin_FUNCTION())
@@ -28,9 +34,9 @@ void log_config(std::uint32_t address, std::uint32_t value,
 
 int set_pad(std::uint32_t base, pogo_margin_t left, pogo_margin_t right)
 {
-    register_write(base + pad_left, {{0, 16, left.count}, {16, 1, left.flag}});
+    register_write(base + pad_left, {margin_count(left.count), {margin_flag_bit, 1, left.flag}});
     bus_write32(base + pad_left_value, left.value);
-    register_write(base + pad_right, {{0, 16, right.count}, {16, 1, right.flag}});
+    register_write(base + pad_right, {margin_count(right.count), {margin_flag_bit, 1, right.flag}});
     bus_write32(base + pad_right_value, right.value);
     return 0;
 }
@@ -127,13 +133,13 @@ void text_merge_init()
 
 void depogo_set_cfg(const depogo_cfg_t *cfg)
 {
-    log_config(depogo_base, register_set(depogo_base, {{0, 3, cfg->depogo_mode},
-                                                       {mono_channel_bit, 3, cfg->mono_channel}}));
+    log_config(depogo_base, register_set(depogo_base, {splitter_mode(cfg->depogo_mode),
+                                                       mono_channel(cfg->mono_channel)}));
 }
 
 void depogo_set_mono_channel(std::uint8_t channel)
 {
-    log_config(depogo_base, register_set(depogo_base, {{mono_channel_bit, 3, channel}}));
+    log_config(depogo_base, register_set(depogo_base, {mono_channel(channel)}));
 }
 
 void depogo_dump()

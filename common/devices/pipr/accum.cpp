@@ -9,7 +9,7 @@ namespace {
 
 // Channel 1's registers follow those of channel 0.
 enum accum_register : std::uint32_t {
-    ENABLE = accum_base + 0x00,
+    ENABLE = accum_base + 0x00,  // a bit for each channel
     RESTART = accum_base + 0x04,
     CONFIG0 = accum_base + 0x08,
     CONFIG1 = accum_base + 0x0C,
@@ -19,6 +19,7 @@ enum accum_register : std::uint32_t {
     MSB1 = accum_base + 0x1C,
 };
 
+constexpr unsigned restart_bit = 0;
 constexpr unsigned channels = 2;
 constexpr std::uint32_t msb_mask = 0xF;
 constexpr std::uint32_t darkest_pixel = 255;
@@ -38,7 +39,7 @@ int accum_set_config(const accum_cfg_t *cfg)
 {
     PIPR_MEMLOG("%s \n", __func__);
     register_set(ENABLE, {{0, 1, cfg->channels[0].enable}, {1, 1, cfg->channels[1].enable}});
-    register_set_bit(RESTART, 0, cfg->restart);
+    register_set_bit(RESTART, restart_bit, cfg->restart);
     for (unsigned i = 0; i < channels; ++i) {
         const auto &channel = cfg->channels[i];
         register_set(CONFIG0 + 4 * i,
@@ -53,7 +54,7 @@ int accum_save_state(std::uint8_t slot)
         return -1;
     totals.of[0][slot] += read_count(LSB0, MSB0) / darkest_pixel;
     totals.of[1][slot] += read_count(LSB1, MSB1) / darkest_pixel;
-    register_set_bit(RESTART, 0, true);
+    register_set_bit(RESTART, restart_bit, true);
     return 0;
 }
 

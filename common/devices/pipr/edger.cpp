@@ -24,9 +24,11 @@ enum edger_register : std::uint32_t {
     RESTORE_CONTROL = edger_base + 0x50,
 };
 
-constexpr unsigned bypass_bit = 0;
-constexpr unsigned store_access_bit = 10;
+// Bits of CFG.
+constexpr unsigned bypass_bit = 0, store_access_bit = 10;
+// Fields of STRENGTH.
 constexpr unsigned strength_enable_bit = 24;
+constexpr register_place strength_offset{8, 12}, strength_scale{0, 8};
 // Bits of a store's control register.
 constexpr unsigned store_is_read_bit = 0, store_is_open_bit = 1;
 constexpr unsigned restore_bit = 0;  // of RESTORE_CONTROL: the stores are written next
@@ -62,7 +64,7 @@ void set_strength(const edger_cfg_t &cfg)
         strength_override.value_or(edge_strength{cfg.strength_scale, cfg.strength_offset});
     DBG_ASSERT_VALUE(strength.offset <= largest_offset, strength.offset);
     if (enable)
-        register_set(STRENGTH, {{8, 12, strength.offset}, {0, 8, strength.scale}});
+        register_set(STRENGTH, {strength_offset(strength.offset), strength_scale(strength.scale)});
     register_set_bit(STRENGTH, strength_enable_bit, enable);
 }
 

@@ -15,6 +15,7 @@ enum fhs_register : std::uint32_t {
     fhs_int_enable = 0x1C,
 };
 
+constexpr unsigned bypass_bit = 31;  // of fhs_config
 constexpr std::uint16_t least_input_width = 2;
 
 // What fhs_set_bypass() and fhs_set_widths() change and apply.
@@ -26,7 +27,7 @@ int fhs_set_config(const fhs_cfg_t *cfg)
 {
     bus_write32(fhs_base + fhs_input_width, cfg->input_width);
     bus_write32(fhs_base + fhs_output_width, cfg->output_width);
-    register_set(fhs_base + fhs_config, {{24, 1, cfg->bit24}, {31, 1, cfg->bypass}});
+    register_set(fhs_base + fhs_config, {{24, 1, cfg->bit24}, {bypass_bit, 1, cfg->bypass}});
     return 0;
 }
 

@@ -34,8 +34,18 @@ constexpr struct {
     {mip_base + 0x120, 0x0000000F},
 };
 
+// Fields of CONFIG, which has both window sizes twice.
 constexpr unsigned bypass_bit = 0;
 constexpr unsigned access_bit = 1;  // to the line buffer and the tie table
+constexpr register_place window_type{10, 2};
+constexpr register_place window_size_a{20, 2}, window_size_a_again{25, 2};
+constexpr register_place window_size_b{22, 3}, window_size_b_again{27, 3};
+
+// Fields of HORIZONTAL_MOVE and VERTICAL_MOVE.
+constexpr register_place move_entries{0, 16}, move_select{16, 3};
+// The sources in each register from MUX on.
+constexpr register_place first_source{0, 6}, second_source{8, 6}, third_source{16, 6};
+
 // In an address register: moves the entry between the memory and the data registers.
 constexpr std::uint32_t strobe = 1u << 31;
 
@@ -66,7 +76,7 @@ void set_move(std::uint32_t address, const mip_move_t &move)
     std::uint32_t entries = 0;
     for (unsigned k = 0; k < std::size(move.entries); ++k)
         entries |= std::uint32_t{move.entries[k]} << 2 * k;
-    register_set(address, {{0, 16, entries}, {16, 3, move.select}});
+    register_set(address, {move_entries(entries), move_select(move.select)});
 }
 
 void mip_check_lut(const std::uint32_t *lut)
@@ -103,19 +113,18 @@ void dump_line_buffer()
 void mip_set_config_registers(const mip_cfg_t &cfg)
 {
     register_set_bit(CONFIG, bypass_bit, true);
-    // The register has both window sizes twice.
     register_set(CONFIG, {{bypass_bit, 1, cfg.bypass},
                           {4, 2, cfg.bits4_5},
                           {6, 2, cfg.bits6_7},
                           {8, 2, cfg.bits8_9},
-                          {10, 2, cfg.window_type},
+                          window_type(cfg.window_type),
                           {12, 3, cfg.bits12_14},
                           {15, 3, cfg.bits15_17},
                           {18, 2, cfg.bits18_19},
-                          {20, 2, cfg.window_size_a},
-                          {22, 3, cfg.window_size_b},
-                          {25, 2, cfg.window_size_a},
-                          {27, 3, cfg.window_size_b},
+                          window_size_a(cfg.window_size_a),
+                          window_size_b(cfg.window_size_b),
+                          window_size_a_again(cfg.window_size_a),
+                          window_size_b_again(cfg.window_size_b),
                           {30, 2, cfg.bits30_31}});
     set_move(HORIZONTAL_MOVE, cfg.horizontal_move);
     set_move(VERTICAL_MOVE, cfg.vertical_move);
@@ -130,8 +139,8 @@ void mip_set_config_registers(const mip_cfg_t &cfg)
                                     {4, 2, low.two_bits},
                                     {0, 3, low.three_bits}});
     for (unsigned i = 0; i < mip_mux_registers; ++i)
-        register_set(MUX + 4 * i,
-                     {{0, 6, cfg.mux[i][0]}, {8, 6, cfg.mux[i][1]}, {16, 6, cfg.mux[i][2]}});
+        register_set(MUX + 4 * i, {first_source(cfg.mux[i][0]), second_source(cfg.mux[i][1]),
+                                   third_source(cfg.mux[i][2])});
 }
 
 void mip_apply_config(const mip_cfg_t &cfg)

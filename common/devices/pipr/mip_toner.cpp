@@ -33,6 +33,7 @@ struct {
     const std::uint16_t *values;
 } slots[pipr_slots];
 
+// Each word holds the value twice.
 void fill_table(std::uint16_t value)
 {
     for (std::uint32_t i = 0; i < mip_toner_words; ++i)

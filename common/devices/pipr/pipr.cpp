@@ -53,7 +53,7 @@ void write_config(const pipr_mip_cfg_t &cfg, bool error_diffusion)
     register_write(reg_config, {{1, 1, cfg.bit1},
                                 {pipr_mip_input_bit, 2, cfg.mip_input},
                                 {8, 8, cfg.bits8_15},
-                                {16, 4, cfg.kind},
+                                {pipr_kind_bit, 4, cfg.kind},
                                 {pipr_diffusion_bit, 1, error_diffusion}});
 }
 

@@ -24,6 +24,7 @@ constexpr std::uint32_t raster_odma_base = 0xF9444000;
 
 // Fields of the pipeline's configuration register, which lies at its base.
 constexpr unsigned pipr_mip_input_bit = 2;
+constexpr unsigned pipr_kind_bit = 16;
 constexpr unsigned pipr_diffusion_bit = 20;
 
 constexpr logger_log_id_t pipr_log_id = logger_id(LOG_DPRINTF);

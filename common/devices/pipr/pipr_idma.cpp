@@ -19,6 +19,8 @@ enum core_register : std::uint32_t {
     ISRR = udma_core_offset + 0x1C,  // its purpose isn't known
 };
 
+constexpr register_place depth_field{0, 5};  // in ICR
+
 struct input_link {
     static constexpr std::uint32_t start_of_image = 1u << 16;
     static constexpr std::uint32_t end_of_image = 1u << 17;
@@ -71,8 +73,9 @@ void retire(pipr_idma_handle_t &handle)
 void pipr_idma_set_config(const pipr_idma_cfg_t *cfg)
 {
     std::uint32_t base = pipr_idma_bases[cfg->chan];
-    register_write(base + ICR,
-                   {{0, 5, depth_code(cfg->bpp)}, {6, 1, cfg->icr_bit6}, {7, 2, cfg->icr_bits7_8}});
+    register_write(
+        base + ICR,
+        {depth_field(depth_code(cfg->bpp)), {6, 1, cfg->icr_bit6}, {7, 2, cfg->icr_bits7_8}});
     bus_write32(base + UDMA_UCR, udma_pack_config(cfg->udma));
 }
 

@@ -43,6 +43,14 @@ constexpr const char *register_names[] = {
 constexpr unsigned sram_access_bit = 11;
 constexpr unsigned bypass_bit = 15;
 
+// Fields of TMCR: one less than the rows and columns of a unit cell, and how far the next row of
+// cells is shifted.
+constexpr register_place last_row{0, 4}, last_column{8, 8}, row_shift{16, 8};
+// Fields of TTR: pixels above the one are black, below the other white.
+constexpr register_place black_threshold{16, 16}, white_threshold{0, 16};
+// Fields of TTER, for the alternate halftone.
+constexpr register_place edge_factor_field{4, 4}, pulse_width_field{0, 4};
+
 constexpr unsigned unit_cells = 2;
 constexpr std::uint8_t largest_alternate = 15;
 constexpr std::uint8_t most_cell_rows = 15;
@@ -66,12 +74,13 @@ bool set_unit_cell(const th_halftone_cfg_t &cfg, unsigned cell)
     auto one_less = [](std::uint8_t count) { return count != 0 ? count - 1u : 0u; };
     std::uint32_t offset = 4 * cell;
     return cfg.tmcr_a[cell] <= most_cell_rows &&
-           set_checked(TMCR0 + offset, {{0, 4, one_less(cfg.tmcr_a[cell])},
-                                        {8, 8, one_less(cfg.tmcr_b[cell])},
-                                        {16, 8, cfg.tmcr_c[cell]}}) &&
+           set_checked(TMCR0 + offset,
+                       {last_row(one_less(cfg.tmcr_a[cell])),
+                        last_column(one_less(cfg.tmcr_b[cell])), row_shift(cfg.tmcr_c[cell])}) &&
            set_checked(TCSR0 + offset, {{0, 4, cfg.tcsr_a[cell]}, {8, 8, cfg.tcsr_b[cell]}}) &&
            set_checked(TSSR0 + offset, {{0, 8, cfg.tssr_a[cell]}, {8, 8, cfg.tssr_b[cell]}}) &&
-           set_checked(TTR0 + offset, {{16, 16, cfg.ttr_hi[cell]}, {0, 16, cfg.ttr_lo[cell]}});
+           set_checked(TTR0 + offset,
+                       {black_threshold(cfg.ttr_hi[cell]), white_threshold(cfg.ttr_lo[cell])});
 }
 
 bool set_registers(const th_halftone_cfg_t &cfg)
@@ -132,7 +141,7 @@ int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives
 
     register_bit_guard access{TCR, sram_access_bit};
     for (unsigned cell = 0; cell < unit_cells; ++cell) {
-        load_table(cells[cell].address, th_levels, cells[cell].name, cells[cell].source,
+        load_table(cells[cell].address, th_cell_words, cells[cell].name, cells[cell].source,
                    [&](std::uint32_t i) { return cfg->ucell_lut[cell][i]; });
         const std::uint16_t *alternative = ignore_alternatives ? nullptr : cfg->in_lut_alt[cell];
         const std::uint16_t *tones = alternative ? alternative : cfg->in_lut[cell];
@@ -144,9 +153,10 @@ int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives
                [&](std::uint32_t i) { return __builtin_bswap32(cfg->stoc_lut[i]); });
 
     const std::uint8_t *alternate = cfg->alt_lut;
-    if (alternate && *std::max_element(alternate, alternate + th_levels) > largest_alternate)
+    if (alternate &&
+        *std::max_element(alternate, alternate + th_alternate_entries) > largest_alternate)
         return -1;
-    load_table(ALUT, th_levels, "ALUT", "alt_lut",
+    load_table(ALUT, th_alternate_entries, "ALUT", "alt_lut",
                [&](std::uint32_t i) { return alternate ? alternate[i] : 0u; });
     return 0;
 }
@@ -158,7 +168,8 @@ int th_halftone_set_bypass(std::uint8_t bypass)
 
 int th_halftone_set_tter(std::uint8_t edge_factor, std::uint8_t pulse_width)
 {
-    return set_checked(TTER, {{4, 4, edge_factor}, {0, 4, pulse_width}}) ? 0 : -1;
+    bool fits = set_checked(TTER, {edge_factor_field(edge_factor), pulse_width_field(pulse_width)});
+    return fits ? 0 : -1;
 }
 
 int th_halftone_save_state(std::uint8_t slot)
@@ -200,8 +211,8 @@ void th_halftone_dump_regs(bool with_sram)
         return;
     register_bit_guard access{TCR, sram_access_bit};
     dump_sram("ILUT", ILUT, unit_cells * th_levels, "%5ld");
-    dump_sram("CELL0", CELL0, th_levels, "%8lx");
-    dump_sram("ALUT", ALUT, th_levels, "%8lx");
+    dump_sram("CELL0", CELL0, th_cell_words, "%8lx");
+    dump_sram("ALUT", ALUT, th_alternate_entries, "%8lx");
 }
 
 void th_halftone_init()

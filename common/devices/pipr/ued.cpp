@@ -34,6 +34,11 @@ constexpr unsigned state_access_bit = 2;
 constexpr unsigned bypass_bit = 3;
 
 constexpr unsigned output_bpp_bit = 4;  // of CFGB
+
+// Fields of each register from LEVELS on, and of each from DIFFUSIONS on.
+constexpr register_place threshold{0, 8}, dot_size{8, 5}, density{13, 8};
+constexpr register_place diffusion{0, 8};
+
 constexpr unsigned blut_entry_bits = 10;
 constexpr std::uint32_t wlut_words = 128;
 constexpr std::uint32_t start_up_line_width = 512;
@@ -148,10 +153,10 @@ int ued_set_config(const ued_cfg_t *cfg)
     for (unsigned j = 0; j < 2 * ued_neighbours; ++j)
         register_set(WEIGHTS + j / 4 * 4, {{j % 4 * 8, 8, fields[ued_dweights + j]}});
     for (unsigned k = 0; k < ued_levels; ++k) {
-        register_set(LEVELS + 4 * k, {{0, 8, fields[ued_threshold + k]},
-                                      {8, 5, fields[ued_size + k]},
-                                      {13, 8, fields[ued_density + k]}});
-        register_set(DIFFUSIONS + 4 * k, {{0, 8, fields[ued_diffusion + k]}});
+        register_set(LEVELS + 4 * k,
+                     {threshold(fields[ued_threshold + k]), dot_size(fields[ued_size + k]),
+                      density(fields[ued_density + k])});
+        register_set(DIFFUSIONS + 4 * k, {diffusion(fields[ued_diffusion + k])});
     }
     return ued_bypass(fields[ued_is_bypassed] != 0);
 }
@@ -197,7 +202,7 @@ pipr_test_image ued_input_test_buffer(std::uint32_t test)
     }
     for (std::uint32_t i = 0; i < sizeof pixels; ++i)
         pixels[i] = test == ramp ? static_cast<std::uint8_t>(2 * i) : test == black ? 0xFF : 0;
-    register_set(LINE_WIDTH, {{0, 16, side}});
+    ued_set_line_width(side);
     return {.data = pixels,
             .size = sizeof pixels,
             .stride = side,

@@ -18,6 +18,20 @@ struct register_field {
 
 using register_fields = std::initializer_list<register_field>;
 
+// Where a field lies, so that it can have a name. Called with a value, it gives the field:
+//
+//     constexpr register_place strength_offset{8, 12};
+//     register_set(STRENGTH, {strength_offset(100)});
+struct register_place {
+    unsigned first_bit;
+    unsigned width;
+
+    constexpr register_field operator()(std::uint32_t value) const
+    {
+        return {first_bit, width, value};
+    }
+};
+
 // Writes the whole register: its other bits become 0. Returns the value.
 std::uint32_t register_write(std::uint32_t address, register_fields fields);
 // Keeps the register's other bits. Returns the new value.

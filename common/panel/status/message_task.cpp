@@ -33,9 +33,14 @@ constexpr std::uint32_t hold_step_ticks = 10;
 
 constexpr std::size_t longest_text = 150;
 
-// The newest text of each module, so that none is lost, however fast they come.
+// What the scanner's status becomes when it is ready again, and its message still waits for the
+// user's OK. The message may be another: this one counts because the screens don't draw over an
+// error.
+constexpr panel_word status_until_ok = word_communication_err_21;
+
+// The newest text of each topic, so that none is lost, however fast they come.
 struct waiting_text {
-    std::array<char, 16> module = {};
+    std::array<char, 16> topic = {};
     std::array<char, longest_text> text = {};
     std::uint32_t number = 0;  // 0: taken
 };
@@ -49,7 +54,8 @@ struct {
 
     tx_mutex confirm_lock;
     bool is_confirmed = true;
-    // A ready status came before the OK: a made-up error of the scanner keeps `unread` on show.
+    // A ready status came before the OK. `status_until_ok` has replaced it, and `unread` stays on
+    // show.
     bool comm_err_latched = false;
     status_screen unread;  // the message that waits for OK
 
@@ -69,12 +75,12 @@ std::uint32_t ui_status_event_wait()
 
 // --- the texts of the status poster
 
-waiting_text *find_place(std::string_view module)
+waiting_text *find_place(std::string_view topic)
 {
-    auto belongs = [&](const waiting_text &each) { return module == each.module.data(); };
+    auto belongs = [&](const waiting_text &each) { return topic == each.topic.data(); };
     auto found = std::ranges::find_if(msg.texts, belongs);
     if (found == msg.texts.end())
-        found = std::ranges::find(msg.texts, '\0', [](const auto &each) { return each.module[0]; });
+        found = std::ranges::find(msg.texts, '\0', [](const auto &each) { return each.topic[0]; });
     return found != msg.texts.end() ? found : nullptr;
 }
 
@@ -121,6 +127,20 @@ bool waits_for_ok(panel_word module, panel_word state)
 bool must_be_seen(panel_word module, panel_word state)
 {
     return is_held(state) || waits_for_ok(module, state);
+}
+
+// A text replaces the one of the same topic that still waits. The topic is the module. But page
+// counts, and states that the user has to see, have their own: the module's next state doesn't
+// replace them.
+std::string_view topic_of(std::string_view text)
+{
+    std::string_view module = ui_sys_param_find(text, "module");
+    std::string_view state = ui_sys_param_find(text, "state");
+    if (state == "copy_page_count")
+        return "page count";
+    if (must_be_seen(status_word_index(module), status_word_index(state)))
+        return "must be seen";
+    return module;
 }
 
 // After a text that must be seen, the next ones wait until it has been shown.
@@ -197,7 +217,7 @@ void confirm(const ui_status_rec &last)
         return;  // that is what the message is about
     if (!msg.is_confirmed && last.msgT == MSG_READY) {
         msg.comm_err_latched = true;
-        combsts_set(word_communication_err_21);
+        combsts_set(status_until_ok);
     } else if (!msg.is_confirmed) {
         msg.is_confirmed = true;
         bool is_scan_error = last.M == word_scan && panel_is_error(last.msgT);
@@ -385,19 +405,12 @@ void ui_status_msg_listener(const char *text)
 {
     {
         mutex_guard guard{msg.texts_lock};
-        std::string_view module = ui_sys_param_find(text, "module");
-        // A page count comes beside the copier's status, and doesn't replace it. Nor does the next
-        // state replace one that the user has to see.
-        std::string_view state = ui_sys_param_find(text, "state");
-        if (state == "copy_page_count")
-            module = state;
-        else if (must_be_seen(status_word_index(module), status_word_index(state)))
-            module = "seen first";
-        waiting_text *place = find_place(module);
+        std::string_view topic = topic_of(text);
+        waiting_text *place = find_place(topic);
         if (!place)
             return;
-        std::snprintf(place->module.data(), place->module.size(), "%.*s",
-                      static_cast<int>(module.size()), module.data());
+        std::snprintf(place->topic.data(), place->topic.size(), "%.*s",
+                      static_cast<int>(topic.size()), topic.data());
         std::snprintf(place->text.data(), place->text.size(), "%s", text);
         place->number = ++msg.text_count;
     }

@@ -73,7 +73,8 @@ bool panel_shows_module(panel_word module);
 void status_post(std::string_view module, std::string_view state);
 // Files a status text, as the status poster sends them.
 void status_text_apply(std::string_view text);
-// Forces the scanner's status: word_idle, or word_communication_err_21.
+// Forces the scanner's status: word_idle, or word_communication_err_21. The message task uses the
+// second to keep any message of the scanner on show.
 void combsts_set(panel_word state);
 
 // Paper that somebody put into the document feeder, or took away.

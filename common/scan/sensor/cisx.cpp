@@ -39,14 +39,8 @@ constexpr unsigned bypass_bit = 24, color_bit = 22;
 constexpr register_field three_channels = {12, 2, 3};
 constexpr std::uint32_t CISX_INT_CISXCFG_BYPASS_MASK = 1u << bypass_bit;
 constexpr std::uint32_t CISX_INT_CISXCFG_NUMCHANS_MASK = three_channels.mask();
-constexpr register_field pace_field(std::uint32_t pace)
-{
-    return {16, 4, pace};
-}
-constexpr register_field sensor_field(std::uint32_t config)
-{
-    return {8, 3, config};
-}
+constexpr register_place pace_field{16, 4};
+constexpr register_place sensor_field{8, 3};
 
 // What opening a channel sets. Nobody knows the other bits that it clears, and the interrupts that
 // it leaves out.

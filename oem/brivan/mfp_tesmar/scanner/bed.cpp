@@ -65,7 +65,7 @@ feeder_table &table_for(feeder_use use)
 
 }  // namespace
 
-void bed_set_mark(unsigned upper, unsigned left)
+void bed_set_mark(unsigned upper, unsigned right)
 {
     // The pixels at which the glass begins, and the feeder's sheets, lie so far from the mark.
     constexpr std::int32_t mark_to_glass = -1977;
@@ -73,7 +73,7 @@ void bed_set_mark(unsigned upper, unsigned left)
     constexpr std::int32_t pixels_per_hinch = 6;
 
     mark_line = upper + notch_scan_offset;
-    const std::int32_t pixel = left;
+    const std::int32_t pixel = right;
     const std::int32_t glass = std::max(0, pixel + mark_to_glass) / pixels_per_hinch;
     const std::int32_t sheets = (pixel + mark_to_sheets) / pixels_per_hinch;
     scanlog_print2("mt fb_marge_edge.left (100inch)=%d  \n", glass);

@@ -23,7 +23,7 @@ std::int32_t bed_get_page_line(smech_copy_layout layout, std::uint32_t dpi);
 
 // The mark's edges as smech_notch_find() gives them. The flatbed's and the feeder's left margins
 // follow from them, too.
-void bed_set_mark(unsigned upper, unsigned left);
+void bed_set_mark(unsigned upper, unsigned right);
 
 // What the feeder's sheets are scanned for. Each use has margins of its own.
 enum class feeder_use { scan, copy, two_in_one };

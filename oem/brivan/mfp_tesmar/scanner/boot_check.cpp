@@ -27,7 +27,7 @@ SCANERR smech_flag_find()
     const SCANERR scerr = smech_notch_find(mark);
     if (scerr != SCANERR_NONE)
         return scerr;
-    bed_set_mark(mark.upper, mark.left);
+    bed_set_mark(mark.upper, mark.right);
     smech_set_flag_state(smech_marks_found);
     return SCANERR_NONE;
 }

@@ -56,19 +56,20 @@ std::optional<unsigned> find_edge(Mean mean, Reference reference, unsigned last,
     return std::nullopt;
 }
 
-std::optional<notch_edges> join(std::optional<unsigned> upper, std::optional<unsigned> left)
+// The texts call the mark's right edge the left one, since left margins are counted from it.
+std::optional<notch_edges> join(std::optional<unsigned> upper, std::optional<unsigned> right)
 {
     if (upper)
         scanlog_print2("Black Mark Upper Edge=0x%04X \n", *upper);
     else
         scanlog_print1(" Black Mark Upper Edge failed \n");
-    if (left)
-        scanlog_print2("Black Mark left  Edge=0x%04X \n", *left);
+    if (right)
+        scanlog_print2("Black Mark left  Edge=0x%04X \n", *right);
     else
         scanlog_print1(" Black Mark Left Edge failed \n");
-    if (!upper || !left)
+    if (!upper || !right)
         return std::nullopt;
-    return notch_edges{.upper = *upper, .left = *left};
+    return notch_edges{.upper = *upper, .right = *right};
 }
 
 }  // namespace
@@ -80,9 +81,9 @@ std::optional<notch_edges> smech_notch_edges_by_step(notch_image image)
         find_edge(row, [&](unsigned i) { return row(i - 1); }, last_upper_row, step_limit);
 
     const auto column = [=](unsigned i) { return column_mean(image, i, upper.value_or(0)); };
-    const auto left =
+    const auto right =
         find_edge(column, [&](unsigned i) { return column(i - 1); }, notch_columns - 1, step_limit);
-    return join(upper, left);
+    return join(upper, right);
 }
 
 std::optional<notch_edges> smech_notch_edges_by_level(notch_image image)
@@ -96,8 +97,8 @@ std::optional<notch_edges> smech_notch_edges_by_level(notch_image image)
     const unsigned top = upper.value_or(0);
     const int column_level =
         level_of([=](unsigned i) { return column_mean(image, i, top + 3); }, 3, 10);
-    const auto left =
+    const auto right =
         find_edge([=](unsigned i) { return column_mean(image, i, top); },
                   [=](unsigned) { return column_level; }, notch_columns - 1, level_limit);
-    return join(upper, left);
+    return join(upper, right);
 }

@@ -10,10 +10,11 @@ constexpr unsigned notch_columns = 256;
 constexpr unsigned notch_rows = 270;
 using notch_image = std::span<const std::uint8_t, notch_rows * notch_columns>;
 
-// The mark reaches into the picture from its lower left.
+// The mark reaches into the picture from its lower left, so these are the edges that the picture
+// shows.
 struct notch_edges {
     unsigned upper;  // the mark's first row
-    unsigned left;   // the first column beside it
+    unsigned right;  // the first column beside it
 };
 
 // Both return nothing when an edge is missing.

@@ -10,8 +10,8 @@ namespace {
 struct mark_case {
     const char *name;
     std::uint8_t white = 220, black = 20;
-    // The mark covers the columns before `left_end`, from row `upper` on.
-    unsigned upper = 75, left_end = 110;
+    // The mark covers the columns before `right`, from row `upper` on.
+    unsigned upper = 75, right = 110;
     unsigned blur = 0;  // rows and columns over which an edge stretches
     bool found_by_step, found_by_level;
 };
@@ -34,7 +34,7 @@ std::vector<std::uint8_t> draw(const mark_case &c)
         for (unsigned column = 0; column < notch_columns; ++column)
             image[row * notch_columns + column] =
                 std::max(mix(c, static_cast<int>(row - c.upper)),
-                         mix(c, static_cast<int>(c.left_end - 1 - column)));
+                         mix(c, static_cast<int>(c.right - 1 - column)));
     }
     return image;
 }
@@ -51,7 +51,7 @@ TEST_P(Notch, is_found_at_its_place)
         if (!found)
             continue;
         EXPECT_NEAR(found->upper, GetParam().upper, GetParam().blur);
-        EXPECT_NEAR(found->left, GetParam().left_end, GetParam().blur);
+        EXPECT_NEAR(found->right, GetParam().right, GetParam().blur);
     }
 }
 

@@ -148,6 +148,6 @@ SCANERR smech_notch_find(notch_place &place)
         edges = smech_notch_edges_by_level(picture->image);
     if (!edges)
         return SCANERR_NO_ENTRY;
-    place = {.upper = first_row + edges->upper, .left = first_pixel + edges->left};
+    place = {.upper = first_row + edges->upper, .right = first_pixel + edges->right};
     return SCANERR_NONE;
 }

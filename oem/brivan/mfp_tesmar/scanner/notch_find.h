@@ -7,7 +7,7 @@
 // The mark's edges in a scan of 600 dpi that begins at notch_scan_line (bed.h).
 struct notch_place {
     unsigned upper;  // the first row with the mark
-    unsigned left;   // the first pixel after the mark: left margins are counted from here
+    unsigned right;  // the first pixel after the mark: left margins are counted from here
 };
 
 // Scans the bed around the mark, without calibration, and leaves the carriage where the scan ended.

@@ -35,8 +35,9 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
     // An access point that names no more than some of the four oldest rates is offered all rates.
     constexpr std::uint32_t four_oldest = 0xF;  // 1 to 11 Mbit/s
-    wifi_write_rates(out, vif.bss.rates.supported >= four_oldest ? vif.bss.rates.supported
-                                                                 : wifi_all_rates);
+    std::uint32_t rates = vif.bss.rates.supported;
+    bool has_newer = (rates & ~four_oldest) != 0;
+    wifi_write_rates(out, has_newer || rates == four_oldest ? rates : wifi_all_rates);
     if (vif.bss.ht)
         arvo_write_ht_capabilities(out);
     out.bytes(wps_assoc_request_ie(vif));

@@ -239,8 +239,7 @@ int get_encode(dlan_interface &iface, wireless_request &request)
     answer.flags =
         config->auth_mode == DLAN_AUTH_SHARED_KEY || config->auth_mode == DLAN_AUTH_NETWORK_EAP
             ? IW_ENCODE_RESTRICTED
-        : config->auth_mode == DLAN_AUTH_OPEN ? IW_ENCODE_OPEN
-                                              : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
+            : IW_ENCODE_OPEN;
     byte_span key;
     if (config->protocol == UAP_WEP) {
         auto used = find_default_key(*config);
@@ -252,7 +251,6 @@ int get_encode(dlan_interface &iface, wireless_request &request)
         key = as_byte_span({config->passphrase, config->passphrase_length});
         answer.flags |= 1;
     }
-    answer.flags &= static_cast<std::uint16_t>(~IW_ENCODE_DISABLED);
     if (config->protocol == UAP_OPEN)
         answer.flags |= IW_ENCODE_DISABLED;
     answer.flags |= IW_ENCODE_NOKEY;

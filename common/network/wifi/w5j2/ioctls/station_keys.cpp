@@ -72,9 +72,8 @@ int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
 
     answer.flags = mode == DLAN_AUTH_SHARED_KEY || mode == DLAN_AUTH_NETWORK_EAP
                        ? IW_ENCODE_RESTRICTED
-                   : mode == DLAN_AUTH_OPEN      ? IW_ENCODE_OPEN
                    : mode == DLAN_AUTH_AUTOMATIC ? IW_ENCODE_OPEN | IW_ENCODE_RESTRICTED
-                                                 : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
+                                                 : IW_ENCODE_OPEN;
     auto *out = static_cast<std::uint8_t *>(answer.pointer);
     std::fill_n(out, room, 0);
     if (key.length != 0) {
@@ -82,7 +81,6 @@ int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
         std::copy_n(key.bytes, answer.length, out);
         answer.flags |= static_cast<std::uint16_t>(key.index + 1);
     }
-    answer.flags &= static_cast<std::uint16_t>(~IW_ENCODE_DISABLED);
     if (key.length == 0 && key.disable)
         answer.flags |= IW_ENCODE_DISABLED;
     answer.flags |= IW_ENCODE_NOKEY;

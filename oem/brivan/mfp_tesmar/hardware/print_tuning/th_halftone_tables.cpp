@@ -46,7 +46,7 @@ constexpr double lateness(int column, int row, int period)
 constexpr th_cell make_cell(int rows, int columns, int period)
 {
     int pixels = rows * columns;
-    double order[th_levels] = {};
+    double order[th_cell_words] = {};
     for (int pixel = 0; pixel < pixels; ++pixel)
         order[pixel] = lateness(pixel % columns, pixel / columns, period);
 
@@ -94,15 +94,16 @@ constexpr th_in_lut make_in_lut()
 // A level's parts, 24 at most, go to its eight counts in turn.
 constexpr auto make_two_bit_output()
 {
-    th_table<std::uint8_t, th_levels> table{};
-    for (unsigned level = 0; level < 64; ++level) {
-        auto parts = static_cast<unsigned>(level / 63.0 * 24 + 0.5);
+    constexpr unsigned levels = 64, entries_per_level = th_alternate_entries / levels;
+    th_table<std::uint8_t, th_alternate_entries> table{};
+    for (unsigned level = 0; level < levels; ++level) {
+        auto parts = static_cast<unsigned>(level / (levels - 1.0) * 24 + 0.5);
         unsigned counts[8] = {};
         for (unsigned i = 0; i < parts; ++i)
             ++counts[i % 8];
-        for (unsigned byte = 0; byte < 4; ++byte)
-            table.entries[4 * level + byte] =
-                static_cast<std::uint8_t>(counts[6 - 2 * byte] * 4 + counts[7 - 2 * byte]);
+        for (unsigned i = 0; i < entries_per_level; ++i)
+            table.entries[entries_per_level * level + i] =
+                static_cast<std::uint8_t>(counts[6 - 2 * i] * 4 + counts[7 - 2 * i]);
     }
     return table;
 }
@@ -116,4 +117,4 @@ constexpr th_cell th_cell_4x8 = make_cell(4, 8, 8);
 constexpr th_table<std::uint32_t, th_stochastic_words> th_even_thresholds = make_even_thresholds();
 constexpr th_in_lut th_default_in_lut = make_in_lut();
 constexpr th_in_lut th_no_tone{};
-constexpr th_table<std::uint8_t, th_levels> th_two_bit_output = make_two_bit_output();
+constexpr th_table<std::uint8_t, th_alternate_entries> th_two_bit_output = make_two_bit_output();

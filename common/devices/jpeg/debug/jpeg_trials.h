@@ -1,4 +1,4 @@
-// pnm_aids.h: for trials with the JPEG codec by hand. The PNM parser itself needs none of them.
+// jpeg_trials.h: for trying out the JPEG codec by hand. The firmware itself calls none of these.
 #pragma once
 
 #include "common/devices/jpeg/session/jpeg_session.h"

@@ -1,4 +1,4 @@
-#include "common/print/parsers/pnm/pnm_aids.h"
+#include "common/devices/jpeg/debug/jpeg_trials.h"
 
 #include <cstring>
 #include <numeric>
