@@ -61,7 +61,9 @@ void expire_timer(void *owner)
 void create_timer_thread()
 {
     tx_semaphore_create(expired.work, "timer thread", 0);
-    tx_thread_create(expired.thread, "System Timer Thread", run_callbacks, 0, 0, 0, 0, 0, true);
+    constexpr unsigned most_urgent = 0;
+    tx_thread_create(expired.thread, "System Timer Thread", run_callbacks, 0, 0, most_urgent,
+                     most_urgent, 0, true);
 }
 
 bool tx_in_timer_thread()

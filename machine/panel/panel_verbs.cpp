@@ -54,8 +54,8 @@ std::string describe_lamps(const panel_controller &panel)
 {
     std::string text;
     for (unsigned lamp = 0; lamp < panel_controller::lamp_count; ++lamp) {
-        unsigned state = panel.lamp(lamp) - panel_controller::lamp_on;  // huge for lamp_off
-        if (state < std::size(lamp_states))
+        int state = panel.lamp(lamp) - panel_controller::lamp_on;
+        if (state >= 0 && state < std::ssize(lamp_states))
             text += (text.empty() ? "" : ", ") + std::string{lamp_names[lamp]} + lamp_states[state];
     }
     return "lamps: " + (text.empty() ? "off" : text) + "\n";
@@ -121,10 +121,10 @@ std::vector<key_press> read_keys(arguments words, std::string &complaint)
 // Presses keys as a person does who reads the display: each when it has an effect. He wakes the
 // printer, and waits until a notice has gone, or the screen of a finished job. A notice that stays
 // until a key is pressed gets one of its own.
-class reader {
+class panel_user {
 public:
-    reader(const firmware_signs &signs, const paper_path &paper, panel_controller &panel,
-           std::vector<key_press> keys)
+    panel_user(const firmware_signs &signs, const paper_path &paper, panel_controller &panel,
+               std::vector<key_press> keys)
         : signs_{signs}, paper_{paper}, panel_{panel}, keys_{std::move(keys)}
     {
         begin_to_look();
@@ -203,7 +203,7 @@ answer press(const firmware_signs &signs, const paper_path &paper, panel_control
     std::vector<key_press> keys = read_keys(words, complaint);
     if (keys.empty())
         return {answer::refused, complaint};
-    auto person = std::make_shared<reader>(signs, paper, panel, std::move(keys));
+    auto person = std::make_shared<panel_user>(signs, paper, panel, std::move(keys));
     return {.is_over = [person] { return person->go_on(); },
             .complaint = [person] { return person->complaint(); },
             .sight = [&panel] { return describe(panel); }};

@@ -89,7 +89,7 @@ rx_protocol net_lp_get_rx_protocol(byte_span frame)
     byte_span segment = in.rest();
     if (segment.size() < shortest_header || (segment[tcp_length_offset] >> 4) * 4u > segment.size())
         return rx_other;
-    in.skip(sizeof http_port);  // the source
+    in.skip(sizeof(std::uint16_t));  // the source port
     return in.be16() == http_port ? rx_http : rx_other;
 }
 

@@ -6,6 +6,7 @@
 namespace {
 
 constexpr std::uint32_t config_enable = 1u << 0;
+constexpr unsigned config_beat_code_shift = 1;
 
 constexpr std::uint32_t UDMA_USR_BUSY_MASK = 1u << 0;
 constexpr std::uint32_t UDMA_USR_DATABUFEMPTY_MASK = 1u << 2;
@@ -20,7 +21,8 @@ constexpr std::uint32_t parameter_bit4 = 1u << 4;
 
 std::uint32_t udma_pack_config(const udma_cfg_t &cfg)
 {
-    return cfg.beat_code << 1 | cfg.enable | cfg.bit3 << 3 | cfg.bit4 << 4;
+    return (cfg.enable ? config_enable : 0) | cfg.beat_code << config_beat_code_shift |
+           cfg.bit3 << 3 | cfg.bit4 << 4;
 }
 
 std::uint32_t udma_beat_code(std::uint32_t beats)

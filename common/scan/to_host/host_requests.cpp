@@ -104,7 +104,7 @@ void host_session::start_job()
     answer(StartScanJob);
     if (!has_job())  // it has ended already, or wasn't granted
         return answer(e_AbortJob);
-    send(scanapp_send_settings(pipe_, e_StartJob, settings_));
+    check_sent(scanapp_send_settings(pipe_, e_StartJob, settings_));
     set_state(SCAN_APP_SCANNING);
     if (!prepared_)  // the host has set nothing, so the job fails
         scanapp_log_event(SCANAPP_COMMUNICATION_ERR);
@@ -124,7 +124,7 @@ void host_session::cancel_job()
 
 void host_session::send_settings()
 {
-    send(scanapp_send_settings(pipe_, GetScanJobSettings, settings_));
+    check_sent(scanapp_send_settings(pipe_, GetScanJobSettings, settings_));
 }
 
 void host_session::take_settings()
@@ -194,5 +194,5 @@ void host_session::reset_writes()
 
 void host_session::tell_platform()
 {
-    send(send_platform_string(pipe_));
+    check_sent(send_platform_string(pipe_));
 }

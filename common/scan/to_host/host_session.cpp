@@ -173,14 +173,14 @@ bool host_session::comes_over_wifi() const
     return pipe_->control(pipe_, pipe_port_id, nullptr) == port_wifi;
 }
 
-void host_session::send(int result)
+void host_session::check_sent(int result)
 {
     is_broken_ |= result < 0;
 }
 
 void host_session::answer(std::uint32_t message, scan_pkt_status status, std::uint32_t param1)
 {
-    send(send_cmd(pipe_, message, status, param1));
+    check_sent(send_cmd(pipe_, message, status, param1));
 }
 
 // A slow host holds the scanner back.
@@ -267,12 +267,12 @@ void host_session::rows(scan_rows rows)
     if (settings_.RemoteScan) {
         if (!page_.add(rows))
             return fail_job(SCANERR_OUT_OF_MEMORY);
-        send(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
+        check_sent(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
         return;
     }
     static_cast<void>(data.release());
     std::uint32_t &sent = rows_sent_[rows.type];
-    send(scanapp_send_plane_data(pipe_, size_, rows, sent));
+    check_sent(scanapp_send_plane_data(pipe_, size_, rows, sent));
     sent += rows.rows;
 }
 
@@ -289,12 +289,12 @@ void host_session::page_ends()
 
 void host_session::send_file()
 {
-    send(scanapp_send_page_header(pipe_, size_, page_.rows(), page_.length()));
+    check_sent(scanapp_send_page_header(pipe_, size_, page_.rows(), page_.length()));
     for (remote_page::piece &piece : page_.pieces()) {
         is_broken_ = is_broken_ || !wait_for_host();  // the file's length is told already
         if (is_broken_)
             break;
-        send(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
+        check_sent(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
     }
     page_.drop();
 }
@@ -302,7 +302,7 @@ void host_session::send_file()
 void host_session::send_calibration(const MESSAGE &message)
 {
     if (state_ == SCAN_APP_SCANNING && wait_for_host())
-        send(send_data_blob(pipe_, message.param3, message.param1));
+        check_sent(send_data_blob(pipe_, message.param3, message.param1));
     else
         mem_free(message.param3);
 }

@@ -61,7 +61,7 @@ private:
     void end_session();
     void lose_host();
     void abandon_job();
-    void send(int result);  // takes the result of a sending function, and notes a failure
+    void check_sent(int result);  // takes what a sending function returned, and notes a failure
     void answer(std::uint32_t message, scan_pkt_status status = e_Success,
                 std::uint32_t param1 = 0);
     bool wait_for_host();

@@ -66,7 +66,9 @@ std::optional<pattern_header> read_header()
                         "\tBAD header, no color pattern's header processing\n");
         return {};
     }
-    pattern_header header{.kind = format == format_indexed ? UDFPkind(depth) : UDFP_BITONAL};
+    pattern_header header{.kind = format != format_indexed ? UDFP_BITONAL
+                                  : depth == 8             ? UDFP_INDEXED8
+                                                           : UDFP_INDEXED1};
     byte_reader in{byte_span(bytes).last(8)};  // from the height on
     header.size.y = std::min<int>(in.be16(), PCL_MAX_VALUE);
     header.size.x = std::min<int>(in.be16(), PCL_MAX_VALUE);

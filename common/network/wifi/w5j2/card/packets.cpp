@@ -2,6 +2,7 @@
 // so that the core can put the module's descriptor before it.
 #include <algorithm>
 
+#include "common/devices/ethernet/eth_frame.h"
 #include "common/network/wifi/interface/wifi_driver.h"
 #include "common/network/wifi/w5j2/card/card_parts.h"
 #include "common/network/wifi/w5j2/commands/commands.h"
@@ -16,10 +17,8 @@ constexpr int longest_frame = 1518;
 std::uint8_t priority_of(byte_span frame)
 {
     byte_reader in{frame};
-    in.skip(12);
-    constexpr std::uint16_t ipv4 = 0x0800;
-    bool is_ipv4 = in.be16() == ipv4;
-    in.skip(1);
+    bool is_ipv4 = eth_read_type(in) == ETH_TYPE_IPV4;
+    in.skip(1);  // version and header length
     return is_ipv4 ? static_cast<std::uint8_t>(in.u8() >> 5) : 0;
 }
 

@@ -38,7 +38,7 @@ using wlan_rates = std::vector<std::uint8_t>;
 struct bss_entry {
     wifi_address bssid{};
     std::string ssid;
-    std::uint8_t signal = 0;  // the lower, the stronger: in -dBm
+    std::uint8_t signal_weakness = 0;  // in dB below 0 dBm
     std::uint8_t channel = 0;
     std::uint8_t band = WLAN_BAND_G;  // or WLAN_BAND_A
     std::uint16_t frequency = 0;      // in MHz; 0 for a channel that the region hasn't

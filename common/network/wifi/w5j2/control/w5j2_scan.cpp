@@ -203,7 +203,7 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
         w5j2_network network{};
         std::ranges::copy(fixed.bytes(network.bssid.size()), network.bssid.begin());
         network.channel = fixed.u8();
-        network.signal = fixed.u8();
+        network.signal_weakness = fixed.u8();
         beacon.skip(8 + 2);
         network.is_ad_hoc = beacon.le16() & WLAN_CAPABILITY_IBSS;
         network.elements.assign(beacon.rest().begin(), beacon.rest().end());

@@ -49,7 +49,7 @@ int WlanSetUserScan(const char *ssid, bool (*is_cancelled)() = w5j2_is_leaving);
 struct w5j2_network {
     wifi_address bssid;
     std::uint8_t channel;
-    std::uint8_t signal;  // below 0 dBm: 60 is -60 dBm
+    std::uint8_t signal_weakness;  // in dB below 0 dBm
     bool is_ad_hoc;
     std::string ssid;
     std::vector<std::uint8_t> elements;  // all that were in its beacon

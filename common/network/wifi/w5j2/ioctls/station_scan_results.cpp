@@ -123,7 +123,7 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
             break;
         }
         bool is_joined_ad_hoc = is_ad_hoc && as_text(info.ssid.name()) == entry.ssid;
-        signal_level signal{is_joined_ad_hoc ? values[average_of_data] : -entry.signal,
+        signal_level signal{is_joined_ad_hoc ? values[average_of_data] : -entry.signal_weakness,
                             info.noise_floor};
         if (entry.frequency != 0)
             add_network(out, entry, index, signal, is_joined_ad_hoc);

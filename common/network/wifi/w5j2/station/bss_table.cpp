@@ -49,7 +49,7 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     bss_entry entry;
     byte_reader in{descriptor};
     std::ranges::copy(in.bytes(entry.bssid.size()), entry.bssid.begin());
-    entry.signal = in.u8();
+    entry.signal_weakness = in.u8();
     entry.beacon.assign(in.rest().begin(), in.rest().end());
     entry.beacon_timestamp = le64(in);
     entry.beacon_period = in.le16();
@@ -70,7 +70,7 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
 
 unsigned wlan_bss_table::distance(const bss_entry &entry) const
 {
-    return !wanted_.empty() && entry.ssid == wanted_ ? 0 : entry.signal;
+    return !wanted_.empty() && entry.ssid == wanted_ ? 0 : entry.signal_weakness;
 }
 
 void wlan_bss_table::store(bss_entry entry)

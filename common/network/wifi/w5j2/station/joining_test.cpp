@@ -48,7 +48,7 @@ TEST_F(W5j2Station, finds_the_networks_around)
     std::vector<std::string> found;
     for (const bss_entry &network : wlan_scan_table().entries())
         found.push_back(network.ssid + " " + std::to_string(network.channel) + " -" +
-                        std::to_string(network.signal));
+                        std::to_string(network.signal_weakness));
     EXPECT_THAT(found, UnorderedElementsAre("home 6 -45", "cafe 1 -72", " 11 -60"));
 }
 

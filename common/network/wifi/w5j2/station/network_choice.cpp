@@ -27,8 +27,7 @@ const bss_entry *find_strongest(const dlan_priv_rec &priv, wlan_bss_mode mode, M
     for (const bss_entry &network : station_state.networks.entries()) {
         bool is_possible = matches(network) && band_is_allowed(network) && network.frequency != 0 &&
                            wlan_is_network_usable(priv, network, mode);
-        // The signal is in -dBm.
-        if (is_possible && (!best || network.signal < best->signal))
+        if (is_possible && (!best || network.signal_weakness < best->signal_weakness))
             best = &network;
     }
     return best;

@@ -66,7 +66,7 @@ TEST(W5j2Networks, are_read_from_their_beacons)
         descriptor({0, 2, 'a', 'b', 1, 2, 0x82, 0x84, 3, 1, 6, 50, 1, 0x6C}));
     ASSERT_TRUE(network);
     EXPECT_EQ(network->ssid, "ab");
-    EXPECT_EQ(network->signal, 45);
+    EXPECT_EQ(network->signal_weakness, 45);
     EXPECT_EQ(network->channel, 6);
     EXPECT_EQ(network->beacon_period, 100);
     EXPECT_TRUE(network->has_privacy());
@@ -105,10 +105,10 @@ TEST(W5j2Networks, stay_in_a_full_table_when_they_are_near_or_wanted)
     wlan_bss_table table;
     table.look_for("wanted");
     for (std::uint8_t i = 0; i < wlan_bss_table::capacity; ++i)
-        table.store({.bssid = {i}, .ssid = "far", .signal = 60});
-    table.store({.bssid = {100}, .ssid = "wanted", .signal = 90});
-    table.store({.bssid = {101}, .ssid = "near", .signal = 40});
-    table.store({.bssid = {102}, .ssid = "far", .signal = 60});
+        table.store({.bssid = {i}, .ssid = "far", .signal_weakness = 60});
+    table.store({.bssid = {100}, .ssid = "wanted", .signal_weakness = 90});
+    table.store({.bssid = {101}, .ssid = "near", .signal_weakness = 40});
+    table.store({.bssid = {102}, .ssid = "far", .signal_weakness = 60});
     EXPECT_TRUE(table.find({100}, "wanted"));
     EXPECT_TRUE(table.find({101}, "near"));
 }

@@ -25,9 +25,10 @@ const w5j2_network *choose(wpa_supplicant &wpa_s, const std::vector<w5j2_network
                            std::optional<wifi_security> &chosen)
 {
     const w5j2_network *best = nullptr;
-    // The lowest rank wins. `signal` counts down from 0 dBm, so the strongest has the lowest.
+    // The lowest rank wins.
     auto rank = [&](const w5j2_network &network) {
-        return std::pair{wpa_s.refusals.failures(network.bssid, network.channel), network.signal};
+        return std::pair{wpa_s.refusals.failures(network.bssid, network.channel),
+                         network.signal_weakness};
     };
     for (const w5j2_network &network : found) {
         std::optional<wifi_security> suites;

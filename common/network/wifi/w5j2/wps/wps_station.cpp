@@ -71,7 +71,7 @@ networks wps_user_scan(const search &s)
         return network.is_ad_hoc || wps_element(network).empty() ||
                (s.ssid && network.ssid != s.ssid);
     });
-    std::ranges::sort(found, {}, &w5j2_network::signal);
+    std::ranges::sort(found, {}, &w5j2_network::signal_weakness);
     return found;
 }
 
