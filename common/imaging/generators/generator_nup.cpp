@@ -197,7 +197,7 @@ bool nup_generator::gen_nup_compose_page(const PAGE_DATA &page)
         image = std::move(turned);
     }
     const print_mode_t &mode = *page.print_mode;
-    std::uint32_t factor = mode.out_res_x / mode.in_res_x / mode.pixel_doubling;
+    std::uint32_t factor = mode.out_res_x / mode.in_res_x / mode.horizontal_factor;
     if (factor > 1) {
         owned_dots enlarged = make_dots(image.view.width * factor, image.view.rows * factor, depth);
         if (!enlarged.buffer)

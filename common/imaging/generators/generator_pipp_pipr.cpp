@@ -109,7 +109,7 @@ void pipp_pipr_generator::begin_page()
         page().RESOLUTION_X = page().RESOLUTION_Y = print_dots_per_inch;
     }
     print_mode_update(&page());
-    if (mode().pixel_doubling != 1)
+    if (mode().horizontal_factor != 1)
         page().VIDEO_X = print_mode_get_plane_width(&mode());
     image_pipe_note_mode(mode());
     edger_set_line_width(mode().image_width);

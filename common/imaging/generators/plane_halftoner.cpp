@@ -22,7 +22,7 @@ void gen_set_image_pipe_mode(raster_pipe &pipe, const print_mode_t &mode)
     if (cfg.top->idma == IDMA_OBJECT_TYPE)
         text_pad_set_bpp(static_cast<std::uint8_t>(print_mode_get_input_bpp(&mode)));
     auto width = static_cast<std::uint16_t>(print_mode_get_plane_width(&mode));
-    if (mode.pixel_doubling == 1 || fhs_set_widths(width / 2, width) != 0)
+    if (mode.horizontal_factor == 1 || fhs_set_widths(width / 2, width) != 0)
         fhs_set_bypass(true);
 }
 

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <list>
-#include <utility>
 
 #include "common/base/threads/threads.h"
 #include "common/system/pipes/host_patience.h"
@@ -34,9 +33,11 @@ void remove_done_clients(std::list<Client> &clients)
 template <typename Client, typename Condition>
 Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
 {
-    auto rank = [](const Client &each) {
-        const std::uint32_t longest_wait_first = ~each.host().ticks();
-        return std::pair{host_patience_in(each.host().stage()).wanted, longest_wait_first};
+    auto leaves_before = [](const Client &each, const Client &other) {
+        const std::uint32_t patience = host_patience_in(each.host().stage()).wanted;
+        const std::uint32_t other_patience = host_patience_in(other.host().stage()).wanted;
+        return patience != other_patience ? patience < other_patience
+                                          : each.host().ticks() > other.host().ticks();
     };
     auto has_sent = [](const Client &each) {
         int bytes = 0;
@@ -46,7 +47,7 @@ Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
     };
     Client *next = nullptr;
     for (Client &each : clients) {
-        if (may_leave(each) && !has_sent(each) && (!next || rank(each) < rank(*next)))
+        if (may_leave(each) && !has_sent(each) && (!next || leaves_before(each, *next)))
             next = &each;
     }
     return next;

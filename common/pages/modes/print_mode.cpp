@@ -74,7 +74,7 @@ void print_mode_update(PAGE_DATA *page)
         .input_bpp = row->input_bpp == as_the_page ? page->VIDEO_BPP : row->input_bpp,
         .output_bpp = row->output_bpp,
         .scale_numerator = dot_factor(*page, page->RESOLUTION_Y),
-        .pixel_doubling = dot_factor(*page, page->RESOLUTION_X),
+        .horizontal_factor = dot_factor(*page, page->RESOLUTION_X),
         .output_planes = page->page_output_color_mode == e_Color ? plane_colors : 1u,
         .media_code = page->media_type,
         .color_table = print_tables_color_table(),
@@ -101,7 +101,7 @@ std::uint32_t print_mode_get_out_res_x(const print_mode_t *print_mode)
 
 std::uint32_t print_mode_get_plane_width(const print_mode_t *print_mode)
 {
-    return checked(print_mode).image_width * print_mode->pixel_doubling;
+    return checked(print_mode).image_width * print_mode->horizontal_factor;
 }
 
 std::uint32_t print_mode_get_output_line_bytes(const print_mode_t *print_mode)

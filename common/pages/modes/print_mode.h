@@ -30,7 +30,7 @@ struct print_mode_t {
     std::uint32_t output_bpp = 0;
     std::uint32_t scale_numerator = 1;  // vertical
     std::uint32_t scale_denominator = 1;
-    std::uint32_t pixel_doubling = 1;  // horizontal: 1 or 2
+    std::uint32_t horizontal_factor = 1;  // 1, or 2 when pixels are doubled
     std::uint32_t output_planes = 1;
     bool strip_groups = false;     // `scale_denominator` strips go through the hardware together
     std::uint16_t media_code = 0;  // media_type_t

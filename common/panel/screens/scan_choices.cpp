@@ -131,6 +131,21 @@ std::uint8_t scan_format_of_next()
     return scan_must_be_pdf() ? std::uint8_t{scan_pdf} : config->FileFormat;
 }
 
+scan_file_type scan_file_type_of_next()
+{
+    constexpr scan_file_type by_format[] = {scan_file_type::jpeg, scan_file_type::tiff,
+                                            scan_file_type::pdf};
+    return by_format[scan_format_of_next()];
+}
+
+scan_file_size scan_file_size_of_next()
+{
+    using enum scan_file_size;
+    constexpr scan_file_size by_scope[] = {full_platen, a4,   a5,    a5_landscape, b5,
+                                           letter,      card, legal, folio};
+    return by_scope[config->docsize];
+}
+
 bool scan_warn_of_empty_group()
 {
     const auto *group = std::get_if<tAddress_Book_Contact_Group_Content>(&scan_choices.address);

@@ -54,6 +54,9 @@ extern scan_choices_t scan_choices;
 // Merged pages for a computer are always PDF, and so is everything merged without a feeder.
 bool scan_must_be_pdf();
 std::uint8_t scan_format_of_next();  // a scan_format
+// The same, and the size that is chosen, by the names of the scanning services.
+scan_file_type scan_file_type_of_next();
+scan_file_size scan_file_size_of_next();
 
 // Says so when the group that is chosen has no members, and returns whether it did.
 bool scan_warn_of_empty_group();

@@ -12,23 +12,16 @@ namespace {
 
 // What the numbers in ui_scan_config_t stand for.
 constexpr std::uint32_t resolutions[] = {75, 150, 300, 600};
-constexpr scan_file_type file_types[] = {scan_file_type::jpeg, scan_file_type::tiff,
-                                         scan_file_type::pdf};
 constexpr scan_file_color colors[] = {scan_file_color::black_and_white, scan_file_color::grey,
                                       scan_file_color::color};
-constexpr scan_file_size sizes[] = {
-    scan_file_size::full_platen,  scan_file_size::a4,    scan_file_size::a5,
-    scan_file_size::a5_landscape, scan_file_size::b5,    scan_file_size::letter,
-    scan_file_size::card,         scan_file_size::legal, scan_file_size::folio,
-};
 
 scan_to_file_request make_request()
 {
     const ui_scan_config_t &chosen = ui_scan_config();
     return {.colorMode = colors[chosen.colorMode],
-            .docsize = sizes[chosen.docsize],
+            .docsize = scan_file_size_of_next(),
             .dpi = resolutions[chosen.dpi],
-            .FileFormat = file_types[scan_format_of_next()],
+            .FileFormat = scan_file_type_of_next(),
             .MaxMailSize = chosen.MaxMailSize,
             .mergescan = scan_choices.merges};
 }

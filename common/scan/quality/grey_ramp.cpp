@@ -60,6 +60,7 @@ int sense(const scanvar &sv, std::size_t color, double light)
 
 int apply_curve(const scanvar &sv, std::size_t color, int sample)
 {
+    constexpr std::uint32_t register_bits = 0x3FF;  // what a register keeps of an entry
     const struct {
         bool valid;
         const uint32_array &curve;
@@ -70,7 +71,7 @@ int apply_curve(const scanvar &sv, std::size_t color, int sample)
     const std::uint32_t entry = is_shared
                                     ? look_up(sv.csc_rgb_lut_valid, sv.csc_rgb_lut, sample >> 2)
                                     : look_up(own[color].valid, own[color].curve, sample >> 2);
-    return static_cast<int>(entry & brightest);
+    return static_cast<int>(entry & register_bits);
 }
 
 struct matrix_stage {

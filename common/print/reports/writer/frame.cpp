@@ -1,6 +1,7 @@
 #include "common/print/reports/writer/frame.h"
 
 #include <cstdlib>
+#include <string>
 
 #include "common/print/reports/writer/chinese.h"
 #include "common/print/reports/writer/environment.h"
@@ -64,12 +65,12 @@ void draw_bar(ipage_writer &writer, ipage_point cursor, int x1, int y1, int x2, 
     ipage_paint_path(writer);
 }
 
-void begin_shape(ipage_writer &writer, int shade)
+void begin_shape(ipage_writer &writer, bool is_filled)
 {
     ipage_put_op(writer, PushGS);
     ipage_new_path(writer);
     ipage_set_pen_gray(writer, xl_black);
-    ipage_set_brush_gray(writer, shade > 0 ? xl_black : xl_white);
+    ipage_set_brush_gray(writer, is_filled ? xl_black : xl_white);
 }
 
 void end_shape(ipage_writer &writer)
@@ -173,9 +174,8 @@ void ipage_draw_title(ipage_writer &writer, std::uint8_t language, std::string_v
 
 void ipage_draw_page_label(ipage_writer &writer, int page)
 {
-    char label[] = "[ Page 1 ]";
-    label[std::string_view{label}.find('1')] = static_cast<char>('0' + page);
-    ipage_draw_text(writer, ipage_heading_size, page_label_x, ipage_title_y, label);
+    ipage_draw_text(writer, ipage_heading_size, page_label_x, ipage_title_y,
+                    "[ Page " + std::to_string(page) + " ]");
 }
 
 // --- graphics
@@ -199,12 +199,12 @@ void ipage_draw_frame(ipage_writer &writer, int x1, int y1, int x2, int y2)
     draw_bar(writer, {x2 - thin_line, y1}, x2, y1, x2 + thin_line, y2 + thin_line);
 }
 
-void ipage_draw_half_disc(ipage_writer &writer, int shade, ipage_side side, int x1, int y1, int x2,
-                          int y2)
+void ipage_draw_half_disc(ipage_writer &writer, bool is_filled, ipage_side side, int x1, int y1,
+                          int x2, int y2)
 {
     const int middle = x1 + std::abs(x2 - x1) / 2;
     const bool is_left = side == ipage_left_half;
-    begin_shape(writer, shade);
+    begin_shape(writer, is_filled);
     ipage_put_attr_box(writer, x1, y1, x2, y2, BoundingBox, xl_type::uint16_box);
     // The arc runs counter-clockwise.
     ipage_put_attr_xy(writer, middle, is_left ? y1 : y2, StartPoint, xl_type::uint16_xy);
@@ -213,9 +213,9 @@ void ipage_draw_half_disc(ipage_writer &writer, int shade, ipage_side side, int 
     end_shape(writer);
 }
 
-void ipage_draw_square(ipage_writer &writer, int shade, int x1, int y1, int x2, int y2)
+void ipage_draw_square(ipage_writer &writer, bool is_filled, int x1, int y1, int x2, int y2)
 {
-    begin_shape(writer, shade);
+    begin_shape(writer, is_filled);
     ipage_rectangle_path(writer, x1, y1, x2, y2);
     end_shape(writer);
 }
@@ -225,11 +225,11 @@ void ipage_draw_level_icon(ipage_writer &writer, int x, int y, int level)
     constexpr int side = 64, pitch = 77, squares = 3;
     constexpr int disc_width = 2 * side, right_disc_x = 244;
     const int top = y - side;
-    ipage_draw_half_disc(writer, 1, ipage_left_half, x, top, x + disc_width, y);
+    ipage_draw_half_disc(writer, true, ipage_left_half, x, top, x + disc_width, y);
     for (int i = 0; i < squares; ++i) {
         int left = x + (i + 1) * pitch;
-        ipage_draw_square(writer, level - i, left, top, left + side, y);
+        ipage_draw_square(writer, level > i, left, top, left + side, y);
     }
-    ipage_draw_half_disc(writer, level - squares, ipage_right_half, x + right_disc_x, top,
+    ipage_draw_half_disc(writer, level > squares, ipage_right_half, x + right_disc_x, top,
                          x + right_disc_x + disc_width, y);
 }

@@ -52,10 +52,10 @@ void ipage_draw_rule(ipage_writer &writer, int x, int y);
 void ipage_draw_thick_rule(ipage_writer &writer, int x, int y);
 void ipage_draw_frame(ipage_writer &writer, int x1, int y1, int x2, int y2);
 
-// Outlines, which are filled when `shade` is above 0. The disc fills the box.
+// Outlines, filled or not. The disc fills the box.
 enum ipage_side : std::uint8_t { ipage_right_half, ipage_left_half };
-void ipage_draw_half_disc(ipage_writer &writer, int shade, ipage_side side, int x1, int y1, int x2,
-                          int y2);
-void ipage_draw_square(ipage_writer &writer, int shade, int x1, int y1, int x2, int y2);
+void ipage_draw_half_disc(ipage_writer &writer, bool is_filled, ipage_side side, int x1, int y1,
+                          int x2, int y2);
+void ipage_draw_square(ipage_writer &writer, bool is_filled, int x1, int y1, int x2, int y2);
 // Five segments that stand on y. The first is filled, and `level` more, 0 to 4.
 void ipage_draw_level_icon(ipage_writer &writer, int x, int y, int level);

@@ -100,6 +100,21 @@ struct dlan_key {
 };
 static_assert(sizeof(dlan_key) == 80);
 
+// --- credentials for the module's own supplicant, as WLAN_REQ_PASSPHRASE has them
+
+enum dlan_credential_kind : std::uint16_t {
+    DLAN_CREDENTIAL_PASSPHRASE = 1,
+    DLAN_CREDENTIAL_PMK = 2,
+    DLAN_CREDENTIAL_NONE = 3,     // to set: removes what the network has
+    DLAN_CREDENTIAL_UNKNOWN = 4,  // to get: whatever the network has
+};
+
+// Places in the request's payload. A passphrase has its length first; a PMK stands there alone.
+namespace dlan_credential {
+constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46;
+constexpr std::size_t passphrase_length_at = 48, passphrase_at = 52, pmk_at = 48;
+}  // namespace dlan_credential
+
 // --- the printer's own network
 
 // The enumerations uap_... are in ../access_point/uap_config.h.

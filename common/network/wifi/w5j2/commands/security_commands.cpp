@@ -101,13 +101,8 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 }
 
 // --- credentials of the module's own supplicant
-//
-//     in a request, from place 4 on: length of the SSID (4), SSID (32) | BSSID (6) | kind (2)
-//         | length (4) and passphrase, or the PMK (32)
 
-enum credential_kind : std::uint16_t { CREDENTIAL_PASSPHRASE = 1, CREDENTIAL_PMK = 2 };
-constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
-                      passphrase_length_at = 48, passphrase_at = 52, pmk_at = 48;
+using namespace dlan_credential;
 constexpr std::size_t longest_ssid = 32, pmk_size = 32, longest_passphrase = 64;
 
 void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
@@ -132,10 +127,10 @@ bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
         write_tlv(body, tlv_ssid, ssid);
     if (has_bssid)
         write_tlv(body, tlv_bssid, bssid);
-    if (kind == CREDENTIAL_PASSPHRASE)
+    if (kind == DLAN_CREDENTIAL_PASSPHRASE)
         write_tlv(body, tlv_passphrase,
                   in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
-    else if (kind == CREDENTIAL_PMK)
+    else if (kind == DLAN_CREDENTIAL_PMK)
         write_tlv(body, tlv_pmk, in.bytes(pmk_size));
     else if (order.action == dlan_set && (!ssid.empty() || has_bssid))
         return false;
@@ -158,11 +153,11 @@ void reply_credentials(byte_reader tlvs, dlan_request_rec &request)
         } else if (type == tlv_bssid) {
             put(bssid_at, sizeof(wifi_address));
         } else if (type == tlv_passphrase) {
-            request.set(kind_at, CREDENTIAL_PASSPHRASE, 2);
+            request.set(kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
             request.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
             put(passphrase_at, longest_passphrase);
         } else if (type == tlv_pmk) {
-            request.set(kind_at, CREDENTIAL_PMK, 2);
+            request.set(kind_at, DLAN_CREDENTIAL_PMK, 2);
             put(pmk_at, pmk_size);
         } else {
             return;

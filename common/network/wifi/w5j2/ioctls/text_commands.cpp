@@ -30,13 +30,11 @@ void reply(wireless_request &request, std::string_view text, std::size_t length)
 // The first digit of a text says what to do.
 enum text_action : std::uint32_t { to_read, to_set, to_clear };
 
-// --- passphrase: "1;ssid=home;passphrase=secret-words". The request has the network's name, its
-// address, the kind of credential, and a key or the length and the text of a passphrase.
+// --- passphrase: "1;ssid=home;passphrase=secret-words"
 
-enum credential_kind : std::uint16_t { a_passphrase = 1, a_key = 2, no_credential = 3 };
+using namespace dlan_credential;
 
-constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
-                      credential_at = 48, ssid_size = 32, bssid_size = 6, key_size = 32;
+constexpr std::size_t ssid_size = 32, bssid_size = 6, key_size = 32;
 
 int add_ssid(dlan_request_rec &core, std::string_view value)
 {
@@ -57,8 +55,8 @@ int add_key(dlan_request_rec &core, std::string_view value)
 {
     if (value.size() != 2 * key_size)
         return -EINVAL;
-    parse_hex_bytes(value, core.bytes(credential_at, key_size));
-    core.set(kind_at, a_key, 2);
+    parse_hex_bytes(value, core.bytes(pmk_at, key_size));
+    core.set(kind_at, DLAN_CREDENTIAL_PMK, 2);
     return 0;
 }
 
@@ -66,9 +64,9 @@ int add_passphrase(dlan_request_rec &core, std::string_view value)
 {
     if (value.size() < 8 || value.size() > 63)
         return -EINVAL;
-    core.set(kind_at, a_passphrase, 2);
-    core.set(credential_at, static_cast<std::uint32_t>(value.size()));
-    std::ranges::copy(value, core.bytes(credential_at + 4, value.size()).begin());
+    core.set(kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
+    core.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, core.bytes(passphrase_at, value.size()).begin());
     return 0;
 }
 
@@ -129,7 +127,7 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
         if (int result = add_field(core, action, *field); result != 0)
             return result;
     if (action == to_clear)
-        core.set(kind_at, no_credential, 2);
+        core.set(kind_at, DLAN_CREDENTIAL_NONE, 2);
     int result = ask(iface, core);
     if (result == 0 && action == to_read) {
         std::string answer = describe_network(core);
