@@ -8,7 +8,9 @@
 
 #include <cstdint>
 
-constexpr unsigned th_levels = 256;
+constexpr unsigned th_levels = 256;           // of a pixel
+constexpr unsigned th_cell_words = 256;       // room for a unit cell, a word for each of its pixels
+constexpr unsigned th_alternate_bytes = 256;  // of the alternate halftone's table
 constexpr unsigned th_stochastic_words = 4096;
 
 struct th_halftone_cfg_t {
@@ -40,11 +42,11 @@ struct th_halftone_cfg_t {
     std::uint8_t tter_lo;  // and its pulse width, up to 15
     std::uint16_t talr;
 
-    const std::uint32_t *ucell_lut[2];   // th_levels words each
+    const std::uint32_t *ucell_lut[2];   // th_cell_words each
     const std::uint32_t *stoc_lut;       // th_stochastic_words
     const std::uint16_t *in_lut[2];      // th_levels each: a pixel's tone
     const std::uint16_t *in_lut_alt[2];  // in place of those, when set
-    const std::uint8_t *alt_lut;         // th_levels bytes
+    const std::uint8_t *alt_lut;         // th_alternate_bytes
 };
 
 enum th_halftone_t : unsigned {

@@ -132,7 +132,7 @@ int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives
 
     register_bit_guard access{TCR, sram_access_bit};
     for (unsigned cell = 0; cell < unit_cells; ++cell) {
-        load_table(cells[cell].address, th_levels, cells[cell].name, cells[cell].source,
+        load_table(cells[cell].address, th_cell_words, cells[cell].name, cells[cell].source,
                    [&](std::uint32_t i) { return cfg->ucell_lut[cell][i]; });
         const std::uint16_t *alternative = ignore_alternatives ? nullptr : cfg->in_lut_alt[cell];
         const std::uint16_t *tones = alternative ? alternative : cfg->in_lut[cell];
@@ -144,9 +144,10 @@ int th_halftone_load_sram(const th_halftone_cfg_t *cfg, bool ignore_alternatives
                [&](std::uint32_t i) { return __builtin_bswap32(cfg->stoc_lut[i]); });
 
     const std::uint8_t *alternate = cfg->alt_lut;
-    if (alternate && *std::max_element(alternate, alternate + th_levels) > largest_alternate)
+    if (alternate &&
+        *std::max_element(alternate, alternate + th_alternate_bytes) > largest_alternate)
         return -1;
-    load_table(ALUT, th_levels, "ALUT", "alt_lut",
+    load_table(ALUT, th_alternate_bytes, "ALUT", "alt_lut",
                [&](std::uint32_t i) { return alternate ? alternate[i] : 0u; });
     return 0;
 }
@@ -200,8 +201,8 @@ void th_halftone_dump_regs(bool with_sram)
         return;
     register_bit_guard access{TCR, sram_access_bit};
     dump_sram("ILUT", ILUT, unit_cells * th_levels, "%5ld");
-    dump_sram("CELL0", CELL0, th_levels, "%8lx");
-    dump_sram("ALUT", ALUT, th_levels, "%8lx");
+    dump_sram("CELL0", CELL0, th_cell_words, "%8lx");
+    dump_sram("ALUT", ALUT, th_alternate_bytes, "%8lx");
 }
 
 void th_halftone_init()

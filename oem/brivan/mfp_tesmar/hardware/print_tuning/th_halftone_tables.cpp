@@ -46,7 +46,7 @@ constexpr double lateness(int column, int row, int period)
 constexpr th_cell make_cell(int rows, int columns, int period)
 {
     int pixels = rows * columns;
-    double order[th_levels] = {};
+    double order[th_cell_words] = {};
     for (int pixel = 0; pixel < pixels; ++pixel)
         order[pixel] = lateness(pixel % columns, pixel / columns, period);
 
@@ -94,7 +94,7 @@ constexpr th_in_lut make_in_lut()
 // A level's parts, 24 at most, go to its eight counts in turn.
 constexpr auto make_two_bit_output()
 {
-    th_table<std::uint8_t, th_levels> table{};
+    th_table<std::uint8_t, th_alternate_bytes> table{};
     for (unsigned level = 0; level < 64; ++level) {
         auto parts = static_cast<unsigned>(level / 63.0 * 24 + 0.5);
         unsigned counts[8] = {};
@@ -116,4 +116,4 @@ constexpr th_cell th_cell_4x8 = make_cell(4, 8, 8);
 constexpr th_table<std::uint32_t, th_stochastic_words> th_even_thresholds = make_even_thresholds();
 constexpr th_in_lut th_default_in_lut = make_in_lut();
 constexpr th_in_lut th_no_tone{};
-constexpr th_table<std::uint8_t, th_levels> th_two_bit_output = make_two_bit_output();
+constexpr th_table<std::uint8_t, th_alternate_bytes> th_two_bit_output = make_two_bit_output();

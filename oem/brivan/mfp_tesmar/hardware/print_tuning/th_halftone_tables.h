@@ -8,7 +8,7 @@ struct th_table {
     T entries[size];
 };
 
-using th_cell = th_table<std::uint32_t, th_levels>;
+using th_cell = th_table<std::uint32_t, th_cell_words>;
 using th_in_lut = th_table<std::uint16_t, th_levels>;
 
 // Unit cells of round dots at 45 degrees, named by their rows and columns: the thresholds of their
@@ -28,4 +28,4 @@ extern th_in_lut th_in_luts[th_halftones];
 
 // The alternate halftone: for each of 64 levels, eight counts from 0 to 3, two to a byte. Their sum
 // grows with the level, from 0 to 24.
-extern const th_table<std::uint8_t, th_levels> th_two_bit_output;
+extern const th_table<std::uint8_t, th_alternate_bytes> th_two_bit_output;
