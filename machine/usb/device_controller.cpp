@@ -40,7 +40,6 @@ constexpr std::uint32_t port_connected = 1 << 0, port_in_reset = 1 << 8, port_hi
 // Bits of each half of ENDPTCTRL.
 constexpr std::uint32_t control_stall = 1 << 0, control_toggle_reset = 1 << 6,
                         control_enable = 1 << 7;
-constexpr std::uint32_t both_ways = 0x00010001;
 
 constexpr std::uint32_t head_size = 64, head_current = 4, head_next = 8, head_token = 12,
                         head_setup = 40;
@@ -50,6 +49,12 @@ constexpr std::uint32_t descriptor_token = 4, descriptor_pages = 8, terminate = 
 constexpr std::uint32_t token_buffer_error = 0x20, token_halted = 0x40, token_active = 0x80,
                         token_interrupt = 0x8000;
 constexpr std::uint32_t page_size = 0x1000;
+
+// Registers have OUT endpoints in their lower half, and IN endpoints in the upper.
+constexpr std::uint32_t in_both_halves(std::uint32_t bits)
+{
+    return bits << 16 | bits;
+}
 
 std::uint32_t fetch(std::uint32_t address)
 {
@@ -178,8 +183,8 @@ void usb_device_controller::write_command(std::uint32_t value)
 
 void usb_device_controller::write_endpoint_control(unsigned number, std::uint32_t value)
 {
-    registers_.control[number] = value & ~(control_toggle_reset * both_ways);
-    changed_(both_ways << number);
+    registers_.control[number] = value & ~in_both_halves(control_toggle_reset);
+    changed_(in_both_halves(1u << number));
 }
 
 std::uint32_t usb_device_controller::status() const
@@ -314,8 +319,8 @@ void usb_device_controller::take_setup(const usb_setup_packet &packet)
 {
     for (unsigned i = 0; i < packet.size(); ++i)
         device_write(name, queue_head({}) + head_setup + i, packet[i], 1);
-    registers_.control[0] &= ~(control_stall * both_ways);
-    registers_.primed &= ~both_ways;
+    registers_.control[0] &= ~in_both_halves(control_stall);
+    registers_.primed &= ~in_both_halves(1);
     registers_.setup_status |= 1;
     registers_.status |= status_transfer;
     update_interrupt();

@@ -29,7 +29,8 @@ void *load()
 
 void *library()
 {
-    static std::optional<void *> loaded;  // once for all, since some callers are outside already
+    // Keeps a null, too: later callers may be within an outside call, and can't make another.
+    static std::optional<void *> loaded;
     if (!loaded) {
         openssl_port_init();
         void *found;

@@ -13,7 +13,6 @@ namespace {
 
 constexpr unsigned vector_slot = 3;
 constexpr std::uint32_t stopping_ticks = 2;
-constexpr std::uint32_t both_ways = 0x00010001;  // times bits of ENDPTCTRL: in both of its halves
 constexpr std::uint32_t device_mode_without_lockout = 0x0A;
 constexpr std::uint32_t burst_sizes = 0x808;
 // Parts of DEVICEADDR: where the address begins, and a bit that delays it until the status stage
@@ -71,7 +70,7 @@ void init_chip()
     if (bus_read32(asic_usb_op_base(0, 0) + HCSPARAMS) & hcsparams_port_power)
         usb_write(PORTSC1, usb_read(PORTSC1));  // clears the flags of changes that are set
     usb_dc_init_transfers();
-    usb_write(ENDPTCTRL0, endptctrl_toggle_reset * both_ways);
+    usb_write(ENDPTCTRL0, usb_dc_both_halves(endptctrl_toggle_reset));
     usb_write(USBINTR, usbsts_transfer | usbsts_error | usbsts_port_change | usbsts_bus_reset |
                            usbsts_suspend);
     device_state = usb_state_initial;
@@ -90,7 +89,7 @@ void handle_bus_reset()
     }
     usb_write(ENDPTFLUSH, ~0u);
     for (unsigned endpoint = 0; endpoint < dc.endpoints; ++endpoint)
-        usb_write_bits(ENDPTCTRL(endpoint), endptctrl_stall * both_ways, false);
+        usb_write_bits(ENDPTCTRL(endpoint), usb_dc_both_halves(endptctrl_stall), false);
 
     // All of this had to be done before the host ends the reset. If it wasn't, the host must start
     // again.
@@ -334,7 +333,7 @@ void usb_dc_set_zlt(unsigned endpoint, bool no_zero_length)
 void usb_dc_stall_ep(unsigned endpoint, usb_direction direction)
 {
     usb_write_bits(ENDPTCTRL(endpoint),
-                   endpoint == 0 ? endptctrl_stall * both_ways
+                   endpoint == 0 ? usb_dc_both_halves(endptctrl_stall)
                                  : usb_dc_half(endptctrl_stall, direction),
                    true);
 }

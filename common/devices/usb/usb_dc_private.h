@@ -18,6 +18,10 @@ constexpr std::uint32_t usb_dc_half(std::uint32_t bits, usb_direction direction)
 {
     return bits << 16 * direction;
 }
+constexpr std::uint32_t usb_dc_both_halves(std::uint32_t bits)
+{
+    return bits << 16 | bits;
+}
 
 // Forgets all transfers, after a reset of the controller.
 void usb_dc_init_transfers();

@@ -34,7 +34,8 @@ nup_pos_t place_4up(const PAGE_DATA &page, std::int32_t cell)
     constexpr std::int32_t left = 107, right_of_middle = 71, top = 20;
     auto [width, height] = size_of(page);
     std::int32_t column = cell % 2, row = cell / 2;
-    if (page.nup.order != 0)
+    bool is_down_first = page.nup.order != 0;
+    if (is_down_first)
         std::swap(column, row);
     return {column == 0 ? left : width / 2 + right_of_middle, row == 0 ? top : height / 2};
 }

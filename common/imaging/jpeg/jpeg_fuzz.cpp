@@ -13,13 +13,23 @@ constexpr int strip_lines = 24;
 constexpr int most_pixels = 1'000'000;  // larger ones only take longer
 constexpr int guard_size = 64;
 
-void decode(std::uint8_t *file, int size, bool auto_header)
+// A session that has read the header. Null when it can't, or the image is too large.
+jpeg_session_owner open_session(std::uint8_t *file, int size)
 {
     jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_DECODE)};
     const jpeg_info_t &info = session->info;
     if (jpeg_read_header(session.get(), {file, std::size_t(size)}) != 0 ||
         std::int64_t{info.image_width} * info.image_height > most_pixels)
+        return nullptr;
+    return session;
+}
+
+void decode(std::uint8_t *file, int size, bool auto_header)
+{
+    jpeg_session_owner session = open_session(file, size);
+    if (!session)
         return;
+    const jpeg_info_t &info = session->info;
     const int length = info.line_width * info.planes * strip_lines;
     const mem_owner<std::uint8_t> rows{jpeg_calloc_aligned(nullptr, length + guard_size)};
     jpeg_set_session_strip(session.get(),
@@ -31,11 +41,14 @@ void decode(std::uint8_t *file, int size, bool auto_header)
     constexpr std::uint8_t untouched[guard_size] = {};
     if (std::memcmp(rows.get() + length, untouched, guard_size) != 0)
         std::abort();
+}
 
-    // Files of some sizes are turned, too, in one of the two calls.
+void turn(std::uint8_t *file, int size)
+{
+    if (!open_session(file, size))
+        return;
     std::uint8_t *turned = nullptr;
-    if (auto_header && size % 8 == 0)
-        jpeg_sw_rotate(file, &turned, size);
+    jpeg_sw_rotate(file, &turned, size);
     mem_free(turned);
 }
 
@@ -55,6 +68,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
     std::memcpy(file, data, size);
     for (bool auto_header : {false, true})
         decode(file, static_cast<int>(size), auto_header);
+    if (size % 8 == 0)  // some of the files are enough
+        turn(file, static_cast<int>(size));
     mem_free(file);
     if (mlimiter_by_name("syslimiter")->current != in_use ||
         mlimiter_by_name("uncached")->current != 0 || machine::misuse_count() != 0)

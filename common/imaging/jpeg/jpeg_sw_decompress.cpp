@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int rgb_planes = 3;
-constexpr int cmyk_planes = 4;
+constexpr int cmyk_planes = 4, black_plane = 3;
 constexpr std::uint8_t white = 0xFF;
 // In bytes, for a turned file that is longer than its source. Nothing depends on the number.
 constexpr int growth_step = 10204;
@@ -100,7 +100,7 @@ void cmyk_to_rgb(byte_span cmyk, std::uint8_t *rgb, bool is_inverted)
 {
     const std::uint8_t flip = is_inverted ? 0 : white;
     for (std::size_t at = 0; at < cmyk.size(); at += cmyk_planes) {
-        const unsigned light = cmyk[at + rgb_planes] ^ flip;
+        const unsigned light = cmyk[at + black_plane] ^ flip;
         for (int plane = 0; plane < rgb_planes; ++plane)
             *rgb++ =
                 static_cast<std::uint8_t>(((cmyk[at + plane] ^ flip) * light + white / 2) / white);

@@ -189,7 +189,7 @@ struct PAGE_DATA {
     struct {
         std::uint8_t order = 0;  // 1: down first, then to the right
         std::uint16_t images = 0;
-        std::uint8_t turn = 0;            // 1: each image is turned upside down
+        std::uint8_t turn = 0;            // 1: each image is turned upside down. Nothing sets it
         std::uint8_t id_card_layout = 0;  // 1: a side of an ID card, 2: one that completes a sheet
         std::uint32_t sheet_width = 0;    // in dots, as is the height: the part that is printed
         std::uint32_t sheet_height = 0;

@@ -20,8 +20,8 @@ void wake(pwr_mgr_cause_t cause)
     pnl_sts_event_set(UI_EVT_WAKEUP);
 }
 
-// Returns whether the user or the status needs a screen. The printer is woken then.
-bool is_needed(const ui_status_rec &status, std::uint32_t events, panel_key key)
+// Wakes the printer when the user or the status needs a screen, and returns whether that is so.
+bool wake_if_needed(const ui_status_rec &status, std::uint32_t events, panel_key key)
 {
     if (key == KEY_PWRSAVE_WAKEUP) {
         wake(PWR_CAUSE_PANEL_KEY);
@@ -65,7 +65,7 @@ uiapp_state_t UI_pwrsave(uiapp_state_t state)
         bool is_awake = pwr_mgr_get_state() < pwr_mgr_io_ready_e;
         if (is_awake && (key == KEY_WIFI || key == KEY_WIFI_HOLD))
             press_WiFi(key);
-        if (is_needed(status, events, key) || pwr_mgr_get_state() == pwr_mgr_ready_e) {
+        if (wake_if_needed(status, events, key) || pwr_mgr_get_state() == pwr_mgr_ready_e) {
             // A new screen looks at the paper again.
             pnl_sts_event_set(events & (UI_EVT_ADF_PAPER | UI_EVT_TRAY_PAPER_PRESENT));
             break;

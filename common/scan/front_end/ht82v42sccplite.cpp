@@ -38,8 +38,9 @@ void dump()
 void carry_out(command given)
 {
     sccplite_write_word(CMD, given);
-    for (std::uint8_t polls = 1; sccplite_read_word(CMD) != 0; ++polls) {
-        if (polls == 255)
+    constexpr std::uint32_t first_dump = 255, polls_between_dumps = 256;
+    for (std::uint32_t polls = 1; sccplite_read_word(CMD) != 0; ++polls) {
+        if (polls % polls_between_dumps == first_dump)
             dump();
         cpu_spin_delay_usec(1);
     }

@@ -293,8 +293,9 @@ std::uint32_t cisx_get_total_pixels()
 {
     std::uint32_t total = 0;
     for (unsigned i = 0; i < segments; ++i) {
-        std::uint32_t pixels = bus_read32(chan0pix + 4 * i);
-        total += (pixels >> 16 & 0x3FF) + (pixels & 0xFFFF);
+        std::uint32_t counts = bus_read32(chan0pix + 4 * i);
+        std::uint32_t dummy = counts >> 16 & 0x3FF, data = counts & 0xFFFF;
+        total += dummy + data;
     }
     return total;
 }

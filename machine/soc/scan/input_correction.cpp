@@ -40,6 +40,7 @@ constexpr std::uint32_t reg_tone_config = tone_entries * 4;
 constexpr std::uint32_t tone_bypass = 1u << 0;
 
 constexpr std::uint32_t reg_output_config = 0x00;
+constexpr unsigned output_mode_bit = 16;
 constexpr unsigned output_discard = 1;
 
 constexpr unsigned channel_packing_bit = 8;
@@ -111,7 +112,7 @@ void input_correction::write(std::uint32_t offset, std::uint32_t value)
 
 void input_correction::take_line(const sensor_line &line)
 {
-    if (bit_field(write_dma_common_.read(reg_output_config), 16, 2) == output_discard)
+    if (bit_field(write_dma_common_.read(reg_output_config), output_mode_bit, 2) == output_discard)
         return;
     std::size_t left = 0;
     std::size_t end = line.pixels.size();

@@ -77,6 +77,9 @@ constexpr unsigned filter_bypass_bit = 8;
 constexpr unsigned filter_coefficients_bit = 20;
 constexpr unsigned scale_interpolates_bit = 8;
 
+// Modes of the colour shift: which row it mixes in. Others mix in none.
+enum : unsigned { mixes_next_row = 0, mixes_previous_row = 1 };
+
 constexpr int sign_extend(std::uint32_t word, unsigned bits)
 {
     return static_cast<int>(word << (32 - bits)) >> (32 - bits);
@@ -421,8 +424,9 @@ void pie_block::shift_colors()
             unsigned mode = plan_.shift.mode[i];
             pie_plane above = strip_[y][i], row = strip_[y + 1][i], below = strip_[y + 2][i];
             // The mixed row takes the place of the one above, which nobody needs any more.
-            pie_mix(row, mode == 1 ? above : below, mode > 1 ? 0 : plan_.shift.share[i],
-                    plan_.shift.rounding, above);
+            bool mixes = mode == mixes_next_row || mode == mixes_previous_row;
+            pie_mix(row, mode == mixes_previous_row ? above : below,
+                    mixes ? plan_.shift.share[i] : 0, plan_.shift.rounding, above);
         }
     }
     strip_.resize(strip_.size() - 2);

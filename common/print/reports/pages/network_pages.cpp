@@ -12,15 +12,15 @@ namespace {
 
 constexpr int ipv4_section_y = 2552, ipv6_section_y = 3896;
 
-// A setting that no module has registered counts as switched off.
-std::uint32_t read_switch(oid_t oid)
+// 0 for a setting that no module has registered: it counts as switched off.
+std::uint32_t read_number(oid_t oid)
 {
     return ipage_read_number(oid).value_or(0);
 }
 
-std::uint32_t read_switch(oid_t oid, const char *log)
+std::uint32_t read_number(oid_t oid, const char *log)
 {
-    std::uint32_t value = read_switch(oid);
+    std::uint32_t value = read_number(oid);
     ipage_log(log, value);
     return value;
 }
@@ -42,7 +42,7 @@ const char *network_in_use(bool is_connected)
 void draw_interface(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Basic Information");
-    bool is_connected = read_switch(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") &
+    bool is_connected = read_number(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") &
                         NET_IFACE_STATUS_LINK_UP;
     page.word("Connection Status", is_connected ? "Connected" : "Disconnected");
     const char *network = network_in_use(is_connected);
@@ -76,7 +76,7 @@ void draw_ipv4(ipage_settings &page)
 {
     page.section(ipv4_section_y, "IPv4 Configuration Information");
     std::uint32_t method =
-        read_switch(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
+        read_number(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
     page.word("IPv4 Configured By", method == NET_IFACE_IPV4_OPTION_MANUAL ? "Custom" : "Auto");
     draw_ipv4_value(page, "IPv4 Address", net_iface_get_ipv4_addr,
                     "Internal Page:IPv4 adress = %s\n");
@@ -94,7 +94,7 @@ void draw_ipv6(ipage_settings &page)
 {
     page.section(ipv6_section_y, "IPv6 Configuration Information");
     std::uint32_t enabled =
-        read_switch(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
+        read_number(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
     page.word("IPv6 status", enabled_word(enabled));
     page.string("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS,
                 "Internal Page:IPv6 link local address = %s\n");
@@ -136,11 +136,11 @@ void draw_services(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Basic Information");
     for (const auto &service : services)
-        page.word(service.label, enabled_word(read_switch(service.enabled, service.log)));
+        page.word(service.label, enabled_word(read_number(service.enabled, service.log)));
 
     std::uint32_t alerts = 0;
     for (oid_t alert : email_alerts)
-        alerts |= read_switch(alert);
+        alerts |= read_number(alert);
     ipage_log("Internal Page:Email Alert Status = %d\n", alerts);
     page.word("Email Alert Status", enabled_word(alerts));
 }

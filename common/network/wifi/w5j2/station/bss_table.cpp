@@ -68,7 +68,7 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     return entry;
 }
 
-unsigned wlan_bss_table::distance(const bss_entry &entry) const
+unsigned wlan_bss_table::weakness(const bss_entry &entry) const
 {
     return !wanted_.empty() && entry.ssid == wanted_ ? 0 : entry.signal_weakness;
 }
@@ -84,11 +84,11 @@ void wlan_bss_table::store(bss_entry entry)
         entries_.push_back(std::move(entry));
     } else {
         // Of several equal ones the last, so the table is searched from its end.
-        auto farthest =
+        auto weakest =
             std::ranges::max_element(entries_.rbegin(), entries_.rend(), {},
-                                     [this](const bss_entry &other) { return distance(other); });
-        if (distance(entry) <= distance(*farthest))
-            *farthest = std::move(entry);
+                                     [this](const bss_entry &other) { return weakness(other); });
+        if (weakness(entry) <= weakness(*weakest))
+            *weakest = std::move(entry);
     }
 }
 

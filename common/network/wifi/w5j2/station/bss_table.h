@@ -39,7 +39,7 @@ public:
 private:
     // How weak the signal is, or 0 for the name that is looked for. The greatest leaves a full
     // table.
-    unsigned distance(const bss_entry &entry) const;
+    unsigned weakness(const bss_entry &entry) const;
 
     std::vector<bss_entry> entries_;
     std::string wanted_;
