@@ -29,12 +29,12 @@ extent paper_extent(media_size_t size)
 }
 
 // How far the print's first dot lies from the sheet's left and top edge.
-std::int32_t left_edge_of(copy_kind_t kind)
+std::int32_t left_margin_of(copy_kind_t kind)
 {
-    constexpr std::int32_t edges[] = {15, 12, 17};  // of a normal copy, an ID card and a bill
-    return edges[kind];
+    constexpr std::int32_t margins[] = {15, 12, 17};  // of a normal copy, an ID card and a bill
+    return margins[kind];
 }
-constexpr std::int32_t top_edge = 17;
+constexpr std::int32_t top_margin = 17;
 
 struct corner {
     std::int32_t left = 0, top = 0;
@@ -48,8 +48,8 @@ corner flatbed_corner(const copy_plan &plan, const scanvar &sv)
         return {};
     COPY_LOG(3, "scan FB margins- left:%d top:%d\n", margins.left_margin_hinches_x,
              margins.top_margin_hinches_y);
-    corner start{margins.left_margin_hinches_x + left_edge_of(plan.copied.kind),
-                 margins.top_margin_hinches_y + top_edge};
+    corner start{margins.left_margin_hinches_x + left_margin_of(plan.copied.kind),
+                 margins.top_margin_hinches_y + top_margin};
     COPY_LOG(3, "FINAL!!!!! FB margins- left:%d top:%d\n", start.left, start.top);
     return start;
 }

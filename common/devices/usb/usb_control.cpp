@@ -121,8 +121,9 @@ usb_reply clear_endpoint_feature(const usb_setup &setup)
 {
     if (!has_address() || setup.wValue != endpoint_halt || !halt_component(setup))
         return stall;
-    if (setup.wIndex > usb_address_in)  // endpoint 0 has no queue of writes
-        usb_dev_flush_in(setup.wIndex & usb_address_number);
+    unsigned endpoint = setup.wIndex & usb_address_number;
+    if (endpoint != 0 && usb_direction_of(setup.wIndex) == usb_in)  // 0 has no queue of writes
+        usb_dev_flush_in(endpoint);
     usb_dc_set_status(halt_component(setup), 0);
     return accepted;
 }

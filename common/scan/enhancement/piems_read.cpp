@@ -241,7 +241,7 @@ bool piems_load_read_strip(piems_bank &bank, std::uint8_t number)
     if (!(ms->is_final_strip ? load_final_strip(channel) : load_strip(channel)))
         return false;
     ms->strip_ready = false;
-    DBG_ASSERT_TEXT("scerr==SCANERR_NONE",
-                    stripdma_done(bank.strips, stripdma_read(number)) == SCANERR_NONE);
+    SCANERR scerr = stripdma_done(bank.strips, stripdma_read(number));
+    DBG_ASSERT_TEXT("scerr==SCANERR_NONE", scerr == SCANERR_NONE);
     return true;
 }

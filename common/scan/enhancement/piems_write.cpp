@@ -114,7 +114,7 @@ bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel)
         return false;
     ms->strip_ready = false;
     ms->final_loaded = ms->is_final_strip;
-    DBG_ASSERT_TEXT("scerr==SCANERR_NONE",
-                    stripdma_done(bank.strips, stripdma_write(channel)) == SCANERR_NONE);
+    SCANERR scerr = stripdma_done(bank.strips, stripdma_write(channel));
+    DBG_ASSERT_TEXT("scerr==SCANERR_NONE", scerr == SCANERR_NONE);
     return true;
 }

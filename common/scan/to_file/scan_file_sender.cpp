@@ -18,7 +18,7 @@ namespace {
 constexpr std::uint32_t connect_timeout_ms = 5000;
 
 // Results beside those of email.h and ftp.h. They are only seen in the log.
-constexpr int file_not_made = -1;
+constexpr int gave_up = -1;  // a file couldn't be made, or the user has cancelled
 constexpr int page_too_large = -123456;
 
 // --- the files
@@ -122,7 +122,7 @@ int send_mail(const email_message &message, scan_files &files, std::size_t page_
     const std::size_t left_after = files.pages_left().size() - page_count;
     while (result == 0 && files.pages_left().size() > left_after) {
         if (!files.make_next(files.pages_left().size() - left_after) || is_cancelled)
-            return file_not_made;
+            return gave_up;
         result = mail.attach(files.name(), files.path());
     }
     return result == 0 ? mail.close() : result;
@@ -191,7 +191,7 @@ int ftp_scan_send(const scan_file_delivery &delivery, std::span<const std::strin
     int result = 0;
     while (result == 0 && !files.pages_left().empty()) {
         if (!files.make_next(files.pages_left().size()) || is_cancelled)
-            return file_not_made;
+            return gave_up;
         result = ftp_put_file(delivery.server, files.path(), files.name(), &is_cancelled);
     }
     return result;

@@ -1,4 +1,5 @@
-// off_clock.h: measures how long a condition has held, on a clock that runs while the core sleeps.
+// off_clock.h: tells when the printer is to switch itself off, after a condition has held for some
+// minutes. The clock runs on while the core sleeps.
 #pragma once
 
 #include <cstdint>

@@ -145,7 +145,7 @@ void imgTransformIntoPatch_1_K1(const IMGstate &image, const IMGpatch &pt, const
     }
 }
 
-void mask_white_samples(const std::uint8_t *samples, std::uint32_t *mask, int words)
+void mask_inked_samples(const std::uint8_t *samples, std::uint32_t *mask, int words)
 {
     for (int i = 0; i < words; ++i, samples += 32) {
         std::uint8_t inked[32];
@@ -167,7 +167,7 @@ void imgTransformIntoPatch_8(const IMGstate &image, const IMGpatch &pt, const IM
         else
             std::memcpy(row, samples, to.plane->widthBytes);
         if (to.mask)
-            mask_white_samples(samples, row_of(*to.mask, y - pt.device.yMin),
+            mask_inked_samples(samples, row_of(*to.mask, y - pt.device.yMin),
                                to.mask->widthBytes / 4);
     }
 }

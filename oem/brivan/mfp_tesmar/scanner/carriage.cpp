@@ -13,10 +13,10 @@
 
 namespace {
 
-// Speeds of the carriage, as indexes into the motor's table.
-constexpr std::uint8_t fast = 1;
-constexpr std::uint8_t slow = 2;
-constexpr std::uint8_t careful = 4;
+// Moves that scan no lines use the speeds of scans, too.
+constexpr std::uint8_t fast = smot_grey_300;
+constexpr std::uint8_t slow = smot_colour_300;
+constexpr std::uint8_t careful = smot_colour_600;
 
 // A search toward home, which ends at the sensor or when the steps are done.
 struct home_search {

@@ -13,9 +13,9 @@
 
 namespace {
 
-// Speeds of the feeder, as indexes into the motor's table. "Piece back": back to the tray.
-constexpr std::uint8_t feed = 1;
-constexpr std::uint8_t piece_back = 2;
+// Speeds of the feeder. "Piece back": back to the tray.
+constexpr std::uint8_t feed = smot_grey_300;
+constexpr std::uint8_t piece_back = smot_colour_300;
 
 constexpr std::uint32_t piece_back_steps = 15360;  // 1.6 inches
 // From the lever to the exit, and back to the tray from wherever the next sheet is then.
