@@ -140,14 +140,17 @@ std::optional<dns_message> dns_read_message(byte_span data)
 {
     byte_reader in{data};
     dns_message message{in.be16(), in.be16()};
-    std::uint16_t counts[] = {in.be16(), in.be16(), in.be16(), in.be16()};
-    const std::uint16_t *count = counts;
-    while (message.questions.size() < *count && !in.failed())
+    const std::uint16_t questions = in.be16(), answers = in.be16(), authorities = in.be16(),
+                        additionals = in.be16();
+    while (message.questions.size() < questions && !in.failed())
         message.questions.push_back({dns_name::read(in, data), in.be16(), in.be16()});
-    for (auto *section : {&message.answers, &message.authorities, &message.additionals}) {
-        for (++count; section->size() < *count && !in.failed();)
-            section->push_back(read_record(in, data));
-    }
+    auto read_section = [&](std::vector<dns_record> &section, std::uint16_t count) {
+        while (section.size() < count && !in.failed())
+            section.push_back(read_record(in, data));
+    };
+    read_section(message.answers, answers);
+    read_section(message.authorities, authorities);
+    read_section(message.additionals, additionals);
     if (in.failed())
         return std::nullopt;
     return message;

@@ -17,7 +17,7 @@ bool is_asking = false;
 
 }  // namespace
 
-bool identify_wakes()
+bool identify_is_asking()
 {
     return is_asking;
 }

@@ -3,4 +3,4 @@
 #pragma once
 
 // Whether the question is being asked, so that a display that sleeps has to wake.
-bool identify_wakes();
+bool identify_is_asking();

@@ -30,7 +30,7 @@ bool wake_if_needed(const ui_status_rec &status, std::uint32_t events, panel_key
     switch (status.msgT) {
     case MSG_READY:
         if (!(status.sts == word_paper_present && events & UI_EVT_ADF_PAPER) &&
-            !panel_asks_about_paper(events) && !(events & UI_EVT_GCP) && !identify_wakes())
+            !panel_asks_about_paper(events) && !(events & UI_EVT_GCP) && !identify_is_asking())
             return false;
         break;
     case MSG_JOB:

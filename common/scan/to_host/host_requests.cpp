@@ -179,7 +179,7 @@ void host_session::tell_feeder()
     // The panel's notice takes the next key, so whoever goes on asking causes only one.
     constexpr std::uint32_t notice_again_ticks = 60 * TX_TICKS_PER_SECOND;
     const std::uint32_t now = tx_time_get();
-    const auto last = std::exchange(found_feeder_empty_, now);
+    const auto last = std::exchange(empty_feeder_tick_, now);
     const bool goes_on_asking = last && now - *last < notice_again_ticks;
     if (adf_get_cover_state())
         scanapp_log_event(SCANAPP_EVENT_ADF_COVER_OPEN);

@@ -50,10 +50,10 @@ void host_session::set_state(scan_app_state state, int line)
 {
     scanlog_print2("scanapp state from %d to %d at %d\n", state_, state, line);
     state_ = state;
-    go_on();
+    note_progress();
 }
 
-void host_session::go_on()
+void host_session::note_progress()
 {
     if (!pipe_)
         return;
@@ -131,7 +131,7 @@ void host_session::connect(IOReg *pipe)
     }
     pipe_ = pipe;
     input_ = {};
-    go_on();
+    note_progress();
 }
 
 void host_session::end_session()
@@ -250,7 +250,7 @@ void host_session::page_size(const scan_page_size &size)
 
 void host_session::page_begins()
 {
-    go_on();
+    note_progress();
     rows_sent_ = {};
     if (settings_.RemoteScan &&
         !page_.begin(size_, static_cast<std::uint32_t>(settings_.resolution)))
@@ -332,7 +332,7 @@ void host_session::take_user_answer(std::uint32_t user_answer)
 {
     // The host waits for the user as well, so it may be silent for as long again.
     if (user_answer == scanapp_not_yet)
-        return go_on();
+        return note_progress();
     if (!std::exchange(waits_for_user_, false))
         return;
     if (user_answer == scanapp_finish)

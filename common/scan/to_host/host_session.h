@@ -83,7 +83,7 @@ private:
     // `line` is the caller's, for the log.
     void set_state(scan_app_state state, int line = __builtin_LINE());
     // The host or its user has made a step, so the time in which it may be silent begins anew.
-    void go_on();
+    void note_progress();
     bool has_job() const { return state_ != SCAN_APP_IDLE && state_ != SCAN_APP_DEVCANCEL; }
     void send_file();
     void send_calibration(const MESSAGE &message);
@@ -115,7 +115,8 @@ private:
     std::atomic<bool> is_interrupted_ = false;
     std::optional<scan_pkt_status> untold_abort_;  // of an e_AbortJob that has to wait for the host
 
-    std::optional<std::uint32_t> found_feeder_empty_;  // the tick of the host's last question
+    // When the host last asked about the feeder and it was empty.
+    std::optional<std::uint32_t> empty_feeder_tick_;
 
     scan_job_settings_t settings_;
     bool is_phone_ = false;

@@ -50,7 +50,8 @@ struct FRSresidentFont {
     std::uint16_t symbolSet;         // of a picture font, else 0
     std::uint16_t pitch, capHeight;  // in 2048 units to the em
     std::int16_t underline;
-    bool monospaced, serif, points72;
+    bool monospaced, serif;
+    bool points72;                             // else its point is 1/72.307 inch
     bool slanted;                              // its faces must be made oblique
     bool scriptOnly;                           // it has no Latin, Greek or Cyrillic letters
     std::uint16_t nextSearch;                  // a search word

@@ -26,8 +26,10 @@ PDIibox clip_window(const PDIstate *state, const PPRounding &rounding)
     // In PCL 5, a clip that ends with the logical page passes the column or row on its edge too.
     PDIibox window = NFpixelsOfBox(clip.path->outline.box, rounding);
     if (state->interpreter == PDI_PCL && rounding.rule == CenterPixel) {
-        window.x1 += window.x1 + 1 == PDI1page.size.x;
-        window.y1 += window.y1 + 1 == PDI1page.size.y;
+        if (window.x1 + 1 == PDI1page.size.x)
+            ++window.x1;
+        if (window.y1 + 1 == PDI1page.size.y)
+            ++window.y1;
     }
     return NFboxIntersection(page, window);
 }

@@ -83,7 +83,7 @@ void set_frame_size(const HPcommand &command)
     if (command.letter() == 'X')
         GL2HandOver.frameWidth = size ? size : page.x;
     else
-        GL2HandOver.frameHeight = size ? size : page.y - 2 * DEFAULT_MARGIN_PIU + printer.unitX_piu;
+        GL2HandOver.frameHeight = size ? size : page.y - 2 * DEFAULT_MARGIN_PIU + printer.unitY_piu;
     mark_frame_changed();
 }
 

@@ -58,10 +58,11 @@ void shift_to(bool primary)
 {
     if (std::exchange(options.primaryActive, primary) == primary)
         return;
-    std::pair before{PDIf->spacingFixed, PDI1gridHMI()};
+    const bool was_fixed = PDIf->spacingFixed;
+    const int previous_hmi = PDI1gridHMI();
     printer.hmi_piu = -1;
     HPReinstallFont();
-    if (PDIf->spacingFixed != before.first || (before.first && PDI1gridHMI() != before.second))
+    if (PDIf->spacingFixed != was_fixed || (was_fixed && PDI1gridHMI() != previous_hmi))
         parse.backspacePending = false;
 }
 
@@ -131,7 +132,7 @@ bool print_in_line(int code, bool ignore_missing)
 {
     wrap_before(code);
     // Without wrapping, what begins at the right limit is lost; so is what lies above the page.
-    if (!options.wrap && (HPGetX() >= printer.rightLimit_piu || HPGetY() + printer.unitX_piu < 0))
+    if (!options.wrap && (HPGetX() >= printer.rightLimit_piu || HPGetY() + printer.unitY_piu < 0))
         return false;
     parse.advanceIsCached = false;
     return PDIprintchar(code, ignore_missing);

@@ -17,8 +17,9 @@ protected:
             SysWaitForInit();
             *reinterpret_cast<bool *>(running) = true;
         };
+        constexpr unsigned priority = 10;  // more urgent than the test, so it runs at once
         tx_thread_create(service, "service", wait, reinterpret_cast<std::uintptr_t>(&running), 0,
-                         10, 10, 0, true);
+                         priority, priority, 0, true);
     }
 
     tx_thread service;

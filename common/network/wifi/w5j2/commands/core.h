@@ -161,8 +161,8 @@ struct dlan_priv_rec {
     bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false;
     bool sec_chip_psk_on = false;  // the module has the passphrase, and does the handshake itself
     dlan_wep_state sec_wep_state = WEP_OFF;
-    std::uint32_t sec_auth_mode = DLAN_AUTH_AUTOMATIC;  // a dlan_auth_mode
-    std::uint32_t sec_encrypt_mode = 0;                 // 0: none
+    std::uint32_t sec_auth_mode = DLAN_AUTH_AUTOMATIC;   // a dlan_auth_mode
+    std::uint32_t sec_encrypt_mode = DLAN_ENCRYPT_NONE;  // a dlan_encrypt_mode
     dlan_wep_key sec_wep_slots[4];
     std::uint8_t sec_wep_tx_index = 0;
     std::vector<std::uint8_t> sec_wpa_elem, sec_wapi_elem;  // whole elements

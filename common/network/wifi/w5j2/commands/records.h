@@ -80,6 +80,13 @@ enum dlan_auth_mode : std::uint32_t {
     DLAN_AUTH_NETWORK_EAP = 0x80,
     DLAN_AUTH_AUTOMATIC = 0xFF,
 };
+enum dlan_encrypt_mode : std::uint32_t {
+    DLAN_ENCRYPT_NONE,
+    DLAN_ENCRYPT_WEP_40,
+    DLAN_ENCRYPT_TKIP,
+    DLAN_ENCRYPT_CCMP,
+    DLAN_ENCRYPT_WEP_104,
+};
 
 constexpr std::uint32_t DLAN_WEP_40 = 5, DLAN_WEP_104 = 13;  // lengths of WEP keys
 // In the index of a dlan_key: a bit of pairwise keys, and what stands for the WEP key in use.

@@ -143,18 +143,19 @@ int wosl_wext_get_genie(dlan_interface &iface, wireless_request &request)
 
 namespace {
 
-// The extensions' cipher for each of the core's encryption modes.
+// The extensions' cipher for each dlan_encrypt_mode.
 constexpr std::uint32_t cipher_of_mode[] = {IW_AUTH_CIPHER_NONE, IW_AUTH_CIPHER_WEP40,
                                             IW_AUTH_CIPHER_TKIP, IW_AUTH_CIPHER_CCMP,
                                             IW_AUTH_CIPHER_WEP104};
 
 // The mode of the weakest cipher of a set.
-std::uint32_t mode_of_ciphers(std::uint32_t ciphers)
+dlan_encrypt_mode mode_of_ciphers(std::uint32_t ciphers)
 {
-    for (std::uint32_t mode : {0, 1, 4, 2, 3})  // both kinds of WEP, and then TKIP and CCMP
+    for (dlan_encrypt_mode mode : {DLAN_ENCRYPT_NONE, DLAN_ENCRYPT_WEP_40, DLAN_ENCRYPT_WEP_104,
+                                   DLAN_ENCRYPT_TKIP, DLAN_ENCRYPT_CCMP})
         if (ciphers & cipher_of_mode[mode])
             return mode;
-    return 0;
+    return DLAN_ENCRYPT_NONE;
 }
 
 // The core has no use for these two.

@@ -68,7 +68,8 @@ bool wlan_is_network_usable(const dlan_priv_rec &priv, const bss_entry &network,
         return !rsn.empty() && has_known_cipher(priv, network, rsn);
     // Open; or enciphered without WPA, with the key for ad hoc networks or an encryption mode, but
     // not both.
-    bool has_key = priv.ibss_aes_key_len != 0, is_enciphered = priv.sec_encrypt_mode != 0;
+    bool has_key = priv.ibss_aes_key_len != 0,
+         is_enciphered = priv.sec_encrypt_mode != DLAN_ENCRYPT_NONE;
     return !is_protected && network.has_privacy() == (has_key || is_enciphered) &&
            !(has_key && is_enciphered);
 }

@@ -196,16 +196,13 @@ std::uint8_t wlan_region_max_power(unsigned channel)
 namespace {
 
 // In units of 500 kbit/s, by the module's number of a rate. There is no rate with number 4.
-constexpr std::uint16_t legacy_rates[32] = {2,  4,   11,  22, 0,   12,  18,  24,  36,  48,  72,
-                                            96, 108, 144, 13, 26,  39,  52,  78,  104, 117, 130,
-                                            12, 27,  54,  81, 108, 162, 216, 243, 270, 0};
-// By the flags from WLAN_RATE_40_MHZ on, and by MCS: for 20 and for 40 MHz, and then the same with
-// the short guard interval.
-constexpr std::uint16_t ht_rates[4][8] = {
-    {13, 26, 39, 52, 78, 104, 117, 130},
-    {27, 54, 81, 108, 162, 216, 243, 270},
-    {14, 28, 43, 57, 86, 115, 130, 144},
-    {30, 60, 90, 120, 180, 240, 270, 300},
+constexpr std::uint16_t rates_by_number[32] = {2,  4,   11,  22, 0,   12,  18,  24,  36,  48,  72,
+                                               96, 108, 144, 13, 26,  39,  52,  78,  104, 117, 130,
+                                               12, 27,  54,  81, 108, 162, 216, 243, 270, 0};
+// By the guard interval (long, short), the width (20 MHz, 40 MHz) and the MCS.
+constexpr std::uint16_t ht_rates[2][2][8] = {
+    {{13, 26, 39, 52, 78, 104, 117, 130}, {27, 54, 81, 108, 162, 216, 243, 270}},
+    {{14, 28, 43, 57, 86, 115, 130, 144}, {30, 60, 90, 120, 180, 240, 270, 300}},
 };
 constexpr unsigned duplicate_mcs = 32;  // the slowest, on both halves of 40 MHz
 
@@ -257,18 +254,20 @@ constexpr rate_row rate_rows[] = {
 std::uint16_t wlan_rate_from_index(std::uint8_t index, std::uint8_t flags)
 {
     if (!(flags & WLAN_RATE_HT))
-        return legacy_rates[index < std::size(legacy_rates) ? index : 0];
+        return rates_by_number[index < std::size(rates_by_number) ? index : 0];
+    const bool is_short_guard = flags & WLAN_RATE_SHORT_GUARD, is_40_mhz = flags & WLAN_RATE_40_MHZ;
     if (index == duplicate_mcs)
-        return flags & WLAN_RATE_SHORT_GUARD ? 13 : 12;
-    return index < std::size(ht_rates[0]) ? ht_rates[flags >> 1 & 3][index] : legacy_rates[0];
+        return is_short_guard ? 13 : 12;
+    return index < std::size(ht_rates[0][0]) ? ht_rates[is_short_guard][is_40_mhz][index]
+                                             : rates_by_number[0];
 }
 
 std::uint8_t wlan_rate_to_index(std::uint16_t rate)
 {
-    auto found = std::ranges::find(legacy_rates, rate);
-    return rate == 0 || found == std::end(legacy_rates)
+    auto found = std::ranges::find(rates_by_number, rate);
+    return rate == 0 || found == std::end(rates_by_number)
                ? 0
-               : static_cast<std::uint8_t>(found - legacy_rates);
+               : static_cast<std::uint8_t>(found - rates_by_number);
 }
 
 byte_span wlan_rates_supported(bool is_infrastructure, std::uint8_t band_set)

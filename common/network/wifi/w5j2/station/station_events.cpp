@@ -199,7 +199,7 @@ void wlan_reset_connection(dlan_priv_rec &priv)
     priv.sec_wapi_elem.clear();
     priv.wps_elem_saved.clear();
     priv.wps_active = priv.group_key_installed = false;
-    priv.sec_encrypt_mode = 0;
+    priv.sec_encrypt_mode = DLAN_ENCRYPT_NONE;
     priv.rate_auto = true;
     if (priv.net_mode == WLAN_IBSS) {
         priv.ibss_state = IBSS_NONE;
