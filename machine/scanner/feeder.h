@@ -61,7 +61,7 @@ private:
     struct moving_sheet {
         sheet document;
         double top;  // the edge that goes first
-        double end() const { return top - document->high(); }
+        double end() const { return top - document->height_inches(); }
     };
 
     std::deque<sheet> tray_;

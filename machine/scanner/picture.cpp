@@ -20,7 +20,7 @@ picture::picture(unsigned width, unsigned height, unsigned channels,
 void picture::set_resolution(double dots_per_inch)
 {
     dots_per_inch_ = dots_per_inch;
-    if (dots_per_inch <= 0 || wide() > widest)
+    if (dots_per_inch <= 0 || width_inches() > widest)
         dots_per_inch_ = std::max(width_ / a4_width, height_ / a4_height);
 }
 

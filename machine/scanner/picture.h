@@ -19,9 +19,8 @@ public:
     unsigned width() const { return width_; }
     unsigned height() const { return height_; }
 
-    // Lengths are in inches.
-    double wide() const { return width_ / dots_per_inch_; }
-    double high() const { return height_ / dots_per_inch_; }
+    double width_inches() const { return width_ / dots_per_inch_; }
+    double height_inches() const { return height_ / dots_per_inch_; }
     // With 0, or when the picture would be wider than 9 inches, it gets the resolution at which it
     // just fits on an A4 sheet.
     void set_resolution(double dots_per_inch);

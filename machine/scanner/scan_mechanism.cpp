@@ -221,7 +221,7 @@ scan_mechanism::view scan_mechanism::find_view(lamp colour)
 // The rows since the last look, if the sensor has gone on over the same document.
 scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double from_top, lamp colour)
 {
-    if (!document || from_top >= document->high())
+    if (!document || from_top >= document->height_inches())
         return {.light = white};
     auto row = std::min(static_cast<unsigned>(from_top * document->dots_per_inch()),
                         document->height() - 1);
@@ -244,11 +244,11 @@ scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double fr
 void scan_mechanism::place_columns(bool in_feeder)
 {
     columns_.resize(sensor_dots);
-    double left = in_feeder ? feeder_centre - shown_->wide() / 2 : glass_left;
+    double left = in_feeder ? feeder_centre - shown_->width_inches() / 2 : glass_left;
     for (std::size_t dot = 0; dot < sensor_dots; ++dot) {
         double from_left = (static_cast<double>(dot) + 0.5) / dots_per_inch - left;
         if (in_feeder)
-            from_left = shown_->wide() - from_left;
+            from_left = shown_->width_inches() - from_left;
         double column = std::floor(from_left * shown_->dots_per_inch());
         columns_[dot] = column >= 0 && column < shown_->width()
                             ? static_cast<int>(column * shown_->stride())

@@ -20,9 +20,9 @@ constexpr int ETH_MAC_NO_BUFFER = -13;
 constexpr int ETH_MAC_BUFFER_SIZES_DIFFER = -14;
 constexpr int ETH_MAC_BUDGET_TOO_SMALL = -15;
 constexpr int ETH_MAC_ALREADY_INITED = -16;
-constexpr int ETH_MAC_NOT_READY = -18;                   // not initialised, not open, or asleep
-constexpr int ETH_MAC_NO_FREE_SLOT = ETH_MAC_NOT_READY;  // all filter slots are taken
-constexpr int ETH_MAC_TIMEOUT = -19;                     // of the management bus to the PHY
+constexpr int ETH_MAC_NOT_READY = -18;                     // not initialised, not open, or asleep
+constexpr int ETH_MAC_NO_FILTER_SLOT = ETH_MAC_NOT_READY;  // all are taken
+constexpr int ETH_MAC_TIMEOUT = -19;                       // of the management bus to the PHY
 
 // A setting of speed and duplex, or what the link runs at.
 enum eth_link_option : std::uint8_t {

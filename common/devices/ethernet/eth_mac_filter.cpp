@@ -86,7 +86,7 @@ int eth_mac_add_filter_addr(const eth_address &address, std::uint8_t ignored_byt
                    slot_enabled | (ignored_bytes & slot_ignored_bytes) << slot_ignored_bytes_shift);
         return ETH_MAC_OK;
     }
-    return ETH_MAC_NO_FREE_SLOT;
+    return ETH_MAC_NO_FILTER_SLOT;
 }
 
 int eth_mac_remove_filter_addr(const eth_address &address)

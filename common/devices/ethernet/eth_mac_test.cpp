@@ -236,7 +236,7 @@ TEST_F(EthMac, filters_by_slot_and_then_by_hash)
     for (std::uint8_t number = 0; number < 33; ++number)
         EXPECT_TRUE(is_heard(group(number))) << +number;
     EXPECT_FALSE(is_heard(group(99)));
-    EXPECT_EQ(eth_mac_add_filter_addr(group(99), 0, false), ETH_MAC_NOT_READY);
+    EXPECT_EQ(eth_mac_add_filter_addr(group(99), 0, false), ETH_MAC_NO_FILTER_SLOT);
 
     eth_mac_clear_multicast();
     EXPECT_FALSE(is_heard(group(0)));

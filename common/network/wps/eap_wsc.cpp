@@ -61,10 +61,10 @@ eap_packet eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
     data.outgoing = {};
     data.sent = 0;
     bool is_last = op_code == WSC_OP_NACK || op_code == WSC_OP_DONE ||
-                   (op_code == WSC_OP_ACK && data.state == EAP_WSC_FAIL);
+                   (op_code == WSC_OP_ACK && data.state == EAP_WSC_ENDED);
     if (is_last)  // the log calls a good end a failure, too
         WIFI_LOG(LOG_INFO, "EAP-WSC: building msg failed.\n");
-    set_state(data, is_last ? EAP_WSC_FAIL : EAP_WSC_MESG);
+    set_state(data, is_last ? EAP_WSC_ENDED : EAP_WSC_MESG);
     return packet;
 }
 
@@ -168,7 +168,7 @@ eap_packet process_request(eap_wsc_data &data, std::uint8_t identifier, wsc_part
     case assembly::incomplete:
         return eap_wsc_packet(EAP_RESPONSE, identifier, WSC_OP_FRAG_ACK);
     case assembly::too_long:
-        set_state(data, EAP_WSC_FAIL);
+        set_state(data, EAP_WSC_ENDED);
         return {};
     default:
         return {};
@@ -205,7 +205,7 @@ eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request)
         return {};
     if (std::ranges::equal(request, data.last_request))
         return data.last_answer;
-    if (data.state == EAP_WSC_FAIL)
+    if (data.state == EAP_WSC_ENDED)
         return {};
     std::optional<wsc_part> part = read_part(payload);
     if (!part)

@@ -13,7 +13,7 @@ enum eap_wsc_state : std::uint8_t {
     EAP_WSC_WAIT_START,     // for the registrar's first request
     EAP_WSC_MESG,           // the registrar's next message is awaited
     EAP_WSC_WAIT_FRAG_ACK,  // the registrar has to ask for the next part of `outgoing`
-    EAP_WSC_FAIL,           // the dialogue is over, well or not
+    EAP_WSC_ENDED,          // well or not
 };
 
 // A message that comes in several packets.

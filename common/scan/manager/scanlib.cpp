@@ -9,6 +9,7 @@
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/mechanism/smech.h"
+#include "common/scan/pipeline/pipe.h"
 #include "common/scan/quality/scan_quality.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_config.h"
@@ -98,7 +99,7 @@ SCANERR run_pass(const scanvar &sv)
     scerr = cal_load_from_cache(sv.hw_dpi_horiz, sv.cmode, count_use, sv.cal_mode,
                                 scanlib_sensor_bitmask);
     DBG_ASSERT_VALUE(scerr == 0, scerr);
-    scerr = scanlib2_run(0);
+    scerr = scanlib2_run(PIPE_FLAG_NONE);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s scanlib2_run failed scerr=%d\n", who, scerr);
     scanlib2_done();

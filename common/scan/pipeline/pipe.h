@@ -13,6 +13,7 @@
 #include "common/scan/support/scan_errors.h"
 
 enum pipe_flag : std::uint32_t {
+    PIPE_FLAG_NONE = 0,
     PIPE_FLAG_HOLD_PIC_BUFFERS = 0x02,  // for calibration: see pipe_get_held_buffers()
     PIPE_FLAG_ONE_BUFFER = 0x04,        // a buffer takes all rows
     PIPE_FLAG_NETREAD = 0x10,           // rows come from the network

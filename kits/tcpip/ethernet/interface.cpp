@@ -138,7 +138,7 @@ void tcpip_notify_recv_isr(tm_interface *interface, int frames)
 void tcpip_notify_sent_isr(tm_interface *interface)
 {
     if (interface)
-        interface->port.frames_left();
+        interface->port.frames_were_sent();
 }
 
 void tcpip_send_complete(tm_interface *interface)

@@ -109,7 +109,7 @@ void port::send_complete()
         at_driver_.pop_front();
 }
 
-void port::frames_left()
+void port::frames_were_sent()
 {
     if (to_send_.empty())
         return;

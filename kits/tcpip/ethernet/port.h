@@ -38,7 +38,7 @@ public:
 
     // What interface.h has for drivers to call.
     void frames_arrived(int count);
-    void frames_left();
+    void frames_were_sent();
     void send_complete();
 
     tm_driver driver{};

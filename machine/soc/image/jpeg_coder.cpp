@@ -17,7 +17,8 @@ constexpr std::size_t matrix_planes = 3;
 // Only endless fill bytes make an MCU this long, and the library would read them again and again.
 constexpr std::size_t most_unread_bytes = 1024 * 1024;
 
-// The library has these two built in, and is several times faster with them.
+// JFIF's matrices, as the firmware writes them, down to the -1. The library has them built in, and
+// is several times faster with them.
 constexpr std::array jfif_to_ycc{1224, 2404, 466, -691, -1357, 2048, 2048, -1715, -333};
 constexpr std::array jfif_to_rgb{4096, 0, 5742, 4096, -1410, -2925, 4096, 7258, -1};
 
@@ -291,10 +292,11 @@ struct jpeg_decoder::library : jpeg_source_mgr {
     {
         const std::size_t planes = coder.output_components;
         pad_row.resize(format.row_bytes);
-        for (std::size_t i = 0; i < pad_row.size(); ++i)
-            pad_row[i] =
-                static_cast<std::byte>(std::uint64_t{format.pad_value} >>
-                                       8 * std::min<std::size_t>(planes - 1 - i % planes, 4));
+        for (std::size_t i = 0; i < pad_row.size(); ++i) {
+            const std::size_t byte = planes - 1 - i % planes;
+            const bool has_value = byte < sizeof format.pad_value;
+            pad_row[i] = static_cast<std::byte>(has_value ? format.pad_value >> 8 * byte : 0);
+        }
         if (planes == matrix_planes && format.matrix)
             convert(pad_row, *format.matrix, to_rgb);
     }

@@ -70,7 +70,7 @@ void shading_stage::prepare()
     bool no_dark = bit_field(bypasses, bypass_dark_bit);
     bool no_gain = bit_field(bypasses, bypass_gain_bit);
 
-    // 12 bits for code 0, and 4 more with each.
+    // Entries have 12 bits with code 0, and 4 more with each further code.
     unsigned entry_bytes = (12 + 4 * bit_field(registers_.read(reg_table_format), 23, 3)) / 8;
     bool is_known = entry_bytes == 3 || entry_bytes == 4;
     std::size_t entries = is_known ? table_.size() / entry_bytes : 0;

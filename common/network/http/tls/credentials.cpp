@@ -17,7 +17,7 @@ constexpr char tls_1_2_ciphers[] = "ECDHE+AESGCM:ECDHE+CHACHA20";
 // The printer has no calendar clock. The end is RFC 5280's date for "never".
 constexpr char valid_from[] = "20200101000000Z";
 constexpr char valid_for_ever[] = "99991231235959Z";
-constexpr int last_year = 9999;
+constexpr int year_of_never = 9999;
 
 // --- texts
 
@@ -49,7 +49,7 @@ std::string date_text(const ASN1_TIME *time)
 {
     std::tm date{};
     char text[16] = "";
-    if (ASN1_TIME_to_tm(time, &date) && date.tm_year + 1900 < last_year)
+    if (ASN1_TIME_to_tm(time, &date) && date.tm_year + 1900 < year_of_never)
         std::strftime(text, sizeof text, "%F", &date);
     return text;
 }

@@ -14,9 +14,12 @@
 enum eapol_type : std::uint8_t { EAPOL_EAP = 0, EAPOL_START = 1, EAPOL_KEY = 3 };
 
 enum eapol_key_info : std::uint16_t {
-    EAPOL_VERSION_MASK = 0x0007,  // 1: HMAC-MD5 and RC4, 2: HMAC-SHA1 and AES
+    EAPOL_VERSION_MASK = 0x0007,
+    EAPOL_VERSION_RC4 = 1,  // with HMAC-MD5
+    EAPOL_VERSION_AES = 2,  // with HMAC-SHA1
     EAPOL_PAIRWISE = 0x0008,
     EAPOL_INDEX_MASK = 0x0030,  // of a group key, in WPA
+    EAPOL_INDEX_SHIFT = 4,
     EAPOL_INSTALL = 0x0040,
     EAPOL_ACK = 0x0080,
     EAPOL_MIC = 0x0100,
@@ -66,9 +69,9 @@ bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk);
 std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const eapol_ptk &ptk,
                                           std::uint8_t protocol_version = 1);
 
-// Encrypt and decrypt the key data, by the method of the frame's version: 1 is RC4, which needs a
-// new IV in each frame, and 2 AES, which pads the data where needed. Decrypting returns false for
-// data that was tampered with, which only AES notices.
+// Encrypt and decrypt the key data, by the method of the frame's version: RC4, which needs a new IV
+// in each frame, or AES, which pads the data where needed. Decrypting returns false for data that
+// was tampered with, which only AES notices.
 bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
 bool eapol_decrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
 

@@ -15,9 +15,9 @@ class MenuReport : public report_test {
 protected:
     page_texts draw(int number, menu_model model)
     {
-        // build() expects that the page is counted.
         return build([&](ipage_writer &writer, int, int) {
-                   ipage_page_count = menu_write_page(writer, menu_get_page(number), model, "");
+                   EXPECT_TRUE(menu_write_page(writer, menu_get_page(number), model, ""));
+                   ipage_page_count = 1;  // menu_write_page() leaves that to its caller
                })
             .at(0);
     }

@@ -4,6 +4,7 @@
 #include "common/scan/debug/scancont.h"
 #include "common/scan/manager/scanlib.h"
 #include "common/scan/mechanism/scanmech.h"
+#include "common/scan/pipeline/pipe.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scanlog.h"
@@ -47,8 +48,7 @@ SCANERR run_steps()
     }
     scerr = scanlib2_setup();
     if (scerr == SCANERR_NONE) {
-        constexpr std::uint32_t no_pipe_flags = 0;
-        scerr = scanlib2_run(no_pipe_flags);
+        scerr = scanlib2_run(PIPE_FLAG_NONE);
         scanlib2_done();
     }
     SCANERR done_scerr =

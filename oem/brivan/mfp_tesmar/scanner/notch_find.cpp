@@ -10,6 +10,7 @@
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanlib.h"
 #include "common/scan/mechanism/scanmech.h"
+#include "common/scan/pipeline/pipe.h"
 #include "common/scan/sensor/scanimg.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar.h"
@@ -100,8 +101,7 @@ SCANERR scan_bed()
         return scerr;
     }
     set_up_sensor();
-    constexpr std::uint32_t no_pipe_flags = 0;
-    scerr = scanlib2_run(no_pipe_flags);
+    scerr = scanlib2_run(PIPE_FLAG_NONE);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s: scanlib run failed with scerr=%d\n", "smech_notch_find", scerr);
     scanlib2_done();

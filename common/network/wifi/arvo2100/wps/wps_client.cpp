@@ -204,7 +204,7 @@ void wps_client_release(arvowifi_vif &vif)
 
 bool wps_client_is_finished(const arvowifi_vif &)
 {
-    return !client.transport || client.transport->state == EAP_WSC_FAIL;
+    return !client.transport || client.transport->state == EAP_WSC_ENDED;
 }
 
 std::vector<std::uint8_t> eap_wsc_process(arvowifi_vif &vif, byte_span eap)

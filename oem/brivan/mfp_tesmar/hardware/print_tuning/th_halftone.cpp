@@ -35,6 +35,7 @@ constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t firs
 }
 
 // `cell` has 8 rows and so many columns. The block wants two cells: the second is always the same.
+// With `mix` the alternate halftone is mixed in, but its table is then all zeros.
 constexpr th_halftone_cfg_t one_cell(const th_cell &cell, std::uint8_t columns,
                                      const th_in_lut &tones, bool mix)
 {
