@@ -26,9 +26,9 @@ protected:
     {
         std::string damaged = change(std::string{data});
         eapol_key_frame frame{
-            .info = static_cast<std::uint16_t>(
-                infos[change.below(std::size(infos))] |
-                (change.below(8) == 0 ? 1 : 2)),  // see EAPOL_VERSION_MASK
+            .info =
+                static_cast<std::uint16_t>(infos[change.below(std::size(infos))] |
+                                           (change.below(8) == 0 ? EAPOL_MD5_RC4 : EAPOL_SHA1_AES)),
             .key_length = 16,
             .replay_counter = ++counter,
             .data = {damaged.begin(), damaged.end()},
