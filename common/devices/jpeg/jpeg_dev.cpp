@@ -13,7 +13,7 @@
 namespace {
 
 constexpr std::uint32_t mode_waits = 1u << 3;
-constexpr std::uint32_t modes = 1u << 4;  // a mode has four bits
+constexpr std::uint32_t all_mode_bits = 0xF;
 constexpr std::uint32_t reset_usec = 3;
 
 jpeg_dev_desc_t encoder{
@@ -92,7 +92,7 @@ int jpeg_hw_init()
 jpeg_dev_desc_t *jpeg_open(std::uint32_t mode)
 {
     jpeg_dev_desc_t *dev = mode & JPEG_SESS_MODE_ENCODE ? &encoder : jpeg_get_dev_desc(mode);
-    if (mode >= modes || !dev) {
+    if (mode & ~all_mode_bits || !dev) {
         JPEG_ERROR("jpeg.dev: %s(%#x) invalid mode\n", mode);
         return nullptr;
     }

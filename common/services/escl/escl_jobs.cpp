@@ -275,7 +275,7 @@ http_status_t eSCL_ScanJob_Create(ippscan_settings_t settings, std::uint32_t &jo
     ESCL_LOG(LOG_INFO, "eSCLScan: %s: call smjob_create (jobId=%d).\n", __func__, job_id);
     if (job_id == 0)
         return http_service_unavailable;
-    smjob_set_job_user_data(job_id, nullptr);
+    smjob_set_job_user_data(job_id, nullptr);  // the job outlives `settings`
     escl_job_param_t job{job_id, settings.document_format, from_feeder};
     // Another client may have been quicker.
     if (!describe(job).is_active())

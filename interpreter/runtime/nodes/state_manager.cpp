@@ -174,10 +174,11 @@ int stStateEventHandler(STnode *, int event, void *)
     if (event != ST_RESTART && event != ST_RESET_NVRAM)
         return 0;
     DBGwarn(DBGSTATEMANAGER, "st: received %s \n", STeventName(event));
-    if (event == ST_RESTART)
-        BIOSRestart();
-    OMnvInvalidate();
-    BIOSResetNVRAM();
+    if (event == ST_RESET_NVRAM) {
+        OMnvInvalidate();
+        BIOSResetNVRAM();
+    }
+    BIOSRestart();
 }
 
 int stStartupEventHandler(STnode *, int event, void *)

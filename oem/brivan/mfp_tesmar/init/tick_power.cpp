@@ -10,26 +10,25 @@
 namespace {
 
 struct {
-    int driver = 0;                    // the power manager's id for it
-    std::uint8_t mode = pwr_mgr_on_e;  // or pwr_mgr_off_e
+    int driver = 0;  // the power manager's id for it
+    bool is_stopped = false;
 } tick;
 
-int tick_pwr_callback(std::uint8_t mode, std::uint8_t)
+int tick_pwr_callback(std::uint8_t level, std::uint8_t)
 {
-    DBG_ASSERT_TEXT("0", mode <= pwr_mgr_off_e);
-    if (mode == pwr_mgr_on_e) {
-        if (tick.mode == pwr_mgr_off_e)
+    DBG_ASSERT_TEXT("0", level <= pwr_mgr_off_e);
+    if (level == pwr_mgr_on_e) {
+        if (tick.is_stopped)
             irq_enable(tick_interrupt);
-        tick.mode = pwr_mgr_on_e;
+        tick.is_stopped = false;
         pwr_mgr_powered_up(tick.driver);
         return 1;
     }
-    // The tick goes on in all modes but the last.
-    tick.mode = pwr_mgr_on_e;
-    if (mode == pwr_mgr_off_e) {
+    // The tick goes on at all levels but the last.
+    tick.is_stopped = level == pwr_mgr_off_e;
+    if (tick.is_stopped) {
         irq_disable(tick_interrupt);
         asic_pwr_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, tx_time_get());
-        tick.mode = pwr_mgr_off_e;
     }
     pwr_mgr_powered_down(tick.driver);
     return 1;

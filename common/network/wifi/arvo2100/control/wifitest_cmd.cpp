@@ -74,9 +74,10 @@ bool has_no_rate(const settings &wanted)
     return !rate_index(wanted.rate);
 }
 
-bool is_too_slow(const settings &wanted)
+// The rates from before 802.11n have no channels of 40 MHz.
+bool has_narrow_rate(const settings &wanted)
 {
-    constexpr std::uint8_t last_narrow_rate = 13;
+    constexpr std::uint8_t last_narrow_rate = 13;  // the index of 54 Mbit/s
     return wanted.is_wide && rate_index(wanted.rate) <= last_narrow_rate;
 }
 
@@ -99,7 +100,7 @@ constexpr check sending[] = {
     {has_no_width, "invalid 40M or 20M %d(0:20M 1:40M)\n"},
     {has_no_channel, "invalid channel!only support channel 1~14(edge included)!\n"},
     {has_no_rate, "invalid rate!\n"},
-    {is_too_slow, "invalid 40M rate, this rate don't support 40M bandwidth\n"},
+    {has_narrow_rate, "invalid 40M rate, this rate don't support 40M bandwidth\n"},
     {is_at_the_edge, "invalid 40M rate,channel value range:3~11(edge included)\n"},
 };
 constexpr check tone[] = {

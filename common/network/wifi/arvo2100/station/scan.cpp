@@ -112,10 +112,12 @@ arvo_security_mode arvowifi_security_code(std::uint16_t capability, const wifi_e
     return capability & arvo_privacy_bit ? ARVO_MODE_WEP : ARVO_MODE_OPEN;
 }
 
-// The network that is asked for is the last to be left out.
-int nearness(const arvo_scan_result &network)
+// The weakest network is left out first, and the one that is asked for last.
+int rank(const arvo_scan_result &network)
 {
-    return as_text({network.ssid, network.ssid_len}) == scan.wanted ? 0 : network.signal;
+    constexpr int above_all_signals = 0;  // which are negative, in dBm
+    return as_text({network.ssid, network.ssid_len}) == scan.wanted ? above_all_signals
+                                                                    : network.signal;
 }
 
 void collect(const wifi_elements &elements, const wifi_header &header, std::uint16_t capability,
@@ -142,7 +144,7 @@ void collect(const wifi_elements &elements, const wifi_header &header, std::uint
     WIFI_LOG(LOG_DEBUG, "SSID: %.*s\n", result.ssid_len, result.ssid);
     scan.results.push_back(result);
     if (scan.results.size() > max_results)
-        scan.results.erase(std::ranges::min_element(scan.results, {}, nearness));
+        scan.results.erase(std::ranges::min_element(scan.results, {}, rank));
 }
 
 // An open twin of a network with a passphrase isn't that network.

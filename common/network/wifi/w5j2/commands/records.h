@@ -26,7 +26,7 @@ static_assert(sizeof(dlan_network) == 48);
 struct dlan_connection_info {
     std::uint32_t net_mode;  // a wlan_bss_mode
     dlan_ssid ssid;
-    std::uint32_t table_index;  // in wlan_scan_table(), plus one; 0: isn't there
+    std::uint32_t table_index_plus_one;  // in wlan_scan_table(); 0: isn't there
     std::uint32_t channel;
     std::uint8_t band, spare[3];  // a wlan_band
     std::uint32_t region;         // as the module numbers them

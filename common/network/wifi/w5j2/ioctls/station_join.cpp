@@ -107,7 +107,8 @@ int wosl_wext_get_essid(dlan_interface &iface, wireless_request &request)
     name = name.first(std::min<std::size_t>(name.size(), request.data.length));
     std::ranges::copy(name, static_cast<std::uint8_t *>(request.data.pointer));
     request.data.length = static_cast<std::uint16_t>(name.size());
-    request.data.flags = (info.table_index + 1) & 0xFF;  // 0 would stand for any network
+    // Above 0 also for a network that isn't in the table: 0 would stand for any network.
+    request.data.flags = (info.table_index_plus_one + 1) & 0xFF;
     return 0;
 }
 

@@ -270,7 +270,8 @@ int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
     info.net_mode = priv.net_mode;
     info.ssid = ssid_record(network.ssid);
     if (priv.link_up)
-        info.table_index = index_plus_one(station_state.networks.find(network.bssid, network.ssid));
+        info.table_index_plus_one =
+            index_plus_one(station_state.networks.find(network.bssid, network.ssid));
     info.channel = network.channel;
     info.band = priv.conn_band;
     info.region = dlan_adapter.region_id;
