@@ -247,7 +247,7 @@ void w5j2_core::describe_hardware(command &in)
     append_le32(body, (bands_2_4_ghz | (claims_5_ghz_ ? band_5_ghz : 0)) << 8);
     append_le32(body, short_guard_interval);
     body.insert(body.end(), {0x11, 0, 0});
-    append_le16(body, 16);
+    append_le16(body, element_slots_.size());
     answer(in, body);
 }
 
