@@ -294,11 +294,15 @@ void w5j2_core::tell_signal(command &in)
     answer(in, body);
 }
 
+//     sent to groups | failed | retried: once, more often | received twice | RTS: answered, not
+//         | not acknowledged | received | received by groups | damaged | sent | ... (4 each)
+//
+// Only some of them are counted here; the others stay 0.
 void w5j2_core::tell_statistics(command &in)
 {
     bytes body;
     for (std::uint32_t count :
-         {0u, sent_ - lost_, 0u, 0u, 0u, 0u, 0u, sent_ - lost_, lost_, received_})
+         {0u, lost_, 0u, 0u, 0u, 0u, 0u, lost_, received_, 0u, 0u, sent_ - lost_})
         append_le32(body, count);
     body.resize(68);
     answer(in, body);
