@@ -280,6 +280,21 @@ TEST_F(Queues, put_a_message_in_front_that_had_to_wait_for_room)
     }
 }
 
+TEST_F(Queues, show_where_a_sender_waits)
+{
+    std::uint32_t storage = 0, message = 1;
+    tx_queue queue;
+    tx_queue_create(queue, "queue", 1, &storage, sizeof storage);
+    tx_queue_send(queue, &message, TX_NO_WAIT);
+    helper sender{10, [&] { tx_queue_send(queue, &message, TX_WAIT_FOREVER); }};
+    helper other{10, [&] {
+                     message = 2;
+                     tx_queue_send(queue, &message, TX_WAIT_FOREVER);
+                 }};
+    ASSERT_NE(other.thread.wait_address, nullptr);
+    EXPECT_NE(sender.thread.wait_address, other.thread.wait_address);
+}
+
 class EventFlags : public kernel_test {};
 
 TEST_F(EventFlags, release_all_who_wait_for_them_and_clear_once)

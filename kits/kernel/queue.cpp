@@ -40,7 +40,9 @@ void put(tx_queue &queue, const void *message, bool in_front)
         put_last(queue, message);
 }
 
-tx_status send(tx_queue &queue, const void *message, std::uint32_t wait, bool in_front)
+// Always inline: wait_in() takes its caller for the kernel call, and notes where that was called.
+[[gnu::always_inline]] inline tx_status send(tx_queue &queue, const void *message,
+                                             std::uint32_t wait, bool in_front)
 {
     if (queue.capacity == 0) {
         machine::report_misuse("kernel", "a message for the queue \"%s\", which doesn't exist",

@@ -100,6 +100,15 @@ TEST_F(HttpServer, serves_pipelined_requests_on_all_ports)
     }
 }
 
+TEST_F(HttpServer, passes_over_an_empty_line_between_requests_however_it_is_cut)
+{
+    const std::string request = "POST /echo HTTP/1.1\r\nContent-Length: 1\r\n\r\nx";
+    test_client client{http_port};
+    EXPECT_EQ(client.send(request + "\r").body, "x");
+    EXPECT_EQ(client.send("\n" + request).body, "x");
+    EXPECT_EQ(client.send("\r\n" + request).body, "x");
+}
+
 TEST_F(HttpServer, gives_a_request_to_the_longest_path)
 {
     auto add = [](const char *path, std::uint16_t port, const char *name,

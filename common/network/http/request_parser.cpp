@@ -151,10 +151,7 @@ std::optional<http_status_t> request_parser::read_head()
 
 bool request_parser::parse_head(std::string_view &input)
 {
-    // Some clients send an empty line behind a body.
-    while (input.starts_with(line_end))
-        input.remove_prefix(line_end.size());
-    if (fault_ || line_end.starts_with(input))  // nothing, or half of an empty line
+    if (fault_ || input.empty())
         return false;
     std::size_t length = find_head_end(input);
     if (length == 0)

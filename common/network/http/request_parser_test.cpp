@@ -36,7 +36,7 @@ TEST(RequestParser, reads_the_same_however_the_input_is_cut)
 {
     const std::string chunked = "POST /a HTTP/1.1\r\nTransfer-Encoding: Chunked\r\n\r\n";
     const std::pair<std::string, std::string> cases[] = {
-        {"\r\nPOST /a HTTP/1.1\r\nContent-Length: 11\r\n\r\nhello world", "hello world"},
+        {"POST /a HTTP/1.1\r\nContent-Length: 11\r\n\r\nhello world", "hello world"},
         {chunked + "5;x=\"y\"\r\nhello\r\nA\r\n 123456789\r\n0\r\nTrailer: 1\r\n\r\n",
          "hello 123456789"},
         {chunked + "0\r\n\r\n", ""},

@@ -15,13 +15,16 @@ request_stream::result request_stream::receive(std::uint32_t ticks)
     return result::ok;
 }
 
+// Some clients send an empty line behind a body. It may arrive in two pieces.
 request_stream::result request_stream::await_request()
 {
-    while (unused_.find_first_not_of("\r\n") == unused_.npos) {
+    std::size_t begin;
+    while ((begin = unused_.find_first_not_of("\r\n")) == unused_.npos) {
         unused_ = {};
         if (result received = receive(source_.host().ticks_left()); received != result::ok)
             return received;
     }
+    unused_.remove_prefix(begin);
     return result::ok;
 }
 

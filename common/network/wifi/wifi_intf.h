@@ -28,7 +28,7 @@ bool wlan_sta_is_connected();
 int wifi_get_sta_rssi(std::int32_t *dbm);
 int wifi_get_connected_bssid(std::uint8_t *six_bytes);
 std::uint8_t wifi_rssi_to_bars(std::int32_t dbm);  // 1 to 5
-// Means nothing without a connection.
+// Without a connection: 0, or the lowest rate that the W5J2 has.
 std::uint32_t wifi_intf_get_link_speed_kbps();
 
 // The station's interface has its IPv4 address.

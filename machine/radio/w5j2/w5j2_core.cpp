@@ -247,7 +247,7 @@ void w5j2_core::describe_hardware(command &in)
     append_le32(body, (bands_2_4_ghz | (claims_5_ghz_ ? band_5_ghz : 0)) << 8);
     append_le32(body, short_guard_interval);
     body.insert(body.end(), {0x11, 0, 0});
-    append_le16(body, 16);
+    append_le16(body, element_slots_.size());
     answer(in, body);
 }
 
@@ -294,14 +294,15 @@ void w5j2_core::tell_signal(command &in)
     answer(in, body);
 }
 
-//     17 counters (4 each)
+//     sent to groups | failed | retried: once, more often | received twice | RTS: answered, not
+//         | not acknowledged | received | received by groups | damaged | sent | ... (4 each)
 //
-// run_statistics() in common/network/wifi/w5j2/ioctls/control_commands.cpp names the first 16.
+// Only some of them are counted here; the others stay 0.
 void w5j2_core::tell_statistics(command &in)
 {
     bytes body;
     for (std::uint32_t count :
-         {0u, sent_ - lost_, 0u, 0u, 0u, 0u, 0u, sent_ - lost_, lost_, received_})
+         {0u, lost_, 0u, 0u, 0u, 0u, 0u, lost_, received_, 0u, 0u, sent_ - lost_})
         append_le32(body, count);
     body.resize(68);
     answer(in, body);

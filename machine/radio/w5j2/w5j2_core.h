@@ -186,7 +186,7 @@ private:
         std::uint16_t kinds = 0;  // of frames: 1 << the subtype that 802.11 gives them. 0: free
         bytes elements;
     };
-    std::array<element_slot, 12> element_slots_;
+    std::array<element_slot, 16> element_slots_;
     std::map<mac_address, bytes> requests_;  // to join, by station
     std::set<mac_address> reported_;         // stations whose joining the driver knows of
     mac_address for_wps_{};                  // the station that came last for WPS

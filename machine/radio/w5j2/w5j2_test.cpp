@@ -66,6 +66,7 @@ enum access_point_tlv : unsigned {
     tlv_passphrase = 0x013C,
     tlv_protocol = 0x0140,
     tlv_request = 0x0168,
+    tlv_elements = 0x0169,
     tlv_pairwise = 0x0191,
     tlv_group = 0x0192,
 };
@@ -253,6 +254,22 @@ TEST_F(W5j2, returns_what_was_set)
     bytes hardware = request(command_hardware, station, bytes(hardware_size)).body;
     ASSERT_THAT(hardware, SizeIs(hardware_size));
     EXPECT_TRUE(std::equal(own_mac.begin(), own_mac.end(), hardware.begin() + address_offset));
+}
+
+TEST_F(W5j2, keeps_as_many_elements_as_it_says)
+{
+    start();
+    bytes hardware = request(command_hardware, station, {}).body;
+    ASSERT_FALSE(hardware.empty());
+    auto last_slot = static_cast<std::uint8_t>(hardware.end()[-2] - 1);
+    const bytes entry{last_slot, 0, 0, 1, 3, 0, 221, 1, 7};  // for beacons, its size, the element
+    bytes setting{1, 0}, question{0, 0};                     // the action
+    append_tlv(setting, tlv_elements, entry);
+    append_tlv(question, tlv_elements, {});
+    EXPECT_EQ(request(command_configure_access_point, access_point, setting).result, 0);
+    bytes list = request(command_configure_access_point, access_point, question).body;
+    ASSERT_GT(list.size(), entry.size());
+    EXPECT_EQ(bytes(list.end() - entry.size(), list.end()), entry);
 }
 
 TEST_F(W5j2, lists_joins_and_loses_a_network)

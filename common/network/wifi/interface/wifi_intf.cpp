@@ -73,8 +73,7 @@ int wifi_get_connected_bssid(std::uint8_t *six_bytes)
 std::uint32_t wifi_intf_get_link_speed_kbps()
 {
     std::uint32_t bits_per_second = 0;
-    wifi_chip_call(&wifi_chip::get_rate, &bits_per_second);
-    return bits_per_second / 1000;
+    return wifi_chip_call(&wifi_chip::get_rate, &bits_per_second) == 0 ? bits_per_second / 1000 : 0;
 }
 
 void wifi_intf_sta_ip_ready()

@@ -132,6 +132,10 @@ TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
     for (int i = 0; i < 2; ++i)  // each counts as much as all before it
         arvo_rate_report(report);
     EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("39000 kbps"));
+
+    home.access_point().throw_out(module_address);
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
+    EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr(" 0 kbps"));
 }
 
 TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)

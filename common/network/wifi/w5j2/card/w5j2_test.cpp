@@ -8,6 +8,7 @@
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
@@ -291,6 +292,16 @@ TEST_F(W5j2AtHome, stays_when_its_key_is_renewed)
     home.access_point().renew_pairwise_key(module_address);
     EXPECT_FALSE(wait_until([] { return !wlan_sta_is_connected(); }, 10s));
     EXPECT_TRUE(answers());
+}
+
+TEST_F(W5j2AtHome, counts_frames_that_arrive_as_sent)
+{
+    constexpr std::size_t failed = 1, unacknowledged = 7, sent = 11;
+    dlan_counters counters{};
+    ASSERT_EQ(wosl_req_stats(dlan_station_interface(), counters), 0);
+    EXPECT_EQ(counters[failed], 0u);
+    EXPECT_EQ(counters[unacknowledged], 0u);
+    EXPECT_GT(counters[sent], 0u);
 }
 
 TEST_F(W5j2AtHome, has_its_own_network_on_the_same_channel)
