@@ -16,7 +16,7 @@
 #include "common/scan/settings/scanvar.h"
 
 // Keeps a file. SCANERR_INVALID_PARAM for a syntax error, or when no scan could run with it or give
-// tones; SCANERR_NO_ENTRY without the name of a class.
+// tones, or there is no scanvar to find out; SCANERR_NO_ENTRY without the name of a class.
 SCANERR siqdata_add_siqfile(std::string_view text);
 
 // Makes a scanvar of the file's class, with its settings and those for one scan, such as "dpi". The
