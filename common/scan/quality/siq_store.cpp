@@ -114,7 +114,7 @@ const char *find_fault(scanvar *(*make)())
 {
     scanvar *sv = make();
     if (!sv)
-        return nullptr;
+        return "no memory to check it";
     scanvar_complete_cal_targets(*sv);
     const char *fault = !scanvar_is_fit(sv)         ? "no scan could run with it"
                         : !scanvar_keeps_greys(*sv) ? "pages would come out blank or black"

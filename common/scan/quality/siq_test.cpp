@@ -127,6 +127,19 @@ TEST_F(QualityFile, is_refused_when_no_scan_could_run_with_it)
     scanvar_delete(sv);
 }
 
+TEST_F(QualityFile, is_refused_when_it_cannot_be_checked)
+{
+    scanvar *others[SCANVAR_STACK_MAX];
+    for (scanvar *&other : others)
+        ASSERT_TRUE(other = scanvar_new());
+    EXPECT_NE(siqdata_add_siqfile("name = \"Mono Copy Text\" cal_led_pwm = 101"), SCANERR_NONE);
+    for (scanvar *other : others)
+        scanvar_delete(other);
+    scanvar *sv = scanplat_new_mono_copy_text_scanvar();
+    EXPECT_TRUE(scanvar_is_fit(sv));
+    scanvar_delete(sv);
+}
+
 TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
 {
     const struct {

@@ -43,7 +43,7 @@ mem_owner<smjob_job_entry> new_job(const smjob_job_ticket &ticket, smjob_status_
                                        smjob_job_entry{ticket, status_func, event_mask, user}};
     if (!job || ticket.job_type == SMJOB_TYPE_PRINT)
         return job;
-    job->scan.reset(new (mem_system) smjob_scan_job);
+    job->scan = mem_owner<smjob_scan_job>{new (mem_system) smjob_scan_job};
     if (!job->scan)
         SMJOB_LOG(LOG_ERR, "SMJOB: %s: Failed to allocate job context\n", __func__);
     return job->scan ? std::move(job) : nullptr;

@@ -22,14 +22,12 @@ std::uint32_t to_ticks(std::int32_t timeout_ms)
 
 }  // namespace
 
-// A finished job leaves the table when the ids have come round to its slot, which usually takes 256
-// others. So its queue outlives the waits for it.
-page_queue *smjob_scan_pages(std::uint32_t job_id)
+std::shared_ptr<page_queue> smjob_scan_pages(std::uint32_t job_id)
 {
     mutex_guard guard{smjob_lock};
     smjob_job_entry *job = find_scan_job(job_id);
     DBG_ASSERT_VALUE(job, job_id);
-    return &job->scan->pages;
+    return {job->scan, &job->scan->pages};
 }
 
 void smjob_scan_report_data(std::uint32_t job_id)
@@ -97,7 +95,7 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
 {
     *data = nullptr;
     *length = -1;
-    page_queue *pages;
+    std::shared_ptr<smjob_scan_job> scan;
     {
         mutex_guard guard{smjob_lock};
         smjob_job_entry *job = find_scan_job(job_id);
@@ -106,9 +104,9 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
                       job_id);
             return SMJOB_FAIL;
         }
-        pages = &job->scan->pages;
+        scan = job->scan;
     }
-    page_piece piece = pages->take(to_ticks(timeout_ms));
+    page_piece piece = scan->pages.take(to_ticks(timeout_ms));
     if (piece.kind == page_piece::page_end) {
         mutex_guard guard{smjob_lock};
         if (smjob_job_entry *job = find_scan_job(job_id))

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "common/scan/client/scan_end.h"
 #include "common/services/jobs/smjob_types.h"
@@ -22,8 +23,8 @@ bool smjob_sif_has_scanner(std::uint32_t job_id);
 
 // --- for the scan interface, and the job that it scans
 
-// What smjob_retrieve_image() reads. Never null.
-page_queue *smjob_scan_pages(std::uint32_t job_id);
+// What smjob_retrieve_image() reads. Never null. It may outlive the job.
+std::shared_ptr<page_queue> smjob_scan_pages(std::uint32_t job_id);
 // Tells the job's creator if there is data to retrieve.
 void smjob_scan_report_data(std::uint32_t job_id);
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -67,8 +68,9 @@ struct smjob_job_entry {
     bool has_lost_host = false;                  // its connection broke before it was answered
     std::optional<tm_sockaddr> told_of_failure;  // the host, until its next question
 
-    // Scan jobs
-    mem_owner<smjob_scan_job> scan;
+    // Scan jobs. Shared with the scanner and the client, which may notice the end when another job
+    // has the slot.
+    std::shared_ptr<smjob_scan_job> scan;
 
     std::uint32_t id() const { return job_status.job_id; }
     bool is_finished() const { return smjob_is_finished(job_status.state); }

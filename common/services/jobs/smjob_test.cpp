@@ -276,17 +276,19 @@ TEST_F(NetworkJobs, keep_a_chain_of_documents)
     EXPECT_EQ(smjob_add_document(job_id, &ticket, true), 0u);
 }
 
+// Bypasses smjob_create(), since there is no scanner to start.
+std::uint32_t create_scan_job()
+{
+    mutex_guard guard{smjob_lock};
+    mem_owner<smjob_job_entry> scan{new (mem_system)
+                                        smjob_job_entry{default_ticket(SMJOB_TYPE_SCAN)}};
+    scan->scan = mem_owner<smjob_scan_job>{new (mem_system) smjob_scan_job};
+    return smjob_mgr_add_job(std::move(scan), 0);
+}
+
 TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
 {
-    // Bypasses smjob_create(), since there is no scanner to start.
-    std::uint32_t id;
-    {
-        mutex_guard guard{smjob_lock};
-        mem_owner<smjob_job_entry> scan{new (mem_system)
-                                            smjob_job_entry{default_ticket(SMJOB_TYPE_SCAN)}};
-        scan->scan.reset(new (mem_system) smjob_scan_job);
-        id = smjob_mgr_add_job(std::move(scan), 0);
-    }
+    std::uint32_t id = create_scan_job();
     auto retrieve = [=](std::int32_t timeout_ms) {
         void *data;
         std::int32_t length;
@@ -305,6 +307,33 @@ TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
     EXPECT_EQ(smjob_cancel(id), SMJOB_OK);
     EXPECT_THAT(retrieve(-1), Pair(SMJOB_ABORTED, -1));
     EXPECT_EQ(status_of(id), canceled);
+}
+
+// The scanner and the client notice the end later.
+TEST_F(NetworkJobs, may_take_the_slot_of_a_cancelled_scan_at_once)
+{
+    static int result = SMJOB_OK;
+    constexpr unsigned test_priority = 16;
+    std::uint32_t id = create_scan_job();
+    auto pages = smjob_scan_pages(id);
+    tx_thread client;
+    threads_start(client, "client",
+                  [](std::uintptr_t job_id) {
+                      void *data;
+                      std::int32_t length;
+                      result = smjob_retrieve_image(static_cast<std::uint32_t>(job_id), &data,
+                                                    &length, -1);
+                  },
+                  {.priority = test_priority + 1, .argument = id});
+    board.run_for(100ms);
+
+    EXPECT_EQ(smjob_cancel(id), SMJOB_OK);
+    for (std::uint32_t i = 0; i < smjob_slots; ++i)
+        ASSERT_NE(create_bare_job(), 0u);
+    EXPECT_EQ(status_of(id), "");
+    pages->end(scan_end::cancelled);
+    board.run_for(100ms);
+    EXPECT_EQ(result, SMJOB_ABORTED);
 }
 
 TEST_F(NetworkJobs, have_debug_commands)

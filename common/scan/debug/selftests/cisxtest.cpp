@@ -33,7 +33,7 @@ void dump_all()
     pic_dump();
 }
 
-void setup_pic(pictest_run &run)
+SCANERR setup_pic(pictest_run &run)
 {
     scanlog_print2("%s ppr=%d total_rows=%d\n", "cisxtest_pic_setup", run.pixels_per_row,
                    run.total_rows);
@@ -42,10 +42,10 @@ void setup_pic(pictest_run &run)
     SCANERR scerr = pic_marg_calc_fit(0, right, 8, pic_marg_fit_down);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE && right == run.pixels_per_row, right);
     pic_wdma_set_bitpack_mode(pic_wdma_8_bits);
-    pictest_setup_dma(run);
     pic_marg_set_left(0);
     pic_marg_set_right(run.pixels_per_row - 1);
     pic_marg_set_bypass(false);
+    return pictest_setup_dma(run);
 }
 
 // Every row is the same line.
@@ -89,9 +89,11 @@ SCANERR cisx_test_simple(scan_cmode cmode, std::uint32_t total_rows)
                     .pixels_per_row = pixels,
                     .bytes_per_row = pixels};
     pictest_set_colors(cmode, run);
-    setup_pic(run);
+    SCANERR scerr = setup_pic(run);
+    if (scerr != SCANERR_NONE)
+        return scerr;
     cisx_set_cbiout_pace();
-    SCANERR scerr = cisx_open(cmode, test_sensor, 0);
+    scerr = cisx_open(cmode, test_sensor, 0);
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     cisx_start();
     cisx_irq_disable_all();

@@ -37,8 +37,7 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     pic_interrupt_disable();
     pictest_pic_test_input();
     pic_adcnorm_set_test_input(false);  // the pixels come through the test input block
-    // The rows fill only a tenth of the buffers.
-    pictest_run run{.buffers_per_channel = rows,
+    pictest_run run{.buffers_per_channel = rows / rows_per_buffer,
                     .total_rows = rows,
                     .rows_per_buffer = rows_per_buffer,
                     .pixels_per_row = pixels_per_row,
@@ -47,12 +46,14 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     scanlog_print1("PIC WDMA %d channel test of rows=%d pic_bytes_per_row=%d total_bytes=%d\n",
                    static_cast<int>(run.channels.size()), rows, run.bytes_per_row,
                    rows * run.bytes_per_row);
-    pictest_setup_dma(run);
+    SCANERR scerr = pictest_setup_dma(run);
+    if (scerr != SCANERR_NONE)
+        return scerr;
     icetest_setup();
     icetest_set_input_type(icetest_usual_input);
     cisx_set_bypass(true);
 
-    SCANERR scerr = setup_input(cmode);
+    scerr = setup_input(cmode);
     if (scerr == SCANERR_NONE) {
         pic_interrupt_enable();
         scerr = test_rows_run(run.channels, icetest_dump);
@@ -90,22 +91,26 @@ void pictest_pic_test_input()
     pic_wdma_set_bitpack_mode(pic_wdma_16_bits);
 }
 
-void pictest_setup_dma(const pictest_run &run)
+SCANERR pictest_setup_dma(const pictest_run &run)
 {
     scanlog_print2("%s %d\n", __func__, static_cast<int>(run.channels.size()));
     ice_dma_mm &manager = pic_wdma_get_manager();
-    pic_wdma_open(run.channels, run.buffers_per_channel, static_cast<std::int32_t>(run.total_rows),
-                  run.bytes_per_row);
+    if (pic_wdma_open(run.channels, run.buffers_per_channel,
+                      static_cast<std::int32_t>(run.total_rows), run.bytes_per_row) == 0)
+        return SCANERR_OUT_OF_MEMORY;
     for (std::uint8_t channel : run.channels) {
-        int cnt = ice_dma_setup_buffers(manager, channel, run.buffers_per_channel,
-                                        run.rows_per_buffer, run.bytes_per_row);
-        DBG_ASSERT_TEXT_VALUE("cnt==is->buffers_per_channel", cnt == run.buffers_per_channel, cnt);
+        if (ice_dma_setup_buffers(manager, channel, run.buffers_per_channel, run.rows_per_buffer,
+                                  run.bytes_per_row) != run.buffers_per_channel) {
+            pic_wdma_close();
+            return SCANERR_OUT_OF_MEMORY;
+        }
     }
     for (std::uint8_t channel : run.channels) {
         pic_wdma_channel_enable(channel);
         ice_dma_launch(manager, channel);
     }
     pic_wdma_start_all();
+    return SCANERR_NONE;
 }
 
 SCANERR pic_run_tests()

@@ -26,8 +26,9 @@ void pictest_set_colors(scan_cmode cmode, pictest_run &run);
 void pictest_pic_reset();
 // Then PIC takes pixels from pic_ant_write(), and writes 16 bits for each.
 void pictest_pic_test_input();
-// Gives the write channels buffers, and starts them. Halts when memory is short.
-void pictest_setup_dma(const pictest_run &run);
+// Gives the write channels buffers, and starts them. When memory is short, it closes them instead,
+// and returns SCANERR_OUT_OF_MEMORY.
+[[nodiscard]] SCANERR pictest_setup_dma(const pictest_run &run);
 
 // Rows through the write DMA, in mono and colour. Then PIC is ready for a scan. Returns
 // SCANERR_NONE, even when the test was cancelled or memory was short.

@@ -222,7 +222,8 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row,
     scanlog_print1("PIC WDMA %d channel prnudsnu test of rows=%d bytes_per_row=%d total_bytes=%d\n",
                    static_cast<int>(run.channels.size()), run.total_rows, run.bytes_per_row,
                    run.total_rows * run.bytes_per_row);
-    pictest_setup_dma(run);
+    SCANERR scerr = pictest_setup_dma(run);
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     setup_shading(config);
 
     tables table{pixels_per_row * static_cast<std::uint32_t>(run.channels.size())};

@@ -64,7 +64,7 @@ TEST_F(ScanSelfTests, see_the_segments_of_a_sensor_joined)
                     .rows_per_buffer = rows,
                     .bytes_per_row = ice_dma_align_up(2 * pixels)};
     pictest_set_colors(SCAN_CMODE_MONO, run);
-    pictest_setup_dma(run);
+    ASSERT_EQ(pictest_setup_dma(run), SCANERR_NONE);
     ASSERT_EQ(cisx_open(SCAN_CMODE_MONO, sensor, 1), SCANERR_NONE);
     cisx_start();
     icetest_setup();
@@ -97,6 +97,26 @@ TEST_F(ScanSelfTests, end_when_they_are_cancelled)
         EXPECT_EQ(cisx_test(), SCANERR_NONE);
         EXPECT_EQ(scanmem_get_free(), free_memory);
     }
+    EXPECT_EQ(pic_run_tests(), SCANERR_NONE);
+}
+
+TEST_F(ScanSelfTests, end_when_memory_is_short)
+{
+    const std::uint32_t free_memory = scanmem_get_free();
+    std::vector<void *> others;
+    for (std::uint32_t left : {16u, 4u, 1u, 0u}) {
+        while (scanmem_get_free() > left * MiB + 64 * KiB) {
+            void *block = mem_malloc_for(scanmem_limiter(), 64 * KiB);
+            if (!block)
+                break;
+            others.push_back(block);
+        }
+        EXPECT_EQ(pic_run_tests(), SCANERR_NONE) << left;
+        cisx_test();
+    }
+    for (void *other : others)
+        scanmem_free(other);
+    EXPECT_EQ(scanmem_get_free(), free_memory);
     EXPECT_EQ(pic_run_tests(), SCANERR_NONE);
 }
 

@@ -161,7 +161,8 @@ void open_output(scan_cmode cmode, std::uint32_t num_lines, pictest_run &run)
            .pixels_per_row = scanx,
            .bytes_per_row = 2 * scanx};
     pictest_set_colors(cmode, run);
-    pictest_setup_dma(run);
+    SCANERR scerr = pictest_setup_dma(run);
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
 }
 
 // SCANERR_TIMEDOUT: PIC hasn't written all of them.

@@ -47,7 +47,7 @@ private:
 
     tx_mutex lock_{.name = "smjob_sif", .inherit = true};
     std::uint32_t cur_job_ = 0;
-    page_queue *pages_ = nullptr;
+    std::shared_ptr<page_queue> pages_;  // until the next job, for a cancel that comes late
     ippscan_settings_t settings_;
     bool has_settings_ = false;
 
