@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr std::uint32_t trace_unused = 0x4;  // in the mask of DBGSYSTEM
-constexpr int only_resolution = 600;         // dots per inch
+constexpr std::uint32_t trace_ignored_switches = 0x4;  // a level of DBGSYSTEM
+constexpr int only_resolution = 600;                   // dots per inch
 
 // -Monst: how large display lists may grow, as a multiple of their rendered bands (builder.h).
 int read_monster(int argc, char *argv[])
@@ -122,7 +122,7 @@ int startup3(int argc, char *argv[])
         OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PCL5"));
         DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3: set OMPIPELINE = PCL5\n");
     }
-    DBGprint(DBGSYSTEM, trace_unused,
+    DBGprint(DBGSYSTEM, trace_ignored_switches,
              "startupPCL3: -d is NOT enabled in \"gray\" or \"no color adjustment\" builds\n");
     optRemovePrefix(argc, argv, "-d");
     if (optFindExact(argc, argv, "-w")) {

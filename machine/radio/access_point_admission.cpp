@@ -9,18 +9,6 @@
 namespace machine {
 namespace {
 
-// Status codes of 802.11.
-enum status : std::uint16_t {
-    status_good = 0,
-    status_refused = 1,
-    status_unknown_algorithm = 13,
-    status_wrong_challenge = 15,
-    status_full = 17,
-    status_bad_element = 40,
-    status_bad_group_cipher = 41,
-    status_bad_pairwise_cipher = 42,
-    status_bad_key_management = 43,
-};
 constexpr std::size_t challenge_size = 128;
 
 }  // namespace
@@ -53,14 +41,14 @@ void access_point_mac::take_management(const air_frame &heard, const mpdu_header
 // Whoever asks for a session keeps its data back until it has an answer.
 void access_point_mac::decline_block_acknowledgement(frame_view mpdu, const mpdu_header &header)
 {
-    constexpr std::uint8_t block_acknowledgement = 3, request = 0, response = 1, declined = 37;
     byte_reader in{mpdu.subspan(header_size(mpdu))};
-    bool is_request = in.u8() == block_acknowledgement && in.u8() == request;
+    bool is_request = in.u8() == category_block_acknowledgement && in.u8() == action_request;
     std::uint8_t token = in.u8();
     frame_view parameters = in.bytes(4);  // repeated in the answer
     if (!is_request || in.failed() || !find(header.transmitter))
         return;
-    bytes body{block_acknowledgement, response, token, declined, 0};
+    bytes body{category_block_acknowledgement, action_response, token};
+    append_le16(body, status_declined);
     append(body, parameters);
     transmit_management(frame_kind::action, header.transmitter, body);
 }

@@ -22,15 +22,15 @@ void authenticator::start()
 void authenticator::renew(group_key group)
 {
     group_ = std::move(group);
-    if (awaited_ == message::none || awaited_ == message::group)
+    if (unanswered_ == message::none || unanswered_ == message::group)
         ask(message::group);
-    else if (awaited_ == message::install)
+    else if (unanswered_ == message::install)
         has_newer_group_ = true;
 }
 
 void authenticator::ask(message next)
 {
-    awaited_ = next;
+    unanswered_ = next;
     tries_ = 0;
     first_counter_ = counter_ + 1;
     send_again();
@@ -39,28 +39,28 @@ void authenticator::ask(message next)
 void authenticator::send_again()
 {
     if (tries_ >= patience_.tries) {
-        bool has_pairwise = awaited_ == message::group;
+        bool has_pairwise = unanswered_ == message::group;
         return owner_.failed(has_pairwise ? reason_group_timeout : reason_handshake_timeout);
     }
     late_.after(tries_ == 0 ? patience_.first : patience_.later);
     ++tries_;
-    eapol_key key = awaited_message();
+    eapol_key key = unanswered_message();
     key.replay_counter = ++counter_;
     owner_.send(write_eapol_key(terms_.station, terms_.access_point, key, keys_));
 }
 
-eapol_key authenticator::awaited_message()
+eapol_key authenticator::unanswered_message()
 {
     eapol_key key = terms_.start_key();
     key.information |= eapol_ack;
     key.nonce = nonce_;
-    if (awaited_ == message::nonce) {
+    if (unanswered_ == message::nonce) {
         key.information |= eapol_pairwise;
         return key;
     }
     key.information |= eapol_mic;
     std::ranges::copy_n(random_nonce().begin(), std::ssize(key.iv), key.iv.begin());
-    if (awaited_ == message::install) {
+    if (unanswered_ == message::install) {
         key.information |= eapol_pairwise | eapol_install;
         key.data = terms_.access_point_element;
         if (!terms_.is_wpa2)
@@ -84,18 +84,18 @@ void authenticator::take(frame_view ethernet)
     if (!answer || answer->information & eapol_ack || answer->replay_counter < first_counter_ ||
         answer->replay_counter > counter_)
         return;
-    if (awaited_ == message::nonce)
+    if (unanswered_ == message::nonce)
         return take_nonce(*answer, ethernet);
-    if ((awaited_ != message::install && awaited_ != message::group) ||
+    if ((unanswered_ != message::install && unanswered_ != message::group) ||
         !mic_is_right(ethernet, keys_))
         return;
     late_.cancel();
-    if (awaited_ == message::install) {
+    if (unanswered_ == message::install) {
         owner_.install({terms_.pairwise, keys_.link, pairwise_key_id});
         if (!terms_.is_wpa2 || std::exchange(has_newer_group_, false))
             return ask(message::group);
     }
-    awaited_ = message::none;
+    unanswered_ = message::none;
     owner_.done();
 }
 

@@ -45,15 +45,15 @@ public:
     void renew(group_key group);
     // Sends and expects nothing more.
     void stop() { late_.cancel(); }
-    bool is_done() const { return awaited_ == message::none; }
+    bool is_done() const { return unanswered_ == message::none; }
 
 private:
-    // What the station is to answer: nothing before start(), nor when it has all keys.
+    // What the station has still to answer: nothing before start(), nor when it has all keys.
     enum class message : std::uint8_t { start, nonce, install, group, none };
 
     void ask(message next);
     void send_again();
-    eapol_key awaited_message();
+    eapol_key unanswered_message();
     void take_nonce(const eapol_key &answer, frame_view ethernet);
 
     const handshake_terms terms_;
@@ -64,9 +64,9 @@ private:
 
     const key_nonce nonce_ = random_nonce();
     pairwise_keys keys_{};
-    message awaited_ = message::start;
+    message unanswered_ = message::start;
     std::uint64_t counter_ = 0;
-    std::uint64_t first_counter_ = 0;  // of the message that is awaited
+    std::uint64_t first_counter_ = 0;  // when `unanswered_` was first sent
     unsigned tries_ = 0;
     bool has_newer_group_ = false;  // than the one in the message that is on its way
     event late_{[this] { send_again(); }};

@@ -61,6 +61,24 @@ enum class data_way : std::uint8_t {
     ad_hoc = 0,
 };
 
+// Answers to authentication, association, and requests for a session of block acknowledgement.
+enum status_code : std::uint16_t {
+    status_good = 0,
+    status_refused = 1,
+    status_unknown_algorithm = 13,
+    status_wrong_challenge = 15,
+    status_full = 17,
+    status_declined = 37,
+    status_bad_element = 40,
+    status_bad_group_cipher = 41,
+    status_bad_pairwise_cipher = 42,
+    status_bad_key_management = 43,
+};
+
+// The first two bytes of action frames for such sessions.
+constexpr std::uint8_t category_block_acknowledgement = 3;
+constexpr std::uint8_t action_request = 0, action_response = 1, action_end = 2;
+
 // --- whole frames
 
 // 24 to 32, or 0 when the frame is shorter than its header. 0 for control frames, too.

@@ -11,7 +11,6 @@ namespace {
 
 constexpr unsigned most_tries = 4;
 constexpr nanoseconds longest_answer = 200ms;
-constexpr std::uint16_t status_good = 0;
 
 bool is_beacon(frame_view mpdu)
 {

@@ -6,6 +6,7 @@
 #include "common/base/debug/assert.h"
 #include "common/copy/application/copy_bands.h"
 #include "common/copy/application/copy_log.h"
+#include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_scales.h"
 #include "common/pages/settings/printvar.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -80,15 +81,14 @@ constexpr resize_row resizes[] = {
     {copy_resize_clone_4x4, 24, copy_layout_clone_4x4, 16},
 };
 
-// The panel's layout codes 1 to 6 stand for copy_resize_2up to copy_resize_clone_4x4, and override
-// the setting.
+// The panel's layouts stand for copy_resize_2up to copy_resize_clone_4x4, in this order, and
+// override the setting.
 std::uint8_t resize_code_of(const copy_choice &choice)
 {
-    constexpr std::uint8_t panel_layouts = 6;
     if (choice.kind != copy_kind_normal || copy_poster_of(choice) != copy_poster_none)
         return copy_resize_none;
-    if (choice.layout >= 1 && choice.layout <= panel_layouts)
-        return copy_resize_2up + choice.layout - 1;
+    if (choice.layout >= copy_layout_2in1 && choice.layout <= copy_layout_clone_4x4)
+        return copy_resize_2up + (choice.layout - copy_layout_2in1);
     return choice.conf.resize;
 }
 
@@ -172,9 +172,8 @@ void copy_log_plan(const copy_plan &plan)
 
 copy_poster_t copy_poster_of(const copy_choice &choice)
 {
-    constexpr std::uint8_t first_layout = 7;  // of the panel's codes for posters
-    std::uint8_t poster = choice.layout >= first_layout
-                              ? copy_poster_2x2 + (choice.layout - first_layout)
+    std::uint8_t poster = choice.layout >= copy_layout_poster_2x2
+                              ? copy_poster_2x2 + (choice.layout - copy_layout_poster_2x2)
                               : choice.conf.poster;
     return choice.kind == copy_kind_normal && poster >= copy_poster_2x2 && poster <= copy_poster_4x4
                ? copy_poster_t{poster}

@@ -7,7 +7,7 @@
 struct copy_choice {
     CopyConf conf;
     copy_kind_t kind = copy_kind_normal;
-    std::uint8_t layout = copy_layout_none;  // the panel's code: see copyapp_set_layout_resize()
+    std::uint8_t layout = copy_layout_none;  // or a copy_panel_layout
     copy_id_mode_t id_mode = copy_id_mode_full;
     bool deskew = false;
 };

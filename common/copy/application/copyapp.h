@@ -36,10 +36,15 @@ bool copyapp_start_id_job();
 // --- choices for the next copy
 
 void copyapp_set_copy_kind(copy_kind_t kind);
-// The panel's codes: those of copy_layout_t, and 3 for 4-in-1 across first (2 is down first), 7 to
-// 9 for posters.
-void copyapp_set_layout_resize(std::uint8_t layout);
-void copyapp_set_id_copy_mode(std::uint8_t mode);  // copy_id_mode_t
+// The panel's layouts beside those of copy_layout_t, whose copy_layout_4in1 is down first.
+enum copy_panel_layout : std::uint8_t {
+    copy_layout_4in1_across_first = 3,
+    copy_layout_poster_2x2 = 7,
+    copy_layout_poster_3x3 = 8,
+    copy_layout_poster_4x4 = 9,
+};
+void copyapp_set_layout_resize(std::uint8_t layout);  // copy_layout_t or copy_panel_layout
+void copyapp_set_id_copy_mode(std::uint8_t mode);     // copy_id_mode_t
 
 // --- answers to copyapp_needs_user
 

@@ -14,32 +14,26 @@ copy_choices_t copy_choices;
 
 namespace {
 
-// What copyapp_set_layout_resize() takes besides a copy_layout_t.
-enum panel_layout : std::uint8_t {
-    layout_4in1_across_first = 3,
-    layout_poster_2x2 = 7,
-    layout_poster_3x3 = 8,
-    layout_poster_4x4 = 9,
-};
-
 struct layout_row {
     std::uint8_t layout;  // as in copy_choices_t
     bool is_poster;
-    std::uint8_t code;         // for the copier
+    std::uint8_t code;         // for copyapp_set_layout_resize()
     std::uint16_t percentage;  // for the display
 };
 
+// Chosen at the panel, copy_resize_4up is across first, and copy_resize_4up_portrait down first. In
+// the copier's settings it is the other way round.
 constexpr layout_row layouts[] = {
     {0, false, copy_layout_none, 100},
     {copy_resize_2up, false, copy_layout_2in1, 70},
     {copy_resize_4up_portrait, false, copy_layout_4in1, 50},
-    {copy_resize_4up, false, layout_4in1_across_first, 50},
+    {copy_resize_4up, false, copy_layout_4in1_across_first, 50},
     {copy_resize_clone_2x2, false, copy_layout_clone_2x2, 50},
     {copy_resize_clone_3x3, false, copy_layout_clone_3x3, 33},
     {copy_resize_clone_4x4, false, copy_layout_clone_4x4, 25},
-    {copy_poster_2x2, true, layout_poster_2x2, 200},
-    {copy_poster_3x3, true, layout_poster_3x3, 300},
-    {copy_poster_4x4, true, layout_poster_4x4, 400},
+    {copy_poster_2x2, true, copy_layout_poster_2x2, 200},
+    {copy_poster_3x3, true, copy_layout_poster_3x3, 300},
+    {copy_poster_4x4, true, copy_layout_poster_4x4, 400},
 };
 
 const layout_row &layout_of(std::uint8_t layout)

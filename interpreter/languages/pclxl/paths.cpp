@@ -61,7 +61,7 @@ bool XLcheckCursor()
 
 int XLreadCoordinate(int pointType)
 {
-    bool is_signed = pointType & 1;
+    bool is_signed = pointType == XL_SBYTE_POINTS || pointType == XL_SINT16_POINTS;
     if (pointType < XL_UINT16_POINTS) {
         int byte = XLreadByte();
         return is_signed ? static_cast<std::int8_t>(byte) : byte;

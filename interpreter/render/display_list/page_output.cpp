@@ -196,8 +196,9 @@ bool render_bands(DLrenderController &controller, int instance)
             report_failure(result);
         if (result != DL_SUCCESS)
             return false;
+        ++queue.bandsDone;
         traceTimed(DBGPRINTQUEUE, timed_bands, "renderer %d gets BAND DONE #%d", instance,
-                   ++queue.bandsDone);
+                   queue.bandsDone);
     }
     return true;
 }

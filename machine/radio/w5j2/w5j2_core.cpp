@@ -146,7 +146,7 @@ void w5j2_core::take_command(frame_view transfer)
     std::uint32_t mark = in.le32();
     command asked{.code = in.le16()};
     std::size_t size = in.le16();
-    asked.count = in.u8();
+    asked.sequence = in.u8();
     asked.interface = in.u8();
     in.skip(2);
     if (!in.failed() && size >= command_header_size)
@@ -171,7 +171,7 @@ void w5j2_core::answer(const command &asked, frame_view body, std::uint16_t resu
     append_le32(written, command_mark);
     append_le16(written, asked.code | answer_bit);
     append_le16(written, command_header_size + body.size());
-    written.insert(written.end(), {asked.count, asked.interface});
+    written.insert(written.end(), {asked.sequence, asked.interface});
     append_le16(written, result);
     append(written, body);
     host_.give(w5j2_command_port, std::move(written));
@@ -327,12 +327,11 @@ void w5j2_core::set_address(command &in)
 // The driver goes on without, and doesn't ask again.
 void w5j2_core::decline_block_acknowledgement(command &in)
 {
-    constexpr std::uint8_t declined = 37;
     if (in.body.size() < 10)
         return answer(in, in.body, refused);
     // The request has the parameters where the answer has the status.
     bytes body = copy_of(frame_view{in.body}.first(8));
-    append_le16(body, declined);
+    append_le16(body, status_declined);
     append(body, frame_view{in.body}.subspan(8));
     answer(in, body);
 }

@@ -2,7 +2,7 @@
 //
 // All numbers are in little-endian order. Endpoint 1 carries
 //
-//     0xF00DFACE | code (2) | size of this and all that follows (2) | count | interface
+//     0xF00DFACE | code (2) | size of this and all that follows (2) | sequence | interface
 //         | result (2) | body
 //
 // both ways, where an answer has bit 15 of the code set; and events, as
@@ -54,7 +54,7 @@ private:
 
     struct command {
         std::uint16_t code;
-        std::uint8_t count, interface;  // the interface's type stands in the upper four bits
+        std::uint8_t sequence, interface;  // the interface's type stands in the upper four bits
         bytes body;
 
         bool is_set() const { return !body.empty() && body[0] != 0; }

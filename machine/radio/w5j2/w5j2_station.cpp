@@ -11,9 +11,6 @@ namespace {
 constexpr std::uint16_t event_beacons_lost = 3, event_company = 4, event_thrown_out = 8,
                         event_alone = 17, event_session_wanted = 51, event_session_ended = 52;
 
-constexpr std::uint8_t category_block_acknowledgement = 3;
-constexpr std::uint8_t action_request = 0, action_response = 1, action_end = 2;
-
 constexpr std::size_t longest_answer = 2048 - 64;  // the driver reads no more; with room for TLVs
 constexpr std::size_t most_rates = 8;              // in the first of the two elements
 

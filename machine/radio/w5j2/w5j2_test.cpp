@@ -182,7 +182,7 @@ protected:
         append_le32(command, command_mark);
         append_le16(command, code);
         append_le16(command, command_header + body.size());
-        command.insert(command.end(), {++count, interface, 0, 0});
+        command.insert(command.end(), {++sequence, interface, 0, 0});
         append(command, body);
         write(w5j2_command_port, command);
         EXPECT_TRUE(wait_until([&] { return find(command_mark, code).has_value(); })) << code;
@@ -225,7 +225,7 @@ protected:
     usb_host_port port;
     w5j2 module{air, own_mac};
     std::vector<bytes> raw, frames;  // transfers from the command port, and from the data port
-    std::uint8_t count = 0;          // of the commands
+    std::uint8_t sequence = 0;       // of the last command
 };
 
 TEST_F(W5j2, takes_only_good_blocks_in_their_order)

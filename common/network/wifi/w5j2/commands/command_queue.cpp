@@ -17,7 +17,7 @@ constexpr std::size_t largest_command = 5120;
 constexpr std::size_t most_commands = 30;
 // In the header: see commands.h.
 constexpr std::size_t code_at = 0, length_at = 2, sequence_at = 4, interface_at = 5;
-constexpr std::uint32_t answer_time_ms = 60'000, consent_time_ms = 2'000;
+constexpr std::uint32_t answer_time_ms = 60'000, sleep_confirm_time_ms = 2'000;
 
 struct command {
     dlan_priv_rec *priv;
@@ -147,7 +147,7 @@ void give_up_command(std::uint32_t why)
 }
 
 // Whatever is sent next wakes the module, if it sleeps all the same.
-void give_up_consent()
+void give_up_sleep_confirm()
 {
     if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
         dlan_adapter.power_state = DLAN_AWAKE;
@@ -281,24 +281,24 @@ void wlan_command_write_done(int status)
     if (queue.in_flight)
         give_up_command(DLAN_COMMAND_NOT_SENT);
     else
-        give_up_consent();
+        give_up_sleep_confirm();
 }
 
 // The module stays awake without it, and asks again.
 int wlan_send_sleep_confirm()
 {
-    constexpr std::uint16_t confirm = 5, with_answer = 1;
+    constexpr std::uint16_t with_answer = 1;
     std::array<std::uint8_t, wlan_command_header + 4> bytes{};
     put_le16(bytes, code_at, WLAN_CMD_PS_MODE);
     put_le16(bytes, length_at, bytes.size());
-    put_le16(bytes, wlan_command_header, confirm);
+    put_le16(bytes, wlan_command_header, wlan_ps_confirm);
     put_le16(bytes, wlan_command_header + 2, with_answer);
     address(bytes, dlan_station());
     dlan_adapter.power_state = DLAN_SLEEP_CONFIRMED;
-    queue.timer.start(consent_time_ms, give_up_consent);
+    queue.timer.start(sleep_confirm_time_ms, give_up_sleep_confirm);
     int result = write_command(bytes);
     if (result != 0)
-        give_up_consent();
+        give_up_sleep_confirm();
     return result;
 }
 

@@ -79,6 +79,7 @@ constexpr std::uint32_t dlan_event_type = 0xBEEFFACE;
 
 // WLAN_CMD_PS_MODE: its actions, beside dlan_get, and the kinds of sleep that they switch.
 constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;
+constexpr std::uint16_t wlan_ps_confirm = 5;  // the module, which has asked, may sleep now
 enum wlan_sleep_kind : std::uint32_t {
     SLEEP_BETWEEN_BEACONS = 0x10,
     SLEEP_AS_ACCESS_POINT = 0x300,  // two kinds; only the module knows how they differ

@@ -43,7 +43,7 @@ void add_rates(byte_writer &out, const bss_entry &entry, bool is_joined_ad_hoc)
     constexpr std::int32_t half_megabit = 500'000, ad_hoc_rate = 11'000'000;
     std::vector<iw_param> rates;
     for (std::uint8_t rate : entry.rates)
-        rates.push_back({.value = (rate & 0x7F) * half_megabit});
+        rates.push_back({.value = (rate & wlan_rate_without_mark) * half_megabit});
     if (is_joined_ad_hoc)
         rates.push_back({.value = ad_hoc_rate});
     std::size_t size = rates.size() * sizeof(iw_param);

@@ -336,7 +336,7 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
                      std::span<const iw_freq> channels)
 {
     for (std::uint8_t rate : rates.first(std::min<std::size_t>(rates.size(), IW_MAX_BITRATES)))
-        range.bitrate[range.num_bitrates++] = (rate & 0x7F) * half_megabit;
+        range.bitrate[range.num_bitrates++] = (rate & wlan_rate_without_mark) * half_megabit;
 
     std::size_t count = std::min<std::size_t>(channels.size(), IW_MAX_FREQUENCIES);
     std::ranges::copy(channels.first(count), range.freq);

@@ -222,9 +222,8 @@ wlan_rates wlan_rates_active(const dlan_priv_rec &priv)
 std::optional<wlan_rates> wlan_common_rates_for_bss(const dlan_priv_rec &priv,
                                                     const bss_entry &network)
 {
-    constexpr std::uint8_t without_basic = 0x7F;
     auto is_same = [](std::uint8_t a) {
-        return [=](std::uint8_t b) { return ((a ^ b) & without_basic) == 0; };
+        return [=](std::uint8_t b) { return ((a ^ b) & wlan_rate_without_mark) == 0; };
     };
     wlan_rates common;
     for (std::uint8_t own : wlan_rates_active(priv)) {

@@ -16,7 +16,6 @@ constexpr std::uint16_t tlv_wps = 0x00DD, tlv_probes = 0x0102, tlv_ssid = 0x0112
                         tlv_bands = 0x012A;
 constexpr std::size_t channels_per_command = 2;
 constexpr unsigned longest_command_ms = 9000;
-constexpr std::uint32_t passive = 2;  // type of a scan
 
 struct scan_channel_item {
     std::uint8_t radio_type, channel, flags;
@@ -121,8 +120,8 @@ bool add_user_channels(const dlan_priv_rec &priv, const user_scan_config &user, 
         if (is_5ghz && !(dlan_adapter.chip_band_set & WLAN_BAND_A))
             return false;
         std::uint32_t type = channel.scan_type ? channel.scan_type : station_state.scan.type;
-        bool is_passive =
-            type == passive || (is_5ghz && wlan_spectrum_radar_flag(priv, channel.number));
+        bool is_passive = type == WLAN_SCAN_PASSIVE ||
+                          (is_5ghz && wlan_spectrum_radar_flag(priv, channel.number));
         plan.channels.push_back(
             make_item(is_5ghz, channel.number, is_passive, plan.is_specific, channel.time_ms));
     }
@@ -148,7 +147,7 @@ void wlan_scan_default_channels(const dlan_priv_rec &priv, const user_scan_confi
         for (const wlan_channel &channel : table.channels) {
             if (only_channel != 0 && channel.channel != only_channel)
                 continue;
-            bool is_passive = station_state.scan.type == passive;
+            bool is_passive = station_state.scan.type == WLAN_SCAN_PASSIVE;
             if (priv.dot11d_state && !is_passive)
                 is_passive =
                     !wlan_domain_allows_probes(priv, channel, is_5ghz ? WLAN_BAND_A : WLAN_BAND_G);

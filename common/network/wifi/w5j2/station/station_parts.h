@@ -10,9 +10,9 @@
 #include "common/network/wifi/w5j2/station/station.h"
 
 struct wlan_scan_settings {
-    std::uint32_t type = 1;              // 1 active, 2 passive: it only listens
-    std::uint32_t mode = WLAN_ANY_MODE;  // a wlan_bss_mode
-    std::uint32_t probes = 4;            // on each channel
+    std::uint32_t type = WLAN_SCAN_ACTIVE;  // a wlan_scan_type
+    std::uint32_t mode = WLAN_ANY_MODE;     // a wlan_bss_mode
+    std::uint32_t probes = 4;               // on each channel
     // How long to stay there: when one network is wanted, when all are, and in a passive scan.
     std::uint32_t specific_ms = 110, active_ms = 200, passive_ms = 200;
 };

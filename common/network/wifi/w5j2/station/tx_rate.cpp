@@ -160,7 +160,7 @@ int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec
 std::uint8_t lowest_rate()
 {
     byte_span rates = wlan_rates_supported(true, dlan_adapter.sta_band_set);
-    return rates.empty() ? 0 : rates[0] & 0x7F;
+    return rates.empty() ? 0 : rates[0] & wlan_rate_without_mark;
 }
 
 int wlan_rate_ioctl_get_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
@@ -176,9 +176,10 @@ int wlan_rate_ioctl_get_rate_value(dlan_priv_rec &priv, dlan_request_rec &reques
 
 int wlan_rate_ioctl_set_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    std::uint32_t wanted = request.get(12) & 0x7F;
+    std::uint32_t wanted = request.get(12) & wlan_rate_without_mark;
     wlan_rates known = wlan_rates_active(priv);
-    if (std::ranges::none_of(known, [=](std::uint8_t rate) { return (rate & 0x7Fu) == wanted; }))
+    if (std::ranges::none_of(
+            known, [=](std::uint8_t rate) { return (rate & wlan_rate_without_mark) == wanted; }))
         return request.fail(DLAN_BAD_ARGUMENT);
     std::uint8_t index = wlan_rate_to_index(static_cast<std::uint16_t>(wanted));
     return set_rates(priv, only_number(rate_number(index, 0)), request);
