@@ -19,7 +19,7 @@ namespace {
 constexpr std::uint32_t config_stop = 1u << 0;
 constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_INT = 1u << 1;
 constexpr std::uint32_t PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK = DESC_CTRL_OWNERSHIP;
-constexpr std::uint32_t config_free =
+constexpr std::uint32_t config_unfinished =
     PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | PIE_DMA_DESCRIPTOR_CONFIG_INT | config_stop;
 
 constexpr std::uint32_t ring_bytes = MAX_PIE_DMA_DESCRIPTORS * sizeof(pie_dma_descriptor);
@@ -52,7 +52,7 @@ int pie_ddma_channel_open(std::uint8_t channel, pie_ddma_channel *pch)
         return -1;
     }
     for (int i = 0; i < MAX_PIE_DMA_DESCRIPTORS; ++i) {
-        list[i] = {.config_flags = config_free,
+        list[i] = {.config_flags = config_unfinished,
                    .next_descriptor_addr = bus_address(&list[(i + 1) % MAX_PIE_DMA_DESCRIPTORS])};
         flush(&list[i]);
     }
@@ -86,8 +86,8 @@ void pie_ddma_load(pie_ddma_channel *pch, pie_dma_rows first, pie_dma_rows secon
     DBG_ASSERT(pch->num_running < pch->num_descriptors);
 
     // A tail without an address was retired, or never loaded: then the ring is empty.
-    pie_dma_descriptor *old_tail = pch->tail_desc;
-    pie_dma_descriptor *next = old_tail->src_addr != 0 ? next_of(old_tail) : pch->head_desc;
+    const pie_dma_descriptor *tail = pch->tail_desc;
+    pie_dma_descriptor *next = tail->src_addr != 0 ? next_of(tail) : pch->head_desc;
     DBG_ASSERT(next->src_addr == 0);
     auto end_of = [&](pie_dma_rows part) {
         return part.address != 0 ? part.address + part.rows * bytes_per_row - 1 : 0;
@@ -98,9 +98,7 @@ void pie_ddma_load(pie_ddma_channel *pch, pie_dma_rows first, pie_dma_rows secon
     next->dar1_end = end_of(first);
     next->dar2_start = second.address;
     next->dar2_end = end_of(second);
-    next->config_flags |= PIE_DMA_DESCRIPTOR_CONFIG_OWNER_BLOCK | config_stop;
     flush(next);
-    flush(old_tail);  // not needed: it keeps its stop bit, since each transfer is started by itself
     pch->tail_desc = next;
     ++pch->num_running;
 }

@@ -23,7 +23,7 @@ struct alias_slot {
 
 // An open file, or a directory being listed.
 struct open_object {
-    int device;
+    int deviceHandle;
     const FSIdeviceOps *ops;  // null: free
 };
 
@@ -206,10 +206,11 @@ int FSIopen(const char *path, int mode, int flags)
     place file(path);
     if (file.error)
         return file.error;
-    int device;
-    if (int result = file.ops->open(file.partition, file.path, mode, flags, &device); result < 0)
+    int deviceHandle;
+    if (int result = file.ops->open(file.partition, file.path, mode, flags, &deviceHandle);
+        result < 0)
         return result;
-    fsi.handles[handle] = {device, file.ops};
+    fsi.handles[handle] = {deviceHandle, file.ops};
     DBGprint(DBGFILESYSTEM, opens, "FSIopen: handle %d \"%s\"\n", handle, path);
     return handle;
 }
@@ -219,7 +220,7 @@ int FSIclose(int handle)
     open_object *file = object_of(fsi.handles, handle);
     if (!file)
         return FSI_BADHANDLE;
-    int result = file->ops->close(file->device);
+    int result = file->ops->close(file->deviceHandle);
     if (!result)
         *file = {};
     DBGprint(DBGFILESYSTEM, opens, "FSIclose: handle %d returns %d\n", handle, result);
@@ -229,7 +230,7 @@ int FSIclose(int handle)
 int FSIread(int handle, void *buffer, int count)
 {
     open_object *file = object_of(fsi.handles, handle);
-    int result = file ? file->ops->read(file->device, buffer, count) : FSI_BADHANDLE;
+    int result = file ? file->ops->read(file->deviceHandle, buffer, count) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIread: handle %d count %d returns %d\n", handle, count,
              result);
     return result;
@@ -238,7 +239,7 @@ int FSIread(int handle, void *buffer, int count)
 int FSIwrite(int handle, const void *buffer, int count)
 {
     open_object *file = object_of(fsi.handles, handle);
-    int result = file ? file->ops->write(file->device, buffer, count) : FSI_BADHANDLE;
+    int result = file ? file->ops->write(file->deviceHandle, buffer, count) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIwrite: handle %d count %d returns %d\n", handle, count,
              result);
     return result;
@@ -248,7 +249,7 @@ int FSIseek(int handle, int offset, int whence)
 {
     static constexpr const char *names[] = {"SET", "CUR"};
     open_object *file = object_of(fsi.handles, handle);
-    int result = file ? file->ops->seek(file->device, offset, whence) : FSI_BADHANDLE;
+    int result = file ? file->ops->seek(file->deviceHandle, offset, whence) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIseek: handle %d %s+%d returns %d\n", handle,
              whence == FSI_FROMSTART || whence == FSI_FROMPOSITION ? names[whence] : "END", offset,
              result);
@@ -260,7 +261,7 @@ int FSIfstat(int handle, FSIstat *status)
     open_object *file = object_of(fsi.handles, handle);
     if (!file)
         return FSI_BADHANDLE;
-    return file->ops->stat(file->device, status);
+    return file->ops->stat(file->deviceHandle, status);
 }
 
 int FSIdelete(const char *path, int argument)

@@ -41,18 +41,18 @@ struct FSIentry {
     std::uint32_t size;
 };
 
-// What a device type does; paths are those of the device, without the alias. `device` is the type's
-// own handle of a file that it opened, `context` the number that FSI gives to a listing.
+// What a device type does; paths are those of the device, without the alias. `deviceHandle` is the
+// type's own handle of a file that it opened, `context` the number that FSI gives to a listing.
 struct FSIdeviceOps {
     int (*makeDirectory)(int partition, const char *path, int mode);
-    int (*open)(int partition, const char *path, int mode, int flags, int *device);
-    int (*close)(int device);
+    int (*open)(int partition, const char *path, int mode, int flags, int *deviceHandle);
+    int (*close)(int deviceHandle);
     int (*remove)(int partition, const char *path, int argument);
     int (*rename)(int partition, const char *path, const char *newPath, int argument);
-    int (*seek)(int device, int offset, int whence);
-    int (*read)(int device, void *buffer, int count);
-    int (*write)(int device, const void *buffer, int count);
-    int (*stat)(int device, FSIstat *status);
+    int (*seek)(int deviceHandle, int offset, int whence);
+    int (*read)(int deviceHandle, void *buffer, int count);
+    int (*write)(int deviceHandle, const void *buffer, int count);
+    int (*stat)(int deviceHandle, FSIstat *status);
     int (*openDirectory)(int context, int partition, const char *path);
     int (*readDirectory)(int context, FSIentry *entry);  // 1 for an entry, 0 at the end
     int (*closeDirectory)(int context);

@@ -33,12 +33,12 @@ inline const FSIdeviceOps testing_volume_ops = {
             return 0;
         },
     .open =
-        [](int, const char *path, int, int flags, int *device) {
+        [](int, const char *path, int, int flags, int *deviceHandle) {
             if (flags != FSI_READ && flags != FSI_APPEND)
                 volume.files[path].clear();
             else if (!volume.files.contains(path))
                 return int{FSI_NOTFOUND};
-            *device = static_cast<int>(volume.open.size());
+            *deviceHandle = static_cast<int>(volume.open.size());
             volume.open.push_back({path, 0});
             return 0;
         },
@@ -52,29 +52,29 @@ inline const FSIdeviceOps testing_volume_ops = {
             return 0;
         },
     .seek =
-        [](int device, int offset, int) {
-            volume.open[device].position = offset;
+        [](int deviceHandle, int offset, int) {
+            volume.open[deviceHandle].position = offset;
             return offset;
         },
     .read =
-        [](int device, void *buffer, int count) {
-            auto &[path, position] = volume.open[device];
+        [](int deviceHandle, void *buffer, int count) {
+            auto &[path, position] = volume.open[deviceHandle];
             std::size_t taken =
                 volume.files[path].copy(static_cast<char *>(buffer), count, position);
             position += taken;
             return static_cast<int>(taken);
         },
     .write =
-        [](int device, const void *buffer, int count) {
-            std::string &content = volume.files[volume.open[device].path];
+        [](int deviceHandle, const void *buffer, int count) {
+            std::string &content = volume.files[volume.open[deviceHandle].path];
             if (content.size() + count > volume.capacity)
                 return int{FSI_DISKFULL};
             content.append(static_cast<const char *>(buffer), count);
             return count;
         },
     .stat =
-        [](int device, FSIstat *status) {
-            status->size = volume.files[volume.open[device].path].size();
+        [](int deviceHandle, FSIstat *status) {
+            status->size = volume.files[volume.open[deviceHandle].path].size();
             return 0;
         },
     .openDirectory =

@@ -100,6 +100,19 @@ struct dlan_key {
 };
 static_assert(sizeof(dlan_key) == 80);
 
+// What WLAN_REQ_PASSPHRASE carries: a network's credential, for a module that does the handshakes.
+enum dlan_credential_kind : std::uint16_t {
+    DLAN_CREDENTIAL_PASSPHRASE = 1,
+    DLAN_CREDENTIAL_PMK = 2,
+    DLAN_CREDENTIAL_REMOVE = 3,  // in a set: forget the network's
+    DLAN_CREDENTIAL_ASK = 4,     // in a get: tell the network's
+};
+// Places in the request. A PMK stands where a passphrase has its length.
+constexpr std::size_t credential_ssid_length_at = 4, credential_ssid_at = 8,
+                      credential_bssid_at = 40, credential_kind_at = 46, credential_pmk_at = 48,
+                      credential_passphrase_length_at = 48, credential_passphrase_at = 52;
+constexpr std::size_t credential_pmk_size = 32;
+
 // --- the printer's own network
 
 // The enumerations uap_... are in ../access_point/uap_config.h.

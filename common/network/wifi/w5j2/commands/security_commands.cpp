@@ -101,14 +101,8 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 }
 
 // --- credentials of the module's own supplicant
-//
-//     in a request, from place 4 on: length of the SSID (4), SSID (32) | BSSID (6) | kind (2)
-//         | length (4) and passphrase, or the PMK (32)
 
-enum credential_kind : std::uint16_t { CREDENTIAL_PASSPHRASE = 1, CREDENTIAL_PMK = 2 };
-constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
-                      passphrase_length_at = 48, passphrase_at = 52, pmk_at = 48;
-constexpr std::size_t longest_ssid = 32, pmk_size = 32, longest_passphrase = 64;
+constexpr std::size_t longest_ssid = 32, longest_passphrase = 64;
 
 void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
 {
@@ -132,11 +126,11 @@ bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
         write_tlv(body, tlv_ssid, ssid);
     if (has_bssid)
         write_tlv(body, tlv_bssid, bssid);
-    if (kind == CREDENTIAL_PASSPHRASE)
+    if (kind == DLAN_CREDENTIAL_PASSPHRASE)
         write_tlv(body, tlv_passphrase,
                   in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
-    else if (kind == CREDENTIAL_PMK)
-        write_tlv(body, tlv_pmk, in.bytes(pmk_size));
+    else if (kind == DLAN_CREDENTIAL_PMK)
+        write_tlv(body, tlv_pmk, in.bytes(credential_pmk_size));
     else if (order.action == dlan_set && (!ssid.empty() || has_bssid))
         return false;
     return !in.failed();
@@ -152,18 +146,18 @@ void reply_credentials(byte_reader tlvs, dlan_request_rec &request)
             std::copy_n(value.begin(), room.size(), room.begin());
         };
         if (type == tlv_ssid) {
-            request.set(ssid_length_at,
+            request.set(credential_ssid_length_at,
                         static_cast<std::uint32_t>(std::min(value.size(), longest_ssid)));
-            put(ssid_at, longest_ssid);
+            put(credential_ssid_at, longest_ssid);
         } else if (type == tlv_bssid) {
-            put(bssid_at, sizeof(wifi_address));
+            put(credential_bssid_at, sizeof(wifi_address));
         } else if (type == tlv_passphrase) {
-            request.set(kind_at, CREDENTIAL_PASSPHRASE, 2);
-            request.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
-            put(passphrase_at, longest_passphrase);
+            request.set(credential_kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
+            request.set(credential_passphrase_length_at, static_cast<std::uint32_t>(value.size()));
+            put(credential_passphrase_at, longest_passphrase);
         } else if (type == tlv_pmk) {
-            request.set(kind_at, CREDENTIAL_PMK, 2);
-            put(pmk_at, pmk_size);
+            request.set(credential_kind_at, DLAN_CREDENTIAL_PMK, 2);
+            put(credential_pmk_at, credential_pmk_size);
         } else {
             return;
         }

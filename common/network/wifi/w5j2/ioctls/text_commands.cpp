@@ -30,45 +30,41 @@ void reply(wireless_request &request, std::string_view text, std::size_t length)
 // The first digit of a text says what to do.
 enum text_action : std::uint32_t { to_read, to_set, to_clear };
 
-// --- passphrase: "1;ssid=home;passphrase=secret-words". The request has the network's name, its
-// address, the kind of credential, and a key or the length and the text of a passphrase.
+// --- passphrase: "1;ssid=home;passphrase=secret-words"
 
-enum credential_kind : std::uint16_t { a_passphrase = 1, a_key = 2, no_credential = 3 };
+constexpr std::size_t ssid_size = 32, bssid_size = 6;
 
-constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
-                      credential_at = 48, ssid_size = 32, bssid_size = 6, key_size = 32;
-
-int add_ssid(dlan_request_rec &core, std::string_view value)
+int add_ssid(dlan_request_rec &credential, std::string_view value)
 {
     if (value.size() > ssid_size)
         return -EFAULT;
-    core.set(ssid_length_at, static_cast<std::uint32_t>(value.size()));
-    std::ranges::copy(value, core.bytes(ssid_at, ssid_size).begin());
+    credential.set(credential_ssid_length_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, credential.bytes(credential_ssid_at, ssid_size).begin());
     return 0;
 }
 
-int add_bssid(dlan_request_rec &core, std::string_view value)
+int add_bssid(dlan_request_rec &credential, std::string_view value)
 {
-    parse_mac(value, core.bytes(bssid_at, bssid_size));
+    parse_mac(value, credential.bytes(credential_bssid_at, bssid_size));
     return 0;
 }
 
-int add_key(dlan_request_rec &core, std::string_view value)
+int add_key(dlan_request_rec &credential, std::string_view value)
 {
-    if (value.size() != 2 * key_size)
+    if (value.size() != 2 * credential_pmk_size)
         return -EINVAL;
-    parse_hex_bytes(value, core.bytes(credential_at, key_size));
-    core.set(kind_at, a_key, 2);
+    parse_hex_bytes(value, credential.bytes(credential_pmk_at, credential_pmk_size));
+    credential.set(credential_kind_at, DLAN_CREDENTIAL_PMK, 2);
     return 0;
 }
 
-int add_passphrase(dlan_request_rec &core, std::string_view value)
+int add_passphrase(dlan_request_rec &credential, std::string_view value)
 {
     if (value.size() < 8 || value.size() > 63)
         return -EINVAL;
-    core.set(kind_at, a_passphrase, 2);
-    core.set(credential_at, static_cast<std::uint32_t>(value.size()));
-    std::ranges::copy(value, core.bytes(credential_at + 4, value.size()).begin());
+    credential.set(credential_kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
+    credential.set(credential_passphrase_length_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, credential.bytes(credential_passphrase_at, value.size()).begin());
     return 0;
 }
 
@@ -81,7 +77,7 @@ constexpr struct passphrase_field {
                          {"psk", true, add_key},
                          {"passphrase", true, add_passphrase}};
 
-int add_field(dlan_request_rec &core, std::uint32_t action, std::string_view text)
+int add_field(dlan_request_rec &credential, std::uint32_t action, std::string_view text)
 {
     auto name = take_field(text, '=');
     auto value = take_field(text, '=');
@@ -93,17 +89,18 @@ int add_field(dlan_request_rec &core, std::uint32_t action, std::string_view tex
     });
     if (field == std::end(passphrase_fields) || (field->only_to_set && action != to_set))
         return -EINVAL;
-    return field->add(core, *value);
+    return field->add(credential, *value);
 }
 
-// Never the credential itself.
-std::string describe_network(dlan_request_rec &core)
+// The network's name and address, but not its passphrase or key.
+std::string describe_network(dlan_request_rec &credential)
 {
     std::string text;
-    std::size_t length = std::min<std::size_t>(core.get(ssid_length_at), ssid_size);
+    std::size_t length =
+        std::min<std::size_t>(credential.get(credential_ssid_length_at), ssid_size);
     if (length != 0)
-        text = "ssid:" + std::string{as_text(core.bytes(ssid_at, length))} + " ";
-    auto bssid = core.bytes(bssid_at, bssid_size);
+        text = "ssid:" + std::string{as_text(credential.bytes(credential_ssid_at, length))} + " ";
+    auto bssid = credential.bytes(credential_bssid_at, bssid_size);
     if (std::ranges::any_of(bssid, [](std::uint8_t byte) { return byte != 0; })) {
         char address[32];
         dbg_snprintf(address, sizeof address, "bssid:%02x:%02x:%02x:%02x:%02x:%02x ", bssid[0],
@@ -124,15 +121,15 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
     std::uint32_t action = first ? parse_leading_hex(*first) : 0;
     if (!first || first->size() != 1 || action > to_clear)
         return -EINVAL;
-    dlan_request_rec core{WLAN_REQ_PASSPHRASE, action == to_read ? DLAN_GET : DLAN_SET};
+    dlan_request_rec credential{WLAN_REQ_PASSPHRASE, action == to_read ? DLAN_GET : DLAN_SET};
     while (auto field = take_field(text, ';'))
-        if (int result = add_field(core, action, *field); result != 0)
+        if (int result = add_field(credential, action, *field); result != 0)
             return result;
     if (action == to_clear)
-        core.set(kind_at, no_credential, 2);
-    int result = ask(iface, core);
+        credential.set(credential_kind_at, DLAN_CREDENTIAL_REMOVE, 2);
+    int result = ask(iface, credential);
     if (result == 0 && action == to_read) {
-        std::string answer = describe_network(core);
+        std::string answer = describe_network(credential);
         reply(request, answer, answer.size());
     }
     return result;
@@ -143,10 +140,7 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
 
 int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
 {
-    // Places in the request's dlan_key, and of the flags behind it, which the core doesn't read.
-    constexpr std::size_t index_at = 12, length_at = 20, key_at = 24, peer_at = 56, flags_at = 84,
-                          aes_key_size = 16, reply_size = 32;
-    constexpr std::uint32_t set_flags = 12, remove_flags = 0x80000000;
+    constexpr std::size_t aes_key_size = 16;
     dlan_connection_info info{};
     wosl_req_bss_info(iface, info);
     if (info.net_mode != WLAN_IBSS || info.media_connected)
@@ -157,22 +151,24 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
         return -EINVAL;
 
     bool is_get = request.data.length == 1;
-    dlan_request_rec key{WLAN_REQ_KEY, is_get ? DLAN_GET : DLAN_SET};
-    key.set(index_at, dlan_pairwise_key);
-    key.set(length_at, aes_key_size);
+    dlan_key key{.index = dlan_pairwise_key, .length = aes_key_size};
     if (!is_get) {
         std::string_view text = text_of(request);
         std::uint32_t action = parse_leading_hex(text);
         if (action != to_set && action != to_clear)
             return -EINVAL;
+        // A key of zeros takes the old one away.
         if (action == to_set && text.size() > 2)
-            parse_hex_bytes(text.substr(2), key.bytes(key_at, aes_key_size));
-        key.set(flags_at, action == to_set ? set_flags : remove_flags);
-        std::ranges::fill(key.bytes(peer_at, bssid_size), 0xFF);
+            parse_hex_bytes(text.substr(2), std::span{key.bytes}.first(aes_key_size));
+        key.peer = wifi_broadcast;
     }
-    int result = ask(iface, key);
-    if (result == 0)
-        reply(request, as_text(key.bytes(key_at, reply_size)), reply_size);
+    dlan_request_rec wanted{WLAN_REQ_KEY, is_get ? DLAN_GET : DLAN_SET};
+    wanted.write(key);
+    int result = ask(iface, wanted);
+    if (result == 0) {
+        key = wanted.read<dlan_key>();
+        reply(request, as_text(key.bytes), sizeof key.bytes);
+    }
     return result;
 }
 

@@ -225,21 +225,21 @@ int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-// a dlan_ssid (36) | BSSID (6) | kind (2) | ...: see ../commands/security_commands.cpp
+// A credential: see ../commands/records.h.
 int passphrase_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint16_t remove_action = 4;
-    constexpr std::uint32_t kind_remove = 3, kind_ask = 4;
-    std::uint32_t kind = request.get(46, 2);
+    std::uint32_t kind = request.get(credential_kind_at, 2);
     auto network = request.read<dlan_network>();
-    if (request.op == DLAN_GET && kind == kind_ask && network.ssid.length == 0) {
+    if (request.op == DLAN_GET && kind == DLAN_CREDENTIAL_ASK && network.ssid.length == 0) {
         if (const bss_entry *found = wlan_find_by_bssid(priv, network.bssid, WLAN_ANY_MODE)) {
-            request.set(4, static_cast<std::uint32_t>(found->ssid.size()));
-            std::ranges::copy(found->ssid, request.bytes(8, found->ssid.size()).begin());
+            request.set(credential_ssid_length_at, static_cast<std::uint32_t>(found->ssid.size()));
+            std::ranges::copy(found->ssid,
+                              request.bytes(credential_ssid_at, found->ssid.size()).begin());
         }
-        std::ranges::fill(request.bytes(40, network.bssid.size()), 0);
+        std::ranges::fill(request.bytes(credential_bssid_at, network.bssid.size()), 0);
     }
-    std::uint16_t set_action = kind == kind_remove ? remove_action : dlan_set;
+    std::uint16_t set_action = kind == DLAN_CREDENTIAL_REMOVE ? remove_action : dlan_set;
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_PMK_CONFIG,
                                .action = request.op == DLAN_SET ? set_action : dlan_get,
