@@ -15,13 +15,11 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 15);
 constexpr std::uint32_t stopped_load = 1023;  // why a stopped timer gets it isn't known
 constexpr std::int32_t forever = -1;
 
-enum use_t : std::uint8_t { IDLE, IN_USE, PAUSED };
-
 }  // namespace
 
 struct apb_timer_t {
     std::uint8_t timer_id = 0;
-    use_t inUse = IDLE;
+    bool inUse = false;
     std::uint32_t period = 0;
     std::uint8_t control = 0;
     std::int32_t remaining = 0;  // expiries before the last one
@@ -80,9 +78,9 @@ apb_timer_t *take_free(unsigned first, unsigned last)
 {
     irq_guard masked;
     for (unsigned id = last + 1; id-- > first;) {
-        if (timers[id].inUse != IDLE)
+        if (timers[id].inUse)
             continue;
-        timers[id].inUse = IN_USE;
+        timers[id].inUse = true;
         return &timers[id];
     }
     return nullptr;
@@ -133,7 +131,7 @@ void timer_init()
         timers[id].timer_id = static_cast<std::uint8_t>(id);
         // A timer that the boot loader started stays reserved.
         if (read(timers[id], timer_control) & timer_enabled)
-            timers[id].inUse = IN_USE;
+            timers[id].inUse = true;
         else
             acknowledge(timers[id]);
     }
@@ -204,7 +202,7 @@ int TimerClose(apb_timer_t *timer)
     halt(*timer);
     irq_disable(timer_config_irq(timerID));
     irq_detach_handler(timer_config_irq(timerID));
-    timer->inUse = IDLE;
+    timer->inUse = false;
     return 0;
 }
 
@@ -247,7 +245,6 @@ void TimerStop(apb_timer_t *timerPtr)
 void TimerPause(apb_timer_t *timer)
 {
     TimerStop(timer);
-    timer->inUse = PAUSED;
 }
 
 int TimerRestart(apb_timer_t *timerPtr)

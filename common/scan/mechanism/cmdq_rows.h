@@ -45,7 +45,7 @@ public:
     void dump() const;
 
 private:
-    static constexpr unsigned ring_size = 64;
+    static constexpr unsigned ring_size = scan_cmdq_most_buffers + 1;
     using row_ring = ring<std::uint32_t, ring_size>;
 
     struct channel {

@@ -24,6 +24,8 @@
 enum scan_mech_status : std::int8_t;
 
 constexpr unsigned MAX_CMDQ_CHANNELS = 6;
+// So many buffers of a channel may be added and not yet commanded. One more halts.
+constexpr int scan_cmdq_most_buffers = 63;
 
 // Has the product register its mechanism, and waits until that is ready.
 void scan_cmdq_onetime_init();

@@ -19,9 +19,6 @@ namespace {
 
 constexpr char who[] = "pic_start";
 
-// So many announced buffers of a channel fit into the command queue.
-constexpr int most_buffers = 63;
-
 void set_normaliser(const scanvar &sv)
 {
     scan_sensor_conf conf;
@@ -150,7 +147,7 @@ SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,
     }
     buffers = fit_buffers(rows, rows_per_buffer, buffers) +
               pipe_count_held_buffers(stage_pic, rows_per_buffer);
-    scanpipe.pic_buffers = std::min(buffers, most_buffers);
+    scanpipe.pic_buffers = std::min(buffers, scan_cmdq_most_buffers);
     if (SCANERR scerr = open_channels(channels, rows, rows_per_buffer, scanpipe.pic_buffers);
         scerr != SCANERR_NONE)
         return scerr;

@@ -119,13 +119,15 @@ void HPSetPitchMode(const HPcommand &command)
     HPRefreshCharWidth();
 }
 
-// 0 is horizontal and -1 vertical.
+// 0 is horizontal and -1 vertical. The state has the latter without its sign, as command.value has.
 void set_text_path(const HPcommand &command)
 {
     if (command.value == printer.textPath)
         return;
-    if (command.value == 0 || command.signedValue() == -1)
-        PDI1setTextPath(printer.textPath = command.value);
+    if (command.value == 0 || command.signedValue() == -1) {
+        printer.textPath = command.value;
+        PDI1setTextPath(printer.textPath);
+    }
     HPMarkReselect(HPActiveRequest());
 }
 

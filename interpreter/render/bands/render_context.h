@@ -7,6 +7,9 @@
 
 #include "interpreter/render/bands/fill.h"
 
+// For SetRop(), whose codes are stated on light: 1 is white.
+constexpr std::uint8_t rop_all_black = 0x00, rop_all_white = 0xff;
+
 class DLrenderContext final : public DLcontext {
 public:
     // The band's scratch rows follow the record.

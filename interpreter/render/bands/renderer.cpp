@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::uint8_t rop_all_black = 0x00;  // in light
-
 constexpr struct {
     DLcolorFormat format;
     DLcontextKind kind;

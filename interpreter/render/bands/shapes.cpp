@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint8_t rop_all_white = 0xff;  // for SetRop(), where 1 is white
-
 // With a black source and one pattern word, an operation only says what becomes of the
 // destination's clear bits and of its set bits. So one loop does all operations, without a call.
 class word_painter {

@@ -115,11 +115,11 @@ int aggregation(dlan_interface &iface, wireless_request &request)
     if (part == std::end(aggregation_parts))
         return 0;
     bool is_set = words[1] != 0;
-    dlan_request_rec core{part->sub_id, is_set ? DLAN_SET : DLAN_GET};
-    auto record = core.bytes(4, part->size);
+    dlan_request_rec core_request{part->sub_id, is_set ? DLAN_SET : DLAN_GET};
+    auto record = core_request.bytes(4, part->size);
     if (is_set)
         std::copy_n(values, record.size(), record.begin());
-    int result = ask(iface, core);
+    int result = ask(iface, core_request);
     if (result == 0 && !is_set)
         std::ranges::copy(record, values);
     return result;

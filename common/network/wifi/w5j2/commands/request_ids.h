@@ -69,8 +69,8 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_ENCRYPT_MODE = 0x60002,
     WLAN_REQ_WPA_ENABLED = 0x60003,
     WLAN_REQ_KEY = 0x60004,         // a dlan_key
-    WLAN_REQ_PASSPHRASE = 0x60005,  // for a module that does the handshakes
-    WLAN_REQ_CHIP_PSK = 0x60006,    // whether it does them
+    WLAN_REQ_PASSPHRASE = 0x60005,  // a credential: see dlan_credential_kind
+    WLAN_REQ_CHIP_PSK = 0x60006,    // whether the module does the handshakes
     WLAN_REQ_SUPPLICANT_PROFILE = 0x60007,
     WLAN_REQ_WAPI_ENABLED = 0x60008,
     WLAN_REQ_PORT_CONTROL = 0x60009,

@@ -233,13 +233,13 @@ int run_value_command(dlan_interface &iface, wireless_request &request,
                                     (command.most != any_count && values.size() > command.most)))
         return -EINVAL;
 
-    dlan_request_rec core{command.core_command, action};
-    if (int result = fill_request(command, values, core); result != 0)
+    dlan_request_rec core_request{command.core_command, action};
+    if (int result = fill_request(command, values, core_request); result != 0)
         return result;
-    if (int result = ask(iface, core); result != 0)
+    if (int result = ask(iface, core_request); result != 0)
         return result == -EFAULT && action == DLAN_SET ? command.set_failed : result;
     if (action == DLAN_GET || command.reply == command_reply::always)
-        write_reply(command, core, request);
+        write_reply(command, core_request, request);
     return 0;
 }
 

@@ -26,10 +26,10 @@ int run_record(dlan_interface &iface, wireless_request &request, const private_c
         request.data.length = 0;
         return 0;
     }
-    dlan_request_rec core{command.core_command, DLAN_GET};
-    auto record = core.bytes(command.fields[0].at, command.fields[0].count);
+    dlan_request_rec core_request{command.core_command, DLAN_GET};
+    auto record = core_request.bytes(command.fields[0].at, command.fields[0].count);
     std::ranges::copy(caller.first(std::min(caller.size(), record.size())), record.begin());
-    if (int result = ask(iface, core); result != 0)
+    if (int result = ask(iface, core_request); result != 0)
         return result;
     std::fill_n(std::ranges::copy(record, caller.begin()).out, command.most - record.size(), 0);
     request.data.length = command.most;
