@@ -82,8 +82,9 @@ TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
         for (const dns_record &record : responses[0].additionals)
             data[record.type] = record.data;
         EXPECT_EQ(data[dns_srv].substr(4, 2), "\x02\x77") << "port 631";
-        EXPECT_THAT(data[dns_txt], AllOf(HasSubstr("\x0Crp=ipp/print"), HasSubstr("image/urf"),
-                                         HasSubstr("URF=V1"), HasSubstr("\x06Scan=T")));
+        EXPECT_THAT(data[dns_txt],
+                    AllOf(HasSubstr("\x0Crp=ipp/print"), HasSubstr("image/urf"),
+                          HasSubstr("URF=V1"), HasSubstr("\7Punch=F"), HasSubstr("\x06Scan=T")));
         EXPECT_EQ(data[dns_a], own_ipv4);
         EXPECT_EQ(data[dns_aaaa].size(), 16);
     }

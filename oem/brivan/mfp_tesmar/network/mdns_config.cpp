@@ -77,6 +77,12 @@ std::string boolean(oid_t oid)
     return oid_get_uint32(oid, 0, &value) != 0 ? "U" : value ? "T" : "F";
 }
 
+// OID_PRINT_PUNCH_SUPPORT is a text, which begins with a 3 when there is no punch.
+std::string punch(oid_t oid)
+{
+    return oid_text(oid).starts_with('3') ? "F" : "T";
+}
+
 std::string product(oid_t)
 {
     return "(" + oid_text(OID_SM_MAKE_AND_MODEL) + ")";
@@ -157,7 +163,7 @@ constexpr entry default_entries[] = {
     flag("Duplex", OID_DUPLEXER_SUPPORT),
     {"PaperCustom", "F"},
     {"PaperMax", "legal-A4"},
-    flag("Punch", OID_PRINT_PUNCH_SUPPORT),
+    {.name = "Punch", .oid = OID_PRINT_PUNCH_SUPPORT, .trans_func = single<punch>},
     flag("Scan", OID_SCAN_SUPPORT),
     flag("Fax", OID_FAX_SUPPORT),
     flag("Sort", OID_PRINT_SORT_SUPPORT),
