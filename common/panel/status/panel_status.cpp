@@ -180,10 +180,8 @@ void read_parameters(ui_status_rec &record, std::string_view text)
 ui_status_rec make_record(std::string_view module, std::string_view state)
 {
     ui_status_rec record{.M = status_word_index(module), .sts = status_word_index(state)};
-    if (const ui_sys_status_t *row = ui_sys_status_find(module, state)) {
+    if (const ui_sys_status_t *row = ui_sys_status_find(module, state))
         record.msgT = row->type;
-        record.code = row->code;
-    }
     return record;
 }
 

@@ -92,9 +92,11 @@ status_screen make_screen(panel_text top, panel_text bottom)
     return screen;
 }
 
-panel_text next_text(panel_text first, int offset)
+panel_text top_text(const status_text &shown, panel_word state)
 {
-    return static_cast<panel_text>(static_cast<int>(first) + offset);
+    if (shown.last_top == shown.top)
+        return shown.top;
+    return static_cast<panel_text>(static_cast<int>(shown.top) + state - shown.first);
 }
 
 // The scanner reports error 21 for every kind of connection. The number on the display tells which
@@ -115,11 +117,10 @@ panel_text choose_communication_error()
 
 status_screen describe_unknown(const ui_status_rec &status)
 {
-    constexpr std::uint32_t fatal_code = 0x7C000000;  // of every MSG_FATAL
     constexpr int number_column = 12;
     LOG_LINE(panel_log_id, LOG_NOTICE, "err_stsdisp: unknow priority 1 err,M:%d,status:%d\n",
              status.M, status.sts);
-    status_screen screen = make_screen(nothing, status.code == fatal_code ? service_call : nothing);
+    status_screen screen = make_screen(nothing, status.msgT == MSG_FATAL ? service_call : nothing);
     const char *text = get_text(unknown_error);
     int blanks = std::max(1, number_column - static_cast<int>(panel_text_cells(text)));
     std::snprintf(screen.top.data(), screen.top.size(), "%s%*s%03d", text, blanks, "",
@@ -138,8 +139,7 @@ status_screen err_stsdisp(const ui_status_rec &status)
              status.sts);
     if (status.sts == word_communication_err_21 && !ui_sys_scan_wsd_running())
         return make_screen(choose_communication_error(), shown->bottom);
-    const panel_text top = next_text(shown->top, status.sts - shown->first);
-    return make_screen(std::min(top, shown->last_top), shown->bottom);
+    return make_screen(top_text(*shown, status.sts), shown->bottom);
 }
 
 status_screen sts_prompt_get(const ui_status_rec &status)

@@ -30,6 +30,10 @@ constexpr PDIcollections FRS_TEXT_COMPLEMENT{0xff, 0xff, 0xff, 0xff, 0x00, 0x23,
 
 constexpr int FRS_ADVANCE_EM = 26458;  // units to the em, as in groff's metrics
 
+// The typefaces that have only Arabic or only Hebrew letters.
+constexpr std::uint16_t FRS_NASKH = 4124, FRS_KOUFI = 4264, FRS_RYADH = 4859;
+constexpr std::uint16_t FRS_MIRYAM = 16584, FRS_DAVID = 16585, FRS_NARKIS = 16587;
+
 // A character that the face has under another code, or that is stretched to the typeface's advance.
 struct FRSresidentGlyph {
     std::uint16_t unicode, faceCode;

@@ -18,8 +18,6 @@ constexpr std::uint16_t no_code = 0xffff;
 
 // Typefaces.
 constexpr std::uint16_t courier = 4099, courier_ps = 24579, letter_gothic = 4102, arial = 16602;
-constexpr std::uint16_t naskh = 4124, koufi = 4264, ryadh = 4859;
-constexpr std::uint16_t miryam = 16584, david = 16585, narkis = 16587;
 
 struct Replacement {
     std::uint16_t from, to;
@@ -54,8 +52,8 @@ std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
 // The code that an Arabic or Hebrew font looks up in its Latin fallback font, or no_code.
 std::uint16_t FFPCLnextSearchCode(const FRSresidentFont &font, std::uint16_t code)
 {
-    bool arabic = isAmong(font.typeface, {naskh, koufi, ryadh});
-    bool hebrew = isAmong(font.typeface, {miryam, david, narkis});
+    bool arabic = isAmong(font.typeface, {FRS_NASKH, FRS_KOUFI, FRS_RYADH});
+    bool hebrew = isAmong(font.typeface, {FRS_MIRYAM, FRS_DAVID, FRS_NARKIS});
     if ((arabic || hebrew) && isAmong(code, {u'Å', u'‘', u'†', u'‡', u'′', u'€', u'″', u'…', u'−'}))
         return no_code;
     if (!arabic)
@@ -143,7 +141,7 @@ FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint
     }
     if (result == FRS_OK) {
         // Naskh takes its Latin letters from Courier, and brings them to its own pitch.
-        double pitchRatio = first.typeface == naskh ? double(first.pitch) / font->pitch : 1;
+        double pitchRatio = first.typeface == FRS_NASKH ? double(first.pitch) / font->pitch : 1;
         enlarge(found, pitchRatio * em / FRS_EM);
         found.em = em;
     }

@@ -42,6 +42,12 @@ int node_value(const treatment &how, const int (&node)[3], int channel)
     return ((high - middle) * pure + (middle - low) * mixed + low * 255) / 255;
 }
 
+// The colour as it is, but for rounding: up to one level darker.
+int plain_value(const int (&node)[3], int channel)
+{
+    return std::max(16 * node[channel] - 1, 0);
+}
+
 template <class Value>
 csTreatmentTable make_table(Value value)
 {
@@ -67,8 +73,7 @@ const csTreatmentTable *csTreatment(int colorTreatment)
 {
     static const csTreatmentTable tables[] = {
         make_table(brighter),
-        make_table(
-            [](const int (&node)[3], int channel) { return std::max(16 * node[channel] - 1, 0); }),
+        make_table(plain_value),
         make_table(vivid),
         make_table(deep),
     };

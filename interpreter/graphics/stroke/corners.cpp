@@ -70,7 +70,8 @@ void strokeRoundArc(strokeState &stroke, PDIpoint center, PDIpoint from, PDIpoin
         return add(stroke, {center + to});
     if (PDIdot(from, to) < 0) {
         PDIpoint middle = bisector(stroke, from, to);
-        add_short_arc(stroke, center, std::exchange(from, middle), middle);
+        add_short_arc(stroke, center, from, middle);
+        from = middle;
     }
     add_short_arc(stroke, center, from, to);
 }

@@ -7,6 +7,7 @@
 #include <limits>
 #include <optional>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/fonts/text/text.h"
 #include "interpreter/languages/pcl5/font_selection.h"
 #include "interpreter/languages/pcl5/font_trace.h"
@@ -257,9 +258,10 @@ void match_weight(candidates &list, const HPFontDesc &request)
 
 void match_typeface(candidates &list, const HPFontDesc &request)
 {
-    // These share their family numbers with other typefaces.
+    // The Arabic and Hebrew typefaces share their family numbers with others.
     auto family = [](int typeface) {
-        constexpr std::array apart{16587, 16584, 16585, 4264, 4124, 4859};
+        constexpr std::array apart{FRS_NASKH,  FRS_KOUFI, FRS_RYADH,
+                                   FRS_MIRYAM, FRS_DAVID, FRS_NARKIS};
         return std::pair{typeface & family_mask, std::ranges::count(apart, typeface)};
     };
     bool has_family = list.keep("wrong typeface", [&](const FONT &font) {
@@ -384,8 +386,10 @@ bool HPCharReqMatch(PDIrequirements requirements, const FONT &font)
     if (unicode && is_unicode_indexed(font))
         return *unicode == nothing_in_unicode ||
                (!is_all(absent, 0xff, 0xfe) && has_collections(font, *unicode));
-    if (!msl || *msl == nothing)
-        return msl;
+    if (!msl)
+        return false;
+    if (*msl == nothing)
+        return true;
     // Downloaded outlines are TrueType, which doesn't know the Master Symbol List.
     return font.Origin != OrgRamDLL && !is_all(absent, 0xff, 0xff) && has_collections(font, *msl);
 }

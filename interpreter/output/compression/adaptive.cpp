@@ -128,8 +128,8 @@ bool encode_delta(const std::uint8_t *row, const std::uint8_t *seed, std::size_t
     }
 }
 
-// `runs` ends above 0 when encode_runs(), whose runs are twice as long, may do better.
-bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &output, int &runs)
+// `gain` ends above 0 when encode_runs(), whose runs are twice as long, may do better.
+bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &output, int &gain)
 {
     constexpr std::size_t longest = 128;
     for (std::size_t at = 0; at < width;) {
@@ -139,7 +139,7 @@ bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &ou
             std::size_t count = equal_run(next, std::min(left, longest));
             if (!output.put(257 - count) || !output.put(*next))
                 return false;
-            runs += count == longest ? 2 : 0;
+            gain += count == longest ? 2 : 0;
             at += count;
             continue;
         }
@@ -149,7 +149,7 @@ bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &ou
             ++count;
         if (!output.put(count - 1) || !output.put(next, count))
             return false;
-        runs -= static_cast<int>(count - 1);
+        gain -= static_cast<int>(count - 1);
         at += count;
     }
     return true;
@@ -193,10 +193,10 @@ command cmprchoose_adap(adaptive_area &area, const std::uint8_t *row, const std:
     // The seed lies right above the row, so bytes stay equal for as long as rows repeat.
     if (best.size == 0)
         return {duplicate, equal_bytes(row, seed, width * rows_left) / width, nullptr, 0};
-    int runs = 0;
+    int gain_of_runs = 0;
     row_output packed(free, best.size);
-    keep_if_shorter(pack_bits, encode_pack_bits(row, width, packed, runs), packed);
-    if (runs > 0) {
+    keep_if_shorter(pack_bits, encode_pack_bits(row, width, packed, gain_of_runs), packed);
+    if (gain_of_runs > 0) {
         row_output pairs(free, best.size);
         keep_if_shorter(run_length, encode_runs(row, width, pairs), pairs);
     }
@@ -328,6 +328,23 @@ private:
     std::span<std::uint8_t> piece;
 };
 
+// Expands a row whose encoding has `size` bytes. Returns false when it is damaged.
+bool expand_row(adaptive_area &area, command_reader &commands, int how, std::size_t size,
+                std::span<std::uint8_t> row, const std::uint8_t *seed)
+{
+    if (how == unencoded)
+        return size == row.size() && commands.read(row.data(), size);
+    std::uint8_t *payload = area.rows[0];
+    if (how >= methods || size >= row.size() || !commands.read(payload, size))
+        return false;
+    if (how == run_length)
+        return expand_runs({payload, size}, row);
+    if (how == pack_bits)
+        return expand_pack_bits({payload, size}, row);
+    std::memcpy(row.data(), seed ? seed : blank_row, row.size());
+    return expand_delta({payload, size}, row);
+}
+
 // Expands one command to the rows from `row` on and returns their number, 0 for a damaged one.
 std::size_t expand_command(adaptive_area &area, command_reader &commands, std::uint8_t *row,
                            std::size_t width, std::size_t rows_left, const std::uint8_t *seed)
@@ -346,18 +363,7 @@ std::size_t expand_command(adaptive_area &area, command_reader &commands, std::u
             std::memcpy(row + i * width, how == blank ? blank_row : seed, width);
         return parameter;
     }
-    // The other methods hold one row, which `true` stands for.
-    if (how == unencoded)
-        return parameter == width && commands.read(row, width);
-    std::uint8_t *payload = area.rows[0];
-    if (how >= methods || parameter >= width || !commands.read(payload, parameter))
-        return 0;
-    if (how == run_length)
-        return expand_runs({payload, parameter}, {row, width});
-    if (how == pack_bits)
-        return expand_pack_bits({payload, parameter}, {row, width});
-    std::memcpy(row, seed ? seed : blank_row, width);
-    return expand_delta({payload, parameter}, {row, width});
+    return expand_row(area, commands, how, parameter, {row, width}, seed) ? 1 : 0;
 }
 
 bool cmprexpand_adap(adaptive_area &area, const DLsurfaceData &plane, std::uint8_t *row)

@@ -83,8 +83,7 @@ struct __attribute__((packed)) scan_entry {
 };
 struct __attribute__((packed)) scan_info {
     std::uint8_t count;
-    std::uint8_t one;   // always 1
-    std::uint8_t five;  // always 5
+    std::uint8_t one, five;  // always 1 and 5; nobody reads them
     scan_entry entries[MAX_SSID_NAMES];
 };
 static_assert(sizeof(scan_info) == 4653);

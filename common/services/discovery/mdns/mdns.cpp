@@ -71,6 +71,12 @@ struct {
     link_side sides[std::size(groups)];
 } mdns;
 
+// The index in `groups` and mdns.sides.
+std::size_t side_of(const tm_sockaddr &address)
+{
+    return address.family == TM_AF_INET6 ? 1 : 0;
+}
+
 std::uint32_t now_ms()
 {
     return tx_time_get() * TX_MSEC_PER_TICK;
@@ -390,7 +396,7 @@ void take_query(const dns_message &query, const udp_datagram &received)
     if (mdns.is_probing && !query.authorities.empty() && loses_tie(query))
         return start_probing(lost_tie_wait_ms);
 
-    std::size_t side = received.from.family == TM_AF_INET6;
+    std::size_t side = side_of(received.from);
     if (query.questions.empty())  // the rest of a truncated query
         std::erase_if(mdns.sides[side].delayed_answers,
                       [&](const dns_record &record) { return mdns_is_known(query, record); });
@@ -409,8 +415,7 @@ void take_query_of_guest(const dns_message &query, const udp_datagram &received,
     if (answers.empty() || answer_by_unicast(zone, query, answers, received))
         return;
     for (const dns_message &response : mdns_pack_responses(zone, answers))
-        mdns.service.multicast(groups[received.from.family == TM_AF_INET6], self,
-                               dns_write_message(response));
+        mdns.service.multicast(groups[side_of(received.from)], self, dns_write_message(response));
 }
 
 // A multicast can't have crossed a router; a unicast can.
@@ -448,7 +453,10 @@ void take_datagram(const udp_datagram &received)
 void do_what_is_due()
 {
     auto take_if_due = [](std::optional<std::uint32_t> &due) {
-        return due && ms_until(*due) <= 0 && std::exchange(due, std::nullopt);
+        if (!due || ms_until(*due) > 0)
+            return false;
+        due.reset();
+        return true;
     };
     if (take_if_due(mdns.next_step_ms))
         take_next_step();

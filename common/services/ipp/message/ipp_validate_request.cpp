@@ -123,7 +123,8 @@ int ipp_get_int_value(const ipp_attr_grps &reqattr, std::string_view name, std::
 bool ipp_is_utf8(std::string_view text)
 {
     while (!text.empty()) {
-        if (!is_printable(str_take_utf8(text).value_or('\0')))
+        std::optional<char32_t> code = str_take_utf8(text);
+        if (!code || !is_printable(*code))
             return false;
     }
     return true;
