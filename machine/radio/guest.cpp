@@ -64,33 +64,32 @@ void wifi_guest::leave()
 
 void wifi_guest::choose(const std::vector<heard_network> &found)
 {
-    std::optional<join_order> best;
-    int best_signal = 0;
+    const heard_network *best = nullptr;
     for (const heard_network &each : found) {
-        if (best && each.signal <= best_signal)
-            continue;
-        if (std::optional<join_order> order = order_for(each)) {
-            best = std::move(order);
-            best_signal = each.signal;
-        }
+        if (fits(each) && (!best || each.signal > best->signal))
+            best = &each;
     }
     if (!best)
         return scans_left_ > 0 ? search() : end(outcome::not_found);
-    station_.join(std::move(*best), [this](const join_result &result) { begin_handshake(result); });
+    station_.join(order_for(*best), [this](const join_result &result) { begin_handshake(result); });
 }
 
 // Only a network whose security fits the passphrase, so that an open one of the same name isn't
 // joined instead.
-std::optional<join_order> wifi_guest::order_for(const heard_network &network)
+bool wifi_guest::fits(const heard_network &network) const
+{
+    frame_view elements = elements_of(network.mpdu);
+    bool needs_key = is_protected(network.mpdu);
+    if (name_in(elements) != name_ || needs_key != !passphrase_.empty())
+        return false;
+    std::optional<security_element> offered = read_security_element(elements);
+    return !needs_key || (offered ? offered->has_passphrase : is_wep_key(passphrase_));
+}
+
+join_order wifi_guest::order_for(const heard_network &network)
 {
     frame_view elements = elements_of(network.mpdu);
     std::optional<security_element> offered = read_security_element(elements);
-    bool is_wep = is_wep_key(passphrase_) && !offered;
-    bool needs_key = is_protected(network.mpdu);
-    if (name_in(elements) != name_ || needs_key != !passphrase_.empty() ||
-        (needs_key && !is_wep && (!offered || !offered->has_passphrase)))
-        return std::nullopt;
-
     join_order order{.bssid = read_header(network.mpdu)->third, .channel = network.channel};
     append_element(order.elements, element_name, view_of(name_));
     append_rates(order.elements);
@@ -100,6 +99,7 @@ std::optional<join_order> wifi_guest::order_for(const heard_network &network)
     }
     supplicant_.reset();
     constexpr unsigned first_key = 0;
+    bool is_wep = !offered && !passphrase_.empty();
     if (is_wep)
         station_.keys().set_group(first_key, link_cipher{passphrase_.size() == wep40_key_size
                                                              ? cipher_suite::wep40

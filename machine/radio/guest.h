@@ -39,8 +39,9 @@ public:
 private:
     void search();
     void choose(const std::vector<heard_network> &found);
-    // Nothing for a network that doesn't fit. Otherwise the keys or the handshake are ready for it.
-    std::optional<join_order> order_for(const heard_network &network);
+    bool fits(const heard_network &network) const;
+    // Also prepares the keys or the handshake.
+    join_order order_for(const heard_network &network);
     void prepare_handshake(frame_view beacon_elements, security_element offered, join_order &order);
     void begin_handshake(const join_result &result);
     void take(frame_view ethernet);

@@ -56,9 +56,9 @@ words_5 first_phase(frame_view key, const mac_address &from, std::uint32_t high_
                   static_cast<std::uint16_t>(high_counter >> 16), word(from[1], from[0]),
                   word(from[3], from[2]), word(from[5], from[4])};
     for (unsigned round = 0; round < 8; ++round) {
-        unsigned odd = 2 * (round & 1);
+        unsigned first = 2 * (round & 1);  // odd rounds take the odd words of the key
         for (unsigned i = 0; i < 5; ++i) {
-            unsigned at = (4 * i + odd) % 16;
+            unsigned at = (4 * i + first) % 16;
             mixed[i] += substitute(mixed[(i + 4) % 5] ^ word(key[at + 1], key[at]));
         }
         mixed[4] += round;

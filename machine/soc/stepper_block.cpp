@@ -29,6 +29,7 @@ constexpr std::uint32_t action_clear_counter = 1u << 4;
 constexpr std::uint32_t action_reset_queue = 1u << 8;
 
 // Fields of the command register. The number of steps is in bits 16 to 31.
+constexpr std::uint32_t command_endless = 1u << 15;
 constexpr std::uint32_t command_line_sync = 1u << 12;
 constexpr std::uint32_t command_forward = 1u << 5;
 constexpr std::uint32_t command_type = 7;
@@ -46,6 +47,11 @@ bool makes_steps(std::uint32_t command)
 }
 
 }  // namespace
+
+bool stepper_block::command::is_endless() const
+{
+    return word & command_endless;
+}
 
 bool stepper_block::runs() const
 {

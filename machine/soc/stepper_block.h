@@ -43,7 +43,7 @@ private:
         nanoseconds duration;  // of the whole command
         double steps;
         std::uint32_t word;  // as in the command register
-        bool is_endless() const { return word & 1u << 15; }
+        bool is_endless() const;
     };
 
     bool runs() const;

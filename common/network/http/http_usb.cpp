@@ -13,6 +13,7 @@ namespace {
 constexpr std::size_t transfer_size = 4096;
 // A host that has been silent for so long has sent all of a request.
 constexpr std::uint32_t silence_ticks = 20;
+constexpr std::uint32_t retry_ticks = 20;  // without a host, reads may fail at once
 
 class usb_transport final : public transport {
 public:
@@ -80,7 +81,7 @@ void run_server(std::uintptr_t argument)
         usb_transport line{server.channel};
         http_serve_connection(line);
         if (line.was_cancelled())
-            tx_thread_sleep(silence_ticks);  // without a host, reads may fail at once
+            tx_thread_sleep(retry_ticks);
     }
 }
 

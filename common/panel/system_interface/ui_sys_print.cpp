@@ -155,8 +155,9 @@ void follow_prompt(std::uint32_t word)
 
 // --- the status
 
-// While a job is cancelled, its own error is ignored, and that of the next job isn't.
-bool is_ignored(std::uint32_t word)
+// While a job is cancelled, its own error is ignored, and that of the next job isn't. Returns
+// whether the word is such an error. If it is another one, remembers its job.
+bool ignore_error(std::uint32_t word)
 {
     std::uint32_t job = ui_sys_current_job_id();
     if (!stops_for_paper(word))
@@ -186,7 +187,7 @@ void handle_prn_evt(std::uint32_t word, DOCTYPE document)
     }
     LOG_LINE(panel_log_id, LOG_NOTICE, "handle_prn_evt:0x%08x,doc_type:%d,T:%d\n", word, document,
              tx_time_get());
-    if (is_ignored(word)) {
+    if (ignore_error(word)) {
         ui_print.last_word = no_word;  // so that it is shown when it comes for another job
         return;
     }

@@ -37,6 +37,7 @@ ATLISTENTRY held_buffers;
 constexpr int pic_descriptors = 64, pie_descriptors = 16;
 
 // Fewer at high resolutions, whose rows are long. `usual` and `most` are what a test may have set.
+// `most` is the upper limit of some counts, but the lower limit of others.
 pipe_buffer_counts count_for_dpi(const scanvar &sv, int usual, int most)
 {
     const bool is_low = sv.dpi == 75 || sv.dpi == 150 || sv.dpi == 300;

@@ -8,14 +8,13 @@
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scancap.h"
 #include "common/scan/support/scanlog.h"
+#include "common/scan/to_file/scan_to_file.h"
 
 namespace {
 
 constexpr std::uint32_t write_ticks = 100;
 
 enum source : std::uint8_t { flatbed, feeder, automatic };
-// Those of scan_file_size that matter here.
-enum document_size : std::uint8_t { full_flatbed = 4, card = 6, legal = 7, folio = 8 };
 
 std::atomic<bool> is_multipage{false};
 
@@ -28,14 +27,15 @@ bool is_valid(const push_scan_cmd_t &wanted)
 
 void choose_source(push_scan_cmd_t &wanted)
 {
+    using enum scan_file_size;
     if (wanted.source != automatic)
         return;
+    const scan_file_size size{wanted.document_size};
     const bool has_feeder = scancap_get().has_adf,
                has_paper = has_feeder && adf_get_paper_present();
-    wanted.source = has_paper && wanted.document_size != card ? feeder : flatbed;
-    if (has_feeder && !has_paper &&
-        (wanted.document_size == legal || wanted.document_size == folio))
-        wanted.document_size = full_flatbed;
+    wanted.source = has_paper && size != card ? feeder : flatbed;
+    if (has_feeder && !has_paper && (size == legal || size == folio))
+        wanted.document_size = static_cast<std::uint8_t>(full_platen);
 }
 
 }  // namespace

@@ -211,10 +211,10 @@ RefPtr<DLcontext> PDIFinishPage(PDIstate *state)
     return page;
 }
 
-void PDIdevreset(PDIstate *state, int reason)
+void PDIdevreset(PDIstate *state, PDIresetReason reason)
 {
     PDIdevice &device = state->CurrentDevice;
-    if (reason != 0 && device.resetHook) {
+    if (reason == PDI_RESET_AFTER_JOB && device.resetHook) {
         device.resetHook(state, reason);
         device.baseMatrix = matrixIdentity();
         device.PageWidth = device.PageHeight = 0;

@@ -23,6 +23,8 @@ enum PDIdeviceType : int {
 
 constexpr std::uint32_t DEV_MERGES_SPANS = 1;  // the scan converter may send trapezons
 
+enum PDIresetReason { PDI_RESET_BEFORE_JOB, PDI_RESET_AFTER_JOB };
+
 struct PDIdevice {
     PDIdeviceType type = DEV_NONE;
     PDImatrix baseMatrix;  // what the CTM is reset to
@@ -41,7 +43,7 @@ struct PDIdevice {
     std::uint32_t flags = 0;
 
     // Optional. dimensionsHook refuses the dimensions by returning false; PCL XL doesn't ask it.
-    void (*resetHook)(PDIstate *state, int reason) = nullptr;
+    void (*resetHook)(PDIstate *state, PDIresetReason reason) = nullptr;
     bool (*dimensionsHook)(const PDIdevice &device, void *pageData) = nullptr;
 };
 
@@ -75,14 +77,13 @@ void PDIRinstallContext(PDIstate *state, RefPtr<DLcontext> context);
 // Stops the page and hands it out. Null when that fails.
 RefPtr<DLcontext> PDIFinishPage(PDIstate *state);
 
-// Leaves DEV_NONE without a context. `reason` is 0 before a job and 1 after it; then the reset hook
-// is called, if there is one.
-void PDIdevreset(PDIstate *state, int reason);
+// Leaves DEV_NONE without a context. After a job, the reset hook is called, if there is one.
+void PDIdevreset(PDIstate *state, PDIresetReason reason);
 
 // The copy keeps the context alive until it is restored or goes out of scope.
 PDIdevice PDIdevsave(const PDIstate *state);
 void PDIdevrestore(PDIstate *state, PDIdevice saved);
 
-// What the page queue is told about the page. `callerFlag` is a constant of the language.
+// What the page queue is told about the page. `callerFlag` tells which language ends it.
 PDIpageInfo PDIRgetPageInfo(const PDIstate *state, bool blank, bool simplex, bool backSide,
                             int callerFlag);

@@ -12,8 +12,6 @@ PDIstate *pPDIstate;
 
 namespace {
 
-constexpr int before_job = 0, after_job = 1;  // reasons for PDIdevreset()
-
 PDIstate *PDIcreateState(PMspace *space)
 {
     void *memory = bitfieldMalloc(sizeof(PDIstate));
@@ -73,7 +71,7 @@ void PDIcopyState(const PDIstate *source, PDIstate *destination)
 PDIresult PDIgstateBegin(PDIstate *state, int pathPoints, bool smallPathSpace)
 {
     PDI1global.settingsLock = PDI1_NO_PASSAGE;
-    PDIdevreset(state, before_job);
+    PDIdevreset(state, PDI_RESET_BEFORE_JOB);
     PDIdropRenderContext(state);
     PDIRsetResolution(state, {600, 600});
 
@@ -92,7 +90,7 @@ void PDIgstateTerminate(PDIstate *state)
     PDIdropRenderContext(state);
     fill_epilog(state);
     pathSpaceTerm(state);
-    PDIdevreset(state, after_job);
+    PDIdevreset(state, PDI_RESET_AFTER_JOB);
 }
 
 void PDIdropRenderContext(PDIstate *state)

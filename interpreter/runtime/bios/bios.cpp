@@ -12,8 +12,7 @@ constexpr std::size_t requested_pool = 72 << 20;  // the host grants what it has
 
 struct {
     bool in_fatal = false;
-    bool memory_allowed = true;
-    std::size_t pool_size = 0;
+    std::size_t pool_size = 0;  // 0: the host hasn't given any memory yet
 } bios;
 
 }  // namespace
@@ -26,7 +25,7 @@ void BIOSPrologue()
 
 int BIOSMemAlloc(void **base, std::size_t *size)
 {
-    if (!bios.memory_allowed)
+    if (bios.pool_size != 0)
         return 0;
     BIOSprintf("Calling BIOSMemAlloc ................................. \n");
     void *pool = nullptr;
@@ -41,7 +40,6 @@ int BIOSMemAlloc(void **base, std::size_t *size)
     *base = static_cast<std::uint8_t *>(pool) + skipped;
     *size = granted - skipped;
     bios.pool_size = *size;
-    bios.memory_allowed = false;
     return 1;
 }
 

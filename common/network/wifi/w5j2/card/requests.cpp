@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::uint32_t request_ticks = 30 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t scan_ticks = 30 * TX_TICKS_PER_SECOND;  // for the report of a running scan
 constexpr std::uint32_t host_sleep_ticks = 2 * TX_TICKS_PER_SECOND;
 
 // Locks and flags stay when the module goes, since threads may still be waiting for them.
@@ -125,7 +126,7 @@ int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &va
 int wosl_req_scan(dlan_interface &iface, const dlan_ssid *ssid)
 {
     constexpr std::size_t ssid_at = 12;
-    if (tx_semaphore_get(state.scan, request_ticks) != TX_SUCCESS)
+    if (tx_semaphore_get(state.scan, scan_ticks) != TX_SUCCESS)
         return -1;
     state.is_scanning = true;
     bool has_name = ssid && ssid->length != 0;
@@ -146,7 +147,7 @@ void wosl_end_scan()
 
 int wosl_wait_for_scan()
 {
-    if (tx_semaphore_get(state.scan, request_ticks) != TX_SUCCESS)
+    if (tx_semaphore_get(state.scan, scan_ticks) != TX_SUCCESS)
         return -1;
     tx_semaphore_put(state.scan);
     return dlan_adapter.removed ? -1 : 0;

@@ -286,16 +286,19 @@ int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_
 
 iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
 {
-    // Places in the counters: of damaged frames, retries and missing acknowledgements. For the
-    // station's, see dlan_counters.
-    constexpr std::size_t station_counters[] = {10, 2, 7}, uap_counters[] = {15, 7, 12};
-    const auto &places = iface.is_station() ? station_counters : uap_counters;
+    // Where the module's counters have what the extensions ask for: of the station these are
+    // damaged frames, retries and missing acknowledgements.
+    constexpr struct {
+        std::size_t fragment, retries, misc;
+    } of_station{.fragment = 10, .retries = 2, .misc = 7},
+        of_access_point{.fragment = 15, .retries = 7, .misc = 12};
+    const auto &places = iface.is_station() ? of_station : of_access_point;
     iw_statistics told{};
-    dlan_request_rec counters{WLAN_REQ_STATISTICS, DLAN_GET};
-    wosl_request_ioctl(iface, counters);
-    told.discard.fragment = counters.get(4 + 4 * places[0]);
-    told.discard.retries = counters.get(4 + 4 * places[1]);
-    told.discard.misc = counters.get(4 + 4 * places[2]);
+    dlan_counters counters{};
+    wosl_req_stats(iface, counters);
+    told.discard.fragment = counters[places.fragment];
+    told.discard.retries = counters[places.retries];
+    told.discard.misc = counters[places.misc];
     told.status =
         iface.is_station() ? static_cast<std::uint16_t>(wosl_req_bss_mode(iface)) : IW_MODE_MASTER;
     std::int16_t signal[12];  // unused: the request also sets the levels in `iface`
