@@ -8,7 +8,6 @@ namespace {
 
 constexpr std::size_t header_length = 4, mic_offset = header_length + 77, mic_length = 16;
 constexpr std::size_t empty_body = 95;  // without data
-constexpr unsigned version_rc4 = 1, version_aes = 2;
 constexpr std::uint32_t kde_gtk = 0x000FAC01;
 constexpr std::uint8_t transmit_flag = 4;
 
@@ -27,7 +26,7 @@ std::uint32_t first_of(std::uint32_t set, std::span<const std::uint32_t> wanted)
 // Over the whole frame, in which the MIC is zero.
 crypto_key mic_of(byte_span eapol, const eapol_ptk &ptk, unsigned version)
 {
-    if (version == version_rc4)
+    if (version == EAPOL_VERSION_RC4)
         return crypto_hmac_md5(ptk.kck, eapol);
     crypto_key mic;
     std::copy_n(crypto_hmac_sha1(ptk.kck, eapol).begin(), mic.size(), mic.begin());
@@ -132,7 +131,7 @@ std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const ea
 
 bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk)
 {
-    if (frame.version() == version_rc4) {
+    if (frame.version() == EAPOL_VERSION_RC4) {
         crypto_rc4_skip(rc4_key(frame, ptk), frame.data);
         return true;
     }
@@ -148,7 +147,7 @@ bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk)
 
 bool eapol_decrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk)
 {
-    if (frame.version() == version_rc4) {
+    if (frame.version() == EAPOL_VERSION_RC4) {
         crypto_rc4_skip(rc4_key(frame, ptk), frame.data);
         return true;
     }
@@ -240,10 +239,10 @@ std::optional<wifi_security> eapol_choose_suites(byte_span element)
 
 bool eapol_version_fits(const eapol_key_frame &frame, const wifi_security &suites)
 {
-    if (frame.version() == version_aes)
+    if (frame.version() == EAPOL_VERSION_AES)
         return true;
     // Some access points send a TKIP group key in the old form to CCMP stations.
-    return frame.version() == version_rc4 &&
+    return frame.version() == EAPOL_VERSION_RC4 &&
            (suites.pairwise != WIFI_CIPHER_CCMP ||
             (suites.group != WIFI_CIPHER_CCMP && !frame.has(EAPOL_PAIRWISE)));
 }

@@ -14,7 +14,9 @@
 enum eapol_type : std::uint8_t { EAPOL_EAP = 0, EAPOL_START = 1, EAPOL_KEY = 3 };
 
 enum eapol_key_info : std::uint16_t {
-    EAPOL_VERSION_MASK = 0x0007,  // 1: HMAC-MD5 and RC4, 2: HMAC-SHA1 and AES
+    EAPOL_VERSION_MASK = 0x0007,
+    EAPOL_VERSION_RC4 = 1,  // and HMAC-MD5
+    EAPOL_VERSION_AES = 2,  // and HMAC-SHA1
     EAPOL_PAIRWISE = 0x0008,
     EAPOL_INDEX_MASK = 0x0030,  // of a group key, in WPA
     EAPOL_INSTALL = 0x0040,

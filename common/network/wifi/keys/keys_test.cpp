@@ -115,8 +115,7 @@ TEST_P(EapolVersions, carry_a_group_key)
     EXPECT_FALSE(eapol_mic_is_right(sent, ptk));
 }
 
-// See EAPOL_VERSION_MASK.
-INSTANTIATE_TEST_SUITE_P(All, EapolVersions, testing::Values(1, 2));
+INSTANTIATE_TEST_SUITE_P(All, EapolVersions, testing::Values(EAPOL_VERSION_RC4, EAPOL_VERSION_AES));
 
 TEST(EapolKey, refuses_frames_that_claim_more_than_they_have)
 {

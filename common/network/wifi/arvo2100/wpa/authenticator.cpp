@@ -33,9 +33,9 @@ void apsecd_send_eapol_key(arvowifi_vif &vif, apsecd_sta &station, std::uint16_t
 {
     eapol_key_frame frame{
         .descriptor = station.is_rsn() ? eapol_key_frame::rsn : eapol_key_frame::wpa,
-        // The last term is the version: see EAPOL_VERSION_MASK.
-        .info = static_cast<std::uint16_t>(info | EAPOL_ACK |
-                                           (station.suites.pairwise == WIFI_CIPHER_TKIP ? 1 : 2)),
+        .info = static_cast<std::uint16_t>(
+            info | EAPOL_ACK |
+            (station.suites.pairwise == WIFI_CIPHER_TKIP ? EAPOL_VERSION_RC4 : EAPOL_VERSION_AES)),
         .key_length = static_cast<std::uint16_t>(eapol_key_length(
             info & EAPOL_PAIRWISE ? station.suites.pairwise : station.suites.group)),
         .replay_counter = ++station.last_counter,
@@ -174,7 +174,7 @@ void wpa_receive(arvowifi_vif &vif, apsecd_sta &station, byte_span eapol)
 {
     std::optional<eapol_key_frame> frame = eapol_read_key(eapol);
     if (!frame || station.wpa_ie.empty() ||
-        (station.suites.pairwise == WIFI_CIPHER_CCMP && frame->version() != 2))
+        (station.suites.pairwise == WIFI_CIPHER_CCMP && frame->version() != EAPOL_VERSION_AES))
         return;
     if (frame->has(EAPOL_ACK)) {
         WIFI_LOG(LOG_INFO, "wpa_receive:Key Ack set\n\r");

@@ -28,7 +28,7 @@ protected:
         eapol_key_frame frame{
             .info = static_cast<std::uint16_t>(
                 infos[change.below(std::size(infos))] |
-                (change.below(8) == 0 ? 1 : 2)),  // see EAPOL_VERSION_MASK
+                (change.below(8) == 0 ? EAPOL_VERSION_RC4 : EAPOL_VERSION_AES)),
             .key_length = 16,
             .replay_counter = ++counter,
             .data = {damaged.begin(), damaged.end()},

@@ -114,7 +114,7 @@ void wpa_send_key_request(wpa_supplicant &wpa_s, bool is_error, bool is_pairwise
         .descriptor = is_rsn ? eapol_key_frame::rsn : eapol_key_frame::wpa,
         .info = static_cast<std::uint16_t>(
             EAPOL_REQUEST |
-            (station.suites.pairwise == WIFI_CIPHER_CCMP ? 2 : 1) |  // see EAPOL_VERSION_MASK
+            (station.suites.pairwise == WIFI_CIPHER_CCMP ? EAPOL_VERSION_AES : EAPOL_VERSION_RC4) |
             (station.keys.ptk ? EAPOL_MIC : 0) | (is_error ? EAPOL_ERROR : 0) |
             (is_pairwise ? EAPOL_PAIRWISE : 0)),
         .replay_counter = wpa_s.key_requests++,
