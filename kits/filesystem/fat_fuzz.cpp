@@ -71,7 +71,7 @@ const std::string &whole_drive()
         fskit_mkdir("/d/dir", 0777);
         fskit_mkdir("/d/dir/inner", 0777);
         for (const char *name : {"/d/A", "/d/a long name of a file", "/d/dir/b"}) {
-            int file = fskit_open(name, fskit_write | fskit_create, 0777);
+            int file = fskit_open(name, fskit_write_only | fskit_create, 0777);
             fskit_write_file(file, std::string(5000, 'x').data(), 5000);
             fskit_close(file);
         }

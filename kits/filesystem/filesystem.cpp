@@ -139,7 +139,7 @@ int remove_entry(const char *path, bool wants_directory)
 
 int open_at(const place &at, int flags, std::uint32_t mode, fskit_node_ref &opened)
 {
-    bool writes = (flags & (fskit_write | fskit_read_write)) != 0;
+    bool writes = (flags & (fskit_write_only | fskit_read_write)) != 0;
     if (at.node) {
         if ((flags & fskit_create) && (flags & fskit_exclusive))
             return -fskit_exists;
@@ -360,7 +360,7 @@ int fskit_set_length(int descriptor, std::uint32_t length)
 {
     kit_guard guard;
     fskit_open_file *file = find_file(descriptor);
-    if (!file || !(file->flags & (fskit_write | fskit_read_write)))
+    if (!file || !(file->flags & (fskit_write_only | fskit_read_write)))
         return answer(-fskit_bad_descriptor);
     if (length > static_cast<std::uint32_t>(fskit_largest_file))
         return answer(-fskit_too_large);

@@ -67,8 +67,8 @@ int fskit_volume_control(const char *path, int code);
 
 // One of the first three, with any of the others.
 enum fskit_open_flag : int {
-    fskit_read = 0,
-    fskit_write = 1,  // and nothing else
+    fskit_read_only = 0,
+    fskit_write_only = 1,
     fskit_read_write = 2,
     fskit_append = 0x4,
     fskit_create = 0x8,

@@ -7,7 +7,7 @@
 
 int fskit_read_from(fskit_open_file &file, void *buffer, std::uint32_t length)
 {
-    if (file.flags & fskit_write)
+    if (file.flags & fskit_write_only)
         return -fskit_bad_descriptor;
     if (file.position >= file.node->size)
         return 0;
@@ -20,7 +20,7 @@ int fskit_read_from(fskit_open_file &file, void *buffer, std::uint32_t length)
 
 int fskit_write_to(fskit_open_file &file, const void *data, std::uint32_t length)
 {
-    if (!(file.flags & (fskit_write | fskit_read_write)))
+    if (!(file.flags & (fskit_write_only | fskit_read_write)))
         return -fskit_bad_descriptor;
     if (length == 0)
         return 0;

@@ -36,8 +36,8 @@ constexpr struct {
 int flags_for_kit(int flags)
 {
     int access = flags & UFS_ACCESS_MODE;
-    int translated = access == UFS_READ_ONLY    ? fskit_read
-                     : access == UFS_WRITE_ONLY ? fskit_write
+    int translated = access == UFS_READ_ONLY    ? fskit_read_only
+                     : access == UFS_WRITE_ONLY ? fskit_write_only
                                                 : fskit_read_write;
     for (auto flag : open_flags)
         translated |= flags & flag.ufs ? flag.kit : 0;

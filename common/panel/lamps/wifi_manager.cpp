@@ -25,7 +25,7 @@ wifi_attempt_state wifi_attempt;
 
 namespace {
 
-constexpr std::uint32_t all_requests = (2u << led_test_ends) - 1;
+constexpr std::uint32_t all_requests = (1u << (led_test_ends + 1)) - 1;
 constexpr std::uint32_t pass_ticks = 5;    // requests that come meanwhile are served together
 constexpr std::uint32_t hint_ticks = 500;  // to read what to do at the router
 

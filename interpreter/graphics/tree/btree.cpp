@@ -202,7 +202,7 @@ bool btreeContains(const BTree *tree, const BTnode *node)
 
 BTnode *btreeFirst(const BTree *tree, BTdirection direction)
 {
-    return outermost(tree->root, direction);
+    return outermost(tree->root, direction == BT_DESCENDING);
 }
 
 BTnode *btreeAdjacent(const BTnode *node, BTdirection direction)

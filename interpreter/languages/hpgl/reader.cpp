@@ -11,7 +11,7 @@ GLparserStatus GLstatus = GL_TO_PCL;
 
 namespace {
 
-constexpr std::int64_t number_limit = 1 << 30;
+constexpr std::int64_t number_limit = 1 << 30;  // numbers go from -2^30 to 2^30 - 1
 constexpr std::int32_t finest_decimal = 1'000'000'000;
 constexpr double least_short = -32768, greatest_short = 32767;
 

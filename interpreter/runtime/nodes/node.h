@@ -57,10 +57,11 @@ enum STnodeProgress : std::uint8_t {
 using STnodeTask = int (*)(STnode *node);
 using STnodeInfo = int (*)(STnode *node, int key, void *value);
 
-// Whether the first bytes of a job are in the type's language: 1 (SNIFF_SUCCESS) with `end` where
-// that was clear, 0 when it takes more bytes to say, or -1.
-using STnodeSniff = int (*)(const char *data, int count, const char **end);
+// Whether the first bytes of a job are in the type's language. SNIFF_UNKNOWN asks for more bytes.
 enum STsniffResult : int { SNIFF_FAILURE = -1, SNIFF_UNKNOWN, SNIFF_SUCCESS };
+// Returns an STsniffResult. With SNIFF_SUCCESS, `end` says how early that was clear: of several
+// types, the earliest gets the job.
+using STnodeSniff = int (*)(const char *data, int count, const char **end);
 
 // What a node type may do its own way in the node of an application (interpreter/main/application),
 // which has a usual way for each. `state` is what `initialize` left there. Results are events, as

@@ -58,8 +58,6 @@ bool search(const char *ssid)
 void wifi_sort_scan_info(scan_info &found)
 {
     found.count = std::min<std::uint8_t>(found.count, MAX_SSID_NAMES);
-    found.one = 1;
-    found.five = 5;
     std::span networks{found.entries, found.count};
     std::ranges::stable_sort(networks, std::greater{},
                              [](const scan_entry &entry) { return int{entry.signal_dbm}; });

@@ -40,7 +40,7 @@ stored_record<wifi_hw_info_t> radio;
 
 struct {
     tx_mutex lock;  // for `found`
-    scan_info found{.count = 0, .one = 1, .five = 5, .entries = {}};
+    scan_info found{};
     bool scanning = false;
     bool ssid_exists = false;
 } wifi_misc_vars;

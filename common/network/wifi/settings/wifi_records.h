@@ -82,8 +82,8 @@ struct __attribute__((packed)) scan_entry {
     std::uint8_t wps_flags;
 };
 struct __attribute__((packed)) scan_info {
-    std::uint8_t count;
-    std::uint8_t one, five;  // always 1 and 5; nobody reads them
+    std::uint8_t count = 0;
+    std::uint8_t always_1 = 1, always_5 = 5;  // never read
     scan_entry entries[MAX_SSID_NAMES];
 };
 static_assert(sizeof(scan_info) == 4653);

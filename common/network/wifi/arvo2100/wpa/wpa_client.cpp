@@ -12,19 +12,21 @@ namespace {
 constexpr unsigned join_limit_s = 11, handshake_limit_s = 10;
 constexpr std::uint8_t retry_after_wpa_s = 5;  // the pauses between searches grow from here
 
-void give_up(arvowifi_vif &vif);
+// The numbers by which the log tells what has ended an attempt.
+constexpr int ended_by_join_limit = 2468, ended_by_handshake_limit = 820,
+              ended_by_disassociation = 317;
 
-// The numbers in the log tell who has ended the attempt.
+void give_up(arvowifi_vif &vif);
 
 void wpa_authen_assc_timeout(void *vif, std::uintptr_t)
 {
-    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, 2468);
+    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, ended_by_join_limit);
     give_up(*static_cast<arvowifi_vif *>(vif));
 }
 
 void wpa_client_timeout(void *vif, std::uintptr_t)
 {
-    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, 820);
+    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, ended_by_handshake_limit);
     give_up(*static_cast<arvowifi_vif *>(vif));
     WIFI_LOG(LOG_INFO, "wpa_client_timeout:4-way-handshake timeout\n");
 }
@@ -181,7 +183,7 @@ void wpa_client_event_auth_fail(arvowifi_vif &vif, std::uint16_t status)
 
 void wpa_client_event_disassoc(arvowifi_vif &vif)
 {
-    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, 317);
+    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, ended_by_disassociation);
     wpa_deauthen(vif);
 }
 
