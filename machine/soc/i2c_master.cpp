@@ -89,7 +89,8 @@ void i2c_master::begin_next()
         return;
     current_ = commands_.front();
     commands_.pop_front();
-    bool sends_address = !talks_to_ || reading_ != !!(current_ & read_command);
+    bool reading = current_ & read_command;
+    bool sends_address = !talks_to_ || reading != reading_;
     byte_done_.after(byte_time() * (sends_address ? 2 : 1));
 }
 

@@ -21,8 +21,8 @@ constexpr unsigned protect_pin = 22;  // of bank A; low protects the flash
 
 // Where the settings would lie on a chip of 16 MB. The log shows the first bytes of what is written
 // there as letters. The board's chip has 8 MB.
-constexpr std::uint32_t named_begin = 0xEE0000;
-constexpr std::uint32_t named_end = 0xFDFFFF;
+constexpr std::uint32_t settings_begin = 0xEE0000;
+constexpr std::uint32_t settings_end = 0xFDFFFF;
 
 bool fBSInitialized = false;
 bspi_chip_t *chips = nullptr;
@@ -105,7 +105,7 @@ void log_write(std::uint32_t address, const std::uint8_t *bytes, std::uint32_t l
 {
     std::uint8_t first[4] = {};
     std::copy_n(bytes, std::min<std::size_t>(length, sizeof first), first);
-    if (address > named_begin && address <= named_end)
+    if (address > settings_begin && address <= settings_end)
         LOG_LINE(bspi_log_id, LOG_NOTICE,
                  "bspi_main: bspi_write address 0x%x, %c%c%c%c Length %d\n", address, first[0],
                  first[1], first[2], first[3], length);

@@ -16,9 +16,8 @@ enum siq_id : std::uint32_t {
     siq_copy_brightness = 26,
     siq_sharpness = 27,
 };
-// Whether the stored file of the scanvar's class has this setting, a siq_id. The file's value then
-// stays.
-bool scanvar_siq_locked(const scanvar &sv, std::uint32_t id);
+// Whether the stored file of the scanvar's class has this setting. The file's value then stays.
+bool scanvar_siq_locked(const scanvar &sv, siq_id id);
 // Applies the stored file of the scanvar's class.
 void scanvar_siq_merge(scanvar &sv);
 // Prints all settings as such a file would have them.

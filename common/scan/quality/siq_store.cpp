@@ -183,7 +183,7 @@ void scanvar_siq_merge(scanvar &sv)
         scanlog_print2("no host scaniq data for %d\n", sv.id);
 }
 
-bool scanvar_siq_locked(const scanvar &sv, std::uint32_t id)
+bool scanvar_siq_locked(const scanvar &sv, siq_id id)
 {
     stored_file set = stored_for(sv);
     return set && set->find(static_cast<std::int32_t>(id));

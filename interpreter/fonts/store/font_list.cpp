@@ -13,6 +13,7 @@
 #include "interpreter/graphics/page/cursor.h"
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/host/cancel.h"
+#include "interpreter/runtime/bios/bios.h"
 
 namespace {
 
@@ -83,6 +84,9 @@ constexpr samples picture_samples[] = {
 
 constexpr int bitmap_sets[] = {SYMSET_ROMAN8,         SYMSET_PC8,           PDIsymbolSet(11, 'U'),
                                PDIsymbolSet(12, 'U'), PDIsymbolSet(0, 'N'), PDIsymbolSet(1, 'U')};
+
+// The low 8 bits of typefaces, and a stroke weight.
+constexpr int line_printer = 0, courier = 3, bold = 3;
 
 constexpr const char *notices[] = {
     "The Nimbus, URW, P052, C059, Z003 and D050000L fonts",
@@ -211,8 +215,8 @@ private:
         PDIunderspace(true);
         PDIunderline(UNDERLINE_OFF);
         use_font(title_font, 14, SYMSET_ASCII);
-        PDIprintfAt(heading_x, heading_y, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux",
-                    "Jux 2012.2", page_number++);
+        PDIprintfAt(heading_x, heading_y, "Trevanic Limited %s PCL %s Font Dump, page %d",
+                    productName, productVersion, page_number++);
         y = first_row;
     }
 
@@ -362,12 +366,12 @@ private:
 
     // Courier Bold, the line printer font, and the first bold sans-serif font.
     const int main_font = find_resident([](const FONT &font) {
-        return (font.typeface & 0xff) == 3 && font.weight == 3 && font.style == 0;
+        return (font.typeface & 0xff) == courier && font.weight == bold && font.style == 0;
     });
     const int tiny_font =
-        find_resident([](const FONT &font) { return (font.typeface & 0xff) == 0; });
+        find_resident([](const FONT &font) { return (font.typeface & 0xff) == line_printer; });
     const int title_font = find_resident([](const FONT &font) {
-        return font.scalable && font.weight > 2 && !font.italic && !font.serif;
+        return font.scalable && font.weight >= bold && !font.italic && !font.serif;
     });
     const int last_unnumbered = count_unnumbered() - 1;  // numbered fonts are counted from here
     const int page_length;

@@ -148,7 +148,7 @@ int PCL5Info(STnode *, int, void *pvalue)
 
 void PCL5PrintUsage()
 {
-    BIOSprintf("PCL5e interpreter %s - (G:12), double word alignment:\n", PCL5_VERSION);
+    BIOSprintf("PCL5e interpreter %s - (G:12), double word alignment:\n", productVersion);
     BIOSprintf(" -epc            start with PCL5\n");
     BIOSprintf(" -w              inhibit warning messages from PDI1\n\n");
 }

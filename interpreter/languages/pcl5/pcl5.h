@@ -1,8 +1,6 @@
 // pcl5.h: PCL 5 as a language of the interpreter, and as a guest in a PCL XL job.
 #pragma once
 
-constexpr const char *PCL5_VERSION = "Jux 2012.2";
-
 // Creates the pipeline "PCL5". Returns 0, or 1 without memory.
 int PCL5InstallPipeline();
 

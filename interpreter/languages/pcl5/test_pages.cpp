@@ -11,9 +11,9 @@
 #include "interpreter/languages/pcl5/cursor.h"
 #include "interpreter/languages/pcl5/eject.h"
 #include "interpreter/languages/pcl5/macros.h"
-#include "interpreter/languages/pcl5/pcl5.h"
 #include "interpreter/languages/pcl5/pool_array.h"
 #include "interpreter/languages/pcl5/state.h"
+#include "interpreter/runtime/bios/bios.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/options/option_manager.h"
@@ -112,7 +112,7 @@ void add_heading(page_text &page, int number, const PDIpaperRecord &paper)
 
     page.fixed_font(courier, 10, 10);
     page.move(1725, 225);
-    page.add("Version: %s", PCL5_VERSION);
+    page.add("Version: %s", productVersion);
     page.font(univers, 45, italic, semi_bold);
     page.move(150, 375);
     page.add("Jux Page");

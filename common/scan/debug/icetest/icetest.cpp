@@ -23,9 +23,11 @@ enum config_bit : unsigned { input_type_2_bit = 0, path_on_bit = 1, path_off_bit
 constexpr std::uint32_t engine = icetest_base + 0x40;
 constexpr std::uint32_t dma_soft_reset = engine + 0x30;
 
-// An underrun halts, as does every cause but the DMA's.
-[[maybe_unused]] constexpr std::uint32_t ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0;
-constexpr std::uint32_t ICE_TEST_INTPEND_DMAINTPEND_MASK = 1u << 1;
+// Bits of int_pend. Every cause but the DMA's halts the firmware.
+enum pending_bit : std::uint32_t {
+    ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0,  // an underrun
+    ICE_TEST_INTPEND_DMAINTPEND_MASK = 1u << 1,
+};
 constexpr std::uint32_t dma_interrupts = 7;              // those that are enabled
 constexpr std::uint32_t IDMA_ERROR_INTERRUPTS = ~0x3Eu;  // all but bits 1 to 5
 constexpr std::uint32_t ICETEST_IDLE = 0x16;             // status bits, all set while it is idle

@@ -59,7 +59,7 @@ arvo_status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi
     byte_reader in{frame};
     in.skip(arvo_mgmt_header);
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
-    bool is_shared_key = vif.config.auth_alg != 0;
+    bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
     if (algorithm != vif.config.auth_alg)
         return ARVO_STATUS_WRONG_ALGORITHM;
     if (transaction != 1 && !(is_shared_key && transaction == 3))

@@ -13,7 +13,7 @@ constexpr std::uint16_t short_guard_interval = 0x0060;
 constexpr std::uint8_t ampdu_parameters = 0x02;  // aggregates of up to 32 KiB
 constexpr std::uint8_t all_queues = 15;          // a mask, for U-APSD
 constexpr unsigned txop_unit_us = 32;
-constexpr std::uint32_t last_edca_word = 200;  // its meaning is the maker's secret
+constexpr std::uint32_t max_receive_lifetime = 200;  // in the module's own unit
 
 // WMM's numbers.
 enum category : std::uint8_t { best_effort, background, video, voice, categories };
@@ -125,7 +125,7 @@ int arvo_set_edca(arvowifi_vif &vif, byte_span wmm_parameters)
         for (category i : order)
             out.le16(static_cast<std::uint16_t>(queues[i].txop * txop_unit_us));
         for (unsigned i = 0; i < categories; ++i)
-            out.le32(last_edca_word);
+            out.le32(max_receive_lifetime);
     });
     if (error != 0)
         return error;

@@ -67,7 +67,7 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
         refuse(vif, status != 0 ? status : std::uint16_t{ARVO_STATUS_WRONG_ALGORITHM});
         return;
     }
-    bool is_shared_key = vif.config.auth_alg != 0;
+    bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
     if (is_shared_key && transaction == challenge_transaction)
         send_auth(vif, answer_transaction,
                   wifi_find_element(wifi_elements_of(frame), WIFI_ELEMENT_CHALLENGE));

@@ -41,6 +41,9 @@ enum arvo_security_mode : std::uint8_t {
     ARVO_MODE_WPA_AND_WPA2,
 };
 
+// How a station authenticates, by the numbers of 802.11.
+enum arvo_auth_algorithm : std::uint16_t { ARVO_OPEN_SYSTEM = 0, ARVO_SHARED_KEY = 1 };
+
 // The answer to a station that wants to authenticate or associate.
 enum arvo_status_code : std::uint16_t {
     ARVO_STATUS_SUCCESS = 0,
@@ -72,7 +75,7 @@ struct arvowifi_security_config {
     std::uint32_t pairwise = 0, group = 0;  // a wifi_cipher each
     std::uint32_t protocols = 0;            // a wifi_protocol, or 0 without WPA
     std::uint8_t wep_key_index = 0;
-    std::uint16_t auth_alg = 0;  // 0 open system, 1 shared key
+    arvo_auth_algorithm auth_alg = ARVO_OPEN_SYSTEM;
 
     byte_span name() const { return {ssid, ssid_len}; }
 };

@@ -14,13 +14,13 @@ struct mode_settings {
     std::uint32_t key_mgmt;
     std::uint32_t pairwise = 0, group = 0;  // WEP's follow from the key
     std::uint32_t protocols = 0;
-    std::uint16_t auth_alg = 0;  // 1: shared key
+    arvo_auth_algorithm auth_alg = ARVO_OPEN_SYSTEM;
 };
 // Indexed by arvo_security_mode. In the last one, too, guests need WPA2.
 constexpr mode_settings modes[] = {
     {.key_mgmt = WIFI_KEY_MGMT_NONE, .pairwise = WIFI_CIPHER_NONE, .group = WIFI_CIPHER_NONE},
     {.key_mgmt = WIFI_KEY_MGMT_WEP},
-    {.key_mgmt = WIFI_KEY_MGMT_WEP, .auth_alg = 1},
+    {.key_mgmt = WIFI_KEY_MGMT_WEP, .auth_alg = ARVO_SHARED_KEY},
     {.key_mgmt = WIFI_KEY_MGMT_PSK,
      .pairwise = WIFI_CIPHER_TKIP,
      .group = WIFI_CIPHER_TKIP,

@@ -15,7 +15,7 @@ void use_wep(arvowifi_security_config &config)
 {
     config.key_mgmt = WIFI_KEY_MGMT_WEP;
     config.protocols = 0;
-    config.auth_alg = config.mode == ARVO_MODE_WEP_SHARED;
+    config.auth_alg = config.mode == ARVO_MODE_WEP_SHARED ? ARVO_SHARED_KEY : ARVO_OPEN_SYSTEM;
     config.pairwise = config.group = config.key_len == 5 ? WIFI_CIPHER_WEP40 : WIFI_CIPHER_WEP104;
 }
 
@@ -61,7 +61,7 @@ bool wpa_client_set_suites_to_config(arvowifi_vif &vif)
     if (!config.privacy) {
         config.key_mgmt = WIFI_KEY_MGMT_NONE;
         config.protocols = 0;
-        config.auth_alg = 0;
+        config.auth_alg = ARVO_OPEN_SYSTEM;
         config.pairwise = config.group = WIFI_CIPHER_NONE;
     } else if (bss.wpa) {
         WIFI_LOG(LOG_INFO, "wpa_client_set_suites_to_config:WPA\n\r");
@@ -70,7 +70,7 @@ bool wpa_client_set_suites_to_config(arvowifi_vif &vif)
         config.protocols = suites.protocol;
         config.pairwise = suites.pairwise;
         config.group = suites.group;
-        config.auth_alg = 0;
+        config.auth_alg = ARVO_OPEN_SYSTEM;
     } else {
         WIFI_LOG(LOG_INFO, "wpa_client_set_suites_to_config:WEP\n\r");
         if (config.key_len != 5 && config.key_len != 13)
