@@ -59,7 +59,7 @@ enum pipr_idma_selector : std::uint32_t {
 
 constexpr std::uint32_t pipr_input_channel(pipr_idma_selector idma)
 {
-    return idma / 2;
+    return idma == IDMA_OBJECT_TYPE ? 1 : 0;
 }
 
 // Fields of the pipeline's own configuration register.

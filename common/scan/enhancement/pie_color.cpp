@@ -32,6 +32,7 @@ enum statistics_register : std::uint32_t {
     CSTATS_REV0 = 0xF96F8030,
 };
 constexpr std::uint32_t cstats_enable_bits = 1u << 0 | 1u << 1 | 1u << 6;
+constexpr unsigned cstats_mono_bit = 4;
 constexpr std::uint32_t cstats_cfg_reset = 0x8000;
 
 struct statistics_memory {
@@ -164,7 +165,7 @@ void pie_cstats_set_cmode(int cmode)
 {
     DBG_ASSERT_TEXT("cmode==SCAN_CMODE_COLOR",
                     cmode == SCAN_CMODE_COLOR || cmode == SCAN_CMODE_MONO);
-    register_set_bit(CSTATS_CFG, 4, cmode == SCAN_CMODE_MONO);
+    register_set_bit(CSTATS_CFG, cstats_mono_bit, cmode == SCAN_CMODE_MONO);
 }
 
 void pie_cstats_dump()

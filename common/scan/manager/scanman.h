@@ -24,7 +24,7 @@ smstate scanman_get_state();
 
 // Whether a new job may ask for the scanner: it is idle, or its last job has all pages and only has
 // to end, so that the new one waits for a moment. A job that pauses, such as a copy that asks for
-// the next document, keeps the scanner. Whoever tells of the scanner asks this.
+// the next document, keeps the scanner. Services that report the scanner's state ask this.
 bool scanman_takes_jobs();
 
 // The same, for a caller that wants the scanner now: a refusal is noted for scanman_is_wanted().

@@ -77,7 +77,7 @@ int by_index(int argc, char **argv)
     return argc == 2 ? show_value<print>(argc, argv, SMJOB_TYPE_PRINT) : CMD_USAGE_ERROR;
 }
 
-// Takes the value by reference, since the getter in the first argument fills it.
+// Prints the value that a getter with this result has filled in. Returns the result.
 template <typename Value>
 int print_if_ok(int result, const char *format, const char *name, const Value &value)
 {
@@ -93,22 +93,22 @@ int print_if_ok(int result, const char *format, const char *name, const Value &v
 int print_compression(const char *name, smjob_type_t type, std::uint32_t index)
 {
     const char *value;
-    return print_if_ok(smjob_get_supported_compression(type, index, &value),
-                       "%s: compression: %s \n", name, value);
+    int result = smjob_get_supported_compression(type, index, &value);
+    return print_if_ok(result, "%s: compression: %s \n", name, value);
 }
 
 int print_format(const char *name, smjob_type_t type, std::uint32_t index)
 {
     const char *value;
-    return print_if_ok(smjob_get_supported_format(type, index, &value), "%s: format: %s \n", name,
-                       value);
+    int result = smjob_get_supported_format(type, index, &value);
+    return print_if_ok(result, "%s: format: %s \n", name, value);
 }
 
 int print_orientation(const char *name, smjob_type_t type, std::uint32_t index)
 {
     smjob_orientation_t value;
-    return print_if_ok(smjob_get_supported_orientation(type, index, &value),
-                       "%s: orientation: %s \n", name, value);
+    int result = smjob_get_supported_orientation(type, index, &value);
+    return print_if_ok(result, "%s: orientation: %s \n", name, value);
 }
 
 int print_resolution(const char *name, smjob_type_t type, std::uint32_t index)
@@ -123,22 +123,22 @@ int print_resolution(const char *name, smjob_type_t type, std::uint32_t index)
 int print_input_source(const char *name, smjob_type_t, std::uint32_t index)
 {
     smjob_input_source_t value;
-    return print_if_ok(smjob_get_supported_input_source(index, &value), "%s: input_source: %s \n",
-                       name, value);
+    int result = smjob_get_supported_input_source(index, &value);
+    return print_if_ok(result, "%s: input_source: %s \n", name, value);
 }
 
 int print_sides(const char *name, smjob_type_t type, std::uint32_t index)
 {
     const char *value;
-    return print_if_ok(smjob_get_supported_sides(type, index, &value), "%s: sides: %s \n", name,
-                       value);
+    int result = smjob_get_supported_sides(type, index, &value);
+    return print_if_ok(result, "%s: sides: %s \n", name, value);
 }
 
 int print_quality(const char *name, smjob_type_t, std::uint32_t index)
 {
     smjob_quality_t value;
-    return print_if_ok(smjob_get_supported_quality(index, &value), "%s: quality: %s \n", name,
-                       value);
+    int result = smjob_get_supported_quality(index, &value);
+    return print_if_ok(result, "%s: quality: %s \n", name, value);
 }
 
 int show_copies(const char *name, char **)

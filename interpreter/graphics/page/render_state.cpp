@@ -1,5 +1,6 @@
 #include "interpreter/graphics/page/render_state.h"
 
+#include "interpreter/graphics/color/color_state.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/font_hooks.h"
 #include "interpreter/graphics/page/language_hooks.h"
@@ -23,7 +24,7 @@ constexpr bool VALID_PCLOBJECTTYPE(int type)
 
 constexpr bool VALID_PCLCOLORTREATMENT(int treatment)
 {
-    return treatment >= 1 && treatment <= 5;
+    return treatment > RM_NoIntent && treatment <= CS_LAST_TREATMENT;
 }
 
 void draw_pending()
@@ -71,6 +72,7 @@ PDIobjectType PDI1getObjectType()
 void PDI1setHalftone(PDIobjectType objectType, int halftone)
 {
     DBGassert(VALID_PCLOBJECTTYPE(objectType));
+    // The limits of a PDIrenderMethod, though a PDIhalftone is at most PDI_LOW_LPI.
     DBGassert(halftone > RM_NoLPI && halftone < RM_HalftoneNum);
     PDI1nr.halftone[objectType] = halftone;
 }
@@ -238,7 +240,8 @@ DLresult PDIRsetopcode(std::uint8_t rop)
 
 DLresult PDIRsettransparency(bool sourceOpaque, bool patternOpaque)
 {
-    auto mode = static_cast<DLtransparency>(sourceOpaque + 2 * patternOpaque);
+    auto mode = static_cast<DLtransparency>((sourceOpaque ? DL_OPAQUE_SOURCE : 0) |
+                                            (patternOpaque ? DL_OPAQUE_PATTERN : 0));
     DLcontext *context = open_context();
     return context && context->transparency != mode ? context->SetTransparency(mode) : DL_SUCCESS;
 }

@@ -6,8 +6,10 @@
 
 namespace {
 
-// Offsets in the Ethernet frame. `option` is the value of the first one, the message type.
-constexpr std::size_t ethernet_type = 12, ip_source = 26, bootp = 42, magic = 278, option = 284;
+// Offsets in the Ethernet frame. The log calls the BOOTP operation "MsgType", and the DHCP message
+// type, which is the first option's value, "opt".
+constexpr std::size_t ethernet_type = 12, ip_source = 26, bootp_operation = 42, magic = 278,
+                      message_type = 284;
 constexpr std::uint32_t dhcp_magic = 0x63825363;
 
 std::uint32_t last_sent, last_received;  // in ms
@@ -19,7 +21,7 @@ std::uint32_t be32_at(byte_span frame, std::size_t offset)
 
 bool is_dhcp(byte_span frame)
 {
-    return frame.size() > option &&
+    return frame.size() > message_type &&
            byte_reader{frame.subspan(ethernet_type)}.be16() == ETH_TYPE_IPV4 &&
            be32_at(frame, magic) == dhcp_magic;
 }
@@ -30,7 +32,7 @@ void log(const char *direction, byte_span frame)
     WIFI_LOG(LOG_INFO, "arvo: %s DHCP len=%d\n", direction, static_cast<int>(frame.size()));
     WIFI_LOG(LOG_INFO, "arvo: %s DHCP from %d.%d.%d.%d to %d.%d.%d.%d, MsgType: %d, opt %d\n",
              direction, from[0], from[1], from[2], from[3], to[0], to[1], to[2], to[3],
-             frame[bootp], frame[option]);
+             frame[bootp_operation], frame[message_type]);
 }
 
 }  // namespace

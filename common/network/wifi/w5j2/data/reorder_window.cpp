@@ -22,7 +22,7 @@ bool wlan_reorder_window::is_empty() const
 
 bool wlan_reorder_window::put(std::uint16_t sequence, dlan_buffer &frame, frames &due)
 {
-    slot *free = find_slot(sequence, due);
+    slot *free = move_to_slot(sequence, due);
     if (!free)
         return false;
     *free = {std::move(frame), true};
@@ -32,12 +32,12 @@ bool wlan_reorder_window::put(std::uint16_t sequence, dlan_buffer &frame, frames
 
 void wlan_reorder_window::skip(std::uint16_t sequence, frames &due)
 {
-    if (slot *free = find_slot(sequence, due))
+    if (slot *free = move_to_slot(sequence, due))
         free->is_taken = true;
     release_first(due);
 }
 
-wlan_reorder_window::slot *wlan_reorder_window::find_slot(std::uint16_t sequence, frames &due)
+wlan_reorder_window::slot *wlan_reorder_window::move_to_slot(std::uint16_t sequence, frames &due)
 {
     if (distance(start_, sequence) > half)
         return nullptr;

@@ -39,7 +39,7 @@ private:
     };
 
     // The free slot of this number, after the window has moved there. Null when there is none.
-    slot *find_slot(std::uint16_t sequence, frames &due);
+    slot *move_to_slot(std::uint16_t sequence, frames &due);
     void release_first(frames &due);
     void advance(std::size_t count, frames &due);
 
