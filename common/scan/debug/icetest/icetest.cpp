@@ -138,7 +138,7 @@ void icetest_setup()
     icetest_reset();
     bus_write32(int_en, ~0u);
     // What these bits mean isn't known.
-    register_set(engine + ddma_cfg, {{0, 2, 0}, {8, 3, 5}, {24, 1, 0}});
+    register_set(engine + ddma_cfg, {{0, 1, 0}, {1, 1, 1}, {8, 3, 5}, {24, 1, 0}});
 }
 
 void icetest_set_input_type(int type)
