@@ -47,8 +47,8 @@ protected:
     }
 
     // The requests that tests send most often, by type and number: 0x80, 6 reads a descriptor; 0, 9
-    // sets the configuration; 1, 11 sets an interface (index) to one of its settings (value); 2, 1
-    // and 2, 3 clear and set a halt. Types of 0x21 and 0xA1 are the printer class's.
+    // sets the configuration; 2, 1 and 2, 3 clear and set a halt. Types of 0x21 and 0xA1 are the
+    // printer class's.
     machine::usb_result control(std::uint8_t type, std::uint8_t request, std::uint16_t value = 0,
                                 std::uint16_t index = 0, std::uint16_t length = 0)
     {
@@ -59,6 +59,13 @@ protected:
                                        byte(index >> 8), byte(length), byte(length >> 8)},
                              .data = std::vector<std::uint8_t>(is_in ? 0 : length),
                              .wanted = length}));
+    }
+
+    // Switches an interface to one of its settings.
+    void set_interface(std::uint16_t interface, std::uint16_t setting)
+    {
+        constexpr std::uint8_t to_interface = 0x01, request = 11;
+        control(to_interface, request, setting, interface);
     }
 
     status write(unsigned endpoint, std::string_view data)

@@ -37,10 +37,6 @@ protected:
     }
 
     void set_configuration(std::uint16_t number) { control(0x00, 9, number); }
-    void select(std::uint16_t interface, std::uint16_t setting)
-    {
-        control(0x01, 11, setting, interface);
-    }
     void set_halt(std::uint16_t endpoint) { control(0x02, 3, 0, endpoint); }
     void clear_halt(std::uint16_t endpoint) { control(0x02, 1, 0, endpoint); }
 
@@ -135,10 +131,10 @@ TEST_F(UsbControl, a_reset_or_a_new_configuration_returns_to_the_first_alternate
         [&] { attach(); },
         [&] { set_configuration(1); },
         [&] { set_configuration(0), set_configuration(1); },
-        [&] { select(0, 0); },
+        [&] { set_interface(0, 0); },
     };
     for (const auto &go_back : ways_back) {
-        select(0, 1);
+        set_interface(0, 1);
         EXPECT_EQ(write(1, "x"), status::no_answer);
         go_back();
         EXPECT_THAT(control(0x81, 10, 0, 0, 1).data, ElementsAre(0)) << "the setting in use";

@@ -47,11 +47,11 @@ protected:
     }
 
     enum web_setting : std::uint16_t { http, ipp };
-    // Sends SET_INTERFACE, as a program of the host does when it takes the web interface.
+    // As a program of the host does when it takes the web interface.
     void take_web_interface(web_setting setting)
     {
         constexpr std::uint16_t web_interface = 2;
-        control(0x01, 11, setting, web_interface);
+        set_interface(web_interface, setting);
     }
 
     void fall_asleep()
@@ -155,9 +155,9 @@ TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memo
     const std::function<void()> breaks[] = {
         [&] { board.usb().unplug(), board.run_for(100ms), attach(); },
         [&] { attach(); },
-        [&] { control(0x21, 2); },   // SOFT_RESET
-        [&] { control(0x01, 11); },  // SET_INTERFACE, as when a program lets go of the interface
-        [] {},                       // as when one is killed that writes to /dev/usb/lp0
+        [&] { control(0x21, 2); },     // SOFT_RESET
+        [&] { set_interface(0, 0); },  // as when a program lets go of the interface
+        [] {},                         // as when one is killed that writes to /dev/usb/lp0
     };
     const std::string job = urf_document(1, 900);
     attach();
