@@ -35,9 +35,9 @@ bool listen_at_ipv4(const claimed_port &port, std::vector<int> &sockets)
            (port.is_udp || listen(own, most_waiting_clients) == 0);
 }
 
-// Clients of "localhost" try ::1 first, where another user could listen. They are refused by a
-// socket that is bound but doesn't listen, or has a datagram socket's one peer, and go on to
-// 127.0.0.1.
+// Clients of "localhost" try ::1 first, where another user could listen. So sockets are bound there
+// that refuse them, and they go on to 127.0.0.1: one for TCP doesn't listen, and one for UDP is
+// connected to itself.
 bool hold_at_ipv6(const claimed_port &port, std::vector<int> &sockets)
 {
     int own = socket(AF_INET6, (port.is_udp ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0);

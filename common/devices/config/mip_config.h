@@ -31,12 +31,18 @@ enum mip_media_class_t : std::uint8_t {
     mip_card,
 };
 
+// What a kind of paper changes in the tie table, the block's large lookup table. Where the values
+// go: common/devices/pipr/mip_settings.cpp.
+struct mip_tecm_t {
+    std::uint8_t values[12];
+};
 struct mip_tecm_entry_t {
     const char *paper_name;
-    std::uint8_t media_class;  // mip_media_class_t
-    const void *config;        // a mip_tecm_t (common/devices/pipr/mip.h)
+    mip_media_class_t media_class;
+    const mip_tecm_t *config;
 };
-// The mip_media_class_t of a media_type_t; mip_plain for an unknown one.
-std::uint8_t mip_media_class(unsigned media_type);
+// The class of a media_type_t; mip_plain for an unknown one.
+mip_media_class_t mip_media_class(unsigned media_type);
 // The `config` of the entry for that class. Null: there is none.
-const void *mip_select_config(std::span<const mip_tecm_entry_t> entries, std::uint8_t media_class);
+const mip_tecm_t *mip_select_config(std::span<const mip_tecm_entry_t> entries,
+                                    mip_media_class_t media_class);

@@ -54,8 +54,7 @@ void mip_close(mip_handle_t **handle)
 int mip_select_tecm_config(mip_handle_t *, mip_cfg_t *cfg, std::uint16_t media_code)
 {
     if (cfg->tecm)
-        cfg->tecm = static_cast<const mip_tecm_t *>(
-            mip_select_config(cfg->tecm_table, mip_media_class(media_code)));
+        cfg->tecm = mip_select_config(cfg->tecm_table, mip_media_class(media_code));
     return 0;
 }
 

@@ -11,12 +11,6 @@
 #include "common/devices/config/mip_config.h"
 #include "common/devices/pipr/pipr.h"
 
-// What a kind of paper changes in the tie table, the block's large lookup table.
-struct mip_tecm_t {
-    std::uint8_t set;         // 1 for dots of 2 bits, 2 for dots of 4; the driver doesn't use it
-    std::uint8_t values[12];  // where they go: mip_settings.cpp
-};
-
 // How often each row, or pixel, comes out (0 to 3). The entries apply in turn.
 struct mip_move_t {
     std::uint8_t entries[8] = {1};

@@ -10,20 +10,19 @@ namespace {
 
 // --- papers
 
-constexpr mip_tecm_t two_bit_paper{.set = 1, .values = {1, 2, 1, 1, 2, 1, 3, 3, 3, 3, 0, 0}};
-constexpr mip_tecm_t four_bit_paper{.set = 2, .values = {8, 9, 5, 6, 7, 7, 15, 15, 15, 15, 0, 0}};
-constexpr mip_tecm_t four_bit_recycled{.set = 2,
-                                       .values = {3, 9, 3, 6, 3, 7, 15, 15, 15, 15, 0, 0}};
+constexpr mip_tecm_t two_bit_paper{.values = {1, 2, 1, 1, 2, 1, 3, 3, 3, 3, 0, 0}};
+constexpr mip_tecm_t four_bit_paper{.values = {8, 9, 5, 6, 7, 7, 15, 15, 15, 15, 0, 0}};
+constexpr mip_tecm_t four_bit_recycled{.values = {3, 9, 3, 6, 3, 7, 15, 15, 15, 15, 0, 0}};
 
-constexpr mip_tecm_entry_t tecm_table_a[] = {
-    {"plain", 0, &two_bit_paper},     {"oht", 1, &two_bit_paper},
-    {"recycled", 2, &two_bit_paper},  {"envelope", 3, &two_bit_paper},
-    {"cardstock", 4, &two_bit_paper},
+constexpr mip_tecm_entry_t two_bit_table[] = {
+    {"plain", mip_plain, &two_bit_paper},       {"oht", mip_transparency, &two_bit_paper},
+    {"recycled", mip_recycled, &two_bit_paper}, {"envelope", mip_envelope, &two_bit_paper},
+    {"cardstock", mip_card, &two_bit_paper},
 };
-constexpr mip_tecm_entry_t tecm_table_b[] = {
-    {"plain", 0, &four_bit_paper},       {"oht", 1, &four_bit_paper},
-    {"recycled", 2, &four_bit_recycled}, {"envelope", 3, &four_bit_paper},
-    {"cardstock", 4, &four_bit_paper},
+constexpr mip_tecm_entry_t four_bit_table[] = {
+    {"plain", mip_plain, &four_bit_paper},          {"oht", mip_transparency, &four_bit_paper},
+    {"recycled", mip_recycled, &four_bit_recycled}, {"envelope", mip_envelope, &four_bit_paper},
+    {"cardstock", mip_card, &four_bit_paper},
 };
 
 // Where a value of a paper's record, counted from 1, goes in the tie table.
@@ -31,11 +30,11 @@ struct tecm_patch {
     std::uint16_t word;
     std::uint8_t first_bit, value;
 };
-constexpr tecm_patch tecm_set1[] = {
+constexpr tecm_patch two_bit_patches[] = {
     {131, 30, 1}, {188, 6, 2},  {131, 24, 3}, {188, 0, 4},   {143, 30, 5}, {188, 30, 6},
     {255, 6, 7},  {207, 30, 8}, {252, 6, 9},  {195, 30, 10}, {252, 0, 11}, {195, 24, 12},
 };
-constexpr tecm_patch tecm_set2[] = {
+constexpr tecm_patch four_bit_patches[] = {
     {1277, 28, 5}, {1279, 28, 5}, {1521, 28, 6}, {1523, 28, 6}, {1084, 12, 1}, {1087, 28, 1},
     {1473, 28, 2}, {1219, 28, 2}, {1084, 0, 3},  {1086, 0, 3},  {1473, 16, 4}, {1474, 0, 4},
 };
@@ -104,14 +103,14 @@ constinit mip_cfg_t mip_settings_bypass{.bypass = true, .horizontal_move = {{0}}
                                         .vertical_move = {{0}}};
 
 constinit mip_cfg_t mip_settings_m1 =
-    settings(two_rows, stable, stable, smoothing_mux, tecm_table_a, &two_bit_paper);
+    settings(two_rows, stable, stable, smoothing_mux, two_bit_table, &two_bit_paper);
 
 constinit mip_cfg_t mip_settings_m2 = settings(three_rows, 0, stable, {
     {3, {17, 17, 17}},      {4, {18, 18, 18}},   {5, {30, 30, 23}},    {6, {31, 31, 24}},
     {7, {61, 61, 61}},      {8, {none, 1, 21}},  {9, {none, 2, 22}},   {10, {none, 4, 13}},
     {11, {none, 5, 14}},    {12, {none, 34, 9}}, {13, {none, 35, 10}}, {14, {none, 37, 0}},
     {15, {none, none, 39}}, {16, {none, 39, 39}},
-}, tecm_table_b, &four_bit_paper);
+}, four_bit_table, &four_bit_paper);
 
 constinit mip_cfg_t mip_settings_m3 = settings(three_rows, 0, 0, {
     {3, {17, none, none}}, {4, {18, none, none}}, {5, {30, none, none}}, {6, {31, none, none}},
@@ -143,7 +142,7 @@ void mip_settings_init()
 void mip_apply_tecm(const mip_cfg_t &cfg)
 {
     if (cfg.vertical_move.select == 1)
-        apply_patches(cfg, tecm_set2, 4);
+        apply_patches(cfg, four_bit_patches, 4);
     else
-        apply_patches(cfg, tecm_set1, 2);
+        apply_patches(cfg, two_bit_patches, 2);
 }

@@ -16,15 +16,15 @@
 
 namespace {
 
-constexpr ui_status_rec idle{.msgT = MSG_READY, .M = word_scan, .sts = word_idle};
+constexpr ui_status_rec scanner_idle{.msgT = MSG_READY, .M = word_scan, .sts = word_idle};
 
 struct {
     tx_mutex lock;
     ui_status_rec print{.msgT = MSG_READY, .M = word_print, .sts = word_idle};
-    ui_status_rec scan = idle;
+    ui_status_rec scan = scanner_idle;
     ui_status_rec copy{.msgT = MSG_READY, .M = word_copy, .sts = word_idle};
     ui_status_rec last;
-    ui_status_rec combined = idle;
+    ui_status_rec combined = scanner_idle;
     adf_paper_change adf_paper = adf_paper_none;
     bool ignores_print_error = false;
 
@@ -284,8 +284,8 @@ void combsts_set(panel_word state)
         if (status.combined.msgT == MSG_READY)
             status.combined.sts = print_stays ? status.print.sts : word_idle;
         else if (status.combined.sts == word_ADF_paper_out)
-            status.combined = idle;
-        status.scan = idle;
+            status.combined = scanner_idle;
+        status.scan = scanner_idle;
         status.adf_paper = adf_paper_none;
     } else if (state == word_communication_err_21) {
         status.scan = make_record("scan", "communication_err_21");

@@ -132,8 +132,8 @@ void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint3
                                std::uint32_t *down);
 // How many steps, in units of 32, a scan takes before and after its lines. `colour_mode` is a
 // scan_cmode: mono or colour.
-void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *first,
-                               std::uint32_t *second);
+void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *before,
+                               std::uint32_t *after);
 // The current's shape at a speed, which the debug command "smech tvt" changes.
 std::uint16_t smot_step_get_tvt(std::int8_t motor, std::uint8_t speed);
 void smot_step_set_tvt(std::int8_t motor, std::uint8_t speed, std::uint16_t value);

@@ -5,11 +5,11 @@
 
 namespace {
 
-// `first` and `second` are in units of 32 steps.
+// `before` and `after` the lines of a scan, in units of 32 steps.
 constexpr struct {
     std::uint32_t dpi;
     scan_cmode colour_mode;
-    std::uint32_t first, second;
+    std::uint32_t before, after;
 } offsets[] = {
     {300, SCAN_CMODE_MONO, 125, 25}, {300, SCAN_CMODE_COLOR, 125, 25},
     {600, SCAN_CMODE_MONO, 125, 25}, {600, SCAN_CMODE_COLOR, 31, 6},
@@ -45,15 +45,15 @@ void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint3
     *down = speeds[speed].ramp_down;
 }
 
-void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *first,
-                               std::uint32_t *second)
+void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *before,
+                               std::uint32_t *after)
 {
     DBG_ASSERT_TEXT("o_cmode==SCAN_CMODE_COLOR",
                     colour_mode == SCAN_CMODE_MONO || colour_mode == SCAN_CMODE_COLOR);
     for (const auto &row : offsets) {
         if (row.dpi == dpi && row.colour_mode == colour_mode) {
-            *first = row.first;
-            *second = row.second;
+            *before = row.before;
+            *after = row.after;
             return;
         }
     }

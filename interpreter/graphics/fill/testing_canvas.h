@@ -38,7 +38,8 @@ struct picture {
     {
         for (int v = y - reach; v <= y + reach; ++v)
             for (int u = x - reach; u <= x + reach; ++u)
-                if (std::min(u, v) < 0 || std::max(u, v) >= canvas_size || !at(u, v) != painted)
+                if (std::min(u, v) < 0 || std::max(u, v) >= canvas_size ||
+                    (at(u, v) > 0) == painted)
                     return true;
         return false;
     }

@@ -126,6 +126,7 @@ void pie_scaler::interpolate(const settings &how, std::span<const pie_planes> st
 {
     if (strip.empty())
         return;
+    constexpr int half = 16;  // rounds to the nearest: pie_mix() counts in 32nds
     row_buffer *above = &previous_, *below = &widened_;
     pie_planes upper = widen(how, strip[0], *above);
     for (const pie_planes &row : strip.subspan(1)) {
@@ -134,9 +135,10 @@ void pie_scaler::interpolate(const settings &how, std::span<const pie_planes> st
             if (phase == 0) {
                 sink(upper);
             } else {
+                auto share = static_cast<int>(phase >> 11);  // of the lower row, in 32nds
                 pie_planes mixed = output_.view(upper, upper[0].size());
                 for (std::size_t i = 0; i < mixed.size(); ++i)
-                    pie_mix(upper[i], lower[i], static_cast<int>(phase >> 11), 16, mixed[i]);
+                    pie_mix(upper[i], lower[i], share, half, mixed[i]);
                 sink(mixed);
             }
             phase += how.y_factor;

@@ -6,10 +6,9 @@
 //
 // The firmware reads the rows behind a strip's last output again with the next strip. So only the
 // place in the page is kept between strips:
-// - averaging, `period`, as the registers call it: where the next output row ends, counted in
-// output
-//   rows from the start of the next strip's first row. That is 1, and more when a part of that row
-//   has gone into the output before.
+// - averaging, `period`, as the registers call it: where the next output row ends, in output rows
+//   from the start of the next strip's first row. That is 1, and more when a part of that row has
+//   gone into the output before.
 // - interpolating, `phase`: the next output's distance from the next strip's first row. That row is
 //   the last one of the strip before.
 #pragma once

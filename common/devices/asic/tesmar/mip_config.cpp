@@ -91,15 +91,16 @@ bool mip_draft_mode()
     return draft_mode;
 }
 
-std::uint8_t mip_media_class(unsigned media_type)
+mip_media_class_t mip_media_class(unsigned media_type)
 {
     auto found = std::ranges::find(media_classes, media_type, &media_class::media_type);
     return found == std::end(media_classes) ? mip_plain : found->number;
 }
 
-const void *mip_select_config(std::span<const mip_tecm_entry_t> entries, std::uint8_t media_class)
+const mip_tecm_t *mip_select_config(std::span<const mip_tecm_entry_t> entries,
+                                    mip_media_class_t media_class)
 {
-    const void *config = nullptr;
+    const mip_tecm_t *config = nullptr;
     for (const mip_tecm_entry_t &entry : entries) {
         LOG_LINE(log_id, LOG_DEBUG, "MIP: given type = %d paper type = %s\n", media_class,
                  entry.paper_name);

@@ -54,7 +54,7 @@ TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
 TEST_F(Chip, chooses_the_scaling_tables_by_the_paper)
 {
     constexpr unsigned labels = 261, cardstock = 283, unknown = 7;  // media types
-    const int transparency_config = 0, card_config = 0;
+    const mip_tecm_t transparency_config{}, card_config{};
     const mip_tecm_entry_t entries[] = {{"oht", mip_transparency, &transparency_config},
                                         {"cardstock", mip_card, &card_config}};
     EXPECT_EQ(mip_select_config(entries, mip_media_class(labels)), &transparency_config);

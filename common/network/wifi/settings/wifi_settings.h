@@ -111,7 +111,8 @@ void wifi_intf_set_var_saved_before_low_power(bool saved);
 constexpr std::uint8_t wifi_region_us = 0x10, wifi_region_canada = 0x20, wifi_region_europe = 0x30,
                        wifi_region_france = 0x32, wifi_region_japan = 0xFF;
 constexpr std::uint8_t wifi_region_spain = 0x31;  // has a name, but isn't supported
-// The region whose channels are used: the stored one, or the US when that isn't supported.
+// The stored region, or the US when that isn't supported. It is shown and logged: no module gets
+// it.
 std::uint8_t wifi_intf_get_var_locale();
 // Returns 0, or WIFI_VAR_ERROR for a region that isn't supported.
 int wifi_intf_set_var_locale(std::uint8_t region);

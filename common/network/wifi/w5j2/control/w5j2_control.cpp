@@ -12,7 +12,6 @@
 namespace {
 
 constexpr int tx_power_dbm = 14;
-constexpr std::uint32_t all_regions = 0xFF;
 
 const w5j2_driver *driver;
 bool is_leaving = false;
@@ -107,16 +106,16 @@ constexpr wifi_chip make_chip()
 }
 constexpr wifi_chip chip = make_chip();
 
-// The region is only logged: the module always gets "all", and keeps to its power limits.
+// The region is only logged. The driver always gets the one that allows all channels of 2.4 GHz.
 void wConfigInit()
 {
     WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigInit\n");
     wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
     WlanEnableEdMAC(info.ed_mac_lower, info.ed_mac_upper);
-    constexpr int is_fixed = 1, stays_on = 0;
-    WlanSetTxPower(tx_power_dbm, is_fixed, stays_on);
+    constexpr int is_fixed = 1, is_off = 0;
+    WlanSetTxPower(tx_power_dbm, is_fixed, is_off);
     WIFI_LOG(LOG_INFO, "Set the REGION CODE 0x%X\n", wifi_intf_get_var_locale());
-    WlanSetRegion(all_regions);
+    WlanSetRegion(wifi_region_japan);
     WlanSetWwsConfig(wifi_intf_get_var_wws());
     WlanSetTxAntenna();
     WIFI_LOG(LOG_INFO, "Disable 802.11d\n");
