@@ -218,7 +218,7 @@ bool header_parser::parse_dri(byte_reader &in)
     JPEG_NOTE("jpeg.hdr: *** DRI parsing ***\n");
     const std::uint32_t interval = in.be16();
     info_.restart_enable = interval > 0;
-    info_.restart_interval_m1 = interval - info_.restart_enable;
+    info_.restart_interval_m1 = interval > 0 ? interval - 1 : 0;
     return true;
 }
 

@@ -154,6 +154,7 @@ public:
     wifi_chip_use &operator=(const wifi_chip_use &) = delete;
 
     const wifi_chip *operator->() const { return chip_; }
+    const wifi_chip &operator*() const { return *chip_; }
 
 private:
     const wifi_chip *chip_;
@@ -168,6 +169,6 @@ template <typename... Parameters, typename... Arguments>
 int wifi_chip_call(int (*wifi_chip::*entry)(Parameters...), Arguments... arguments)
 {
     wifi_chip_use chip;
-    auto function = chip.operator->()->*entry;
+    auto function = (*chip).*entry;
     return function ? function(arguments...) : -1;
 }

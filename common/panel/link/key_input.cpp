@@ -117,7 +117,7 @@ void follow_held_key(panel_key key)
 // people press it twice, and the second press would undo the first.
 bool accepts_power_key()
 {
-    if (ui_app_status_jobtype_get() != 0 || sts_msg().msgT != MSG_READY)
+    if (panel_has_job() || sts_msg().msgT != MSG_READY)
         return false;
     std::uint32_t tick = asic_pwr_get_system_ticks();  // the printer may sleep between two presses
     if (tick - keys.power_key_tick < power_key_ticks) {

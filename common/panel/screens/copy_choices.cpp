@@ -180,7 +180,7 @@ unsigned copy_zoom_percentage()
 
 void CP_start()
 {
-    if (ui_app_status_jobtype_get() != 0 || warmflg_get() != warmup_done)
+    if (panel_has_job() || warmflg_get() != warmup_done)
         return;
     bool is_normal = copy_choices.kind == copy_kind_normal;
     if (is_normal && needs_feeder(copy_choices.conf) && !adf_get_paper_present())

@@ -24,7 +24,7 @@ bool identify_is_asking()
 
 int airprn_identify()
 {
-    if (is_asking || ui_app_status_jobtype_get() != 0 || panel_keys_reserved_get())
+    if (is_asking || panel_has_job() || panel_keys_reserved_get())
         return -1;
     is_asking = true;
     panel_keys_reserve(true);
@@ -39,7 +39,7 @@ int airprn_identify()
         is_confirmed = panel_key_get_modal() == KEY_OK;
         // Waking from power saving also changes the status.
         bool is_disturbed = state != word_sleep && combined_sts_get() != state;
-        if (is_confirmed || is_disturbed || ui_app_status_jobtype_get() != 0)
+        if (is_confirmed || is_disturbed || panel_has_job())
             break;
         tx_thread_sleep(1);
     }

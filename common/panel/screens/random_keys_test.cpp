@@ -93,7 +93,7 @@ protected:
                 for (const char *key :
                      {"press stop", "press down", "press ok", "press copy", "press copy"})
                     order(key);
-                return ui_mode_get() == UI_STATE_COPY_IDLE && ui_app_status_jobtype_get() == 0 &&
+                return ui_mode_get() == UI_STATE_COPY_IDLE && !panel_has_job() &&
                        look().find('%') != std::string::npos;
             },
             10min);

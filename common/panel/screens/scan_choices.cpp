@@ -158,7 +158,7 @@ bool scan_warn_of_empty_group()
 
 void start_pushscan()
 {
-    if (ui_app_status_jobtype_get() == 0 && warmflg_get() != warmup_runs)
+    if (!panel_has_job() && warmflg_get() != warmup_runs)
         start_scan();
 }
 

@@ -214,7 +214,7 @@ bool panel_screen::next()
         LOG_LINE(panel_log_id, LOG_NOTICE,
                  "ui state %d:key:0x%x,msgT:%d,M:%d,sts:%d,errflg:%d,T:%d\n", state_, key,
                  status.msgT, status.M, status.sts, shows_error_, tx_time_get());
-    bool has_job = ui_app_status_jobtype_get() != 0;
+    bool has_job = panel_has_job();
     if (events & UI_EVT_PWRSAVE && !has_job && (!shows_error_ || !informsgconfirm_get())) {
         end_message();
         leave(home_.power_save);
@@ -291,7 +291,7 @@ void panel_screen::handle_common_key()
 // While an error is on the display.
 static bool heeds_in_error(panel_key key, const ui_status_rec &status)
 {
-    bool has_job = ui_app_status_jobtype_get() != 0;
+    bool has_job = panel_has_job();
     switch (key) {
     case KEY_OK:
         return status.sts == word_manual_duplex || !informsgconfirm_get();
@@ -355,5 +355,5 @@ bool panel_shows_work()
     bool waits = panel_is_error(type) || type == MSG_CONFIRM_PROMPT;
     // A job's screen and status outlast the job for a moment.
     bool has_screen = on_show->kind_ == screen_of_job && type == MSG_JOB;
-    return !waits && (has_screen || ui_app_status_jobtype_get() != 0);
+    return !waits && (has_screen || panel_has_job());
 }

@@ -169,9 +169,9 @@ TEST_F(Screens, stop_a_copy_that_began_in_an_error)
     order("open");
     look();
     ASSERT_TRUE(copyapp_start_job());
-    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() != 0; }));
+    ASSERT_TRUE(wait_until([] { return panel_has_job(); }));
     press("stop");
-    EXPECT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+    EXPECT_TRUE(wait_until([] { return !panel_has_job(); }));
 }
 
 TEST_F(Screens, keep_the_scanners_message_until_ok)
@@ -274,7 +274,7 @@ TEST_F(Screens, say_that_copies_are_missing_when_nothing_covers_that_any_more)
     ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
     order("open");
     sjm_cancel_current_job();
-    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+    ASSERT_TRUE(wait_until([] { return !panel_has_job(); }));
     for (const char *key : {"start", "ok", "stop"}) {
         order(std::string{"tap "} + key);
         EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
@@ -297,7 +297,7 @@ TEST_F(Screens, say_nothing_of_copies_that_were_stopped_while_others_wait_to_pri
     ASSERT_TRUE(begin_99_copies());
     test_job of_somebody_else{{test_page{}}};
     order("tap stop");
-    ASSERT_TRUE(wait_until([] { return ui_app_status_jobtype_get() == 0; }));
+    ASSERT_TRUE(wait_until([] { return !panel_has_job(); }));
     board.run_for(1s);
     EXPECT_THAT(look(), testing::StartsWith("100%"));
 }

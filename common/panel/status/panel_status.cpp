@@ -322,6 +322,11 @@ bool panel_is_scan_job(std::uint8_t type)
                             ejob_ScanToMemCard, ejob_SmJobScanApp});
 }
 
+bool panel_has_job()
+{
+    return status.job_type != ejob_NULL;
+}
+
 std::uint8_t ui_app_status_jobtype_get()
 {
     return status.job_type;

@@ -85,7 +85,8 @@ void panel_status_init();
 
 // --- the job that the panel shows
 
-// Its type, one of JOB_TYPES: ejob_NULL, which is 0, when none runs.
+bool panel_has_job();
+// Its type, one of JOB_TYPES: ejob_NULL when none runs.
 std::uint8_t ui_app_status_jobtype_get();
 // The connection manager's port from which it came, or port_none.
 std::uint8_t ui_app_status_ioport_get();

@@ -17,7 +17,6 @@
 #include "common/scan/to_host/scan_app.h"
 #include "common/services/wsd/scan/wsd_scan_status.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
-#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
 #include "kits/kernel/kernel.h"
 
@@ -279,7 +278,7 @@ void wsdscan2pc_event_cb(Observer_t *, Subject_t *subject)
         take_row(rows, SCANMAN_COMMUNICATION_ERR_21);
         break;
     case WSDSCAN_ADF_PAPER_OUT:
-        if (ui_app_status_jobtype_get() == ejob_NULL)
+        if (!panel_has_job())
             take_row(rows, SCANMAN_ADF_PAPER_OUT);
         break;
     case WSDSCAN_NULL:

@@ -48,7 +48,8 @@ int set_events(int argc, char **argv)
     std::uint32_t mask;
     if (!read_number(argc, argv, &mask))
         return CMD_USAGE_ERROR;
-    return pwr_schema_set_wake_on_events(mask);
+    pwr_schema_set_wake_on_events(mask);
+    return CMD_OK;
 }
 
 int set_wake_type(int argc, char **argv)

@@ -23,12 +23,6 @@ struct {
     PDIipoint next_row;  // the cursor that continues the piece
 } raster;
 
-// As a point in an image of one pixel, whose turns leave (0, 0) where it is.
-PDIipoint turned(PDIipoint vector, int quarter_turns)
-{
-    return PDIturnPixel(vector, PDIturns(quarter_turns), {1, 1});
-}
-
 // Quarter turns of the rows against the page bitmap.
 int raster_direction()
 {
@@ -67,7 +61,8 @@ IMGsetupParams placement(const PDI1rasterFormat &format)
             (2 * std::max(device.PageWidth, device.PageHeight) / dpi.y + 1) * format.resolution;
     }
 
-    PDIipoint along = turned({1, 0}, direction), down = turned({0, 1}, direction);
+    PDIipoint along = PDIdirectionVector(PDIturns(direction));
+    PDIipoint down = PDIdirectionVector(PDIturns(direction + 1));
     PDIdpoint at = device_cursor();
     return {.swidth = format.width,
             .sheight = height,
@@ -128,7 +123,8 @@ void close_piece()
 void advance_cursor(int rows)
 {
     int distance = PDItoInt(double(rows) * PIU_PER_INCH / raster.format.resolution);
-    PDIipoint to = PDI1page.cursor + turned({0, distance}, PDI1.graphicsRotation);
+    PDIipoint down = PDIdirectionVector(PDIturns(PDI1.graphicsRotation + 1));
+    PDIipoint to = PDI1page.cursor + PDIipoint{down.x * distance, down.y * distance};
     PDI1page.cursor = {PDItoInt(to.x), PDItoInt(to.y)};
     PDI1page.cursorDots = PDI1piuToDots(PDI1page.cursor);
     raster.next_row = PDI1page.cursor;

@@ -74,7 +74,7 @@ void apply_now(std::uint8_t iface, void (*wifi_chip::*entry)())
     void (*apply_settings)() = nullptr;
     {
         wifi_chip_use chip;
-        apply_settings = chip.operator->()->*entry;
+        apply_settings = (*chip).*entry;
     }
     if (apply_settings)
         apply_settings();

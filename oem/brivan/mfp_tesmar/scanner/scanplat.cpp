@@ -5,6 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/scan/quality/classes.h"
 #include "common/scan/quality/scan_quality.h"
+#include "common/scan/quality/tables.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scanlog.h"
 
@@ -51,13 +52,14 @@ struct copy_look {
 
 SCANERR mono_copy_scanvar_init(scanvar &sv, const copy_look &copy)
 {
-    constexpr std::uint32_t y_gain = 240 << 8;  // -16, which a sharpness of 50 gives
+    constexpr std::int8_t gain = -16;  // of Y, as for a sharpness of 50
+    constexpr std::uint32_t gains = (gain & 0xFF) << gains_y_bit;
     sv.use_hp = false;
     sv.brightness_hook = nullptr;
     sv.mf_ai_lut_valid = true;
     if (SCANERR scerr = uint32_array_ensure(sv.mf_ai_lut_valid, sv.mf_ai_lut, PIE_FILTER_LUT_SIZE))
         return scerr;
-    std::ranges::fill(sv.mf_ai_lut.entries(), y_gain);
+    std::ranges::fill(sv.mf_ai_lut.entries(), gains);
     sv.mf_enable_var_coeff = true;
     sv.mf_var_coeff_y_shift = sv.mf_var_coeff_chroma_shift = 8;
     sv.mf_var_coeff_y_sf = sv.mf_var_coeff_chroma_sf = 2048;

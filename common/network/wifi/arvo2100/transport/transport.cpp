@@ -23,13 +23,17 @@ constexpr std::size_t least_transfer = 1538, packet_size = 512;
 constexpr std::uint32_t check_ticks = 10;
 constexpr std::uint32_t awake_ms = 2000;  // a scan takes one second
 
-constexpr std::uint8_t vendor_read = 0xC0, vendor_write = 0x40;
+struct vendor_request {
+    std::uint8_t type, number;
+};
+constexpr vendor_request vendor_read = {0xC0, 0}, vendor_write = {0x40, 1};
 constexpr std::size_t max_control_data = 64;
 constexpr unsigned control_attempts = 3;
 
 constexpr std::size_t usb_header = 8, message_header = 4;
 constexpr std::size_t all_headers = usb_header + message_header;  // submit() writes them
 constexpr std::uint16_t sequence_shift = 13, sequence_mask = 7;
+constexpr std::uint16_t id_mask = 0xFFF;       // an id without its sequence number
 constexpr std::uint16_t transmit_id = 0x0004;  // of a message that carries a frame
 
 struct rx_slot {
@@ -94,7 +98,7 @@ void arvo_rx_bh_cb(byte_span transfer)
         WIFI_LOG(LOG_WARNING, "rx wsm_seq error %d %d \n", sequence, bh.rx_sequence);
     bh.rx_sequence = (sequence + 1) & sequence_mask;
     byte_span message = transfer.first(length);
-    if ((id & 0xFFF) == WSM_EXCEPTION) {
+    if ((id & id_mask) == WSM_EXCEPTION) {
         dump_exception(message.subspan(message_header));
         wsm_recovery();
     } else if (int error = wsm_handle_rx(message); error != 0) {
@@ -293,15 +297,14 @@ constexpr wlan_transport transport{
         },
 };
 
-// `type` is vendor_read or vendor_write. The request's number is 0 to read and 1 to write.
-int arvo_usbctrl_vendorreq_sync(std::uint8_t type, std::uint32_t address, void *data,
+int arvo_usbctrl_vendorreq_sync(const vendor_request &request, std::uint32_t address, void *data,
                                 std::size_t length)
 {
     int result = -1;
     if (length > max_control_data)
         return result;
     for (unsigned attempt = 0; attempt < control_attempts; ++attempt) {
-        result = wlan_control_msg(type, type == vendor_write, static_cast<std::uint16_t>(address),
+        result = wlan_control_msg(request.type, request.number, static_cast<std::uint16_t>(address),
                                   static_cast<std::uint16_t>(address >> 16), data,
                                   static_cast<std::uint16_t>(length));
         if (result == static_cast<int>(length))
