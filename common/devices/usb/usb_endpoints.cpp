@@ -339,7 +339,7 @@ void usb_dev_bulk_service(const usb_dc_event &event)
                 event.length, EPNum, EPOutStorage[EPNum].consumed, event.errors);
         return cancel_stream(EPNum);
     }
-    // After a receive into its own buffer, the reader chooses where the next one goes.
+    // After a transfer into the reader's buffer, the reader chooses where the next one goes.
     bool was_direct = EPOutStorage[EPNum].primed == receive_into::readers_buffer;
     take_received(EPNum, event.length);
     if (!was_direct)

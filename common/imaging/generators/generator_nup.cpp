@@ -158,6 +158,7 @@ bool nup_generator::finish_page(page_owner page)
     ++sheet_->cells_filled;
     bool is_full = is_id_card(*page) ? page->nup.id_card_layout == last_id_card_side
                                      : is_clone(*page) || sheet_->cells_filled >= page->nup.images;
+    // The trace says "clone" for every sheet, and "clone setting" for real clones.
     GEN_TRACE(is_clone(*page) ? "GENUP: clone setting, nup_page_count=%d,nup_pages_wanted=%d\n"
                               : "GENUP: clone, nup_page_count=%d,nup_pages_wanted=%d\n",
               sheet_->cells_filled, page->nup.images);

@@ -1,8 +1,9 @@
 // internal_page.h: the thread "internal_page", which prints the printer's own pages on request.
 //
 // A request is the message MSG_INTERNAL_PAGE to IPAGEID, with the page's type in param1. The pages
-// are in Chinese when the panel is, and else in English. Requests wait until the interpreter has
-// begun to print the report before. docs/reports.md has the whole picture.
+// are in Chinese when the panel is, and else in English. A request waits until the interpreter
+// has read the report before and begun to print it, and until there is memory for the next.
+// docs/reports.md has the whole picture.
 #pragma once
 
 #include <cstdint>

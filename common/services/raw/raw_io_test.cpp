@@ -1,5 +1,6 @@
 // Most of these tests are about hosts that pause while others want to print. A pause is too long
-// after the I/O time-out, 15 s unless a test sets it; docs/network.md has all the rules.
+// after the I/O time-out, 15 s unless a test sets it. All the rules are in docs/network.md: "A host
+// may pause, but not keep others out".
 #include <gmock/gmock.h>
 
 #include "common/scan/to_host/scan_wire.h"
@@ -14,9 +15,6 @@ namespace {
 
 using namespace std::string_literals;
 using testing::HasSubstr;
-
-// In many of these tests a host pauses in its job. How long it may, alone or while others wait, is
-// in docs/network.md: "A host may pause, but not keep others out".
 
 // The page of another host. Its higher bar tells it from the usual ones, by its toner.
 const std::string others_page = urf_document(1, 200);

@@ -43,6 +43,7 @@ int deliver(MODULE_ID module, const MESSAGE *message, bool wait)
     return report_missing(module, message);
 }
 
+// Delivers the message, and shows it to the tests' watcher.
 int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
 {
     // The receiver may answer before deliver() returns.

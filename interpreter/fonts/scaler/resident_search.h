@@ -12,7 +12,7 @@ struct FRSplacedShape {
     double descent;  // how far the em square reaches below the baseline, as a part of it
 };
 
-// Of resident fonts, and of others that don't say.
+// The descent of resident fonts, and of soft fonts that don't give theirs.
 constexpr double FRS_USUAL_DESCENT = 0.172;
 
 // `em` is that of the font which was asked. FRS_NOCHAR when no font on the way has the character.

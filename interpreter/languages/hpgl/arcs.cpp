@@ -59,6 +59,10 @@ void GLcollinearArc(PDIpoint start, PDIpoint middle, PDIpoint end)
 }
 
 // Whether the arc between two points strays less than about a pixel from their chord.
+//
+// It strays by s, where h * h = s * (2 * a + s): h is half the chord, and a the length of the
+// apothem, from the centre to the chord. 2 * a is estimated from the apothem's longer and shorter
+// side, without a square root.
 bool is_flat(PDIpoint center, PDIpoint from, PDIpoint to)
 {
     PDIpoint apothem = center - (from + to) * 0.5f, half_chord = (to - from) * 0.5f;

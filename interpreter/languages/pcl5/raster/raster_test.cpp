@@ -200,7 +200,8 @@ constexpr PDIipoint first_field{600 + 50, 600 - 100};  // where `to_corner` lead
 constexpr int fields_in_a_line = 64;
 
 // Each operation gets a field of 8 by 2 dots. The left half was black before, every second pair of
-// columns is black in the pattern, and the upper row in the raster.
+// columns is black in the pattern, and the upper row in the raster. What was there before is drawn
+// with 252, the default operation.
 job all_logical_operations(int source_opaque, int pattern_opaque)
 {
     auto command = [](const char *start, int value, char letter) {

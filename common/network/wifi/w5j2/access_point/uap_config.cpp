@@ -245,7 +245,7 @@ void parse_passphrase(byte_reader in, config_rec &config)
     std::ranges::copy(in.text(config.passphrase_length), config.passphrase);
 }
 
-// Of a key as bytes, or as hexadecimal digits.
+// Whether a WEP key can have this length, as bytes or as hexadecimal digits.
 constexpr bool is_wep_length(std::uint32_t length)
 {
     return length == DLAN_WEP_40 || length == 2 * DLAN_WEP_40 || length == DLAN_WEP_104 ||
