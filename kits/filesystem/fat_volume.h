@@ -24,8 +24,8 @@ struct fat_node : fskit_node {
 
     fat_volume &volume;
     std::uint32_t first_cluster = 0;  // 0: no data
-    bool is_fixed_root = false;
-    bool has_record = false;  // not for a root directory, and what was removed
+    bool is_fixed_root = false;       // has sectors of its own in place of clusters, and can't grow
+    bool has_record = false;          // false for a root directory, and for what was removed
     record_place place;
     std::uint32_t first_record = 0, last_record = 0;  // with those of the long name
 

@@ -89,7 +89,7 @@ int slist_remove(slist_t *queue, slist_node *node)
 int slist_remove_with_prev(slist_t *queue, slist_node *node, slist_node *previous)
 {
     irq_guard guard;
-    // The head and the tail need no search.
+    // The head and the tail are removed whatever `previous` is.
     if (node == queue->head || node == queue->tail)
         return slist_remove(queue, node);
     return previous ? unlink_after(queue, previous, node) : 0;

@@ -37,6 +37,7 @@ struct {
 void input_done(jbig_handle_t &handle)
 {
     mem_owner<jbig_descriptor_t> descriptor{jbig_retire_descriptor(handle, jbig_input)};
+    // jbig_end_input() queues a descriptor without data.
     bool is_buffer = descriptor && descriptor->length != 0;
     if (is_buffer && handle.callback)
         handle.callback(descriptor->tag, JBIG_STATUS_INPUT_DONE);

@@ -57,7 +57,8 @@ TEST_F(Uart, sends_at_its_baud_rate)
     std::string text = long_text();
     EXPECT_EQ(uart_write(console, text.data(), text.size()), 0);
     std::string sent = board.take_console();
-    // Ten bits of 16 counts. 13 clocks of 25 MHz make a count, which gives 115,200 baud.
+    // Ten bits of 16 counts, each of 13 clocks of 25 MHz. That makes 120,192 baud: for 115,200 it
+    // would take 13.56 clocks, which the driver rounds down.
     auto byte_time = 10 * 16 * 13 * 40ns;
     EXPECT_NEAR((machine::now() - begin) / byte_time, sent.size(), 2);
     board.run_for(10ms);

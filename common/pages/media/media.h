@@ -51,7 +51,7 @@ enum media_type_t : std::uint16_t {
     media_type_cardstock = 283,
     media_type_extra_heavy = 286,
     media_type_thick = 289,
-    media_type_any = 600,
+    media_type_any = 600,  // "unknown" to WSD clients; prints like media_type_default
 };
 
 struct media_dims {

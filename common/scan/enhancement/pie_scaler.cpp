@@ -16,9 +16,9 @@ enum scale_register : std::uint32_t {
     OUTX = PIE_SCALE_CFG + 0x08,      // pixels of a row that leaves
     FILLC1C2 = PIE_SCALE_CFG + 0x0C,  // the colour behind the end of each row
     FILLC0 = PIE_SCALE_CFG + 0x10,
-    SCALEX = PIE_SCALE_CFG + 0x14,
-    SCALEY = PIE_SCALE_CFG + 0x18,
-    SXMN = PIE_SCALE_CFG + 0x1C,  // the scales less 1, for interpolating
+    SCALEX = PIE_SCALE_CFG + 0x14,  // from bit 24 on: the edge pixels, for interpolating
+    SCALEY = PIE_SCALE_CFG + 0x18,  // has no such field
+    SXMN = PIE_SCALE_CFG + 0x1C,    // the scales less 1, for interpolating
     SYMN = PIE_SCALE_CFG + 0x20,
     TX = PIE_SCALE_CFG + 0x24,  // the phases to begin with
     TY = PIE_SCALE_CFG + 0x28,
