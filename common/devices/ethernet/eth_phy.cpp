@@ -129,7 +129,9 @@ int eth_phy_get_link_status(eth_phy_handle hndl, std::uint32_t *flags)
     auto status = phy.port.read(ETH_PHY_REG_STATUS);
     if (!latched || !status)
         return ETH_PHY_FAIL;
-    std::uint32_t link = *status & status_link ? +ETH_PHY_LINK_UP : 0;
+    std::uint32_t link = 0;
+    if (*status & status_link)
+        link = ETH_PHY_LINK_UP;
     int result = phy.vendor->vnd_get_link_status(link);
     if (result == ETH_PHY_OK)
         *flags = link;

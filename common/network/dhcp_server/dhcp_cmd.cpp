@@ -45,6 +45,7 @@ int disable(int argc, char **)
 
 int show_status(int, char **)
 {
+    // The misplaced dots are kept.
     cmd_printf(dhcpd_var_get().enable ? "DHCPD server is enabled\n."
                                       : "DHCPD server is disabled\n.");
     return CMD_OK;

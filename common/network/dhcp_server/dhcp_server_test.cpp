@@ -198,9 +198,8 @@ TEST_F(OwnNetwork, moves_with_the_servers_address)
     run_command("dhcpd server_addr 10.1.2.3");
     board.run_for(10s);
     EXPECT_EQ(get_address(), tm_ipv4(10, 1, 2, 100));
-    constexpr unsigned access_point_slot = 1;  // in g_net_iface_names
     std::uint32_t own = 0;
-    net_iface_get_ipv4_addr(net_iface_enum_to_index(access_point_slot), &own);
+    net_iface_get_ipv4_addr(net_iface_enum_to_index(net_iface_access_point_slot), &own);
     EXPECT_EQ(own, tm_ipv4(10, 1, 2, 3));
 }
 

@@ -198,7 +198,7 @@ void ipv4_config_complete(net_iface_ctxt &iface)
     NET_LOG(LOG_NOTICE, "NET: got IPv4 addr %s on %s\n", inet_addr_to_text(setup->address).c_str(),
             iface.name());
     net_log_step("NET: IPv4 is up on %s\n", iface.name());
-    if (iface.iface_enum == 0)  // the station's; the other is the printer's own network
+    if (iface.iface_enum == net_iface_main_slot)
         wifi_intf_sta_ip_ready();
     iface.pending_events |= NET_IFACE_EVENT_IPV4;
     if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_AUTOIP &&

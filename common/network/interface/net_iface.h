@@ -2,8 +2,7 @@
 // who is told when these change. The stored settings are in net_iface_vars.h.
 //
 // An interface has two numbers. Its *index* is the TCP/IP stack's, and is what nearly every call
-// takes. Its *slot* (`iface_enum`) counts from 0 and suits per-interface tables. Slot 0 is the main
-// interface.
+// takes. Its *slot* (`iface_enum`) counts from 0 and suits per-interface tables.
 //
 // Any thread may call. IPv4 addresses are in network byte order. Getters clear their output first;
 // texts are cut to the buffer and always terminated.
@@ -30,7 +29,11 @@ constexpr std::size_t NET_IFACE_NAME_SIZE = 16;
 constexpr std::size_t NET_IFACE_HOSTNAME_SIZE = 16;
 constexpr std::size_t NET_IFACE_DOMAINNAME_SIZE = 64;
 
-// The names by slot: Ethernet or the Wi-Fi station, and the printer's own access point.
+enum net_iface_slot : unsigned {
+    net_iface_main_slot,          // over Ethernet or the Wi-Fi station
+    net_iface_access_point_slot,  // the printer's own Wi-Fi network
+};
+// The names by slot.
 inline constexpr const char *g_net_iface_names[] = {"NetDrvr", "uAP_drvr"};
 
 // --- slots and indexes
@@ -44,7 +47,7 @@ unsigned net_iface_get_enum(unsigned index);
 // The index of "NetDrvr"; 0 when the printer has no network.
 inline unsigned net_iface_main_index()
 {
-    return net_iface_enum_to_index(0);
+    return net_iface_enum_to_index(net_iface_main_slot);
 }
 // 0-9, A-Z, a-z, '+' and '/' for 0 to 63, else NUL: the last character of a settings block's label.
 char net_iface_index_char(unsigned number);

@@ -119,7 +119,7 @@ bool net_iface_network_available()
 {
     bool has_wlan;
     net_link_config_get_wlan_enabled(&has_wlan);
-    const net_iface_ctxt *main = net_iface_get_by_enum(0);
+    const net_iface_ctxt *main = net_iface_get_by_enum(net_iface_main_slot);
     return has_wlan || (main && main->state == NET_IFACE_STATE_INTERFACE_OPEN);
 }
 

@@ -162,7 +162,7 @@ unsigned find_guest_interface(http_request_t http)
     unsigned interface = 0;
     http_resource_get_interface(http, &interface);
     unsigned slot = net_iface_get_enum(interface);
-    return slot == 0 || slot == NET_IFACE_NO_ENUM ? 0 : interface;
+    return slot == net_iface_main_slot || slot == NET_IFACE_NO_ENUM ? 0 : interface;
 }
 
 // Nothing for a receiver that can't be reached, or wants too much in each message.

@@ -14,11 +14,9 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_NETWORK);
 
-// The slots are those of net_iface.h.
 unsigned index_of(std::uint8_t iface)
 {
-    constexpr unsigned main_slot = 0, own_network_slot = 1;
-    return net_iface_enum_to_index(iface <= 1 ? main_slot : own_network_slot);
+    return net_iface_enum_to_index(iface <= 1 ? net_iface_main_slot : net_iface_access_point_slot);
 }
 
 void log(const char *words)
@@ -72,12 +70,12 @@ std::string ipv6_text(const net_ipv6_addr &address)
         log(words);                            \
         std::uint32_t address = 0;             \
         source(index_of(iface), &address);     \
-        return inet_addr_to_text(address);             \
+        return inet_addr_to_text(address);     \
     }
-#define SET_IPV4(name, target, words)                     \
-    void name(std::uint8_t iface, const char *address)    \
-    {                                                     \
-        log(words);                                       \
+#define SET_IPV4(name, target, words)                        \
+    void name(std::uint8_t iface, const char *address)       \
+    {                                                        \
+        log(words);                                          \
         target(index_of(iface), inet_addr_or_zero(address)); \
     }
 // clang-format on

@@ -93,6 +93,7 @@ const char *panel_text_get(panel_text which)
 
 void Language(std::uint8_t code)
 {
+    // What the line calls a menu index is the number of texts.
     LOG_LINE(panel_log_id, LOG_NOTICE, "Language:%d,menu index:%d\n", code,
              static_cast<int>(text_count));
     lcd_guard guard;

@@ -34,13 +34,14 @@ protected:
     {
         constexpr std::uint32_t steps_per_row = carriage_steps_per_inch / 300;
         constexpr std::uint32_t ramp_steps = 10000;  // more than the motor's ramps take
+        constexpr bool line_sync = true;
         if (cmode == SCAN_CMODE_COLOR)
             sccplite_acyc_run();
         open(cmode, 300, rows, 50);
         scif_set_mcfg(scif_lines_wait_for_motor, true);
         scif_queue_scmd(true, sclkper, rows);
-        smot_step_move(smot_flatbed, speed, rows * steps_per_row + ramp_steps, smot_forward, true,
-                       0);
+        smot_step_move(smot_flatbed, speed, rows * steps_per_row + ramp_steps, smot_forward,
+                       line_sync);
         std::vector<plane> planes = receive();
         close();
         return planes;

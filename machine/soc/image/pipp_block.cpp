@@ -34,6 +34,7 @@ constexpr unsigned config_mono_channel_bit = 8;
 constexpr unsigned input_count = 2;
 constexpr unsigned plane_count = 4;
 constexpr std::size_t window_rows = 4;
+constexpr std::size_t margin_rows = 2;  // above the window and below it, where there are any
 constexpr std::size_t rgb_bytes = 3;
 
 constexpr std::byte toner_of(std::uint32_t toners, std::size_t plane)
@@ -122,7 +123,7 @@ void pipp_block::process_window()
     window_.resize(engine.bytes_left());
     engine.take(window_);
     std::size_t rows = line_bytes != 0 ? window_.size() / line_bytes : 0;
-    if (rows != window_rows && rows != 2 * window_rows) {
+    if (rows != window_rows && rows != margin_rows + window_rows + margin_rows) {
         report_misuse("PIPP", "given a window of %zu rows", rows);
         if (window_.empty())
             engine.finish_link();

@@ -140,8 +140,7 @@ constexpr net_link_api_funcs_t operations = {
 // The printer's address in its own network is that of the DHCP server.
 void net_wlan_uap_dhcpd_changed()
 {
-    constexpr unsigned slot = 1;  // of the printer's own network, see net_iface.h
-    unsigned index = net_iface_enum_to_index(slot);
+    unsigned index = net_iface_enum_to_index(net_iface_access_point_slot);
     dhcpd_info_t network = dhcpd_var_get();
     std::uint32_t address = 0, mask = 0, gateway = 0;
     net_iface_get_var_ipv4_addr(index, &address);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "common/pages/status/print_status.h"
@@ -25,9 +26,8 @@ void notify(const char *event, const soap_content &write)
 // --- conditions: what needs a person, from its beginning to its end
 
 struct condition {
-    const char *group, *component, *name, *severity;
+    std::string_view group, component, name, severity;
 
-    // Each text is a constant with one address, so pointers are compared.
     bool operator==(const condition &) const = default;
 };
 

@@ -3,7 +3,6 @@
 #include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/interface/net_iface.h"
 #include "kits/tcpip/address.h"
-#include "oem/brivan/mfp_tesmar/network/interface_slots.h"
 
 dhcpd_info_t net_dhcpd_oem_get_config()
 {
@@ -19,6 +18,6 @@ dhcpd_info_t net_dhcpd_oem_get_config()
     config.leaseTimeSecs = 1800;
     config.enable = true;
     str_copy(config.domainName, sizeof config.domainName, "printer.home.arpa");
-    str_copy(config.iface, sizeof config.iface, g_net_iface_names[access_point_slot]);
+    str_copy(config.iface, sizeof config.iface, g_net_iface_names[net_iface_access_point_slot]);
     return config;
 }

@@ -5,7 +5,6 @@
 #include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/interface/net_iface_perm_vars.h"
 #include "common/network/log/net_log.h"
-#include "oem/brivan/mfp_tesmar/network/interface_slots.h"
 
 int net_iface_get_default_hostname(char *hostname, std::size_t size)
 {
@@ -29,7 +28,7 @@ int net_iface_instance_get_oem_config(unsigned iface_enum, net_iface_instance_oe
     defaults.ipv4_config_options = NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP;
     defaults.ipv6_enabled = true;
     defaults.ipv6_config_options = NET_IFACE_IPV6_OPTION_DHCPV6;
-    if (iface_enum == access_point_slot) {
+    if (iface_enum == net_iface_access_point_slot) {
         defaults.ipv4_config_options = NET_IFACE_IPV4_OPTION_MANUAL;
         dhcpd_info_t network = dhcpd_var_get();
         defaults.ipv4_addr = network.serverAddress;

@@ -1,11 +1,11 @@
 // link_config.cpp: which network links the machine has.
 #include "common/devices/config/board_pins.h"
+#include "common/network/interface/net_iface.h"
 #include "common/network/link/ethernet/net_eth.h"
 #include "common/network/link/net_link.h"
 #include "common/network/link/net_link_driver.h"
 #include "common/network/log/net_log.h"
 #include "common/network/wifi/wifi_intf.h"
-#include "oem/brivan/mfp_tesmar/network/interface_slots.h"
 
 namespace {
 
@@ -14,17 +14,17 @@ constexpr net_link_config_row_t all_links[] = {
     {.name = net_link_name_ethernet,
      .priority = 0,
      .flags = NET_LINK_FLAG_DOWN_DELAY,
-     .composite_link_enum = main_slot,
+     .composite_link_enum = net_iface_main_slot,
      .init = net_eth_init},
     {.name = net_link_name_wlan,
      .priority = 1,
      .flags = NET_LINK_FLAG_EXCLUSIVE,
-     .composite_link_enum = main_slot,
+     .composite_link_enum = net_iface_main_slot,
      .init = net_wlan_sta_link_init},
     {.name = net_link_name_uap,
      .priority = 254,
      .flags = 0,
-     .composite_link_enum = access_point_slot,
+     .composite_link_enum = net_iface_access_point_slot,
      .init = net_wlan_uap_link_init},
 };
 

@@ -18,7 +18,7 @@ namespace {
 
 // The message with an event: param1 says whose it is, param2 is its length, and param3 the event.
 constexpr std::uint32_t event_message = 189;
-constexpr std::uint32_t is_station = 0, is_access_point = 1;
+constexpr std::uint32_t from_station = 0, from_access_point = 1;
 
 // --- what the log says of events. Those that concern a device are
 //
@@ -124,7 +124,7 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
         if (tx_queue_receive(events.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
             continue;
         mem_owner<std::uint8_t> event{static_cast<std::uint8_t *>(message.param3)};
-        const char *iface = message.param1 == is_station ? "dlan0" : "uap0";
+        const char *iface = message.param1 == from_station ? "dlan0" : "uap0";
         mutex_guard guard{events.lock};
         // Goes through a copy, since a handler may change the list.
         for (dlanevent_handler handler : std::vector{events.handlers})
@@ -157,7 +157,7 @@ void dlanevent_post(const char *iface, const void *data, std::uint32_t length)
     }
     std::memcpy(copy, data, length);
     MESSAGE message{.msgType = event_message,
-                    .param1 = std::strcmp(iface, "dlan0") == 0 ? is_station : is_access_point,
+                    .param1 = std::strcmp(iface, "dlan0") == 0 ? from_station : from_access_point,
                     .param2 = length,
                     .param3 = copy};
     if (router_send_msg(WIFIEVENTID, &message) != 0)
