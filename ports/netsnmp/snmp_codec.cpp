@@ -65,7 +65,7 @@ std::optional<snmp_message> snmp_decode(byte_span data)
 
     snmp_message message{.version = static_cast<snmp_version>(version),
                          .community = {community, community + community_length},
-                         .type = static_cast<snmp_operation>(pdu->command),
+                         .operation = static_cast<snmp_operation>(pdu->command),
                          .request_id = static_cast<std::int32_t>(pdu->reqid),
                          .error_status = static_cast<std::int32_t>(pdu->errstat),
                          .error_index = static_cast<std::int32_t>(pdu->errindex)};
@@ -77,7 +77,7 @@ std::optional<snmp_message> snmp_decode(byte_span data)
 std::vector<std::uint8_t> snmp_encode(const snmp_message &message, std::size_t limit)
 {
     silence_library();
-    pdu_owner pdu{snmp_pdu_create(static_cast<int>(message.type))};
+    pdu_owner pdu{snmp_pdu_create(static_cast<int>(message.operation))};
     if (!pdu)
         return {};
     pdu->version = static_cast<long>(message.version);

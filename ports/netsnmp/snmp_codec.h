@@ -51,7 +51,7 @@ enum class snmp_version : std::uint8_t { v1, v2c };
 struct snmp_message {
     snmp_version version;
     std::string community;
-    snmp_operation type;
+    snmp_operation operation;
     std::int32_t request_id;
     std::int32_t error_status = 0;  // of get_bulk: the non-repeaters
     std::int32_t error_index = 0;   // of get_bulk: the repetitions

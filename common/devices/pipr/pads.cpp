@@ -76,7 +76,7 @@ void text_pad_dump_regs()
 {
     std::uint32_t config = bus_read32(text_pad_base + pad_config);
     cmd_printf("TEXT PAD config    0x%lx\n", config);
-    cmd_printf("  BPP %d\n", 1 << config % (1 << bpp_code.width));
+    cmd_printf("  BPP %d\n", 1 << (config & bpp_code(0).mask()));
     register_dump(text_pad_base, {{pad_left, "TEXT PAD left pad  0x%lx\n"},
                                   {pad_left_value, "TEXT PAD left val  0x%lx\n"},
                                   {pad_right, "TEXT PAD right pad 0x%lx\n"},

@@ -13,7 +13,7 @@ namespace {
 
 struct {
     panel_lamp_states states;
-    panel_word last_state = word_digit_0;  // of the status that sts_led_update() got last
+    panel_word last_state = word_none;  // of the status that sts_led_update() got last
 } lamps = {
     .states = {lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off, lamp_off}};
 

@@ -28,7 +28,7 @@ enum wifimgr_request : std::uint8_t {
     led_error = 14,
     led_menu = 15,
     led_sleep = 16,
-    led_test = 17,  // at power-on: all on
+    led_test = 17,  // at power-on: all on but error and sleep
     led_test_ends = 18,
 };
 void wifimgr_event_post(wifimgr_request request);

@@ -41,7 +41,7 @@ bool is_one_of(std::uint8_t type, std::initializer_list<std::uint8_t> types)
 
 bool rests(const ui_status_rec &record)
 {
-    return record.sts == word_idle || record.sts == word_ready || record.sts == word_digit_0;
+    return record.sts == word_idle || record.sts == word_ready || record.sts == word_none;
 }
 
 const ui_status_rec &choose_ready()

@@ -34,9 +34,9 @@ struct ui_status_rec {
     };
 
     ui_sys_status_type_t msgT = UNUSED;
-    // The module and its state; word_digit_0 until a status has come.
-    panel_word M = word_digit_0;
-    panel_word sts = word_digit_0;
+    // The module and its state; word_none until a status has come.
+    panel_word M = word_none;
+    panel_word sts = word_none;
     std::uint16_t count = 0;  // of the parameters
     std::array<parameter, 8> params = {};
 

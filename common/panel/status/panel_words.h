@@ -11,6 +11,9 @@ enum panel_word : std::uint16_t {
     word_unknown,
 };
 
+// Stands for the module and the state of a status that hasn't come yet: none of them is called "0".
+constexpr panel_word word_none = word_digit_0;
+
 // The number of a word. A number of up to four digits stands for itself, though a word may have the
 // same: whoever reads it must know which was meant. word_unknown is the answer to anything else.
 panel_word status_word_index(std::string_view word);

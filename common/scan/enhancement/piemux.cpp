@@ -110,17 +110,15 @@ void swap_channels()
     ++mux.swaps;
 }
 
-constexpr bool was_read = true;
-
-SCANERR strip_done(std::uint8_t sensor_num, std::uint8_t channel, bool read)
+SCANERR strip_done(std::uint8_t sensor_num, std::uint8_t channel,
+                   void (*tell_dma)(std::uint8_t channel))
 {
-    if (piemux_channel *ch = mux.active_ch) {
+    if (const piemux_channel *ch = mux.active_ch) {
         DBG_ASSERT(ch->channel == sensor_num);
-        ch->use_count += read;
     }
     {
         pie_interrupt_guard guard;
-        read ? piems_rdma_strip_done(channel) : piems_wdma_strip_done(channel);
+        tell_dma(channel);
     }
     return piemux_schedule();
 }
@@ -182,12 +180,14 @@ void piemux_add_ready(std::uint8_t source_channel, icebuf *&addme)
 
 SCANERR piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel)
 {
-    return strip_done(sensor_num, channel, was_read);
+    if (mux.active_ch)
+        ++mux.active_ch->use_count;
+    return strip_done(sensor_num, channel, piems_rdma_strip_done);
 }
 
 SCANERR piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel)
 {
-    return strip_done(sensor_num, channel, !was_read);
+    return strip_done(sensor_num, channel, piems_wdma_strip_done);
 }
 
 SCANERR piemux_schedule()

@@ -195,7 +195,7 @@ std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_
     motor.stop_check = stop_check;
     for (const stmotor_speed_t &speed : config.speeds)
         motor.tvt.push_back(speed.tvt);
-    motor.speed = &config.speeds[1];  // for counting steps before the first move
+    motor.speed = &config.speeds[smot_grey_300];  // for counting steps before the first move
 
     reset_block(motor);
     irq_attach_handler(motor.interrupt, irq_any_slot, stmotor_serve_interrupt, number);
@@ -378,8 +378,8 @@ std::uint32_t smot_step_get_events(std::int8_t number)
 void smot_step_set_line_sync(std::int8_t number, bool enable, std::uint32_t ls_incr)
 {
     DBG_ASSERT_TEXT("ls_incr>0", ls_incr > 0);
-    stmotor_of(number).write(step_line_sync,
-                             std::uint32_t{enable} << 20 | ((ls_incr - 1) & 0xFFFF));
+    stmotor_of(number).write(step_line_sync, (enable ? line_sync_on : 0) |
+                                                 ((ls_incr - 1) & line_sync_increment_bits));
 }
 
 void smot_step_set_queue_reset(std::int8_t number, bool on)

@@ -49,6 +49,9 @@ constexpr std::uint32_t action_abort = 1u << 0;
 constexpr std::uint32_t action_clear_counter = 1u << 4;
 constexpr std::uint32_t action_reset_queue = 1u << 8;
 
+constexpr std::uint32_t line_sync_on = 1u << 20;
+constexpr std::uint32_t line_sync_increment_bits = 0xFFFF;  // one less than the increment
+
 constexpr std::uint32_t command_endless = 1u << 15;
 constexpr std::uint32_t command_line_sync = 1u << 12;
 constexpr std::uint32_t command_forward = 1u << 5;

@@ -38,14 +38,14 @@ std::string query(const char *name, std::uint16_t type, std::uint16_t flags = 0,
                                       .additionals = records}));
 }
 
-std::string snmp_request(snmp_version version, snmp_operation type)
+std::string snmp_request(snmp_version version, snmp_operation operation)
 {
     constexpr std::size_t longest = 1000;
     // The error fields are the non-repeaters and the repetitions of get_bulk.
     return text_of(
         snmp_encode({.version = version,
                      .community = "public",
-                     .type = type,
+                     .operation = operation,
                      .request_id = 1,
                      .error_status = 1,
                      .error_index = 5,

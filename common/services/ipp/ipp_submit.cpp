@@ -20,7 +20,7 @@ constexpr std::uint32_t document_receive_buffer = 30720;  // bytes
 // How often a waiting request checks that its client is still connected.
 constexpr std::uint32_t client_check_ticks = 50;
 // CUPS asks for the state of its job every 8 s.
-constexpr std::uint32_t longest_question_ticks = 10 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t longest_wait_for_question_ticks = 10 * TX_TICKS_PER_SECOND;
 
 // --- checks
 
@@ -252,7 +252,7 @@ void ipp_let_client_ask(ipp_req_ctxt_t &req, std::uint32_t job_id)
     if (smjob_is_end_known(job_id) || !ipp_is_cups(req))
         return;
     ipp_discard_body(req);
-    http_deadline deadline{longest_question_ticks};
+    http_deadline deadline{longest_wait_for_question_ticks};
     do
         tx_thread_sleep(client_check_ticks);
     while (!smjob_is_end_known(job_id) && !deadline.has_passed() &&

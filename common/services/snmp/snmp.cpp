@@ -49,8 +49,8 @@ snmp_message answer_get(const snmp_message &request, mib_view &view)
 {
     std::vector<snmp_binding> found;
     for (const snmp_binding &asked : request.bindings) {
-        found.push_back(request.type == snmp_operation::get ? view.get(asked.name)
-                                                            : view.get_next(asked.name));
+        found.push_back(request.operation == snmp_operation::get ? view.get(asked.name)
+                                                                 : view.get_next(asked.name));
         if (request.version == snmp_version::v1 && is_exception(found.back()))
             return response_to(request, request.bindings, no_such_name,
                                static_cast<std::int32_t>(found.size()));
@@ -80,11 +80,11 @@ std::optional<snmp_message> answer(const snmp_message &request)
 {
     mib_view view{agent.groups};
     bool is_v1 = request.version == snmp_version::v1;
-    if (request.type == snmp_operation::get || request.type == snmp_operation::get_next)
+    if (request.operation == snmp_operation::get || request.operation == snmp_operation::get_next)
         return answer_get(request, view);
-    if (request.type == snmp_operation::get_bulk && !is_v1)
+    if (request.operation == snmp_operation::get_bulk && !is_v1)
         return answer_get_bulk(request, view);
-    if (request.type == snmp_operation::set)
+    if (request.operation == snmp_operation::set)
         return response_to(request, request.bindings, is_v1 ? no_such_name : not_writable, 1);
     return std::nullopt;
 }
@@ -96,7 +96,7 @@ std::vector<std::uint8_t> encode(snmp_message response, const snmp_message &requ
         std::vector<std::uint8_t> bytes = snmp_encode(response, agent.config.longest_response);
         if (!bytes.empty() || response.error_status == too_big)
             return bytes;
-        if (request.type == snmp_operation::get_bulk && !response.bindings.empty())
+        if (request.operation == snmp_operation::get_bulk && !response.bindings.empty())
             response.bindings.resize(response.bindings.size() * 3 / 4);
         else
             response =

@@ -20,7 +20,7 @@ protected:
     }
     snmp_message request{.version = snmp_version::v2c,
                          .community = "public",
-                         .type = snmp_operation::get,
+                         .operation = snmp_operation::get,
                          .request_id = 7,
                          .bindings = {{system_name}}};
 };
@@ -40,10 +40,10 @@ TEST_F(Snmp, answers_only_its_community_and_only_while_switched_on)
 TEST_F(Snmp, reports_errors_as_each_version_does)
 {
     constexpr int too_big = 1, not_writable = 17;
-    request.type = snmp_operation::set;
+    request.operation = snmp_operation::set;
     EXPECT_EQ(exchange(request)->error_status, not_writable);
 
-    request.type = snmp_operation::get;
+    request.operation = snmp_operation::get;
     request.bindings.push_back({no_object});
     EXPECT_EQ(exchange(request)->error_status, 0);
     request.version = snmp_version::v1;
@@ -55,7 +55,7 @@ TEST_F(Snmp, reports_errors_as_each_version_does)
 
 TEST_F(Snmp, shortens_a_bulk_response_to_one_frame)
 {
-    request.type = snmp_operation::get_bulk;
+    request.operation = snmp_operation::get_bulk;
     request.error_index = INT32_MAX;  // the repetitions
     snmp_message response = exchange(request).value();
     EXPECT_EQ(response.error_status, 0);

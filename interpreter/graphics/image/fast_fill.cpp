@@ -22,7 +22,8 @@ namespace {
 // for a white source. The latter also become bits 4 to 7, the results for a white fill.
 std::uint8_t with_fill_as_source(std::uint8_t rop)
 {
-    return (rop & 0b1100) * 0b10101 | (rop & 0b11);
+    const int with_black_source = rop & 0b0011, with_white_source = rop & 0b1100;
+    return with_black_source | with_white_source | with_white_source << 2 | with_white_source << 4;
 }
 
 // The largest rectangle of one ink that starts at the top left corner of `area`.

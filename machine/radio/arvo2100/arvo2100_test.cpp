@@ -470,9 +470,9 @@ TEST_F(Arvo2100, runs_an_access_point_from_templates)
     run_for(5ms);
     EXPECT_THAT(guest.of_kind(frame_kind::probe_response), SizeIs(1));
 
-    constexpr std::uint8_t is_removed = false, link_id = 4;
+    constexpr std::uint8_t not_removed = 0, link_id = 4;
     bytes link = copy_of(guest_mac);
-    link.insert(link.end(), {is_removed, link_id});
+    link.insert(link.end(), {not_removed, link_id});
     ASSERT_TRUE(succeeds(id_map_link, 1, link));
     run_for(10s);
     EXPECT_EQ(find(id_event), nullptr) << "a silent station that acknowledges is there";
