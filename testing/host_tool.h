@@ -15,6 +15,7 @@ inline std::string run_host_tool(const std::string &command, std::string_view in
     if (!input.empty())
         std::fwrite(input.data(), 1, input.size(), file);
     std::fflush(file);
+    // Opened by its name, the file is read from its start.
     std::string line = "(" + command + ") </dev/fd/" + std::to_string(fileno(file));
 
     std::string output;

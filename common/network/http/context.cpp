@@ -142,7 +142,7 @@ int http_context::read(std::span<char> buffer, int *timeout_ms)
         return static_cast<int>(length);
     if (result == request_stream::result::timed_out)
         return port() == http_ipp_port ? http_error_ipp_timeout : -1;
-    *timeout_ms = std::max(*timeout_ms, 1);
+    *timeout_ms = std::max(*timeout_ms, 1);  // 0 would say that the time has run out
     return -1;
 }
 

@@ -43,10 +43,10 @@ bool is_warming_up(const ui_status_rec &status)
 }
 
 // Whether START goes on after this error.
-bool is_remedied(const ui_status_rec &status)
+bool is_recoverable(const ui_status_rec &status)
 {
-    constexpr panel_word remedied[] = {word_paper_out, word_paper_out_all, word_paper_jam_input};
-    return std::ranges::find(remedied, status.sts) != std::end(remedied);
+    constexpr panel_word recoverable[] = {word_paper_out, word_paper_out_all, word_paper_jam_input};
+    return std::ranges::find(recoverable, status.sts) != std::end(recoverable);
 }
 
 // The scanner's message has been read, or nobody is there to read it.
@@ -110,7 +110,7 @@ void key_err_measure(panel_key key, const ui_status_rec &status)
         end_message();
         break;
     case KEY_START:
-        if (is_remedied(status))
+        if (is_recoverable(status))
             panel_user_err_recovery();
         break;
     case KEY_STOP:
@@ -296,7 +296,7 @@ static bool heeds_in_error(panel_key key, const ui_status_rec &status)
     case KEY_OK:
         return status.sts == word_manual_duplex || !informsgconfirm_get();
     case KEY_START:
-        return is_remedied(status);
+        return is_recoverable(status);
     case KEY_STOP:
         return has_job;
     case KEY_SCAN:

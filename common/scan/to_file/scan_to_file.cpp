@@ -129,7 +129,10 @@ void scan_to_file_client::ended(scan_end how)
 void scan_to_file_client::fail(scantofile_status why)
 {
     scantofile_obs_set_status(why);
-    scan_client::fail(why == SCANTOFILE_MEMORY_LOW ? SCANERR_OUT_OF_MEMORY : SCANERR_NONE);
+    if (why == SCANTOFILE_MEMORY_LOW)
+        scan_client::fail(SCANERR_OUT_OF_MEMORY);
+    else
+        cancel();
 }
 
 // --- the pages

@@ -69,7 +69,7 @@ struct edge_store {
         for (std::size_t i = 0; i <= ring.size() && !points.failed(); ++i) {
             PDIpoint exact = ring[(top - ring.begin() + i) % ring.size()].point;
             PDIipoint point{PDItoInt(exact.x * one_pixel), PDItoInt(exact.y * one_pixel)};
-            if (i > 0 && (point.y < points.back().y ? -1 : point.y > points.back().y) == -winding) {
+            if (i > 0 && (winding > 0 ? point.y < points.back().y : point.y > points.back().y)) {
                 PDIipoint turn = points.back();
                 closeEdge(std::exchange(first, points.size()), std::exchange(winding, -winding));
                 points.push(turn);

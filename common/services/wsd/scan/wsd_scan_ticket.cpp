@@ -126,6 +126,11 @@ bool is_replaced(const wsd_scan_ticket &ticket, presence when)
             ticket.at(element::auto_exposure).is_given);
 }
 
+bool is_automatic(element which)
+{
+    return which == element::detects_size || which == element::auto_exposure;
+}
+
 // --- writing
 
 // Writes elements by their paths: opens and closes what lies around them.
@@ -282,8 +287,7 @@ void wsd_scan_set_doc_final_parameters(xml_writer &out, const wsd_scan_ticket &r
         const element_row &row = rows[i];
         const wsd_scan_ticket::value_t &asked = requested.values[i], &given = valid.values[i];
         // What is automatic is reported as the settings that it led to.
-        bool is_automatic = row.choice.keywords.data() == not_supported;
-        if (!given.is_given || is_automatic)
+        if (!given.is_given || is_automatic(static_cast<element>(i)))
             continue;
         const char *mark = !asked.is_given              ? "wscn:UsedDefault"
                            : asked.value != given.value ? "wscn:Override"

@@ -136,7 +136,6 @@ int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint
     config.ssid_len = static_cast<std::uint8_t>(ssid.size());
     config.key_len = static_cast<std::uint8_t>(key.size());
     config.mode = mode;
-    config.key_mgmt = mode;
     config.privacy = mode != ARVO_MODE_OPEN;
     if (channel == 0)
         channel = arvo_station().join_status == ARVO_JOINED ? arvo_station().bss.channel

@@ -121,9 +121,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, arvo_se
     config.ssid_len = static_cast<std::uint8_t>(ssid.size());
     config.key_len = static_cast<std::uint8_t>(key.size());
     config.mode = mode;
-    config.key_mgmt = mode;
     config.privacy = mode != ARVO_MODE_OPEN;
-    config.auth_alg = mode == ARVO_MODE_WEP_SHARED ? ARVO_SHARED_KEY : ARVO_OPEN_SYSTEM;
     return arvowifi_wpa_event_run(vif, ARVO_EVENT_START_CONNECT, [&] {
         arvowifi_sta_leave(vif);
         vif.config = config;

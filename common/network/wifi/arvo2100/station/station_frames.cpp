@@ -31,7 +31,7 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_ASSOC_REQUEST, vif.bss.bssid, vif.bss.bssid);
     out.le16(arvo_own_capability(vif.config));
-    out.le16(vif.bss.beacon_interval);
+    out.le16(vif.bss.beacon_interval);  // as the listen interval, which is counted in beacons
     wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
     // An access point that names no more than some of the four oldest rates is offered all rates.
     constexpr std::uint32_t four_oldest = 0xF;  // 1 to 11 Mbit/s
@@ -49,7 +49,7 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     return frame;
 }
 
-void refuse(arvowifi_vif &vif, std::uint16_t status)
+void fail_authentication(arvowifi_vif &vif, std::uint16_t status)
 {
     WIFI_LOG(LOG_INFO, "[sta]:rx_sta_mgm AUTH fail just DEAUTH\n");
     arvowifi_event_notify(vif, ARVO_DEAUTH, status);
@@ -64,7 +64,7 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
     if (in.failed() || vif.assoc_ok)
         return;
     if (status != 0 || algorithm != vif.config.auth_alg) {
-        refuse(vif, status != 0 ? status : std::uint16_t{ARVO_STATUS_WRONG_ALGORITHM});
+        fail_authentication(vif, status != 0 ? status : std::uint16_t{ARVO_STATUS_WRONG_ALGORITHM});
         return;
     }
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
@@ -75,7 +75,7 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
         arvowifi_event_notify(vif, ARVO_AUTH);
 }
 
-void leave(arvowifi_vif &vif, byte_span frame)
+void take_deauth(arvowifi_vif &vif, byte_span frame)
 {
     byte_reader in{frame};
     in.skip(arvo_mgmt_header);
@@ -132,7 +132,7 @@ void arvowifi_rx_sta_mgmtframe(arvowifi_vif &vif, byte_span frame, std::int8_t s
         break;
     case WIFI_DEAUTH:
     case WIFI_DISASSOC:
-        leave(vif, frame);
+        take_deauth(vif, frame);
         break;
     case WIFI_ACTION:
         arvowifi_rx_actionFrame(vif, frame.subspan(header->length));

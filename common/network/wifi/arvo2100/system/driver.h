@@ -61,15 +61,13 @@ struct arvowifi_security_config {
     std::uint8_t ssid_len = 0;
     wifi_address own_addr{};
     std::uint8_t key_len = 0;
-    char key[65]{};  // a WEP key, which may hold zeros, or a passphrase
-    // What the user wants. `wpa` must not change it; WPS does, when it brings a network.
-    arvo_security_mode mode = ARVO_MODE_OPEN;
+    char key[65]{};                            // a WEP key, which may hold zeros, or a passphrase
+    arvo_security_mode mode = ARVO_MODE_OPEN;  // what the user wants: `wpa` must not change it
+    bool privacy = false;                      // there is a key
 
-    // --- worked out by `wpa`. key_mgmt, privacy and auth_alg have a first value when the network
-    // is asked for.
+    // --- worked out by `wpa`
 
-    std::uint32_t key_mgmt = 0;  // at first the mode, then a set of wifi_key_mgmt
-    bool privacy = false;        // there is a key
+    std::uint32_t key_mgmt = 0;  // a set of wifi_key_mgmt
     bool psk_valid = false;      // `psk` has been made of the passphrase
     std::uint8_t psk[32]{};
     std::uint32_t pairwise = 0, group = 0;  // a wifi_cipher each

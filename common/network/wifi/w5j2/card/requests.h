@@ -48,6 +48,8 @@ int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer = {});
 int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info);
 // Moves the station's ad hoc network, if there is one, to another channel.
 int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel);
+// Starts the radar check of the ad hoc channel. Doesn't wait for the module's report.
+int wosl_req_join_wait(dlan_interface &iface);
 // Gives the module its WEP keys again, which it forgets when it loses its network.
 int wosl_req_renew_wep_keys(dlan_interface &iface);
 
@@ -79,9 +81,6 @@ int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes);  // 256
 bool wosl_hs_enable(dlan_interface &iface);
 // Ends that. Doesn't wait.
 void wosl_hs_cancel(dlan_interface &iface);
-
-// Starts the radar check of the ad hoc channel. Doesn't wait for the module's report.
-int wosl_req_join_wait(dlan_interface &iface);
 
 // --- commands that a user has made. The answer replaces the command. Return 0 or a negative error
 // number.
