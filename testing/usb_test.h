@@ -12,13 +12,34 @@ protected:
     using status = machine::usb_status;
     using pending = std::shared_ptr<std::optional<machine::usb_result>>;
 
+    // The types of requests: the standard's, and those of the printer class.
+    enum request_type : std::uint8_t {
+        to_device = 0x00,
+        to_interface = 0x01,
+        to_endpoint = 0x02,
+        from_device = 0x80,
+        from_interface = 0x81,
+        from_endpoint = 0x82,
+        to_printer = 0x21,
+        from_printer = 0xA1,
+    };
+    enum standard_request : std::uint8_t {
+        get_status = 0,
+        clear_feature = 1,
+        set_feature = 3,
+        get_descriptor = 6,
+        set_configuration = 9,
+        get_interface = 10,
+        set_interface = 11,
+    };
+    enum printer_request : std::uint8_t { get_device_id = 0, get_port_status = 1, soft_reset = 2 };
+
     // Plugs the cable in, or resets the bus, and sets the configuration.
     void attach(bool high_speed = true)
     {
         auto is_attached = std::make_shared<bool>();
         board.usb().plug({high_speed, [=](bool) { *is_attached = true; }});
         ASSERT_TRUE(wait_until([=] { return *is_attached; }));
-        constexpr std::uint8_t to_device = 0x00, set_configuration = 9;
         ASSERT_EQ(control(to_device, set_configuration, 1).status, status::done);
     }
 
@@ -46,9 +67,7 @@ protected:
         return transfer->value_or(machine::usb_result{status::no_answer});
     }
 
-    // The requests that tests send most often, by type and number: 0x80, 6 reads a descriptor; 0, 9
-    // sets the configuration; 1, 11 sets an interface (index) to one of its settings (value); 2, 1
-    // and 2, 3 clear and set a halt. Types of 0x21 and 0xA1 are the printer class's.
+    // Sends a request. set_interface takes the interface as `index`, and its setting as `value`.
     machine::usb_result control(std::uint8_t type, std::uint8_t request, std::uint16_t value = 0,
                                 std::uint16_t index = 0, std::uint16_t length = 0)
     {

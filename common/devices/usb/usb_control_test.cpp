@@ -23,7 +23,8 @@ protected:
     // and "address:size" for each endpoint.
     std::string outline(usb_descriptor_type configuration)
     {
-        std::vector<std::uint8_t> all = control(0x80, 6, configuration << 8, 0, 1024).data;
+        std::vector<std::uint8_t> all =
+            control(from_device, get_descriptor, configuration << 8, 0, 1024).data;
         EXPECT_EQ(all.at(2) | all.at(3) << 8, all.size());
         std::ostringstream text;
         for (auto at = all.begin(); at < all.end(); at += at[0]) {
@@ -36,13 +37,13 @@ protected:
         return text.str();
     }
 
-    void set_configuration(std::uint16_t number) { control(0x00, 9, number); }
+    void configure(std::uint16_t number) { control(to_device, set_configuration, number); }
     void select(std::uint16_t interface, std::uint16_t setting)
     {
-        control(0x01, 11, setting, interface);
+        control(to_interface, set_interface, setting, interface);
     }
-    void set_halt(std::uint16_t endpoint) { control(0x02, 3, 0, endpoint); }
-    void clear_halt(std::uint16_t endpoint) { control(0x02, 1, 0, endpoint); }
+    void set_halt(std::uint16_t endpoint) { control(to_endpoint, set_feature, 0, endpoint); }
+    void clear_halt(std::uint16_t endpoint) { control(to_endpoint, clear_feature, 0, endpoint); }
 
     bool answers_pjl()
     {
@@ -72,37 +73,38 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         int answer_length;
     } cases[] = {
         // The device's descriptor, whole and in part.
-        {0x80, 6, 0x0100, 0, 64, 18},
-        {0x80, 6, 0x0100, 0, 8, 8},
-        {0x80, 6, 0x0100, 0, 0, 0},
+        {from_device, get_descriptor, 0x0100, 0, 64, 18},
+        {from_device, get_descriptor, 0x0100, 0, 8, 8},
+        {from_device, get_descriptor, 0x0100, 0, 0, 0},
         // The configuration, cut to the length.
-        {0x80, 6, 0x0200, 0, 64, 64},
+        {from_device, get_descriptor, 0x0200, 0, 64, 64},
         // A string without a text, and one that doesn't exist: both are "BAD STRING Index".
-        {0x80, 6, 0x0305, 0, 255, 34},
-        {0x80, 6, 0x03C8, 0, 255, 34},
+        {from_device, get_descriptor, 0x0305, 0, 255, 34},
+        {from_device, get_descriptor, 0x03C8, 0, 255, 34},
         // Microsoft's string.
-        {0x80, 6, 0x03EE, 0, 255, stalls},
+        {from_device, get_descriptor, 0x03EE, 0, 255, stalls},
         // An interface without its configuration.
-        {0x80, 6, 0x0400, 0, 9, stalls},
+        {from_device, get_descriptor, 0x0400, 0, 9, stalls},
         // What IPP over USB can do.
-        {0x81, 6, 0x2100, 0, 255, 10},
+        {from_interface, get_descriptor, 0x2100, 0, 255, 10},
         // The status of interfaces 1 and 3; there are three, from 0 on.
-        {0x81, 0, 0, 1, 2, 2},
-        {0x81, 0, 0, 3, 2, stalls},
+        {from_interface, get_status, 0, 1, 2, 2},
+        {from_interface, get_status, 0, 3, 2, stalls},
         // Configuration 2 and setting 2; there is none.
-        {0x00, 9, 2, 0, 0, stalls},
-        {0x01, 11, 2, 0, 0, stalls},
+        {to_device, set_configuration, 2, 0, 0, stalls},
+        {to_interface, set_interface, 2, 0, 0, stalls},
         // Ends the halt of endpoints 9 and 1; there are seven.
-        {0x02, 1, 0, 0x89, 0, stalls},
-        {0x02, 1, 0, 0x81, 0, 0},
+        {to_endpoint, clear_feature, 0, 0x89, 0, stalls},
+        {to_endpoint, clear_feature, 0, 0x81, 0, 0},
         // The IEEE 1284 id, which the printer has and the web server hasn't.
-        {0xA1, 0, 0, 0, 2, 2},
-        {0xA1, 0, 0, 0x200, 99, stalls},
+        {from_printer, get_device_id, 0, 0, 2, 2},
+        {from_printer, get_device_id, 0, 0x200, 99, stalls},
         // The printer class's requests in the wrong direction.
-        {0x21, 0, 0, 0, 4, stalls},
-        {0xA1, 2, 0, 0, 1, stalls},
-        // The printer's status, and whether it has data for the host.
-        {0xA1, 1, 0, 0, 1, 1},
+        {to_printer, get_device_id, 0, 0, 4, stalls},
+        {from_printer, soft_reset, 0, 0, 1, stalls},
+        // The printer's status.
+        {from_printer, get_port_status, 0, 0, 1, 1},
+        // A vendor's request: whether the printer has data for the host.
         {0xC1, 1, 0, 0, 1, 1},
         // Unknown ones with data.
         {0x41, 9, 0, 0, 100, stalls},
@@ -116,14 +118,17 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         EXPECT_EQ(result.status, each.answer_length == stalls ? status::stalled : status::done);
         EXPECT_EQ(result.data.size(), std::max(each.answer_length, 0));
     }
-    EXPECT_THAT(control(0x80, 0, 0, 0, 2).data, ElementsAre(1, 0)) << "isn't self-powered";
-    EXPECT_THAT(as_text(control(0xA1, 0, 0, 0, 1023).data), HasSubstr("MFG:Brivan"));
+    EXPECT_THAT(control(from_device, get_status, 0, 0, 2).data, ElementsAre(1, 0))
+        << "isn't self-powered";
+    EXPECT_THAT(as_text(control(from_printer, get_device_id, 0, 0, 1023).data),
+                HasSubstr("MFG:Brivan"));
 }
 
 TEST_F(UsbControl, a_halt_holds_until_it_is_cleared)
 {
     set_halt(1);
-    EXPECT_THAT(control(0x82, 0, 0, 1, 2).data, ElementsAre(1, 0)) << "isn't told as halted";
+    EXPECT_THAT(control(from_endpoint, get_status, 0, 1, 2).data, ElementsAre(1, 0))
+        << "isn't told as halted";
     EXPECT_EQ(write(1, "x"), status::stalled);
     clear_halt(1);
     EXPECT_TRUE(answers_pjl());
@@ -133,15 +138,16 @@ TEST_F(UsbControl, a_reset_or_a_new_configuration_returns_to_the_first_alternate
 {
     const std::function<void()> ways_back[] = {
         [&] { attach(); },
-        [&] { set_configuration(1); },
-        [&] { set_configuration(0), set_configuration(1); },
+        [&] { configure(1); },
+        [&] { configure(0), configure(1); },
         [&] { select(0, 0); },
     };
     for (const auto &go_back : ways_back) {
         select(0, 1);
         EXPECT_EQ(write(1, "x"), status::no_answer);
         go_back();
-        EXPECT_THAT(control(0x81, 10, 0, 0, 1).data, ElementsAre(0)) << "the setting in use";
+        EXPECT_THAT(control(from_interface, get_interface, 0, 0, 1).data, ElementsAre(0))
+            << "the setting in use";
         EXPECT_TRUE(answers_pjl());
     }
 }

@@ -47,11 +47,11 @@ protected:
     }
 
     enum web_setting : std::uint16_t { http, ipp };
-    // Sends SET_INTERFACE, as a program of the host does when it takes the web interface.
+    // As a program of the host does when it takes the web interface.
     void take_web_interface(web_setting setting)
     {
         constexpr std::uint16_t web_interface = 2;
-        control(0x01, 11, setting, web_interface);
+        control(to_interface, set_interface, setting, web_interface);
     }
 
     void fall_asleep()
@@ -85,7 +85,7 @@ TEST_F(UsbTransfers, a_waiting_endpoint_holds_up_no_other)
     std::string long_job = urf_document(200);
     pending job = start_write(printer_endpoint, long_job + long_job);
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    EXPECT_EQ(control(0xA1, 1, 0, 0, 1).status, status::done);  // GET_PORT_STATUS
+    EXPECT_EQ(control(from_printer, get_port_status, 0, 0, 1).status, status::done);
     write(web_endpoint, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
     EXPECT_THAT(read(web_endpoint), StartsWith("HTTP/1.1 200"));
     EXPECT_FALSE(*answer || *job);
@@ -155,9 +155,9 @@ TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memo
     const std::function<void()> breaks[] = {
         [&] { board.usb().unplug(), board.run_for(100ms), attach(); },
         [&] { attach(); },
-        [&] { control(0x21, 2); },   // SOFT_RESET
-        [&] { control(0x01, 11); },  // SET_INTERFACE, as when a program lets go of the interface
-        [] {},                       // as when one is killed that writes to /dev/usb/lp0
+        [&] { control(to_printer, soft_reset); },
+        [&] { control(to_interface, set_interface); },  // as when a program lets go of it
+        [] {},  // as when one is killed that writes to /dev/usb/lp0
     };
     const std::string job = urf_document(1, 900);
     attach();

@@ -92,7 +92,7 @@ TEST_F(IppServer, refuses_a_protocol_that_is_switched_off)
 
 TEST_F(IppOverUsb, is_served_whatever_the_switches_say)
 {
-    constexpr unsigned to_interface = 0x01, set_interface = 11, ipp_alternate = 1, ipp_endpoint = 5;
+    constexpr unsigned ipp_alternate = 1, ipp_endpoint = 5;
     ipp_set_protocol_active(false, ipp_protocol_ipp);
     ipp_set_protocol_active(false, ipp_protocol_ipps);
     attach();
