@@ -18,8 +18,7 @@
 
 namespace {
 
-// Sets the size before main() reads it.
-const bool has_product_ram = (test_ram_size = product_ram_size);
+const test_with_product_ram ram;
 
 // Longer than any gap between the steps of a job, such as the end of its pipe and its grant.
 constexpr std::chrono::milliseconds idle_time = 100ms;

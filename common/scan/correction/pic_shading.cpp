@@ -37,6 +37,19 @@ enum bypass_bit : unsigned {
     bypass_all = 8,
 };
 
+// Fields of PDCR1.
+constexpr register_place lut_bits_field{23, 3};
+constexpr register_place extra_prnu_bits_field(unsigned color)
+{
+    return {8 * color, 3};
+}
+// Field of PDCR2.
+constexpr register_place pdcr2_bits_field{12, 3};
+// Fields of DMULT and PMULT.
+constexpr register_place shift_field{16, 4}, mult_field{0, 16};
+// Fields of QUAD.
+constexpr register_place sf1_field{8, 8}, sf2_field{16, 8}, extra_field{0, 3};
+
 // What the block wants after a reset, from its first register on and in PDR38. Nobody knows what
 // these mean.
 constexpr std::uint32_t first_words[] = {0, 0, 0x200, 0x200, 0x200, 0, 0x200, 0x200, 0x200};
@@ -45,7 +58,7 @@ constexpr std::uint32_t pdr38_after_reset = 0x38;
 constexpr std::uint32_t dma = pic_shading_dma_base;
 constexpr std::uint32_t dma_soft_reset = dma + 0x30;
 constexpr std::uint32_t line_width_valid = 1u << 31;
-constexpr std::uint32_t line_width_bytes = 0x000FFFFF;
+constexpr std::uint32_t line_width_mask = 0x000FFFFF;
 
 // The selected sensor. There is only one, so nothing depends on these.
 std::uint32_t prnudsnu_block;
@@ -68,7 +81,7 @@ void set_mult_offset(std::uint32_t mult_register, std::uint32_t offset_register,
                      std::uint32_t offset_mask, std::uint32_t mult, std::uint32_t shift,
                      std::uint32_t offset)
 {
-    register_set(mult_register, {{16, 4, shift}, {0, 16, mult}});
+    register_set(mult_register, {shift_field(shift), mult_field(mult)});
     bus_write32(offset_register, (bus_read32(offset_register) & ~offset_mask) | offset);
 }
 
@@ -101,19 +114,19 @@ std::uint32_t pic_prnudsnu_get_block()
 void pic_prnudsnu_set_lut_bits(std::uint32_t bits)
 {
     constexpr std::uint32_t none = 0;
-    register_set(PDCR1, {{23, 3, code_of_bits(bits, none)}});
+    register_set(PDCR1, {lut_bits_field(code_of_bits(bits, none))});
 }
 
 void pic_prnudsnu_set_pdcr2_bits(std::uint32_t bits)
 {
-    register_set(PDCR2, {{12, 3, code_of_bits(bits, 28)}});
+    register_set(PDCR2, {pdcr2_bits_field(code_of_bits(bits, 28))});
 }
 
 void pic_prnudsnu_set_extra_prnu_bits(unsigned color, std::int32_t numbits)
 {
     DBG_ASSERT_VALUE(numbits >= -2 && numbits <= 2, numbits);
     auto code = static_cast<std::uint32_t>(numbits >= 0 ? numbits : 2 - numbits);  // -1 is 3
-    register_set(PDCR1, {{8 * color, 3, code}});
+    register_set(PDCR1, {extra_prnu_bits_field(color)(code)});
 }
 
 void pic_prnudsnu_set_scale_prnu(unsigned, std::uint32_t multiplier)
@@ -140,7 +153,7 @@ void pic_prnudsnu_set_dsnu_mult_offset(std::uint32_t mult, std::uint32_t shift,
 
 void pic_prnudsnu_set_quad(std::uint32_t sf1, std::uint32_t sf2, std::uint32_t extra)
 {
-    register_write(QUAD, {{8, 8, sf1}, {16, 8, sf2}, {0, 3, extra}});
+    register_write(QUAD, {sf1_field(sf1), sf2_field(sf2), extra_field(extra)});
 }
 
 void pic_prnudsnu_set_bypass_bpr(bool on)
@@ -278,7 +291,7 @@ void pic_prnudsnu_dma_set_length(std::uint32_t len)
 {
     dma_descriptor->length = len;
     bus_write32(dma + ddma_line_size,
-                line_width_valid | (bus_read32(dma + ddma_line_size) & ~line_width_bytes) | len);
+                line_width_valid | (bus_read32(dma + ddma_line_size) & ~line_width_mask) | len);
 }
 
 std::uint32_t pic_prnudsnu_dma_get_length()

@@ -21,7 +21,7 @@
 namespace {
 
 // Rows of 1200 dpi need more than a test's board usually has.
-const bool has_product_ram = (test_ram_size = product_ram_size);
+const test_with_product_ram ram;
 
 class pipeline_test : public scan_test {
 protected:

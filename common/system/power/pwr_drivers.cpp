@@ -14,15 +14,15 @@ namespace {
 constexpr int most_drivers = 64;
 constexpr std::size_t name_length = 10;
 // The group of the ASIC's driver, which goes down last and has the id 0.
-constexpr std::uint8_t asic_order = 15;
+constexpr std::uint8_t asic_group = 15;
 
 enum class asked : std::uint8_t { on, on_for_a_moment, down };
 
 struct power_driver {
     char name[name_length + 1] = {};
     pwr_mgr_callback_t callback = nullptr;
-    std::uint8_t order = 0;  // its group
-    std::uint8_t mode = 0;   // the pwr_mgr_level_t that it takes to save power
+    std::uint8_t group = 0;
+    std::uint8_t mode = 0;  // the pwr_mgr_level_t that it takes to save power
     int id = -1;
     asked position = asked::on;
     bool powered = true;            // as the driver said last
@@ -79,14 +79,14 @@ tx_mutex &pwr_event_mutex()
     return table.event_mutex;
 }
 
-int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t order)
+int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t group)
 {
     irq_guard masked;
     power_driver &driver = find_or_create(name);
     driver.callback = callback;
-    driver.order = order;
+    driver.group = group;
     if (driver.id < 0)
-        driver.id = order == asic_order ? 0 : table.next_id++;
+        driver.id = group == asic_group ? 0 : table.next_id++;
     DBG_ASSERT(driver.id < most_drivers);
     return driver.id;
 }
@@ -111,7 +111,7 @@ void pwr_drivers_note_report(int id, bool powered)
 bool pwr_drivers_lower(unsigned group)
 {
     for (power_driver &driver : all_drivers()) {
-        if (driver.order != group || !driver.callback || driver.position == asked::down)
+        if (driver.group != group || !driver.callback || driver.position == asked::down)
             continue;
         if (driver.mode == pwr_mgr_on_e)
             continue;
@@ -128,7 +128,7 @@ void pwr_drivers_raise(unsigned group, pwr_mgr_command_t command)
 {
     for (int i = table.count - 1; i >= 0; --i) {
         power_driver &driver = table.drivers[i];
-        if (driver.order != group || driver.position == asked::on)
+        if (driver.group != group || driver.position == asked::on)
             continue;
         if (driver.position == asked::on_for_a_moment && command != pwr_mgr_power_up_e)
             continue;
@@ -140,7 +140,7 @@ void pwr_drivers_raise(unsigned group, pwr_mgr_command_t command)
 bool pwr_drivers_followed(unsigned group)
 {
     return std::ranges::all_of(all_drivers(), [group](const power_driver &driver) {
-        return driver.order != group || driver.powered == (driver.position != asked::down);
+        return driver.group != group || driver.powered == (driver.position != asked::down);
     });
 }
 
@@ -152,7 +152,7 @@ void pwr_drivers_print()
                             : driver.position == asked::on ? "on"
                                                            : "on for I/O";
         cmd_printf("%-10s  %2d  %5d  %4d  %-10s %u cycles%s\n", driver.name, driver.id,
-                   driver.order, driver.mode, state, driver.wake_cycles,
+                   driver.group, driver.mode, state, driver.wake_cycles,
                    driver.callback ? "" : " (no callback)");
     }
 }

@@ -95,9 +95,9 @@ enum pwr_mgr_command_t : std::uint8_t {
 // printer wakes again.
 using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
 
-// Returns the driver's id. `order` is its group. A name has up to 10 characters, and is copied. One
-// that is registered already keeps its id, and gets the new callback and group.
-int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t order);
+// Returns the driver's id. A name has up to 10 characters, and is copied. One that is registered
+// already keeps its id, and gets the new callback and group.
+int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t group);
 // The level that the driver takes while the printer saves power. With pwr_mgr_on_e it stays on. May
 // come before the driver is registered. Returns 1.
 int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);

@@ -65,8 +65,8 @@ const char *string_mgr_get_string(string_id_t id, string_mgr_localization locali
     DBG_ASSERT(localization <= string_mgr_loc_full);
     if (!manager.started)
         return no_string;
-    std::uint32_t table = id >> 24;
-    std::uint32_t index = id & 0xFFFFFF;
+    std::uint32_t table = string_table_index(id);
+    std::uint32_t index = string_text_index(id);
     DBG_ASSERT(table < string_tables.size());
     const string_table &texts = string_tables[table];
     auto found = std::ranges::lower_bound(texts, index, {}, &string_texts::index);

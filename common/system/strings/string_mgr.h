@@ -10,6 +10,14 @@ struct Subject_t;
 
 // The table's index in the top byte, the text's below.
 using string_id_t = std::uint32_t;
+constexpr std::uint32_t string_table_index(string_id_t id)
+{
+    return id >> 24;
+}
+constexpr std::uint32_t string_text_index(string_id_t id)
+{
+    return id & 0xFFFFFF;
+}
 
 enum string_mgr_localization : std::uint32_t { string_mgr_loc_none, string_mgr_loc_full };
 

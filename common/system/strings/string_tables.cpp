@@ -3,8 +3,8 @@
 namespace {
 
 constexpr string_texts date_texts[] = {
-    {0x38, {" AM", " 上午", " 上午"}},  // string_before_noon
-    {0x39, {" PM", " 下午", " 下午"}},  // string_after_noon
+    {string_text_index(string_before_noon), {" AM", " 上午", " 上午"}},
+    {string_text_index(string_after_noon), {" PM", " 下午", " 下午"}},
 };
 
 // Nobody asks for texts of tables 0 and 1.

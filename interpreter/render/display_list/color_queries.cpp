@@ -43,8 +43,9 @@ DLresult query_patch_format(DLcolorFormat device, DLcolorFormat &given)
             "deviceColorFormat(%s) != given colorFormat(%s)\n",
             DLcolorFormatName(device), DLcolorFormatName(given));
     bool is_grey = COLORFORMAT_COMPONENTS(given) == 1;
-    // The bits below the interleaved one are the depth and whether white is the highest value.
-    given = is_grey ? device & (COLORFORMAT_INTERLEAVED - 1) : device;
+    given = is_grey ? colorFormat(1, COLORFORMAT_BPC(device), device & COLORFORMAT_ADDITIVE,
+                                  COLORFORMAT_BPP(device))
+                    : device;
     trace_patch_format(is_grey ? "new colorFormat" : "deviceColorFormat", given);
     return DL_SUCCESS;
 }

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr char driver_name[] = "eth_";
-constexpr std::uint8_t driver_order = 7;  // a group of input and output
+constexpr std::uint8_t power_group = 7;  // a group of input and output
 // For the low-power processor. What it does with this time isn't known.
 constexpr std::uint32_t d2_wake_ms = 200;
 constexpr int accepted = 1, refused = 0;  // what a power driver returns
@@ -121,6 +121,6 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
 
 void net_eth_power_init()
 {
-    power.driver = pwr_mgr_register_driver(driver_name, follow_power, driver_order);
+    power.driver = pwr_mgr_register_driver(driver_name, follow_power, power_group);
     pwr_mgr_set_driver_mode(driver_name, pwr_mgr_off_e);
 }

@@ -39,7 +39,8 @@ std::span<const suite> key_mgmts_of(std::uint32_t protocol)
 std::uint32_t read_suite(byte_reader &in, std::uint32_t oui, std::span<const suite> known)
 {
     std::uint32_t selector = in.be32();
-    auto found = std::ranges::find(known, selector - oui, &suite::number);
+    auto found =
+        std::ranges::find_if(known, [=](const suite &s) { return (oui | s.number) == selector; });
     return found == known.end() ? 0 : found->bit;
 }
 

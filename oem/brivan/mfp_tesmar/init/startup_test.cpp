@@ -11,8 +11,7 @@
 
 namespace {
 
-// main() makes the board's RAM before any test runs, so a static initialiser sets its size.
-const bool has_product_ram = (test_ram_size = product_ram_size);
+const test_with_product_ram ram;
 
 test_board *board;
 
