@@ -149,7 +149,8 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
 void panel_menu_open(const panel_menu &menu, panel_screen &home)
 {
     uiapp_state_t next = panel_menu_run(menu, home.home().home);
-    // A home that begins anew forgets what was chosen for the next job.
+    // `home.home().home` is the home's own state. The home doesn't leave for that: it would begin
+    // anew, and forget what was chosen for the next job.
     if (next != UI_STATE_STAY && next != home.home().home)
         home.leave(next == UI_STATE_MENU ? home.home().menu : next);
 }

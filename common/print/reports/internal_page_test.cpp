@@ -50,6 +50,8 @@ TEST_F(Reports, come_out_whole_in_both_languages)
         std::uint8_t type;
         std::size_t pages;
     } reports[] = {{ipage_information, 2}, {ipage_menu_structure, 6}, {ipage_last_fax_report, 1}};
+    // In dots: from the sheet's top to the reports' origin, and from there to the middle of the
+    // thick rule under their head: see writer/frame.cpp.
     constexpr unsigned origin = 96, within_thick_rule = 566;
     for (bool is_chinese : {false, true}) {
         plat_set_country_code(is_chinese ? ipage_country_china : country_taiwan);

@@ -105,7 +105,7 @@ protected:
     void SetUp() override
     {
         scan_test::SetUp();
-        application = new test_application;  // observers never go
+        application = new test_application;  // never deleted: a scan_client lasts forever
         wait_for_scanner();
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }

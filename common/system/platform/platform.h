@@ -43,7 +43,8 @@ void plat_build_1284_device_id();
 
 // --- what the machine has
 
-// 50 to 54, 100 or 101: the series that the model belongs to.
+// The series that the model belongs to: a machine_series of
+// oem/brivan/common/platform/machine_config.h.
 std::uint8_t plat_get_machine_type();
 
 // These return 1 for yes, 0 for no.
@@ -85,7 +86,7 @@ int plat_set_wifi_region(const std::uint8_t *code);
 int plat_get_wifi_wws(std::uint8_t *world_wide_safe);
 int plat_set_wifi_wws(const std::uint8_t *world_wide_safe);
 
-// --- countries
+// --- countries, by the maker's own codes: see oem/brivan/common/platform/countries.cpp
 
 // 0xFF stands for no country. A machine begins with 14, China.
 int plat_get_country_code(std::uint8_t *code);

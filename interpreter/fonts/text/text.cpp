@@ -210,6 +210,7 @@ int PDI1gridHMI()
     return hmi_is_set() ? PDItoInt(current.HMI) : on_grid(current.HMI);
 }
 
+// Turning the unit with the page changes nothing: PCL's units are the same both ways.
 int PDI1gridAdvance()
 {
     int unit = PDIturnSize(PDI1global.unit, PDI1page.rotation).x;

@@ -215,6 +215,7 @@ TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
              "4p7g3p16b0P",
          0.1},
     };
+    // Shades have seven levels, so one of 45 percent covers only about that much.
     for (const auto &[body, share] : cases)
         EXPECT_NEAR(double(ink_of(body).dots) / square_dots, share, share == 0.45 ? 0.06 : 0.01)
             << testing::PrintToString(body.bytes);

@@ -125,6 +125,7 @@ std::int32_t channelEchoDestionationOff(channelEchoState *state)
 
 bool create_outbuf(channelEchoState *state, std::int32_t szOutput)
 {
+    // Nothing is wrong: every output buffer is announced in these words.
     DBGwarn(DBGIO, "GETTING SCREWED NOW...\n");
     DBGassert(szOutput > 0);
     auto *outbuf =

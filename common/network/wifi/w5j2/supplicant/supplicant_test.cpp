@@ -203,7 +203,7 @@ private:
 
     int command(std::uint32_t number, wireless_request &request)
     {
-        constexpr std::uint32_t deauth = 0x8BE8;
+        constexpr std::uint32_t deauth = 0x8BE8;  // as ../ioctls/private_commands.cpp numbers it
         auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
         if (number == user_command && request.data.flags == setuserscan) {
             if (!bytes[offsetof(user_scan_config, keep_previous)])

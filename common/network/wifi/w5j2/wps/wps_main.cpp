@@ -10,6 +10,7 @@ namespace {
 
 bool was_aborted = false;
 
+// Cuts a text to what the standard allows: 64 bytes for the manufacturer, 32 for the others.
 std::string_view text_of(int (*get)(const char **), std::size_t longest = 32)
 {
     const char *text = "";
