@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::uint32_t write_ticks = 100;
 
-enum source : std::uint8_t { flatbed, feeder, automatic };
 // Those of scan_file_size that matter here.
 enum document_size : std::uint8_t { full_flatbed = 4, card = 6, legal = 7, folio = 8 };
 
@@ -22,17 +21,18 @@ std::atomic<bool> is_multipage{false};
 bool is_valid(const push_scan_cmd_t &wanted)
 {
     return wanted.command == 'V' && wanted.resolution <= 3 && wanted.color <= 2 &&
-           wanted.document_size <= 9 && wanted.file_format <= 2 && wanted.source <= automatic &&
-           wanted.multi_page <= 1;
+           wanted.document_size <= 9 && wanted.file_format <= 2 &&
+           wanted.source <= push_scan_automatic && wanted.multi_page <= 1;
 }
 
 void choose_source(push_scan_cmd_t &wanted)
 {
-    if (wanted.source != automatic)
+    if (wanted.source != push_scan_automatic)
         return;
     const bool has_feeder = scancap_get().has_adf,
                has_paper = has_feeder && adf_get_paper_present();
-    wanted.source = has_paper && wanted.document_size != card ? feeder : flatbed;
+    wanted.source =
+        has_paper && wanted.document_size != card ? push_scan_feeder : push_scan_flatbed;
     if (has_feeder && !has_paper &&
         (wanted.document_size == legal || wanted.document_size == folio))
         wanted.document_size = full_flatbed;
