@@ -13,7 +13,6 @@ struct evp_cipher_ctx_st;
 
 namespace machine {
 
-// In this order: what is up to wep104 is WEP.
 enum class cipher_suite : std::uint8_t { wep40, wep104, tkip, ccmp };
 
 constexpr std::size_t wep40_key_size = 5, wep104_key_size = 13;
@@ -32,6 +31,7 @@ public:
     link_cipher(cipher_suite suite, frame_view key, unsigned key_id);
 
     cipher_suite suite() const { return suite_; }
+    bool is_wep() const { return suite_ == cipher_suite::wep40 || suite_ == cipher_suite::wep104; }
     unsigned key_id() const { return key_id_; }
 
     // What protect() adds behind the header, and at the end: WEP 4 and 4, TKIP 8 and 12, CCMP 8

@@ -9,7 +9,7 @@ namespace {
 
 bool is_wep(const std::optional<link_cipher> &key)
 {
-    return key && key->suite() <= cipher_suite::wep104;
+    return key && key->is_wep();
 }
 
 bool carries_eapol(frame_view mpdu)

@@ -47,7 +47,7 @@ enum class print_job_event : std::uint8_t {
 
 enum print_end_reason : std::uint8_t {
     print_end_normal = 0,
-    print_end_unsupported = 1,   // a kind of document that the printer can't print
+    print_end_unsupported = 1,   // the printer can't print a document of this kind or size
     print_end_format_error = 2,  // damaged or cut short
     print_end_interrupted = 3,   // the host has stopped sending, or should send it again
 };

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "common/scan/to_file/scan_to_file.h"
+#include "common/scan/to_host/push_scan.h"
 
 enum scan_color : std::uint8_t { scan_mono, scan_grey, scan_in_color };
 enum scan_format : std::uint8_t { scan_jpeg, scan_tiff, scan_pdf };
@@ -22,7 +23,7 @@ enum scan_scope : std::uint8_t {
 };
 
 struct ui_scan_config_t {
-    std::uint8_t ImageSource = 2;  // for the computer: 0 flatbed, 1 feeder, 2 whichever has paper
+    std::uint8_t ImageSource = push_scan_automatic;  // for scans to the computer
     std::uint8_t colorMode = scan_in_color;
     std::uint8_t docsize = scan_a4;
     std::uint8_t reserved_3 = 0;

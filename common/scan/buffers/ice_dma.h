@@ -35,7 +35,7 @@ struct ice_dma_channel {
     bool is_open;
     std::int32_t expected_rows;  // in this scan; 0: no end
     std::int32_t pending_rows;   // not yet given to the hardware; stays the same without an end
-    std::int32_t running_rows;   // in the hardware; piems_dma.h counts strips here, not rows
+    std::int32_t running_rows;   // in the hardware; but see piems_running_strips()
     std::int32_t completed_rows;
     ATLISTENTRY readies, running, empties;
     ATLISTENTRY orphans;  // done, but the message found no room

@@ -76,6 +76,13 @@ bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel);
 // Computes the bounds of the next strip, unless they are known.
 void piems_next_strip(const piems_side &side, std::uint8_t channel);
 
+// How many of the channel's strips are in the block: 0 or 1. They are counted in running_rows,
+// which counts rows in channels of other blocks.
+inline std::int32_t &piems_running_strips(ice_dma_channel &ch)
+{
+    return ch.running_rows;
+}
+
 // --- buffers of a channel
 
 // Takes the oldest ready buffer, and notes its place in the page. Null when none is ready.

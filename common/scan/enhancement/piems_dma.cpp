@@ -28,7 +28,7 @@ void init_side(piems_bank &bank, piems_side &side, const char *name, const ice_d
 void announce(std::uint32_t type, piems_side &side, std::uint8_t channel)
 {
     ice_dma_channel &ch = side.mm.channels[channel];
-    DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
+    DBG_ASSERT_TEXT("ch->running_rows > 0", piems_running_strips(ch) > 0);
     scan_msg_t message{.msgType = type, .param1 = curr_bank->banknum, .param2 = channel};
     if (scantask_msg_send_nowait(message) != SCANERR_NONE)
         ++ch.msg_drops;
@@ -52,7 +52,8 @@ void fill(piems_bank &bank, piems_side &side, std::uint8_t channel)
     ice_dma_channel &ch = side.mm.channels[channel];
     DBG_ASSERT_TEXT("ch->is_open", ch.is_open);
     int cnt = 0;
-    while (ch.running_rows < side.mm.drv->max_queue_depth && side.load_strip(bank, channel)) {
+    while (piems_running_strips(ch) < side.mm.drv->max_queue_depth &&
+           side.load_strip(bank, channel)) {
         ++cnt;
         DBG_ASSERT_TEXT("cnt <= mm->drv->max_queue_depth", cnt <= side.mm.drv->max_queue_depth);
     }
@@ -71,8 +72,8 @@ void strip_done(piems_side piems_bank::*side, std::uint8_t channel)
     piems_bank &bank = piems_get_bank();
     DBG_ASSERT_TEXT("channel < mm->num_channels", channel < (bank.*side).mm.channels.size());
     ice_dma_channel &ch = (bank.*side).mm.channels[channel];
-    DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
-    --ch.running_rows;
+    DBG_ASSERT_TEXT("ch->running_rows > 0", piems_running_strips(ch) > 0);
+    --piems_running_strips(ch);
     // Other channels may have waited, since none may be ahead of this one by more than the window.
     launch_all(&piems_bank::read);
     launch_all(&piems_bank::write);
@@ -134,7 +135,7 @@ void cancel(piems_side piems_bank::*side)
 {
     piems_for_open_banks([&](piems_bank &bank) {
         piems_for_open_channels(bank.*side, [](piems_strip_state &, ice_dma_channel &ch) {
-            ch.running_rows = ch.pending_rows = 0;
+            piems_running_strips(ch) = ch.pending_rows = 0;
             ch.completed_rows = ch.expected_rows;
         });
         ice_dma_cancel((bank.*side).mm);
@@ -146,7 +147,7 @@ bool has_strip_running(piems_side piems_bank::*side)
     bool running = false;
     if (curr_bank)
         piems_for_open_channels(curr_bank->*side, [&](piems_strip_state &, ice_dma_channel &ch) {
-            running |= ch.running_rows > 0;
+            running |= piems_running_strips(ch) > 0;
         });
     return running;
 }

@@ -54,7 +54,7 @@ void load(const read_channel &channel, rows upper, rows lower = {})
                            static_cast<std::uint32_t>(channel.ch.bytes_per_row));
     pie_rdma_channel_start(channel.ch.channel);
     ++channel.ch.loads;
-    ++channel.ch.running_rows;
+    ++piems_running_strips(channel.ch);
 }
 
 icebuf *take(const read_channel &channel)
@@ -228,7 +228,7 @@ bool piems_load_read_strip(piems_bank &bank, std::uint8_t number)
                          bank.read_channel_strip_state[number]};
     piems_strip_state *ms = &channel.ms;
     if (ms->final_loaded) {
-        if (channel.ch.running_rows == 0)
+        if (piems_running_strips(channel.ch) == 0)
             piems_retire(bank.read, number, 0);
         return false;
     }

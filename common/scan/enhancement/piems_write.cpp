@@ -41,7 +41,7 @@ bool store_strip(piems_side &side, std::uint8_t channel)
                           rows, buffer->bytes_per_row);
     pie_wdma_channel_start(channel);
     ++ch.loads;
-    ++ch.running_rows;
+    ++piems_running_strips(ch);
     buffer->num_rows += rows;
     DBG_ASSERT_TEXT("icebuf->num_rows <= icebuf->max_rows", buffer->num_rows <= buffer->max_rows);
     DBG_ASSERT(ms->next_row == ms->dma_strip[STRIP_WRITE_FIRST]);
@@ -98,7 +98,7 @@ bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel)
     ice_dma_channel &ch = bank.write_channels[channel];
     piems_strip_state *ms = &bank.write_channel_strip_state[channel];
     if (ms->final_loaded) {
-        if (ch.running_rows == 0) {
+        if (piems_running_strips(ch) == 0) {
             trim(bank.write, channel);
             piems_retire(bank.write, channel, 0);
         }

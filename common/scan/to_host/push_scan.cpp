@@ -14,26 +14,24 @@ namespace {
 
 constexpr std::uint32_t write_ticks = 100;
 
-enum source : std::uint8_t { flatbed, feeder, automatic };
-
 std::atomic<bool> is_multipage{false};
 
 bool is_valid(const push_scan_cmd_t &wanted)
 {
     return wanted.command == 'V' && wanted.resolution <= 3 && wanted.color <= 2 &&
-           wanted.document_size <= 9 && wanted.file_format <= 2 && wanted.source <= automatic &&
-           wanted.multi_page <= 1;
+           wanted.document_size <= 9 && wanted.file_format <= 2 &&
+           wanted.source <= push_scan_automatic && wanted.multi_page <= 1;
 }
 
 void choose_source(push_scan_cmd_t &wanted)
 {
     using enum scan_file_size;
-    if (wanted.source != automatic)
+    if (wanted.source != push_scan_automatic)
         return;
     const scan_file_size size{wanted.document_size};
     const bool has_feeder = scancap_get().has_adf,
                has_paper = has_feeder && adf_get_paper_present();
-    wanted.source = has_paper && size != card ? feeder : flatbed;
+    wanted.source = has_paper && size != card ? push_scan_feeder : push_scan_flatbed;
     if (has_feeder && !has_paper && (size == legal || size == folio))
         wanted.document_size = static_cast<std::uint8_t>(full_platen);
 }

@@ -4,6 +4,12 @@
 
 #include <cstdint>
 
+enum push_scan_source : std::uint8_t {
+    push_scan_flatbed,
+    push_scan_feeder,
+    push_scan_automatic,  // the feeder when it has paper
+};
+
 // As it is sent. Colours, sizes and formats are numbered as in common/scan/to_file/scan_to_file.h.
 struct push_scan_cmd_t {
     std::uint8_t command = 'V';
@@ -11,7 +17,7 @@ struct push_scan_cmd_t {
     std::uint8_t color;          // a scan_file_color
     std::uint8_t document_size;  // a scan_file_size
     std::uint8_t file_format;    // a scan_file_type
-    std::uint8_t source;         // 0 flatbed, 1 feeder, 2 whichever has paper
+    std::uint8_t source;         // a push_scan_source
     std::uint8_t multi_page;     // 1: the user lays down page after page
 };
 static_assert(sizeof(push_scan_cmd_t) == 7);

@@ -453,7 +453,8 @@ TEST_F(ScanApp, ends_the_scan_when_a_print_job_hides_the_question_from_the_user)
 
 TEST_F(ScanApp, refuses_push_scans_that_no_host_understands)
 {
-    push_scan_cmd_t wanted{.resolution = 2, .color = 2, .document_size = 1, .source = 2};
+    push_scan_cmd_t wanted{
+        .resolution = 2, .color = 2, .document_size = 1, .source = push_scan_automatic};
     wanted.command = 'W';
     EXPECT_EQ(usb_push_scan(wanted), -1);
     wanted.command = 'V';

@@ -129,7 +129,7 @@ arvo_core::installed_key *arvo_core::find_key(unsigned interface, const mac_addr
             continue;
         if (key.peer && *key.peer == peer)
             return &key;
-        bool is_wep = key.cipher.suite() <= cipher_suite::wep104;
+        bool is_wep = key.cipher.is_wep();
         bool fits = key.cipher.key_id() == key_id || (is_sending && !is_wep);
         if (!key.peer && fits && (is_wep || is_group(peer)))
             for_group = &key;

@@ -38,7 +38,7 @@ const std::map<std::uint16_t, bytes> defaults = {
 }  // namespace
 
 // common/network/wifi/w5j2/commands/command_codes.h has the names that the driver gives them. Those
-// that are only stored or acknowledged have no effect here, but for 0x00E5: see wakes_for().
+// that are only stored or acknowledged have no effect here, but for `wake_conditions`.
 constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x0003, &w5j2_core::describe_hardware},
     {0x0006, &w5j2_core::scan},
@@ -52,7 +52,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x001C, &w5j2_core::store},
     {0x001D, &w5j2_core::store},
     {0x001E, &w5j2_core::store},
-    {0x0020, &w5j2_core::store},
+    {antenna, &w5j2_core::store},
     {0x0024, &w5j2_core::leave},
     {0x0028, &w5j2_core::set_filter},
     {0x002B, &w5j2_core::start_adhoc},
@@ -106,7 +106,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x00DD, &w5j2_core::store},
     {0x00DF, &w5j2_core::store},
     {0x00E4, &w5j2_core::configure_sleep},
-    {0x00E5, &w5j2_core::store, 0, 1},
+    {wake_conditions, &w5j2_core::store, 0, 1},
     {0x00EA, &w5j2_core::store, 2, 2},
     {0x00EB, &w5j2_core::store},
     {0x00EC, &w5j2_core::acknowledge},

@@ -138,6 +138,8 @@ private:
         on_event = 4,
         on_group = 8
     };
+    // The command that sets them.
+    static constexpr std::uint16_t wake_conditions = 0x00E5;
     bool take_frames(frame_view transfer);
     void send_from_station(frame_view ethernet);
     void hand_over(interface_type to, frame_view ethernet);

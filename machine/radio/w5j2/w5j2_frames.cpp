@@ -74,10 +74,10 @@ void w5j2_core::send_from_station(frame_view ethernet)
 
 std::uint32_t w5j2_core::wakes_for() const
 {
-    // What the command 0x00E5 has stored with action 1. Without it everything wakes the host.
-    auto configured = stored_.find({0xE5, 0x00, 1});
+    constexpr std::uint8_t action_set = 1;
+    auto configured = stored_.find({wake_conditions, 0, action_set});
     if (configured == stored_.end())
-        return ~0u;
+        return ~0u;  // everything
     byte_reader in{configured->second};
     in.skip(2);
     return in.le32();

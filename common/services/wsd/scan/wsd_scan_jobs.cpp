@@ -258,9 +258,12 @@ soap_result wsd_scan_create_scan_job(service_call &call)
     const wsd_scan_ticket::value_t &format = ticket.at(element::format);
     if (format.is_given && !wsd_scan_get_choice(element::format).allows(format.value))
         return {&format_not_supported};
-    const char *detail;
-    if (!wsd_scan_validate_scan_ticket(ticket, &detail))
-        return {&invalid_ticket, detail ? detail : ""};
+    const char *left_out;
+    const bool is_valid = wsd_scan_validate_scan_ticket(ticket, &left_out);
+    // The detail of three faults below, none of which it causes.
+    const std::string detail = left_out ? left_out : "";
+    if (!is_valid)
+        return {&invalid_ticket, detail};
     if (const char *reason = wsd_scan_get_stop_reason()) {
         WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", reason);
         wsd_scan_post_stopped();
@@ -271,7 +274,7 @@ soap_result wsd_scan_create_scan_job(service_call &call)
     bool from_printer = !identifier.empty() && !child_text(call, "DestinationToken").empty();
     if (from_printer) {
         if (!wsd_scanto_is_current(identifier))
-            return {&invalid_identifier, detail ? detail : ""};
+            return {&invalid_identifier, detail};
         choose_source(ticket);
     }
 
@@ -279,7 +282,7 @@ soap_result wsd_scan_create_scan_job(service_call &call)
     if (!settings)
         return {&not_accepting};
     if (!scanvar_is_fit(settings.get()))
-        return {&invalid_ticket, detail ? detail : ""};
+        return {&invalid_ticket, detail};
 
     std::uint32_t job_id = create_job(details);
     if (job_id == 0) {

@@ -29,12 +29,12 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
     switch (order.sub_id) {
     case 0:  // the start-up asks for the address
     case WLAN_REQ_MAC_ADDRESS: {
-        wifi_address address = order.action == dlan_set ? priv.mac_addr : wifi_address{};
+        wifi_address address = order.action == dlan_action_set ? priv.mac_addr : wifi_address{};
         write_tlv(out, uap_tlv_mac_addr, address);
         break;
     }
     case WLAN_REQ_UAP_CONFIG:
-        if (order.action == dlan_set) {
+        if (order.action == dlan_action_set) {
             dlan_uap_bss_config_rec config;
             std::copy_n(order.data.data(), sizeof config,
                         reinterpret_cast<std::uint8_t *>(&config));
@@ -92,18 +92,18 @@ constexpr std::uint16_t counter_ids[] = {11, 12, 13, 14, 15, 31, 18, 19, 20, 21,
 
 bool build_counters(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
-    out.le16(dlan_get);
+    out.le16(dlan_action_get);
     for (std::uint16_t id : counter_ids) {
         out.le16(id);
         out.le16(4);
         out.le32(0);
     }
-    return order.action == dlan_get;
+    return order.action == dlan_action_get;
 }
 
 bool read_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    if (body.le16() != dlan_get || !request)
+    if (body.le16() != dlan_action_get || !request)
         return true;
     while (body.left() >= 8) {
         auto id = std::ranges::find(counter_ids, body.le16());
@@ -126,7 +126,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     constexpr std::size_t header_size = 6;       // of the TLV's value, before the key
     constexpr std::size_t wapi_parameters = 50;  // index (1), is the first (1), key (32), 0 (16)
     out.le16(order.action);
-    if (order.action == dlan_get)
+    if (order.action == dlan_action_get)
         return true;
     if (order.data.size() < sizeof(dlan_key))
         return false;
@@ -168,7 +168,7 @@ bool build_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_wri
     constexpr std::uint16_t activate = 2;
     constexpr std::size_t settings_size = 6;  // conditions (4), pin (1), gap (1)
     if (order.data.size() >= settings_size) {
-        out.le16(dlan_set);
+        out.le16(dlan_action_set);
         out.bytes(order.data.first(settings_size));
     } else {
         out.le16(activate);
@@ -214,7 +214,7 @@ bool read_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 bool build_byte_pair(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
 {
     out.le16(order.action);
-    bool has_values = order.action == dlan_set && order.data.size() >= 4;
+    bool has_values = order.action == dlan_action_set && order.data.size() >= 4;
     out.u8(has_values ? order.data[0] : 0);
     out.u8(has_values ? order.data[2] : 0);
     return true;

@@ -9,7 +9,7 @@ namespace {
 
 std::uint16_t action_of(const dlan_request_rec &request)
 {
-    return request.op == DLAN_SET ? dlan_set : dlan_get;
+    return request.op == DLAN_SET ? dlan_action_set : dlan_action_get;
 }
 
 int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
@@ -29,7 +29,8 @@ int reset(dlan_priv_rec &priv, dlan_request_rec &request)
     dlan_adapter.host_sleep_conditions = dlan_usual_wake_conditions;
     dlan_adapter.host_sleep_gpio = dlan_usual_wake_gpio;
     dlan_adapter.host_sleep_gap = dlan_usual_wake_gap;
-    return wlan_issue_command(priv, {.code = WLAN_CMD_UAP_SYS_RESET, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_UAP_SYS_RESET, .action = dlan_action_set},
+                              &request);
 }
 
 int tell_firmware(dlan_priv_rec &priv, dlan_request_rec &request)
@@ -77,7 +78,7 @@ int set_element(dlan_priv_rec &priv, dlan_request_rec &request)
     priv.sec_wapi_on = !element.empty();
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_UAP_SYS_CONFIGURE,
-                               .action = dlan_set,
+                               .action = dlan_action_set,
                                .sub_id = request.sub_id(),
                                .data = element},
                               &request);
@@ -100,7 +101,7 @@ int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv,
                                   {.code = WLAN_CMD_PS_MODE,
-                                   .action = dlan_get,
+                                   .action = dlan_action_get,
                                    .sub_id = SLEEP_AS_ACCESS_POINT,
                                    .data = record},
                                   &request);
@@ -112,7 +113,7 @@ int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
         &request);
     // Its answer brings dlan_adapter.power_save_mode up to date.
     if (status == DLAN_PENDING && order.action == wlan_ps_disable)
-        wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE, .action = dlan_get});
+        wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE, .action = dlan_action_get});
     return status;
 }
 
@@ -125,21 +126,21 @@ constexpr struct uap_request_row {
     int (*run)(dlan_priv_rec &, dlan_request_rec &);
     std::uint16_t command = 0, action = 0;
 } requests[] = {
-    {WLAN_REQ_BSS_START, nullptr, WLAN_CMD_UAP_BSS_START, dlan_set},
-    {WLAN_REQ_BSS_STOP, nullptr, WLAN_CMD_UAP_BSS_STOP, dlan_set},
+    {WLAN_REQ_BSS_START, nullptr, WLAN_CMD_UAP_BSS_START, dlan_action_set},
+    {WLAN_REQ_BSS_STOP, nullptr, WLAN_CMD_UAP_BSS_STOP, dlan_action_set},
     {WLAN_REQ_MAC_ADDRESS, mac_request},
     {WLAN_REQ_UAP_CONFIG, nullptr, WLAN_CMD_UAP_SYS_CONFIGURE, by_op},
-    {WLAN_REQ_UAP_DEAUTHENTICATE, nullptr, WLAN_CMD_UAP_STA_DEAUTH, dlan_set},
+    {WLAN_REQ_UAP_DEAUTHENTICATE, nullptr, WLAN_CMD_UAP_STA_DEAUTH, dlan_action_set},
     {WLAN_REQ_UAP_RESET, reset},
-    {WLAN_REQ_STATISTICS, nullptr, WLAN_CMD_MIB_VALUE, dlan_get},
+    {WLAN_REQ_STATISTICS, nullptr, WLAN_CMD_MIB_VALUE, dlan_action_get},
     {WLAN_REQ_FW_INFO, tell_firmware},
     {WLAN_REQ_BSS_INFO, tell_state},
-    {WLAN_REQ_UAP_STATIONS, nullptr, WLAN_CMD_UAP_STA_LIST, dlan_get},
-    {WLAN_REQ_KEY, nullptr, WLAN_CMD_KEY_MATERIAL, dlan_set},
+    {WLAN_REQ_UAP_STATIONS, nullptr, WLAN_CMD_UAP_STA_LIST, dlan_action_get},
+    {WLAN_REQ_KEY, nullptr, WLAN_CMD_KEY_MATERIAL, dlan_action_set},
     {WLAN_REQ_WAPI_ENABLED, tell_wapi},
     {WLAN_REQ_UAP_PS_MODE, power_mode_request},
     {WLAN_REQ_GENERIC_IE, set_element},
-    {WLAN_REQ_EMPTY_D5, nullptr, WLAN_CMD_EMPTY_D5, dlan_set},
+    {WLAN_REQ_EMPTY_D5, nullptr, WLAN_CMD_EMPTY_D5, dlan_action_set},
     {WLAN_REQ_UAP_BYTE_PAIR, nullptr, WLAN_CMD_UAP_BYTE_PAIR, by_op},
 };
 
@@ -173,5 +174,7 @@ int wlan_uap_request_entry(dlan_priv_rec &priv, dlan_request_rec &request)
 std::uint16_t wlan_uap_init_commands(dlan_priv_rec &priv)
 {
     constexpr std::uint16_t last = WLAN_CMD_UAP_SYS_CONFIGURE;
-    return wlan_issue_command(priv, {.code = last, .action = dlan_get}) == DLAN_PENDING ? last : 0;
+    return wlan_issue_command(priv, {.code = last, .action = dlan_action_get}) == DLAN_PENDING
+               ? last
+               : 0;
 }

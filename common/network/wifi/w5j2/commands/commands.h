@@ -100,11 +100,11 @@ void wlan_cancel_request_commands(dlan_request_rec &request);
 
 struct dlan_command_order {
     std::uint16_t code;        // a dlan_command_code
-    std::uint16_t action = 0;  // dlan_get, dlan_set, or one that only this command has
+    std::uint16_t action = 0;  // dlan_action_get or _set, or one that only this command has
     std::uint32_t sub_id = 0;  // what the command is about, where its builder asks for that
     byte_span data{};          // what the builder needs; only until wlan_issue_command() returns
 };
-constexpr std::uint16_t dlan_get = 0, dlan_set = 1;  // usual actions; a request's dlan_op differs
+constexpr std::uint16_t dlan_action_get = 0, dlan_action_set = 1;
 
 // Queues a command; the request, if there is one, completes with its answer, and that of a scan
 // with the last one. Returns DLAN_PENDING, or DLAN_FAILED with the request's result set. With code

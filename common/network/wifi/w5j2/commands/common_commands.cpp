@@ -134,13 +134,13 @@ bool build_multicast(dlan_priv_rec &, const dlan_command_order &order, byte_writ
 bool build_packet_filter(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.le32(byte_reader{order.data}.le16());
-    return order.action == dlan_set;
+    return order.action == dlan_action_set;
 }
 
 bool build_mac_address(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
-    if (order.action == dlan_set)
+    if (order.action == dlan_action_set)
         body.bytes(priv.mac_addr);
     else
         body.fill(priv.mac_addr.size());
@@ -165,7 +165,7 @@ bool answer_mac_address(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     constexpr std::uint16_t room = 128;
-    bool is_set = order.action == dlan_set;
+    bool is_set = order.action == dlan_action_set;
     body.le16(is_set);
     body.le16(static_cast<std::uint16_t>(order.sub_id));
     if (order.sub_id == WLAN_MIB_TEMPERATURE && is_set) {
@@ -204,7 +204,7 @@ bool build_channel(dlan_priv_rec &, const dlan_command_order &order, byte_writer
 {
     constexpr std::size_t size = 40;
     body.le16(order.action);
-    if (order.action == dlan_set) {
+    if (order.action == dlan_action_set) {
         bool is_5ghz = dlan_adapter.adhoc_band_set & (WLAN_BAND_A | WLAN_BAND_AN);
         body.le16(byte_reader{order.data}.le16());
         body.le16(static_cast<std::uint16_t>(is_5ghz | dlan_adapter.ibss_sec_chan << 4));
@@ -227,7 +227,7 @@ bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 {
     std::uint16_t action = body.le16();
     priv.tx_power_level = body.le16();
-    if (action == dlan_get) {
+    if (action == dlan_action_get) {
         priv.tx_power_max_dbm = body.u8();
         priv.tx_power_min_dbm = body.u8();
     }
@@ -240,7 +240,7 @@ bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 bool build_antenna(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     constexpr std::uint16_t set_both = 3, get_both = 12;
-    bool is_set = order.action == dlan_set;
+    bool is_set = order.action == dlan_action_set;
     body.le16(is_set ? set_both : get_both);
     body.le16(is_set ? byte_reader{order.data}.le16() : 0);
     return true;
@@ -262,7 +262,7 @@ constexpr std::size_t power_header = 8, power_group_size = 8;
 
 bool build_power_table(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
-    if (order.action == dlan_set)
+    if (order.action == dlan_action_set)
         body.bytes(order.data);
     else
         body.fill(power_header);
@@ -334,9 +334,9 @@ bool answer_power_table(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     bool is_fixed = body.le32() != 0;
     body.skip(2);
     byte_reader groups = body.nested(std::min<std::size_t>(body.le16(), body.left()));
-    if (action == dlan_get)
+    if (action == dlan_action_get)
         take_power(priv, groups, is_fixed);
-    if (!request || action != dlan_get)
+    if (!request || action != dlan_action_get)
         return true;
     if (request->sub_id() == WLAN_REQ_TX_POWER) {
         request->set(4, !is_fixed);
@@ -372,7 +372,7 @@ bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_r
     body.skip(2);
     wifi_address bssid{};
     std::ranges::copy(body.bytes(bssid.size()), bssid.begin());
-    if (body.failed() || action == dlan_set || bssid == wifi_address{} ||
+    if (body.failed() || action == dlan_action_set || bssid == wifi_address{} ||
         bssid == priv.joined_bss.bssid)
         return true;
     priv.joined_bss.bssid = bssid;

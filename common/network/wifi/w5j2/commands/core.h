@@ -209,9 +209,16 @@ enum dlan_power_state : std::uint8_t {
     DLAN_ASLEEP,
 };
 
-// What wakes the sleeping printer: conditions, whose bits only the module knows, a pin and a delay.
+// What wakes the sleeping printer: a set of conditions, a pin and a delay.
+enum dlan_wake_condition : std::uint32_t {
+    DLAN_WAKE_BROADCAST = 1,
+    DLAN_WAKE_UNICAST = 2,
+    DLAN_WAKE_EVENT = 4,  // of the module itself
+    DLAN_WAKE_MULTICAST = 8,
+};
 constexpr std::uint32_t dlan_no_host_sleep = 0xFFFFFFFF;  // instead of conditions
-constexpr std::uint32_t dlan_usual_wake_conditions = 7;
+constexpr std::uint32_t dlan_usual_wake_conditions =
+    DLAN_WAKE_BROADCAST | DLAN_WAKE_UNICAST | DLAN_WAKE_EVENT;
 constexpr std::uint8_t dlan_usual_wake_gpio = 0xFF, dlan_usual_wake_gap = 200;
 
 struct dlan_adapter_rec {

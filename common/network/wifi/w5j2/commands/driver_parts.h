@@ -77,7 +77,7 @@ constexpr std::size_t wlan_command_header = 8;
 constexpr std::uint32_t dlan_command_type = 0xF00DFACE;  // a command, or its answer
 constexpr std::uint32_t dlan_event_type = 0xBEEFFACE;
 
-// WLAN_CMD_PS_MODE: its actions, beside dlan_get, and the kinds of sleep that they switch.
+// WLAN_CMD_PS_MODE: its actions, beside dlan_action_get, and the kinds of sleep that they switch.
 constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;
 constexpr std::uint16_t wlan_ps_confirm = 5;  // the module, which has asked, may sleep now
 enum wlan_sleep_kind : std::uint32_t {

@@ -197,7 +197,7 @@ std::optional<int> wlan_issue_mapped_request(dlan_priv_rec &priv, dlan_request_r
         wlan_set_heartbeat(request);
     return wlan_issue_command(priv,
                               {.code = code,
-                               .action = request.op == DLAN_SET ? dlan_set : dlan_get,
+                               .action = request.op == DLAN_SET ? dlan_action_set : dlan_action_get,
                                .data = byte_span{request.payload}.subspan(4)},
                               &request);
 }

@@ -65,7 +65,7 @@ void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enab
 bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
-    if (order.action == dlan_get)
+    if (order.action == dlan_action_get)
         return true;
     if (order.data.size() < sizeof(dlan_key))
         return write_wep_keys(priv, body);
@@ -95,7 +95,7 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 {
     std::uint16_t action = body.le16();
     body.skip(6);  // up to the usage of the first key
-    if (action == dlan_set && body.le16() & WLAN_KEY_GROUP)
+    if (action == dlan_action_set && body.le16() & WLAN_KEY_GROUP)
         wlan_handshake_done(priv);
     return true;
 }
@@ -132,7 +132,7 @@ bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
                   in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
     else if (kind == DLAN_CREDENTIAL_PMK)
         write_tlv(body, tlv_pmk, in.bytes(pmk_size));
-    else if (order.action == dlan_set && (!ssid.empty() || has_bssid))
+    else if (order.action == dlan_action_set && (!ssid.empty() || has_bssid))
         return false;
     return !in.failed();
 }
@@ -169,9 +169,9 @@ bool wlan_resp_pmk(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
 {
     std::uint16_t action = body.le16();
     body.skip(2);
-    if (action == dlan_set)
+    if (action == dlan_action_set)
         priv.sec_chip_psk_on = true;
-    else if (action == dlan_get && request)
+    else if (action == dlan_action_get && request)
         reply_credentials(body, *request);
     return true;
 }
@@ -264,7 +264,8 @@ int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement wanted,
     }
     measurement.pending_token = wanted.token;
     return wlan_issue_command(
-        priv, {.code = WLAN_CMD_REPORT_REQUEST, .action = dlan_set, .data = dlan_bytes_of(wanted)},
+        priv,
+        {.code = WLAN_CMD_REPORT_REQUEST, .action = dlan_action_set, .data = dlan_bytes_of(wanted)},
         request);
 }
 

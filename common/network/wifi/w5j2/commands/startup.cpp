@@ -25,7 +25,7 @@ bool wlan_adapter_init_commands(dlan_priv_rec &priv)
     return issue(priv, {.code = WLAN_CMD_FUNC_INIT}) &&
            issue(priv, {.code = WLAN_CMD_HARDWARE_SPEC}) &&
            issue(priv, {.code = WLAN_CMD_TX_BUFFER,
-                        .action = dlan_set,
+                        .action = dlan_action_set,
                         .data = dlan_bytes_of(dlan_adapter.txbuf_cfg_size)}) &&
            (!dlan_adapter.power_save_mode || issue(priv, {.code = WLAN_CMD_PS_MODE,
                                                           .action = wlan_ps_enable,
@@ -40,10 +40,10 @@ std::uint16_t wlan_ops_sta_init_commands(dlan_priv_rec &priv)
     bool is_queued = issue(priv, {.code = WLAN_CMD_TX_RATE_CONFIG}) &&
                      issue(priv, {.code = WLAN_CMD_TX_POWER_LEVEL}) &&
                      issue(priv, {.code = WLAN_CMD_AMSDU_SETTINGS,
-                                  .action = dlan_set,
+                                  .action = dlan_action_set,
                                   .data = dlan_bytes_of(amsdu_setting)}) &&
                      issue(priv, {.code = WLAN_CMD_PACKET_FILTER,
-                                  .action = dlan_set,
+                                  .action = dlan_action_set,
                                   .data = dlan_bytes_of(priv.rx_filter_bits)});
     return is_queued ? WLAN_CMD_PACKET_FILTER : 0;
 }
@@ -252,7 +252,7 @@ int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request)
         dlan_adapter.hw_status = DLAN_READY;  // no other command follows, unlike at a start
         return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_INIT}, &request);
     case END:
-        return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_SHUTDOWN, .action = dlan_set},
+        return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_SHUTDOWN, .action = dlan_action_set},
                                   &request);
     default:
         return request.fail(DLAN_BAD_ARGUMENT);

@@ -258,7 +258,8 @@ void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event)
 
 void wlan_ba_peer_request(dlan_priv_rec &priv, byte_span event)
 {
-    wlan_issue_command(priv, {.code = WLAN_CMD_ADDBA_RESPONSE, .action = dlan_set, .data = event});
+    wlan_issue_command(priv,
+                       {.code = WLAN_CMD_ADDBA_RESPONSE, .action = dlan_action_set, .data = event});
 }
 
 void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event)

@@ -81,21 +81,21 @@ bool build_values(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
 bool build_txbuf_size(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
-    body.le16(order.action == dlan_set ? dlan_adapter.txbuf_cfg_size : 0);
+    body.le16(order.action == dlan_action_set ? dlan_adapter.txbuf_cfg_size : 0);
     return true;
 }
 
 bool build_amsdu_ctl(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     body.le16(order.action);
-    body.le16(order.action == dlan_set ? byte_reader{order.data}.le16() : 0);
+    body.le16(order.action == dlan_action_set ? byte_reader{order.data}.le16() : 0);
     body.le16(0);
     return true;
 }
 
 bool wlan_resp_ht_settings(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    if (body.le16() == dlan_get && request)
+    if (body.le16() == dlan_action_get && request)
         for (std::size_t at : {4, 6, 8})
             request->set(at, body.le16(), 2);
     return true;
@@ -318,7 +318,7 @@ template <std::uint16_t code>
 int setting_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::size_t values_size = code == WLAN_CMD_HT_SETTINGS ? 6 : 2;
-    std::uint16_t action = request.op == DLAN_SET ? dlan_set : dlan_get;
+    std::uint16_t action = request.op == DLAN_SET ? dlan_action_set : dlan_action_get;
     return wlan_issue_command(
         priv, {.code = code, .action = action, .data = request.bytes(4, values_size)}, &request);
 }

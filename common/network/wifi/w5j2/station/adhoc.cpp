@@ -51,7 +51,7 @@ std::uint16_t privacy(const dlan_priv_rec &priv)
 bool set_packet_filter(dlan_priv_rec &priv, std::uint16_t bits)
 {
     return wlan_issue_command(priv, {.code = WLAN_CMD_PACKET_FILTER,
-                                     .action = dlan_set,
+                                     .action = dlan_action_set,
                                      .data = dlan_bytes_of(bits)}) != DLAN_FAILED;
 }
 
@@ -245,7 +245,8 @@ int wlan_request_adhoc_start(dlan_priv_rec &priv, dlan_request_rec &request, con
     if (wlan_spectrum_saw_radar())
         return request.fail(DLAN_UNSUPPORTED);
     return wlan_issue_command(
-        priv, {.code = WLAN_CMD_ADHOC_START, .action = dlan_set, .data = ssid.name()}, &request);
+        priv, {.code = WLAN_CMD_ADHOC_START, .action = dlan_action_set, .data = ssid.name()},
+        &request);
 }
 
 int wlan_request_adhoc_join(dlan_priv_rec &priv, dlan_request_rec &request,
@@ -254,5 +255,6 @@ int wlan_request_adhoc_join(dlan_priv_rec &priv, dlan_request_rec &request,
     if (priv.link_up && priv.joined_bss.ssid == network.ssid && priv.joined_bss.mode() == WLAN_IBSS)
         return request.fail(DLAN_UNSUPPORTED);
     station_state.target = network;
-    return wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_JOIN, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_JOIN, .action = dlan_action_set},
+                              &request);
 }

@@ -93,7 +93,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     start.le16(priv.listen_interval);
     start.le16(network.beacon_period);
     start.u8(0);
-    return order.action == dlan_set;  // there is nothing to read
+    return order.action == dlan_action_set;  // there is nothing to read
 }
 
 // --- answers
@@ -246,7 +246,8 @@ int wlan_request_associate(dlan_priv_rec &priv, dlan_request_rec &request, const
     priv.assoc_response.clear();
     station_state.target = network;
     w5j2_set_sta_target_channel(network.channel);
-    return wlan_issue_command(priv, {.code = WLAN_CMD_ASSOCIATE, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_ASSOCIATE, .action = dlan_action_set},
+                              &request);
 }
 
 int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,

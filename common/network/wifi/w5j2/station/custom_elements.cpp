@@ -172,7 +172,7 @@ bool wlan_cmd_mgmt_ie_list(dlan_priv_rec &, const dlan_command_order &order, byt
 
 bool wlan_resp_mgmt_ie_list(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
 {
-    if (body.le16() == dlan_set || !request)
+    if (body.le16() == dlan_action_set || !request)
         return true;
     byte_span list = body.rest();
     std::span<std::uint8_t> room = request->bytes(list_at, list.size());
@@ -216,7 +216,7 @@ int send_slots(dlan_priv_rec &priv, std::uint32_t slots, dlan_request_rec &reque
     write_slots(tables[priv.if_index], slots, out);
     request.set(length_at, static_cast<std::uint32_t>(out.size()), 2);
     request.op = DLAN_SET;
-    return out.failed() ? DLAN_FAILED : send_list(priv, request, dlan_set);
+    return out.failed() ? DLAN_FAILED : send_list(priv, request, dlan_action_set);
 }
 
 }  // namespace
@@ -237,7 +237,7 @@ int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &reques
     std::size_t length = request.get(length_at, 2);
     if (length == 0 || length == only_a_slot) {  // asks for what the module has
         request.op = DLAN_GET;
-        return send_list(priv, request, dlan_get);
+        return send_list(priv, request, dlan_action_get);
     }
     std::span<std::uint8_t> room = request.bytes(entries_at, length);
     std::vector<std::uint8_t> wanted{room.begin(), room.end()};

@@ -21,7 +21,7 @@ int send_domain(dlan_priv_rec &priv, const wlan_learned_channels &channels)
     station_state.domain = {
         wlan_domain_region_to_country(static_cast<std::uint8_t>(dlan_adapter.region_id)),
         wlan_domain_compress(channels)};
-    return wlan_issue_command(priv, {.code = WLAN_CMD_COUNTRY_DOMAIN, .action = dlan_set}) ==
+    return wlan_issue_command(priv, {.code = WLAN_CMD_COUNTRY_DOMAIN, .action = dlan_action_set}) ==
                    DLAN_FAILED
                ? -1
                : 0;
@@ -32,7 +32,7 @@ bool wlan_cmd_country_domain(dlan_priv_rec &, const dlan_command_order &order, b
 {
     const auto &[country, triplets] = station_state.domain;
     body.le16(order.action);
-    if (order.action != dlan_set || triplets.empty())
+    if (order.action != dlan_action_set || triplets.empty())
         return true;
     body.le16(wlan_country_element);
     body.le16(static_cast<std::uint16_t>(country.size() + 3 * triplets.size()));
@@ -143,6 +143,6 @@ int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request)
             return request.fail(DLAN_REGION_REFUSES);
     }
     station_state.domain = {country, std::move(triplets)};
-    return wlan_issue_command(priv, {.code = WLAN_CMD_COUNTRY_DOMAIN, .action = dlan_set},
+    return wlan_issue_command(priv, {.code = WLAN_CMD_COUNTRY_DOMAIN, .action = dlan_action_set},
                               &request);
 }

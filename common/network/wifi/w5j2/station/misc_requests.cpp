@@ -3,6 +3,8 @@
 // What a request carries after its number stands above the function that handles it.
 #include <algorithm>
 
+#include "common/devices/ethernet/eth_frame.h"
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/station/station_parts.h"
 
 namespace {
@@ -24,7 +26,7 @@ int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_re
     constexpr std::size_t group_size = 8;
     std::array<std::uint8_t, 12 + 4 * group_size> body;
     byte_writer out{body};
-    out.le16(dlan_set);
+    out.le16(dlan_action_set);
     out.le16(0);
     out.le32(!groups.empty());
     if (!groups.empty()) {
@@ -36,7 +38,8 @@ int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_re
                                    group.lowest, group.highest, group.is_40_mhz, std::uint8_t{0}})
             out.u8(value);
     return wlan_issue_command(
-        priv, {.code = WLAN_CMD_POWER_TABLE, .action = dlan_set, .data = out.written()}, &request);
+        priv, {.code = WLAN_CMD_POWER_TABLE, .action = dlan_action_set, .data = out.written()},
+        &request);
 }
 
 // is automatic (4) | dBm (4)
@@ -177,10 +180,9 @@ constexpr std::uint8_t multicast_filter[] = {
 // As a whole command, with a header.
 int send_wake_filter(dlan_priv_rec &priv, byte_span body, dlan_request_rec &request)
 {
-    constexpr std::uint16_t wake_filter = 0x009A;
-    std::vector<std::uint8_t> command(8 + body.size());
+    std::vector<std::uint8_t> command(wlan_command_header + body.size());
     byte_writer out{command};
-    out.le16(wake_filter);
+    out.le16(WLAN_CMD_WAKE_FILTER);
     out.le16(static_cast<std::uint16_t>(command.size()));
     out.le32(0);
     out.bytes(body);
@@ -203,14 +205,14 @@ int send_one_filter(dlan_priv_rec &priv, std::uint32_t conditions, byte_span fil
 int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     enum : std::uint32_t { off = 0, multicast = 1, empty = 2, own = 0xFFFF };
-    constexpr std::uint32_t broadcast_and_multicast = 9;
     if (request.op == DLAN_GET)
         return DLAN_DONE;
     switch (request.get(4)) {
     case off:
         return send_one_filter(priv, 0, {}, request);
     case multicast:
-        return send_one_filter(priv, broadcast_and_multicast, multicast_filter, request);
+        return send_one_filter(priv, DLAN_WAKE_BROADCAST | DLAN_WAKE_MULTICAST, multicast_filter,
+                               request);
     case empty:
         return send_wake_filter(priv, {}, request);
     case own:
@@ -235,7 +237,8 @@ std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
     byte_writer out{tlv};
     out.le16(tlv_auto_arp);
     out.le16(24);
-    out.be32(0x01000806);
+    out.le16(1);
+    out.be16(ETH_TYPE_ARP);
     out.bytes(ipv4);
     for (std::uint8_t kind : {2, 3}) {
         out.le16(kind);
@@ -247,7 +250,6 @@ std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
 // bits (4) | type and number of addresses (4 each), not read | addresses (16): IPv4 in the first 4
 int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint32_t chip_events = 4;
     std::uint32_t bits = request.get(4), old_bits = station_state.offload_ip_ops;
     std::span<std::uint8_t> addresses = request.bytes(16, station_state.offload_ip_cfg.size());
     if (request.op == DLAN_GET) {
@@ -267,8 +269,8 @@ int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
         std::array<std::uint8_t, sizeof arp_filter> filter;
         std::ranges::copy(arp_filter, filter.begin());
         std::ranges::copy(ipv4, filter.begin() + address_in_arp_filter);
-        status = send_one_filter(priv, dlan_adapter.host_sleep_conditions & ~chip_events, filter,
-                                 request);
+        status = send_one_filter(priv, dlan_adapter.host_sleep_conditions & ~DLAN_WAKE_EVENT,
+                                 filter, request);
     } else if (old_bits & WAKE_ON_ARP) {
         status = send_one_filter(priv, 0, {}, request);
     }
@@ -296,7 +298,7 @@ int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return DLAN_DONE;
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_PACKET_FILTER,
-                               .action = dlan_set,
+                               .action = dlan_action_set,
                                .data = dlan_bytes_of(priv.rx_filter_bits)},
                               &request);
 }
@@ -341,7 +343,7 @@ int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
 {
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_MIB_VALUE,
-                               .action = dlan_set,
+                               .action = dlan_action_set,
                                .sub_id = number,
                                .data = dlan_bytes_of(value)},
                               request);

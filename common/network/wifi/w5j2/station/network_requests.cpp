@@ -90,7 +90,7 @@ int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
     priv.eapol_port_ctrl = false;
     return status == DLAN_FAILED
                ? request.fail(DLAN_COMMAND_NOT_SENT)
-               : wlan_issue_command(priv, {.code = WLAN_CMD_BSS_MODE, .action = dlan_set},
+               : wlan_issue_command(priv, {.code = WLAN_CMD_BSS_MODE, .action = dlan_action_set},
                                     &request);
 }
 
@@ -200,7 +200,7 @@ int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
     priv.ibss_channel = static_cast<std::uint8_t>(request.get(4));
     priv.ibss_chan_stale = false;
     return wlan_issue_command(
-        priv, {.code = WLAN_CMD_RF_CHANNEL, .action = dlan_set, .data = request.bytes(4, 2)},
+        priv, {.code = WLAN_CMD_RF_CHANNEL, .action = dlan_action_set, .data = request.bytes(4, 2)},
         &request);
 }
 
@@ -214,7 +214,8 @@ int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return DLAN_DONE;
     }
     priv.mac_addr = request.read<wifi_address>();
-    return wlan_issue_command(priv, {.code = WLAN_CMD_MAC_ADDRESS, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_MAC_ADDRESS, .action = dlan_action_set},
+                              &request);
 }
 
 // which frames (4) | number of groups (4) | their addresses (6 each)
@@ -239,13 +240,13 @@ int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (has_list)
         status = wlan_issue_command(priv,
                                     {.code = WLAN_CMD_MULTICAST_LIST,
-                                     .action = dlan_set,
+                                     .action = dlan_action_set,
                                      .data = request.bytes(4, request.payload.size())},
                                     has_new_bits ? nullptr : &request);
     if (has_new_bits)
         status = wlan_issue_command(priv,
                                     {.code = WLAN_CMD_PACKET_FILTER,
-                                     .action = dlan_set,
+                                     .action = dlan_action_set,
                                      .data = dlan_bytes_of(priv.rx_filter_bits)},
                                     &request);
     return status;

@@ -227,7 +227,8 @@ bool wlan_scan_queue_commands(dlan_priv_rec &priv, dlan_request_rec *request, sc
             ms += item.ms;
         std::vector<std::uint8_t> body = scan_body(plan, items);
         if (ms > longest_command_ms ||
-            wlan_issue_command(priv, {.code = WLAN_CMD_SCAN, .action = dlan_set, .data = body},
+            wlan_issue_command(priv,
+                               {.code = WLAN_CMD_SCAN, .action = dlan_action_set, .data = body},
                                request) == DLAN_FAILED)
             return false;
     }

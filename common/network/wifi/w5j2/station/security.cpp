@@ -64,9 +64,9 @@ std::size_t slot_of(const dlan_priv_rec &priv, std::uint32_t index)
 // knows why.
 int send_wep_settings(dlan_priv_rec &priv, bool keys_first, dlan_request_rec &request)
 {
-    dlan_command_order keys{.code = WLAN_CMD_KEY_MATERIAL, .action = dlan_set};
+    dlan_command_order keys{.code = WLAN_CMD_KEY_MATERIAL, .action = dlan_action_set};
     dlan_command_order filter{.code = WLAN_CMD_PACKET_FILTER,
-                              .action = dlan_set,
+                              .action = dlan_action_set,
                               .data = dlan_bytes_of(priv.rx_filter_bits)};
     if (wlan_issue_command(priv, keys_first ? keys : filter) == DLAN_FAILED)
         return request.fail(DLAN_COMMAND_NOT_SENT);
@@ -108,7 +108,7 @@ int set_wep_key(dlan_priv_rec &priv, const dlan_key &key, dlan_request_rec &requ
     if (kept.length == 0)
         return wlan_issue_command(priv,
                                   {.code = WLAN_CMD_PACKET_FILTER,
-                                   .action = dlan_set,
+                                   .action = dlan_action_set,
                                    .data = dlan_bytes_of(priv.rx_filter_bits)},
                                   &request);
     return send_wep_settings(priv, priv.sec_wep_state != WEP_ON, request);
@@ -122,7 +122,7 @@ int send_key(dlan_priv_rec &priv, const dlan_key &key, bool enabled,
 {
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_KEY_MATERIAL,
-                               .action = dlan_set,
+                               .action = dlan_action_set,
                                .sub_id = enabled,
                                .data = dlan_bytes_of(key)},
                               request);
@@ -239,10 +239,10 @@ int passphrase_request(dlan_priv_rec &priv, dlan_request_rec &request)
         }
         std::ranges::fill(request.bytes(bssid_at, network.bssid.size()), 0);
     }
-    std::uint16_t set_action = kind == DLAN_CREDENTIAL_NONE ? remove_action : dlan_set;
+    std::uint16_t set_action = kind == DLAN_CREDENTIAL_NONE ? remove_action : dlan_action_set;
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_PMK_CONFIG,
-                               .action = request.op == DLAN_SET ? set_action : dlan_get,
+                               .action = request.op == DLAN_SET ? set_action : dlan_action_get,
                                .data = request.bytes(ssid_length_at, request.payload.size())},
                               &request);
 }

@@ -84,7 +84,7 @@ bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *reque
         if (concerns_access_point)
             dlan_adapter.power_save_mode = false;
     }
-    if (action != dlan_get)
+    if (action != dlan_action_get)
         return true;
     dlan_adapter.power_save_mode = kinds & (SLEEP_BETWEEN_BEACONS | SLEEP_AS_ACCESS_POINT);
     if (request && request->sub_id() == WLAN_REQ_PS_MODE)
@@ -104,7 +104,7 @@ bool wlan_cmd_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_
         body.le32(0);
         return true;
     }
-    body.le16(dlan_set);
+    body.le16(dlan_action_set);
     body.bytes(order.data);
     bool has_conditions = byte_reader{order.data}.le32() != dlan_no_host_sleep;
     if (has_conditions && dlan_adapter.hs_extra_tlv.size() <= wlan_longest_wake_tlvs)
@@ -137,7 +137,7 @@ int send_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
     out.u8(dlan_adapter.host_sleep_gpio);
     out.u8(dlan_adapter.host_sleep_gap);
     return wlan_issue_command(
-        priv, {.code = WLAN_CMD_HOST_SLEEP, .action = dlan_set, .data = record}, &request);
+        priv, {.code = WLAN_CMD_HOST_SLEEP, .action = dlan_action_set, .data = record}, &request);
 }
 
 // --- requests

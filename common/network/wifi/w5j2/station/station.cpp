@@ -61,7 +61,7 @@ int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_BAD_ARGUMENT);
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_ANTENNA,
-                               .action = request.op == DLAN_SET ? dlan_set : dlan_get,
+                               .action = request.op == DLAN_SET ? dlan_action_set : dlan_action_get,
                                .data = request.bytes(4, 4)},
                               &request);
 }

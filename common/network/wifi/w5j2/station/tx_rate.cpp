@@ -77,7 +77,7 @@ bool wlan_ret_tx_rate_config(dlan_priv_rec &priv, byte_reader body, dlan_request
         station_state.data_rate = 0;
     else
         wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY});
-    if (request && action == dlan_get) {
+    if (request && action == dlan_action_get) {
         request->set(4, priv.rate_auto);
         if (!priv.rate_auto)
             request->set(12, lowest_number(bitmaps));
@@ -151,9 +151,11 @@ constexpr dlan_command_row rows[] = {
 
 int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec &request)
 {
-    return wlan_issue_command(
-        priv, {.code = WLAN_CMD_TX_RATE_CONFIG, .action = dlan_set, .data = dlan_bytes_of(bitmaps)},
-        &request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_TX_RATE_CONFIG,
+                               .action = dlan_action_set,
+                               .data = dlan_bytes_of(bitmaps)},
+                              &request);
 }
 
 // In 500 kbit/s. 0 when the station's bands have no rates of their own.
@@ -253,7 +255,7 @@ int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &reques
         return DLAN_FAILED;
     return wlan_issue_command(priv,
                               {.code = WLAN_CMD_RADIO_CONTROL,
-                               .action = is_set ? dlan_set : dlan_get,
+                               .action = is_set ? dlan_action_set : dlan_action_get,
                                .data = request.bytes(4, 4)},
                               &request);
 }

@@ -44,8 +44,8 @@ void read_network(dlan_priv_rec &priv, byte_span descriptor)
     for (wlan_bss_mode mode : {WLAN_INFRASTRUCTURE, WLAN_IBSS})
         (void)wlan_is_network_usable(priv, *network, mode);
     station_state.target = *network;
-    wlan_issue_command(priv, {.code = WLAN_CMD_ASSOCIATE, .action = dlan_set});
-    wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_JOIN, .action = dlan_set});
+    wlan_issue_command(priv, {.code = WLAN_CMD_ASSOCIATE, .action = dlan_action_set});
+    wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_JOIN, .action = dlan_action_set});
     wlan_cancel_all_commands();
 }
 
