@@ -1,3 +1,4 @@
+// kernel_test.cpp: how the fixture starts the kernel. The kernel's own tests are in kits/kernel.
 #include "testing/kernel_test.h"
 
 #include "kits/board/cpu.h"

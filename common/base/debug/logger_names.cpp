@@ -27,6 +27,7 @@ struct default_submodule {
     const char *name;
 };
 
+// The printer doesn't use this table: see logger_register_default_submodules() in logger.h.
 constexpr default_submodule default_submodules[] = {
     {LOG_PRINT, 0, "main"},        {LOG_PRINT, 6, "PTH"},         {LOG_PRINT, 12, "JM"},
     {LOG_PRINT, 13, "PM"},         {LOG_PRINT, 14, "EM"},         {LOG_PRINT, 15, "consumable"},

@@ -1,3 +1,5 @@
+// raster_odma.cpp: writes to memory what leaves the raster pipeline. The "input" in the names of
+// two functions is that output, too.
 #include "common/devices/pipr/raster_odma.h"
 
 #include <algorithm>

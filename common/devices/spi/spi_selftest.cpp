@@ -1,5 +1,6 @@
-// spi_selftest.cpp: transfers at falling bit rates, on every unused block. They check rates,
-// settings and completion, but not the data, since any device may be connected.
+// spi_selftest.cpp: transfers at falling bit rates, on every block that has a device and isn't
+// open. They check rates, settings and completion, but not the data, since any device may be
+// connected.
 #include "common/devices/spi/spi_selftest.h"
 
 #include <span>

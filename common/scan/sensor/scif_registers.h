@@ -56,7 +56,8 @@ enum scif_register : std::uint32_t {
 
 constexpr unsigned scfg2_color_bit = 31;
 
-// CFGARB.
+// Bits of CFGARB. The first and the last open the two paths from the sensor, of which a scan needs
+// at least one. How these differ isn't known.
 constexpr unsigned cfgarb_parallel_bit = 0;
 constexpr unsigned cfgarb_second_sensor_bit = 1;
 constexpr unsigned cfgarb_external_bit = 16;

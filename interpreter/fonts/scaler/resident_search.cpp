@@ -34,7 +34,8 @@ bool isAmong(int value, std::initializer_list<int> values)
     return std::ranges::count(values, value) != 0;
 }
 
-// Some symbol sets name ordinary characters by private codes.
+// Jobs may name ordinary characters by private codes, in codes of two bytes or in a symbol set
+// that they download. 0xefee is private as well, and no face has it.
 std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
 {
     if (code == 0xf161 && isAmong(font.typeface, {courier, courier_ps, letter_gothic}))
@@ -60,7 +61,7 @@ std::uint16_t FFPCLnextSearchCode(const FRSresidentFont &font, std::uint16_t cod
         return code;
     if (isAmong(code, {'*', u'’', u'∕', u'ƒ'}))
         return no_code;
-    return replace(code, {{0x66d, '*'},  // the Arabic star
+    return replace(code, {{0x66d, '*'},  // the Arabic star; the others are private codes
                           {0xef4a, '!'},
                           {0xef4f, ','},
                           {0xef53, '-'},

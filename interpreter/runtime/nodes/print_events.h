@@ -4,6 +4,7 @@
 
 struct STnode;
 
-// Event handlers: 1 when they handled the event. The second one runs after all others.
+// Event handlers: 1 when they handled the event.
 int STPrintHandleEvent(STnode *sender, int event, void *detail);
+// Deletes nothing: counts the finished sides of a job (SIDECOMPLETE). Runs after all others.
 int stPrintDeleteHandler(STnode *sender, int event, void *detail);

@@ -166,6 +166,7 @@ bool cert_mgr_was_issued_for(const std::string &host)
     load();
     return manager.current.context && compute([&] {
                const cert_summary summary = credentials_summary(manager.current.pair);
+               // The printer's own certificates never expire, unlike most self-signed ones.
                const bool is_own_work = summary.is_self_signed && summary.valid_until.empty();
                return !is_own_work && credentials_have_name(manager.current.pair, host);
            });

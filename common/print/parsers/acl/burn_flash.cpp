@@ -186,6 +186,7 @@ burn_result aclburnflash_download(const burn_source &source)
         tx_semaphore_put(burner.is_free);
         return result;
     }
+    // `is_free` stays taken, so that no other image comes before the restart.
     aclburnflash_notify_observers(burn_succeeded);
     aclburnflash_notify_observers(burn_restarting);
     acl_request_restart();

@@ -16,8 +16,10 @@
 namespace {
 
 constexpr unsigned join_limit_s = 5;
-constexpr std::uint8_t retry_step_s = 5;      // by which the pauses between searches grow
-constexpr std::uint8_t after_slowest_s = 10;  // then they grow anew
+// When joining fails, the pause before the next search grows by the step. After one of
+// arvo_slowest_retry_s or more, it starts again from the other value.
+constexpr std::uint8_t retry_step_s = 5;
+constexpr std::uint8_t after_slowest_s = 10;
 
 void sta_scan_start_timer_func(void *context, std::uintptr_t)
 {
