@@ -20,8 +20,9 @@ namespace {
 constexpr std::uint32_t max_descriptor_bytes = 0xFFFF;
 constexpr unsigned batch = 64;  // descriptors that a channel works on without the core
 
-constexpr std::uint32_t idle_flag = 1;
-constexpr std::uint32_t channel_active = 1u << 16;
+constexpr std::uint32_t idle_flag = 1;              // of cdma_channel_t::idle
+constexpr std::uint32_t channel_active = 1u << 16;  // of ChStatus
+// Bits of ChTimer.
 constexpr std::uint32_t timer_count = 0x7FF;
 constexpr std::uint32_t timer_enable = 1u << 15;
 

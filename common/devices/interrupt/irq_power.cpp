@@ -8,8 +8,8 @@ constexpr std::uint8_t power_group = 14;
 
 int driver = 0;
 
-// The driver's mode is the lowest power, not off: so the controllers stay on while the printer
-// saves power.
+// The controllers go down only when the board's rules (power_config.h) choose "off", which they do
+// when the core stops too.
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     if (level == pwr_mgr_off_e)
@@ -25,5 +25,5 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void interrupt_pwr_init()
 {
     driver = pwr_mgr_register_driver("intr", follow_power, power_group);
-    pwr_mgr_set_driver_mode("intr", pwr_mgr_lowest_power_e);
+    pwr_mgr_set_driver_mode("intr", pwr_mgr_lowest_power_e);  // until the rules choose another
 }

@@ -10,7 +10,7 @@
 
 struct print_job_t {
     mlimiter_t *limiter;
-    JOB_DATA settings;  // its reference to the port's record passes on with the start
+    JOB_DATA settings;  // `info` passes to the destination with MSG_JOBSTART
     MODULE_ID destination = no_module;
 
     bool is_started() const { return destination != no_module; }

@@ -93,6 +93,7 @@ protected:
                 for (const char *key :
                      {"press stop", "press down", "press ok", "press copy", "press copy"})
                     order(key);
+                // The zoom in percent shows that no notice covers the home.
                 return ui_mode_get() == UI_STATE_COPY_IDLE && !panel_has_job() &&
                        look().find('%') != std::string::npos;
             },

@@ -79,7 +79,7 @@ private:
     std::size_t word_count() const { return row_words * descriptor.extent.y; }
     std::uint32_t *row() const { return &memory[y * row_words]; }
 
-    // Bits beyond the width don't count.
+    // Bits beyond the width don't count: the mask's low byte keeps the first `count` bits.
     void take_pixels(std::uint8_t byte)
     {
         int count = std::min(8, descriptor.extent.x - x);

@@ -34,7 +34,7 @@ constexpr std::uint32_t status_empty = 1u << 5;
 constexpr std::uint32_t status_executing = 1u << 6;
 
 constexpr std::size_t queue_depth = 4;
-constexpr unsigned pixels_per_period = 32;
+constexpr unsigned pixels_per_period = 32;  // in each unit of a command's line period
 constexpr nanoseconds scan_clock = 4ns;
 
 }  // namespace
@@ -165,6 +165,7 @@ void scan_interface::scan_line()
         return;
     // A colour command's count of lines is a multiple of 3, and runs down from red to blue.
     auto color = is_color() ? static_cast<line_color>((3 - lines_left_ % 3) % 3) : line_color::mono;
+    // Grey scans use green light alone.
     auto light = color == line_color::mono ? lamp::green : static_cast<lamp>(color);
     auto led = static_cast<unsigned>(light);
     unsigned width = bit_field(reg(reg_line_width), 0, 16) + 1;
