@@ -26,7 +26,7 @@ void feeder::clear_path()
     jams_next_ = was_opened_ = false;
 }
 
-// One that has left the lever is nearly out, and doesn't jam any more.
+// A sheet that has left the lever is nearly out, and doesn't jam any more.
 bool feeder::is_stuck() const
 {
     return jams_next_ && !path_.empty() && path_.front().top > scan_line &&
@@ -49,7 +49,8 @@ void feeder::move(double length)
     }
     was_opened_ = was_opened_ && !path_.empty();
     while (length > 0 && !tray_.empty() && (path_.empty() || path_.back().end() > gap)) {
-        // One that was left inside may be further ahead.
+        // The sheet ahead may be one that was left inside, and far away. The new one still comes
+        // no further than the motor has moved it.
         const double ahead = path_.empty() ? length : path_.back().end() - gap;
         path_.push_back({tray_.front(), std::min(ahead, length)});
         tray_.pop_front();

@@ -40,6 +40,6 @@ protected:
 };
 
 // Null when memory is short. The first waits for the codec. Both count what they hand out in
-// JPEG_SESS_BYTES_GENERATED; the first leaves out the segment that follows the file's SOI.
+// JPEG_SESS_BYTES_GENERATED; the first doesn't count the segment that follows the file's SOI.
 jpeg_strip_path *jpeg_hw_strip_compress_open(jpeg_session_t &session);
 jpeg_strip_path *jpeg_sw_strip_compress_open(jpeg_session_t &session);

@@ -2,7 +2,8 @@
 //
 //     make_bitmap_font CHARACTERS OUTPUT FACE
 //
-// CHARACTERS lists Unicode values in decimal. bitmap_files.cpp describes the file.
+// CHARACTERS lists Unicode values in decimal. interpreter/fonts/files/bitmap_files.cpp describes
+// the file.
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
@@ -34,9 +35,9 @@ void write_header(byte_writer &out, int characters)
     out.fill(8);  // symbol set, typeface, weight, orientation and style
     out.le16(resolution);
     out.le16(resolution);
-    out.le16(advance * 4);  // the pitch, without an extension
+    out.le16(advance * 4);  // the pitch in quarter dots, without an extension
     out.fill(2);
-    out.le16(height >> 8);
+    out.le16(height >> 8);  // in quarter dots; the extension has the rest
     out.le16(height & 0xff);
     out.le16(baseline);
     out.u8(underline_position);
@@ -56,7 +57,7 @@ void write_character(byte_writer &entries, byte_writer &bitmaps, FT_GlyphSlot gl
     std::size_t row_bytes = (bitmap.width + 7) / 8;
     for (unsigned y = 0; y < bitmap.rows; ++y) {
         bitmaps.bytes({bitmap.buffer + y * bitmap.pitch, row_bytes});
-        bitmaps.fill(-row_bytes % 4);
+        bitmaps.fill(-row_bytes % 4);  // up to a multiple of four bytes
     }
 }
 

@@ -41,7 +41,7 @@ constexpr float GL_EPSILON = 0.0004f;  // smaller differences don't count
 
 // The picture frame, as the last entry found it.
 struct GLframe {
-    PDImatrix page;        // piu on the logical page to device space
+    PDImatrix page;        // 1/7200 inch on the logical page to device space
     PDImatrix matrix;      // plotter units without RO to device space
     PDIpoint hardClip{};   // the size of the plot, in plotter units without RO
     PDIpoint ratio{1, 1};  // the frame's size divided by the plot's

@@ -41,7 +41,8 @@ constexpr struct {
     {WIFI_ELEMENT_SSID, 0, &wifi_elements::ssid},
     {WIFI_ELEMENT_RATES, 0, &wifi_elements::rates},
     {WIFI_ELEMENT_CHANNEL, 1, &wifi_elements::channel},
-    {WIFI_ELEMENT_TIM, 6, &wifi_elements::tim},  // most have 4, and are ignored
+    // Most TIMs have 4 bytes and count as absent: the ARVO2100 then listens to every beacon.
+    {WIFI_ELEMENT_TIM, 6, &wifi_elements::tim},
     {WIFI_ELEMENT_CHALLENGE, 1, &wifi_elements::challenge},
     {WIFI_ELEMENT_CHANNEL_SWITCH, 3, &wifi_elements::channel_switch},
     {WIFI_ELEMENT_ERP, 1, &wifi_elements::erp},

@@ -1,9 +1,10 @@
 // headers.h: the headers of 802.11 frames.
 //
 //     frame control (2) | duration (2) | address 1 to 3 (6 each) | sequence control (2)
-//         | address 4 (6), between access points only | QoS control (2), in QoS data only | body
+//         | address 4 (6), between access points only | QoS control (2), in QoS data only
+//         | HT control (4), in QoS data with WIFI_ORDER only | body
 //
-// Numbers have their least significant byte first.
+// A PS-Poll ends after address 2. Numbers have their least significant byte first.
 #pragma once
 
 #include <array>

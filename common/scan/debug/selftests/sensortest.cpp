@@ -21,7 +21,8 @@ namespace {
 constexpr std::uint32_t most_lines = 0xFFFF;  // of one command
 constexpr bool with_pixels = true;            // for scif_queue_scmd()
 
-// What a running test answers on the scan task's queue, beside a cancel.
+// What a running test answers on the scan task's queue, beside a cancel. Nothing in this product
+// sends these messages; the last is SMSG_AFE_FAILURE of pipe_wait.cpp.
 enum test_message : std::uint32_t {
     message_dump_front_end = 1,
     message_dump_interface = 2,

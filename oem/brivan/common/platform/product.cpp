@@ -6,6 +6,7 @@
 
 namespace {
 
+// Reports print these names as they stand, with all their blanks.
 constexpr product_report_series report_series[] = {
     {series_k4100, "K4300-  K4100   Series"}, {series_k4150, "K4150   Series"},
     {series_ks4000, "KS4000 Series"},         {series_ks4150, "KS4150   Series"},

@@ -15,7 +15,7 @@ struct wfd_group {
     std::vector<wifi_address> peers;  // only the owner knows them
 };
 int wifidirect_set_persistent_group(std::uint8_t index, const wfd_group &group);
-// `group` stays as it was when there is none with this index.
+// When there is no group with this index, `group` stays as it was and the result is 0, too.
 int wifidirect_get_persistent_group(std::uint8_t index, wfd_group &group);
 
 constexpr std::uint8_t wfd_cancel_group = 255;
