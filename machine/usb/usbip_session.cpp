@@ -103,6 +103,7 @@ void usbip_session::receive(byte_span data)
     if (state_ == state::closed)
         return;
     unread_.insert(unread_.end(), data.begin(), data.end());
+    // Carries out the whole messages. The bytes of one that is incomplete stay for the next call.
     std::size_t taken = 0;
     for (byte_reader in{unread_}; state_ == state::greeting
                                       ? take_request(in)
@@ -246,6 +247,7 @@ bool usbip_session::take_submit(byte_reader &in, std::uint32_t sequence, usb_end
         if (transfers_.erase(sequence))
             answer_command(answer_submit, sequence, status_number(result.status), result);
     };
+    // A transfer that fails at once has no id, and `done` has removed it from the map already.
     transfers_[sequence].size = size;
     if (usb_cable::transfer_id id = device_.cable.submit(std::move(transfer)))
         transfers_[sequence].id = id;

@@ -21,8 +21,8 @@ struct jpeg_pogo_link_t : jpeg_link_t {
     std::uint32_t r1_start, r1_end, r2_start, r2_end;
 };
 
-// Make a chain over `length` bytes, in links of `link_length` and a rest. Null when memory is
-// short.
+// Make a chain over `length` bytes, in links of `link_length` and a rest: the first for JPEG data,
+// the second for pixels, which pass the formatter ("pogo"). Null when memory is short.
 jpeg_link_t *jpeg_make_udma_chain(const void *buffer, int length, int link_length);
 jpeg_link_t *jpeg_make_pogo_chain(const void *buffer, int length, int link_length);
 // Null after the last.

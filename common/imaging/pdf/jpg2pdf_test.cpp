@@ -153,6 +153,7 @@ TEST_F(Jpg2Pdf, trusts_no_document)
     write("/tmp/1234567.jpg", color);
     run_command("jpg2pdf wrap /tmp/d.pdf /tmp/1234567.jpg");
     const std::string good = read("/tmp/d.pdf");
+    // Writes `to` over the document's bytes from the last `from` on, so that nothing else moves.
     auto changed = [&](const std::string &from, const std::string &to) {
         write("/tmp/d.pdf", std::string{good}.replace(good.rfind(from), to.size(), to));
     };

@@ -18,9 +18,9 @@ std::uint32_t pic_marg_get_right();
 void pic_marg_dump();
 
 enum pic_marg_fit : int { pic_marg_fit_down = 1, pic_marg_fit_up = 2 };
-// Moves the right margin, here the first pixel that goes, so that a row fills whole units of 32
-// bytes: `fit` says whether rows shrink, perhaps to nothing, or grow. SCANERR_INVALID_PARAM: a row
-// has less than five pixels.
+// Moves the right margin so that a row fills whole units of 32 bytes: `fit` says whether rows
+// shrink, perhaps to nothing, or grow. Unlike above, `right` is the first pixel behind the row.
+// SCANERR_INVALID_PARAM: a row has less than five pixels.
 SCANERR pic_marg_calc_fit(std::uint32_t left, std::uint32_t &right, std::uint32_t bits_per_pixel,
                           pic_marg_fit fit);
 

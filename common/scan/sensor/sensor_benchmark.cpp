@@ -25,7 +25,8 @@ constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
 
 void correct(std::uint32_t pixels)
 {
-    // Every pixel has a gain of 2 and a dark level of 160: pic_shading.h says how it is coded.
+    // Every pixel has a dark level of 10 * 32 >> 1 = 160, and a gain of (1024 * 64 >> 1) + 0x8000,
+    // which is 2: 0x8000 stands for 1. pic_shading.h has the form of the table.
     constexpr std::uint32_t bytes_per_pixel = 3, most_pixels = 3 * 5184;  // in colour, at 600 dpi
     static std::uint8_t *table = ice_dma_alloc_system(bytes_per_pixel * most_pixels);
     for (std::uint32_t i = 0; i < pixels; ++i) {

@@ -112,7 +112,7 @@ struct truetype_font {
         for (const auto &[tag, table] : tables) {
             std::size_t offset = table.empty() ? 0 : 12 + 16 * tables.size() + contents.size();
             directory += tag + be32(0) + be32(offset) + be32(table.size());
-            contents += table + string(-table.size() % 4, 0);
+            contents += table + string(-table.size() % 4, 0);  // up to a multiple of 4 bytes
         }
         return directory + contents;
     }
@@ -193,6 +193,7 @@ inline string send_header(const string &header, int id = 1)
     return "\033*c" + std::to_string(id) + "D\033)s" + std::to_string(data.size()) + "W" + data;
 }
 
+// Only a TrueType character gets a checksum. It begins with its format, 15 ('\17').
 inline string send_character(int code, const string &character)
 {
     string data = character.starts_with('\17') ? sealed(character, 4) : character;

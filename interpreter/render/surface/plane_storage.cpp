@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int unread_flag = 1;  // for compressors of other kinds
+constexpr int unread_flag = 1;  // an argument that none of the present compressors reads
 constexpr int may_replace = 1;
 
 constexpr DLallocator *permanent_allocators[] = {&DLflatAllocator, &DLchainedAllocator, nullptr};

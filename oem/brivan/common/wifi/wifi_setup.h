@@ -36,5 +36,6 @@ wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup);
 // " K4300 Series" and the like, with the blank.
 const char *wifi_oem_series_name();
 
-// Registers the service commands that call it.
+// Registers the service commands with which a USB host has the printer join a network, and asks
+// about the connection (acl_wifi.cpp).
 void acl_wifi_init();

@@ -210,7 +210,8 @@ static_assert(sizeof(dlan_measurement) == 20);
 // there.
 int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement wanted,
                              dlan_request_rec *request = nullptr);
-// The last report, or zeros. Its map is at 20: 8 radar, 0x10 not measured.
+// The last report, or zeros. Its byte 20 has the result as bits: 0x08 for radar, 0x10 for a channel
+// that wasn't measured.
 byte_span wlan_measurement_report();
 
 // --- requests that concern the whole module. Return a dlan_status.

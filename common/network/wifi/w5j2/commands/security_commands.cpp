@@ -46,7 +46,7 @@ bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
 void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enabled,
                     byte_writer &body)
 {
-    // Index (1), is the first (1), keys for data and for its check, packet number
+    // Index (1), 1 until a group key was sent (1), keys for data and for its check, packet number
     constexpr std::size_t length = 2 + sizeof key.bytes + sizeof key.wapi_packet_number;
     bool is_pairwise = key.peer != wifi_broadcast;
     body.le16(wlan_key_tlv);
@@ -112,7 +112,8 @@ void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
     body.bytes(value);
 }
 
-// Action (2), 0 (2), TLVs
+// Action (2), 0 (2), TLVs. The order's data is the request's payload from `ssid_length_at` on:
+// records.h has its places.
 bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
