@@ -7,7 +7,7 @@
 #include "common/devices/jbig/jbig.h"
 #include "kits/kernel/kernel.h"
 
-// Bits.
+// Bits of the event flags.
 enum jbig_progress : std::uint32_t {
     jbig_core_done = 1u << 0,
     jbig_core_failed = 1u << 1,
@@ -19,8 +19,9 @@ enum jbig_progress : std::uint32_t {
 // For jbig_set_bih_params(): leaves a bit unset whose meaning isn't known.
 constexpr std::uint8_t jbig_no_ctrl8 = 0;
 
-// The driver's callback has no context, so each class of `Owner` has flags of its own. Its objects
-// share them: they all use the same block, which one user holds at a time.
+// The driver's callback gets a buffer's tag, but nothing that leads to the user. So each class of
+// `Owner` has flags of its own. Its objects share them: they all use the same block, which one user
+// holds at a time.
 template <typename Owner>
 class jbig_user {
 public:

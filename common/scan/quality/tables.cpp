@@ -12,7 +12,8 @@ namespace {
 
 constexpr int curve_top = 1023;
 
-// Clip levels on the 8-bit scale. Hosts may set any, so white is kept above black.
+// Clip levels on the 8-bit scale. Most tables have tones of 10 bits, hence the factors of 4 below.
+// Hosts may set any levels, so white is kept above black.
 struct clip_levels {
     int black, white;
 

@@ -31,6 +31,8 @@ struct register_value {
     std::uint32_t address, value;
 };
 
+// SCLK, ACLK and LDATA hold places in the pixel's period. 0xFF is none: no edge of a clock, no step
+// of the front end's data.
 constexpr register_value reset_values[] = {
     {SCFG1, SCAN_CFG1_R},
     {SCFG2, 0},

@@ -56,6 +56,7 @@ void compact_names()
     if (strtable_create(names, names_size, longest_name) != SCANERR_NONE)
         return;
     for (entry &entry : scands.entries) {
+        // Copies the name, and has the entry point to the copy.
         if (entry.is_valid)
             strtable_add(names, entry.name, entry.name);
     }

@@ -173,6 +173,7 @@ void read_host_resources(mib_writer &out)
     const snmp_oid ram_type{1, 3, 6, 1, 2, 1, 25, 2, 1, 2},
         printer_type{1, 3, 6, 1, 2, 1, 25, 3, 1, 5}, no_product_id{0, 0};
     printer_state state = note_conditions();
+    // hrSystemUptime and hrMemorySize
     out.scalars({1}, {{1, mib_ticks(mib_up_time())}});
     out.scalars({2}, {{2, oid_number(OID_MEMORY_TOTAL_SIZE_IN_MBYTES) * kib}});
     // hrStorageTable

@@ -62,7 +62,7 @@ struct IMGstate : IMGsetupParams {
     }
 };
 
-// The ink of sample x in a source row, 0 to 255.
+// The ink of sample x in a source row, 0 to 255. A set bit of a 1-bit row becomes -1, which is 255.
 constexpr std::uint8_t IMGsample(IMGsourceMode mode, const std::uint8_t *row, int x)
 {
     return mode == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);

@@ -13,6 +13,7 @@ public:
     // True when this byte completes the sequence. The search is over then.
     bool take(int byte)
     {
+        // A wrong byte starts the search again, and is the first match itself if it is an ESC.
         matched = byte == UEL[matched] ? matched + 1 : byte == ESC;
         return matched == UEL.size();
     }

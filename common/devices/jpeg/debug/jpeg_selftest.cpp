@@ -123,6 +123,8 @@ bool JPEGWaitForInterupt()
     return true;
 }
 
+// In the log's formats, a "%s" after a noun is the ending of its plural. Here and below, constant
+// counts have constant endings.
 bool JPEGCompareMemory(const char *name, const std::uint8_t *expected, const std::uint8_t *actual,
                        int length)
 {
@@ -276,6 +278,7 @@ bool testEncodeJPEG(std::uint8_t *work)
     }
     dbg_printf("JPEG %s: DMA finished. Compare the data\r\n", __func__);
     dbg_printf("JPEG %s: Dump the registers\r\n", __func__);
+    // The log has another name for OTR0.
     log_if_set("g_pJPEG_ODMA_CORE_Regs->OBLR", jpeg_ocor + OCOR_OTR0);
     log_if_set("g_pPJPEG_ODMA_UDMA_Regs->USR", jpeg_odma_base + UDMA_USR);
     for (int i = 0; i < coded_links; ++i) {

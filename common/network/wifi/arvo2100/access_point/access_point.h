@@ -26,5 +26,6 @@ void arvowifi_ap_deauth(arvowifi_vif &vif, std::uint8_t link_id, wifi_deauth_rea
 // The station no longer acknowledges.
 void arvowifi_ap_station_silent(arvowifi_vif &vif, std::uint8_t link_id);
 
-// Has the event thread put into the beacons for whom frames wait, if that has changed. Any thread.
+// The beacons tell which dozing stations have frames waiting. Has the event thread update them if
+// that has changed. Any thread.
 void arvo_set_tim(arvowifi_vif &vif);

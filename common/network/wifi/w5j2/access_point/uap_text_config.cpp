@@ -2,7 +2,8 @@
 //
 //     ASCII_CMD=AP_CFG,SSID=home,SEC=wpa2-psk,KEY=home-network,CHANNEL=11,MAX_SCB=4,END
 //
-// "/," stands for a comma and "//" for a slash. Of two items with one name the first counts.
+// "/," stands for a comma, "/=" for an equals sign in a value, which would end it, and "//" for a
+// slash. Of two items with one name the first counts.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
