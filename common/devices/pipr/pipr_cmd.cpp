@@ -14,7 +14,8 @@
 
 namespace {
 
-// There is no picture 4, so test 6 ends at once when none is given.
+// The variant is the picture of test 6. There is no picture 4, so the test ends at once when none
+// is given.
 constexpr std::uint32_t default_test_variant = 4;
 constexpr char wrong_channel[] = "Must specify a channel value, 0 or 1!\n";
 

@@ -1,5 +1,7 @@
 // raster_odma.h: the raster pipeline's output channel.
 //
+// "Input" in the names below is what comes in from the pipeline. The channel writes it to memory.
+//
 // Functions return 0, or -1 for a null or closed handle. To add a buffer to one is a programming
 // error.
 #pragma once

@@ -45,7 +45,7 @@ struct print_mode_t {
     const std::uint8_t *tone_curves = nullptr;
 };
 
-// The bytes that a page's print mode may take at most.
+// The bytes that a page's print mode may take at most. No module of this product asks for it.
 constexpr std::uint32_t print_config_fixed_144()
 {
     constexpr std::uint32_t size = 144;

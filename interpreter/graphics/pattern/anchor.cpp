@@ -6,7 +6,7 @@
 
 namespace {
 
-// Dots, by orientation and print direction.
+// Dots, by orientation and print direction. Why the anchor moves by two isn't known.
 constexpr PDIipoint adjustments[4][4] = {
     {{0, 0}, {0, -2}, {-2, -2}, {-2, 0}},
     {{0, 0}, {-2, 0}, {-2, 2}, {0, 2}},

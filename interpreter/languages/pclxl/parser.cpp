@@ -155,6 +155,7 @@ void trace_tag(int tag)
         BIOSprintf("PCLXL() tag: %s\n", XLtagName(tag));
 }
 
+// `ended_by_failure` is also the plain end of the data, with XLerror::NoProblem in XLend.
 enum loop_end { ended_by_escape, ended_by_cancel, ended_by_failure };
 
 loop_end run()

@@ -27,7 +27,7 @@ int wait_for_channel(IOchannel **channel)
             DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: no channel with data \n");
             return ST_NO_DATA;
         }
-        timerSleep(endless ? 1 : 10);
+        timerSleep(endless ? 1 : 10);  // ticks of 10 ms
     }
     DBGassert(!channelValidate(*channel));
     DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: channel with data %s\n",

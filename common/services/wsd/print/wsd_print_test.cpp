@@ -446,6 +446,7 @@ protected:
                             std::string{wsd_attached_type} +
                             "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
         client.write(whole.substr(0, below(3) == 0 ? whole.size() : below(whole.size())));
+        // More than half of these waits are shorter than 5 ms, and the longest take 17 s.
         board.run_for(std::chrono::microseconds{below(1 << below(25))});
         unsigned action = below(8);
         if (action == 0)

@@ -91,7 +91,8 @@ constexpr th_in_lut make_in_lut()
     return lut;
 }
 
-// A level's parts, 24 at most, go to its eight counts in turn.
+// A level's parts, 24 at most, go to its eight counts in turn. An entry holds two counts of 2 bits,
+// and the level's first entry has the last two.
 constexpr auto make_two_bit_output()
 {
     constexpr unsigned levels = 64, entries_per_level = th_alternate_entries / levels;
