@@ -14,7 +14,7 @@ enum pad_register : std::uint32_t {
     pad_right_value = 0x10,
 };
 
-constexpr std::uint32_t color_replace_lower = 0x0C;  // and the next
+constexpr std::uint32_t color_replace_lower = 0x0C;  // the first of two registers
 constexpr std::uint32_t text_merge_status = 0x04;
 constexpr std::uint32_t text_merge_values = 0x10;
 constexpr std::uint32_t text_merge_value_count = 4;

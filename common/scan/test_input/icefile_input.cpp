@@ -21,6 +21,8 @@ std::uint32_t rows_with_buffers()
     std::uint32_t rows = 0;
     for (const ice_dma_channel &channel : pic_wdma_get_manager().channels) {
         const auto has = static_cast<std::uint32_t>(channel.running_rows + channel.completed_rows);
+        // The channels get their first buffers in this order. So while one has none, the last one
+        // has none either, and the result is 0.
         if (channel.is_open)
             rows = rows == 0 ? has : std::min(rows, has);
     }

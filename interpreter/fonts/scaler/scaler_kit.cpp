@@ -10,7 +10,8 @@
 
 #include "interpreter/fonts/files/font_files.h"
 
-// The request for a glyph of a soft font.
+// The request for a glyph of a soft font. FreeType only declares this type, and hands the request
+// to giveOutline() and giveMetrics().
 struct FT_IncrementalRec_ {
     const scl_font_idx *font;
     const scl_glyph *glyph;

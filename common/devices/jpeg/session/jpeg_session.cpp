@@ -24,6 +24,7 @@ tx_semaphore *semaphore_of(const jpeg_session_t &session)
     return session.mode & JPEG_SESS_MODE_DECODE ? &decoder_free : nullptr;
 }
 
+// For a new session only: creates the lock, too.
 void jpeg_reset_progress(jpeg_session_t &session)
 {
     session.progress = {};

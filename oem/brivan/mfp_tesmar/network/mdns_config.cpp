@@ -209,6 +209,7 @@ constexpr entry scanner_txt[] = {txtvers,
 // The second one says that the printer takes URF, and is left out when it doesn't.
 constexpr const char *ipp_subtypes[] = {"_ePCL", "_universal"};
 
+// For "_ipp._tcp" and "_ipps._tcp" only the subtypes count: their TXT records are AirPrint's lists.
 struct service_details {
     std::string_view service_type;
     std::span<const entry> txt;

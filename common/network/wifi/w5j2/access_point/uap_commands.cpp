@@ -76,6 +76,7 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_UAP_CONFIG) {
         request->write(wlan_uap_parse_bss_config(byte_reader{tlvs}));
     } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_CUSTOM_IE) {
+        // The request gets the whole TLV, with its header of 4 bytes.
         auto room = request->bytes(4, sizeof(custom_ie_list));
         std::ranges::copy(tlvs.first(std::min({first.size() + 4, room.size(), tlvs.size()})),
                           room.begin());

@@ -13,7 +13,7 @@ constexpr std::uint16_t in_beacons = 0x0100, in_probe_responses = 0x0020;
 
 // --- the elements
 
-// What guests look for.
+// Tells guests that the printer waits for one, and whether by a button or a PIN.
 void put_selected_registrar(const wps_method &method, wps_message &message)
 {
     message.put_u8(WPS_SELECTED_REGISTRAR, 1);
