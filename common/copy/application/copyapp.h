@@ -24,8 +24,9 @@ struct copy_choice;
 // another job has it, while the last copy waits or is scanned, or when memory is short. While the
 // printer is busy, a copy waits.
 
-// Copies a poster, when the choices ask for one.
+// Copies, as a poster when the choices ask for one.
 bool copyapp_start_job();
+// Only for choices that ask for a poster.
 bool copyapp_start_poster_job();
 // Copies an ID card, and straightens it when the settings say so. In most countries printers don't
 // do that: there, this switches the setting off.
@@ -36,7 +37,8 @@ bool copyapp_start_id_job();
 // --- choices for the next copy
 
 void copyapp_set_copy_kind(copy_kind_t kind);
-// The panel's layouts beside those of copy_layout_t, whose copy_layout_4in1 is down first.
+// The panel's layouts beside those of copy_layout_t. As the panel's choice, copy_layout_4in1 fills
+// the sheet column by column, and copy_layout_4in1_across_first row by row.
 enum copy_panel_layout : std::uint8_t {
     copy_layout_4in1_across_first = 3,
     copy_layout_poster_2x2 = 7,

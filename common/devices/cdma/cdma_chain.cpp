@@ -26,7 +26,7 @@ constexpr std::uint32_t chain_control = memory_width << ctrl_source_width_shift 
                                         ctrl_source_increment | ctrl_destination_increment;
 constexpr unsigned word_count_shift = ctrl_count_shift + 2;  // the field counts bytes
 
-constexpr std::uint32_t cfg_chain = 1u << 25;
+constexpr std::uint32_t cfg_chain = 1u << 25;  // set for every chain; nobody knows what it means
 constexpr std::uint32_t cfg_to_peripheral = cdma_memory_to_peripheral << cfg_flow_shift;
 
 template <typename T>

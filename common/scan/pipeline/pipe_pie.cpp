@@ -52,6 +52,7 @@ pie_width calc_width(std::uint32_t pixels_in, const scanvar &sv, const pie_scale
     }
     if (const std::int32_t align = sv.pie_row_align_bytes;
         align > 0 && width.row.bytes_out % align != 0) {
+        // A multiple of `align` pixels has a multiple of `align` bytes.
         pad(width, (width.row.pixels_out + align - 1) / align * align, sv, scale);
         scanlog_print2("adjusting pie row extra pad to modulo=%d pad=%d pout=%d\n", align,
                        width.extra_pad, width.row.pixels_out);
@@ -232,8 +233,8 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
     scanlog_print2("PIE rows in=%d rows out=%d\n", rows, rows_out);
 
     piems_dma_open_bank(0);
-    scanpipe.stages[stage_pie_write].channels =
-        pipe_channels(1);  // from here on there is one to close
+    // From here on pipe_close() closes PIE, also when the rest of the start fails.
+    scanpipe.stages[stage_pie_write].channels = pipe_channels(1);
     if (SCANERR scerr = open_read_side(sv, strip, scale, row, buffers.pie_read, rows);
         scerr != SCANERR_NONE)
         return scerr;

@@ -15,7 +15,7 @@ namespace {
 constexpr int cg_times = 0, courier = 23, times_new = 39, symbol = 43, wingdings = 44;
 constexpr int dingbats = 79, david = 80, last_font = 92;
 
-// The faces of one font, read from the built-in files.
+// The faces of one font, read from the built-in files. resident_fonts.h has their layout.
 class faces_of {
 public:
     explicit faces_of(const FRSresidentFont &font) : font(font)

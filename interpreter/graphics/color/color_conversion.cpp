@@ -61,6 +61,7 @@ void convert_pixel(const std::uint8_t *source, std::uint8_t *output, csState *pD
     else if (pDev->OutCS == Dev_MonoK)
         csLuminanceK(pDev);
     else if (pDev->OutCS == Dev_CMYK && pDev->InCS == Dev_MonoK)
+        // The gray goes to black, and leaves 0 in the three colours.
         pixel[3] = std::exchange(pixel[0], pixel[1] = pixel[2] = 0);
     else if (pDev->OutCS == Dev_CMYK)
         csBlackGeneration(pDev);

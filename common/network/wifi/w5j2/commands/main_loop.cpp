@@ -2,7 +2,8 @@
 // a time.
 //
 //     command port, in:   0xF00DFACE (4) | answer
-//                         0xBEEFFACE (4) | event (2) | interface (1): number, type (1) | data
+//                         0xBEEFFACE (4) | event (2) | interface's number, in bits 0 to 3 (1)
+//                             | its type (1) | data
 //     data port, in:      a frame with its descriptor
 #include <cstring>
 #include <deque>

@@ -1,6 +1,7 @@
 // network_requests.cpp: requests to join and to leave networks, and questions on the present one.
 //
-// What a request carries after its number stands above the function that handles it.
+// What a request carries after its number stands above the function that handles it. Statistics,
+// signals and version texts come from the module: see ../commands/common_commands.cpp.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -206,6 +207,7 @@ int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 // --- addresses and filters
 
+// The interface's address (6).
 int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     request.bytes_done = 10;

@@ -104,6 +104,7 @@ void append_supported_channels(byte_writer &out, bool is_5ghz)
 }
 
 // Who watches for radar, and which channels there are: owner (6) | interval | channel, map | ...
+// After radar, the others give the owner so many beacon intervals to choose another channel.
 void append_ibss_dfs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry *network)
 {
     constexpr std::size_t most_channels = 25, owner_and_interval = 7;
