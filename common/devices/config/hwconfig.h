@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// What a getter of a configuration record returns.
+// Success, as many drivers return it, and the getters in this folder's *_config.h files.
 constexpr int OK = 0;
 
 // --- clocks, in MHz
@@ -33,5 +33,5 @@ void hwconfig_asic_id(std::uint32_t *platform, std::uint32_t *major, std::uint32
 // The chip resets shortly after the return.
 void hwconfig_system_reset();
 
-// Registers "hwconfig".
+// Registers the command "hwconfig".
 void hwconfig_cmd_init();

@@ -18,7 +18,7 @@ enum gmii_bit : std::uint32_t {
 };
 constexpr unsigned gmii_register_shift = 6;
 constexpr unsigned gmii_phy_shift = 11;
-constexpr std::uint32_t gmii_field = 0x1F;  // of either
+constexpr std::uint32_t gmii_field = 0x1F;  // the number of a register or a PHY has 5 bits
 constexpr std::uint32_t mdio_poll_usec = 10;
 constexpr int mdio_polls = 100'000;  // a second
 

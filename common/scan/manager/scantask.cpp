@@ -87,6 +87,8 @@ private:
 
 // --- reports to the manager
 
+// A debug command may start a scan with a callback of its own. That gets the scan's reports
+// instead.
 void send_to_scanman(const scan_msg_t &message)
 {
     SCANERR msg_send_scerr = scantask_msg_to_scanman(message);
@@ -107,7 +109,8 @@ void scantask_send_scan_ready()
 
 // --- requests
 
-// Debug commands may delete the entry, and fill the store.
+// The scanner counts as ready when the entry is missing: debug commands may delete it, and leave no
+// room for a new one.
 std::int32_t get_state()
 {
     std::int32_t state;
@@ -136,7 +139,7 @@ SCANERR run_scan(scanvar *sv)
     return scerr;
 }
 
-// Meanwhile the reports to the manager go to the scan's own client, if it has one.
+// Only a debug command starts a scan without a callback. Nobody is told of its end.
 void handle_scan_start(scanvar *sv)
 {
     if (!sv) {

@@ -1,4 +1,7 @@
 // Which channels there are. The first one is what a new node writes to until it has a job.
+//
+// "IoFireStarter" reads the jobs that the host hands over. OMUSB only says under which port its
+// options are kept.
 #include "interpreter/runtime/channels/kinds.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/options/options.h"

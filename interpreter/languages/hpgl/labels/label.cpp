@@ -106,6 +106,7 @@ GLresult symbol_mode(const GLparams &)
     return GL_OK;
 }
 
+// Without parameters, the pen goes to the start of the next line.
 GLresult character_plot(const GLparams &params)
 {
     GLstrokePath();

@@ -68,6 +68,7 @@ SCANERR smech_notch_find_msg_callback(const scan_msg_t &msg)
     return SCANERR_NONE;
 }
 
+// The clip levels and the gamma change nothing: a scanvar for calibration has no tone tables.
 void set_up_scan(scanvar &sv)
 {
     scanvar_set_use_pie(sv, false);

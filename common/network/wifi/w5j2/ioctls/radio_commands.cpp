@@ -170,8 +170,9 @@ int run_ht_setting(dlan_interface &iface, wireless_request &request, const priva
     return 0;
 }
 
-// --- bands (sets of wlan_band): those of the station, those of an ad hoc network, its channel, and
-// where its second channel lies (0 none, 1 above the first, 3 below it)
+// --- bands: those of the station, those of an ad hoc network, its channel, and where its second
+// channel lies (0 none, 1 above the first, 3 below it). Bands are sums of wlan_band: 1 is 802.11b,
+// 2 is g, 4 is a, and 802.11n is 8 on 2.4 GHz and 16 on 5 GHz.
 
 int run_bands(dlan_interface &iface, wireless_request &request)
 {
