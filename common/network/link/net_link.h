@@ -36,7 +36,8 @@ bool net_link_is_connected();
 
 // --- which links this machine has. The product defines these. The getters return 0.
 
-// Before net_iface_init(). The lamps of the network socket are connected if there is Ethernet.
+// Call it before net_iface_init(). With `ethernet` it also connects the lamps of the network
+// socket.
 void net_link_config_set_enabled(bool ethernet, bool wlan);
 int net_link_config_get_eth_enabled(bool *enabled);
 int net_link_config_get_wlan_enabled(bool *enabled);

@@ -9,7 +9,8 @@
 #include "common/base/observer/observer.h"
 
 // The value is 1 where nothing else is said. Nothing publishes SCANMAN_ADF_PAPER_NOPICK,
-// SCANMAN_SCAN_NEXT_PAGE, and what begins with SCANMAN_MEMORY or SCANMAN_COMMUNICATION.
+// SCANMAN_SCAN_NEXT_PAGE, SCANMAN_INTERNAL_ERR_15 and _16, and what begins with SCANMAN_MEMORY or
+// SCANMAN_COMMUNICATION.
 enum scanman_status : std::uint8_t {
     SCANMAN_NULL = 0,
     SCANMAN_IDLE = 1,
@@ -36,8 +37,8 @@ enum scanman_status : std::uint8_t {
     SCANMAN_INTERNAL_ERR_12 = 48,       // a motor doesn't move
     SCANMAN_INTERNAL_ERR_13 = 49,       // the carriage doesn't find home
     SCANMAN_INTERNAL_ERR_14 = 50,       // too many bad pixels
-    SCANMAN_INTERNAL_ERR_15 = 51,       // the flatbed motor's current
-    SCANMAN_INTERNAL_ERR_16 = 52,       // the feeder motor's
+    SCANMAN_INTERNAL_ERR_15 = 51,       // the current of the flatbed's motor is wrong
+    SCANMAN_INTERNAL_ERR_16 = 52,       // the current of the feeder's motor is wrong
     SCANMAN_DEV_REQUEST_SUCCESS = 100,  // these three: the request's id
     SCANMAN_DEV_REQUEST_REFUSE = 101,
     SCANMAN_DEV_REQUEST_FAIL = 102,

@@ -134,7 +134,7 @@ GLresult initialize(const GLparams &)
     return GL_OK;
 }
 
-// No page is ejected: only PCL 5 does that.
+// No page is ejected: only PCL 5 does that. So the values in the trace line mean nothing.
 GLresult GLcopypage(const GLparams &)
 {
     GLstrokePath();

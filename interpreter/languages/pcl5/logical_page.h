@@ -12,7 +12,8 @@ void HPInitLogicalPage(int lengthOverride, bool setDuplex);
 // `resetMargins`, the others too when the size has changed.
 void HPSetupLogicalPage(bool resetMargins = true);
 
-// Before the cursor moves, and before something is drawn.
+// Call the first before the cursor moves, and the second before something is drawn. They note it in
+// `pageState` (state.h). While nothing is drawn yet, they also call HPSetupLogicalPage().
 void HPTouchPage();
 void HPMarkPage();
 

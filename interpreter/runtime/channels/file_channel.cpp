@@ -14,10 +14,10 @@ namespace {
 constexpr std::int32_t query_answer = -8561294;  // no event; what it means isn't known
 
 struct iofsState {
-    int handle;  // -1 while no file is open
-    int openMode;
-    std::uint32_t fileSize;
-    Omnibus *omnibus;  // null before a configuration was set
+    int handle;              // -1 while no file is open
+    int openMode;            // always 0, and never read
+    std::uint32_t fileSize;  // never read: fs_size() asks the file system
+    Omnibus *omnibus;        // null before a configuration was set
 };
 
 iofsState &state_of(IOchannel *channel)

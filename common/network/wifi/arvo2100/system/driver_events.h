@@ -5,7 +5,7 @@
 #include "common/network/wifi/arvo2100/system/driver.h"
 
 enum arvowifi_event_id : std::uint8_t {
-    ARVO_DEAUTH,         // a station: refused, or thrown out
+    ARVO_DEAUTH,         // the network has refused the station, or thrown it out
     ARVO_JOIN,           // the wanted network was found
     ARVO_AUTH,           // authenticated
     ARVO_ASSOC,          // associated
@@ -15,7 +15,7 @@ enum arvowifi_event_id : std::uint8_t {
     ARVO_PRE_ASSOC,      // an attempt has failed
 };
 // An access point has only ARVO_ENABLE_NET and ARVO_DISENABLE_NET; the others are ignored there.
-// `status` is the network's reason or status code for an ARVO_DEAUTH, which is only logged.
+// `status` is the reason or status code of an ARVO_DEAUTH, and only for the log.
 void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint16_t status = 0);
 
 // The module has one channel, and the station's comes first: the printer's own network goes there.

@@ -61,7 +61,7 @@ constexpr command_family families[] = {
     {0x8BFD, characters(256), characters(256)},
 };
 
-// --- the commands, in the order of their description
+// --- the commands, in the order in which wosl_private_command_names() lists them for callers
 //
 // number, sub-command, name, function | request, its fields {place, width, what they accept, count,
 //     what is sent for a missing value} | fewest and most values of a set, address fields, reply
