@@ -176,7 +176,8 @@ bool mip_generator::mip_process_mono_strip(strip rows, buffer_owner &buffer, str
     pipr_mip_pipe_set_config(cfg_, mip);
     text_pad_set_bpp(static_cast<std::uint8_t>(plane_->depth));
 
-    // After a plane's only pass, as many rows come out in addition as the block holds back.
+    // A plane's last pass gives mip_get_line_delay(mip, true) more rows than it gets. If there were
+    // passes before it, `lag` of these are the rows held back, which the planner adds by itself.
     std::uint32_t lag = mip_get_line_delay(mip, false);
     std::uint32_t tail = mip_get_line_delay(mip, true) - (plane_->planner.is_at_start() ? 0 : lag);
     raster_pass pass;

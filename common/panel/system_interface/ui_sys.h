@@ -30,8 +30,8 @@ bool ui_sys_warmup_flag_get();
 
 // Ends all services, and returns 5 s later.
 void ui_sys_shutdown();
-// All settings but those that identify the machine go back to their defaults, in one of two kinds
-// of reset: see nvram_init_type_t.
+// All settings but those that identify the machine go back to their defaults. The two do the same:
+// no owner of settings tells NVRAM_RESET_4 from NVRAM_RESET_5.
 void ui_sys_reset_settings_4();
 void ui_sys_reset_settings_5();
 // Requests ipage_no_page: a job without a page, of which nothing is printed.

@@ -37,9 +37,9 @@ struct {
     std::uint64_t active_jobs = 0;  // a bit for each client
     bool may_save = false;          // the idle time is over, or the user wants it
     bool user_waits = false;        // for the clients to finish, so that the printer sleeps
-    bool saving = false;            // and nobody else had work
-    bool io_held = false;
-    std::uint32_t io_until = 0;  // a tick count
+    bool saving = false;            // may_save, and no thread had work left: the groups go down
+    bool io_held = false;           // input and output stay on until `io_until`
+    std::uint32_t io_until = 0;     // a tick count
 
     pwr_mgr_state_t state = pwr_mgr_initializing_e;
     std::uint16_t idle_seconds = 60;

@@ -17,7 +17,8 @@ namespace {
 
 constexpr std::uint32_t retry_period_ms = 100;
 
-// Between two looks at a channel, in ticks of 10 ms.
+// Between two looks at a channel, in ticks of 10 ms. In the printer, a report that comes ends the
+// pause.
 constexpr std::uint32_t input_pause_ticks = 300;
 constexpr std::uint32_t query_pause_ticks = 10000;
 

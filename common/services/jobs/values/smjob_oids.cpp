@@ -127,6 +127,8 @@ constexpr oid_callback_entry_t field(oid_t oid)
     return {oid, [](oid_t, std::uint32_t, oid_reply &reply) { return put(reply, record.*member); }};
 }
 
+// The getter's only value, mostly what holds when a job doesn't choose. `type` is for getters that
+// ask for the kind of job.
 template <auto get, smjob_type_t... type>
 constexpr oid_callback_entry_t preset(oid_t oid)
 {
@@ -134,6 +136,7 @@ constexpr oid_callback_entry_t preset(oid_t oid)
             [](oid_t, std::uint32_t, oid_reply &reply) { return answer(reply, get, type...); }};
 }
 
+// All values that the getter has, by index.
 template <auto get, smjob_type_t... type>
 constexpr oid_callback_entry_t supported(oid_t oid)
 {

@@ -1,8 +1,8 @@
 // indications.h: takes what the ARVO2100's firmware reports by itself. For the thread "bottom half"
 // (../transport/transport.h).
 //
-// `content` is what follows a message's header. Results other than 0 mean that the module is
-// confused.
+// `content` is what follows a message's header. After a result other than 0 the driver can't go on
+// with the module, and has it switched off and on: see wsm_recovery().
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"

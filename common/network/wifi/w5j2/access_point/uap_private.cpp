@@ -214,7 +214,7 @@ int host_sleep(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-// --- 0x89FA: WAPI
+// --- 0x89FA: WAPI, the Chinese standard that takes the place of WPA
 
 int set_wapi_protocol(dlan_interface &iface, bool on)
 {
@@ -241,6 +241,7 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
         return -EINVAL;
     std::uint8_t key_management = flags & with_passphrase ? 2 : 1;
     constexpr std::uint8_t id = WIFI_ELEMENT_WAPI, length = 20;
+    // Key management and ciphers are each given as WAPI's OUI, 00-14-72, and a number.
     const std::uint8_t element[] = {
         id,   length, 1,    0,                           // version
         1,    0,      0x00, 0x14, 0x72, key_management,  // one key management

@@ -44,12 +44,11 @@ bool wlan_has_queued_frames(const dlan_priv_rec &priv);
 void wlan_dispatch_rx(dlan_buffer transfer);
 void wlan_write_complete(dlan_buffer transfer, int status);
 
-// Whether no frame of a handshake waits, and none of the others that may be sent now.
-bool wlan_bypass_idle();
-bool wlan_wmm_all_idle();
-// Send one of the former, or as many of the latter as the data port takes.
-void wlan_bypass_send();
-void wlan_wmm_drain();
+// Frames of handshakes have a queue of their own ("bypass"), which is served first.
+bool wlan_bypass_idle();   // none waits there
+bool wlan_wmm_all_idle();  // none of the others waits that may be sent now
+void wlan_bypass_send();   // sends one
+void wlan_wmm_drain();     // sends as many of the others as the data port takes
 // Tells the module that nothing comes after this, so that it may doze.
 void wlan_send_last_null_frame();
 
