@@ -10,6 +10,7 @@
 
 namespace {
 
+// A pointer that nobody has set yet: heap.cpp fills new memory with 0xCD.
 constexpr std::uint32_t never_written = 0xCDCDCDCD;
 constexpr int links_shown_first = 2;
 constexpr int most_links = 0x10000;  // a damaged chain may be a loop

@@ -57,8 +57,8 @@ bool datafs_zstream_t::restart()
 
 std::int64_t datafs_zstream_t::read(std::uint64_t position, void *buffer, std::uint32_t length)
 {
-    // Skipped data is inflated into this. Nothing blocks meanwhile, so all streams share one
-    // buffer.
+    // Skipped data is inflated into this. All streams share it, since datafs.cpp reads them with
+    // its lock held.
     static std::uint8_t scratch[1024];
     if (position < produced_ && !restart())
         return -1;

@@ -26,7 +26,7 @@ enum panel_command : std::uint8_t {
 // Opens the pins to the controller. `wake` is called in interrupt context when it has a key or an
 // answer.
 void panel_bus_init(void (*wake)());
-// Whether it has one at present.
+// Whether the controller has a key or an answer at present.
 bool panel_asks_for_attention();
 // The controller then reports like a key that it has restarted.
 void panel_reset();

@@ -23,7 +23,8 @@ constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_in
 //
 //     flags (2) | mode (2) | values of tlv_ctwindow (12) | values of tlv_inactivity (12)
 //
-// The flags say what is there. Only the module knows what modes 1 and 2 and the values mean.
+// The flags say what is there. Mode 0 is no sleep. Modes 1 and 2 are the two kinds of
+// SLEEP_AS_ACCESS_POINT, 0x200 and 0x100. Only the module knows what they and the values mean.
 constexpr std::uint32_t has_mode = 1, has_ctwindow = 2, has_inactivity = 4;
 
 void append_access_point_sleep(byte_writer &body, byte_span record)

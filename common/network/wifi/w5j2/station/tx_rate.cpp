@@ -7,7 +7,9 @@
 namespace {
 
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
-constexpr std::uint32_t as_value = 1;  // a rate in a request is in 500 kbit/s; else it is a number
+// The form of a request whose rate is in 500 kbit/s. Others have the rate's number, which
+// station_parts.h explains.
+constexpr std::uint32_t as_value = 1;
 constexpr std::uint32_t last_number = wlan_first_mcs_rate + 32;  // of MCS 32
 
 // A bit for each rate, in the order of wlan_station_state::rate_bitmaps.
