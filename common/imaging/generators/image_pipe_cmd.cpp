@@ -11,6 +11,7 @@
 
 namespace {
 
+// This build has no image capture: "capture" is accepted, and does nothing.
 constexpr char help[] = "PIPP PIPR Generator:\n"
                         "      color_space - returns last selected color space name\n"
                         "      ued_print 0:1 - enable printing with error diffusion\n"

@@ -67,8 +67,8 @@ int piems_rdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_
                           std::uint32_t rows, std::uint32_t bytes_per_row);
 int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
                           std::uint32_t rows, std::uint32_t bytes_per_row);
-// These take over a buffer with data, and a descriptor without, and clear the caller's pointer. For
-// writing, it goes to the bank of its sensor.
+// The first two take over a descriptor that has a buffer, the others one that has none. All clear
+// the caller's pointer. piems_wdma_add_ready() uses the bank of the buffer's sensor.
 void piems_rdma_add_ready(std::uint8_t channel, icebuf *&addme);
 void piems_wdma_add_ready(std::uint8_t channel, icebuf *&addme);
 void piems_rdma_add_empty(std::uint8_t channel, icebuf *&freeme);

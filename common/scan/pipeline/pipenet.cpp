@@ -35,7 +35,7 @@ struct net_channel {
 struct {
     tx_mutex lock{.name = "pipenet"};  // of the lists, which the scan task fills
     net_channel channels[PIE_RDMA_NUM_CHANNELS];
-    std::size_t count = 0;
+    std::size_t count = 0;  // of open channels, which are always the first ones
     px_thread *thread = nullptr;
     volatile bool stop = false;  // tells the thread to end
 } net;

@@ -80,6 +80,7 @@ void smjob_mgr_purge_history()
     smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
     for (int older = kept - smjob_history_always_kept; older > 0; --older) {
         smjob_job_entry *next = smjob_mgr_next_job(smjob_list::history, job);
+        // A job that has finished may still be in use, until smjob_mgr_job_done() empties its slot.
         bool is_done = slot_of(job->id()) != job;
         if (is_done && (kept > smjob_history_most || ticks_left(*job) < 0)) {
             ATRemoveEntryList(&job->history_link);

@@ -60,6 +60,7 @@ NFinter NFline::reached(const NFedge &edge) const
     }
     inter.topX = first_row > top_row ? column_of(inter.x - inter.step) : rounding.x.start(top.x);
     inter.endX = rounding.x.start(bottom.x);
+    // An exact diagonal through the corners of pixels touches two in each row.
     inter.excludesBoundary = dx > 0 && dx != dy;
     return inter;
 }
@@ -112,7 +113,9 @@ void NFline::find_touched_spans()
         int bottom_x = edge.lastRow == row ? edge.endX : column_of(edge.x);
         edge.xl = std::min(edge.topX, bottom_x);
         edge.xr = std::max(edge.topX, bottom_x);
-        if (edge.excludesBoundary && edge.lastRow != row)  // takes the column just left of the end
+        // edge.x lies a tie_breaker right of the edge. Twice that is taken off, so that an edge
+        // that leaves the row exactly between two columns counts for the left one.
+        if (edge.excludesBoundary && edge.lastRow != row)
             edge.xr = std::max(edge.xl, column_of(edge.x - 2 * tie_breaker));
         edge.topX = bottom_x;
         edge.x += edge.step;

@@ -59,8 +59,8 @@ PDIpoint corrected_for_plot_size(PDIpoint user)
     return {user.x / ratio.x, user.y / ratio.y};
 }
 
-// A line of no length is a dot. PR draws none, nor does PD to the point where the pen is. A symbol
-// or a corner of a polygon is placed there all the same.
+// A line of no length is a dot. PR draws none, nor does PD with absolute coordinates; PD with
+// relative ones does. A symbol or a corner of a polygon is placed there all the same.
 void plot_if_it_moves(PDIpoint user)
 {
     GLplottingMode mode = GL2data.plottingMode;

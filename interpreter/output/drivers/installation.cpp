@@ -53,6 +53,7 @@ int startupOutputDrivers2(int argc, char *argv[])
     been_here_done_me = true;
     for (char **pageopt_argv = argv + 1; pageopt_argv < argv + argc; ++pageopt_argv) {
         DBGassert(*pageopt_argv != NULL);
+        // The switch may come without its dash.
         const char *text = *pageopt_argv + (**pageopt_argv == '-');
         if (*text != 'O')
             continue;

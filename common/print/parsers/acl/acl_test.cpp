@@ -85,6 +85,7 @@ TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
     acl_set_boot_word(0x04030201);
     std::string answer = send(acl_block(unknown_code) + acl_block(acl_build_information) +
                               exit_language + "@PJL ECHO next\n");
+    // The second response is a success (1), and repeats the boot word, its low byte first.
     EXPECT_THAT(answer, StartsWith(response(unknown_code, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
     // Behind the two blocks comes the version, whose length is in bytes 10 to 13 of the second.
     constexpr std::size_t text_offset = 2 * acl_block_size;
@@ -180,6 +181,7 @@ TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
         std::string damaged = job;
         damaged[dice() % job.size()] =
             static_cast<char>(dice() | 0x80);  // never the code of a reset
+        // Every other job, on average, is also cut short.
         damaged.resize(job.size() - dice() % 2 * (dice() % job.size()));
         send(damaged);
         connmgr_unregister_pipe(hosts.back().pipe);

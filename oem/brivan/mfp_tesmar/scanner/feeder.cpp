@@ -13,7 +13,8 @@
 
 namespace {
 
-// Speeds of the feeder. "Piece back": back to the tray.
+// Speeds of the feeder. "Piece back": back to the tray. The motor feeds sheets with smot_reverse,
+// and takes them back with smot_forward.
 constexpr std::uint8_t feed = smot_grey_300;
 constexpr std::uint8_t piece_back = smot_colour_300;
 

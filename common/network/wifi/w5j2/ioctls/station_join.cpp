@@ -1,4 +1,7 @@
 // station_join.cpp: joins networks by name or by address, and leaves them.
+//
+// wosl_req_find_bss() fills in a network's place in the scan table. By that place it is then
+// joined, whether or not its name and its address have been cleared.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
