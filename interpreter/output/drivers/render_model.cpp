@@ -55,9 +55,9 @@ bool is_usable(const renderModel &model)
     return model.option != RENDER_NONE;
 }
 
-bool matches(DLcolorFormat format, int planesKey, int bitsPerPixel, int isInterleaved)
+bool matches(DLcolorFormat format, DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved)
 {
-    return COLORFORMAT_COLORSPACE(format) == planesKey &&
+    return COLORFORMAT_COLORSPACE(format) == colorSpace &&
            (bitsPerPixel == 0 || COLORFORMAT_BPC(format) == bitsPerPixel) &&
            (isInterleaved < 0 || IS_COLORFORMAT_INTERLEAVED(format) == (isInterleaved != 0));
 }
@@ -77,10 +77,10 @@ const renderModel *renderModelFindByName(const char *name)
     return nullptr;
 }
 
-const renderModel *renderModelFind(int planesKey, int bitsPerPixel, int isInterleaved)
+const renderModel *renderModelFind(DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved)
 {
     for (const renderModel *model = renderModelTable; model->value; ++model)
-        if (is_usable(*model) && matches(model->format, planesKey, bitsPerPixel, isInterleaved))
+        if (is_usable(*model) && matches(model->format, colorSpace, bitsPerPixel, isInterleaved))
             return model;
     return nullptr;
 }
