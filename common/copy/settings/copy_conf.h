@@ -44,6 +44,9 @@ constexpr std::uint32_t copy_max_percentage = 400;
 constexpr std::uint32_t copy_min_media_type = 1;
 constexpr std::uint32_t copy_max_media_type = 400;
 
+// Brightness goes from 0 (light) to 4 (dark), or is this. Copies with more are as dark as with 4.
+constexpr std::uint8_t copy_brightness_auto = 5;
+
 constexpr std::uint8_t copy_usual_tray = 8;  // what "copy inputtray" calls tray 1
 
 enum copy_counter : std::uint8_t {
@@ -67,7 +70,7 @@ struct pageNumStatic {
 // contrast, sharpness, background, tints, `print_quality`, `orientation_4up`, `tray`,
 // `print_duplex`, `scan_duplex`, `borderless`, `image_source`, `adf_paper_size` and `region`.
 struct CopyConf {
-    std::uint32_t brightness = 2;  // 0 (light) to 4 (dark); 5 is automatic, and more is the darkest
+    std::uint32_t brightness = 2;
     std::uint32_t contrast = 6;
     std::uint32_t sharp = 6;
     std::uint8_t quality = copy_quality_auto;   // copy_quality_t

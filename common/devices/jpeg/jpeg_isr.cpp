@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr unsigned interrupt_slot = 16;
-
 // Bits of JPEG_TOP_IRQ_PEND.
 constexpr std::uint32_t top_pogo_in = 1u << 0;
 constexpr std::uint32_t top_pogo_out = 1u << 1;
@@ -31,10 +29,10 @@ constexpr cause core_causes[] = {
     {jpeg_irq_unknown, 0},
     {jpeg_irq_eoi, jpeg_ev_eoi},
     {jpeg_irq_non_eoi, jpeg_ev_non_eoi},
-    {1u << 31, jpeg_ev_core_error, "jpeg.isr: -isr restart (pending %p)\n"},
-    {1u << 30, jpeg_ev_core_error, "jpeg.isr: -isr eoi/err (pending %p)\n"},
-    {1u << 29, jpeg_ev_core_error, "jpeg.isr: -isr no/code (pending %p)\n"},
-    {1u << 28, jpeg_ev_core_error, "jpeg.isr: -isr multi/code (pending %p)"},
+    {jpeg_irq_restart_error, jpeg_ev_core_error, "jpeg.isr: -isr restart (pending %p)\n"},
+    {jpeg_irq_eoi_error, jpeg_ev_core_error, "jpeg.isr: -isr eoi/err (pending %p)\n"},
+    {jpeg_irq_no_code, jpeg_ev_core_error, "jpeg.isr: -isr no/code (pending %p)\n"},
+    {jpeg_irq_multiple_codes, jpeg_ev_core_error, "jpeg.isr: -isr multi/code (pending %p)"},
 };
 
 constexpr cause pixel_engine_causes[] = {
@@ -191,7 +189,7 @@ void jpeg_isr(std::uint32_t argument)
 void attach_handler(jpeg_dev_desc_t *dev)
 {
     jpeg_release_irq();
-    irq_attach_handler(jpeg_interrupt, interrupt_slot, jpeg_isr, bus_address(dev));
+    irq_attach_handler(jpeg_interrupt, jpeg_interrupt_slot, jpeg_isr, bus_address(dev));
     line.has_handler = true;
 }
 

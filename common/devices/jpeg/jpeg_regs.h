@@ -12,8 +12,8 @@
 #include "common/devices/udma/udma.h"
 #include "kits/board/bus.h"
 
-// The number of the codec's interrupt source, and the slot that it asks for (see irq.h).
-constexpr unsigned jpeg_interrupt = 16;
+// The codec's interrupt source, and the first slot that it may get (see irq.h).
+constexpr unsigned jpeg_interrupt = 16, jpeg_interrupt_slot = 16;
 
 constexpr std::uint32_t jpeg_core_base = 0xF9210000;
 constexpr std::uint32_t jpeg_top_base = 0xF9212000;
@@ -104,7 +104,12 @@ constexpr std::uint32_t jpeg_irq_decoded = 1u << 1;
 constexpr std::uint32_t jpeg_irq_eoi = 1u << 2;      // the image has ended
 constexpr std::uint32_t jpeg_irq_non_eoi = 1u << 3;  // it has stopped before that
 constexpr std::uint32_t jpeg_irq_unknown = 1u << 4;  // nobody knows what it means
-constexpr std::uint32_t jpeg_irq_errors = 0xF0000000;
+constexpr std::uint32_t jpeg_irq_multiple_codes = 1u << 28;
+constexpr std::uint32_t jpeg_irq_no_code = 1u << 29;
+constexpr std::uint32_t jpeg_irq_eoi_error = 1u << 30;
+constexpr std::uint32_t jpeg_irq_restart_error = 1u << 31;
+constexpr std::uint32_t jpeg_irq_errors =
+    jpeg_irq_multiple_codes | jpeg_irq_no_code | jpeg_irq_eoi_error | jpeg_irq_restart_error;
 
 // Interrupts of the UDMA engines, beside those in udma.h.
 constexpr std::uint32_t jpeg_udma_int_write_error = 1u << 3;

@@ -17,9 +17,8 @@ int read_beginning(const char *path, std::span<std::uint8_t> bytes, std::uint32_
     const int file = gloss_open(path, gloss_read_only);
     if (file < 0)
         return -1;
-    int count = gloss_fstat(file, &status);
-    if (count == 0)
-        count = gloss_read(file, bytes.data(), bytes.size());
+    const bool has_status = gloss_fstat(file, &status) == 0;
+    const int count = has_status ? gloss_read(file, bytes.data(), bytes.size()) : -1;
     gloss_close(file);
     file_size = status.size;
     return count;

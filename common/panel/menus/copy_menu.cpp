@@ -42,8 +42,6 @@ bool is_normal()
 
 // --- luminosity
 
-constexpr int automatic_brightness = 5;
-
 int get_brightness()
 {
     return static_cast<int>(conf.*settings().brightness);
@@ -63,7 +61,7 @@ constexpr panel_menu_item bars[] = {
 int get_bar()
 {
     constexpr int middle = 2;
-    return get_brightness() == automatic_brightness ? middle : get_brightness();
+    return get_brightness() == copy_brightness_auto ? middle : get_brightness();
 }
 constexpr panel_menu bar_menu = {.title = panel_text::custom,
                                  .items = bars,
@@ -74,33 +72,12 @@ constexpr panel_menu bar_menu = {.title = panel_text::custom,
 constexpr int any_bar = 0;  // marks the item that leads to the bars
 constexpr panel_menu_item luminosity_items[] = {
     {.text = panel_text::custom, .value = any_bar, .submenu = &bar_menu},
-    {panel_text::automatic, automatic_brightness},
+    {panel_text::automatic, copy_brightness_auto},
 };
 constexpr panel_menu luminosity_menu = {
     panel_text::luminosity, luminosity_items,
-    [] { return get_brightness() == automatic_brightness ? automatic_brightness : any_bar; },
+    [] { return get_brightness() == copy_brightness_auto ? copy_brightness_auto : any_bar; },
     set_brightness};
-
-// --- quality. Copies that are kept in memory are made in the automatic one: collated ones, and
-// posters, which have the highest numbers of all layouts.
-
-bool has_all_qualities()
-{
-    return !conf.collate && copy_choices.layout < copy_poster_2x2;
-}
-
-constexpr panel_menu_item qualities[] = {
-    {panel_text::automatic, copy_quality_auto},
-    {panel_text::text_and_image, copy_quality_mixed, has_all_qualities},
-    {panel_text::image, copy_quality_picture, has_all_qualities},
-    {panel_text::text, copy_quality_text, has_all_qualities},
-};
-constexpr panel_menu quality_menu = {panel_text::image_quality, qualities,
-                                     [] { return int{conf.quality}; },
-                                     [](int quality) {
-                                         conf.quality = quality;
-                                         copyapp_nvram_set_quality(quality);
-                                     }};
 
 // --- zoom. A layout has its own.
 
@@ -236,6 +213,27 @@ constexpr panel_menu_item posters[] = {
     {panel_text::grid_4x4, copy_poster_4x4},
 };
 constexpr panel_menu poster_menu = {panel_text::poster, posters, get_poster, set_poster};
+
+// --- quality. Copies that are kept in memory are made in the automatic one: collated ones, and
+// posters.
+
+bool has_all_qualities()
+{
+    return !conf.collate && get_poster() == 0;
+}
+
+constexpr panel_menu_item qualities[] = {
+    {panel_text::automatic, copy_quality_auto},
+    {panel_text::text_and_image, copy_quality_mixed, has_all_qualities},
+    {panel_text::image, copy_quality_picture, has_all_qualities},
+    {panel_text::text, copy_quality_text, has_all_qualities},
+};
+constexpr panel_menu quality_menu = {panel_text::image_quality, qualities,
+                                     [] { return int{conf.quality}; },
+                                     [](int quality) {
+                                         conf.quality = quality;
+                                         copyapp_nvram_set_quality(quality);
+                                     }};
 
 // --- what needs the feeder
 

@@ -33,9 +33,9 @@ TEST_F(MenuSettingsPage, shows_what_the_menus_have_stored)
                   bill_paper_y = settings_row_y(bill_section_y, 1),
                   language_y = settings_row_y(system_section_y, 1),
                   paper_inform_y = settings_row_y(system_section_y, 5);
-    constexpr std::uint32_t index_of_600_dpi = 3, automatic = 5, darker = 3;
+    constexpr std::uint32_t index_of_600_dpi = 3, darker = 3;
     ui_scan_config_set_dpi(index_of_600_dpi);
-    copyapp_nvram_set_brightness(automatic);
+    copyapp_nvram_set_brightness(copy_brightness_auto);
     copyapp_nvram_set_resize(copy_resize_custom, 125);
     copyapp_set_fp_Billcopy_paper_size(media_a6);
     page_texts english = page();

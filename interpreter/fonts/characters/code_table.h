@@ -13,7 +13,7 @@
 template <class T>
 class PDIcodeTable {
 public:
-    static constexpr int pageSize = 256;  // and the number of pages
+    static constexpr int pageCount = 256, pageSize = 256;
 
     PDIcodeTable() = default;
     PDIcodeTable(const PDIcodeTable &) = delete;
@@ -44,7 +44,7 @@ public:
         // The page comes first: its allocation may run a reclaimer that clears this table.
         PDIowned<T *[]> page = PDInewArray<T *>(pageSize);
         if (page && !pages)
-            pages = PDInewArray<T **>(pageSize).release();
+            pages = PDInewArray<T **>(pageCount).release();
         if (!page || !pages)
             return false;
         pages[code / pageSize] = page.release();
@@ -60,7 +60,7 @@ public:
     // Calls visit(code, record) in the order of the codes.
     void forEach(auto visit) const
     {
-        for (int page = 0; pages && page < pageSize; ++page)
+        for (int page = 0; pages && page < pageCount; ++page)
             for (int i = 0; pages[page] && i < pageSize; ++i)
                 if (T *record = pages[page][i])
                     visit(std::uint16_t(page * pageSize + i), record);
@@ -84,7 +84,7 @@ public:
             RefCountRemove(record);
             ++count;
         });
-        for (int page = 0; pages && page < pageSize; ++page)
+        for (int page = 0; pages && page < pageCount; ++page)
             PDI1fontFree(pages[page]);
         PDI1fontFree(std::exchange(pages, nullptr));
         return count;

@@ -111,6 +111,7 @@ void GLapplyLineType(const GLLineType &type)
     std::array<PDIdashEntry, LT_NUMSEGMENTS> dashes;
     for (int i = 0; i < LT_NUMSEGMENTS; ++i)
         dashes[i] = {.length = pattern.entries[i] * length};
+    // A last dash without a gap gets one of no length.
     if (!gsSetDashPattern(pPDIstate, phase, std::span(dashes).first(pattern.dashCount + odd),
                           adaptive ? PDI_DASH_ADAPTIVE : PDI_DASH_FIXED))
         GLoutOfMemory();

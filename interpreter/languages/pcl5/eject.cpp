@@ -30,14 +30,14 @@
 
 namespace {
 
-void eject_or_defer(bool traced)
+void eject_or_defer(bool endsJob)
 {
     if (PDI1global.suppressBlankPages && pageState != PAGE_MARKED && !PDI1global.deferredFormFeed) {
         PDI1global.deferredFormFeed = true;
         return;
     }
     pageState = PAGE_EJECTED;
-    if (!PDIformfeed(traced))
+    if (!PDIformfeed(endsJob))
         PDI1waitForMemory();
 }
 
@@ -62,7 +62,7 @@ void reset_page()
 
 }  // namespace
 
-void HPFormFeed(HPejectKind kind, bool traced)
+void HPFormFeed(HPejectKind kind, bool endsJob)
 {
     HPrasterEnd();
     if (PDI1settingsLocked())
@@ -70,7 +70,7 @@ void HPFormFeed(HPejectKind kind, bool traced)
     HPPlayOverlay();
     if (kind == EJECT_RETURN || (kind == EJECT_FORM_FEED && (options.lineTermination & LF_ADDS_CR)))
         HPCarriageReturn();
-    eject_or_defer(traced);
+    eject_or_defer(endsJob);
 
     HPHomeRow();
     // If the first line has moved, the page counts as set up: a new line spacing then leaves the
@@ -82,11 +82,11 @@ void HPFormFeed(HPejectKind kind, bool traced)
     PCL_TRACE(EVENTS, "PCL: Form Feed\n");
 }
 
-bool HPEjectMarkedPage(HPejectKind kind, bool traced)
+bool HPEjectMarkedPage(HPejectKind kind, bool endsJob)
 {
     if (pageState != PAGE_MARKED)
         return false;
-    HPFormFeed(kind, traced);
+    HPFormFeed(kind, endsJob);
     return true;
 }
 

@@ -55,7 +55,7 @@ bool is_usable(const renderModel &model)
     return model.option != RENDER_NONE;
 }
 
-bool matches(DLcolorFormat format, int colorSpace, int bitsPerPixel, int isInterleaved)
+bool matches(DLcolorFormat format, DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved)
 {
     return COLORFORMAT_COLORSPACE(format) == colorSpace &&
            (bitsPerPixel == 0 || COLORFORMAT_BPC(format) == bitsPerPixel) &&
@@ -77,7 +77,7 @@ const renderModel *renderModelFindByName(const char *name)
     return nullptr;
 }
 
-const renderModel *renderModelFind(int colorSpace, int bitsPerPixel, int isInterleaved)
+const renderModel *renderModelFind(DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved)
 {
     for (const renderModel *model = renderModelTable; model->value; ++model)
         if (is_usable(*model) && matches(model->format, colorSpace, bitsPerPixel, isInterleaved))

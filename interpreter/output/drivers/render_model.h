@@ -21,9 +21,8 @@ const renderModel *renderModelTableGet();
 // A model that this printer has, or null.
 const renderModel *renderModelFindByName(const char *name);
 
-// The first of them that fits, or null. `colorSpace` is a DLcolorSpace. 0 bits mean any number, and
-// -1 means interleaved or not.
-const renderModel *renderModelFind(int colorSpace, int bitsPerPixel, int isInterleaved);
+// The first of them that fits, or null. 0 bits mean any number, and -1 means interleaved or not.
+const renderModel *renderModelFind(DLcolorSpace colorSpace, int bitsPerPixel, int isInterleaved);
 
 // By the value of the option RENDERMODEL; one that doesn't exist stops the interpreter.
 const renderModel *renderModelLookup(int option);

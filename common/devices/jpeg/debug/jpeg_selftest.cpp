@@ -301,7 +301,7 @@ bool JPEGTest(std::string_view selection, void *work_memory)
     auto *work = bus_pointer<std::uint8_t>(ram_base);
     std::fill_n(work, sizeof decoded_image, 0);
 
-    irq_attach_handler(jpeg_interrupt, jpeg_interrupt, isrJPEG, 0);
+    irq_attach_handler(jpeg_interrupt, jpeg_interrupt_slot, isrJPEG, 0);
     irq_enable(jpeg_interrupt);
     const bool has_passed = (selection == "enc" || testDecodeJPEG(work)) &&
                             (selection == "dec" || testEncodeJPEG(work));

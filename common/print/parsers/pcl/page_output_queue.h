@@ -17,7 +17,6 @@ struct jux_page {
     std::int32_t pixels_per_line;  // as wide as the whole paper, rounded up to 32-bit words
     std::int32_t media_type;
     std::int32_t paper_size;
-    std::int32_t side;     // 0 simplex, 1 front, 2 back
     std::int32_t density;  // 0 (lightest) to 4
     std::int32_t copies;   // 0 means 1; the receiver gets 1
 };

@@ -99,7 +99,7 @@ int append_whole_chart(ipage_writer &writer, menu_model model)
     ipage_log("Internal Page:file size = %d\n", size);
     ipage_page_count += 1;
     ipage_log_buffer(writer);
-    return 1;
+    return ipage_built;
 }
 
 }  // namespace
@@ -118,5 +118,5 @@ int content_menu_struct_page(ipage_writer &writer, std::uint16_t, std::uint8_t l
         else
             generate_page(writer, menu_get_page(number), model);
     }
-    return 1;
+    return ipage_built;
 }

@@ -8,5 +8,5 @@
 
 struct ipage_writer;
 
-// Returns 1, or ipage_no_file when the only page is missing.
+// Returns ipage_built, or ipage_no_file when the only page is missing.
 int content_menu_struct_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);

@@ -57,7 +57,7 @@ int ipage_demo_page(ipage_writer &writer, std::uint16_t, std::uint8_t)
     ipage_log("Internal Page:demo prn file size = %d\n", size);
     ipage_page_count += 1;
     ipage_log_buffer(writer);
-    return 1;
+    return ipage_built;
 }
 
 void ipage_register_pages()

@@ -1,12 +1,13 @@
 // pages.h: the builders of the report pages. Each appends complete jobs, counts their pages, and
-// returns 1, or ipage_no_file. `language` is an ipage_language. The product id makes no difference.
+// returns ipage_built or ipage_no_file. `language` is an ipage_language. The product id makes no
+// difference.
 #pragma once
 
 #include <cstdint>
 
 struct ipage_writer;
 
-constexpr int ipage_no_file = -3;
+constexpr int ipage_built = 1, ipage_no_file = -3;
 
 // China, as plat_get_country_code() gives it.
 constexpr std::uint8_t ipage_country_china = 14;

@@ -6,6 +6,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/base/text/str.h"
 #include "common/print/reports/collector.h"
+#include "common/print/reports/pages/pages.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
 #include "common/print/reports/writer/text.h"
@@ -66,7 +67,7 @@ int ipage_report_tail(ipage_writer &writer)
     ipage_end_report_job(writer);
     ipage_page_count += 1;
     ipage_log_buffer(writer);
-    return 1;
+    return ipage_built;
 }
 
 void ipage_log_buffer(const ipage_writer &writer)

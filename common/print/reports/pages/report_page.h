@@ -30,7 +30,7 @@ constexpr int ipage_value_x = 2480;
 // then ended without a body. Without a page number, the label is left to the caller.
 bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_view title,
                        std::optional<int> page_number);
-// Ends the job, and counts the page. Returns 1.
+// Ends the job, and counts the page. Returns ipage_built.
 int ipage_report_tail(ipage_writer &writer);
 
 // A UTF-8 text in Latin-1, as ipage_draw_text() takes it. An asterisk stands for each character

@@ -130,7 +130,7 @@ int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, std::uint8_t lan
     ipage_end_job(writer);
     ipage_page_count += 1;
     ipage_log_buffer(writer);
-    return 1;
+    return ipage_built;
 }
 
 void ipage_wifi_wizard_init()

@@ -34,7 +34,7 @@ void RASTER::take_colors(PALETTE &palette)
 {
     format = palette;
     if (format.PixelEncoding == PAL_DIRECT_BY_PIXEL) {
-        for (int level = 0; level < PALETTE_MAX_ENTRIES; ++level) {
+        for (int level = 0; level < std::ssize(ink_of); ++level) {
             std::uint8_t gray = level;
             ink_of[level] = PALETTE_ConvertColor(format.SrcSpace, {gray, gray, gray});
         }
@@ -101,9 +101,9 @@ void RASTER::RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const
 void RASTER::RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const
 {
     const std::uint8_t *indexes = pBuf.get();
-    const std::size_t bits = BitsPerPP, highest = PALETTE_NumEntries(format) - 1;
+    const std::size_t bits = BitsPerPP, index_mask = PALETTE_NumEntries(format) - 1;
     for (std::size_t x = 0, at = 0; x < ink.size(); ++x, at += bits)
-        ink[x] = ink_of[indexes[at / 8] >> (8 - bits - at % 8) & highest];
+        ink[x] = ink_of[indexes[at / 8] >> (8 - bits - at % 8) & index_mask];
 }
 
 void RASTER::RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const

@@ -18,7 +18,6 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *set, const PageOutputDescripti
                                              .pixels_per_line = page->pixelsPerLine,
                                              .media_type = page->mediaType,
                                              .paper_size = page->paperSize,
-                                             .side = page->side,
                                              .density = page->density,
                                              .copies = page->copies});
 }
