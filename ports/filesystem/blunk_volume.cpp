@@ -18,6 +18,7 @@ constexpr std::uint32_t new_directory_mode = 0777;
 // --- numbers of the unified file system and of the kit
 
 // Both number the bits of a mode alike, but flags and errors differently.
+// A change may also set the two bits of a type, but they are only stored: a file stays a file.
 constexpr std::uint32_t changeable_mode =
     UFS_PERMISSIONS | UFS_SET_GROUP_ID | UFS_SET_USER_ID | UFS_FIFO | UFS_CHARACTER_DEVICE;
 constexpr std::uint32_t known_mode = changeable_mode | UFS_DIRECTORY;

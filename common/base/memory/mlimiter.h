@@ -26,6 +26,7 @@ struct mlimiter_t {
     std::uint32_t active = 0;   // how often it was started and not stopped
     std::uint32_t current = 0;  // bytes in use, with all that the heap adds to a block
     std::uint32_t highwater = 0;
+    // "syslimiter" for those that share its heap. It is only printed: blocks aren't charged to it.
     mlimiter_t *parent = nullptr;
     bool on_high_side = false;  // where its blocks lie in the heap, but for the brief ones
 };

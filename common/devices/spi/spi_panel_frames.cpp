@@ -85,7 +85,7 @@ spi_failure spi_panel_test_key()
     constexpr std::uint8_t question[] = {ask_for_keys, 0, 1, 0};  // with one byte after the length
     std::memcpy(buffers.write_buffer(), question, sizeof question);
     spi_failure result = spi_panel_transfer(buffers, sizeof question);
-    tx_thread_sleep(1);
+    tx_thread_sleep(1);  // nobody knows why: the answer came with the transfer
     const std::uint8_t *answer = buffers.read_buffer();
     cmd_printf(" key read_buffer[0]=0x%x,read_buffer[1]=0x%x,read_buffer[2]=0x%x,"
                "read_buffer[3]=0x%x\n",

@@ -10,6 +10,7 @@
 
 // --- settings of the machine
 
+// Whether toner is saved.
 bool ui_sys_get_ink_saving();
 void ui_sys_set_ink_saving(bool on);
 // How long the printer does nothing before it sleeps, in seconds.

@@ -40,7 +40,8 @@ bool is_interrupted(std::uint32_t job_id)
            std::ranges::count(job.reasons, SMJOB_STATE_REASON_DOC_TRANSFER_ERROR) > 0;
 }
 
-// The response describes the job. CUPS keeps the connection over which it asks.
+// The response describes the job. smjob.h says why the printer notes who has seen how a job ended.
+// CUPS keeps the connection over which it asks, so it counts as watching its jobs.
 ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
 {
     smjob_job_ticket ticket;

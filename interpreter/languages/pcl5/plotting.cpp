@@ -76,6 +76,8 @@ void set_frame_anchor(const HPcommand &command)
     mark_frame_changed();
 }
 
+// 0 stands for the default size. `page` has the last positions, a PCL unit before the page's edges.
+// Only the height adds that unit; nobody knows why.
 void set_frame_size(const HPcommand &command)
 {
     PDIipoint page = unturned_page_size();

@@ -55,7 +55,7 @@ TEST_F(FileChannel, reads_its_file_through_two_buffers)
     configure("0:job");
     EXPECT_EQ(read(), "0123");
     EXPECT_EQ(read(), "4567");
-    read(&event);
+    read(&event);  // both buffers are full, and nothing has been consumed
     EXPECT_EQ(event, NODE_INPUT_FAILURE);
     channelInputConsume(channel, 6);
     EXPECT_EQ(read(), "89");

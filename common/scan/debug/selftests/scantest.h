@@ -33,7 +33,7 @@ SCANERR scantest_onetime_init();
 // How long a test waits for the next rows.
 constexpr std::int32_t scantest_wait_usec = 5'000'000;
 
-// Four runs of 100 lines, which deliver no pixels.
+// The sensor's test, and no other: four runs of 100 lines, which deliver no pixels.
 SCANERR scantest_run_all_tests();
 // Keeps the sensor running until it is cancelled. "fingertest_dpi" and "fingertest_cmode" in the
 // scan data store choose resolution and colour mode.

@@ -394,8 +394,10 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
         request.bytes_done = 16;
         return DLAN_DONE;
     }
+    // A running scan can only be cancelled. Its report serves those too who want another one.
     if (dlan_adapter.scan_running && request.sub_id() != WLAN_REQ_SCAN_CANCEL)
         return DLAN_DONE;
+    // No scan may begin during a handshake. The report comes at once, so that nobody waits for it.
     if (priv.scan_held) {
         wlan_raise_os_event(priv, DLAN_EVENT_SCAN_REPORT);
         return DLAN_DONE;

@@ -44,6 +44,8 @@ constexpr ued_cfg_t changed(ued_cfg_t cfg, unsigned noise,
     return cfg;
 }
 
+// Without levels. The settings below fill in the last ones, from the highest threshold down; the
+// others keep the size 0 and make no dots.
 constexpr ued_cfg_t make_common()
 {
     ued_cfg_t cfg{};
