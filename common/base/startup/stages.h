@@ -24,8 +24,8 @@ void sys_init_wait_stage(int stage);
 // Start-up itself reports level 0 when all start functions have run.
 void SysInitDone(unsigned level);
 
-// The panel has finished its first pass.
+// The panel calls this when its first screen is over: stage 4.
 void SysInitSetStage4();
 
-// Before any other of these.
+// Start-up calls this before any other function of this header.
 void sys_init_create_flags();

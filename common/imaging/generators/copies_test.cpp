@@ -207,11 +207,12 @@ TEST_F(Copies, become_posters_whose_sheets_join)
         begin_job(GEN_POSTER_ID);
         for (int i = 0; i < 2; ++i)
             send_page(page, [&](PAGE_DATA &record) {
-                record.copied.poster = copy_poster_t(copy_poster_2x2 + factor - 2);  // 2 to 4
+                record.copied.poster = copy_poster_t(copy_poster_2x2 + factor - 2);  // up to 4x4
             });
         end_job();
         ASSERT_EQ(sheets(), 2 * factor * factor);
         for (std::uint32_t part = 0; part < 2 * factor * factor; ++part) {
+            // The sheets of a poster come column by column, each from the top.
             picture one = sheet(part);
             std::uint32_t left = part / factor % factor * page.width;
             std::uint32_t top = part % factor * page.rows;

@@ -1,5 +1,6 @@
 // page_counters.h: how many pages the printer has delivered in its life, by size. No reset of the
-// settings clears them. A count that anyone has read is in the flash already.
+// settings clears them. A count that anyone has read is in the flash already, so that a power
+// failure doesn't take it back.
 #pragma once
 
 #include <cstdint>

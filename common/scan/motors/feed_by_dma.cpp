@@ -38,6 +38,7 @@ public:
         if (has_constant_part && is_endless) {
             go_on_for_ever();
         } else {
+            // start_lines() has made the first block of the constant part.
             std::uint32_t started = motor_.line_sync ? block_steps : 0;
             std::uint32_t constant = motor_.down_start - motor_.up_end;
             spend(cruise(constant - std::min(constant, started)));
@@ -104,6 +105,7 @@ private:
             std::size_t row = std::min<std::size_t>(block, motor_.decel.size() - 1);
             add(stmotor_make_command(motor_, block_steps, motor_.decel[row], take_line_sync()));
         }
+        // The motor doesn't make a last part of less than a block, but holds for a block's time.
         if (steps % block_steps != 0)
             hold(block_steps);
     }

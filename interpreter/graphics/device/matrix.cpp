@@ -181,6 +181,7 @@ PDIresult matrixCheckSkew(const PDImatrix &m)
     double cosine = a / length, sine = b / length;
     if (is_tiny(sine) || is_tiny(cosine))
         return PDI_OK;
+    // The image of the y axis, as in matrixDecompose(): `across` equals d * cosine - c * sine.
     double along = c * cosine + d * sine;
     double across = (along * cosine - c) / sine;
     if (std::abs(across) < least_height)

@@ -191,7 +191,7 @@ NFpath NFconvertPath(const PDIstate *state, const pathDescriptor &described)
             pathFlattenCurve(state, path, {current, points[0], points[1], points[2]});
         else if (segment.kind() == PATH_LINETO)
             NFlineTo(path, points[0]);
-        else if (&points[0] + 1 != described.stop)
+        else if (&points[0] + 1 != described.stop)  // a move at the path's end draws nothing
             NFmoveTo(path, points[0]);
         current = segment.end();
     }

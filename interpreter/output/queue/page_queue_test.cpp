@@ -68,7 +68,7 @@ TEST_F(PageQueue, asks_renders_and_forgets_the_page)
 
 TEST_F(PageQueue, leaves_copies_to_the_output_driver)
 {
-    for (int copies : {3, -3}) {
+    for (int copies : {3, -3}) {  // a negative number means collated copies
         print(copies);
         EXPECT_EQ(rendered.etc.copies, 3);
         EXPECT_FALSE(jobInQueue(job));

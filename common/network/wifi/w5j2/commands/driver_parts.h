@@ -47,7 +47,8 @@ int wlan_send_sleep_confirm();
 
 // --- the start-up
 
-// After each answer, while the module starts.
+// Call it after each successful answer while the module starts. When an interface has had its last
+// command, goes on with the next interface, or ends the start.
 void wlan_go_on_starting(std::uint16_t answered_code);
 // Ends the start, or the warm reset, as failed.
 void wlan_fail_start();
@@ -73,7 +74,7 @@ const dlan_command_row *wlan_find_value_command(std::uint16_t code);
 
 constexpr std::uint16_t wlan_response_bit = 0x8000;
 constexpr std::size_t wlan_command_header = 8;
-// Before each transfer of the command port.
+// The first word of each transfer on the command port, once the module's firmware runs.
 constexpr std::uint32_t dlan_command_type = 0xF00DFACE;  // a command, or its answer
 constexpr std::uint32_t dlan_event_type = 0xBEEFFACE;
 

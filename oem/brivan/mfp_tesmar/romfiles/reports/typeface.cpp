@@ -71,6 +71,8 @@ std::string font_file(const std::vector<table> &tables)
 {
     constexpr long header_size = 12, entry_size = 16;
     const long count = std::ssize(tables);
+    // Version 1.0, the number of tables, and three values for a binary search, which starts with
+    // the first 4 entries: their bytes, the logarithm of 4, and the bytes of the others.
     std::string directory = words({1, 0, count, 4 * entry_size, 2, (count - 4) * entry_size});
     std::string body;
     for (const table &entry : tables) {
