@@ -48,6 +48,7 @@ mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
         limiter->max = std::min(limiter->max, size - sysLimiter->lowest_max);
         limiter->parent = sysLimiter;
     }
+    // The stored settings (nvram.h) are charged to this limiter, and nobody else starts it.
     mlimiter_start(mlimiter_by_name("sys_retry_forever"));
     return sysLimiter;
 }

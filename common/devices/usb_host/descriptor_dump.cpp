@@ -8,6 +8,7 @@ namespace {
 template <typename Descriptor>
 struct field {
     const char *format;
+    // The + in each lambda below makes an int of the member: only then does the lambda fit here.
     int (*get)(const Descriptor &);
 };
 

@@ -64,7 +64,7 @@ enum ipv4_flag : std::uint16_t {
 enum ipv6_flag : std::uint16_t {
     ipv6_global_timed_out = 0x1,
     ipv6_global_lost = 0x2,
-    ipv6_local_in_use = 0x10,
+    ipv6_local_in_use = 0x10,  // a neighbour has the link-local address
     ipv6_internal_error = 0x8000,
 };
 

@@ -138,6 +138,8 @@ SCANERR siqdata_add_siqfile(std::string_view text)
     stored_file &place = place_of(which);
     scanlog_print2(place ? "replacing old siq data of %d\n" : "adding siq data of %d\n",
                    set->class_id);
+    // The file must be stored before it is checked: find_fault() makes a new scanvar, which gets
+    // the settings of the stored file.
     stored_file before = std::exchange(place, set);
     if (const char *fault = find_fault(which.make ? which.make : which.variant)) {
         place = std::move(before);

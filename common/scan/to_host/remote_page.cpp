@@ -69,7 +69,7 @@ bool remote_page::add(const scan_rows &strip)
 
 bool remote_page::end()
 {
-    jpeg_strip_compress_restart(compressor_);
+    jpeg_strip_compress_restart(compressor_);  // ends the file, if no strip was the last one
     close_compressor();
     return !has_failed_;
 }

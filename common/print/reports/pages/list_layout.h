@@ -39,7 +39,7 @@ public:
     void note(std::string_view sentence);
     // An entry of one or two lines.
     void add(line first, line second = {});
-    // Ends the last page. Returns 1.
+    // Ends the last page. Returns 1: the page's builder returns that for success (pages.h).
     int finish();
 
 private:

@@ -48,7 +48,8 @@ void on_started(dlan_priv_rec &priv, byte_span event)
     priv.uap_11n_active = false;
     priv.uap_pkt_fwd_flags = 0;
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
-        // When the module forwards between stations, uap_pkt_fwd_flags is 0, and otherwise never.
+        // uap_pkt_fwd_flags is 0 when the module forwards between stations. When it doesn't, this
+        // bit is set all the same, only to keep the flags from being 0.
         constexpr std::uint8_t module_forwards = 1;
         if (type == WIFI_ELEMENT_HT_CAPABILITIES)
             priv.uap_11n_active = true;

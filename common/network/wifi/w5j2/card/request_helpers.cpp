@@ -141,6 +141,7 @@ int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
 
 int wosl_req_region(dlan_interface &iface, std::string_view country)
 {
+    // 802.11 writes a country with three characters. The caller gives the first two.
     constexpr struct {
         std::string_view country;
         std::uint32_t region;
