@@ -199,6 +199,8 @@ bool is_connected()
     return ui_sys_wireless_station_get_link_status() == Link_Connected;
 }
 
+// `pin_is_known` isn't about this connection: a guest didn't get into the printer's own network,
+// and a stranger may have computed the PIN (wps.h). No other page of the panel tells that.
 panel_text reason_for_no_connection()
 {
     if (ui_sys_wireless_station_has_bad_passphrase())

@@ -35,7 +35,7 @@ std::uint32_t get_steps(const stmotor_command_t &command)
     return command.word >> 16;
 }
 
-// Without those that hold.
+// The steps of all commands but those that let the motor hold.
 std::uint32_t steps_of(const std::vector<stmotor_command_t> &commands)
 {
     return std::accumulate(commands.begin(), commands.end(), 0u, [](std::uint32_t sum, auto &each) {

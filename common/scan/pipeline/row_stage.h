@@ -50,13 +50,14 @@ void row_stage_run(row_stage &stage, std::uint8_t channel);
 // short.
 bool row_stage_open(row_stage &stage, std::span<const std::uint8_t> channels, int buffers,
                     std::int32_t total_rows, std::uint32_t bytes_in, std::uint32_t bytes_out);
-// After opening: for rows that don't end by themselves.
+// After opening: drops the limit of `total_rows`, so that the stage goes on until it is cancelled.
 void row_stage_run_forever(row_stage &stage);
 // Gives the write side its buffers, and starts it. Returns false when memory is short.
 bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer);
 // Takes a buffer of rows to convert.
 void row_stage_add_ready(row_stage &stage, std::uint8_t channel, icebuf *&buffer);
-// After the write side got buffers back.
+// Goes on converting after the write side got buffers back. ice_dma_launch() alone would convert
+// rows too, but send no messages for the buffers that this finishes.
 void row_stage_launch_write(row_stage &stage, std::uint8_t channel);
 // Both sides, when they are open.
 void row_stage_cancel(row_stage &stage);

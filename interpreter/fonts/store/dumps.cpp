@@ -20,7 +20,8 @@ double size_of(const FONT &font)
     return font.spacingFixed ? font.charsPerInch() : font.points();
 }
 
-// Returns the number of characters.
+// Prints a heading above the first character of each page, which is 256 codes. Returns the number
+// of characters.
 int dump_characters(const PDIcharTable &table)
 {
     int count = 0, page = -1;

@@ -18,7 +18,8 @@ namespace {
 
 smech_flag_state flag_state = smech_marks_not_found;
 
-// Measures the bed from the mark.
+// Finds the black mark beside the glass, which the names call flag, mark or notch, and measures the
+// bed from it.
 SCANERR smech_flag_find()
 {
     smech_set_flag_state(smech_marks_not_found);
