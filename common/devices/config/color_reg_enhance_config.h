@@ -20,14 +20,15 @@ struct color_reg_enhance_cfg_t {
     std::uint8_t trap_b5;
     std::uint8_t trap_b4;
     std::uint8_t trap_b3;
-    std::uint8_t trap_b2;  // also two pixels away
+    std::uint8_t trap_b2;  // traps colours that are two pixels away, too
     std::uint8_t trap_b1;
-    std::uint8_t trap_b0;  // only under black
+    std::uint8_t trap_b0;  // traps black only
 
-    std::uint8_t trap_threshold[4];  // cyan, magenta, yellow, black: up to there, colours are equal
+    // For cyan, magenta, yellow and black: values that differ by no more count as the same colour.
+    std::uint8_t trap_threshold[4];
     std::uint8_t trap_intensity_pct;
     std::uint8_t trap_intensity_threshold;
-    std::uint8_t trap_black_line_threshold;  // from there on, it is black
+    std::uint8_t trap_black_line_threshold;  // the least value that counts as black
     std::uint8_t adjacent_black_pixels;
     std::uint16_t trap_max;
     // For each colour. Cyan and magenta use 16 entries, yellow 8.

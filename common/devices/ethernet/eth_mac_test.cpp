@@ -230,6 +230,7 @@ TEST_F(EthMac, filters_by_slot_and_then_by_hash)
     auto group = [](std::uint8_t number) { return eth_address{0x01, 0x00, 0x5E, 0, 0, number}; };
     EXPECT_FALSE(is_heard(stranger));
     EXPECT_FALSE(is_heard(group(0)));
+    // A permanent filter, which leaves the sixth byte uncompared.
     ASSERT_EQ(eth_mac_add_filter_addr(stranger, 1 << 5, true), ETH_MAC_OK);
     for (std::uint8_t number = 0; number < 33; ++number)
         eth_mac_add_multicast(group(number));

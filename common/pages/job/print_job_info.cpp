@@ -63,7 +63,8 @@ void print_job_info_listen(PrintJobInfo_t *info, print_job_listener listener, vo
 void print_job_info_cancel(PrintJobInfo_t *info)
 {
     info->cancel_requested = true;
-    // The job manager looks at the flag after every message, so a full mailbox does no harm.
+    // The job manager looks at the flag after every message, so a full mailbox does no harm. The
+    // message itself does nothing: only with SYS_START is it an order to cancel.
     MESSAGE wake_up{.msgType = MSG_CANCELJOB, .param1 = LOCAL_RESUME};
     router_try_send_msg(JOBMGRID, &wake_up);
 }

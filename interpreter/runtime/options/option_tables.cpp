@@ -100,7 +100,7 @@ consteval int index_of(std::span<const OMenumRow> values, std::string_view name)
     throw "the list has no value of this name";
 }
 
-// Integer ranges.
+// All integers from `low` to `high`. The store keeps the distance from `low`.
 template <int low, int high>
 constexpr OMintRow range[] = {{low, high, 1, 0, high - low, 1}};
 
@@ -383,6 +383,7 @@ constexpr OMoption system_options[] = {
     system_wide::stored_bool<OMBLANKSUPPRESS>(510, 0),
 };
 
+// By OMentityId, which begins at 1. OMSYSSERV has no options.
 constexpr std::span<const OMoption> entities[] = {
     {},    {},       pcl_options, local_talk, ether_talk, laser_iii,       usb,
     fax,   parallel, serial_b,    serial,     io_web,     io_fs,           socket,

@@ -32,7 +32,7 @@ TEST_F(w5j2_test, looks_for_two_more_minutes_when_it_is_asked_again)
     EXPECT_EQ(wps_get_state(), WPS_STATE_TIMEOUT);
 }
 
-// Its module has come, but doesn't have its network yet.
+// The module has just started, and gets the name of the printer's own network only later.
 TEST_F(w5j2_test, waits_for_guests_from_the_start)
 {
     run_command("wifi uap wps start");
@@ -40,7 +40,7 @@ TEST_F(w5j2_test, waits_for_guests_from_the_start)
     EXPECT_TRUE(wifi_intf_is_wps_running());
 }
 
-// It never comes to the point.
+// The registrar asks for the printer's identity again and again, and never begins to register it.
 TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
 {
     wps_message element;
