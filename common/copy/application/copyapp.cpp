@@ -25,7 +25,7 @@ struct {
     tx_queue queue;
     MESSAGE messages[queue_depth];
     px_thread *thread;
-    copy_job *job;  // made by the thread
+    copy_job *job;  // null before copyapp_init()
 
     tx_mutex lock{};        // held while a copy is requested, begins or ends
     copy_choice chosen;     // for the next copy; current_choice() adds the settings
@@ -95,7 +95,7 @@ bool request(JOB_TYPES type, const copy_choice &choice)
     return true;
 }
 
-// --- called by the job, in the copier's thread
+// --- called by the job, in the copier's thread: when a copy begins, and when it has ended
 
 // A host may start a copy, too: see common/copy/to_host.
 copy_choice choice_for_job(bool to_host)

@@ -40,8 +40,8 @@ private:
 
 enum class eth_destination : std::uint8_t { multicast, unicast, broadcast };
 
-// What "ethdrv stats" shows. `rx_giant_frame_errs` stays 0, since the hardware doesn't tell giant
-// frames from those with a wrong IP header.
+// What "ethdrv stats" shows. The g_frames are those without an error. `rx_giant_frame_errs` stays
+// 0, since the hardware doesn't tell giant frames from those with a wrong IP header.
 struct eth_mac_driver_stats {
     std::uint32_t rx_frames, rx_g_frames, rx_bytes, rx_late_collision_errs, rx_giant_frame_errs,
         rx_crc_errs, rx_ip_chksum_offload_errs, rx_tcp_chksum_offload_errs, rx_misc_errs;

@@ -31,6 +31,7 @@ struct {
 
     key_sequence sequence;
     std::size_t sequence_size = 0;
+    // What the sequences have chosen. Others may switch the console, too.
     bool console_reads = false;
     bool console_writes = false;
 

@@ -70,6 +70,8 @@ void pie_reset_blocks()
 
     bus_write32(PIE_CSC_RGB_CCR, csc_open);
     pie_fill(PIE_CSC_RGB_MATRIX, pie_matrix_words);
+    // This also clears the word behind each table. That isn't the table's entry for higher values,
+    // which has a register of its own.
     for (std::uint32_t color = 0; color < 3; ++color)
         pie_fill(PIE_CSC_LUTS + color * pie_csc_lut_bytes, pie_csc_lut_words + 1);
     bus_write32(PIE_CSC_RGB_CCR, PIE_CSC_CCR_R);

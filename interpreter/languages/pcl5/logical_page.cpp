@@ -53,6 +53,7 @@ void HPDefaultMargins()
 
 void HPInitLogicalPage(int lengthOverride, bool setDuplex)
 {
+    // The default margins go with the paper's length, whatever length the page then gets.
     parse.pageLengthOverride = HP_LENGTH_OF_PAPER;
     PDIipoint size = page_size();
     if (!PDIRhasContext(pPDIstate))
@@ -216,5 +217,6 @@ bool HPRasterRotated()
 
 void HPApplyRasterRotation()
 {
+    // Rotated rows take one quarter turn more.
     PDIgrotate(PDIturns(HPRasterRotated() - printer.printDir));
 }
