@@ -13,7 +13,7 @@
 namespace {
 
 constexpr std::uint32_t descriptors = 500;
-constexpr std::uint32_t room_each = 10;  // words
+constexpr std::uint32_t room_each = 10;  // words, more than the test writes
 constexpr std::uint32_t words_each = 3;
 constexpr std::uint32_t words = descriptors * words_each;
 constexpr std::uint32_t buffer_bytes = descriptors * room_each * sizeof(std::uint32_t);

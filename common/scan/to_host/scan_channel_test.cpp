@@ -29,7 +29,7 @@ struct test_pipe : IOReg {
 
     std::string input, output;
     std::uint32_t at_a_time = 10'000;
-    bool has_left = false;
+    bool has_left = false;  // the host has gone: writes fail
 };
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 struct tx_mutex;
 
-constexpr unsigned pwr_groups = 15;
+constexpr unsigned pwr_groups = 15;  // numbered from 1
 
 void pwr_drivers_init();
 

@@ -105,6 +105,7 @@ void add_alphabets(page_text &page, int y)
 
 void add_heading(page_text &page, int number, const PDIpaperRecord &paper)
 {
+    // The frame is placed from the top of the page, and all else from a top margin of three lines.
     page.add("\033&l0E");
     page.move(0, paper.printableOrigin.y);
     page.frame(paper.portrait.x, paper.printable.y, 3);

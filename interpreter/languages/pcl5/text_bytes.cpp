@@ -129,6 +129,7 @@ void set_text_method(const HPcommand &command)
             parse.textMethod = method;
 }
 
+// A character has at most two bytes here: UTF-8 isn't decoded.
 void print_transparent_data(const HPcommand &)
 {
     for (int code; !hostIsCancelled() && (code = HPDataByte()) >= 0;) {

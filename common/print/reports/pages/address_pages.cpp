@@ -26,7 +26,8 @@ constexpr ipage_list_layout ftp_list = {.title = "[  FTP Address List Page ]",
 
 // --- e-mail contacts
 
-// The lists of contacts and of groups log the same line.
+// Whether the job head of a Chinese page was read from its file (see frame.h). The lists of
+// contacts and of groups log the same line.
 void log_chinese_head(const ipage_writer &writer, std::uint8_t language)
 {
     if (language == ipage_chinese)

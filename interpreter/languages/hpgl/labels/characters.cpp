@@ -1,4 +1,4 @@
-// One character of a label: its measures, and its fill and edge.
+// One character of a label: its measures, its fill and its edge (see label_font.h).
 #include "interpreter/graphics/text/characters.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/graphics/curve/vector.h"

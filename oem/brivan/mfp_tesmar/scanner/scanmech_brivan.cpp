@@ -50,7 +50,8 @@ std::int8_t get_motor()
 
 // --- where lines begin and end
 
-// Both motors number their speeds in this way (see smot_step.h).
+// A speed of smot_step.h, for either motor: 1, 3 and 5 are smot_grey_300, smot_grey_600 and
+// smot_grey_1200, and the colour speed follows each of them.
 std::uint8_t get_speed(const scanvar &sv)
 {
     const std::uint8_t mono = sv.hw_dpi_vert == 300 ? 1 : sv.hw_dpi_vert == 600 ? 3 : 5;

@@ -121,6 +121,7 @@ int arvo_wifi_get_bssid(std::uint8_t *six_bytes)
     return 0;
 }
 
+// Link 0 is the one between the station and its access point.
 int get_signal(std::int32_t *dbm)
 {
     *dbm = arvo_link_of(0).signal;
