@@ -36,7 +36,8 @@ public:
 
 private:
     // Runs `work` on the core's thread and waits for it, so that a fast client can't fill its
-    // queue.
+    // queue. `self` keeps the semaphore alive until release() has returned: the waiting thread may
+    // have ended the connection by then.
     void on_core(const std::function<void()> &work)
     {
         machine::post([&work, self = shared_from_this()] {

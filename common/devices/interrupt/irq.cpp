@@ -279,6 +279,7 @@ int irq_enable(unsigned int_num)
     DBG_ASSERT(irq_handler[int_num] != 0);
     auto [base, bit, vectored] = place_of(int_num);
     irq_guard masked;
+    // The plus signs turn registers of two enum types into plain numbers.
     std::uint32_t before = bus_read32(base + (vectored ? +vic_enable : +sic_enable));
     // The vectored controller's register takes only the bits to set.
     if (vectored)

@@ -24,7 +24,8 @@ enum sc_csc_register : std::uint32_t {
     LUT_READ = sc_csc_base + 0x58,
 };
 
-// Every configuration leaves these fields at 0.
+// Every configuration leaves these fields at 0: those of the cache table, which isn't used, and
+// others whose meaning isn't known.
 constexpr struct {
     std::uint32_t address, mask;
 } cleared_fields[] = {

@@ -22,14 +22,16 @@ enum PDIbuiltinScreen {
 };
 
 struct PDIcell {
-    int size;                        // of a side
-    const std::uint8_t *thresholds;  // 1 to 255, row by row
+    int size;  // of a side
+    // 1 to 255, row by row. A pixel takes ink when gray + threshold is 256 or more, so high
+    // thresholds are the first to take it.
+    const std::uint8_t *thresholds;
 };
 
 // The thresholds make the tone linear on a page of `depth` bits, 1 or 2.
 PDIcell PDI1builtinScreen(PDIbuiltinScreen screen, int depth);
 
-// For 2-bit pages: the pixel's level by how far the gray exceeds its threshold.
+// For 2-bit pages: the pixel's level by gray + threshold - 255.
 extern const std::array<std::uint8_t, 256> PDI1levelTable;
 
 // PCL 5's patterns: cross-hatch -6 to -1, or shade level 1 to 7. One word a row, the leftmost pixel

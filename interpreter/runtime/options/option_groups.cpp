@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int store_bytes = 1024;
+// The first bytes of a store that holds defaults. Anything else there means that it has none yet.
 constexpr char signature[] = "Quelp Jux 53469    12";
 constexpr int signature_bytes = sizeof signature - 1;
 

@@ -56,7 +56,7 @@ unsigned sleeper_of(const arvo_tx_frame &frame)
     return is_for_guest && arvo_link_of(frame.link_id).is_asleep ? frame.link_id : 0;
 }
 
-// For that sleeper, or for all who are awake.
+// How many frames wait for that sleeper, or, without one, for all who are awake.
 std::size_t count_waiting(unsigned if_id, unsigned sleeper = 0)
 {
     irq_guard masked;
@@ -166,7 +166,7 @@ void note_delivery(arvo_tx_frame &frame)
     link.polled = false;
 }
 
-// The frame has been acknowledged, or given up.
+// The frame has been acknowledged, or given up. Besides management frames, EAPOL comes here too.
 void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
 {
     arvowifi_vif &vif = hw_priv.vifs[frame.if_id];

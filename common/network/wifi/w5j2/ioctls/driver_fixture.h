@@ -27,6 +27,8 @@ protected:
             return -ENOENT;
         wireless_request request;
         request.data = {buffer, length, 0};
+        // The row of a sub-command has the flags of the request. The number is in its family's row,
+        // which has no name and the same arguments.
         std::uint32_t number = row->number;
         if (number < first_command_number) {
             request.data.flags = static_cast<std::uint16_t>(number);
