@@ -122,6 +122,7 @@ std::string with_whole_paths(const std::string &order)
     constexpr std::string_view takes_files[] = {"glass", "feeder", "panel"};
     if (words.empty() || std::ranges::find(takes_files, words[0]) == std::end(takes_files))
         return order;
+    // Whether the word is one of the order's own, and not the name of a file.
     auto is_name = [](const std::string &word) { return word == "empty" || word == "braille"; };
     std::ostringstream text;
     text << words[0];

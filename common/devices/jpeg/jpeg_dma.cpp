@@ -65,6 +65,7 @@ jpeg_link_t *setup_pogo_dma_chain(jpeg_session_t &session, const jpeg_strip_desc
 {
     link_count = 0;
     const int mcu_height = session.info.mcu_height;
+    // The default limit, which is also every session's: it can't be set.
     const std::int64_t band =
         std::min<std::int64_t>(row_bytes(session, strip) * mcu_height,
                                jpeg_get_session_limit(nullptr, JPEG_SESS_MAX_DMA_BYTES));

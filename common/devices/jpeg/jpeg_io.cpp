@@ -21,6 +21,8 @@ int slot_after(const jpeg_pkt_ring_t &ring, int offset)
     return (offset + 1) % static_cast<int>(ring.slots.size());
 }
 
+// Only notes the chain. Nothing reads the slots of the outgoing ring: the codec is started with the
+// strip's own chain.
 void jpeg_add_outgoing_dma(jpeg_session_t &session, jpeg_link_t *chain)
 {
     if (!session.io || !chain)

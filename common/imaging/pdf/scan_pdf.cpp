@@ -1,8 +1,10 @@
 // scan_pdf.cpp: the document's layout is
 //
 //     header
-//     for each page, numbered from 2: image, page, content, the content's length, resources
-//     catalog, 1 pages tree, cross-reference table, trailer
+//     for each page five objects: image, page, content, the content's length, resources
+//     catalog, tree of pages, cross-reference table, trailer
+//
+// Objects are numbered from 2 in this order, but the tree of pages is object 1.
 #include "common/imaging/pdf/scan_pdf.h"
 
 #include "common/base/debug/dbg.h"

@@ -77,7 +77,8 @@ private:
     uiapp_state_t result_ = UI_STATE_BACK;
 };
 
-// --- for whoever presses keys by order, without looking. Device events may ask, too.
+// --- for the simulated person at the panel, who has to know what the display means before he
+// presses a key. These take no lock, so a device's event may call them.
 
 // Whether the key would have an effect now. Otherwise a notice would take it, the printer sleeps,
 // or the screen has no use for it.

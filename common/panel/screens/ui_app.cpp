@@ -52,7 +52,7 @@ void ui_power_register()
 
 // --- the states
 
-// Until the engine has been warm once. It may have been so before the panel looked.
+// The first screen says that the engine warms up, until that is over. It may be over already.
 uiapp_state_t uiapp_init_state(uiapp_state_t)
 {
     constexpr std::uint32_t first_look_ticks = 10, status_limit_ticks = 300;

@@ -150,6 +150,7 @@ TEST_F(QualityFile, is_refused_when_its_pages_would_have_no_tones)
         {"Mono Fax Text", "hp_alg_invert_data = 1", true},
         {"Mono Scan Host", "gamma = 100", true},
         {"Mono Scan Host", "black_clip = 0 brightness = 150", true},
+        // A negative, which only scans for hosts may be.
         {"Mono Scan Host", list("tcns_lut_y", 1024, 255, 0) + "tcns_enable = 1", true},
         {"Mono Scan Host", "cal_led_pwm = 80 cal_led_exp = 50", true},
         {"Color Scan Host", "cal_led_pwm = 15", false},

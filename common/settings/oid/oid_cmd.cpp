@@ -85,6 +85,7 @@ int set(int argc, char **argv)
 int list(int, char **)
 {
     oid_list([](const oid_callback_entry_t &entry) {
+        // By oid_type_t. The remainder only keeps an unknown type within the table.
         static constexpr const char *types[] = {"string", "number", "bytes"};
         cmd_printf("0x%08x  %-6s  %s%s\n", entry.oid, types[oid_get_type(entry.oid) % 3],
                    entry.get ? "read " : "", entry.set ? "write" : "");

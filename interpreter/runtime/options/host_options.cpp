@@ -55,7 +55,7 @@ void BIOSloadHostOptions()
 
 void BIOSstartHostOptions()
 {
-    host().JuxioInit(1, 0);
+    host().JuxioInit(1, 0);  // no host uses the numbers
     for (host_option &option : host_options)
         option.value.reset();
     BIOSloadHostOptions();

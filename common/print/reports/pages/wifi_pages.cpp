@@ -36,6 +36,7 @@ public:
         page_.section(ipage_first_section_y, "Basic Information");
         draw_switch("Wireless Status", OID_WIFI_INTF_ENABLED, WIFI_INTF_STA,
                     "Internal Page:wifi status = %d\n");
+        // What the log calls the link mode is whether the Ethernet link is up.
         ipage_log("Internal Page:wifi link mode = %d\n", oid_number(OID_NETWORK_ETHERNET_OPENED));
         page_.word("Communication Mode", "Basic Connection Mode");
         std::string bssid = oid_text(OID_WIFI_INTF_BSSID, WIFI_INTF_STA);

@@ -171,6 +171,7 @@ int read_document(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms,
     auto &stream = *static_cast<document_stream *>(user);
     int got = stream.document.read(buffer, length, timeout_ms);
     stream.is_whole = got == 0;
+    // After a mere time-out *timeout_ms is 0, and the parser may read on.
     stream.has_ended = got == 0 || (got < 0 && *timeout_ms != 0);
     return got;
 }
