@@ -140,6 +140,7 @@ usb_host_port::transfer_id usb_host_port::submit(usb_transfer transfer)
 {
     pending next{std::move(transfer), ++last_id_};
     if (attached_) {
+        // Endpoint 0 has one queue for both directions.
         waiting_[next.endpoint.number == 0 ? 0 : next.endpoint.bit()].push_back(std::move(next));
         serving_.after(0ns);
     } else {

@@ -1,8 +1,8 @@
 // base64.h: bytes as text in the alphabet of RFC 4648, and back.
 //
-// Decoders pass over blanks, line breaks and whatever else comes before "0" in ASCII. Any other
-// character that isn't in the alphabet makes the text invalid, and so does one behind a pad in the
-// same group of four.
+// Decoders pass over blanks, line breaks and whatever else comes before "0" in ASCII, except "+"
+// and "/", which are digits. Any other character that isn't in the alphabet makes the text invalid,
+// and so does one behind a pad in the same group of four.
 #pragma once
 
 #include <cstddef>

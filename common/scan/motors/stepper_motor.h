@@ -52,6 +52,7 @@ constexpr std::uint32_t action_reset_queue = 1u << 8;
 constexpr std::uint32_t line_sync_on = 1u << 20;
 constexpr std::uint32_t line_sync_increment_bits = 0xFFFF;  // one less than the increment
 
+// Bits of a command's `word`. Its upper half is the number of steps.
 constexpr std::uint32_t command_endless = 1u << 15;
 constexpr std::uint32_t command_line_sync = 1u << 12;
 constexpr std::uint32_t command_forward = 1u << 5;
@@ -75,7 +76,8 @@ enum stmotor_state : std::uint8_t {
     stmotor_created,
 };
 
-// In the order of the block's registers from step_period on.
+// In the order of the block's registers from step_period on. stmotor_speed_t says how long a
+// microstep lasts with `period` and `pwm_m`.
 struct stmotor_command_t {
     std::uint32_t period;
     std::uint32_t acc_incr;
@@ -118,7 +120,7 @@ struct stmotor_t {
 
     // Where it is.
     std::int64_t eighths = -8;     // the position in eighths of a step; -8 is "unknown"
-    std::uint32_t last_count = 0;  // what the block had counted then
+    std::uint32_t last_count = 0;  // the block's count at that position
 
     std::uint32_t read(stepper_register offset) const { return bus_read32(base + offset); }
     void write(stepper_register offset, std::uint32_t value) const

@@ -182,6 +182,8 @@ constexpr siq_keyword request(const char *name, std::int32_t id,
     return {.name = name, .id = id, .print = print, .request = set};
 }
 
+// A setting's number only tells it from the others, and no file has it: a new setting takes any
+// free one.
 constexpr siq_keyword keywords[] = {
     {.name = "name", .id = siq_name_id, .print = print_name},
     request("dpi", 6001, set_dpi, print_field<&scanvar::dpi>),

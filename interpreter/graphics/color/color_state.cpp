@@ -147,6 +147,8 @@ std::uint32_t csNeedsConversion(const csState *pDev)
 
 csResult csSetTransfer(int channel, csState *pDev, int mode)
 {
+    // One more than usual_transfers: channel 4 begins without a table, and csReleaseTransfers()
+    // leaves it alone.
     constexpr int last_channel = 4;
     if (!pDev || channel < 0 || channel > last_channel || (mode != 0 && mode != 255))
         return CS_REFUSED;

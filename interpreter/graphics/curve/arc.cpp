@@ -119,7 +119,9 @@ PDIresult pathArcTo(PDIstate *state, PDIpoint corner, PDIpoint to, float radius,
         return pathLineToUser(state, corner);
     }
 
-    // Both are distances from the corner.
+    // When θ is the corner's angle, the arc turns by 180° - θ and begins at radius / tan(θ/2) from
+    // the corner. The factor 4/3 · tan((180° - θ)/4) of its control points is the same as
+    // 4/3 · (1 - sin(θ/2)) / cos(θ/2). `tangent` and `control` are distances from the corner.
     float tangent = radius * sine / (1 - cosine);
     float half_sine = std::sqrt((1 - cosine) / 2), half_cosine = sine / (2 * half_sine);
     float control = tangent - radius * 4 / 3 * (1 - half_sine) / half_cosine;

@@ -188,6 +188,7 @@ void wsd_get_print_ticket(xml_writer &out, const std::string &job_name,
             out.element("wprt:Collate", "false");
             out.element("wprt:JogOffset", "false");
         });
+        // Half the range, which begins at 1.
         out.element("wprt:Priority", (wsd_oem_get_config().print.max_priority - 1) / 2);
     });
     out.element("wprt:DocumentProcessing", [&] { wsd_print_get_document_processing(out); });
