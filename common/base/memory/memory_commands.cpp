@@ -28,9 +28,11 @@ bool read_amount(int argc, char **argv, std::uint32_t unit, std::uint32_t &bytes
     return true;
 }
 
-constexpr int by_prefix = 0;
+constexpr int by_prefix = 0;  // "0x" for hexadecimal, a leading 0 for octal, else decimal
 constexpr int hexadecimal = 16;
 
+// For the numbers that str_to_u32() reads otherwise or not at all: octal ones, and hexadecimal ones
+// without "0x".
 bool read_number(const char *text, int base, std::uint32_t &number)
 {
     char *end;

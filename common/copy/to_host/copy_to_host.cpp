@@ -14,7 +14,7 @@
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/copy/to_host/cth_commands.h"
-#include "common/copy/to_host/link_header.h"
+#include "common/copy/to_host/status_packet.h"
 #include "common/pages/job/print_records.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"

@@ -3,7 +3,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
-#include "common/copy/to_host/link_header.h"
+#include "common/copy/to_host/status_packet.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/scan/manager/scanman.h"

@@ -18,7 +18,7 @@ enum gmii_bit : std::uint32_t {
 };
 constexpr unsigned gmii_register_shift = 6;
 constexpr unsigned gmii_phy_shift = 11;
-constexpr std::uint32_t gmii_field = 0x1F;  // the number of a register or a PHY has 5 bits
+constexpr std::uint32_t gmii_number_mask = 0x1F;  // of a register's number, and of a PHY's
 constexpr std::uint32_t mdio_poll_usec = 10;
 constexpr int mdio_polls = 100'000;  // a second
 
@@ -54,9 +54,9 @@ int transfer(std::uint8_t phy_addr, std::uint8_t reg, gmii_bit direction, std::u
         return result;
     if (direction == gmii_write)
         gmac_write(gmac_gmii_data, value);
-    gmac_write(gmac_gmii_address, (phy_addr & gmii_field) << gmii_phy_shift |
-                                      (reg & gmii_field) << gmii_register_shift | gmii_clock_range |
-                                      direction | gmii_busy);
+    gmac_write(gmac_gmii_address, (phy_addr & gmii_number_mask) << gmii_phy_shift |
+                                      (reg & gmii_number_mask) << gmii_register_shift |
+                                      gmii_clock_range | direction | gmii_busy);
     int result = wait_for_mdio();
     value = static_cast<std::uint16_t>(gmac_read(gmac_gmii_data));
     return result;

@@ -171,7 +171,9 @@ unsigned eth_mac_rx_scan()
         std::uint32_t rest = rdes0_frame_length(descriptor.des0) - mac.rx.scanned_length;
         descriptor.frame_len =
             is_last ? std::min(rest, descriptor.buffer_size()) : descriptor.buffer_size();
-        descriptor.sw_flags = is_first && is_last ? +sw_seen : sw_seen | sw_partial;
+        descriptor.sw_flags = sw_seen;
+        if (!is_first || !is_last)
+            descriptor.sw_flags |= sw_partial;
         descriptor_ring::publish(descriptor);
         mac.rx.scanned_length += descriptor.frame_len;
         mac.rx.isr_idx = mac.rdes_chain.next(mac.rx.isr_idx);

@@ -230,14 +230,15 @@ TEST_F(EthMac, filters_by_slot_and_then_by_hash)
     auto group = [](std::uint8_t number) { return eth_address{0x01, 0x00, 0x5E, 0, 0, number}; };
     EXPECT_FALSE(is_heard(stranger));
     EXPECT_FALSE(is_heard(group(0)));
-    // A permanent filter, which leaves the sixth byte uncompared.
-    ASSERT_EQ(eth_mac_add_filter_addr(stranger, 1 << 5, true), ETH_MAC_OK);
+    constexpr std::uint8_t ignore_sixth_byte = 1 << 5;
+    constexpr bool permanent = true;
+    ASSERT_EQ(eth_mac_add_filter_addr(stranger, ignore_sixth_byte, permanent), ETH_MAC_OK);
     for (std::uint8_t number = 0; number < 33; ++number)
         eth_mac_add_multicast(group(number));
     for (std::uint8_t number = 0; number < 33; ++number)
         EXPECT_TRUE(is_heard(group(number))) << +number;
     EXPECT_FALSE(is_heard(group(99)));
-    EXPECT_EQ(eth_mac_add_filter_addr(group(99), 0, false), ETH_MAC_NO_FILTER_SLOT);
+    EXPECT_EQ(eth_mac_add_filter_addr(group(99), 0, !permanent), ETH_MAC_NO_FILTER_SLOT);
 
     eth_mac_clear_multicast();
     EXPECT_FALSE(is_heard(group(0)));

@@ -131,8 +131,11 @@ int eth_mac_send(const eth_mac_buffer &buffer, bool last_segment)
         return ETH_MAC_FAIL;
     }
     bool is_first = !mac.tx.tdes_frame_start_idx;
-    descriptor.des1 |=
-        buffer.length | (is_first ? +tdes1_first : 0) | (last_segment ? +tdes1_last : 0);
+    descriptor.des1 |= buffer.length;
+    if (is_first)
+        descriptor.des1 |= tdes1_first;
+    if (last_segment)
+        descriptor.des1 |= tdes1_last;
     descriptor.des2 = bus_address(buffer.data);
     descriptor.buf_ctxt1 = buffer.ctxt1;
     descriptor.buf_ctxt2 = buffer.ctxt2;

@@ -71,21 +71,25 @@ struct {
     std::uint32_t sic[std::size(secondaries)] = {};
 } saved;
 
-// Where a source's bit is.
+// The registers that enable and disable a source, and its bit in both.
 struct source_place {
-    std::uint32_t base;
+    std::uint32_t enable;  // the registers' addresses
+    std::uint32_t enable_clear;
     std::uint32_t bit;
     bool vectored;
 };
 
 source_place place_of(unsigned int_num)
 {
-    if (int_num < vic_sources)
-        return {config->vic_base_address, 1u << int_num, true};
+    if (int_num < vic_sources) {
+        std::uint32_t vic = config->vic_base_address;
+        return {vic + vic_enable, vic + vic_enable_clear, 1u << int_num, true};
+    }
     const secondary *found = secondaries;
     while (found + 1 != std::end(secondaries) && int_num >= found[1].first_number)
         ++found;
-    return {config->*found->base, 1u << (int_num - found->first_number), false};
+    std::uint32_t sic = config->*found->base;
+    return {sic + sic_enable, sic + sic_enable_clear, 1u << (int_num - found->first_number), false};
 }
 
 void assert_no_cascade(unsigned int_num)
@@ -277,27 +281,23 @@ int irq_enable(unsigned int_num)
     DBG_ASSERT(int_num < NUM_IRQS);
     assert_no_cascade(int_num);
     DBG_ASSERT(irq_handler[int_num] != 0);
-    auto [base, bit, vectored] = place_of(int_num);
+    source_place source = place_of(int_num);
     irq_guard masked;
-    // The plus signs turn registers of two enum types into plain numbers.
-    std::uint32_t before = bus_read32(base + (vectored ? +vic_enable : +sic_enable));
+    std::uint32_t before = bus_read32(source.enable);
     // The vectored controller's register takes only the bits to set.
-    if (vectored)
-        bus_write32(base + vic_enable, bit);
-    else
-        bus_write32(base + sic_enable, before | bit);
-    return (before & bit) != 0;
+    bus_write32(source.enable, source.vectored ? source.bit : before | source.bit);
+    return (before & source.bit) != 0;
 }
 
 int irq_disable(unsigned int_num)
 {
     DBG_ASSERT(int_num < NUM_IRQS);
     assert_no_cascade(int_num);
-    auto [base, bit, vectored] = place_of(int_num);
+    source_place source = place_of(int_num);
     irq_guard masked;
-    std::uint32_t before = bus_read32(base + (vectored ? +vic_enable : +sic_enable));
-    bus_write32(base + (vectored ? +vic_enable_clear : +sic_enable_clear), bit);
-    return (before & bit) != 0;
+    std::uint32_t before = bus_read32(source.enable);
+    bus_write32(source.enable_clear, source.bit);
+    return (before & source.bit) != 0;
 }
 
 void interrupt_hw_down()

@@ -37,7 +37,8 @@ struct {
 void input_done(jbig_handle_t &handle)
 {
     mem_owner<jbig_descriptor_t> descriptor{jbig_retire_descriptor(handle, jbig_input)};
-    // jbig_end_input() queues a descriptor without data.
+    // Only the descriptor that jbig_end_input() queues has no data. Its control bit doesn't tell it
+    // from the others, since that is cleared when another buffer is queued behind it.
     bool is_buffer = descriptor && descriptor->length != 0;
     if (is_buffer && handle.callback)
         handle.callback(descriptor->tag, JBIG_STATUS_INPUT_DONE);

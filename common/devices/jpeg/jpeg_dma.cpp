@@ -65,10 +65,9 @@ jpeg_link_t *setup_pogo_dma_chain(jpeg_session_t &session, const jpeg_strip_desc
 {
     link_count = 0;
     const int mcu_height = session.info.mcu_height;
-    // The default limit, which is also every session's: it can't be set.
     const std::int64_t band =
         std::min<std::int64_t>(row_bytes(session, strip) * mcu_height,
-                               jpeg_get_session_limit(nullptr, JPEG_SESS_MAX_DMA_BYTES));
+                               jpeg_get_session_limit(&session, JPEG_SESS_MAX_DMA_BYTES));
     if (!buffer || length <= 0 || band <= 0) {
         JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", &session);
         return fail(session, jpeg_err_missing);

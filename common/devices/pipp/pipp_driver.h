@@ -83,7 +83,7 @@ struct pipp_msg_t {
     pipp_msg_type type;
     std::uint32_t desc;  // the descriptor's bus address
     std::uint32_t chan;
-    std::uint32_t released;  // 1: the engine had given the descriptor back; never read
+    std::uint32_t released;  // 1: the engine had given the descriptor back. Only for a debugger
 };
 int pipp_post_event(const pipp_msg_t *msg);  // returns 0
 

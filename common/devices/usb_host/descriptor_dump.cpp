@@ -8,58 +8,63 @@ namespace {
 template <typename Descriptor>
 struct field {
     const char *format;
-    // The + in each lambda below makes an int of the member: only then does the lambda fit here.
     int (*get)(const Descriptor &);
 };
 
+template <auto which, typename Descriptor>
+int member(const Descriptor &descriptor)
+{
+    return descriptor.*which;
+}
+
 // clang-format off
 constexpr field<rtu_device_descriptor> device_fields[] = {
-    {"Device Length 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bLength; }},
-    {"Device bDescriptorType 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bDescriptorType; }},
-    {"Device bcdUSB 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bcdUSB; }},
-    {"Device bDeviceClass 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bDeviceClass; }},
-    {"Device bDeviceSubClass 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bDeviceSubClass; }},
-    {"Device bDeviceProtocol 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bDeviceProtocol; }},
-    {"Device bMaxPacketSize0 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bMaxPacketSize0; }},
-    {"Device idVendor 0x%x \n", [](const rtu_device_descriptor &d) { return +d.idVendor; }},
-    {"Device idProduct 0x%x \n", [](const rtu_device_descriptor &d) { return +d.idProduct; }},
-    {"Device bcdDevice 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bcdDevice; }},
-    {"Device iManufacturer 0x%x \n", [](const rtu_device_descriptor &d) { return +d.iManufacturer; }},
-    {"Device iProduct 0x%x \n", [](const rtu_device_descriptor &d) { return +d.iProduct; }},
-    {"Device iSerialNumber 0x%x \n", [](const rtu_device_descriptor &d) { return +d.iSerialNumber; }},
-    {"Device bNumConfigurations 0x%x \n", [](const rtu_device_descriptor &d) { return +d.bNumConfigurations; }},
+    {"Device Length 0x%x \n", member<&rtu_device_descriptor::bLength>},
+    {"Device bDescriptorType 0x%x \n", member<&rtu_device_descriptor::bDescriptorType>},
+    {"Device bcdUSB 0x%x \n", member<&rtu_device_descriptor::bcdUSB>},
+    {"Device bDeviceClass 0x%x \n", member<&rtu_device_descriptor::bDeviceClass>},
+    {"Device bDeviceSubClass 0x%x \n", member<&rtu_device_descriptor::bDeviceSubClass>},
+    {"Device bDeviceProtocol 0x%x \n", member<&rtu_device_descriptor::bDeviceProtocol>},
+    {"Device bMaxPacketSize0 0x%x \n", member<&rtu_device_descriptor::bMaxPacketSize0>},
+    {"Device idVendor 0x%x \n", member<&rtu_device_descriptor::idVendor>},
+    {"Device idProduct 0x%x \n", member<&rtu_device_descriptor::idProduct>},
+    {"Device bcdDevice 0x%x \n", member<&rtu_device_descriptor::bcdDevice>},
+    {"Device iManufacturer 0x%x \n", member<&rtu_device_descriptor::iManufacturer>},
+    {"Device iProduct 0x%x \n", member<&rtu_device_descriptor::iProduct>},
+    {"Device iSerialNumber 0x%x \n", member<&rtu_device_descriptor::iSerialNumber>},
+    {"Device bNumConfigurations 0x%x \n", member<&rtu_device_descriptor::bNumConfigurations>},
 };
 
 constexpr field<rtu_config_descriptor> config_fields[] = {
-    {"Configure bLength 0x%x \n", [](const rtu_config_descriptor &d) { return +d.bLength; }},
-    {"Configure bDescriptorType 0x%x \n", [](const rtu_config_descriptor &d) { return +d.bDescriptorType; }},
-    {"Configure wTotalLength 0x%x \n", [](const rtu_config_descriptor &d) { return +d.wTotalLength; }},
-    {"Configure bNumInterfaces 0x%x \n", [](const rtu_config_descriptor &d) { return +d.bNumInterfaces; }},
-    {"Configure bConfigurationValue 0x%x \n", [](const rtu_config_descriptor &d) { return +d.bConfigurationValue; }},
-    {"Configure iConfiguration 0x%x \n", [](const rtu_config_descriptor &d) { return +d.iConfiguration; }},
-    {"Configure bmAttributes 0x%x \n", [](const rtu_config_descriptor &d) { return +d.bmAttributes; }},
-    {"Configure bMaxPower 0x%x \n", [](const rtu_config_descriptor &d) { return +d.bMaxPower; }},
+    {"Configure bLength 0x%x \n", member<&rtu_config_descriptor::bLength>},
+    {"Configure bDescriptorType 0x%x \n", member<&rtu_config_descriptor::bDescriptorType>},
+    {"Configure wTotalLength 0x%x \n", member<&rtu_config_descriptor::wTotalLength>},
+    {"Configure bNumInterfaces 0x%x \n", member<&rtu_config_descriptor::bNumInterfaces>},
+    {"Configure bConfigurationValue 0x%x \n", member<&rtu_config_descriptor::bConfigurationValue>},
+    {"Configure iConfiguration 0x%x \n", member<&rtu_config_descriptor::iConfiguration>},
+    {"Configure bmAttributes 0x%x \n", member<&rtu_config_descriptor::bmAttributes>},
+    {"Configure bMaxPower 0x%x \n", member<&rtu_config_descriptor::bMaxPower>},
 };
 
 constexpr field<rtu_interface_descriptor> interface_fields[] = {
-    {"Interface bLength 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bLength; }},
-    {"Interface bDescriptorType 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bDescriptorType; }},
-    {"Interface bInterfaceNumber 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bInterfaceNumber; }},
-    {"Interface bAlternateSetting 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bAlternateSetting; }},
-    {"Interface bNumEndpoints 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bNumEndpoints; }},
-    {"Interface bInterfaceClass 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bInterfaceClass; }},
-    {"Interface bInterfaceSubClass 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bInterfaceSubClass; }},
-    {"Interface bInterfaceProtocol 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.bInterfaceProtocol; }},
-    {"Interface iInterface 0x%x \n", [](const rtu_interface_descriptor &d) { return +d.iInterface; }},
+    {"Interface bLength 0x%x \n", member<&rtu_interface_descriptor::bLength>},
+    {"Interface bDescriptorType 0x%x \n", member<&rtu_interface_descriptor::bDescriptorType>},
+    {"Interface bInterfaceNumber 0x%x \n", member<&rtu_interface_descriptor::bInterfaceNumber>},
+    {"Interface bAlternateSetting 0x%x \n", member<&rtu_interface_descriptor::bAlternateSetting>},
+    {"Interface bNumEndpoints 0x%x \n", member<&rtu_interface_descriptor::bNumEndpoints>},
+    {"Interface bInterfaceClass 0x%x \n", member<&rtu_interface_descriptor::bInterfaceClass>},
+    {"Interface bInterfaceSubClass 0x%x \n", member<&rtu_interface_descriptor::bInterfaceSubClass>},
+    {"Interface bInterfaceProtocol 0x%x \n", member<&rtu_interface_descriptor::bInterfaceProtocol>},
+    {"Interface iInterface 0x%x \n", member<&rtu_interface_descriptor::iInterface>},
 };
 
 constexpr field<rtu_endpoint_descriptor> endpoint_fields[] = {
-    {"Endpoint %d bLength 0x%x \n", [](const rtu_endpoint_descriptor &d) { return +d.bLength; }},
-    {"Endpoint %d bDescriptorType 0x%x \n", [](const rtu_endpoint_descriptor &d) { return +d.bDescriptorType; }},
-    {"Endpoint %d bEndPointAddress 0x%x \n", [](const rtu_endpoint_descriptor &d) { return +d.bEndpointAddress; }},
-    {"Endpoint %d bmAttributes 0x%x \n", [](const rtu_endpoint_descriptor &d) { return +d.bmAttributes; }},
-    {"Endpoint %d wMaxPacketSize 0x%x \n", [](const rtu_endpoint_descriptor &d) { return +d.wMaxPacketSize; }},
-    {"Endpoint %d bInterval 0x%x \n", [](const rtu_endpoint_descriptor &d) { return +d.bInterval; }},
+    {"Endpoint %d bLength 0x%x \n", member<&rtu_endpoint_descriptor::bLength>},
+    {"Endpoint %d bDescriptorType 0x%x \n", member<&rtu_endpoint_descriptor::bDescriptorType>},
+    {"Endpoint %d bEndPointAddress 0x%x \n", member<&rtu_endpoint_descriptor::bEndpointAddress>},
+    {"Endpoint %d bmAttributes 0x%x \n", member<&rtu_endpoint_descriptor::bmAttributes>},
+    {"Endpoint %d wMaxPacketSize 0x%x \n", member<&rtu_endpoint_descriptor::wMaxPacketSize>},
+    {"Endpoint %d bInterval 0x%x \n", member<&rtu_endpoint_descriptor::bInterval>},
 };
 // clang-format on
 

@@ -26,7 +26,7 @@ int cmd_store(int argc, char **argv)
     if (argc != 3)
         return CMD_USAGE_ERROR;
     bool appends = argv[1][0] == '+';
-    const char *name = argv[1] + appends;  // without the "+"
+    const char *name = appends ? argv[1] + 1 : argv[1];  // without the "+"
     output_file file{gloss_open(name, gloss_write_only | gloss_create |
                                           (appends ? gloss_append : gloss_truncate))};
     if (file.descriptor < 0) {

@@ -16,9 +16,9 @@ enum scale_register : std::uint32_t {
     OUTX = PIE_SCALE_CFG + 0x08,      // pixels of a row that leaves
     FILLC1C2 = PIE_SCALE_CFG + 0x0C,  // the colour behind the end of each row
     FILLC0 = PIE_SCALE_CFG + 0x10,
-    SCALEX = PIE_SCALE_CFG + 0x14,  // from bit 24 on: the edge pixels, for interpolating
-    SCALEY = PIE_SCALE_CFG + 0x18,  // has no such field
-    SXMN = PIE_SCALE_CFG + 0x1C,    // the scales less 1, for interpolating
+    SCALEX = PIE_SCALE_CFG + 0x14,  // also holds the edge pixels
+    SCALEY = PIE_SCALE_CFG + 0x18,
+    SXMN = PIE_SCALE_CFG + 0x1C,  // the scales less 1, for interpolating
     SYMN = PIE_SCALE_CFG + 0x20,
     TX = PIE_SCALE_CFG + 0x24,  // the phases to begin with
     TY = PIE_SCALE_CFG + 0x28,
@@ -33,6 +33,9 @@ constexpr const char *register_names[] = {
     "TX",  "TY",   "CURRDX", "CURRDY",   "INITYPER", "CURRXPER", "CURRYPER", "OBS"};
 
 constexpr unsigned linear_bit = 8;
+constexpr register_place row_pixels{0, 18};       // of INXY and OUTX
+constexpr register_place strip_rows{24, 5};       // of INXY
+constexpr register_place edge_pixels{24, 4};      // of SCALEX, for interpolating
 constexpr std::uint32_t cfg_for_scans = 0x70000;  // nobody knows what these bits do
 constexpr std::uint32_t one = pie_scale_one;
 
@@ -76,12 +79,12 @@ void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t s
                                 : word(strip_rows_in) * y_scale / one));
 
     pie_xy_set_bypass(true);
-    register_write(INXY, {{0, 18, word(pixels_in)}, {24, 5, word(strip_rows_in)}});
+    register_write(INXY, {row_pixels(word(pixels_in)), strip_rows(word(strip_rows_in))});
     bus_write32(SCALEX, x_scale);
     bus_write32(SCALEY, y_scale);
     pie_xy_calc_expected_pixels(pixels_in, x_scale, mode, pixels_out);
     *pixels_out = pie_pad_pixels(*pixels_out + extra_pad);
-    register_write(OUTX, {{0, 18, word(*pixels_out)}});
+    register_write(OUTX, {row_pixels(word(*pixels_out))});
     pie_xy_calc_expected_rows(rows_in, y_scale, mode, rows_out);
     bus_write32(FILLC0, 0xFF);  // white
     bus_write32(FILLC1C2, 0xFF00FF);
@@ -93,7 +96,7 @@ void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t s
     if (linear) {
         bus_write32(SXMN, x_scale - one);
         bus_write32(SYMN, y_scale - one);
-        register_set(SCALEX, {{24, 4, word(x_edge)}});
+        register_set(SCALEX, {edge_pixels(word(x_edge))});
     }
     pie_xy_set_bypass(false);
     if (linear) {  // the phases count only while the scaler is on

@@ -56,9 +56,9 @@ void compact_names()
     if (strtable_create(names, names_size, longest_name) != SCANERR_NONE)
         return;
     for (entry &entry : scands.entries) {
-        // Copies the name, and has the entry point to the copy.
-        if (entry.is_valid)
-            strtable_add(names, entry.name, entry.name);
+        const char *copy = nullptr;
+        if (entry.is_valid && strtable_add(names, entry.name, copy) == SCANERR_NONE)
+            entry.name = copy;
     }
     strtable_free(scands.names);
     scands.names = names;

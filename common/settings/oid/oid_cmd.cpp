@@ -82,12 +82,23 @@ int set(int argc, char **argv)
     return print_result(oid_set_uint32(oid, index, number));
 }
 
+const char *type_name(oid_type_t type)
+{
+    switch (type) {
+    case OID_TYPE_STRING:
+        return "string";
+    case OID_TYPE_UINT32:
+        return "number";
+    case OID_TYPE_BYTEARRAY:
+        return "bytes";
+    }
+    return "?";
+}
+
 int list(int, char **)
 {
     oid_list([](const oid_callback_entry_t &entry) {
-        // By oid_type_t. The remainder only keeps an unknown type within the table.
-        static constexpr const char *types[] = {"string", "number", "bytes"};
-        cmd_printf("0x%08x  %-6s  %s%s\n", entry.oid, types[oid_get_type(entry.oid) % 3],
+        cmd_printf("0x%08x  %-6s  %s%s\n", entry.oid, type_name(oid_get_type(entry.oid)),
                    entry.get ? "read " : "", entry.set ? "write" : "");
     });
     return CMD_OK;

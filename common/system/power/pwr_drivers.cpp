@@ -13,8 +13,6 @@ namespace {
 
 constexpr int most_drivers = 64;
 constexpr std::size_t name_length = 10;
-// The group of the ASIC's driver, which goes down last and has the id 0.
-constexpr std::uint8_t asic_group = 15;
 
 enum class asked : std::uint8_t { on, on_for_a_moment, down };
 
@@ -86,7 +84,7 @@ int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::
     driver.callback = callback;
     driver.group = group;
     if (driver.id < 0)
-        driver.id = group == asic_group ? 0 : table.next_id++;
+        driver.id = group == pwr_asic_group ? 0 : table.next_id++;
     DBG_ASSERT(driver.id < most_drivers);
     return driver.id;
 }

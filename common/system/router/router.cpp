@@ -44,7 +44,7 @@ int deliver(MODULE_ID module, const MESSAGE *message, bool wait)
 }
 
 // Delivers the message, and shows it to the tests' watcher.
-int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
+int deliver_watched(MODULE_ID module, const MESSAGE *message, bool wait)
 {
     // The receiver may answer before deliver() returns.
     if (watch)
@@ -59,17 +59,17 @@ int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
 
 int router_send_msg(MODULE_ID module, const MESSAGE *message)
 {
-    return send_within(module, message, true);
+    return deliver_watched(module, message, true);
 }
 
 int router_try_send_msg(MODULE_ID module, const MESSAGE *message)
 {
-    return send_within(module, message, false);
+    return deliver_watched(module, message, false);
 }
 
 int router_send_msg_nowait(MODULE_ID module, const MESSAGE *message)
 {
-    int result = send_within(module, message, false);
+    int result = deliver_watched(module, message, false);
     if (result != 0)
         LOG_LINE(router_log_id, LOG_ERR, "tx_queue_send() msg %d failed to %d, MSG LOST !!\n",
                  message->msgType, module);

@@ -12,6 +12,7 @@
 #include "common/devices/config/uart_config.h"
 #include "common/devices/config/usb_config.h"
 #include "common/devices/interrupt/irq.h"
+#include "common/system/power/pwr_drivers.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "kits/board/bus.h"
@@ -43,8 +44,8 @@ constexpr unsigned lp_interrupt = 24;
 
 constexpr unsigned panel_uart = 1;
 
-// The drivers' groups: the core sleeps last.
-constexpr std::uint8_t asic_group = 15, clocks_group = 5, mailbox_group = 1;
+// The groups of the other drivers here. The core sleeps last, in pwr_asic_group.
+constexpr std::uint8_t clocks_group = 5, mailbox_group = 1;
 
 constexpr std::uint32_t shortest_io_wake_ms = 20;
 // Long enough for threads that look once a second.
@@ -218,7 +219,7 @@ int show(int argc, char **)
 
 void asic_pwr_init()
 {
-    power.asic = pwr_mgr_register_driver("asic", follow_asic, asic_group);
+    power.asic = pwr_mgr_register_driver("asic", follow_asic, pwr_asic_group);
     pwr_mgr_set_driver_mode("asic", pwr_mgr_lowest_power_e);
     power.clocks = pwr_mgr_register_driver("clks", follow_clocks, clocks_group);
     pwr_mgr_set_driver_mode("clks", pwr_mgr_off_e);

@@ -123,14 +123,11 @@ bool JPEGWaitForInterupt()
     return true;
 }
 
-// In the log's formats, a "%s" after a noun is the ending of its plural. Here and below, constant
-// counts have constant endings.
 bool JPEGCompareMemory(const char *name, const std::uint8_t *expected, const std::uint8_t *actual,
                        int length)
 {
     constexpr int shown = 2;  // at each end, and one more at the start
-    dbg_printf("%s: Comparing %d-byte buffers. The first %d byte%s:\r\n", name, length, shown,
-               "s are");
+    dbg_printf("%s: Comparing %d-byte buffers. The first %d bytes are:\r\n", name, length, shown);
     int mismatches = 0;
     for (int i = 0; i < length; ++i) {
         if (expected[i] != actual[i] && mismatches++ == 0)
@@ -138,7 +135,7 @@ bool JPEGCompareMemory(const char *name, const std::uint8_t *expected, const std
                        "= %02x\r\n",
                        name, i, expected + i, expected[i], actual + i, actual[i]);
         if (i == length - shown)
-            dbg_printf("last %d byte%s:\r\n", shown, "s are");
+            dbg_printf("last %d bytes are:\r\n", shown);
         if (i <= shown || i >= length - shown)
             jpeg_print("%s: 0x%08x = %02x,\t 0x%08x = %02x\r\n", name, expected + i, expected[i],
                        actual + i, actual[i]);
@@ -191,7 +188,7 @@ bool testDecodeJPEG(std::uint8_t *work)
     jpeg_write_words(JPEG_CSC_MATRIX, jpeg_ycc_to_rgb);
     bus_write32(jpeg_depogo_base + POGO_CFG, jpeg_depogo_mode | packed_rgb);
 
-    dbg_printf("%d output descriptor%s and %d input descriptor%s\r\n", bands, "s", 1, "");
+    dbg_printf("%d output descriptors and 1 input descriptor\r\n", bands);
     const chain_owner input{jpeg_make_udma_chain(jpeg_image, sizeof jpeg_image, sizeof jpeg_image)};
     const chain_owner output{jpeg_make_pogo_chain(work, sizeof decoded_image, band_bytes)};
     dbg_printf("\r\nPrint Setting Before Decode Start\r\n");
@@ -260,8 +257,8 @@ bool testEncodeJPEG(std::uint8_t *work)
 {
     begin_test(__func__, jpeg_cr_header | jpeg_cr_encode);
     set_encoder_registers();
-    dbg_printf("%s() %d output descriptor%s and %d input descriptor%s\r\n", __func__, coded_links,
-               "s", bands, "s");
+    dbg_printf("%s() %d output descriptors and %d input descriptors\r\n", __func__, coded_links,
+               bands);
     const chain_owner input{jpeg_make_pogo_chain(source_image, sizeof source_image, band_bytes)};
     const chain_owner output{
         jpeg_make_udma_chain(work, coded_links * coded_link_bytes, coded_link_bytes)};

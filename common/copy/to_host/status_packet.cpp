@@ -1,4 +1,4 @@
-#include "common/copy/to_host/link_header.h"
+#include "common/copy/to_host/status_packet.h"
 
 #include <bit>
 

@@ -1,4 +1,4 @@
-// link_header.h: the status packets that a copy sends to a host. copy_to_host.h has their layout.
+// status_packet.h: the status packets that a copy sends to a host. copy_to_host.h has their layout.
 #pragma once
 
 #include <array>
