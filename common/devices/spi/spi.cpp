@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <iterator>
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
@@ -26,9 +27,10 @@ constexpr std::uint32_t ctrl_loopback = 1u << 11;
 constexpr std::uint32_t largest_divisor = 0xFFFE;
 constexpr unsigned interrupt_slot = 1;
 
-// CTRLR0 holds the bits of a frame less 1, so this stands for spi_dfs_04. The other spi_dfs_t
-// follow.
-constexpr std::uint32_t frame_size_of_4_bits = 3;
+// By the frame size in CTRLR0, which is one less than the bits. The first three have no meaning.
+constexpr std::uint8_t data_frame_size_hw_to_enum_table[] = {0, 0, 0, 0, 1, 2,  3,  4,
+                                                             5, 6, 7, 8, 9, 10, 11, 12};
+constexpr std::uint32_t first_frame_size_index = 3;
 
 const spi_platform_config_t *my_platform_config = nullptr;
 spi_handle_t *spi_handles = nullptr;
@@ -98,7 +100,7 @@ spi_bus_config_t read_config_back(const spi_handle_t *my_handle)
     return {.frequency_in_khz = std::max(khz, 1u),
             .clk_phase = control & ctrl_phase ? spi_clk_ph_high : spi_clk_ph_low,
             .clk_polarity = control & ctrl_polarity ? spi_clk_pol_high : spi_clk_pol_low,
-            .data_frame_size = static_cast<spi_dfs_t>(temp_info - frame_size_of_4_bits),
+            .data_frame_size = static_cast<spi_dfs_t>(data_frame_size_hw_to_enum_table[temp_info]),
             .endian = spi_ab_to_ab,
             .dma_option = spi_dma_option_disabled};
 }
@@ -170,7 +172,10 @@ void switch_dma(spi_handle_t *my_handle, bool on)
 
 std::uint32_t frame_size_index_of(spi_dfs_t size)
 {
-    std::uint32_t frame_size_index = size + frame_size_of_4_bits;
+    auto *found = std::find(data_frame_size_hw_to_enum_table + first_frame_size_index,
+                            std::end(data_frame_size_hw_to_enum_table), size);
+    auto frame_size_index =
+        static_cast<std::uint32_t>(found - std::begin(data_frame_size_hw_to_enum_table));
     DBG_ASSERT(frame_size_index <= 15);
     return frame_size_index;
 }
