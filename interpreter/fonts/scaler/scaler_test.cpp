@@ -128,7 +128,8 @@ TEST(Scaler, draws_a_downloaded_font_as_it_draws_the_whole_one)
         EXPECT_TRUE(PDIscldelete(pcl, 'A'));
         EXPECT_EQ(rip(at(pcl), 'A').result, FRS_NOCHAR);
         // A negative code asks for a resident font's character in place of the font's own.
-        EXPECT_EQ(rip(at(pcl), -'A'), rip(at(whole_dejavu), 'A'));
+        constexpr int resident_a = -'A';
+        EXPECT_EQ(rip(at(pcl), resident_a), rip(at(whole_dejavu), 'A'));
         expect_latin_1(copy);
     });
 }

@@ -24,10 +24,12 @@ double size_of(const FONT &font)
 // of characters.
 int dump_characters(const PDIcharTable &table)
 {
-    int count = 0, page = -1;
+    int count = 0, last_page = -1;
     table.forEach([&](int code, const DLCharacter *character) {
-        if (int first = code & ~0xff; std::exchange(page, code >> 8) != code >> 8)
+        int page = code >> 8, first = code & ~0xff;
+        if (page != last_page)
             BIOSprintf("\nCache page %d (character codes %d to %d)\n", page, first, first + 255);
+        last_page = page;
         BIOSprintf("%4d)  %dx%d at %p\n", code, character->width, character->height,
                    character->bits);
         ++count;
@@ -66,8 +68,11 @@ void dump_flags(const FONT &font)
         {"Temporary", font.Temporary},     {"ScaleWidth", font.ScaleWidth},
         {"Def. primary", font.DefPrimary}, {"Def. secondary", font.DefSecondary},
         {"NoDerive", font.NoDerive}};
-    for (const char *heading = " Flags:"; auto [name, value] : flags)
-        BIOSprintf("%-8s%-14s = %d\n", std::exchange(heading, ""), name, value);
+    const char *heading = " Flags:";
+    for (auto [name, value] : flags) {
+        BIOSprintf("%-8s%-14s = %d\n", heading, name, value);
+        heading = "";  // only the first line has one
+    }
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "interpreter/graphics/color/color_trace.h"
 #include "interpreter/graphics/color/color_treatment.h"
@@ -27,6 +26,13 @@ void invert(std::int32_t *pixel)
 {
     for (int i = 0; i < 3; ++i)
         pixel[i] = full - pixel[i];
+}
+
+// Cyan, magenta and yellow are equal before, and 0 afterwards.
+void move_gray_to_black(std::int32_t *pixel)
+{
+    pixel[3] = pixel[0];
+    std::fill_n(pixel, 3, 0);
 }
 
 // Every source becomes cyan, magenta and yellow first.
@@ -61,8 +67,7 @@ void convert_pixel(const std::uint8_t *source, std::uint8_t *output, csState *pD
     else if (pDev->OutCS == Dev_MonoK)
         csLuminanceK(pDev);
     else if (pDev->OutCS == Dev_CMYK && pDev->InCS == Dev_MonoK)
-        // The gray goes to black, and leaves 0 in the three colours.
-        pixel[3] = std::exchange(pixel[0], pixel[1] = pixel[2] = 0);
+        move_gray_to_black(pixel);
     else if (pDev->OutCS == Dev_CMYK)
         csBlackGeneration(pDev);
     std::copy_n(pixel, csOutputChannels(pDev->OutCS), output);

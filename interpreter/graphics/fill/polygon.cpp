@@ -187,11 +187,12 @@ NFpath NFconvertPath(const PDIstate *state, const pathDescriptor &described)
     PDIpoint current{};
     for (pathSegment segment : described) {
         std::span<const PDIpoint> points = segment.points;
+        bool ends_path = points.data() + points.size() == described.stop;
         if (segment.kind() == PATH_CURVETO)
             pathFlattenCurve(state, path, {current, points[0], points[1], points[2]});
         else if (segment.kind() == PATH_LINETO)
             NFlineTo(path, points[0]);
-        else if (&points[0] + 1 != described.stop)  // a move at the path's end draws nothing
+        else if (!ends_path)  // a move at the path's end draws nothing
             NFmoveTo(path, points[0]);
         current = segment.end();
     }

@@ -70,10 +70,11 @@ struct NFtrapezon {
         } else if (height == most_rows || !left.accepts(span.x0) || !right.accepts(span.x1)) {
             return false;
         }
-        // A step has the bit of the row that it starts from.
-        int bit = (firstRow & 7) + height++ - 1;
+        // A step has the bit of the row that it starts from, which was the last one until now.
+        int bit = (firstRow & 7) + height - 1;
         left.move_to(span.x0, bit);
         right.move_to(span.x1, bit);
+        ++height;
         return true;
     }
 };

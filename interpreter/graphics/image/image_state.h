@@ -62,10 +62,13 @@ struct IMGstate : IMGsetupParams {
     }
 };
 
-// The ink of sample x in a source row, 0 to 255. A set bit of a 1-bit row becomes -1, which is 255.
+// The ink of sample x in a source row, 0 to 255.
 constexpr std::uint8_t IMGsample(IMGsourceMode mode, const std::uint8_t *row, int x)
 {
-    return mode == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);
+    if (mode == IMGSrc8Bit)
+        return row[x];
+    bool is_set = row[x >> 3] & 0x80 >> (x & 7);
+    return is_set ? 255 : 0;
 }
 
 inline PDIibox IMGdeviceSpace(const IMGstate &image, const DLbox &pixels)

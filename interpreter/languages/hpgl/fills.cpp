@@ -258,10 +258,8 @@ const GLcommandTable GLfillCommands = commands;
 bool GLselectPaint(const GLpaint &paint, int pen)
 {
     bool white_pen = HPisPalColorWhite(pen), takes_pen = false;
-    // 0 means no pattern, and is also FILLwhite: a white pen keeps it.
-    int fill = user_pattern_of(paint, white_pen, takes_pen);
-    if (!fill && !white_pen)
-        fill = builtin_fill_of(paint);
+    int pattern = user_pattern_of(paint, white_pen, takes_pen);
+    int fill = pattern != 0 ? pattern : white_pen ? FILLwhite : builtin_fill_of(paint);
     if (fill == FILLwhite && GL2data.transparencyMode)
         return false;
 

@@ -13,8 +13,10 @@ public:
     // True when this byte completes the sequence. The search is over then.
     bool take(int byte)
     {
-        // A wrong byte starts the search again, and is the first match itself if it is an ESC.
-        matched = byte == UEL[matched] ? matched + 1 : byte == ESC;
+        if (byte == UEL[matched])
+            ++matched;
+        else
+            matched = byte == ESC ? 1 : 0;  // an ESC may begin the sequence anew
         return matched == UEL.size();
     }
 

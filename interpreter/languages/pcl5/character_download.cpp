@@ -79,11 +79,11 @@ private:
     std::size_t word_count() const { return row_words * descriptor.extent.y; }
     std::uint32_t *row() const { return &memory[y * row_words]; }
 
-    // Bits beyond the width don't count: the mask's low byte keeps the first `count` bits.
+    // Bits beyond the width don't count.
     void take_pixels(std::uint8_t byte)
     {
         int count = std::min(8, descriptor.extent.x - x);
-        row()[x / 32] |= std::uint32_t(byte & 0xff00 >> count) << (24 - x % 32);
+        row()[x / 32] |= std::uint32_t(byte & ~(0xff >> count)) << (24 - x % 32);
         advance(count);
     }
 

@@ -190,16 +190,19 @@ job pattern(int id, int bits = 0xf0)
 
 TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
 {
+    // Shades have seven levels, so one of 45 percent covers only about that much.
+    constexpr double shade_tolerance = 0.06;
     const struct {
         job body;
         double share;
+        double tolerance = 0.01;
     } cases[] = {
         {square + "0P", 1},
         {square + "150g2P", 1},
-        {square + "45g2P", 0.45},
+        {square + "45g2P", 0.45, shade_tolerance},
         {square + "0P" + square + "80b1P", 0.5},
         {square + "0P" + square + "45g2P", 1},
-        {square + "0P^*v1O" + square + "45g2P", 0.45},  // opaque
+        {square + "0P^*v1O" + square + "45g2P", 0.45, shade_tolerance},  // opaque
         {square + "0P^*l85O" + square + "80b0P", 0.5},  // operation 85 inverts the page
         {pattern(5) + square + "4P", 0.25},
         // Patterns that replace or delete others, also while they are the current one.
@@ -215,9 +218,8 @@ TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
              "4p7g3p16b0P",
          0.1},
     };
-    // Shades have seven levels, so one of 45 percent covers only about that much.
-    for (const auto &[body, share] : cases)
-        EXPECT_NEAR(double(ink_of(body).dots) / square_dots, share, share == 0.45 ? 0.06 : 0.01)
+    for (const auto &[body, share, tolerance] : cases)
+        EXPECT_NEAR(double(ink_of(body).dots) / square_dots, share, tolerance)
             << testing::PrintToString(body.bytes);
 }
 

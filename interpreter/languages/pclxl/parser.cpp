@@ -155,8 +155,8 @@ void trace_tag(int tag)
         BIOSprintf("PCLXL() tag: %s\n", XLtagName(tag));
 }
 
-// `ended_by_failure` is also the plain end of the data, with XLerror::NoProblem in XLend.
-enum loop_end { ended_by_escape, ended_by_cancel, ended_by_failure };
+// After `ended_by_data_or_error`, XLend.error is XLerror::NoProblem if the data simply ended.
+enum loop_end { ended_by_escape, ended_by_cancel, ended_by_data_or_error };
 
 loop_end run()
 {
@@ -179,7 +179,7 @@ loop_end run()
         else
             execute(tag);
     }
-    return host().InfGetCancelFlag() ? ended_by_cancel : ended_by_failure;
+    return host().InfGetCancelFlag() ? ended_by_cancel : ended_by_data_or_error;
 }
 
 // The unfinished page isn't printed. If it was a back side, its sheet is ejected with the front.
@@ -193,9 +193,9 @@ void abandon_work()
     XLcompleteSheet();
 }
 
-// The message is for the user of scripts/render, and for the printer's log: a job may want no
-// report.
-void tell_host_of_failure()
+// Says nothing when the data ended after a complete job. The message is for the user of
+// scripts/render, and for the printer's log: a job may want no report.
+void tell_host_of_early_end()
 {
     bool is_complete = XLtopFrame().state <= XLS_OUTSIDE_SESSION;
     if (XLend.error == XLerror::NoProblem && is_complete)
@@ -212,8 +212,8 @@ int end_job(loop_end end)
         pclUngetChar();
         return NODE_EOJ_NORMAL;
     }
-    if (end == ended_by_failure)
-        tell_host_of_failure();
+    if (end == ended_by_data_or_error)
+        tell_host_of_early_end();
     abandon_work();
     int event = XLflushToUEL();
     if (end == ended_by_cancel) {

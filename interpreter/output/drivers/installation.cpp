@@ -53,8 +53,9 @@ int startupOutputDrivers2(int argc, char *argv[])
     been_here_done_me = true;
     for (char **pageopt_argv = argv + 1; pageopt_argv < argv + argc; ++pageopt_argv) {
         DBGassert(*pageopt_argv != NULL);
-        // The switch may come without its dash.
-        const char *text = *pageopt_argv + (**pageopt_argv == '-');
+        const char *text = *pageopt_argv;
+        if (*text == '-')  // the switch may come without it
+            ++text;
         if (*text != 'O')
             continue;
         DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupOutputDrivers2: O switch\n");

@@ -68,9 +68,10 @@ TEST_F(PageQueue, asks_renders_and_forgets_the_page)
 
 TEST_F(PageQueue, leaves_copies_to_the_output_driver)
 {
-    for (int copies : {3, -3}) {  // a negative number means collated copies
-        print(copies);
-        EXPECT_EQ(rendered.etc.copies, 3);
+    constexpr int copies = 3, collated_copies = -copies;  // QMnewpage() tells them by the sign
+    for (int wanted : {copies, collated_copies}) {
+        print(wanted);
+        EXPECT_EQ(rendered.etc.copies, copies);
         EXPECT_FALSE(jobInQueue(job));
         EXPECT_FALSE(jobSidesOutstanding(job));
     }

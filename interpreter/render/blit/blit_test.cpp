@@ -60,8 +60,8 @@ TEST(Blit, scaling_is_exact_at_all_sizes)
         int first = random() % scaler.dest;
         int count = scaler.dest - first;
         std::vector<std::uint8_t> scaled(count + DL_SCALE_SLACK), expected;
-        // The source has 8 bits a pixel, and is read forwards from its first one.
-        byteRowScale({source.data(), 8, 0, 1}, scaler, first, scaled.data(), count);
+        byteRowScale({.data = source.data(), .depth = 8, .first = 0, .step = 1}, scaler, first,
+                     scaled.data(), count);
         for (long i = first; i < scaler.dest; ++i)
             expected.push_back(source.at((i * scaler.source + scaler.bias) / scaler.dest));
         scaled.resize(count);

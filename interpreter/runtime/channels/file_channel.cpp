@@ -14,10 +14,13 @@ namespace {
 constexpr std::int32_t query_answer = -8561294;  // no event; what it means isn't known
 
 struct iofsState {
-    int handle;              // -1 while no file is open
-    int openMode;            // always 0, and never read
-    std::uint32_t fileSize;  // never read: fs_size() asks the file system
-    Omnibus *omnibus;        // null before a configuration was set
+    int handle;  // -1 while no file is open
+
+    // These only describe the open file in a debugger: no code reads them.
+    int openMode;            // always 0
+    std::uint32_t fileSize;  // fs_size() asks the file system instead
+
+    Omnibus *omnibus;  // null before a configuration was set
 };
 
 iofsState &state_of(IOchannel *channel)

@@ -16,6 +16,10 @@
 
 namespace {
 
+// Pauses in ticks of 10 ms: between two looks at the channels, without and with a time limit, and
+// before a job that found no memory is tried again.
+constexpr std::uint32_t endless_wait_ticks = 1, limited_wait_ticks = 10, memory_wait_ticks = 1;
+
 // 0 with the first channel that has data; waits for one as long as the options say.
 int wait_for_channel(IOchannel **channel)
 {
@@ -27,7 +31,7 @@ int wait_for_channel(IOchannel **channel)
             DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: no channel with data \n");
             return ST_NO_DATA;
         }
-        timerSleep(endless ? 1 : 10);  // ticks of 10 ms
+        timerSleep(endless ? endless_wait_ticks : limited_wait_ticks);
     }
     DBGassert(!channelValidate(*channel));
     DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: channel with data %s\n",
@@ -60,7 +64,7 @@ STpipeline *pipeline_for(STpipelineType *pipelineType)
 // Lets others run before the job is tried again.
 int wait_for_memory()
 {
-    timerSleep(1);
+    timerSleep(memory_wait_ticks);
     return ST_NO_MEMORY;
 }
 

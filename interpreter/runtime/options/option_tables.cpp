@@ -102,7 +102,8 @@ consteval int index_of(std::span<const OMenumRow> values, std::string_view name)
 
 // All integers from `low` to `high`. The store keeps the distance from `low`.
 template <int low, int high>
-constexpr OMintRow range[] = {{low, high, 1, 0, high - low, 1}};
+constexpr OMintRow range[] = {
+    {.r_low = low, .r_high = high, .r_by = 1, .r_ilow = 0, .r_ihigh = high - low, .r_iby = 1}};
 
 constexpr int any_number = 2147483647;
 
@@ -113,7 +114,12 @@ consteval std::array<OMintRow, count> values_down(const int (&values)[count])
     std::array<OMintRow, count> rows{};
     for (std::size_t i = 0; i < count; ++i) {
         int index = static_cast<int>(count - 1 - i);
-        rows[i] = {values[i], values[i], 0, index, index, 0};
+        rows[i] = {.r_low = values[i],
+                   .r_high = values[i],
+                   .r_by = 0,
+                   .r_ilow = index,
+                   .r_ihigh = index,
+                   .r_iby = 0};
     }
     return rows;
 }

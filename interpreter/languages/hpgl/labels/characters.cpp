@@ -1,12 +1,13 @@
-// One character of a label: its measures, its fill and its edge (see label_font.h).
-#include "interpreter/graphics/text/characters.h"
+// One character of a label: its measures, its fill and its edge.
+#include "interpreter/languages/hpgl/labels/label_font.h"
+
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/path/path.h"
+#include "interpreter/graphics/text/characters.h"
 #include "interpreter/languages/hpgl/fills.h"
-#include "interpreter/languages/hpgl/labels/label_font.h"
 #include "interpreter/languages/hpgl/labels/stick_fonts.h"
 #include "interpreter/languages/hpgl/lines.h"
 #include "interpreter/languages/hpgl/pens.h"

@@ -2,6 +2,7 @@
 
 #include "interpreter/graphics/image/testing_picture.h"
 #include "interpreter/languages/pcl5/raster/row_decoding.h"
+#include "interpreter/languages/pcl5/state.h"
 #include "interpreter/languages/pcl5/testing_jobs.h"
 
 namespace {
@@ -201,7 +202,7 @@ constexpr int fields_in_a_line = 64;
 
 // Each operation gets a field of 8 by 2 dots. The left half was black before, every second pair of
 // columns is black in the pattern, and the upper row in the raster. What was there before is drawn
-// with 252, the default operation.
+// with the default operation.
 job all_logical_operations(int source_opaque, int pattern_opaque)
 {
     auto command = [](const char *start, int value, char letter) {
@@ -215,9 +216,10 @@ job all_logical_operations(int source_opaque, int pattern_opaque)
         // The image before has moved the cursor down by two rows.
         if (operation > 0)
             commands = commands + (operation % fields_in_a_line ? "^*p+8x-2Y" : "^*p600X");
-        commands = commands + "^*v1n1o0t^*l252O^*c4a2b0P^*v4T" +
-                   command("^*v", source_opaque, 'N') + command("^*v", pattern_opaque, 'O') +
-                   command("^*l", operation, 'O') + start + row({0xff}) + row({0}) + "^*rB";
+        commands = commands + "^*v1n1o0t" + command("^*l", PCL_DEFAULT_ROP, 'O') +
+                   "^*c4a2b0P^*v4T" + command("^*v", source_opaque, 'N') +
+                   command("^*v", pattern_opaque, 'O') + command("^*l", operation, 'O') + start +
+                   row({0xff}) + row({0}) + "^*rB";
     }
     return commands;
 }
