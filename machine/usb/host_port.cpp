@@ -29,6 +29,14 @@ unsigned word(const usb_setup_packet &setup, unsigned at)
     return setup[at] | setup[at + 1] << 8;
 }
 
+// The key of the queue in which the endpoint's transfers wait.
+unsigned queue_of(usb_endpoint endpoint)
+{
+    if (endpoint.number == 0)
+        return 0;  // one queue for both directions
+    return endpoint.bit();
+}
+
 usb_result with_data(std::span<const std::uint8_t> data)
 {
     return {usb_status::done, data.size(), {data.begin(), data.end()}};
@@ -140,8 +148,7 @@ usb_host_port::transfer_id usb_host_port::submit(usb_transfer transfer)
 {
     pending next{std::move(transfer), ++last_id_};
     if (attached_) {
-        // Endpoint 0 has one queue for both directions.
-        waiting_[next.endpoint.number == 0 ? 0 : next.endpoint.bit()].push_back(std::move(next));
+        waiting_[queue_of(next.endpoint)].push_back(std::move(next));
         serving_.after(0ns);
     } else {
         finish(std::move(next), {usb_status::disconnected, 0});

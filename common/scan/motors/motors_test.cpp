@@ -32,7 +32,7 @@ constexpr speed_case speed_cases[] = {
 
 std::uint32_t get_steps(const stmotor_command_t &command)
 {
-    return command.word >> 16;
+    return command.word >> command_steps_shift;
 }
 
 // The steps of all commands but those that let the motor hold.

@@ -153,7 +153,8 @@ stmotor_command_t stmotor_make_command(const stmotor_t &motor, std::uint32_t ste
     return {.period = period,
             .acc_incr = 0,
             .pwm_m = motor.speed->pwm_m,
-            .word = steps << 16 | flags | (motor.forward ? command_forward : 0) | command_step,
+            .word = steps << command_steps_shift | flags | (motor.forward ? command_forward : 0) |
+                    command_step,
             .load = 1};
 }
 

@@ -52,7 +52,8 @@ constexpr std::uint32_t action_reset_queue = 1u << 8;
 constexpr std::uint32_t line_sync_on = 1u << 20;
 constexpr std::uint32_t line_sync_increment_bits = 0xFFFF;  // one less than the increment
 
-// Bits of a command's `word`. Its upper half is the number of steps.
+// A command's `word`: the number of steps in the upper half, and these bits.
+constexpr unsigned command_steps_shift = 16;
 constexpr std::uint32_t command_endless = 1u << 15;
 constexpr std::uint32_t command_line_sync = 1u << 12;
 constexpr std::uint32_t command_forward = 1u << 5;

@@ -181,7 +181,8 @@ PDIresult matrixCheckSkew(const PDImatrix &m)
     double cosine = a / length, sine = b / length;
     if (is_tiny(sine) || is_tiny(cosine))
         return PDI_OK;
-    // The image of the y axis, as in matrixDecompose(): `across` equals d * cosine - c * sine.
+    // The image of the y axis, as in matrixDecompose(). `across` is d * cosine - c * sine there.
+    // This form of it rounds differently, which can decide about matrices at the limits below.
     double along = c * cosine + d * sine;
     double across = (along * cosine - c) / sine;
     if (std::abs(across) < least_height)

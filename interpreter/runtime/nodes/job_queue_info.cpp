@@ -63,6 +63,9 @@ void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFl
     print_and_check(job);
 }
 
+// The page queue counts a side as launched and printed when it has been rendered, or as flushed
+// when it was discarded. In both cases the event SIDECOMPLETE follows, which counts it as complete.
+
 void jobSideLaunched(STjob *job)
 {
     DBGassert(!jobValidate(job));

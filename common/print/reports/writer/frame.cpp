@@ -56,7 +56,8 @@ void draw_rule(ipage_writer &writer, int x, int y, int thickness)
     ipage_paint_path(writer);
 }
 
-// The cursor makes no difference to a rectangle.
+// A rectangle's path has its own coordinates, so `cursor` doesn't change what is printed. It is
+// only there to keep the bytes of the print job as they are, even where it isn't the bar's corner.
 void draw_bar(ipage_writer &writer, ipage_point cursor, int x1, int y1, int x2, int y2)
 {
     ipage_set_cursor(writer, cursor.x, cursor.y);

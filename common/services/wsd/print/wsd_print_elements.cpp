@@ -82,10 +82,10 @@ void wsd_get_default_print_ticket(xml_writer &out, const wsd_job &)
     wsd_get_print_ticket(out, "Default Job Name", "unknown");
 }
 
-void write_range(xml_writer &out, const char *name, int max)
+void write_range(xml_writer &out, const char *name, int min, int max)
 {
     out.element(name, [&] {
-        out.element("wprt:MinValue", 1);
+        out.element("wprt:MinValue", min);
         out.element("wprt:MaxValue", max);
     });
 }
@@ -103,8 +103,8 @@ void wsd_get_printer_capabilities(xml_writer &out, const wsd_job &)
     const wsd_print_capabilities_t &can = wsd_oem_get_config().print;
     out.element("wprt:JobValues", [&] {
         out.element("wprt:JobProcessing", [&] {
-            write_range(out, "wprt:Copies", can.max_copies);
-            write_range(out, "wprt:Priority", can.max_priority);
+            write_range(out, "wprt:Copies", wsd_print_min_copies, can.max_copies);
+            write_range(out, "wprt:Priority", wsd_print_min_priority, can.max_priority);
         });
         out.element("wprt:DocumentProcessing", [&] { wsd_print_write_allowed_processing(out); });
     });

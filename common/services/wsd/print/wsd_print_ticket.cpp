@@ -183,13 +183,13 @@ void wsd_get_print_ticket(xml_writer &out, const std::string &job_name,
         out.element("wprt:JobOriginatingUserName", user_name);
     });
     out.element("wprt:JobProcessing", [&] {
-        out.element("wprt:Copies", 1);
+        out.element("wprt:Copies", wsd_print_min_copies);
         out.element("wprt:JobFinishings", [&] {
             out.element("wprt:Collate", "false");
             out.element("wprt:JogOffset", "false");
         });
-        // Half the range, which begins at 1.
-        out.element("wprt:Priority", (wsd_oem_get_config().print.max_priority - 1) / 2);
+        int max_priority = wsd_oem_get_config().print.max_priority;
+        out.element("wprt:Priority", (max_priority - wsd_print_min_priority) / 2);
     });
     out.element("wprt:DocumentProcessing", [&] { wsd_print_get_document_processing(out); });
 }

@@ -8,6 +8,8 @@
 #include "common/network/xml/xml.h"
 #include "common/pages/settings/printvar.h"
 
+constexpr int wsd_print_min_copies = 1, wsd_print_min_priority = 1;
+
 // Returns the name of an element that the ticket insists on and the printer doesn't support, or
 // null. Only the sides, the pages on a sheet, the quality and the resolution are checked.
 const char *wsd_print_check_ticket(const xml_element_t &ticket);

@@ -16,10 +16,14 @@
 namespace {
 
 constexpr unsigned join_limit_s = 5;
-// When joining fails, the pause before the next search grows by the step. After one of
-// arvo_slowest_retry_s or more, it starts again from the other value.
+
+// The pause before the next search. Each failure to join adds retry_step_s, beside the second that
+// wpa_deauthen() adds whenever it ends an attempt. When the pause has reached arvo_slowest_retry_s,
+// the next failure sets it back to retry_after_slowest_s. While the network has another
+// access point where nothing has failed yet, the pause is only arvo_first_retry_s.
+constexpr std::uint8_t retry_at_start_s = 5;  // until a connection is asked for
 constexpr std::uint8_t retry_step_s = 5;
-constexpr std::uint8_t after_slowest_s = 10;
+constexpr std::uint8_t retry_after_slowest_s = 10;
 
 void sta_scan_start_timer_func(void *context, std::uintptr_t)
 {
@@ -137,7 +141,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, arvo_se
 void arvowifi_start_sta(arvowifi_vif &vif)
 {
     vif.iftype = ARVO_STATION;
-    vif.scan_retry_interval = retry_step_s;
+    vif.scan_retry_interval = retry_at_start_s;
     vif.supplicant = init_wpa_client(vif);
 }
 
@@ -196,7 +200,7 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     else
         vif.scan_retry_interval =
             vif.scan_retry_interval >= arvo_slowest_retry_s
-                ? after_slowest_s
+                ? retry_after_slowest_s
                 : static_cast<std::uint8_t>(vif.scan_retry_interval + retry_step_s);
     if (vif.refusals.all_refuse()) {
         wifi_sta_set(WLAN_BAD_KEY_ERROR);

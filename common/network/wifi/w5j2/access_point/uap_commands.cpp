@@ -13,7 +13,7 @@ namespace {
 // --- WLAN_CMD_UAP_SYS_CONFIGURE: the configuration, or one part of it. Action (2), TLVs. A get
 // without TLVs asks for all.
 
-constexpr std::uint16_t wapi_tlv = 0x015E;
+constexpr std::uint16_t WLAN_TLV_WAPI_IE = 0x015E;
 constexpr std::uint32_t largest_mask = 0x7FFFFFFE;  // others mean that the field isn't set
 
 void write_tlv(byte_writer &out, std::uint16_t type, byte_span value)
@@ -44,7 +44,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
         }
         break;
     case WLAN_REQ_GENERIC_IE:  // set_element() in uap_requests.cpp lets only WAPI's through
-        write_tlv(out, wapi_tlv, order.data);
+        write_tlv(out, WLAN_TLV_WAPI_IE, order.data);
         break;
     case WLAN_REQ_CUSTOM_IE: {
         byte_reader list{order.data};

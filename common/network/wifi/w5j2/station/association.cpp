@@ -51,7 +51,7 @@ void append_timestamps(byte_writer &out, const bss_entry &network)
     write_le64(out, network.beacon_timestamp);
 }
 
-bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
 {
     constexpr std::uint8_t no_contention[6] = {};
     const bss_entry &network = station_state.target;
@@ -93,7 +93,7 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     start.le16(priv.listen_interval);
     start.le16(network.beacon_period);
     start.u8(0);
-    return order.action == dlan_action_set;  // there is nothing to read
+    return true;
 }
 
 // --- answers

@@ -77,7 +77,7 @@ void set_enable(tuning_arguments arguments)
 {
     if (!read_switch(arguments, illegal_enable, &cfg.trap_b31))
         return;
-    cfg.cre_b31 = !cfg.trap_b31;
+    cfg.cre_b31 = !cfg.trap_b31;  // without trapping, the block is bypassed
     cmd_printf("trap enable set to %ld\n", cfg.trap_b31);
 }
 
