@@ -122,12 +122,12 @@ std::string with_whole_paths(const std::string &order)
     constexpr std::string_view takes_files[] = {"glass", "feeder", "panel"};
     if (words.empty() || std::ranges::find(takes_files, words[0]) == std::end(takes_files))
         return order;
-    // Whether the word is one of the order's own, and not the name of a file.
-    auto is_name = [](const std::string &word) { return word == "empty" || word == "braille"; };
+    // The other words are names of files.
+    auto is_keyword = [](const std::string &word) { return word == "empty" || word == "braille"; };
     std::ostringstream text;
     text << words[0];
     for (const std::string &word : std::span{words}.subspan(1))
-        text << ' ' << std::quoted(is_name(word) ? word : whole_path(word));
+        text << ' ' << std::quoted(is_keyword(word) ? word : whole_path(word));
     return text.str();
 }
 

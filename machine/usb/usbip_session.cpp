@@ -103,11 +103,15 @@ void usbip_session::receive(byte_span data)
     if (state_ == state::closed)
         return;
     unread_.insert(unread_.end(), data.begin(), data.end());
+    byte_reader in{unread_};
+    auto take_message = [&] {
+        if (state_ == state::greeting)
+            return take_request(in);
+        return state_ == state::importing && take_command(in);
+    };
     // Carries out the whole messages. The bytes of one that is incomplete stay for the next call.
     std::size_t taken = 0;
-    for (byte_reader in{unread_}; state_ == state::greeting
-                                      ? take_request(in)
-                                      : state_ == state::importing && take_command(in);)
+    while (take_message())
         taken = in.position();
     unread_.erase(unread_.begin(), unread_.begin() + taken);
 }

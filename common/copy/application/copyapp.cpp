@@ -97,8 +97,8 @@ bool request(JOB_TYPES type, const copy_choice &choice)
 
 // --- called by the job, in the copier's thread: when a copy begins, and when it has ended
 
-// A host may start a copy, too: see common/copy/to_host.
-copy_choice choice_for_job(bool to_host)
+// Returns the copy's settings. A host may start a copy, too: see common/copy/to_host.
+copy_choice copy_begins(bool to_host)
 {
     mutex_guard guard{app.lock};
     copy_choice choice = app.is_requested && !to_host ? app.requested : current_choice();
@@ -106,7 +106,7 @@ copy_choice choice_for_job(bool to_host)
     return choice;
 }
 
-void forget_choice()
+void copy_has_ended()
 {
     mutex_guard guard{app.lock};
     app.chosen = {};
@@ -285,7 +285,7 @@ void copyapp_init()
     router_register_queue(COPYAPPID, &app.queue);
     rm_register_resource(resource_copy, COPYAPPID);
     alignas(copy_job) static std::byte storage[sizeof(copy_job)];
-    app.job = new (storage) copy_job{notify, choice_for_job, forget_choice};
+    app.job = new (storage) copy_job{notify, copy_begins, copy_has_ended};
     constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
     posix_create_thread(&app.thread, copytask, nullptr, "Copy App", stack_size, priority);
     copy_continuous_init();

@@ -154,7 +154,7 @@ TEST_F(Jpg2Pdf, trusts_no_document)
     run_command("jpg2pdf wrap /tmp/d.pdf /tmp/1234567.jpg");
     const std::string good = read("/tmp/d.pdf");
     // Writes `to` over the document's bytes from the last `from` on, so that nothing else moves.
-    auto changed = [&](const std::string &from, const std::string &to) {
+    auto overwrite = [&](const std::string &from, const std::string &to) {
         write("/tmp/d.pdf", std::string{good}.replace(good.rfind(from), to.size(), to));
     };
     const std::tuple<const char *, const char *, int> cases[] = {
@@ -165,12 +165,12 @@ TEST_F(Jpg2Pdf, trusts_no_document)
         {"startxref\r\n", "startxref\r\n9", PDF_MEDIA_FORMAT_ERROR},
     };
     for (auto [from, to, expected] : cases) {
-        changed(from, to);
+        overwrite(from, to);
         int error = 0;
         EXPECT_EQ(jpg2pdf_unwrap_init("/tmp/d.pdf", &error), nullptr) << to;
         EXPECT_EQ(error, expected) << to;
     }
-    changed("1234567.jpg", "..\\057x.jpg");
+    overwrite("1234567.jpg", "..\\057x.jpg");
     EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/out"),
                 HasSubstr("saved as /tmp/out/x.jpg"));
 }

@@ -91,9 +91,8 @@ std::optional<std::uint32_t> layout_reader::count_pages()
 
 bool layout_reader::read_image(std::uint32_t object, pdf_id_t::image_entry &image)
 {
-    // The table's heading is as long as one of its lines: see pdf_writer::end().
-    const auto offset = number_after(
-        text_at(xref_offset_ + (object + 1) * pdf_xref_line_size, pdf_xref_line_size), "");
+    const auto offset =
+        number_after(text_at(xref_offset_ + pdf_xref_line_offset(object), pdf_xref_line_size), "");
     const std::string_view window = offset ? text_at(*offset, longest_dictionary) : "";
     const auto data = after(window, "stream\r\n");
     if (!data)

@@ -125,8 +125,8 @@ bool pdf_writer::end()
     print("]\r\n/Count %lu\r\n>>\r\nendobj\r\n", page_count_);
 
     const std::uint32_t xref_offset = offset();
-    // With the zeros, these two lines together are pdf_xref_line_size long, by which the reader
-    // counts.
+    // With the zeros, these two lines together are pdf_xref_line_size long, on which
+    // pdf_xref_line_offset() relies.
     print("xref\r\n0 %010lu\r\n", objects);
     print_xref_lines(objects);
     print("trailer\r\n<<\r\n/Size %lu\r\n/Root 2 0 R\r\n/Info 1 0 R\r\n>>\r\nstartxref\r\n",

@@ -20,6 +20,13 @@ constexpr std::uint32_t pdf_objects_per_page = 3;
 constexpr std::uint32_t pdf_content_of_page = 1, pdf_image_of_page = 2;
 constexpr std::size_t pdf_longest_name = 255;  // what is longer is cut
 
+// Where the cross-reference table has the line of an object, from the table's beginning. The
+// heading is as long as one line.
+constexpr std::uint32_t pdf_xref_line_offset(std::uint32_t object)
+{
+    return (object + 1) * pdf_xref_line_size;
+}
+
 // The producer's name, by which the reader knows its documents.
 constexpr std::string_view pdf_signature = "JPG2PDF";
 constexpr std::uint32_t pdf_signature_offset = 33;  // in the file

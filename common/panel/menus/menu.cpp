@@ -148,11 +148,12 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
 
 void panel_menu_open(const panel_menu &menu, panel_screen &home)
 {
-    uiapp_state_t next = panel_menu_run(menu, home.home().home);
-    // `home.home().home` is the home's own state. The home doesn't leave for that: it would begin
-    // anew, and forget what was chosen for the next job.
-    if (next != UI_STATE_STAY && next != home.home().home)
-        home.leave(next == UI_STATE_MENU ? home.home().menu : next);
+    const panel_home &states = home.home();
+    uiapp_state_t next = panel_menu_run(menu, states.home);
+    // The home doesn't leave for its own state: it would begin anew, and forget what was chosen for
+    // the next job.
+    if (next != UI_STATE_STAY && next != states.home)
+        home.leave(next == UI_STATE_MENU ? states.menu : next);
 }
 
 uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state)

@@ -78,6 +78,12 @@ protected:
     // After a restore of the settings, for one, which the keys may have found.
     bool wants_restart() { return look().find("Pls Restart") != std::string::npos; }
 
+    // The home shows the zoom in percent, unless a notice covers it.
+    bool shows_copy_home()
+    {
+        return ui_mode_get() == UI_STATE_COPY_IDLE && look().find('%') != std::string::npos;
+    }
+
     // Puts everything right until it stays so: a jam that was ordered may only come now, and the
     // printer may sleep, or ask about paper.
     testing::AssertionResult reach_copy_home()
@@ -93,9 +99,7 @@ protected:
                 for (const char *key :
                      {"press stop", "press down", "press ok", "press copy", "press copy"})
                     order(key);
-                // The zoom in percent shows that no notice covers the home.
-                return ui_mode_get() == UI_STATE_COPY_IDLE && !panel_has_job() &&
-                       look().find('%') != std::string::npos;
+                return shows_copy_home() && !panel_has_job();
             },
             10min);
         return testing::AssertionResult{is_reached} << look() << " in mode " << int{ui_mode_get()}

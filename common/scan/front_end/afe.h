@@ -23,6 +23,10 @@ void afe_set_gray_mode();
 void sccplite_acyc_run();
 void sccplite_acyc_stop();
 
+// A message to the scan task: the front end has failed, and `param1` says how. This product's front
+// end never sends it.
+constexpr std::uint32_t SMSG_AFE_FAILURE = 150;
+
 // --- calibration results
 
 // Gains are in percent: 100 is none. From 809 to 845, the chip's highest gain is set, which is 808;

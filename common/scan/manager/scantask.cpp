@@ -87,9 +87,9 @@ private:
 
 // --- reports to the manager
 
-// A debug command may start a scan with a callback of its own. That gets the scan's reports
-// instead.
-void send_to_scanman(const scan_msg_t &message)
+// To the scan manager. A debug command may start a scan with a callback of its own: that gets the
+// scan's reports instead.
+void send_report(const scan_msg_t &message)
 {
     SCANERR msg_send_scerr = scantask_msg_to_scanman(message);
     DBG_ASSERT_VALUE(msg_send_scerr == SCANERR_NONE, msg_send_scerr);
@@ -98,13 +98,13 @@ void send_to_scanman(const scan_msg_t &message)
 void send_failure_to_scanman(SCANERR scerr)
 {
     scanlog_print2("%s\n", "send_failure_to_scanman");
-    send_to_scanman({.msgType = SMSG_SCAN_FAILED, .param1 = static_cast<std::uint32_t>(scerr)});
+    send_report({.msgType = SMSG_SCAN_FAILED, .param1 = static_cast<std::uint32_t>(scerr)});
 }
 
 void scantask_send_scan_ready()
 {
     DBG_ASSERT_TEXT("sv==NULL", !scanvar_peek());
-    send_to_scanman({.msgType = SMSG_SCAN_READY});
+    send_report({.msgType = SMSG_SCAN_READY});
 }
 
 // --- requests
@@ -168,7 +168,7 @@ void handle_smech_ioctl_message(smirb *request)
     if (request->result != SCANERR_NONE)
         scanlog_print1("%s req=%d arg=%d ptr=%p failed scerr=%d\n", "handle_smech_ioctl_message",
                        request->request, request->arg, request->ptr, request->result);
-    send_to_scanman({.msgType = SMSG_MECH_IOCTL, .param3 = request});
+    send_report({.msgType = SMSG_MECH_IOCTL, .param3 = request});
 }
 
 void poll()
@@ -274,7 +274,7 @@ void clean_scantask_msgq()
         scan_set_hw_error(ScannerHWError_Unknown);
     std::uint8_t error = scan_get_hw_error();
     scanlog_print1("SCAN: scanner init failed! hwerr=%d\n", error);
-    send_to_scanman({.msgType = SMSG_SCAN_INIT, .param1 = error});
+    send_report({.msgType = SMSG_SCAN_INIT, .param1 = error});
     for (;;) {
         scan_msg_t message;
         std::uint32_t id;
@@ -311,7 +311,7 @@ void *scan_task(void *)
     scanlog_print2("SCAN: scanning ready\n");
     scan_set_hw_error(ScannerHWError_None);
     set_state(SCANNER_READY);
-    send_to_scanman({.msgType = SMSG_SCAN_INIT});
+    send_report({.msgType = SMSG_SCAN_INIT});
     serve_requests();
 }
 
@@ -428,7 +428,7 @@ SCANERR scantask_event_to_scanman(const scan_msg_t &message)
 void scantask_send_scan_end(scanvar *&sv)
 {
     if (sv->scan_callback_fn)
-        send_to_scanman({.msgType = SMSG_SCAN_END, .param3 = std::exchange(sv, nullptr)});
+        send_report({.msgType = SMSG_SCAN_END, .param3 = std::exchange(sv, nullptr)});
 }
 
 bool scantask_is_self()

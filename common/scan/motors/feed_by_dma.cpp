@@ -15,6 +15,8 @@ constexpr std::uint32_t most_steps = 0xFFFF;
 constexpr std::uint32_t longest_command = most_steps / block_steps * block_steps;
 // The motor makes no steps between ramp and lines for an ls_start_pos up to this.
 constexpr std::uint32_t least_skip = 100;
+// The ramp down may have so many steps more than the ramp up.
+constexpr std::uint32_t most_extra_steps = 33;
 
 struct {
     std::uint32_t long_move_limit = smot_endless_steps;
@@ -39,9 +41,9 @@ public:
             go_on_for_ever();
         } else {
             // start_lines() has made the first block of the constant part.
-            std::uint32_t started = motor_.line_sync ? block_steps : 0;
+            std::uint32_t already_made = motor_.line_sync ? block_steps : 0;
             std::uint32_t constant = motor_.down_start - motor_.up_end;
-            spend(cruise(constant - std::min(constant, started)));
+            spend(cruise(constant - std::min(constant, already_made)));
             slow_down();
         }
         hold(posthold_steps);
@@ -98,8 +100,7 @@ private:
     {
         if (motor_.decel.empty())
             return;
-        // At most a block or two more than the ramp up.
-        std::uint32_t longest = (motor_.up_end + 33) / block_steps * block_steps;
+        std::uint32_t longest = (motor_.up_end + most_extra_steps) / block_steps * block_steps;
         std::uint32_t steps = std::min(left_, longest);
         for (std::uint32_t block = 0; block < steps / block_steps; ++block) {
             std::size_t row = std::min<std::size_t>(block, motor_.decel.size() - 1);

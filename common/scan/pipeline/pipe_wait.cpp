@@ -10,6 +10,7 @@
 #include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/enhancement/piems_dma.h"
 #include "common/scan/enhancement/piemux.h"
+#include "common/scan/front_end/afe.h"
 #include "common/scan/manager/scanlib.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/scan_cmdq.h"
@@ -31,7 +32,6 @@
 namespace {
 
 constexpr char who[] = "pipe_wait";
-constexpr std::uint32_t SMSG_AFE_FAILURE = 150;  // this product's front end never sends it
 
 // --- where buffers go
 

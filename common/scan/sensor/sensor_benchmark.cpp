@@ -25,13 +25,14 @@ constexpr std::uint32_t left = 84;  // dark pixels at the beginning of a line
 
 void correct(std::uint32_t pixels)
 {
-    // Every pixel has a dark level of 10 * 32 >> 1 = 160, and a gain of (1024 * 64 >> 1) + 0x8000,
-    // which is 2: 0x8000 stands for 1. pic_shading.h has the form of the table.
+    // Each pixel's entry, in the form of pic_shading.h. The multipliers below make it a dark level
+    // of 160 and a gain of 0x10000, which is 2.
+    constexpr std::uint32_t dark_level = 10, gain = 1024;
     constexpr std::uint32_t bytes_per_pixel = 3, most_pixels = 3 * 5184;  // in colour, at 600 dpi
     static std::uint8_t *table = ice_dma_alloc_system(bytes_per_pixel * most_pixels);
     for (std::uint32_t i = 0; i < pixels; ++i) {
-        table[3 * i] = 10;
-        table[3 * i + 2] = 1024 >> 4;
+        table[3 * i] = dark_level;
+        table[3 * i + 2] = gain >> 4;
     }
     pic_prnudsnu_set_lut_bits(24);
     constexpr std::uint32_t prnu_mult = 64, dsnu_mult = 32, shift = 1, prnu_offset = 0x8000;

@@ -18,15 +18,14 @@ namespace {
 // How many of the page's rows have had a buffer so far. Lines of any others would halt the scanner.
 std::uint32_t rows_with_buffers()
 {
-    std::uint32_t rows = 0;
+    constexpr std::uint32_t no_channel = UINT32_MAX;
+    std::uint32_t fewest = no_channel;
     for (const ice_dma_channel &channel : pic_wdma_get_manager().channels) {
-        const auto has = static_cast<std::uint32_t>(channel.running_rows + channel.completed_rows);
-        // The channels get their first buffers in this order. So while one has none, the last one
-        // has none either, and the result is 0.
+        const auto rows = static_cast<std::uint32_t>(channel.running_rows + channel.completed_rows);
         if (channel.is_open)
-            rows = rows == 0 ? has : std::min(rows, has);
+            fewest = std::min(fewest, rows);
     }
-    return rows;
+    return fewest == no_channel ? 0 : fewest;
 }
 
 void start_test_input()

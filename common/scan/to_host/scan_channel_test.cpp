@@ -20,16 +20,16 @@ struct test_pipe : IOReg {
         };
         write = [](IOReg *pipe, void *buffer, std::uint32_t length) {
             auto &self = *static_cast<test_pipe *>(pipe);
-            if (!self.has_left)
+            if (!self.host_is_gone)
                 self.output.append(static_cast<char *>(buffer), length);
             mem_free(buffer);
-            return self.has_left ? -1 : static_cast<int>(length);
+            return self.host_is_gone ? -1 : static_cast<int>(length);
         };
     }
 
     std::string input, output;
     std::uint32_t at_a_time = 10'000;
-    bool has_left = false;  // the host has gone: writes fail
+    bool host_is_gone = false;  // writes fail
 };
 
 }  // namespace
@@ -68,13 +68,13 @@ TEST_F(ScanChannel, sends_strips_and_frees_them)
     const std::uint32_t free_before = mem_get_free_size();
     const scan_page_size size{.padded_pixels = 64, .pixels = 60, .rows = 10, .bits_per_pixel = 24};
     constexpr std::uint32_t rows = 5, image_size = rows * 64 * 3;
-    for (bool has_left : {false, true}) {
-        pipe.has_left = has_left;
+    for (bool host_is_gone : {false, true}) {
+        pipe.host_is_gone = host_is_gone;
         scan_rows strip{.data = static_cast<std::uint8_t *>(mem_malloc(image_size)),
                         .rows = rows,
                         .max_rows = rows,
                         .type = SCAN_DATA_TYPE_RGB};
-        EXPECT_EQ(scanapp_send_plane_data(&pipe, size, strip, rows), has_left ? -1 : 0);
+        EXPECT_EQ(scanapp_send_plane_data(&pipe, size, strip, rows), host_is_gone ? -1 : 0);
     }
     EXPECT_EQ(sent_header().datalength, sizeof(scan_data_info_t) + image_size);
     EXPECT_EQ(pipe.output.size(), header_size + sizeof(scan_data_info_t) + image_size);

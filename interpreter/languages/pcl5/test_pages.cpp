@@ -42,6 +42,8 @@ public:
     void move(int x, int y) { add("\033*p%dX\033*p%dY", x, y); }
     void move_by(int x, int y) { add("\033*p%+dX\033*p%+dY", x, y); }
     void box(int width, int height, int fill) { add("\033*c%da%db%dP", width, height, fill); }
+    // Later positions count from there.
+    void top_margin(int lines) { add("\033&l%dE", lines); }
     void turn(int degrees) { add("\033&a%dP", degrees); }
 
     void font(int typeface, double points, int style = upright, int weight = medium)
@@ -106,10 +108,10 @@ void add_alphabets(page_text &page, int y)
 void add_heading(page_text &page, int number, const PDIpaperRecord &paper)
 {
     // The frame is placed from the top of the page, and all else from a top margin of three lines.
-    page.add("\033&l0E");
+    page.top_margin(0);
     page.move(0, paper.printableOrigin.y);
     page.frame(paper.portrait.x, paper.printable.y, 3);
-    page.add("\033&l3E");
+    page.top_margin(3);
 
     page.fixed_font(courier, 10, 10);
     page.move(1725, 225);

@@ -34,7 +34,7 @@ constexpr std::uint32_t status_empty = 1u << 5;
 constexpr std::uint32_t status_executing = 1u << 6;
 
 constexpr std::size_t queue_depth = 4;
-constexpr unsigned pixels_per_period = 32;  // in each unit of a command's line period
+constexpr unsigned line_period_unit = 32;  // pixels: a command counts its line period in these
 constexpr nanoseconds scan_clock = 4ns;
 
 }  // namespace
@@ -71,10 +71,9 @@ void scan_interface::write(std::uint32_t offset, std::uint32_t value)
         }
         unsigned pixel_period = bit_field(reg(reg_sensor_config), 0, 8) + 1;
         unsigned line_period = bit_field(value, 16, 13) + 1;
-        queue_.push_back(
-            {.has_data = bit_field(value, 30) != 0,
-             .rows = bit_field(value, 0, 16) + 1,
-             .line_time = scan_clock * pixels_per_period * pixel_period * line_period});
+        queue_.push_back({.has_data = bit_field(value, 30) != 0,
+                          .rows = bit_field(value, 0, 16) + 1,
+                          .line_time = scan_clock * line_period_unit * pixel_period * line_period});
         start();
         break;
     }

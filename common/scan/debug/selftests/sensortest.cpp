@@ -21,12 +21,11 @@ namespace {
 constexpr std::uint32_t most_lines = 0xFFFF;  // of one command
 constexpr bool with_pixels = true;            // for scif_queue_scmd()
 
-// What a running test answers on the scan task's queue, beside a cancel. Nothing in this product
-// sends these messages; the last is SMSG_AFE_FAILURE of pipe_wait.cpp.
+// What a running test answers on the scan task's queue, beside SMSG_AFE_FAILURE and a cancel.
+// Nothing in this product sends these messages.
 enum test_message : std::uint32_t {
     message_dump_front_end = 1,
     message_dump_interface = 2,
-    message_front_end_failed = 150,
 };
 
 volatile bool command_is_done;  // set by the scan interrupt
@@ -64,7 +63,7 @@ SCANERR check_for_messages()
     case message_dump_interface:
         scif_dump();
         return SCANERR_NONE;
-    case message_front_end_failed:
+    case SMSG_AFE_FAILURE:
         scanlog_print1("%s afe failure param1=0x%x\n", __func__, message.param1);
         return SCANERR_CANCELLED;
     case SMSG_CANCEL:

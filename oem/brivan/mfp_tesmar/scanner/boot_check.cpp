@@ -16,10 +16,10 @@
 
 namespace {
 
+// "Flag", "mark" and "notch" are one thing: the black mark beside the glass.
 smech_flag_state flag_state = smech_marks_not_found;
 
-// Finds the black mark beside the glass, which the names call flag, mark or notch, and measures the
-// bed from it.
+// Finds the mark, and measures the bed from it.
 SCANERR smech_flag_find()
 {
     smech_set_flag_state(smech_marks_not_found);
@@ -34,7 +34,7 @@ SCANERR smech_flag_find()
 }
 
 // Tries twice: light or home may have been poor the first time.
-SCANERR find_marks()
+SCANERR find_mark()
 {
     SCANERR scerr = smech_flag_find();
     if (scerr == SCANERR_NONE)
@@ -71,7 +71,7 @@ SCANERR prepare_carriage()
 {
     if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
         return scerr;
-    if (const SCANERR scerr = find_marks(); scerr != SCANERR_NONE)
+    if (const SCANERR scerr = find_mark(); scerr != SCANERR_NONE)
         return scerr;
     const int error = smech_fast_cal_at_boot();
     if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)

@@ -13,8 +13,9 @@
 
 namespace {
 
-// Speeds of the feeder. "Piece back": back to the tray. The motor feeds sheets with smot_reverse,
-// and takes them back with smot_forward.
+constexpr std::uint8_t towards_exit = smot_reverse, towards_tray = smot_forward;
+
+// Speeds of the feeder. "Piece back": back to the tray.
 constexpr std::uint8_t feed = smot_grey_300;
 constexpr std::uint8_t piece_back = smot_colour_300;
 
@@ -73,7 +74,7 @@ bool sheets_pass(bool (*is_over)())
 
 void start_feeding()
 {
-    smot_step_move(smot_feeder, feed, smot_endless_steps, smot_reverse);
+    smot_step_move(smot_feeder, feed, smot_endless_steps, towards_exit);
 }
 
 SCANERR move_paper(std::uint8_t speed, std::uint32_t steps, std::uint8_t direction)
@@ -88,7 +89,7 @@ SCANERR move_paper(std::uint8_t speed, std::uint32_t steps, std::uint8_t directi
 SCANERR take_back(std::uint32_t steps)
 {
     smot_step_set_adf_raised(1);
-    const SCANERR scerr = move_paper(piece_back, steps, smot_forward);
+    const SCANERR scerr = move_paper(piece_back, steps, towards_tray);
     scos_sleep_ms(lever_ms);
     if (adf_get_sensor_pip())
         smech_report_jam();
@@ -146,7 +147,7 @@ SCANERR smech_brivan_keep_tray()
             return fail_with_jam();
     }
     if (!adf_get_sensor_pip())
-        move_paper(feed, way_out_steps, smot_reverse);
+        move_paper(feed, way_out_steps, towards_exit);
     return take_back(way_back_steps);
 }
 

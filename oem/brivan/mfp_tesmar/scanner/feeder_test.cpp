@@ -139,7 +139,8 @@ TEST_F(ScanMechanism, finds_a_sheet_that_comes_back_from_the_exit)
     machine::scan_mechanism &scanner = board.scanner();
     machine::feeder &feeder = scanner.document_feeder();
     feeder.load({white_page()});
-    on_scan_task([] { smot_step_move(smot_feeder, 1, smot_endless_steps, smot_reverse); });
+    on_scan_task(
+        [] { smot_step_move(smot_feeder, smot_grey_300, smot_endless_steps, smot_reverse); });
     ASSERT_TRUE(board.wait_until([&] { return feeder.lever_is_up(); }));
     ASSERT_TRUE(board.wait_until([&] { return !feeder.lever_is_up(); }));
     feeder.set_cover_open(true);
@@ -200,7 +201,8 @@ TEST_F(ScanMechanism, forgets_a_jam_when_the_sheet_has_gone)
     machine::feeder &feeder = scanner.document_feeder();
     for (bool is_noticed : {true, false}) {
         feeder.load({white_page()});
-        on_scan_task([] { smot_step_move(smot_feeder, 1, smot_endless_steps, smot_reverse); });
+        on_scan_task(
+            [] { smot_step_move(smot_feeder, smot_grey_300, smot_endless_steps, smot_reverse); });
         ASSERT_TRUE(board.wait_until([&] { return feeder.lever_is_up(); }));
         on_scan_task([] { smech_soft_stop(smot_feeder); });
         smech_report_jam();

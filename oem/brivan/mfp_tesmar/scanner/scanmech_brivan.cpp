@@ -50,12 +50,14 @@ std::int8_t get_motor()
 
 // --- where lines begin and end
 
-// A speed of smot_step.h, for either motor: 1, 3 and 5 are smot_grey_300, smot_grey_600 and
-// smot_grey_1200, and the colour speed follows each of them.
 std::uint8_t get_speed(const scanvar &sv)
 {
-    const std::uint8_t mono = sv.hw_dpi_vert == 300 ? 1 : sv.hw_dpi_vert == 600 ? 3 : 5;
-    return sv.cmode == SCAN_CMODE_COLOR ? mono + 1 : mono;
+    const bool is_colour = sv.cmode == SCAN_CMODE_COLOR;
+    if (sv.hw_dpi_vert == 300)
+        return is_colour ? smot_colour_300 : smot_grey_300;
+    if (sv.hw_dpi_vert == 600)
+        return is_colour ? smot_colour_600 : smot_grey_600;
+    return is_colour ? smot_colour_1200 : smot_grey_1200;
 }
 
 std::int32_t get_row_steps(const scanvar &sv)

@@ -96,12 +96,11 @@ int show_sheet(const std::uint32_t *)
 // The shape of the motor's current, for scans in grey at 300 dpi.
 int set_tvt(const std::uint32_t *value)
 {
-    constexpr std::uint8_t mono_300 = 1;
     if (value != nullptr) {
         cmd_printf("Setting 300M_tvt to %d\n", *value);
-        smot_step_set_tvt(smot_flatbed, mono_300, *value);
+        smot_step_set_tvt(smot_flatbed, smot_grey_300, *value);
     } else {
-        cmd_printf("300M_tvt=%d\n", smot_step_get_tvt(smot_flatbed, mono_300));
+        cmd_printf("300M_tvt=%d\n", smot_step_get_tvt(smot_flatbed, smot_grey_300));
     }
     return CMD_OK;
 }
@@ -110,7 +109,7 @@ int set_tvt(const std::uint32_t *value)
 int test_speeds(const std::uint32_t *)
 {
     constexpr std::uint32_t way = 23'929;  // steps, some 1.25 inches
-    constexpr std::uint8_t speeds = 7;
+    constexpr std::uint8_t speeds = smot_colour_1200 + 1;
     SCANERR scerr = smech_brivan_move_to_home();
     for (std::uint8_t speed = 0; speed < speeds && scerr == SCANERR_NONE; ++speed) {
         cmd_printf("profile %d\n", speed);
