@@ -113,8 +113,8 @@ TEST_F(WlanClassDriver, sends_requests_of_the_vendor)
 
 TEST_F(WlanClassDriver, cancels_a_transfer_that_never_ends)
 {
-    // Endpoint 2, towards the module, is that of out_pipe.
-    board.usb_host().fail_next({2, false}, machine::usb_status::no_answer);
+    // The endpoint of out_pipe.
+    board.usb_host().fail_next({.number = 2, .is_in = false}, machine::usb_status::no_answer);
     ASSERT_EQ(wlan_start_transfer(out_pipe, buffer, 10, &mark), 0);
     board.run_for(9s);
     EXPECT_TRUE(driver.ended.empty());

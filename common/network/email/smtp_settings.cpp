@@ -27,13 +27,13 @@ int test_text(oid_t, std::uint32_t, const oid_value &value)
 
 int test_server(oid_t oid, std::uint32_t index, const oid_value &value)
 {
-    return net_iface_domain_is_invalid(value.text) ? +OID_ERROR : test_text(oid, index, value);
+    return net_iface_domain_is_invalid(value.text) ? OID_ERROR : test_text(oid, index, value);
 }
 
 int test_address(oid_t oid, std::uint32_t index, const oid_value &value)
 {
     bool is_good = *value.text == '\0' || email_is_address(value.text);
-    return is_good ? test_text(oid, index, value) : +OID_ERROR;
+    return is_good ? test_text(oid, index, value) : OID_ERROR;
 }
 
 template <std::size_t offset>

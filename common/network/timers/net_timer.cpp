@@ -43,12 +43,13 @@ struct {
     std::uint64_t starts = 0;
 } timers;
 
-// Copies of the running timers: the sleep-proof ones first, each kind by its expiry.
+// Copies of the running ones among some timers: the sleep-proof ones first, each kind by its
+// expiry.
 class timer_list {
 public:
-    timer_list()
+    explicit timer_list(std::span<const net_timer_t> slots)
     {
-        for (const net_timer_t &timer : timers.slots) {
+        for (const net_timer_t &timer : slots) {
             if (timer.running)
                 entries_[count_++] = {timer, timer.ticks_left()};
         }
@@ -98,8 +99,8 @@ bool expire(net_timer_handle_t handle)
 
 timer_list list_timers()
 {
-    mutex_guard guard{timers.lock};  // for the constructor, which copies the timers
-    return {};
+    mutex_guard guard{timers.lock};
+    return timer_list{timers.slots};
 }
 
 void dump(int (*print)(const char *format, ...), const char *prefix)

@@ -119,6 +119,12 @@ cert_result install_self_signed()
     return pair.key ? install(std::move(pair)) : cert_result::not_stored;
 }
 
+// The printer's own certificates never expire, unlike most self-signed ones.
+bool is_made_by_printer(const cert_summary &certificate)
+{
+    return certificate.is_self_signed && certificate.valid_until.empty();
+}
+
 // Brings `current` in line with the store, which a reset of the settings may have emptied.
 void load()
 {
@@ -165,10 +171,9 @@ bool cert_mgr_was_issued_for(const std::string &host)
     mutex_guard guard{manager.lock};
     load();
     return manager.current.context && compute([&] {
-               const cert_summary summary = credentials_summary(manager.current.pair);
-               // The printer's own certificates never expire, unlike most self-signed ones.
-               const bool is_own_work = summary.is_self_signed && summary.valid_until.empty();
-               return !is_own_work && credentials_have_name(manager.current.pair, host);
+               const credentials &pair = manager.current.pair;
+               return !is_made_by_printer(credentials_summary(pair)) &&
+                      credentials_have_name(pair, host);
            });
 }
 

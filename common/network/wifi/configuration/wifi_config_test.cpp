@@ -259,11 +259,11 @@ TEST_F(WifiAlone, notices_a_wrong_wep_key)
 
 TEST_F(WifiAlone, takes_only_channels_that_there_are)
 {
-    constexpr std::uint8_t default_channel = 7;
+    constexpr std::uint8_t factory_channel = 7;
     // The last one would be 6 in a byte.
     for (const char *wrong : {"wifi uap channel 0", "wifi uap channel 15", "wifi uap channel 262"})
         run_command(wrong);
-    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), default_channel);
+    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL), factory_channel);
 }
 
 TEST_F(WifiAlone, says_which_channel_its_own_network_uses)

@@ -9,6 +9,7 @@
 #include "common/network/wifi/configuration/wifi_cmd.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config_parts.h"
+#include "common/network/wifi/interface/uap_channel.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/system/uuid/uuid.h"
@@ -17,7 +18,6 @@ namespace {
 
 constexpr unsigned scan_polls = 300;
 constexpr std::uint32_t scan_poll_ticks = 10;
-constexpr int default_channel = 11;  // where a W5J2 opens a network when nothing else decides
 
 void print_mac(const char *before, const std::uint8_t *mac, const char *after)
 {
@@ -63,7 +63,7 @@ void print_access_point(std::uint8_t iface, const wifi_intf_info_t &info)
                info.mac_filter_mode < std::size(modes) ? modes[info.mac_filter_mode] : "");
     if (WlanIsRadioOn() && info.is_enabled && iface == wifi_uap_get_active_config()) {
         cmd_printf("    Current Channel: %d\n    Default Channel: %d\n", info.channel,
-                   default_channel);
+                   wifi_uap_fallback_channel);
         print_stations();
     }
     cmd_printf("    MAC Filter List:\n");

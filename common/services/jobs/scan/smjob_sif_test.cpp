@@ -104,8 +104,7 @@ protected:
         return bytes;
     }
 
-    std::optional<page_queue> made_pages{std::in_place};
-    page_queue &pages = *made_pages;
+    page_queue pages;
     smjob_sif_image image;
 };
 

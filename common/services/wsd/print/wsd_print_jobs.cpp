@@ -170,9 +170,10 @@ int read_document(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms,
 {
     auto &stream = *static_cast<document_stream *>(user);
     int got = stream.document.read(buffer, length, timeout_ms);
+    bool has_timed_out = got < 0 && *timeout_ms == 0;  // the parser may read on
+    bool is_lost = got < 0 && !has_timed_out;
     stream.is_whole = got == 0;
-    // After a mere time-out *timeout_ms is 0, and the parser may read on.
-    stream.has_ended = got == 0 || (got < 0 && *timeout_ms != 0);
+    stream.has_ended = stream.is_whole || is_lost;
     return got;
 }
 

@@ -446,8 +446,7 @@ protected:
                             std::string{wsd_attached_type} +
                             "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
         client.write(whole.substr(0, below(3) == 0 ? whole.size() : below(whole.size())));
-        // More than half of these waits are shorter than 5 ms, and the longest take 17 s.
-        board.run_for(std::chrono::microseconds{below(1 << below(25))});
+        board.run_for(mostly_short_wait());
         unsigned action = below(8);
         if (action == 0)
             print_client{}.cancel(job);
@@ -502,6 +501,13 @@ protected:
     }
 
     unsigned below(unsigned limit) { return random() % limit; }
+
+    // More than half are shorter than 5 ms, and the longest take 17 s.
+    std::chrono::microseconds mostly_short_wait()
+    {
+        unsigned bits = below(25);
+        return std::chrono::microseconds{below(1 << bits)};
+    }
 
     std::mt19937 random{static_cast<unsigned>(UnitTest::GetInstance()->random_seed())};
     std::list<print_client> lingering;

@@ -121,16 +121,15 @@ int arvo_wifi_get_bssid(std::uint8_t *six_bytes)
     return 0;
 }
 
-// Link 0 is the one between the station and its access point.
 int get_signal(std::int32_t *dbm)
 {
-    *dbm = arvo_link_of(0).signal;
+    *dbm = arvo_link_of(arvo_station_link).signal;
     return arvo_station().connected ? 0 : -1;
 }
 
 int get_rate(std::uint32_t *bits_per_second)
 {
-    *bits_per_second = arvo_link_rate(0);
+    *bits_per_second = arvo_link_rate(arvo_station_link);
     return arvo_station().connected ? 0 : -1;
 }
 

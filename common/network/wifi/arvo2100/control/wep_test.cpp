@@ -1,6 +1,7 @@
 // Networks with WEP keys: the printer joins them, and runs one.
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/station/station.h"
 #include "machine/radio/abilities.h"
 
 namespace {
@@ -38,7 +39,7 @@ TEST_P(Arvo2100JoinsWep, and_gets_an_address)
     set_key("wifi sta", authentication, key);
     run_command("wifi sta ssid home");
     EXPECT_TRUE(has_address());
-    EXPECT_FALSE(arvo_link_of(0).has_ht);  // 802.11n forbids WEP
+    EXPECT_FALSE(arvo_link_of(arvo_station_link).has_ht);  // 802.11n forbids WEP
 }
 
 constexpr wep_case cases[] = {{"open_system", "open", short_key},

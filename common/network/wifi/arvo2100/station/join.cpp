@@ -73,11 +73,11 @@ int wsm_join(const arvowifi_vif &vif)
 int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
                           const wifi_elements &elements)
 {
-    arvo_note_abilities(arvo_link_of(0), elements);
+    arvo_note_abilities(arvo_link_of(arvo_station_link), elements);
     const arvo_bss &bss = vif.bss;
     // An access point names 802.11n also to a station whose cipher rules it out.
     if (!bss.ht)
-        arvo_link_of(0).has_ht = false;
+        arvo_link_of(arvo_station_link).has_ht = false;
     // Flags, the maker's secret | short preambles | 0 (2) | basic rates (4)
     std::uint8_t mode[8] = {0x1F, bss.short_preamble};
     byte_writer{std::span{mode}.subspan(4)}.le32(arvowifi_rate_mask_to_hw(bss.rates.basic));
@@ -100,7 +100,7 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
         error = wsm_write_mib_u32(MIB_BEACON_WAKEUP, period, vif.id);
     if (error == 0 && bss.ht)
         error = wsm_write_mib_u32(MIB_100E, mib_100e_in_network, vif.id);
-    if (error == 0 && arvo_link_of(0).has_wmm)
+    if (error == 0 && arvo_link_of(arvo_station_link).has_wmm)
         error = arvo_set_edca(vif, elements.wmm_parameters);
     return error;
 }
@@ -184,8 +184,8 @@ void arvowifi_join_start(arvowifi_vif &vif)
         return;
     }
     vif.join_status = ARVO_JOINED;
-    arvo_link_open(0, vif.bss.bssid);
-    arvo_link_of(0).signal = vif.bss.signal;
+    arvo_link_open(arvo_station_link, vif.bss.bssid);
+    arvo_link_of(arvo_station_link).signal = vif.bss.signal;
     arvowifi_eloop_register_timeout(join_limit_s, 0, arvowifi_sta_join_timeout, &vif);
     wpa_client_start_authen(vif);
 }
@@ -224,7 +224,7 @@ void arvowifi_sta_deauth(arvowifi_vif &vif)
     wsm_set_doze(true, vif.id);
     wsm_write_mib_u32(MIB_1025, 0, vif.id);
     wsm_write_mib_u32(MIB_100E, 0, vif.id);
-    arvo_link_close(0);
+    arvo_link_close(arvo_station_link);
     vif.bss = {};
 }
 

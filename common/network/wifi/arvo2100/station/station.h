@@ -8,6 +8,9 @@
 
 #include "common/network/wifi/arvo2100/system/driver.h"
 
+// The link (../data/data.h) between the station and its access point.
+constexpr unsigned arvo_station_link = 0;
+
 // --- any thread but the event thread
 
 // Looks for the network until it is there, joins it, and comes back to it. Returns 0 when it has

@@ -43,8 +43,8 @@ TEST(UapConfig, never_sends_wep_keys_with_wpa)
 {
     config_rec config = wosl_uap_cfg_init();
     config.wep_keys[0] = {.is_default = 1, .length = 5, .bytes = {'a', 'b', 'c', 'd', 'e'}};
-    constexpr std::size_t tlv_header = 4, index_and_default = 2, key = 5;
-    EXPECT_THAT(written(config), testing::SizeIs(tlv_header + index_and_default + key));
+    constexpr std::size_t index_and_default = 2, key = 5;
+    EXPECT_THAT(written(config), testing::SizeIs(wlan_tlv_header_size + index_and_default + key));
     config.protocol = UAP_WPA2;
     // Protocol, and key management.
     EXPECT_THAT(written(config), testing::ElementsAre(0x40, 0x01, 2, 0, UAP_WPA2, 0,  //

@@ -76,10 +76,11 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_UAP_CONFIG) {
         request->write(wlan_uap_parse_bss_config(byte_reader{tlvs}));
     } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_CUSTOM_IE) {
-        // The request gets the whole TLV, with its header of 4 bytes.
+        // The request gets the whole TLV, with its header.
         auto room = request->bytes(4, sizeof(custom_ie_list));
-        std::ranges::copy(tlvs.first(std::min({first.size() + 4, room.size(), tlvs.size()})),
-                          room.begin());
+        std::ranges::copy(
+            tlvs.first(std::min({first.size() + wlan_tlv_header_size, room.size(), tlvs.size()})),
+            room.begin());
     }
     return true;
 }
@@ -200,7 +201,7 @@ bool read_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
     std::size_t count = std::min<std::size_t>(body.le16(), most);
     std::size_t found = 0;
     for (; found < count; ++found) {
-        body.skip(4);
+        body.skip(wlan_tlv_header_size);
         byte_span entry = body.bytes(entry_size);
         if (body.failed())
             break;

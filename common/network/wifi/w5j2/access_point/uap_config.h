@@ -33,12 +33,13 @@ void wlan_uap_write_config(byte_writer &out, const dlan_uap_bss_config_rec &conf
 // Fields without a TLV are 0.
 dlan_uap_bss_config_rec wlan_uap_parse_bss_config(byte_reader tlvs);
 
+constexpr std::size_t wlan_tlv_header_size = 4;  // type and length
 // Calls `visit(type, value)` for each TLV. Ends before one that runs past the end.
 template <typename Visit>
 void wlan_visit_tlvs(byte_span tlvs, Visit visit)
 {
     byte_reader in{tlvs};
-    while (in.left() >= 4) {
+    while (in.left() >= wlan_tlv_header_size) {
         std::uint16_t type = in.le16();
         byte_span value = in.bytes(in.le16());
         if (in.failed())

@@ -48,15 +48,15 @@ void on_started(dlan_priv_rec &priv, byte_span event)
     priv.uap_11n_active = false;
     priv.uap_pkt_fwd_flags = 0;
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
-        // uap_pkt_fwd_flags is 0 when the module forwards between stations. When it doesn't, this
-        // bit is set all the same, only to keep the flags from being 0.
-        constexpr std::uint8_t module_forwards = 1;
+        // Bit 0 changes its meaning: the module sets it when it forwards between stations itself,
+        // uap_pkt_fwd_flags has it when the printer must. Then the flags are never 0.
+        constexpr std::uint8_t module_forwards = 1, printer_forwards = 1;
         if (type == WIFI_ELEMENT_HT_CAPABILITIES)
             priv.uap_11n_active = true;
         else if (type == WIFI_ELEMENT_VENDOR && byte_reader{value}.be32() == WIFI_VENDOR_WMM)
             wmm = value;
         else if (type == uap_tlv_forwarding && !value.empty())
-            priv.uap_pkt_fwd_flags = value[0] & module_forwards ? 0 : value[0] | module_forwards;
+            priv.uap_pkt_fwd_flags = value[0] & module_forwards ? 0 : value[0] | printer_forwards;
     });
     wlan_data_state &data = wlan_data_of(priv);
     data.qos_active = !wmm.empty();

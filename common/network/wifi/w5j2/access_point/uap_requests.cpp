@@ -92,10 +92,10 @@ int power_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
     constexpr std::size_t mode_at = 6, record_size = 28;
     constexpr struct {
         std::uint16_t action;
-        std::uint32_t kinds;  // of sleep: the module knows what the two are
+        std::uint32_t kinds;  // a set of wlan_sleep_kind
     } modes[] = {{wlan_ps_disable, SLEEP_AS_ACCESS_POINT},
-                 {wlan_ps_enable, 0x0200},
-                 {wlan_ps_enable, 0x0100}};
+                 {wlan_ps_enable, SLEEP_AS_ACCESS_POINT_1},
+                 {wlan_ps_enable, SLEEP_AS_ACCESS_POINT_2}};
 
     byte_span record = request.bytes(4, record_size);
     if (request.op == DLAN_GET)

@@ -4,6 +4,7 @@
 
 #include "common/base/text/str.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/uap_channel.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
@@ -11,8 +12,6 @@
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
-
-constexpr std::uint8_t default_channel = 11;
 
 dlan_uap_bss_config_rec uap_default_bss_config()
 {
@@ -67,13 +66,13 @@ void set_name(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
 std::uint8_t choose_channel(const wifi_intf_info_t &settings)
 {
     if (!wifi_intf_get_var(WIFI_INTF_STA, WIFI_IS_ENABLED))
-        return settings.channel != 0 ? settings.channel : default_channel;
+        return settings.channel != 0 ? settings.channel : wifi_uap_fallback_channel;
     constexpr int no_channel = 255;  // like 0, and the -1 of a failure
     int channel = WlanGetChannel();
     if (channel < 1 || channel >= no_channel)
         channel = w5j2_take_sta_target_channel();
     if (channel == 0)
-        channel = default_channel;
+        channel = wifi_uap_fallback_channel;
     wifi_intf_set_var(WIFI_INTF_UAP, WIFI_CHANNEL, static_cast<std::uint8_t>(channel));
     return static_cast<std::uint8_t>(channel);
 }

@@ -170,13 +170,13 @@ void wosl_uap_set_ht_mcs(config_rec &config)
 int wosl_uap_set_ap_cfg(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t shortest = 18, longest = 255;
-    constexpr std::uint8_t default_channel = 6;
+    constexpr std::uint8_t channel_unless_given = 6;
     if (request.data.length < shortest || request.data.length > longest)
         return -EINVAL;
     const auto *text = static_cast<const char *>(request.data.pointer);
     config_rec config{};
     wosl_uap_get_config(iface, config);
-    config.channel = default_channel;
+    config.channel = channel_unless_given;
     if (int result = wosl_uap_parse_ap_cfg(config, {text, strnlen(text, request.data.length)});
         result != 0)
         return result;

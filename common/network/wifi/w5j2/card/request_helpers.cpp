@@ -141,14 +141,14 @@ int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
 
 int wosl_req_region(dlan_interface &iface, std::string_view country)
 {
-    // 802.11 writes a country with three characters. The caller gives the first two.
+    // With a single letter, the first country that begins with it is taken.
     constexpr struct {
         std::string_view country;
         std::uint32_t region;
     } regions[] = {
-        {"US ", wifi_region_us},     {"CA ", wifi_region_canada}, {"SG ", wifi_region_us},
-        {"EU ", wifi_region_europe}, {"AU ", wifi_region_europe}, {"KR ", wifi_region_europe},
-        {"FR ", wifi_region_france}, {"CN ", wlan_region_china},  {"JP ", wifi_region_japan}};
+        {"US", wifi_region_us},     {"CA", wifi_region_canada}, {"SG", wifi_region_us},
+        {"EU", wifi_region_europe}, {"AU", wifi_region_europe}, {"KR", wifi_region_europe},
+        {"FR", wifi_region_france}, {"CN", wlan_region_china},  {"JP", wifi_region_japan}};
     auto known = std::ranges::find_if(
         regions, [=](auto &entry) { return entry.country.starts_with(country); });
     return wosl_set_value(iface, WLAN_REQ_REGION,

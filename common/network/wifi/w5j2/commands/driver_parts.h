@@ -83,5 +83,8 @@ constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;
 constexpr std::uint16_t wlan_ps_confirm = 5;  // the module, which has asked, may sleep now
 enum wlan_sleep_kind : std::uint32_t {
     SLEEP_BETWEEN_BEACONS = 0x10,
-    SLEEP_AS_ACCESS_POINT = 0x300,  // two kinds; only the module knows how they differ
+    // Modes 1 and 2 of WLAN_REQ_UAP_PS_MODE. Only the module knows how they differ.
+    SLEEP_AS_ACCESS_POINT_1 = 0x200,
+    SLEEP_AS_ACCESS_POINT_2 = 0x100,
+    SLEEP_AS_ACCESS_POINT = SLEEP_AS_ACCESS_POINT_1 | SLEEP_AS_ACCESS_POINT_2,
 };

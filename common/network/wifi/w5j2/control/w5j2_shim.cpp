@@ -10,6 +10,7 @@
 #include "common/devices/config/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/ioctls/command_names.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
@@ -28,7 +29,7 @@ constexpr struct private_command {
     std::uint16_t sub;
 } version{0x8BE1, 1}, verext{0x8BE1, 2}, getsignal{0x8BE3, 5}, regrdwr{0x8BE3, 14},
     antcfg{0x8BE3, 35}, regioncode{0x8BE5, 2}, reassoctrl{0x8BE5, 9}, wwscfg{0x8BE5, 12},
-    deauth{0x8BE8, 1}, hostcmd{0x8BF1, 0};
+    deauth{deauth_command, 1}, hostcmd{0x8BF1, 0};
 
 // Codes of the module's own commands.
 constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
@@ -184,9 +185,9 @@ void WlanShimCDeauth()
 
 int WlanSetChannel(std::uint8_t channel)
 {
-    constexpr std::uint8_t default_channel = 7;
+    constexpr std::uint8_t default_ad_hoc_channel = 7;
     wireless_request request;
-    request.frequency = {.mantissa = channel ? channel : default_channel};
+    request.frequency = {.mantissa = channel ? channel : default_ad_hoc_channel};
     return standard(set_frequency, request);
 }
 

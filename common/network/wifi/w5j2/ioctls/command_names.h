@@ -15,6 +15,7 @@
 #include "common/base/text/str.h"
 
 constexpr std::uint32_t first_command_number = 0x8BE0;  // of those that are described
+constexpr std::uint32_t deauth_command = 0x8BE8;  // with the sub-command 1: leaves the network
 
 // The description of one command, as the Linux wireless extensions have it (iw_priv_args).
 struct wireless_command_name {

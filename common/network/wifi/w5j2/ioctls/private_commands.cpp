@@ -23,15 +23,16 @@ constexpr bool is_priority(std::int32_t value)
 {
     return in<0, 7>(value) || value == 255;
 }
-constexpr bool is_listen_interval(std::int32_t value)
+// Of "pscfg". Only the module knows what its values mean.
+constexpr bool is_second_sleep_value(std::int32_t value)
 {
     return in<0, 5>(value) || in<0xFFFD, 0xFFFE>(value);
 }
-constexpr bool is_beacon_miss_limit(std::int32_t value)
+constexpr bool is_fourth_sleep_value(std::int32_t value)
 {
     return in<0, 31>(value) || value == 255;
 }
-constexpr bool is_sleep_delay(std::int32_t value)
+constexpr bool is_fifth_sleep_value(std::int32_t value)
 {
     return in<0, 50>(value) || value == 0xFFFF;
 }
@@ -47,7 +48,7 @@ constexpr command_family families[] = {
     {0x8BE5, integers(1), integers(1), -EOPNOTSUPP},
     {0x8BE3, integers(16), integers(16)},
     {0x8BE7, no_arguments, characters(512)},
-    {0x8BE8, address_type | 1, no_arguments},
+    {deauth_command, address_type | 1, no_arguments},
     {0x8BE9, characters(256), characters(256)},
     {0x8BEB, no_arguments, characters(12)},
     {0x8BED, no_arguments, integers(4)},
@@ -135,8 +136,8 @@ constexpr private_command commands[] = {
      {{4, 4, in<0, 2>}, {8, 4, in<0, 3>}, {12, 4, in<0, 4>}, {16, 4, in<0, 500>, 2},
       {24, 4, in<0, 2000>}}, 1, 6},
     {0x8BE3, 22, "pscfg", run_power_save, WLAN_REQ_PS_PARAMETERS,
-     {{4, 4, from_minus_one}, {8, 4, is_listen_interval}, {12, 4, from_minus_one},
-      {16, 4, is_beacon_miss_limit}, {20, 4, is_sleep_delay}, {24, 4, is_u16, 1, -1},
+     {{4, 4, from_minus_one}, {8, 4, is_second_sleep_value}, {12, 4, from_minus_one},
+      {16, 4, is_fourth_sleep_value}, {20, 4, is_fifth_sleep_value}, {24, 4, is_u16, 1, -1},
       {28, 4, in<0, 3>}}, 1, 7, 0, always},
     {0x8BE3, 23, "memrdwr", run_value, WLAN_REQ_MEMORY, {{4, 4, nullptr, 2}}, 2, 2, 1},
     {0x8BE3, 28, "sleepparams", run_value, WLAN_REQ_SLEEP_TIMING,
@@ -145,7 +146,7 @@ constexpr private_command commands[] = {
     {0x8BE3, 35, "antcfg", run_value, WLAN_REQ_ANTENNA, {{4, 4}}, 1, any_count},
 
     {0x8BE7, 0, "getlog", only<run_statistics>},
-    {0x8BE8, 1, "deauth", run_disconnect},
+    {deauth_command, 1, "deauth", run_disconnect},
 
     {0x8BE9, 1, "passphrase", only<run_passphrase>},
     {0x8BE9, 2, "adhocaes", only<run_ad_hoc_key>},

@@ -171,15 +171,19 @@ int run_ht_setting(dlan_interface &iface, wireless_request &request, const priva
 }
 
 // --- bands: those of the station, those of an ad hoc network, its channel, and where its second
-// channel lies (0 none, 1 above the first, 3 below it). Bands are sums of wlan_band: 1 is 802.11b,
-// 2 is g, 4 is a, and 802.11n is 8 on 2.4 GHz and 16 on 5 GHz.
+// channel lies (0 none, 1 above the first, 3 below it). Bands are sets of wlan_band.
 
 int run_bands(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::int32_t station_bands[] = {1, 3, 2, 8, 11, 10, 4, 5, 7, 6, 31, 30, 20},
-                           ad_hoc_bands[] = {1, 3, 2, 8, 11, 10, 4, 16, 20},
-                           second_channels[] = {0, 1, 3};
-    constexpr std::int32_t with_second_channel = WLAN_BAND_GN | WLAN_BAND_AN;
+    constexpr std::int32_t b = WLAN_BAND_B, g = WLAN_BAND_G, a = WLAN_BAND_A, gn = WLAN_BAND_GN,
+                           an = WLAN_BAND_AN;
+    constexpr std::int32_t station_bands[] = {
+        b,     b | g, g,         gn,    b | g | gn,          g | gn,
+        a,     a | b, a | b | g, a | g, a | b | g | gn | an, a | g | gn | an,
+        a | an};
+    constexpr std::int32_t ad_hoc_bands[] = {b, b | g, g, gn, b | g | gn, g | gn, a, an, a | an};
+    constexpr std::int32_t second_channels[] = {0, 1, 3};
+    constexpr std::int32_t with_second_channel = gn | an;
 
     auto values = integers_of(request);
     if (values.size() > 4)

@@ -23,8 +23,8 @@ constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_in
 //
 //     flags (2) | mode (2) | values of tlv_ctwindow (12) | values of tlv_inactivity (12)
 //
-// The flags say what is there. Mode 0 is no sleep. Modes 1 and 2 are the two kinds of
-// SLEEP_AS_ACCESS_POINT, 0x200 and 0x100. Only the module knows what they and the values mean.
+// The flags say what is there. Mode 0 is no sleep, 1 is SLEEP_AS_ACCESS_POINT_1, and 2 is
+// SLEEP_AS_ACCESS_POINT_2. Only the module knows what the values mean.
 constexpr std::uint32_t has_mode = 1, has_ctwindow = 2, has_inactivity = 4;
 
 void append_access_point_sleep(byte_writer &body, byte_span record)
@@ -47,8 +47,9 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
     if (order.sub_id & SLEEP_BETWEEN_BEACONS) {
         body.le16(tlv_beacon_sleep);
         body.le16(sizeof station_state.ps_params);
-        for (std::size_t i : {0, 1, 4, 2, 3, 6, 5})  // the module's order
-            body.le16(station_state.ps_params[i]);
+        // The module has the values of WLAN_REQ_PS_PARAMETERS in another order.
+        for (std::size_t place_in_request : {0, 1, 4, 2, 3, 6, 5})
+            body.le16(station_state.ps_params[place_in_request]);
     }
     if (order.sub_id & SLEEP_AS_ACCESS_POINT && !order.data.empty())
         append_access_point_sleep(body, order.data);
@@ -69,7 +70,12 @@ void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_reques
         std::ranges::copy(value, request.bytes(is_window ? 8 : 20, value.size()).begin());
     }
     request.set(4, flags, 2);
-    request.set(6, kinds & 0x100 ? 2 : kinds & 0x200 ? 1 : 0, 2);
+    std::uint32_t mode = 0;
+    if (kinds & SLEEP_AS_ACCESS_POINT_2)
+        mode = 2;
+    else if (kinds & SLEEP_AS_ACCESS_POINT_1)
+        mode = 1;
+    request.set(6, mode, 2);
 }
 
 bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
@@ -200,21 +206,22 @@ int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
     return status;
 }
 
-// Seven values (4 each). In a set, 0 keeps a value and reads it. Two places have a use for 0: in
-// the third, -1 stores it; in the sixth, 0 is stored, and -1 keeps and reads.
+// Seven values (4 each), which have no names: only the module knows what they mean. In a set, 0
+// keeps a value and reads it. But two of them can also become 0: the third is set to 0 by -1; the
+// sixth by 0, and there -1 keeps and reads.
 int beacon_sleep_parameters(dlan_priv_rec &, dlan_request_rec &request)
 {
     constexpr std::size_t third = 2, sixth = 5;
-    constexpr std::uint32_t special = 0xFFFFFFFF;
+    constexpr std::uint32_t minus_one = 0xFFFFFFFF;
     for (std::size_t i = 0; i < station_state.ps_params.size(); ++i) {
         std::uint16_t &kept = station_state.ps_params[i];
         std::size_t at = 4 + 4 * i;
         std::uint32_t value = request.get(at);
-        bool is_read = request.op == DLAN_GET || value == (i == sixth ? special : 0);
-        if (is_read)
+        std::uint32_t keeps_and_reads = i == sixth ? minus_one : 0;
+        if (request.op == DLAN_GET || value == keeps_and_reads)
             request.set(at, kept);
         else
-            kept = i == third && value == special ? 0 : static_cast<std::uint16_t>(value);
+            kept = i == third && value == minus_one ? 0 : static_cast<std::uint16_t>(value);
     }
     request.bytes_done = 8;  // less than there is, but nothing reads it
     return DLAN_DONE;

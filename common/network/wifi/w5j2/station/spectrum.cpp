@@ -103,24 +103,28 @@ void append_supported_channels(byte_writer &out, bool is_5ghz)
     }
 }
 
-// Who watches for radar, and which channels there are: owner (6) | interval | channel, map | ...
-// After radar, the others give the owner so many beacon intervals to choose another channel.
+// Who watches for radar, and which channels there are:
+//
+//     owner (6) | recovery time (1) | for each channel: number (1), what was measured there (1)
+//
+// After radar, the others give the owner the recovery time, in beacon intervals, to choose another
+// channel.
 void append_ibss_dfs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry *network)
 {
-    constexpr std::size_t most_channels = 25, owner_and_interval = 7;
-    constexpr std::uint8_t interval = 100;
+    constexpr std::size_t most_channels = 25, owner_and_recovery = 7;
+    constexpr std::uint8_t recovery_beacon_intervals = 100;
     const wlan_learned_channels &channels = station_state.learned_channels;
     std::size_t count = std::min(channels.size(), most_channels);
     if (count == 0)
         return;
     out.le16(element_ibss_dfs);
-    out.le16(static_cast<std::uint16_t>(owner_and_interval + 2 * count));
+    out.le16(static_cast<std::uint16_t>(owner_and_recovery + 2 * count));
     byte_span theirs = network ? network->element(element_ibss_dfs) : byte_span{};
-    if (theirs.size() >= 2 + owner_and_interval) {
-        out.bytes(theirs.subspan(2, owner_and_interval));
+    if (theirs.size() >= 2 + owner_and_recovery) {
+        out.bytes(theirs.subspan(2, owner_and_recovery));
     } else {
         out.bytes(priv.mac_addr);
-        out.u8(interval);
+        out.u8(recovery_beacon_intervals);
     }
     for (std::size_t i = 0; i < count; ++i) {
         out.u8(channels[i].channel);

@@ -14,6 +14,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/w5j2/commands/records.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
+#include "common/network/wifi/w5j2/ioctls/command_names.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
 #include "machine/radio/station_mac.h"
@@ -203,7 +204,6 @@ private:
 
     int command(std::uint32_t number, wireless_request &request)
     {
-        constexpr std::uint32_t deauth = 0x8BE8;  // as ../ioctls/private_commands.cpp numbers it
         auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
         if (number == user_command && request.data.flags == setuserscan) {
             if (!bytes[offsetof(user_scan_config, keep_previous)])
@@ -211,7 +211,7 @@ private:
             scan(bytes[offsetof(user_scan_config, channels)]);
         } else if (number == user_command && request.data.flags == getscantable) {
             write_table(byte_writer{{bytes, request.data.length}}, bytes[0] == 1);
-        } else if (number == deauth && station_.is_joined()) {
+        } else if (number == deauth_command && station_.is_joined()) {
             station_.leave();
             report_access_point({});
         }

@@ -10,8 +10,10 @@ namespace {
 
 bool was_aborted = false;
 
-// Cuts a text to what the standard allows: 64 bytes for the manufacturer, 32 for the others.
-std::string_view text_of(int (*get)(const char **), std::size_t longest = 32)
+// What the standard allows, in bytes.
+constexpr std::size_t longest_manufacturer = 64, longest_other_text = 32;
+
+std::string_view text_of(int (*get)(const char **), std::size_t longest = longest_other_text)
 {
     const char *text = "";
     return get(&text) == 0 ? std::string_view{text}.substr(0, longest) : "";
@@ -45,7 +47,7 @@ const wps_device_data &wps_party_defaults()
 {
     static wps_device_data device;
     device = {.device_name = text_of(wps_get_model_name),
-              .manufacturer = text_of(plat_get_manufacturer, 64),
+              .manufacturer = text_of(plat_get_manufacturer, longest_manufacturer),
               .model_name = text_of(wps_get_model_name),
               .model_number = text_of(wps_get_model_number),
               .serial_number = text_of(plat_get_serial_number),
