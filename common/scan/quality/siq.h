@@ -16,8 +16,8 @@
 #include "common/scan/settings/scanvar.h"
 
 // Keeps a file. SCANERR_INVALID_PARAM for a syntax error, when scans would fail with it or come out
-// blank or black, or when no scanvar is left to find that out; SCANERR_NO_ENTRY without the name of a
-// class.
+// blank or black, or when no scanvar is left to find that out; SCANERR_NO_ENTRY without the name of
+// a class.
 SCANERR siqdata_add_siqfile(std::string_view text);
 
 // Makes a scanvar of the file's class, with its settings and those for one scan, such as "dpi". The

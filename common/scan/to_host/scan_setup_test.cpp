@@ -85,8 +85,9 @@ TEST_F(ScanSetup, puts_the_window_on_the_glass)
     ASSERT_EQ(scanmech_get_fb_margins(300, SCAN_CMODE_COLOR, glass_edges), SCANERR_NONE);
     const std::int32_t left_edge = glass_edges.left_margin_hinches_x;
     const std::int32_t right_edge = glass_edges.right_margin_hinches_x;
-    // Windows are top, left, bottom and right, in hundredths of an inch. On the glass, scan_setup.cpp
-    // corrects x by 1 or -1, which depends on the resolution, and by 9 for a remote scan.
+    // Windows are top, left, bottom and right, in hundredths of an inch. On the glass,
+    // scan_setup.cpp corrects x by 1 or -1, which depends on the resolution, and by 9 for a remote
+    // scan.
     struct {
         scan_job_settings_t wanted;
         std::int32_t x, width;
