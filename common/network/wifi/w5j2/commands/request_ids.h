@@ -121,7 +121,7 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_MEMORY = 0xE0003,
 
     WLAN_REQ_RADAR_CHECK = 0x110001,
-    WLAN_REQ_POWER_CONSTRAINT = 0x110002,
+    WLAN_REQ_DFS_TEST = 0x110002,
 
     WLAN_REQ_GENERIC_IE = 0x200001,  // an element for association requests
     WLAN_REQ_REGION = 0x200002,

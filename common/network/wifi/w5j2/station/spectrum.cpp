@@ -278,14 +278,14 @@ void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
 }
 
 // WLAN_REQ_RADAR_CHECK looks for radar on the ad hoc networks' channel, and fails where that isn't
-// needed. WLAN_REQ_POWER_CONSTRAINT sets or gets a value that is only kept.
+// needed. WLAN_REQ_DFS_TEST sets or gets a value that is only kept.
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    if (request.sub_id() == WLAN_REQ_POWER_CONSTRAINT) {
+    if (request.sub_id() == WLAN_REQ_DFS_TEST) {
         if (request.op == DLAN_SET)
-            station_state.power_constraint = static_cast<std::uint8_t>(request.get(4));
+            station_state.dfs_test = static_cast<std::uint8_t>(request.get(4));
         else
-            request.set(4, station_state.power_constraint);
+            request.set(4, station_state.dfs_test);
         return DLAN_DONE;
     }
     if (request.sub_id() != WLAN_REQ_RADAR_CHECK)

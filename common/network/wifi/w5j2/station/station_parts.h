@@ -35,8 +35,7 @@ struct wlan_station_state {
 
     // For 802.11h, in dBm and dB.
     std::uint8_t min_power = 5, max_power = 20, power_constraint = 0;
-    std::uint8_t power_constraint =
-        0;  // the value of WLAN_REQ_POWER_CONSTRAINT, which is only kept
+    std::uint8_t dfs_test = 0;  // the value of WLAN_REQ_DFS_TEST, which is only kept
 
     // Allowed rates, from bit 0 of each word on: of 802.11b, of 802.11g, and eight words of MCS.
     std::array<std::uint16_t, 10> rate_bitmaps{};
