@@ -68,11 +68,13 @@ int make_socket()
     return socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
 }
 
-// Empty when the other side has gone.
+// Empty when the other side has gone, or is silent for too long.
 std::string receive_packet(int socket)
 {
     ssize_t length = recv(socket, nullptr, 0, MSG_PEEK | MSG_TRUNC);
-    std::string packet(length > 0 ? length : 0, '\0');
+    if (length <= 0)
+        return {};
+    std::string packet(length, '\0');
     length = recv(socket, packet.data(), packet.size(), 0);
     packet.resize(length > 0 ? length : 0);
     return packet;

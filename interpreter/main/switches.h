@@ -1,4 +1,7 @@
 // switches.h: the switches that the interpreter's start reads itself.
+//
+// main.cpp calls these in the order of their numbers, the last one when the interpreter ends.
+// All return 0 for success; any other result is a failure.
 #pragma once
 
 // Sets option defaults and chooses drivers and render models. Not 0 when a switch is wrong.

@@ -40,7 +40,7 @@ public:
                        std::uint32_t mode, fskit_node_ref &created) = 0;
     // Removes an empty directory, or a file.
     virtual int remove(fskit_node &directory, fskit_node &node) = 0;
-    // Only called when the new name is free.
+    // Only called when the new name is free, or the entry's own in other letters.
     virtual int move(fskit_node &from, fskit_node &node, fskit_node &to, std::string_view name) = 0;
     // Goes on from `position`, at first 0. Returns 1 for an entry and 0 at the end.
     virtual int next_entry(fskit_node &directory, std::uint32_t &position, std::string &name) = 0;

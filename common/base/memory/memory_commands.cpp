@@ -1,5 +1,6 @@
 #include "common/base/memory/memory_commands.h"
 
+#include <bit>
 #include <cstdlib>
 
 #include "common/base/debug/dbg.h"
@@ -290,7 +291,7 @@ int read_place(int argc, char **argv, place &where)
 
 int show_units(const place &where, std::uint32_t count)
 {
-    int unit = where.size / 2;  // 0, 1 and 2 stand for 1, 2 and 4 bytes
+    int unit = std::countr_zero(where.size);  // cmd_hex_dump() takes units of 2^unit bytes
     return cmd_hex_dump(bus_pointer_to(where.address), count, unit, cmd_dump_hex_and_characters);
 }
 

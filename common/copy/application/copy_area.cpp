@@ -55,7 +55,8 @@ corner flatbed_corner(const copy_plan &plan, const scanvar &sv)
 }
 
 // Cards that will be straightened may lie anywhere on half of the sheet. Others lie at the corner,
-// and the area is as large as a card's place on the copy.
+// and the area is as large as a card's place on the copy: `scanned_areas` in nup_layout.cpp must
+// fit.
 extent card_extent(const copy_plan &plan)
 {
     bool is_letter = plan.original == media_letter;

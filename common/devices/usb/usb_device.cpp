@@ -23,7 +23,7 @@ constexpr std::uint16_t self_powered = 1;              // bit 0 of usb_status_de
 
 // The power driver requests NAK mode and its exit, or that the port turns off and on, and the
 // device thread answers with the acknowledgement. EVENT_NAK_ACTIVE and EVENT_TURNED_OFF are set as
-// long as these modes last.
+// long as these modes last. Nothing in the firmware reads EVENT_TURNED_OFF: it is for a debugger.
 enum device_event : std::uint32_t {
     EVENT_USB_IRQ = 0x0001,
     EVENT_WRITE_TIMER = 0x0002,
@@ -52,6 +52,8 @@ struct {
     bool is_open = false;
     bool is_plugged = false;
     bool restart_is_requested = false;
+    // Tells usb_dev_start() to leave NAK mode. usb_dev_request_nak_exit() reads EVENT_NAK_ACTIVE,
+    // which stays set until the device thread has done so.
     bool is_in_nak_mode = false;
 } port;
 

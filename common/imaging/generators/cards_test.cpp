@@ -201,6 +201,6 @@ TEST(CardPosition, leaves_room_for_a_whole_second_card)
                    .id_mode = copy_id_mode_a5,
                    .deskew = true,
                    .card_was_found = true};
-    for (bool both_found : {false, true})
-        EXPECT_LE(calc_id_card_position(page, 2, both_found).y + standing_card_rows, a5_rows);
+    for (bool all_found : {false, true})
+        EXPECT_LE(calc_id_card_position(page, 2, all_found).y + standing_card_rows, a5_rows);
 }

@@ -116,7 +116,7 @@ nup_pos_t calc_nup_image_position(const PAGE_DATA &page, std::uint32_t cell)
     return position;
 }
 
-nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool both_found)
+nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool all_found)
 {
     if (side > 2)
         return {};
@@ -130,13 +130,13 @@ nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool 
     }
     // For a second side that was found when the first wasn't, except in copy_id_mode_a5.
     constexpr nup_pos_t found_after_none{100, 4200};
-    const bool is_found_after_none = !both_found && side == 2 && page.copied.card_was_found;
-    if (both_found || (is_found_after_none && page.copied.id_mode == copy_id_mode_a5))
+    const bool is_found_after_none = !all_found && side == 2 && page.copied.card_was_found;
+    if (all_found || (is_found_after_none && page.copied.id_mode == copy_id_mode_a5))
         return find_side(found_cards, page, side);
     return is_found_after_none ? found_after_none : find_side(halves, page, side);
 }
 
-nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool both_found)
+nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool all_found)
 {
     constexpr std::int32_t top = 100, left_of_middle = 960;
     constexpr std::int32_t second_top = 1500;                        // in copy_id_mode_half
@@ -146,7 +146,7 @@ nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool bo
     if (!page.copied.card_was_found)
         return {0, half};
     const std::int32_t column = width / 2 - left_of_middle;
-    if (!both_found)
+    if (!all_found)
         return {column, half + top};
     switch (page.copied.id_mode) {
     case copy_id_mode_half:

@@ -16,9 +16,9 @@ struct nup_pos_t {
 nup_pos_t calc_nup_image_position(const PAGE_DATA &page, std::uint32_t cell);
 
 // The sides of an ID card; `side` is 1 or 2. A card that was found and straightened has another
-// place than the whole scanned area. `both_found` says whether it was found on all sides up to this
+// place than the whole scanned area. `all_found` says whether it was found on all sides up to this
 // one.
-nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool both_found);
+nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool all_found);
 
 // The same for cards that come from the ID-card correction generator.
-nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool both_found);
+nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool all_found);

@@ -234,10 +234,10 @@ const char *panel_fw_version_text()
     return pnl.version;
 }
 
-// The same, as panel_notices.h promises it to the reports.
+// For the reports, which include panel_notices.h and no header of the panel.
 const char *ui_get_panel_fw_version()
 {
-    return pnl.version;
+    return panel_fw_version_text();
 }
 
 void panel_link_stop_for_upgrade()

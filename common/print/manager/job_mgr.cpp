@@ -55,7 +55,7 @@ struct {
     Observer_t status_observer;
     std::uint32_t cancelling_job_id = 0;  // written by job_observer
     page_end_subject page_end;
-    page_queue pages;
+    job_page_queue pages;
 } mgr;
 
 current_job job;

@@ -4,7 +4,7 @@
 
 #include "common/base/debug/assert.h"
 
-void page_queue::append(PAGE_DATA *page)
+void job_page_queue::append(PAGE_DATA *page)
 {
     page->queued.sheets_left = page->copies;
     (last_ ? last_->queued.next : first_) = page;
@@ -20,7 +20,7 @@ void page_queue::append(PAGE_DATA *page)
         end_run();
 }
 
-void page_queue::end_run()
+void job_page_queue::end_run()
 {
     if (!last_ || last_->queued.ends_run)
         return;
@@ -29,7 +29,7 @@ void page_queue::end_run()
         finish_pass(*last_);
 }
 
-PAGE_DATA *page_queue::take_sheet()
+PAGE_DATA *job_page_queue::take_sheet()
 {
     PAGE_DATA *page = next_;
     if (page && page->queued.ends_run)
@@ -39,7 +39,7 @@ PAGE_DATA *page_queue::take_sheet()
     return page;
 }
 
-void page_queue::finish_pass(const PAGE_DATA &last_of_run)
+void job_page_queue::finish_pass(const PAGE_DATA &last_of_run)
 {
     if (--passes_left_ == 0) {
         run_ = last_of_run.queued.next;
@@ -48,7 +48,7 @@ void page_queue::finish_pass(const PAGE_DATA &last_of_run)
     next_ = run_;
 }
 
-void page_queue::sheet_delivered(PAGE_DATA *page)
+void job_page_queue::sheet_delivered(PAGE_DATA *page)
 {
     if (--page->queued.sheets_left > 0)
         return;
@@ -56,7 +56,7 @@ void page_queue::sheet_delivered(PAGE_DATA *page)
     free_first();
 }
 
-bool page_queue::holds_only_an_open_run() const
+bool job_page_queue::holds_only_an_open_run() const
 {
     for (const PAGE_DATA *page = first_; page; page = page->queued.next) {
         if (page->queued.ends_run)
@@ -65,14 +65,14 @@ bool page_queue::holds_only_an_open_run() const
     return !is_empty();
 }
 
-void page_queue::clear()
+void job_page_queue::clear()
 {
     while (first_)
         free_first();
     run_ = next_ = nullptr;
 }
 
-void page_queue::free_first()
+void job_page_queue::free_first()
 {
     page_data_free(std::exchange(first_, first_->queued.next));
     if (!first_)

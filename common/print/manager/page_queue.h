@@ -8,7 +8,7 @@
 
 #include "common/pages/job/print_records.h"
 
-class page_queue {
+class job_page_queue {
 public:
     // Takes the page over. All pages of a run must have the same number of copies.
     void append(PAGE_DATA *page);

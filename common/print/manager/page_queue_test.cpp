@@ -45,7 +45,7 @@ protected:
         }
     }
 
-    page_queue queue;
+    job_page_queue queue;
 };
 
 TEST_F(PageQueue, prints_each_run_as_often_as_it_has_copies)

@@ -65,7 +65,8 @@ void pic_adcnorm_set_bits(std::uint32_t abits);
 void pic_adcnorm_set_afe_flag(bool on);
 void pic_adcnorm_set_input_flag(bool on);
 void pic_adcnorm_set_pulse_bit(bool on);
-// Takes pixels from pic_ant_write() in place of the sensor's.
+// On: takes pixels from pic_ant_write(). Off: from the sensor, or from the test input block, which
+// may stand in for it (icetest.h).
 void pic_adcnorm_set_test_input(bool on);
 
 // A test pixel's place in its line.

@@ -76,8 +76,8 @@ bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel);
 // Computes the bounds of the next strip, unless they are known.
 void piems_next_strip(const piems_side &side, std::uint8_t channel);
 
-// How many of the channel's strips are in the block: 0 or 1. They are counted in running_rows,
-// which counts rows in channels of other blocks.
+// How many of the channel's strips are in the block: 0 or 1. An ice_dma_channel has no field for
+// strips, and this block doesn't count rows in it, so running_rows holds the number of strips.
 inline std::int32_t &piems_running_strips(ice_dma_channel &ch)
 {
     return ch.running_rows;

@@ -1,7 +1,8 @@
 // scanlib.h: runs one scan, on the scan task's thread.
 //
 // scanlib2_setup_and_run() is a whole scan. Calibration passes and tests use its inner steps,
-// between their own scanmech_prepare() and scanmech_done(), with their scanvar on the stack:
+// between their own scanmech_prepare() and scanmech_done(), with their scanvar on the
+// scan task's own stack (scanvar_push()):
 //
 //     scanlib2_setup();  scanlib2_run(flags);  scanlib2_done();
 //

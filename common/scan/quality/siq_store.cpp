@@ -16,34 +16,46 @@
 
 namespace {
 
+enum file_use : std::uint8_t {
+    changes_scans,             // of the class, whoever starts them
+    changes_or_defines_scans,  // and scanvar_from_siqfile() makes a scan from it
+};
+
 struct class_name {
     const char *name;
     scan_class id;
-    // Make the scans that the class's file changes. Only `make` serves scanvar_from_siqfile():
-    // where it is null, files can't describe a scan.
+    file_use use;
     scanvar *(*make)();
-    scanvar *(*variant)() = nullptr;
+    scanvar *(*make_black_and_white)() = nullptr;  // where the class has such scans too
 };
 
 constexpr class_name class_names[] = {
-    {"Mono Copy Draft", SCAN_CLASS_MONO_COPY_DRAFT, scanplat_new_mono_copy_draft_scanvar},
-    {"Mono Copy Text", SCAN_CLASS_MONO_COPY_TEXT, scanplat_new_mono_copy_text_scanvar},
-    {"Mono Copy Picture", SCAN_CLASS_MONO_COPY_PICTURE, scanplat_new_mono_copy_picture_scanvar},
-    {"Mono Copy Film", SCAN_CLASS_MONO_COPY_FILM, scanplat_new_mono_copy_film_scanvar},
-    {"Mono Copy Mixed", SCAN_CLASS_MONO_COPY_MIXED, scanplat_new_mono_copy_mixed_scanvar},
-    {"Color Copy Draft", SCAN_CLASS_COLOR_COPY_DRAFT, nullptr,
+    {"Mono Copy Draft", SCAN_CLASS_MONO_COPY_DRAFT, changes_or_defines_scans,
+     scanplat_new_mono_copy_draft_scanvar},
+    {"Mono Copy Text", SCAN_CLASS_MONO_COPY_TEXT, changes_or_defines_scans,
+     scanplat_new_mono_copy_text_scanvar},
+    {"Mono Copy Picture", SCAN_CLASS_MONO_COPY_PICTURE, changes_or_defines_scans,
+     scanplat_new_mono_copy_picture_scanvar},
+    {"Mono Copy Film", SCAN_CLASS_MONO_COPY_FILM, changes_or_defines_scans,
+     scanplat_new_mono_copy_film_scanvar},
+    {"Mono Copy Mixed", SCAN_CLASS_MONO_COPY_MIXED, changes_or_defines_scans,
+     scanplat_new_mono_copy_mixed_scanvar},
+    {"Color Copy Draft", SCAN_CLASS_COLOR_COPY_DRAFT, changes_scans,
      scanplat_new_color_copy_draft_scanvar},
-    {"Color Copy Text", SCAN_CLASS_COLOR_COPY_TEXT, nullptr, scanplat_new_color_copy_text_scanvar},
-    {"Color Copy Picture", SCAN_CLASS_COLOR_COPY_PICTURE, nullptr,
+    {"Color Copy Text", SCAN_CLASS_COLOR_COPY_TEXT, changes_scans,
+     scanplat_new_color_copy_text_scanvar},
+    {"Color Copy Picture", SCAN_CLASS_COLOR_COPY_PICTURE, changes_scans,
      scanplat_new_color_copy_picture_scanvar},
-    {"Color Copy Film", SCAN_CLASS_COLOR_COPY_FILM, nullptr, scanplat_new_color_copy_film_scanvar},
-    {"Color Copy Mixed", SCAN_CLASS_COLOR_COPY_MIXED, nullptr,
+    {"Color Copy Film", SCAN_CLASS_COLOR_COPY_FILM, changes_scans,
+     scanplat_new_color_copy_film_scanvar},
+    {"Color Copy Mixed", SCAN_CLASS_COLOR_COPY_MIXED, changes_scans,
      scanplat_new_color_copy_mixed_scanvar},
-    {"Color Scan Host", SCAN_CLASS_COLOR_SCAN_HOST, scanplat_new_smjob_color_scan_scanvar},
-    {"Mono Scan Host", SCAN_CLASS_MONO_SCAN_HOST, scanplat_new_smjob_mono_scan_scanvar,
-     scanplat_new_smjob_mono0_scan_scanvar},
-    {"Mono Fax Text", SCAN_CLASS_MONO_FAX_TEXT, nullptr, scanplat_new_fax_text_scanvar},
-    {"Mono Fax Mixed", SCAN_CLASS_MONO_FAX_MIXED, nullptr, scanplat_new_fax_mixed_scanvar},
+    {"Color Scan Host", SCAN_CLASS_COLOR_SCAN_HOST, changes_or_defines_scans,
+     scanplat_new_smjob_color_scan_scanvar},
+    {"Mono Scan Host", SCAN_CLASS_MONO_SCAN_HOST, changes_or_defines_scans,
+     scanplat_new_smjob_mono_scan_scanvar, scanplat_new_smjob_mono0_scan_scanvar},
+    {"Mono Fax Text", SCAN_CLASS_MONO_FAX_TEXT, changes_scans, scanplat_new_fax_text_scanvar},
+    {"Mono Fax Mixed", SCAN_CLASS_MONO_FAX_MIXED, changes_scans, scanplat_new_fax_mixed_scanvar},
 };
 
 const class_name *find_class(std::int32_t id)
@@ -141,13 +153,14 @@ SCANERR siqdata_add_siqfile(std::string_view text)
     // The file must be stored before it is checked: find_fault() makes a new scanvar, which gets
     // the settings of the stored file.
     stored_file before = std::exchange(place, set);
-    if (const char *fault = find_fault(which.make ? which.make : which.variant)) {
+    if (const char *fault = find_fault(which.make)) {
         place = std::move(before);
         scanlog_print1("refused the image-quality file for \"%s\": %s\n", which.name, fault);
         return SCANERR_INVALID_PARAM;
     }
     // What suits greys may leave black-and-white scans blank.
-    set->spares_black_and_white = which.make && which.variant && find_fault(which.variant);
+    set->spares_black_and_white =
+        which.make_black_and_white && find_fault(which.make_black_and_white);
     scanlog_print1("took the image-quality file for \"%s\"\n", which.name);
     scanlog_print2("%s ok\n", __func__);
     return SCANERR_NONE;
@@ -161,7 +174,7 @@ SCANERR scanvar_from_siqfile(scanvar *&sv, std::string_view text)
         return scerr;
     scanlog_print2("%s id=%d\n", __func__, set.class_id);
     const class_name *which = find_class(set.class_id);
-    if (!which->make) {
+    if (which->use != changes_or_defines_scans) {
         scanlog_print1("%s no constructor for id=%d\n", __func__, set.class_id);
         return SCANERR_INVALID_PARAM;
     }

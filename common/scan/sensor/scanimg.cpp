@@ -267,14 +267,12 @@ std::uint32_t scanimg_calc_sclkper_from_line_time(std::uint32_t line_time)
     scanlog_print2("%s scanx=%d pixper=%d cmode=%d dpi=%d sclkper=%d\n", __func__, scanx, pixper,
                    cmode, dpi, sclkper);
 
-    std::uint32_t scan_mhz = hwconfig_scan_mhz();
-    std::uint32_t scanx_in_usec =
-        (sclkper * pixper * scif_sclkper_pixels + scan_mhz / 2) / scan_mhz;
-    scanlog_print2("%s scanx_in_usec=%d\n", __func__, scanx_in_usec);
-    if (line_time < scanx_in_usec)
+    std::uint32_t least_line_time = scanimg_calc_line_time(sclkper);
+    scanlog_print2("%s scanx_in_usec=%d\n", __func__, least_line_time);
+    if (line_time < least_line_time)
         scanlog_print1("%s scan line should be increased from %d to %d\n", __func__, line_time,
-                       scanx_in_usec);
-    return line_time * scan_mhz / (pixper * scif_sclkper_pixels);
+                       least_line_time);
+    return line_time * hwconfig_scan_mhz() / (pixper * scif_sclkper_pixels);
 }
 
 std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper)

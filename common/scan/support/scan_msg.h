@@ -12,7 +12,9 @@ using scan_msg_t = MESSAGE;
 // Receives the messages of one scan, and owns what they point to.
 using scan_callback = SCANERR (*)(const scan_msg_t &message);
 
-// Behind a message stands what it brings: numbers in param1 and param2, a pointer in param3.
+// Behind a message stands what it brings: numbers in param1 and param2, a pointer in param3. The
+// stages of the pipeline and the front end declare the numbers of their own data messages, up to
+// 801.
 enum scan_msg_type : std::uint32_t {
     // To the scan task's queue, which the running scan reads.
     SMSG_CMDQ_DONE = 201,        // the last row that was expected is there

@@ -37,7 +37,8 @@ constexpr struct {
     {"Paper Jam", &net_smtp_vars::alert_paper_jam, 500},
 };
 
-constexpr std::uint32_t last_jam_status = 0xE6100D48;  // this engine doesn't report it
+// The end of the range of jams behind the tray. This engine reports none with this number.
+constexpr std::uint32_t end_of_jams_inside = 0xE6100D48;
 
 constexpr struct {
     std::uint32_t first, last;  // a range of status words
@@ -47,7 +48,7 @@ constexpr struct {
     {status_cartridge_life_end, status_cartridge_life_end, toner_end},
     {status_paper_out, status_paper_out, paper_empty},
     {status_jam_at_feed, status_jam_at_feed, paper_empty},  // no sheet came out of the tray
-    {status_jam_at_exit, last_jam_status, paper_jam},
+    {status_jam_at_exit, end_of_jams_inside, paper_jam},
 };
 
 constexpr char alert_text[] =
@@ -73,7 +74,9 @@ struct {
     std::uint32_t last_alert[alert_kinds] = {};  // 0: never
     bool is_testing = false;
     int test_result = 0;
-    email_message test;  // the newest test mail
+    // The newest test mail. It needs no lock: the kernel switches threads only in its own calls and
+    // at the hardware, and copying a message uses neither.
+    email_message test;
     std::atomic<bool> is_test_outdated = false;
 } alerts;
 

@@ -4,10 +4,10 @@
 #include "common/base/memory/memory.h"
 #include "common/copy/application/copyapp.h"
 #include "common/scan/manager/scanman_parts.h"
-#include "common/services/channels/channel_fixture.h"
 #include "common/services/escl/escl_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_table.h"
+#include "testing/thread_count.h"
 
 using namespace testing;
 

@@ -5,11 +5,11 @@
 #include <set>
 
 #include "common/base/memory/memory.h"
-#include "common/services/channels/channel_fixture.h"
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_table.h"
 #include "testing/gzip.h"
+#include "testing/thread_count.h"
 
 using namespace testing;
 

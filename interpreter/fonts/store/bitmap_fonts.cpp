@@ -136,6 +136,7 @@ void PDIfcopyTraits(const FONT &source, FONT &copy)
 PDIfontName PDIfshortName(const PDIfontName &name, const char *size, PDIrotation rotation)
 {
     constexpr const char *angles[] = {"", " +90", " 180", " -90"};
+    constexpr int longest_angle = 4;
     char text[64];
     int length = 0;
     for (unsigned char previous = ' '; unsigned char c : name) {
@@ -144,9 +145,9 @@ PDIfontName PDIfshortName(const PDIfontName &name, const char *size, PDIrotation
             text[length++] = c;
         previous = c;
     }
-    length += std::snprintf(text + length, 40, "%s", size);
-    if (length + 4 <= std::ssize(name))
-        length += std::snprintf(text + length, 5, "%s", angles[rotation]);
+    length += std::snprintf(text + length, sizeof text - length, "%s", size);
+    if (length + longest_angle <= std::ssize(name))
+        length += std::snprintf(text + length, sizeof text - length, "%s", angles[rotation]);
 
     PDIfontName result;
     result.fill(' ');

@@ -64,6 +64,7 @@ CHARSET PDI1symsetLookup(int value, bool includeDownloaded)
     return is_known ? found - SymSetTabs.begin() : CSET_NEVERMIND;
 }
 
+// The "type" is the set's index in SymSetTabs, not the field `type` of that row.
 CHARSET PDI1symsetType(int value)
 {
     return std::max(PDI1symsetLookup(value, true), CSET_NONE);

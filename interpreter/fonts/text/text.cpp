@@ -197,7 +197,9 @@ void PDI1spacingFromFont()
     if (!PDIf->scalable && PDIisSideways(PDI1page.textDirection))
         pitch = pitch * PDI1res.x / PDI1res.y;
     PDI1.spacing_piu = pitch / font_units_per_piu;
-    current.HMI = PDI1.spacing_piu + 0.5f;  // so that on_grid() rounds even without a grid
+    // Half a PIU more makes up for truncating to whole PIU, as on_grid() does without a unit of
+    // measure. With one, it only moves the point at which on_grid() rounds up.
+    current.HMI = PDI1.spacing_piu + 0.5f;
 }
 
 void PDI1spacingUpdate()
@@ -210,7 +212,8 @@ int PDI1gridHMI()
     return hmi_is_set() ? PDItoInt(current.HMI) : on_grid(current.HMI);
 }
 
-// Turning the unit with the page changes nothing: PCL's units are the same both ways.
+// The unit is turned with the page. That matters only for PCL 5 within PCL XL, whose units may
+// differ between the two directions.
 int PDI1gridAdvance()
 {
     int unit = PDIturnSize(PDI1global.unit, PDI1page.rotation).x;

@@ -12,7 +12,8 @@
 
 namespace {
 
-// Bits of PDI1.textFlags. `flounder` is the floating underline.
+// Bits of PDI1.textFlags. `flounder` marks a floating underline, which lies as deep as the fonts of
+// its text ask for. Without it the underline is fixed: its depth depends on the resolution only.
 constexpr std::uint16_t flounder = 0x10, underline_on = 0x20, second_stroke = 0x80, spaces = 0x200;
 constexpr std::uint16_t any_kind = flounder | underline_on | second_stroke;
 
@@ -26,7 +27,8 @@ constexpr std::uint16_t flags_of_kind[] = {
     any_kind,                      // UNDERLINE_FLOATING_DOUBLE_NOW
 };
 
-constexpr int second_distance = 8;  // dots, from the first stroke of a fixed underline
+// From the first stroke of a fixed underline to the second, in device dots at any resolution.
+constexpr int second_distance = 8;
 
 // In dots of the logical page. The pixel at `to` is not part of it.
 struct underline_run {

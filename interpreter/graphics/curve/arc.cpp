@@ -66,7 +66,7 @@ PDIresult append_arc(PDIstate *state, PDIpoint center, float radius, float from,
     double angle = direction * std::fmod(double{from}, full_turn), last = angle + sweep;
     path_transaction transaction{state};
     PDIpoint start = center + radius_at(radius, direction * angle);
-    // On an empty path, pathLineTo() draws no line but begins it.
+    // An empty path begins at the arc: pathLineTo() is a pen-up movement. Else a line leads there.
     PDIresult result =
         pathPointCount(state) == 0 ? pathLineTo(state, start) : pathLineToUser(state, start);
 

@@ -1,5 +1,6 @@
 #include "interpreter/graphics/image/pcl_raster.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "interpreter/graphics/device/drawing.h"
@@ -125,7 +126,10 @@ void advance_cursor(int rows)
     int distance = PDItoInt(double(rows) * PIU_PER_INCH / raster.format.resolution);
     PDIipoint down = PDIdirectionVector(PDIturns(PDI1.graphicsRotation + 1));
     PDIipoint to = PDI1page.cursor + PDIipoint{down.x * distance, down.y * distance};
-    PDI1page.cursor = {PDItoInt(to.x), PDItoInt(to.y)};
+    auto limited = [](int coordinate) {
+        return std::clamp(coordinate, -PDI_COORDINATE_LIMIT, PDI_COORDINATE_LIMIT);
+    };
+    PDI1page.cursor = {limited(to.x), limited(to.y)};
     PDI1page.cursorDots = PDI1piuToDots(PDI1page.cursor);
     raster.next_row = PDI1page.cursor;
 }

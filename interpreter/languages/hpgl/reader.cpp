@@ -11,7 +11,6 @@ GLparserStatus GLstatus = GL_TO_PCL;
 
 namespace {
 
-constexpr std::int64_t number_limit = 1 << 30;  // numbers go from -2^30 to 2^30 - 1
 constexpr std::int32_t finest_decimal = 1'000'000'000;
 constexpr double least_short = -32768, greatest_short = 32767;
 
@@ -63,8 +62,10 @@ bool follows(std::string_view text)
     return matches;
 }
 
-// Whether what follows an ESC ends HP-GL/2. PCL 5 gets these sequences whole, and acts on them.
-bool is_for_pcl(bool binary = false)
+// Called after an ESC. When its sequence ends HP-GL/2, puts the ESC back, so that PCL 5 reads the
+// sequence whole, notes the reset that it asks for, if any, and returns true. In binary data only
+// the UEL does that.
+bool hand_over_to_pcl(bool binary = false)
 {
     if (follows("%-12345X"))
         GLlink->resetRequested = GL_RESET_UEL;
@@ -84,7 +85,11 @@ int GLcheckPercent()
 {
     int c = next_byte();
     bool has_digit = is_digit(c);
-    int argument = has_digit ? std::exchange(c, next_byte()) - '0' : 0;
+    int argument = 0;
+    if (has_digit) {
+        argument = c - '0';
+        c = next_byte();
+    }
     if (c == 'A') {
         reader.exitArg = argument;
         return leave();
@@ -98,6 +103,13 @@ struct number {
     std::int32_t decimals = 0, divisor = 1;
 };
 
+// Numbers go from -2^30 to 2^30 - 1.
+std::int64_t greatest_magnitude(bool negative)
+{
+    constexpr std::int64_t limit = 1 << 30;
+    return negative ? limit : limit - 1;
+}
+
 // Integers may have zero bytes between their digits, which are skipped; a real number ends there.
 GLresult read_number(number &n, bool skips_nul)
 {
@@ -110,7 +122,7 @@ GLresult read_number(number &n, bool skips_nul)
     for (; is_digit(c) || (c == 0 && skips_nul); c = GLgetc()) {
         if (c != 0)
             n.whole = n.whole * 10 + c - '0';
-        if (n.whole >= number_limit + n.negative)
+        if (n.whole > greatest_magnitude(n.negative))
             return GL_OUT_OF_RANGE;
     }
     if (c == '.')
@@ -146,7 +158,7 @@ int GLgetc()
             continue;
         if (c != GL_ESC)
             return c;
-        if (is_for_pcl())
+        if (hand_over_to_pcl())
             return leave();
         if (follows("%")) {
             next_byte();
@@ -163,7 +175,7 @@ void GLungetc(int c)
 int GLgetRaw(bool binary)
 {
     int c = next_byte();
-    return c == GL_ESC && is_for_pcl(binary) ? leave() : c;
+    return c == GL_ESC && hand_over_to_pcl(binary) ? leave() : c;
 }
 
 void GLskipQuoted()
@@ -211,7 +223,7 @@ GLresult GLgetReal(double &value)
     if (GLresult error = read_number(n, false))
         return error;
     double magnitude = n.whole + double(n.decimals) / n.divisor;
-    if (magnitude > number_limit - !n.negative)
+    if (magnitude > greatest_magnitude(n.negative))
         return GL_OUT_OF_RANGE;
     value = n.negative ? -magnitude : magnitude;
     return GL_OK;

@@ -61,6 +61,8 @@ int HPCountFontsOfSource(int source, int &first, int &last)
     return last;
 }
 
+// I stands for the resident fonts and S for the downloaded ones. M is a known source that never has
+// fonts. C, the cartridge, is unknown here: this printer takes none.
 int HPParseFontSource(std::string_view text)
 {
     char letter = text.empty() ? 0 : text[0] & ~0x20;

@@ -77,7 +77,7 @@ void set_frame_anchor(const HPcommand &command)
 }
 
 // 0 stands for the default size. `page` has the last positions, a PCL unit before the page's edges.
-// Only the height adds that unit; nobody knows why.
+// Only the height adds that unit, and it takes the horizontal one; nobody knows why.
 void set_frame_size(const HPcommand &command)
 {
     PDIipoint page = unturned_page_size();
@@ -85,7 +85,7 @@ void set_frame_size(const HPcommand &command)
     if (command.letter() == 'X')
         GL2HandOver.frameWidth = size ? size : page.x;
     else
-        GL2HandOver.frameHeight = size ? size : page.y - 2 * DEFAULT_MARGIN_PIU + printer.unitY_piu;
+        GL2HandOver.frameHeight = size ? size : page.y - 2 * DEFAULT_MARGIN_PIU + printer.unitX_piu;
     mark_frame_changed();
 }
 

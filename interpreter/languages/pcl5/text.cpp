@@ -132,7 +132,9 @@ bool print_in_line(int code, bool ignore_missing)
 {
     wrap_before(code);
     // Without wrapping, what begins at the right limit is lost; so is what lies above the page.
-    if (!options.wrap && (HPGetX() >= printer.rightLimit_piu || HPGetY() + printer.unitY_piu < 0))
+    // That is told by the horizontal unit, which is the vertical one, too, but for some PCL XL
+    // sessions.
+    if (!options.wrap && (HPGetX() >= printer.rightLimit_piu || HPGetY() + printer.unitX_piu < 0))
         return false;
     parse.advanceIsCached = false;
     return PDIprintchar(code, ignore_missing);

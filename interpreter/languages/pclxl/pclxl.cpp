@@ -100,7 +100,7 @@ void XLprintHelp()
 
 int installPCLXL()
 {
-    // The two type flags have no effect.
+    // The last four arguments (two flags, the stack's size and the priority) are only recorded.
     STnodeType *type = nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1,
                                       stack_size, NODE_LANGUAGE_PRIORITY);
     if (!type)

@@ -5,6 +5,7 @@
 #include <random>
 #include <vector>
 
+#include "interpreter/render/blit/rop.h"
 #include "interpreter/render/display_list/builder.h"
 #include "interpreter/render/display_list/pattern.h"
 #include "interpreter/render/screens/screen.h"
@@ -61,6 +62,15 @@ private:
 
     std::uint8_t some_grey() { return one_in(2) ? one_of({0, 255}) : between(0, 255); }
 
+    // The default is listed twice, so that it comes more often.
+    std::uint8_t some_usual_rop()
+    {
+        constexpr std::uint8_t all_zeros = 0;
+        return one_of<std::uint8_t>({DL_DEFAULT_ROP, DL_DEFAULT_ROP, ROP_PATTERN,
+                                     ROP_SOURCE | ROP_PATTERN, ROP_DESTINATION & ROP_PATTERN,
+                                     ROP_SOURCE, all_zeros});
+    }
+
     DLbox some_box()
     {
         int left = between(area.xMin - 20, area.xMax);
@@ -84,7 +94,7 @@ private:
     {
         switch (between(0, 11)) {
         case 0:
-            return target.SetRop(one_of({184, 184, 240, 252, 160, 204, 0}));  // the usual ones
+            return target.SetRop(some_usual_rop());
         case 1:
             return target.SetRop(between(0, 255));
         case 2:
@@ -192,11 +202,16 @@ private:
         DLresult result = target.ClipPush(clip);
         if (result == DL_COMPLEX_BUILDCONTEXT)
             result = DL_SUCCESS;
-        if (!visible.empty() && result == DL_SUCCESS)
-            clips.push_back(visible);
-        if (!visible.empty() || result != DL_SUCCESS)
-            return result == DL_NO_CLIP && visible.empty() ? DL_SUCCESS : result;
+        if (!visible.empty()) {
+            if (result == DL_SUCCESS)
+                clips.push_back(visible);
+            return result;
+        }
         // A page refuses a clip that hides everything. The other contexts must obey it.
+        if (result == DL_NO_CLIP)
+            return DL_SUCCESS;
+        if (result != DL_SUCCESS)
+            return result;
         result = target.DrawRectangle(area.xMin, area.yMin, area.xMax, area.yMax);
         return result != DL_ALLOCFAIL ? target.ClipPop() : result;
     }

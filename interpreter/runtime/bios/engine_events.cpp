@@ -6,6 +6,7 @@
 
 namespace {
 
+// The codes are those of STengineEvent (nodes/events.h), which names only the ones that are used.
 constexpr int first_event = 100;
 
 constexpr const char *names[] = {

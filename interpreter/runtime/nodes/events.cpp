@@ -117,7 +117,7 @@ const char *STeventName(int event)
         return name;
 
     // Engines report their state in the low byte of an event.
-    constexpr int last_engine_event = 151;  // the last that BIOSEngineEventName() knows
+    constexpr int last_engine_event = 151;  // "PAGEINFO", the last in bios/engine_events.cpp
     int engine_event = event & 0xFF;
     if (engine_event >= ENGINE_READY && engine_event <= last_engine_event)
         return BIOSEngineEventName(engine_event);

@@ -270,6 +270,7 @@ int OMSetCurrentFromText(int option, int entity, const char *text, int length)
     return 0;
 }
 
+// The last value that OMStepDownText() reaches, which is the lowest.
 void OMLastValueText(int option, int entity, char *buffer, int buflen, int *length)
 {
     int value = 0;

@@ -22,7 +22,7 @@ constexpr std::size_t longest_line = 32;
 
 // The prebuilt page leaves room for these.
 constexpr ipage_point qr_at = {758, 1280};
-constexpr int name_y = 1648, passphrase_y = 1787, second_line_y = 1928;
+constexpr int second_line_y = 1928;  // of the passphrase
 constexpr int chinese_value_x = 2231, english_value_x = 2471;
 
 struct site_settings {
@@ -65,9 +65,9 @@ std::string base64(const std::string &text)
 void draw_login(ipage_writer &writer, int x)
 {
     ipage_passphrase_lines password = ipage_hotspot_passphrase();
-    ipage_draw_text(writer, ipage_item_size, x, name_y,
+    ipage_draw_text(writer, ipage_item_size, x, ipage_hotspot_name_y,
                     ui_mask_multibyte_chars(ipage_hotspot_name()));
-    ipage_draw_text(writer, ipage_item_size, x, passphrase_y, password.first);
+    ipage_draw_text(writer, ipage_item_size, x, ipage_hotspot_passphrase_y, password.first);
     ipage_draw_text(writer, ipage_item_size, x, second_line_y, password.second);
 }
 

@@ -15,6 +15,9 @@ constexpr const char *ipage_wizard_path(bool is_chinese)
     return is_chinese ? "/data/intpage/wifi_wizard_ch.prn" : "/data/intpage/wifi_wizard_en.prn";
 }
 
+// Baselines of the network's name and passphrase. The prebuilt body has their labels there.
+constexpr int ipage_hotspot_name_y = 1648, ipage_hotspot_passphrase_y = 1787;
+
 std::string ipage_hotspot_name();
 
 // A passphrase of more than 32 characters goes on in the second line.

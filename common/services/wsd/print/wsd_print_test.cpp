@@ -4,7 +4,6 @@
 
 #include "common/base/memory/memory.h"
 #include "common/pages/status/print_status.h"
-#include "common/services/channels/channel_fixture.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_table.h"
@@ -16,6 +15,7 @@
 #include "testing/mutations.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
+#include "testing/thread_count.h"
 
 using namespace testing;
 

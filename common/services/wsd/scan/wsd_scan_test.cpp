@@ -5,11 +5,11 @@
 #include "common/base/memory/memory.h"
 #include "common/copy/application/copyapp.h"
 #include "common/scan/client/page_queue.h"
-#include "common/services/channels/channel_fixture.h"
 #include "common/services/wsd/scan/wsd_scan_fixture.h"
 #include "common/services/wsd/scan/wsd_scan_image.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "machine/scanner/scan_mechanism.h"
+#include "testing/thread_count.h"
 
 using namespace testing;
 

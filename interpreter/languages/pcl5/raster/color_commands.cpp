@@ -280,7 +280,8 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
     enum { halftone, color_treatment, adaptive_halftoning, trapping, without_effect };
-    constexpr int treatment_of_value[] = {0, 2, 1, 3, 4, 5};  // for csTreatment(); 0 asks for none
+    enum { brighter = 1, plain, vivid, deep, unchanged };  // the codes of csTreatment()
+    constexpr int treatments[] = {plain, brighter, vivid, deep, unchanged};  // of values from 1
     if (data.size() != 4 || (data[0] != laser && data[0] != color_laser))
         return;
     PALETTE *palette = writable_palette();
@@ -297,7 +298,7 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
         bool is_allowed = device == laser ? objects == all_objects && value <= 2
                                           : objects != all_objects && value <= 5;
         if (is_allowed && value > 0) {
-            set(PDI1setColorTreatment, treatment_of_value[value]);
+            set(PDI1setColorTreatment, treatments[value - 1]);
             conversion_changed(*palette);
         }
     } else if (device != laser || function > without_effect) {
@@ -350,11 +351,13 @@ void HPsavePaletteEnv(int depth)
 void HPrestorePaletteEnv(int depth)
 {
     auto [palette, id] = std::move(colors.saved[depth]);
+    if (!PALMGR_Store(colors.manager, std::move(palette), id))
+        return;
     // Replacing the active palette leaves the foreground without an entry, until the caller
     // restores it (HPpaint).
-    if (PALMGR_Store(colors.manager, std::move(palette), id) &&
-        std::exchange(colors.manager.activeID, id) == id)
+    if (colors.manager.activeID == id)
         PDI1nr.foregroundIndex = -1;
+    colors.manager.activeID = id;
 }
 
 void HPsetOverlayPalette()

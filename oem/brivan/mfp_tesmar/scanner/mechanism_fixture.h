@@ -80,9 +80,14 @@ struct page {
     bool moves = true;  // false: all rows show the same line
 };
 
+enum class mechanism : bool {
+    simulated,
+    null,  // nothing moves
+};
+
 class scan_task_test : public console_test {
 protected:
-    void start(bool with_null_mech)
+    void start(mechanism used)
     {
         console_test::SetUp();
         pwr_mgr_init_objects();
@@ -90,7 +95,7 @@ protected:
         start_settings_store();
         router_init();
         board.scan().connect(sensor);
-        scanplat_use_null_mech(with_null_mech);
+        scanplat_use_null_mech(used == mechanism::null);
         scantask_start([](const scan_msg_t &msg) {
             if (msg.msgType == SMSG_ADF_EVENT)
                 events.emplace_back(msg.param1, msg.param2);
@@ -99,7 +104,7 @@ protected:
         SysInitDone(0);
     }
 
-    // As the scan task does between two scans.
+    // Runs the action in the scan task, between two scans, and waits for its end.
     void on_scan_task(std::function<void()> action)
     {
         static std::function<void()> next;
@@ -251,7 +256,7 @@ protected:
     bool was_held = false;
     int pauses = 0;
     double last_event_at = 0;  // the line that was scanned then
-    // The feeder's, each with its value.
+    // What the feeder has reported: events, each with its value.
     static inline std::vector<std::pair<std::uint32_t, std::uint32_t>> events;
 };
 
@@ -259,7 +264,7 @@ class ScanMechanism : public scan_task_test {
 protected:
     void SetUp() override
     {
-        start(false);
+        start(mechanism::simulated);
         on_scan_task([] {
             smech_move_to_home();
             bed_set_mark(600, 1997);  // as the self-test finds it: the glass begins at line 805

@@ -10,7 +10,7 @@ constexpr double glass = 805, first_line_on_glass = glass + 2;
 
 class NullMechanism : public scan_task_test {
 protected:
-    void SetUp() override { start(true); }
+    void SetUp() override { start(mechanism::null); }
 };
 
 TEST_F(NullMechanism, scans_the_same_line_again_and_again)

@@ -19,11 +19,12 @@ constexpr std::uint32_t max_receive_lifetime = 200;  // in the module's own unit
 enum category : std::uint8_t { best_effort, background, video, voice, categories };
 struct edca {
     std::uint8_t aifsn;
-    std::uint16_t cw_min, cw_max;  // contention window, in slots
+    std::uint16_t cw_min, cw_max;  // contention window, in slots: 255 at most
     std::uint16_t txop;            // in 32 us
 };
-// Here the windows are exponents, as in beacons, and go to the module like that. WMM itself has an
-// AIFSN of 3 for best effort and 7 for background, the other way round.
+// For an access point that names none. Here the windows are exponents, as in beacons, and go to the
+// module like that. WMM itself has an AIFSN of 3 for best effort and 7 for background, the other
+// way round. The module's maker has chosen both; why isn't known.
 constexpr edca defaults[categories] = {{7, 4, 10, 0}, {3, 4, 10, 0}, {2, 3, 4, 94}, {2, 2, 3, 47}};
 
 // WMM's elements, from the OUI on:

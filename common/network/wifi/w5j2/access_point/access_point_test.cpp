@@ -51,6 +51,16 @@ TEST(UapConfig, never_sends_wep_keys_with_wpa)
                                                       0x41, 0x01, 4, 0, 0, 0, 0, 0));
 }
 
+TEST(UapConfig, reads_the_antennas_as_it_writes_them)
+{
+    config_rec config = wosl_uap_cfg_init();
+    config.tx_antenna = config.rx_antenna = 1;
+    const std::vector<std::uint8_t> tlvs = written(config);
+    config = wlan_uap_parse_bss_config(byte_reader{tlvs});
+    EXPECT_EQ(config.tx_antenna, 1);
+    EXPECT_EQ(config.rx_antenna, 1);
+}
+
 TEST(UapConfig, bounds_what_the_module_sends)
 {
     constexpr std::uint16_t name = 0, length = 300;

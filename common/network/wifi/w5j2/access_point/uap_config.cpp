@@ -123,7 +123,8 @@ void write_antenna(const config_rec &config, byte_writer &out)
 }
 void parse_antenna(byte_reader in, config_rec &config)
 {
-    (in.u8() == transmitting ? config.tx_antenna : config.rx_antenna) = in.u8();
+    const std::uint8_t which = in.u8(), value = in.u8();
+    (which == transmitting ? config.tx_antenna : config.rx_antenna) = value;
 }
 
 void write_filter(const config_rec &config, byte_writer &out)

@@ -5,6 +5,7 @@
 
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/data/ht_capabilities.h"
 #include "common/network/wifi/w5j2/station/regions.h"
 
 namespace {
@@ -110,9 +111,11 @@ bool wlan_cmd_hardware_spec(dlan_priv_rec &priv, const dlan_command_order &, byt
 
 bool wlan_ret_hardware_spec(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
-    // What is used of 802.11n until somebody changes it. ../data/ht.cpp names the bits.
-    constexpr std::uint32_t user_2_4_ghz = 0x04800000, user_5_ghz = 0x05820000;
-    constexpr std::uint16_t usual_custom_elements = 16;
+    // What is used of 802.11n until somebody changes it.
+    constexpr std::uint32_t user_2_4_ghz = DLAN_HT_SHORT_GUARD_20_MHZ | DLAN_HT_RECEIVES_STBC;
+    constexpr std::uint32_t user_5_ghz = user_2_4_ghz | DLAN_HT_40_MHZ | DLAN_HT_SHORT_GUARD_40_MHZ;
+    static_assert(user_2_4_ghz == 0x04800000 && user_5_ghz == 0x05820000);
+    constexpr std::uint16_t usual_custom_elements = 16;  // for a module that names no number
     body.skip(8);
     byte_span address = body.bytes(6);
     std::uint16_t region = body.le16();

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "common/network/wifi/w5j2/data/data_parts.h"
+#include "common/network/wifi/w5j2/data/ht_capabilities.h"
 
 namespace {
 
@@ -11,29 +12,28 @@ constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_coexistence = 0x0048,
 constexpr std::uint8_t element_coexistence = 72, element_extended_capabilities = 127;
 constexpr std::size_t ht_capabilities_size = 26;
 
-// Places of one capability's bit: in the words of dlan_adapter, and in the first two bytes of the
-// element HT Capabilities.
+// A capability in the words of dlan_adapter, and the number of its bit in the first two bytes of
+// the element HT Capabilities.
 struct capability_bit {
-    std::uint8_t in_word, in_element;
+    dlan_ht_capability in_word;
+    std::uint8_t in_element;
 };
 // What the element has from ht_cap_user_bg or, on 5 GHz, from ht_cap_user_a.
 constexpr capability_bit user_bits[] = {
-    {17, 1},  // 40 MHz
-    {29, 4},  // greenfield
-    {23, 5},  // short guard interval at 20 MHz
-    {24, 6},  // and at 40 MHz
-    {26, 8},  // receives STBC
-    {8, 14},  // others are to keep to 20 MHz. Every module can say that
+    {DLAN_HT_40_MHZ, 1},
+    {DLAN_HT_GREENFIELD, 4},
+    {DLAN_HT_SHORT_GUARD_20_MHZ, 5},
+    {DLAN_HT_SHORT_GUARD_40_MHZ, 6},
+    {DLAN_HT_RECEIVES_STBC, 8},
+    {DLAN_HT_KEEPS_OTHERS_TO_20_MHZ, 14},
 };
 // What it has from ht_cap_chip.
 constexpr capability_bit chip_bits[] = {
-    {22, 0},  // LDPC
-    {25, 7},  // sends STBC
-    {20, 10},
-    {21, 10},  // delayed block acknowledgement, with either bit
+    {DLAN_HT_LDPC, 0},
+    {DLAN_HT_SENDS_STBC, 7},
+    {DLAN_HT_DELAYED_BLOCK_ACK, 10},
+    {DLAN_HT_DELAYED_BLOCK_ACK_TOO, 10},
 };
-// Two of these bits in the words.
-constexpr std::uint32_t allows_40_mhz = 1 << 17, keeps_others_to_20_mhz = 1 << 8;
 // In the element: receives STBC of more streams, and long A-MSDUs.
 constexpr std::uint16_t never_set = 1 << 9 | 1 << 11;
 
@@ -48,8 +48,10 @@ std::uint16_t wlan_ht_cap_info_set(std::uint16_t info, bool is_5ghz)
     auto translate = [&](std::span<const capability_bit> bits, std::uint32_t word) {
         for (const capability_bit &bit : bits)
             info &= static_cast<std::uint16_t>(~(1u << bit.in_element));
-        for (const capability_bit &bit : bits)
-            info |= static_cast<std::uint16_t>((word >> bit.in_word & 1) << bit.in_element);
+        for (const capability_bit &bit : bits) {
+            if (word & bit.in_word)
+                info |= static_cast<std::uint16_t>(1u << bit.in_element);
+        }
     };
     translate(user_bits, user_word(is_5ghz));
     translate(chip_bits, dlan_adapter.ht_cap_chip);
@@ -62,7 +64,7 @@ std::array<std::uint8_t, 16> mcs_set(std::uint32_t user_words)
     std::array<std::uint8_t, 16> set{};
     std::size_t streams = dlan_adapter.ht_rx_mcs_bytes & 0x0F;
     std::fill_n(set.begin(), std::min(streams, set.size()), 0xFF);
-    if (user_words & allows_40_mhz)
+    if (user_words & DLAN_HT_40_MHZ)
         set[4] |= 1;  // MCS 32
     return set;
 }
@@ -162,7 +164,7 @@ void append_ht_operation(byte_writer &out, const dlan_priv_rec &priv, const bss_
                          byte_span operation)
 {
     constexpr std::uint8_t secondary_channel = 0x03, any_width = 0x04;
-    bool is_wide = user_word(network.is_5ghz()) & allows_40_mhz;
+    bool is_wide = user_word(network.is_5ghz()) & DLAN_HT_40_MHZ;
     if (priv.net_mode == WLAN_IBSS) {
         out.le16(WLAN_TLV_HT_OPERATION);
         out.le16(wlan_ht_operation_size);
@@ -222,7 +224,7 @@ int ht_capabilities_request(dlan_priv_rec &, dlan_request_rec &request)
         request.set(4, wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == only_5ghz));
         return DLAN_DONE;
     }
-    if (word & ~keeps_others_to_20_mhz & ~dlan_adapter.ht_cap_chip)
+    if (word & ~DLAN_HT_KEEPS_OTHERS_TO_20_MHZ & ~dlan_adapter.ht_cap_chip)
         return request.fail(DLAN_BAD_ARGUMENT);
     if (band != only_5ghz)
         dlan_adapter.ht_cap_user_bg = word;

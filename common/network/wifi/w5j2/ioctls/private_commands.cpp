@@ -103,6 +103,7 @@ constexpr private_command commands[] = {
     {0x8BE5, 18, "authtype", run_value, WLAN_REQ_AUTH_MODE,
      {{4, 4, is_authentication}}, 1, any_count},
     {0x8BE5, 19, "port_ctrl", run_value, WLAN_REQ_PORT_CONTROL, {{4, 4}}, 1, any_count},
+    // In spite of its name: the value is only kept, and constrains no power.
     {0x8BE5, 22, "powercons", run_value, WLAN_REQ_DFS_TEST, {{4, 1}}, 1, any_count},
     {0x8BE5, 24, "macctrl", run_value, WLAN_REQ_RX_FILTER, {{4, 4}}, 1, any_count, 0, always},
     {0x8BE5, 25, "thermal", run_value, WLAN_REQ_TEMPERATURE, {{4, 4}}},

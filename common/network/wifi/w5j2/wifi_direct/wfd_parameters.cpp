@@ -97,9 +97,8 @@ void visit_numbers(const parameter_row &row, Visit visit)
 
 int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t> numbers)
 {
-    constexpr std::uint32_t pin = 1, push_button = 2;
     std::uint32_t first = numbers.size() != 0 ? *numbers.begin() : 0;
-    if (parameter == WFD_WPS_METHOD && first != pin && first != push_button) {
+    if (parameter == WFD_WPS_METHOD && first != WFD_WPS_PIN && first != WFD_WPS_PUSH_BUTTON) {
         WIFI_LOG(LOG_ERR, "ERR:Invalid input, should be pin (1) or pbc (2)!\n");
         return -1;
     }
@@ -209,7 +208,7 @@ int wfd_params_configure()
 
 // --- mode: action (2), mode (2)
 
-int wifidirect_set_mode(std::uint16_t mode)
+int wifidirect_set_mode(wfd_mode mode)
 {
     std::uint8_t body[4];
     byte_writer out{body};

@@ -17,9 +17,11 @@ enum wfd_parameter : std::uint8_t {
     WFD_PRESENCE_REQUEST,  // type, duration, interval
     WFD_EXT_LISTEN_TIME,   // period, interval
     WFD_PROVISIONING,      // action (1 request, 2 response), configuration methods, password id
-    WFD_WPS_METHOD,        // 1 PIN, 2 push button
+    WFD_WPS_METHOD,        // a wfd_wps_method
     WFD_PARAMETERS,        // how many there are
 };
+enum wfd_wps_method : std::uint32_t { WFD_WPS_PIN = 1, WFD_WPS_PUSH_BUTTON = 2 };
+
 // Numbers that are missing are set to 0.
 int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t> numbers);
 int wifidirect_get(wfd_parameter parameter, std::span<std::uint32_t> numbers);
@@ -45,6 +47,6 @@ enum wfd_mode : std::uint16_t {
     WFD_FIND_STARTED,
     WFD_FIND_STOPPED,
 };
-// `mode` and `status` are a wfd_mode.
-int wifidirect_set_mode(std::uint16_t mode);
+int wifidirect_set_mode(wfd_mode mode);
+// `status` is a wfd_mode, or another number that the module answers.
 int wifidirect_get_mode(std::uint16_t &status);

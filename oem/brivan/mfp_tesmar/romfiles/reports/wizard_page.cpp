@@ -1,5 +1,6 @@
 // wizard_page.cpp: the instructions around the QR code and the login of the printer's own Wi-Fi
 // network. The firmware draws those two.
+#include "common/print/reports/pages/wifi_wizard.h"
 #include "common/print/reports/writer/frame.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/artwork.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/page_font.h"
@@ -14,10 +15,8 @@ struct line {
 };
 
 constexpr int left = ipage_left, text_x = 758;
-// The box for the login. common/print/reports/pages/wifi_wizard.cpp writes name and password on the
-// same lines.
+// The box for the login.
 constexpr int login_left = 1940, login_top = 1500, login_bottom = 2000, login_x = 1982;
-constexpr int name_y = 1648, password_y = 1787;
 constexpr int first_steps_y = 2850, second_steps_y = 4050, leading = 190;
 
 constexpr line lines[] = {
@@ -27,8 +26,8 @@ constexpr line lines[] = {
      u"打印机自带无线网络，手机和电脑可以直接连接。"},
     {13, text_x, 1150, u"Scan this code with your phone, or choose this network:",
      u"用手机扫描二维码，或者选择下面的网络："},
-    {11, login_x, name_y, u"Name", u"名称"},
-    {11, login_x, password_y, u"Password", u"密码"},
+    {11, login_x, ipage_hotspot_name_y, u"Name", u"名称"},
+    {11, login_x, ipage_hotspot_passphrase_y, u"Password", u"密码"},
 
     {15, left, first_steps_y, u"Print from your phone or computer", u"用手机或电脑打印"},
     {11, left, first_steps_y + 1 * leading, u"1.", u"1."},

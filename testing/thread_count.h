@@ -1,4 +1,4 @@
-// channel_fixture.h: counts the kernel's threads, so that tests find those that never end.
+// thread_count.h: counts the kernel's threads, so that tests find those that never end.
 #pragma once
 
 #include "kits/kernel/kernel.h"
