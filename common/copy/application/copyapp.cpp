@@ -83,9 +83,8 @@ bool is_scanner_taken()
 bool request(JOB_TYPES type, const copy_choice &choice)
 {
     {
-        constexpr bool waits_its_turn = true;
         mutex_guard guard{app.lock};
-        if (!app.job || is_scanner_taken() || !app.job->request(type, waits_its_turn))
+        if (!app.job || is_scanner_taken() || !app.job->request(type))
             return false;
         app.requested = choice;
         app.is_requested = true;

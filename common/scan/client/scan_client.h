@@ -36,7 +36,7 @@ public:
 
     // Unless the job waits its turn, it is refused while the scanner is busy. False: the last job
     // hasn't ended yet, or memory is short; then nothing is called.
-    bool request(JOB_TYPES type, bool waits_its_turn);
+    bool request(JOB_TYPES type, bool waits_its_turn = true);
     // At any stage. The end follows soon. Without a job, or when it is being cancelled already,
     // nothing happens.
     void cancel() { fail(SCANERR_NONE); }

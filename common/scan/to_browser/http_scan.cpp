@@ -100,8 +100,7 @@ void http_scan::begin(http_request_t request, scanvar *wanted)
     wanted_ = wanted;
     request_ = request;
     has_answered_ = is_interrupted_ = is_complete_ = false;
-    constexpr bool waits_its_turn = true;
-    if (!this->request(ejob_HttpScan, waits_its_turn))
+    if (!this->request(ejob_HttpScan))
         ended(scan_end::refused);
 }
 

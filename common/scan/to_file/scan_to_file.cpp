@@ -101,8 +101,7 @@ bool scan_to_file_client::begin(scan_file_job job)
     job_ = std::move(job);
     is_interrupted_ = waits_for_answer_ = false;
     app.counter.change([](scan_nvramcfg_info &counter) { ++counter.scan_count; });
-    constexpr bool waits_its_turn = true;
-    return request(ejob_ScanToFile, waits_its_turn);
+    return request(ejob_ScanToFile);
 }
 
 void scan_to_file_client::granted(const job_resources &)

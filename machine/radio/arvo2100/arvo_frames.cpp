@@ -76,8 +76,8 @@ void arvo_core::add_key(request &in)
                                installed_key{in.interface, whose, {suite, key, key_id & 3u}});
     };
     auto wep = [&](std::size_t length_at, std::size_t key_at, std::optional<mac_address> whose) {
-        unsigned length = std::min<unsigned>(record[length_at], 13);
-        install(whose, length > 5 ? cipher_suite::wep104 : cipher_suite::wep40,
+        unsigned length = std::min<unsigned>(record[length_at], wep104_key_size);
+        install(whose, length > wep40_key_size ? cipher_suite::wep104 : cipher_suite::wep40,
                 record.subspan(key_at, length), whose ? 0 : record[4]);
     };
     bytes tkip;

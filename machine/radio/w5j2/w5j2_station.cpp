@@ -350,7 +350,7 @@ void w5j2_core::set_keys(command &in)
         if (kind == key_wep) {
             unsigned number = each.u8();
             bool is_current = each.u8();
-            cipher_suite suite = size > 5 ? cipher_suite::wep104 : cipher_suite::wep40;
+            cipher_suite suite = size > wep40_key_size ? cipher_suite::wep104 : cipher_suite::wep40;
             frame_view key = each.bytes(size);
             for (link_keys *own : {&keys, &adhoc_->keys()}) {
                 own->set_group(number, link_cipher{suite, key, number & 3});

@@ -80,8 +80,7 @@ bool network_scan::begin(std::uint32_t job_id)
     is_interrupted_ = has_failed_ = false;
     pages_ = smjob_scan_pages(job_id);
     cur_job_ = job_id;
-    constexpr bool waits_its_turn = true;
-    if (!request(ejob_SmJobScanApp, waits_its_turn))
+    if (!request(ejob_SmJobScanApp))
         cur_job_ = 0;
     return cur_job_ != 0;
 }

@@ -83,8 +83,7 @@ bool wsd_application::begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_detai
     details_ = std::move(details);
     settings_ = std::move(settings);
     job_id_ = job_id;
-    constexpr bool waits_its_turn = true;
-    if (!request(ejob_WsdScanApp, waits_its_turn))
+    if (!request(ejob_WsdScanApp))
         job_id_ = 0;
     return job_id_ != 0;
 }

@@ -7,9 +7,11 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
+#include "common/network/http/http_resource.h"
 #include "common/network/sockets/host_identity.h"
 #include "common/services/airprint/airprint.h"
 #include "common/services/cloud/cloud.h"
+#include "common/services/lpd/lpd.h"
 #include "common/services/raw/raw_io.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/uuid/uuid.h"
@@ -36,14 +38,14 @@ constexpr struct {
     bool (*runs)();
 } services[] = {
     {{"_pdl-datastream._tcp", "local.", net_raw_print_port}, is_on<OID_NETWORK_RAW_ENABLED>},
-    {{"_http._tcp", "local.", 80}, always},
-    {{"_printer._tcp", "local.", 515}, is_on<OID_NETWORK_LPD_ENABLED>},
+    {{"_http._tcp", "local.", http_port}, always},
+    {{"_printer._tcp", "local.", net_lpd_port}, is_on<OID_NETWORK_LPD_ENABLED>},
     {{"_scanner._tcp", "local.", net_raw_scan_port}, always},
-    {{"_ipp._tcp", "local.", 631}, is_on<OID_NETWORK_IPP_ENABLED>},
-    {{"_ipps._tcp", "local.", 443}, is_on<OID_NETWORK_IPPS_ENABLED>},
+    {{"_ipp._tcp", "local.", http_ipp_port}, is_on<OID_NETWORK_IPP_ENABLED>},
+    {{"_ipps._tcp", "local.", https_port}, is_on<OID_NETWORK_IPPS_ENABLED>},
     {{"_privet._tcp", "local.", gcpp_privet_port}, gcpp_local_discovery_active},
-    {{"_uscan._tcp", "local.", 631}, always},
-    {{"_uscans._tcp", "local.", 443}, always},
+    {{"_uscan._tcp", "local.", http_ipp_port}, always},
+    {{"_uscans._tcp", "local.", https_port}, always},
 };
 
 int net_mdns_config_get_service(unsigned index, net_mdns_service_t *service)

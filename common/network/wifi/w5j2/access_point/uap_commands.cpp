@@ -13,7 +13,6 @@ namespace {
 // --- WLAN_CMD_UAP_SYS_CONFIGURE: the configuration, or one part of it. Action (2), TLVs. A get
 // without TLVs asks for all.
 
-constexpr std::uint16_t WLAN_TLV_WAPI_IE = 0x015E;
 constexpr std::uint32_t largest_mask = 0x7FFFFFFE;  // others mean that the field isn't set
 
 void write_tlv(byte_writer &out, std::uint16_t type, byte_span value)

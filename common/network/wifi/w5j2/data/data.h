@@ -42,7 +42,8 @@ int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request);
 //
 //     radio (1): bit 0 5 GHz, from bit 4 on where the second channel lies | channel (1)
 //         | flags (1), least and greatest time in ms (2 each): 0 but for scans
-constexpr std::uint16_t WLAN_TLV_HT_OPERATION = 0x003D, WLAN_TLV_CHANNEL_BAND = 0x0101;
+constexpr std::uint16_t WLAN_TLV_HT_OPERATION = 0x003D, WLAN_TLV_CHANNEL_BAND = 0x0101,
+                        WLAN_TLV_WAPI_IE = 0x015E;
 constexpr std::size_t wlan_ht_operation_size = 22, wlan_channel_band_size = 7;
 
 // Write TLVs on 802.11n and WMM. `network_element` is the body of the network's own HT

@@ -97,7 +97,6 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
 int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint32_t for_association = 0, for_host_sleep = 1;
-    constexpr std::size_t shortest_tlv = 5;
     constexpr std::uint32_t room_for_element = 256;
     std::uint32_t kind = request.get(4), length = request.get(8);
     std::span<std::uint8_t> element = request.bytes(12, length);
@@ -106,7 +105,7 @@ int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
         dlan_adapter.hs_extra_tlv.clear();
         if (length > wlan_longest_wake_tlvs)
             return request.fail(DLAN_BAD_ARGUMENT);
-        if (length >= shortest_tlv)
+        if (length >= wlan_shortest_tlv)
             dlan_adapter.hs_extra_tlv.assign(element.begin(), element.end());
         return DLAN_DONE;
     }

@@ -87,8 +87,7 @@ void port_released(dlan_priv_rec &priv, byte_span)
 
 void wmm_changed(dlan_priv_rec &priv, byte_span data)
 {
-    constexpr std::size_t shortest_tlv = 5;  // type and length, and one byte
-    if (data.size() >= shortest_tlv)
+    if (data.size() >= wlan_shortest_tlv)
         wlan_wmm_process_status(priv, data);
     else
         wlan_issue_command(priv, {.code = WLAN_CMD_WMM_STATUS});

@@ -51,6 +51,7 @@ struct wlan_station_state {
 };
 extern wlan_station_state station_state;
 
+constexpr std::size_t wlan_shortest_tlv = 5;        // type and length, and one byte
 constexpr std::size_t wlan_longest_wake_tlvs = 68;  // of dlan_adapter.hs_extra_tlv
 
 inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span value)
