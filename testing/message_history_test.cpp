@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/system/router/router.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class MessageHistory : public board_test {};
 

@@ -1,5 +1,5 @@
 // settings_store.h: starts the settings store and the drivers of its memories. For tests of modules
-// that keep settings, mostly with the boards of power_test.h.
+// that keep settings, mostly with the boards of power_fixture.h.
 #pragma once
 
 #include "common/devices/bootspi/bootspi.h"

@@ -7,7 +7,7 @@
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/i2c/i2c.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <ctime>
 
 #include "machine/core/core.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

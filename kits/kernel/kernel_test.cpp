@@ -1,4 +1,4 @@
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 #include <future>
 #include <string>

@@ -1,7 +1,7 @@
 // Wrong use of the kernel is reported, and neither crashes nor hangs the host.
 #include "kits/kernel/outside.h"
 #include "machine/core/bus.h"
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 class KernelMisuse : public kernel_test {
 protected:

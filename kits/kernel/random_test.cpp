@@ -1,6 +1,6 @@
 // Threads and an interrupt make random kernel calls, and the kernel's invariants are checked after
 // each. A failure names its seed, which reproduces it.
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 #include <algorithm>
 #include <random>

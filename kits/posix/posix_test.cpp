@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string>
 
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 class Posix : public kernel_test {};
 

@@ -6,7 +6,7 @@
 #include "kits/tcpip/ipv4.h"
 #include "machine/core/clock.h"
 #include "machine/network/test_lan.h"
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 #include "testing/lan_host.h"
 #include "testing/loopback.h"
 

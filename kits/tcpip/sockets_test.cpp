@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "machine/core/clock.h"
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 #include "testing/loopback.h"
 
 using namespace std::chrono_literals;

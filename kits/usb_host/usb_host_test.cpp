@@ -5,7 +5,7 @@
 
 #include "kits/board/bus.h"
 #include "machine/usb/host_port_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

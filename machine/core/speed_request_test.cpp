@@ -3,7 +3,7 @@
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/mechanics.h"
 #include "machine/core/core.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "machine/engine/sheet_files.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using machine::sheet;
 using testing::ElementsAre;

@@ -1,6 +1,6 @@
 #include "machine/operator/operator.h"
 #include "machine/usb/host_port_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

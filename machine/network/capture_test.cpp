@@ -4,7 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "kits/tcpip/ipv4.h"
 #include "machine/radio/radio_fixture.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 namespace {
 

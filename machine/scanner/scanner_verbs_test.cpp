@@ -3,7 +3,7 @@
 
 #include "machine/operator/operator.h"
 #include "machine/scanner/scan_mechanism.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class ScannerOrders : public board_test {
 protected:

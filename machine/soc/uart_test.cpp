@@ -1,5 +1,5 @@
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "common/base/bytes/byte_writer.h"
 #include "testing/mutations.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <openssl/ssl.h>
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "kits/kernel/outside.h"
 #include "testing/loopback.h"
 

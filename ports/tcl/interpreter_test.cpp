@@ -1,7 +1,7 @@
 #include "ports/tcl/interpreter.h"
 
 #include "machine/core/core.h"
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 using testing::HasSubstr;
 

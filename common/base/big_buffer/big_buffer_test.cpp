@@ -1,7 +1,7 @@
 #include "common/base/big_buffer/big_buffer.h"
 
 #include "common/base/memory/mlimiter.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class BigBuffers : public board_test {
 protected:

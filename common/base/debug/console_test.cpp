@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/debug/outbuf.h"
 

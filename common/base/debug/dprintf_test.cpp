@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/debug/dbg.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/backtrace.h"
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/debug/cpp_support.h"
 #include "common/base/debug/dbg.h"
 #include "kits/board/bus.h"

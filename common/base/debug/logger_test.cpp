@@ -1,6 +1,6 @@
 #include "common/base/debug/logger.h"
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/debug/logger.h"
 #include "testing/loopback.h"
 

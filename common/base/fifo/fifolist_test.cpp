@@ -1,7 +1,7 @@
 #include "common/base/fifo/fifolist.h"
 
 #include "common/base/threads/threads.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Fifo : public board_test {
 protected:

@@ -1,7 +1,7 @@
 #include "common/base/lists/list.h"
 #include "common/base/lists/mlist.h"
 #include "common/base/lists/slist.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Lists : public board_test {
 protected:

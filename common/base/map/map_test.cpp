@@ -5,7 +5,7 @@
 #include "common/base/map/key_table.h"
 #include "common/base/memory/mlimiter.h"
 #include "common/base/shell/cmd.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 using testing::ElementsAre;

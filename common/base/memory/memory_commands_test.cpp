@@ -1,6 +1,6 @@
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;

@@ -6,7 +6,7 @@
 
 #include "common/base/memory/heap.h"
 #include "common/base/memory/mlimiter.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "common/base/memory/mlimiter.h"
 
 #include "common/base/memory/memory_commands.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Limiters : public board_test {
 protected:

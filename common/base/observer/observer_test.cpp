@@ -1,7 +1,7 @@
 #include "common/base/observer/observer.h"
 
 #include "common/base/memory/mlimiter.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

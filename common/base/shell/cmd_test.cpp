@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "common/base/shell/context.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;

@@ -1,6 +1,6 @@
 #include "common/base/threads/posix_ostools.h"
 
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 class PosixOstools : public kernel_test {};
 

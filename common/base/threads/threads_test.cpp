@@ -5,7 +5,7 @@
 
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/context.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using testing::ContainsRegex;
 using testing::HasSubstr;

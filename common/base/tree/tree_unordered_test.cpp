@@ -1,6 +1,6 @@
 #include "common/base/tree/tree_unordered.h"
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Tree : public board_test {
 protected:

@@ -7,7 +7,7 @@
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/oid_values.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using testing::Contains;
 using testing::ElementsAre;

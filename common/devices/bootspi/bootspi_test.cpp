@@ -7,7 +7,7 @@
 #include "common/devices/gpio/gpio.h"
 #include "kits/board/bus.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

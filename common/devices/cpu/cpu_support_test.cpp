@@ -3,7 +3,7 @@
 #include "common/devices/config/hwconfig.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Cpu : public board_test {};
 

@@ -4,7 +4,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
 #include "common/devices/delay/delay_mgr.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class delay_fixture : public board_test {
 protected:

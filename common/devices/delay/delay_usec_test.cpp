@@ -3,7 +3,7 @@
 #include "common/devices/delay/delay_parts.h"
 #include "common/devices/timer/timer.h"
 #include "kits/kernel/guards.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class DelayUsec : public board_test {
 protected:

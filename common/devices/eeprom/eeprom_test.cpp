@@ -4,7 +4,7 @@
 
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/i2c/i2c.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Eeprom : public board_test {
 protected:

@@ -1,6 +1,6 @@
 #include "common/devices/efuse/efuse.h"
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Efuse : public board_test {};
 

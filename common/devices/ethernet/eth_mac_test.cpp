@@ -6,7 +6,7 @@
 #include "common/devices/ethernet/eth_phy.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/network/packets.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

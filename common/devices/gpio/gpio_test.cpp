@@ -4,7 +4,7 @@
 #include <string>
 
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

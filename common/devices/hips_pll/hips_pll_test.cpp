@@ -4,7 +4,7 @@
 #include "common/base/debug/logger.h"
 #include "common/devices/uart/uart.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

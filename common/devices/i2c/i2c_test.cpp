@@ -9,7 +9,7 @@
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/uart/uart.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

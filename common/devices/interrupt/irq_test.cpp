@@ -4,7 +4,7 @@
 
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

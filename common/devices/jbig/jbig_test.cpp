@@ -9,7 +9,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/system/router/router.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/host_tool.h"
 #include "testing/mutations.h"
 

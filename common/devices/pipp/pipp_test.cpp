@@ -8,7 +8,7 @@
 #include "common/devices/pipp/pipp_dma.h"
 #include "common/devices/pipp/stages.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;

@@ -12,7 +12,7 @@
 #include "common/devices/pipr/stages.h"
 #include "common/pages/media/media.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;

@@ -1,7 +1,7 @@
 #include "common/devices/polling/polling.h"
 
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

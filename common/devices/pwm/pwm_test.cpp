@@ -1,6 +1,6 @@
 #include "common/devices/pwm/pwm.h"
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/memory/memory.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/system/power/pwr_drivers.h"

@@ -5,7 +5,7 @@
 
 #include "common/devices/cdma/cdma.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

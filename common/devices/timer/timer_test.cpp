@@ -5,7 +5,7 @@
 #include "common/devices/timer/timer_registers.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "common/devices/config/uart_config.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

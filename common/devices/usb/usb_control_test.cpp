@@ -4,7 +4,7 @@
 #include "common/devices/usb/usb_protocol.h"
 #include "testing/command.h"
 #include "testing/mutations.h"
-#include "testing/usb_test.h"
+#include "testing/usb_fixture.h"
 
 namespace {
 

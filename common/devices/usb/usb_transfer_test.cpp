@@ -10,7 +10,7 @@
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "testing/mutations.h"
-#include "testing/usb_test.h"
+#include "testing/usb_fixture.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "common/devices/usb_host/usb_host_app.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/usb/host_port_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class usb_host_test : public board_test {
 protected:

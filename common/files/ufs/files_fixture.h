@@ -7,7 +7,7 @@
 #include "common/files/ufs/ufs.h"
 #include "kits/filesystem/filesystem.h"
 #include "ports/filesystem/fs_init.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class files_test : public board_test {
 protected:

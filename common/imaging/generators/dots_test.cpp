@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include "common/pages/modes/print_mode.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 // Pixels of up to 24 bits, or dots of up to 8. Rows begin on whole bytes.
 struct picture {

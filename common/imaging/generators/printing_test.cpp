@@ -6,7 +6,7 @@
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "testing/command.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class Printing : public printer_test {
 protected:

@@ -8,7 +8,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/devices/jpeg/session/jpeg_session.h"
 #include "machine/core/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/host_tool.h"
 
 // How the files of the strip compressor begin at 300 dpi: SOI, and JFIF's segment.

@@ -11,7 +11,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/settings/oid/oid_names.h"
 #include "kits/tcpip/ipv4.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 #include "testing/oid_values.h"
 
 using testing::HasSubstr;

@@ -4,7 +4,7 @@
 #include "common/network/dhcp_server/leases.h"
 #include "common/network/dhcp_server/requests.h"
 #include "common/network/wifi/interface/wifi_events.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/mutations.h"
 
 namespace {

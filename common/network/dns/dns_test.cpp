@@ -2,7 +2,7 @@
 
 #include "common/network/interface/net_iface_vars.h"
 #include "testing/command.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 using machine::ip;
 using testing::ElementsAre;

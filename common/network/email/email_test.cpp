@@ -4,9 +4,9 @@
 #include "common/network/email/mime.h"
 #include "common/network/email/smtp_settings.h"
 #include "common/settings/oid/oid_names.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 using testing::HasSubstr;

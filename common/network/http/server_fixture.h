@@ -10,7 +10,7 @@
 #include "common/settings/oid/oid.h"
 #include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/settings_store.h"
 
 // `start_more` starts other services, before their threads are released.

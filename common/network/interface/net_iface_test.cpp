@@ -4,7 +4,7 @@
 #include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
 #include "testing/oid_values.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 
 using testing::AllOf;
 using testing::ElementsAre;

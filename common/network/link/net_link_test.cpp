@@ -2,7 +2,7 @@
 
 #include "common/network/link/scripted_link_fixture.h"
 #include "common/network/timers/net_timer.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/loopback.h"
 
 using testing::ElementsAre;

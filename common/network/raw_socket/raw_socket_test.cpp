@@ -1,6 +1,6 @@
 #include "common/network/raw_socket/raw_socket.h"
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/loopback.h"
 
 using testing::ElementsAre;

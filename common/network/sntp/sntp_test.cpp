@@ -5,7 +5,7 @@
 #include "common/network/sntp/network_time.h"
 #include "kits/tcpip/diagnostics.h"
 #include "testing/loopback.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 using machine::bytes;
 using machine::datagram;

@@ -3,7 +3,7 @@
 
 #include "common/network/dns/dns_message.h"
 #include "common/network/sockets/host_identity.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 class datagram_test : public network_test {
 protected:

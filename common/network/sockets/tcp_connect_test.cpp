@@ -1,6 +1,6 @@
 #include "common/network/sockets/tcp_connect.h"
 
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "common/network/timers/net_timer.h"
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -2,7 +2,7 @@
 #include "common/base/shell/service_access.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "testing/command.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;

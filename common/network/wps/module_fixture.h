@@ -8,7 +8,7 @@
 #include "common/network/wps/wps.h"
 #include "machine/radio/modules.h"
 #include "testing/command.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 // Another router. Its button can be pressed too, or a PIN told to it.
 struct neighbours_router {

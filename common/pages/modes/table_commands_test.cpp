@@ -2,7 +2,7 @@
 
 #include "common/pages/modes/print_tables.h"
 #include "common/system/pipes/host_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class TableCommands : public board_test {};
 

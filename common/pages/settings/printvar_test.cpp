@@ -4,7 +4,7 @@
 #include "common/settings/oid/oid_names.h"
 #include "common/system/platform/platform.h"
 #include "testing/oid_values.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/ui_state.h"
 #include "machine/operator/operator.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class panel_test : public printer_test {
 protected:

@@ -8,7 +8,7 @@
 #include "common/panel/status/sys_status.h"
 #include "common/scan/manager/scanman.h"
 #include "common/system/jobs/sys_job_mgr.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class PanelStatus : public printer_test {
 protected:

@@ -15,7 +15,7 @@
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 class SystemInterface : public printer_test {

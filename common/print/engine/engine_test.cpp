@@ -8,7 +8,7 @@
 #include "machine/core/core.h"
 #include "machine/engine/print_engine.h"
 #include "testing/command.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 using testing::HasSubstr;

@@ -5,7 +5,7 @@
 #include "common/base/memory/memory.h"
 #include "common/pages/status/print_status.h"
 #include "machine/engine/print_engine.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 namespace {
 

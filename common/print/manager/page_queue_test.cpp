@@ -3,7 +3,7 @@
 #include <deque>
 
 #include "common/base/memory/memory.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class PageQueue : public board_test {
 protected:

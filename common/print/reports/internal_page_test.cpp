@@ -13,7 +13,7 @@
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/platform/platform.h"
 #include "testing/command.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 using testing::HasSubstr;

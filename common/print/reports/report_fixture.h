@@ -20,7 +20,7 @@
 #include "common/system/platform/platform.h"
 #include "machine/engine/sheet.h"
 #include "oem/brivan/common/platform/machine_config.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/host_tool.h"
 #include "testing/settings_store.h"
 

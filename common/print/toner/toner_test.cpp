@@ -6,7 +6,7 @@
 #include "machine/engine/print_engine.h"
 #include "testing/command.h"
 #include "testing/oid_values.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "common/devices/jbig/jbig.h"
 #include "common/pages/settings/page_counters.h"
 #include "testing/host_tool.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 namespace {

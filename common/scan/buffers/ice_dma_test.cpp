@@ -5,7 +5,7 @@
 #include "common/scan/manager/scantask.h"
 #include "common/scan/support/scanmem.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using testing::ElementsAre;
 

@@ -1,6 +1,6 @@
 #include "common/scan/buffers/safetylock.h"
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class SafetyLock : public board_test {};
 

@@ -6,7 +6,7 @@
 #include "common/scan/calibration/cal_analog.h"
 #include "common/scan/calibration/cal_strip.h"
 #include "common/scan/calibration/cal_table.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

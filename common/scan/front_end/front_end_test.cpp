@@ -3,7 +3,7 @@
 #include "common/scan/front_end/sccplite.h"
 #include "kits/board/bus.h"
 #include "machine/scanner/scan_mechanism.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using machine::lamp;
 

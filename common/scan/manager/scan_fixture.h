@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/devices/cdma/cdma.h"

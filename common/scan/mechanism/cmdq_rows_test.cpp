@@ -1,6 +1,6 @@
 #include "common/scan/mechanism/cmdq_rows.h"
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "common/scan/motors/smot_step.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/scanner/scan_mechanism.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class motors_fixture : public board_test {
 protected:

@@ -6,7 +6,7 @@
 
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/support/scanmem.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

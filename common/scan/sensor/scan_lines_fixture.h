@@ -17,7 +17,7 @@
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
 #include "machine/scanner/scanner.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 // The front end has a gain of 1 and no offset.
 class test_glass : public machine::scanner {

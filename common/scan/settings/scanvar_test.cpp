@@ -2,7 +2,7 @@
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scands.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class ScanSettings : public board_test {
 protected:

@@ -10,7 +10,7 @@
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
 #include "common/scan/support/scos.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 using testing::ElementsAre;
 

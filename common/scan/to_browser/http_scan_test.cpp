@@ -11,7 +11,7 @@
 #include "common/scan/to_browser/http_scan_exif.h"
 #include "common/scan/to_browser/http_scan_query.h"
 #include "common/system/jobs/sys_job_mgr.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using namespace testing;
 

@@ -11,7 +11,7 @@
 #include "common/settings/nvram/nvram.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/loopback.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using namespace testing;
 

@@ -9,7 +9,7 @@
 #include "common/scan/to_host/scan_wire.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 
 using namespace testing;

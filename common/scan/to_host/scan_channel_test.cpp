@@ -3,7 +3,7 @@
 #include "common/base/memory/memory.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/system/pipes/connect_mgr.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "common/services/airprint/airprint.h"
 
 #include "common/settings/oid/oid_names.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using namespace testing;
 

@@ -3,7 +3,7 @@
 #include "common/base/debug/console.h"
 #include "common/network/log/net_log.h"
 #include "common/pages/status/print_status.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 using testing::HasSubstr;
 using testing::Not;

@@ -5,7 +5,7 @@
 #include "common/base/memory/memory.h"
 #include "common/services/channels/document_fixture.h"
 #include "testing/gzip.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using namespace testing;
 

@@ -11,7 +11,7 @@
 #include "common/scan/support/scan_config.h"
 #include "common/services/escl/escl_terms.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 struct escl_wish {
     const char *source = "Platen", *color = "Grayscale8", *format = "image/jpeg";

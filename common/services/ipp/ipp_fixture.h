@@ -5,7 +5,7 @@
 #include "common/services/channels/document_fixture.h"
 #include "common/services/ipp/message/message_fixture.h"
 #include "common/services/jobs/smjob.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class ipp_client : public test_client {
 public:

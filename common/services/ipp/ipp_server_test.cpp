@@ -3,7 +3,7 @@
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
-#include "testing/usb_test.h"
+#include "testing/usb_fixture.h"
 
 using namespace testing;
 

@@ -12,7 +12,7 @@
 #include "common/services/jobs/smjob_table.h"
 #include "common/services/jobs/values/smjob_values.h"
 #include "testing/command.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using namespace testing;
 

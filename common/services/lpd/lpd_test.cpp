@@ -5,7 +5,7 @@
 #include "common/settings/oid/oid_names.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/mutations.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "common/system/pipes/acl.h"
 #include "common/system/platform/platform.h"
 #include "kits/board/cpu.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 namespace {
 

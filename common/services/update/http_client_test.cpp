@@ -1,7 +1,7 @@
 #include "common/services/update/http_client.h"
 
 #include "common/services/update/update_server.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 namespace {
 

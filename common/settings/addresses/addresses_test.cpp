@@ -3,7 +3,7 @@
 #include "common/base/debug/console.h"
 #include "common/base/memory/memory.h"
 #include "testing/command.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 using testing::ElementsAre;

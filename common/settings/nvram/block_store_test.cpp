@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 // The owner of a block.

@@ -3,7 +3,7 @@
 #include "common/base/threads/threads.h"
 #include "common/settings/oid/oid_cmd.h"
 #include "common/settings/oid/oid_names.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

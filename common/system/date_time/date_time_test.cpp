@@ -5,7 +5,7 @@
 #include <string>
 
 #include "common/system/strings/string_mgr.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/settings_store.h"
 
 namespace {

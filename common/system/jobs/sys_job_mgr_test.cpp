@@ -3,7 +3,7 @@
 #include <deque>
 #include <string>
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"

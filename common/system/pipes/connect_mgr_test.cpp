@@ -7,7 +7,7 @@
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/system/pipes/host_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/gzip.h"
 
 using testing::ElementsAre;

@@ -2,7 +2,7 @@
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/erp_mgr.h"
 #include "common/system/power/power_fixture.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 
 namespace {
 

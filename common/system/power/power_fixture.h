@@ -16,7 +16,7 @@
 #include "common/system/power/pwr_schema.h"
 #include "kits/board/cpu.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/settings_store.h"
 
 inline void start_power_manager()

@@ -1,6 +1,6 @@
 #include "common/system/router/router.h"
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/threads/posix_ostools.h"

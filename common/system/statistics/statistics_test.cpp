@@ -1,7 +1,7 @@
 #include "common/system/statistics/statistics.h"
 
 #include "common/system/platform/platform.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 class Statistics : public power_test {};

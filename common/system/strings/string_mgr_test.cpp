@@ -1,7 +1,7 @@
 #include "common/system/strings/string_mgr.h"
 
 #include "common/base/observer/observer.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 namespace {

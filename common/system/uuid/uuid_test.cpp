@@ -3,7 +3,7 @@
 #include <string>
 
 #include "common/system/platform/platform.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/settings_store.h"
 
 class Uuid : public board_test {

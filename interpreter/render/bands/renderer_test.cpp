@@ -1,7 +1,7 @@
 #include "interpreter/render/bands/renderer.h"
 
 #include "interpreter/render/testing/random_program.h"
-#include "interpreter/render/testing/render_test.h"
+#include "interpreter/render/testing/render_fixture.h"
 
 namespace {
 

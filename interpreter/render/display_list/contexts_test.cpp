@@ -3,7 +3,7 @@
 #include "interpreter/render/display_list/hatch.h"
 #include "interpreter/render/display_list/insideness.h"
 #include "interpreter/render/testing/random_program.h"
-#include "interpreter/render/testing/render_test.h"
+#include "interpreter/render/testing/render_fixture.h"
 
 namespace {
 

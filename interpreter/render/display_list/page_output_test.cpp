@@ -1,6 +1,6 @@
 #include "interpreter/output/drivers/odhdw.h"
 #include "interpreter/output/queue/page_queue.h"
-#include "interpreter/render/testing/render_test.h"
+#include "interpreter/render/testing/render_fixture.h"
 
 namespace {
 

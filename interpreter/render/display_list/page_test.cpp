@@ -1,6 +1,6 @@
 #include "interpreter/render/display_list/requirements.h"
 #include "interpreter/render/display_list/trace.h"
-#include "interpreter/render/testing/render_test.h"
+#include "interpreter/render/testing/render_fixture.h"
 
 namespace {
 

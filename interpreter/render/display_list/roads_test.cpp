@@ -1,7 +1,7 @@
 // A page gives the same pixels however it is cut into bands, stored and starved of memory.
 #include "interpreter/render/display_list/trace.h"
 #include "interpreter/render/testing/random_program.h"
-#include "interpreter/render/testing/render_test.h"
+#include "interpreter/render/testing/render_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "interpreter/render/screens/screen.h"
 
-#include "interpreter/render/testing/render_test.h"
+#include "interpreter/render/testing/render_fixture.h"
 
 namespace {
 

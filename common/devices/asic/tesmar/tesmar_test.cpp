@@ -4,7 +4,7 @@
 #include "common/devices/config/timer_config.h"
 #include "common/devices/config/usb_config.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class Chip : public board_test {};
 

@@ -6,7 +6,7 @@
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "ports/filesystem/fs_init.h"
 #include "testing/command.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using testing::HasSubstr;
 

@@ -7,7 +7,7 @@
 #include "common/imaging/jpeg/jpeg_decompress.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "ports/filesystem/fs_init.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class JpegTrials : public printer_test {
 protected:

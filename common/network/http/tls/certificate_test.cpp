@@ -4,7 +4,7 @@
 
 #include "common/network/http/server_fixture.h"
 #include "testing/host_tool.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 
 using testing::HasSubstr;
 using testing::Not;

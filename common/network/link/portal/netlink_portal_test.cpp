@@ -4,7 +4,7 @@
 #include "common/network/dns/dns_message.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/link/net_link.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 namespace {
 

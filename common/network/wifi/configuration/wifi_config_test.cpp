@@ -18,7 +18,7 @@
 #include "common/system/power/pwr_schema.h"
 #include "testing/command.h"
 #include "testing/test_job.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 namespace {
 

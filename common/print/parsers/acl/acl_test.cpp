@@ -19,7 +19,7 @@
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/settings_store.h"
 
 using namespace std::string_literals;

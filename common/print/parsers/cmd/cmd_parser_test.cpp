@@ -13,9 +13,9 @@
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;

@@ -1,10 +1,10 @@
 #include "common/base/debug/outbuf.h"
 #include "common/imaging/jpeg/jpeg_decompress.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
-#include "common/print/parsers/support/parser_test.h"
+#include "common/print/parsers/support/parser_fixture.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
 #include "testing/gzip.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "common/print/parsers/pjl/pjl_parser.h"
 
 #include "common/pages/status/print_status.h"
-#include "common/print/parsers/support/parser_test.h"
+#include "common/print/parsers/support/parser_fixture.h"
 
 using testing::MatchesRegex;
 

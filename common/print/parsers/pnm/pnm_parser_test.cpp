@@ -6,7 +6,7 @@
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/platform/platform.h"
 #include "ports/filesystem/fs_init.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class PnmParser : public printer_test {
 protected:

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "common/print/parsers/support/parser_test.h"
+#include "common/print/parsers/support/parser_fixture.h"
 #include "common/print/parsers/support/print_parser.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
 #include "testing/gzip.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 namespace {
 

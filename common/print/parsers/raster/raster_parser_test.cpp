@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "common/print/parsers/raster/raster_headers.h"
-#include "common/print/parsers/support/parser_test.h"
+#include "common/print/parsers/support/parser_fixture.h"
 
 using namespace std::string_literals;
 

@@ -2,7 +2,7 @@
 #include "common/pages/status/print_status.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
 #include "testing/gzip.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "common/print/parsers/zjstream/zj_parser.h"
 
-#include "common/print/parsers/support/parser_test.h"
+#include "common/print/parsers/support/parser_fixture.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "common/print/reports/report_fixture.h"
 #include "testing/command.h"
 #include "testing/loopback.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using testing::ElementsAre;
 

@@ -5,7 +5,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/system/pipes/parser_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class InternalPagePipe : public board_test {
 protected:

@@ -15,7 +15,7 @@
 #include "common/scan/support/scandbg.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class ScanSelfTests : public board_test {
 protected:

@@ -3,7 +3,7 @@
 #include "common/services/ipp/message/ipp_validate_request.h"
 #include "common/services/ipp/message/ipp_wire.h"
 #include "common/services/ipp/message/message_fixture.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "common/settings/oid/oid_names.h"
 #include "machine/network/test_lan.h"
 #include "testing/oid_values.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 using namespace testing;
 

@@ -13,7 +13,7 @@
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/mutations.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 #include "testing/test_job.h"
 #include "testing/thread_count.h"
 

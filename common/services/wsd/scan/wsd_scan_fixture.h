@@ -10,7 +10,7 @@
 #include "common/services/wsd/wsd_fixture.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 // Parts of a ticket, as a client writes them.
 inline std::string wsd_region(int width, int height)

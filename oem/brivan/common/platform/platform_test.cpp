@@ -13,7 +13,7 @@
 #include "oem/brivan/common/platform/machine_config.h"
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "testing/oid_values.h"
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 #include "testing/settings_store.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/system/pipes/acl.h"
 #include "common/system/pipes/host_fixture.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 namespace {
 

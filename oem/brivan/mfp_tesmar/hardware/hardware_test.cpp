@@ -9,7 +9,7 @@
 #include "common/devices/uart/uart.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/base/startup/stages.h"
 
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 class Stages : public kernel_test {
 protected:

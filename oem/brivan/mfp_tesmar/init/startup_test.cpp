@@ -6,7 +6,7 @@
 #include "common/base/debug/console.h"
 #include "common/base/shell/tree.h"
 #include "common/settings/oid/oid_names.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/test_ram.h"
 
 namespace {

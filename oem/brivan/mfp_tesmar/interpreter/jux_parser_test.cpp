@@ -12,7 +12,7 @@
 #include "common/print/reports/internal_page.h"
 #include "common/print/reports/writer/text.h"
 #include "interpreter/alone/page_language.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

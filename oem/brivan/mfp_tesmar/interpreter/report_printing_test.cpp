@@ -7,7 +7,7 @@
 #include "common/print/reports/writer/text.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "interpreter/alone/page_language.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class ReportPrinting : public printer_test {
 protected:

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "common/base/debug/console_test.h"
+#include "common/base/debug/console_fixture.h"
 #include "common/base/startup/stages.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"

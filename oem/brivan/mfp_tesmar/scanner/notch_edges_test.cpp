@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 namespace {
 

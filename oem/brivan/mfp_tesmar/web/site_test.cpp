@@ -12,7 +12,7 @@
 #include "common/settings/oid/oid_names.h"
 #include "common/system/pipes/host_fixture.h"
 #include "kits/board/cpu.h"
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 using testing::AllOf;
 using testing::HasSubstr;

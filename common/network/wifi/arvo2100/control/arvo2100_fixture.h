@@ -11,7 +11,7 @@
 #include "common/network/wifi/wifi_intf.h"
 #include "machine/radio/arvo2100/arvo2100.h"
 #include "testing/command.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 struct observed_arvo2100 : machine::arvo2100 {
     using arvo2100::arvo2100;

@@ -6,7 +6,7 @@
 #include "common/network/wifi/wifi_intf.h"
 #include "machine/radio/w5j2/w5j2.h"
 #include "testing/command.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 // The module, which also tells the test what is asked of it.
 struct observed_w5j2 : machine::w5j2 {

@@ -10,7 +10,7 @@
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "testing/command.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 namespace {
 

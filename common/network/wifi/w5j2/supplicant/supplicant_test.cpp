@@ -20,7 +20,7 @@
 #include "machine/radio/station_mac.h"
 #include "testing/command.h"
 #include "testing/handshake_stranger.h"
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 namespace {
 

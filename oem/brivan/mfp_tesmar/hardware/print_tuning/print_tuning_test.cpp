@@ -6,7 +6,7 @@
 #include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/th_halftone_config.h"
 #include "common/devices/config/ued_config.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;

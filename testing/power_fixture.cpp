@@ -1,4 +1,4 @@
-#include "testing/power_test.h"
+#include "testing/power_fixture.h"
 
 #include <csignal>
 #include <cstdlib>

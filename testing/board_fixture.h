@@ -1,5 +1,5 @@
-// board_test.h: the whole board, with the kernel running and the heaps ready, and access to what is
-// connected to it.
+// board_fixture.h: the whole board, with the kernel running and the heaps ready, and access to what
+// is connected to it.
 //
 //     class Levers : public board_test {};
 //

@@ -1,4 +1,4 @@
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 #include <cstdio>
 #include <cstring>

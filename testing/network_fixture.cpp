@@ -1,4 +1,4 @@
-#include "testing/network_test.h"
+#include "testing/network_fixture.h"
 
 #include "common/network/interface/net_iface.h"
 

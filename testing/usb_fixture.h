@@ -1,11 +1,12 @@
-// usb_test.h: the whole printer with a USB host at the other end of its cable, in simulated time.
+// usb_fixture.h: the whole printer with a USB host at the other end of its cable, in simulated
+// time.
 //
 // Endpoint 1 is the printer's, 2 the scanner's (3 for its interrupts), and 4 the web server's. 5 to
 // 7 are those of IPP, the second setting of these three interfaces.
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class usb_test : public printer_test {
 protected:

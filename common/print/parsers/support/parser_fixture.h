@@ -1,11 +1,11 @@
-// parser_test.h: a board on which the parsers send their jobs to a recorder.
+// parser_fixture.h: a board on which the parsers send their jobs to a recorder.
 #pragma once
 
 #include "common/pages/job/print_job_info.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/print/parsers/support/recorder_fixture.h"
 #include "common/system/platform/platform.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 #include "testing/settings_store.h"
 
 class parser_test : public board_test {

@@ -1,4 +1,4 @@
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 #include <algorithm>
 #include <cstring>

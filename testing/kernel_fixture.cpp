@@ -1,5 +1,5 @@
 // kernel_test.cpp: how the fixture starts the kernel. The kernel's own tests are in kits/kernel.
-#include "testing/kernel_test.h"
+#include "testing/kernel_fixture.h"
 
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"

@@ -1,4 +1,5 @@
-// network_test.h: the whole printer on the test LAN, with its IPv4 address. All in simulated time.
+// network_fixture.h: the whole printer on the test LAN, with its IPv4 address. All in simulated
+// time.
 //
 //     class RawPort : public network_test {};
 //
@@ -17,7 +18,7 @@
 #include "machine/network/test_lan.h"
 #include "testing/lan_host.h"
 #include "testing/loopback.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 class network_test : public printer_test {
 protected:

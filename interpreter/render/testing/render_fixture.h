@@ -1,4 +1,4 @@
-// render_test.h: memory, options and compressors for tests that draw, and a check for leaks.
+// render_fixture.h: memory, options and compressors for tests that draw, and a check for leaks.
 #pragma once
 
 #include <memory>

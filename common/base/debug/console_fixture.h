@@ -1,4 +1,4 @@
-// console_test.h: a board whose debug console is running, with output switched on.
+// console_fixture.h: a board whose debug console is running, with output switched on.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 #include "common/base/shell/context.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class console_test : public board_test {
 protected:

@@ -1,5 +1,5 @@
-// wifi_test.h: the whole printer on the test LAN, by cable or by Wi-Fi, with phones in the air. All
-// in simulated time.
+// wifi_fixture.h: the whole printer on the test LAN, by cable or by Wi-Fi, with phones in the air.
+// All in simulated time.
 //
 //     class Guests : public wifi_test {};
 //
@@ -24,7 +24,7 @@
 #include "machine/radio/networks.h"
 #include "testing/lan_host.h"
 #include "testing/loopback.h"
-#include "testing/printer_test.h"
+#include "testing/printer_fixture.h"
 
 // A guest with an interface of its own in the printer's TCP/IP stack: see lan_host.h. Each needs
 // another number, from which its name and address follow.

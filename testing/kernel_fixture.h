@@ -1,4 +1,4 @@
-// kernel_test.h: the kernel and its heap, with a tick and no other hardware.
+// kernel_fixture.h: the kernel and its heap, with a tick and no other hardware.
 #pragma once
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// power_test.h: boards that are switched on one after another, and what they find in flash and
+// power_fixture.h: boards that are switched on one after another, and what they find in flash and
 // EEPROM, also when the power failed at any moment.
 //
 //     class StoredSettings : public power_test {};
@@ -18,7 +18,7 @@
 #include <functional>
 #include <string>
 
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 class power_test : public testing::Test {
 protected:

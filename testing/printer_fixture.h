@@ -1,4 +1,5 @@
-// printer_test.h: the whole printer, switched on and ready, with its output bin and its operator.
+// printer_fixture.h: the whole printer, switched on and ready, with its output bin and its
+// operator.
 //
 //     class Copies : public printer_test {};
 //
@@ -25,7 +26,7 @@
 
 #include "common/pages/status/status_words.h"
 #include "machine/engine/output_bin.h"
-#include "testing/board_test.h"
+#include "testing/board_fixture.h"
 
 struct host;
 

@@ -1,4 +1,4 @@
-#include "testing/wifi_test.h"
+#include "testing/wifi_fixture.h"
 
 #include <bit>
 
