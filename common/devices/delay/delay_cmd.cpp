@@ -5,7 +5,6 @@
 #include "common/base/shell/cmd.h"
 #include "common/devices/delay/delay_msec.h"
 #include "common/devices/delay/delay_parts.h"
-#include "common/devices/timer/timer.h"
 
 namespace {
 
@@ -13,10 +12,10 @@ enum delay_type { BLOCKING, ONCE, REPEATING, CANCEL };
 
 delay_timer_t *repeating = nullptr;
 
-// The callback does nothing. Its user data, the time of the start in 0.1 ms, is read by nobody.
 delay_timer_t *start(std::uint32_t msec, bool repeat)
 {
-    return delay_msec_start(msec, [](std::uintptr_t) {}, timer_get_usec() / 100, repeat);
+    auto do_nothing = [](std::uintptr_t) {};
+    return delay_msec_start(msec, do_nothing, 0, repeat);
 }
 
 int run_delay(int argc, char **argv)

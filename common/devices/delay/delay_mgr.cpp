@@ -40,7 +40,7 @@ std::span<delay_subscription_t> subscriptions()
     return {manager.subscriptions, manager.nSubscriptions};
 }
 
-// Counts the ticks since the last call.
+// Subtracts the ticks since the last call from what remains of each subscription.
 void delay_mgr_advance()
 {
     std::uint32_t now = tx_time_get();
@@ -50,6 +50,7 @@ void delay_mgr_advance()
         subscription.remaining -= std::min(subscription.remaining, elapsed);
 }
 
+// Afterwards `remaining` is the next period, or 0 when no more notifications follow.
 void notify(delay_subscription_t &subscription)
 {
     MESSAGE message = {.msgType = MSG_DELAY_NOTIFY, .param1 = subscription.parameter};

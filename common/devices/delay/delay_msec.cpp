@@ -34,8 +34,8 @@ constexpr std::uint32_t longest_blocking_msec = 500;  // above, the kernel's tic
 constexpr unsigned first_timers = 12;  // made at the start; more follow when they are needed
 
 struct {
-    // Sorted by expiry. The hardware timer runs for the first entry, and its count is part of that
-    // entry's elapsed time. The list's lock guards everything here.
+    // Sorted by expiry. The hardware timer runs for the first entry. What it has counted is
+    // subtracted from `remaining` when it stops. The list's lock guards everything here.
     MLIST pending;
     MLIST free;  // timers are never given back to the memory manager
 

@@ -119,11 +119,12 @@ TEST_F(DelayMsec, expires_though_the_manager_has_too_much_to_do)
     delay_timer_t *cancelled = delay_msec_start(50, note, 'x', false);
     delay_msec_start(5, note, 'a', false);
     delay_msec_start(20, note, 'b', false);
-    tx_thread_priority_change(self, 1, nullptr);
+    unsigned priority;
+    tx_thread_priority_change(self, 1, &priority);  // the manager must wait
     for (int i = 0; i < 20; ++i)
         delay_cancel(cancelled);  // more than the manager's queue takes
     cpu_spin_delay_usec(10000);   // 'a' expires, and there is no room for that either
-    tx_thread_priority_change(self, 16, nullptr);
+    tx_thread_priority_change(self, priority, nullptr);
     board.run_for(100ms);
     // The clock stood still from the expiry until it was served, so 'b' is as late as 'a'.
     EXPECT_THAT(calls, ElementsAre(Pair('a', 10), Pair('b', 25)));

@@ -22,5 +22,7 @@ void delay_dump_pending();
 void delay_pwr_init();
 void delay_cmd_init();
 
+// --- the microsecond delays
+
 // Makes delay_usec() busy-wait, since interrupts are off during a halt.
 void delay_halt_hook();

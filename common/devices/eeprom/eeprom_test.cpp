@@ -21,8 +21,10 @@ protected:
     int count_changes(const char *text, std::uint32_t address)
     {
         int changes = 0;
-        board.eeprom_cells().on_change(
-            [&](machine::change_state state) { changes += state == machine::change_state::after; });
+        board.eeprom_cells().on_change([&](machine::change_state state) {
+            if (state == machine::change_state::after)
+                ++changes;
+        });
         auto length = static_cast<std::uint32_t>(std::strlen(text));
         EXPECT_EQ(eeprom_write(eeprom, text, address, length), static_cast<int>(length));
         EXPECT_EQ(std::memcmp(&board.eeprom_cells().get()[address], text, length), 0);

@@ -6,7 +6,9 @@
 // Reads the banks from the configuration. Returns how many there are, or 0 when memory is short.
 unsigned efuse_table_load();
 
-// Both need efuse_table_load(). The address of a bank's registers, by its place in the
-// configuration; and a bank's number, by the `index` that the configuration gives it.
+// --- after efuse_table_load()
+
+// The address of the registers of the bank at this place in the configuration.
 std::uint32_t efuse_bank_base(unsigned position);
+// The number of the bank to which the configuration gives this `index`.
 std::uint32_t efuse_bank_id(unsigned index);

@@ -50,7 +50,7 @@ void write_control()
     bus_write32(laser.base + laser_control, laser.is_on ? control_mirror | diode : 0);
 }
 
-// A full queue loses nothing: the thread acts on the newest status.
+// The message only wakes the thread, which acts on the newest status: a full queue loses nothing.
 void serve_interrupt(std::uint32_t)
 {
     laser.status = bus_read32(laser.base + laser_status);

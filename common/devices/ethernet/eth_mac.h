@@ -91,7 +91,7 @@ struct eth_phy_context *eth_mac_get_phy_hndl();
 
 struct eth_mac_segment {
     eth_mac_buffer buffer;    // the length is that of the data; received frames include their CRC
-    bool ends_frame = false;  // the statistics have been counted
+    bool ends_frame = false;  // the frame's last segment, with which the statistics count it
     bool is_partial = false;  // a received frame that fills several buffers
 };
 

@@ -115,7 +115,7 @@ void take_over_area_frames()
     unsigned rdes_cnt = mac.rdes_chain.count();
     DBG_ASSERT(rdes_cnt >= ETH_MAC_PWR_RDES_CNT);
     unsigned next = (gmac_read(gmac_current_rdes) - lp_descriptors) / ETH_MAC_CACHE_LINE_SIZE;
-    unsigned end = next + ETH_MAC_PWR_RDES_CNT;
+    unsigned end = next + ETH_MAC_PWR_RDES_CNT;  // the same descriptor, since the index wraps
     unsigned filled = 0;
     while (filled < ETH_MAC_PWR_RDES_CNT &&
            !(bus_read32(lp_descriptor(end - filled - 1)) & des0_own))

@@ -60,16 +60,21 @@ enum gmac_operation_bit : std::uint32_t {
     gmac_rx_store_and_forward = 1 << 25,
 };
 
-// Bits of the status register. The enable register has the first two as well.
+// Bits of the status register. The enable register has those of the DMA's events as well.
 enum gmac_interrupt_bit : std::uint32_t {
     gmac_int_tx = 1 << 0,
+    gmac_int_tx_no_buffer = 1 << 2,
+    gmac_int_tx_jabber = 1 << 3,
+    gmac_int_rx_overflow = 1 << 4,
     gmac_int_rx = 1 << 6,
+    gmac_int_rx_early = 1 << 14,
     gmac_int_line = 1 << 26,
     gmac_int_mmc = 1 << 27,
 };
 constexpr std::uint32_t gmac_dma_events = 0x1E7FF;  // acknowledged by writing them to the status
-// gmac_int_tx, gmac_int_rx and the abnormal events.
-constexpr std::uint32_t gmac_running_interrupts = 0x1A7E3;
+constexpr std::uint32_t gmac_running_interrupts =
+    gmac_dma_events &
+    ~(gmac_int_tx_no_buffer | gmac_int_tx_jabber | gmac_int_rx_overflow | gmac_int_rx_early);
 
 // The states of the two DMA processes.
 constexpr unsigned gmac_rx_state(std::uint32_t status)

@@ -118,8 +118,10 @@ void count_frame(std::uint32_t des0, eth_mac_rx_stats &stats)
     mac.stats.rx_bytes += bytes;
     ++stats.good_frames;
     stats.good_bytes += bytes;
-    stats.unicast_frames += mac.rx.destination == eth_destination::unicast;
-    stats.broadcast_frames += mac.rx.destination == eth_destination::broadcast;
+    if (mac.rx.destination == eth_destination::unicast)
+        ++stats.unicast_frames;
+    else if (mac.rx.destination == eth_destination::broadcast)
+        ++stats.broadcast_frames;
 }
 
 void give_back_to_dma(const eth_mac_buffer &buffer)
@@ -200,7 +202,7 @@ std::optional<eth_mac_segment> eth_mac_recv(eth_mac_rx_stats &stats)
     bool ends_frame = descriptor.des0 & rdes0_last;
     if (!is_valid(empty)) {
         if (ends_frame)
-            count_frame(des0_error, stats);  // as one of the other errors
+            count_frame(des0_error, stats);  // a dropped frame is one of the other errors
         give_back_to_dma(filled);
         return std::nullopt;
     }
