@@ -1,5 +1,6 @@
 #include "common/devices/ethernet/eth_mac.h"
 
+#include <cstring>
 #include <set>
 
 #include "common/base/memory/memory.h"
@@ -20,21 +21,23 @@ using testing::Not;
 
 constexpr eth_address own = {0x02, 0xB7, 0x1A, 1, 2, 3};
 constexpr eth_address stranger = {0x02, 0, 0, 0, 0, 9};
+constexpr const char *own_ip = "192.0.2.7";
 constexpr std::uint32_t buffer_size = 1520;
+constexpr std::uint32_t buffer_room = 2048;  // whole cache lines
 constexpr unsigned ring_size = 16;
 
 // The driver's caller.
 struct {
     std::set<std::uint8_t *> lent;
     std::size_t most_lent = 1000;
-    unsigned received = 0, transmitted = 0, notifications = 0, link_changes = 0;
+    unsigned received = 0, transmitted = 0, receive_notifications = 0, link_changes = 0;
 } caller;
 
 eth_mac_buffer lend()
 {
     if (caller.lent.size() >= caller.most_lent)
         return {};
-    auto *data = static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, 2048));
+    auto *data = static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, buffer_room));
     caller.lent.insert(data);
     return {data, buffer_size};
 }
@@ -49,7 +52,8 @@ constexpr eth_mac_callbacks callbacks = {lend, take_back,
                                          [](unsigned received, unsigned transmitted) {
                                              caller.received += received;
                                              caller.transmitted += transmitted;
-                                             caller.notifications += received > 0;
+                                             if (received > 0)
+                                                 ++caller.receive_notifications;
                                          },
                                          [] { ++caller.link_changes; }};
 
@@ -63,7 +67,7 @@ frame plain_frame(const eth_address &to, std::uint8_t mark, std::size_t size = 6
     return bytes;
 }
 
-frame udp_frame(const eth_address &to, std::uint16_t port, const char *address = "192.0.2.7")
+frame udp_frame(const eth_address &to, std::uint16_t port, const char *address = own_ip)
 {
     return write_frame(machine::datagram{
         {stranger, ip(address), 999}, {to, ip(address), port}, machine::bytes(31, 7)});
@@ -142,16 +146,18 @@ protected:
     unsigned reclaim()
     {
         unsigned count = 0;
-        for (; auto segment = eth_mac_tx_complete(tx_stats); ++count)
+        while (auto segment = eth_mac_tx_complete(tx_stats)) {
             take_back(segment->buffer);
+            ++count;
+        }
         return count;
     }
 
-    static int sleep()
+    static int enter_D2()
     {
-        return eth_mac_set_power_mode(ETH_MAC_D2, {.phys_addr = own,
-                                                   .ipv4_addr = std::bit_cast<std::uint32_t>(
-                                                       std::array<std::uint8_t, 4>{192, 0, 2, 7})});
+        eth_mac_wake_config wake = {.phys_addr = own};
+        std::memcpy(&wake.ipv4_addr, ip(own_ip).data(), sizeof wake.ipv4_addr);
+        return eth_mac_set_power_mode(ETH_MAC_D2, wake);
     }
 
     machine::cable &cable = board.ethernet();
@@ -210,7 +216,7 @@ TEST_F(EthMac, delivers_a_giant_frame_in_pieces)
     ASSERT_TRUE(first && second);
     EXPECT_TRUE(first->is_partial && !first->ends_frame && second->is_partial &&
                 second->ends_frame);
-    EXPECT_EQ(first->buffer.length + second->buffer.length, 1604u);
+    EXPECT_EQ(first->buffer.length + second->buffer.length, 1600 + ETH_CRC_SIZE);
     EXPECT_EQ(rx_stats.error_frames, 1u);
 }
 
@@ -232,17 +238,18 @@ TEST_F(EthMac, filters_by_slot_and_then_by_hash)
     EXPECT_FALSE(is_heard(group(0)));
     constexpr std::uint8_t ignore_sixth_byte = 1 << 5;
     constexpr bool permanent = true;
+    constexpr std::uint8_t groups = 33;  // more than there are slots
     ASSERT_EQ(eth_mac_add_filter_addr(stranger, ignore_sixth_byte, permanent), ETH_MAC_OK);
-    for (std::uint8_t number = 0; number < 33; ++number)
+    for (std::uint8_t number = 0; number < groups; ++number)
         eth_mac_add_multicast(group(number));
-    for (std::uint8_t number = 0; number < 33; ++number)
+    for (std::uint8_t number = 0; number < groups; ++number)
         EXPECT_TRUE(is_heard(group(number))) << +number;
     EXPECT_FALSE(is_heard(group(99)));
     EXPECT_EQ(eth_mac_add_filter_addr(group(99), 0, !permanent), ETH_MAC_NO_FILTER_SLOT);
 
     eth_mac_clear_multicast();
     EXPECT_FALSE(is_heard(group(0)));
-    EXPECT_FALSE(is_heard(group(32)));
+    EXPECT_FALSE(is_heard(group(groups - 1)));
     EXPECT_TRUE(is_heard({0x02, 0, 0, 0, 0, 77})) << "permanent, whatever its last byte";
     eth_mac_remove_filter_addr(stranger);
     EXPECT_FALSE(is_heard(stranger));
@@ -360,17 +367,17 @@ TEST_F(EthMac, hands_over_the_frames_that_came_in_D2)
     // The on-chip ring holds 12 frames. More wait in the cable.
     for (unsigned count : {0, 3, 12, 15}) {
         board.run_for(50ms);
-        ASSERT_EQ(sleep(), ETH_MAC_OK);
+        ASSERT_EQ(enter_D2(), ETH_MAC_OK);
         EXPECT_EQ(send(plain_frame(stranger, 1)), ETH_MAC_NOT_READY);
-        caller.notifications = 0;
+        caller.receive_notifications = 0;
         std::vector<int> marks;
         for (unsigned mark = 0; mark < count; ++mark) {
             arrive(plain_frame(own, mark, 1514 - mark));
             marks.push_back(mark);
         }
-        EXPECT_EQ(caller.notifications, 0u);
+        EXPECT_EQ(caller.receive_notifications, 0u);
         eth_mac_set_power_mode(ETH_MAC_D0);
-        EXPECT_EQ(caller.notifications, count > 0);
+        EXPECT_EQ(caller.receive_notifications, count > 0 ? 1u : 0u);
         board.run_for(1ms);
         EXPECT_EQ(receive_all(), marks);
     }
@@ -383,17 +390,17 @@ TEST_F(EthMac, hands_over_the_frames_that_came_in_D2)
 TEST_F(EthMac, keeps_only_the_broadcasts_that_need_an_answer_in_D2)
 {
     const std::pair<frame, bool> cases[] = {
-        {arp_frame("192.0.2.7"), true},
+        {arp_frame(own_ip), true},
         {arp_frame("192.0.2.8"), false},
         {udp_frame(ETH_BROADCAST, 137), true},
         {udp_frame(ETH_BROADCAST, 1900), false},
     };
     for (const auto &[bytes, kept] : cases) {
         board.run_for(50ms);
-        ASSERT_EQ(sleep(), ETH_MAC_OK);
+        ASSERT_EQ(enter_D2(), ETH_MAC_OK);
         arrive(bytes);
         eth_mac_set_power_mode(ETH_MAC_D0);
-        EXPECT_EQ(receive_all().size(), kept);
+        EXPECT_EQ(!receive_all().empty(), kept);
     }
     EXPECT_THAT(run_command("ethdrv stats"), HasSubstr("lp_filtered_frames:         2 (50%)"));
 }
@@ -404,20 +411,20 @@ TEST_F(EthMac, refuses_D2_for_a_second_after_a_web_request)
     segment[3] = 80;       // the destination port
     segment[12] = 5 << 4;  // the header's length, in words
     arrive(write_frame(machine::ip_packet{
-        {stranger, ip("192.0.2.1")}, {own, ip("192.0.2.7")}, machine::protocol_tcp, segment}));
+        {stranger, ip("192.0.2.1")}, {own, ip(own_ip)}, machine::protocol_tcp, segment}));
     receive_all();
     board.run_for(900ms);
-    EXPECT_EQ(sleep(), ETH_MAC_FAIL);
+    EXPECT_EQ(enter_D2(), ETH_MAC_FAIL);
     EXPECT_TRUE(is_heard(own));
     board.run_for(120ms);
-    EXPECT_EQ(sleep(), ETH_MAC_OK);
+    EXPECT_EQ(enter_D2(), ETH_MAC_OK);
     EXPECT_HALT(eth_mac_set_power_mode(ETH_MAC_D3), "cur_pwr_mode != ETH_MAC_D2");
 }
 
 TEST_F(EthMac, refuses_D2_when_the_caller_leaves_a_frame_lying)
 {
     arrive(plain_frame(own, 1));
-    EXPECT_EQ(sleep(), ETH_MAC_FAIL);
+    EXPECT_EQ(enter_D2(), ETH_MAC_FAIL);
     arrive(plain_frame(own, 2));
     EXPECT_THAT(receive_all(), ElementsAre(1, 2));
     EXPECT_EQ(eth_mac_close(), 0);
@@ -425,7 +432,7 @@ TEST_F(EthMac, refuses_D2_when_the_caller_leaves_a_frame_lying)
 
 TEST_F(EthMac, reports_a_link_that_was_lost_in_D2)
 {
-    ASSERT_EQ(sleep(), ETH_MAC_OK);
+    ASSERT_EQ(enter_D2(), ETH_MAC_OK);
     eth_phy_power_save(eth_mac_get_phy_hndl(), pwr_mgr_lowest_power_e, pwr_mgr_power_down_e);
     caller.link_changes = 0;
     cable.unplug();
@@ -437,7 +444,7 @@ TEST_F(EthMac, reports_a_link_that_was_lost_in_D2)
 
 TEST_F(EthMac, may_be_shut_down_in_D2)
 {
-    ASSERT_EQ(sleep(), ETH_MAC_OK);
+    ASSERT_EQ(enter_D2(), ETH_MAC_OK);
     EXPECT_EQ(eth_mac_close(), 1);
     EXPECT_EQ(eth_mac_close(), 0);
     EXPECT_EQ(eth_mac_set_power_mode(ETH_MAC_D0), ETH_MAC_OK);

@@ -35,10 +35,11 @@ constexpr struct {
 
 void count_frame(std::uint32_t des0, eth_mac_tx_stats &stats)
 {
-    bool deferred = des0 & (tdes0_deferred | tdes0_excess_deferral);
     ++mac.stats.tx_frames;
-    mac.stats.tx_deferral_cnt += deferred;
-    stats.deferrals += deferred;
+    if (des0 & (tdes0_deferred | tdes0_excess_deferral)) {
+        ++mac.stats.tx_deferral_cnt;
+        ++stats.deferrals;
+    }
     mac.stats.tx_collision_cnt += tdes0_collisions(des0);
     stats.collisions += tdes0_collisions(des0);
 
@@ -55,8 +56,10 @@ void count_frame(std::uint32_t des0, eth_mac_tx_stats &stats)
     mac.stats.tx_bytes += mac.tx.completed_length;
     ++stats.good_frames;
     stats.good_bytes += mac.tx.completed_length;
-    stats.unicast_frames += mac.tx.destination == eth_destination::unicast;
-    stats.broadcast_frames += mac.tx.destination == eth_destination::broadcast;
+    if (mac.tx.destination == eth_destination::unicast)
+        ++stats.unicast_frames;
+    else if (mac.tx.destination == eth_destination::broadcast)
+        ++stats.broadcast_frames;
 }
 
 void hand_to_dma(eth_mac_descriptor_t &descriptor)

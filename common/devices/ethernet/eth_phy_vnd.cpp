@@ -28,10 +28,12 @@ constexpr std::uint16_t control1_cleared = 1 << 14;
 constexpr std::uint16_t interrupts_while_starting = 0x6C50;
 constexpr std::uint16_t interrupts_while_running = 0x0780;
 
-// Each output, an LED, has a field of four bits, which selects what it shows. The board gives its
-// choice as a place in this table. 0xF is off; what the others show, only the PHY's maker knows.
-constexpr std::uint16_t output_field_of[] = {0xF, 0x5, 0xB, 0xD, 0xC};
+// Each output, an LED, has a field of four bits, which selects what it shows.
+constexpr std::uint16_t output_field = 0xF;
 constexpr std::uint16_t output_off = 0xF;
+// The board gives its choice as a place in this table. What the other codes show, only the PHY's
+// maker knows.
+constexpr std::uint16_t output_field_of[] = {output_off, 0x5, 0xB, 0xD, 0xC};
 constexpr unsigned most_outputs = 3;
 
 constexpr unsigned reset_ticks = 50;
@@ -111,7 +113,7 @@ int eth_phy_vnd_set_outputs(bool on)
     for (unsigned i = 0; i < phy.platform->num_outputs; ++i) {
         std::uint8_t mode = phy.platform->output_modes[i];
         DBG_ASSERT(mode < std::size(output_field_of));
-        fields |= output_off << 4 * i;
+        fields |= output_field << 4 * i;
         values |= (on ? output_field_of[mode] : output_off) << 4 * i;
     }
     return phy.port.change(REG_PHY_OUTPUT_MODES, fields, values);

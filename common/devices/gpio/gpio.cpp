@@ -21,7 +21,8 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 3);
 constexpr std::uint32_t cfg_no_interrupt = 0x010;  // set while the pin is open without a callback
 constexpr std::uint32_t cfg_edge = 0x020;
 constexpr std::uint32_t cfg_polarity = 0x0C0;
-constexpr std::uint32_t cfg_filter = 0xF00;
+constexpr unsigned cfg_filter_shift = 8;
+constexpr std::uint32_t cfg_filter = 0xF << cfg_filter_shift;
 
 gpio_bank_t *bank_list = nullptr;
 std::uint32_t number_of_banks = 0;
@@ -64,7 +65,7 @@ void check_open(const gpio_pin_t *pin)
     DBG_ASSERT(true == pin->is_open);
 }
 
-void check_isr_may_change(const gpio_pin_t *pin)
+void check_interrupt_is_disabled(const gpio_pin_t *pin)
 {
     DBG_ASSERT_TEXT("0 == ( pin->bank->regs->IntEn & ( 1 << pin->number ) )",
                     0 == (gpio_read_register(*pin->bank, IntEn) & bit_of(*pin)));
@@ -83,9 +84,9 @@ std::uint32_t filter_code(std::uint32_t nsec)
     if (nsec == 0)
         return 0;
     constexpr std::uint32_t clocks_steps = 7;
-    std::uint32_t clock = 1000 / hwconfig_bus_mhz();
+    std::uint32_t clock_nsec = 1000 / hwconfig_bus_mhz();
     for (std::uint32_t step = 0; step < clocks_steps; ++step) {
-        if (nsec <= clock << step)
+        if (nsec <= clock_nsec << step)
             return 1 + step;
     }
     constexpr std::uint32_t longer_nsec[] = {1000, 10000, 40000, 100000, 400000, 1000000, 4000000};
@@ -151,18 +152,20 @@ void create(gpio_bank_t &bank, const gpio_bank_config_t &config)
     irq_enable(config.interrupt);
 }
 
-gpio_bank_t *find_bank(gpio_bank_id_t id)
-{
-    auto banks = gpio_banks();
-    auto found = std::ranges::find_if(banks, [&](auto &bank) { return bank.config->bank == id; });
-    return found == banks.end() ? nullptr : &*found;
-}
-
 }  // namespace
 
 std::span<gpio_bank_t> gpio_banks()
 {
     return {bank_list, number_of_banks};
+}
+
+gpio_bank_t *gpio_find_bank(std::uint32_t id)
+{
+    for (gpio_bank_t &bank : gpio_banks()) {
+        if (bank.config->bank == id)
+            return &bank;
+    }
+    return nullptr;
 }
 
 std::uint32_t gpio_read_register(const gpio_bank_t &bank, gpio_register offset)
@@ -196,7 +199,7 @@ int gpio_open(gpio_handle_t *handle, gpio_bank_id_t bank_id, unsigned number,
 {
     DBG_ASSERT(NULL != bank_list);
     DBG_ASSERT(NULL != handle);
-    gpio_bank_t *bank = find_bank(bank_id);
+    gpio_bank_t *bank = gpio_find_bank(bank_id);
     DBG_ASSERT_TEXT("true == bank_found", bank);
     DBG_ASSERT(number < bank->config->number_of_pins);
     DBG_ASSERT(logic_setting <= GPIO_LOGIC_SETTING_ACTIVE_LOW);
@@ -258,11 +261,11 @@ int gpio_register_isr(gpio_handle_t pin, gpio_callback_t isr_callback, void *use
     DBG_ASSERT(type <= GPIO_ISR_TYPE_LEVEL_HIGH);
     gpio_guard guard;
     DBG_ASSERT(NULL == pin->isr_callback);
-    check_isr_may_change(pin);
+    check_interrupt_is_disabled(pin);
     bus_write_bits(pin->cfg_reg, cfg_no_interrupt, 0);
     pin->isr_callback = isr_callback;
     pin->user_data = user_data;
-    bus_write_bits(pin->cfg_reg, cfg_filter, filter_code(filter_nsec) << 8);
+    bus_write_bits(pin->cfg_reg, cfg_filter, filter_code(filter_nsec) << cfg_filter_shift);
     set_trigger(*pin, type);
     write_pin_bit(*pin, DirClr);
     return OK;
@@ -272,7 +275,7 @@ int gpio_unregister_isr(gpio_handle_t pin)
 {
     check_open(pin);
     DBG_ASSERT(NULL != pin->isr_callback);
-    check_isr_may_change(pin);
+    check_interrupt_is_disabled(pin);
     gpio_guard guard;
     bus_write_bits(pin->cfg_reg, cfg_no_interrupt, cfg_no_interrupt);
     write_pin_bit(*pin, DirClr);

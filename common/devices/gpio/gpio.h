@@ -57,4 +57,4 @@ int gpio_unregister_isr(gpio_handle_t handle);
 // These three may be called by a callback, too.
 int gpio_enable_isr(gpio_handle_t handle);
 int gpio_disable_isr(gpio_handle_t handle);
-int gpio_clear_isr(gpio_handle_t handle);
+int gpio_clear_isr(gpio_handle_t handle);  // forgets an interrupt that is pending

@@ -47,6 +47,8 @@ struct gpio_bank_t {
 
 // Empty before gpio_init().
 std::span<gpio_bank_t> gpio_banks();
+// By its gpio_bank_id_t. Returns null when there is no such bank.
+gpio_bank_t *gpio_find_bank(std::uint32_t id);
 
 std::uint32_t gpio_read_register(const gpio_bank_t &bank, gpio_register offset);
 void gpio_write_register(const gpio_bank_t &bank, gpio_register offset, std::uint32_t value);

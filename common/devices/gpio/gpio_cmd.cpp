@@ -1,5 +1,4 @@
 // gpio_cmd.cpp: the "gpio" command, which shows how pins are set up and what they read.
-#include <algorithm>
 #include <cstring>
 
 #include "common/base/debug/assert.h"
@@ -33,9 +32,8 @@ int dump_one(const char *bank_text, const char *pin_text)
     std::uint32_t id, number;
     if (str_to_u32(bank_text, &id) != 0 || str_to_u32(pin_text, &number) != 0)
         return CMD_ERROR;
-    auto banks = gpio_banks();
-    auto bank = std::ranges::find_if(banks, [&](auto &each) { return each.config->bank == id; });
-    if (bank == banks.end() || number >= bank->config->number_of_pins)
+    const gpio_bank_t *bank = gpio_find_bank(id);
+    if (!bank || number >= bank->config->number_of_pins)
         return CMD_ERROR;
     dump_pin(*bank, bank->pin_list[number]);
     return CMD_OK;

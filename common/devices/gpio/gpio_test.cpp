@@ -13,12 +13,14 @@ constexpr machine::pin sensor = {GPIO_BANK_C, 5};
 constexpr machine::pin second_sensor = {GPIO_BANK_C, 6};
 constexpr std::uint32_t bank_c_configurations = 0xF8041080;  // one word a pin
 
-// What the callbacks saw: the pin's letter and its level.
+// What the callbacks saw: the sensor's letter and its level.
 std::string story;
+char letter_of_sensor = 'a';
+char letter_of_second_sensor = 'b';
 
 void tell(gpio_handle_t, unsigned level, void *letter)
 {
-    story += *static_cast<const char *>(letter);
+    story += *static_cast<char *>(letter);
     story += static_cast<char>('0' + level);
 }
 
@@ -31,11 +33,11 @@ gpio_handle_t open_pin(machine::pin which, gpio_direction_t direction,
     return pin;
 }
 
-gpio_handle_t listen(machine::pin which, const char *letter, gpio_isr_type_t type,
+gpio_handle_t listen(machine::pin which, char &letter, gpio_isr_type_t type,
                      gpio_callback_t callback = tell)
 {
     gpio_handle_t pin = open_pin(which, GPIO_DIRECTION_INPUT);
-    gpio_register_isr(pin, callback, const_cast<char *>(letter), 0, type);
+    gpio_register_isr(pin, callback, &letter, 0, type);
     gpio_clear_isr(pin);
     gpio_enable_isr(pin);
     return pin;
@@ -87,7 +89,7 @@ TEST_F(Gpio, calls_back_on_the_chosen_trigger)
     };
     for (const auto &sample : cases) {
         story.clear();
-        gpio_handle_t pin = listen(sensor, "a", sample.type);
+        gpio_handle_t pin = listen(sensor, letter_of_sensor, sample.type);
         board.pins().set(sensor, true);
         board.run_for(1ms);
         board.pins().set(sensor, false);
@@ -105,10 +107,11 @@ TEST_F(Gpio, calls_back_on_the_chosen_trigger)
 TEST_F(Gpio, calls_back_while_a_level_lasts)
 {
     static int calls = 0;
-    listen(sensor, "a", GPIO_ISR_TYPE_LEVEL_HIGH, [](gpio_handle_t pin, unsigned, void *) {
-        if (++calls == 3)
-            gpio_disable_isr(pin);
-    });
+    listen(sensor, letter_of_sensor, GPIO_ISR_TYPE_LEVEL_HIGH,
+           [](gpio_handle_t pin, unsigned, void *) {
+               if (++calls == 3)
+                   gpio_disable_isr(pin);
+           });
     board.run_for(1ms);
     EXPECT_EQ(calls, 0);
     board.pins().set(sensor, true);
@@ -119,13 +122,14 @@ TEST_F(Gpio, calls_back_while_a_level_lasts)
 TEST_F(Gpio, hears_an_edge_that_comes_during_the_callback)
 {
     static machine::board_pins &pins = board.pins();
-    listen(sensor, "a", GPIO_ISR_TYPE_RISING_EDGE, [](gpio_handle_t pin, unsigned level, void *) {
-        tell(pin, level, const_cast<char *>("a"));
-        if (story.size() == 2) {
-            pins.set(sensor, false);
-            pins.set(sensor, true);
-        }
-    });
+    listen(sensor, letter_of_sensor, GPIO_ISR_TYPE_RISING_EDGE,
+           [](gpio_handle_t pin, unsigned level, void *letter) {
+               tell(pin, level, letter);
+               if (story.size() == 2) {
+                   pins.set(sensor, false);
+                   pins.set(sensor, true);
+               }
+           });
     board.pins().set(sensor, true);
     board.run_for(1ms);
     EXPECT_EQ(story, "a1a1");
@@ -133,8 +137,8 @@ TEST_F(Gpio, hears_an_edge_that_comes_during_the_callback)
 
 TEST_F(Gpio, serves_the_lower_pin_first)
 {
-    listen(second_sensor, "b", GPIO_ISR_TYPE_RISING_EDGE);
-    listen(sensor, "a", GPIO_ISR_TYPE_RISING_EDGE);
+    listen(second_sensor, letter_of_second_sensor, GPIO_ISR_TYPE_RISING_EDGE);
+    listen(sensor, letter_of_sensor, GPIO_ISR_TYPE_RISING_EDGE);
     board.pins().set(second_sensor, true);
     board.pins().set(sensor, true);
     board.run_for(1ms);
@@ -152,8 +156,9 @@ TEST_F(Gpio, opens_an_open_pin_again)
 
 TEST_F(Gpio, chooses_the_shortest_filter_that_is_long_enough)
 {
-    // Codes 1 to 7 are 1 to 64 bus clocks of 5 ns, each twice as long as the one before. Codes 8 to
-    // 14 are steps from 1 us to 4 ms, and 15 is longer than that.
+    // The code is in bits 8 to 11 of the pin's configuration. Codes 1 to 7 are 1 to 64 bus clocks
+    // of 5 ns, each twice as long as the one before. Codes 8 to 14 are steps from 1 us to 4 ms, and
+    // 15 is longer than that.
     const struct {
         std::uint32_t nsec, code;
     } cases[] = {{0, 0},    {5, 1},    {6, 2},     {320, 7},      {321, 8},
@@ -187,7 +192,8 @@ TEST_F(Gpio, are_shown_by_their_command)
         testing::StartsWith("GPIO: Pin  7 Bank D -     Open: "
                             "Logic Setting:  Active Low, Raw Data: 1, ISR - 0x0, CFG - 0x"));
     std::string all = run_command("gpio dump all");
-    EXPECT_EQ(std::ranges::count(all, ','), 127 * 3) << "three for each of the pins";
+    constexpr int pins_of_all_banks = 32 + 32 + 32 + 26 + 5;
+    EXPECT_EQ(std::ranges::count(all, ','), 3 * pins_of_all_banks) << "three in each pin's line";
     for (const char *wrong : {"gpio dump 1 40", "gpio dump D 7", "gpio dump 3 7x"})
         EXPECT_THAT(run_command(wrong), testing::HasSubstr("gpio dump <bank-num> <pin>")) << wrong;
 }

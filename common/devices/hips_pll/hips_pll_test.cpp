@@ -2,6 +2,7 @@
 
 #include "common/base/debug/console.h"
 #include "common/base/debug/logger.h"
+#include "common/devices/config/pll_config.h"
 #include "common/devices/uart/uart.h"
 #include "kits/board/bus.h"
 #include "testing/board_fixture.h"
@@ -37,9 +38,9 @@ protected:
 
 TEST_F(HipsPll, runs_with_its_final_settings)
 {
-    // The board's words (pll_config.h), with the bits that the start changes.
-    EXPECT_EQ(bus_read32(PLL1_CR0), 0x06AB2C19) << "bit 1 is for the start only";
-    EXPECT_EQ(bus_read32(PLL1_CR1), (0x00C7348Au | 1u << 19) & ~(1u << 23));
+    // The board's words with the bits that the start changes, and the word that it leaves in CR2.
+    EXPECT_EQ(bus_read32(PLL1_CR0), (pll_cfg_reg0() | 1u << 0) & ~(1u << 1));
+    EXPECT_EQ(bus_read32(PLL1_CR1), (pll_cfg_reg1() | 1u << 19) & ~(1u << 23));
     EXPECT_EQ(bus_read32(PLL1_CR2), 0x050C5924);
     EXPECT_EQ(bus_read32(PLL1_STATUS), 1) << "not locked";
 }

@@ -30,7 +30,7 @@ constexpr std::uint32_t poll_usec = 10;
 constexpr int most_polls = 10'000;
 
 const i2c_block_t *config = nullptr;
-bool fBIInitialized = false;
+bool fBIInitialized = false;  // i2cInit() has run
 
 void enable(bool on)
 {
@@ -91,13 +91,13 @@ void i2c_begin(const i2c_handle_t &i2c, i2c_place place)
     cpu_spin_delay_usec(settle_usec);
 }
 
-void i2c_send_place(const i2c_handle_t &i2c, i2c_place place, std::uint32_t last)
+void i2c_send_place(const i2c_handle_t &i2c, i2c_place place, std::uint32_t last_flag)
 {
     if (!place)
         return;
     if (i2c.info.address_size == 2)
         i2c_write_register(IC_DATA_CMD, *place >> 8 & 0xFF);
-    i2c_write_register(IC_DATA_CMD, (*place & 0xFF) | last);
+    i2c_write_register(IC_DATA_CMD, (*place & 0xFF) | last_flag);
 }
 
 void i2cInit()

@@ -23,11 +23,11 @@ bool parse(const char *what, const char *text, std::uint32_t *value)
     return false;
 }
 
-// Whole cache lines, as reading needs them.
+// Whole cache lines, as reading needs them, and at least one.
 mem_owner<std::uint8_t> allocate(std::uint32_t length)
 {
     std::uint32_t line = cpu_get_dcache_line_size();
-    std::uint64_t size = (static_cast<std::uint64_t>(length) + line) / line * line;
+    std::uint64_t size = (std::uint64_t{length / line} + 1) * line;
     void *buffer = size > UINT32_MAX
                        ? nullptr
                        : mem_malloc_for_dma(mem_system, static_cast<std::uint32_t>(size));
@@ -61,10 +61,10 @@ int with_eeprom(std::uint32_t length, Use use)
     return result;
 }
 
-int read(char **words)
+int read(char **arguments)
 {
     std::uint32_t offset, length;
-    if (!parse("offset", words[0], &offset) || !parse("length", words[1], &length))
+    if (!parse("offset", arguments[0], &offset) || !parse("length", arguments[1], &length))
         return CMD_ERROR;
     return with_eeprom(length, [&](eeprom_handle_t *eeprom, std::uint8_t *buffer) {
         if (eeprom_read(eeprom, buffer, offset, length) < 0)
@@ -74,11 +74,11 @@ int read(char **words)
     });
 }
 
-int write(char **words)
+int write(char **arguments)
 {
     std::uint32_t offset, length, value;
-    if (!parse("offset", words[0], &offset) || !parse("length", words[1], &length) ||
-        !parse("value", words[2], &value))
+    if (!parse("offset", arguments[0], &offset) || !parse("length", arguments[1], &length) ||
+        !parse("value", arguments[2], &value))
         return CMD_ERROR;
     return with_eeprom(length, [&](eeprom_handle_t *eeprom, std::uint8_t *buffer) {
         std::memset(buffer, static_cast<int>(value), length);
@@ -102,15 +102,15 @@ int report(char **)
 
 constexpr struct {
     const char *name;
-    int words;  // that must follow, or -1 for any
-    int (*carry_out)(char **words);
+    int argument_count;  // -1: any
+    int (*carry_out)(char **arguments);
 } actions[] = {{"read", 2, read}, {"write", 3, write}, {"report", -1, report}};
 
 int run_i2c(int argc, char **argv)
 {
-    for (const auto &[name, words, carry_out] : actions) {
+    for (const auto &[name, argument_count, carry_out] : actions) {
         if (argc > 1 && std::strncmp(argv[1], name, std::strlen(name)) == 0)
-            return words < 0 || words == argc - 2 ? carry_out(argv + 2) : CMD_OK;
+            return argument_count < 0 || argument_count == argc - 2 ? carry_out(argv + 2) : CMD_OK;
     }
     SAY("Supported cmds:\n\tread <offset> <length>\n\twrite <offset> <length> <value>\n"
         "\treport\n");

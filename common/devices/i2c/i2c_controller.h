@@ -78,8 +78,8 @@ bool i2c_await(i2c_register offset, std::uint32_t mask, std::uint32_t value, std
 
 // Addresses the device, and clears the status of the last transfer.
 void i2c_begin(const i2c_handle_t &i2c, i2c_place place);
-// Sends the memory address, with `last` in the command of its last byte.
-void i2c_send_place(const i2c_handle_t &i2c, i2c_place place, std::uint32_t last = 0);
+// Sends the memory address. `last_flag` goes with its last byte: cmd_stop, or 0 when data follows.
+void i2c_send_place(const i2c_handle_t &i2c, i2c_place place, std::uint32_t last_flag = 0);
 
 unsigned i2c_interrupt();
 

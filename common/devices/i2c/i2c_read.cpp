@@ -20,60 +20,50 @@ constexpr int most_polls = 10'000;
 constexpr std::uint32_t receive_peripheral = 10;
 constexpr std::uint32_t transmit_peripheral = 11;
 
-// The data register is 16 bits wide for commands, and gives 8 bits.
-constexpr cdma_config_t receive_config = {.source_burst = 0,
-                                          .destination_burst = 3,
-                                          .source_width = 0,
-                                          .destination_width = 2,
-                                          .source_endian = 4,
-                                          .destination_endian = 4,
+// The data register gives bytes, and takes commands of two bytes.
+constexpr std::uint8_t two_bytes_wide = 1;
+constexpr cdma_config_t receive_config = {.destination_burst = 3,
                                           .flow_control = cdma_peripheral_to_memory,
                                           .source_peripheral = receive_peripheral,
-                                          .source_increment = 0,
                                           .destination_increment = 1,
                                           .timebase = 5};
 constexpr cdma_config_t transmit_config = {.source_burst = 3,
-                                           .destination_burst = 0,
-                                           .source_width = 2,
-                                           .destination_width = 1,
-                                           .source_endian = 4,
-                                           .destination_endian = 4,
+                                           .destination_width = two_bytes_wide,
                                            .flow_control = cdma_memory_to_peripheral,
                                            .destination_peripheral = transmit_peripheral,
                                            .source_increment = 1,
-                                           .destination_increment = 0,
                                            .timebase = 5};
 constexpr std::uint32_t dma_both_ways = 3;
 constexpr std::uint32_t dma_level = 2;
 constexpr std::uint32_t dma_ticks = 600;
 
-// What an error report says about the read.
-struct read_t {
+// How the log tells the two ways of reading apart.
+struct read_way {
     const char *prefix;
-    int location;  // 1: polled, 2: by DMA
-    std::uint32_t address;
-    std::uint32_t length;
+    int number;
 };
+constexpr read_way polled = {"", 1};
+constexpr read_way by_dma = {"I2C: ", 2};
 
-// Whether the transfer succeeded. Logs the reason if not. `status` is -1 when bytes are missing,
-// else 0.
-bool check_result(const read_t &at, int status)
+// Whether the transfer succeeded. Logs the reason if not.
+bool check_result(const read_way &way, i2c_place place, std::uint32_t length, bool all_came)
 {
+    int status = all_came ? 0 : -1;
     std::uint32_t interrupts = i2c_read_register(IC_RAW_INTR_STAT);
     if (interrupts & int_abort) {
         LOG_LINE(i2c_log_id, LOG_ERR,
                  "%sI2C Abort (%d): Status = %d, Addr = %d, Len = %d, currCount = %d, "
                  "Exiting Read, returning FAIL\n",
-                 at.prefix, at.location, status, at.address, at.length, 0);
-        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_RAW_INTR_STAT = 0x%x\n", at.prefix, interrupts);
-        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_TX_ABRT_SOURCE = 0x%x\n", at.prefix,
+                 way.prefix, way.number, status, place.value_or(0), length, 0);
+        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_RAW_INTR_STAT = 0x%x\n", way.prefix, interrupts);
+        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_TX_ABRT_SOURCE = 0x%x\n", way.prefix,
                  i2c_read_register(IC_TX_ABRT_SOURCE));
         return false;
     }
-    if (status < 0)
+    if (!all_came)
         LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C ERROR (%d): Exiting Read with bad status 0x%X\n",
-                 at.prefix, at.location, status);
-    return status >= 0;
+                 way.prefix, way.number, status);
+    return all_came;
 }
 
 bool read_polled(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, std::uint32_t length)
@@ -85,9 +75,8 @@ bool read_polled(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, s
         for (std::uint32_t left = length; left > 0; --left)
             i2c_write_register(IC_DATA_CMD, cmd_read | (left == 1 ? cmd_stop : 0));
     }
-    bool came = i2c_await(IC_RXFLR, rxflr_level, length, poll_usec, most_polls);
-    if (!check_result({.prefix = "", .location = 1, .address = place.value_or(0), .length = length},
-                      came ? 0 : -1))
+    bool all_came = i2c_await(IC_RXFLR, rxflr_level, length, poll_usec, most_polls);
+    if (!check_result(polled, place, length, all_came))
         return false;
     std::generate_n(Dest, length,
                     [] { return static_cast<std::uint8_t>(i2c_read_register(IC_DATA_CMD)); });
@@ -145,13 +134,11 @@ bool read_by_dma(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, s
     DBG_ASSERT_VALUE(status > 0, status);
     int sent = CdmaTransfer(transmit.get(), bus_address(commands.get()), data,
                             length * sizeof(std::uint16_t), dma_ticks, nullptr, nullptr);
-    bool came = sent > 0 && tx_semaphore_get(i2cintsync, dma_ticks) == TX_SUCCESS;
+    bool all_came = sent > 0 && tx_semaphore_get(i2cintsync, dma_ticks) == TX_SUCCESS;
     // Nothing may write to the buffer once the caller has it back.
-    if (!came && CdmaTransferHalt(receive.get()) != OK)
-        came = tx_semaphore_get(i2cintsync, TX_NO_WAIT) == TX_SUCCESS;  // just in time
-    return check_result(
-        {.prefix = "I2C: ", .location = 2, .address = place.value_or(0), .length = length},
-        came ? 0 : -1);
+    if (!all_came && CdmaTransferHalt(receive.get()) != OK)
+        all_came = tx_semaphore_get(i2cintsync, TX_NO_WAIT) == TX_SUCCESS;  // just in time
+    return check_result(by_dma, place, length, all_came);
 }
 
 int read(i2c_handle_t *i2c, void *Dest, i2c_place place, std::uint32_t length)

@@ -87,9 +87,8 @@ bool was_acknowledged()
     return i2c_read_register(IC_TX_ABRT_SOURCE) == 0;
 }
 
-// Repeats a transfer until the device acknowledges it.
 template <typename Transfer>
-bool repeat(delay_usec_timer_t *Timer, Transfer transfer)
+bool repeat_until_acknowledged(delay_usec_timer_t *Timer, Transfer transfer)
 {
     for (int attempts = 0; attempts <= max_retries; ++attempts) {
         if (!transfer())
@@ -111,7 +110,7 @@ bool await_write_cycle(const write_t &wanted)
         tx_thread_sleep(write_cycle_ticks);
         return true;
     }
-    return repeat(wanted.Timer, [&] {
+    return repeat_until_acknowledged(wanted.Timer, [&] {
         i2c_begin(wanted.i2c, wanted.place);
         i2c_send_place(wanted.i2c, wanted.place, cmd_stop);
         return i2c_await(IC_STATUS, status_active, 0, poll_usec, most_polls_of_question);
@@ -133,7 +132,8 @@ int write(i2c_handle_t *i2c, const void *Src, i2c_place place, std::uint32_t len
     {
         mutex_guard guard{i2cMutex};
         write_t wanted = {*i2c, place, static_cast<const std::uint8_t *>(Src), length, Timer};
-        done = repeat(Timer, [&] { return send(wanted); }) && await_write_cycle(wanted);
+        done = repeat_until_acknowledged(Timer, [&] { return send(wanted); }) &&
+               await_write_cycle(wanted);
     }
     delay_usec_timer_destroy(Timer);
     if (!done)

@@ -86,8 +86,10 @@ source_place place_of(unsigned int_num)
         return {vic + vic_enable, vic + vic_enable_clear, 1u << int_num, true};
     }
     const secondary *found = secondaries;
-    while (found + 1 != std::end(secondaries) && int_num >= found[1].first_number)
-        ++found;
+    for (const secondary &controller : secondaries) {
+        if (int_num >= controller.first_number)
+            found = &controller;
+    }
     std::uint32_t sic = config->*found->base;
     return {sic + sic_enable, sic + sic_enable_clear, 1u << (int_num - found->first_number), false};
 }
@@ -302,24 +304,20 @@ int irq_disable(unsigned int_num)
 
 void interrupt_hw_down()
 {
+    std::uint32_t vic = config->vic_base_address;
     for (const secondary &controller : secondaries)
-        bus_write32(config->vic_base_address + vic_enable_clear, 1u << config->*controller.cascade);
+        bus_write32(vic + vic_enable_clear, 1u << config->*controller.cascade);
 
-    auto mask = [](std::uint32_t enable, std::uint32_t enable_clear) {
-        std::uint32_t enabled = bus_read32(enable);
-        bus_write32(enable_clear, enabled);
-        return enabled;
-    };
-    saved.vic =
-        mask(config->vic_base_address + vic_enable, config->vic_base_address + vic_enable_clear);
-    std::ranges::transform(secondaries, saved.sic, [&](const secondary &controller) {
-        std::uint32_t base = config->*controller.base;
-        return mask(base + sic_enable, base + sic_enable_clear);
-    });
-    const auto &[down, vic, sic] = saved;
-    if (vic | sic[0] | sic[1] | sic[2])
+    saved.vic = bus_read32(vic + vic_enable);
+    bus_write32(vic + vic_enable_clear, saved.vic);
+    for (std::size_t i = 0; i < std::size(secondaries); ++i) {
+        std::uint32_t sic = config->*secondaries[i].base;
+        saved.sic[i] = bus_read32(sic + sic_enable);
+        bus_write32(sic + sic_enable_clear, saved.sic[i]);
+    }
+    if (saved.vic | saved.sic[0] | saved.sic[1] | saved.sic[2])
         LOG_LINE(log_id, LOG_NOTICE, "\n\n\n\n%s() VIC %#x ; SIC0 %#x; SIC1 %#x; DEC_SIC %#x\r\n",
-                 __func__, vic, sic[0], sic[1], sic[2]);
+                 __func__, saved.vic, saved.sic[0], saved.sic[1], saved.sic[2]);
     saved.down = true;
 }
 

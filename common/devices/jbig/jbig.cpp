@@ -260,8 +260,11 @@ int jbig_read_status(jbig_handle_t *handle, std::uint32_t *status)
 
 int jbig_get_api(const jbig_api_t **api)
 {
-    static constexpr jbig_api_t operations = {jbig_add_output_buffer, jbig_set_config_word6,
-                                              set_output_done_callback};
+    static constexpr jbig_api_t operations = {
+        .add_output_buffer = jbig_add_output_buffer,
+        .set_output_line_bytes = jbig_set_config_word6,
+        .set_output_done_callback = set_output_done_callback,
+    };
     *api = &operations;
     return 0;
 }
