@@ -65,7 +65,7 @@ void fifolist_init(fifolist_t *fifo, std::uint32_t capacity)
 int fifolist_put(fifolist_t *fifo, void *dataPtr, std::uint32_t *retries)
 {
     DBG_ASSERT(dataPtr != NULL);
-    if (fifo->capacity > fifolist_most_places)
+    if (fifo->capacity > fifolist_max_capacity)
         return invalid_capacity;
     if (fifo->capacity > 0 && !take_one(fifo->space, retries))
         return no_room;

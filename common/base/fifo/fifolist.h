@@ -3,7 +3,7 @@
 // One kind is shared by threads, which can wait for an element or for room. The other, whose
 // operations end in _nolock, is for one owner alone.
 //
-// Data pointers may not be null. Functions of which no result is named return 0.
+// Data pointers may not be null.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 #include "common/base/lists/list.h"
 #include "kits/kernel/kernel.h"
 
-constexpr std::uint32_t fifolist_most_places = 100;
+constexpr std::uint32_t fifolist_max_capacity = 100;
 
 struct fifolist_t {
     ATLISTENTRY list;  // the newest element first
@@ -21,7 +21,8 @@ struct fifolist_t {
     std::uint32_t capacity = 0;  // 0: no bound
 };
 
-// The capacity is 0 or at most fifolist_most_places. With a larger one, every fifolist_put() fails.
+// The capacity is 0 or at most fifolist_max_capacity. With a larger one, every fifolist_put()
+// fails.
 void fifolist_init(fifolist_t *fifo, std::uint32_t capacity);
 // `retries` bounds the wait: null waits as long as it takes, 0 doesn't wait, and a larger number is
 // counted down by one each 10 ms. Returns 0 when the queue has taken the element, -1 for want of
@@ -30,12 +31,12 @@ int fifolist_put(fifolist_t *fifo, void *data, std::uint32_t *retries);
 // Returns null when nothing came.
 void *fifolist_get(fifolist_t *fifo, std::uint32_t *retries);
 int fifolist_is_empty(fifolist_t *fifo);  // returns 1 or 0
-// The queue must be empty.
+// The queue must be empty. Returns 0.
 int fifolist_destroy(fifolist_t *fifo);
 
 // The capacity is recorded, but not enforced.
 void fifolist_init_nolock(fifolist_t *fifo, std::uint32_t capacity);
-int fifolist_put_nolock(fifolist_t *fifo, void *data);
+int fifolist_put_nolock(fifolist_t *fifo, void *data);  // returns 0
 // The queue must hold something.
 void *fifolist_get_nolock(fifolist_t *fifo);
 int fifolist_is_empty_nolock(const fifolist_t *fifo);  // returns 1 or 0

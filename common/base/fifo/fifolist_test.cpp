@@ -19,7 +19,7 @@ TEST_F(Fifo, hands_out_the_oldest_first)
     fifolist_init(&fifo, 0);
     for (int i : {0, 1, 2})
         put(i);
-    EXPECT_HALT(fifolist_destroy(&fifo), "FALSE");
+    EXPECT_HALT(fifolist_destroy(&fifo), "Assert: \"FALSE\"");
     for (int i : {0, 1, 2})
         EXPECT_EQ(fifolist_get(&fifo, nullptr), &data[i]);
     EXPECT_EQ(fifolist_is_empty(&fifo), 1);
@@ -28,20 +28,20 @@ TEST_F(Fifo, hands_out_the_oldest_first)
 
 TEST_F(Fifo, waits_as_long_as_it_is_told)
 {
-    std::uint32_t none = 0, three = 3;
+    std::uint32_t no_retries = 0, retries = 3;
     fifolist_init(&fifo, 2);
     std::uint32_t start = tx_time_get();
-    EXPECT_EQ(fifolist_get(&fifo, &none), nullptr);
+    EXPECT_EQ(fifolist_get(&fifo, &no_retries), nullptr);
     EXPECT_EQ(tx_time_get(), start);
-    EXPECT_EQ(fifolist_get(&fifo, &three), nullptr);
-    EXPECT_EQ(three, 0u);
+    EXPECT_EQ(fifolist_get(&fifo, &retries), nullptr);
+    EXPECT_EQ(retries, 0u);
     EXPECT_EQ(tx_time_get(), start + 3);
 
     put(0);
     put(1);
-    EXPECT_EQ(fifolist_put(&fifo, &data[2], &none), -1);
-    EXPECT_EQ(fifolist_get(&fifo, &none), &data[0]);
-    put(2, &none);
+    EXPECT_EQ(fifolist_put(&fifo, &data[2], &no_retries), -1);
+    EXPECT_EQ(fifolist_get(&fifo, &no_retries), &data[0]);
+    put(2, &no_retries);
 }
 
 TEST_F(Fifo, wakes_a_waiting_consumer)
@@ -64,7 +64,7 @@ TEST_F(Fifo, wakes_a_waiting_consumer)
 
 TEST_F(Fifo, refuses_every_element_when_its_capacity_is_impossible)
 {
-    fifolist_init(&fifo, fifolist_most_places + 1);
+    fifolist_init(&fifo, fifolist_max_capacity + 1);
     EXPECT_NE(fifolist_put(&fifo, &data[0], nullptr), 0);
 }
 

@@ -10,6 +10,18 @@ namespace {
 
 constexpr const char *lower_digits = "0123456789abcdef";
 constexpr const char *upper_digits = "0123456789ABCDEF";
+
+// How a number is written. The prefix is for the flag "#".
+struct notation {
+    unsigned base;
+    const char *digits;
+    std::string_view prefix;
+};
+constexpr notation decimal{10, lower_digits, ""};
+constexpr notation octal{8, lower_digits, "0"};
+constexpr notation hexadecimal{16, lower_digits, "0x"};
+constexpr notation upper_hexadecimal{16, upper_digits, "0X"};
+
 constexpr int pointer_digits = 8;
 constexpr int longest_number = 22;  // 64 bits in octal
 
@@ -32,24 +44,24 @@ void put_field(format_state &state, std::string_view prefix, int zeros, std::str
         state.repeat(' ', padding);
 }
 
-void put_number(format_state &state, std::uint64_t value, std::string_view sign, unsigned base,
-                const char *digits)
+void put_number(format_state &state, std::uint64_t value, const notation &form,
+                std::string_view sign = {})
 {
     char buffer[longest_number];
     std::string_view text;
     if (value != 0 || state.precision != 0)
-        text = format_digits(std::end(buffer), value, base, digits);
+        text = format_digits(std::end(buffer), value, form.base, form.digits);
 
-    char prefix[2] = {'0', digits == upper_digits ? 'X' : 'x'};
     int zeros = state.precision - static_cast<int>(text.size());
     if (state.precision >= 0)
         state.flags &= ~format_zero;
-    if ((state.flags & format_alternate) && base != 10) {
-        sign = {prefix, base == 16 ? 2u : 1u};
-        if (base == 8)
+    std::string_view prefix = sign;
+    if ((state.flags & format_alternate) && !form.prefix.empty()) {
+        prefix = form.prefix;
+        if (form.base == octal.base)
             --zeros;  // the prefix is one of them
     }
-    put_field(state, sign, std::max(0, zeros), text);
+    put_field(state, prefix, std::max(0, zeros), text);
 }
 
 std::int64_t signed_argument(format_state &state)
@@ -93,7 +105,7 @@ void put_signed(format_state &state)
     else if (state.flags & format_blank)
         sign = " ";
     auto magnitude = static_cast<std::uint64_t>(value);
-    put_number(state, value < 0 ? -magnitude : magnitude, sign, 10, lower_digits);
+    put_number(state, value < 0 ? -magnitude : magnitude, decimal, sign);
 }
 
 void put_text(format_state &state)
@@ -149,21 +161,21 @@ bool convert(format_state &state, char conversion)
         put_signed(state);
         return true;
     case 'u':
-        put_number(state, unsigned_argument(state), {}, 10, lower_digits);
+        put_number(state, unsigned_argument(state), decimal);
         return true;
     case 'o':
-        put_number(state, unsigned_argument(state), {}, 8, lower_digits);
+        put_number(state, unsigned_argument(state), octal);
         return true;
     case 'x':
-        put_number(state, unsigned_argument(state), {}, 16, lower_digits);
+        put_number(state, unsigned_argument(state), hexadecimal);
         return true;
     case 'X':
-        put_number(state, unsigned_argument(state), {}, 16, upper_digits);
+        put_number(state, unsigned_argument(state), upper_hexadecimal);
         return true;
     case 'p':
         state.precision = pointer_digits;
-        put_number(state, reinterpret_cast<std::uintptr_t>(va_arg(state.arguments, void *)), {}, 16,
-                   lower_digits);
+        put_number(state, reinterpret_cast<std::uintptr_t>(va_arg(state.arguments, void *)),
+                   hexadecimal);
         return true;
     case 'n':
         store_count(state);

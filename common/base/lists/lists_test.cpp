@@ -12,7 +12,7 @@ protected:
         MInitList(&shared);
     }
 
-    // The entries' letters, forwards; and the same backwards must be their mirror.
+    // Returns the entries' letters in their order. Walking backwards must meet the same ones.
     std::string walk()
     {
         std::string forwards, backwards;
@@ -80,7 +80,7 @@ TEST_F(Lists, with_a_lock_remove_only_what_is_theirs)
 
 class Queues : public testing::Test {
 protected:
-    // Checks that the tail is where the walk ends.
+    // Returns the nodes' letters in their order. The last one must be the tail.
     std::string walk()
     {
         std::string letters;

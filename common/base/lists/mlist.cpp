@@ -4,6 +4,7 @@
 
 namespace {
 
+// Halts when the mutex can't be taken, unlike mutex_guard.
 class list_guard {
 public:
     explicit list_guard(MLIST *list) : mutex_{list->mutex}

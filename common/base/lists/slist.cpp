@@ -51,7 +51,10 @@ void slist_append(slist_t *queue, slist_node *node)
 {
     irq_guard guard;
     node->next = nullptr;
-    (queue->tail ? queue->tail->next : queue->head) = node;
+    if (queue->tail)
+        queue->tail->next = node;
+    else
+        queue->head = node;
     queue->tail = node;
 }
 

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "common/base/debug/assert.h"
 #include "common/base/map/map_record.h"
@@ -127,8 +128,8 @@ void test_destroy(map_t *map, int position, const char *)
 }
 
 struct test_step {
-    const char *name;  // what argv[1] begins with
-    int words;         // argc
+    std::string_view name;  // what argv[1] begins with
+    int words;              // argc
     void (*run)(map_t *map, int position, const char *argument);
 };
 constexpr test_step test_steps[] = {
@@ -140,12 +141,12 @@ constexpr test_step test_steps[] = {
 
 int test_command(int argc, char **argv)
 {
-    if (argc == 2 && std::strncmp(argv[1], "create", 6) == 0) {
+    if (argc == 2 && std::string_view{argv[1]}.starts_with("create")) {
         cmd_printf("created map 0x%08x\n", map_create(0));
         return CMD_OK;
     }
     for (const test_step &step : test_steps) {
-        if (argc != step.words || std::strncmp(argv[1], step.name, std::strlen(step.name)) != 0)
+        if (argc != step.words || !std::string_view{argv[1]}.starts_with(step.name))
             continue;
         std::optional<int> position = str_to_number<int>(argv[2]);
         if (!position)

@@ -31,7 +31,8 @@ struct map_iterator_t {
     map_iterator_t *next = nullptr;
 };
 
-// Holds the lock of a map, or of the list of all maps. With both, the list's comes first.
+// Holds the lock of a map, or of the list of all maps. With both, the list's comes first. Halts
+// when the lock can't be taken, unlike mutex_guard.
 class map_guard {
 public:
     explicit map_guard(tx_mutex &mutex);

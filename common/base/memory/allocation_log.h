@@ -8,7 +8,7 @@ void mem_log_clear();
 // Blocks that are freed while the log is off stay in it.
 void mem_log_enable(bool on);
 
-// Blocks beyond the 10,000 that fit aren't recorded.
+// While the log is full, further blocks aren't recorded.
 void mem_log_add(const void *block, std::uint32_t size, const char *file, int line);
 void mem_log_remove(const void *block);
 

@@ -48,10 +48,10 @@ struct size_class {
 
 size_class class_of(std::size_t size)
 {
-    if (size < heap_small_sizes)
+    if (size < heap_small_limit)
         return {0, static_cast<unsigned>(size / heap_granule)};
     constexpr unsigned class_bits = std::countr_zero(heap_classes);
-    constexpr unsigned small_bits = std::countr_zero(heap_small_sizes);
+    constexpr unsigned small_bits = std::countr_zero(heap_small_limit);
     unsigned bits = std::bit_width(size) - 1;
     return {bits - small_bits + 1,
             static_cast<unsigned>(size >> (bits - class_bits)) % heap_classes};
@@ -63,7 +63,7 @@ bool is_gap(const heap_t &heap, heap_chunk &chunk)
     return chunk.next() == heap.high;
 }
 
-void list(heap_t &heap, heap_chunk &chunk)
+void add_free(heap_t &heap, heap_chunk &chunk)
 {
     heap.free_bytes += chunk.size();
     chunk.next_free = chunk.previous_free = nullptr;
@@ -80,7 +80,7 @@ void list(heap_t &heap, heap_chunk &chunk)
     chunks.level_map |= 1u << level;
 }
 
-void unlist(heap_t &heap, heap_chunk &chunk)
+void remove_free(heap_t &heap, heap_chunk &chunk)
 {
     heap.free_bytes -= chunk.size();
     if (is_gap(heap, chunk))
@@ -88,7 +88,10 @@ void unlist(heap_t &heap, heap_chunk &chunk)
     heap_free_chunks &chunks = heap.chunks_beside(chunk);
     auto [level, index] = class_of(chunk.size());
     heap_chunk *&first = chunks.lists[level][index];
-    (chunk.previous_free ? chunk.previous_free->next_free : first) = chunk.next_free;
+    if (chunk.previous_free)
+        chunk.previous_free->next_free = chunk.next_free;
+    else
+        first = chunk.next_free;
     if (chunk.next_free)
         chunk.next_free->previous_free = chunk.previous_free;
     if (!first)
@@ -104,9 +107,9 @@ heap_chunk *find_listed(const heap_free_chunks &chunks, std::size_t size)
     // if the request is the class's smallest size.
     std::size_t width = std::max(std::bit_floor(size) / heap_classes, heap_granule);
     auto [level, index] = class_of(size + width - heap_granule);
-    std::uint32_t indexes = chunks.class_maps[level] & ~0u << index;
+    std::uint32_t indexes = chunks.class_maps[level] & (~0u << index);
     if (indexes == 0) {
-        std::uint32_t levels = chunks.level_map & ~0u << level << 1;
+        std::uint32_t levels = chunks.level_map & (~0u << (level + 1));
         if (levels == 0)
             return nullptr;
         level = std::countr_zero(levels);
@@ -164,12 +167,12 @@ void release(heap_t &heap, heap_chunk &released)
     std::size_t size = chunk->size();
     if (!chunk->next()->in_use()) {
         size += chunk->next()->size();
-        unlist(heap, *chunk->next());
+        remove_free(heap, *chunk->next());
     }
     if (!chunk->before_in_use()) {
         chunk = chunk->free_before;
         size += chunk->size();
-        unlist(heap, *chunk);
+        remove_free(heap, *chunk);
     }
     chunk->size_and_flags = size | heap_chunk::before_in_use_flag;
     // What was the first block of the high side belongs to the gap now.
@@ -177,12 +180,12 @@ void release(heap_t &heap, heap_chunk &released)
         heap.high = chunk->next();
     chunk->next()->free_before = chunk;
     chunk->next()->size_and_flags &= ~heap_chunk::before_in_use_flag;
-    list(heap, *chunk);
+    add_free(heap, *chunk);
 }
 
 void take(heap_t &heap, heap_chunk &chunk)
 {
-    unlist(heap, chunk);
+    remove_free(heap, chunk);
     chunk.size_and_flags |= heap_chunk::in_use_flag;
     chunk.next()->size_and_flags |= heap_chunk::before_in_use_flag;
 }
@@ -205,6 +208,7 @@ void trim(heap_t &heap, heap_chunk &chunk, std::size_t size)
 }
 
 // How far into a free chunk the block goes: to its end on the high side, else to its beginning.
+// What stays free in front of it is a chunk of its own, or nothing.
 std::size_t offset_of_block(heap_chunk &chunk, std::size_t size, std::size_t alignment,
                             bool on_high_side)
 {
@@ -252,7 +256,8 @@ bool over_limit(const mlimiter_t &limiter, std::size_t more)
 }
 
 // Fills memory that is handed out for the first time, so that a missing initialisation shows.
-// Filling it lazily saves the start-up from touching all of RAM.
+// Filling it lazily saves the start-up from touching all of RAM. But for headers and alignment,
+// such memory lies at one end of what was never used, which shrinks from there.
 void fill_never_used(heap_t &heap, std::byte *start, std::byte *end)
 {
     start = std::max(start, heap.never_used);
@@ -271,9 +276,9 @@ void *hand_out(heap_t &heap, heap_chunk &chunk, mlimiter_t &limiter, std::uint32
 {
     charge(limiter, chunk.size());
     chunk.owner() = &limiter;
-    heap_permit(chunk.memory(), chunk.usable());
+    heap_unpoison(chunk.memory(), chunk.usable());
     fill_never_used(heap, chunk.memory(), chunk.memory() + chunk.usable());
-    heap_permit_block(chunk, size);
+    heap_unpoison_block(chunk, size);
     return chunk.memory();
 }
 
@@ -297,7 +302,7 @@ void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment, bool 
 void free_chunk(heap_t &heap, heap_chunk &chunk)
 {
     uncharge(chunk.owner(), chunk.size());
-    heap_forbid(chunk.memory(), chunk.usable());
+    heap_poison(chunk.memory(), chunk.usable());
     release(heap, chunk);
 }
 
@@ -319,7 +324,7 @@ bool resize_in_place(heap_t &heap, heap_chunk &chunk, std::size_t needed)
     chunk.owner() = owner;
     if (chunk.size() > old_size) {
         std::byte *end = chunk.memory() + chunk.usable();
-        heap_permit(chunk.memory(), chunk.usable());
+        heap_unpoison(chunk.memory(), chunk.usable());
         fill_never_used(heap, end - (chunk.size() - old_size), end);
     }
     return true;
@@ -370,7 +375,7 @@ heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked)
     auto start = round_up(reinterpret_cast<std::uintptr_t>(base), heap_granule);
     auto end = (reinterpret_cast<std::uintptr_t>(base) + size) & ~(heap_granule - 1);
     auto *heap = new (reinterpret_cast<void *>(start)) heap_t;
-    heap->locked = locked;
+    heap->uses_mutex = locked;
     tx_mutex_create(heap->mutex, "mspace mutex", false);
     heap->footprint = size;
     heap->first = reinterpret_cast<heap_chunk *>(start + round_up(sizeof(heap_t), heap_granule));
@@ -387,18 +392,18 @@ heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked)
     heap->fence->size_and_flags = heap_chunk::in_use_flag;
     heap->first->size_and_flags = all | heap_chunk::in_use_flag | heap_chunk::before_in_use_flag;
     release(*heap, *heap->first);
-    heap_forbid(heap->first, all + chunk_overhead);
+    heap_poison(heap->first, all + chunk_overhead);
     return heap;
 }
 
 bool heap_lock(heap_t *heap)
 {
-    return !heap->locked || tx_mutex_get(heap->mutex, TX_WAIT_FOREVER) == TX_SUCCESS;
+    return !heap->uses_mutex || tx_mutex_get(heap->mutex, TX_WAIT_FOREVER) == TX_SUCCESS;
 }
 
 void heap_unlock(heap_t *heap)
 {
-    if (heap->locked)
+    if (heap->uses_mutex)
         tx_mutex_put(heap->mutex);
 }
 
@@ -466,13 +471,13 @@ void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size)
         std::size_t needed = chunk_size_for(size);
         if (needed > chunk.size() && over_limit(*chunk.owner(), needed - chunk.size()))
             return nullptr;
-        heap_forbid(block, chunk.usable());
+        heap_poison(block, chunk.usable());
         if (resize_in_place(*heap, chunk, needed)) {
-            heap_permit_block(chunk, size);
+            heap_unpoison_block(chunk, size);
             return block;
         }
         old_usable = chunk.usable();
-        heap_permit(block, old_usable);
+        heap_unpoison(block, old_usable);
     }
     void *moved = mspace_malloc(limiter, size);
     if (moved) {

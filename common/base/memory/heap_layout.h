@@ -63,7 +63,7 @@ struct heap_chunk {
 // size below 256.
 constexpr unsigned heap_classes = 16;
 constexpr unsigned heap_levels = 26;  // the last one begins with chunks of 4 GiB
-constexpr std::size_t heap_small_sizes = heap_classes * heap_granule;
+constexpr std::size_t heap_small_limit = heap_classes * heap_granule;
 
 // The free chunks of a side, but not the gap.
 struct heap_free_chunks {
@@ -76,7 +76,7 @@ struct heap_t {
     static constexpr std::uint32_t good_magic = 0x48454150;  // "HEAP"
 
     std::uint32_t magic = good_magic;
-    bool locked = false;  // whether operations take the mutex
+    bool uses_mutex = false;  // else its users serialise all operations
     tx_mutex mutex;
     std::uint32_t footprint = 0;  // all bytes, this record's too
     std::uint32_t free_bytes = 0;
@@ -144,21 +144,21 @@ extern "C" {
 [[gnu::weak]] void __asan_unpoison_memory_region(const volatile void *start, std::size_t size);
 }
 
-inline void heap_forbid(const void *start, std::size_t size)
+inline void heap_poison(const void *start, std::size_t size)
 {
     if (__asan_poison_memory_region)
         __asan_poison_memory_region(start, size);
 }
 
-inline void heap_permit(const void *start, std::size_t size)
+inline void heap_unpoison(const void *start, std::size_t size)
 {
     if (__asan_unpoison_memory_region)
         __asan_unpoison_memory_region(start, size);
 }
 
-// Unpoisons the first `size` bytes of a block.
-inline void heap_permit_block(heap_chunk &chunk, std::size_t size)
+// Unpoisons the first `size` bytes of a block, and poisons the rest.
+inline void heap_unpoison_block(heap_chunk &chunk, std::size_t size)
 {
-    heap_permit(chunk.memory(), size);
-    heap_forbid(chunk.memory() + size, chunk.usable() - size);
+    heap_unpoison(chunk.memory(), size);
+    heap_poison(chunk.memory() + size, chunk.usable() - size);
 }

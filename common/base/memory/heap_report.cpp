@@ -36,7 +36,7 @@ constexpr const char *range_labels[] = {
 unsigned range_of(std::size_t size)
 {
     unsigned range = 0;
-    for (std::size_t end = heap_small_sizes; range + 1 < std::size(range_labels); ++range) {
+    for (std::size_t end = heap_small_limit; range + 1 < std::size(range_labels); ++range) {
         end += range % 2 == 0 ? end / 2 : end / 3;  // 256, 384, 512, 768, ...
         if (size < end)
             break;
@@ -88,7 +88,7 @@ void heap_print_smallbins(mlimiter_t *limiter)
     heap_check(heap);
     std::uint32_t counts[heap_classes] = {};
     for_each_free(heap, [&](heap_chunk &chunk) {
-        if (chunk.size() < heap_small_sizes)
+        if (chunk.size() < heap_small_limit)
             ++counts[chunk.size() / heap_granule];
     });
     LOG_LINE(mem_log_id, LOG_ERR, "print_smallbins:\n");
@@ -112,7 +112,7 @@ void heap_print_treebins(mlimiter_t *limiter, bool list_chunks)
     LOG_LINE(mem_log_id, LOG_ERR, "print_treebins:\n");
     for_each_free(heap, [&](heap_chunk &chunk) {
         auto size = static_cast<std::uint32_t>(chunk.size());
-        if (size < heap_small_sizes)
+        if (size < heap_small_limit)
             return;
         ++counts[range_of(size)];
         total += size;

@@ -39,7 +39,9 @@ void *new_block(mlimiter_t *limiter, std::uint32_t size, int align, bool zeroed)
     size += sizeof(mem_block_trailer_t);
     if (align > mem_natural_align) {
         void *block = mspace_memalign(limiter, static_cast<std::uint16_t>(align), size);
-        return block && zeroed ? std::memset(block, 0, size) : block;
+        if (block && zeroed)
+            std::memset(block, 0, size);
+        return block;
     }
     if (limiter->active == 0)
         LOG_LINE(mem_log_id, LOG_ERR, "inactive limiter! call start limiter\n");
@@ -57,7 +59,7 @@ void *sign(void *block, std::uint32_t size, const char *file, int line)
     mem_trailer(chunk) = {.file = file,
                           .line = static_cast<std::uint16_t>(line),
                           .time = static_cast<std::uint16_t>(seconds)};
-    heap_permit_block(chunk, size);
+    heap_unpoison_block(chunk, size);
     return block;
 }
 
@@ -71,8 +73,9 @@ void *allocate(mlimiter_t *limiter, std::uint32_t size, int align, bool zeroed, 
     return sign(block, size, file, line);
 }
 
-void *allocate_at(mlimiter_t *limiter, std::uint32_t size, bool on_high_side, const char *file,
-                  int line)
+// Allocates from the start of a cache line, on one side of the heap whatever the limiter's is.
+void *allocate_on_side(mlimiter_t *limiter, std::uint32_t size, bool on_high_side, const char *file,
+                       int line)
 {
     if (size > largest_size)
         return nullptr;
@@ -88,7 +91,8 @@ void *allocate_at(mlimiter_t *limiter, std::uint32_t size, bool on_high_side, co
 void *mem_malloc_limited(mlimiter_t *limiter, std::uint32_t size, int align, const char *file,
                          int line)
 {
-    return allocate(limiter, size, align, false, file, line);
+    constexpr bool zeroed = false;
+    return allocate(limiter, size, align, zeroed, file, line);
 }
 
 void *mem_calloc_limited(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size, int align,
@@ -97,7 +101,8 @@ void *mem_calloc_limited(mlimiter_t *limiter, std::uint32_t count, std::uint32_t
     std::uint64_t total = std::uint64_t{count} * size;
     if (total > largest_size)
         return nullptr;
-    return allocate(limiter, total, align, true, file, line);
+    constexpr bool zeroed = true;
+    return allocate(limiter, total, align, zeroed, file, line);
 }
 
 void *mem_realloc_limited(mlimiter_t *limiter, void *pointer, std::uint32_t size, const char *file,
@@ -133,12 +138,14 @@ void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char 
 
 void *mem_malloc_brief(mlimiter_t *limiter, std::uint32_t size, const char *file, int line)
 {
-    return allocate_at(limiter, size, false, file, line);
+    constexpr bool on_high_side = false;
+    return allocate_on_side(limiter, size, on_high_side, file, line);
 }
 
 void *mem_malloc_lasting(std::uint32_t size, const char *file, int line)
 {
-    return allocate_at(or_system(nullptr), size, true, file, line);
+    constexpr bool on_high_side = true;
+    return allocate_on_side(or_system(mem_system), size, on_high_side, file, line);
 }
 
 void mem_free(void *pointer)

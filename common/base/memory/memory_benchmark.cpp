@@ -34,18 +34,24 @@ void one_block(benchmark::State &state)
 template <typename Memory>
 void many_blocks(benchmark::State &state)
 {
-    std::mt19937 random{1};
-    std::vector<std::uint32_t> sizes(4096), places(4096);
-    for (std::uint32_t &size : sizes)
-        size = 1 + random() % (1u << (4 + random() % 10));
-    for (std::uint32_t &place : places)
-        place = random() % 1000;
+    struct replacement {
+        std::uint32_t place;
+        std::uint32_t size;
+    };
     std::vector<void *> blocks(1000);
+    std::vector<replacement> replacements(4096);
+    std::mt19937 random{1};
+    for (auto &[place, size] : replacements) {
+        place = random() % blocks.size();
+        std::uint32_t largest = 16u << (random() % 10);  // so that small ones are frequent
+        size = 1 + random() % largest;
+    }
     std::size_t step = 0;
     for (auto _ : state) {
-        void *&block = blocks[places[step % places.size()]];
-        Memory::release(block);
-        block = Memory::allocate(sizes[step++ % sizes.size()]);
+        auto [place, size] = replacements[step % replacements.size()];
+        Memory::release(blocks[place]);
+        blocks[place] = Memory::allocate(size);
+        ++step;
     }
     for (void *block : blocks)
         Memory::release(block);

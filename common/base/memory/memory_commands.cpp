@@ -255,9 +255,11 @@ int test_operators(int argc, char **)
     dbg_printf(a ? "ok a\n" : "fail a \n");
     dbg_printf(b ? "ok b\n" : "fail b on first call since network isn't started.\n");
     mlimiter_start(network);
-    dbg_printf(new (network) char[36] ? "ok m\n" : "fail m\n");
+    char *m = new (network) char[36];
+    dbg_printf(m ? "ok m\n" : "fail m\n");
     operator new(3333, system);
-    dbg_printf("dummy %p \n", new (system) char[1244]);
+    char *dummy = new (system) char[1244];
+    dbg_printf("dummy %p \n", dummy);
     if (int *along = new (system) int{42})
         dbg_printf("along %p %d\n", along, *along);
     return CMD_OK;
@@ -267,14 +269,14 @@ int test_operators(int argc, char **)
 
 struct place {
     std::uint32_t address;
-    std::uint32_t value;  // what stands between address and size: a count, or what to write
-    std::uint32_t size;   // of a unit: 1, 2 or 4 bytes
+    std::uint32_t count_or_value;  // how many units to show, or what to write
+    std::uint32_t size;            // of a unit: 1, 2 or 4 bytes
 };
 
 int read_place(int argc, char **argv, place &where)
 {
     if (argc < 3 || argc > 4 || !read_number(argv[1], by_prefix, where.address) ||
-        !read_number(argv[2], by_prefix, where.value) ||
+        !read_number(argv[2], by_prefix, where.count_or_value) ||
         (argc == 4 && !read_number(argv[3], by_prefix, where.size)))
         return CMD_USAGE_ERROR;
     if (where.size != 1 && where.size != 2 && where.size != 4) {
@@ -298,7 +300,7 @@ int show_units(const place &where, std::uint32_t count)
 template <typename Unit>
 void write_unit(const place &where, void (*write_register)(std::uint32_t, Unit))
 {
-    auto value = static_cast<Unit>(where.value);
+    auto value = static_cast<Unit>(where.count_or_value);
     if (board_is_ram(where.address, sizeof value))
         *bus_pointer<Unit>(where.address) = value;
     else
@@ -309,7 +311,7 @@ int peek(int argc, char **argv)
 {
     place where{.size = 1};
     int result = read_place(argc, argv, where);
-    return result == CMD_OK ? show_units(where, where.value) : result;
+    return result == CMD_OK ? show_units(where, where.count_or_value) : result;
 }
 
 int poke(int argc, char **argv)

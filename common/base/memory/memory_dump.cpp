@@ -9,9 +9,12 @@
 
 namespace {
 
-#define DUMP_LINE(...)                                                                             \
-    (logger_enabled(mem_log_id, LOG_ERR) ? static_cast<void>(logger_memlog_printf(__VA_ARGS__))    \
-                                         : static_cast<void>(0))
+template <typename... Values>
+void dump_line(const char *format, Values... values)
+{
+    if (logger_enabled(mem_log_id, LOG_ERR))
+        logger_memlog_printf(format, values...);
+}
 
 // A block that didn't come from the memory manager has user data in place of the file name.
 bool is_file_name(const char *text)
@@ -27,12 +30,12 @@ void dump_used(heap_chunk &chunk)
     const mem_block_trailer_t &origin = mem_trailer(chunk);
     auto size = static_cast<std::uint32_t>(chunk.size());
     if (!is_file_name(origin.file)) {
-        DUMP_LINE("+++ %08x (unknown %08x) %5d %5d %8d\n", as_number(&chunk),
+        dump_line("+++ %08x (unknown %08x) %5d %5d %8d\n", as_number(&chunk),
                   as_number(origin.file), origin.line, origin.time, size);
         return;
     }
     const char *slash = std::strrchr(origin.file, '/');
-    DUMP_LINE("+++ %08x %20s %5d %5d %8d\n", as_number(&chunk), slash ? slash + 1 : origin.file,
+    dump_line("+++ %08x %20s %5d %5d %8d\n", as_number(&chunk), slash ? slash + 1 : origin.file,
               origin.line, origin.time, size);
 }
 
@@ -40,19 +43,13 @@ void dump_used(heap_chunk &chunk)
 
 void mem_dump(mlimiter_t *limiter)
 {
-    constexpr std::uint32_t verbosity = 3;  // has no effect
-    mem_dump_with_verbosity(limiter, verbosity);
-}
-
-void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t)
-{
     mlimiter_t *system = mlimiter_by_name("syslimiter");
     if (!limiter)
         limiter = system;
     LOG_LINE(mem_log_id, LOG_ERR,
              "memory dump -> \"slog dump\" to view, \"slogmem\" to filter view \n");
-    DUMP_LINE("    Address      File Name         Line  Time    Size\n");
-    DUMP_LINE("    -------      ---------         ----  ----    ----\n");
+    dump_line("    Address      File Name         Line  Time    Size\n");
+    dump_line("    -------      ---------         ----  ----    ----\n");
     heap_t &heap = heap_of(limiter);
     heap_guard guard{heap};
     heap_check(heap);
@@ -60,7 +57,7 @@ void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t)
     heap_for_each_chunk(heap, [&](heap_chunk &chunk) {
         auto size = static_cast<std::uint32_t>(chunk.size());
         if (!chunk.in_use()) {
-            DUMP_LINE("--- %08x %08x %08x %d\n", as_number(&chunk), as_number(chunk.next_free),
+            dump_line("--- %08x %08x %08x %d\n", as_number(&chunk), as_number(chunk.next_free),
                       as_number(chunk.previous_free), size);
             return;
         }
@@ -68,5 +65,10 @@ void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t)
         if (limiter == system || chunk.owner() == limiter)
             dump_used(chunk);
     });
-    DUMP_LINE("\n\tAmount Allocated %d\n", total);
+    dump_line("\n\tAmount Allocated %d\n", total);
+}
+
+void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t)
+{
+    mem_dump(limiter);
 }

@@ -44,8 +44,8 @@ const char *mlimiter_name(const mlimiter_t *limiter);
 const char *mlimiter_name_at(int index);
 int mlimiter_index_of_name(const char *name);
 
-// --- use. Only mem_malloc_brief() and mlimiter_dump() take mem_system; for the others, the
-// system's limiter is mlimiter_by_name("syslimiter").
+// --- use. Only mlimiter_dump() takes mem_system; for the others, the system's limiter is
+// mlimiter_by_name("syslimiter").
 
 void mlimiter_start(mlimiter_t *limiter);
 void mlimiter_stop(mlimiter_t *limiter);
