@@ -53,8 +53,8 @@ int jbig_close(jbig_handle_t *handle);
 struct jbig_config_t {
     std::uint8_t block;  // the handle's; changing it has no effect
     bool decode;
-    bool ctrl15;                    // also enables low_bits
-    std::uint8_t context_template;  // 0: two lines, 2: three lines
+    bool ctrl15;               // also enables low_bits
+    bool three_line_template;  // else the context template has two lines
     bool tpbon;
     bool ctrl12, ctrl9, ctrl8;        // bits of the core's configuration; nobody knows what they do
     std::uint8_t low_bits;            // seven more such bits
@@ -81,8 +81,8 @@ int jbig_select_decode(jbig_handle_t *handle);
 int jbig_select_encode(jbig_handle_t *handle);
 int jbig_set_tpbon(jbig_handle_t *handle);
 int jbig_clear_tpbon(jbig_handle_t *handle);
-int jbig_set_template_2(jbig_handle_t *handle);
-int jbig_set_template_0(jbig_handle_t *handle);
+int jbig_set_template_2(jbig_handle_t *handle);  // three lines
+int jbig_set_template_0(jbig_handle_t *handle);  // two lines
 int jbig_set_ctrl15(jbig_handle_t *handle);
 int jbig_clear_ctrl15(jbig_handle_t *handle);
 int jbig_set_ctrl12(jbig_handle_t *handle);

@@ -1,44 +1,32 @@
 // An A4 page of 1-bit dots through the JBIG driver and its blocks, in both directions.
 #include <algorithm>
-#include <random>
 
 #include <benchmark/benchmark.h>
 
 #include "common/devices/jbig/jbig.h"
+#include "common/devices/jbig/picture_fixture.h"
 #include "common/system/router/router.h"
 #include "testing/bare_board.h"
 
 namespace {
 
 constexpr std::uint32_t width = 4864, height = 6816, stripe_rows = 128;
-constexpr std::uint32_t row_bytes = jbig_row_bytes(width);
-constexpr std::uint32_t page_size = row_bytes * height;
+constexpr std::uint32_t page_size = jbig_row_bytes(width) * height;
 
 std::uint8_t page[page_size], coded[page_size], decoded[page_size];
 std::uint32_t coded_size;
 tx_semaphore core_stopped;
 
-// Rows of noise, a screen, and blank rows.
-void draw_page()
-{
-    std::minstd_rand random;
-    for (std::uint32_t y = 0; y < height; ++y) {
-        for (std::uint32_t x = 0; x < width && y % 50 < 40; ++x) {
-            if (y % 50 < 3 ? random() % 3 == 0 : (x + y * y) % 7 < 2)
-                page[y * row_bytes + x / 8] |= 0x80 >> x % 8;
-        }
-    }
-}
-
-// Returns the bytes that the output buffer, of a page's size, has got.
-std::uint32_t transact(bool decode, const std::uint8_t *input, std::uint32_t size,
+// Encodes on the codec block, and decodes on the other. Returns the bytes that the output buffer,
+// of a page's size, has got.
+std::uint32_t transact(std::uint8_t block, const std::uint8_t *input, std::uint32_t size,
                        std::uint8_t *output)
 {
     jbig_handle_t *handle;
-    jbig_open(&handle, decode ? JBIG_DECODER_BLOCK : JBIG_CODEC_BLOCK);
+    jbig_open(&handle, block);
     jbig_set_bih_params(handle, 0, width, height, stripe_rows,
                         JBIG_OPTION_LRLTWO | JBIG_OPTION_TPBON);
-    if (!decode)
+    if (block == JBIG_CODEC_BLOCK)
         jbig_select_encode(handle);
     jbig_add_input_buffer(handle, input, size, nullptr);
     jbig_add_output_buffer(handle, output, page_size, nullptr);
@@ -56,14 +44,14 @@ std::uint32_t transact(bool decode, const std::uint8_t *input, std::uint32_t siz
 void encode_a4(benchmark::State &state)
 {
     for (auto _ : state)
-        transact(false, page, page_size, coded);
+        transact(JBIG_CODEC_BLOCK, page, page_size, coded);
 }
 BENCHMARK(encode_a4)->Unit(benchmark::kMillisecond);
 
 void decode_a4(benchmark::State &state)
 {
     for (auto _ : state)
-        transact(true, coded, coded_size, decoded);
+        transact(JBIG_DECODER_BLOCK, coded, coded_size, decoded);
     if (!std::ranges::equal(decoded, page))
         state.SkipWithError("not decoded");
 }
@@ -78,7 +66,7 @@ int main(int argc, char **argv)
     router_init();
     jbig_init();
     tx_semaphore_create(core_stopped, "core stopped", 0);
-    draw_page();
-    coded_size = transact(false, page, page_size, coded);
+    std::ranges::copy(make_picture(width, height), page);
+    coded_size = transact(JBIG_CODEC_BLOCK, page, page_size, coded);
     benchmark::RunSpecifiedBenchmarks();
 }

@@ -14,6 +14,8 @@ namespace {
 // One event for each descriptor, and the core's.
 constexpr std::uint32_t queue_depth = JBIG_MAX_BUFFERS + 1;
 constexpr std::uint32_t backlog_log_step = 20;
+// The largest number that fits into the callback's status word.
+constexpr std::uint32_t most_reported_rows = JBIG_STATUS_ROWS_MASK;
 // The part of the core's status that has room beside JBIG_STATUS_CORE.
 constexpr std::uint32_t core_status_mask = 0x0FFFFFFF;
 
@@ -59,7 +61,7 @@ void output_done(jbig_handle_t &handle)
     mem_owner<jbig_descriptor_t> descriptor{jbig_retire_descriptor(handle, jbig_output)};
     if (descriptor) {
         handle.output_bytes += descriptor->length;
-        std::uint32_t rows = std::min(rows_remaining(handle), JBIG_STATUS_ROWS_MASK);
+        std::uint32_t rows = std::min(rows_remaining(handle), most_reported_rows);
         if (handle.callback)
             handle.callback(descriptor->tag, JBIG_STATUS_OUTPUT_DONE | rows);
         if (handle.output_done)

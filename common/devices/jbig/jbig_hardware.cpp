@@ -236,7 +236,7 @@ void jbig_program_registers(const jbig_handle_t &handle)
     bus_write32(block.base + core_config,
                 bit_if(config.tpbon, config_tpbon) |
                     bit_if(config.ctrl15, config_ctrl15 | (config.low_bits & config_low_bits)) |
-                    bit_if(config.context_template != 0, config_three_lines) |
+                    bit_if(config.three_line_template, config_three_lines) |
                     bit_if(config.ctrl12, config_ctrl12) | bit_if(config.ctrl9, config_ctrl9) |
                     bit_if(config.ctrl8, config_ctrl8));
     bus_write32(block.base + core_xd, config.xd);

@@ -5,9 +5,6 @@
 
 namespace {
 
-constexpr std::uint8_t two_lines = 0;
-constexpr std::uint8_t three_lines = 2;
-
 template <typename Field>
 int set(jbig_handle_t *handle, Field jbig_config_t::*field, std::type_identity_t<Field> value)
 {
@@ -42,7 +39,7 @@ int jbig_set_bih_params(jbig_handle_t *handle, std::uint8_t select_ctrl8, std::u
         return -1;
     jbig_config_t &config = handle->config;
     config.ctrl8 = select_ctrl8 != 0;
-    config.context_template = options & JBIG_OPTION_LRLTWO ? two_lines : three_lines;
+    config.three_line_template = !(options & JBIG_OPTION_LRLTWO);
     config.tpbon = options & JBIG_OPTION_TPBON;
     config.ctrl15 = true;
     config.xd = xd;
@@ -64,12 +61,12 @@ int jbig_select_encode(jbig_handle_t *handle)
 
 int jbig_set_template_2(jbig_handle_t *handle)
 {
-    return set(handle, &jbig_config_t::context_template, three_lines);
+    return set(handle, &jbig_config_t::three_line_template, true);
 }
 
 int jbig_set_template_0(jbig_handle_t *handle)
 {
-    return set(handle, &jbig_config_t::context_template, two_lines);
+    return set(handle, &jbig_config_t::three_line_template, false);
 }
 
 int jbig_set_tpbon(jbig_handle_t *handle)

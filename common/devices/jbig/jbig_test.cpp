@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "common/base/memory/mlimiter.h"
+#include "common/devices/jbig/picture_fixture.h"
 #include "common/system/router/router.h"
 #include "machine/core/bus.h"
 #include "testing/board_fixture.h"
@@ -20,31 +21,18 @@ constexpr std::uint32_t both_options = JBIG_OPTION_LRLTWO | JBIG_OPTION_TPBON;
 
 struct image_case {
     std::uint32_t width, height, stripe_rows, options;
-    std::uint32_t input_cut, output_cut;  // the sizes of the buffers
+    std::uint32_t input_buffer_size, output_buffer_size;
 
     std::uint32_t raw_size() const { return jbig_row_bytes(width) * height; }
 };
 
-// Blank rows, rows of noise, and a screen with a period that invites template moves.
-std::string make_rows(const image_case &image)
-{
-    std::minstd_rand random{image.width};
-    std::uint32_t row_bytes = jbig_row_bytes(image.width);
-    std::string rows(image.raw_size(), 0);
-    for (std::uint32_t y = 0; y < image.height; ++y) {
-        for (std::uint32_t x = 0; x < image.width && y % 50 < 40; ++x) {
-            if (y % 50 < 3 ? random() % 3 == 0 : (x + y * y) % 7 < 2)
-                rows[y * row_bytes + x / 8] |= static_cast<char>(0x80 >> x % 8);
-        }
-    }
-    return rows;
-}
-
-std::string reference_code(const image_case &image, const std::string &rows, int template_moves)
+// The template's adaptive pixel moves up to `most_template_offset` pixels.
+std::string reference_code(const image_case &image, const std::string &rows,
+                           int most_template_offset)
 {
     std::ostringstream command, picture;
-    command << "pbmtojbg -q -o 0 -m " << template_moves << " -s " << image.stripe_rows << " -p "
-            << image.options;
+    command << "pbmtojbg -q -o 0 -m " << most_template_offset << " -s " << image.stripe_rows
+            << " -p " << image.options;
     picture << "P4\n" << image.width << ' ' << image.height << '\n' << rows;
     return run_host_tool(command.str(), picture.str()).substr(header_size);
 }
@@ -84,13 +72,13 @@ char input_memory[room], output_memory[room];
 struct feeder {
     char *next;
     std::size_t left;
-    std::uint32_t cut;
+    std::uint32_t buffer_size;
     std::uint32_t added = 0;
 
     void top_up(jbig_handle_t *handle, std::uint32_t done, auto add)
     {
         for (; left != 0 && added - done < JBIG_MAX_BUFFERS / 2 - 1; ++added) {
-            auto size = static_cast<std::uint32_t>(std::min<std::size_t>(left, cut));
+            auto size = static_cast<std::uint32_t>(std::min<std::size_t>(left, buffer_size));
             ASSERT_EQ(add(handle, next, size, nullptr), 0);
             next += size;
             left -= size;
@@ -117,26 +105,28 @@ protected:
         EXPECT_EQ(machine::misuse_count(), 0u);
     }
 
-    // Runs one transaction until the core stops, and returns its output.
-    std::string code(std::uint8_t block, bool decode, const image_case &image,
-                     const std::string &data)
+    // Runs one transaction until the core stops, and returns its output. The codec block encodes,
+    // and the other decodes.
+    std::string transact(std::uint8_t block, const image_case &image, const std::string &data)
     {
         jbig_handle_t *handle;
         EXPECT_EQ(jbig_open(&handle, block), 0);
         jbig_set_bih_params(handle, 0, image.width, image.height, image.stripe_rows, image.options);
-        if (!decode)
+        if (block == JBIG_CODEC_BLOCK)
             jbig_select_encode(handle);
         progress.inputs_done = progress.outputs_done = progress.core_status = 0;
         data.copy(input_memory, room);
-        feeder input{input_memory, data.size(), image.input_cut};
-        feeder output{output_memory, room - room % image.output_cut, image.output_cut};
+        feeder input{input_memory, data.size(), image.input_buffer_size};
+        feeder output{output_memory, room - room % image.output_buffer_size,
+                      image.output_buffer_size};
 
         jbig_start_transaction(handle, note_progress);
-        for (bool ended = false; !progress.core_status;) {
+        bool input_ended = false;
+        while (!progress.core_status) {
             input.top_up(handle, progress.inputs_done, jbig_add_input_buffer);
             output.top_up(handle, progress.outputs_done, jbig_add_output_buffer);
-            if (input.left == 0 && !ended)
-                ended = jbig_end_input(handle) == 0;
+            if (input.left == 0 && !input_ended)
+                input_ended = jbig_end_input(handle) == 0;
             if (tx_semaphore_get(progress.changed, TX_TICKS_PER_SECOND) != TX_SUCCESS) {
                 ADD_FAILURE() << "the block hangs";
                 break;
@@ -145,14 +135,21 @@ protected:
         std::uint32_t unused;
         jbig_finish_output(handle, &unused);
         jbig_close(handle);
-        // The engine may already stand on a buffer that it hasn't touched.
-        return {output_memory, progress.outputs_done * image.output_cut -
-                                   (progress.outputs_done != 0 ? unused % image.output_cut : 0)};
+        if (progress.outputs_done == 0)
+            return {};
+        // The engine may already stand on the next buffer, which is unused as a whole.
+        std::uint32_t unused_in_last = unused % image.output_buffer_size;
+        return {output_memory, progress.outputs_done * image.output_buffer_size - unused_in_last};
     }
 
     std::string decode(const image_case &image, const std::string &data)
     {
-        return code(JBIG_DECODER_BLOCK, true, image, data).substr(0, image.raw_size());
+        return transact(JBIG_DECODER_BLOCK, image, data).substr(0, image.raw_size());
+    }
+
+    std::string encode(const image_case &image, const std::string &rows)
+    {
+        return transact(JBIG_CODEC_BLOCK, image, rows);
     }
 
     static std::uint32_t errors() { return progress.core_status & JBIG_STATUS_ERROR_MASK; }
@@ -169,26 +166,26 @@ TEST_F(Jbig, codes_as_the_reference_does)
         {9, 130, 128, JBIG_OPTION_TPBON, 3, 2},
         {640, 300, 128, JBIG_OPTION_LRLTWO, 1, 800},
         {1001, 700, 700, JBIG_OPTION_TPBON, 1000, 4099},
-        {4864, 500, 128, both_options, 65536, 608 * 64},
+        {4864, 500, 128, both_options, 65536, 64 * jbig_row_bytes(4864)},
     };
     for (const image_case &image : cases) {
         SCOPED_TRACE(image.width);
-        std::string rows = make_rows(image);
-        for (int template_moves : {0, 16}) {
-            EXPECT_TRUE(decode(image, reference_code(image, rows, template_moves)) == rows);
+        std::string rows = make_picture(image.width, image.height);
+        for (int most_template_offset : {0, 16}) {
+            EXPECT_TRUE(decode(image, reference_code(image, rows, most_template_offset)) == rows);
             EXPECT_EQ(progress.rows_remaining, 0u);
             EXPECT_EQ(errors(), 0u);
         }
         image_case one_buffer = image;
-        one_buffer.output_cut = room;
-        EXPECT_TRUE(without_padding(code(JBIG_CODEC_BLOCK, false, one_buffer, rows)) ==
+        one_buffer.output_buffer_size = room;
+        EXPECT_TRUE(without_padding(encode(one_buffer, rows)) ==
                     without_padding(reference_code(image, rows, 0)));
     }
 }
 
 TEST_F(Jbig, finishes_a_long_blank_stripe_after_its_last_byte)
 {
-    image_case image{4864, 1000, 1000, JBIG_OPTION_TPBON, 1, 608 * 100};
+    image_case image{4864, 1000, 1000, JBIG_OPTION_TPBON, 1, 100 * jbig_row_bytes(4864)};
     std::string blank(image.raw_size(), 0);
     EXPECT_TRUE(decode(image, reference_code(image, blank, 0)) == blank);
     EXPECT_EQ(errors(), 0u);
@@ -197,7 +194,7 @@ TEST_F(Jbig, finishes_a_long_blank_stripe_after_its_last_byte)
 TEST_F(Jbig, reports_bad_input_and_goes_on)
 {
     const image_case image{640, 300, 128, both_options, 100, 800};
-    std::string rows = make_rows(image);
+    std::string rows = make_picture(image.width, image.height);
     std::string good = reference_code(image, rows, 0);
     image_case no_stripes = image, too_wide = image;
     no_stripes.stripe_rows = 0;
@@ -233,7 +230,7 @@ TEST_F(Jbig, refuses_too_many_buffers_and_frees_those_of_an_unstarted_handle)
 TEST_F(Jbig, survives_damaged_data)
 {
     const image_case seed{333, 200, 64, both_options, 1, 1};
-    const std::string good = reference_code(seed, make_rows(seed), 16);
+    const std::string good = reference_code(seed, make_picture(seed.width, seed.height), 16);
     std::minstd_rand random{1};
     auto below = [&](std::size_t limit) { return static_cast<std::uint32_t>(random() % limit); };
     for (unsigned round = mutation_rounds(100); round > 0 && !HasFailure(); --round) {
@@ -247,8 +244,8 @@ TEST_F(Jbig, survives_damaged_data)
         }
         image_case image =
             below(2) ? seed : image_case{below(900), below(300), below(80), below(256)};
-        image.input_cut = 1 + below(2000);
-        image.output_cut = 100 + below(5000);
+        image.input_buffer_size = 1 + below(2000);
+        image.output_buffer_size = 100 + below(5000);
         decode(image, data);
     }
 }

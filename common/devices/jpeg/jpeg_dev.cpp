@@ -54,25 +54,38 @@ int jpeg_dev_init(int number_of_cores)
     return 0;
 }
 
-// The encoder's table: for each symbol its code, with the length minus 1 in the upper half. The DC
-// tables go by category; the AC tables begin with EOB and ZRL, then sizes 1 to 10 of each run.
+// A symbol's place in the encoder's AC tables. They begin with EOB and ZRL, and go on with sizes 1
+// to 10 of each run.
+std::uint32_t ac_place(std::uint32_t symbol)
+{
+    constexpr std::uint32_t end_of_block = 0, zero_run = 0xF0, sizes_of_a_run = 10;
+    if (symbol == end_of_block)
+        return 0;
+    if (symbol == zero_run)
+        return 1;
+    const std::uint32_t run = symbol / 16, size = symbol % 16;
+    return 1 + run * sizes_of_a_run + size;
+}
+
+// The encoder's table: for each symbol its code, with the length minus 1 in the upper half. In the
+// DC tables a symbol is its own place.
 std::array<std::uint32_t, jpeg_symbol_count> length_codes(const jpeg_huffman_t &huffman)
 {
     constexpr std::uint32_t table_starts[] = {0, jpeg_dc_symbols, jpeg_dc_symbols + jpeg_ac_symbols,
                                               2 * jpeg_dc_symbols + jpeg_ac_symbols};
-    constexpr std::uint32_t zero_run = 0xF0, sizes = 10;
     std::array<std::uint32_t, jpeg_symbol_count> words{};
     for (std::uint32_t entry = 0; entry < huffman.first_codes.size(); ++entry) {
         const std::uint32_t table = entry / jpeg_code_lengths,
                             length_m1 = entry % jpeg_code_lengths;
         const bool is_ac = table % 2 != 0;
-        if (!((is_ac ? huffman.ac_code_en : huffman.dc_code_en)[table / 2] >> length_m1 & 1))
+        const std::uint32_t used_lengths =
+            (is_ac ? huffman.ac_code_en : huffman.dc_code_en)[table / 2];
+        if ((used_lengths >> length_m1 & 1) == 0)
             continue;
         std::uint32_t position = huffman.positions[entry];
         for (auto code = huffman.first_codes[entry]; code <= huffman.last_codes[entry]; ++code) {
-            std::uint32_t place = huffman.symbols[position++];
-            if (is_ac && place != 0)
-                place = place == zero_run ? 1 : 1 + place / 16 * sizes + place % 16;
+            const std::uint32_t symbol = huffman.symbols[position++];
+            const std::uint32_t place = is_ac ? ac_place(symbol) : symbol;
             words[table_starts[table] + place] = length_m1 << 16 | code;
         }
     }

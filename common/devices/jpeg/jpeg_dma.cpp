@@ -52,7 +52,7 @@ std::int64_t row_bytes(const jpeg_session_t &session, const jpeg_strip_desc_t &s
     return (std::int64_t{strip.row_width} + session.video_line_padding) * strip.density;
 }
 
-// Returns null, which is false for a caller that returns a bool.
+// Returns null.
 jpeg_link_t *fail(jpeg_session_t &session, std::uint32_t errors)
 {
     jpeg_add_session_err(&session, errors);
@@ -65,26 +65,26 @@ jpeg_link_t *setup_pogo_dma_chain(jpeg_session_t &session, const jpeg_strip_desc
 {
     link_count = 0;
     const int mcu_height = session.info.mcu_height;
-    const std::int64_t band =
+    const std::int64_t link_length =
         std::min<std::int64_t>(row_bytes(session, strip) * mcu_height,
                                jpeg_get_session_limit(&session, JPEG_SESS_MAX_DMA_BYTES));
-    if (!buffer || length <= 0 || band <= 0) {
+    if (!buffer || length <= 0 || link_length <= 0) {
         JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", &session);
         return fail(session, jpeg_err_missing);
     }
     const int links = links_for(strip.lines, mcu_height);
-    const int last = static_cast<int>((length - 1) % band + 1);
-    const std::int64_t covered = (links - 1) * band + last;
+    const int last_length = static_cast<int>((length - 1) % link_length + 1);
+    const std::int64_t covered = (links - 1) * link_length + last_length;
     if (covered != length) {
         JPEG_ERROR("jpeg.hw.dma: %s() (%d-1) * %d + %d  = %d (delta %d)\n", links,
-                   static_cast<int>(band), last, static_cast<int>(covered),
+                   static_cast<int>(link_length), last_length, static_cast<int>(covered),
                    static_cast<int>(covered - length));
         return fail(session, jpeg_err_jpeg_length | (covered > length ? jpeg_err_short_input : 0u));
     }
-    if (last != band)
+    if (last_length != link_length)
         JPEG_TRACE("jpeg.hw.dma: %s(%s) last (partial) pogo/dma strip len (%#x) %d of %d (%#x)\n",
-                   jpeg_dev_name(session.dev), last, last, length, length);
-    jpeg_link_t *chain = jpeg_make_pogo_chain(buffer, length, static_cast<int>(band));
+                   jpeg_dev_name(session.dev), last_length, last_length, length, length);
+    jpeg_link_t *chain = jpeg_make_pogo_chain(buffer, length, static_cast<int>(link_length));
     link_count = chain ? links : 0;
     return chain;
 }
@@ -100,8 +100,10 @@ jpeg_link_t *setup_udma_chain(jpeg_session_t &session, const std::uint8_t *buffe
 
 bool trigger(jpeg_session_t &session, const jpeg_link_t *chain, bool is_input)
 {
-    if (!session.dev || !chain)
-        return fail(session, jpeg_err_io);
+    if (!session.dev || !chain) {
+        jpeg_add_session_err(&session, jpeg_err_io);
+        return false;
+    }
     bus_write32((is_input ? session.dev->reg._idma : session.dev->reg._odma) + UDMA_UDR,
                 bus_address(chain));
     return true;
@@ -138,11 +140,12 @@ jpeg_link_t *jpeg_next_link(const jpeg_link_t *link)
     return link->next == bus_address(link) ? nullptr : bus_pointer<jpeg_link_t>(link->next);
 }
 
-void jpeg_arm_chain(jpeg_link_t *chain, int links)
+void jpeg_arm_chain(jpeg_link_t *chain, int image_links)
 {
-    for (jpeg_link_t *link = chain; link; link = jpeg_next_link(link)) {
+    int number = 1;
+    for (jpeg_link_t *link = chain; link; link = jpeg_next_link(link), ++number) {
         link->control = jpeg_link_owned | (jpeg_next_link(link) ? 0 : jpeg_link_stops);
-        if (--links == 0)
+        if (number == image_links)
             link->control |= jpeg_link_stops | jpeg_link_ends_image;
     }
 }

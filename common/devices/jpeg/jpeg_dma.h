@@ -27,8 +27,8 @@ jpeg_link_t *jpeg_make_udma_chain(const void *buffer, int length, int link_lengt
 jpeg_link_t *jpeg_make_pogo_chain(const void *buffer, int length, int link_length);
 // Null after the last.
 jpeg_link_t *jpeg_next_link(const jpeg_link_t *link);
-// Prepares a used chain for its next start. With `links` above 0 the image ends after so many.
-void jpeg_arm_chain(jpeg_link_t *chain, int links = 0);
+// Prepares a used chain for its next start. The image ends after `image_links` links, if not 0.
+void jpeg_arm_chain(jpeg_link_t *chain, int image_links = 0);
 void jpeg_free_chain(jpeg_strip_buf_t &side);
 
 // Build the chain over a strip's input or output buffer, for the session's direction, and count its

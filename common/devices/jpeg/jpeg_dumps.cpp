@@ -26,7 +26,7 @@ const jpeg_link_t *link_after(const jpeg_link_t *link)
 
 // Calls show(link, its number, the text for a last link).
 template <typename Show>
-void walk(const jpeg_link_t *link, Show show)
+void show_first_and_last(const jpeg_link_t *link, Show show)
 {
     for (int number = 1; link && number <= most_links; link = link_after(link), ++number) {
         const bool is_last = !link_after(link);
@@ -43,12 +43,15 @@ void print_words(const char *format, std::span<const std::uint32_t> words)
         dbg_printf(format, word);
 }
 
-void show_huffman_table(const jpeg_huffman_t &huffman, int number, bool is_ac)
+// The tables are DC 0, AC 0, DC 1 and AC 1.
+void show_huffman_table(const jpeg_huffman_t &huffman, int table)
 {
+    const bool is_ac = table % 2 != 0;
+    const int number = table / 2;
     dbg_printf("*** %s Table %d ***\n", is_ac ? "AC" : "DC", number);
     const std::uint32_t lengths = (is_ac ? huffman.ac_code_en : huffman.dc_code_en)[number];
     for (int i = 0; i < jpeg_code_lengths; ++i) {
-        const int entry = (2 * number + is_ac) * jpeg_code_lengths + i;
+        const int entry = table * jpeg_code_lengths + i;
         dbg_printf("%d, 0x%04x, 0x%04x\n", lengths >> i & 1, huffman.first_codes[entry],
                    huffman.last_codes[entry]);
     }
@@ -63,12 +66,12 @@ void show_tables(const jpeg_info_t &info)
     print_words("%02x\n", info.quantisation);
     dbg_printf("en, fsymbol, lsymbol\n");
     for (int table = 0; table < 4; ++table)
-        show_huffman_table(info.huffman, table / 2, table % 2 != 0);
-    for (int i = 0; std::uint32_t value : info.quantisation) {
+        show_huffman_table(info.huffman, table);
+    for (int i = 0; i < static_cast<int>(info.quantisation.size()); ++i) {
         if (i % jpeg_block_size == 0)
             dbg_printf("*** Table %d ***\n", i / jpeg_block_size);
-        dbg_printf("0x%02x(%d) ", value, value);
-        if (++i % jpeg_block_side == 0)
+        dbg_printf("0x%02x(%d) ", info.quantisation[i], info.quantisation[i]);
+        if (i % jpeg_block_side == jpeg_block_side - 1)
             dbg_printf("\n");
     }
 }
@@ -154,7 +157,7 @@ void jpeg_show_links(const jpeg_link_t *chain)
     else if (!board_is_ram(address, sizeof *chain))
         JPEG_NOTE("  dma link %#x consumed ..\n", address);
     else
-        walk(chain, [](const jpeg_link_t &link, int, const char *last) {
+        show_first_and_last(chain, [](const jpeg_link_t &link, int, const char *last) {
             JPEG_NOTE("jpeg.hw.dbg:   dma link %#x cr:%#x %d (%#x) bytes @ %#x next %#x %s\n",
                       &link, link.control, link.length, link.length, link.address, link.next, last);
         });
@@ -185,5 +188,5 @@ void jpeg_show_pogo_links(const jpeg_link_t *chain, const char *label)
     else if (!board_is_ram(address, sizeof(jpeg_pogo_link_t)))
         dbg_printf("  pogo/%s dma link %#x consumed ..\n", label, address);
     else
-        walk(chain, show);
+        show_first_and_last(chain, show);
 }

@@ -54,7 +54,8 @@ void _setup_encoder_info(jpeg_session_t &session)
     info.mcu_width = req.mcu_width;
     info.mcu_height = req.mcu_height;
     // 4:2:0: in both directions, Y has twice as many samples as Cb and Cr.
-    info.components[0].h_m1 = info.components[0].v_m1 = info.planes > 1;
+    const std::uint32_t sampling_of_y = info.planes > 1 ? 2 : 1;
+    info.components[0].h_m1 = info.components[0].v_m1 = sampling_of_y - 1;
     req.auto_header = info.auto_header = req.auto_header != 0;
     JPEG_TRACE("jpeg.hw.enc: %s() header generation '%s'\n", info.auto_header ? "AUTO" : "NO");
 }
@@ -62,13 +63,17 @@ void _setup_encoder_info(jpeg_session_t &session)
 bool _validate_dma_settings(const jpeg_session_t &session, const jpeg_strip_desc_t &strip)
 {
     const int planes = session.info.planes;
-    if (strip.density < 1 || strip.density > jpeg_most_planes || strip.density != planes)
+    const bool density_fits =
+        strip.density >= 1 && strip.density <= jpeg_most_planes && strip.density == planes;
+    const bool width_fits = strip.row_width > 0 && session.setup.width <= most_pixels;
+    const bool height_fits = std::max(strip.lines, session.setup.height) <= most_pixels;
+    if (density_fits && width_fits && height_fits)
+        return true;
+    if (!density_fits)
         JPEG_ERROR("jpeg.hw.enc: %s() invalid bytes_per_pixel @ %d (%d bytes/pixel)\n",
                    strip.density, planes);
-    else if (strip.row_width <= 0 || session.setup.width > most_pixels)
+    else if (!width_fits)
         JPEG_ERROR("jpeg.hw.enc: %s() strip dma width %d err!\n", strip.row_width);
-    else if (std::max(strip.lines, session.setup.height) <= most_pixels)
-        return true;
     JPEG_ERROR("jpeg.hw.enc: %s() invalid setup (%d x %d x %d -> %d bytes)\n", strip.density,
                strip.row_width, strip.lines, raw_size(strip));
     return false;
@@ -131,10 +136,11 @@ bool is_open(jpeg_session_t &session)
 }
 
 // Returns 0 when the time is over.
-std::uint32_t _wait_encoder_isr_event(jpeg_dev_desc_t &dev, std::uint32_t ticks)
+std::uint32_t _wait_encoder_isr_event(jpeg_dev_desc_t &dev)
 {
     std::uint32_t flags = 0;
-    tx_status status = tx_event_flags_get(dev.events, jpeg_all_bits, TX_OR_CLEAR, &flags, ticks);
+    tx_status status =
+        tx_event_flags_get(dev.events, jpeg_all_bits, TX_OR_CLEAR, &flags, wait_ticks);
     return status == TX_SUCCESS ? flags : 0;
 }
 
@@ -153,7 +159,7 @@ bool wait_for_image(jpeg_session_t &session)
 {
     jpeg_dev_desc_t &dev = *session.dev;
     for (;;) {
-        const std::uint32_t flags = _wait_encoder_isr_event(dev, wait_ticks);
+        const std::uint32_t flags = _wait_encoder_isr_event(dev);
         if (!check_events(session, flags))
             return false;
         if (flags & jpeg_ev_pogo_in)
@@ -287,7 +293,7 @@ int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session, bool is_last)
         return 0;
     int result = 0;
     while (!(result & (is_last ? jpeg_strip_eoi : jpeg_strip_input_done))) {
-        const std::uint32_t flags = _wait_encoder_isr_event(*session.dev, wait_ticks);
+        const std::uint32_t flags = _wait_encoder_isr_event(*session.dev);
         if (!check_events(session, flags))
             return 0;
         if (flags & jpeg_ev_eoi) {

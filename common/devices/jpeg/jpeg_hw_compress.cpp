@@ -125,12 +125,13 @@ int jpeg_hw_compress(jpeg_session_t *session)
     strip.dst.buf = session->destination().buffer;
     session->lines_consumed = session->bytes_generated = 0;
 
-    const jpeg_strip_desc_t given = strip;
+    std::uint8_t *const given_image = strip.src.buf;
+    const int given_length = strip.src.length;
     const bool is_done =
         adjust_mcu_dma_framing(*session, strip) && jpeg_hw_encode(*session, strip) > 0;
-    // The strip describes the caller's image again.
-    strip.src.buf = given.src.buf;
-    strip.src.length = given.src.length;
+    // The run may have replaced the caller's image by a padded copy.
+    strip.src.buf = given_image;
+    strip.src.length = given_length;
     jpeg_session_io_progress(*session);
     if (!is_done) {
         JPEG_ERROR("jpeg.compress.hw: %s(#%x) err (%d lines) .. bailing\n", session,

@@ -1,5 +1,5 @@
-// jpeg_io.h: the packets of a run. A packet is a buffer with its DMA chain; those that wait for the
-// codec stand in a ring.
+// jpeg_io.h: the packets of a run of the codec. A packet is a buffer with its DMA chain; those that
+// wait for the codec stand in a ring.
 #pragma once
 
 #include "common/devices/jpeg/session/jpeg_session.h"

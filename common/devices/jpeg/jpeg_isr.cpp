@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/interrupt/irq.h"
 #include "common/devices/jpeg/jpeg_dma.h"
 #include "common/devices/jpeg/jpeg_regs.h"
 #include "common/devices/jpeg/session/jpeg_log.h"

@@ -1,7 +1,6 @@
 // jpeg_isr.h: the codec's interrupt, which becomes events of the open device.
 #pragma once
 
-#include "common/devices/interrupt/irq.h"
 #include "common/devices/jpeg/jpeg_dev.h"
 
 // Gives the interrupt line to the device. It stays masked until jpeg_enable_isr(). Both functions

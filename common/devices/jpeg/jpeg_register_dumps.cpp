@@ -1,6 +1,6 @@
 // jpeg_register_dumps.cpp: the dumps of the codec's registers.
+#include <bit>
 #include <span>
-#include <utility>
 
 #include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/jpeg_dumps.h"
@@ -9,32 +9,33 @@
 
 namespace {
 
-struct named {
+struct named_register {
     const char *name;
     std::uint32_t address;  // or offset
 };
 
-constexpr named udma_registers[] = {
+constexpr named_register udma_registers[] = {
     {"UCR", UDMA_UCR},   {"USR", UDMA_USR},   {"UPR", UDMA_UPR},   {"UIER", UDMA_UIER},
     {"UIPR", UDMA_UIPR}, {"UICR", UDMA_UICR}, {"UIFR", UDMA_UIFR}, {"UDR", UDMA_UDR},
     {"UBAR", UDMA_UBAR}, {"UBLR", UDMA_UBLR}, {"UBRR", 0x28},      {"UTR0", 0x30},
     {"UTR1", 0x34},
 };
 
-constexpr named output_core_registers[] = {
+constexpr named_register output_core_registers[] = {
     {"OIER", OCOR_OIER}, {"OIPR", OCOR_OIPR}, {"OICR", OCOR_OICR},
     {"OIFR", 0x10},      {"OLWR", OCOR_OLWR}, {"ODUMP", 0x18},
     {"OTR0", OCOR_OTR0}, {"OTR1", 0x20},      {"OTR2", 0x24},
 };
 
-constexpr named interrupt_registers[] = {{"IRQ_EN", JPEG_IRQ_EN}, {"IRQ_PEND", JPEG_IRQ_PEND}};
+constexpr named_register interrupt_registers[] = {{"IRQ_EN", JPEG_IRQ_EN},
+                                                  {"IRQ_PEND", JPEG_IRQ_PEND}};
 
-constexpr named image_registers[] = {
+constexpr named_register image_registers[] = {
     {"CR", JPEG_CR},   {"IMAGE", JPEG_IMAGE},     {"DIM", JPEG_DIM},
     {"PAD", JPEG_PAD}, {"PAD_VAL", JPEG_PAD_VAL},
 };
 
-constexpr named table_registers[] = {
+constexpr named_register table_registers[] = {
     {"SUB", JPEG_SUB},
     {"HUFF", JPEG_HUFF},
     {"HUFF_CODE_EN_DC", JPEG_HUFF_CODE_EN_DC},
@@ -44,7 +45,7 @@ constexpr named table_registers[] = {
     {"QUANT", JPEG_QUANT},
 };
 
-constexpr named top_control[] = {{"CR", JPEG_TOP_CR}};
+constexpr named_register top_control[] = {{"CR", JPEG_TOP_CR}};
 
 constexpr struct {
     unsigned word;
@@ -63,7 +64,7 @@ constexpr struct {
 };
 
 constexpr struct {
-    named place;
+    named_register place;
     bool names_a_chain;
 } watched[] = {
     {{"top CR", JPEG_TOP_CR}},
@@ -80,13 +81,14 @@ void show(const char *name, std::uint32_t address)
     JPEG_NOTE("jpeg.hw.dbg:  %-14s (%#x) = %#x\n", name, address, bus_read32(address));
 }
 
-void show(std::span<const named> registers, std::uint32_t base = 0)
+void show(std::span<const named_register> registers, std::uint32_t base = 0)
 {
-    for (const named &each : registers)
+    for (const named_register &each : registers)
         show(each.name, base + each.address);
 }
 
-void show_block(const char *label, std::span<const named> registers, std::uint32_t base = 0)
+void show_block(const char *label, std::span<const named_register> registers,
+                std::uint32_t base = 0)
 {
     JPEG_NOTE("jpeg.hw.dbg: %s registers:\n", label);
     show(registers, base);
@@ -106,9 +108,8 @@ void show_status(unsigned word)
     for (const auto &field : status_fields) {
         if (field.word != word)
             continue;
-        // The division by the mask's lowest bit moves the field to bit 0.
         if (std::uint32_t bits = bus_read32(jpeg_status(word)) & field.mask)
-            JPEG_NOTE("jpeg.hw.dbg:    %s %d\n", field.name, bits / (field.mask & -field.mask));
+            JPEG_NOTE("jpeg.hw.dbg:    %s %d\n", field.name, bits >> std::countr_zero(field.mask));
     }
 }
 
@@ -133,7 +134,7 @@ void show_dec_regs(const jpeg_dev_desc_t *dev)
         return;
     }
     show_jpeg_version();
-    const named always[] = {
+    const named_register always_shown[] = {
         {"CR", JPEG_CR},
         {"DIM", JPEG_DIM},
         {"SUB", JPEG_SUB},
@@ -147,7 +148,7 @@ void show_dec_regs(const jpeg_dev_desc_t *dev)
         {"top IRQ_PEND", JPEG_TOP_IRQ_PEND},
         {"OIPR", jpeg_pogo_odma_base + udma_core_offset + OCOR_OIPR},
     };
-    for (auto [name, address] : always)
+    for (auto [name, address] : always_shown)
         dbg_printf(" %-14s (%#x) = %#x\n", name, address, bus_read32(address));
     show(table_registers);
     show(image_registers);
@@ -183,10 +184,11 @@ void show_jpeg_status_changes(const char *prefix)
     static std::array<std::uint32_t, jpeg_status_words> last_status;
     static std::array<std::uint32_t, std::size(watched)> last_values;
 
-    auto status = last_status;
+    std::array<std::uint32_t, jpeg_status_words> status;
     for (unsigned word = 0; word < status.size(); ++word)
         status[word] = bus_read32(jpeg_status(word));
-    if (std::exchange(last_status, status) != status) {
+    if (status != last_status) {
+        last_status = status;
         JPEG_NOTE("jpeg.hw.dbg: %4s() %8s %#x %#x %#x\n", prefix, "STATUS[0:2]: ", status[0],
                   status[1], status[2]);
         show_status(8);
@@ -195,8 +197,9 @@ void show_jpeg_status_changes(const char *prefix)
     for (std::size_t i = 0; i < last_values.size(); ++i) {
         const auto [name, address] = watched[i].place;
         const std::uint32_t value = bus_read32(address);
-        if (std::exchange(last_values[i], value) == value)
+        if (value == last_values[i])
             continue;
+        last_values[i] = value;
         show(name, address);
         // The chain of an idle engine has been freed.
         if (watched[i].names_a_chain && udma_is_busy(address - UDMA_UDR))
