@@ -62,8 +62,11 @@ void put_plain(format_state &state, double value, int precision)
 void put_with_exponent(format_state &state, double value, int precision, int exponent, char letter)
 {
     char buffer[most_digits];
-    std::string_view digits =
-        format_digits(std::end(buffer), scale(value, precision - exponent), 10, decimal_digits);
+    std::uint64_t scaled = scale(value, precision - exponent);
+    // Rounding may have left a power of ten just below it, with one digit less.
+    if (value != 0)
+        scaled = std::max(scaled, scale(1, precision));
+    std::string_view digits = format_digits(std::end(buffer), scaled, 10, decimal_digits);
     state.put(digits[0]);
     if (digits.find_first_not_of('0', 1) != digits.npos) {
         state.put('.');
