@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::size_t smallest_chunk = sizeof(heap_chunk);
 constexpr std::size_t chunk_overhead = offsetof(heap_chunk, next_free);
-constexpr int never_used_fill = 0xCD;
 
 // The heap's record and its fence, plus the worst case of alignment.
 constexpr std::uint32_t heap_overhead = sizeof(heap_t) + chunk_overhead + 2 * heap_granule;
@@ -264,7 +263,7 @@ void fill_never_used(heap_t &heap, std::byte *start, std::byte *end)
     end = std::min(end, heap.never_used_end);
     if (start >= end)
         return;
-    std::memset(start, never_used_fill, end - start);
+    std::memset(start, heap_never_used_fill, end - start);
     if (start - heap.never_used < heap.never_used_end - end)
         heap.never_used = end;
     else

@@ -18,6 +18,8 @@ std::intptr_t heap_region_grow(std::intptr_t size);
 
 // What a heap keeps for itself, at most.
 constexpr std::uint32_t heap_reserve = 9216;
+// What each byte holds that is handed out for the first time.
+constexpr unsigned char heap_never_used_fill = 0xCD;
 
 // Makes a heap for `capacity` bytes of blocks. Returns null when the region is too small. `locked`:
 // the heap's own mutex serialises all operations; else its users must.

@@ -293,7 +293,7 @@ int read_place(int argc, char **argv, place &where)
 
 int show_units(const place &where, std::uint32_t count)
 {
-    int unit = std::countr_zero(where.size);  // cmd_hex_dump() takes units of 2^unit bytes
+    auto unit = static_cast<cmd_dump_unit>(std::countr_zero(where.size));  // of 2^unit bytes
     return cmd_hex_dump(bus_pointer_to(where.address), count, unit, cmd_dump_hex_and_characters);
 }
 

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr bool locked = true;  // create_mspace(): any thread may use the heap
+
 void bind(mlimiter_t &limiter, heap_t *heap, std::uint32_t size)
 {
     limiter.ms = heap;
@@ -19,16 +21,16 @@ void bind(mlimiter_t &limiter, heap_t *heap, std::uint32_t size)
 
 }  // namespace
 
-mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t size)
+mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t region_size)
 {
-    heap_region_set(base, size);
-    std::uint32_t capacity = size - heap_reserve;
-    heap_t *uncachedHeap = create_mspace(capacity, true);
+    heap_region_set(base, region_size);
+    std::uint32_t size = region_size - heap_reserve;
+    heap_t *uncachedHeap = create_mspace(size, locked);
     DBG_ASSERT(uncachedHeap != 0);
     mlimiter_t *uncachedLimiter = mlimiter_by_name("uncached");
     DBG_ASSERT(uncachedLimiter);
-    bind(*uncachedLimiter, uncachedHeap, capacity);
-    uncachedLimiter->lowest_max = capacity;
+    bind(*uncachedLimiter, uncachedHeap, size);
+    uncachedLimiter->lowest_max = size;
     return uncachedLimiter;
 }
 
@@ -36,7 +38,7 @@ mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
 {
     heap_region_set(base, region_size);
     std::uint32_t size = region_size - heap_reserve;
-    heap_t *sysHeap = create_mspace(size, true);
+    heap_t *sysHeap = create_mspace(size, locked);
     DBG_ASSERT(sysHeap != 0);
     mlimiter_t *sysLimiter = mlimiter_by_name("syslimiter");
     DBG_ASSERT(sysLimiter);
@@ -59,10 +61,10 @@ mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name
     DBG_ASSERT_TEXT("0", mlimiter_by_name("syslimiter")->ms);
     mlimiter_t *lim = mlimiter_by_name(limiter_name);
     DBG_ASSERT(lim);
-    heap_t *heap = create_mspace(size, true);
+    heap_t *heap = create_mspace(size, locked);
     DBG_ASSERT(heap);
-    bind(*lim, heap, size);
-    lim->max = lim->highest_max = lim->lowest_max = size - block_overhead;
+    bind(*lim, heap, size - block_overhead);
+    lim->lowest_max = lim->max;
     // The heap must really hold what the limiter promises.
     void *ptr = mspace_malloc(lim, lim->max - block_overhead);
     DBG_ASSERT(ptr);

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr unsigned char never_used_fill = 0xCD;  // what heap.cpp fills new memory with
-
 bool is_filled_with(const void *block, std::size_t size, unsigned char value)
 {
     const auto *bytes = static_cast<const unsigned char *>(block);
@@ -90,7 +88,7 @@ TEST_F(Memory, keeps_every_block_whole)
         mem_free(left.memory);
     EXPECT_EQ(limiter.current + high_limiter.current, 0u);
     EXPECT_EQ(mem_get_free_size(), free_before);
-    EXPECT_EQ(mspace_mallinfo(limiter.ms).ordblks, 1u);
+    EXPECT_EQ(mspace_mallinfo(limiter.ms).ordblks, 1u) << "free chunks";
 }
 
 // Pages that wait for paper must not cut the room of the scanner into pieces.
@@ -105,12 +103,14 @@ TEST_F(Memory, is_whole_again_beside_blocks_of_the_other_side)
             kept.erase(kept.begin());
     }
     working.clear();
-    // 34 pages have left, of 11,650 bytes on average.
     heap_mallinfo info = mspace_mallinfo(limiter.ms);
-    limiter.max = info.fordblks;
+    const std::uint32_t free_bytes = info.fordblks, gap = info.keepcost;
+    limiter.max = free_bytes;
     constexpr std::uint32_t block_overhead = 64;  // at most
-    EXPECT_TRUE(mem_owner<void>{allocate(info.keepcost - block_overhead)});
-    EXPECT_LT(info.fordblks - info.keepcost, 34 * 13000u) << "only what the pages left is lost";
+    EXPECT_TRUE(mem_owner<void>{allocate(gap - block_overhead)});
+    // The 34 pages that were freed had less than 13,000 bytes on average.
+    constexpr std::uint32_t holes_of_pages = 34 * 13000;
+    EXPECT_LT(free_bytes - gap, holes_of_pages);
 }
 
 TEST_F(Memory, can_be_used_up_by_one_block)
@@ -156,7 +156,7 @@ TEST_F(Memory, refuses_sizes_that_no_number_holds)
 
 TEST_F(Memory, shows_what_was_never_initialised)
 {
-    EXPECT_TRUE(is_filled_with(allocate(100000), 100000, never_used_fill));
+    EXPECT_TRUE(is_filled_with(allocate(100000), 100000, heap_never_used_fill));
     void *zeroed = mem_calloc_limited(&limiter, 100, 1000, 64, __FILE__, __LINE__);
     EXPECT_TRUE(is_filled_with(zeroed, 100000, 0));
 }
@@ -224,11 +224,12 @@ TEST_F(Memory, notices_misuse)
 #if defined(__SANITIZE_ADDRESS__)
 TEST_F(Memory, is_guarded_by_the_address_sanitizer)
 {
-    auto *block = static_cast<volatile char *>(allocate(10));
-    EXPECT_DEATH(block[10] = 1, "use-after-poison");
-    EXPECT_DEATH(block[-1] = 1, "use-after-poison");
-    mem_free(const_cast<char *>(block));
-    EXPECT_DEATH(block[0] = 1, "use-after-poison");
+    void *block = allocate(10);
+    auto *bytes = static_cast<volatile char *>(block);
+    EXPECT_DEATH(bytes[10] = 1, "use-after-poison");
+    EXPECT_DEATH(bytes[-1] = 1, "use-after-poison");
+    mem_free(block);
+    EXPECT_DEATH(bytes[0] = 1, "use-after-poison");
 }
 #else
 TEST_F(Memory, notices_an_overflow)

@@ -78,9 +78,10 @@ void mlimiter_distribute(std::uint32_t pool, bool keeping_use)
                              [=](mlimiter_t *limiter) { return headroom(*limiter, keeping_use); });
     std::uint32_t waiting = started.size();
     for (mlimiter_t *limiter : started) {
-        std::uint32_t share = std::min(pool / waiting--, headroom(*limiter, keeping_use));
+        std::uint32_t share = std::min(pool / waiting, headroom(*limiter, keeping_use));
         limiter->max = std::min(floor_of(*limiter, keeping_use) + share, limiter->highest_max);
         pool -= share;
+        --waiting;
     }
 }
 

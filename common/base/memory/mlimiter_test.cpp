@@ -48,7 +48,8 @@ TEST_F(Limiters, keep_what_they_use)
     ASSERT_TRUE(page);
     mlimiter_start(&named("scan"));
     EXPECT_GT(named("print").max, 20 * MiB);
-    // The test's board has 32 MiB of RAM, so the page leaves less than 12 to share.
+    // The test's board has 32 MiB of RAM, so the page leaves less than 12, which scan shares with
+    // three others.
     EXPECT_LT(named("scan").max, 8 * MiB);
     EXPECT_GT(mlimiter_available(&named("print")), 0);
 }

@@ -4,6 +4,7 @@
 int cmd_list(int argc, char **argv);
 int cmd_search(int argc, char **argv);
 int cmd_help(int argc, char **argv);
+// Writes a file, so it stands in common/files/syscalls.
 int cmd_store(int argc, char **argv);
 
 constexpr int cmd_default_columns = 80;

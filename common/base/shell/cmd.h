@@ -49,14 +49,15 @@ inline int cmd_register(const cmd_definition &command)
 int cmd_printf(const char *format, ...);
 int cmd_append_result(const char *format, ...);
 
+enum cmd_dump_unit : int { cmd_dump_bytes, cmd_dump_half_words, cmd_dump_words };  // 1, 2, 4 bytes
 enum cmd_dump_mode : int {
     cmd_dump_hex_and_characters,  // the characters of single bytes only
     cmd_dump_hex,
     cmd_dump_characters,
 };
-// Prints `count` units of memory or registers, of 1, 2 or 4 bytes when `unit` is 0, 1 or 2.
-// Returns CMD_OK, or CMD_USAGE_ERROR for another unit or mode.
-int cmd_hex_dump(const void *address, std::uint32_t count, int unit, cmd_dump_mode mode);
+// Prints `count` units of memory or registers. Returns CMD_OK, or CMD_USAGE_ERROR for a unit or
+// mode that isn't listed above.
+int cmd_hex_dump(const void *address, std::uint32_t count, cmd_dump_unit unit, cmd_dump_mode mode);
 
 // Sleeps in a command's handler. Returns false, early, when the script is to be stopped.
 bool cmd_sleep(std::uint32_t ticks);

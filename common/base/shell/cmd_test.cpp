@@ -180,8 +180,9 @@ TEST_F(Shell, dumps_memory)
 {
     static const std::uint8_t bytes[20] = {'A', 0x7f, 0xff, 3};
     cmd_register("dump", nullptr, nullptr, nullptr, [](int, char **argv) {
-        const int unit = argv[1][0] - '0';
-        return cmd_hex_dump(bytes, unit == 0 ? 20 : 2, unit, cmd_dump_hex_and_characters);
+        const auto unit = static_cast<cmd_dump_unit>(argv[1][0] - '0');
+        const std::uint32_t count = unit == cmd_dump_bytes ? sizeof bytes : 2;
+        return cmd_hex_dump(bytes, count, unit, cmd_dump_hex_and_characters);
     });
     std::string text = run("dump 0");
     EXPECT_THAT(text,

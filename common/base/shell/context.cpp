@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint32_t delete_retry_ticks = 50;
 constexpr std::uint32_t stop_check_ticks = 10;
-constexpr std::size_t held_size = 1024;
+constexpr std::size_t most_held = 1024;  // characters kept back from the interpreter
 
 struct {
     tx_mutex lock{.name = "cmd_cntxt", .inherit = true};
@@ -238,7 +238,7 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
         held += ch;
         // Only these can complete a command, so the interpreter needn't see every character alone.
         bool ends_command = ch == '\n' || ch == ';' || ch == '\0';
-        if (!ends_command && held.size() < held_size)
+        if (!ends_command && held.size() < most_held)
             continue;
         tcl_outcome outcome = submit(*context, std::exchange(held, {}), true);
         if (is_pending(outcome))

@@ -1,6 +1,6 @@
 #include "common/base/shell/dispatch.h"
 
-#include <utility>
+#include <optional>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/service_access.h"
@@ -16,14 +16,14 @@ void print_usage(const cmd_entry_t &entry, const std::string &path)
         cmd_printf("%s\n", entry.usage);
         return;
     }
-    const char *separator = "";
+    bool any_shown = false;
     for (const cmd_entry_t *sub = entry.subcommands; sub; sub = sub->next) {
         if (cmd_is_hidden(*sub))
             continue;
-        cmd_printf("%s%s", separator, sub->name);
-        separator = "|";
+        cmd_printf("%s%s", any_shown ? "|" : "", sub->name);
+        any_shown = true;
     }
-    if (entry.subcommands && !*separator)
+    if (entry.subcommands && !any_shown)
         cmd_printf("(all subcommands are hidden)");
     cmd_printf(" ...\n");
 }
@@ -36,10 +36,12 @@ bool may_run(const cmd_entry_t &entry, cmd_user user)
 // A script may try for ever, so only one refusal a second is logged.
 int refuse(const std::string &path)
 {
-    static std::uint32_t last_second = 0;  // of the last log line, from 1 on; 0: none yet
-    std::uint32_t second = 1 + tx_time_get() / TX_TICKS_PER_SECOND;
-    if (std::exchange(last_second, second) != second)
+    static std::optional<std::uint32_t> logged_second;
+    std::uint32_t second = tx_time_get() / TX_TICKS_PER_SECOND;
+    if (logged_second != second) {
+        logged_second = second;
         dbg_printf("CMD: refused \"%s\" from a remote user: service access is off\n", path.c_str());
+    }
     cmd_printf("ERROR: \"%s\" needs service access (\"service on\" on the serial console)\n",
                path.c_str());
     return CMD_ERROR;

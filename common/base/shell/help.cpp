@@ -61,16 +61,21 @@ void print_names(int columns)
 }
 
 struct display {
-    // An entry whose name holds one of them is shown. Each ends with a zero, for strstr().
+    // An entry whose name holds one of them is shown.
     std::span<const std::string_view> words;
     help_options options;
 
-    bool matches(const char *name) const
+    bool matches(std::string_view name) const
     {
-        return std::ranges::any_of(words,
-                                   [&](auto word) { return std::strstr(name, word.data()); });
+        auto is_in_name = [=](std::string_view word) {
+            return name.find(word) != std::string_view::npos;
+        };
+        return std::ranges::any_of(words, is_in_name);
     }
-    bool names(const char *name) const { return std::ranges::find(words, name) != words.end(); }
+    bool names(std::string_view name) const
+    {
+        return std::ranges::find(words, name) != words.end();
+    }
 };
 
 void print_entry(const cmd_entry_t &entry, const std::string &prefix, const help_options &options)

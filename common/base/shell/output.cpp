@@ -36,7 +36,8 @@ std::uint32_t read_unit(const std::uint8_t *address, std::uint32_t size)
 {
     auto place = reinterpret_cast<std::uintptr_t>(address);
     auto bus_place = static_cast<std::uint32_t>(place);
-    if (place == bus_place && !board_is_ram(bus_place, size))
+    bool is_on_bus = place <= UINT32_MAX && !board_is_ram(bus_place, size);
+    if (is_on_bus)
         return size == 1   ? bus_read8(bus_place)
                : size == 2 ? bus_read16(bus_place)
                            : bus_read32(bus_place);
@@ -88,18 +89,20 @@ int cmd_append_result(const char *format, ...)
     return count;
 }
 
-int cmd_hex_dump(const void *address, std::uint32_t count, int unit, cmd_dump_mode mode)
+int cmd_hex_dump(const void *address, std::uint32_t count, cmd_dump_unit unit, cmd_dump_mode mode)
 {
     constexpr std::uint32_t line_bytes = 16;
     constexpr const char *unit_formats[] = {"%2.2x ", "%4.4x ", "%8.8x "};
-    if (unit < 0 || unit > 2 || mode < cmd_dump_hex_and_characters || mode > cmd_dump_characters)
+    constexpr int byte_width = 3;  // as printed by the first format
+    if (unit < cmd_dump_bytes || unit > cmd_dump_words || mode < cmd_dump_hex_and_characters ||
+        mode > cmd_dump_characters)
         return CMD_USAGE_ERROR;
 
     const auto *next = static_cast<const std::uint8_t *>(address);
     std::uint32_t unit_bytes = 1u << unit;
     std::uint64_t left = std::uint64_t{count} * unit_bytes;
-    bool shows_characters =
-        mode == cmd_dump_characters || (mode == cmd_dump_hex_and_characters && unit == 0);
+    bool shows_characters = mode == cmd_dump_characters ||
+                            (mode == cmd_dump_hex_and_characters && unit == cmd_dump_bytes);
     while (left > 0) {
         auto bytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(left, line_bytes));
         cmd_printf("%8.8x: ", static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(next)));
@@ -117,7 +120,7 @@ int cmd_hex_dump(const void *address, std::uint32_t count, int unit, cmd_dump_mo
                 characters[i] = std::isprint(byte) ? static_cast<char>(byte) : '.';
             }
             int padding =
-                mode == cmd_dump_characters ? 0 : static_cast<int>(line_bytes - bytes) * 3;
+                mode == cmd_dump_characters ? 0 : static_cast<int>(line_bytes - bytes) * byte_width;
             cmd_printf("%*s%s", padding, "", characters);
         }
         cmd_printf("\n");

@@ -43,7 +43,7 @@ TEST(HexBytes, skip_separators_and_keep_within_the_maximum)
     EXPECT_EQ(hex_to_bytes("abc", bytes, 4), 1);
     EXPECT_EQ(bytes[1], 0xC0);
     EXPECT_EQ(hex_to_bytes("1122334455", bytes, 2), 2);
-    EXPECT_EQ(bytes[2], 0x2B);
+    EXPECT_EQ(bytes[2], 0x2B) << "written beyond the maximum";
 }
 
 TEST(TextSearch, ignores_case_and_ends_at_the_length)

@@ -19,7 +19,7 @@ TEST_F(PosixOstools, wait_as_long_as_told)
 
     start = posix_time_ms();
     posix_sleep_ms(0);
-    EXPECT_EQ(posix_time_ms() - start, 10u);
+    EXPECT_EQ(posix_time_ms() - start, 10u) << "one tick";
 }
 
 struct compare_case {

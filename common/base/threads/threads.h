@@ -3,7 +3,7 @@
 
 #include "kits/kernel/kernel.h"
 
-// What most services have.
+// The defaults are what most services' threads have.
 struct thread_needs {
     std::uint32_t stack_size = 8192;  // bytes; the kernel gives at least 512 KiB, also for 0
     unsigned priority = 15;           // 0 is the most urgent

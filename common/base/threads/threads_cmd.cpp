@@ -11,7 +11,8 @@
 
 namespace {
 
-struct columns {
+// Which columns on the use of the stacks are shown.
+struct stack_columns {
     bool highwater = false;
     bool unused = true;
 };
@@ -80,7 +81,7 @@ void add_wait(std::string &list, const tx_thread &thread)
     }
 }
 
-void add_thread(std::string &list, const tx_thread &thread, const columns &columns)
+void add_thread(std::string &list, const tx_thread &thread, const stack_columns &columns)
 {
     add(list, "%2d %2d %2d %-22.22s %10d  %p %p %6d", thread.priority, thread.threshold,
         thread.slice_left, name_or_unknown(thread.name), thread.run_count,
@@ -94,30 +95,20 @@ void add_thread(std::string &list, const tx_thread &thread, const columns &colum
     add(list, "\n");
 }
 
-bool take_option(std::string_view option, columns &columns)
+bool take_option(std::string_view option, stack_columns &columns)
 {
-    struct {
-        const char *text;
-        bool &column;
-        bool shown;
-    } options[] = {
-        {"--highwater=0", columns.highwater, false},
-        {"--highwater=1", columns.highwater, true},
-        {"--unused=0", columns.unused, false},
-        {"--unused=1", columns.unused, true},
-    };
-    for (auto &known : options) {
-        if (option == known.text) {
-            known.column = known.shown;
-            return true;
-        }
-    }
-    return false;
+    if (option == "--highwater=0" || option == "--highwater=1")
+        columns.highwater = option.ends_with('1');
+    else if (option == "--unused=0" || option == "--unused=1")
+        columns.unused = option.ends_with('1');
+    else
+        return false;
+    return true;
 }
 
 int list_threads(int argc, char **argv)
 {
-    columns columns;
+    stack_columns columns;
     for (int i = 1; i < argc; ++i) {
         if (!take_option(argv[i], columns)) {
             cmd_printf("Ill formed option, %s, for command %s\n", argv[i], argv[0]);

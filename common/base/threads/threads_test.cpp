@@ -1,11 +1,11 @@
 #include "common/base/threads/threads.h"
 
-#include <cstring>
 #include <utility>
 
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/context.h"
 #include "testing/board_fixture.h"
+#include "testing/command.h"
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -19,13 +19,9 @@ constexpr std::uint32_t least_stack = 0;  // the kernel gives each thread 512 Ki
 void use_stack(std::uintptr_t bytes)
 {
     auto *space = static_cast<volatile char *>(__builtin_alloca(bytes));
-    std::memset(const_cast<char *>(space), 1, bytes);
+    for (std::uintptr_t i = 0; i < bytes; ++i)
+        space[i] = 1;
     tx_thread_sleep(TX_WAIT_FOREVER);
-}
-
-void append(void *text, const char *piece, std::uint32_t length)
-{
-    static_cast<std::string *>(text)->append(piece, length);
 }
 
 }  // namespace
@@ -43,9 +39,7 @@ protected:
     {
         cmd_init();
         threads_cmd_register();
-        std::string text;
-        cmd_context_exec(cmd_context_create("test", cmd_serial_user), line, append, &text);
-        return text;
+        return run_command(line);
     }
 
     tx_thread thread;
@@ -71,7 +65,7 @@ TEST_F(ThreadHelpers, list_what_threads_wait_for)
 {
     static tx_semaphore semaphore{.name = "paper"};
     static tx_event_flags flags{.name = "door", .flags = 4};
-    static tx_queue queue{.name = "jobs"};
+    static tx_queue queue;
     static std::uint32_t storage[4];
     tx_queue_create(queue, "jobs", 1, storage, sizeof(storage));
     start("reader", [](std::uintptr_t) { tx_semaphore_get(semaphore, TX_WAIT_FOREVER); }, 0);

@@ -4,8 +4,7 @@
 #include <cstdint>
 
 extern const char *const fw_version_string;
-// Not a time: the characters "BLD:", which stand before the build text in the image, as a
-// little-endian word.
+// The characters "BLD:" as a little-endian word. They mark the build text in the image.
 extern const std::uint32_t fw_build_time;
 // When it was built, for which product, and how. Opaque text.
 extern const char *const fw_build_string;

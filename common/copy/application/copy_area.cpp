@@ -106,14 +106,13 @@ scan_rectangle feeder_area(const copy_plan &plan, const scanvar &sv)
     std::int32_t width = paper.width - unprinted_width, height = paper.height - unprinted_height;
     if (plan.resize == copy_resize_none) {
         // The sheets may be longer than the copy's paper: the feeder notices where they end.
-        std::int32_t glass = scanplat_get_max_scan_length(SCAN_DOC_FLATBED) - unprinted_height;
-        height = height < glass ? glass : scanplat_get_max_scan_length(SCAN_DOC_ADF) - sheet_end;
+        std::int32_t on_glass = scanplat_get_max_scan_length(SCAN_DOC_FLATBED) - unprinted_height;
+        std::int32_t in_feeder = scanplat_get_max_scan_length(SCAN_DOC_ADF) - sheet_end;
+        height = height < on_glass ? on_glass : in_feeder;
     }
     scan_feeder_margins margins;
-    std::int32_t middle = 0;
-    if (scanmech_get_adf_margins(scanvar_get_hw_dpi(sv).horizontal, sv.cmode, margins) ==
-        SCANERR_NONE)
-        middle = margins.left_margin_hinches;
+    scanmech_get_adf_margins(scanvar_get_hw_dpi(sv).horizontal, sv.cmode, margins);
+    std::int32_t middle = margins.left_margin_hinches;
     return {std::max(0, middle - width / 2 + sensor_shift), 0, width, height};
 }
 

@@ -170,8 +170,8 @@ struct scan_feeder_margins {
     std::int32_t ftof;   // of the first sheet; nothing uses it
     std::int32_t tof;    // rows from the sensor's edge to the top of the sheet, at the scan's dpi
     std::int32_t bof;    // the same to its bottom
-    std::int32_t left_margin_hinches;
-    std::int32_t backtof, backbof;  // `tof` and `bof` for the back of a sheet
+    std::int32_t left_margin_hinches;  // where the middle of each sheet passes
+    std::int32_t backtof, backbof;     // `tof` and `bof` for the back of a sheet
 };
 
 // `out` gets the margins. After an error they are 0. SCANERR_NO_ENTRY: there are none for that

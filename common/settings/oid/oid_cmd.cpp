@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr int single_bytes = 0;  // a unit of cmd_hex_dump()
-
 bool read_number(const char *word, std::uint32_t *number)
 {
     if (str_to_u32(word, number) == 0)
@@ -46,7 +44,7 @@ int print_bytes(oid_t oid, std::uint32_t index)
     std::uint32_t length = sizeof bytes;
     int result = oid_get_bytearray(oid, index, bytes, &length);
     if (result == 0)
-        cmd_hex_dump(bytes, length, single_bytes, cmd_dump_hex);
+        cmd_hex_dump(bytes, length, cmd_dump_bytes, cmd_dump_hex);
     return result;
 }
 
