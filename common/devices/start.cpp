@@ -58,7 +58,7 @@ constexpr void (*console[])() = {
     },
     gloss_cmd_register,
     hips_pll_init,
-    [] { usb_phy_init(); },
+    [] { usb_phy_init(); },  // in a lambda, since it returns a result
     hwconfig_apply_clocks,
     timer_init,
     sys_init_create_flags,  // before the first thread waits for the others

@@ -9,6 +9,12 @@
 
 constexpr std::uint32_t copy_band_rows = 64;
 
+// The nearest height that is made of whole bands.
+constexpr std::uint32_t copy_round_to_bands(std::uint32_t rows)
+{
+    return (rows + copy_band_rows / 2) / copy_band_rows * copy_band_rows;
+}
+
 class copy_bands {
 public:
     // Takes the band over, which mem_free() frees.

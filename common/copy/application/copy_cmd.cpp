@@ -127,7 +127,7 @@ int set_region(int argc, char **argv)
                       region))
         return CMD_USAGE_ERROR;
     copyapp_nvram_set_resize(copy_resize_region, unscaled);
-    CopyConf conf = copyapp_nvram_get_copy_conf();
+    CopyConf conf = copyapp_nvram_get_saved_copy_conf();
     conf.region = {region[0], region[1], region[2], region[3]};
     copyapp_nvram_set_copy_conf(conf);
     return CMD_OK;

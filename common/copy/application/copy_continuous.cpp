@@ -14,28 +14,28 @@ constexpr std::uint32_t stack_size = 8192;
 constexpr std::uint32_t ticks_between_copies = 5 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
 
-enum wish : std::uint32_t { start_wish = 1, stop_wish = 2 };  // bits of `wishes`
+enum request : std::uint32_t { start_request = 1, stop_request = 2 };  // bits of `requests`
 
 struct {
     px_thread *thread;
-    tx_event_flags wishes;
+    tx_event_flags requests;
     std::uint32_t copy_continuous_minutes = 0;  // 0: without end
 } continuous;
 
-// Returns the wishes that have come, or none when the time is over.
-std::uint32_t take_wishes(std::uint32_t ticks)
+// Returns the requests that have come, or none when the time is over.
+std::uint32_t wait_for_requests(std::uint32_t ticks)
 {
-    std::uint32_t wishes;
-    tx_status status =
-        tx_event_flags_get(continuous.wishes, start_wish | stop_wish, TX_OR_CLEAR, &wishes, ticks);
-    return status == TX_SUCCESS ? wishes : 0;
+    std::uint32_t requests;
+    tx_status status = tx_event_flags_get(continuous.requests, start_request | stop_request,
+                                          TX_OR_CLEAR, &requests, ticks);
+    return status == TX_SUCCESS ? requests : 0;
 }
 
 void copy_until_stopped()
 {
-    std::uint32_t start = tx_time_get(), wishes = 0;
+    std::uint32_t start = tx_time_get(), requests = 0;
     do {
-        if (wishes & start_wish)
+        if (requests & start_request)
             start = tx_time_get();
         std::uint32_t minutes = continuous.copy_continuous_minutes;
         if (minutes != 0 && (tx_time_get() - start) / ticks_per_minute >= minutes) {
@@ -44,8 +44,8 @@ void copy_until_stopped()
         }
         if (sjm_get_active_job_count() == 0)
             copyapp_start_job();
-        wishes = take_wishes(ticks_between_copies);
-    } while (!(wishes & stop_wish));
+        requests = wait_for_requests(ticks_between_copies);
+    } while (!(requests & stop_request));
 }
 
 // One copy of each original; the number that the user has chosen is back afterwards.
@@ -53,7 +53,7 @@ void *copycont(void *)
 {
     SysWaitForInit();
     for (;;) {
-        if (!(take_wishes(TX_WAIT_FOREVER) & start_wish))
+        if (!(wait_for_requests(TX_WAIT_FOREVER) & start_request))
             continue;
         const std::uint32_t copies = copyapp_nvram_get_saved_copy_conf().copies;
         copyapp_nvram_set_num_copies(1);
@@ -67,19 +67,19 @@ void *copycont(void *)
 void copy_continuous_start(std::uint32_t minutes)
 {
     continuous.copy_continuous_minutes = minutes;
-    tx_event_flags_set(continuous.wishes, ~std::uint32_t{stop_wish}, TX_AND);
-    tx_event_flags_set(continuous.wishes, start_wish, TX_OR);
+    tx_event_flags_set(continuous.requests, ~std::uint32_t{stop_request}, TX_AND);
+    tx_event_flags_set(continuous.requests, start_request, TX_OR);
 }
 
 void copy_continuous_stop()
 {
-    tx_event_flags_set(continuous.wishes, ~std::uint32_t{start_wish}, TX_AND);
-    tx_event_flags_set(continuous.wishes, stop_wish, TX_OR);
+    tx_event_flags_set(continuous.requests, ~std::uint32_t{start_request}, TX_AND);
+    tx_event_flags_set(continuous.requests, stop_request, TX_OR);
 }
 
 void copy_continuous_init()
 {
-    tx_event_flags_create(continuous.wishes, "copycont");
+    tx_event_flags_create(continuous.requests, "copycont");
     constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
     posix_create_thread(&continuous.thread, copycont, nullptr, "copycont", stack_size, priority);
 }

@@ -54,8 +54,8 @@ warm_up warm_up_for(const copy_plan &plan)
 }  // namespace
 
 copy_job::copy_job(void (*tell)(copyapp_event event, std::uint32_t value),
-                   copy_choice (*choose)(bool to_host), void (*release)())
-    : scan_client{COPYAPPID, resource_copy}, tell_{tell}, choose_{choose}, release_{release}
+                   copy_choice (*on_begin)(bool to_host), void (*on_end)())
+    : scan_client{COPYAPPID, resource_copy}, tell_{tell}, on_begin_{on_begin}, on_end_{on_end}
 {
     print_job_info_create(&pipe_);
 }
@@ -66,15 +66,15 @@ void copy_job::granted(const job_resources &grant)
 {
     destination_ = grant.destination;
     to_host_ = grant.JobResources->job_type == ejob_CopyToHost;
-    plan_ = copy_make_plan(choose_(to_host_));
+    plan_ = copy_make_plan(on_begin_(to_host_));
     waits_for_user_ = memory_is_low_ = engine_is_told_ = scans_backs_ = is_interrupted_ = false;
     images_done_ = sheet_ = originals_ = 0;
     smech_set_copy_layout(layout_on_glass(plan_.copied));
     tell_(copyapp_copying, sheet_);
     if (plan_.copied.from_feeder)
         tell_(copyapp_from_feeder, sheet_);
-    else
-        warm_engine_up(warm_up_for(plan_) == warm_up::at_once);
+    else if (warm_up_for(plan_) == warm_up::at_once)
+        warm_engine_up();
     wait_for_self_test();
     scanvar *settings = copy_make_scanvar(plan_);
     if (!settings)
@@ -87,8 +87,9 @@ void copy_job::page_size(const scan_page_size &size)
     size_ = size;
     // The length of these pages is rounded to whole bands.
     if (plan_.copied.from_feeder || plan_.copied.poster != copy_poster_none)
-        size_.rows = (size.rows + copy_band_rows / 2) / copy_band_rows * copy_band_rows;
-    warm_engine_up(warm_up_for(plan_) == warm_up::at_once);
+        size_.rows = copy_round_to_bands(size.rows);
+    if (warm_up_for(plan_) == warm_up::at_once)
+        warm_engine_up();
     if (!print_job_)
         start_printing();
 }
@@ -136,7 +137,6 @@ void copy_job::fill_page(PAGE_DATA &page) const
     page.media_size = plan_.paper;
     page.media_type = plan_.paper_type;
     page.density = plan_.density;
-    page.print_quality = plan_.print_quality;
     page.copies = plan_.copies;
     page.copied = plan_.copied;
     media_dims sheet = plan_.sheet_dots();
@@ -155,7 +155,8 @@ void copy_job::rows(scan_rows rows)
         return give_up();
     }
     bool is_halfway = bands_->rows_taken() > size_.rows / 2;
-    warm_engine_up(warm_up_for(plan_) == warm_up::halfway && is_halfway);
+    if (is_halfway && warm_up_for(plan_) == warm_up::halfway)
+        warm_engine_up();
 }
 
 void copy_job::send_band(std::uint8_t *band, std::uint32_t rows, bool is_last)
@@ -271,7 +272,7 @@ void copy_job::ended(scan_end how)
         tell_engine(MSG_PREPRINT_CANCEL, nullptr);
     waits_for_user_ = memory_is_low_ = false;
     smech_set_copy_layout(smech_plain);
-    release_();
+    on_end_();
     tell_(copyapp_ended, sheet_);
 }
 
@@ -307,20 +308,20 @@ bool copy_job::wait_for_memory()
     return true;
 }
 
-bool copy_job::check_memory()
+void copy_job::check_memory()
 {
     if (!memory_is_low_ || !print_memory_has_left(enough_print_memory))
-        return false;
+        return;
     memory_is_low_ = false;
     tell_(copyapp_copying, sheet_);
-    return true;
 }
 
 // Asks the engine to be ready for the first sheet, once for each copy.
-void copy_job::warm_engine_up(bool is_due)
+void copy_job::warm_engine_up()
 {
-    if (!is_due || to_host_ || std::exchange(engine_is_told_, true))
+    if (to_host_ || engine_is_told_)
         return;
+    engine_is_told_ = true;
     mlimiter_start(print_mlimiter());
     PAGE_DATA *request = page_data_create(print_mlimiter());
     mlimiter_stop(print_mlimiter());

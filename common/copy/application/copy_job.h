@@ -18,16 +18,15 @@
 
 class copy_job final : public scan_client {
 public:
-    // `tell` informs the observers, with the number of the sheet as the value. `choose` gives the
-    // settings of a copy that begins, and `release` forgets them when it has ended.
+    // `tell` informs the observers, with the number of the sheet as the value. `on_begin` is called
+    // when a copy begins, and returns its settings; `on_end` is called when it has ended.
     copy_job(void (*tell)(copyapp_event event, std::uint32_t value),
-             copy_choice (*choose)(bool to_host), void (*release)());
+             copy_choice (*on_begin)(bool to_host), void (*on_end)());
 
     // copy_answer_next or copy_answer_finish. Ignored while the copy doesn't wait for the user.
     void user_has_answered(copy_answer answer);
-    // To be called now and then while memory is low. When there is enough again, it tells the
-    // observers and returns true.
-    bool check_memory();
+    // To be called now and then while memory is low: tells the observers when there is enough.
+    void check_memory();
 
     bool is_memory_low() const { return memory_is_low_; }
 
@@ -44,7 +43,7 @@ private:
     void start_printing();
     void fill_page(PAGE_DATA &page) const;
     void send_band(std::uint8_t *band, std::uint32_t rows, bool is_last);
-    void warm_engine_up(bool is_due);
+    void warm_engine_up();
     bool wants_more() const;
     void count_scans();
     void end_copy();
@@ -53,8 +52,8 @@ private:
     bool wait_for_memory();
 
     void (*const tell_)(copyapp_event event, std::uint32_t value);
-    copy_choice (*const choose_)(bool to_host);
-    void (*const release_)();
+    copy_choice (*const on_begin_)(bool to_host);
+    void (*const on_end_)();
 
     IOReg pipe_;  // only its job_info is used, by the print job
     MODULE_ID destination_ = no_module;

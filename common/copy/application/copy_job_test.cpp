@@ -35,11 +35,14 @@ protected:
 
     void receive(const machine::sheet &) override { ++sheet_count; }
 
-    testing::AssertionResult wait_for_end()
+    static bool all_jobs_have_ended()
     {
-        return wait_until([] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; },
-                          300s);
+        return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0;
     }
+    testing::AssertionResult wait_for_end() { return wait_until(all_jobs_have_ended, 300s); }
+
+    // The heap's free size may differ by so much when nothing of a copy is left.
+    static constexpr std::uint32_t negligible_bytes = 2000;
 
     struct event_list : Observer_t {
         std::vector<copyapp_event> seen;
@@ -249,10 +252,13 @@ TEST_F(CopiesFromFeeder, wait_for_memory_as_long_as_sheets_wait_for_paper)
     order("unload");
     ASSERT_TRUE(copyapp_start_job());
     ASSERT_TRUE(wait_until(job_mgr_holds_pages));
-    std::vector<void *> others;  // too little is left for a band, but enough for everybody else
-    while (void *other = mem_malloc(64 * KiB))
+    // Leaves pieces that are too small for a band, but enough for everybody else: every other one
+    // of the last blocks.
+    constexpr std::size_t piece_size = 64 * KiB, pieces = 16;
+    std::vector<void *> others;
+    while (void *other = mem_malloc(piece_size))
         others.push_back(other);
-    for (std::size_t i = others.size() - 32; i < others.size(); i += 2)
+    for (std::size_t i = others.size() - 2 * pieces; i < others.size(); i += 2)
         mem_free(std::exchange(others[i], nullptr));
     board.run_for(15min);
     EXPECT_TRUE(copyapp_is_copy_job());
@@ -293,15 +299,14 @@ TEST_P(CopiesInShortMemory, end_and_say_why)
     const std::uint32_t free_before = mem_get_free_size();
     GetParam().choose();
     ASSERT_TRUE(GetParam().start());
-    auto has_ended = [] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; };
-    auto answer_until_the_end = [=] {
+    auto answer_until_the_end = [] {
         copyapp_copy_input(copy_answer_next);
-        return has_ended();
+        return all_jobs_have_ended();
     };
-    ASSERT_TRUE(wait_until(has_ended)) << "nobody should scan on in vain";
+    ASSERT_TRUE(wait_until(all_jobs_have_ended)) << "nobody should scan on in vain";
     EXPECT_THAT(events.seen, testing::Contains(copyapp_memory_low));
     EXPECT_EQ(sheet_count, 0u);
-    EXPECT_NEAR(mem_get_free_size(), free_before, 2000);
+    EXPECT_NEAR(mem_get_free_size(), free_before, negligible_bytes);
 
     for (void *other : others)
         mem_free(other);
@@ -322,13 +327,12 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
     auto one_of = [&](unsigned count) { return chance() % count; };
     // Whoever waits for the user gets an answer, and paper that got stuck is taken out.
     auto help_until_idle = [&] {
-        auto is_over = [] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; };
-        for (int looks = 0; looks < 60 && !is_over(); ++looks) {
+        for (int looks = 0; looks < 60 && !all_jobs_have_ended(); ++looks) {
             copyapp_copy_input(copy_answer_finish);
             order("clear");
             board.run_for(5s);
         }
-        ASSERT_TRUE(is_over());
+        ASSERT_TRUE(all_jobs_have_ended());
         ASSERT_TRUE(wait_until_idle());
     };
     auto copy_well = [&] {
@@ -368,5 +372,5 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
         copy_well();
         ASSERT_EQ(sheet_count, before + 1) << "round " << round;
     }
-    EXPECT_NEAR(mem_get_free_size(), free_before, 2000);
+    EXPECT_NEAR(mem_get_free_size(), free_before, negligible_bytes);
 }

@@ -25,7 +25,6 @@ struct quality_row {
     scanvar *(*make_color)();  // null: never
     std::uint32_t scan_dpi;
     std::uint32_t print_dpi;
-    std::uint8_t print_quality;  // a code for PAGE_DATA, where nothing reads it
 };
 
 // ID cards and bills are scanned in colour and printed in black. The fax qualities are made of the
@@ -33,23 +32,23 @@ struct quality_row {
 // clang-format off
 constexpr quality_row qualities[] = {
     {copy_quality_auto,      copy_quality_auto,      scanplat_new_mono_copy_mixed_scanvar,
-                                                     scanplat_new_color_copy_mixed_scanvar,   300, 300, 9},
+                                                     scanplat_new_color_copy_mixed_scanvar,   300, 300},
     {copy_quality_text,      copy_quality_text,      scanplat_new_mono_copy_text_scanvar,
-                                                     scanplat_new_color_copy_text_scanvar,    600, 600, 0},
+                                                     scanplat_new_color_copy_text_scanvar,    600, 600},
     {copy_quality_draft,     copy_quality_draft,     scanplat_new_mono_copy_draft_scanvar,
-                                                     scanplat_new_color_copy_draft_scanvar,   300, 300, 4},
+                                                     scanplat_new_color_copy_draft_scanvar,   300, 300},
     {copy_quality_mixed,     copy_quality_mixed,     scanplat_new_mono_copy_mixed_scanvar,
-                                                     scanplat_new_color_copy_mixed_scanvar,   600, 600, 8},
+                                                     scanplat_new_color_copy_mixed_scanvar,   600, 600},
     {copy_quality_film,      copy_quality_picture,   scanplat_new_mono_copy_film_scanvar,
-                                                     scanplat_new_color_copy_film_scanvar,    600, 600, 7},
+                                                     scanplat_new_color_copy_film_scanvar,    600, 600},
     {copy_quality_picture,   copy_quality_picture,   scanplat_new_mono_copy_picture_scanvar,
-                                                     scanplat_new_color_copy_picture_scanvar, 600, 600, 7},
-    {copy_quality_fax_text,  copy_quality_fax_text,  scanplat_new_fax_text_scanvar,  nullptr, 300, 300, 4},
-    {copy_quality_fax_mixed, copy_quality_fax_mixed, scanplat_new_fax_mixed_scanvar, nullptr, 300, 300, 4},
+                                                     scanplat_new_color_copy_picture_scanvar, 600, 600},
+    {copy_quality_fax_text,  copy_quality_fax_text,  scanplat_new_fax_text_scanvar,  nullptr, 300, 300},
+    {copy_quality_fax_mixed, copy_quality_fax_mixed, scanplat_new_fax_mixed_scanvar, nullptr, 300, 300},
     {copy_quality_id_card,   copy_quality_id_card,   nullptr,
-                                                     scanplat_new_smjob_color_scan_scanvar,   300, 300, 6},
+                                                     scanplat_new_smjob_color_scan_scanvar,   300, 300},
     {copy_quality_bill,      copy_quality_bill,      nullptr,
-                                                     scanplat_new_smjob_color_scan_scanvar,   300, 600, 0},
+                                                     scanplat_new_smjob_color_scan_scanvar,   300, 600},
 };
 // clang-format on
 
@@ -109,9 +108,10 @@ void apply_resize(copy_plan &plan, const copy_choice &choice)
     plan.percentage = row->percentage;
     plan.copied.layout = row->layout;
     plan.images = row->images;
-    plan.down_first = plan.resize == copy_resize_4up            ? true
-                      : plan.resize == copy_resize_4up_portrait ? false
-                                                                : choice.conf.orientation_2up != 0;
+    if (plan.resize == copy_resize_4up)
+        plan.down_first = true;
+    else if (plan.resize != copy_resize_4up_portrait)
+        plan.down_first = choice.conf.orientation_2up != 0;
 }
 
 // --- the sheets
@@ -191,7 +191,6 @@ copy_plan copy_make_plan(const copy_choice &choice)
                    .is_color =
                        !row.make_mono || (conf.color_mode == COPY_CMODE_COLOR && row.make_color),
                    .print_dpi = row.print_dpi,
-                   .print_quality = row.print_quality,
                    .collate = conf.collate != 0};
     plan.copied = {.kind = choice.kind,
                    .quality = row.recorded,
@@ -250,7 +249,7 @@ media_dims copy_plan::sheet_dots() const
     bool is_a5_card = copied.kind == copy_kind_id_card && copied.id_mode == copy_id_mode_a5;
     media_dims dots = media_size_find(is_a5_card ? media_a5 : paper)->dims;
     dots = {media_to_dots(dots.width) - 2 * print_margin_dots, media_to_dots(dots.height)};
-    dots.height = (dots.height + copy_band_rows / 2) / copy_band_rows * copy_band_rows;
+    dots.height = copy_round_to_bands(dots.height);
     if (copied.kind == copy_kind_id_card)
         dots.height = is_a5_card || paper == media_a5 ? a5_id_rows
                       : paper == media_letter         ? letter_id_rows

@@ -30,8 +30,7 @@ struct copy_plan {
     std::uint32_t print_dpi = 0;
     media_size_t paper = media_size_default;
     media_type_t paper_type = media_type_default;
-    std::uint8_t density = 0;        // print_density_min to print_density_max
-    std::uint8_t print_quality = 0;  // for the page's record, where nothing reads it
+    std::uint8_t density = 0;  // print_density_min to print_density_max
     std::uint32_t copies = 1;
     bool collate = false;
     bool turns_documents = false;  // manual duplex

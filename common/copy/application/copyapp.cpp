@@ -113,19 +113,6 @@ void copy_has_ended()
     app.is_copying = false;
 }
 
-// MSG_USER_INPUT's first parameter. Any other value cancels the copy.
-enum user_input : std::uint32_t { input_continue = 1, input_finish = 4 };
-
-void take_user_input(std::uint32_t input)
-{
-    if (input == input_continue)
-        app.job->user_has_answered(copy_answer_next);
-    else if (input == input_finish)
-        app.job->user_has_answered(copy_answer_finish);
-    else
-        copyapp_copy_input(copy_answer_cancel);
-}
-
 void *copytask(void *)
 {
     SysWaitForInit();
@@ -138,7 +125,7 @@ void *copytask(void *)
         if (tx_queue_receive(app.queue, &message, wait) != TX_SUCCESS)
             app.job->check_memory();
         else if (message.msgType == MSG_USER_INPUT)
-            take_user_input(message.param1);
+            app.job->user_has_answered(static_cast<copy_answer>(message.param1));
         else if (!app.job->handle(message))
             COPY_LOG(1, "copyapp ignore unknown message type=%#x param1=%#x\n", message.msgType,
                      message.param1);
@@ -229,8 +216,7 @@ std::uint8_t copyapp_get_id_copy_mode()
 void copyapp_copy_input(std::uint32_t answer)
 {
     if (answer == copy_answer_next || answer == copy_answer_finish) {
-        MESSAGE message{.msgType = MSG_USER_INPUT,
-                        .param1 = answer == copy_answer_next ? input_continue : input_finish};
+        MESSAGE message{.msgType = MSG_USER_INPUT, .param1 = answer};
         // With a full mailbox, the copier is at work and hasn't asked.
         router_try_send_msg(COPYAPPID, &message);
     } else if (answer == copy_answer_cancel && (app.is_requested || copyapp_is_copy_job())) {

@@ -73,7 +73,7 @@ enum copyapp_event : std::uint8_t {
     copyapp_canceling = 6,
     copyapp_memory_low = 7,    // the copy waits for memory, or is given up
     copyapp_needs_user = 8,    // turn the documents over, or place the next one
-    copyapp_from_feeder = 10,  // follows copyapp_copying
+    copyapp_from_feeder = 10,  // follows copyapp_copying when the originals lie in the feeder
 };
 
 constexpr std::uint32_t COPYAPP_OBSERVER_ID = 0x636F7079;  // "copy"

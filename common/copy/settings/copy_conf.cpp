@@ -39,11 +39,14 @@ bool is_scale(std::uint8_t code, std::uint32_t percentage)
 
 bool is_fit(const CopyConf &conf)
 {
-#define COPY_SETTING(setter, field, least, most) &&lies_within(conf.field, least, most)
-#define COPY_PAPER(setter, field) &&is_paper(conf.field)
-    return is_scale(conf.resize, conf.resize_percentage)
+#define COPY_SETTING(setter, field, least, most)                                                   \
+    if (!lies_within(conf.field, least, most))                                                     \
+        return false;
+#define COPY_PAPER(setter, field)                                                                  \
+    if (!is_paper(conf.field))                                                                     \
+        return false;
 #include "common/copy/settings/copy_settings.def"
-        ;
+    return is_scale(conf.resize, conf.resize_percentage);
 }
 
 // --- the records
@@ -81,11 +84,9 @@ void save(Change change)
 }
 
 template <typename Field>
-bool save(Field CopyConf::*field, std::uint32_t value, bool is_fit)
+void save(Field CopyConf::*field, std::uint32_t value)
 {
-    if (is_fit)
-        save([=](CopyConf &conf) { conf.*field = static_cast<Field>(value); });
-    return is_fit;
+    save([=](CopyConf &conf) { conf.*field = static_cast<Field>(value); });
 }
 
 }  // namespace
@@ -138,12 +139,18 @@ bool copyapp_nvram_set_copy_conf(const CopyConf &conf)
 #define COPY_SETTING(setter, field, least, most)                                                   \
     bool setter(std::uint32_t value)                                                               \
     {                                                                                              \
-        return save(&CopyConf::field, value, lies_within(value, least, most));                     \
+        if (!lies_within(value, least, most))                                                      \
+            return false;                                                                          \
+        save(&CopyConf::field, value);                                                             \
+        return true;                                                                               \
     }
 #define COPY_PAPER(setter, field)                                                                  \
     bool setter(std::uint32_t media_size)                                                          \
     {                                                                                              \
-        return save(&CopyConf::field, media_size, is_paper(media_size));                           \
+        if (!is_paper(media_size))                                                                 \
+            return false;                                                                          \
+        save(&CopyConf::field, media_size);                                                        \
+        return true;                                                                               \
     }
 #include "common/copy/settings/copy_settings.def"
 

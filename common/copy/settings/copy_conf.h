@@ -44,7 +44,7 @@ constexpr std::uint32_t copy_max_percentage = 400;
 constexpr std::uint32_t copy_min_media_type = 1;
 constexpr std::uint32_t copy_max_media_type = 400;
 
-// Brightness goes from 0 (light) to 4 (dark), or is this. Copies with more are as dark as with 4.
+// Brightness goes from 0 (light) to 4 (dark), and more is as dark as 4. This one counts as 2.
 constexpr std::uint8_t copy_brightness_auto = 5;
 
 constexpr std::uint8_t copy_usual_tray = 8;  // what "copy inputtray" calls tray 1
@@ -128,9 +128,8 @@ CopyConf copyapp_nvram_get_job_copy_conf();
 // Makes the saved settings the job settings, and returns them.
 CopyConf copyapp_nvram_get_copy_conf();
 // The next two return false, and change nothing, for settings that can't be copied with. The
-// counters in the record are ignored.
+// counters in the record are ignored. The first sets the job settings only, the second both sets.
 bool copyapp_nvram_set_job_copy_conf(const CopyConf &conf);
-// Saves them, too.
 bool copyapp_nvram_set_copy_conf(const CopyConf &conf);
 CopyConf copyapp_init_settings();  // the defaults
 

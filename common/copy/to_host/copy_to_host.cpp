@@ -52,9 +52,9 @@ std::uint8_t *new_packet(std::uint32_t size)
     return packet;
 }
 
-// Whether the host has taken all that was written. It has half a minute for that, or a second more
-// when somebody cancels the job.
-bool is_host_ready(IOReg *pipe)
+// Waits until the host has taken all that was written. It has half a minute for that, or a second
+// more when somebody cancels the job. False: the time is over.
+bool wait_for_host(IOReg *pipe)
 {
     constexpr std::uintptr_t step_ms = 250;
     constexpr unsigned most_steps = 120, most_cancelled_steps = 4;
@@ -62,7 +62,8 @@ bool is_host_ready(IOReg *pipe)
     for (unsigned step = 0; step < most_steps && cancelled_steps < most_cancelled_steps; ++step) {
         if (pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(step_ms)) == 0)
             return true;
-        cancelled_steps += cth.is_cancelled;
+        if (cth.is_cancelled)
+            ++cancelled_steps;
     }
     return false;
 }
@@ -76,7 +77,7 @@ void write(std::uint8_t *data, std::uint32_t size)
         mem_free(data);
         return;
     }
-    bool is_ready = is_host_ready(pipe);
+    bool is_ready = wait_for_host(pipe);
     if (!is_ready)
         mem_free(data);
     if (!is_ready || pipe->write(pipe, data, size) < 0) {
@@ -89,7 +90,7 @@ std::uint8_t *new_status(cth_status status)
 {
     std::uint8_t *packet = new_packet(cth_status_size);
     if (packet)
-        std::ranges::copy(cth_make_header(status), packet);
+        std::ranges::copy(cth_make_status_packet(status), packet);
     return packet;
 }
 

@@ -22,9 +22,9 @@ constexpr std::uint32_t cth_plane_header_size = 44;
 // A command to set something has one byte for the new value, unless the comment says more.
 enum cth_command : std::uint8_t {
     cth_start_job = 0,
-    cth_set_resize = 1,   // a choice from cth_commands.cpp, and a percentage of two bytes
+    cth_set_resize = 1,   // a cth_resize, and a percentage of two bytes
     cth_next = 2,         // scan the next document
-    cth_set_quality = 3,  // a quality from there, and the colour mode
+    cth_set_quality = 3,  // a cth_quality, and the colour mode
     cth_set_num_copies = 4,
     cth_set_brightness = 5,
     cth_id_copy = 6,  // copy an ID card
@@ -39,6 +39,28 @@ enum cth_command : std::uint8_t {
     cth_set_paper_size = 15,
     cth_get_config = 16,  // the saved CopyConf follows the response
     cth_reset_config = 17,
+};
+
+// The scale of a copy. Other values mean 100%.
+enum cth_resize : std::uint8_t {
+    cth_resize_4up = 2,
+    cth_resize_2up = 3,
+    cth_resize_a4_to_letter = 4,
+    cth_resize_letter_to_a4 = 5,
+    cth_resize_full_page = 6,
+    cth_resize_custom = 7,  // by the percentage, which has no effect with the others
+    cth_resize_legal_to_letter = 9,
+    cth_resize_legal_to_a4 = 10,
+};
+
+enum cth_quality : std::uint8_t {
+    cth_quality_draft = 1,
+    cth_quality_text = 2,
+    cth_quality_mixed = 3,
+    cth_quality_film = 4,
+    cth_quality_picture = 5,
+    cth_quality_fax_text = 6,
+    cth_quality_fax_mixed = 7,
 };
 
 enum cth_status : std::uint32_t {

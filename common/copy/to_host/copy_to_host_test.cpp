@@ -1,6 +1,7 @@
 #include "common/copy/to_host/copy_to_host.h"
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/copy/to_host/status_packet.h"
@@ -24,10 +25,10 @@ std::string order_copier(cth_command command, std::uint32_t parameters = 0)
     return acl_block(acl_copy, std::uint32_t{command} << 24 | parameters);
 }
 
-// Whether the response says that the command was carried out.
+// Whether this response of the answer says that the command was carried out.
 bool is_done(const std::string &answer, std::size_t response = 0)
 {
-    constexpr std::size_t status_offset = 5;
+    constexpr std::size_t status_offset = acl_results_offset - 1;  // its low byte, which comes last
     return answer[response * acl_block_size + status_offset] == 1;
 }
 
@@ -37,12 +38,22 @@ struct copy_received {
     {
         byte_reader in{as_byte_span(answer)};
         while (in.left() > 0 && !in.failed() && !testing::Test::HasFatalFailure()) {
-            if (in.rest()[0] != 0)
+            if (in.rest()[0] == acl_prefix >> 8)
+                take_response(in);
+            else
                 take_packet(in);
-            else  // the response to a command, and with the second one the settings
-                in.skip(acl_block_size + (std::exchange(is_started, true) ? sizeof(CopyConf) : 0));
         }
         EXPECT_FALSE(in.failed());
+    }
+
+    // The first command starts the copy. The second one asks for the settings, which follow its
+    // response.
+    void take_response(byte_reader &in)
+    {
+        in.skip(acl_block_size);
+        if (is_started)
+            in.skip(sizeof(CopyConf));
+        is_started = true;
     }
 
     void take_packet(byte_reader &in)
@@ -51,15 +62,16 @@ struct copy_received {
         const std::uint32_t status = in.be32();
         in.skip(2 * sizeof(std::uint32_t));  // zeros
         const std::uint32_t packet = in.be32();
-        EXPECT_EQ(packet, std::exchange(last_packet, packet) + 1);
+        EXPECT_EQ(packet, last_packet + 1);
+        last_packet = packet;
         if (status != cth_plane_data) {
             statuses.push_back(status);
             return;
         }
-        width = in.be32();
-        const std::uint32_t count = in.be32();
-        ASSERT_EQ(in.be16(), 8) << "bits a pixel";
-        in.skip(cth_plane_header_size - 10);  // what follows those ten bytes
+        byte_reader header = in.nested(cth_plane_header_size);
+        width = header.be32();
+        const std::uint32_t count = header.be32();
+        ASSERT_EQ(header.be16(), 8) << "bits a pixel";
         const byte_span data = in.bytes(width * count);
         pixels.append(data.begin(), data.end());
         rows += count;
@@ -135,17 +147,21 @@ TEST_F(CopyToHost, sends_no_rows_without_their_header_when_memory_is_short)
     host &program = send(enter_acl + order_copier(cth_start_job));
     static const auto write = program.pipe->write;
     program.pipe->write = [](IOReg *pipe, void *buffer, std::uint32_t length) {
-        constexpr std::size_t status_offset = 7;
         static bool takes_memory = false;
-        if (length == cth_status_size)
-            takes_memory = static_cast<std::uint8_t *>(buffer)[status_offset] == cth_plane_data;
+        if (length == cth_status_size) {
+            byte_reader packet{{static_cast<const std::uint8_t *>(buffer), length}};
+            packet.skip(sizeof cth_magic);
+            takes_memory = packet.be32() == cth_plane_data;
+        }
         const int result = write(pipe, buffer, length);
-        for (std::uint32_t size = takes_memory ? 1 << 26 : 0; size >= 8; size /= 2) {
+        if (!takes_memory) {
+            taken.clear();
+            return result;
+        }
+        for (std::uint32_t size = 64 * MiB; size >= 8; size /= 2) {
             while (void *block = mem_malloc(size))
                 taken.emplace_back(block);
         }
-        if (!takes_memory)
-            taken.clear();
         return result;
     };
     ASSERT_TRUE(wait_until_idle());
@@ -185,11 +201,12 @@ TEST_F(CopyToHost, is_refused_while_another_copy_waits_for_the_printer)
 
 TEST_F(CopyToHost, says_which_settings_it_refuses)
 {
-    constexpr std::uint32_t unknown_paper = 123 << 16;
-    constexpr std::uint32_t custom_scale = 7 << 16;  // the percentage follows
-    const std::string answer = answer_to(order_copier(cth_set_paper_size, unknown_paper) +
-                                         order_copier(cth_set_resize, custom_scale | 0) +
-                                         order_copier(cth_set_resize, custom_scale | 150));
+    constexpr std::uint32_t unknown_paper = 123;
+    auto scale_to = [](std::uint32_t percentage) {
+        return order_copier(cth_set_resize, cth_resize_custom << 16 | percentage);
+    };
+    const std::string answer = answer_to(order_copier(cth_set_paper_size, unknown_paper << 16) +
+                                         scale_to(0) + scale_to(150));
     ASSERT_EQ(answer.size(), 3 * acl_block_size);
     EXPECT_FALSE(is_done(answer, 0));
     EXPECT_FALSE(is_done(answer, 1));
@@ -197,10 +214,10 @@ TEST_F(CopyToHost, says_which_settings_it_refuses)
     EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().resize_percentage, 150u);
 }
 
-TEST(LinkHeader, counts_itself)
+TEST(StatusPacket, counts_itself)
 {
-    cth_make_header(cth_job_start);
-    EXPECT_THAT(cth_make_header(cth_status{0x102}),
+    cth_make_status_packet(cth_job_start);
+    EXPECT_THAT(cth_make_status_packet(cth_status{0x102}),
                 testing::ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0,
                                      0, 0, 2));
 }

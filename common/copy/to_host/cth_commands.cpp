@@ -1,7 +1,5 @@
 #include "common/copy/to_host/cth_commands.h"
 
-#include <iterator>
-
 #include "common/copy/application/copy_log.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
@@ -9,35 +7,55 @@
 
 namespace {
 
-// The host's choice is an index of this list. One beyond its end means 100%.
 bool parse_cth_copy_resize(byte_reader in)
 {
-    constexpr copy_resize_t codes[] = {
-        copy_resize_none,  copy_resize_none,     copy_resize_4up,  copy_resize_2up,
-        copy_a4_to_letter, copy_letter_to_a4,    copy_full_page,   copy_resize_custom,
-        copy_resize_none,  copy_legal_to_letter, copy_legal_to_a4,
+    constexpr struct {
+        cth_resize choice;
+        copy_resize_t code;
+    } resizes[] = {
+        {cth_resize_4up, copy_resize_4up},
+        {cth_resize_2up, copy_resize_2up},
+        {cth_resize_a4_to_letter, copy_a4_to_letter},
+        {cth_resize_letter_to_a4, copy_letter_to_a4},
+        {cth_resize_full_page, copy_full_page},
+        {cth_resize_custom, copy_resize_custom},
+        {cth_resize_legal_to_letter, copy_legal_to_letter},
+        {cth_resize_legal_to_a4, copy_legal_to_a4},
     };
-    std::uint8_t choice = in.u8();
-    std::uint8_t code = choice < std::size(codes) ? codes[choice] : codes[0];
-    return copyapp_nvram_set_resize(code, in.be16());
+    const std::uint8_t wanted = in.u8();
+    const std::uint16_t percentage = in.be16();
+    for (auto [choice, code] : resizes) {
+        if (choice == wanted)
+            return copyapp_nvram_set_resize(code, percentage);
+    }
+    return copyapp_nvram_set_resize(copy_resize_none, percentage);
 }
 
-// The host's qualities are numbered from 1.
 bool parse_cth_copy_quality(byte_reader in)
 {
-    constexpr copy_quality_t qualities[] = {
-        copy_quality_draft,   copy_quality_text,     copy_quality_mixed,    copy_quality_film,
-        copy_quality_picture, copy_quality_fax_text, copy_quality_fax_mixed};
-    std::uint8_t quality = in.u8(), color_mode = in.u8();
+    constexpr struct {
+        cth_quality choice;
+        copy_quality_t quality;
+    } qualities[] = {
+        {cth_quality_draft, copy_quality_draft},
+        {cth_quality_text, copy_quality_text},
+        {cth_quality_mixed, copy_quality_mixed},
+        {cth_quality_film, copy_quality_film},
+        {cth_quality_picture, copy_quality_picture},
+        {cth_quality_fax_text, copy_quality_fax_text},
+        {cth_quality_fax_mixed, copy_quality_fax_mixed},
+    };
+    const std::uint8_t wanted = in.u8(), color_mode = in.u8();
     if (color_mode != COPY_CMODE_MONO && color_mode != COPY_CMODE_COLOR) {
         COPY_LOG(1, "%s bad copy cmode=%d\n", __func__, color_mode);
         return false;
     }
-    if (quality < 1 || quality > std::size(qualities)) {
-        COPY_LOG(1, "%s unknown cth quality=%d\n", __func__, quality);
-        return false;
+    for (auto [choice, quality] : qualities) {
+        if (choice == wanted)
+            return copyapp_nvram_set_quality_and_color(quality, color_mode);
     }
-    return copyapp_nvram_set_quality_and_color(qualities[quality - 1], color_mode);
+    COPY_LOG(1, "%s unknown cth quality=%d\n", __func__, wanted);
+    return false;
 }
 
 bool parse_cth_tint(byte_reader in)

@@ -4,7 +4,7 @@
 
 #include "common/base/bytes/byte_order.h"
 
-std::array<std::uint8_t, cth_status_size> cth_make_header(cth_status status)
+std::array<std::uint8_t, cth_status_size> cth_make_status_packet(cth_status status)
 {
     static std::uint32_t number = 0;
     return std::bit_cast<std::array<std::uint8_t, cth_status_size>>(

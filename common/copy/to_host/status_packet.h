@@ -7,4 +7,4 @@
 #include "common/copy/to_host/copy_to_host.h"
 
 // Makes the next packet, and numbers it: the first is 1. Only for the thread that sends them.
-std::array<std::uint8_t, cth_status_size> cth_make_header(cth_status status);
+std::array<std::uint8_t, cth_status_size> cth_make_status_packet(cth_status status);

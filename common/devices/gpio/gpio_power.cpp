@@ -31,7 +31,7 @@ void go_down()
         }
     }
     bus_write_bits(pin_latches, hold_levels, hold_levels);
-    asic_pwr_set(asic_lp_gpio, 0);  // the low-power processor may not drive the pins
+    asic_lp_send(asic_lp_allow_gpio, 0);
 }
 
 void come_up()

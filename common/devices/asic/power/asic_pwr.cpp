@@ -29,8 +29,8 @@ enum mailbox_register : std::uint32_t {
     mailbox_wake_reason = 0xFD070008,
 };
 
-// This driver's own settings, beside asic_lp_setting.
-enum mailbox_setting : std::uint32_t {
+// This driver's own commands, beside asic_lp_command.
+enum own_lp_command : std::uint32_t {
     lp_forget_sources = 1,
     lp_watch_source = 2,  // the number of an interrupt
     lp_let_core_sleep = 3,
@@ -82,7 +82,7 @@ bool is_user_source(unsigned interrupt)
 
 void watch(unsigned interrupt)
 {
-    asic_pwr_set(lp_watch_source, interrupt);
+    asic_lp_send(lp_watch_source, interrupt);
 }
 
 void watch_panel()
@@ -100,7 +100,7 @@ void watch_panel()
 // enable their own.
 void choose_wake_sources()
 {
-    asic_pwr_set(lp_forget_sources, 0);
+    asic_lp_send(lp_forget_sources);
     watch(uart_cfg_irq(uart_cfg_console()));
     for (unsigned timer = 0; timer < MAX_NUM_TIMER; ++timer)
         watch(timer_config_irq(timer));
@@ -146,13 +146,13 @@ void ask_to_wake(std::uint32_t reason)
 // Interrupts are masked. Only the low-power processor's interrupt wakes the core.
 void sleep()
 {
-    asic_pwr_set(lp_limit_sleep, power.sleep_limit);
+    asic_lp_send(lp_limit_sleep, power.sleep_limit);
     power.sleep_limit = 0;
     irq_enable(lp_interrupt);
-    asic_pwr_set(lp_let_core_sleep, 0);
+    asic_lp_send(lp_let_core_sleep);
     cpu_wait_for_interrupt();
     std::uint32_t reason = bus_read32(mailbox_wake_reason);
-    asic_pwr_set(lp_core_runs, 0);
+    asic_lp_send(lp_core_runs);
     irq_disable(lp_interrupt);
     asic_ticks_go_on();
 
@@ -226,7 +226,7 @@ void asic_pwr_init()
     power.mailbox = pwr_mgr_register_driver("mbox", follow_mailbox, mailbox_group);
     pwr_mgr_set_driver_mode("mbox", pwr_mgr_off_e);
     irq_attach_handler(
-        lp_interrupt, irq_any_slot, [](std::uint32_t) { asic_pwr_set(lp_core_runs, 0); }, 0);
+        lp_interrupt, irq_any_slot, [](std::uint32_t) { asic_lp_send(lp_core_runs); }, 0);
     asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, [](std::uint32_t) { asic_ticks_stop(); });
     cmd_register("asicpwr", "Show how the chip saves power", "", nullptr, show);
 }
@@ -251,16 +251,16 @@ void asic_pwr_wake_within(std::uint32_t ticks)
     power.sleep_limit = power.sleep_limit == 0 ? ticks : std::min(power.sleep_limit, ticks);
 }
 
-void asic_pwr_set(std::uint32_t setting, std::uint32_t value)
+void asic_lp_send(std::uint32_t command, std::uint32_t argument)
 {
     irq_guard masked;
-    bus_write32(mailbox_argument, value);
-    bus_write32(mailbox_command, setting);
+    bus_write32(mailbox_argument, argument);
+    bus_write32(mailbox_command, command);
 }
 
 void asic_pwr_arm_eth_wake()
 {
     const eth_mac_config_t *mac;
     eth_mac_config(&mac);
-    asic_pwr_set(asic_lp_ethernet, mac->base);
+    asic_lp_send(asic_lp_take_ethernet, mac->base);
 }

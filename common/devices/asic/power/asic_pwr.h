@@ -18,7 +18,7 @@ struct asic_pwr_tick_snapshot {
 };
 void asic_pwr_get_tick_snapshot(asic_pwr_tick_snapshot *snapshot);
 
-// --- commands that run before the core may sleep, with interrupts masked
+// --- callbacks that run before the core may sleep, with interrupts masked
 
 constexpr unsigned ASIC_LOW_POWER_MAX_CMDS = 30;
 
@@ -28,11 +28,11 @@ enum asic_low_power_kind : std::uint8_t {
 using asic_low_power_cmd = void (*)(std::uint32_t value);
 // More than ASIC_LOW_POWER_MAX_CMDS halt the firmware.
 void asic_pwr_add_low_power_cmd(std::uint8_t kind, asic_low_power_cmd command);
-// Runs the commands of that kind.
+// Calls those of that kind.
 void asic_pwr_low_power_cmd(std::uint8_t kind, std::uint32_t value);
 
-// For a command of ASIC_LOW_POWER_TICK_STOPS: the core must wake after so many ticks at the latest,
-// and stay awake for a second. The shortest time of all commands counts.
+// For a callback of ASIC_LOW_POWER_TICK_STOPS: the core must wake after so many ticks at the
+// latest, and stay awake for more than a second. The shortest time of all callbacks counts.
 void asic_pwr_wake_within(std::uint32_t ticks);
 
 // The register with the clock gates of the video channels (bits 0 and 1) and of the scanner (bits 4
@@ -41,13 +41,13 @@ constexpr std::uint32_t asic_clock_gates = 0xF8000010;
 
 // --- the low-power processor
 
-enum asic_lp_setting : std::uint32_t {
-    asic_lp_ethernet = 36,  // an Ethernet MAC's address: takes it over, and wakes for its frames
-    asic_lp_gpio = 40,      // 1: it may drive the pins
+enum asic_lp_command : std::uint32_t {
+    asic_lp_take_ethernet = 36,  // the MAC at that address; its frames wake the core
+    asic_lp_allow_gpio = 40,     // 1: it may drive the pins, 0: it may not
 };
-// Writes a setting and its value into the processor's mailbox.
-void asic_pwr_set(std::uint32_t setting, std::uint32_t value);
-// Passes the Ethernet MAC on to it.
+// Writes a command and its argument into the processor's mailbox.
+void asic_lp_send(std::uint32_t command, std::uint32_t argument = 0);
+// Has it take the printer's Ethernet MAC.
 void asic_pwr_arm_eth_wake();
 
 // --- how long the core stays awake for the network, which the product defines
@@ -55,7 +55,6 @@ void asic_pwr_arm_eth_wake();
 struct asic_power_limits {
     std::uint32_t awake_percent;  // these limits hold below it: see asic_power_schema
     std::uint32_t iowake_min;     // milliseconds awake for each event
-    std::uint32_t tuning[3];      // nothing reads it
 };
 // Events wake the core for a moment while the printer sleeps. The limits that hold depend on how
 // much of this sleep, in percent, the core has been awake.
@@ -66,5 +65,10 @@ struct asic_power_schema {
 };
 // Chooses by the network interfaces that must go on working. Returns 0, or -1 without a schema.
 int asic_pwr_get_power_schema(const asic_power_schema **power_config);
-// 1 for an interface over Ethernet, 2 for Wi-Fi, 4 for the printer's own access point, else 0.
+enum asic_iface_kind : unsigned {
+    asic_iface_ethernet = 1,
+    asic_iface_wlan = 2,
+    asic_iface_access_point = 4,  // the printer's own
+};
+// Returns an asic_iface_kind, or 0 for any other interface.
 unsigned asic_pwr_iface_type(unsigned interface);

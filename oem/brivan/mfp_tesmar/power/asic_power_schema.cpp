@@ -12,46 +12,37 @@
 
 namespace {
 
-// In each limit: awake_percent, iowake_min and the three tuning values.
-constexpr asic_power_schema usb = {.name = "usbd",
-                                   .warn = {30, 0, {10, 5, 0}},
-                                   .under = {45, 0, {10, 5, 0}},
-                                   .target = {60, 0, {0, 50, 0}},
-                                   .over = {0, 0, {0, 100, 0}}};
-constexpr asic_power_schema ethernet = {.name = "eth",
-                                        .warn = {20, 200, {20, 5, 0}},
-                                        .under = {30, 200, {10, 5, 0}},
-                                        .target = {50, 100, {0, 15, 0}},
-                                        .over = {0, 40, {0, 100, 0}}};
+// In each limit: awake_percent and iowake_min.
+constexpr asic_power_schema usb = {
+    .name = "usbd", .warn = {30, 0}, .under = {45, 0}, .target = {60, 0}, .over = {0, 0}};
+constexpr asic_power_schema ethernet = {
+    .name = "eth", .warn = {20, 200}, .under = {30, 200}, .target = {50, 100}, .over = {0, 40}};
 constexpr asic_power_schema wifi_half_watt = {.name = "wifi 1/2W",
-                                              .warn = {30, 200, {50, 5, 0}},
-                                              .under = {70, 200, {35, 5, 0}},
-                                              .target = {80, 100, {0, 10, 0}},
-                                              .over = {0, 40, {0, 100, 0}}};
+                                              .warn = {30, 200},
+                                              .under = {70, 200},
+                                              .target = {80, 100},
+                                              .over = {0, 40}};
 constexpr asic_power_schema access_point = {.name = "wifi uap",
-                                            .warn = {20, 200, {50, 5, 0}},
-                                            .under = {30, 200, {35, 5, 0}},
-                                            .target = {50, 100, {0, 10, 0}},
-                                            .over = {0, 40, {0, 100, 0}}};
+                                            .warn = {20, 200},
+                                            .under = {30, 200},
+                                            .target = {50, 100},
+                                            .over = {0, 40}};
 constexpr asic_power_schema wifi_and_ethernet = {.name = "wifi eth",
-                                                 .warn = {30, 200, {50, 5, 0}},
-                                                 .under = {50, 200, {10, 5, 0}},
-                                                 .target = {60, 100, {0, 10, 0}},
-                                                 .over = {0, 40, {0, 100, 0}}};
+                                                 .warn = {30, 200},
+                                                 .under = {50, 200},
+                                                 .target = {60, 100},
+                                                 .over = {0, 40}};
 
-// A machine's interfaces make a mask of these.
-enum interface_kind : unsigned { is_ethernet = 1, is_wlan = 2, is_access_point = 4 };
-
-// By the mask of those that go on working. Ethernet and the station share one interface, so they
-// never come together.
+// By the kinds of interfaces that must go on working, as a mask of asic_iface_kind. Ethernet and
+// the station share one interface, so they never come together.
 constexpr const asic_power_schema *schemas[] = {
     &usb,                // none
-    &ethernet,           // is_ethernet
-    &wifi_half_watt,     // is_wlan
-    nullptr,             // is_wlan | is_ethernet
-    &access_point,       // is_access_point
-    &wifi_and_ethernet,  // is_access_point | is_ethernet
-    &access_point,       // is_access_point | is_wlan
+    &ethernet,           // asic_iface_ethernet
+    &wifi_half_watt,     // asic_iface_wlan
+    nullptr,             // asic_iface_wlan | asic_iface_ethernet
+    &access_point,       // asic_iface_access_point
+    &wifi_and_ethernet,  // asic_iface_access_point | asic_iface_ethernet
+    &access_point,       // asic_iface_access_point | asic_iface_wlan
     nullptr,             // all three
 };
 
@@ -69,10 +60,10 @@ unsigned asic_pwr_iface_type(unsigned interface)
 {
     static constexpr struct {
         const char *link;
-        interface_kind kind;
-    } kinds[] = {{net_link_name_ethernet, is_ethernet},
-                 {net_link_name_wlan, is_wlan},
-                 {net_link_name_uap, is_access_point}};
+        asic_iface_kind kind;
+    } kinds[] = {{net_link_name_ethernet, asic_iface_ethernet},
+                 {net_link_name_wlan, asic_iface_wlan},
+                 {net_link_name_uap, asic_iface_access_point}};
     unsigned link;
     char name[net_link_name_size];
     if (net_iface_get_link_index(interface, &link) != 0)
@@ -93,9 +84,9 @@ int asic_pwr_get_power_schema(const asic_power_schema **power_config)
         return -1;
     unsigned kinds = all_interfaces();
     if (!(events & PWR_WAKE_WIFI))
-        kinds &= ~(is_wlan | is_access_point);
+        kinds &= ~(asic_iface_wlan | asic_iface_access_point);
     if (!(events & PWR_WAKE_ETHERNET))
-        kinds &= ~is_ethernet;
+        kinds &= ~asic_iface_ethernet;
     const asic_power_schema *schema = schemas[kinds];
     if (!schema)
         dbg_printf("%s: unknown schema \n", __func__);
