@@ -16,8 +16,7 @@
 namespace {
 
 constexpr std::uint64_t U64MASK = 0xFFFFFFFF00000000;  // bits that no address has
-constexpr std::uint8_t default_maker = 0x20;
-constexpr unsigned protect_pin = 22;  // of bank A; low protects the flash
+constexpr unsigned protect_pin = 22;                   // of bank A; low protects the flash
 
 // Where the settings would lie on a chip of 16 MB. The log shows the first bytes of what is written
 // there as letters. The board's chip has 8 MB.
@@ -121,8 +120,6 @@ void create_chip(std::uint32_t index, const bootspi_config_t &config)
     chip = {.BlockSize = config.block_size,
             .window_base = config.window_base,
             .page_size = config.page_size,
-            .maker = default_maker,
-            .pages_per_block = config.block_size / config.page_size,
             .BlockCount = config.total_size / config.block_size};
     bspi_identify(index, chip);
     LOG_LINE(bspi_log_id, LOG_INFO,
@@ -206,14 +203,14 @@ int bspi_read(const bspi_handle_t *spi, void *Dest, std::uint64_t Address, std::
 {
     DBG_ASSERT((spi != NULL) && (Dest != NULL));
     check_range(spi, Address, Length);
-    auto address = static_cast<std::uint32_t>(Address);
+    auto offset = static_cast<std::uint32_t>(Address);
     LOG_LINE(bspi_log_id, LOG_INFO,
-             "bspi_main: bspi_read address 0x%x, dest address 0x%x, amount %d\n", address, Dest,
+             "bspi_main: bspi_read address 0x%x, dest address 0x%x, amount %d\n", offset, Dest,
              Length);
     bus_lock lock;
     if (!lock)
         return -1;
-    bspi_read_bytes(spi->chip, address, {static_cast<std::uint8_t *>(Dest), Length});
+    bspi_read_bytes(spi->chip, offset, {static_cast<std::uint8_t *>(Dest), Length});
     return static_cast<int>(Length);
 }
 
@@ -222,17 +219,17 @@ int bspi_write(const bspi_handle_t *spi, const void *Src, std::uint64_t Address,
 {
     DBG_ASSERT((spi != NULL) && (Src != NULL));
     check_range(spi, Address, Length);
-    auto address = static_cast<std::uint32_t>(Address);
+    auto offset = static_cast<std::uint32_t>(Address);
     auto *bytes = static_cast<const std::uint8_t *>(Src);
-    log_write(address, bytes, Length);
+    log_write(offset, bytes, Length);
     bus_lock lock;
     if (!lock)
         return -1;
     unprotected by_board;
     bspi_protect(spi->chip, false);
-    write_buffer(spi->chip, address, {bytes, Length});
+    write_buffer(spi->chip, offset, {bytes, Length});
     bspi_protect(spi->chip, true);
-    forget_window(address, Length);
+    forget_window(offset, Length);
     return static_cast<int>(Length);
 }
 

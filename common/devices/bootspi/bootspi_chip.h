@@ -12,8 +12,6 @@ struct bspi_chip_t {
     std::uint32_t BlockSize;  // what one erase clears
     std::uint32_t window_base;
     std::uint32_t page_size;
-    std::uint32_t maker;            // its first identification byte; nothing reads it
-    std::uint32_t pages_per_block;  // by the maker's rule; nothing reads it either
     std::uint32_t BlockCount;
 };
 

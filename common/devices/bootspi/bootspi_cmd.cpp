@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t last_chip = 3;  // that the command knows
+constexpr std::uint32_t last_chip = 3;  // the command knows chips 0 to 3
 
 // The arguments after the sub-command. A missing one reads as a bad number.
 class arguments {
@@ -147,7 +147,7 @@ int erase(const arguments &given)
         return CMD_OK;
     if (std::strncmp(given.word(1), "all", 3) == 0) {
         nvram_backup_log_printf("spi CMD to erase all");
-        return bspi_erase_all(spi.get());
+        return bspi_erase_all(spi.get()) == 0 ? CMD_OK : CMD_ERROR;
     }
     if (!given.number(1, "offset ", &address) ||
         (given.has(2) && !given.number(2, "NumSectors ", &count)))

@@ -26,12 +26,9 @@ struct identification {
     std::uint8_t more[2];   // only some makers use it
 };
 
-// Some rules give a number of pages that doesn't fill the block. Only `block_size` counts.
-void set_blocks(bspi_chip_t &chip, std::uint32_t count, std::uint32_t pages_per_block = 256,
-                std::uint32_t block_size = 64 * KiB)
+void set_blocks(bspi_chip_t &chip, std::uint32_t count, std::uint32_t block_size = 64 * KiB)
 {
     chip.page_size = page_size;
-    chip.pages_per_block = pages_per_block;
     chip.BlockSize = block_size;
     chip.BlockCount = count;
 }
@@ -41,11 +38,12 @@ void set_blocks(bspi_chip_t &chip, std::uint32_t count, std::uint32_t pages_per_
 constexpr std::size_t cfi_size = 61;
 enum cfi_byte : std::size_t {
     cfi_mark = 16,
-    cfi_total = 39,    // the chip's size, as a power of 2
-    cfi_page = 42,     // that of a page, likewise
-    cfi_regions = 44,  // how many regions with blocks of their own size follow, of 4 bytes each
-    cfi_block = 43,    // 4 bytes a region further: the last region's block size, in 256 bytes
+    cfi_total = 39,         // the chip's size, as a power of 2
+    cfi_page = 42,          // that of a page, likewise
+    cfi_region_count = 44,  // how many regions follow, each with blocks of its own size
+    cfi_regions = 45,
 };
+constexpr std::size_t cfi_region_size = 4;  // the last two bytes are the block size, in 256 bytes
 
 bool read_cfi(std::uint32_t index, bspi_chip_t &chip)
 {
@@ -53,16 +51,16 @@ bool read_cfi(std::uint32_t index, bspi_chip_t &chip)
     bspi_read_identification(index, cfi);
     LOG_LINE(bspi_log_id, LOG_INFO, "bspi_main: BSPI: cfi check length = %d\n", cfi_size);
     constexpr char mark[] = {'Q', 'R', 'Y'};
-    std::size_t block_at = cfi_block + 4 * cfi[cfi_regions];
-    if (!std::equal(std::begin(mark), std::end(mark), cfi + cfi_mark) || cfi[cfi_regions] == 0 ||
-        block_at + 1 >= cfi_size)
+    std::size_t regions_end = cfi_regions + cfi_region_size * cfi[cfi_region_count];
+    if (!std::equal(std::begin(mark), std::end(mark), cfi + cfi_mark) ||
+        cfi[cfi_region_count] == 0 || regions_end > cfi_size)
         return false;
-    std::uint32_t block_size = 256 * (cfi[block_at] | cfi[block_at + 1] << 8);
+    // Only the last region's blocks count.
+    std::uint32_t block_size = 256 * (cfi[regions_end - 2] | cfi[regions_end - 1] << 8);
     if (block_size == 0 || cfi[cfi_total] >= 32 || cfi[cfi_page] >= 32)
         return false;
     chip.page_size = 1u << cfi[cfi_page];
     chip.BlockSize = block_size;
-    chip.pages_per_block = block_size / chip.page_size;
     chip.BlockCount = (1u << cfi[cfi_total]) / block_size;
     LOG_LINE(bspi_log_id, LOG_INFO, "bspi_main: BSPI: valid cfi found, block size 0x%x\n",
              block_size);
@@ -81,7 +79,7 @@ void identify_st(const identification &id, bspi_chip_t &chip)
     std::uint32_t memoryLen = 64 * KiB << n;
     std::uint32_t sectorSize = pages_per_block[n] * page_size;
     DBG_ASSERT((memoryLen % sectorSize) == 0);
-    set_blocks(chip, memoryLen / sectorSize, pages_per_block[n], sectorSize);
+    set_blocks(chip, memoryLen / sectorSize, sectorSize);
     LOG_LINE(bspi_log_id, LOG_INFO,
              "bspi_main: BSPI: InitBootSpiAPI() - Flash Memory Info: model = %02Xh, mem size = %d "
              "MB, page size = %d, pages per sect = %d, sect size = %d, num sectors = %d\n",
@@ -95,8 +93,7 @@ void identify_macronix(const identification &id, bspi_chip_t &chip)
     set_blocks(chip, chip.BlockCount);
     if (id.type != 0x20 || id.capacity < code_of_8_mib || id.capacity > code_of_32_mib)
         return;
-    unsigned step = id.capacity - code_of_8_mib;
-    set_blocks(chip, 128 << step, 256 << step);
+    set_blocks(chip, 128 << (id.capacity - code_of_8_mib));
 }
 
 // Chips of 4, 8 and 16 MiB. The last come with small blocks and with large ones.
@@ -106,12 +103,10 @@ void identify_spansion(const identification &id, bspi_chip_t &chip)
         set_blocks(chip, 128);
     else if (id.type == 0x02 && id.capacity == 0x15)
         set_blocks(chip, 64);
-    else if (id.type != 0x20 || id.capacity != 0x18)
-        set_blocks(chip, 64, 1024, 256 * KiB);
-    else if (id.more[1] == 0)
-        set_blocks(chip, 64, 256, 256 * KiB);
-    else
+    else if (id.type == 0x20 && id.capacity == 0x18 && id.more[1] != 0)
         set_blocks(chip, 256);
+    else
+        set_blocks(chip, 64, 256 * KiB);
 }
 
 void identify_by_capacity(const identification &id, bspi_chip_t &chip)
@@ -152,7 +147,6 @@ void bspi_identify(std::uint32_t index, bspi_chip_t &chip)
     for (const auto &rule : rules) {
         if (rule.maker != id.maker)
             continue;
-        chip.maker = id.maker;
         if (rule.name)
             LOG_LINE(bspi_log_id, LOG_INFO, "bspi_main: BSPI: InitBootSpiAPI() - %s part\n",
                      rule.name);

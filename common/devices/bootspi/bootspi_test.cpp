@@ -14,7 +14,6 @@ namespace {
 
 constexpr std::uint32_t block_size = 0x10000;
 constexpr std::uint32_t chip_size = 0x800000;
-constexpr std::uint32_t window = 0xF6000000;
 constexpr machine::pin protecting_pin{GPIO_BANK_A, 22};
 
 // The standard description of a chip: "QRY" at 16, the sizes of chip and page as powers of 2 at 39
@@ -107,7 +106,7 @@ TEST_F(BootFlash, keeps_what_is_written_across_pages_and_blocks)
     EXPECT_EQ(std::memcmp(&stored()[address], bytes, sizeof bytes), 0);
     EXPECT_EQ(bspi_read(flash, read, address, sizeof read), sizeof read);
     EXPECT_EQ(std::memcmp(read, bytes, sizeof bytes), 0);
-    EXPECT_EQ(bus_read8(window + address + 5), bytes[5]);
+    EXPECT_EQ(bus_read8(flash->window_base + address + 5), bytes[5]);
 
     EXPECT_EQ(bspi_blank_check(flash, 3), -1);
     EXPECT_EQ(bspi_erase_sector(flash, 3), 0);

@@ -60,9 +60,11 @@ void check_addresses(unsigned channel, const cdma_rest_t &wanted)
     if (flow != cdma_memory_to_memory)
         return;
     std::uint32_t control = cdma_read(channel, ChCtrl);
+    // Modulo 2^32, so the one that would be negative is large.
     std::uint32_t ahead = wanted.destination - wanted.source;
+    std::uint32_t behind = wanted.source - wanted.destination;
     bool overlaps = ahead == 0 || ((control & ctrl_source_increment) && ahead < wanted.length) ||
-                    ((control & ctrl_destination_increment) && -ahead < wanted.length);
+                    ((control & ctrl_destination_increment) && behind < wanted.length);
     DBG_ASSERT_TEXT("CdmaProcess: Src/Dest overlap error", !overlaps);
 }
 
@@ -198,18 +200,25 @@ void complete(unsigned channel)
     cdma_release(channel);
 }
 
+// All channels may share the interrupt.
+void cdma_isr(std::uint32_t)
+{
+    for (unsigned channel = 0; channel < config->number_of_channels; ++channel) {
+        std::uint32_t pending = cdma_read(channel, ChIntStatus) & cdma_read(channel, ChIntEn);
+        if (pending & int_complete)
+            complete(channel);
+        if (pending & int_time_out)
+            cdma_write(channel, ChIntClr, int_time_out);
+    }
+}
+
 void create(unsigned channel)
 {
     cdma_handles[channel] = -1;
     tx_status status = tx_event_flags_create(cdma_channel[channel].idle, "CDMA");
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
     cdma_release(channel);
-    int interrupt = config->channel_interrupts[channel];
-    if (interrupt >= 0) {
-        irq_attach_handler(static_cast<unsigned>(interrupt), irq_any_slot, cdma_isr,
-                           static_cast<std::uint32_t>(interrupt));
-        irq_enable(static_cast<unsigned>(interrupt));
-    }
+    cdma_attach_interrupt(channel);
 }
 
 }  // namespace
@@ -241,7 +250,7 @@ void cdma_clear_status(unsigned channel)
         cdma_write(channel, ChIntClr, bit);
 }
 
-unsigned cdma_check(cdma_handle_t handle)
+unsigned cdma_channel_of(cdma_handle_t handle)
 {
     DBG_ASSERT(NULL != handle);
     auto channel = static_cast<unsigned>(*handle);
@@ -272,16 +281,24 @@ void cdma_start(unsigned channel, const cdma_descriptor_t &first, std::uint32_t 
     cdma_write(channel, ChCfg, (configuration & ~cfg_halt) | cfg_enable);
 }
 
-// All channels may share the interrupt.
-void cdma_isr(std::uint32_t)
+void cdma_attach_interrupt(unsigned channel)
 {
-    for (unsigned channel = 0; channel < config->number_of_channels; ++channel) {
-        std::uint32_t pending = cdma_read(channel, ChIntStatus) & cdma_read(channel, ChIntEn);
-        if (pending & int_complete)
-            complete(channel);
-        if (pending & int_time_out)
-            cdma_write(channel, ChIntClr, int_time_out);
-    }
+    int interrupt = config->channel_interrupts[channel];
+    if (interrupt < 0)
+        return;
+    auto number = static_cast<unsigned>(interrupt);
+    irq_attach_handler(number, irq_any_slot, cdma_isr, number);
+    irq_enable(number);
+}
+
+void cdma_detach_interrupt(unsigned channel)
+{
+    int interrupt = config->channel_interrupts[channel];
+    if (interrupt < 0)
+        return;
+    auto number = static_cast<unsigned>(interrupt);
+    irq_disable(number);
+    irq_detach_handler(number);
 }
 
 void cdma_init()
@@ -337,7 +354,7 @@ int CdmaOpen(int wanted, cdma_handle_t *handle)
 
 int CdmaClose(cdma_handle_t handle)
 {
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     if (!cdma_take(channel)) {
         LOG_LINE(cdma_log_id, LOG_ERR, "[cdma]close failed channel in use\n");
         return -1;
@@ -352,7 +369,7 @@ int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t desti
                  std::uint32_t length, std::uint32_t time_out, cdma_callback_t callback,
                  void *context)
 {
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     if (!cdma_take(channel))
         return 0;
     cdma_channel_t &my = cdma_channel[channel];
@@ -362,11 +379,14 @@ int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t desti
     check_addresses(channel, my.rest);
 
     // Invalidating a part of a cache line would destroy what lies beside the buffer.
-    bool starts_within_line = flow_of(channel) == cdma_peripheral_to_memory &&
-                              destination % cpu_get_dcache_line_size() != 0;
-    if (starts_within_line || !CdmaProcess(channel)) {
+    if (flow_of(channel) == cdma_peripheral_to_memory &&
+        destination % cpu_get_dcache_line_size() != 0) {
         cdma_release(channel);
-        return starts_within_line ? 0 : static_cast<int>(length);
+        return 0;
+    }
+    if (!CdmaProcess(channel)) {
+        cdma_release(channel);
+        return static_cast<int>(length);
     }
     if (callback)
         return static_cast<int>(length);
@@ -382,7 +402,7 @@ int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t desti
 
 int CdmaTransferHalt(cdma_handle_t handle)
 {
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     DBG_ASSERT(cdma_channel[channel].callback != NULL);
     {
         irq_guard masked;  // the transfer may end, and be called back, at any moment

@@ -36,15 +36,22 @@ enum cdma_flow_t : std::uint8_t {
     cdma_peripheral_to_peripheral,
 };
 
+// How many accesses each has isn't known.
+enum cdma_burst_t : std::uint8_t {
+    cdma_short_burst = 0,
+    cdma_medium_burst = 2,
+    cdma_long_burst = 3,
+};
+enum cdma_width_t : std::uint8_t { cdma_1_byte, cdma_2_bytes, cdma_4_bytes };
+enum cdma_endian_t : std::uint8_t { cdma_little_endian, cdma_big_endian };
+
 struct cdma_config_t {
-    std::uint8_t source_burst;  // a code for the length of a burst: 0, 2 or 3
-    std::uint8_t destination_burst;
-    std::uint8_t source_width;  // of a peripheral's data register: 0 to 2 for 1, 2 or 4 bytes
-    std::uint8_t destination_width;
-    // 0, 1, 4 or 5. The bytes of an access are swapped when one side has 1 or 5 and the other 0
-    // or 4.
-    std::uint8_t source_endian;
-    std::uint8_t destination_endian;
+    cdma_burst_t source_burst;
+    cdma_burst_t destination_burst;
+    cdma_width_t source_width;  // of a peripheral's data register
+    cdma_width_t destination_width;
+    cdma_endian_t source_endian;  // the bytes of an access are swapped when the sides differ
+    cdma_endian_t destination_endian;
     cdma_flow_t flow_control;
     std::uint32_t source_peripheral;  // the number of its DMA request, 0 to 63
     std::uint32_t destination_peripheral;

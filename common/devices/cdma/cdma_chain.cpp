@@ -24,7 +24,6 @@ namespace {
 constexpr std::uint32_t chain_control = memory_width << ctrl_source_width_shift |
                                         memory_width << ctrl_destination_width_shift |
                                         ctrl_source_increment | ctrl_destination_increment;
-constexpr unsigned word_count_shift = ctrl_count_shift + 2;  // the field counts bytes
 
 constexpr std::uint32_t cfg_chain = 1u << 25;  // set for every chain; nobody knows what it means
 constexpr std::uint32_t cfg_to_peripheral = cdma_memory_to_peripheral << cfg_flow_shift;
@@ -78,14 +77,15 @@ void CdmaChainAddDescriptor(cdma_chain_t *chain, std::uint32_t destination,
 {
     DBG_ASSERT(chain->count < chain->capacity);
     DBG_ASSERT(word_count <= chain->words_left);
+    std::uint32_t byte_count = word_count * sizeof *words;
     cdma_descriptor_t &added = chain->dma_chain_v[chain->count];
     added = {.source = bus_address(chain->cursor),
              .destination = destination,
              .next = 0,
-             .control = word_count << word_count_shift | chain_control};
+             .control = byte_count << ctrl_count_shift | chain_control};
     if (chain->count > 0)
         chain->dma_chain_v[chain->count - 1].next = bus_address(&added);
-    std::memcpy(chain->cursor, words, word_count * sizeof *words);
+    std::memcpy(chain->cursor, words, byte_count);
     for (std::uint32_t i = 0; i < word_count; ++i)
         LOG_LINE(cdma_log_id, LOG_DEBUG_H, "cdma: dma cmd %x\n", words[i]);
     LOG_LINE(cdma_log_id, LOG_DEBUG_H, "cdma: dma addr %x src %x dest %x link %x cntrlword %x \n",
@@ -102,7 +102,7 @@ int CdmaChainTransfer(cdma_handle_t handle, const cdma_chain_t *chain, std::uint
     DBG_ASSERT(chain);
     DBG_ASSERT(callback);
     DBG_ASSERT(context);
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     if (!begin(channel, callback, context))
         return -1;
     std::uint32_t pace = peripheral < CDMA_NO_PERIPHERAL
@@ -118,7 +118,7 @@ int CdmaDescriptorTransfer(cdma_handle_t handle, const cdma_descriptor_t *descri
     DBG_ASSERT(handle);
     DBG_ASSERT(callback);
     DBG_ASSERT(context);
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     if (!begin(channel, callback, context))
         return -1;
     cdma_clear_status(channel);
@@ -128,7 +128,7 @@ int CdmaDescriptorTransfer(cdma_handle_t handle, const cdma_descriptor_t *descri
 
 int CdmaChainStop(cdma_handle_t handle)
 {
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     DBG_ASSERT(cdma_channel[channel].callback != NULL);
     cdma_write_bits(channel, ChLink, ~link_flags, 0);
     return OK;
@@ -136,5 +136,5 @@ int CdmaChainStop(cdma_handle_t handle)
 
 std::uint32_t CdmaGetLink(cdma_handle_t handle)
 {
-    return cdma_read(cdma_check(handle), ChLink);
+    return cdma_read(cdma_channel_of(handle), ChLink);
 }

@@ -37,7 +37,7 @@ constexpr unsigned ctrl_destination_width_shift = 10;
 constexpr std::uint32_t ctrl_source_increment = 1u << 12;
 constexpr std::uint32_t ctrl_destination_increment = 1u << 13;
 constexpr unsigned ctrl_count_shift = 16;
-constexpr std::uint8_t memory_width = 2;  // memory is always read and written by words
+constexpr cdma_width_t memory_width = cdma_4_bytes;  // whatever the configuration says
 
 // Bits of ChIntEn, ChIntStatus and ChIntClr.
 constexpr std::uint32_t int_time_out = 1u << 1;
@@ -75,17 +75,19 @@ void cdma_write_bits(unsigned channel, cdma_register offset, std::uint32_t mask,
 void cdma_clear_status(unsigned channel);
 
 // The channel of a handle, which must be an open one's.
-unsigned cdma_check(cdma_handle_t handle);
+unsigned cdma_channel_of(cdma_handle_t handle);
 
 // The busy lock. Taking it returns false when a transfer holds it.
 bool cdma_take(unsigned channel);
 void cdma_release(unsigned channel);
 
-// Starts the stopped channel with its first descriptor. `config` is the value of ChCfg, whose
-// enable and halt bits are set as needed.
-void cdma_start(unsigned channel, const cdma_descriptor_t &first, std::uint32_t config);
+// Starts the stopped channel with its first descriptor. `configuration` is the value of ChCfg,
+// whose enable and halt bits are set as needed.
+void cdma_start(unsigned channel, const cdma_descriptor_t &first, std::uint32_t configuration);
 
-void cdma_isr(std::uint32_t interrupt);
+// Attach and detach the interrupt handler, if the channel has an interrupt of its own.
+void cdma_attach_interrupt(unsigned channel);
+void cdma_detach_interrupt(unsigned channel);
 
 // Registers the command "cdma".
 void cdma_cmd_init();

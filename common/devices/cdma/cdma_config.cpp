@@ -21,8 +21,8 @@ std::uint32_t cdma_get_device_flow_control(std::uint8_t flow)
     return flow;
 }
 
-// The field has one bit, so callers may give only 0, 1, 4 and 5, as cdma_config_t says. The codes
-// of 2 and 3 would change the bit beside it.
+// Also takes codes that cdma_endian_t doesn't name: 4 and 5 mean the same as 0 and 1, while 2 and 3
+// would change the bit beside the field.
 std::uint32_t cdma_get_device_endian(std::uint8_t endian)
 {
     static constexpr std::uint8_t codes[] = {0, 1, 2, 3, 0, 1};
@@ -32,15 +32,17 @@ std::uint32_t cdma_get_device_endian(std::uint8_t endian)
 
 std::uint32_t cdma_get_device_xfer_width(std::uint8_t width)
 {
-    DBG_ASSERT_TEXT("cdma_get_device_xfer_width: unsupported transfer width", width <= 2);
+    DBG_ASSERT_TEXT("cdma_get_device_xfer_width: unsupported transfer width",
+                    width <= cdma_4_bytes);
     return width;
 }
 
 std::uint32_t cdma_get_device_burst_size(std::uint8_t burst)
 {
     DBG_ASSERT_TEXT("cdma_get_device_burst_size: unsupported burst size",
-                    burst == 0 || burst == 2 || burst == 3);
-    return burst == 0 ? 0 : burst - 1;
+                    burst == cdma_short_burst || burst == cdma_medium_burst ||
+                        burst == cdma_long_burst);
+    return burst == cdma_short_burst ? 0 : burst - 1;
 }
 
 std::uint32_t cdma_get_device_timebase(std::uint8_t timebase)
@@ -67,8 +69,8 @@ std::uint32_t control_word(const cdma_config_t &config)
                     config.source_increment <= 1);
     DBG_ASSERT_TEXT("CdmaSetConfig: unsupported destination address increment",
                     config.destination_increment <= 1);
-    std::uint8_t source_width = reads_peripheral(config) ? config.source_width : memory_width;
-    std::uint8_t destination_width =
+    cdma_width_t source_width = reads_peripheral(config) ? config.source_width : memory_width;
+    cdma_width_t destination_width =
         writes_peripheral(config) ? config.destination_width : memory_width;
     return cdma_get_device_burst_size(config.source_burst) |
            cdma_get_device_burst_size(config.destination_burst) << ctrl_destination_burst_shift |
@@ -101,7 +103,7 @@ std::uint32_t config_word(std::uint32_t word, const cdma_config_t &config)
 
 int CdmaSetConfig(cdma_handle_t handle, const cdma_config_t *config)
 {
-    unsigned channel = cdma_check(handle);
+    unsigned channel = cdma_channel_of(handle);
     if (!cdma_take(channel))
         return -1;
     cdma_clear_status(channel);
@@ -117,6 +119,6 @@ int CdmaSetConfig(cdma_handle_t handle, const cdma_config_t *config)
 
 int CdmaGetConfig(cdma_handle_t handle, cdma_config_t *config)
 {
-    *config = cdma_channel[cdma_check(handle)].config;
+    *config = cdma_channel[cdma_channel_of(handle)].config;
     return OK;
 }

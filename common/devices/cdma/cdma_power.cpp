@@ -4,7 +4,6 @@
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
 #include "common/devices/cdma/cdma_channels.h"
-#include "common/devices/interrupt/irq.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
@@ -23,22 +22,10 @@ struct {
     saved_channel *cdma_register_sets = nullptr;
 } power;
 
-template <typename Action>
-void for_each_interrupt(Action action)
-{
-    for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel) {
-        int interrupt = cdma_block().channel_interrupts[channel];
-        if (interrupt >= 0)
-            action(static_cast<unsigned>(interrupt));
-    }
-}
-
 void go_down()
 {
-    for_each_interrupt([](unsigned interrupt) {
-        irq_disable(interrupt);
-        irq_detach_handler(interrupt);
-    });
+    for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel)
+        cdma_detach_interrupt(channel);
     for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel) {
         for (std::size_t i = 0; i < std::size(saved_registers); ++i)
             power.cdma_register_sets[channel][i] = cdma_read(channel, saved_registers[i]);
@@ -51,10 +38,8 @@ void come_up()
         for (std::size_t i = 0; i < std::size(saved_registers); ++i)
             cdma_write(channel, saved_registers[i], power.cdma_register_sets[channel][i]);
     }
-    for_each_interrupt([](unsigned interrupt) {
-        irq_attach_handler(interrupt, irq_any_slot, cdma_isr, interrupt);
-        irq_enable(interrupt);
-    });
+    for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel)
+        cdma_attach_interrupt(channel);
 }
 
 bool is_down(std::uint8_t level)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <vector>
 
 #include "common/base/debug/console.h"
 #include "common/base/memory/memory.h"
@@ -16,15 +17,14 @@
 
 namespace {
 
-constexpr cdma_config_t memory_copy = {.source_burst = 3,
-                                       .destination_burst = 3,
+constexpr cdma_config_t memory_copy = {.source_burst = cdma_long_burst,
+                                       .destination_burst = cdma_long_burst,
                                        .flow_control = cdma_memory_to_memory,
                                        .source_increment = 1,
                                        .destination_increment = 1};
 
 // A simulated peripheral, whose data register is a byte of on-chip memory. Nothing moves before
-// board.dma().set_request() says that it is ready. It stays so: whole transfers pass then, however
-// few accesses were named.
+// make_device_ready().
 constexpr unsigned test_device = 20;
 constexpr std::uint32_t data_register = 0xFF210000;
 constexpr cdma_config_t from_device = {.flow_control = cdma_peripheral_to_memory,
@@ -70,6 +70,9 @@ protected:
                             callback, &completions);
     }
 
+    // From now on it takes and gives all that the controller wants.
+    void make_device_ready() { board.dma().set_request(test_device, 1); }
+
     unsigned completions = 0;
 };
 
@@ -83,9 +86,9 @@ TEST_F(Cdma, copies_memory_of_any_length_and_nothing_beside_it)
     for (const auto &[offset, length] : cases) {
         std::ranges::fill(target, 0);
         EXPECT_EQ(copy(channel, offset, length), static_cast<int>(length));
-        EXPECT_EQ(std::memcmp(target + offset, source, length), 0) << length << " at " << offset;
-        EXPECT_EQ(std::ranges::count(target, 0),
-                  std::ranges::count(source, source + length, 0) + room - length);
+        std::vector<std::uint8_t> expected(room);
+        std::copy_n(source, length, expected.begin() + offset);
+        EXPECT_EQ(std::memcmp(target, expected.data(), room), 0) << length << " at " << offset;
     }
 }
 
@@ -123,7 +126,7 @@ TEST_F(Cdma, fills_whole_cache_lines_from_a_device)
     EXPECT_EQ(
         CdmaTransfer(channel, data_register, bus_address(target + 4), 8, 0, count, &completions),
         0);
-    board.dma().set_request(test_device, 1);
+    make_device_ready();
     EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target), 8, 0, nullptr, nullptr), 8);
     EXPECT_EQ(std::ranges::count(target, 0x5A), 8);
 }
@@ -140,7 +143,7 @@ TEST_F(Cdma, writes_nothing_after_a_time_out)
                            nullptr, nullptr),
               -1);
     EXPECT_NEAR(tx_time_get() - begin, time_out_ticks, 1);
-    board.dma().set_request(test_device, length);
+    make_device_ready();
     board.run_for(10ms);
     EXPECT_EQ(std::count(buffer, buffer + length, 0), length);
     mem_free(buffer);
@@ -157,7 +160,7 @@ TEST_F(Cdma, goes_on_when_a_device_is_late_for_a_callback)
     CdmaTransfer(channel, data_register, bus_address(target), 8, soon, count, &completions);
     board.run_for(10ms);
     EXPECT_EQ(completions, 0);
-    board.dma().set_request(test_device, 8);
+    make_device_ready();
     board.run_for(1ms);
     EXPECT_EQ(completions, 1);
 }
@@ -168,7 +171,7 @@ TEST_F(Cdma, can_be_halted)
     CdmaTransfer(channel, data_register, bus_address(target), 8, 0, count, &completions);
     EXPECT_EQ(CdmaTransferHalt(channel), 0);
     EXPECT_EQ(CdmaTransferHalt(channel), -1);
-    board.dma().set_request(test_device, 8);
+    make_device_ready();
     board.run_for(1ms);
     EXPECT_EQ(completions, 0);
     EXPECT_EQ(CdmaClose(channel), 0);
@@ -184,7 +187,8 @@ TEST_F(Cdma, is_either_halted_or_calls_back_however_close_the_end_is)
         board.run_for(wait);
         bool was_halted = CdmaTransferHalt(channel) == 0;
         EXPECT_EQ(completions, was_halted ? 0 : 1) << "after " << wait.count() << " ns";
-        halted += was_halted;
+        if (was_halted)
+            ++halted;
     }
     EXPECT_GT(halted, 0);
 }
@@ -269,7 +273,7 @@ TEST_F(Cdma, writes_a_chain_at_the_pace_of_a_device)
     EXPECT_EQ(CdmaChainTransfer(channel, chain, test_device, count, &completions), -1);
     board.run_for(1ms);
     EXPECT_EQ(completions, 0);
-    board.dma().set_request(test_device, 1);
+    make_device_ready();
     board.run_for(1ms);
     EXPECT_EQ(completions, 1);
     EXPECT_EQ(bus_read32(data_register), 1);

@@ -7,6 +7,7 @@ void board_pins_init();
 // Connects the two lines of the network socket's lamps, or leaves them as plain inputs.
 void board_pin_net_select(bool on);
 
-// Gives the step-mode pin of scan motor 0 or 1 a function: 0 makes it a plain output, and 4 leaves
-// it undriven.
-void board_pin_scan_motor(unsigned motor, unsigned function);
+// What drives the step-mode pin of a scan motor: its GPIO line or nothing.
+enum board_pin_function : unsigned { board_pin_output = 0, board_pin_undriven = 4 };
+// `motor` is 0 for the flatbed's, 1 for the feeder's.
+void board_pin_scan_motor(unsigned motor, board_pin_function function);

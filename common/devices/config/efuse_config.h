@@ -6,7 +6,6 @@
 struct efuse_bank_t {
     std::uint32_t base;   // of its registers
     std::uint32_t bank;   // its number
-    std::uint32_t size;   // nothing reads it
     std::uint32_t index;  // by which efuse_bank_id() finds the number
 };
 unsigned efuse_bank_count();

@@ -3,11 +3,17 @@
 
 #include <cstdint>
 
-// See memdev_name() (storage_config.h) for their names.
+// This board has MEM_I2C, the EEPROM, and MEM_SPI0, the boot flash.
 enum memory_device_id_t : std::uint32_t {
-    MEM_I2C = 0,
-    MEM_SPI0 = 2,
-    MEM_SPI4 = 6,
+    MEM_I2C,
+    MEM_RTC,
+    MEM_SPI0,
+    MEM_SPI1,
+    MEM_SPI2,
+    MEM_SPI3,
+    MEM_SPI4,
+    MEM_NAND0,
+    MEM_NAND1,
 };
 
 struct memory_device_report_t {

@@ -6,6 +6,12 @@ struct pwm_t;
 // Creates the outputs again, all off: at the start, and whenever power comes back.
 void hvps_pwm_setup();
 
-// `index` counts the outputs: charge, developer, transfer. Return null beyond them.
+enum board_pwm_t : int {
+    board_pwm_charge,
+    board_pwm_developer,
+    board_pwm_transfer,
+    board_pwm_count,
+};
+// `index` is a board_pwm_t. Return null beyond them.
 pwm_t *board_pwm_lookup(int index);
 const char *board_pwm_name(int index);

@@ -69,5 +69,5 @@ void th_halftone_cfg_init();
 // Forgets what was tuned in the input tables.
 void th_halftone_restore_inluts();
 
-// Gives cyan (0), magenta, yellow or black (3) its alternative input table 0 or 1.
+// Sets alternative input table 0 or 1 (`slot`) of th_cyan, th_magenta, th_yellow or th_black.
 void th_halftone_set_cal_inlut(unsigned color_type, unsigned slot, const std::uint16_t *lut);

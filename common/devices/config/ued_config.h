@@ -55,7 +55,7 @@ extern ued_cfg_t ued_mono_cfg;
 const ued_cfg_t &ued_cfg_of_plane(unsigned plane);
 
 // Dots of 1 bit, with various noise, for the other pipes of ../pipr/pipr_configs.cpp. They can't be
-// tuned.
+// tuned. The third settings are ued_mono_cfg.
 extern const ued_cfg_t ued_settings_1, ued_settings_2, ued_settings_4, ued_settings_5,
     ued_settings_6, ued_settings_7;
 

@@ -29,21 +29,21 @@ int usb_phy_config(const usb_phy_config_t **config);
 void usb_phy_power_on_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
 void usb_phy_power_down_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
 
-// --- the host, "ontime" in the names
+// --- the host
 
 struct usb_host_block_t {
     unsigned interrupt;
     std::uint32_t base;
 };
-struct ontime_config_t {
+struct usb_host_config_t {
     std::uint32_t num_hosts;
-    const usb_host_block_t *block_config;
-    std::uint32_t hub_policy;  // nothing reads it
+    const usb_host_block_t *block_config;  // one for each host
 };
-// Also switches the host's clocks on, and tells the Wi-Fi layer which host its module is on.
+// Switches the host's clocks on, calls the two functions below, and gives the host's record.
 // Returns 0.
-int ontime_config(const ontime_config_t **config);
+int ontime_config(const usb_host_config_t **config);
 
-// ontime_config() calls these two.
+// Tells the Wi-Fi driver which host its module is on.
 void usb_wifi_host_select(unsigned host);
+// Registers the power driver "wifi".
 void usb_host_wifi_pwr_init();

@@ -4,11 +4,11 @@
 #include <cstdint>
 
 struct video_hw_config_t {
-    // Both begin with one for each video channel, and end with that of the laser scanning unit.
-    // Nothing uses the register blocks in between.
-    std::uint32_t register_blocks[6];
-    unsigned interrupts[3];
     std::uint32_t num_video_channels;
+    std::uint32_t channel_bases[2];
+    unsigned channel_interrupts[2];
+    std::uint32_t laser_base;  // the laser scanning unit's registers
+    unsigned laser_interrupt;
 };
 // Returns 0.
 int video_hw_config(const video_hw_config_t **config);

@@ -13,23 +13,20 @@
 
 namespace {
 
-// The supplies, by their place in the board's list of outputs: charge, developer, transfer.
-constexpr int supply_count = 3;
-constexpr int developer = 1;
 constexpr int counts_per_density_step = 400;
 // The command "hvps on" is for a measurement, and must not leave the voltages on.
 constexpr std::uint32_t longest_test_ticks = 10 * TX_TICKS_PER_SECOND;
 
 struct hvps_settings {
-    std::uint16_t first_semicycle[supply_count] = {};  // 0: the board's
+    std::uint16_t first_semicycle[board_pwm_count] = {};  // 0: the board's
 };
 
 struct {
     output_pin enable;
     tx_timer test_timer;
     stored_record<hvps_settings> settings;
-    int board_first[supply_count] = {};  // the board's first semicycles
-    int cycle[supply_count] = {};        // both semicycles together
+    int board_first[board_pwm_count] = {};  // the board's first semicycles
+    int cycle[board_pwm_count] = {};        // both semicycles together
 } hvps;
 
 int first_semicycle(int supply)
@@ -60,14 +57,14 @@ int run_hvps(int argc, char **argv)
 int configure(int argc, char **argv)
 {
     if (argc == 1) {
-        for (int i = 0; i < supply_count; ++i)
+        for (int i = 0; i < board_pwm_count; ++i)
             cmd_printf("%d %-10s %d of %d\n", i, board_pwm_name(i), first_semicycle(i),
                        hvps.cycle[i]);
         return CMD_OK;
     }
     std::uint32_t supply, counts;
     if (argc != 3 || str_to_u32(argv[1], &supply) != 0 || str_to_u32(argv[2], &counts) != 0 ||
-        supply >= supply_count || counts >= static_cast<std::uint32_t>(hvps.cycle[supply]))
+        supply >= board_pwm_count || counts >= static_cast<std::uint32_t>(hvps.cycle[supply]))
         return CMD_USAGE_ERROR;
     int result = hvps.settings.change(
         [=](hvps_settings &s) { s.first_semicycle[supply] = static_cast<std::uint16_t>(counts); });
@@ -85,8 +82,9 @@ constexpr cmd_definition commands[] = {
 void hvps_on(int darker)
 {
     tx_timer_deactivate(hvps.test_timer);
-    for (int i = 0; i < supply_count; ++i) {
-        int first = first_semicycle(i) + (i == developer ? darker * counts_per_density_step : 0);
+    for (int i = 0; i < board_pwm_count; ++i) {
+        int first =
+            first_semicycle(i) + (i == board_pwm_developer ? darker * counts_per_density_step : 0);
         first = std::clamp(first, 1, hvps.cycle[i] - 1);
         pwm_set_duty(board_pwm_lookup(i), 1);  // on, which also loads the start delay
         pwm_set_semicycles(board_pwm_lookup(i), first, hvps.cycle[i] - first);
@@ -98,13 +96,13 @@ void hvps_off()
 {
     tx_timer_deactivate(hvps.test_timer);
     hvps.enable.set(false);
-    for (int i = 0; i < supply_count; ++i)
+    for (int i = 0; i < board_pwm_count; ++i)
         pwm_set_duty(board_pwm_lookup(i), 0);
 }
 
 void hvps_init()
 {
-    for (int i = 0; i < supply_count; ++i) {
+    for (int i = 0; i < board_pwm_count; ++i) {
         hvps.board_first[i] = pwm_get_first_semicycle(board_pwm_lookup(i));
         hvps.cycle[i] = hvps.board_first[i] + pwm_get_second_semicycle(board_pwm_lookup(i));
     }

@@ -17,10 +17,6 @@ namespace {
 
 constexpr unsigned queue_length = 4;
 
-// The laser's places in the board's lists of video registers and interrupts.
-constexpr unsigned laser_register_block = 5;
-constexpr unsigned laser_interrupt = 2;
-
 enum laser_register : std::uint32_t { laser_control = 0x00, laser_status = 0x04 };
 constexpr std::uint32_t control_mirror = 0x1;
 constexpr std::uint32_t control_diode = 0x2;
@@ -124,15 +120,15 @@ void dec_laser_init()
 {
     const video_hw_config_t *video;
     video_hw_config(&video);
-    laser.base = video->register_blocks[laser_register_block];
+    laser.base = video->laser_base;
     laser.settings.open("LSU ", 1);
     dbg_register_assert_hook(dec_laser_stop);
 
     tx_queue_create(laser.queue, "Dec Laser Msg Queue", 1, laser.storage, sizeof laser.storage);
     threads_start(laser.thread, "tDecLaserMgrRcvMsg", follow_mirror,
                   {.stack_size = 4096, .priority = 13, .time_slice = 0});
-    irq_attach_handler(video->interrupts[laser_interrupt], irq_unvectored, serve_interrupt, 0);
-    irq_enable(video->interrupts[laser_interrupt]);
+    irq_attach_handler(video->laser_interrupt, irq_unvectored, serve_interrupt, 0);
+    irq_enable(video->laser_interrupt);
     cmd_register("lsu", "Show or switch the laser scanning unit", "[on | off | type <number>]",
                  nullptr, run_lsu);
 }

@@ -20,15 +20,23 @@ constexpr int most_polls = 10'000;
 constexpr std::uint32_t receive_peripheral = 10;
 constexpr std::uint32_t transmit_peripheral = 11;
 
-// The data register gives bytes, and takes commands of two bytes.
-constexpr std::uint8_t two_bytes_wide = 1;
-constexpr cdma_config_t receive_config = {.destination_burst = 3,
+// The data register is 16 bits wide for commands, and gives 8 bits.
+constexpr cdma_config_t receive_config = {.source_burst = cdma_short_burst,
+                                          .destination_burst = cdma_long_burst,
+                                          .source_width = cdma_1_byte,
+                                          .destination_width = cdma_4_bytes,
+                                          .source_endian = cdma_little_endian,
+                                          .destination_endian = cdma_little_endian,
                                           .flow_control = cdma_peripheral_to_memory,
                                           .source_peripheral = receive_peripheral,
                                           .destination_increment = 1,
                                           .timebase = 5};
-constexpr cdma_config_t transmit_config = {.source_burst = 3,
-                                           .destination_width = two_bytes_wide,
+constexpr cdma_config_t transmit_config = {.source_burst = cdma_long_burst,
+                                           .destination_burst = cdma_short_burst,
+                                           .source_width = cdma_4_bytes,
+                                           .destination_width = cdma_2_bytes,
+                                           .source_endian = cdma_little_endian,
+                                           .destination_endian = cdma_little_endian,
                                            .flow_control = cdma_memory_to_peripheral,
                                            .destination_peripheral = transmit_peripheral,
                                            .source_increment = 1,

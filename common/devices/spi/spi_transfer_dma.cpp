@@ -15,38 +15,32 @@ enum dma_flag : std::uint32_t { receive_done = 1, transmit_done = 2 };
 alignas(4) constexpr std::uint32_t no_data = 0xFFFFFFFF;
 alignas(32) std::uint32_t dropped[8];
 
-// Codes of cdma_config_t.
-constexpr std::uint8_t keeps_bytes = 4, swaps_bytes = 5;
-constexpr std::uint8_t four_bytes_wide = 2;
-constexpr std::uint8_t long_burst = 3;
-constexpr std::uint8_t timebase = 4;
-
 cdma_config_t config_for(const spi_handle_t *my_handle)
 {
-    std::uint8_t endian = my_handle->bus_config.endian == spi_ab_to_ba ? swaps_bytes : keeps_bytes;
-    return {.source_endian = keeps_bytes,
-            .destination_endian = endian,
+    bool swaps_bytes = my_handle->bus_config.endian == spi_ab_to_ba;
+    return {.source_endian = cdma_little_endian,
+            .destination_endian = swaps_bytes ? cdma_big_endian : cdma_little_endian,
             .source_peripheral = my_handle->device_info->receive_dma_id,
             .destination_peripheral = my_handle->device_info->transmit_dma_id,
-            .timebase = timebase};
+            .timebase = 4};
 }
 
 void configure(const spi_handle_t *my_handle, bool has_data, bool has_buffer)
 {
-    auto width = static_cast<std::uint8_t>(spi_word_size(my_handle) - 1);  // 0: a byte, 1: two
+    cdma_width_t width = spi_word_size(my_handle) == 1 ? cdma_1_byte : cdma_2_bytes;
     cdma_config_t transmit = config_for(my_handle);
     transmit.flow_control = cdma_memory_to_peripheral;
-    transmit.source_burst = long_burst;
-    transmit.source_width = four_bytes_wide;
+    transmit.source_burst = cdma_long_burst;
+    transmit.source_width = cdma_4_bytes;
     transmit.destination_width = width;
     transmit.source_increment = has_data;
     CdmaSetConfig(my_handle->block->cdma_tx_handle, &transmit);
 
     cdma_config_t receive = config_for(my_handle);
     receive.flow_control = cdma_peripheral_to_memory;
-    receive.destination_burst = long_burst;
+    receive.destination_burst = cdma_long_burst;
     receive.source_width = width;
-    receive.destination_width = four_bytes_wide;
+    receive.destination_width = cdma_4_bytes;
     receive.destination_increment = has_buffer;
     CdmaSetConfig(my_handle->block->cdma_rx_handle, &receive);
 }

@@ -9,7 +9,7 @@
 
 namespace {
 
-const ontime_config_t *usb_config;
+const usb_host_config_t *usb_config;
 
 void handle_device(rtu_device *device, std::uint8_t event)
 {
@@ -38,7 +38,7 @@ int usb_host_app_init()
     return 0;
 }
 
-const ontime_config_t &usb_host_config()
+const usb_host_config_t &usb_host_config()
 {
     return *usb_config;
 }

@@ -3,13 +3,13 @@
 
 #include <cstdint>
 
-struct ontime_config_t;
+struct usb_host_config_t;
 struct rtu_device;
 struct rtu_config_descriptor;
 struct rtu_device_descriptor;
 
 // The configuration that the port was started with.
-const ontime_config_t &usb_host_config();
+const usb_host_config_t &usb_host_config();
 // The port's register, from the base of its host.
 constexpr std::uint32_t portsc1 = 0x84;
 

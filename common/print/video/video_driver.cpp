@@ -125,13 +125,13 @@ void video_init()
 {
     const video_hw_config_t *config;
     video_hw_config(&config);
-    video.base = config->register_blocks[channel];
+    video.base = config->channel_bases[channel];
     video_clock_enable(true);
 
     tx_semaphore_create(video.free, "VIDEO", 1);
     tx_queue_create(video.queue, "video driver queue", 1, video.storage, sizeof video.storage);
     threads_start(video.thread, "video_driver", report_progress,
                   {.stack_size = 4096, .priority = 6, .time_slice = 0});
-    irq_attach_handler(config->interrupts[channel], irq_any_slot, serve_interrupt, 0);
-    irq_enable(config->interrupts[channel]);
+    irq_attach_handler(config->channel_interrupts[channel], irq_any_slot, serve_interrupt, 0);
+    irq_enable(config->channel_interrupts[channel]);
 }

@@ -37,10 +37,6 @@ constexpr pin_t motor_pins[2][pins_each] = {
 };
 constexpr pin_t scan_en_pin = {GPIO_BANK_B, 27, 1};  // 1: both chips are off
 
-// A pad's functions.
-constexpr unsigned pad_gpio = 0;
-constexpr unsigned pad_undriven = 4;
-
 gpio_handle_t handles[2][pins_each];
 gpio_handle_t scan_en;
 
@@ -76,7 +72,7 @@ void stmotor_open_pins()
 void stmotor_set_step_mode(std::int8_t motor, unsigned microsteps)
 {
     bool is_driven = microsteps != 8;
-    board_pin_scan_motor(motor, is_driven ? pad_gpio : pad_undriven);
+    board_pin_scan_motor(motor, is_driven ? board_pin_output : board_pin_undriven);
     gpio_set_direction(handles[motor != smot_flatbed][mode_a_pin],
                        is_driven ? GPIO_DIRECTION_OUTPUT : GPIO_DIRECTION_INPUT);
     if (is_driven)

@@ -66,11 +66,9 @@ unsigned efuse_bank_count()
 int efuse_config(unsigned bank_num, const efuse_bank_t **config)
 {
     static constexpr efuse_bank_t banks[NUMBER_OF_BANKS] = {
-        {.base = 0xFD0D0080, .bank = 0, .size = 32, .index = 0},
-        {.base = 0xFD0D00C0, .bank = 1, .size = 32, .index = 1},
-        {.base = 0xFD0D0100, .bank = 2, .size = 32, .index = 2},
-        {.base = 0xFD0D0140, .bank = 3, .size = 32, .index = 3},
-        {.base = 0xFD0D0180, .bank = 4, .size = 32, .index = 4},
+        {.base = 0xFD0D0080, .bank = 0, .index = 0}, {.base = 0xFD0D00C0, .bank = 1, .index = 1},
+        {.base = 0xFD0D0100, .bank = 2, .index = 2}, {.base = 0xFD0D0140, .bank = 3, .index = 3},
+        {.base = 0xFD0D0180, .bank = 4, .index = 4},
     };
     DBG_ASSERT(bank_num < NUMBER_OF_BANKS);
     return hand_out(&banks[bank_num], config);
@@ -100,9 +98,11 @@ int jbig_config(const jbig_block_t **config)
 int video_hw_config(const video_hw_config_t **config)
 {
     static constexpr video_hw_config_t video = {
-        .register_blocks = {0xF9253000, 0xF9254000, 0xF9253800, 0xF9254800, 0xF9250000, 0xF9251000},
-        .interrupts = {12, 13, 39},
         .num_video_channels = 2,
+        .channel_bases = {0xF9253000, 0xF9254000},
+        .channel_interrupts = {12, 13},
+        .laser_base = 0xF9251000,
+        .laser_interrupt = 39,
     };
     return hand_out(&video, config);
 }

@@ -8,6 +8,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
+#include "common/pages/media/media.h"
 #include "kits/board/bus.h"
 
 namespace {
@@ -27,17 +28,24 @@ constexpr std::uint8_t small_tables[4][16] = {
 mip_tables_t tables;
 bool draft_mode = false;
 
-struct media_class {
+struct paper {
     unsigned media_type;
-    mip_media_class_t number;
+    mip_media_class_t media_class;
 };
-// The codes are those of media_type_t (common/pages/media/media.h), which lies above this layer:
-// 2 transparency, 259 envelope, 260 heavy, 261 labels, 263 thin, 264 light, 283 cardstock. The
-// others have no name there. Papers that aren't in the table are plain.
-constexpr media_class media_classes[] = {
-    {2, mip_transparency}, {261, mip_transparency}, {263, mip_transparency}, {257, mip_card},
-    {258, mip_card},       {260, mip_card},         {262, mip_card},         {282, mip_card},
-    {283, mip_card},       {259, mip_envelope},     {264, mip_recycled},     {516, mip_recycled},
+// Papers that aren't in the table are plain. The numbers are types that have no name.
+constexpr paper papers[] = {
+    {media_type_transparency, mip_transparency},
+    {media_type_labels, mip_transparency},
+    {media_type_thin, mip_transparency},
+    {257, mip_card},
+    {258, mip_card},
+    {media_type_heavy, mip_card},
+    {262, mip_card},
+    {282, mip_card},
+    {media_type_cardstock, mip_card},
+    {media_type_envelope, mip_envelope},
+    {media_type_light, mip_recycled},
+    {516, mip_recycled},
 };
 
 int run_draft(int argc, char **argv)
@@ -93,8 +101,8 @@ bool mip_draft_mode()
 
 mip_media_class_t mip_media_class(unsigned media_type)
 {
-    auto found = std::ranges::find(media_classes, media_type, &media_class::media_type);
-    return found == std::end(media_classes) ? mip_plain : found->number;
+    auto found = std::ranges::find(papers, media_type, &paper::media_type);
+    return found == std::end(papers) ? mip_plain : found->media_class;
 }
 
 const mip_tecm_t *mip_select_config(std::span<const mip_tecm_entry_t> entries,

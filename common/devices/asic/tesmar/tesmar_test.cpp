@@ -3,6 +3,7 @@
 #include "common/devices/config/mip_config.h"
 #include "common/devices/config/timer_config.h"
 #include "common/devices/config/usb_config.h"
+#include "common/pages/media/media.h"
 #include "kits/board/bus.h"
 #include "testing/board_fixture.h"
 
@@ -11,17 +12,18 @@ class Chip : public board_test {};
 TEST_F(Chip, numbers_its_timers_through_the_blocks)
 {
     // Each block has four timers, and its interrupts begin at 20, 74 and 78.
-    EXPECT_EQ(timer_config_irq(5), 75);
-    EXPECT_EQ(timer_config_irq(11), 81);
-    EXPECT_EQ(timer_config_block_base(7), 0xF9800500);
-    EXPECT_HALT(timer_config_irq(12), "TimerID < MAX_NUM_TIMER");
+    EXPECT_EQ(timer_config_irq(5), 74 + 1);
+    EXPECT_EQ(timer_config_irq(11), 78 + 3);
+    constexpr std::uint32_t second_block = 0xF9800500;
+    EXPECT_EQ(timer_config_block_base(7), second_block);
+    EXPECT_HALT(timer_config_irq(MAX_NUM_TIMER), "TimerID < MAX_NUM_TIMER");
 }
 
 TEST_F(Chip, halts_without_a_place_for_a_record_and_at_an_unknown_fuse_bank)
 {
     EXPECT_HALT(gpio_config(nullptr), "NULL != config");
     const efuse_bank_t *bank;
-    EXPECT_HALT(efuse_config(5, &bank), "bank_num < NUMBER_OF_BANKS");
+    EXPECT_HALT(efuse_config(efuse_bank_count(), &bank), "bank_num < NUMBER_OF_BANKS");
 }
 
 TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
@@ -53,11 +55,11 @@ TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
 
 TEST_F(Chip, chooses_the_scaling_tables_by_the_paper)
 {
-    constexpr unsigned labels = 261, cardstock = 283, unknown = 7;  // media types
+    constexpr unsigned unknown = 7;
     const mip_tecm_t transparency_config{}, card_config{};
     const mip_tecm_entry_t entries[] = {{"oht", mip_transparency, &transparency_config},
                                         {"cardstock", mip_card, &card_config}};
-    EXPECT_EQ(mip_select_config(entries, mip_media_class(labels)), &transparency_config);
-    EXPECT_EQ(mip_select_config(entries, mip_media_class(cardstock)), &card_config);
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(media_type_labels)), &transparency_config);
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(media_type_cardstock)), &card_config);
     EXPECT_EQ(mip_select_config(entries, mip_media_class(unknown)), nullptr);
 }

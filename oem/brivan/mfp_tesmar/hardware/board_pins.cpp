@@ -87,9 +87,9 @@ void board_pin_net_select(bool on)
         bus_write_bits(pad_register(A, pin), plain | function_bits, on ? plain | 1 : 0);
 }
 
-void board_pin_scan_motor(unsigned motor, unsigned function)
+void board_pin_scan_motor(unsigned motor, board_pin_function function)
 {
     unsigned pin = motor == 0 ? 9 : 11;
     bus_write_bits(pad_register(C, pin), function_bits, function);
-    set_direction(C, pin, function == 0);
+    set_direction(C, pin, function == board_pin_output);
 }

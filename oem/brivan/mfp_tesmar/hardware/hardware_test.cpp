@@ -72,8 +72,8 @@ TEST_F(Board, gives_every_pad_its_last_function)
         EXPECT_EQ(pad(bank_c, step_mode), plain_pad);
     EXPECT_TRUE(board.pins().get({GPIO_BANK_C, 27}));
 
-    board_pin_scan_motor(1, 4);
-    EXPECT_EQ(pad(bank_c, 11), plain_pad | 4);
+    board_pin_scan_motor(1, board_pin_undriven);
+    EXPECT_EQ(pad(bank_c, 11), plain_pad | board_pin_undriven);
     board_pin_net_select(true);
     EXPECT_EQ(pad(bank_a, 7), plain_pad | 1);
 }

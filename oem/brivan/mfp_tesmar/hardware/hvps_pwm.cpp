@@ -1,6 +1,4 @@
 // hvps_pwm.cpp: the outputs that set the print engine's high voltages.
-#include <iterator>
-
 #include "common/base/memory/memory.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/devices/engine/hvps.h"
@@ -8,24 +6,24 @@
 
 namespace {
 
-// The start delay and the lengths are in bus clocks.
+// In the order of board_pwm_t. The start delay and the lengths are in bus clocks.
 constexpr struct {
     const char *name;
     unsigned block;
     std::uint16_t delay_cnt;
     std::uint16_t first_semicycle;
     std::uint16_t second_semicycle;
-} supplies[] = {
+} supplies[board_pwm_count] = {
     {"charge", 3, 0, 5005, 10163},
     {"developer", 5, 2, 9708, 5460},
     {"transfer", 4, 4, 6522, 8646},
 };
 
-pwm_t *outputs[std::size(supplies)];
+pwm_t *outputs[board_pwm_count];
 
 bool is_output(int index)
 {
-    return index >= 0 && static_cast<unsigned>(index) < std::size(supplies);
+    return index >= 0 && index < board_pwm_count;
 }
 
 }  // namespace
@@ -35,7 +33,7 @@ void hvps_pwm_setup()
     constexpr std::uint8_t delay_mode = 0, bus_clocks = 0;
     constexpr bool active_high = false;
     bool is_first_call = outputs[0] == nullptr;
-    for (unsigned i = 0; i < std::size(supplies); ++i) {
+    for (int i = 0; i < board_pwm_count; ++i) {
         const auto &supply = supplies[i];
         mem_free(outputs[i]);
         outputs[i] = pwm_create(supply.block, delay_mode, supply.delay_cnt, supply.first_semicycle,

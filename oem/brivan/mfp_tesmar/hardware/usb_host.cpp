@@ -6,13 +6,12 @@
 #include "common/devices/config/usb_config.h"
 #include "kits/board/bus.h"
 
-int ontime_config(const ontime_config_t **config)
+int ontime_config(const usb_host_config_t **config)
 {
     static constexpr std::uint32_t clock_gates = 0xF8000040;
     static constexpr std::uint32_t host_clocks = 3u << 30;
     static constexpr usb_host_block_t block = {.interrupt = 5, .base = 0xFC001100};
-    static constexpr ontime_config_t hosts = {
-        .num_hosts = 1, .block_config = &block, .hub_policy = 1};
+    static constexpr usb_host_config_t hosts = {.num_hosts = 1, .block_config = &block};
     DBG_ASSERT(NULL != config);
     bus_write_bits(clock_gates, host_clocks, host_clocks);
     *config = &hosts;

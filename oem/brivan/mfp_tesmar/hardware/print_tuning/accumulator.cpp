@@ -21,7 +21,7 @@ constexpr tone_lut make_even()
 
 constexpr tone_lut even = make_even();
 
-// By channel, and then for cyan, magenta, yellow and black.
+// By channel and plane_color_t.
 constexpr const tone_lut *output_luts[][NUM_ACCUMULATOR_OUTPUT_COLORS] = {
     {&even, &even, &even, &even},
     {&even, &even, &even, &even},

@@ -6,6 +6,7 @@
 #include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/th_halftone_config.h"
 #include "common/devices/config/ued_config.h"
+#include "common/pages/job/print_records.h"
 #include "testing/board_fixture.h"
 #include "testing/command.h"
 
@@ -147,9 +148,8 @@ TEST(HalftoneTables, fill_pixels_of_two_bits_evenly)
 
 TEST(AccumulatorTables, go_from_white_to_black)
 {
-    constexpr unsigned black = 3;
     for (unsigned channel : {0, 1}) {
-        const std::uint8_t *amounts = accumulator_config_get_lut(channel, black);
+        const std::uint8_t *amounts = accumulator_config_get_lut(channel, COLOR_BLACK);
         EXPECT_EQ(amounts[0], 0);
         EXPECT_EQ(amounts[255], 255);
     }
