@@ -7,21 +7,10 @@
 
 namespace {
 
-enum pad_register : std::uint32_t {
-    pad_left = 0x04,
-    pad_left_value = 0x08,
-    pad_right = 0x0C,
-    pad_right_value = 0x10,
-};
-
 constexpr std::uint32_t color_replace_lower = 0x0C;  // the first of two registers
 constexpr std::uint32_t text_merge_status = 0x04;
 constexpr std::uint32_t text_merge_values = 0x10;
 constexpr std::uint32_t text_merge_value_count = 4;
-
-// Fields of pad_left and pad_right. What the flag means isn't known.
-constexpr register_place margin_count{0, 16};
-constexpr unsigned margin_flag_bit = 16;
 
 // Fields of the plane splitter's mode register.
 constexpr register_place splitter_mode{0, 3}, mono_channel{8, 3};
@@ -30,15 +19,6 @@ void log_config(std::uint32_t address, std::uint32_t value,
                 const char *caller = __builtin_FUNCTION())
 {
     PIPP_TRACE("%s set cfg register 0x%x to 0x%x\n", caller, address, value);
-}
-
-int set_pad(std::uint32_t base, pogo_margin_t left, pogo_margin_t right)
-{
-    register_write(base + pad_left, {margin_count(left.count), {margin_flag_bit, 1, left.flag}});
-    bus_write32(base + pad_left_value, left.value);
-    register_write(base + pad_right, {margin_count(right.count), {margin_flag_bit, 1, right.flag}});
-    bus_write32(base + pad_right_value, right.value);
-    return 0;
 }
 
 }  // namespace
@@ -51,9 +31,10 @@ void contone_pogo_set_config(const contone_pogo_cfg_t *cfg)
                                                                    {9, 1, cfg->pad_b9}}));
 }
 
-int contone_pogo_set_pad(pogo_margin_t left, pogo_margin_t right)
+int contone_pogo_set_pad(pad_margin_t left, pad_margin_t right)
 {
-    return set_pad(contone_pogo_base, left, right);
+    pad_set_margins(contone_pogo_base, left, right);
+    return 0;
 }
 
 void contone_pogo_dump()
@@ -77,9 +58,10 @@ void object_type_pogo_set_config(const object_type_pogo_cfg_t *cfg)
     PIPP_TRACE("%s: set cfg register 0x%x to 0x%x\n", __func__, object_type_pogo_base, value);
 }
 
-int object_type_pogo_set_pad(pogo_margin_t left, pogo_margin_t right)
+int object_type_pogo_set_pad(pad_margin_t left, pad_margin_t right)
 {
-    return set_pad(object_type_pogo_base, left, right);
+    pad_set_margins(object_type_pogo_base, left, right);
+    return 0;
 }
 
 void object_type_pad_pogo_init()

@@ -6,16 +6,12 @@
 
 #include <cstdint>
 
+#include "common/devices/registers/pad_margins.h"
+
 struct color_reg_enhance_cfg_t;
 
 // --- the pads ("pogo"), which can add a margin to the rows: the contone pad to those of input
 // channel 0, the object-type pad to those of channel 1
-
-struct pogo_margin_t {
-    bool flag;  // its meaning isn't known
-    std::uint16_t count;
-    std::uint32_t value;
-};
 
 struct contone_pogo_cfg_t {
     bool pad_b9, pad_b8;
@@ -23,7 +19,7 @@ struct contone_pogo_cfg_t {
     bool pad_b3;
 };
 void contone_pogo_set_config(const contone_pogo_cfg_t *cfg);
-int contone_pogo_set_pad(pogo_margin_t left, pogo_margin_t right);
+int contone_pogo_set_pad(pad_margin_t left, pad_margin_t right);
 void contone_pogo_dump();
 void contone_pogo_init();
 
@@ -32,7 +28,7 @@ struct object_type_pogo_cfg_t {
     bool ot_b7;
 };
 void object_type_pogo_set_config(const object_type_pogo_cfg_t *cfg);
-int object_type_pogo_set_pad(pogo_margin_t left, pogo_margin_t right);
+int object_type_pogo_set_pad(pad_margin_t left, pad_margin_t right);
 void object_type_pad_pogo_init();
 
 // --- colour replacement

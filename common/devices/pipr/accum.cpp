@@ -1,4 +1,6 @@
 // accum.cpp: the accumulator, which sums the pixels of a plane for the count of toner.
+#include <array>
+
 #include "common/base/debug/assert.h"
 #include "common/devices/pipr/pipr_driver.h"
 #include "common/devices/pipr/stages.h"
@@ -24,9 +26,7 @@ constexpr unsigned channels = 2;
 constexpr std::uint32_t msb_mask = 0xF;
 constexpr std::uint32_t darkest_pixel = 255;
 
-struct {
-    std::uint64_t of[channels][pipr_slots];
-} totals;
+std::array<std::array<std::uint64_t, pipr_slots>, channels> totals;
 
 std::uint64_t read_count(std::uint32_t lsb, std::uint32_t msb)
 {
@@ -52,8 +52,8 @@ int accum_save_state(std::uint8_t slot)
 {
     if (slot >= pipr_slots)
         return -1;
-    totals.of[0][slot] += read_count(LSB0, MSB0) / darkest_pixel;
-    totals.of[1][slot] += read_count(LSB1, MSB1) / darkest_pixel;
+    totals[0][slot] += read_count(LSB0, MSB0) / darkest_pixel;
+    totals[1][slot] += read_count(LSB1, MSB1) / darkest_pixel;
     register_set_bit(RESTART, restart_bit, true);
     return 0;
 }
@@ -68,7 +68,7 @@ std::uint64_t accum_get_total(unsigned channel, std::uint8_t slot)
 {
     DBG_ASSERT(channel < 2);
     DBG_ASSERT(slot < pipr_slots);
-    return totals.of[channel][slot];
+    return totals[channel][slot];
 }
 
 std::uint64_t accum_get_plane_total(std::uint8_t slot)

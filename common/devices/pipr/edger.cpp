@@ -18,7 +18,8 @@ enum edger_register : std::uint32_t {
     STATUS = edger_base + 0x04,
     line_w = edger_base + 0x08,
     STRENGTH = edger_base + 0x10,
-    COEFFICIENTS = edger_base + 0x14,  // and the next
+    COEFFICIENTS_0_7 = edger_base + 0x14,
+    COEFFICIENTS_8_15 = edger_base + 0x18,
     SHARPEN_COEF = edger_base + 0x20,
     SHARPEN_SCALE = edger_base + 0x24,
     RESTORE_CONTROL = edger_base + 0x50,
@@ -68,17 +69,21 @@ void set_strength(const edger_cfg_t &cfg)
     register_set_bit(STRENGTH, strength_enable_bit, enable);
 }
 
+std::uint32_t pack_coefficients(const std::uint8_t *coefficients)
+{
+    std::uint32_t word = 0;
+    for (unsigned i = 0; i < coefficients_per_register; ++i)
+        word |= std::uint32_t{coefficients[i]} << 4 * i;
+    return word;
+}
+
 void set_coefficients(const edger_cfg_t &cfg)
 {
     // Why the highest bit of each has to be cleared first isn't known.
-    for (std::uint32_t address : {COEFFICIENTS + 0u, COEFFICIENTS + 4u})
+    for (std::uint32_t address : {COEFFICIENTS_0_7, COEFFICIENTS_8_15})
         bus_write32(address, bus_read32(address) & coefficient_low_bits);
-    for (unsigned word : {1, 0}) {
-        std::uint32_t value = 0;
-        for (unsigned i = 0; i < coefficients_per_register; ++i)
-            value |= std::uint32_t{cfg.coefficients[word * coefficients_per_register + i]} << 4 * i;
-        bus_write32(COEFFICIENTS + 4 * word, value);
-    }
+    bus_write32(COEFFICIENTS_8_15, pack_coefficients(cfg.coefficients + coefficients_per_register));
+    bus_write32(COEFFICIENTS_0_7, pack_coefficients(cfg.coefficients));
 }
 
 int copy_stores(std::uint8_t slot, pipr_pipe_kind kind, bool is_save)
@@ -92,7 +97,9 @@ int copy_stores(std::uint8_t slot, pipr_pipe_kind kind, bool is_save)
     if (!is_save)
         register_set_bit(RESTORE_CONTROL, restore_bit, true);
     register_bit_guard access{CFG, store_access_bit};
-    for (std::size_t i = 0; i < std::size(stores) && count != 0; ++i) {
+    if (count == 0)
+        return 0;
+    for (std::size_t i = 0; i < std::size(stores); ++i) {
         register_set(stores[i].control,
                      {{store_is_open_bit, 1, 1}, {store_is_read_bit, 1, is_save}});
         bus_write32(stores[i].address, 0);

@@ -25,7 +25,7 @@ tx_mutex lock;
 void mip_save_restore_init(mip_save_restore_data &data, pipr_pipe_kind kind)
 {
     data.is_first_strip = true;
-    data.pixel_count = 0;
+    data.toner = 0;
     // Behind the other stages, the MIP uses half of its line buffer.
     data.entry_count = kind == pipr_kind_mip ? mip_line_entries : mip_line_entries / 2;
 }
@@ -33,7 +33,7 @@ void mip_save_restore_init(mip_save_restore_data &data, pipr_pipe_kind kind)
 void mip_initialize_pixel_accumulator(mip_save_restore_data &data)
 {
     PIPR_MEMLOG("%s !!!!\n", __func__);
-    data.pixel_count = 0;
+    data.toner = 0;
 }
 
 }  // namespace
@@ -61,7 +61,8 @@ int mip_select_tecm_config(mip_handle_t *, mip_cfg_t *cfg, std::uint16_t media_c
 int mip_set_config(mip_handle_t *handle, mip_cfg_t *cfg, pipr_pipe_kind kind)
 {
     DBG_ASSERT(handle);
-    bool was_configured = std::exchange(handle->cfg, cfg) != nullptr;
+    const bool was_configured = handle->cfg != nullptr;
+    handle->cfg = cfg;
     if (was_configured)
         return 0;
     mip_save_restore_init(handle->saved, kind);
@@ -81,7 +82,7 @@ std::uint16_t mip_get_line_delay(const mip_handle_t *handle, bool is_last_strip)
 
 std::uint32_t mip_get_pixel_count(const mip_handle_t *handle)
 {
-    return handle->saved.pixel_count / toner_of_full_dot;
+    return handle->saved.toner / toner_of_full_dot;
 }
 
 void mip_restore_state(mip_handle_t *handle, std::uint8_t slot)
@@ -90,7 +91,8 @@ void mip_restore_state(mip_handle_t *handle, std::uint8_t slot)
         return;
     DBG_ASSERT(handle->cfg);
     tx_mutex_get(lock, TX_WAIT_FOREVER);
-    if (std::exchange(handle->saved.is_first_strip, false)) {
+    if (handle->saved.is_first_strip) {
+        handle->saved.is_first_strip = false;
         mip_initialize_pixel_accumulator(handle->saved);
         mip_pulse_bypass();
         mip_apply_config(*handle->cfg);

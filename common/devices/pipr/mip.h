@@ -14,7 +14,7 @@
 // How often each row, or pixel, comes out (0 to 3). The entries apply in turn.
 struct mip_move_t {
     std::uint8_t entries[8] = {1};
-    std::uint8_t select = 0;  // the last entry in use
+    std::uint8_t last_entry = 0;  // of those in use
 };
 
 // The multiplexers' sources are known only by their numbers.

@@ -14,7 +14,7 @@ constexpr std::uint32_t mip_state_registers = 38;
 // The block's state between two strips of a plane.
 struct mip_save_restore_data {
     bool is_first_strip;
-    std::uint32_t pixel_count;  // in fifteenths of a dot
+    std::uint32_t toner;  // of the strips so far, in fifteenths of a full dot
     std::uint32_t config;
     std::uint32_t entry_count;  // of the line buffer: how many are in use
     std::uint32_t line_buffer[mip_line_entries][3];
@@ -43,6 +43,6 @@ void mip_apply_tecm(const mip_cfg_t &cfg);
 
 // Fills the slot's table with the value, and programs it.
 void mip_toner_fill_slot(std::uint16_t value, std::uint8_t slot);
-// Gives the slot the board's values.
+// Gives the slot the board's values, which mip_toner_restore_slot() programs.
 void mip_toner_init_slot(std::uint8_t slot);
 void mip_toner_restore_slot(std::uint8_t slot);

@@ -42,7 +42,7 @@ constexpr register_place window_size_a{20, 2}, window_size_a_again{25, 2};
 constexpr register_place window_size_b{22, 3}, window_size_b_again{27, 3};
 
 // Fields of HORIZONTAL_MOVE and VERTICAL_MOVE.
-constexpr register_place move_entries{0, 16}, move_select{16, 3};
+constexpr register_place move_entries{0, 16}, last_move_entry{16, 3};
 // The sources in each register from MUX on.
 constexpr register_place first_source{0, 6}, second_source{8, 6}, third_source{16, 6};
 
@@ -76,7 +76,7 @@ void set_move(std::uint32_t address, const mip_move_t &move)
     std::uint32_t entries = 0;
     for (unsigned k = 0; k < std::size(move.entries); ++k)
         entries |= std::uint32_t{move.entries[k]} << 2 * k;
-    register_set(address, {move_entries(entries), move_select(move.select)});
+    register_set(address, {move_entries(entries), last_move_entry(move.last_entry)});
 }
 
 void mip_check_lut(const std::uint32_t *lut)
@@ -85,7 +85,8 @@ void mip_check_lut(const std::uint32_t *lut)
     for (std::uint32_t i = 0; i < tie_entries; ++i) {
         bus_write32(TIE_ADDRESS, i | strobe);
         for (std::uint32_t word = 0; word < tie_entry_words; ++word) {
-            std::uint32_t actual = bus_read32(TIE_READ + 4 * word), expected = *lut++;
+            std::uint32_t actual = bus_read32(TIE_READ + 4 * word);
+            std::uint32_t expected = lut[i * tie_entry_words + word];
             if (actual == expected)
                 continue;
             dbg_printf("ERROR: %s : %d Incorrect tielut data%d at Addr=0x%x, Act=0x%x, Exp=0x%x\n",
@@ -181,7 +182,7 @@ void mip_save_register_state(mip_save_restore_data &data)
             bus_write32(LINE_ADDRESS, entry);
         }
     }
-    data.pixel_count += bus_read32(TONER_ESTIMATION);
+    data.toner += bus_read32(TONER_ESTIMATION);
     PIPR_MEMLOG("MIP: %s config %x\n", __func__, data.config);
 }
 

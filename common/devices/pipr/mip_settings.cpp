@@ -78,7 +78,7 @@ constexpr mip_cfg_t settings(window size, std::uint8_t high_stability, std::uint
         cfg.window_type = 2;
         cfg.window_size_a = cfg.window_size_b = 3;
         cfg.bits8_9 = 2;
-        cfg.vertical_move = {.entries = {1, 2}, .select = 1};
+        cfg.vertical_move = {.entries = {1, 2}, .last_entry = 1};
     }
     for (auto &sources : cfg.mux)
         std::ranges::fill(sources, none);
@@ -141,7 +141,8 @@ void mip_settings_init()
 // Configurations that scale rows make dots of 4 bits, the others of 2.
 void mip_apply_tecm(const mip_cfg_t &cfg)
 {
-    if (cfg.vertical_move.select == 1)
+    const bool scales_rows = cfg.vertical_move.last_entry == 1;
+    if (scales_rows)
         apply_patches(cfg, four_bit_patches, 4);
     else
         apply_patches(cfg, two_bit_patches, 2);

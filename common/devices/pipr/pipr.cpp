@@ -15,9 +15,7 @@
 #include "common/system/power/pwr_mgr.h"
 #include "kits/board/bus.h"
 
-struct pipr_handle_t {
-    bool open;
-};
+struct pipr_handle_t {};  // there is only one, so it needs no content
 
 namespace {
 
@@ -51,10 +49,10 @@ pipr_handle_t *current_pipr_handle = nullptr;
 void write_config(const pipr_mip_cfg_t &cfg, bool error_diffusion)
 {
     register_write(reg_config, {{1, 1, cfg.bit1},
-                                {pipr_mip_input_bit, 2, cfg.mip_input},
+                                pipr_mip_input_field(cfg.mip_input),
                                 {8, 8, cfg.bits8_15},
-                                {pipr_kind_bit, 4, cfg.kind},
-                                {pipr_diffusion_bit, 1, error_diffusion}});
+                                pipr_kind_field(cfg.kind),
+                                pipr_diffusion_field(error_diffusion)});
 }
 
 void pipr_init_blocks()
@@ -157,7 +155,6 @@ int pipr_open(pipr_handle_t **handle)
         return -1;
     tx_status status = tx_mutex_get(pipr.lock, TX_WAIT_FOREVER);
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
-    pipr.handle.open = true;
     *handle = current_pipr_handle = &pipr.handle;
     irq_enable(interrupt);
     pipr_reset();
@@ -169,7 +166,6 @@ int pipr_close(pipr_handle_t *handle)
     if (!handle)
         return -1;
     DBG_ASSERT(current_pipr_handle);
-    handle->open = false;
     irq_disable(interrupt);
     // Undoes what the user has changed in single stages.
     if (pipr.last_cfg)

@@ -71,7 +71,7 @@ struct pipr_mip_cfg_t {
 };
 
 struct pipr_cfg_t : pipr_mip_cfg_t {
-    bool error_diffusion;     // the driver itself goes by the kind
+    bool error_diffusion;     // for the hardware: the driver goes by the kind
     pipr_idma_selector idma;  // for the user: not in the register
 };
 

@@ -32,9 +32,9 @@ void pipr_dump_config()
     };
     std::uint32_t config = bus_read32(pipr_base);
     cmd_printf("PIPR config 0x%lx\n", config);
-    cmd_printf(mip_inputs[(config >> pipr_mip_input_bit) % std::size(mip_inputs)]);
-    cmd_printf(config >> pipr_diffusion_bit & 1 ? "PIPR: Error Diffusion Halftone \n"
-                                                : "PIPR: Threshold Halftone \n");
+    cmd_printf(mip_inputs[pipr_mip_input_field.read_from(config)]);
+    cmd_printf(pipr_diffusion_field.read_from(config) ? "PIPR: Error Diffusion Halftone \n"
+                                                      : "PIPR: Threshold Halftone \n");
     cmd_printf("\n");
 }
 

@@ -6,6 +6,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/debug/memlog.h"
 #include "common/devices/pipr/pipr.h"
+#include "common/devices/registers/registers.h"
 
 // The registers of the pipeline and of its stages, which stages.h and mip.h describe.
 constexpr std::uint32_t pipr_base = 0xF9400000;
@@ -23,9 +24,8 @@ constexpr std::uint32_t yipi_base = 0xF9442000;
 constexpr std::uint32_t raster_odma_base = 0xF9444000;
 
 // Fields of the pipeline's configuration register, which lies at its base.
-constexpr unsigned pipr_mip_input_bit = 2;
-constexpr unsigned pipr_kind_bit = 16;
-constexpr unsigned pipr_diffusion_bit = 20;
+constexpr register_place pipr_mip_input_field{2, 2}, pipr_kind_field{16, 4};
+constexpr register_place pipr_diffusion_field{20, 1};
 
 constexpr logger_log_id_t pipr_log_id = logger_id(LOG_DPRINTF);
 
@@ -74,5 +74,19 @@ void raster_odma_handle_ownership_error();
 // Registers "pipr".
 void pipr_cmd_init();
 void pipr_dump_regs();
+
+// Places in pipr_pipe_cfg_array that tests use, named after what is done to pixels, or after the
+// dots that are fed.
+enum pipe_index : std::uint32_t {
+    diffusion_to_2_bits = 0,
+    threshold_and_mip = 1,
+    dots_of_4_bits = 4,
+    dots_of_8_bits = 5,
+    threshold_to_2_bits = 6,
+    dots_of_2_bits_and_mip = 7,
+    serpentine_to_2_bits = 26,
+    serpentine_to_1_bit = 27,
+};
+
 // The tests are numbered as in pipr_selftest.cpp. `variant` is for test 6: its picture.
 void pipr_run_test(std::uint32_t number, std::uint32_t variant);

@@ -52,10 +52,10 @@ bool is_open(const pipr_idma_handle_t *handle)
     return handle && handle->open;
 }
 
-// One less than the depth, which pipr_bpp_code() checks.
 std::uint32_t depth_code(std::uint8_t bpp)
 {
-    return (1u << pipr_bpp_code(bpp)) - 1;
+    pipr_bpp_code(bpp);  // asserts that there is such a depth
+    return bpp - 1u;
 }
 
 void retire(pipr_idma_handle_t &handle)
@@ -180,8 +180,8 @@ int pipr_idma_output_width_in_bpp(pipr_idma_handle_t *handle, std::uint8_t bpp)
 {
     if (!is_open(handle))
         return -1;
-    // The same value, once it is checked.
-    handle->stored_cfg.bpp = static_cast<std::uint8_t>(1u << pipr_bpp_code(bpp));
+    pipr_bpp_code(bpp);  // asserts that there is such a depth
+    handle->stored_cfg.bpp = bpp;
     return 0;
 }
 

@@ -21,38 +21,30 @@ constexpr std::uint32_t image_lines = bands * band_lines;
 constexpr std::uint8_t unwritten = 0xEE;
 constexpr std::uint8_t grey = 0x73;
 
-// Places in pipr_pipe_cfg_array, named after what is done to pixels, or after the dots that are
-// fed.
-enum pipe_index : std::uint32_t {
-    diffusion_to_2_bits = 0,
-    threshold_and_mip = 1,
-    dots_of_4_bits = 4,
-    dots_of_8_bits = 5,
-    threshold_to_2_bits = 6,
-    dots_of_2_bits_and_mip = 7,
-    serpentine_to_2_bits = 26,
-    serpentine_to_1_bit = 27,
-};
-
 constexpr std::uint32_t poll_ticks = 10;
 constexpr std::uint32_t most_polls = 10;
 constexpr std::uint32_t inspection_ticks = 30 * TX_TICKS_PER_SECOND;
 
 std::uint32_t running_test = 0;
 
-// Lines of pixels, in memory that needs no cache maintenance. Empty when memory is short.
+// Returns memory that needs no cache maintenance, or an empty span when it is short.
+std::span<std::uint8_t> allocate(std::uint32_t size)
+{
+    void *memory = mem_malloc_uncached(nullptr, size, 32, __FILE__, __LINE__);
+    if (!memory) {
+        cmd_printf("%s - PIPR test %d: Failed to get data buffer!\n", "pipr_run_test",
+                   running_test);
+        return {};
+    }
+    return {static_cast<std::uint8_t *>(memory), size};
+}
+
+// Lines of pixels. Empty when memory is short.
 class test_buffer : public std::span<std::uint8_t> {
 public:
     test_buffer(std::uint32_t width, std::uint32_t lines, std::uint8_t filling = unwritten)
-        : width{width}, lines{lines},
-          memory_{mem_malloc_uncached(nullptr, width * lines, 32, __FILE__, __LINE__)}
+        : span{allocate(width * lines)}, width{width}, lines{lines}, memory_{data()}
     {
-        if (!memory_) {
-            cmd_printf("%s - PIPR test %d: Failed to get data buffer!\n", "pipr_run_test",
-                       running_test);
-            return;
-        }
-        span::operator=({static_cast<std::uint8_t *>(memory_.get()), width * lines});
         std::ranges::fill(*this, filling);
     }
 
@@ -281,12 +273,13 @@ void test_image(pipe_index index, pipr_test_image image, bool keep)
     cmd_printf("%s - Freeing output test data\n", "pipr_run_test");
 }
 
-// Variants above 10 keep the result.
+// Variants 11 to 13 are 1 to 3 again, but keep the result.
 void test_error_diffusion(std::uint32_t variant)
 {
-    constexpr std::uint32_t keep = 10;
-    test_image(serpentine_to_1_bit,
-               ued_input_test_buffer(variant > keep ? variant - keep : variant), variant > keep);
+    constexpr std::uint32_t last_without_keeping = 10;
+    const bool keep = variant > last_without_keeping;
+    const std::uint32_t picture = keep ? variant - last_without_keeping : variant;
+    test_image(serpentine_to_1_bit, ued_input_test_buffer(picture), keep);
 }
 
 void test_small_transfer()
@@ -312,6 +305,7 @@ void pipr_mip_test_scaling(std::uint8_t output_bpp)
     PIPR_TRACE("%s EXIT\n", __func__);
 }
 
+// Sends grey through the threshold halftone and the MIP.
 void pipr_mip_test_ued(std::uint8_t output_bpp)
 {
     constexpr std::uint32_t lines = 64;

@@ -7,6 +7,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/devices/config/th_halftone_config.h"
 #include "common/devices/pipr/mip.h"
+#include "common/devices/pipr/pipr_driver.h"
 #include "common/devices/pipr/pipr_idma.h"
 #include "common/devices/pipr/raster_odma.h"
 #include "common/devices/pipr/stages.h"
@@ -63,8 +64,7 @@ TEST_F(Pipr, reports_buffers_in_order_and_starts_late_ones_by_itself)
     raster_odma_handle_t *output;
     ASSERT_EQ(pipr_open(&pipr), 0);
     EXPECT_EQ(pipr_open(&again), -1);
-    constexpr unsigned bytes_unchanged = 5;  // the configuration for dots of 8 bits
-    pipr_pipe_set_config(pipr, &pipr_pipe_cfg_array[bytes_unchanged]);
+    pipr_pipe_set_config(pipr, &pipr_pipe_cfg_array[dots_of_8_bits]);
     ASSERT_EQ(pipr_idma_open(&input, 1), 0);
     ASSERT_EQ(raster_odma_open(&output, 0), 0);
     EXPECT_EQ(raster_odma_open(&output, 0), -1);
@@ -109,7 +109,7 @@ TEST_F(Pipr, takes_every_configuration_but_refuses_a_value_that_is_too_large)
     }
     for (const pipr_mip_pipe_cfg_t &cfg : pipr_mip_pipe_cfg_array)
         try_mip(cfg.mip, cfg.top->kind);
-    // In this word, the first and the last digit depend on the paper.
+    // Two digits of this word depend on the paper: 3 and 3 for recycled, otherwise 8 and 5.
     EXPECT_EQ(mip_settings_m2.tie_lut[1084] & 0xF00F, 0x3003u) << "isn't set for recycled paper";
 
     th_halftone_cfg_t too_large = th_halftone_small_cell_cfg;

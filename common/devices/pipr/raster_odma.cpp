@@ -29,8 +29,7 @@ enum odma_register : std::uint32_t {
     RESET = raster_odma_base + 0x34,
 };
 
-constexpr unsigned cfg_width_bit = 8;
-constexpr unsigned cfg_width_bits = 3;
+constexpr register_place cfg_width{8, 3};
 constexpr unsigned cfg_enable_bit = 16;
 constexpr std::uint32_t status_busy = 1u << 0;
 
@@ -124,7 +123,7 @@ void raster_odma_set_cfg(const raster_odma_cfg_t *cfg)
         width = odma_2_bits;
     }
     std::uint32_t value = register_set(CFG, {{0, 2, cfg->bits0_1},
-                                             {cfg_width_bit, cfg_width_bits, width},
+                                             cfg_width(width),
                                              {cfg_enable_bit, 1, cfg->enable},
                                              {17, 1, cfg->bit17},
                                              {18, 1, cfg->bit18},
@@ -196,7 +195,7 @@ int raster_odma_set_input_data_width(raster_odma_handle_t *handle, std::uint8_t 
     auto code = static_cast<std::uint32_t>(std::ranges::find(bits_of_width, bpp) - bits_of_width);
     DBG_ASSERT_VALUE(code < std::size(bits_of_width), bpp);
     PIPR_TRACE("RASTER ODMA: input data width is %d\n", bpp);
-    register_set(CFG, {{cfg_width_bit, cfg_width_bits, code}});
+    register_set(CFG, {cfg_width(code)});
     return 0;
 }
 
@@ -329,7 +328,7 @@ void raster_odma_dump_regs()
     cmd_printf(">>>>>> ODMA registers channel: %ld <<<<<<\n\n", the_channel);
     std::uint32_t cfg = bus_read32(CFG);
     cmd_printf("ODMA CFG         0x%lx\n", cfg);
-    std::uint32_t width = cfg >> cfg_width_bit & ((1u << cfg_width_bits) - 1);
+    std::uint32_t width = cfg_width.read_from(cfg);
     if (width <= odma_8_bits)
         cmd_printf("   BPP %d\n", bits_of_width[width]);
     else

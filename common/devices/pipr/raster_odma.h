@@ -45,12 +45,12 @@ int raster_odma_close(raster_odma_handle_t *handle);
 
 int raster_odma_register_callback(raster_odma_handle_t *handle, raster_odma_callback_t callback);
 int raster_odma_set_line_width_in_bytes(raster_odma_handle_t *handle, std::uint32_t bytes);
-// Changes only the depth. One that raster_odma_width lacks is a programming error.
+// Sets the depth of the output's dots. One that raster_odma_width lacks is a programming error.
 int raster_odma_set_input_data_width(raster_odma_handle_t *handle, std::uint8_t bpp);
 
-// Adds a buffer of `size` bytes for the pipeline to fill; -1 for an empty one. `soi` and `eoi` mark
-// the start and the end of the image. `lines` is only kept in the record, which may be null.
-// Buffers that are added during a transfer follow it by themselves.
+// Adds an output buffer: `size` bytes for the pipeline to fill; -1 for an empty one. `soi` and
+// `eoi` mark the start and the end of the image. `lines` is only kept in the record, which may be
+// null. Buffers that are added during a transfer follow it by themselves.
 int raster_odma_add_input_buffer(raster_odma_handle_t *handle, void *buffer, std::uint32_t size,
                                  std::uint16_t lines, bool soi, bool eoi,
                                  dma_config_data_t *record);

@@ -2,8 +2,8 @@
 // the slot.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <iterator>
 
 #include "common/devices/pipr/pipr.h"
 #include "kits/board/bus.h"
@@ -11,14 +11,19 @@
 template <std::uint32_t... addresses>
 class saved_registers {
 public:
-    void save(std::uint8_t slot) { slots_[slot] = {bus_read32(addresses)...}; }
+    void save(std::uint8_t slot)
+    {
+        for (std::size_t i = 0; i < std::size(registers); ++i)
+            slots_[slot][i] = bus_read32(registers[i]);
+    }
 
     void restore(std::uint8_t slot) const
     {
-        auto value = slots_[slot].begin();
-        (bus_write32(addresses, *value++), ...);
+        for (std::size_t i = 0; i < std::size(registers); ++i)
+            bus_write32(registers[i], slots_[slot][i]);
     }
 
 private:
-    std::array<std::uint32_t, sizeof...(addresses)> slots_[pipr_slots] = {};
+    static constexpr std::uint32_t registers[] = {addresses...};
+    std::uint32_t slots_[pipr_slots][std::size(registers)] = {};
 };

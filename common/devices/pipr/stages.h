@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "common/devices/pipr/pipr.h"
+#include "common/devices/registers/pad_margins.h"
 
 // 0 to 3 for a depth of 1, 2, 4 or 8 bits. Another depth is a programming error.
 std::uint32_t pipr_bpp_code(std::uint32_t bpp);
@@ -21,12 +22,6 @@ struct pipr_test_image {
 
 // --- the pads, which can add a margin to the rows: the contone pad to those of input channel 0,
 // the text pad to those of channel 1
-
-struct pad_margin_t {
-    bool flag = false;  // its meaning isn't known
-    std::uint32_t value = 0;
-    std::uint32_t count = 0;  // of pixels with that value
-};
 
 struct contone_pad_cfg_t {
     std::uint32_t bpp;  // 1, 2, 4 or 8

@@ -30,6 +30,11 @@ struct register_place {
     {
         return {first_bit, width, value};
     }
+    // The field's value in a register that holds `word`.
+    constexpr std::uint32_t read_from(std::uint32_t word) const
+    {
+        return (word >> first_bit) & (~0u >> (32 - width));
+    }
 };
 
 // Writes the whole register: its other bits become 0. Returns the value.
