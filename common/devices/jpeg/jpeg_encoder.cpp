@@ -216,7 +216,7 @@ int jpegdrvr_open_hw_encoder(jpeg_session_t &session)
     info.update_needed = session.setup.update = true;
     _init_image_info(&info);
     _setup_encoder_info(session);
-    info.is_encoder = info.codec_open = true;
+    info.codec_open = true;
     return 0;
 }
 

@@ -84,11 +84,12 @@ int pipp_odma_register_notification_callback(pipp_odma_handle_t *handle,
                                              pipp_dma_callback_t callback);
 void pipp_odma_set_line_width_in_bytes(pipp_odma_handle_t *handle, std::uint32_t bytes);
 
-// Both queue an output buffer, and return -1 for one without bytes. The first makes a descriptor
-// for each row, and needs the line width; the second makes a single one. Buffers that are added
-// during a transfer follow it by themselves.
+// Queues an output buffer, with a descriptor for each row. The line width must be set. Buffers that
+// are added during a transfer follow it by themselves. Returns -1 for a buffer without bytes.
 int pipp_add_output_dma_buffer(pipp_odma_handle_t *handle, void *buffer, std::uint32_t size,
                                void *user_data);
+// Queues a single descriptor of an output buffer: "input" is what comes in from the pipeline.
+// Returns -1 for one without bytes.
 int pipp_odma_add_input_buffer(pipp_odma_handle_t *handle, void *buffer, std::uint32_t size,
                                void *user_data, bool last_of_buffer);
 int pipp_odma_start_xfer(pipp_odma_handle_t *handle);

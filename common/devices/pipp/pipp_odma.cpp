@@ -101,10 +101,12 @@ int pipp_add_output_dma_buffer(pipp_odma_handle_t *handle, void *buffer, std::ui
     DBG_ASSERT(is_open(handle) && handle->line_width != 0);
     PIPP_MEMLOG("%s chan %d size %d\n", __func__, handle->chan, size);
     const std::uint32_t max_desc_bytes = pipp_row_lines * handle->line_width;
-    for (std::uint32_t done = 0; done < size; done += max_desc_bytes)
-        pipp_odma_add_input_buffer(handle, static_cast<std::byte *>(buffer) + done,
-                                   std::min(max_desc_bytes, size - done), user_data,
-                                   size - done <= max_desc_bytes);
+    for (std::uint32_t done = 0; done < size; done += max_desc_bytes) {
+        const std::uint32_t left = size - done;
+        const pipp_buffer_part row{static_cast<std::byte *>(buffer) + done,
+                                   std::min(max_desc_bytes, left)};
+        pipp_channel_add(*handle, row, {}, user_data, left <= max_desc_bytes);
+    }
     return size != 0 ? 0 : -1;
 }
 

@@ -40,7 +40,8 @@ struct {
 bytes pipp_alloc_test_buffer(std::uint32_t size, std::uint8_t filling = unwritten)
 {
     DBG_ASSERT(pool.used + size <= pool_size);
-    bytes buffer{pool.memory + std::exchange(pool.used, pool.used + size), size};
+    bytes buffer{pool.memory + pool.used, size};
+    pool.used += size;
     std::ranges::fill(buffer, filling);
     return buffer;
 }
@@ -62,7 +63,7 @@ bytes marked_color(std::uint32_t lines, pipp_test_color color)
     return pipp_make_test_pattern(lines, pixels_per_line, [&](std::uint32_t i) {
         constexpr std::uint32_t marker_distance = 128, black_marker = 4, white_marker = 5;
         auto grey = [](std::uint8_t level) { return std::array{level, level, level}; };
-        auto is_in_patch = [i](std::uint32_t first) { return i - first < 4; };
+        auto is_in_patch = [i](std::uint32_t first) { return i >= first && i < first + 4; };
         if (i % marker_distance == black_marker || is_in_patch(32))
             return grey(black);
         if (i % marker_distance == white_marker || is_in_patch(672) || is_in_patch(1024))

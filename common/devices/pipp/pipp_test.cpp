@@ -18,10 +18,9 @@ namespace {
 constexpr std::uint32_t nodes = 17;
 std::uint32_t table[nodes * nodes * nodes];
 
-// The level at place `node % nodes` of an axis.
 std::uint32_t level_of(std::uint32_t node)
 {
-    return std::min(node % nodes * 16, 255u);
+    return std::min(node * 16, 255u);
 }
 
 }  // namespace
@@ -36,7 +35,8 @@ protected:
         cmd_init();
         pipp_init();
         for (std::uint32_t i = 0; i < std::size(table); ++i) {
-            auto red = level_of(i / nodes / nodes), green = level_of(i / nodes), blue = level_of(i);
+            auto red = level_of(i / nodes / nodes), green = level_of(i / nodes % nodes),
+                 blue = level_of(i % nodes);
             table[i] = red << 24 | green << 16 | blue << 8 | std::min({red, green, blue});
         }
         sc_csc_set_color_table(table);
@@ -109,6 +109,7 @@ TEST_F(Pipp, runs_its_self_tests_and_prints_its_memory)
         EXPECT_THAT(run_command((std::string{"pipp pipptest "} + test).c_str()),
                     HasSubstr("output data is at"));
     EXPECT_THAT(board.take_console(), testing::Not(HasSubstr("BUSY")));
+    // The last test has loaded the tables of color_reg_enhance_trapping.
     EXPECT_THAT(run_command("pipp dumpregs cre"), HasSubstr("Black Fade LUT entry 31 = 31\n"));
     EXPECT_THAT(run_command("pipp dumpmem 0x1000 40"), HasSubstr("0x1000 is no memory"));
     EXPECT_THAT(run_command("pipp dumpmem 1000 all"), HasSubstr("Must specify an address"));

@@ -17,7 +17,7 @@ bool jpeg_save_images = true;
 
 namespace {
 
-constexpr std::uint32_t selftest_memory = 32 * MiB;
+constexpr std::uint32_t selftest_memory = 32 * MiB;  // far more than the test uses
 constexpr std::size_t dump_columns = 16;
 
 // Set by "jpeg mode". Without it "jpeg dev", "jpeg dma" and "jpeg regs" show nothing. Sessions
@@ -30,8 +30,12 @@ bool jpeg_bidir_test = false;  // toggled by "jpeg _bodi", but has no effect
 void choose(bool &choice, int argc, char **argv, std::initializer_list<std::string_view> yes,
             std::initializer_list<std::string_view> no)
 {
-    for (std::string_view word : std::span(argv + 1, argc - 1))
-        choice = std::ranges::count(yes, word) > 0 || (choice && std::ranges::count(no, word) == 0);
+    for (std::string_view word : std::span(argv + 1, argc - 1)) {
+        if (std::ranges::count(yes, word) > 0)
+            choice = true;
+        else if (std::ranges::count(no, word) > 0)
+            choice = false;
+    }
 }
 
 bool prefers_hardware()
@@ -80,6 +84,7 @@ int cmd_jpeg_dev_cb(int, char **)
 int jpeg_cmd_dma(int argc, char **argv)
 {
     if (prefers_hardware()) {
+        // Only the first argument counts.
         choose(jpeg_dump_all, std::min(argc, 2), argv, {"all"}, {"non"});
         show_jpeg_regs(jpeg_dump_all);
     }
@@ -97,7 +102,10 @@ int jpeg_cmd_reset(int argc, char **argv)
 {
     bool is_hard = true;
     choose(is_hard, argc, argv, {"hard"}, {"soft"});
-    is_hard ? jpeg_hw_reset_hard() : jpeg_hw_reset_soft();
+    if (is_hard)
+        jpeg_hw_reset_hard();
+    else
+        jpeg_hw_reset_soft();
     return CMD_OK;
 }
 
@@ -137,7 +145,10 @@ void dump_line(std::uint32_t offset, byte_span bytes)
     constexpr std::size_t half = dump_columns / 2;
     dbg_printf("%06x:  ", offset);
     for (std::size_t i = 0; i < dump_columns; ++i) {
-        i < bytes.size() ? dbg_printf("%02x ", bytes[i]) : dbg_printf("   ");
+        if (i < bytes.size())
+            dbg_printf("%02x ", bytes[i]);
+        else
+            dbg_printf("   ");
         if (i % half == half - 1)
             dbg_printf(" ");
     }

@@ -78,7 +78,7 @@ void print_engine_error(const char *name, std::uint32_t pending)
     constexpr const char *causes[] = {" own?",         " req-done",    " clear-complete",
                                       " write(bresp)", " read(rresp)", " out-of-range"};
     dbg_printf("%s pending %#x <udma x%x%s", name, pending, pending,
-               pending > udma_int_all ? " reserved1" : "");
+               pending & ~udma_int_all ? " reserved1" : "");
     for (int bit = std::size(causes) - 1; bit >= 0; --bit)
         dbg_printf("%s", pending >> bit & 1 ? causes[bit] : "");
     dbg_printf(">\n");
@@ -212,7 +212,7 @@ bool testDecodeJPEG(std::uint8_t *work)
         jpeg_print("%s() buf %d/%d @ %#x\n", __func__, i, bands,
                    decoded_image + (i + 1) * band_bytes);
     }
-    dbg_printf("%s() done (pass %d)\n", __func__, 0);
+    dbg_printf("%s() done (pass 0)\n", __func__);
     return true;
 }
 
@@ -300,8 +300,11 @@ bool JPEGTest(std::string_view selection, void *work_memory)
 
     irq_attach_handler(jpeg_interrupt, jpeg_interrupt_slot, isrJPEG, 0);
     irq_enable(jpeg_interrupt);
-    const bool has_passed = (selection == "enc" || testDecodeJPEG(work)) &&
-                            (selection == "dec" || testEncodeJPEG(work));
+    bool has_passed = true;
+    if (selection != "enc")
+        has_passed = testDecodeJPEG(work);
+    if (has_passed && selection != "dec")
+        has_passed = testEncodeJPEG(work);
     if (has_passed)
         dbg_printf("%s() before\n", __func__);
     irq_detach_handler(jpeg_interrupt);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int grey_type = 5, color_type = 6;
+constexpr int grey_type = 5, color_type = 6;  // P5 and P6 of the PNM formats
 constexpr int white = 255;
 constexpr int smallest_square = 16;
 
@@ -61,10 +61,18 @@ jpeg_session_t *jpeg_clone_session(const jpeg_session_t *session)
 {
     jpeg_session_t *offspring = jpeg_create_session(session->limiter, session->mode);
     DBG_ASSERT(offspring);
-    auto copy = [&](auto... fields) { ((offspring->*fields = session->*fields), ...); };
-    using s = jpeg_session_t;
-    copy(&s::limits, &s::video_line_padding, &s::notification, &s::notify_ready, &s::notify_error,
-         &s::req_more_src, &s::req_more_dst, &s::notify_done, &s::is_cancelled, &s::data_out,
-         &s::done, &s::use_software, &s::client);
+    offspring->limits = session->limits;
+    offspring->video_line_padding = session->video_line_padding;
+    offspring->notification = session->notification;
+    offspring->notify_ready = session->notify_ready;
+    offspring->notify_error = session->notify_error;
+    offspring->req_more_src = session->req_more_src;
+    offspring->req_more_dst = session->req_more_dst;
+    offspring->notify_done = session->notify_done;
+    offspring->is_cancelled = session->is_cancelled;
+    offspring->data_out = session->data_out;
+    offspring->done = session->done;
+    offspring->use_software = session->use_software;
+    offspring->client = session->client;
     return offspring;
 }

@@ -77,8 +77,12 @@ bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byt
 {
     if (symbols.size() > (is_ac ? jpeg_ac_symbols : jpeg_dc_symbols))
         return false;
-    std::uint32_t entry = (2 * number + is_ac) * jpeg_code_lengths;
-    std::uint32_t position = number * (jpeg_dc_symbols + jpeg_ac_symbols) + is_ac * jpeg_dc_symbols;
+    std::uint32_t entry = 2 * number * jpeg_code_lengths;
+    std::uint32_t position = number * (jpeg_dc_symbols + jpeg_ac_symbols);
+    if (is_ac) {  // the AC table follows the DC table
+        entry += jpeg_code_lengths;
+        position += jpeg_dc_symbols;
+    }
     JPEG_LOG(LOG_DEBUG, "jpeg.hdr: DHT sram_i = %d\n", entry);
     JPEG_LOG(LOG_DEBUG, "jpeg.hdr: DHT ptr_base = %d\n", position);
     std::ranges::copy(symbols, huffman.symbols.begin() + position);
@@ -89,10 +93,13 @@ bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byt
     for (int length = 1; length <= jpeg_code_lengths; ++length, ++entry, code *= 2) {
         const std::uint32_t count = counts[length - 1];
         JPEG_LOG(LOG_DEBUG, "jpeg.hdr: DHT len[%d] = %d\n", length, count);
-        huffman.first_codes[entry] = count != 0 ? code : 0;
-        huffman.last_codes[entry] = count != 0 ? code + count - 1 : 0;
-        huffman.positions[entry] = count != 0 ? position : 0;
-        lengths |= std::uint32_t{count != 0} << (length - 1);
+        huffman.first_codes[entry] = huffman.last_codes[entry] = huffman.positions[entry] = 0;
+        if (count != 0) {
+            huffman.first_codes[entry] = code;
+            huffman.last_codes[entry] = code + count - 1;
+            huffman.positions[entry] = position;
+            lengths |= 1u << (length - 1);
+        }
         for (std::uint32_t i = 0; i < count; ++i, ++code, ++position)
             JPEG_LOG(LOG_DEBUG,
                      "jpeg.hdr: DHT len %d  Entry %d = 0x%x  (table_i = %d, sram_i = %d)\n", length,
@@ -140,5 +147,5 @@ void _init_image_info(jpeg_info_t *info)
         JPEG_TRACE("jpeg.hdr: %s() info->req %#x quality %d\n", req, req->quality);
         jpeg_update_info_quality(info, req->quality);
     }
-    info->update_needed = info->is_encoder = false;
+    info->update_needed = false;
 }

@@ -43,7 +43,7 @@ struct jpeg_info_t {
     int line_width;  // of the output, in pixels
     int ecs_offset;  // of the first entropy-coded byte in the file
     int num_planes_m1;
-    int planes;  // the number itself, which only the encoder sets
+    int planes;
     int num_mcu_m1;
     bool auto_header;  // the codec writes or reads the header itself
     std::array<jpeg_component_t, jpeg_most_planes> components;
@@ -54,7 +54,6 @@ struct jpeg_info_t {
     bool valid;          // the last header had a size, and at most four components
     bool codec_open;     // from the encoder's opening until jpeg_release_codec()
     bool update_needed;  // asks _init_image_info() for the defaults
-    bool is_encoder;
 };
 
 constexpr int jpeg_round_up(int value, int unit)

@@ -24,7 +24,7 @@ tx_semaphore *semaphore_of(const jpeg_session_t &session)
     return session.mode & JPEG_SESS_MODE_DECODE ? &decoder_free : nullptr;
 }
 
-// For a new session only: creates the lock, too.
+// Creates the lock, too, so it is only for new sessions.
 void jpeg_reset_progress(jpeg_session_t &session)
 {
     session.progress = {};
@@ -66,8 +66,8 @@ jpeg_session_t *jpeg_init_session(jpeg_session_t *session)
     if (!session)
         return nullptr;
     JPEG_NOTE("jpeg_init_session ,set buffer range \n\n ");
-    for (int id = JPEG_SESS_MIN_SRC_BUFFER_LEN; int &limit : session->limits)
-        limit = jpeg_get_session_limit(nullptr, id++);
+    for (int id = JPEG_SESS_MIN_SRC_BUFFER_LEN; id <= JPEG_SESS_MAX_LINES_PER_STRIP; ++id)
+        session->limits[id - JPEG_SESS_MIN_SRC_BUFFER_LEN] = jpeg_get_session_limit(nullptr, id);
     jpeg_reset_progress(*session);
     tx_mutex_create(session->io_lock, "<session.io>", true);
     tx_mutex_create(session->settings_lock, "<session.settings>", true);
@@ -80,14 +80,14 @@ void jpeg_init_req(jpeg_req_t *setup, const jpeg_info_t *info)
     setup->auto_header = 1;
     setup->quality = default_quality;
     setup->fill_color = jpeg_white_in_ycc;
-    setup->fill_byte = 0xFF;
     if (!info)
         return;
     setup->height = info->image_height;
     setup->width = info->image_width;
     setup->density = setup->planes = info->planes;
-    setup->packing = setup->density != 1;
-    setup->mcu_width = setup->mcu_height = setup->packing ? 2 * jpeg_block_side : jpeg_block_side;
+    const bool is_grey = info->planes == 1;
+    setup->packing = is_grey ? 0 : 1;
+    setup->mcu_width = setup->mcu_height = is_grey ? jpeg_block_side : 2 * jpeg_block_side;
 }
 
 jpeg_session_t *jpeg_destroy_session(jpeg_session_t *session)
@@ -218,7 +218,8 @@ const char *jpeg_error_text(std::uint32_t bits)
         jpeg_err_pogo_length,
     };
     static char text[100];
-    std::size_t length = text[0] = 0;
+    std::size_t length = 0;
+    text[0] = '\0';
     for (jpeg_error bit : order) {
         if (bits & bit)
             length += dbg_snprintf(text + length, sizeof text - length, "%x", bit);
@@ -263,9 +264,9 @@ int jpeg_get_session_status(jpeg_session_t *session, int *out_error)
     if (const jpeg_io_t *io = session->io) {
         const jpeg_pkt_ring_t &in = io->incoming, &out = io->outgoing;
         JPEG_TRACE("jpeg.api: %s(%#x) io %#x incoming %#x outgoing %#x\n", session, io, &in, &out);
-        JPEG_TRACE("jpeg.api: %s(%#x) incoming %#x in(%d) out(%d)\n", session, &in,
-                   static_cast<int>(in.bytes), 0);
-        JPEG_TRACE("jpeg.api: %s(%#x) outgoing %#x in(%d) out(%d)\n", session, &out, 0,
+        JPEG_TRACE("jpeg.api: %s(%#x) incoming %#x in(%d) out(0)\n", session, &in,
+                   static_cast<int>(in.bytes));
+        JPEG_TRACE("jpeg.api: %s(%#x) outgoing %#x in(0) out(%d)\n", session, &out,
                    static_cast<int>(out.bytes));
     }
     JPEG_TRACE("jpeg.api: %s(%#x) notify_ready %#x\n", session, session->notify_ready);

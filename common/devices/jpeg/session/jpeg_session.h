@@ -138,8 +138,7 @@ struct jpeg_req_t {
     int density, planes, quality;  // density: bytes a pixel
     int packing;                   // kept for clients
     int mcu_height, mcu_width;
-    int fill_color;  // kept for clients, as is fill_byte: the codec pads with white
-    std::uint8_t fill_byte;
+    int fill_color;  // kept for clients: the codec pads with white
     bool is_encode;
     int auto_header;  // the codec writes or reads the header itself
     bool update;      // the geometry was set

@@ -55,12 +55,16 @@ bool with_callback(jpeg_session_t &session, int id, Use use)
         use(session.notify_ready);
         return true;
     case JPEG_SESS_NOTIFY_DONE:
+        use(session.notify_done);
+        return true;
     case JPEG_SESS_NOTIFY_ERROR:
-        use(id == JPEG_SESS_NOTIFY_DONE ? session.notify_done : session.notify_error);
+        use(session.notify_error);
         return true;
     case JPEG_SESS_REQ_MORE_SRC:
+        use(session.req_more_src);
+        return true;
     case JPEG_SESS_REQ_MORE_DST:
-        use(id == JPEG_SESS_REQ_MORE_SRC ? session.req_more_src : session.req_more_dst);
+        use(session.req_more_dst);
         return true;
     default:
         return false;
@@ -69,9 +73,12 @@ bool with_callback(jpeg_session_t &session, int id, Use use)
 
 bool is_geometry(int id)
 {
-    return (id >= JPEG_SESS_MCU_HEIGHT && id <= JPEG_SESS_IMG_PLANES) ||
-           id == JPEG_SESS_DATA_DENSITY || id == JPEG_SESS_AUTO_HEADER ||
-           id == JPEG_SESS_VIDEO_LINE_PADDING;
+    constexpr int settings[] = {
+        JPEG_SESS_MCU_HEIGHT,   JPEG_SESS_MCU_WIDTH,   JPEG_SESS_IMG_WIDTH,
+        JPEG_SESS_IMG_HEIGHT,   JPEG_SESS_IMG_LINES,   JPEG_SESS_IMG_PLANES,
+        JPEG_SESS_DATA_DENSITY, JPEG_SESS_AUTO_HEADER, JPEG_SESS_VIDEO_LINE_PADDING,
+    };
+    return std::ranges::count(settings, id) > 0;
 }
 
 bool is_buffer(int id)
