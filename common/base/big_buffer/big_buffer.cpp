@@ -5,15 +5,15 @@
 
 namespace {
 
-BigBuffer *wrap(mlimiter_t *limiter, void *data, std::int32_t length)
+BigBuffer *new_buffer(mlimiter_t *limiter, void *data, std::int32_t length)
 {
     return new (limiter)
         BigBuffer{.data = data, .datalen = length, .freeFunc = big_buffer_default_free};
 }
 
-// Gives the buffer its data, or frees it. It may be null.
+// Gives a new buffer its block of memory. Returns null when memory was short for either.
 template <typename Allocate>
-BigBuffer *fill(BigBuffer *buffer, Allocate allocate)
+BigBuffer *add_block(BigBuffer *buffer, Allocate allocate)
 {
     if (!buffer)
         return nullptr;
@@ -37,21 +37,21 @@ void check_freeable(const BigBuffer *bigBuffer)
 
 BigBuffer *big_buffer_create(void *data, std::int32_t length)
 {
-    return wrap(mem_system, data, length);
+    return new_buffer(mem_system, data, length);
 }
 
 BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t len)
 {
     if (!limiter)
         limiter = mlimiter_by_name("print");
-    return fill(wrap(limiter, nullptr, len), [=] {
-        return mem_malloc_limited(limiter, len, cpu_cache_line_size, __FILE__, __LINE__);
-    });
+    return add_block(new_buffer(limiter, nullptr, len),
+                     [=] { return mem_malloc_for_dma(limiter, len); });
 }
 
 BigBuffer *big_buffer_malloc_brief(mlimiter_t *limiter, std::int32_t len)
 {
-    return fill(wrap(limiter, nullptr, len), [=] { return mem_malloc_brief(limiter, len); });
+    return add_block(new_buffer(limiter, nullptr, len),
+                     [=] { return mem_malloc_brief(limiter, len); });
 }
 
 int big_buffer_free(BigBuffer *buffer)

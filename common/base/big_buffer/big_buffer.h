@@ -26,5 +26,5 @@ BigBuffer *big_buffer_malloc_brief(mlimiter_t *limiter, std::int32_t length);
 
 // Returns what `freeFunc` returns.
 int big_buffer_free(BigBuffer *buffer);
-// What the constructors set as freeFunc.
+// The `freeFunc` that the functions above set.
 int big_buffer_default_free(BigBuffer *buffer);

@@ -52,8 +52,11 @@ private:
 
     void big_endian(std::uint32_t value, std::size_t count)
     {
-        for (std::uint8_t &byte : take(count))
-            byte = static_cast<std::uint8_t>(value >> 8 * --count);
+        std::size_t shift = 8 * count;
+        for (std::uint8_t &byte : take(count)) {
+            shift -= 8;
+            byte = static_cast<std::uint8_t>(value >> shift);
+        }
     }
 
     std::span<std::uint8_t> buffer_;

@@ -34,7 +34,7 @@ void print_thread()
     dbg_polled_puts(thread && thread->name ? thread->name : "(unknown)");
 }
 
-// Prints the failing thread, the firmware version and a backtrace.
+// Prints the failing thread, the firmware version and a backtrace, and halts.
 [[noreturn]] void dbg_report_context()
 {
     print_thread();
@@ -63,9 +63,9 @@ void dbg_assert_value(const char *expression, const char *file, int line, std::u
     dbg_polled_puts("\" file:");
     dbg_polled_puts(file);
     dbg_polled_puts(" line:");
-    dbg_polled_print_num(static_cast<std::uint32_t>(line), true);
+    dbg_polled_print_num(line);
     dbg_polled_puts("\n\rValue : ");
-    dbg_polled_print_num(value, false);
+    dbg_polled_print_hex(value);
     if (tested && std::strcmp(tested, expression) != 0) {
         dbg_polled_puts("\n\rCondition: ");
         dbg_polled_puts(tested);
@@ -79,6 +79,6 @@ void dbg_report_exception(unsigned exception, std::uint32_t link_register)
     dbg_polled_puts("\n\rException: ");
     dbg_polled_puts(exception_names[exception % 8]);
     dbg_polled_puts(" : LR=");
-    dbg_polled_print_num(link_register, false);
+    dbg_polled_print_hex(link_register);
     dbg_report_context();
 }

@@ -40,5 +40,6 @@ void dbg_polled_putc(char ch);
 // The same, with a carriage return before a line feed.
 void dbg_polled_putc_crlf(char ch);
 void dbg_polled_puts(const char *text);
-// In decimal, with its sign, or as eight hexadecimal digits.
-void dbg_polled_print_num(std::uint32_t value, bool decimal);
+void dbg_polled_print_num(std::int32_t value);
+// As eight digits.
+void dbg_polled_print_hex(std::uint32_t value);

@@ -7,12 +7,13 @@
 namespace {
 
 constexpr int most_frames = 49;
-constexpr std::uint32_t frame_size = 2 * sizeof(void *);  // the caller's frame, and the way back
+// What a frame begins with: the caller's frame pointer, and the return address.
+constexpr std::uint32_t frame_size = 2 * sizeof(void *);
 
 void print_field(const char *label, std::uint32_t value)
 {
     dbg_polled_puts(label);
-    dbg_polled_print_num(value, false);
+    dbg_polled_print_hex(value);
 }
 
 }  // namespace
@@ -21,13 +22,13 @@ void dbg_print_backtrace(const void *frame, std::uint32_t address)
 {
     dbg_polled_puts("\n\rStack Backtrace:");
     for (int count = 0; frame; ++count) {
-        auto place = reinterpret_cast<std::uintptr_t>(frame);
-        auto frame_address = static_cast<std::uint32_t>(place);
+        auto host_address = reinterpret_cast<std::uintptr_t>(frame);
+        auto frame_address = static_cast<std::uint32_t>(host_address);
         if (count == most_frames) {
             dbg_polled_puts("\n\rReally? - bailing out");
             return;
         }
-        if (place != frame_address || !board_is_ram(frame_address, frame_size)) {
+        if (host_address > UINT32_MAX || !board_is_ram(frame_address, frame_size)) {
             print_field("\n\rFP has gone out of RAM range: ", frame_address);
             return;
         }

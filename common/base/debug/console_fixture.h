@@ -33,7 +33,7 @@ protected:
         return text;
     }
 
-    // Runs a command, and returns its output and result.
+    // Runs a command. Returns its output and result, without the empty line that ends them.
     std::string run(const char *line)
     {
         std::string output;

@@ -62,11 +62,11 @@ int dbg_vprintf(const char *format, std::va_list arguments)
         return -1;
     if (!console_started)
         return -2;
-    dbg_outbuf_lock(true);
+    dbg_outbuf_lock();
     dbg_print_time_stamp();
     dbg_print_name_stamp();
     int length = cmd_vformat_pieces(print_piece, nullptr, format, arguments);
-    dbg_outbuf_lock(false);
+    dbg_outbuf_unlock();
     if (dbg_switch.blocking)
         dbg_outbuf_sync();
     return length;
@@ -84,9 +84,9 @@ int dbg_printf(const char *format, ...)
 std::int64_t dbg_stdio_write(const void *data, std::int64_t length)
 {
     if (dbg_switch.enable) {
-        dbg_outbuf_lock(true);
+        dbg_outbuf_lock();
         dbg_outbuf_put({static_cast<const char *>(data), static_cast<std::size_t>(length)});
-        dbg_outbuf_lock(false);
+        dbg_outbuf_unlock();
     }
     return length;
 }

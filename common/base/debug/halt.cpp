@@ -72,7 +72,7 @@ void dbg_halt()
     for (halt_hook hook : halt.hooks) {
         if (!hook)
             continue;
-        dbg_polled_print_num(bus_address(hook), false);
+        dbg_polled_print_hex(bus_address(hook));
         dbg_polled_puts("\n\r");
     }
     dbg_polled_puts("\n\r");

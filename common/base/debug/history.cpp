@@ -21,7 +21,7 @@ void dbg_history_add(const char *line, std::size_t length)
         return;
     std::memcpy(copy, line, length);
     copy[length] = '\0';
-    mem_free(std::end(lines)[-1]);
+    mem_free(lines[dbg_history_size - 1]);
     std::copy_backward(std::begin(lines), std::end(lines) - 1, std::end(lines));
     lines[0] = copy;
 }

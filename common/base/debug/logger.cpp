@@ -40,12 +40,10 @@ void logger_config_defaults()
     for (auto module : {LOG_USB_DEVICE, LOG_PRINT, LOG_VIDEO, LOG_JBIG, LOG_NVRAM})
         logger_set_module_level(module, LOG_ALL | LOG_WARNING);
     logger_set_module_level(LOG_GENERATORS, LOG_ALL | LOG_ERR);  // no warnings of submodule 0
-    logger_clear_module(LOG_NETWORK);
     logger_set_module_level(LOG_NETWORK, LOG_ALL | LOG_NOTICE);
     // No line belongs to these two submodules. Their level only shows in "logger show".
     logger_set_module_level(LOG_DEVICES,
                             logger_submodule_bit(10) | logger_submodule_bit(11) | LOG_NOTICE);
-    logger_set_module_level(LOG_DPRINTF, logger_submodule_bit(0) | LOG_WARNING);
     logger_set_timestamp(false, true);
 }
 

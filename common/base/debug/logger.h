@@ -52,6 +52,10 @@ constexpr std::uint32_t logger_submodule_bit(unsigned submodule)
     return 1u << (submodule + 5);
 }
 
+constexpr unsigned LOG_SUBMODULES = 27;
+// Every submodule of a module.
+constexpr std::uint32_t LOG_ALL = 0xFFFFFFE0;
+
 constexpr logger_log_id_t logger_id(logger_module_t module, unsigned submodule = 0)
 {
     return module | logger_submodule_bit(submodule);
@@ -62,7 +66,7 @@ extern std::uint32_t logger_levels[LOG_MODULES][LOG_LEVELS];
 
 inline bool logger_enabled(logger_log_id_t id, logger_level_t level)
 {
-    return (logger_levels[id % LOG_MODULES][level] & id & ~(LOG_MODULES - 1u)) != 0;
+    return (logger_levels[id % LOG_MODULES][level] & id & LOG_ALL) != 0;
 }
 
 // Prints a line to the console when its module and submodule print at that level:
@@ -71,10 +75,6 @@ inline bool logger_enabled(logger_log_id_t id, logger_level_t level)
     (logger_enabled(id, level) ? static_cast<void>(dbg_printf(__VA_ARGS__)) : static_cast<void>(0))
 
 // --- setting levels. A module may be given by any of its log ids.
-
-constexpr unsigned LOG_SUBMODULES = 27;
-// Every submodule of a module.
-constexpr std::uint32_t LOG_ALL = 0xFFFFFFE0;
 
 // `value` is a level with submodule bits. Those submodules print up to that level and no further.
 void logger_set_module_level(logger_log_id_t module, std::uint32_t value);

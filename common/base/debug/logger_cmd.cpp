@@ -75,7 +75,7 @@ void logger_show_submodules(unsigned module, unsigned level)
         if (prints && name)
             cmd_printf(" %s", name);
         else if (prints)
-            LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER:         %s %i\n", "submodule", submodule);
+            LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER:         submodule %i\n", submodule);
         else if (level == 0 && name)
             cmd_printf(" -[%s]", name);
     }
@@ -242,8 +242,8 @@ int logger_set_3(const char *module_text, const char *submodule_text, const char
 {
     int module = logger_find_module(module_text);
     int level = logger_find_level(level_text);
-    LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER: %s: %s %s %s %d %d \n", "logger_set_3",
-             module_text, submodule_text, level_text, module, level);
+    LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER: logger_set_3: %s %s %s %d %d \n", module_text,
+             submodule_text, level_text, module, level);
     if (module < 0)
         return logger_print_invalid_module(module_text);
     int submodule = logger_find_submodule(module, submodule_text);

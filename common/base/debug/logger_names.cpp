@@ -17,8 +17,6 @@ const char *const debug_logger_level_names[LOG_LEVELS] = {
 
 namespace {
 
-constexpr int no_text = -1000;
-
 const char *submodule_names[LOG_MODULES][LOG_SUBMODULES];
 
 struct default_submodule {
@@ -61,10 +59,10 @@ int logger_find_module(const char *text)
         if (!name)
             continue;
         ++named;
-        bool found = begins_with(name, text);
+        bool differs = !begins_with(name, text);
         LOG_LINE(logger_log_id, LOG_NOTICE, "LOGGER: find %s %s %d %d %d %d \n", name, text, index,
-                 std::strlen(name), std::strlen(text), !found);
-        if (found)
+                 std::strlen(name), std::strlen(text), differs);
+        if (!differs)
             return index;
     }
     return -named;
@@ -83,11 +81,11 @@ int logger_find_level(const char *text)
 int logger_find_submodule(int module, const char *text)
 {
     if (!text)
-        return no_text;
+        return -1;
     for (int submodule = 0; submodule < static_cast<int>(LOG_SUBMODULES); ++submodule)
         if (begins_with(submodule_names[module][submodule], text))
             return submodule;
-    return -static_cast<int>(LOG_SUBMODULES);
+    return -1;
 }
 
 const char *logger_submodule_name(unsigned module, unsigned submodule)
@@ -102,15 +100,10 @@ int logger_register_submodule(unsigned module_index, unsigned submodule, const c
     DBG_ASSERT_VALUE(submodule < LOG_SUBMODULES, submodule);
     DBG_ASSERT(debug_logger_module_idx_names[module_index] != 0);
     const char **names = submodule_names[module_index];
-    if (!names[submodule]) {
-        names[submodule] = name;
-        return 0;
-    }
-    // The result counts the names up to the first gap, but callers only need its sign.
-    int named = 0;
-    while (named < static_cast<int>(LOG_SUBMODULES) && names[named])
-        ++named;
-    return named > 0 ? -named : -1;
+    if (names[submodule])
+        return -1;
+    names[submodule] = name;
+    return 0;
 }
 
 void logger_register_default_submodules()

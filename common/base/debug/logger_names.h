@@ -13,8 +13,8 @@ extern const char *const debug_logger_level_names[LOG_LEVELS];
 // What logger_find_level() gives for "off".
 constexpr int logger_level_off = 999;
 
-// Each finds the first name that begins with the text. What isn't found gives a negative value, of
-// which only the sign matters.
+// Each finds the first name that begins with the text. What isn't found gives a negative value: -1
+// for a submodule, and minus the number of modules or levels, which the log shows.
 int logger_find_module(const char *text);
 int logger_find_level(const char *text);
 int logger_find_submodule(int module, const char *text);

@@ -17,7 +17,7 @@ protected:
     }
 };
 
-TEST_F(Logger, starts_with_the_makers_levels)
+TEST_F(Logger, starts_with_the_default_levels)
 {
     // As logger_config_defaults() sets them: some submodules differ from the rest of their module.
     struct {

@@ -51,7 +51,8 @@ int append_record(const char *format, std::va_list arguments)
 void print_lines(std::string_view text)
 {
     while (!text.empty()) {
-        std::size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
+        std::size_t line_end = text.find('\n');
+        std::size_t length = line_end == text.npos ? text.size() : line_end + 1;
         length = std::min(length, longest_line);
         memlog_print_line(text.substr(0, length));
         text.remove_prefix(length);

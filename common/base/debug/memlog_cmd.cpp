@@ -12,9 +12,9 @@ void dump_to_console()
     logger_memlog_dump();
 }
 
-// Wraps an action that takes no arguments as a handler.
+// Handlers of commands that only carry out an action.
 template <void (*action)()>
-int alone(int argc, char **)
+int without_arguments(int argc, char **)
 {
     if (argc != 1)
         return CMD_USAGE_ERROR;
@@ -32,7 +32,7 @@ int with_number(int argc, char **argv)
     return CMD_OK;
 }
 
-int fail(const char *call, int socket)
+int report_and_close(const char *call, int socket)
 {
     cmd_printf("ERROR: %s() failed: %s\n", call, tcpip_strerror(tfGetSocketError(socket)));
     tfClose(socket);
@@ -56,10 +56,10 @@ int send_to_address(int argc, char **argv)
         return CMD_ERROR;
     }
     if (tfConnect(socket, receiver) != 0)
-        return fail("connect", socket);
+        return report_and_close("connect", socket);
     cmd_printf("ipdump socket opened...sending...");
     if (logger_memlog_dump(socket) != 0)
-        return fail("send", socket);
+        return report_and_close("send", socket);
     tfClose(socket);
     cmd_printf("done\n");
     return CMD_OK;
@@ -75,19 +75,20 @@ int add_file(int argc, char **argv)
 
 constexpr cmd_definition commands[] = {
     {"slog", nullptr, nullptr, nullptr, nullptr},
-    {"slog clr", "clear the serial log", nullptr, nullptr, alone<logger_memlog_clear>},
-    {"slog dump", "dump the serial log to the terminal", nullptr, nullptr, alone<dump_to_console>},
+    {"slog clr", "clear the serial log", nullptr, nullptr, without_arguments<logger_memlog_clear>},
+    {"slog dump", "dump the serial log to the terminal", nullptr, nullptr,
+     without_arguments<dump_to_console>},
     {"slog ip", "dump serial log to ip address", nullptr, nullptr, send_to_address},
     {"slogmem", nullptr, nullptr, nullptr, nullptr},
     {"slogmem all", "disable / clear filters on memory dump", nullptr, nullptr,
-     alone<memlog_clear_filters>},
+     without_arguments<memlog_clear_filters>},
     {"slogmem size", "filter memory dump larger than size", "<bytes>", nullptr,
      with_number<memlog_filter_by_size>},
     // In whole seconds, whatever the usage says.
     {"slogmem time", "filter memory dump after given time", "<seconds/10>", nullptr,
      with_number<memlog_filter_by_time>},
     {"slogmem free", "filter memory dump for free chunks", nullptr, nullptr,
-     alone<memlog_filter_free_blocks>},
+     without_arguments<memlog_filter_free_blocks>},
     {"slogmem addfile", "filter memory dump for upto 20 filename ", "<filename>", nullptr,
      add_file},
 };

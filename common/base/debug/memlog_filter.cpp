@@ -59,7 +59,8 @@ int number_before_end(std::string_view text, std::size_t column)
     return number;
 }
 
-void print_free_block(std::string_view block)
+// Takes block after block, and prints a free one when its neighbour behind it arrives.
+void print_free_between_neighbours(std::string_view block)
 {
     if (block.starts_with("--")) {
         filter.free.set(block);
@@ -77,7 +78,7 @@ void print_free_block(std::string_view block)
 void print_block(std::string_view block)
 {
     if (filter.free_blocks)
-        print_free_block(block);
+        print_free_between_neighbours(block);
     if (block.starts_with("--"))
         return;
     if (filter.by_size && number_before_end(block, size_column) >= filter.smallest)
@@ -95,11 +96,11 @@ void print_block(std::string_view block)
 void memlog_print_line(std::string_view line)
 {
     bool filters = filter.by_size || filter.by_time || filter.free_blocks || filter.files > 0;
-    std::size_t text = line.find_first_not_of(" 0123456789");
-    bool block = text != line.npos && text >= shortest_prefix &&
-                 (line.substr(text, 2) == "++" || line.substr(text, 2) == "--");
-    if (filters && block)
-        print_block(line.substr(text));
+    std::size_t prefix = std::min(line.find_first_not_of(" 0123456789"), line.size());
+    std::string_view text = line.substr(prefix);
+    bool is_block = prefix >= shortest_prefix && (text.starts_with("++") || text.starts_with("--"));
+    if (filters && is_block)
+        print_block(text);
     else
         print(line);
 }

@@ -34,13 +34,13 @@ TEST_F(MemoryLog, numbers_records_and_measures_the_time_between)
     logger_memlog_printf("one\n");
     board.run_for(5ms);
     logger_memlog_printf("%s", "two\n");
-    unsigned first, second, late;
+    unsigned first, second, pause_usec;
     ASSERT_EQ(std::sscanf(dump().c_str(), "Dumping %*x to %*x\n %u %*u one\n %u %u two\n", &first,
-                          &second, &late),
+                          &second, &pause_usec),
               3);
     EXPECT_EQ(first, 0u);
     EXPECT_EQ(second, 1u);
-    EXPECT_NEAR(late, 5000, 100);
+    EXPECT_NEAR(pause_usec, 5000, 100);
 
     run("slog clr");
     EXPECT_THAT(dump(), Not(HasSubstr("one")));

@@ -26,7 +26,7 @@ namespace {
 
 constexpr unsigned ring_size = 8192;
 constexpr unsigned block_size = 512;
-constexpr unsigned own_priority = 30;
+constexpr unsigned usual_priority = 30;
 
 constexpr std::uint32_t data_queued = 1;
 constexpr std::uint32_t ring_drained = 2;
@@ -147,7 +147,7 @@ void dbg_outbuf_init()
     tx_event_flags_create(out.flags, "SerialOut");
     tx_event_flags_set(out.flags, ring_drained, TX_OR);
     threads_start(out.thread, "SerialOut", dbg_outbuf_thread,
-                  {.priority = own_priority, .time_slice = 0});
+                  {.priority = usual_priority, .time_slice = 0});
 }
 
 void dbg_outbuf_put(std::string_view text)
@@ -170,11 +170,16 @@ void dbg_outbuf_putc(char ch)
     dbg_outbuf_put({&ch, 1});
 }
 
-unsigned dbg_outbuf_lock(bool take)
+void dbg_outbuf_lock()
 {
-    if (!dbg_in_thread_context())
-        return TX_SUCCESS;
-    return take ? tx_mutex_get(out.lock, TX_WAIT_FOREVER) : tx_mutex_put(out.lock);
+    if (dbg_in_thread_context())
+        tx_mutex_get(out.lock, TX_WAIT_FOREVER);
+}
+
+void dbg_outbuf_unlock()
+{
+    if (dbg_in_thread_context())
+        tx_mutex_put(out.lock);
 }
 
 void dbg_outbuf_sync()
@@ -189,7 +194,7 @@ void dbg_outbuf_sync()
     std::uint32_t flags;
     tx_event_flags_get(out.flags, ring_drained, TX_OR, &flags, TX_WAIT_FOREVER);
     if (--out.waiting == 0)
-        tx_thread_priority_change(out.thread, own_priority, nullptr);
+        tx_thread_priority_change(out.thread, usual_priority, nullptr);
 }
 
 bool dbg_outbuf_is_drained()

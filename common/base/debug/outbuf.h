@@ -15,9 +15,9 @@ void dbg_outbuf_init();
 void dbg_outbuf_put(std::string_view text);
 void dbg_outbuf_putc(char ch);
 
-// Takes (true) or releases the lock that keeps one print together. Returns the kernel's status.
-// Does nothing in contexts that may not block.
-unsigned dbg_outbuf_lock(bool take);
+// The lock that keeps one print together. Contexts that may not block print without it.
+void dbg_outbuf_lock();
+void dbg_outbuf_unlock();
 // Waits until the ring is drained. The output thread inherits the caller's priority meanwhile.
 void dbg_outbuf_sync();
 bool dbg_outbuf_is_drained();

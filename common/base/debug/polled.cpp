@@ -15,9 +15,16 @@ void dbg_polled_puts(const char *text)
         dbg_polled_putc_crlf(*text);
 }
 
-void dbg_polled_print_num(std::uint32_t value, bool decimal)
+void dbg_polled_print_num(std::int32_t value)
 {
     char text[12];
-    cmd_sprintf(text, decimal ? "%d" : "%8.8x", value);
+    cmd_sprintf(text, "%d", value);
+    dbg_polled_puts(text);
+}
+
+void dbg_polled_print_hex(std::uint32_t value)
+{
+    char text[9];
+    cmd_sprintf(text, "%8.8x", value);
     dbg_polled_puts(text);
 }

@@ -43,9 +43,9 @@ struct {
 
 void dbg_serial_cmd_output(void *, const char *data, std::uint32_t length)
 {
-    dbg_outbuf_lock(true);
+    dbg_outbuf_lock();
     dbg_outbuf_put({data, length});
-    dbg_outbuf_lock(false);
+    dbg_outbuf_unlock();
     dbg_outbuf_sync();
 }
 
@@ -110,8 +110,9 @@ bool read_keys(std::uint32_t ticks)
     return count > 0;
 }
 
-// Polled while a line runs. Keys that are typed ahead are kept; Ctrl-C discards those before it.
-bool is_interrupted()
+// Called again and again while a line runs, which ends when this returns true. Keys that are typed
+// ahead are kept; Ctrl-C discards those before it.
+bool poll_for_ctrl_c()
 {
     while (input.typed.size() < most_typed_ahead && read_keys(TX_NO_WAIT)) {
     }
@@ -194,7 +195,7 @@ void dbg_serial_in_thread(std::uintptr_t)
 
 void dbg_serial_in_start()
 {
-    input.context = cmd_context_create("Serial", cmd_serial_user, is_interrupted);
+    input.context = cmd_context_create("Serial", cmd_serial_user, poll_for_ctrl_c);
     constexpr std::uintptr_t no_argument = 0;
     constexpr std::uint32_t no_time_slice = 0;
     constexpr bool auto_start = false;

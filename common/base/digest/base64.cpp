@@ -1,5 +1,6 @@
 #include "common/base/digest/base64.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <string_view>
@@ -75,11 +76,14 @@ int base64_encode_stream(base64_source source, void *source_context, base64_sink
                          void *sink_context)
 {
     int made = 0;
-    for (int first; (first = source(source_context)) >= 0; made += 4) {
+    for (;;) {
+        int first = source(source_context);
+        if (first < 0)
+            return made;
         int second = source(source_context);
         int third = second < 0 ? -1 : source(source_context);
-        auto bits = static_cast<std::uint32_t>(first << 16 | (second < 0 ? 0 : second << 8) |
-                                               (third < 0 ? 0 : third));
+        auto bits =
+            static_cast<std::uint32_t>(first << 16 | std::max(second, 0) << 8 | std::max(third, 0));
         char text[4];
         for (int i = 0; i < 4; ++i)
             text[i] = alphabet[bits >> (18 - 6 * i) & 63];
@@ -89,8 +93,8 @@ int base64_encode_stream(base64_source source, void *source_context, base64_sink
             text[3] = pad;
         for (char ch : text)
             sink(static_cast<std::uint8_t>(ch), sink_context);
+        made += 4;
     }
-    return made;
 }
 
 int base64_decode_stream(base64_source source, void *source_context, base64_sink sink,
@@ -98,16 +102,20 @@ int base64_decode_stream(base64_source source, void *source_context, base64_sink
 {
     int made = 0;
     group four;
-    for (int ch; (ch = next_character(source, source_context)) >= 0;) {
+    for (;;) {
+        int ch = next_character(source, source_context);
+        if (ch < 0)
+            return made;
         if (!four.add(ch))
             return -1;
         if (four.characters < 4)
             continue;
-        for (int i = 0; i < 3 - four.pads; ++i, ++made)
+        for (int i = 0; i < 3 - four.pads; ++i) {
             sink(four.byte(i), sink_context);
+            ++made;
+        }
         four = {};
     }
-    return made;
 }
 
 int base64_read_memory(void *input)
@@ -119,15 +127,14 @@ int base64_read_memory(void *input)
     return *from.next++;
 }
 
-int base64_write_memory(std::uint8_t byte, void *output)
+void base64_write_memory(std::uint8_t byte, void *output)
 {
     auto &to = *static_cast<base64_output *>(output);
     if (to.room == 0)
-        return -1;
+        return;
     if (to.room > 0)
         --to.room;
     *to.next++ = byte;
-    return 0;
 }
 
 int base64_encode_to(char *output, const void *data, std::size_t length)
@@ -156,7 +163,7 @@ char *base64_decode_alloc(const char *text, std::size_t length)
 {
     for (int pads = 0; pads < 3 && length > 0 && text[length - 1] == pad; ++pads)
         --length;
-    mem_owner<char> decoded{length % 4 == 1 ? nullptr : new_text(length / 4 * 3 + 2)};
+    mem_owner<char> decoded{length % 4 == 1 ? nullptr : new_text(length * 3 / 4)};
     if (!decoded)
         return nullptr;
 

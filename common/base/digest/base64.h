@@ -12,8 +12,8 @@
 
 // Returns the next byte, or -1 at the end.
 using base64_source = int (*)(void *context);
-// Takes a byte. Returns -1 when there was no room for it.
-using base64_sink = int (*)(std::uint8_t byte, void *context);
+// Takes a byte, or drops it when there is no room.
+using base64_sink = void (*)(std::uint8_t byte, void *context);
 
 // Returns the number of characters made.
 int base64_encode_stream(base64_source source, void *source_context, base64_sink sink,
@@ -33,7 +33,7 @@ struct base64_output {
     int room;  // -1: no limit
 };
 int base64_read_memory(void *input);
-int base64_write_memory(std::uint8_t byte, void *output);
+void base64_write_memory(std::uint8_t byte, void *output);
 
 // --- buffers, which must be large enough: 4 characters for each 3 bytes begun, and back
 

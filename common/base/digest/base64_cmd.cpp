@@ -8,10 +8,9 @@
 
 namespace {
 
-int append_character(std::uint8_t ch, void *)
+void append_character(std::uint8_t ch, void *)
 {
     cmd_append_result("%c", ch);
-    return 0;
 }
 
 int encode(int argc, char **argv)

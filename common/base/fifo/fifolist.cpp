@@ -27,7 +27,7 @@ ATLISTENTRY *make_entry(void *dataPtr)
 }
 
 // Frees the entry and returns its data.
-void *open_entry(ATLISTENTRY *links)
+void *free_entry(ATLISTENTRY *links)
 {
     auto *entry = reinterpret_cast<fifo_entry *>(links);
     void *dataPtr = entry->dataPtr;
@@ -71,7 +71,7 @@ int fifolist_put(fifolist_t *fifo, void *dataPtr, std::uint32_t *retries)
         return no_room;
     ATLISTENTRY *entry = make_entry(dataPtr);
     if (tx_mutex_get(fifo->mutex, TX_WAIT_FOREVER) != TX_SUCCESS) {
-        open_entry(entry);
+        free_entry(entry);
         return lock_failed;
     }
     ATInsertHeadList(&fifo->list, entry);
@@ -89,7 +89,7 @@ void *fifolist_get(fifolist_t *fifo, std::uint32_t *retries)
     DBG_ASSERT(pNode != NULL);
     if (fifo->capacity > 0)
         tx_semaphore_put(fifo->space);
-    return open_entry(pNode);
+    return free_entry(pNode);
 }
 
 int fifolist_is_empty(fifolist_t *fifo)
@@ -126,7 +126,7 @@ void *fifolist_get_nolock(fifolist_t *fifo)
 {
     ATLISTENTRY *entry = ATRemoveTailList(&fifo->list);
     DBG_ASSERT(entry != NULL);
-    return open_entry(entry);
+    return free_entry(entry);
 }
 
 int fifolist_is_empty_nolock(const fifolist_t *fifo)

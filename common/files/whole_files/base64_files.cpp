@@ -30,10 +30,9 @@ int read_file(void *input)
     return file.buffer[file.next++];
 }
 
-int print_character(std::uint8_t ch, void *)
+void print_character(std::uint8_t ch, void *)
 {
     cmd_printf("%c", ch);
-    return 0;
 }
 
 int cat(int argc, char **argv)
