@@ -35,7 +35,6 @@ void notify(usb_host_sub_event_t sub_event, rtu_device *device, std::uint8_t val
 void usb_host_events_init()
 {
     subject_init_once(&host_event, USB_HOST_EVENT_ID);
-    host_event.event = USB_HOST_EVENT_DEVICE;
 }
 
 void usb_host_device_attached(rtu_device *device)

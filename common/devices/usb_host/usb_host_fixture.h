@@ -19,7 +19,6 @@ protected:
         pwr_mgr_init_objects();
         gpio_init();
         wifi_module_power_open();
-        wifi_module_power_off();
         usb_host_app_init();
     }
 

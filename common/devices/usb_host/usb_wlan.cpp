@@ -16,15 +16,16 @@ namespace {
 
 // --- the modules that the printer knows
 
-constexpr struct {
+struct known_module {
     std::uint16_t vendor, product;
     wifi_chip_type_t chip;
-    std::uint16_t card_type;
-} known_modules[] = {
-    {0x6666, 0x2001, WIFI_CHIP_W5J2, 2},
-    {0x6666, 0x2002, WIFI_CHIP_W5J2, 1},
-    {0x6666, 0x2003, WIFI_CHIP_W5J2, 0},
-    {0x007A, 0x8888, WIFI_CHIP_ARVO2100, 17},
+    wlan_card_type card_type;
+};
+constexpr known_module known_modules[] = {
+    {0x6666, 0x2001, WIFI_CHIP_W5J2, WLAN_CARD_W5J6},
+    {0x6666, 0x2002, WIFI_CHIP_W5J2, WLAN_CARD_W5J2},
+    {0x6666, 0x2003, WIFI_CHIP_W5J2, WLAN_CARD_OTHER},
+    {0x007A, 0x8888, WIFI_CHIP_ARVO2100, WLAN_CARD_ARVO2100},
 };
 
 // By wifi_chip_type_t.
@@ -47,6 +48,7 @@ constexpr std::uint8_t bulk = 2;  // a transfer type
 constexpr std::uint8_t to_device = 0, set_feature = 3;
 constexpr std::uint16_t feature_remote_wakeup = 1;
 
+// The module, whatever its chip.
 struct RTUWlanW5J6Data {
     rtu_device *device = nullptr;  // null: no module that a transport works with
     std::array<rtu_pipe *, max_pipes> pipes{};
@@ -73,14 +75,15 @@ struct {
 // The context of the transfers that wlan_bulk_msg() waits for.
 void *const synchronous = &wlan;
 
-std::uint16_t wifi_usb_pick_chip(std::uint16_t vendor, std::uint16_t product)
+// Notes the module's chip. Returns null for an unknown module.
+const known_module *wifi_usb_pick_chip(std::uint16_t vendor, std::uint16_t product)
 {
     auto module = std::ranges::find_if(
         known_modules, [=](auto &m) { return m.vendor == vendor && m.product == product; });
     bool is_known = module != std::end(known_modules);
     wlan.chip_type = is_known ? module->chip : WIFI_CHIP_NONE;
     USB_HOST_LOG(LOG_NOTICE, chip_messages[wlan.chip_type], vendor, product);
-    return is_known ? module->card_type : 0;
+    return is_known ? module : nullptr;
 }
 
 bool is_module_powered()
@@ -92,12 +95,17 @@ bool is_module_powered()
 
 // --- the completion thread
 
+unsigned number_of(rtu_pipe *pipe)
+{
+    const auto &pipes = wlan.card.pipes;
+    return static_cast<unsigned>(std::ranges::find(pipes, pipe) - pipes.begin());
+}
+
 bool goes_out(rtu_pipe *pipe)
 {
-    const RTUWlanW5J6Data &card = wlan.card;
-    auto number = std::ranges::find(card.pipes, pipe) - card.pipes.begin();
-    return number > 0 && number < static_cast<int>(max_pipes) &&
-           card.transport->pipes[number - 1].direction == RTU_OUT;
+    unsigned number = number_of(pipe);
+    return number > 0 && number < max_pipes &&
+           wlan.card.transport->pipes[number - 1].direction == RTU_OUT;
 }
 
 void wake_up()
@@ -121,8 +129,7 @@ void dispatch(RTUWlanW5J6Data &card, rtu_message *message)
         rtu_queue_send(card.sync_completions, reinterpret_cast<std::uintptr_t>(message));
         return;
     } else {
-        auto pipe = std::ranges::find(card.pipes, message->Pipe) - card.pipes.begin();
-        card.transport->complete(*message, static_cast<unsigned>(pipe), context);
+        card.transport->complete(*message, number_of(message->Pipe), context);
     }
     rtu_free_message(message);
 }
@@ -181,14 +188,16 @@ bool open_pipes(RTUWlanW5J6Data &card, rtu_device *device,
                 const rtu_interface_descriptor *interface)
 {
     card.pipes[0] = rtu_open_pipe(device, nullptr, 1);
-    for (unsigned i = 1; const wlan_pipe_plan &plan : card.transport->pipes) {
+    unsigned number = 1;
+    for (const wlan_pipe_plan &plan : card.transport->pipes) {
         auto *endpoint = RTUFindEndpointByEPAddr(interface, bulk, plan.direction, plan.endpoint);
         if (!endpoint)
             return false;
-        card.pipes[i] = rtu_open_pipe(device, endpoint, plan.max_pending);
-        rtu_set_pipe_notification(card.pipes[i], card.completions);
-        if (i++ == card.transport->packet_size_pipe)
+        card.pipes[number] = rtu_open_pipe(device, endpoint, plan.max_pending);
+        rtu_set_pipe_notification(card.pipes[number], card.completions);
+        if (number == card.transport->packet_size_pipe)
             card.packet_size = endpoint->wMaxPacketSize;
+        ++number;
     }
     return true;
 }
@@ -201,7 +210,7 @@ void close_pipes(RTUWlanW5J6Data &card)
 }
 
 void open_module(rtu_device *device, const rtu_interface_descriptor *interface,
-                 std::uint16_t card_type)
+                 wlan_card_type card_type)
 {
     create_card();
     RTUWlanW5J6Data &card = wlan.card;
@@ -226,8 +235,8 @@ void attach(rtu_device *device)
         return;
     }
     usb_dump_device(*descriptor);
-    std::uint16_t card_type = wifi_usb_pick_chip(descriptor->idVendor, descriptor->idProduct);
-    if (wlan.chip_type == WIFI_CHIP_NONE) {
+    const known_module *module = wifi_usb_pick_chip(descriptor->idVendor, descriptor->idProduct);
+    if (!module) {
         USB_HOST_LOG(LOG_ERR, "USB Host No match VID 0x%X PID 0x%X\n", descriptor->idVendor,
                      descriptor->idProduct);
         return;
@@ -247,7 +256,7 @@ void attach(rtu_device *device)
     else if (!wlan.transports[wlan.chip_type])
         USB_HOST_LOG(LOG_ERR, "Not support wifi chip type\n");
     else
-        open_module(device, interface, card_type);
+        open_module(device, interface, module->card_type);
 }
 
 // --- removal
@@ -318,7 +327,8 @@ int wlan_start_transfer(unsigned pipe, void *buffer, std::uint32_t length, void 
         return 0;
     if (is_module_powered())
         dbg_printf("\n\n%s: RTUStartIO error %d - %s!!!\n\n", __func__, error, RTUErrorText(error));
-    card.contexts.take(card.pipes[pipe], buffer, &context);
+    void *unused;
+    card.contexts.take(card.pipes[pipe], buffer, &unused);
     return -1;
 }
 

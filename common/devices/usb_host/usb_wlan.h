@@ -23,6 +23,14 @@ enum wifi_chip_type_t : std::uint32_t {
 // The module that came last, even when it has gone since.
 wifi_chip_type_t wifi_usb_get_chip_type();
 
+// The modules that have these chips.
+enum wlan_card_type : std::uint16_t {
+    WLAN_CARD_OTHER = 0,
+    WLAN_CARD_W5J2 = 1,
+    WLAN_CARD_W5J6 = 2,
+    WLAN_CARD_ARVO2100 = 17,
+};
+
 struct wlan_pipe_plan {
     std::uint8_t endpoint;
     rtu_direction direction;
@@ -35,9 +43,9 @@ struct wlan_transport {
     std::span<const wlan_pipe_plan> pipes;
     std::uint8_t packet_size_pipe;  // whose packet size wlan_transfer_length() goes by
 
-    // In the host stack's thread, which may wait: load the firmware, start the driver. The card
-    // type tells the variants of a family apart. Returns 0 or an error; stop() and removed() are
-    // called either way.
+    // In the host stack's thread, which may wait: load the firmware, start the driver. `card_type`
+    // is a wlan_card_type. Returns 0 or an error, which is ignored: stop() and removed() are called
+    // either way.
     int (*start)(std::uint16_t card_type);
     // `context` is what the transfer was started with. The message is freed afterwards.
     void (*complete)(const rtu_message &message, unsigned pipe, void *context);

@@ -90,8 +90,9 @@ TEST_F(WlanClassDriver, gives_each_transfer_its_context_back)
 
 TEST_F(WlanClassDriver, avoids_transfers_of_whole_packets)
 {
-    EXPECT_EQ(wlan_transfer_length(512), 513);
-    EXPECT_EQ(wlan_transfer_length(511), 511);
+    constexpr std::uint32_t packet_size = 512;  // of the echo_module
+    EXPECT_EQ(wlan_transfer_length(packet_size), packet_size + 1);
+    EXPECT_EQ(wlan_transfer_length(packet_size - 1), packet_size - 1);
 }
 
 TEST_F(WlanClassDriver, gives_up_a_synchronous_transfer_in_time)

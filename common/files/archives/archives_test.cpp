@@ -167,8 +167,8 @@ TEST_F(Archive, leaves_no_file_that_didnt_fit)
     ufs_statvfs_t volume;
     ufs_statvfs(nullptr, "/tmp", &volume);
     // A file takes one sector more than its data. So there is room for 1024 bytes of "big".
-    constexpr std::uint64_t left = 3;
-    std::uint64_t filling = volume.sectors - volume.used_sectors - left - 1;
+    constexpr std::uint64_t free_sectors = 3;
+    std::uint64_t filling = volume.sectors - volume.used_sectors - free_sectors - 1;
     EXPECT_EQ(write("/tmp/filling", std::string(filling * volume.sector_size, 'x')), 0);
     EXPECT_EQ(unpack(entry("big", std::string(2000, 'x')) + entry("small", "1")),
               "Extracting /tmp/big\n"

@@ -1,4 +1,4 @@
-// z_decompress_archive.h: gzip-compressed tar archives on the printer's volumes. Paths are
+// z_decompress_archive.h: tar archives on the printer's volumes, gzip-compressed or not. Paths are
 // absolute. Progress is printed to the running command's output.
 #pragma once
 

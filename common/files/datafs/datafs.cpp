@@ -33,7 +33,7 @@ struct datafs_node_t {
     std::uint64_t content_size = 0;  // 0: not measured yet
     bool is_gzip = false;
 
-    bool is_directory() const { return mode == directory_mode; }
+    bool is_directory() const { return (mode & UFS_DIRECTORY) != 0; }
 };
 
 struct datafs_file_t {
@@ -141,7 +141,7 @@ datafs_node_t *look_up(std::string_view path, bool create = false)
     }
 }
 
-int unlink_path(int *err, const char *path)
+int unlink_path(int *err, std::string_view path)
 {
     datafs_node_t *node = look_up(path);
     if (!node)
@@ -365,7 +365,7 @@ int datafs_add_file(const char *path, const void *data, std::uint64_t stored_len
         return -2;
     mutex_guard guard{datafs.lock};
     int ignored;
-    unlink_path(&ignored, place.data());
+    unlink_path(&ignored, place);
     datafs_node_t *node = look_up(place, true);
     if (!node || node->is_directory())
         return -2;

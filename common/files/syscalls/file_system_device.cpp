@@ -6,7 +6,7 @@
 namespace {
 
 constexpr struct {
-    int library;
+    int gloss;
     int ufs;
 } open_flags[] = {
     {gloss_write_only, UFS_WRITE_ONLY}, {gloss_read_write, UFS_READ_WRITE},
@@ -18,22 +18,15 @@ constexpr struct {
 constexpr std::uint32_t shared_mode =
     UFS_PERMISSIONS | UFS_DIRECTORY | UFS_SET_USER_ID | UFS_SET_GROUP_ID;
 
-// Passes a result on, and sets errno when it is a failure.
-template <typename Result>
-Result report(Result result, int error)
-{
-    if (result < 0)
-        gloss_set_errno(error);
-    return result;
-}
-
-// Calls a function of the file system, whose first argument receives the error number.
+// Calls a function of the file system, and sets errno when it fails.
 template <typename Function, typename... Arguments>
 auto call(Function function, Arguments... arguments)
 {
     int error = 0;
     auto result = function(&error, arguments...);
-    return report(result, error);
+    if (result < 0)
+        gloss_set_errno(error);
+    return result;
 }
 
 gloss_stat_t translate(const ufs_stat_t &status)
@@ -46,7 +39,7 @@ int device_open(const char *path, int flags, std::uint32_t mode)
 {
     int translated = 0;
     for (auto flag : open_flags) {
-        if (flags & flag.library)
+        if (flags & flag.gloss)
             translated |= flag.ufs;
     }
     return call(ufs_open, path, translated, mode & shared_mode);

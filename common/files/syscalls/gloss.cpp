@@ -57,8 +57,10 @@ gloss_device_ops_t *gloss_add_device_table(gloss_device_ops_t *table)
 {
     DBG_ASSERT_TEXT("NULL != table", table);
     table->next = nullptr;
-    if (!gloss.devices)
-        return gloss.devices = table;
+    if (!gloss.devices) {
+        gloss.devices = table;
+        return table;
+    }
     gloss_device_ops_t *last = gloss.devices;
     while (last->next)
         last = last->next;

@@ -35,7 +35,7 @@ int gloss_ftruncate(int descriptor, std::int32_t length);
 bool gloss_isatty(int descriptor);
 
 struct gloss_stat_t {
-    std::uint32_t mode;  // permissions, and 0x4000 for a directory
+    std::uint32_t mode;  // permissions, and for a directory UFS_DIRECTORY (ufs.h)
     std::uint32_t size;
     std::uint32_t accessed, modified, changed;  // seconds since 1970
 };

@@ -46,10 +46,10 @@ TEST_F(Gloss, says_why_a_call_failed)
     }
     EXPECT_EQ(errno, EACCES);
     static tx_thread other;
-    static int error_there;
-    threads_start(other, "other", [](std::uintptr_t) { error_there = gloss_close(77); },
+    static int result_there;
+    threads_start(other, "other", [](std::uintptr_t) { result_there = gloss_close(77); },
                   {.priority = 1});
-    EXPECT_EQ(error_there, -1);
+    EXPECT_EQ(result_there, -1);
     EXPECT_EQ(gloss_errno(), EACCES) << "each thread has its own";
 }
 

@@ -95,11 +95,9 @@ constexpr ufs_backend_ops_t output_ops = {.write = write_stream};
 }  // namespace
 
 ufs_volume_t ufs_root_volume = {.name = "", .ops = &root_ops};
-ufs_volume_t ufs_stdin_volume = {.name = "stdin", .ops = &input_ops, .name_length = 5};
-ufs_volume_t ufs_stdout_volume = {
-    .name = "stdout", .ops = &output_ops, .context = &streams.out, .name_length = 6};
-ufs_volume_t ufs_stderr_volume = {
-    .name = "stderr", .ops = &output_ops, .context = &streams.error, .name_length = 6};
+ufs_volume_t ufs_stdin_volume = {.name = "stdin", .ops = &input_ops};
+ufs_volume_t ufs_stdout_volume = {.name = "stdout", .ops = &output_ops, .context = &streams.out};
+ufs_volume_t ufs_stderr_volume = {.name = "stderr", .ops = &output_ops, .context = &streams.error};
 
 void ufs_set_stdin_reader(ufs_stream_reader reader)
 {

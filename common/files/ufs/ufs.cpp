@@ -32,6 +32,15 @@ int fail_as_told(int *err, int code)
 
 // --- paths
 
+ufs_volume_t *find_volume(const char *name)
+{
+    for (ufs_volume_t &volume : ufs_volumes) {
+        if (volume.name && std::strcmp(volume.name, name) == 0)
+            return &volume;
+    }
+    return nullptr;
+}
+
 bool is_path(const char *path)
 {
     return path && path[0] == '/';
@@ -190,11 +199,8 @@ int ufs_register_backend(const char *name, void *context, const ufs_backend_ops_
     if (!name || !*name || !ops)
         return -1;
     mutex_guard guard{ufs_lock()};
-    auto has_name = [&](const ufs_volume_t &volume) {
-        return volume.name && std::strcmp(volume.name, name) == 0;
-    };
     auto free = std::ranges::find(ufs_volumes, nullptr, &ufs_volume_t::name);
-    if (std::ranges::any_of(ufs_volumes, has_name) || free == ufs_volumes.end())
+    if (find_volume(name) || free == ufs_volumes.end())
         return -1;
     *free = {.name = name, .ops = ops, .context = context, .name_length = std::strlen(name)};
     int code = 0;
@@ -210,10 +216,8 @@ int ufs_unregister_backend(const char *name, bool force)
     if (!name || !*name)
         return 0;
     mutex_guard guard{ufs_lock()};
-    auto volume = std::ranges::find_if(ufs_volumes, [&](const ufs_volume_t &candidate) {
-        return candidate.name && std::strcmp(candidate.name, name) == 0;
-    });
-    if (volume == ufs_volumes.end())
+    ufs_volume_t *volume = find_volume(name);
+    if (!volume)
         return -1;
     if (!force && (volume->open_files > 0 || volume->open_directories > 0))
         return -2;
@@ -221,7 +225,7 @@ int ufs_unregister_backend(const char *name, bool force)
     if (volume->ops->unmount && volume->ops->unmount(&code, volume->context, name, force) != 0)
         return -1;
     for (ufs_node_t &node : ufs_nodes) {
-        if (node.volume != &*volume)
+        if (node.volume != volume)
             continue;
         close_in_back_end(node, &code);
         node.volume = &removed_volume;
@@ -413,7 +417,10 @@ int ufs_rmdir(int *err, const char *path)
 
 ufs_node_t *ufs_opendir(int *err, const char *path)
 {
-    auto refuse = [&](int code) -> ufs_node_t * { return fail(err, code), nullptr; };
+    auto refuse = [&](int code) -> ufs_node_t * {
+        fail_as_told(err, code);
+        return nullptr;
+    };
     if (!is_path(path))
         return refuse(ENOTDIR);
     mutex_guard guard{ufs_lock()};
@@ -429,7 +436,7 @@ ufs_node_t *ufs_opendir(int *err, const char *path)
     int code = 0;
     void *directory = at.volume->ops->opendir(&code, at.volume->context, at.path);
     if (!directory)
-        return refuse(code != 0 ? code : EACCES);
+        return refuse(code);
     node->volume = at.volume;
     node->is_directory = true;
     node->directory = directory;

@@ -21,8 +21,6 @@
 
 namespace {
 
-// The only card type of known_modules (common/devices/usb_host/usb_wlan.cpp) that works here.
-constexpr std::uint16_t supported_card = 1;
 constexpr std::uint32_t start_ticks = 30 * TX_TICKS_PER_SECOND;
 
 struct {
@@ -151,7 +149,7 @@ int wosl_add_card(std::uint16_t card_type)
     create_card();
     wosl_forget_sleep();  // the last module may have gone while it slept
     std::ranges::for_each(card.interfaces, forget_connection);
-    if (card_type != supported_card) {
+    if (card_type != WLAN_CARD_W5J2) {
         WIFI_LOG(LOG_DEBUG, "Unknown or Unsupported USB WLAN Device\n");
         dbg_printf("\nwosl_add_card failed!\n\n");
         return -1;
