@@ -104,6 +104,14 @@ struct pipr_mip_pipe_cfg_t {
     const edger_cfg_t *edger;
     const yipi_cfg_t *yipi;
 };
+// The entries' places, by the MIP settings that they use (see mip.h).
+enum pipr_mip_pipe : std::uint8_t {
+    mip_pipe_bypass,
+    mip_pipe_m5,
+    mip_pipe_m2,
+    mip_pipe_m6,
+    mip_pipe_m4,
+};
 extern const pipr_mip_pipe_cfg_t pipr_mip_pipe_cfg_array[5];
 
 // Returns -1 when the calling thread has the pipeline already.

@@ -13,7 +13,7 @@ enum UFS_OPEN_FLAGS : int {
     UFS_READ_ONLY = 0,
     UFS_WRITE_ONLY = 1,
     UFS_READ_WRITE = 2,
-    UFS_ACCESS_MODE = 3,
+    UFS_ACCESS_MODE = 3,  // the bits of the three above
     UFS_CREATE = 0x40,
     UFS_EXCLUSIVE = 0x80,
     UFS_TRUNCATE = 0x200,

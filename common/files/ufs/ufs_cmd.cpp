@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
@@ -82,11 +83,11 @@ int files(int argc, char **)
 
 std::string mode_text(std::uint32_t mode)
 {
-    std::string text = mode & UFS_DIRECTORY ? "drwxrwxrwx" : "-rwxrwxrwx";
-    // The letters stand for the nine permission bits, the highest first.
-    for (unsigned i = 1; i < text.size(); ++i) {
-        if (!(mode & 0x200 >> i))
-            text[i] = '-';
+    std::string text = mode & UFS_DIRECTORY ? "d" : "-";
+    std::uint32_t permission = 0400;  // the owner may read
+    for (char letter : std::string_view{"rwxrwxrwx"}) {
+        text += mode & permission ? letter : '-';
+        permission >>= 1;
     }
     return text;
 }

@@ -10,6 +10,8 @@
 
 using testing::HasSubstr;
 
+constexpr int first_free_descriptor = 3;  // after the standard streams
+
 class Ufs : public files_test {
 protected:
     int error = 0;
@@ -18,8 +20,8 @@ protected:
 TEST_F(Ufs, gives_the_lowest_free_descriptor_until_none_is_left)
 {
     write("/tmp/a", "a");
-    constexpr int first_free = 3, last = UFS_NODES - 1;
-    for (int expected = first_free; expected < last; ++expected)
+    constexpr int last = UFS_NODES - 1;
+    for (int expected = first_free_descriptor; expected < last; ++expected)
         ASSERT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), expected);
     ufs_node_t *directory = ufs_opendir(nullptr, "/tmp");
     ASSERT_NE(directory, nullptr) << "directories count too";
@@ -74,9 +76,10 @@ TEST_F(Ufs, renames_within_a_volume_only)
 
 TEST_F(Ufs, takes_an_open_file_and_an_open_directory_for_what_they_are)
 {
-    ufs_node_t *directory = ufs_opendir(nullptr, "/tmp");  // node 3
+    ufs_node_t *directory = ufs_opendir(nullptr, "/tmp");
+    ASSERT_EQ(directory, &ufs_nodes[first_free_descriptor]);
     char buffer[10];
-    EXPECT_EQ(ufs_read(&error, 3, buffer, sizeof(buffer)), -1);
+    EXPECT_EQ(ufs_read(&error, first_free_descriptor, buffer, sizeof(buffer)), -1);
     EXPECT_EQ(error, EBADF);
     write("/tmp/a", "a");
     ufs_node_t *file = &ufs_nodes[ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY)];
@@ -188,7 +191,7 @@ TEST_F(Ufs, forgets_open_files_of_a_volume_that_was_forced_out)
 
 struct command_case {
     const char *line;
-    const char *output;  // a part of it
+    const char *output;  // a part of it; empty when nothing is printed
 };
 
 class FileCommands : public files_test {
@@ -242,8 +245,10 @@ TEST_F(FileCommands, work_on_the_volumes)
     };
     for (const auto &[line, output] : cases) {
         std::string shown = run_command(line);
-        EXPECT_THAT(shown, HasSubstr(output)) << line;
-        EXPECT_EQ(shown == "\r\n\r\n", !*output) << line;
+        if (*output)
+            EXPECT_THAT(shown, HasSubstr(output)) << line;
+        else
+            EXPECT_EQ(shown, "\r\n\r\n") << line;
     }
 }
 

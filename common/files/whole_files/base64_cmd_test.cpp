@@ -2,10 +2,10 @@
 
 #include "common/base/digest/base64.h"
 #include "common/base/shell/cmd.h"
-#include "common/base/shell/context.h"
 #include "common/files/ufs/files_fixture.h"
 #include "common/files/whole_files/files.h"
 #include "kits/board/bus.h"
+#include "testing/command.h"
 
 using testing::StartsWith;
 
@@ -19,22 +19,14 @@ protected:
         cmd_init();
         base64_cmd_register();
         base64_file_cmd_register();
-        context = cmd_context_create("test", cmd_serial_user);
     }
 
-    std::string run(const std::string &line)
+    // Returns what the command printed, without the line ends behind it.
+    static std::string run(const std::string &line)
     {
-        std::string output;
-        cmd_context_exec(
-            context, line.c_str(),
-            [](void *text, const char *data, std::uint32_t length) {
-                static_cast<std::string *>(text)->append(data, length);
-            },
-            &output);
+        std::string output = run_command(line.c_str());
         return output.substr(0, output.find("\r\n\r\n"));
     }
-
-    cmd_context_t *context;
 };
 
 // "Zm9vYmFy" is "foobar".

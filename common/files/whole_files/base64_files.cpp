@@ -16,7 +16,7 @@ struct file_input {
     int next;
 };
 
-int read_file(void *input)
+int read_byte(void *input)
 {
     auto &file = *static_cast<file_input *>(input);
     if (file.next == file.length) {
@@ -44,7 +44,7 @@ int cat(int argc, char **argv)
         cmd_printf("File open error\n");
         return CMD_ERROR;
     }
-    base64_encode_stream(read_file, &file, print_character, nullptr);
+    base64_encode_stream(read_byte, &file, print_character, nullptr);
     gloss_close(file.descriptor);
     return CMD_OK;
 }

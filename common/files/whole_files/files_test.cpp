@@ -2,9 +2,6 @@
 
 #include "common/base/memory/memory.h"
 #include "common/files/ufs/files_fixture.h"
-#include "testing/command.h"
-
-using testing::HasSubstr;
 
 class Files : public files_test {};
 

@@ -1,7 +1,6 @@
 #include "common/imaging/generators/band_coder.h"
 
 #include <cstring>
-#include <utility>
 
 #include "common/devices/cpu/cpu_support.h"
 #include "common/imaging/generators/generator.h"
@@ -28,7 +27,8 @@ bool band_coder::code(PLANED &plane)
     plane.compression_info = {.comp_type = COMPTYPE_JBIG};
     plane.compression_info.comp_details.jbig = {
         .XD = rows.row_bytes * 8, .Yd = rows.rows, .L0 = rows.rows, .options = JBIG_OPTION_TPBON};
-    big_buffer_free(std::exchange(plane.big_buffer, code.release()));
+    big_buffer_free(plane.big_buffer);
+    plane.big_buffer = code.release();
     return true;
 }
 
@@ -38,7 +38,7 @@ buffer_owner band_coder::encode(strip rows)
 {
     std::uint32_t room = room_for_code(rows.size());
     buffer_owner large = make_dma_buffer(room);
-    std::uint32_t length = large ? encode(rows, large->data, room) : 0;
+    std::uint32_t length = large ? encode_into(large->data, room, rows) : 0;
     buffer_owner code = length != 0 ? make_page_buffer(length) : nullptr;
     if (code) {
         std::memcpy(code->data, large->data, length);
@@ -49,7 +49,7 @@ buffer_owner band_coder::encode(strip rows)
 }
 
 // Returns the code's length in bytes, or 0 when it doesn't fit or the block refuses the image.
-std::uint32_t band_coder::encode(strip rows, void *code, std::uint32_t room)
+std::uint32_t band_coder::encode_into(void *code, std::uint32_t room, strip rows)
 {
     if (!jbig_.open(JBIG_CODEC_BLOCK)) {
         GEN_ERROR("JBIG: COMPRESSION FAILED TO GET HANDLE\n");

@@ -16,7 +16,7 @@ public:
 
 private:
     buffer_owner encode(strip rows);
-    std::uint32_t encode(strip rows, void *code, std::uint32_t room);
+    std::uint32_t encode_into(void *code, std::uint32_t room, strip rows);
 
     jbig_user<band_coder> jbig_;
 };

@@ -72,13 +72,15 @@ bool find_card_angle(const dots &region, std::uint32_t &angle)
     std::uint16_t most = 0;
     for (std::uint32_t x = border; x < columns - border; ++x) {
         std::uint32_t y = find_edge(region, x);
-        for (std::uint32_t t = 0; y != 0 && t < half_circle; ++t) {
-            double distance = x * cosines[t] + y * sines[t];
-            if (distance < 0)
-                continue;
-            std::uint16_t &count =
-                votes.get()[static_cast<std::uint32_t>(distance) * half_circle + t];
-            most = std::max(most, ++count);
+        if (y != 0) {
+            for (std::uint32_t t = 0; t < half_circle; ++t) {
+                double distance = x * cosines[t] + y * sines[t];
+                if (distance < 0)
+                    continue;
+                std::uint16_t &count =
+                    votes.get()[static_cast<std::uint32_t>(distance) * half_circle + t];
+                most = std::max(most, ++count);
+            }
         }
         cpu_relax();
     }

@@ -11,7 +11,6 @@
 #include "common/pages/job/print_job_api.h"
 #include "kits/board/cpu.h"
 
-// The windows of the marks are given by their top, bottom, left and right.
 const card_rules whole_page_rules{
     .step = 16,
     .ink = 160,
@@ -22,14 +21,16 @@ const card_rules whole_page_rules{
     .least_ink = 60'000,
     .most_ink = 400'000,
     .portrait_excess = 0.2,
-    .least_ink_in_crop = 50,
+    .least_ink_in_crop_line = 50,
     .crop_margin_rows = 20,
     .crop_margin_columns = 40,
     .crop_step = 16,
     .photo_ink = 800,
     .photo_blocks = 900,
-    .marks = {{530, 650, 330, 980}, {50, 170, 110, 760}},
-    .a5_marks = {{330, 930, 80, 200}, {120, 720, 530, 660}},
+    .marks = {.upright = {.top = 530, .bottom = 650, .left = 330, .right = 980},
+              .upside_down = {.top = 50, .bottom = 170, .left = 110, .right = 760}},
+    .a5_marks = {.upright = {.top = 330, .bottom = 930, .left = 80, .right = 200},
+                 .upside_down = {.top = 120, .bottom = 720, .left = 530, .right = 660}},
 };
 
 const card_rules packed_page_rules{
@@ -42,14 +43,16 @@ const card_rules packed_page_rules{
     .least_ink = 30'000,
     .most_ink = 400'000,
     .portrait_excess = 0.3,
-    .least_ink_in_crop = 10,
+    .least_ink_in_crop_line = 10,
     .crop_margin_rows = 0,
     .crop_margin_columns = 0,
     .crop_step = 4,
     .photo_ink = 10,
     .photo_blocks = 300,
-    .marks = {{500, 580, 300, 900}, {60, 140, 100, 700}},
-    .a5_marks = {{300, 900, 50, 150}, {100, 700, 510, 610}},
+    .marks = {.upright = {.top = 500, .bottom = 580, .left = 300, .right = 900},
+              .upside_down = {.top = 60, .bottom = 140, .left = 100, .right = 700}},
+    .a5_marks = {.upright = {.top = 300, .bottom = 900, .left = 50, .right = 150},
+                 .upside_down = {.top = 100, .bottom = 700, .left = 510, .right = 610}},
 };
 
 namespace {
@@ -94,21 +97,26 @@ struct ink_bounds {
 };
 
 // The rows and columns that have so many pixels of at least that value. Each `step`th is looked at.
-ink_bounds find_ink(const dots &image, std::uint8_t ink, std::uint32_t least, std::uint32_t step)
+ink_bounds find_ink(const dots &image, std::uint8_t ink, std::uint32_t least,
+                    std::uint32_t step = 1)
 {
     ink_bounds found;
     for (std::uint32_t y = 0; y < image.rows; y += step) {
         std::uint32_t count = 0;
-        for (std::uint32_t x = 0; x < image.width && count < least; ++x)
-            count += pixel(image, x, y) >= ink;
+        for (std::uint32_t x = 0; x < image.width && count < least; ++x) {
+            if (pixel(image, x, y) >= ink)
+                ++count;
+        }
         if (count >= least)
             found.rows.add(y);
         cpu_relax();
     }
     for (std::uint32_t x = 0; x < image.width; x += step) {
         std::uint32_t count = 0;
-        for (std::uint32_t y = 0; y < image.rows && count < least; ++y)
-            count += pixel(image, x, y) >= ink;
+        for (std::uint32_t y = 0; y < image.rows && count < least; ++y) {
+            if (pixel(image, x, y) >= ink)
+                ++count;
+        }
         if (count >= least)
             found.columns.add(x);
         cpu_relax();
@@ -120,8 +128,10 @@ std::uint32_t count_ink(const dots &image, std::uint8_t ink)
 {
     std::uint32_t count = 0;
     for (std::uint32_t y = 0; y < image.rows; ++y) {
-        for (std::uint32_t x = 0; x < image.width; ++x)
-            count += pixel(image, x, y) >= ink;
+        for (std::uint32_t x = 0; x < image.width; ++x) {
+            if (pixel(image, x, y) >= ink)
+                ++count;
+        }
     }
     return count;
 }
@@ -206,7 +216,7 @@ bool turn_quarters(owned_dots &image, unsigned quarters)
 bool needs_quarter_turn(const dots &image, const card_rules &rules, copy_id_mode_t mode)
 {
     constexpr std::uint32_t least_ink = 10;
-    ink_bounds bounds = find_ink(image, rules.ink, least_ink, 1);
+    ink_bounds bounds = find_ink(image, rules.ink, least_ink);
     if (bounds.is_empty())
         return false;
     double rows = bounds.rows.size(), columns = bounds.columns.size();
@@ -218,7 +228,7 @@ bool crop(owned_dots &image, const card_rules &rules)
 {
     constexpr std::uint8_t least_dark = 129;  // fainter pixels count than in the search
     ink_bounds bounds =
-        find_ink(image.view, std::min(rules.ink, least_dark), rules.least_ink_in_crop, 1);
+        find_ink(image.view, std::min(rules.ink, least_dark), rules.least_ink_in_crop_line);
     if (bounds.is_empty())
         return false;
     bounds.rows.widen(rules.crop_margin_rows, image.view.rows);
@@ -258,19 +268,22 @@ std::uint32_t count_solid(const dots &image, pixel_window window)
     std::uint32_t bottom = std::min(window.bottom, image.rows - 2);
     std::uint32_t right = std::min(window.right, image.width - 2);
     for (std::uint32_t y = std::max(window.top, 1u); y <= bottom; ++y) {
-        for (std::uint32_t x = std::max(window.left, 1u); x <= right; ++x)
-            count += is_solid(image, x, y);
+        for (std::uint32_t x = std::max(window.left, 1u); x <= right; ++x) {
+            if (is_solid(image, x, y))
+                ++count;
+        }
         cpu_relax();
     }
     return count;
 }
 
 // A photograph is a large area without white. The card is seen in cells of 3 by 3 pixels. Each
-// square of dark cells counts that is `side` long and wide, and whose middle is at least `border`
-// cells from the card's edges. A square begins `before` cells before its middle.
+// square of dark cells counts whose middle is at least `border` cells from the card's edges. It has
+// `before` cells to the left of its middle and above it, and `after` to the right and below.
 bool has_photo(const dots &image, const card_rules &rules)
 {
-    constexpr std::uint32_t cell = 3, border = 20, before = 6, side = 12;
+    constexpr std::uint32_t cell = 3, border = 20;
+    constexpr std::uint32_t before = 6, after = 5, side = before + 1 + after;
     const std::uint32_t width = image.width / cell, rows = image.rows / cell;
     if (width <= 2 * border || rows <= 2 * border)
         return false;
@@ -285,13 +298,14 @@ bool has_photo(const dots &image, const card_rules &rules)
     if (!heights)
         return false;
     std::uint32_t blocks = 0;
-    for (std::uint32_t y = border - before; y < rows - border + side - before - 1; ++y) {
+    for (std::uint32_t y = border - before; y < rows - border + after; ++y) {
         std::uint32_t run = 0;
-        for (std::uint32_t x = border - before; x < width - border + side - before - 1; ++x) {
+        for (std::uint32_t x = border - before; x < width - border + after; ++x) {
             std::uint16_t &height = heights.get()[x];
             height = is_dark(x, y) ? height + 1 : 0;
             run = height >= side ? run + 1 : 0;
-            blocks += run >= side;
+            if (run >= side)
+                ++blocks;
         }
         cpu_relax();
     }
@@ -337,14 +351,16 @@ bool find_card(const dots &page, const card_rules &rules, copy_id_mode_t mode, f
     if (!crop(card.image, rules))
         return false;
     card.shows_front = has_photo(card.image.view, rules);
-    return !is_upside_down(card, rules, mode) || turn_quarters(card.image, 2);
+    if (is_upside_down(card, rules, mode) && !turn_quarters(card.image, 2))
+        return false;
+    return true;
 }
 
 dots find_inked_part(const dots &page, std::uint32_t most_width, std::uint32_t most_rows)
 {
     constexpr std::uint8_t faint_ink = 64;
     constexpr std::uint32_t least_ink = 20;
-    ink_bounds bounds = find_ink(page, faint_ink, least_ink, 1);
+    ink_bounds bounds = find_ink(page, faint_ink, least_ink);
     if (bounds.is_empty())
         bounds = {{0, 0}, {0, 0}};
     bounds.rows.center(most_rows, page.rows);

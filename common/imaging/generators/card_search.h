@@ -33,9 +33,9 @@ struct card_rules {
     // A card stands if it has more rows than columns, by more than this part of its rows.
     double portrait_excess;
 
-    // The crop: the same again on the straightened image, without steps. Then both sides are
-    // lengthened to a multiple of crop_step.
-    std::uint32_t least_ink_in_crop, crop_margin_rows, crop_margin_columns, crop_step;
+    // The crop: rows and columns of the straightened image with ink, all of which are looked at,
+    // and a margin around them. Then both sides are lengthened to a multiple of crop_step.
+    std::uint32_t least_ink_in_crop_line, crop_margin_rows, crop_margin_columns, crop_step;
 
     // The front has a photograph: a large area without white.
     std::uint32_t photo_ink;     // the least sum of 3 by 3 pixels in it

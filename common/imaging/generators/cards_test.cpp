@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "common/imaging/generators/card_angle.h"
+#include "common/imaging/generators/card_search.h"
 #include "common/imaging/generators/generator_fixture.h"
 #include "common/imaging/generators/nup_layout.h"
 
@@ -12,11 +13,11 @@ constexpr std::uint32_t page_width = 2368, page_rows = 1696;  // 300 dpi
 constexpr int card_width = 1011, card_rows = 638;
 constexpr std::uint32_t sheet_width = 4864, sheet_height = 6784;  // 600 dpi
 
-constexpr int number_top = 530, number_bottom = 590;
+constexpr int number_left = 350, number_right = 950, number_top = 530, number_bottom = 590;
 
 bool is_number(int x, int y)
 {
-    return x >= 350 && x < 950 && y >= number_top && y < number_bottom;
+    return x >= number_left && x < number_right && y >= number_top && y < number_bottom;
 }
 
 // How dark the card is, as if it lay straight with its corner at (0, 0): a frame, a photograph,
@@ -79,21 +80,25 @@ TEST_P(Cards, are_straightened_and_turned_upright)
         pass(GEN_PIPP_PIPR_ID_DESKEW_ID, page_with_card(GetParam(), 1200, 800), 64, as_card);
     ASSERT_TRUE(got.page.copied.card_was_found);
     EXPECT_EQ(got.bands.size(), 1u);
-    // The card lies 600 pixels from the left, with a margin of 20 rows and 40 columns around it.
-    // The dots have twice the resolution.
-    EXPECT_NEAR(dots.rows, 2 * (card_rows + 2 * 20), 60);
-    constexpr std::uint32_t left = 2 * (600 + 40), right = left + 2 * card_width;
+    // The card has a margin around it, and lies where id_card_page.cpp puts it. The dots have twice
+    // the resolution.
+    constexpr std::uint32_t indent = 600;
+    EXPECT_NEAR(dots.rows, 2 * (card_rows + 2 * whole_page_rules.crop_margin_rows), 60);
+    const std::uint32_t left = 2 * (indent + whole_page_rules.crop_margin_columns);
+    const std::uint32_t right = left + 2 * card_width;
     std::uint32_t at_left = top_edge(dots, left + 100, left + 200);
     std::uint32_t at_right = top_edge(dots, right - 200, right - 100);
     EXPECT_LT(at_left, 100u);
     EXPECT_NEAR(at_left, at_right, 20);
     // Most dots in the middle of the number are black.
     constexpr std::uint32_t number_middle = 2 * (number_top + number_bottom) / 2;
-    constexpr std::uint32_t number_left = left + 2 * 400, number_right = left + 2 * 900;
+    constexpr int into_number = 50;
+    const std::uint32_t first = left + 2 * (number_left + into_number);
+    const std::uint32_t end = left + 2 * (number_right - into_number);
     std::uint32_t number_dots = 0;
-    for (std::uint32_t x = number_left; x < number_right; ++x)
+    for (std::uint32_t x = first; x < end; ++x)
         number_dots += dots.at(x, at_left + number_middle);
-    EXPECT_GT(number_dots, (number_right - number_left) * 6 / 10);
+    EXPECT_GT(number_dots, (end - first) * 6 / 10);
 }
 
 INSTANTIATE_TEST_SUITE_P(Askew, Cards, testing::Values(0, 4, -4, 17, 90, 176));

@@ -110,8 +110,9 @@ TEST_P(Layouts, show_each_page_in_its_cell)
     const std::uint32_t cell_rows = sheet_height / (layout.images / layout.columns);
     for (std::uint32_t cell = 0; cell < layout.images; ++cell) {
         std::uint32_t page = cell < layout.pages.size() ? layout.pages[cell] : 0;
-        std::uint32_t left =
-            cell % layout.columns * cell_width + layout.is_on_side * cell_width / 2;
+        std::uint32_t left = cell % layout.columns * cell_width;
+        if (layout.is_on_side)
+            left += cell_width / 2;
         std::uint32_t top = cell / layout.columns * cell_rows;
         // Lower rows of cells begin higher, by up to so many dots.
         constexpr std::uint32_t largest_shift = 135;
@@ -121,8 +122,10 @@ TEST_P(Layouts, show_each_page_in_its_cell)
             << cell;
     }
     std::uint32_t all = 0;
-    for (std::uint32_t page : layout.pages)
-        all += page ? block_side(page) * block_side(page) + 1 : 0;
+    for (std::uint32_t page : layout.pages) {
+        if (page != 0)
+            all += block_side(page) * block_side(page) + 1;  // the block, and the dot in the corner
+    }
     EXPECT_EQ(black_dots(sheet, 0, 0, sheet.width, sheet.rows), all);
 }
 
@@ -203,12 +206,14 @@ TEST_F(Copies, become_posters_whose_sheets_join)
 {
     std::minstd_rand random{1};
     picture page = make_picture(PLANAR_K, 203, 150, 1, [&](auto, auto) { return random() >> 8; });
-    for (std::uint32_t factor : {2, 3, 4}) {
+    constexpr struct {
+        copy_poster_t poster;
+        std::uint32_t factor;
+    } cases[] = {{copy_poster_2x2, 2}, {copy_poster_3x3, 3}, {copy_poster_4x4, 4}};
+    for (const auto &[poster, factor] : cases) {
         begin_job(GEN_POSTER_ID);
         for (int i = 0; i < 2; ++i)
-            send_page(page, [&](PAGE_DATA &record) {
-                record.copied.poster = copy_poster_t(copy_poster_2x2 + factor - 2);  // up to 4x4
-            });
+            send_page(page, [&](PAGE_DATA &record) { record.copied.poster = poster; });
         end_job();
         ASSERT_EQ(sheets(), 2 * factor * factor);
         for (std::uint32_t part = 0; part < 2 * factor * factor; ++part) {
@@ -229,7 +234,7 @@ TEST_F(Copies, become_posters_of_what_the_engine_prints)
 {
     constexpr std::uint32_t a4_rows = 7016;
     constexpr std::uint32_t printed_rows = a4_rows - 2 * print_margin_dots;
-    constexpr std::uint32_t copied_rows = printed_rows + 24;
+    constexpr std::uint32_t copied_rows = printed_rows + 24;  // a few more than are printed
     picture page = make_picture(PLANAR_K, 8, copied_rows, 1, [](auto, auto) { return 0xFF; });
     begin_job(GEN_POSTER_ID);
     send_page(page, [](PAGE_DATA &record) {
@@ -248,13 +253,17 @@ TEST_F(Copies, that_are_cancelled_at_any_strip_leave_nothing_behind)
         record.copied.poster = copy_poster_2x2;
         record.nup.images = 4;
     };
+    constexpr struct {
+        std::uint32_t rows_sent;
+        AGMSG ending;
+    } cases[] = {{0, MSG_JOBABORT}, {64, MSG_CANCELJOB}, {128, MSG_JOBABORT}, {300, MSG_CANCELJOB}};
     for (MODULE_ID generator : {GEN_NUP_ID, GEN_POSTER_ID}) {
-        for (std::uint32_t end : {0, 64, 128, 300}) {
+        for (const auto &[rows_sent, ending] : cases) {
             begin_job(generator);
             send_page(page, as_four);
             begin_page(page, as_four);
-            send_strips(page, 64, end);
-            end_job(end % 128 ? MSG_CANCELJOB : MSG_JOBABORT);  // in turn
+            send_strips(page, 64, rows_sent);
+            end_job(ending);
         }
     }
 }

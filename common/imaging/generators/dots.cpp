@@ -20,13 +20,14 @@ unsigned dot_at(const std::byte *row, std::uint32_t x)
     return bits_of(row[x / per_byte]) >> (8 - depth - x % per_byte * depth) & ((1u << depth) - 1);
 }
 
-// Where the dot (x, y) of a turned image comes from: its column is start + x * by_x + y * by_y.
-struct way {
+// The column, or the row, that the dot (x, y) of a turned image comes from:
+// start + x * by_x + y * by_y.
+struct source_coordinate {
     std::int32_t start, by_x, by_y;
 };
 
 template <std::uint32_t depth>
-void turn(const dots &image, way column, way row, const dots &turned)
+void turn(const dots &image, source_coordinate column, source_coordinate row, const dots &turned)
 {
     constexpr std::int32_t per_byte = 8 / depth;
     auto width = static_cast<std::int32_t>(turned.width);
@@ -145,7 +146,7 @@ void dots_turn(const dots &image, unsigned quarters, const dots &turned)
     auto last_column = static_cast<std::int32_t>(image.width) - 1;
     auto last_row = static_cast<std::int32_t>(image.rows) - 1;
     const struct {
-        way column, row;
+        source_coordinate column, row;
     } turns[] = {
         // By the number of quarters.
         {{0, 1, 0}, {0, 0, 1}},

@@ -25,7 +25,7 @@ struct image {
         auto byte = std::to_integer<unsigned>(bytes[y * view.row_bytes + bit / 8]);
         return byte >> (8 - view.depth - bit % 8) & ((1u << view.depth) - 1);
     }
-    void fill(std::uint32_t seed)
+    void fill_randomly(std::uint32_t seed)
     {
         std::minstd_rand random{seed};
         for (std::byte &byte : bytes)
@@ -51,7 +51,7 @@ TEST_P(Dots, are_turned_by_quarters)
 {
     constexpr std::uint32_t width = 37, rows = 21;
     image picture{width, rows, GetParam()};
-    picture.fill(1);
+    picture.fill_randomly(1);
     image right{rows, width, GetParam()}, half{width, rows, GetParam()},
         left{rows, width, GetParam()};
     dots_turn(picture.view, 1, right.view);
@@ -65,14 +65,15 @@ TEST_P(Dots, are_turned_by_quarters)
 TEST_P(Dots, lie_over_others_as_far_as_the_sheet_reaches)
 {
     image picture{19, 9, GetParam()};
-    picture.fill(2);
+    picture.fill_randomly(2);
     for (std::int32_t x : {-30, -19, -7, 0, 3, 8, 21, 40}) {
         for (std::int32_t y : {-9, -4, 2, 12}) {
             image sheet{33, 14, GetParam()}, before{33, 14, GetParam()};
-            sheet.fill(3);
-            before.fill(3);
+            sheet.fill_randomly(3);
+            before.fill_randomly(3);
             dots_lay_over(sheet.view, picture.view, x, y);
             sheet.expect([&](std::uint32_t column, std::uint32_t row) {
+                // Left of the picture and above it, these are larger than any picture.
                 std::uint32_t from_x = column - static_cast<std::uint32_t>(x);
                 std::uint32_t from_y = row - static_cast<std::uint32_t>(y);
                 bool is_covered = from_x < picture.view.width && from_y < picture.view.rows;
@@ -86,11 +87,11 @@ TEST_P(Dots, grow_without_gaps_between_the_parts)
 {
     constexpr std::uint32_t top = 7;
     image picture{23, 10, GetParam()};
-    picture.fill(4);
+    picture.fill_randomly(4);
     for (std::uint32_t factor : {1, 2, 3, 4}) {
         for (std::uint32_t left : {0, 13, 60, 95}) {
             image part{21, 11, GetParam()};
-            part.fill(5);
+            part.fill_randomly(5);
             dots_enlarge(picture.view, factor, left, top, part.view);
             part.expect([&](auto x, auto y) {
                 std::uint32_t from_x = (left + x) / factor, from_y = (top + y) / factor;

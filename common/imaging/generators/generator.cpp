@@ -74,7 +74,7 @@ void generator::serve(const MESSAGE &message)
     case MSG_JOBPAGEEND:
     case MSG_CONTPRINT:
         if (our_resource && !has_failed_)
-            pass_on(message);
+            serve_running_job(message);
         else
             drop(message);
         break;
@@ -84,7 +84,7 @@ void generator::serve(const MESSAGE &message)
     }
 }
 
-void generator::pass_on(const MESSAGE &message)
+void generator::serve_running_job(const MESSAGE &message)
 {
     switch (message.msgType) {
     case MSG_JOBSHEETSTART:

@@ -86,7 +86,7 @@ private:
 
     static void run(std::uintptr_t self);
     void serve(const MESSAGE &message);
-    void pass_on(const MESSAGE &message);
+    void serve_running_job(const MESSAGE &message);
     void drop(const MESSAGE &message);
     void open_page(const MESSAGE &message);
     void take_band(const MESSAGE &message);

@@ -21,8 +21,9 @@ public:
 private:
     bool transform(band_owner band) override
     {
-        return strip_of(band->plane).rows == 0 ||
-               (coder_.code(band->plane) && send(std::move(band)));
+        if (strip_of(band->plane).rows == 0)
+            return true;
+        return coder_.code(band->plane) && send(std::move(band));
     }
 
     band_coder coder_;

@@ -32,13 +32,14 @@ private:
     void begin_page() override;
     bool transform(band_owner band) override;
     bool end_plane() override;
-    void release_page() override;
+    void release_page() override { stop_decoding(); }
     void trace_completion(const MESSAGE &message) const override;
 
     bool start_image(const PLANED &plane);
     bool decode(const PLANED &plane, bool ends_image);
     bool add_container();
     bool send_container(const PLANED &plane);
+    void stop_decoding();
 
     jbig_user<decompress_generator> jbig_;
     // The codec block decodes the page's first plane, the decoder block the others.
@@ -83,13 +84,13 @@ bool decompress_generator::transform(band_owner band)
 bool decompress_generator::end_plane()
 {
     bool is_whole = image_rows_left_ == 0;
-    release_page();
+    stop_decoding();
     ++planes_ended_;
     plane_rows_left_ = page().RASTER_Y;
     return is_whole;
 }
 
-void decompress_generator::release_page()
+void decompress_generator::stop_decoding()
 {
     jbig_.close();
     container_.reset();

@@ -102,10 +102,8 @@ protected:
         tell(MSG_JOBSTART, new (print_mlimiter()) JOB_DATA);
     }
 
-    // `adjust` gets the page before it is sent. A `mode_id` other than 0 replaces the id of the
-    // print mode that the page gets.
-    void begin_page(const picture &image, const std::function<void(PAGE_DATA &)> &adjust = {},
-                    std::uint32_t mode_id = 0)
+    // `adjust` gets the page before it is sent.
+    void begin_page(const picture &image, const std::function<void(PAGE_DATA &)> &adjust = {})
     {
         PAGE_DATA *page = page_data_create(print_mlimiter());
         page->RESOLUTION_X = page->RESOLUTION_Y = print_dots_per_inch;
@@ -117,8 +115,6 @@ protected:
         print_mode_update(page);
         tell(MSG_JOBPAGESTART, page);
         board.run_for(10ms);
-        if (mode_id != 0)
-            page->print_mode->id = mode_id;
         mode = page->print_mode;
         tell(MSG_JOBPLANESTART);
     }
@@ -174,10 +170,10 @@ protected:
 
     // A whole job of one page. Returns its black plane.
     picture pass(MODULE_ID generator, const picture &image, std::uint32_t strip_rows,
-                 const std::function<void(PAGE_DATA &)> &adjust = {}, std::uint32_t mode_id = 0)
+                 const std::function<void(PAGE_DATA &)> &adjust = {})
     {
         begin_job(generator);
-        begin_page(image, adjust, mode_id);
+        begin_page(image, adjust);
         send_strips(image, strip_rows);
         end_page();
         end_job();

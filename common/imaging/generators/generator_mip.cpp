@@ -28,13 +28,24 @@ constexpr generator_identity identity{.module = GEN_MIP_ID,
 // Rows of this resolution, in dpi, come out twice as wide.
 constexpr std::uint32_t doubled_resolution = 400;
 
-// A print mode's id, and the place of its configuration in pipr_mip_pipe_cfg_array. Pages get only
-// the modes of print_mode_id.
+// The configuration for each print mode. Of these modes, pages get only print_mode_document. What
+// the others stand for isn't known.
 struct mode_row {
-    std::uint32_t id, pipe;
+    std::uint32_t id;
+    pipr_mip_pipe pipe;
 };
-constexpr mode_row modes[] = {{13, 4}, {14, 3}, {15, 3}, {27, 3}, {16, 1},
-                              {17, 1}, {18, 1}, {28, 1}, {29, 1}, {19, 0}};
+constexpr mode_row modes[] = {
+    {print_mode_document, mip_pipe_m6},
+    {13, mip_pipe_m4},
+    {15, mip_pipe_m6},
+    {16, mip_pipe_m5},
+    {17, mip_pipe_m5},
+    {18, mip_pipe_m5},
+    {19, mip_pipe_bypass},
+    {27, mip_pipe_m6},
+    {28, mip_pipe_m5},
+    {29, mip_pipe_m5},
+};
 
 constexpr struct {
     std::uint32_t first_id, last_id;

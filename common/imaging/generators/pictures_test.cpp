@@ -58,9 +58,9 @@ void PrintTo(const screen_case &screen, std::ostream *out)
 class Pictures : public generator_test {
 protected:
     picture halftone(const picture &image, std::uint32_t strip_rows = 256,
-                     const std::function<void(PAGE_DATA &)> &adjust = {}, std::uint32_t mode_id = 0)
+                     const std::function<void(PAGE_DATA &)> &adjust = {})
     {
-        return pass(GEN_PIPP_PIPR_ID, image, strip_rows, adjust, mode_id);
+        return pass(GEN_PIPP_PIPR_ID, image, strip_rows, adjust);
     }
 
     // With a changed print mode. Returns the black plane.
