@@ -6,6 +6,7 @@
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/devices/usb/usb_protocol.h"
 #include "testing/printer_fixture.h"
 
 class usb_test : public printer_test {
@@ -13,35 +14,13 @@ protected:
     using status = machine::usb_status;
     using pending = std::shared_ptr<std::optional<machine::usb_result>>;
 
-    // The types of control requests: which way their data goes, and whom they are for.
-    enum request_type : std::uint8_t {
-        to_device = 0x00,
-        to_interface = 0x01,
-        to_endpoint = 0x02,
-        to_printer = 0x21,  // a request of the printer class
-        from_device = 0x80,
-        from_interface = 0x81,
-        from_endpoint = 0x82,
-        from_printer = 0xA1,
-    };
-    enum standard_request : std::uint8_t {
-        get_status = 0,
-        clear_feature = 1,
-        set_feature = 3,
-        get_descriptor = 6,
-        set_configuration = 9,
-        get_interface = 10,
-        set_interface = 11,  // the value is the interface's new setting, the index its number
-    };
-    enum printer_request : std::uint8_t { get_device_id = 0, get_port_status = 1, soft_reset = 2 };
-
     // Plugs the cable in, or resets the bus, and sets the configuration.
     void attach(bool high_speed = true)
     {
         auto is_attached = std::make_shared<bool>();
         board.usb().plug({high_speed, [=](bool) { *is_attached = true; }});
         ASSERT_TRUE(wait_until([=] { return *is_attached; }));
-        ASSERT_EQ(control(to_device, set_configuration, 1).status, status::done);
+        ASSERT_EQ(control(usb_to_device, usb_set_configuration, 1).status, status::done);
     }
 
     pending start(machine::usb_transfer transfer)
@@ -55,6 +34,11 @@ protected:
     pending start_write(unsigned endpoint, std::string_view data)
     {
         return start({.endpoint = {endpoint}, .data = {data.begin(), data.end()}});
+    }
+
+    pending start_read(unsigned endpoint, std::size_t wanted)
+    {
+        return start({.endpoint = {.number = endpoint, .is_in = true}, .wanted = wanted});
     }
 
     // Waits for the transfer that was started last. When the time is over, cancels it and returns
@@ -87,8 +71,7 @@ protected:
 
     std::string read(unsigned endpoint, std::size_t wanted = 65536)
     {
-        return std::string{
-            as_text(finish(start({.endpoint = {endpoint, true}, .wanted = wanted})).data)};
+        return std::string{as_text(finish(start_read(endpoint, wanted)).data)};
     }
 
     machine::usb_cable::transfer_id last_transfer = 0;

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr std::uint16_t endpoint_halt = 0, device_remote_wakeup = 1, test_mode = 2;
 constexpr std::uint16_t status_remote_wakeup = 1 << 1;
 constexpr std::uint8_t os_string_index = 0xEE;  // of the string that Windows asks every device for
 constexpr std::uint16_t highest_address = 127;
@@ -73,6 +72,7 @@ usb_intf_details_t *selected_setting(unsigned interface_number)
     return nullptr;
 }
 
+// Ends the halts of the setting's endpoints, which also resets their toggles.
 void usb_dev_reset_data_toggles(const usb_intf_details_t &setting)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: %s - EP: %d\n", __func__, setting.OutNum);
@@ -111,7 +111,7 @@ usb_reply get_endpoint_status(const usb_setup &setup)
 
 usb_reply clear_device_feature(const usb_setup &setup)
 {
-    if (!has_address() || setup.wValue != device_remote_wakeup)
+    if (!has_address() || setup.wValue != usb_device_remote_wakeup)
         return stall;
     usb_dc_set_status(usb_status_device, status_of(usb_status_device) & ~status_remote_wakeup);
     return accepted;
@@ -119,7 +119,7 @@ usb_reply clear_device_feature(const usb_setup &setup)
 
 usb_reply clear_endpoint_feature(const usb_setup &setup)
 {
-    if (!has_address() || setup.wValue != endpoint_halt || !halt_component(setup))
+    if (!has_address() || setup.wValue != usb_endpoint_halt || !halt_component(setup))
         return stall;
     unsigned endpoint = setup.wIndex & usb_address_number;
     if (endpoint != 0 && usb_direction_of(setup.wIndex) == usb_in)  // 0 has no queue of writes
@@ -130,9 +130,10 @@ usb_reply clear_endpoint_feature(const usb_setup &setup)
 
 usb_reply set_device_feature(const usb_setup &setup)
 {
-    if (setup.wValue == device_remote_wakeup)
+    if (setup.wValue == usb_device_remote_wakeup)
         usb_dc_set_status(usb_status_device, status_of(usb_status_device) | status_remote_wakeup);
-    else if (setup.wValue == test_mode && (setup.wIndex & 0xFF) == 0 && ep0.speed == usb_high_speed)
+    else if (setup.wValue == usb_test_mode && (setup.wIndex & 0xFF) == 0 &&
+             ep0.speed == usb_high_speed)
         ep0.test_selector = setup.wIndex;
     else
         return stall;
@@ -141,7 +142,7 @@ usb_reply set_device_feature(const usb_setup &setup)
 
 usb_reply set_endpoint_feature(const usb_setup &setup)
 {
-    if (setup.wValue != endpoint_halt || !halt_component(setup))
+    if (setup.wValue != usb_endpoint_halt || !halt_component(setup))
         return stall;
     usb_dc_set_status(halt_component(setup), 1);
     return accepted;
@@ -233,20 +234,25 @@ usb_reply synch_frame(const usb_setup &setup)
     return halt_component(setup) ? word(status_of(usb_status_frame_count)) : stall;
 }
 
-// As in the table of section 9.4. Types with 0x80 ask for data; the low digit is 0 for the device,
-// 1 for an interface and 2 for an endpoint.
 constexpr struct {
     std::uint8_t bmRequestType, bRequest;
     usb_reply (*answer)(const usb_setup &);
 } standard_requests[] = {
-    {0x80, 0, get_device_status},      {0x81, 0, get_interface_status},
-    {0x82, 0, get_endpoint_status},    {0x00, 1, clear_device_feature},
-    {0x02, 1, clear_endpoint_feature}, {0x00, 3, set_device_feature},
-    {0x02, 3, set_endpoint_feature},   {0x00, 5, set_address},
-    {0x80, 6, get_descriptor},         {0x81, 6, get_descriptor},
-    {0x80, 8, get_configuration},      {0x00, 9, set_configuration},
-    {0x81, 10, get_interface},         {0x01, 11, set_interface},
-    {0x82, 12, synch_frame},
+    {usb_from_device, usb_get_status, get_device_status},
+    {usb_from_interface, usb_get_status, get_interface_status},
+    {usb_from_endpoint, usb_get_status, get_endpoint_status},
+    {usb_to_device, usb_clear_feature, clear_device_feature},
+    {usb_to_endpoint, usb_clear_feature, clear_endpoint_feature},
+    {usb_to_device, usb_set_feature, set_device_feature},
+    {usb_to_endpoint, usb_set_feature, set_endpoint_feature},
+    {usb_to_device, usb_set_address, set_address},
+    {usb_from_device, usb_get_descriptor, get_descriptor},
+    {usb_from_interface, usb_get_descriptor, get_descriptor},
+    {usb_from_device, usb_get_configuration, get_configuration},
+    {usb_to_device, usb_set_configuration, set_configuration},
+    {usb_from_interface, usb_get_interface, get_interface},
+    {usb_to_interface, usb_set_interface, set_interface},
+    {usb_from_endpoint, usb_synch_frame, synch_frame},
 };
 
 // --- the stages of a request

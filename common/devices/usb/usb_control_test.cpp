@@ -24,7 +24,7 @@ protected:
     std::string outline(usb_descriptor_type configuration)
     {
         std::vector<std::uint8_t> all =
-            control(from_device, get_descriptor, configuration << 8, 0, 1024).data;
+            control(usb_from_device, usb_get_descriptor, configuration << 8, 0, 1024).data;
         EXPECT_EQ(all.at(2) | all.at(3) << 8, all.size());
         std::ostringstream text;
         for (auto at = all.begin(); at < all.end(); at += at[0]) {
@@ -37,14 +37,19 @@ protected:
         return text.str();
     }
 
-    void configure(std::uint16_t number) { control(to_device, set_configuration, number); }
+    void configure(std::uint16_t number) { control(usb_to_device, usb_set_configuration, number); }
     void select(std::uint16_t interface, std::uint16_t setting)
     {
-        control(to_interface, set_interface, setting, interface);
+        control(usb_to_interface, usb_set_interface, setting, interface);
     }
-    static constexpr std::uint16_t halt = 0;  // a feature of endpoints
-    void set_halt(std::uint16_t endpoint) { control(to_endpoint, set_feature, halt, endpoint); }
-    void clear_halt(std::uint16_t endpoint) { control(to_endpoint, clear_feature, halt, endpoint); }
+    void set_halt(std::uint16_t endpoint)
+    {
+        control(usb_to_endpoint, usb_set_feature, usb_endpoint_halt, endpoint);
+    }
+    void clear_halt(std::uint16_t endpoint)
+    {
+        control(usb_to_endpoint, usb_clear_feature, usb_endpoint_halt, endpoint);
+    }
 
     bool answers_pjl()
     {
@@ -68,48 +73,49 @@ TEST_F(UsbControl, describes_three_interfaces_with_ipp_as_their_alternates)
 TEST_F(UsbControl, answers_or_stalls_each_request)
 {
     constexpr int stalls = -1;
+    constexpr std::uint8_t to_vendor = 0x41, from_vendor = 0xC1;  // requests of the vendor's own
     const struct {
         std::uint8_t type, request;
         std::uint16_t value, index, length;
         int answer_length;
     } cases[] = {
         // The device's descriptor, whole and in part.
-        {from_device, get_descriptor, 0x0100, 0, 64, 18},
-        {from_device, get_descriptor, 0x0100, 0, 8, 8},
-        {from_device, get_descriptor, 0x0100, 0, 0, 0},
+        {usb_from_device, usb_get_descriptor, usb_device_descriptor << 8, 0, 64, 18},
+        {usb_from_device, usb_get_descriptor, usb_device_descriptor << 8, 0, 8, 8},
+        {usb_from_device, usb_get_descriptor, usb_device_descriptor << 8, 0, 0, 0},
         // The configuration, cut to the length.
-        {from_device, get_descriptor, 0x0200, 0, 64, 64},
+        {usb_from_device, usb_get_descriptor, usb_configuration_descriptor << 8, 0, 64, 64},
         // A string without a text, and one that doesn't exist: both are "BAD STRING Index".
-        {from_device, get_descriptor, 0x0305, 0, 255, 34},
-        {from_device, get_descriptor, 0x03C8, 0, 255, 34},
+        {usb_from_device, usb_get_descriptor, usb_string_descriptor << 8 | 5, 0, 255, 34},
+        {usb_from_device, usb_get_descriptor, usb_string_descriptor << 8 | 200, 0, 255, 34},
         // Microsoft's string.
-        {from_device, get_descriptor, 0x03EE, 0, 255, stalls},
+        {usb_from_device, usb_get_descriptor, usb_string_descriptor << 8 | 0xEE, 0, 255, stalls},
         // An interface without its configuration.
-        {from_device, get_descriptor, 0x0400, 0, 9, stalls},
+        {usb_from_device, usb_get_descriptor, usb_interface_descriptor << 8, 0, 9, stalls},
         // What IPP over USB can do.
-        {from_interface, get_descriptor, 0x2100, 0, 255, 10},
+        {usb_from_interface, usb_get_descriptor, usb_class_descriptor << 8, 0, 255, 10},
         // The status of interfaces 1 and 3; there are three, from 0 on.
-        {from_interface, get_status, 0, 1, 2, 2},
-        {from_interface, get_status, 0, 3, 2, stalls},
+        {usb_from_interface, usb_get_status, 0, 1, 2, 2},
+        {usb_from_interface, usb_get_status, 0, 3, 2, stalls},
         // Configuration 2 and setting 2; there is none.
-        {to_device, set_configuration, 2, 0, 0, stalls},
-        {to_interface, set_interface, 2, 0, 0, stalls},
+        {usb_to_device, usb_set_configuration, 2, 0, 0, stalls},
+        {usb_to_interface, usb_set_interface, 2, 0, 0, stalls},
         // Ends the halt of endpoints 9 and 1; there are seven.
-        {to_endpoint, clear_feature, 0, 0x89, 0, stalls},
-        {to_endpoint, clear_feature, 0, 0x81, 0, 0},
+        {usb_to_endpoint, usb_clear_feature, 0, 0x89, 0, stalls},
+        {usb_to_endpoint, usb_clear_feature, 0, 0x81, 0, 0},
         // The IEEE 1284 id, which the printer has and the web server hasn't.
-        {from_printer, get_device_id, 0, 0, 2, 2},
-        {from_printer, get_device_id, 0, 0x200, 99, stalls},
+        {usb_from_printer, usb_get_device_id, 0, 0, 2, 2},
+        {usb_from_printer, usb_get_device_id, 0, 0x200, 99, stalls},
         // The printer class's requests in the wrong direction.
-        {to_printer, get_device_id, 0, 0, 4, stalls},
-        {from_printer, soft_reset, 0, 0, 1, stalls},
+        {usb_to_printer, usb_get_device_id, 0, 0, 4, stalls},
+        {usb_from_printer, usb_soft_reset, 0, 0, 1, stalls},
         // The printer's status, and whether it has data for the host.
-        {from_printer, get_port_status, 0, 0, 1, 1},
-        {0xC1, 1, 0, 0, 1, 1},
+        {usb_from_printer, usb_get_port_status, 0, 0, 1, 1},
+        {from_vendor, 1, 0, 0, 1, 1},
         // Unknown ones with data.
-        {0x41, 9, 0, 0, 100, stalls},
-        {0x41, 9, 0, 0, 65535, stalls},
-        {to_device, 7, 0x0100, 0, 18, stalls},
+        {to_vendor, 9, 0, 0, 100, stalls},
+        {to_vendor, 9, 0, 0, 65535, stalls},
+        {usb_to_device, 7, usb_device_descriptor << 8, 0, 18, stalls},
     };
     for (const auto &each : cases) {
         SCOPED_TRACE(&each - cases);
@@ -118,16 +124,16 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         EXPECT_EQ(result.status, each.answer_length == stalls ? status::stalled : status::done);
         EXPECT_EQ(result.data.size(), std::max(each.answer_length, 0));
     }
-    EXPECT_THAT(control(from_device, get_status, 0, 0, 2).data, ElementsAre(1, 0))
+    EXPECT_THAT(control(usb_from_device, usb_get_status, 0, 0, 2).data, ElementsAre(1, 0))
         << "isn't self-powered";
-    EXPECT_THAT(as_text(control(from_printer, get_device_id, 0, 0, 1023).data),
+    EXPECT_THAT(as_text(control(usb_from_printer, usb_get_device_id, 0, 0, 1023).data),
                 HasSubstr("MFG:Brivan"));
 }
 
 TEST_F(UsbControl, a_halt_holds_until_it_is_cleared)
 {
     set_halt(1);
-    EXPECT_THAT(control(from_endpoint, get_status, 0, 1, 2).data, ElementsAre(1, 0))
+    EXPECT_THAT(control(usb_from_endpoint, usb_get_status, 0, 1, 2).data, ElementsAre(1, 0))
         << "isn't told as halted";
     EXPECT_EQ(write(1, "x"), status::stalled);
     clear_halt(1);
@@ -139,14 +145,17 @@ TEST_F(UsbControl, a_reset_or_a_new_configuration_returns_to_the_first_alternate
     const std::function<void()> ways_back[] = {
         [&] { attach(); },
         [&] { configure(1); },
-        [&] { configure(0), configure(1); },
+        [&] {
+            configure(0);
+            configure(1);
+        },
         [&] { select(0, 0); },
     };
     for (const auto &go_back : ways_back) {
         select(0, 1);
         EXPECT_EQ(write(1, "x"), status::no_answer);
         go_back();
-        EXPECT_THAT(control(from_interface, get_interface, 0, 0, 1).data, ElementsAre(0))
+        EXPECT_THAT(control(usb_from_interface, usb_get_interface, 0, 0, 1).data, ElementsAre(0))
             << "the setting in use";
         EXPECT_TRUE(answers_pjl());
     }

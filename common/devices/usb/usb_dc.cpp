@@ -14,7 +14,7 @@ namespace {
 constexpr unsigned vector_slot = 3;
 constexpr std::uint32_t stopping_ticks = 2;
 constexpr std::uint32_t device_mode_without_lockout = 0x0A;
-constexpr std::uint32_t burst_sizes = 0x808;
+constexpr std::uint32_t burst_sizes = 8 << 8 | 8;  // words, in either direction
 // Parts of DEVICEADDR: where the address begins, and a bit that delays it until the status stage
 // ends.
 constexpr unsigned address_shift = 25;
@@ -36,7 +36,7 @@ struct usb_dc_state_t {
     std::array<usb_dc_service, usb_service_types> services{};
     std::array<std::uint16_t, usb_status_device + 1> status{};  // by component
     std::uint16_t state_before_suspend = usb_state_initial;
-    std::uint16_t error_count = 0;
+    std::uint16_t error_count = 0;  // for a debugger
 } dc;
 
 std::uint16_t &device_state = dc.status[usb_status_device_state];
@@ -120,8 +120,8 @@ void handle_port_change()
         usb_dc_notify_service({USB_SERVICE_RESUME});
         return;
     }
-    // For a port that has just been suspended too. Only the suspend interrupt, which usb_dc_isr()
-    // handles last, leaves the device in usb_state_suspended.
+    // A port that has just been suspended gets this state too: only the suspend interrupt, which
+    // usb_dc_isr() handles last, leaves the device in usb_state_suspended.
     device_state = usb_state_default;
 }
 
@@ -208,7 +208,7 @@ void usb_dc_set_running(bool is_running)
 
 void usb_dc_isr()
 {
-    for (std::uint32_t status; (status = usb_read(USBSTS) & usb_read(USBINTR)) != 0;) {
+    while (std::uint32_t status = usb_read(USBSTS) & usb_read(USBINTR)) {
         usb_write(USBSTS, status);
         if (status & usbsts_bus_reset)
             handle_bus_reset();

@@ -9,10 +9,11 @@
 
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/usb/usb_protocol.h"
+#include "kits/board/cpu.h"
 
 constexpr unsigned usb_dc_endpoints = 16;
 // Buffers begin a cache line, since the cache is cleaned and invalidated by whole lines.
-constexpr std::uint32_t usb_dc_alignment = 32;
+constexpr std::uint32_t usb_dc_alignment = cpu_cache_line_size;
 inline bool usb_dc_is_aligned(const void *buffer)
 {
     return reinterpret_cast<std::uintptr_t>(buffer) % usb_dc_alignment == 0;

@@ -85,7 +85,10 @@ public:
     // that has ended with them.
     void complete()
     {
-        for (std::uint32_t token; first_ && !((token = token_of(first_)) & token_active);) {
+        while (first_) {
+            std::uint32_t token = token_of(first_);
+            if (token & token_active)
+                return;
             auto errors = static_cast<std::uint8_t>(token & token_errors);
             transfer ended = retire_first();
             if (errors)

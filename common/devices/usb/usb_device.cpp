@@ -22,8 +22,7 @@ constexpr std::uint32_t restart_ticks = 102;           // long enough for any ho
 constexpr std::uint16_t self_powered = 1;              // bit 0 of usb_status_device
 
 // The power driver requests NAK mode and its exit, or that the port turns off and on, and the
-// device thread answers with the acknowledgement. EVENT_NAK_ACTIVE and EVENT_TURNED_OFF are set as
-// long as these modes last. Nothing in the firmware reads EVENT_TURNED_OFF: it is for a debugger.
+// device thread answers with the acknowledgement.
 enum device_event : std::uint32_t {
     EVENT_USB_IRQ = 0x0001,
     EVENT_WRITE_TIMER = 0x0002,
@@ -31,12 +30,12 @@ enum device_event : std::uint32_t {
     EVENT_NAK_ACK = 0x0020,
     EVENT_NAK_EXIT = 0x0040,
     EVENT_NAK_EXIT_ACK = 0x0080,
-    EVENT_NAK_ACTIVE = 0x0100,
+    EVENT_NAK_ACTIVE = 0x0100,  // as long as NAK mode lasts
     EVENT_TURNON_REQ = 0x0200,
     EVENT_TURNON_ACK = 0x0400,
     EVENT_TURNOFF_REQ = 0x0800,
     EVENT_TURNOFF_ACK = 0x1000,
-    EVENT_TURNED_OFF = 0x2000,
+    EVENT_TURNED_OFF = 0x2000,  // for a debugger: as long as the port is turned off
 };
 
 struct usb_dev_subject_t : Subject_t {
@@ -52,16 +51,12 @@ struct {
     bool is_open = false;
     bool is_plugged = false;
     bool restart_is_requested = false;
-    // Tells usb_dev_start() to leave NAK mode. usb_dev_request_nak_exit() reads EVENT_NAK_ACTIVE,
-    // which stays set until the device thread has done so.
-    bool is_in_nak_mode = false;
 } port;
 
 usb_dev_subject_t &subject()
 {
     static usb_dev_subject_t events;
-    if (events.subject_observer_oid_key == 0)
-        subject_init(&events, USB_DEV_SUBJECT_EVENT_ID);
+    subject_init_once(&events, USB_DEV_SUBJECT_EVENT_ID);
     return events;
 }
 
@@ -132,7 +127,6 @@ void usb_dev_nak_enter()
 {
     mutex_guard guard{port.lock};
     irq_disable(usb_dc_irq());
-    port.is_in_nak_mode = true;
     // At the lowest level the receives stay primed: the first packet wakes the port.
     if (usbd_pwr_level_not_lowest()) {
         usb_write(ENDPTNAK, ~0u);
@@ -142,18 +136,11 @@ void usb_dev_nak_enter()
 
 void usb_dev_nak_leave()
 {
+    mutex_guard guard{port.lock};
     usb_write_bits(USBINTR, usbsts_nak, false);
     usb_write(ENDPTNAKEN, 0);
     usb_dc_resubmit_parked();
-    port.is_in_nak_mode = false;
-}
-
-void usb_dev_run()
-{
-    if (port.is_in_nak_mode)
-        usb_dev_nak_leave();
-    else
-        usb_dc_set_running(true);
+    irq_enable(usb_dc_irq());
 }
 
 void usb2Device_NAK_mode()
@@ -167,7 +154,7 @@ void usb2Device_NAK_mode()
     USB_LOG(LOG_DEBUG, "USB_usbdevice: %s: EVENT_NAK_EXIT\n", __func__);
     irq_disable(usb_dc_irq());
     usb_dc_take_irq_back();
-    usb_dev_start();
+    usb_dev_nak_leave();
     withdraw(EVENT_NAK_ACTIVE);
     post(EVENT_NAK_EXIT_ACK);
 }
@@ -264,7 +251,7 @@ int usb_dev_start()
     mutex_guard guard{port.lock};
     if (!port.is_open)
         return -1;
-    usb_dev_run();
+    usb_dc_set_running(true);
     irq_enable(usb_dc_irq());
     return 0;
 }

@@ -83,10 +83,11 @@ void prime_own_buffer(unsigned number)
 
 void connect_pipe(out_endpoint &out)
 {
-    if (out.pipe && out.unread() > 0 && !std::exchange(out.is_connected, true)) {
-        out.is_cancelled = false;
-        PipeConnect(out.pipe, true);
-    }
+    if (!out.pipe || out.unread() == 0 || out.is_connected)
+        return;
+    out.is_connected = true;
+    out.is_cancelled = false;
+    PipeConnect(out.pipe, true);
 }
 
 void take_received(unsigned number, std::uint32_t length)
@@ -195,7 +196,8 @@ private:
     // it would get a single packet with each call.
     std::uint32_t ticks_to_wait()
     {
-        return std::max<std::uint32_t>(timeout_, std::exchange(out_.last_packet_was_full, false));
+        bool another_is_likely = std::exchange(out_.last_packet_was_full, false);
+        return timeout_ == 0 && another_is_likely ? 1 : timeout_;
     }
 
     unsigned number_;
@@ -230,12 +232,13 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
 int usb_dev_intf_ioctl(void *context, int command, void *argument)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: usb_dev_intf_ioctl cmd=0x%X\n", command);
-    if (command == pipe_wait_for_writes)  // takes the lock itself
-        return !usb_dev_wait_until_sent(static_cast<usb_handle>(context)->InNum,
-                                        reinterpret_cast<std::uintptr_t>(argument) /
-                                            TX_MSEC_PER_TICK);
-    mutex_guard guard{usb_lock()};
     const auto &interface = *static_cast<usb_handle>(context);
+    if (command == pipe_wait_for_writes) {  // takes the lock itself
+        auto milliseconds = reinterpret_cast<std::uintptr_t>(argument);
+        bool was_sent = usb_dev_wait_until_sent(interface.InNum, milliseconds / TX_MSEC_PER_TICK);
+        return was_sent ? 0 : 1;
+    }
+    mutex_guard guard{usb_lock()};
     out_endpoint &out = EPOutStorage[interface.OutNum];
     switch (command & 0xFF) {  // the other bits don't count
     case pipe_finished:

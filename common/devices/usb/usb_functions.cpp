@@ -33,12 +33,12 @@ usb_bytes device_id()
 {
     const char *id;
     plat_get_1284_device_id(&id);
-    return {id, id + byte_reader{as_byte_span({id, 2})}.be16()};
+    std::uint16_t length = byte_reader{as_byte_span({id, 2})}.be16();
+    return {id, id + length};
 }
 
 usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
 {
-    constexpr std::uint8_t get_device_id = 0, get_port_status = 1, soft_reset = 2;
     constexpr std::uint8_t selected_without_error = 0x18;
     // Interface 2 with setting 0, which is no printer.
     constexpr std::uint16_t http_interface_index = 0x0200;
@@ -47,14 +47,14 @@ usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
     if (type == usb_request_type::vendor_request && setup.is_to_host() &&
         (setup.bRequest == 1 || (setup.bRequest == 0 && setup.wValue == 0)))
         return usb_bytes{usb_dev_intf_has_in_data(usb_id_printer)};
-    if (type != usb_request_type::class_request ||
-        setup.is_to_host() == (setup.bRequest == soft_reset))
+    bool wants_data = setup.bRequest != usb_soft_reset;
+    if (type != usb_request_type::class_request || setup.is_to_host() != wants_data)
         return std::nullopt;
-    if (setup.bRequest == get_device_id && setup.wIndex != http_interface_index)
+    if (setup.bRequest == usb_get_device_id && setup.wIndex != http_interface_index)
         return device_id();
-    if (setup.bRequest == get_port_status)
+    if (setup.bRequest == usb_get_port_status)
         return usb_bytes{selected_without_error};
-    if (setup.bRequest != soft_reset)
+    if (setup.bRequest != usb_soft_reset)
         return std::nullopt;
     usb_dev_reset_intf(*usb_dev_find_intf(usb_id_printer));
     return usb_bytes{};
@@ -136,9 +136,10 @@ void usb_ippdevice_init()
     functions.ipp.open("IPP ", 3);
     USB_LOG(LOG_DEBUG, "USB_IPP: usb_ippdevice_init %d == ipp_usb_enable \n",
             functions.ipp->ipp_usb_enable);
+    if (!functions.ipp->ipp_usb_enable)
+        return;
     for (auto [base, alternate] : ipp_alternates) {
-        if (!functions.ipp->ipp_usb_enable ||
-            !open_added(usb_dev_alternate_add(alternate, ipp_interface, base), alternate, "USB_IPP",
+        if (!open_added(usb_dev_alternate_add(alternate, ipp_interface, base), alternate, "USB_IPP",
                         __func__))
             return;
     }

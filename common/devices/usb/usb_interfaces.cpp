@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "common/devices/usb/usb_dc.h"
 #include "common/devices/usb/usb_log.h"
@@ -53,8 +52,8 @@ int add_setting(std::uint16_t id, const usb_intf_config_t &config, std::uint8_t 
                 std::uint8_t alternate)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: USB Init Interface %s\n", config.name);
-    if (registry.next_endpoint + config.has_interrupt_in >= int{usb_dc_endpoints} ||
-        usb_dev_find_intf(id))
+    unsigned needed_endpoints = config.has_interrupt_in ? 2 : 1;
+    if (registry.next_endpoint + needed_endpoints > usb_dc_endpoints || usb_dev_find_intf(id))
         return -1;
     registry.usb2StringTable.push_back(config.name);
     std::uint8_t bulk = registry.next_endpoint++;
@@ -73,10 +72,10 @@ int add_setting(std::uint16_t id, const usb_intf_config_t &config, std::uint8_t 
 void append_setting(usb_bytes &to, const usb_intf_details_t &setting, std::uint16_t bulk_max_packet)
 {
     const usb_intf_config_t &config = setting.config;
+    std::uint8_t endpoints = config.has_interrupt_in ? 3 : 2;
     append(to, usb_interface_descriptor,
-           {setting.bInterfaceNumber, setting.bAlternateSetting, low(2 + config.has_interrupt_in),
-            config.bInterfaceClass, config.bInterfaceSubClass, config.bInterfaceProtocol,
-            setting.iInterface});
+           {setting.bInterfaceNumber, setting.bAlternateSetting, endpoints, config.bInterfaceClass,
+            config.bInterfaceSubClass, config.bInterfaceProtocol, setting.iInterface});
     append(to, usb_endpoint_descriptor,
            {setting.OutNum, usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
     append(to, usb_endpoint_descriptor,
@@ -107,7 +106,8 @@ void usb_dev_set_config(const usb_config_record &record)
 int usbDevInterfaceAdd(std::uint16_t id, const usb_intf_config_t &interfaceConfig)
 {
     int result = add_setting(id, interfaceConfig, registry.next_interface, 0);
-    registry.next_interface += result == 0;
+    if (result == 0)
+        ++registry.next_interface;
     return result;
 }
 
@@ -127,10 +127,13 @@ int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceCo
 
 int usbDevOpen(usb_handle *handle, std::uint16_t id)
 {
-    *handle = usb_dev_find_intf(id);
-    if (*handle && std::exchange((*handle)->is_open, true))
-        *handle = nullptr;
-    return *handle ? 0 : -1;
+    usb_handle found = usb_dev_find_intf(id);
+    bool is_free = found && !found->is_open;
+    *handle = is_free ? found : nullptr;
+    if (!is_free)
+        return -1;
+    found->is_open = true;
+    return 0;
 }
 
 std::deque<usb_intf_details_t> &usb_dev_interfaces()

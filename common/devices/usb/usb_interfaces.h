@@ -28,11 +28,7 @@ using usb_reply = std::optional<usb_bytes>;
 
 // What a handler is asked for: a request of the interface's class or of the vendor, or the
 // descriptor that the class defines.
-enum class usb_request_type : std::uint8_t {
-    class_request = 0,
-    vendor_request = 1,
-    class_descriptor = 5
-};
+enum class usb_request_type : std::uint8_t { class_request, vendor_request, class_descriptor };
 
 using usb_request_handler = usb_reply (*)(const usb_setup &setup, usb_request_type type);
 

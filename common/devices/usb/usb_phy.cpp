@@ -19,7 +19,12 @@ namespace {
 // The registers of a PHY.
 constexpr std::uint32_t phy_transmit = 0x04, phy_receive = 0x08, phy_control = 0x0C,
                         phy_analog = 0x14, phy_test = 0x20, phy_host_status = 0x2C;
-constexpr unsigned calibrate_bit = 12;    // of phy_transmit
+// Fields of phy_transmit.
+constexpr unsigned calibrate_bit = 12;
+constexpr register_place amplitude{0, 3}, termination{14, 3}, supply_level{22, 2};
+// Fields of phy_receive.
+constexpr register_place squelch_threshold{4, 4}, disconnect_threshold{8, 2};
+
 constexpr unsigned phy_power_bit = 15;    // of phy_control
 constexpr unsigned disconnected_bit = 0;  // of phy_host_status, while phy_test has this field:
 constexpr register_field sample_disconnect_status = {.first_bit = 7, .width = 6, .value = 0x13};
@@ -34,7 +39,7 @@ constexpr unsigned pll_power_bit = 9;  // of pll_control
 constexpr std::uint32_t most_samples = 9999;
 
 const usb_phy_config_t *config;
-std::uint32_t powered_phys;  // a bit for each
+std::uint32_t phys_in_use;  // a bit for each; all have power as long as one is set
 
 bool is_set(std::uint32_t address, unsigned bit)
 {
@@ -80,7 +85,8 @@ bool sample_disconnect(std::uint32_t phy, std::uint32_t samples)
     std::uint32_t disconnected = 0;
     for (std::uint32_t i = 0; i < samples; ++i) {
         cpu_spin_delay_usec(1001);
-        disconnected += is_set(phy + phy_host_status, disconnected_bit);
+        if (is_set(phy + phy_host_status, disconnected_bit))
+            ++disconnected;
     }
     cmd_printf("USB Host Disconnect:\n\tDisconnected Samples %d\n\tConnected Samples %d\n",
                disconnected, samples - disconnected);
@@ -102,15 +108,13 @@ bool run_form(std::string_view name, std::span<const std::uint32_t> values)
     std::uint32_t phy = config->phy_reg_settings[values[0]].base_address;
     if (name == "hdstat" && values.size() == 2)
         return sample_disconnect(phy, values[1]);
-    if (name == "rxtune" && values.size() == 3) {
-        register_field squelch{4, 4, values[1]}, disconnect{8, 2, values[2]};
-        return tune(phy + phy_receive, {squelch, disconnect});
-    }
+    if (name == "rxtune" && values.size() == 3)
+        return tune(phy + phy_receive,
+                    {squelch_threshold(values[1]), disconnect_threshold(values[2])});
     if (name != "txtune" || values.size() != 4)
         return false;
-    register_field amplitude{0, 3, values[1]}, termination{14, 3, values[2]},
-        supply_level{22, 2, values[3]};
-    if (!tune(phy + phy_transmit, {amplitude, termination, supply_level}))
+    if (!tune(phy + phy_transmit,
+              {amplitude(values[1]), termination(values[2]), supply_level(values[3])}))
         return false;
     calibrate(phy, 50);
     return true;
@@ -120,9 +124,14 @@ int run_usbphy(int argc, char **argv)
 {
     std::vector<std::uint32_t> values;
     bool are_numbers = true;
-    for (int i = 2; i < argc; ++i)
+    for (int i = 2; i < argc; ++i) {
         // An empty word counts as 1, which is meant for the number of samples.
-        are_numbers &= str_to_u32(*argv[i] ? argv[i] : "1", &values.emplace_back()) == 0;
+        bool is_empty = *argv[i] == '\0';
+        std::uint32_t value;
+        if (str_to_u32(is_empty ? "1" : argv[i], &value) != 0)
+            are_numbers = false;
+        values.push_back(value);
+    }
     if (argc < 2 || !are_numbers || !run_form(argv[1], values))
         cmd_printf(
             "USB PHY HELP: Supported commands:\n%s\n%s\n%s\n",
@@ -153,7 +162,7 @@ int usb_phy_init()
         if (!is_set(phy + phy_control, phy_power_bit))
             to_start.push_back(phy);
         register_set_bit(phy + phy_control, phy_power_bit, true);
-        powered_phys |= 1u << phy_reg_index;
+        phys_in_use |= 1u << phy_reg_index;
     }
     cpu_spin_delay_usec(100);
     if (std::uint32_t pll = config->phy_pll_reg_settings->base_address;
@@ -169,10 +178,10 @@ int usb_phy_init()
 
 void usb_phy_power_up(const char *name)
 {
-    usb_phy_power_on_ws(name, config, &powered_phys);
+    usb_phy_power_on_ws(name, config, &phys_in_use);
 }
 
 void usb_phy_power_down(const char *name)
 {
-    usb_phy_power_down_ws(name, config, &powered_phys);
+    usb_phy_power_down_ws(name, config, &phys_in_use);
 }

@@ -58,7 +58,6 @@ constexpr std::uint32_t usbsts_nak = 1 << 16;
 // Bits of PORTSC1.
 constexpr std::uint32_t portsc_connected = 1 << 0;
 constexpr std::uint32_t portsc_change_flags = 1 << 1 | 1 << 3 | 1 << 5;  // a 1 clears them
-constexpr std::uint32_t portsc_force_resume = 1 << 6;
 constexpr std::uint32_t portsc_suspended = 1 << 7;
 constexpr std::uint32_t portsc_in_reset = 1 << 8;
 constexpr std::uint32_t portsc_high_speed = 1 << 9;

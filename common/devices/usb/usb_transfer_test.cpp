@@ -51,7 +51,7 @@ protected:
     void take_web_interface(web_setting setting)
     {
         constexpr std::uint16_t web_interface = 2;
-        control(to_interface, set_interface, setting, web_interface);
+        control(usb_to_interface, usb_set_interface, setting, web_interface);
     }
 
     void fall_asleep()
@@ -81,11 +81,11 @@ TEST_F(UsbTransfers, a_waiting_endpoint_holds_up_no_other)
 {
     attach();
     order("unload");
-    pending answer = start({.endpoint = {printer_endpoint, true}, .wanted = 512});
+    pending answer = start_read(printer_endpoint, 512);
     std::string long_job = urf_document(200);
     pending job = start_write(printer_endpoint, long_job + long_job);
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    EXPECT_EQ(control(from_printer, get_port_status, 0, 0, 1).status, status::done);
+    EXPECT_EQ(control(usb_from_printer, usb_get_port_status, 0, 0, 1).status, status::done);
     write(web_endpoint, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
     EXPECT_THAT(read(web_endpoint), StartsWith("HTTP/1.1 200"));
     EXPECT_FALSE(*answer || *job);
@@ -134,10 +134,11 @@ TEST_F(UsbTransfers, a_host_that_reads_slowly_holds_back_the_answer_instead_of_f
     http_resource_register("/endless", 0, nullptr, answer_endlessly, nullptr);
     attach();
     std::uint32_t free_before = mem_get_free_size();
-    // Either the host resets the bus in the middle of the answer, or it stops reading.
-    for (const std::function<void()> &leave :
-         {std::function<void()>{[&] { attach(); }},
-          std::function<void()>{[&] { board.run_for(60s); }}}) {
+    const std::function<void()> ways_to_leave[] = {
+        [&] { attach(); },            // resets the bus in the middle of the answer
+        [&] { board.run_for(60s); },  // stops reading
+    };
+    for (const auto &leave : ways_to_leave) {
         write(web_endpoint, "GET /endless HTTP/1.1\r\nHost: localhost\r\n\r\n");
         for (int piece = 0; piece < 3; ++piece) {
             EXPECT_GT(read(web_endpoint).size(), 0);
@@ -153,10 +154,14 @@ TEST_F(UsbTransfers, a_host_that_reads_slowly_holds_back_the_answer_instead_of_f
 TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memory_is_lost)
 {
     const std::function<void()> breaks[] = {
-        [&] { board.usb().unplug(), board.run_for(100ms), attach(); },
+        [&] {
+            board.usb().unplug();
+            board.run_for(100ms);
+            attach();
+        },
         [&] { attach(); },
-        [&] { control(to_printer, soft_reset); },
-        [&] { control(to_interface, set_interface); },  // as when a program lets go of it
+        [&] { control(usb_to_printer, usb_soft_reset); },
+        [&] { control(usb_to_interface, usb_set_interface); },  // as when a program lets go of it
         [] {},  // as when one is killed that writes to /dev/usb/lp0
     };
     const std::string job = urf_document(1, 900);
@@ -215,8 +220,7 @@ TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
 {
     fall_asleep();
     attach();
-    start(
-        {.endpoint = {printer_endpoint, true}, .wanted = 512});  // as a host's printer driver does
+    start_read(printer_endpoint, 512);  // as a host's printer driver does
     fall_asleep();
     EXPECT_EQ(write(printer_endpoint, urf_document()), status::done);
     EXPECT_TRUE(wait_for_sheets(1));

@@ -49,10 +49,13 @@ void usb_dev_send_next_chunk(unsigned number)
     std::uint32_t chunk = is_last ? left : chunk_size;
     usb_dc_set_zlt(number, !is_last || in.no_zero_length);
     pwr_mgr_request_state(pwr_mgr_io_wake(awake_for_chunk_ms));
-    in.is_busy = usb_dc_send(number, write.buffer.get() + write.given, chunk) == usb_dc_ok;
-    write.given += in.is_busy ? chunk : 0;
+    if (usb_dc_send(number, write.buffer.get() + write.given, chunk) == usb_dc_ok) {
+        in.is_busy = true;
+        write.given += chunk;
+    }
 }
 
+// Then goes on with the next write, if one is left.
 template <typename Condition>
 void drop_writes(unsigned number, Condition is_dropped)
 {
@@ -76,13 +79,15 @@ void usb_dev_drop_expired(unsigned number)
 // Returns null when there was no memory for `timeout` ticks.
 mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
 {
-    for (std::uint32_t waited = 0;; ++waited, tx_thread_sleep(1)) {
-        mem_owner<std::uint8_t> copy{static_cast<std::uint8_t *>(
-            mem_malloc_for_dma(mem_system, (size / usb_dc_alignment + 1) * usb_dc_alignment))};
+    std::uint32_t whole_lines = (size / usb_dc_alignment + 1) * usb_dc_alignment;
+    for (std::uint32_t waited = 0;; ++waited) {
+        mem_owner<std::uint8_t> copy{
+            static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, whole_lines))};
         if (copy)
             std::memcpy(copy.get(), data, size);
         if (copy || waited >= timeout)
             return copy;
+        tx_thread_sleep(1);
     }
 }
 
@@ -92,8 +97,11 @@ int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_
               unsigned endpointNum)
 {
     DBG_ASSERT(endpointNum > 0 && endpointNum < usb_dc_endpoints);
-    if (!usb_dc_is_aligned(buffer.get()) && !(buffer = aligned_copy(buffer.get(), length, timeout)))
-        return usb_timed_out;
+    if (!usb_dc_is_aligned(buffer.get())) {
+        buffer = aligned_copy(buffer.get(), length, timeout);
+        if (!buffer)
+            return usb_timed_out;
+    }
     mutex_guard guard{usb_lock()};
     if (!usb_dev_cable_connected()) {
         USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2write CONIO_CONERR\n");
@@ -104,7 +112,7 @@ int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_
     EPInStorage[endpointNum].writes.push_back(
         {std::move(buffer), length,
          timeout ? std::optional{tx_time_get() + timeout} : std::nullopt});
-    usb_dev_drop_expired(endpointNum);
+    usb_dev_drop_expired(endpointNum);  // also starts the new write if no other is under way
     return static_cast<int>(length);
 }
 

@@ -10,12 +10,13 @@ namespace {
 
 constexpr std::uint32_t stuck_ticks = 1000;  // ten seconds
 
-void print(const char *format, rtu_pipe *pipe, void *data, void *context, std::uint32_t timestamp)
+void print(const char *format, const auto &transfer)
 {
     auto word = [](const void *pointer) {
         return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(pointer));
     };
-    dbg_printf(format, word(pipe), word(data), word(context), timestamp);
+    dbg_printf(format, word(transfer.pipe), word(transfer.data), word(transfer.context),
+               transfer.timestamp);
 }
 
 }  // namespace
@@ -61,8 +62,7 @@ void urb_contexts::check_stuck(bool (*goes_out)(rtu_pipe *))
             if (r.released || !(r.skipped || goes_out(r.pipe)) || !is_old)
                 continue;
             dbg_printf("WLAN: Found possible stale URB.  Trying to release...\n");
-            print("Pipe 0x%X, Data 0x%X, Context 0x%X, Time 0x%X\n", r.pipe, r.data, r.context,
-                  r.timestamp);
+            print("Pipe 0x%X, Data 0x%X, Context 0x%X, Time 0x%X\n", r);
             r.released = true;
             r.skipped = false;
             stuck.push_back(r.pipe);
@@ -82,14 +82,11 @@ void urb_contexts::dump()
     mutex_guard guard{lock_};
     dbg_printf("URB Context List\n");
     for (const record &r : records_)
-        print("Pipe 0x%X, Data 0x%X, Context 0x%X, Time 0x%X\n", r.pipe, r.data, r.context,
-              r.timestamp);
+        print("Pipe 0x%X, Data 0x%X, Context 0x%X, Time 0x%X\n", r);
     dbg_printf("URB Context History\n");
     for (unsigned i = 0; i < history_.size(); ++i) {
         if (i == next_in_history_ % history_.size())
             dbg_printf("*********\n");
-        const record &r = history_[i];
-        print("Pipe: 0x%X Data: 0x%X Context: 0x%X Timestamp: 0x%X\n", r.pipe, r.data, r.context,
-              r.timestamp);
+        print("Pipe: 0x%X Data: 0x%X Context: 0x%X Timestamp: 0x%X\n", history_[i]);
     }
 }

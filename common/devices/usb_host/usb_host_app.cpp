@@ -26,7 +26,7 @@ int usb_host_app_init()
 {
     usb_host_events_init();
     RTURegisterCallback(handle_device);
-    ontime_config(&usb_config);
+    ontime_config(&usb_config);  // also switches the host's clocks on
     DBG_ASSERT(NULL != usb_config);
     DBG_ASSERT(0 != usb_config->num_hosts);
     DBG_ASSERT(NULL != usb_config->block_config);

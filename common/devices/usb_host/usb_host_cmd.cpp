@@ -1,6 +1,5 @@
 // usb_host_cmd.cpp: the commands "usb", which show and drive the port's registers.
 #include <bitset>
-#include <optional>
 
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
@@ -22,7 +21,7 @@ constexpr unsigned port_test_shift = 16;                          // of portsc1
 // The test modes of "usb sqtest". In those up to the first limit the host is stopped.
 constexpr std::uint32_t last_stopping_mode = 4, last_mode = 7;
 
-std::bitset<3> hosts_in_test;
+std::bitset<32> hosts_in_test;
 
 const usb_host_block_t &block_of(std::uint32_t host)
 {
@@ -32,24 +31,6 @@ const usb_host_block_t &block_of(std::uint32_t host)
 void set_bits(std::uint32_t host, std::uint32_t offset, std::uint32_t bits)
 {
     bus_write_bits(block_of(host).base + offset, bits, bits);
-}
-
-// Returns the host number, a command's first argument. Also stores the command's result, for the
-// case that it can't go on: text in place of a number is ignored without a message.
-std::optional<std::uint32_t> read_host(int argc, char **argv, int wanted_argc, int *result)
-{
-    *result = CMD_USAGE_ERROR;
-    if (argc != wanted_argc)
-        return std::nullopt;
-    std::uint32_t host;
-    if (str_to_u32(argv[1], &host) != 0) {
-        *result = CMD_OK;
-        return std::nullopt;
-    }
-    if (host >= usb_host_config().num_hosts)
-        return std::nullopt;
-    *result = CMD_OK;
-    return host;
 }
 
 int run_regs(int argc, char **)
@@ -82,31 +63,39 @@ void stop_host(std::uint32_t host, std::uint32_t mode)
     hosts_in_test[host] = true;
 }
 
+// Here and in run_port(), text in place of a number is ignored without a message.
 int run_sqtest(int argc, char **argv)
 {
-    int result;
-    std::uint32_t mode;
-    auto host = read_host(argc, argv, 3, &result);
-    if (!host || str_to_u32(argv[2], &mode) != 0)
-        return result;
+    if (argc != 3)
+        return CMD_USAGE_ERROR;
+    std::uint32_t host, mode;
+    if (str_to_u32(argv[1], &host) != 0)
+        return CMD_OK;
+    if (host >= usb_host_config().num_hosts)
+        return CMD_USAGE_ERROR;
+    if (str_to_u32(argv[2], &mode) != 0)
+        return CMD_OK;
     if (mode == 0 || mode > last_mode)
         return CMD_USAGE_ERROR;
     if (mode <= last_stopping_mode)
-        stop_host(*host, mode);
-    bus_write_bits(block_of(*host).base + portsc1, 0xFu << port_test_shift,
-                   mode << port_test_shift);
+        stop_host(host, mode);
+    bus_write_bits(block_of(host).base + portsc1, 0xFu << port_test_shift, mode << port_test_shift);
     return CMD_OK;
 }
 
 template <std::uint32_t bit>
 int run_port(int argc, char **argv)
 {
-    int result;
-    if (auto host = read_host(argc, argv, 2, &result)) {
-        cmd_printf(bit == suspend ? "USB: Suspending Host %lu" : "USB: Resuming Host %lu", *host);
-        set_bits(*host, portsc1, bit);
-    }
-    return result;
+    if (argc != 2)
+        return CMD_USAGE_ERROR;
+    std::uint32_t host;
+    if (str_to_u32(argv[1], &host) != 0)
+        return CMD_OK;
+    if (host >= usb_host_config().num_hosts)
+        return CMD_USAGE_ERROR;
+    cmd_printf(bit == suspend ? "USB: Suspending Host %lu" : "USB: Resuming Host %lu", host);
+    set_bits(host, portsc1, bit);
+    return CMD_OK;
 }
 
 constexpr cmd_definition commands[] = {

@@ -1,4 +1,5 @@
 #include "common/copy/application/copyapp.h"
+#include "common/devices/usb/usb_protocol.h"
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/firmware_screens.h"
 #include "common/panel/screens/panel_fixture.h"
@@ -30,13 +31,12 @@ protected:
     // The computer takes the order, and does nothing by itself.
     void ask_computer_to_scan()
     {
-        constexpr std::uint8_t to_device = 0x00, set_configuration = 9;
         constexpr unsigned order_endpoint = 3;
         auto ignore = [](const machine::usb_result &) {};
         auto is_attached = std::make_shared<bool>();
         board.usb().plug({.attached = [=](bool) { *is_attached = true; }});
         ASSERT_TRUE(wait_until([=] { return *is_attached; }));
-        board.usb().submit({.setup = {to_device, set_configuration, 1}, .done = ignore});
+        board.usb().submit({.setup = {usb_to_device, usb_set_configuration, 1}, .done = ignore});
         board.usb().submit({.endpoint = {.number = order_endpoint, .is_in = true},
                             .wanted = sizeof(push_scan_cmd_t),
                             .done = ignore});

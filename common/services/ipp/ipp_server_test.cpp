@@ -96,7 +96,7 @@ TEST_F(IppOverUsb, is_served_whatever_the_switches_say)
     ipp_set_protocol_active(false, ipp_protocol_ipp);
     ipp_set_protocol_active(false, ipp_protocol_ipps);
     attach();
-    control(to_interface, set_interface, ipp_alternate);
+    control(usb_to_interface, usb_set_interface, ipp_alternate);
     std::string request = ipp_message(
         GET_PRINTER_ATTR, requested({"printer-uri-supported", "uri-security-supported"}));
     write(ipp_endpoint, ipp_client{}.http_header(request.size()) + request);
