@@ -51,6 +51,9 @@ struct {
     bool is_open = false;
     bool is_plugged = false;
     bool restart_is_requested = false;
+    // Tells usb_dev_start() to leave NAK mode. usb_dev_request_nak_exit() reads EVENT_NAK_ACTIVE,
+    // which stays set until the device thread has done so.
+    bool is_in_nak_mode = false;
 } port;
 
 usb_dev_subject_t &subject()
@@ -127,6 +130,7 @@ void usb_dev_nak_enter()
 {
     mutex_guard guard{port.lock};
     irq_disable(usb_dc_irq());
+    port.is_in_nak_mode = true;
     // At the lowest level the receives stay primed: the first packet wakes the port.
     if (usbd_pwr_level_not_lowest()) {
         usb_write(ENDPTNAK, ~0u);
@@ -136,11 +140,18 @@ void usb_dev_nak_enter()
 
 void usb_dev_nak_leave()
 {
-    mutex_guard guard{port.lock};
     usb_write_bits(USBINTR, usbsts_nak, false);
     usb_write(ENDPTNAKEN, 0);
     usb_dc_resubmit_parked();
-    irq_enable(usb_dc_irq());
+    port.is_in_nak_mode = false;
+}
+
+void usb_dev_run()
+{
+    if (port.is_in_nak_mode)
+        usb_dev_nak_leave();
+    else
+        usb_dc_set_running(true);
 }
 
 void usb2Device_NAK_mode()
@@ -154,7 +165,7 @@ void usb2Device_NAK_mode()
     USB_LOG(LOG_DEBUG, "USB_usbdevice: %s: EVENT_NAK_EXIT\n", __func__);
     irq_disable(usb_dc_irq());
     usb_dc_take_irq_back();
-    usb_dev_nak_leave();
+    usb_dev_start();
     withdraw(EVENT_NAK_ACTIVE);
     post(EVENT_NAK_EXIT_ACK);
 }
@@ -251,7 +262,7 @@ int usb_dev_start()
     mutex_guard guard{port.lock};
     if (!port.is_open)
         return -1;
-    usb_dc_set_running(true);
+    usb_dev_run();
     irq_enable(usb_dc_irq());
     return 0;
 }
