@@ -99,7 +99,7 @@ void start_clock()
     if (!first)
         return;
     timer_settings_t settings = {.period = first->remaining,
-                                 .control = TIMER_BASE_100_USEC,
+                                 .time_base = TIMER_BASE_100_USEC,
                                  .count = 1,
                                  .callback = delay_timer_isr,
                                  .user_data = 0};

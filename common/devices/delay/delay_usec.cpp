@@ -30,13 +30,13 @@ void delay_usec_timer_signal(std::uintptr_t delay)
 void set_period(timer_settings_t &settings, std::uint32_t usec)
 {
     if (usec > 10'000) {
-        settings.control = TIMER_BASE_1_MSEC;
+        settings.time_base = TIMER_BASE_1_MSEC;
         settings.period = usec / 1000;
     } else if (usec >= 1024) {
-        settings.control = TIMER_BASE_10_USEC;
+        settings.time_base = TIMER_BASE_10_USEC;
         settings.period = usec / 10;
     } else {
-        settings.control = TIMER_BASE_1_USEC;
+        settings.time_base = TIMER_BASE_1_USEC;
         settings.period = usec;
     }
 }
@@ -57,7 +57,7 @@ delay_usec_timer_t *delay_usec_timer_create()
     tx_semaphore_create(delay->expired, "timerBasedDelay", 0);
     delay->delayTimer = timer;
     delay->settings = {.period = 0,
-                       .control = 0,
+                       .time_base = TIMER_BASE_1_USEC,
                        .count = 1,
                        .callback = delay_usec_timer_signal,
                        .user_data = reinterpret_cast<std::uintptr_t>(delay)};

@@ -17,12 +17,8 @@ std::uint32_t read_status()
 
 class slow_device : public machine::device {
 public:
-    std::uint32_t read(std::uint32_t) override
-    {
-        return ++reads < 3 ? always_set : always_set | ready;
-    }
+    std::uint32_t read(std::uint32_t) override { return read_status(); }
     void write(std::uint32_t, std::uint32_t) override {}
-    int reads = 0;
 };
 
 }  // namespace
@@ -80,15 +76,16 @@ TEST(RegisterPoll, reads_until_the_masked_bits_fit)
 {
     constexpr std::uint32_t base = 0xFD0F0000;  // where the board has nothing
     slow_device device;
+    reads = 0;
     machine::attach(base, 4, device);
 
     auto poll = [](int attempts, poll_until sense, std::uint32_t delay_usec = 0) {
         return reg_poll(base, ready, ready, delay_usec, attempts, sense);
     };
     EXPECT_EQ(poll(0, poll_until::equals), -1);
-    EXPECT_EQ(device.reads, 0);
+    EXPECT_EQ(reads, 0);
     EXPECT_EQ(poll(2, poll_until::equals), -1);
     EXPECT_EQ(poll(5, poll_until::equals, 10), 0);
-    EXPECT_EQ(device.reads, 3);
+    EXPECT_EQ(reads, 3);
     EXPECT_EQ(poll(2, poll_until::differs), -1);
 }

@@ -45,7 +45,7 @@ constexpr std::uint32_t status_count = 0xFFFF;
 constexpr std::uint32_t status_second = 1u << 29;
 
 constexpr unsigned number_of_blocks = 32;
-constexpr unsigned DPWM_REGS0_COUNT0_RESERVED1_SHIFT = 16;  // the bits of a length
+constexpr unsigned DPWM_REGS0_COUNT0_RESERVED1_SHIFT = 16;  // how many bits a length has
 constexpr int last_timebase = 6;
 
 std::uint32_t address(const pwm_t &pwm, pwm_register offset)

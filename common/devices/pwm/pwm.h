@@ -16,7 +16,7 @@ pwm_t *pwm_create(unsigned block, std::uint8_t delay_mode, std::uint16_t delay_c
                   std::uint16_t first_semicycle, std::uint16_t second_semicycle, bool active_high,
                   std::uint8_t timebase);
 // A block whose cycle always has 2^width counts, for pwm_set_duty() only.
-pwm_t *pwm_create_full_cycle(unsigned pwm_block_num, unsigned width, std::uint8_t timebase);
+pwm_t *pwm_create_full_cycle(unsigned block, unsigned width, std::uint8_t timebase);
 
 std::uint16_t pwm_get_first_semicycle(const pwm_t *pwm);
 std::uint16_t pwm_get_second_semicycle(const pwm_t *pwm);

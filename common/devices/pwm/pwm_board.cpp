@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t longest_semicycle = 15168;  // a whole cycle of the high-voltage supplies
-
 constexpr char driver_name[] = "hvps";
 constexpr std::uint8_t power_group = 5;
 int driver = 0;
@@ -33,11 +31,11 @@ int pwm_dbcallback(int argc, char **argv)
         list_outputs();
         return CMD_OK;
     }
-    if (str_to_u32(argv[2], &first) != 0 || first > longest_semicycle) {
+    std::uint32_t cycle = pwm_get_first_semicycle(pwm) + pwm_get_second_semicycle(pwm);
+    if (str_to_u32(argv[2], &first) != 0 || first > cycle) {
         dbg_printf("debug:pwm number_0->n speed_0->100 \n");
         return CMD_OK;
     }
-    std::uint32_t cycle = pwm_get_first_semicycle(pwm) + pwm_get_second_semicycle(pwm);
     pwm_set_duty(pwm, first);  // loads the start delay
     pwm_set_semicycles(pwm, first, cycle - first);
     return CMD_OK;
@@ -45,12 +43,9 @@ int pwm_dbcallback(int argc, char **argv)
 
 int pwm_power_callback(std::uint8_t level, std::uint8_t)
 {
-    if (level == pwr_mgr_on_e) {
+    if (level == pwr_mgr_on_e)
         hvps_pwm_setup();
-        pwr_mgr_powered_up(driver);
-    } else if (level <= pwr_mgr_off_e) {
-        pwr_mgr_powered_down(driver);
-    }
+    pwr_mgr_followed(driver, level);
     return 1;
 }
 

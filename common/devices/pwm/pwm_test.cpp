@@ -130,7 +130,7 @@ TEST_F(Pwm, takes_a_whole_programme)
 
 class BoardPwm : public console_test {
 protected:
-    // The blocks of the board's outputs 0 and 1, and the length of their cycles.
+    // The outputs' blocks, and the length of their cycles.
     static constexpr unsigned charge_block = 3, developer_block = 5;
     static constexpr std::uint32_t cycle = 15168;
 
@@ -164,12 +164,12 @@ TEST_F(BoardPwm, is_made_anew_when_power_comes_back)
     pwr_drivers_lower(power_group);
     pwr_drivers_raise(power_group, pwr_mgr_power_up_e);
     EXPECT_EQ(mem_get_free_size(), before);
-    EXPECT_NE(board_pwm_lookup(2), nullptr);
+    EXPECT_NE(board_pwm_lookup(board_pwm_transfer), nullptr);
 }
 
 TEST_F(BoardPwm, is_off_after_a_halt)
 {
-    pwm_set_duty(board_pwm_lookup(1), 1);
+    pwm_set_duty(board_pwm_lookup(board_pwm_developer), 1);
     auto halt = [] {
         machine::set_halt_action([] { _exit(state(developer_block).globally_enabled ? 1 : 0); });
         pwm_get_first_semicycle(nullptr);

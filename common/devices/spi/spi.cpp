@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <iterator>
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
@@ -172,10 +171,9 @@ void switch_dma(spi_handle_t *my_handle, bool on)
 
 std::uint32_t frame_size_index_of(spi_dfs_t size)
 {
-    auto *found = std::find(data_frame_size_hw_to_enum_table + first_frame_size_index,
-                            std::end(data_frame_size_hw_to_enum_table), size);
-    auto frame_size_index =
-        static_cast<std::uint32_t>(found - std::begin(data_frame_size_hw_to_enum_table));
+    std::uint32_t frame_size_index = first_frame_size_index;
+    while (frame_size_index <= 15 && data_frame_size_hw_to_enum_table[frame_size_index] != size)
+        ++frame_size_index;
     DBG_ASSERT(frame_size_index <= 15);
     return frame_size_index;
 }
@@ -238,7 +236,7 @@ std::uint32_t spi_word_size(const spi_handle_t *my_handle)
     return my_handle->bus_config.data_frame_size <= spi_dfs_08 ? 1 : 2;
 }
 
-void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t mask)
+void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t interrupts)
 {
     check(my_handle);
     DBG_ASSERT(true == my_handle->is_open);
@@ -249,7 +247,7 @@ void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t mask)
     configure_bus(my_handle);
     spi_write(my_handle, IMR, 0);
     spi_read(my_handle, ICR);
-    spi_write(my_handle, IMR, mask);
+    spi_write(my_handle, IMR, interrupts);
     irq_enable(my_handle->device_info->interrupt);
 }
 

@@ -59,7 +59,7 @@ struct spi_bus_config_t {
 };
 
 // The device must be open. These three wait while any device on the bus is selected, so a client
-// that has selected its own would wait for ever. Return 0.
+// that has selected its own would wait for ever. The first two return 0.
 int spi_set_config(spi_handle_t *my_handle, const spi_bus_config_t *config);
 int spi_get_config(spi_handle_t *my_handle, spi_bus_config_t *config);
 // Returns the real bit rate in kHz.

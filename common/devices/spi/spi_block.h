@@ -73,6 +73,8 @@ struct spi_handle_t {
     void *dma_argument;
 };
 
+constexpr std::uint32_t spi_no_data = 0xFFFFFFFF;  // what a transfer sends when it has no data
+
 // Empty before spi_init().
 std::span<spi_handle_t> spi_devices();
 
@@ -88,8 +90,8 @@ void spi_write_bits(const spi_handle_t *my_handle, spi_register offset, std::uin
 std::uint32_t spi_word_size(const spi_handle_t *my_handle);
 
 // Checks the handle of a selected device, waits for the bus, configures it for this device, and
-// enables the interrupts of `mask`, bits of IMR.
-void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t mask);
+// enables these interrupts, bits of IMR.
+void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t interrupts);
 // Disables the interrupt. All that was received must have been read.
 void spi_end_transfer(spi_handle_t *my_handle);
 

@@ -63,9 +63,9 @@ void run_test(const char *begin, spi_failure (*run)(), const char *end)
 
 void run_test_named(const char *name)
 {
-    constexpr std::size_t longest_name = 4;
+    constexpr std::size_t compared_characters = 4;
     for (const auto &test : tests) {
-        if (std::strncmp(name, test.name, longest_name) == 0)
+        if (std::strncmp(name, test.name, compared_characters) == 0)
             return run_test(test.begin, test.run, test.end);
     }
     cmd_printf("Bad test parameter: %s\n", name);

@@ -15,7 +15,7 @@ namespace {
 constexpr std::uint32_t buffer_size = 256;
 constexpr std::uint32_t first_part = 224;
 constexpr std::uint32_t start_khz = 1000;
-constexpr std::uint32_t dma_ticks = 10'000;
+constexpr std::uint32_t longest_dma_ticks = 10'000;
 
 // Divisors of the bus clock. The tests ask for the rates that these give; 4 stands twice, since a
 // rate may also be set again.
@@ -85,21 +85,22 @@ spi_failure transfer_slowly(spi_handle_t *handle, const spi_test_buffers &buffer
     return result != spi_test_passed ? result : transfer_pieces(handle, buffers, shifted);
 }
 
-void on_dma_done(void *block, int status)
+void on_dma_done(void *handle, int status)
 {
     DBG_ASSERT(OK == status);
-    tx_event_flags_set(test_flags, 1u << reinterpret_cast<std::uintptr_t>(block), TX_OR);
+    auto *my_handle = static_cast<const spi_handle_t *>(handle);
+    tx_event_flags_set(test_flags, 1u << my_handle->device_info->block, TX_OR);
 }
 
 spi_failure transfer_by_dma(spi_handle_t *handle, const spi_test_buffers &buffers,
                             std::uint32_t count)
 {
-    std::uint32_t block = handle->device_info->block;
     if (spi_transfer_dma(handle, count, buffers.write_buffer(), buffers.read_buffer(), on_dma_done,
-                         reinterpret_cast<void *>(std::uintptr_t{block})) != OK)
+                         handle) != OK)
         return spi_dma_start_failed;
     std::uint32_t actual;
-    tx_status done = tx_event_flags_get(test_flags, 1u << block, TX_OR_CLEAR, &actual, dma_ticks);
+    tx_status done = tx_event_flags_get(test_flags, 1u << handle->device_info->block, TX_OR_CLEAR,
+                                        &actual, longest_dma_ticks);
     return done == TX_SUCCESS ? spi_test_passed : spi_dma_did_not_end;
 }
 
@@ -172,7 +173,7 @@ spi_failure run_at_all_rates(const spi_test_t &test, spi_handle_t *handle,
     const spi_bus_config_t config = {start_khz,  spi_clk_ph_high, test.polarity,
                                      spi_dfs_08, spi_ab_to_ab,    test.dma_option};
     if (!set_rate(handle, config, start_khz))
-        return spi_slow_start_is_wrong;
+        return spi_start_rate_is_wrong;
     spi_bus_config_t told;
     spi_get_config(handle, &told);
     if (told != config)
@@ -277,7 +278,7 @@ spi_failure spi_unit_test_dma()
     const spi_bus_config_t config = {khz,        spi_clk_ph_high, spi_clk_pol_low,
                                      spi_dfs_08, spi_ab_to_ab,    spi_dma_option_enabled};
     spi_set_config(handle, &config);
-    cmd_printf("%s: SPI set Frequency:%dkhz\n", "_spi_unit_test_dma", khz);
+    cmd_printf("_spi_unit_test_dma: SPI set Frequency:%dkhz\n", khz);
     cmd_printf("Expected: %d Khz, Actual %d Khz ====\n", khz, spi_get_frequency(handle));
 
     buffers.fill(buffer_size, 0);

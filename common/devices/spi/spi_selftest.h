@@ -11,7 +11,7 @@
 enum spi_failure : int {
     spi_test_passed,
     spi_no_memory,
-    spi_slow_start_is_wrong,  // the rate that each test begins with
+    spi_start_rate_is_wrong,
     spi_config_differs,
     spi_rate_is_wrong,
     spi_cpu_transfer_failed,

@@ -68,7 +68,11 @@ protected:
         std::ranges::fill(received, 0);
     }
 
-    static void count(void *calls, int status) { *static_cast<int *>(calls) += status == 0; }
+    static void count(void *calls, int status)
+    {
+        EXPECT_EQ(status, 0);
+        ++*static_cast<int *>(calls);
+    }
 
     mirror device;
     spi_handle_t *spi = nullptr;

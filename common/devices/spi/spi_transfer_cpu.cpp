@@ -9,7 +9,6 @@
 namespace {
 
 constexpr std::uint32_t round_usec = 30;  // the least time between two frames
-constexpr std::uint32_t no_data = 0xFFFFFFFF;
 
 std::uint16_t swap(std::uint16_t word)
 {
@@ -65,7 +64,7 @@ int spi_transfer_cpu(spi_handle_t *my_handle, std::uint32_t count, const void *d
             await_room(my_handle);
         if (bytes_transmitted < count && bytes_transmitted - bytes_received < most_in_flight) {
             spi_write(my_handle, DR,
-                      source ? load(my_handle, source + bytes_transmitted) : no_data);
+                      source ? load(my_handle, source + bytes_transmitted) : spi_no_data);
             bytes_transmitted += size;
         }
         while (!spi_rx_empty(my_handle)) {

@@ -11,8 +11,7 @@ namespace {
 constexpr std::uint32_t dma_both_ways = 3;  // the bits of DMACR
 enum dma_flag : std::uint32_t { receive_done = 1, transmit_done = 2 };
 
-// What stands in for missing data and for a missing buffer.
-alignas(4) constexpr std::uint32_t no_data = 0xFFFFFFFF;
+// Where the received bytes go when there is no buffer.
 alignas(32) std::uint32_t dropped[8];
 
 cdma_config_t config_for(const spi_handle_t *my_handle)
@@ -91,7 +90,7 @@ int spi_transfer_dma(spi_handle_t *my_handle, std::uint32_t count, const void *d
         CdmaTransfer(block.cdma_rx_handle, data_register, bus_address(buffer ? buffer : dropped),
                      count, 0, on_received, my_handle);
     DBG_ASSERT_TEXT_VALUE("cdma_rx_res == count", cdma_rx_res == expected, cdma_rx_res);
-    int cdma_tx_res = CdmaTransfer(block.cdma_tx_handle, bus_address(data ? data : &no_data),
+    int cdma_tx_res = CdmaTransfer(block.cdma_tx_handle, bus_address(data ? data : &spi_no_data),
                                    data_register, count, 0, on_transmitted, my_handle);
     DBG_ASSERT_TEXT_VALUE("cdma_tx_res == count", cdma_tx_res == expected, cdma_tx_res);
     spi_write(my_handle, DMACR, dma_both_ways);

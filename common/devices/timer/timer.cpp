@@ -13,7 +13,6 @@ namespace {
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 15);
 
 constexpr std::uint32_t stopped_load = 1023;  // why a stopped timer gets it isn't known
-constexpr std::int32_t forever = -1;
 
 }  // namespace
 
@@ -21,9 +20,9 @@ struct apb_timer_t {
     std::uint8_t timer_id = 0;
     bool inUse = false;
     std::uint32_t period = 0;
-    std::uint8_t control = 0;
-    std::int32_t remaining = 0;  // expiries before the last one
-    std::int32_t reported = 0;   // what TimerGetCount() tells: the count when it was set or resumed
+    timer_base_t time_base = TIMER_BASE_1_USEC;
+    std::uint32_t remaining = 0;  // expiries before the last one, or TIMER_FOREVER
+    std::uint32_t reported = 0;  // what TimerGetCount() tells: the count when it was set or resumed
     timer_callback_t callback = nullptr;
     std::uintptr_t user_data = 0;
 };
@@ -31,7 +30,7 @@ struct apb_timer_t {
 namespace {
 
 apb_timer_t timers[MAX_NUM_TIMER];
-const timer_config_t *config = nullptr;
+const timer_config_t *chip_timers = nullptr;
 bool initialized = false;
 std::uint32_t usec_wraps = 0;
 
@@ -64,7 +63,7 @@ void serve_interrupt(std::uint32_t id)
     acknowledge(timer);
     if (timer.remaining == 0)
         halt(timer);
-    else if (timer.remaining != forever)
+    else if (timer.remaining != TIMER_FOREVER)
         --timer.remaining;
     if (timer.callback)
         timer.callback(timer.user_data);
@@ -90,13 +89,13 @@ apb_timer_t *find_timer(unsigned id)
 {
     if (id == TIMER_ANY_APB) {
         LOG_LINE(log_id, LOG_DEBUG, "TIM: opening APB timer %d\n", id);
-        return take_free(config->first_searchable, config->apb_search_end - 1);
+        return take_free(chip_timers->first_searchable, chip_timers->apb_search_end - 1);
     }
     if (id == TIMER_ANY) {
-        LOG_LINE(log_id, LOG_DEBUG, "TIM: opening ANY timer %d\n", config->number_of_timers);
-        return take_free(config->first_searchable, config->number_of_timers - 1);
+        LOG_LINE(log_id, LOG_DEBUG, "TIM: opening ANY timer %d\n", chip_timers->number_of_timers);
+        return take_free(chip_timers->first_searchable, chip_timers->number_of_timers - 1);
     }
-    DBG_ASSERT_TEXT("0", id < config->number_of_timers);
+    DBG_ASSERT_TEXT("0", id < chip_timers->number_of_timers);
     LOG_LINE(log_id, LOG_DEBUG, "TIM: opening ONE timer %d\n", id);
     return take_free(id, id);
 }
@@ -104,20 +103,19 @@ apb_timer_t *find_timer(unsigned id)
 void start_usec_clock()
 {
     timer_settings_t settings = {.period = UINT32_MAX,
-                                 .control = TIMER_BASE_1_USEC,
+                                 .time_base = TIMER_BASE_1_USEC,
                                  .count = TIMER_FOREVER,
                                  .callback = [](std::uintptr_t) { ++usec_wraps; },
                                  .user_data = 0};
-    apb_timer_t *clock = TimerOpen(config->usec_timer);
+    apb_timer_t *clock = TimerOpen(chip_timers->usec_timer);
     TimerConfigure(clock, &settings);
     TimerStart(clock);
 }
 
-// Takes one off a count above 1, which is being set or resumed. Returns what TimerGetCount() tells
-// then.
-std::int32_t take_one_off(std::int32_t &count)
+// Setting and resuming take one off a count above 1.
+std::uint32_t one_less(std::uint32_t count)
 {
-    return static_cast<std::uint32_t>(count) > 1 && count != forever ? --count : count;
+    return count > 1 && count != TIMER_FOREVER ? count - 1 : count;
 }
 
 }  // namespace
@@ -126,8 +124,8 @@ void timer_init()
 {
     if (initialized)
         return;
-    timer_config(&config);
-    for (unsigned id = 0; id < config->number_of_timers; ++id) {
+    timer_config(&chip_timers);
+    for (unsigned id = 0; id < chip_timers->number_of_timers; ++id) {
         timers[id].timer_id = static_cast<std::uint8_t>(id);
         // A timer that the boot loader started stays reserved.
         if (read(timers[id], timer_control) & timer_enabled)
@@ -143,6 +141,7 @@ void timer_init()
 
 std::uint32_t timer_get_usec()
 {
+    // Log lines are stamped before timer_init(), too.
     static const std::uint32_t address = [] {
         const timer_config_t *timers_config;
         timer_config(&timers_config);
@@ -171,7 +170,8 @@ std::uint64_t timer_get_usec_since_start()
     std::uint64_t now = wraps << 32 | usec;
     if (now < last)
         now += std::uint64_t{1} << 32;
-    return last = now;
+    last = now;
+    return now;
 }
 
 apb_timer_t *TimerOpen(unsigned id)
@@ -206,18 +206,16 @@ int TimerClose(apb_timer_t *timer)
     return 0;
 }
 
-void TimerConfigure(apb_timer_t *timerPtr, timer_settings_t *settings)
+void TimerConfigure(apb_timer_t *timerPtr, timer_settings_t *config)
 {
-    const timer_settings_t *config = settings;  // the assertion prints this name
     DBG_ASSERT((timerPtr != NULL) && (config != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
-    timerPtr->period = settings->period;
-    timerPtr->control = settings->control;
-    timerPtr->remaining = static_cast<std::int32_t>(settings->count);
-    timerPtr->callback = settings->callback;
-    timerPtr->user_data = settings->user_data;
-    auto count = static_cast<std::int32_t>(settings->count);
-    timerPtr->reported = take_one_off(count);
-    settings->count = static_cast<std::uint32_t>(count);
+    timerPtr->period = config->period;
+    timerPtr->time_base = config->time_base;
+    timerPtr->remaining = config->count;
+    timerPtr->callback = config->callback;
+    timerPtr->user_data = config->user_data;
+    config->count = one_less(config->count);
+    timerPtr->reported = config->count;
 }
 
 int TimerStart(apb_timer_t *timerPtr)
@@ -226,8 +224,8 @@ int TimerStart(apb_timer_t *timerPtr)
     unsigned interrupt = timer_config_irq(timerPtr->timer_id);
     irq_disable(interrupt);
     acknowledge(*timerPtr);
-    bool periodic = static_cast<std::uint32_t>(timerPtr->remaining) > 1;
-    std::uint32_t control = timerPtr->control | (periodic ? timer_periodic : 0);
+    bool periodic = timerPtr->remaining > 1;
+    std::uint32_t control = timerPtr->time_base | (periodic ? timer_periodic : 0);
     write(*timerPtr, timer_control, control);
     write(*timerPtr, timer_load, timerPtr->period);
     irq_enable(interrupt);
@@ -251,15 +249,16 @@ int TimerRestart(apb_timer_t *timerPtr)
 {
     DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
     acknowledge(*timerPtr);
-    timerPtr->reported = take_one_off(timerPtr->remaining);
+    timerPtr->remaining = one_less(timerPtr->remaining);
+    timerPtr->reported = timerPtr->remaining;
     return TimerStart(timerPtr);
 }
 
 timer_settings_t *TimerGetConfig(const apb_timer_t *timer)
 {
     return new (mem_system) timer_settings_t{.period = timer->period,
-                                             .control = timer->control,
-                                             .count = static_cast<std::uint32_t>(timer->remaining),
+                                             .time_base = timer->time_base,
+                                             .count = timer->remaining,
                                              .callback = timer->callback,
                                              .user_data = timer->user_data};
 }
@@ -268,8 +267,8 @@ void TimerGetCount(apb_timer_t *timerPtr, timer_settings_t *config)
 {
     DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID) && (config != NULL));
     config->period = read(*timerPtr, timer_current);
-    config->control = timerPtr->control;
-    config->count = static_cast<std::uint32_t>(timerPtr->reported);
+    config->time_base = timerPtr->time_base;
+    config->count = timerPtr->reported;
     LOG_LINE(log_id, LOG_DEBUG, "TIM: \nTimerGetCount:: count=%d", config->count);
 }
 

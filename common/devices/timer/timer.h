@@ -30,8 +30,8 @@ using timer_callback_t = void (*)(std::uintptr_t user_data);
 
 struct timer_settings_t {
     std::uint32_t period;  // in counts
-    std::uint8_t control;  // a timer_base_t
-    std::uint32_t count;   // 0 or 1: once; n: n + 1 times; or TIMER_FOREVER
+    timer_base_t time_base;
+    std::uint32_t count;  // 0 or 1: once; n: n + 1 times; or TIMER_FOREVER
     timer_callback_t callback;
     std::uintptr_t user_data;
 };
@@ -55,7 +55,7 @@ int TimerClose(apb_timer_t *timer);
 
 // Takes effect with the next start; in the timer's own callback, the new period does at once. A
 // count above 1, other than TIMER_FOREVER, is decremented in the caller's record.
-void TimerConfigure(apb_timer_t *timer, timer_settings_t *settings);
+void TimerConfigure(apb_timer_t *timer, timer_settings_t *config);
 // Begins a whole period. After a stop it goes on with what is left of the count.
 int TimerStart(apb_timer_t *timer);
 void TimerStop(apb_timer_t *timer);
@@ -66,7 +66,7 @@ int TimerRestart(apb_timer_t *timer);
 
 // Null when memory is short. The caller frees it with mem_delete().
 timer_settings_t *TimerGetConfig(const apb_timer_t *timer);
-// Fills in the current value as the period, the control byte, and the count as TimerConfigure() or
+// Fills in the current value as the period, the time base, and the count as TimerConfigure() or
 // TimerRestart() left it. Expiries don't change that.
 void TimerGetCount(apb_timer_t *timer, timer_settings_t *config);
 // The counts since the start or the last expiry.
@@ -77,10 +77,9 @@ void timer_disable_all();
 
 // --- the watchdog, which is timer 0. It is off until somebody starts it.
 
-// The period is in counts of a time base, the `control`. Both hold from the next watchdog_enable()
-// on.
-void watchdog_set_config(std::uint32_t period, std::uint8_t control);
-void watchdog_get_config(std::uint32_t *period, std::uint8_t *control);
+// The period is in counts of the time base. Both hold from the next watchdog_enable() on.
+void watchdog_set_config(std::uint32_t period, timer_base_t time_base);
+void watchdog_get_config(std::uint32_t *period, timer_base_t *time_base);
 // To enable it twice is a programming error.
 void watchdog_enable();
 void watchdog_disable();

@@ -30,7 +30,7 @@ protected:
     {
         apb_timer_t *timer = TimerOpen(TIMER_ANY);
         timer_settings_t settings = {.period = period,
-                                     .control = base,
+                                     .time_base = base,
                                      .count = count,
                                      .callback = count_up,
                                      .user_data = reinterpret_cast<std::uintptr_t>(&expiries)};
@@ -87,7 +87,7 @@ TEST_F(Timers, take_another_period_from_their_callback)
 {
     static apb_timer_t *timer = TimerOpen(TIMER_ANY);
     static timer_settings_t longer = {.period = 50,
-                                      .control = TIMER_BASE_1_MSEC,
+                                      .time_base = TIMER_BASE_1_MSEC,
                                       .count = TIMER_FOREVER,
                                       .callback = nullptr,
                                       .user_data = 0};
@@ -129,7 +129,7 @@ TEST_F(Timers, may_close_each_other_though_both_are_due)
     static apb_timer_t *timers[2];  // with the ids 11 and 10
     timer_settings_t settings = {
         .period = 5,
-        .control = TIMER_BASE_1_MSEC,
+        .time_base = TIMER_BASE_1_MSEC,
         .count = 1,
         .callback = [](std::uintptr_t other) { TimerClose(timers[other]); },
         .user_data = 0};
@@ -151,8 +151,11 @@ TEST_F(Timers, may_close_each_other_though_both_are_due)
 TEST_F(Timers, tell_what_they_were_given)
 {
     apb_timer_t *timer = TimerOpen(TIMER_ANY);
-    timer_settings_t settings = {
-        .period = 7, .control = TIMER_BASE_1_MSEC, .count = 5, .callback = nullptr, .user_data = 9};
+    timer_settings_t settings = {.period = 7,
+                                 .time_base = TIMER_BASE_1_MSEC,
+                                 .count = 5,
+                                 .callback = nullptr,
+                                 .user_data = 9};
     TimerConfigure(timer, &settings);
     EXPECT_EQ(settings.count, 4);
     mem_owner<timer_settings_t> told{TimerGetConfig(timer)};

@@ -20,7 +20,7 @@ constexpr std::uint32_t quarter_second = TX_TICKS_PER_SECOND / 4;
 struct {
     apb_timer_t *timer = nullptr;
     std::uint32_t period = 0;
-    std::uint8_t control = 0;
+    timer_base_t time_base = TIMER_BASE_1_USEC;
     tx_thread thread;
 } watchdog;
 
@@ -48,16 +48,16 @@ void watchdog_thread(std::uintptr_t seconds)
 
 }  // namespace
 
-void watchdog_set_config(std::uint32_t period, std::uint8_t control)
+void watchdog_set_config(std::uint32_t period, timer_base_t time_base)
 {
     watchdog.period = period;
-    watchdog.control = control;
+    watchdog.time_base = time_base;
 }
 
-void watchdog_get_config(std::uint32_t *period, std::uint8_t *control)
+void watchdog_get_config(std::uint32_t *period, timer_base_t *time_base)
 {
     *period = watchdog.period;
-    *control = watchdog.control;
+    *time_base = watchdog.time_base;
 }
 
 void watchdog_enable()
@@ -68,7 +68,7 @@ void watchdog_enable()
     bus_write32(timer_address(WATCHDOG, timer_control), 0);
     bus_write32(timer_address(WATCHDOG, timer_load), watchdog.period);
     bus_write32(timer_address(WATCHDOG, timer_control),
-                watchdog.control | timer_enabled | timer_periodic);
+                watchdog.time_base | timer_enabled | timer_periodic);
     bus_write_bits(control_address(), watchdog_on, watchdog_on);
 }
 

@@ -12,14 +12,11 @@ int driver = 0;
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
-    if (level == pwr_mgr_on_e) {
+    if (level == pwr_mgr_on_e)
         uart_power_up_done();
-        pwr_mgr_powered_up(driver);
-        return 1;
-    }
-    if (level == pwr_mgr_lowest_power_e)
+    else if (level == pwr_mgr_lowest_power_e)
         uart_power_down_prepare();
-    pwr_mgr_powered_down(driver);
+    pwr_mgr_followed(driver, level);
     return 1;
 }
 

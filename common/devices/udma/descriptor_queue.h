@@ -34,10 +34,10 @@ public:
     // The engine must have been stopped.
     void close()
     {
-        for (descriptor **list : {&oldest_, &spare_}) {
-            while (*list)
-                mem_free(std::exchange(*list, (*list)->later));
-        }
+        while (oldest_)
+            mem_free(take_first(oldest_));
+        while (spare_)
+            mem_free(take_first(spare_));
         newest_ = waiting_ = nullptr;
         tx_mutex_delete(lock_);
     }
@@ -47,12 +47,15 @@ public:
     std::uint32_t add(const Link &link, void *user_data, bool ends_buffer)
     {
         mutex_guard guard{lock_};
-        void *desc = spare_ ? std::exchange(spare_, spare_->later)
+        void *desc = spare_ ? take_first(spare_)
                             : mem_malloc_uncached(nullptr, sizeof(descriptor), alignof(descriptor),
                                                   __FILE__, __LINE__);
         DBG_ASSERT(desc != NULL);
         auto *added = new (desc) descriptor{link, user_data, ends_buffer};
-        (oldest_ ? newest_->later : oldest_) = added;
+        if (oldest_)
+            newest_->later = added;
+        else
+            oldest_ = added;
         newest_ = added;
         if (!waiting_)
             waiting_ = added;
@@ -71,14 +74,17 @@ public:
             each->link.config = (each->link.config & ~descriptor_stop) | Link::ownership;
         }
         newest_->link.config |= descriptor_stop | descriptor_interrupt;
-        return &std::exchange(waiting_, nullptr)->link;
+        const Link *first = &waiting_->link;
+        waiting_ = nullptr;
+        return first;
     }
 
     // Takes back, in order, what the engine has finished. Calls `on_buffer(link, user_data)`,
     // without the lock, for each descriptor that ends a caller's buffer.
     void retire(auto on_buffer)
     {
-        for (descriptor done; take_finished(done);) {
+        descriptor done;
+        while (take_finished(done)) {
             if (done.ends_buffer)
                 on_buffer(done.link, done.user_data);
         }
@@ -115,14 +121,18 @@ private:
         return length;
     }
 
+    // Removes it from the list, which must not be empty.
+    static descriptor *take_first(descriptor *&list) { return std::exchange(list, list->later); }
+
     bool take_finished(descriptor &copy)
     {
         mutex_guard guard{lock_};
         if (!in_flight() || (oldest_->link.config & Link::ownership))
             return false;
-        descriptor *done = std::exchange(oldest_, oldest_->later);
+        descriptor *done = take_first(oldest_);
         copy = *done;
-        done->later = std::exchange(spare_, done);
+        done->later = spare_;
+        spare_ = done;
         return true;
     }
 

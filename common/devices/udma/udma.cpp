@@ -27,7 +27,9 @@ std::uint32_t udma_pack_config(const udma_cfg_t &cfg)
 
 std::uint32_t udma_beat_code(std::uint32_t beats)
 {
-    return beats == 8 || beats == 16 ? beats / 8 : 0;
+    if (beats == 8)
+        return 1;
+    return beats == 16 ? 2 : 0;
 }
 
 void udma_decode_config(std::uint32_t base, udma_params_t *params)

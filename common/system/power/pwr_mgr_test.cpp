@@ -112,7 +112,7 @@ TEST_F(Power, of_the_core_comes_back_for_a_timer)
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
     static std::uint32_t expired_at = 0;
     timer_settings_t settings = {.period = 3000,  // 300 s
-                                 .control = TIMER_BASE_100_MSEC,
+                                 .time_base = TIMER_BASE_100_MSEC,
                                  .count = 1,
                                  .callback = [](std::uintptr_t) { expired_at = timer_get_usec(); },
                                  .user_data = 0};
