@@ -131,7 +131,7 @@ void answer_endlessly(http_request_t request, std::uint32_t event, void *)
 
 TEST_F(UsbTransfers, a_host_that_reads_slowly_holds_back_the_answer_instead_of_filling_the_memory)
 {
-    http_resource_register("/endless", 0, nullptr, answer_endlessly, nullptr);
+    http_resource_register("/endless", http_all_ports, nullptr, answer_endlessly, nullptr);
     attach();
     std::uint32_t free_before = mem_get_free_size();
     const std::function<void()> ways_to_leave[] = {

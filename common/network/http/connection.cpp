@@ -45,7 +45,7 @@ std::string without_login(std::string_view header)
 }
 
 // Gives a data resource a terminated copy. Returns false, having answered, when memory is short.
-bool hand_over(http_context &request, http_data_callback callback, http_event_t event,
+bool hand_over(http_context &request, http_data_callback callback, http_data_event_t event,
                std::string_view data)
 {
     auto size = static_cast<std::uint32_t>(data.size());

@@ -18,7 +18,6 @@ struct http_config_t {
     char document_root[64];  // the folder of the site's files
     char index_page[64];     // what "/" stands for
 };
-static_assert(sizeof(http_config_t) == 332);
 
 // The product defines this. Returns 0, or -1 for a null pointer.
 int http_config_get(http_config_t *config);

@@ -9,7 +9,8 @@
 
 namespace {
 
-// Runs `call` if the request still lasts. It returns a result code, or whether it has succeeded.
+// Runs `call` if the request still lasts. `call` returns a result code, or whether it has
+// succeeded.
 template <typename Call>
 int with_request(http_request_t request, Call call)
 {
@@ -34,15 +35,12 @@ int get_property(http_request_t request, Value *value, Get get)
     });
 }
 
-int get_address(http_request_t request, tm_sockaddr *address,
-                const std::optional<tm_sockaddr> http_context::*which)
+int copy_address(const std::optional<tm_sockaddr> &from, tm_sockaddr *to)
 {
-    return with_request(request, [=](const http_context &context) {
-        if (!(context.*which))
-            return http_error_not_network;
-        *address = *(context.*which);
-        return 0;
-    });
+    if (!from)
+        return http_error_not_network;
+    *to = *from;
+    return 0;
 }
 
 int edit_header(http_request_t request, const std::function<bool(response_writer &)> &change)
@@ -110,7 +108,7 @@ int http_resource_get_header_value(http_request_t request, const char *name, cha
             return http_error_absent;
         if (value->size() >= size)
             return http_error_too_long;
-        buffer[value->copy(buffer, size)] = '\0';
+        str_copy(buffer, size, *value);
         return 0;
     });
 }
@@ -139,12 +137,16 @@ int http_resource_is_secure(http_request_t request, bool *is_secure)
 
 int http_resource_get_local_address(http_request_t request, tm_sockaddr *address)
 {
-    return get_address(request, address, &http_context::local_address);
+    return with_request(request, [=](const http_context &context) {
+        return copy_address(context.local_address, address);
+    });
 }
 
 int http_resource_get_client_address(http_request_t request, tm_sockaddr *address)
 {
-    return get_address(request, address, &http_context::client_address);
+    return with_request(request, [=](const http_context &context) {
+        return copy_address(context.client_address, address);
+    });
 }
 
 int http_resource_get_interface(http_request_t request, unsigned *index)
@@ -159,13 +161,14 @@ int http_resource_get_authority(http_request_t request, http_authority *authorit
 
 bool http_resource_is_broken(http_request_t request)
 {
-    return with_request(request, [](http_context &context) { return context.check_client(); }) != 0;
+    std::shared_ptr<http_context> context = http_context::find(request);
+    return !context || !context->check_client();
 }
 
 bool http_resource_may_have_left(http_request_t request)
 {
-    return with_request(request, [](http_context &context) { return context.may_have_left(); }) ==
-           0;
+    std::shared_ptr<http_context> context = http_context::find(request);
+    return context && context->may_have_left();
 }
 
 // --- the body
@@ -175,7 +178,7 @@ int http_resource_read(http_request_t request, void *buffer, std::uint32_t lengt
     std::shared_ptr<http_context> context = http_context::find(request);
     if (context && length > 0)
         return context->read({static_cast<char *>(buffer), length}, timeout_ms);
-    *timeout_ms = std::max(*timeout_ms, 1);
+    *timeout_ms = std::max(*timeout_ms, 1);  // 0 would say that the time has run out
     return -1;
 }
 

@@ -49,7 +49,7 @@ int http_resource_register(const char *path, std::uint16_t port, http_request_fi
                            http_event_callback callback, void *context);
 
 // A data resource is handed a copy of the header and of each piece of the body.
-enum http_event_t : std::uint32_t {
+enum http_data_event_t : std::uint32_t {
     http_event_header,
     http_event_body,      // a piece of it
     http_event_body_end,  // the request is complete: the rest of the body, if any

@@ -12,6 +12,8 @@ using testing::HasSubstr;
 
 namespace {
 
+constexpr std::chrono::milliseconds one_tick{TX_MSEC_PER_TICK};
+
 // What the resources "/held" and "/data" have been told. They answer nothing by themselves.
 struct {
     std::vector<http_request_t> requests;
@@ -68,9 +70,9 @@ protected:
         board_test::SetUp();
         start_web_server();
         plat_set_io_timeout(20);
-        http_resource_register("/echo", 0, nullptr, echo_resource, nullptr);
-        http_resource_register("/held", 0, nullptr, hold, nullptr);
-        http_register_resource("/data", 0, hold_data);
+        http_resource_register("/echo", http_all_ports, nullptr, echo_resource, nullptr);
+        http_resource_register("/held", http_all_ports, nullptr, hold, nullptr);
+        http_register_resource("/data", http_all_ports, hold_data);
     }
 
     http_request_t send_held(test_client &client,
@@ -93,7 +95,8 @@ TEST_F(HttpServer, serves_pipelined_requests_on_all_ports)
             "HEAD /none HTTP/1.1\r\n\r\n");
         EXPECT_EQ(client.read_answer().body, "one");
         EXPECT_EQ(client.read_answer().body, "two");
-        EXPECT_EQ(client.read_answer(false).status, 404);
+        constexpr bool has_body = false;  // an answer to HEAD has none
+        EXPECT_EQ(client.read_answer(has_body).status, 404);
         EXPECT_EQ(client.post("/echo", large).body, large);
         EXPECT_EQ(client.get("/echo", "Connection: close\r\n").field("Connection"), "close");
         EXPECT_TRUE(client.is_closed_by_server());
@@ -111,23 +114,22 @@ TEST_F(HttpServer, passes_over_an_empty_line_between_requests_however_it_is_cut)
 
 TEST_F(HttpServer, gives_a_request_to_the_longest_path)
 {
-    auto add = [](const char *path, std::uint16_t port, const char *name,
-                  http_request_filter filter = nullptr) {
-        return http_resource_register(path, port, filter, tell_name, const_cast<char *>(name));
+    auto is_post = [](http_request_t request) {
+        return http_request_head(request).method == http_post;
     };
-    add("/*", 0, "site");
-    add("/ipp/*", 631, "ipp");
-    add("/", 631, "posted",
-        [](http_request_t request) { return http_request_head(request).method == http_post; });
-    add(nullptr, 8000, "extra");
-    EXPECT_EQ(add("/ipp/*", 631, "again"), -1);
+    char site[] = "site", ipp[] = "ipp", posted[] = "posted", extra[] = "extra";
+    http_resource_register("/*", http_all_ports, nullptr, tell_name, site);
+    http_resource_register("/ipp/*", 631, nullptr, tell_name, ipp);
+    http_resource_register("/", 631, is_post, tell_name, posted);
+    http_resource_register(nullptr, 8000, nullptr, tell_name, extra);
+    EXPECT_EQ(http_resource_register("/ipp/*", 631, nullptr, tell_name, extra), -1);
 
     EXPECT_EQ(test_client{631}.get("/ipp/print").body, "ipp");
     EXPECT_EQ(test_client{80}.get("/ipp/print").body, "site");
     EXPECT_EQ(test_client{631}.post("/", "").body, "posted");
     EXPECT_EQ(test_client{631}.get("/").body, "site");
     EXPECT_EQ(test_client{8000}.get("*").body, "extra");
-    EXPECT_STREQ(static_cast<char *>(http_resource_lookup("/ipp/*", 631)), "ipp");
+    EXPECT_EQ(http_resource_lookup("/ipp/*", 631), ipp);
 
     EXPECT_EQ(http_resource_deregister(nullptr, 8000), 0);
     EXPECT_FALSE(test_socket::connect(8000).is_open());
@@ -192,7 +194,7 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
     for (std::uint16_t port : {http_port, https_port}) {
         auto start = board_time();
         test_socket client = test_socket::connect(port);
-        client.write(port == http_port ? "G" : "\x16");
+        client.write(port == http_port ? "G" : "\x16");  // a request's or a handshake's first byte
         EXPECT_EQ(seconds_until_closed(client, start), 10);
     }
 
@@ -313,7 +315,7 @@ TEST_F(HttpServer, when_full_gives_up_clients_that_go_on_asking_but_read_no_answ
 TEST_F(HttpServer, when_full_waits_for_the_document_of_a_job)
 {
     http_resource_register(
-        "/job", 0, nullptr,
+        "/job", http_all_ports, nullptr,
         [](http_request_t request, std::uint32_t, void *) {
             http_resource_set_stage(request, host_stage::before_job);
             http_reply(request, http_created, http_plain_text, "");
@@ -527,7 +529,7 @@ TEST_F(HttpServer, knows_the_requests_of_browsers)
 TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
 {
     http_register_resource(
-        "/admin", 0,
+        "/admin", http_all_ports,
         [](http_request_t request, std::uint32_t event, void *buffer, std::uint32_t) {
             http_resource_buffer_free(request, buffer);
             if (event == http_event_body_end)
@@ -564,7 +566,9 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
         test_client client{each.port};
         client.host = "localhost";
         EXPECT_EQ(client.get("/admin", each.fields).status, each.status) << each.fields;
-        EXPECT_TRUE(!each.costs_a_second || board_time() - start >= 990ms) << each.fields;
+        if (each.costs_a_second) {
+            EXPECT_GE(board_time() - start, 1s - one_tick) << each.fields;
+        }
     }
     nvram_flush();
     EXPECT_FALSE(board.flash_holds("se:cret"));
@@ -579,5 +583,5 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
     EXPECT_LE(board_time() - start, 2s);
     for (test_client &guesser : guessers)
         EXPECT_EQ(guesser.read_answer().status, 401);
-    EXPECT_GE(board_time() - start, 10s - 10ms);
+    EXPECT_GE(board_time() - start, 10s - one_tick);
 }

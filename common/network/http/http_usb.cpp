@@ -60,17 +60,17 @@ private:
 };
 
 struct usb_server {
-    http_usb_interface interface;
+    usb_interface_id interface;
     const char *thread_name;
     http_usb_channel channel;
     tx_thread thread;
 };
 
 usb_server servers[] = {
-    {http_usb_ews, "HTTP USBD Parser"},
-    {http_usb_ipp_a, "IPP USBD Parser A"},
-    {http_usb_ipp_b, "IPP USBD Parser B"},
-    {http_usb_ipp_d, "IPP USBD Parser D"},
+    {usb_id_http, "HTTP USBD Parser"},
+    {usb_id_ipp_a, "IPP USBD Parser A"},
+    {usb_id_ipp_b, "IPP USBD Parser B"},
+    {usb_id_ipp_d, "IPP USBD Parser D"},
 };
 
 void run_server(std::uintptr_t argument)

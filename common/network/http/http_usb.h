@@ -9,17 +9,9 @@
 
 #include "common/devices/usb/usb_device.h"
 
-// The four channels, by the ids of their USB interfaces.
-enum http_usb_interface : std::uint8_t {
-    http_usb_ews = usb_id_http,  // the web site ("embedded web server")
-    http_usb_ipp_a = usb_id_ipp_a,
-    http_usb_ipp_b = usb_id_ipp_b,
-    http_usb_ipp_d = usb_id_ipp_d,
-};
-
 struct http_usb_channel {
-    http_usb_interface interface;
-    void *handle;  // for the two functions
+    usb_interface_id interface;  // usb_id_http, or one of the usb_id_ipp_ numbers
+    void *handle;                // for the two functions
     // Returns the number of bytes as soon as there are any, 0 when the time ran out, or a negative
     // value when the transfer was cancelled (bus reset, cable pulled), which aborts the request.
     int (*read)(void *handle, void *buffer, std::uint32_t size, std::uint32_t timeout_ticks);

@@ -41,7 +41,7 @@ protected:
     {
         board_test::SetUp();
         start_web_server([] {
-            http_usb_serve({.interface = http_usb_ipp_a,
+            http_usb_serve({.interface = usb_id_ipp_a,
                             .handle = nullptr,
                             .read = read_from_host,
                             .write = write_to_host});
@@ -102,7 +102,7 @@ TEST_F(HttpOverUsb, takes_a_login_without_tls)
 {
     http_set_password("secret", 6);
     http_resource_register(
-        "/admin", 0, nullptr,
+        "/admin", http_all_ports, nullptr,
         [](http_request_t request, std::uint32_t, void *) {
             if (http_admit_administrator(request))
                 http_reply_status(request, http_ok);

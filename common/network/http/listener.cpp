@@ -40,7 +40,7 @@ struct client {
     bool is_done = false;
 };
 
-// A client that was told 503. Its socket stays open until it has had time to read that.
+// A client that found no place. Its socket stays open until it has had time to read the answer.
 struct refused_client {
     int socket;
     http_deadline close_at{http_linger_ticks};
@@ -152,7 +152,7 @@ void accept_clients()
         int socket = tfAccept(listening);
         if (socket >= 0) {
             admit(socket, port);
-            signal(client_waits);
+            signal(client_waits);  // there may be more
         }
     }
 }
@@ -168,14 +168,17 @@ void open_port(std::uint16_t port)
 
 void update_ports()
 {
-    std::set<std::uint16_t> wanted = http_registry_ports();
-    std::erase_if(listener.sockets_by_port, [&](const auto &open) {
-        if (wanted.erase(open.first) > 0)
-            return false;
-        tfClose(open.second);
-        return true;
-    });
-    std::ranges::for_each(wanted, open_port);
+    const std::set<std::uint16_t> wanted = http_registry_ports();
+    for (auto [port, socket] : listener.sockets_by_port) {
+        if (!wanted.contains(port))
+            tfClose(socket);
+    }
+    std::erase_if(listener.sockets_by_port,
+                  [&](const auto &entry) { return !wanted.contains(entry.first); });
+    for (std::uint16_t port : wanted) {
+        if (!listener.sockets_by_port.contains(port))
+            open_port(port);
+    }
 }
 
 void run_listener(std::uintptr_t)
@@ -217,11 +220,11 @@ unsigned http_listener_connections()
 }
 
 // No kernel call lies between the first client and the last, so the list stays as it is.
-bool http_listener_has_client(const tm_sockaddr &client)
+bool http_listener_has_client(const tm_sockaddr &address)
 {
-    return client == tm_sockaddr{} ||
-           std::ranges::any_of(listener.clients, [&](const struct client &each) {
+    return address == tm_sockaddr{} ||
+           std::ranges::any_of(listener.clients, [&](const client &each) {
                return !each.is_done && !each.socket.is_broken() &&
-                      !each.socket.has_client_closed() && each.socket.client_address() == client;
+                      !each.socket.has_client_closed() && each.socket.client_address() == address;
            });
 }

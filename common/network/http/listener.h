@@ -16,4 +16,4 @@ void http_listener_update_ports();
 unsigned http_listener_connections();
 // Whether the connection from that address is still there, so that its client may send another
 // request. An empty address stands for USB, which is always there.
-bool http_listener_has_client(const tm_sockaddr &client);
+bool http_listener_has_client(const tm_sockaddr &address);

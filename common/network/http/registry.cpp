@@ -43,11 +43,15 @@ bool is_prefix(const http_resource_node &node)
     return !node.path || node.path->ends_with('*');
 }
 
+// The path without its "*".
 std::string_view stem(const http_resource_node &node)
 {
     if (!node.path)
         return {};
-    return std::string_view{*node.path}.substr(0, node.path->size() - is_prefix(node));
+    std::string_view path = *node.path;
+    if (path.ends_with('*'))
+        path.remove_suffix(1);
+    return path;
 }
 
 bool matches(const http_resource_node &node, const std::string &path, std::uint16_t port)

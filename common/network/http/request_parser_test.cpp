@@ -1,36 +1,6 @@
-#include "common/network/http/request_parser.h"
+#include "common/network/http/request_parser_fixture.h"
 
 #include <gmock/gmock.h>
-
-namespace {
-
-struct parsed {
-    request_head head;
-    std::string body;
-    std::string rest;
-    bool is_done;
-};
-
-// Offers the input `step` bytes at a time.
-parsed parse(std::string_view input, std::size_t step)
-{
-    request_parser parser;
-    std::string body, pending;
-    bool has_head = false;
-    while (!input.empty() && !parser.is_done() && !parser.fault()) {
-        pending += input.substr(0, step);
-        input.remove_prefix(std::min(step, input.size()));
-        std::string_view unused = pending;
-        has_head = has_head || parser.parse_head(unused);
-        char piece[7];
-        while (std::size_t length = has_head ? parser.parse_body(unused, piece) : 0)
-            body.append(piece, length);
-        pending = std::string{unused};
-    }
-    return {parser.head(), body, pending.append(input), parser.is_done()};
-}
-
-}  // namespace
 
 TEST(RequestParser, reads_the_same_however_the_input_is_cut)
 {
@@ -44,7 +14,7 @@ TEST(RequestParser, reads_the_same_however_the_input_is_cut)
     };
     for (const auto &[request, body] : cases) {
         for (std::size_t step : {1, 2, 3, 5, 1000}) {
-            parsed result = parse(request + "GET /next", step);
+            parsed_request result = parse_in_pieces(request + "GET /next", step);
             EXPECT_TRUE(result.is_done) << request << step;
             EXPECT_EQ(result.head.path, "/a");
             EXPECT_EQ(result.body, body);
@@ -55,7 +25,7 @@ TEST(RequestParser, reads_the_same_however_the_input_is_cut)
 
 TEST(RequestParser, decodes_the_target)
 {
-    request_head head = parse("GET /a%20b+c?x=1+2&&y=%26&z HTTP/1.1\r\n\r\n", 100).head;
+    request_head head = parse_in_pieces("GET /a%20b+c?x=1+2&&y=%26&z HTTP/1.1\r\n\r\n", 100).head;
     EXPECT_EQ(head.path, "/a b+c");
     EXPECT_EQ(head.arguments, (http_pairs{{"x", "1 2"}, {"y", "&"}, {"z", ""}}));
 }

@@ -125,7 +125,9 @@ std::optional<std::string> response_writer::end_header(bool closes)
         add_field("Connection", "close");
     step_ = step::body;
     header_ += "\r\n";
-    return has_body_ && promised_ > 0 ? "" : std::exchange(header_, {});
+    if (has_body_ && promised_.value_or(0) > 0)
+        return "";  // held back for the first data
+    return std::exchange(header_, {});
 }
 
 std::optional<std::string> response_writer::frame(std::string_view data)

@@ -113,8 +113,10 @@ std::optional<http_host> http_parse_host(std::string_view text)
         return std::nullopt;
     if (colon == text.npos)
         return host;
-    host.port = str_to_number<std::uint16_t>(text.substr(colon + 1)).value_or(0);
-    return host.port != 0 ? std::optional{host} : std::nullopt;
+    host.port = str_to_number<std::uint16_t>(text.substr(colon + 1));
+    if (!host.port || *host.port == 0)
+        return std::nullopt;
+    return host;
 }
 
 std::string_view http_main_value(std::string_view field)

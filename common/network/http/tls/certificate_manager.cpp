@@ -63,7 +63,9 @@ int load_password(nvram_init_type_t init_type, std::uint32_t, void *location, st
                   std::uintptr_t)
 {
     auto *stored = static_cast<key_password *>(location);
-    if (init_type < NVRAM_OK)  // none is stored
+    const bool none_is_stored =
+        init_type == NVRAM_NEW || init_type == NVRAM_BAD || init_type == NVRAM_VERSION_CHANGED;
+    if (none_is_stored)
         RAND_bytes(stored->data(), static_cast<int>(stored->size()));
     manager.password = *stored;
     return 0;  // a new one is stored, too
@@ -114,7 +116,8 @@ cert_result install_self_signed()
 {
     HTTP_LOG(LOG_INFO, "making a self-signed certificate\n");
     std::vector<std::string> hosts = own_hosts();
-    cert_subject subject{hosts.front(), oid_text(OID_PLATFORM_USB_MFG_STRING)};
+    cert_subject subject{.common_name = hosts.front(),
+                         .organization = oid_text(OID_PLATFORM_USB_MFG_STRING)};
     credentials pair = compute([&] { return credentials_make(subject, hosts); });
     return pair.key ? install(std::move(pair)) : cert_result::not_stored;
 }

@@ -20,6 +20,7 @@ public:
     }
     ~authority() { std::filesystem::remove_all(folder_); }
 
+    // The test fails if the command does.
     std::string run(const std::string &command, std::string_view input = {})
     {
         return run_host_tool("cd " + folder_ + " && { " + command + "; } 2>/dev/null", input);

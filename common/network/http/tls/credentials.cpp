@@ -12,6 +12,7 @@ constexpr std::size_t key_bits = 2048;
 constexpr int serial_bits = 127;
 constexpr int security_level = 2;  // 112 bits: RSA-2048, and no SHA-1
 constexpr int not_critical = 0;    // a client may ignore the extension
+constexpr int at_end = -1;         // where a part of a name or an extension is added
 constexpr char tls_1_2_ciphers[] = "ECDHE+AESGCM:ECDHE+CHACHA20";
 
 // The printer has no calendar clock. The end is RFC 5280's date for "never".
@@ -73,7 +74,7 @@ openssl_owner<X509_NAME> make_name(const cert_subject &subject)
         {NID_organizationName, subject.organization},
         {NID_commonName, subject.common_name},
     };
-    constexpr int up_to_nul = -1, at_end = -1, as_new_part = 0;
+    constexpr int up_to_nul = -1, as_new_part = 0;
     openssl_owner<X509_NAME> name{X509_NAME_new()};
     if (!name || subject.common_name.empty())
         return nullptr;
@@ -103,7 +104,7 @@ openssl_owner<GENERAL_NAMES> make_alternative_names(const std::vector<std::strin
 bool add_extension(X509 *certificate, int kind, const char *value)
 {
     X509_EXTENSION *extension = X509V3_EXT_nconf_nid(nullptr, nullptr, kind, value);
-    bool is_added = extension && X509_add_ext(certificate, extension, -1);
+    bool is_added = extension && X509_add_ext(certificate, extension, at_end);
     X509_EXTENSION_free(extension);
     return is_added;
 }

@@ -35,9 +35,9 @@ bool usb_device_offers_http()
 
 void usb_channels_init()
 {
-    for (http_usb_interface id : {http_usb_ews, http_usb_ipp_a, http_usb_ipp_b, http_usb_ipp_d}) {
+    for (usb_interface_id id : {usb_id_http, usb_id_ipp_a, usb_id_ipp_b, usb_id_ipp_d}) {
         if (usb_handle handle =
-                id == http_usb_ews ? usb_http_get_handle(id) : usb_ipp_get_handle(id))
+                id == usb_id_http ? usb_http_get_handle(id) : usb_ipp_get_handle(id))
             http_usb_serve({id, handle, read_channel, write_channel});
     }
 }

@@ -164,7 +164,6 @@ int http_config_get(http_config_t *copy)
 void web_site_init()
 {
     web_values_init();
-    constexpr std::uint16_t every_port = 0;
-    int status = http_resource_register("/*", every_port, nullptr, serve, nullptr);
+    int status = http_resource_register("/*", http_all_ports, nullptr, serve, nullptr);
     DBG_ASSERT_VALUE(status == 0, status);
 }
