@@ -39,6 +39,7 @@ constexpr std::uint16_t dns_opcode_mask = 0x7800;
 constexpr std::uint16_t dns_flag_authoritative = 0x0400;
 constexpr std::uint16_t dns_flag_truncated = 0x0200;
 constexpr std::uint16_t dns_flag_recursion_desired = 0x0100;
+constexpr std::uint16_t dns_flag_recursion_available = 0x0080;
 constexpr std::uint16_t dns_rcode_mask = 0x000F;
 
 // A name without pointers. Names are equal without regard to case.

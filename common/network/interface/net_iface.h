@@ -165,7 +165,7 @@ int net_iface_get_ipv6_device_url(unsigned index, char *url, std::size_t size);
 // --- IPv4: what the interface has now, or 0. The address of the settings may be another host's.
 
 int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
-int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr);
+int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *mask);
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
 
 // The stored WINS server when the interface is set to manual or has its address by BOOTP, else the

@@ -13,6 +13,7 @@ struct net_iface_perm_vars_t {
     std::uint8_t ipv4_enabled = 0;
     std::uint8_t padding_83 = 0;
     std::uint32_t ipv4_config_options = 0;  // bits of net_iface_ipv4_option
+    // The method that succeeded last.
     net_iface_ipv4_method ipv4_config_method = NET_IFACE_IPV4_CONFIGURED_DHCP;
     std::uint8_t padding_89[3] = {};
     std::uint32_t ipv4_addr = 0;
@@ -26,7 +27,7 @@ struct net_iface_perm_vars_t {
     std::uint8_t padding_121 = 0;
     std::uint16_t ipv6_config_options = 0;  // bits of net_iface_ipv6_option
     net_ipv6_addr ipv6_addr;
-    std::uint8_t raw_io_enabled = 1;
+    std::uint8_t raw_io_enabled = 1;  // printing to TCP port 9100
     std::uint8_t padding_145[3] = {};
 
     bool is_static() const { return ipv4_config_options & NET_IFACE_IPV4_OPTION_MANUAL; }

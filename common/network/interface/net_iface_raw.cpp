@@ -16,7 +16,7 @@ constexpr std::uint32_t answer_ticks = 25;
 
 struct {
     int registration = -1;
-    tx_mutex one_check;
+    tx_mutex check_lock;  // one address is checked at a time
 } raw;
 
 bool main_link_is_ethernet()
@@ -96,7 +96,7 @@ void net_iface_raw_init()
 {
     raw_socket_init();
     raw.registration = raw_socket_register_protocol("dlan0", net_iface_raw_send);
-    tx_mutex_create(raw.one_check, "netArpCheck", true);
+    tx_mutex_create(raw.check_lock, "netArpCheck", true);
 }
 
 int net_iface_raw_registration()
@@ -111,7 +111,7 @@ int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
     net_iface_ctxt *iface = net_iface_get_by_index(index);
     if (!iface)
         return NET_IFACE_ARP_NOT_ASKED;
-    mutex_guard guard{raw.one_check};
+    mutex_guard guard{raw.check_lock};
     tfDelArpEntryByIpAddr(ipv4_addr);
     ipv4_begin_address_check(*iface, ipv4_addr);
     bool is_asked = send_arp_request(*iface, ipv4_addr);
@@ -120,6 +120,7 @@ int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
     bool is_answered = ipv4_end_address_check(*iface, ipv4_addr);
     if (!is_asked)
         return NET_IFACE_ARP_NOT_ASKED;
-    NET_LOG(LOG_NOTICE, "%srp reply received for this address\r\n", is_answered ? "A" : "No a");
+    NET_LOG(LOG_NOTICE, is_answered ? "Arp reply received for this address\r\n"
+                                    : "No arp reply received for this address\r\n");
     return is_answered ? NET_IFACE_ARP_IN_USE : NET_IFACE_ARP_FREE;
 }

@@ -155,8 +155,9 @@ void net_iface_close_interface(net_iface_ctxt &iface)
 
 void reopen_ipv6_when_closed(net_iface_ctxt &iface)
 {
-    if (iface.ipv6_cfg_state != IPV6_UNCONFIGURED || !std::exchange(iface.ipv6_reopens, false))
+    if (!iface.ipv6_reopens || iface.ipv6_cfg_state != IPV6_UNCONFIGURED)
         return;
+    iface.ipv6_reopens = false;
     if (net_iface_vars(iface).ipv6_enabled)
         ipv6_open_interface(iface);
 }
@@ -214,8 +215,8 @@ void handle(net_iface_msg_type_t type, net_iface_ctxt &iface)
 std::uint32_t handle_locked(net_iface_msg_type_t type, net_iface_ctxt &iface)
 {
     mutex_guard guard{iface.lock};
-    NET_LOG(LOG_DEBUG, "NET: %s %s (%08x) got msg %s in state %s\n", "state_loop", iface.name(),
-            &iface, msg_names[type], state_names[iface.state]);
+    NET_LOG(LOG_DEBUG, "NET: state_loop %s (%08x) got msg %s in state %s\n", iface.name(), &iface,
+            msg_names[type], state_names[iface.state]);
     handle(type, iface);
     return std::exchange(iface.pending_events, 0);
 }

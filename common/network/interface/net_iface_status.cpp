@@ -47,16 +47,18 @@ std::uint32_t status_of(net_iface_ctxt &iface)
            (link_up && iface.is_opening_or_open() ? configuration_status(iface) : 0);
 }
 
-// The stack's value, while it has an address. A network may have no gateway.
+// The stack's value; 0 while the interface has no address, or the network has no gateway.
 int get_ipv4_value(unsigned index, int (*from_stack)(const tm_interface *, std::uint32_t *),
                    std::uint32_t *value)
 {
     return net_iface_query(index, value, [=](const net_iface_ctxt &iface) -> optional_address {
-        std::uint32_t obtained = 0;
         if (iface.ipv4_cfg_state != IPV4_CONFIGURED)
             return 0;
+        std::uint32_t obtained = 0;
         int result = from_stack(iface.treck_interface, &obtained);
-        return result == TM_ENOERROR || result == TM_ENOENT ? obtained : optional_address{};
+        if (result != TM_ENOERROR && result != TM_ENOENT)
+            return std::nullopt;
+        return obtained;
     });
 }
 
@@ -86,15 +88,15 @@ int get_ipv6_addr(unsigned index, net_ipv6_addr *ipv6_addr, net_iface_ipv6_handl
                   Pick pick)
 {
     net_iface_ipv6_handle handle = nullptr;
-    int result = net_iface_query(index, ipv6_addr,
-                                 [&](net_iface_ctxt &iface) -> std::optional<net_ipv6_addr> {
-                                     mutex_guard guard{iface.lock};
-                                     std::optional<net_iface_ipv6_handle> picked = pick(iface);
-                                     if (!picked)
-                                         return std::nullopt;
-                                     handle = *picked;
-                                     return handle ? handle->address : net_ipv6_addr{};
-                                 });
+    auto read_picked = [&](net_iface_ctxt &iface) -> std::optional<net_ipv6_addr> {
+        mutex_guard guard{iface.lock};
+        std::optional<net_iface_ipv6_handle> picked = pick(iface);
+        if (!picked)
+            return std::nullopt;
+        handle = *picked;
+        return handle ? handle->address : net_ipv6_addr{};
+    };
+    int result = net_iface_query(index, ipv6_addr, read_picked);
     if (addr_hndl)
         *addr_hndl = handle;
     return result;
@@ -197,9 +199,9 @@ int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr)
     return get_ipv4_value(index, tfGetIpAddress, ipv4_addr);
 }
 
-int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr)
+int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *mask)
 {
-    return get_ipv4_value(index, tfGetNetMask, ipv4_addr);
+    return get_ipv4_value(index, tfGetNetMask, mask);
 }
 
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr)
@@ -234,9 +236,11 @@ int net_iface_get_dhcpv4_dns_addr(unsigned index, unsigned which, std::uint32_t 
     *ipv4_addr = 0;
     if (which >= dns_servers)
         return NET_IFACE_OUT_OF_RANGE;
-    return net_iface_query(index, ipv4_addr, [=](auto &iface) {
+    return net_iface_query(index, ipv4_addr, [=](const net_iface_ctxt &iface) -> optional_address {
         auto lease = net_iface_lease(iface, NET_IFACE_IPV4_CONFIGURED_DHCP);
-        return lease && (lease->dns[0] || lease->dns[1]) ? lease->dns[which] : optional_address{};
+        if (!lease || (lease->dns[0] == 0 && lease->dns[1] == 0))
+            return std::nullopt;
+        return lease->dns[which];
     });
 }
 

@@ -242,7 +242,8 @@ TEST_F(NetIfaceSettings, outlive_the_power_until_they_are_reset)
     };
     run([&](test_board &board) {
         unsigned index = start_network_core();
-        net_iface_set_var_domain(index, hostname(index).c_str());  // to compare with later
+        // The next run is another process, and finds the default name in the domain.
+        net_iface_set_var_domain(index, hostname(index).c_str());
         net_iface_set_var_hostname(index, "office");
         board.run_for(2s);
     });

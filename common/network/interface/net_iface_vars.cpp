@@ -80,7 +80,7 @@ enum class outcome { invalid, unchanged, changed };
 
 // Applies `edit` to the settings, and saves them if that has changed them.
 template <typename Edit>
-outcome change(const net_iface_ctxt &iface, Edit edit)
+outcome edit_settings(const net_iface_ctxt &iface, Edit edit)
 {
     mutex_guard guard{store.lock};
     auto &[vars, handle] = store.slots[iface.iface_enum];
@@ -105,7 +105,7 @@ int change(unsigned index, notify_func notify, Edit edit)
     net_iface_ctxt *iface = net_iface_get_by_index(index);
     if (!iface)
         return NET_IFACE_NOT_FOUND;
-    outcome result = change(*iface, edit);
+    outcome result = edit_settings(*iface, edit);
     if (result == outcome::changed && notify)
         notify(*iface);
     return result == outcome::invalid ? NET_IFACE_FAIL : NET_IFACE_OK;
@@ -133,21 +133,16 @@ void assign(char (&field)[size], const char *text)
     str_copy(field, size, text);
 }
 
-net_iface_origin effective_hostname_origin(unsigned index)
-{
-    net_iface_origin origin;
-    net_iface_get_hostname_origin(index, &origin);
-    return origin;
-}
-
 // Announces the host name if another one is in use afterwards, or it comes from another source.
 template <typename Edit>
 int change_hostname(unsigned index, Edit edit)
 {
     auto in_use = [=] {
         char name[NET_IFACE_HOSTNAME_SIZE];
+        net_iface_origin origin;
         net_iface_get_hostname(index, name, sizeof name);
-        return std::pair{effective_hostname_origin(index), std::string{name}};
+        net_iface_get_hostname_origin(index, &origin);
+        return std::pair{origin, std::string{name}};
     };
     auto before = in_use();
     int result = change(index, nullptr, edit);
@@ -207,7 +202,7 @@ net_iface_perm_vars_t net_iface_vars(const net_iface_ctxt &iface)
 // Static values that the user has entered since the client started are kept.
 void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lease)
 {
-    change(iface, [&](vars_t &vars) {
+    edit_settings(iface, [&](vars_t &vars) {
         if (vars.is_static())
             return;
         vars.ipv4_addr = lease.address;
@@ -224,12 +219,12 @@ void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lea
 
 void net_iface_store_var_ipv4_autoip_addr(const net_iface_ctxt &iface, std::uint32_t ipv4_addr)
 {
-    change(iface, [=](vars_t &vars) { vars.ipv4_autoip_addr = ipv4_addr; });
+    edit_settings(iface, [=](vars_t &vars) { vars.ipv4_autoip_addr = ipv4_addr; });
 }
 
 void net_iface_set_ipv4_config_method(const net_iface_ctxt &iface, net_iface_ipv4_method method)
 {
-    change(iface, [=](vars_t &vars) { vars.ipv4_config_method = method; });
+    edit_settings(iface, [=](vars_t &vars) { vars.ipv4_config_method = method; });
 }
 
 // --- names
@@ -333,14 +328,14 @@ int net_iface_set_var_ipv4_addr(unsigned index, std::uint32_t ipv4_addr)
     return set(index, &vars_t::ipv4_addr, ipv4_addr, net_config_change_notify);
 }
 
-int net_iface_get_var_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr)
+int net_iface_get_var_ipv4_subnet_mask(unsigned index, std::uint32_t *mask)
 {
-    return get(index, &vars_t::ipv4_subnet_mask, ipv4_addr);
+    return get(index, &vars_t::ipv4_subnet_mask, mask);
 }
 
-int net_iface_set_var_ipv4_subnet_mask(unsigned index, std::uint32_t ipv4_addr)
+int net_iface_set_var_ipv4_subnet_mask(unsigned index, std::uint32_t mask)
 {
-    return set(index, &vars_t::ipv4_subnet_mask, ipv4_addr, net_config_change_notify);
+    return set(index, &vars_t::ipv4_subnet_mask, mask, net_config_change_notify);
 }
 
 int net_iface_get_var_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr)
@@ -444,8 +439,9 @@ int net_iface_var_restore_defaults(unsigned index, net_iface_var_id_t selector)
     net_iface_instance_oem_config_t config = iface->oem_config;
     net_iface_instance_get_oem_config(iface->iface_enum, &config);
     bool raw_io_before = net_iface_vars(*iface).raw_io_enabled;
-    change(*iface,
-           [&](vars_t &vars) { net_iface_var_load_defaults(vars, config.defaults, selector); });
+    edit_settings(*iface, [&](vars_t &vars) {
+        net_iface_var_load_defaults(vars, config.defaults, selector);
+    });
     if (net_iface_vars(*iface).raw_io_enabled != raw_io_before)
         notify_raw_io(*iface);
     net_config_change_notify(*iface);

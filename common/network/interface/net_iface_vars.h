@@ -64,8 +64,8 @@ int net_iface_get_ipv4_config_method(unsigned index, net_iface_ipv4_method *meth
 // servers.
 int net_iface_get_var_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_addr(unsigned index, std::uint32_t ipv4_addr);
-int net_iface_get_var_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr);
-int net_iface_set_var_ipv4_subnet_mask(unsigned index, std::uint32_t ipv4_addr);
+int net_iface_get_var_ipv4_subnet_mask(unsigned index, std::uint32_t *mask);
+int net_iface_set_var_ipv4_subnet_mask(unsigned index, std::uint32_t mask);
 int net_iface_get_var_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
 int net_iface_set_var_ipv4_gateway(unsigned index, std::uint32_t ipv4_addr);
 // The stored WINS server, too: net_iface_get_var_ipv4_wins_addr() gives the one in use.

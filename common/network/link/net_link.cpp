@@ -109,9 +109,9 @@ net_composite_link_t &net_link_composite(net_link_handle_t link_handle)
 net_link_handle_t net_link_get_next_logical_link(net_link_handle_t link_handle)
 {
     DBG_ASSERT(g_net_link_ctxt.enumerated);
-    while (static_cast<unsigned>(++link_handle) < NET_MAX_INTERFACES) {
-        if (g_net_link_ctxt.composite_links[link_handle].link_cnt > 0)
-            return link_handle;
+    for (unsigned next = link_handle + 1; next < NET_MAX_INTERFACES; ++next) {
+        if (g_net_link_ctxt.composite_links[next].link_cnt > 0)
+            return static_cast<net_link_handle_t>(next);
     }
     return NET_LINK_INVALID_HANDLE;
 }
@@ -163,7 +163,9 @@ int net_link_get_phys_addr(unsigned link_index, std::uint8_t *phys_addr, std::si
 int net_link_name_to_enum(const char *name)
 {
     std::string_view text = name;
-    return text == net_link_name_ethernet ? 0 : text == net_link_name_wlan ? 1 : -1;
+    if (text == net_link_name_ethernet)
+        return 0;
+    return text == net_link_name_wlan ? 1 : -1;
 }
 
 bool net_link_get_ethernet_state()

@@ -105,9 +105,9 @@ net_link_t *net_link_set_priority_link_up(net_composite_link_t &composite)
 void net_enable_exclusive_links(const net_composite_link_t &composite)
 {
     const net_link_t *up_link = composite.priority_link_up;
-    std::uint8_t bar = up_link ? up_link->priority() : NET_LINK_PRIORITY_NEVER;
+    std::uint8_t up_priority = up_link ? up_link->priority() : NET_LINK_PRIORITY_NEVER;
     for (net_link_t *link : composite.links()) {
-        if (!link->is_exclusive() || link->enabled || link->priority() >= bar)
+        if (!link->is_exclusive() || link->enabled || link->priority() >= up_priority)
             continue;
         link->enabled = true;
         NET_LINK_LOG(LOG_NOTICE, "NET_LINK: enabling %s link\n", link->name());
@@ -286,7 +286,8 @@ void report_change(net_link_t &link, net_link_event_t link_event)
                  "NET_LINK: got %s link %s event,ethernet_state:%d,wlan_state:%d,uap_state:%d\n",
                  link.name(), up ? "up" : "down", net_link_get_ethernet_state(),
                  net_link_get_wlan_state(), net_link_get_uap_state());
-    if (link.state == (up ? NET_LINK_STATE_DOWN_DELAY : NET_LINK_STATE_UP_DELAY)) {
+    net_link_state_t opposite_delay = up ? NET_LINK_STATE_DOWN_DELAY : NET_LINK_STATE_UP_DELAY;
+    if (link.state == opposite_delay) {
         NET_LINK_LOG(LOG_INFO, "NET_LINK: link %s delay==>link->state =%d,link_event=%d \n",
                      up ? "down" : "up", link.state, link_event);
         tx_thread_sleep(bounce_pause_ticks);

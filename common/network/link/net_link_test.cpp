@@ -9,7 +9,8 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 // The logical links of `scripted_links`, and the indexes of its rows.
-constexpr net_link_handle_t main_link = 0, access_point_link = 1;
+constexpr net_link_handle_t main_link = net_iface_main_slot;
+constexpr net_link_handle_t access_point_link = net_iface_access_point_slot;
 constexpr unsigned ethernet_index = 1, station_index = 2, access_point_index = 3;
 
 // A link counts as up after 2 s, and the cable's as down after 2.2 s. The station is switched on
@@ -21,8 +22,10 @@ protected:
         board_test::SetUp();
         net_utils_init();
         start_test_thread([] {
-            for (;; tx_thread_sleep(5))
+            for (;;) {
                 net_timer_process();
+                tx_thread_sleep(5);
+            }
         });
     }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "common/network/interface/net_iface.h"
 #include "common/network/link/net_link.h"
 #include "common/network/link/net_link_driver.h"
 
@@ -42,10 +43,16 @@ private:
     }
     static int ioctl(tm_interface *, int flags, void *, int)
     {
-        return flags == NET_LINK_IOCTL_ENABLE     ? note("enable")
-               : flags == NET_LINK_IOCTL_DISABLE  ? note("disable")
-               : flags == NET_LINK_IOCTL_DOWN_ACK ? note("down ack")
-                                                  : 0;
+        switch (flags) {
+        case NET_LINK_IOCTL_ENABLE:
+            return note("enable");
+        case NET_LINK_IOCTL_DISABLE:
+            return note("disable");
+        case NET_LINK_IOCTL_DOWN_ACK:
+            return note("down ack");
+        default:
+            return 0;
+        }
     }
 
     static inline net_link_event_func handler_;
@@ -61,16 +68,16 @@ inline constexpr net_link_config_row_t scripted_links[] = {
     {.name = net_link_name_ethernet,
      .priority = 0,
      .flags = NET_LINK_FLAG_DOWN_DELAY,
-     .composite_link_enum = 0,
+     .composite_link_enum = net_iface_main_slot,
      .init = scripted_ethernet::init},
     {.name = net_link_name_wlan,
      .priority = 1,
      .flags = NET_LINK_FLAG_EXCLUSIVE,
-     .composite_link_enum = 0,
+     .composite_link_enum = net_iface_main_slot,
      .init = scripted_wlan::init},
     {.name = net_link_name_uap,
      .priority = 254,
      .flags = 0,
-     .composite_link_enum = 1,
+     .composite_link_enum = net_iface_access_point_slot,
      .init = scripted_uap::init},
 };

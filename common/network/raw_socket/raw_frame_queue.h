@@ -31,7 +31,8 @@ public:
     {
         if (is_full())
             return false;
-        frames_[(head_ + count_++) % capacity] = frame;
+        frames_[(head_ + count_) % capacity] = frame;
+        ++count_;
         return true;
     }
 

@@ -34,7 +34,7 @@ enum net_eth_msg : std::uint8_t { link_may_have_changed, NET_ETH_NUM_MSGS };
 struct {
     bool inited = false;
     tx_mutex lock;                            // not for receiving, which only one thread does
-    tm_interface *treck_interface = nullptr;  // while the link is open
+    tm_interface *treck_interface = nullptr;  // the stack's, while the link is open
     unsigned tx_frames_complete_pending = 0;  // the interrupt adds to it
     eth_mac_rx_stats rx_stats = {};
     eth_mac_tx_stats tx_stats = {};
@@ -100,9 +100,10 @@ bool has_ipv6_routing_header(byte_span frame)
     byte_reader headers = in.nested(payload_length);
     while (!headers.failed() && (next_header == hop_by_hop || next_header == destination_options)) {
         next_header = headers.u8();
-        headers.skip(headers.u8() * 8 + 6);  // the length counts 8 bytes each, after the first 8
+        std::size_t length = headers.u8() * 8 + 8;  // the field leaves out the first 8
+        headers.skip(length - 2);                   // after the two bytes that have been read
     }
-    headers.skip(2);  // its own next header and length
+    headers.skip(2);  // the routing header's next header and length
     std::uint8_t type = headers.u8();
     return !headers.failed() && next_header == routing && std::ranges::count(routing_types, type);
 }
@@ -111,11 +112,11 @@ bool has_ipv6_routing_header(byte_span frame)
 std::optional<eth_mac_buffer> take_frame()
 {
     const eth_mac_rx_stats before = g_net_eth.rx_stats;
-    const eth_mac_rx_stats &after = g_net_eth.rx_stats;
     std::optional<eth_mac_segment> received = eth_mac_recv(g_net_eth.rx_stats);
     if (!received)
         return std::nullopt;
 
+    const eth_mac_rx_stats &after = g_net_eth.rx_stats;
     eth_mac_buffer frame = received->buffer;
     bool is_whole = !received->is_partial && frame.length >= ETH_HEADER_SIZE + ETH_CRC_SIZE;
     bool is_sound = after.error_frames == before.error_frames ||
@@ -256,8 +257,9 @@ void net_eth_worker(std::uintptr_t)
         if (!g_net_eth.link_event_notify_func)
             continue;
         eth_link_option link = eth_mac_get_link_status();
-        if (std::exchange(g_net_eth.link, link) == link)
+        if (link == g_net_eth.link)
             continue;
+        g_net_eth.link = link;
         NET_LINK_LOG(LOG_INFO, "NET_ETH: link status change\n");
         net_eth_report(link == ETH_LINK_DOWN ? NET_LINK_EVENT_DOWN : NET_LINK_EVENT_UP);
     }

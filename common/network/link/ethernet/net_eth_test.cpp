@@ -3,6 +3,7 @@
 #include "common/network/interface/interface_fixture.h"
 #include "common/network/link/ethernet/awake_estimator.h"
 #include "common/network/raw_socket/raw_socket.h"
+#include "common/network/wifi/frames/ethernet.h"
 #include "kits/tcpip/diagnostics.h"
 #include "testing/command.h"
 
@@ -12,7 +13,7 @@ using testing::IsEmpty;
 
 class NetEth : public interface_test {
 protected:
-    static constexpr std::uint16_t eapol = 0x888E, unwanted_type = 0x1234;
+    static constexpr std::uint16_t unwanted_type = 0x1234;
 
     void SetUp() override
     {
@@ -55,8 +56,11 @@ protected:
     void after(std::chrono::seconds time, const std::vector<std::function<void()>> &steps)
     {
         std::deque<machine::event> events;
-        for (const auto &step : steps)
-            events.emplace_back(step).after(time + (&step - steps.data()) * 10ms);
+        std::chrono::milliseconds step_time = time;
+        for (const auto &step : steps) {
+            events.emplace_back(step).after(step_time);
+            step_time += 10ms;
+        }
         board.run_for(time + 1s);
     }
 
@@ -69,25 +73,27 @@ protected:
 
 TEST_F(NetEth, passes_other_protocols_to_the_raw_sockets_and_loses_no_buffer)
 {
-    int socket = raw_socket_open(eapol);
+    int socket = raw_socket_open(wifi_eapol_type);
     for (int i = 0; i < 300; ++i) {  // more than there are buffers
-        EXPECT_FALSE(reaches_stack(frame_of_type(eapol)));
+        EXPECT_FALSE(reaches_stack(frame_of_type(wifi_eapol_type)));
         EXPECT_FALSE(reaches_stack(frame_of_type(unwanted_type)));
         EXPECT_FALSE(reaches_stack(frame_of_type(ETH_TYPE_ARP, 1600))) << "too long for a buffer";
     }
     machine::frame received(100);
     received.resize(raw_socket_recv(socket, received));
-    EXPECT_EQ(received, frame_of_type(eapol));
+    EXPECT_EQ(received, frame_of_type(wifi_eapol_type));
     EXPECT_TRUE(answers_ping());
 }
 
 TEST_F(NetEth, frees_raw_frames_whether_they_leave_or_not)
 {
-    int socket = raw_socket_open(eapol);
+    int socket = raw_socket_open(wifi_eapol_type);
     std::uint32_t free_before = mem_get_free_size();
     int refused = 0;
-    for (int i = 0; i < 100; ++i)
-        refused += raw_socket_send(socket, frame_of_type(ETH_TYPE_ARP, 1514)) < 0;
+    for (int i = 0; i < 100; ++i) {
+        if (raw_socket_send(socket, frame_of_type(ETH_TYPE_ARP, 1514)) < 0)
+            ++refused;
+    }
     EXPECT_GT(refused, 0);
     board.run_for(100ms);
     EXPECT_EQ(mem_get_free_size(), free_before);
@@ -208,7 +214,7 @@ TEST(AwakeEstimator, shortens_the_wake_ups_on_a_busy_network)
         estimator.update({awake_ticks - 1, asleep_ticks});
         return estimator.wake_time_ms({awake_ticks - 1, asleep_ticks + 400});
     };
-    EXPECT_NEAR(wake_time_after(363, 637), 2290, 20) << "36% of the 4 s asleep plus the wake-up";
+    EXPECT_NEAR(wake_time_after(363, 637), 4000 * 363 / 637, 20) << "36.3% of the time awake again";
     EXPECT_EQ(wake_time_after(900, 100), 1000u) << "the shortest";
     EXPECT_EQ(wake_time_after(1, 8'640'000), 5000u) << "the longest, after a day asleep";
 }

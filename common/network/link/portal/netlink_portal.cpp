@@ -17,10 +17,10 @@
 
 namespace {
 
-constexpr std::uint8_t protocol_udp = 17;
 constexpr std::size_t udp_header_size = 8;
 constexpr std::uint16_t dns_port = 53;
-constexpr std::uint16_t answer_flags = 0x8180;  // a response, with recursion wanted and available
+constexpr std::uint16_t answer_flags =
+    dns_flag_response | dns_flag_recursion_desired | dns_flag_recursion_available;
 constexpr std::uint32_t answer_ttl_s = 1;
 constexpr std::size_t longest_name = 108;  // so that no answer has more than 140 bytes
 constexpr std::size_t most_waiting = 16;   // clients ask again
@@ -45,6 +45,7 @@ std::optional<byte_span> read_dns_query(byte_span frame, tm_sockaddr &client)
     byte_reader in{frame};
     if (eth_read_type(in) != ETH_TYPE_IPV4)
         return std::nullopt;
+    byte_reader packet = in;
     std::size_t header_size = (in.u8() & 0x0F) * 4;
     in.skip(1);  // type of service
     std::size_t total_size = in.be16();
@@ -52,14 +53,13 @@ std::optional<byte_span> read_dns_query(byte_span frame, tm_sockaddr &client)
     std::uint8_t protocol = in.u8();
     in.skip(2);               // checksum
     client.ipv4 = in.le32();  // in network byte order already
-    byte_reader packet{frame.subspan(std::min(ETH_HEADER_SIZE, frame.size()))};
     byte_reader datagram = packet.nested(std::min(total_size, packet.left()));
     datagram.skip(header_size);
     client.port = datagram.be16();
     std::uint16_t port = datagram.be16();
     datagram.skip(udp_header_size - 4);  // the rest: length and checksum
     bool is_query =
-        protocol == protocol_udp && port == dns_port && !in.failed() && !datagram.failed();
+        protocol == TM_IP_PROTOUDP && port == dns_port && !in.failed() && !datagram.failed();
     return is_query ? std::optional{datagram.rest()} : std::nullopt;
 }
 

@@ -53,8 +53,8 @@ TEST_F(Portal, answers_for_every_name)
     EXPECT_EQ(sent[0].to.port, 40000);
     dns_message answer = dns_read_message(sent[0].data).value();
     EXPECT_EQ(answer.id, 0x1234);
-    constexpr std::uint16_t recursion_available = 0x0080;
-    EXPECT_EQ(answer.flags, dns_flag_response | dns_flag_recursion_desired | recursion_available);
+    EXPECT_EQ(answer.flags,
+              dns_flag_response | dns_flag_recursion_desired | dns_flag_recursion_available);
     ASSERT_EQ(answer.answers.size(), 1u);
     EXPECT_EQ(answer.answers[0].name, dns_name{"www.example.com"});
     EXPECT_EQ(answer.answers[0].ttl, 1u);
@@ -80,7 +80,8 @@ TEST_F(Portal, leaves_other_frames_to_the_stack)
 {
     machine::frame frame = query(question("www.example.com"));
     EXPECT_TRUE(passes(query(question("a"), "fe80::1"))) << "by IPv6";
-    EXPECT_TRUE(passes(std::span{frame}.first(40))) << "cut off in the UDP header";
+    constexpr std::size_t headers_size = ETH_HEADER_SIZE + ipv4_header_size + udp_header_size;
+    EXPECT_TRUE(passes(std::span{frame}.first(headers_size - 2))) << "cut off in the UDP header";
     constexpr std::size_t low_byte_of_port = ETH_HEADER_SIZE + ipv4_header_size + 3;
     frame[low_byte_of_port] = 54;
     EXPECT_TRUE(passes(frame)) << "another port";

@@ -25,7 +25,6 @@ enum opcode : std::uint16_t {
     op_release = 6 << 11,
     op_wait = 7 << 11,
 };
-constexpr std::uint16_t flag_recursion_available = 0x0080;
 constexpr std::uint16_t flag_broadcast = 0x0010;
 constexpr std::uint16_t rcode_name_is_active = 6;
 
@@ -235,7 +234,8 @@ void answer(const dns_message &request, const udp_datagram &received)
         respond(dns_flag_recursion_desired,
                 {question.name, type_address, dns_class_internet, name_ttl_s, own.data});
     else if (operation == op_registration && is_own)
-        respond(dns_flag_recursion_desired | flag_recursion_available | rcode_name_is_active, own);
+        respond(dns_flag_recursion_desired | dns_flag_recursion_available | rcode_name_is_active,
+                own);
 }
 
 void take_datagram(const udp_datagram &received)
