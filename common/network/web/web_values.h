@@ -11,9 +11,8 @@
 #include "common/settings/oid/oid.h"
 
 enum class web_kind : std::uint8_t {
-    status,  // read-only
-    list,    // read-only: the texts at all indexes, with commas between them
-    // The writable kinds:
+    status,   // read-only
+    list,     // read-only: the texts at all indexes, with commas between them
     setting,  // a text or a number, as the OID's type says
     choice,   // one of the numbers in `choices`
     toggle,   // 0 or 1
@@ -33,7 +32,7 @@ struct web_value {
     const char *rule = "";                // what is valid, in words
     std::span<const web_choice> choices;  // what a form offers; a `setting` may take more
 
-    bool is_writable() const { return kind >= web_kind::setting; }
+    bool is_writable() const { return kind != web_kind::status && kind != web_kind::list; }
 };
 
 // Null if it isn't in the table.

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::size_t longest_end = 4096;  // of what may follow the document
+constexpr std::size_t longest_rest = 4096;  // what may follow the document
 
 }  // namespace
 
@@ -64,8 +64,12 @@ void attached_document::read_to_end()
 {
     char rest[256];
     std::size_t ignored = 0;
-    for (int length; ignored < longest_end && (length = receive(rest)) > 0;)
+    while (ignored < longest_rest) {
+        int length = receive(rest);
+        if (length <= 0)
+            return;
         ignored += static_cast<std::size_t>(length);
+    }
 }
 
 int attached_document::receive(std::span<char> buffer)

@@ -13,11 +13,11 @@ public:
     // `content_type` is the request's field, with the boundary.
     attached_document(http_request_t http, std::string_view content_type);
 
-    // The first part. Nothing when it is malformed, or longer than `limit`.
+    // The message, which is the first part. Nothing when it is malformed, or longer than `limit`.
     std::optional<std::string> read_message(std::size_t limit);
-    // Goes on to the next part. False: there is none.
+    // Goes on to the document, which is the next part. Returns false when there is none.
     bool open();
-    // Whether the part is sent as it is, without an encoding such as base64.
+    // Whether the document is sent as it is, without an encoding such as base64.
     bool is_binary() const { return is_binary_; }
 
     // Waits at most *timeout_ms for any data. Returns the number of bytes, or 0 at the end of the

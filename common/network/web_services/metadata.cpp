@@ -4,7 +4,6 @@
 
 #include "common/network/http/http_reply.h"
 #include "common/network/log/net_log.h"
-#include "common/network/web_services/requests.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -18,11 +17,11 @@ struct {
     web_device_description description;
 } device;
 
-void write_section(xml_writer &out, const char *kind, const soap_content &write)
+void write_section(xml_writer &out, const char *kind, const std::function<void()> &write_content)
 {
     std::string dialect = std::string{wsdp_namespace} + '/' + kind;
     out.element("wsx:MetadataSection", {{"Dialect", dialect}},
-                [&] { out.element(std::string{"wsdp:"} + kind, [&] { write(out); }); });
+                [&] { out.element(std::string{"wsdp:"} + kind, write_content); });
 }
 
 void write_device(xml_writer &out, const web_device_description &about)
@@ -46,12 +45,12 @@ std::string presentation_url(http_request_t http)
 
 const char *device_category()
 {
-    auto has = [](std::string_view prefix) {
+    auto has = [](std::string_view device_type) {
         return std::ranges::any_of(web_services_all(), [=](const web_service *service) {
-            return prefix == service->prefix;
+            return device_type == service->device_type;
         });
     };
-    bool prints = has("wprt"), scans = has("wscn");
+    bool prints = has("PrintDeviceType"), scans = has("ScanDeviceType");
     return prints && scans ? "Printers MFP Scanners" : prints ? "Printers" : "Scanners";
 }
 
@@ -148,10 +147,9 @@ soap_result metadata_get(const web_service *service, service_call &call)
                     if (service && service->wsdl) {
                         write_wsdl(out, *service);
                     } else if (!service) {
-                        write_section(out, "ThisDevice",
-                                      [&](xml_writer &) { write_device(out, about); });
+                        write_section(out, "ThisDevice", [&] { write_device(out, about); });
                         write_section(out, "ThisModel",
-                                      [&](xml_writer &) { write_model(out, about, call.http); });
+                                      [&] { write_model(out, about, call.http); });
                     }
                     write_relationship(out, about, service, call.http);
                 });

@@ -84,14 +84,15 @@ std::string soap_copy_markup(const xml_element_t &element)
     add("xmlns", element.name_space);
     for (std::size_t i = 0; i < element.attributes.size(); ++i) {
         const xml_element_t::item &attribute = element.attributes[i];
-        // The namespace of xml:lang has a prefix of its own, and may get no other.
-        bool is_xml = attribute.name_space == "http://www.w3.org/XML/1998/namespace";
-        std::string prefix = attribute.name_space.empty() ? ""
-                             : is_xml                     ? "xml"
-                                                          : 'a' + std::to_string(i);
-        if (!prefix.empty() && !is_xml)
+        std::string name = attribute.local;
+        if (attribute.name_space == "http://www.w3.org/XML/1998/namespace") {
+            name = "xml:" + name;  // a prefix that may not be declared
+        } else if (!attribute.name_space.empty()) {
+            std::string prefix = 'a' + std::to_string(i);
             add("xmlns:" + prefix, attribute.name_space);
-        add(prefix.empty() ? attribute.local : prefix + ':' + attribute.local, attribute.value);
+            name = prefix + ':' + name;
+        }
+        add(name, attribute.value);
     }
     markup += '>' + markup_escape(element.text);
     for (const auto &child : element.children)

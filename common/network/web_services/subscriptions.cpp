@@ -184,18 +184,6 @@ std::optional<receiver> read_receiver(const xml_element_t *endpoint, unsigned in
     return found.parameters.size() <= longest_parameters ? std::optional{found} : std::nullopt;
 }
 
-std::vector<std::string> read_actions(std::string_view text)
-{
-    std::vector<std::string> actions;
-    constexpr std::string_view white = " \t\r\n";
-    while ((text = text.substr(std::min(text.find_first_not_of(white), text.size()))) != "") {
-        std::size_t end = std::min(text.find_first_of(white), text.size());
-        actions.emplace_back(text.substr(0, end));
-        text.remove_prefix(end);
-    }
-    return actions;
-}
-
 soap_result read_subscription(const service_call &call, subscription &wanted)
 {
     const xml_element_t &request = call.request;
@@ -207,7 +195,8 @@ soap_result read_subscription(const service_call &call, subscription &wanted)
         const std::string *dialect = filter->attribute({{}, "Dialect"});
         if (!dialect || *dialect != action_filter)
             return {&no_filter};
-        wanted.actions = read_actions(filter->text);
+        for (std::string_view action : xml_words(filter->text))
+            wanted.actions.emplace_back(action);
     }
     std::optional<std::uint32_t> seconds = read_lifetime(request);
     if (!seconds)
@@ -242,16 +231,16 @@ bool make_room(const subscription &wanted)
     std::string id;
     {
         mutex_guard guard{subscriptions.lock};
-        auto places_of = [](const subscription &each) {
-            return std::ranges::count(subscriptions.all, each.client, &subscription::client);
+        const std::vector<subscription> &all = subscriptions.all;
+        auto places_of = [&](const subscription &each) {
+            return std::ranges::count(all, each.client, &subscription::client);
         };
         const std::ptrdiff_t enough = std::max(usual_subscriptions, places_of(wanted) + 1);
-        auto dispensable_places = [&](const subscription &each) -> std::ptrdiff_t {
-            const std::ptrdiff_t places = places_of(each);
-            return places > enough || is_repeated(each, wanted) ? places : 0;
-        };
-        auto chosen = std::ranges::max_element(subscriptions.all, {}, dispensable_places);
-        if (chosen == subscriptions.all.end() || dispensable_places(*chosen) == 0)
+        auto chosen = std::ranges::max_element(all, {}, places_of);
+        if (chosen == all.end() || places_of(*chosen) <= enough)
+            chosen = std::ranges::find_if(
+                all, [&](const subscription &each) { return is_repeated(each, wanted); });
+        if (chosen == all.end())
             return false;
         id = chosen->about.id;
     }
@@ -300,18 +289,10 @@ soap_result with_subscription(const soap_message &message, Action act)
     return {};
 }
 
-soap_result report_expiry(service_call &call, const char *element,
-                          std::optional<std::uint32_t> new_seconds)
+void answer_with_expiry(xml_writer &answer, const char *element, std::uint32_t ticks_left)
 {
-    std::uint32_t ticks_left = 0;
-    soap_result result = with_subscription(call.message, [&](subscription &found) {
-        if (new_seconds)
-            found.expires = tx_time_get() + *new_seconds * TX_TICKS_PER_SECOND;
-        ticks_left = found.ticks_left();
-    });
-    call.answer.element(element, {{"xmlns:wse", wse_namespace}},
-                        [&] { write_expiry(call.answer, ticks_left); });
-    return result;
+    answer.element(element, {{"xmlns:wse", wse_namespace}},
+                   [&] { write_expiry(answer, ticks_left); });
 }
 
 }  // namespace
@@ -343,14 +324,23 @@ soap_result subscriptions_renew(const web_service *, service_call &call)
     std::optional<std::uint32_t> seconds = read_lifetime(call.request);
     if (!seconds)
         return {&bad_expiration};
-    soap_result result = report_expiry(call, "wse:RenewResponse", seconds);
+    std::uint32_t ticks_left = 0;
+    soap_result result = with_subscription(call.message, [&](subscription &found) {
+        found.expires = tx_time_get() + *seconds * TX_TICKS_PER_SECOND;
+        ticks_left = found.ticks_left();
+    });
+    answer_with_expiry(call.answer, "wse:RenewResponse", ticks_left);
     watch_expiry();
     return result;
 }
 
 soap_result subscriptions_get_status(const web_service *, service_call &call)
 {
-    return report_expiry(call, "wse:GetStatusResponse", std::nullopt);
+    std::uint32_t ticks_left = 0;
+    soap_result result = with_subscription(
+        call.message, [&](subscription &found) { ticks_left = found.ticks_left(); });
+    answer_with_expiry(call.answer, "wse:GetStatusResponse", ticks_left);
+    return result;
 }
 
 soap_result subscriptions_unsubscribe(const web_service *, service_call &call)

@@ -10,7 +10,6 @@
 #include "common/network/log/net_log.h"
 #include "common/network/sockets/udp_service.h"
 #include "common/network/web_services/metadata.h"
-#include "common/network/web_services/requests.h"
 #include "common/network/web_services/soap.h"
 
 namespace {
@@ -82,17 +81,20 @@ std::string write_message(const char *name, soap_header header, const soap_conte
     });
 }
 
-// The copies are the same, so that clients know them.
-void say_hello()
+void write_hellos()
 {
     for (std::size_t i = 0; i < std::size(groups); ++i) {
-        if (device.hellos_left == copies_of_hello)
-            device.hellos[i] =
-                write_message("Hello", {.to = discovery_address}, [&](xml_writer &out) {
-                    write_description(out, groups[i], device.self);
-                });
-        device.service.multicast(groups[i], device.self, as_byte_span(device.hellos[i]));
+        device.hellos[i] = write_message("Hello", {.to = discovery_address}, [&](xml_writer &out) {
+            write_description(out, groups[i], device.self);
+        });
     }
+}
+
+// The copies are the same, so that clients know them.
+void send_hellos()
+{
+    for (std::size_t i = 0; i < std::size(groups); ++i)
+        device.service.multicast(groups[i], device.self, as_byte_span(device.hellos[i]));
 }
 
 void say_bye()
@@ -138,15 +140,9 @@ bool matches(const xml_element_t &probe)
     const xml_element_t *types = probe.child({discovery_namespace, "Types"});
     if (!types)
         return true;
-    std::string text = types->text;
-    std::ranges::replace_if(
-        text, [](char ch) { return ch == '\n' || ch == '\r' || ch == '\t'; }, ' ');
-    for (std::string_view rest = text; !rest.empty();) {
-        std::string_view type = str_take_until(rest, " ");
-        if (!type.empty() && !is_own_type(types->resolve(type)))
-            return false;
-    }
-    return true;
+    return std::ranges::all_of(xml_words(types->text), [&](std::string_view type) {
+        return is_own_type(types->resolve(type));
+    });
 }
 
 bool asks_for_device(const xml_element_t &resolve)
@@ -183,13 +179,14 @@ void answer(const udp_datagram &received)
     if (!message || !message->body ||
         (message->to != discovery_address && !wsd_is_own_address(message->to, self)))
         return;
-    for (const auto &[request, is_meant, answer, entry] : requests) {
-        if (!message->body->is({discovery_namespace, request}) || !is_meant(*message->body))
+    for (const auto &each : requests) {
+        if (!message->body->is({discovery_namespace, each.request}) ||
+            !each.is_meant(*message->body))
             continue;
-        const char *name = entry;  // clang 14 captures no structured binding
-        std::string text = write_message(answer, {.relates_to = message->id}, [&](xml_writer &out) {
-            out.element(name, [&] { write_description(out, received.from, self); });
-        });
+        std::string text =
+            write_message(each.answer, {.relates_to = message->id}, [&](xml_writer &out) {
+                out.element(each.entry, [&] { write_description(out, received.from, self); });
+            });
         device.service.send(received.from, as_byte_span(text));
     }
 }
@@ -198,7 +195,7 @@ void answer(const udp_datagram &received)
 
 void follow_changes(bool is_enabled, bool link_was_reset)
 {
-    web_services_open_port(is_enabled);
+    web_services_set_port_open(is_enabled);
     host_identity self = is_enabled ? current_host_identity() : host_identity{};
     bool has_address = self.ipv4 != 0 || self.ipv6.size() > 1;  // link-local alone isn't enough
     if (!has_address)
@@ -227,9 +224,11 @@ void take_next_step()
             return;
         device.hellos_left = copies_of_hello;
     }
-    if (device.hellos_left == copies_of_hello)
+    if (device.hellos_left == copies_of_hello) {
         describe_device(device.self);
-    say_hello();
+        write_hellos();
+    }
+    send_hellos();
     device.service.set_timer(--device.hellos_left > 0 ? repeat_ms : last_address_ms);
 }
 

@@ -7,7 +7,6 @@
 #include "common/network/log/net_log.h"
 #include "common/network/web_services/attachment.h"
 #include "common/network/web_services/metadata.h"
-#include "common/network/web_services/requests.h"
 #include "common/network/web_services/subscriptions.h"
 #include "common/network/web_services/web_device.h"
 #include "kits/kernel/guards.h"
@@ -23,7 +22,7 @@ struct {
     std::vector<const class listed_request *> running;
 } services;
 
-// While it exists, web_services_running() lists the request that this thread serves.
+// While it exists, web_services_requests() lists the request that this thread serves.
 class listed_request {
 public:
     explicit listed_request(std::string operation) : operation_{std::move(operation)}
@@ -239,7 +238,7 @@ const std::vector<const web_service *> &web_services_all()
     return services.all;
 }
 
-void web_services_open_port(bool is_open)
+void web_services_set_port_open(bool is_open)
 {
     if (is_open)
         http_resource_register("/*", web_services_port, is_from_network, on_request, nullptr);
@@ -247,7 +246,7 @@ void web_services_open_port(bool is_open)
         http_resource_deregister("/*", web_services_port);
 }
 
-std::vector<served_request> web_services_running()
+std::vector<served_request> web_services_requests()
 {
     mutex_guard guard{services.lock};
     std::vector<served_request> running;

@@ -5,6 +5,8 @@
 #pragma once
 
 #include <span>
+#include <string>
+#include <vector>
 
 #include "common/network/http/http_resource.h"
 #include "common/network/web_services/soap.h"
@@ -72,3 +74,17 @@ void web_service_notify(const web_service &service, const char *event, const soa
 // The services were switched off at `ended_at` (in ticks): ends the subscriptions that are older,
 // tells those subscribers that want to know, and waits for them as long as the above.
 void web_services_end_subscriptions(std::uint32_t ended_at);
+
+// --- all services
+
+const std::vector<const web_service *> &web_services_all();
+
+// Opens or closes their port. Requests that have begun are served to their end.
+void web_services_set_port_open(bool is_open);
+
+struct served_request {
+    std::string operation;
+    unsigned thread_state;  // a tx_state
+};
+// The requests that are being served now.
+std::vector<served_request> web_services_requests();

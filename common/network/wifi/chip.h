@@ -13,7 +13,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "common/devices/usb_host/usb_wlan.h"
 #include "common/network/wifi/settings/wifi_records.h"
 
 enum arvo_key_management : std::uint16_t {
@@ -22,20 +21,24 @@ enum arvo_key_management : std::uint16_t {
     ARVO_KEYS_WPA2 = 0x80,
     ARVO_KEYS_WPA_OR_WPA2 = 0x100,
 };
-enum arvo_authentication : std::uint16_t { ARVO_AUTH_WEP_OPEN = 1, ARVO_AUTH_WEP_SHARED = 0x200 };
+enum arvo_authentication : std::uint16_t {
+    ARVO_AUTH_NONE = 0,
+    ARVO_AUTH_WEP_OPEN = 1,
+    ARVO_AUTH_WEP_SHARED = 0x200,
+};
 
 // How a network is secured, in the words of the ARVO2100's driver:
 //
 //     security          key_management          authentication         key
-//     open              ARVO_KEYS_WEP_OR_NONE   0                      none
+//     open              ARVO_KEYS_WEP_OR_NONE   ARVO_AUTH_NONE         none
 //     WEP, open         ARVO_KEYS_WEP_OR_NONE   ARVO_AUTH_WEP_OPEN     none, or the WEP key
 //     WEP, shared key   ARVO_KEYS_WEP_OR_NONE   ARVO_AUTH_WEP_SHARED   the WEP key
-//     WPA               ARVO_KEYS_WPA           0                      the passphrase
-//     WPA2              ARVO_KEYS_WPA2          0                      the passphrase
-//     WPA or WPA2       ARVO_KEYS_WPA_OR_WPA2   0                      the passphrase
+//     WPA               ARVO_KEYS_WPA           ARVO_AUTH_NONE         the passphrase
+//     WPA2              ARVO_KEYS_WPA2          ARVO_AUTH_NONE         the passphrase
+//     WPA or WPA2       ARVO_KEYS_WPA_OR_WPA2   ARVO_AUTH_NONE         the passphrase
 struct wifi_credentials {
-    std::uint16_t key_management;
-    std::uint16_t authentication;
+    arvo_key_management key_management;
+    arvo_authentication authentication;
     char key[65];
     std::uint8_t key_length;  // a WEP key may hold zeros
 };
@@ -51,9 +54,16 @@ struct wifi_uap_station_list {
 };
 static_assert(sizeof(wifi_uap_station_list) == 130);  // as the W5J2's driver fills it
 
-struct wifi_chip {
-    wifi_chip_type_t type;
+enum wifi_register_type : std::uint8_t {
+    WIFI_REG_MAC = 1,
+    WIFI_REG_BBP = 2,  // baseband
+    WIFI_REG_RF = 3,
+    WIFI_REG_AUX = 5,  // auxiliary
+};
 
+constexpr std::uint8_t wifi_custom_ies = 4;  // see set_custom_ie()
+
+struct wifi_chip {
     // --- settings. The ARVO2100's are in arvo2100/apply, and use the entries of the next group.
     // The driver may go while these two run.
 
@@ -106,11 +116,8 @@ struct wifi_chip {
     int (*start_wps)(std::uint8_t vif, const char *ssid, const char *pin);
     int (*cancel_wps)(std::uint8_t vif);
 
-    // --- power
+    // --- the end
 
-    // The layer doesn't call these two: the port is suspended by way of wlan_transport::suspend().
-    int (*suspend)();
-    void (*resume)();
     // Comes before the driver goes: whoever waits for the module must return.
     void (*forget)();
 
@@ -118,7 +125,7 @@ struct wifi_chip {
 
     // The firmware's version. `extended` asks the W5J2 for another text, "VersionEx".
     int (*get_version)(bool extended, char *text, std::size_t size);
-    // `type` is 1 for the MAC, 2 baseband, 3 radio, 5 auxiliary.
+    // `type` is a wifi_register_type.
     int (*read_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
     int (*write_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
     int (*get_tx_power)();  // in dBm, or a negative number
@@ -127,7 +134,8 @@ struct wifi_chip {
     int (*get_power_limits)(std::uint8_t *bytes_4096);
     int (*set_power_limits)(std::uint8_t region);  // such as wifi_region_us
     // Puts an element of up to 256 bytes into those frames of the printer's own network that the
-    // mask names. With a mask of 0 and the same bytes, the element goes. `index` is 0 to 3.
+    // mask names. With a mask of 0 and the same bytes, the element goes. `index` is below
+    // wifi_custom_ies.
     int (*set_custom_ie)(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
                          std::uint16_t length);
     // Returns -1 if that index has none.

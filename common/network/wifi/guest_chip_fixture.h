@@ -12,6 +12,7 @@
 #include <string>
 
 #include "common/base/threads/threads.h"
+#include "common/devices/usb_host/usb_wlan.h"
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/interface/wifi_events.h"
@@ -101,14 +102,14 @@ private:
 
     void end_join(machine::wifi_guest::outcome result)
     {
-        if (result != machine::wifi_guest::outcome::joined) {
-            wifi_sta_set_bad_passphrase(result == machine::wifi_guest::outcome::no_keys);
-            wifi_sta_set(result == machine::wifi_guest::outcome::no_keys ? WLAN_BAD_KEY_ERROR
-                                                                         : WLAN_SSID_NO_FOUND);
+        if (result == machine::wifi_guest::outcome::joined) {
+            wifi_sta_set(WLAN_ASSOCIATED);
+            wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
             return;
         }
-        wifi_sta_set(WLAN_ASSOCIATED);
-        wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
+        bool is_refused = result == machine::wifi_guest::outcome::no_keys;
+        wifi_sta_set_bad_passphrase(is_refused);
+        wifi_sta_set(is_refused ? WLAN_BAD_KEY_ERROR : WLAN_SSID_NO_FOUND);
     }
 
     static int switch_vif(std::uint8_t vif, bool on)
@@ -163,7 +164,6 @@ private:
     };
 
     static constexpr wifi_chip chip{
-        .type = WIFI_CHIP_ARVO2100,
         .apply_station = arvo_wConfigApplyStaSettings,
         .apply_access_point = arvo_wConfigApplyUapSettings,
         .turn_on = [](std::uint8_t vif) { return switch_vif(vif, true); },

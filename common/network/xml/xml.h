@@ -55,6 +55,9 @@ xml_tree parseXmlBuffer(std::string_view document);
 // tree.
 const xml_element_t *getFirstElementByTagname(const xml_element_t *tree, const xml_name &name);
 
+// The words of a text that lists several, with white space between them.
+std::vector<std::string_view> xml_words(std::string_view text);
+
 // --- writing
 
 struct xml_attribute {

@@ -161,6 +161,18 @@ const xml_element_t *getFirstElementByTagname(const xml_element_t *tree, const x
     return found;
 }
 
+std::vector<std::string_view> xml_words(std::string_view text)
+{
+    std::vector<std::string_view> words;
+    std::size_t begin = text.find_first_not_of(white);
+    while (begin != text.npos) {
+        std::size_t end = text.find_first_of(white, begin);
+        words.push_back(text.substr(begin, end - begin));
+        begin = text.find_first_not_of(white, end);
+    }
+    return words;
+}
+
 const xml_element_t *xml_element_t::child(const xml_name &name) const
 {
     for (const auto &child : children) {

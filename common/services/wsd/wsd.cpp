@@ -7,7 +7,6 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
 #include "common/network/interface/net_iface.h"
-#include "common/network/web_services/requests.h"
 #include "common/network/web_services/web_device.h"
 #include "common/network/web_services/web_service.h"
 #include "common/services/wsd/print/wsd_print.h"
@@ -135,8 +134,9 @@ int show_threads(int argc, char **)
         return CMD_USAGE_ERROR;
     cmd_printf("Index    Name          state\n");
     int index = 0;
-    for (const served_request &request : web_services_running())
-        cmd_printf("  %d      %s   %d  \n", index++, request.operation.c_str(), request.state);
+    for (const served_request &request : web_services_requests())
+        cmd_printf("  %d      %s   %d  \n", index++, request.operation.c_str(),
+                   request.thread_state);
     return 0;
 }
 

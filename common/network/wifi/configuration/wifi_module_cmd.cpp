@@ -23,12 +23,10 @@ int say_result(int result)
     return CMD_OK;
 }
 
-constexpr std::uint8_t custom_ies = 4;
-
 void show_custom_ies()
 {
     cmd_printf("\n\nGlobal Custom IE array contents are as follows:\n");
-    for (std::uint8_t index = 0; index < custom_ies; ++index) {
+    for (std::uint8_t index = 0; index < wifi_custom_ies; ++index) {
         std::uint16_t mask, length;
         if (wifi_chip_call(&wifi_chip::get_custom_ie, index, &mask, &length) == 0)
             cmd_printf("IE Index: %x, Mask: %x, IE_length: %x\n\n", index, mask, length);

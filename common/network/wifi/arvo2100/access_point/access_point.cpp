@@ -17,11 +17,13 @@ constexpr std::uint32_t basic_rates = 0x0D4F;  // a mask by wifi_rate::hardware_
 // The module reports a station that was silent for 234 s. What the 10 means is the maker's secret.
 constexpr std::uint8_t inactivity_setting[4] = {234, 10};
 
-int map_link(const arvowifi_vif &vif, std::uint8_t link_id, bool unmap)
+enum link_change : std::uint8_t { link_map = 0, link_unmap = 1 };
+
+int change_link(const arvowifi_vif &vif, std::uint8_t link_id, link_change change)
 {
     return wsm_request(WSM_MAP_LINK, vif.id, [&](byte_writer &out) {
         out.bytes(arvo_link_of(link_id).mac);
-        out.u8(unmap);
+        out.u8(change);
         out.u8(link_id);
     });
 }
@@ -231,7 +233,7 @@ std::uint8_t arvowifi_sta_alloc(arvowifi_vif &vif, const wifi_address &station)
 
 int arvowifi_sta_add(arvowifi_vif &vif, std::uint8_t link_id)
 {
-    int error = map_link(vif, link_id, false);
+    int error = change_link(vif, link_id, link_map);
     WIFI_LOG(LOG_INFO, "[ap]:assoc OK %d\n", link_id);
     return error;
 }
@@ -241,7 +243,7 @@ void arvowifi_sta_del(arvowifi_vif &vif, std::uint8_t link_id)
     WIFI_LOG(LOG_INFO, "[ap]:arvowifi_sta_del \n");
     apsec_sta_del(vif, arvo_link_of(link_id).mac);
     arvowifi_del_key(vif, true, link_id);
-    map_link(vif, link_id, true);
+    change_link(vif, link_id, link_unmap);
     arvo_link_close(link_id);
 }
 

@@ -16,7 +16,7 @@ void arvo_tim_reset();
 // Opens a link for the station, in place of the one that it may have. Returns the link id, or 0
 // when all are taken.
 std::uint8_t arvowifi_sta_alloc(arvowifi_vif &vif, const wifi_address &station);
-// Tells the module of it. Returns 0 or an error.
+// Tells the module of the link. Returns 0 or an error.
 int arvowifi_sta_add(arvowifi_vif &vif, std::uint8_t link_id);
 // Closes the link, and removes the station's keys. Sends nothing to it.
 void arvowifi_sta_del(arvowifi_vif &vif, std::uint8_t link_id);

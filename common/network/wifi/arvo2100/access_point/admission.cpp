@@ -53,27 +53,29 @@ candidate &add_candidate(const wifi_address &mac)
 // --- authentication
 
 // Returns the status for the answer, and stores the element that it carries: the challenge, if any.
-arvo_status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
-                            std::vector<std::uint8_t> &answer)
+arvo_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+                              std::vector<std::uint8_t> &element)
 {
+    // The transactions that stations send. 2 and 4 are the answers.
+    constexpr std::uint16_t request = 1, challenge_response = 3;
     byte_reader in{frame};
     in.skip(arvo_mgmt_header);
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
     if (algorithm != vif.config.auth_alg)
         return ARVO_STATUS_WRONG_ALGORITHM;
-    if (transaction != 1 && !(is_shared_key && transaction == 3))
+    if (transaction != request && !(is_shared_key && transaction == challenge_response))
         return ARVO_STATUS_WRONG_TRANSACTION;
     if (station == vif.mac_addr || wifi_is_group(station))
         return ARVO_STATUS_UNSPECIFIED;
-    if (transaction == 1) {
+    if (transaction == request) {
         candidate &fresh = add_candidate(station);
         fresh.is_authenticated = !is_shared_key;
         if (is_shared_key) {
             for (std::uint8_t &byte : fresh.challenge)
                 byte = static_cast<std::uint8_t>(board_random_word());
-            answer = {WIFI_ELEMENT_CHALLENGE, challenge_size};
-            answer.insert(answer.end(), fresh.challenge.begin(), fresh.challenge.end());
+            element = {WIFI_ELEMENT_CHALLENGE, challenge_size};
+            element.insert(element.end(), fresh.challenge.begin(), fresh.challenge.end());
         }
         return ARVO_STATUS_SUCCESS;
     }
@@ -93,7 +95,7 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
     if (std::uint8_t link_id = arvowifi_find_link_id(station))
         arvowifi_sta_del(vif, link_id);
     std::vector<std::uint8_t> element;
-    arvo_status_code status = check_auth(vif, frame, station, element);
+    arvo_status_code status = authenticate(vif, frame, station, element);
     byte_reader in{frame.subspan(arvo_mgmt_header)};
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
@@ -155,14 +157,13 @@ void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wif
 {
     constexpr std::uint8_t category = 3, request = 0, response = 1;
     constexpr std::uint16_t declined = 37;
-    constexpr std::size_t answer_size = arvo_mgmt_header + 9;
     byte_reader in{frame.subspan(arvo_mgmt_header)};
     bool is_request = in.u8() == category && in.u8() == request;
     std::uint8_t token = in.u8();
     byte_span parameters = in.bytes(4);
     if (!is_request || in.failed())
         return;
-    std::vector<std::uint8_t> answer(answer_size);
+    std::vector<std::uint8_t> answer(arvo_frame_room);
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_ACTION, station, vif.mac_addr);
     out.u8(category);
@@ -170,6 +171,7 @@ void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wif
     out.u8(token);
     out.le16(declined);
     out.bytes(parameters);
+    answer.resize(out.written().size());
     arvowifi_tx(vif, std::move(answer));
 }
 

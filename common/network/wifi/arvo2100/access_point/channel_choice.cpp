@@ -10,12 +10,16 @@ namespace {
 
 constexpr int channels = 13;
 constexpr std::uint8_t usual_channel = 2;
-constexpr std::uint8_t quiet = 109;  // the highest load of a quiet channel, in the module's unit
+constexpr std::uint8_t highest_quiet_load = 109;  // in the module's unit
 
 // How much a network disturbs a channel on which it has this signal: 0 to 3.
 unsigned weight_of(int dbm)
 {
-    return (dbm > -75) + (dbm > -65) + (dbm > -50);
+    if (dbm > -50)
+        return 3;
+    if (dbm > -65)
+        return 2;
+    return dbm > -75 ? 1 : 0;
 }
 
 // How much each channel is disturbed, by its number. A network does so up to three channels away.
@@ -24,8 +28,9 @@ std::array<unsigned, channels + 1> score_channels()
     constexpr int loss[] = {0, 2, 4, 8};  // in dB, by the distance in channels
     std::array<unsigned, channels + 1> scores{};
     for (const arvo_scan_result &network : arvo_scan_results()) {
-        bool is_known = network.channel >= 1 && network.channel <= channels;
-        for (int channel = 1; is_known && channel <= channels; ++channel) {
+        if (network.channel < 1 || network.channel > channels)
+            continue;
+        for (int channel = 1; channel <= channels; ++channel) {
             int distance = std::abs(channel - network.channel);
             if (distance < static_cast<int>(std::size(loss)))
                 scores[static_cast<unsigned>(channel)] +=
@@ -42,13 +47,15 @@ unsigned choose(unsigned first, unsigned end)
     auto scores = score_channels();
     std::vector<std::uint8_t> loads = arvo_channel_loads();  // from channel 1 on
     loads.resize(channels);
-    unsigned best = first;
-    auto rank = [&](unsigned channel) {
-        std::uint8_t load = loads[channel - 1];
-        return load <= quiet ? std::pair{false, scores[channel]} : std::pair{true, unsigned{load}};
+    auto is_better = [&](unsigned one, unsigned other) {
+        std::uint8_t load = loads[one - 1], other_load = loads[other - 1];
+        if (load <= highest_quiet_load && other_load <= highest_quiet_load)
+            return scores[one] < scores[other];
+        return load < other_load;
     };
+    unsigned best = first;
     for (unsigned channel = first; channel < end; ++channel) {
-        if (rank(channel) < rank(best))
+        if (is_better(channel, best))
             best = channel;
     }
     return best;

@@ -7,17 +7,18 @@
 
 namespace {
 
-constexpr unsigned slack_ms = 20;  // for each beacon
+constexpr unsigned slack_ms = 20;          // for each beacon
+constexpr std::uint16_t group_frames = 1;  // bit 0, since link ids begin with 1
 
 struct {
-    std::uint16_t announced = 0;  // a bit for each link id; bit 0: group frames
+    std::uint16_t announced = 0;  // a bit for each link id, and group_frames
     bool is_queued = false;
 } tim;
 
 // Whose frames wait, as in `announced`.
 std::uint16_t find_waiting()
 {
-    std::uint16_t waiting = arvo_link_has_frames(0);
+    std::uint16_t waiting = arvo_link_has_frames(0) ? group_frames : 0;
     for (unsigned id = 1; id <= arvo_max_links; ++id) {
         if (arvo_link_of(id).is_asleep && arvo_link_has_frames(id))
             waiting = static_cast<std::uint16_t>(waiting | 1u << id);
@@ -38,7 +39,7 @@ void arvo_set_tim_work(arvowifi_vif &vif)
     if (waiting == tim.announced || vif.join_status != ARVO_AP_STARTED)
         return;
     arvowifi_eloop_cancel_timeout(arvowifi_mcast_timeout, &vif);
-    if (waiting & 1)
+    if (waiting & group_frames)
         arvowifi_eloop_register_timeout(0, arvo_dtim_period * (arvo_beacon_interval + slack_ms),
                                         arvowifi_mcast_timeout, &vif);
     tim.announced = waiting;
@@ -56,14 +57,12 @@ void arvo_set_tim_work(arvowifi_vif &vif)
 //         link, in one or two bytes
 std::vector<std::uint8_t> arvowifi_tim_build()
 {
-    // Without bits there is one byte all the same. The bit of link 8 is in the second one.
-    std::uint8_t group = tim.announced & 1, low = tim.announced & 0xFE;
-    std::vector<std::uint8_t> element{WIFI_ELEMENT_TIM, 4, 0, arvo_dtim_period, group, low};
-    if (tim.announced >> 8) {
-        element[1] = 5;
-        element.push_back(1);
-    }
-    return element;
+    const std::uint8_t group = tim.announced & group_frames;
+    const std::uint8_t links_1_to_7 = tim.announced & 0xFE;
+    const auto link_8 = static_cast<std::uint8_t>(tim.announced >> 8);
+    if (link_8 == 0)
+        return {WIFI_ELEMENT_TIM, 4, 0, arvo_dtim_period, group, links_1_to_7};
+    return {WIFI_ELEMENT_TIM, 5, 0, arvo_dtim_period, group, links_1_to_7, link_8};
 }
 
 void arvo_set_tim(arvowifi_vif &vif)

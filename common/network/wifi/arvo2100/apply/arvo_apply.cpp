@@ -98,9 +98,9 @@ void join(const wifi_intf_info_t &info)
     }
 }
 
-// Returns the channel for the printer's own network, or 0 when the driver may choose. A module has
-// only one, and the station's comes first: if that is connecting, this waits for it.
-std::uint8_t shared_channel()
+// Gives the printer's own network the station's channel, and returns it, or 0 when the driver may
+// choose. A module has only one channel: if the station is connecting, this waits for it.
+std::uint8_t take_station_channel()
 {
     for (unsigned poll = 0; poll < station_polls; ++poll) {
         if (wlan_sta_is_connected() || wifi_intf_get_sta_link_status() != Link_Connecting)
@@ -154,7 +154,7 @@ void arvo_wConfigApplyUapSettings()
     }
     WIFI_LOG(LOG_INFO, "%s uAP is enabled -- configure and start.\n", __func__);
     std::string name = (std::string{info.ssid_prefix} + info.ssid).substr(0, wifi_max_ssid);
-    std::uint8_t channel = shared_channel();
+    std::uint8_t channel = take_station_channel();
     if (!switch_vif(WIFI_INTF_UAP, true))
         return;
     const wifi_credentials credentials = *credentials_of(info);  // wifi_uap_may_start() wants a key

@@ -133,14 +133,14 @@ int get_rate(std::uint32_t *bits_per_second)
     return arvo_station().connected ? 0 : -1;
 }
 
-int arvowifi_ap_get_sta_list(wifi_uap_station_list *stations)
+int arvowifi_ap_get_sta_list(wifi_uap_station_list *list)
 {
-    *stations = {};
+    *list = {};
     for (unsigned id = 1; id <= arvo_max_links; ++id) {
         const arvo_link &link = arvo_link_of(id);
         if (!link.in_use)
             continue;
-        wifi_uap_station &station = stations->stations[stations->count++];
+        wifi_uap_station &station = list->stations[list->count++];
         std::ranges::copy(link.mac, station.mac_addr);
         station.power_save = link.is_asleep;
         station.rssi = link.signal;
@@ -174,7 +174,6 @@ int get_version(bool, char *text, std::size_t size)
 }
 
 constexpr wifi_chip chip{
-    .type = WIFI_CHIP_ARVO2100,
     .apply_station = arvo_wConfigApplyStaSettings,
     .apply_access_point = arvo_wConfigApplyUapSettings,
     .turn_on =

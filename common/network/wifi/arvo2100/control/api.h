@@ -14,7 +14,7 @@ bool arvo_wifi_is_ready();
 // `found`. Switches the station's interface on. Returns 0 or -1.
 int arvo_wifi_scan_network(const char *ssid, scan_info &found);
 
-// Fills chip.h's record, and hands it to the Wi-Fi layer.
+// Hands the driver's record (chip.h) to the Wi-Fi layer.
 void arvo_control_attach();
 
 // --- wifitest_cmd.cpp

@@ -21,7 +21,8 @@ struct observed_arvo2100 : machine::arvo2100 {
     void report_exception() { give(bulk_in, {8, 0, 0, 8, 1, 0, 0, 0}); }
     void suspend(bool suspended) override
     {
-        suspensions += suspended;
+        if (suspended)
+            ++suspensions;
         arvo2100::suspend(suspended);
     }
 
@@ -43,6 +44,8 @@ protected:
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 40s);
     }
 
+    static bool has_own_network() { return arvo_access_point().join_status == ARVO_AP_STARTED; }
+
     testing::AssertionResult joins_home()
     {
         run_command("wifi sta ssid home");
@@ -57,10 +60,11 @@ protected:
         constexpr std::uint16_t messages[] = {
             WSM_TX_CONFIRM, WSM_MULTI_TX_CONFIRM, WSM_MULTI_TX_RATE_CONFIRM,
             WSM_EVENT,      WSM_SCAN_COMPLETE,    WSM_SUSPEND_RESUME,
-            WSM_LMAC_LOG,   WSM_STARTUP,          0x0400 | WSM_WRITE_MIB,  // its confirm
+            WSM_LMAC_LOG,   WSM_STARTUP,          wsm_confirm_bit | WSM_WRITE_MIB,
         };
         constexpr std::size_t cipher_place = 12, frame_place = 20;  // see ../data/receive.cpp
         std::minstd_rand random{1};
+        auto one_in_eight = [&] { return random() % 8 == 0; };
         const char *wanted = std::getenv("ARVO_DAMAGED_MESSAGES");
         for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
             machine::bytes message(frame_place);
@@ -69,11 +73,11 @@ protected:
             for (unsigned changes = random() % 8; changes > 0; --changes)
                 message[frame_place + random() % frame.size()] =
                     static_cast<std::uint8_t>(random());
-            message[cipher_place] = random() % 8 == 0 ? random() & 7 : 0;
-            message.resize(random() % 8 == 0 ? 4 + random() % (message.size() - 4)
-                                             : message.size());
-            std::uint16_t id = random() % 8 == 0 ? messages[random() % std::size(messages)]
-                                                 : std::uint16_t{WSM_RECEIVE};
+            message[cipher_place] = one_in_eight() ? random() & 7 : 0;
+            if (one_in_eight())
+                message.resize(4 + random() % (message.size() - 4));
+            std::uint16_t id = one_in_eight() ? messages[random() % std::size(messages)]
+                                              : std::uint16_t{WSM_RECEIVE};
             id = static_cast<std::uint16_t>(id | (random() % 3) << wsm_if_id_shift);
             message[2] = static_cast<std::uint8_t>(id);
             message[3] = static_cast<std::uint8_t>(id >> 8);

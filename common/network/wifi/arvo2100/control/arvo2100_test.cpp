@@ -8,6 +8,7 @@
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/frames/security_elements.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/system/platform/platform.h"
@@ -121,14 +122,19 @@ TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
 
 TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
 {
-    constexpr unsigned rates = 23, at_39 = 18, at_65 = 21;  // see ../data/rate_control.cpp
-    machine::bytes report(8 + 4 * rates);
-    constexpr unsigned failures = 0, attempts = 1;
-    auto count = [&](unsigned table, unsigned rate) -> std::uint8_t & {
-        return report[8 + 2 * (table * rates + rate)];
-    };
-    count(attempts, at_39) = count(attempts, at_65) = 100;
-    count(failures, at_65) = 90;
+    // The report's layout and the numbers of the rates: see ../data/rate_control.cpp.
+    constexpr std::size_t rates = 23, at_39 = 18, at_65 = 21;
+    std::array<std::uint16_t, rates> failures{}, attempts{};
+    attempts[at_39] = attempts[at_65] = 100;
+    failures[at_65] = 90;
+    std::array<std::uint8_t, 8 + 2 * sizeof failures> report;
+    byte_writer out{report};
+    out.le32(WIFI_INTF_STA);
+    out.le32(0);
+    for (std::uint16_t count : failures)
+        out.le16(count);
+    for (std::uint16_t count : attempts)
+        out.le16(count);
     for (int i = 0; i < 2; ++i)  // each counts as much as all before it
         arvo_rate_report(report);
     EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("39000 kbps"));
@@ -204,15 +210,17 @@ TEST_F(Arvo2100AtHome, survives_damaged_frames_and_messages)
 TEST_F(Arvo2100AtHome, moves_with_its_network)
 {
     constexpr std::uint8_t to = 11;
-    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+    ASSERT_TRUE(wait_until(has_own_network, 30s));
     machine::access_point_mac &router = home.access_point();
     machine::bytes announcement = machine::write_header({.kind = machine::frame_kind::action,
                                                          .receiver = machine::broadcast_mac,
                                                          .transmitter = router.address(),
                                                          .third = router.address()});
-    // Spectrum management, channel switch | an element with 3 bytes: silence until then, the
-    // channel, at the next beacon.
-    for (std::uint8_t byte : {0, 4, 37, 3, 1, int{to}, 1})
+    constexpr std::uint8_t spectrum_management = 0, channel_switch = 4;
+    constexpr std::uint8_t element_size = 3, wants_silence = 1, at_next_beacon = 1;
+    for (std::uint8_t byte :
+         {spectrum_management, channel_switch, std::uint8_t{WIFI_ELEMENT_CHANNEL_SWITCH},
+          element_size, wants_silence, to, at_next_beacon})
         announcement.push_back(byte);
     board.air().send(router, {announcement, home.settings().channel});
     EXPECT_TRUE(wait_until(
@@ -228,27 +236,27 @@ protected:
     void SetUp() override
     {
         arvo2100_test::SetUp();
-        ASSERT_TRUE(
-            wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+        ASSERT_TRUE(wait_until(has_own_network, 30s));
         board.run_for(10s);  // a late setting starts the network anew
     }
 
     [[nodiscard]] testing::AssertionResult join(wifi_phone &phone)
     {
         return wifi_test::join(phone, std::string{as_text(arvo_access_point().config.name())},
-                               "60718293");  // the default passphrase
+                               wifi_oem_default_passphrase());
     }
 
-    // The first one has the number 3.
+    // The last numbers of addresses in the printer's own network.
+    static constexpr std::uint8_t printer = 1, first_phone = 3, second_phone = 4;
+
     wifi_phone &add_phone()
     {
-        auto number = static_cast<std::uint8_t>(phones.size() + 3);
+        auto number = static_cast<std::uint8_t>(first_phone + phones.size());
         wifi_phone &phone = *phones.emplace_back(std::make_unique<wifi_phone>(board.air(), number));
         phone.stack.configure(("192.168.223." + std::to_string(number)).c_str());
         return phone;
     }
 
-    // `host` is the last number of its address: 1 for the printer, that of add_phone() for others.
     static test_socket connect(const wifi_phone &phone, std::uint8_t host, std::uint16_t port)
     {
         return test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, host), .port = port},
@@ -270,20 +278,19 @@ TEST_F(Arvo2100Guests, get_a_quiet_channel)
     EXPECT_TRUE(
         wait_until([] { return wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) == 8; }, 30s));
     EXPECT_EQ(arvo_access_point().channel, 8);
-    EXPECT_EQ(arvo_access_point().join_status, ARVO_AP_STARTED);
+    EXPECT_TRUE(has_own_network());
 }
 
 TEST_F(Arvo2100Guests, find_no_network_without_a_key)
 {
-    auto is_on = [] { return arvo_access_point().join_status == ARVO_AP_STARTED; };
     run_command("wifi uap wpa_passphrase {}");
     for (const char *line : {"wifi uap security wpa2", "wifi uap security wep"}) {
         run_command(line);
         board.run_for(15s);
-        EXPECT_FALSE(is_on()) << line;
+        EXPECT_FALSE(has_own_network()) << line;
     }
     run_command("wifi uap wpa_passphrase printer-network");
-    EXPECT_TRUE(wait_until(is_on, 30s));
+    EXPECT_TRUE(wait_until(has_own_network, 30s));
 }
 
 // The printer's network for WPA takes the handshake of WPA2, and only its group cipher is WPA's.
@@ -291,10 +298,7 @@ TEST_F(Arvo2100Guests, with_wpa2_come_into_a_network_for_wpa)
 {
     run_command("wifi uap security wpa");
     ASSERT_TRUE(wait_until(
-        [] {
-            const arvowifi_vif &vif = arvo_access_point();
-            return vif.join_status == ARVO_AP_STARTED && vif.config.group == WIFI_CIPHER_TKIP;
-        },
+        [] { return has_own_network() && arvo_access_point().config.group == WIFI_CIPHER_TKIP; },
         30s));
     EXPECT_EQ(arvo_access_point().config.protocols, WIFI_PROTOCOL_RSN);
     EXPECT_TRUE(join(add_phone()));
@@ -305,12 +309,12 @@ TEST_F(Arvo2100Guests, reach_the_printer_and_each_other)
     wifi_phone &one = add_phone(), &other = add_phone();
     ASSERT_TRUE(join(one));
     ASSERT_TRUE(join(other));
-    test_socket web = connect(one, 1, 80);
+    test_socket web = connect(one, printer, 80);
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
 
     test_socket server = test_socket::listen(7777, other.name.c_str());
-    test_socket client = connect(one, 4, 7777);
+    test_socket client = connect(one, second_phone, 7777);
     client.write("hello");
     EXPECT_EQ(server.accept().read(5), "hello");
 }
@@ -318,11 +322,7 @@ TEST_F(Arvo2100Guests, reach_the_printer_and_each_other)
 TEST_F(Arvo2100Guests, are_refused_by_the_address_filter)
 {
     wifi_phone &welcome = add_phone(), &stranger = add_phone();
-    char address[18];
-    std::snprintf(address, sizeof address, "%02x:%02x:%02x:%02x:%02x:%02x", welcome.address[0],
-                  welcome.address[1], welcome.address[2], welcome.address[3], welcome.address[4],
-                  welcome.address[5]);
-    run_command(("wifi uap mac_filter_add " + std::string{address}).c_str());
+    run_command(("wifi uap mac_filter_add " + mac_addr_to_text(welcome.address)).c_str());
     run_command("wifi uap mac_filter_mode whitelist");
     board.run_for(15s);  // the network starts anew
     EXPECT_TRUE(join(welcome));
@@ -335,22 +335,22 @@ TEST_F(Arvo2100Guests, are_refused_by_the_address_filter)
 
 TEST_F(Arvo2100Guests, print_and_get_a_place_when_one_has_left)
 {
-    for (int i = 0; i < 8; ++i)
+    for (unsigned i = 0; i < arvo_max_links; ++i)
         ASSERT_TRUE(join(add_phone()));
     std::vector<test_socket> jobs;
     for (const auto &phone : phones) {
-        jobs.push_back(connect(*phone, 1, 9100));
+        jobs.push_back(connect(*phone, printer, 9100));
         jobs.back().write(urf_document());
         jobs.back().end_writing();
     }
-    EXPECT_TRUE(wait_for_sheets(8));
+    EXPECT_TRUE(wait_for_sheets(arvo_max_links));
 
-    wifi_phone &ninth = add_phone();
-    EXPECT_FALSE(join(ninth));
+    wifi_phone &late = add_phone();
+    EXPECT_FALSE(join(late));
     phones.front()->guest.leave();
-    ASSERT_TRUE(join(ninth));
-    connect(ninth, 1, 9100).write(urf_document());
-    EXPECT_TRUE(wait_for_sheets(9));
+    ASSERT_TRUE(join(late));
+    connect(late, printer, 9100).write(urf_document());
+    EXPECT_TRUE(wait_for_sheets(arvo_max_links + 1));
 }
 
 TEST_F(Arvo2100Guests, get_what_waits_for_them_while_they_doze)
@@ -358,7 +358,7 @@ TEST_F(Arvo2100Guests, get_what_waits_for_them_while_they_doze)
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone));
     test_socket server = test_socket::listen(7777);
-    test_socket client = connect(phone, 1, 7777);
+    test_socket client = connect(phone, printer, 7777);
     test_socket peer = server.accept();
     phone.guest.station().doze(true);
     board.run_for(1s);
@@ -385,12 +385,17 @@ TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
         auto header = machine::read_header(frame.mpdu);
         if (!header || header->transmitter != arvo_access_point().mac_addr)
             return;
-        if (header->kind == machine::frame_kind::beacon)
-            is_announced = (*machine::find_element(machine::elements_of(frame.mpdu),
-                                                   machine::element_tim))[tim_control] &
-                           1;
-        else if (machine::is_data(frame.mpdu) && header->receiver == machine::broadcast_mac)
-            ++(is_announced ? in_time : too_early);
+        if (header->kind == machine::frame_kind::beacon) {
+            auto tim =
+                machine::find_element(machine::elements_of(frame.mpdu), machine::element_tim);
+            is_announced = (*tim)[tim_control] & 1;
+        }
+        if (!machine::is_data(frame.mpdu) || header->receiver != machine::broadcast_mac)
+            return;
+        if (is_announced)
+            ++in_time;
+        else
+            ++too_early;
     });
     arvo_set_group_delivery(true);  // the module reports such a beacon late: no frame waits
     std::array<std::uint8_t, 60> ethernet{};
@@ -434,8 +439,10 @@ TEST_F(Arvo2100Guests, learn_that_their_network_has_ended_even_when_they_missed_
     std::map<machine::frame_kind, unsigned> told;
     board.air().intercept = [&](machine::air_frame &frame) {
         auto header = machine::read_header(frame.mpdu);
-        told[header->kind] += header->receiver == phone.address;
-        return header->receiver != phone.address;
+        if (header->receiver != phone.address)
+            return true;
+        ++told[header->kind];
+        return false;
     };
     run_command("wifi uap disable");
     ASSERT_TRUE(wait_until([] { return !arvo_access_point().is_up(); }, 30s));
@@ -446,9 +453,9 @@ TEST_F(Arvo2100Guests, learn_that_their_network_has_ended_even_when_they_missed_
 
     board.air().intercept = nullptr;
     run_command("wifi uap enable");
-    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+    ASSERT_TRUE(wait_until(has_own_network, 30s));
     test_socket::udp(0, phone.name.c_str())
-        .send_to({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 7777}, "hello");
+        .send_to({.ipv4 = tm_ipv4(192, 168, 223, printer), .port = 7777}, "hello");
     EXPECT_TRUE(wait_until([&] { return !phone.guest.is_connected(); }, 5s));
     EXPECT_TRUE(join(phone));
 }
@@ -474,18 +481,19 @@ TEST_F(Arvo2100Guests, that_fetch_nothing_keep_nobody_waiting)
     for (int i = 0; i < 100; ++i)
         arvowifi_tx_start(arvo_access_point(), ethernet);
     ASSERT_TRUE(arvo_link_has_frames(arvowifi_find_link_id(guest.address)));
-    EXPECT_TRUE(connect(other, 1, 80).is_open());
+    EXPECT_TRUE(connect(other, printer, 80).is_open());
     EXPECT_TRUE(wifi_test::connect(neighbour, 80).is_open());
 
-    unsigned told = 0;
+    bool is_told = false;
     board.air().intercept = [&](machine::air_frame &frame) {
         auto header = machine::read_header(frame.mpdu);
-        told += header->kind == machine::frame_kind::deauthentication &&
-                header->receiver == guest.address;
+        if (header->kind == machine::frame_kind::deauthentication &&
+            header->receiver == guest.address)
+            is_told = true;
         return header->transmitter != guest.address;
     };
     run_command("wifi uap disable");
-    EXPECT_TRUE(wait_until([&] { return told != 0; }, 30s)) << "its queue was full";
+    EXPECT_TRUE(wait_until([&] { return is_told; }, 30s)) << "its queue was full";
 }
 
 TEST_F(Arvo2100Guests, keep_their_network_when_a_beacon_names_an_impossible_channel)
@@ -503,8 +511,7 @@ TEST_F(Arvo2100Guests, keep_their_network_when_a_beacon_names_an_impossible_chan
     };
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    EXPECT_FALSE(
-        wait_until([] { return arvo_access_point().join_status != ARVO_AP_STARTED; }, 20s));
+    EXPECT_FALSE(wait_until([] { return !has_own_network(); }, 20s));
     board.air().intercept = nullptr;
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
@@ -520,7 +527,7 @@ TEST_F(Arvo2100Guests, keep_their_network_while_all_routers_refuse_the_passphras
     run_command("wifi sta ssid home");
     ASSERT_TRUE(wait_until(wifi_sta_get_bad_passphrase, 120s));
     board.run_for(10s);
-    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+    ASSERT_TRUE(wait_until(has_own_network, 30s));
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone));
     EXPECT_FALSE(wait_until([&] { return !phone.guest.is_connected(); }, 5min));
@@ -532,16 +539,18 @@ TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone));
     test_socket server = test_socket::listen(7777);
-    test_socket client = connect(phone, 1, 7777);
+    test_socket client = connect(phone, printer, 7777);
     test_socket peer = server.accept();
     const std::string data(6'000'000, 'x');
-    for (auto [from, to] : {std::pair{&client, &peer}, std::pair{&peer, &client}}) {
+    auto transfer = [&](test_socket &from, test_socket &to) {
         std::uint32_t start = tx_time_get();
-        start_test_thread([&, from = from] { from->write(data); });
-        EXPECT_EQ(to->read(data.size()).size(), data.size());
+        start_test_thread([&] { from.write(data); });
+        EXPECT_EQ(to.read(data.size()).size(), data.size());
         std::uint32_t ms = (tx_time_get() - start) * TX_MSEC_PER_TICK;
         EXPECT_GE(data.size() / 1000 / ms, 3u) << ms << " ms";
-    }
+    };
+    transfer(client, peer);
+    transfer(peer, client);
 }
 
 // Whatever the module hands over, and whatever strangers send, neither halts the printer nor keeps
@@ -557,13 +566,13 @@ TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
     run_command("wifi sta security open");
     run_command("wifi sta ssid cafe");
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
-    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
+    ASSERT_TRUE(wait_until(has_own_network, 60s));
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone));
 
     hand_over_damaged(heard);
     phone.guest.leave();
-    EXPECT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
+    EXPECT_TRUE(wait_until(has_own_network, 60s));
     EXPECT_TRUE(join(phone));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
 }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t answer_ticks = 4000;
 constexpr std::uint32_t status_ok = 0, status_pending = 14;
-constexpr std::uint16_t confirm_bit = 0x0400, indication_bit = 0x0800;
+constexpr std::uint16_t indication_bit = 0x0800;
 constexpr std::uint16_t message_mask = 0x0C3F;  // these bits, and the number
 
 constexpr std::uint32_t recovery_pause_s = 60;
@@ -169,11 +169,11 @@ int wsm_handle_rx(byte_span whole)
     unsigned if_id = id >> wsm_if_id_shift & 0xF;
     if (message & indication_bit)
         return wsm_indication(message, if_id, in.rest());
-    if (!(message & confirm_bit))
+    if (!(message & wsm_confirm_bit))
         return ARVO_EINVAL;
     if (wsm_is_frame_confirm(message))
         return wsm_frame_confirm(message, in.rest());
-    return wsm_confirm(message & ~confirm_bit, in);
+    return wsm_confirm(message & ~wsm_confirm_bit, in);
 }
 
 // --- start and end

@@ -21,6 +21,7 @@ constexpr int ARVO_ENOTSUPP = -95;  // a key of an unknown kind or link, or one 
 constexpr std::size_t wsm_max_payload = 1620;
 
 constexpr unsigned wsm_if_id_shift = 6;
+constexpr std::uint16_t wsm_confirm_bit = 0x0400;  // in the id of a request's answer
 
 enum wsm_id : std::uint16_t {
     WSM_READ_MIB = 0x0005,

@@ -134,8 +134,6 @@ constexpr w5j2_driver driver{
         },
     .set_multicast = set_multicast,
     .run_main_loop = [] { dlan_run_main_loop(); },
-    .suspend = [] { return wosl_hs_enable(card.interfaces[0]) ? 0 : -1; },
-    .resume = [] { wosl_hs_cancel(card.interfaces[0]); },
     .forget = [] {},
 };
 

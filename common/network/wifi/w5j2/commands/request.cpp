@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
@@ -92,8 +93,7 @@ struct value_command {
     value_place places[6];
 };
 
-// The action stands at 0 in the body. The kinds of WLAN_REQ_REGISTER are those of
-// wifi_chip::read_register.
+// The action stands at 0 in the body.
 constexpr value_command value_commands[] = {
     {WLAN_REQ_INACTIVITY,
      0,
@@ -105,10 +105,10 @@ constexpr value_command value_commands[] = {
      WLAN_CMD_PM_SLEEP_TIMING,
      12,
      {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 1}, {20, 4, 9, 1}, {24, 4, 10, 2}}},
-    {WLAN_REQ_REGISTER, 1, WLAN_CMD_MAC_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},
-    {WLAN_REQ_REGISTER, 2, WLAN_CMD_BASEBAND_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {WLAN_REQ_REGISTER, 3, WLAN_CMD_RF_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {WLAN_REQ_REGISTER, 5, WLAN_CMD_AUX_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {WLAN_REQ_REGISTER, WIFI_REG_MAC, WLAN_CMD_MAC_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},
+    {WLAN_REQ_REGISTER, WIFI_REG_BBP, WLAN_CMD_BASEBAND_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {WLAN_REQ_REGISTER, WIFI_REG_RF, WLAN_CMD_RF_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {WLAN_REQ_REGISTER, WIFI_REG_AUX, WLAN_CMD_AUX_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
     {WLAN_REQ_MEMORY, 0, WLAN_CMD_MEMORY_ACCESS, 12, {{4, 4, 4, 4}, {8, 4, 8, 4}}},
     {WLAN_REQ_IDLE_TIMERS, 0, WLAN_CMD_IDLE_CONFIG, 8, {{4, 2, 2, 2}, {8, 2, 4, 2}, {10, 2, 6, 2}}},
 };

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
@@ -20,7 +21,7 @@ struct custom_ie_slot_t {
     std::uint16_t mask = 0;  // a bit for each kind of frame that has the element; 0: a free slot
     std::vector<std::uint8_t> bytes;
 };
-std::array<custom_ie_slot_t, 4> custom_ies;
+std::array<custom_ie_slot_t, wifi_custom_ies> custom_ies;
 
 // Sends a custom_ie_list with one entry.
 int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)

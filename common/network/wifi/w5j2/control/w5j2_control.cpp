@@ -64,7 +64,7 @@ int get_stations(wifi_uap_station_list *list)
 
 constexpr wifi_chip make_chip()
 {
-    wifi_chip chip{.type = WIFI_CHIP_W5J2};
+    wifi_chip chip{};
     chip.apply_station = wConfigApplyStaSettings;
     chip.apply_access_point = wConfigApplyUapSettings;
     chip.get_mac_addr = get_mac_addr;
@@ -87,8 +87,6 @@ constexpr wifi_chip make_chip()
     chip.start_wps = [](std::uint8_t vif, const char *ssid, const char *pin) {
         return driver->run_wps(vif, ssid, pin);
     };
-    chip.suspend = [] { return driver->suspend(); };
-    chip.resume = [] { driver->resume(); };
     chip.forget = [] {
         is_leaving = true;
         driver->forget();
