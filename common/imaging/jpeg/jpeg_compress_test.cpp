@@ -14,9 +14,9 @@ int files_done = 0;
 // Sets a strip compressor up for an image without a resolution, in strips of 16 rows.
 int init_strips(jpeg_session_t *session, int width, int height, std::uint8_t planes = 1)
 {
-    constexpr int strip_height = 16, no_density = 0, quality = 80;
-    return jpeg_strip_compress_init(session, height, strip_height, width, no_density, no_density,
-                                    planes, quality);
+    constexpr int strip_height = 16, no_resolution = 0, quality = 80;
+    return jpeg_strip_compress_init(session, height, strip_height, width, no_resolution, planes,
+                                    quality);
 }
 
 struct compression {
@@ -171,7 +171,7 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
     const picture source = picture::waves(c.width + 3, c.rows, c.planes, c.noise);
     for (bool software : {false, true}) {
         jpeg_session_t *session = jpeg_strip_compress_open(software);
-        ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, 300, c.planes,
+        ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, c.planes,
                                            c.noise == pure_noise ? 100 : 90),
                   1);
         jpeg_strip_compress_set_callbacks(

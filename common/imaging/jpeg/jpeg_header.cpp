@@ -333,10 +333,10 @@ byte_span jpeg_find_segment(byte_span bytes, std::uint8_t marker, std::string_vi
     return {};
 }
 
-std::array<std::uint8_t, 20> jpeg_jfif_header(int dpi)
+std::array<std::uint8_t, jpeg_jfif_header_size> jpeg_jfif_header(int dpi)
 {
     constexpr std::uint8_t dots_per_inch = 1;
-    std::array<std::uint8_t, 20> header;
+    std::array<std::uint8_t, jpeg_jfif_header_size> header;
     byte_writer out{header};
     out.u8(jpeg_marker_prefix);
     out.u8(jpeg_soi);

@@ -54,7 +54,8 @@ byte_span jpeg_find_segment(byte_span file, std::uint8_t marker, std::string_vie
 
 // How a JFIF file begins: its SOI, and a segment with the resolution. The codec writes only the
 // SOI.
-std::array<std::uint8_t, 20> jpeg_jfif_header(int dpi);
+constexpr std::size_t jpeg_jfif_header_size = 20;
+std::array<std::uint8_t, jpeg_jfif_header_size> jpeg_jfif_header(int dpi);
 
 // Rewrites the height in a baseline header. Returns false when the bytes hold no frame header.
 bool jpeg_patch_height(std::span<std::uint8_t> file, int height);

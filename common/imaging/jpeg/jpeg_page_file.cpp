@@ -10,7 +10,6 @@
 namespace {
 
 constexpr int strip_height = 16;  // rows; sizes the codec's buffer
-constexpr bool in_software = false, pads_short_pages = true;
 
 }  // namespace
 
@@ -23,11 +22,11 @@ bool jpeg_page_file::begin(std::string path, const format &format)
     has_failed_ = file_ < 0;
     if (has_failed_)
         return false;
-    compressor_ = jpeg_strip_compress_open(in_software);
+    compressor_ = jpeg_strip_compress_open();
     has_failed_ =
         !compressor_ ||
         !jpeg_strip_compress_init(compressor_, format.height, std::min(strip_height, format.height),
-                                  format.width, format.dpi, format.dpi,
+                                  format.width, format.dpi,
                                   static_cast<std::uint8_t>(format.planes), format.quality);
     if (has_failed_)
         return false;
@@ -43,8 +42,7 @@ bool jpeg_page_file::begin(std::string path, const format &format)
 
 bool jpeg_page_file::add_rows(const void *data, int row_pixels, int rows, bool is_last)
 {
-    if (!has_failed_ &&
-        !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last, pads_short_pages))
+    if (!has_failed_ && !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last))
         has_failed_ = true;
     return !has_failed_;
 }

@@ -6,6 +6,7 @@
 #include "common/base/debug/assert.h"
 #include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
+#include "common/imaging/jpeg/jpeg_header.h"
 #include "common/imaging/jpeg/jpeg_strip_path.h"
 #include "kits/board/cpu.h"
 
@@ -38,6 +39,9 @@ void start_page(jpeg_session_t &session, strip_compressor &self)
 void add_row(strip_compressor &self, byte_span pixels)
 {
     cpu_relax();
+    // At once, since the rest of a small file comes only when the page ends.
+    if (self.rows_received == 0)
+        self.path->hand_out(jpeg_jfif_header(self.format.dpi), false);
     self.has_failed = !self.path->add_row(pixels);
     self.takes_rows = !self.has_failed && ++self.rows_received < self.format.image_height;
 }
@@ -84,8 +88,8 @@ jpeg_session_t *jpeg_strip_compress_open(bool software)
 }
 
 int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int strip_height,
-                             int image_width, int x_density, int y_density,
-                             std::uint8_t bytes_per_pixel, std::uint8_t quality)
+                             int image_width, int dpi, std::uint8_t bytes_per_pixel,
+                             std::uint8_t quality)
 {
     JPEG_TRACE("%s image_height=%d,strip_height=%d,image_width=%d,bytes_per_pixel=%d\n",
                image_height, strip_height, image_width, bytes_per_pixel);
@@ -101,8 +105,7 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
     self.format = {.image_height = image_height,
                    .strip_height = strip_height,
                    .image_width = image_width,
-                   .x_density = x_density,
-                   .y_density = y_density,
+                   .dpi = dpi,
                    .bytes_per_pixel = bytes_per_pixel,
                    .quality = quality};
     self.takes_rows = false;

@@ -12,14 +12,14 @@
 #include "common/devices/jpeg/session/jpeg_session.h"
 
 // `software`: not on the codec, even if that is free. Null when memory is short.
-jpeg_session_t *jpeg_strip_compress_open(bool software);
+jpeg_session_t *jpeg_strip_compress_open(bool software = false);
 
 // `strip_height`, at most the image's, is how many rows a run usually gets; it sizes the codec's
-// buffer. Pixels are grey (1 byte) or RGB (3). The file gives `x_density`, in dots per inch, for
-// both directions. Returns 1, or 0: the compressor must still be closed.
+// buffer. Pixels are grey (1 byte) or RGB (3). Returns 1, or 0: the compressor must still be
+// closed.
 int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int strip_height,
-                             int image_width, int x_density, int y_density,
-                             std::uint8_t bytes_per_pixel, std::uint8_t quality);
+                             int image_width, int dpi, std::uint8_t bytes_per_pixel,
+                             std::uint8_t quality);
 
 // `data_out` gets the pieces of a file but the last, which goes to `done`.
 void jpeg_strip_compress_set_callbacks(jpeg_session_t *session, jpeg_data_hook data_out,
@@ -30,7 +30,7 @@ void jpeg_strip_compress_set_callbacks(jpeg_session_t *session, jpeg_data_hook d
 // or if its header has been handed out; else it has the height that came. Returns 1, or 0 from a
 // failure on until the restart.
 int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_pixels, int rows,
-                            bool last, bool pad);
+                            bool last, bool pad = true);
 
 // Ends the page, unless its last run has, and prepares for another of the same size.
 void jpeg_strip_compress_restart(jpeg_session_t *session);

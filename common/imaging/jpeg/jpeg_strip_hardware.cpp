@@ -55,8 +55,12 @@ public:
     {
         jpeg_acquire_codec(&session_);
         jpeg_lock_session(&session_);
-        session_.data_out = [this](auto... piece) { take(piece..., false); };
-        session_.done = [this](auto... piece) { take(piece..., true); };
+        session_.data_out = [this](const void *coded, std::uint32_t length) {
+            take(coded, length, false);
+        };
+        session_.done = [this](const void *coded, std::uint32_t length) {
+            take(coded, length, true);
+        };
     }
     ~jpeg_hw_strip_t() override
     {
@@ -131,12 +135,14 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
            jpegdrvr_open_hw_encoder(session_) == 0 && init_encoder_io(session_, strip());
 }
 
-// The file begins with a header of ours, which has the resolution, instead of the codec's marker.
+// Drops the codec's start marker: the JFIF header, which the client has by now, begins with one.
 void jpeg_hw_strip_t::take(const void *coded, std::uint32_t length, bool is_last)
 {
-    const std::size_t replaced = std::exchange(has_marker_, true) ? 0 : jpeg_marker_size;
-    hand_out(byte_span{static_cast<const std::uint8_t *>(coded), length}.subspan(replaced),
-             is_last);
+    byte_span piece{static_cast<const std::uint8_t *>(coded), length};
+    if (!has_marker_)
+        piece = piece.subspan(jpeg_marker_size);
+    has_marker_ = true;
+    hand_out(piece, is_last);
 }
 
 bool jpeg_hw_strip_t::start_page()
@@ -149,9 +155,6 @@ bool jpeg_hw_strip_t::start_page()
 
 bool jpeg_hw_strip_t::add_row(byte_span pixels)
 {
-    // At once, since the rest of a small file comes only when the page ends.
-    if (rows_received_ == 0)
-        hand_out(jpeg_jfif_header(format_.x_density), false);
     // A full buffer waits for the next row, so that a page always ends with rows in hand.
     if (current_row_ == compress_height_ && !jpeg_hw_strip_flush(false))
         return false;

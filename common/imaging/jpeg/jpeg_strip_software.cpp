@@ -24,17 +24,14 @@ public:
     bool start_page() override
     {
         patched_height_ = 0;
-        return checked(writer_.start(
-            {format_.image_width, format_.image_height, format_.bytes_per_pixel,
-             std::min(format_.quality, jpeg_best_quality), format_.x_density, format_.y_density},
-            output_));
+        return checked(
+            writer_.start({format_.image_width, format_.image_height, format_.bytes_per_pixel,
+                           std::min(format_.quality, jpeg_best_quality)},
+                          output_));
     }
 
     bool add_row(byte_span pixels) override
     {
-        // At once, since the rest of a small file comes only when the page ends.
-        if (writer_.rows_written() == 0)
-            hand_out(jpeg_jfif_header(format_.x_density), false);
         return checked(write_row(pixels) &&
                        (writer_.rows_written() < format_.image_height || writer_.finish()));
     }
@@ -65,12 +62,14 @@ private:
     void take(std::span<std::uint8_t> coded, bool is_last)
     {
         JPEG_INFO("jpeg.compress.strip: %s enter\n");
-        if (patched_height_ > 0 && session_.bytes_generated == 0)
-            jpeg_patch_height(coded, patched_height_);
-        // Without the library's JFIF header: add_row() has handed out one already.
-        const std::size_t sent = session_.bytes_generated == 0 ? jpeg_jfif_header(0).size() : 0;
+        const bool is_first = session_.bytes_generated == 0;
         session_.bytes_generated += static_cast<int>(coded.size());
-        hand_out(coded.subspan(sent), is_last);
+        if (is_first) {
+            if (patched_height_ > 0)
+                jpeg_patch_height(coded, patched_height_);
+            coded = coded.subspan(jpeg_jfif_header_size);  // the library's; the client has ours
+        }
+        hand_out(coded, is_last);
     }
 
     bool checked(bool is_well) const

@@ -24,6 +24,10 @@ public:
     // Within trap.run().
     void read_header();
     int planes() const { return num_components == 1 ? 1 : rgb_planes; }
+    bool has_too_many_pixels() const
+    {
+        return std::int64_t{image_width} * image_height > jpeg_most_pixels;
+    }
 
 private:
     void refill();
@@ -107,11 +111,13 @@ void cmyk_to_rgb(byte_span cmyk, std::uint8_t *rgb, bool is_inverted)
     }
 }
 
+// `cmyk_row` is empty for files in other colours.
 void read_row(file_reader &reader, std::span<std::uint8_t> cmyk_row, std::span<std::uint8_t> row)
 {
     JSAMPROW target = cmyk_row.empty() ? row.data() : cmyk_row.data();
     jpeg_read_scanlines(&reader, &target, 1);
-    cmyk_to_rgb(cmyk_row, row.data(), reader.saw_Adobe_marker);
+    if (!cmyk_row.empty())
+        cmyk_to_rgb(cmyk_row, row.data(), reader.saw_Adobe_marker);
     std::ranges::fill(row.subspan(reader.output_width * reader.planes()), white);
 }
 
@@ -120,7 +126,7 @@ void decode(jpeg_session_t &session, file_reader &reader)
 {
     reader.read_header();
     const int stride = session.info.mcu_aligned_image_width + session.video_line_padding;
-    if (std::int64_t{reader.image_width} * reader.image_height > jpeg_most_pixels)
+    if (reader.has_too_many_pixels())
         reader.trap.fail("Too many pixels");
     if (stride < static_cast<int>(reader.image_width) || !session.setup.strip)
         reader.trap.fail("The strip doesn't suit the image");
@@ -153,6 +159,12 @@ void decode(jpeg_session_t &session, file_reader &reader)
             return;
         room = *next;
     }
+}
+
+bool can_be_turned(const void *file, int length)
+{
+    file_reader reader{nullptr, file, length};
+    return reader.trap.run([&] { reader.read_header(); }) && !reader.has_too_many_pixels();
 }
 
 }  // namespace
@@ -196,9 +208,7 @@ int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length, i
 {
     JPEG_TRACE("jpeg.swdecompress: %s src:%#x dst:%#x len:%d\n", source, *destination, length);
     std::vector<std::uint8_t> turned;
-    if (file_reader reader{nullptr, source, length}; reader.trap.run([&] {
-            reader.read_header();
-        }) && std::int64_t{reader.image_width} * reader.image_height <= jpeg_most_pixels) {
+    if (can_be_turned(source, length)) {
         outside_call([&] {
             turned = libjpeg_turn_clockwise(
                 {static_cast<const std::uint8_t *>(source), std::size_t(length)});

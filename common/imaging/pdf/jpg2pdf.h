@@ -22,7 +22,7 @@ enum pdf_error : int {
     PDF_FILE_NOT_FOUND_ERROR = -28,
     PDF_SOURCE_DATA_READ_ERROR = -29,
 };
-// Empty for other numbers.
+// The error's name, or an empty text for other numbers.
 const char *jpg2pdf_error_name(int error);
 
 enum jpg2pdf_mode : std::uint8_t { JPG2PDF_MODE_WRAP = 1, JPG2PDF_MODE_UNWRAP = 2 };

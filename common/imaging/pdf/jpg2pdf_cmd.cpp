@@ -129,7 +129,7 @@ enum class extraction { done, no_memory, not_read, not_opened, not_written };
 extraction extract(const pdf_owner &pdf, int number, const char *path)
 {
     const std::uint32_t size = jpg2pdf_unwrap_get_image_size(number - 1, pdf.get());
-    const mem_owner<void> image{mem_malloc(size + 1)};
+    const mem_owner<void> image{mem_malloc(size)};
     if (!image)
         return extraction::no_memory;
     if (jpg2pdf_unwrap_get_image(number - 1, image.get(), pdf.get()) != size)
@@ -219,8 +219,8 @@ int jpg2pdf_cmd_extract_dir(const char *pdf_name, const char *directory, int num
         return CMD_OK;
     }
     cmd_printf("PDF file contains (%d) images\n", count);
-    while (++number <= count)
-        extract_into(directory, pdf, number);
+    for (int each = 1; each <= count; ++each)
+        extract_into(directory, pdf, each);
     return CMD_OK;
 }
 

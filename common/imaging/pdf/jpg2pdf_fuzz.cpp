@@ -24,7 +24,7 @@ void read_images(byte_span document)
         return;
     for (std::uint32_t i = 0; i < jpg2pdf_unwrap_get_image_count(pdf); ++i) {
         const std::uint32_t size = jpg2pdf_unwrap_get_image_size(i, pdf);
-        std::vector<std::uint8_t> image(size + 1);
+        std::vector<std::uint8_t> image(size + 1);  // an empty image needs a buffer, too
         if (jpg2pdf_unwrap_get_image(i, image.data(), pdf) != size ||
             std::memcmp(image.data(), document.data() + jpg2pdf_unwrap_get_image_offset(i, pdf),
                         size) != 0)

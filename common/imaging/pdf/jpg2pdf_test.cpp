@@ -4,6 +4,7 @@
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/files_fixture.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/imaging/pdf/pdf_fixture.h"
 #include "testing/command.h"
 
 using testing::AllOf;
@@ -11,18 +12,11 @@ using testing::HasSubstr;
 
 namespace {
 
-// Runs a shell command in a folder of its own, where the document is "in.pdf".
-std::string with_pdf(const std::string &document, const std::string &command)
-{
-    return run_host_tool(
-        "d=$(mktemp -d) && trap 'rm -r $d' EXIT && cd $d && cat >in.pdf && " + command, document);
-}
-
 // The images, one after the other.
 std::string checked_images(const std::string &document)
 {
-    return with_pdf(document,
-                    "qpdf --check in.pdf >/dev/null && pdfimages -j in.pdf x && cat x-*.jpg");
+    return run_pdf_tool(document,
+                        "qpdf --check in.pdf >/dev/null && pdfimages -j in.pdf x && cat x-*.jpg");
 }
 
 }  // namespace
@@ -99,7 +93,7 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, pdf_ycbcr, 300, pdf.get()), 0);
     ASSERT_EQ(jpg2pdf_wrap_close_buf(pdf.get()), 0);
     EXPECT_TRUE(checked_images(document) == grey + noisy);
-    EXPECT_THAT(with_pdf(document, "pdfinfo -l 2 in.pdf"),
+    EXPECT_THAT(run_pdf_tool(document, "pdfinfo -l 2 in.pdf"),
                 AllOf(HasSubstr("Page    1 size:  612 x 792 pts"),
                       HasSubstr("Page    2 size:  24 x 18 pts")));
 
@@ -133,7 +127,7 @@ TEST_F(Jpg2Pdf, shows_cmyk_in_its_colours)
                         "0 1 1 0 setcmykcolor clippath fill showpage"));
     run_command("jpg2pdf wrap /tmp/d.pdf /tmp/red.jpg");
     const picture middle = picture::of_jpeg(
-        with_pdf(read("/tmp/d.pdf"), "pdftoppm -r 72 -x 302 -y 392 -W 8 -H 8 in.pdf | cjpeg"));
+        run_pdf_tool(read("/tmp/d.pdf"), "pdftoppm -r 72 -x 302 -y 392 -W 8 -H 8 in.pdf | cjpeg"));
     EXPECT_GT(middle.at(4, 4, 0), 200);
     EXPECT_LT(middle.at(4, 4, 1), 60);
 }

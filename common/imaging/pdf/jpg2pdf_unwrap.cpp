@@ -9,9 +9,9 @@
 
 namespace {
 
-// The trailer's last number lies within this many bytes of the file's end. The page count lies
-// within twice as many of the end of the pages tree.
-constexpr std::uint32_t tail_size = 30;
+// The last bytes of the file hold the offset of the cross-reference table, and the last bytes of
+// the pages tree hold the page count.
+constexpr std::uint32_t file_end_size = 30, tree_end_size = 60;
 constexpr std::uint32_t escape_size = 4;  // a backslash and three octal digits
 constexpr std::uint32_t longest_dictionary = 256 + escape_size * pdf_longest_name;
 
@@ -62,6 +62,7 @@ public:
     bool find_images();
 
 private:
+    bool find_xref();
     std::optional<std::uint32_t> count_pages();
     bool read_image(std::uint32_t object, pdf_id_t::image_entry &image);
 
@@ -71,19 +72,23 @@ private:
     char window_[longest_dictionary];
 };
 
+bool layout_reader::find_xref()
+{
+    const auto offset =
+        number_after(text_at(size_ - file_end_size, file_end_size), "startxref\r\n");
+    xref_offset_ = offset.value_or(0);
+    return offset.has_value();
+}
+
 // The pages tree ends just before the cross-reference table, which must list the objects of all
 // pages. Nothing for a damaged document.
 std::optional<std::uint32_t> layout_reader::count_pages()
 {
-    const auto xref = number_after(text_at(size_ - tail_size, tail_size), "startxref\r\n");
-    if (!xref)
+    const auto objects = number_after(text_at(xref_offset_, pdf_xref_line_size), "xref\r\n0 ");
+    if (!objects || *objects >= (size_ - xref_offset_) / pdf_xref_line_size)
         return std::nullopt;
-    xref_offset_ = *xref;
-    const auto objects = number_after(text_at(*xref, pdf_xref_line_size), "xref\r\n0 ");
-    if (!objects || *objects >= (size_ - *xref) / pdf_xref_line_size)
-        return std::nullopt;
-    constexpr std::uint32_t end_of_tree = 2 * tail_size;
-    const auto pages = number_after(text_at(*xref - end_of_tree, end_of_tree), "/Count ");
+    const auto pages =
+        number_after(text_at(xref_offset_ - tree_end_size, tree_end_size), "/Count ");
     if (!pages || pdf_first_page_object + std::uint64_t{pdf_objects_per_page} * *pages > *objects)
         return std::nullopt;
     return pages;
@@ -106,14 +111,21 @@ bool layout_reader::read_image(std::uint32_t object, pdf_id_t::image_entry &imag
 
     const std::string_view name = after(dictionary, "/Imagename (").value_or("");
     const std::size_t end = name.find(')');
-    return end == name.npos || end == 0 || (image.name = copy_name(name.substr(0, end)));
+    if (end == name.npos || end == 0)
+        return true;
+    image.name = copy_name(name.substr(0, end));
+    return image.name != nullptr;
 }
 
 bool layout_reader::find_images()
 {
+    if (!find_xref())
+        return false;
     const auto pages = count_pages();
-    if (!pages || *pages == 0)
-        return pages.has_value();
+    if (!pages)
+        return false;
+    if (*pages == 0)
+        return true;
     auto *table =
         static_cast<pdf_id_t::image_entry *>(mem_calloc(*pages, sizeof(pdf_id_t::image_entry)));
     if (!table)

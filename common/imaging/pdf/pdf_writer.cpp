@@ -54,7 +54,7 @@ bool pdf_writer::begin()
 {
     print("%%PDF-1.7\r\n");
     note_object(1);
-    print("1 0 obj\r\n<<\r\n/Producer(JPG2PDF)\n>>\r\nendobj\r\n");
+    print("1 0 obj\r\n<<\r\n/Producer(%s)\n>>\r\nendobj\r\n", pdf_signature.data());
     note_object(2);
     return print("2 0 obj\r\n<<\r\n/Type /Catalog\r\n/Pages 3 0 R\r\n/PageMode /UseNone\r\n"
                  "/PageLayout /SinglePage\r\n>>\r\nendobj\r\n");

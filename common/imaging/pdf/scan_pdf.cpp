@@ -58,6 +58,7 @@ bool pdf_doc_t::PDF_AddJpeg(const char *path)
     if (!write_image(picture, path, image))
         return false;
 
+    // The page is cut to whole points; the image is drawn in its exact size.
     out_.note_object(page);
     out_.print("%lu 0 obj\r\n<</Type/Page/Parent 1 0 R/MediaBox[0 0 %lu %lu]/Contents %lu 0 R"
                "/Resources %lu 0 R>>\r\nendobj\r\n",

@@ -2,22 +2,9 @@
 
 #include "common/files/ufs/files_fixture.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/imaging/pdf/pdf_fixture.h"
 
 using testing::HasSubstr;
-
-namespace {
-
-// Has qpdf check the document, and runs the commands in a folder where it is "in.pdf". Returns what
-// all of them print.
-std::string check_and_run(const std::string &document, const std::string &commands)
-{
-    return run_host_tool("d=$(mktemp -d) && trap 'rm -r $d' EXIT && cd $d && cat >in.pdf && "
-                         "qpdf --check in.pdf 2>&1 && " +
-                             commands,
-                         document);
-}
-
-}  // namespace
 
 class ScanPdf : public files_test {};
 
@@ -37,9 +24,9 @@ TEST_F(ScanPdf, has_each_file_unchanged_on_a_page_of_its_true_size)
     EXPECT_THAT(document, HasSubstr("\r\n 595.20 0 0 841.92 0 0 cm \r\n"));
     EXPECT_THAT(document, HasSubstr("/Kids [3 0 R 8 0 R] /Count 2"));
     EXPECT_THAT(document, HasSubstr("/Root 12 0 R /Size 13"));
-    EXPECT_THAT(check_and_run(document, "true"), HasSubstr("No syntax or stream encoding errors"));
-    EXPECT_TRUE(
-        check_and_run(document, "pdfimages -j in.pdf x && cat x-*.jpg").ends_with(grey + color));
+    EXPECT_THAT(run_pdf_tool(document, "qpdf --check in.pdf 2>&1"),
+                HasSubstr("No syntax or stream encoding errors"));
+    EXPECT_TRUE(run_pdf_tool(document, "pdfimages -j in.pdf x && cat x-*.jpg") == grey + color);
 }
 
 TEST_F(ScanPdf, is_not_there_when_a_page_is_missing_or_the_volume_is_full)

@@ -20,6 +20,7 @@ namespace {
 
 constexpr std::uint32_t directory_offset = 8, resolution_offset = 278, bits_offset = 294,
                         jpeg_offset = 320;
+constexpr std::uint32_t sample_bits = 8;
 constexpr std::uint32_t color_bits_size = 6;
 
 enum field_tag : std::uint16_t {
@@ -72,7 +73,7 @@ void write_directory(byte_writer &out, const jpeg_page_info &image)
         {new_subfile_type, long_word, 1, page_of_document},
         {image_width, long_word, 1, image.width},
         {image_length, long_word, 1, image.height},
-        {bits_per_sample, short_word, samples, grey ? 8 : bits_offset},
+        {bits_per_sample, short_word, samples, grey ? sample_bits : bits_offset},
         {compression, short_word, 1, jpeg_compression},
         {photometric_interpretation, short_word, 1, grey ? black_is_zero : ycbcr},
         {fill_order, short_word, 1, from_high_bit},
@@ -115,8 +116,10 @@ void write_header(byte_writer &out, const jpeg_page_info &image)
         out.le32(image.dpi);
         out.le32(1);
     }
-    for (int sample = 0; sample < 3 && !image.is_grey(); ++sample)
-        out.le16(8);
+    if (!image.is_grey()) {
+        for (int sample = 0; sample < 3; ++sample)
+            out.le16(sample_bits);
+    }
     out.text(product.scan_software);
     out.fill(out.left());
 }

@@ -21,8 +21,10 @@ inline std::string dhcp_address(std::uint32_t address)
 struct dhcp_client {
     explicit dhcp_client(std::uint8_t number) : number{number} {}
 
-    std::uint8_t number;  // the last byte of its hardware address, 02:00:00:00:03:...
+    std::uint8_t number;
     static constexpr std::uint32_t first_xid = 0x1000;  // that of number 0
+
+    tm_mac_addr hw_addr() const { return {2, 0, 0, 0, 3, number}; }
 
     // `message` adds the type to the options. `ciaddr` is the address that the client has.
     std::string message(dhcp_message_type type, dhcp_options options = {},
@@ -30,13 +32,12 @@ struct dhcp_client {
     {
         std::uint8_t bytes[dhcpd_message_size];
         byte_writer out{bytes};
-        out.be32(0x01010600);  // a request over Ethernet
+        out.be32(0x01010600);  // op, htype, hlen, hops: a request over Ethernet
         out.be32(first_xid + number);
         out.be32(0x8000);  // secs, and the flag that asks for a broadcast
         out.le32(ciaddr);
         out.fill(12);  // yiaddr, siaddr, giaddr
-        out.text({"\x02\0\0\0\x03", 5});
-        out.u8(number);
+        out.bytes(hw_addr());
         out.fill(10 + 192);  // the rest of chaddr, sname, file
         out.be32(dhcp_magic_cookie);
         options[option_message_type] = {static_cast<char>(type)};
@@ -60,7 +61,7 @@ struct dhcp_reply {
         in.skip(8);  // secs, flags, ciaddr
         address = in.le32();
         in.skip(220);  // all up to the options
-        for (std::uint8_t code; (code = in.u8()) != option_end && !in.failed();)
+        for (std::uint8_t code = in.u8(); code != option_end && !in.failed(); code = in.u8())
             options[code] = in.text(in.u8());
         is_whole = !in.failed() && in.left() == 0;
     }

@@ -30,6 +30,7 @@ struct {
     dhcpd_leases leases;
 } server;
 
+// Logs a socket call that has failed.
 bool is_done(int result, const char *what)
 {
     if (result >= 0)
@@ -104,9 +105,9 @@ void dhcpServerMain(std::uintptr_t)
     DHCPD_TRACE("\n*****\n*****\n** Starting DHCP server execution\n*****\n*****\n");
     dhcpd_info_t settings = dhcpd_var_get();
     if (load_database(settings) && setupSockets(settings.iface)) {
-        for (int socket; server.is_wanted && (socket = server.socket) >= 0;) {
+        while (server.is_wanted) {
             tm_fd_set readable;
-            readable.set(static_cast<std::size_t>(socket));
+            readable.set(static_cast<std::size_t>(server.socket));
             if (tfSelect(&readable, nullptr, wait_ms) > 0 && server.is_wanted)
                 serve_request();
         }

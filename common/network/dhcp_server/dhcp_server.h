@@ -8,12 +8,16 @@
 //
 // Leases outlive a stop of the server, but not of the printer. So for the first lease time after
 // the printer's start it confirms whatever free address a client says it has.
+//
+// The link of that network starts the server when it opens, and stops it when it closes.
 #pragma once
+
+#include <functional>
+
+struct dhcpd_lease;
 
 // Loads the settings, and registers their OIDs and the command.
 void DHCPD_Server_Init();
-
-// The link of that network starts the server when it opens, and stops it when it closes.
 
 // Starts the server with the stored settings, after stopping one that runs. If they have it
 // switched off, this only switches it on there, so that the next call starts it.
@@ -26,3 +30,7 @@ bool dhcpd_server_is_running();
 
 // Gives the running server the stored reservations.
 void dhcpd_load_reservations();
+
+// Calls `visit` for each address that is offered or in use, in order. The leases are locked
+// meanwhile.
+void dhcpd_for_each_lease(const std::function<void(const dhcpd_lease &)> &visit);

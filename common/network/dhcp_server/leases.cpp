@@ -60,7 +60,7 @@ void give(dhcpd_lease &entry, const dhcpd_client &client, dhcpd_state state, std
 
 std::optional<std::uint32_t> refuse(const char *why)
 {
-    DHCPD_WARN("%s\n", why);
+    DHCPD_DEBUG("%s\n", why);
     return std::nullopt;
 }
 
@@ -71,7 +71,7 @@ bool dhcpd_leases::dhcpd_initDatabase(const dhcpd_info_t &settings)
     configData_ = settings;
     if (!is_same_network(settings.serverAddress, settings.startAddress) ||
         settings.numAddresses == 0 || settings.last_host() > 255) {
-        DHCPD_WARN("ERROR: (%s) Parameters look invalid\n", __func__);
+        DHCPD_DEBUG("ERROR: (%s) Parameters look invalid\n", __func__);
         configData_.numAddresses = 0;
         addressTable_ = {};
         return false;

@@ -51,9 +51,9 @@ public:
 
     // --- addresses to offer
 
-    // The one that is reserved for the client, unless another still has it.
+    // The address that is reserved for the client, unless another still has it.
     std::optional<std::uint32_t> find_reserved(const dhcpd_client &client);
-    // The one that the client has or had.
+    // The address that the client has or had.
     std::optional<std::uint32_t> find_client(const dhcpd_client &client);
     // Any address that isn't reserved. When all are taken, that of an expired lease or of an offer,
     // and at last one that was declined: a guest that declines whatever it gets mustn't keep the

@@ -69,8 +69,9 @@ protected:
 
     void reserve(std::uint8_t host, std::uint8_t client_number)
     {
-        dhcpd_reservation_t reservation{
-            .ip_index = host, .hw_addr_data = {2, 0, 0, 0, 3, client_number}, .hw_addr_len = 6};
+        const tm_mac_addr hw_addr = dhcp_client{client_number}.hw_addr();
+        dhcpd_reservation_t reservation{.ip_index = host, .hw_addr_len = hw_addr.size()};
+        std::ranges::copy(hw_addr, reservation.hw_addr_data);
         leases.load_reservations({&reservation, 1});
     }
 

@@ -85,18 +85,18 @@ dhcp_request read_request(byte_span packet)
 bool isGoodDHCPPacket(const dhcp_request &request, std::size_t size)
 {
     if (size < fixed_size)
-        DHCPD_WARN("WARNING: (%s) Received too few bytes (%d, vs. min. of %d)\n", __func__, size,
-                   fixed_size);
+        DHCPD_DEBUG("WARNING: (%s) Received too few bytes (%d, vs. min. of %d)\n", __func__, size,
+                    fixed_size);
     else if (request.op != op_request)
-        DHCPD_WARN("WARNING: (%s) Bad message op code (%d)\n", __func__, request.op);
+        DHCPD_DEBUG("WARNING: (%s) Bad message op code (%d)\n", __func__, request.op);
     else if (request.hardware_type != type_ethernet)
-        DHCPD_WARN("WARNING: (%s) Unsupported hardware type (%d)\n", __func__,
-                   request.hardware_type);
+        DHCPD_DEBUG("WARNING: (%s) Unsupported hardware type (%d)\n", __func__,
+                    request.hardware_type);
     else if (request.hardware_size != ethernet_address_size)
-        DHCPD_WARN("WARNING: (%s) Unsupported hardware address length (%d)\n", __func__,
-                   request.hardware_size);
+        DHCPD_DEBUG("WARNING: (%s) Unsupported hardware address length (%d)\n", __func__,
+                    request.hardware_size);
     else if (request.cookie != dhcp_magic_cookie)
-        DHCPD_WARN("WARNING: (%s) Bad magic cookie (%x)\n", __func__, request.cookie);
+        DHCPD_DEBUG("WARNING: (%s) Bad magic cookie (%x)\n", __func__, request.cookie);
     else
         return true;
     return false;
@@ -143,7 +143,7 @@ private:
         if (address)
             write_reply(DHCPOFFER, *address, leases_.configData().leaseTimeSecs);
         else
-            DHCPD_WARN("WARNING: (%s) Couldn't find an IP address for use\n", __func__);
+            DHCPD_DEBUG("WARNING: (%s) Couldn't find an IP address for use\n", __func__);
     }
 
     // A client names the server while it chooses among offers, and only then.
@@ -179,16 +179,16 @@ private:
         std::optional<std::uint32_t> address = leases_.find_client(client_);
         if (!address || address != request_.find_address(option_requested_address))
             return;
-        DHCPD_WARN("ADMIN: (%s) Received 'declined' message: marking address %s as forbidden!\n",
-                   __func__, inet_addr_to_text(*address).c_str());
+        DHCPD_DEBUG("ADMIN: (%s) Received 'declined' message: marking address %s as forbidden!\n",
+                    __func__, inet_addr_to_text(*address).c_str());
         leases_.markAddressAsForbidden(*address);
     }
 
     void handleDHCPRelease()
     {
         if (request_.ciaddr == 0)
-            DHCPD_WARN("ERROR: (%s) Bad request: ciaddr is not specified on a 'release'\n",
-                       __func__);
+            DHCPD_DEBUG("ERROR: (%s) Bad request: ciaddr is not specified on a 'release'\n",
+                        __func__);
         leases_.release(request_.ciaddr, client_);
     }
 
@@ -202,14 +202,15 @@ private:
                        {option_server, "server ID"}};
         for (auto [code, name] : refused) {
             if (request_.has(code)) {
-                DHCPD_WARN("ERROR: (%s) Invalid request: INFORM packet included '%s' option\n",
-                           __func__, name);
+                DHCPD_DEBUG("ERROR: (%s) Invalid request: INFORM packet included '%s' option\n",
+                            __func__, name);
                 return;
             }
         }
         if (request_.ciaddr == 0) {
-            DHCPD_WARN("ERROR: (%s) Invalid request: INFORM packet didn't specify client address\n",
-                       __func__);
+            DHCPD_DEBUG(
+                "ERROR: (%s) Invalid request: INFORM packet didn't specify client address\n",
+                __func__);
             return;
         }
         client_address_ = request_.ciaddr;
@@ -218,8 +219,8 @@ private:
 
     static void complain_about_address()
     {
-        DHCPD_WARN("ERROR: (%s) Request is missing requested IP address (required): ignored\n",
-                   "handleDHCPRequest");
+        DHCPD_DEBUG("ERROR: (%s) Request is missing requested IP address (required): ignored\n",
+                    "handleDHCPRequest");
     }
 
     void answer(std::uint32_t address, std::optional<std::uint32_t> lease_s)

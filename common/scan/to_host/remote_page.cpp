@@ -27,14 +27,12 @@ bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
 
 bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
 {
-    constexpr bool in_software = false;
-    compressor_ = jpeg_strip_compress_open(in_software);
-    if (!compressor_ ||
-        !jpeg_strip_compress_init(
-            compressor_, static_cast<int>(size.rows),
-            static_cast<int>(std::min(strip_height, size.rows)),
-            static_cast<int>(size.padded_pixels), static_cast<int>(dpi), static_cast<int>(dpi),
-            static_cast<std::uint8_t>(size.bits_per_pixel / 8), scan_jpeg_quality))
+    compressor_ = jpeg_strip_compress_open();
+    if (!compressor_ || !jpeg_strip_compress_init(
+                            compressor_, static_cast<int>(size.rows),
+                            static_cast<int>(std::min(strip_height, size.rows)),
+                            static_cast<int>(size.padded_pixels), static_cast<int>(dpi),
+                            static_cast<std::uint8_t>(size.bits_per_pixel / 8), scan_jpeg_quality))
         return false;
     auto take = [this](auto... piece) { keep(piece...); };
     jpeg_strip_compress_set_callbacks(compressor_, take, take);
@@ -57,9 +55,8 @@ void remote_page::keep(const void *data, std::uint32_t length)
 
 bool remote_page::add(const scan_rows &strip)
 {
-    constexpr bool is_filled_up = true;  // a page that ends early
     if (!jpeg_strip_compress_run(compressor_, strip.data, static_cast<int>(size_.padded_pixels),
-                                 static_cast<int>(strip.rows), strip.last, is_filled_up)) {
+                                 static_cast<int>(strip.rows), strip.last)) {
         scanlog_print1("%s error: hw strip compress gets some troubles\n", __func__);
         has_failed_ = true;
     }

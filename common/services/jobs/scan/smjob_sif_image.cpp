@@ -36,12 +36,11 @@ bool smjob_sif_image::open_compressor()
     SMJOB_LOG(LOG_DEBUG, "[%s] jpeg_open_first enter\n ", __func__);
     auto height = static_cast<int>(format_.height);
     auto dpi = static_cast<int>(format_.dpi);
-    constexpr bool in_software = false;
-    compressor_ = jpeg_strip_compress_open(in_software);
+    compressor_ = jpeg_strip_compress_open();
     if (!compressor_ ||
         !jpeg_strip_compress_init(
             compressor_, height, std::min(strip_height, height), static_cast<int>(format_.width),
-            dpi, dpi, static_cast<std::uint8_t>(size_.bits_per_pixel / 8), scan_jpeg_quality)) {
+            dpi, static_cast<std::uint8_t>(size_.bits_per_pixel / 8), scan_jpeg_quality)) {
         SMJOB_LOG(LOG_ERR, "[%s] : jpeg_strip_compress_init  ERROR!!!!\n", __func__);
         return false;
     }
@@ -53,9 +52,8 @@ bool smjob_sif_image::open_compressor()
 
 bool smjob_sif_image::add_rows(const scan_rows &rows)
 {
-    constexpr bool pad = true;  // a page that ends early
     if (!jpeg_strip_compress_run(compressor_, rows.data, static_cast<int>(size_.padded_pixels),
-                                 static_cast<int>(rows.rows), rows.last, pad)) {
+                                 static_cast<int>(rows.rows), rows.last)) {
         SMJOB_LOG(LOG_ERR, "%s error: hw strip compress gets some troubles\n", __func__);
         has_failed_ = true;
     }
