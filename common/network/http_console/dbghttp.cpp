@@ -81,7 +81,7 @@ void dbghttp_cmd_thread(std::uintptr_t)
             dbghttp_run(*mem_owner<posted_command>{command});
             patience = longest_pause_ticks;
         } else {
-            dbghttp_run({.length = 1});  // a NUL
+            dbghttp_run({.length = 1, .text = {'\0'}});
             patience = TX_WAIT_FOREVER;
         }
     }
@@ -235,7 +235,8 @@ void dbghttp_task(std::uintptr_t)
     create_queue(console.commands, "Dbg HTTP Cmd Msg", console.command_storage);
     dbghttp_capture_start();
     create_thread(console.command_thread, "Dbg HTTP Command", dbghttp_cmd_thread, 8192);
-    int status = http_register_resource("/console", 0, dbghttp_event, http_access::administrator);
+    int status = http_register_resource("/console", http_all_ports, dbghttp_event,
+                                        http_access::administrator);
     DBG_ASSERT_TEXT_VALUE("status == OK", status == 0, status);
     DBGHTTP_LOG(LOG_INFO, "Task thread is now running!\n");
     for (;;) {

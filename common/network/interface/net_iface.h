@@ -165,7 +165,7 @@ int net_iface_get_ipv6_device_url(unsigned index, char *url, std::size_t size);
 // --- IPv4: what the interface has now, or 0. The address of the settings may be another host's.
 
 int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr);
-int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr);
+int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *mask);
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr);
 
 // The stored WINS server when the interface is set to manual or has its address by BOOTP, else the
@@ -189,8 +189,8 @@ enum net_iface_arp_result : int {
     NET_IFACE_ARP_IN_USE,
     NET_IFACE_ARP_FREE,  // nobody answered
 };
-// Asks the network whether an address is free, which takes 250 ms. Returns a net_iface_arp_result.
-int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr);
+// Asks the network whether an address is free, which takes 250 ms.
+net_iface_arp_result net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr);
 
 // --- IPv6: an address that the interface doesn't have is all zeros
 

@@ -197,9 +197,9 @@ int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr)
     return get_ipv4_value(index, tfGetIpAddress, ipv4_addr);
 }
 
-int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *ipv4_addr)
+int net_iface_get_ipv4_subnet_mask(unsigned index, std::uint32_t *mask)
 {
-    return get_ipv4_value(index, tfGetNetMask, ipv4_addr);
+    return get_ipv4_value(index, tfGetNetMask, mask);
 }
 
 int net_iface_get_ipv4_gateway(unsigned index, std::uint32_t *ipv4_addr)
