@@ -10,7 +10,6 @@
 namespace {
 
 constexpr dhcp_message_type no_reply{};
-constexpr char router = 3, name_servers = 6, domain = 15;  // options that no client gets
 
 constexpr std::uint32_t address(std::uint8_t host)
 {
@@ -84,7 +83,8 @@ protected:
 
 TEST_F(DhcpLeases, are_offered_with_what_the_client_asks_for)
 {
-    const std::string wanted{router, option_subnet_mask, name_servers, option_lease_time, domain};
+    const std::string wanted{option_router, option_subnet_mask, option_dns, option_lease_time,
+                             option_domain_name};
     dhcp_reply reply = ask(one.message(DHCPDISCOVER, {{option_wanted_options, wanted}})).value();
     EXPECT_EQ(reply.type(), DHCPOFFER);
     EXPECT_EQ(reply.xid, dhcp_client::first_xid + one.number);
@@ -290,7 +290,7 @@ TEST_F(DhcpLeases, withstand_any_request)
         std::string wanted = dhcp_address(address(static_cast<std::uint8_t>(damage.below(256))));
         dhcp_options options{
             {option_host_name, "phone"},
-            {option_wanted_options, {option_subnet_mask, router, option_lease_time}},
+            {option_wanted_options, {option_subnet_mask, option_router, option_lease_time}},
             {option_client_id, std::string(number, 'x')}};
         if (damage.below(2))
             options[option_requested_address] = wanted;

@@ -15,6 +15,7 @@
 #include <cstdint>
 
 #include "common/base/bytes/byte_reader.h"
+#include "kits/tcpip/dhcp_options.h"
 
 class dhcpd_leases;
 
@@ -27,20 +28,6 @@ enum dhcp_message_type : std::uint8_t {
     DHCPNAK,
     DHCPRELEASE,
     DHCPINFORM,
-};
-
-enum dhcp_option : std::uint8_t {
-    option_pad = 0,
-    option_subnet_mask = 1,
-    option_host_name = 12,
-    option_requested_address = 50,
-    option_lease_time = 51,
-    option_overload = 52,
-    option_message_type = 53,
-    option_server = 54,
-    option_wanted_options = 55,
-    option_client_id = 61,
-    option_end = 255,
 };
 
 constexpr std::uint32_t dhcp_magic_cookie = 0x63825363;

@@ -81,7 +81,7 @@ void dbghttp_cmd_thread(std::uintptr_t)
             dbghttp_run(*mem_owner<posted_command>{command});
             patience = longest_pause_ticks;
         } else {
-            dbghttp_run({.length = 1});  // a NUL
+            dbghttp_run({.length = 1, .text = {'\0'}});
             patience = TX_WAIT_FOREVER;
         }
     }

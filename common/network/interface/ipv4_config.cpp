@@ -14,18 +14,19 @@ constexpr std::uint32_t announce_delay_ms = 1000;
 std::uint32_t methods_after_failure(const net_iface_ctxt &iface)
 {
     switch (iface.ipv4_pending_config) {
-    case NET_IFACE_IPV4_CONFIGURED_DHCP: {
-        bool has_server = iface.ipv4_flags & (ipv4_dhcp_nak | ipv4_lease_expired);
-        return (has_server ? std::uint32_t{NET_IFACE_IPV4_OPTION_DHCP} : 0) |
-               NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP;
-    }
+    case NET_IFACE_IPV4_CONFIGURED_DHCP:
+        if (iface.ipv4_flags & (ipv4_dhcp_nak | ipv4_lease_expired))  // there is a server
+            return NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP |
+                   NET_IFACE_IPV4_OPTION_AUTOIP;
+        return NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP;
     case NET_IFACE_IPV4_CONFIGURED_BOOTP:
         return NET_IFACE_IPV4_OPTION_AUTOIP;
     case NET_IFACE_IPV4_CONFIGURED_AUTOIP:
         if (iface.ipv4_flags & ipv4_server_found)
             return NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP;
-        return iface.ipv4_flags & ipv4_addr_in_use ? std::uint32_t{NET_IFACE_IPV4_OPTION_AUTOIP}
-                                                   : 0;
+        if (iface.ipv4_flags & ipv4_addr_in_use)
+            return NET_IFACE_IPV4_OPTION_AUTOIP;
+        return 0;
     default:  // manual
         return 0;
     }
@@ -111,7 +112,7 @@ std::optional<ipv4_setup> take_lease(net_iface_ctxt &iface)
         NET_LOG(LOG_ERR, "NET: %s failed on %s\n",
                 by_dhcp ? "tfDhcpUserGetBootEntry" : "tfBootpUserGetBootEntry", iface.name());
         if (by_dhcp)
-            dhcpd_var_restore_all();  // the printer's own DHCP server; why isn't known
+            dhcpd_var_restore_all();  // resets the printer's own DHCP server; why isn't known
         return std::nullopt;
     }
     if (by_dhcp)
@@ -122,7 +123,7 @@ std::optional<ipv4_setup> take_lease(net_iface_ctxt &iface)
     return ipv4_setup{lease->address, lease->mask, lease->router};
 }
 
-std::optional<ipv4_setup> obtained_setup(net_iface_ctxt &iface)
+std::optional<ipv4_setup> take_setup(net_iface_ctxt &iface)
 {
     if (is_leased(iface.ipv4_pending_config))
         return take_lease(iface);
@@ -171,8 +172,10 @@ std::uint16_t apply(net_iface_ctxt &iface, const ipv4_setup &setup)
         return 0;  // the probes have started the watch
 
     int result = ipv4_start_collision_detect(iface, setup.address);
+    if (result == TM_ENOERROR)
+        return 0;
     if (result != TM_EADDRINUSE)
-        return result == TM_ENOERROR ? 0 : std::uint16_t{ipv4_internal_error};
+        return ipv4_internal_error;
     NET_LOG(LOG_ERR, "NET: Late collision detected for IPv4 addr %s (arp cache) on %s\n",
             inet_addr_to_text(setup.address).c_str(), iface.name());
     return ipv4_addr_in_use;
@@ -187,8 +190,11 @@ void fail(net_iface_ctxt &iface)
 
 void ipv4_config_complete(net_iface_ctxt &iface)
 {
-    std::optional<ipv4_setup> setup = obtained_setup(iface);
-    if (std::uint16_t failure = setup ? apply(iface, *setup) : std::uint16_t{ipv4_internal_error}) {
+    std::optional<ipv4_setup> setup = take_setup(iface);
+    std::uint16_t failure = ipv4_internal_error;
+    if (setup)
+        failure = apply(iface, *setup);
+    if (failure != 0) {
         iface.ipv4_flags |= failure;
         fail(iface);
         return;
@@ -215,13 +221,15 @@ void try_again(net_iface_ctxt &iface)
         ipv4_try_again_later(iface);
 }
 
-// Once, so the times that tfUserStartArpSend() takes change nothing.
 void announce(const net_iface_ctxt &iface)
 {
+    // A single announcement has no interval, and nobody waits for its end.
+    constexpr unsigned announcements = 1;
+    constexpr std::uint32_t interval_ms = 1000, total_ms = 1000;
     std::uint32_t address = 0;
     tfGetIpAddress(iface.treck_interface, &address);
     int error =
-        tfUserStartArpSend(iface.treck_interface, address, 1, announce_delay_ms, announce_delay_ms);
+        tfUserStartArpSend(iface.treck_interface, address, announcements, interval_ms, total_ms);
     if (error != TM_ENOERROR)
         NET_LOG(LOG_ERR, "NET: tfUserStartArpSend failed on %s (error=%d)\n", iface.name(), error);
 }

@@ -1,4 +1,5 @@
 #include "common/network/interface/interface_fixture.h"
+#include "kits/tcpip/dhcp_options.h"
 #include "testing/command.h"
 
 using machine::dhcp_server;
@@ -10,9 +11,7 @@ using testing::StartsWith;
 
 class Ipv4Config : public interface_test {
 protected:
-    // DHCP options, by their numbers.
-    static constexpr std::uint8_t host_name = 12, requested_parameters = 55;
-    // After get_address(), a lease of 100 s has been renewed by then.
+    // After await_address(), a lease of 100 s has been renewed by then.
     static constexpr std::chrono::seconds until_renewal = 55s;
 
     std::vector<dhcp_server::message_type> take_dhcp_messages()
@@ -23,7 +22,7 @@ protected:
         return types;
     }
 
-    void get_address()
+    void await_address()
     {
         ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
         board.run_for(2s);
@@ -58,10 +57,11 @@ TEST_F(Ipv4Config, has_a_lease_within_three_seconds)
     EXPECT_TRUE(answers_ping());
 
     const auto &options = lan.dhcp_messages.at(0).options;
-    EXPECT_THAT(options.at(requested_parameters), ElementsAre(3, 1, 15, 44, host_name, 6))
-        << "router, mask, domain, WINS, host name and DNS";
-    EXPECT_EQ(std::string(options.at(host_name).begin(), options.at(host_name).end()),
-              text(net_iface_get_hostname));
+    EXPECT_THAT(options.at(option_wanted_options),
+                ElementsAre(option_router, option_subnet_mask, option_domain_name, option_wins,
+                            option_host_name, option_dns));
+    const auto &name = options.at(option_host_name);
+    EXPECT_EQ(std::string(name.begin(), name.end()), text(net_iface_get_hostname));
     board.run_for(10s);
     EXPECT_NEAR(lease_remaining(), 3590, 1);
 }
@@ -77,7 +77,7 @@ TEST_F(Ipv4Config, shows_only_the_link_and_the_address_on_the_console)
 TEST_F(Ipv4Config, follows_a_new_router_and_mask_at_the_renewal_without_an_event)
 {
     lan.dhcp.lease_s = 100;
-    get_address();
+    await_address();
     lan.dhcp.router = ip("192.168.7.254");
     lan.dhcp.mask = ip("255.255.254.0");
     board.run_for(until_renewal);
@@ -90,18 +90,18 @@ TEST_F(Ipv4Config, follows_a_new_router_and_mask_at_the_renewal_without_an_event
 TEST_F(Ipv4Config, tells_the_server_a_new_host_name_at_the_renewal)
 {
     lan.dhcp.lease_s = 100;
-    get_address();
+    await_address();
     net_iface_set_var_hostname(index, "office");
     net_iface_set_var_hostname_origin(index, NET_IFACE_ORIGIN_MANUAL);
     board.run_for(until_renewal);
-    const auto &name = lan.dhcp_messages.at(0).options.at(host_name);
+    const auto &name = lan.dhcp_messages.at(0).options.at(option_host_name);
     EXPECT_EQ(std::string(name.begin(), name.end()), "office");
 }
 
 TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
 {
     lan.dhcp.lease_s = 100;
-    get_address();
+    await_address();
     lan.dhcp.address = ip("192.168.7.21");
     board.run_for(until_renewal);
     EXPECT_EQ(ipv4(), "192.168.7.21");
@@ -116,8 +116,11 @@ TEST_F(Ipv4Config, pauses_between_attempts_when_the_server_refuses_its_own_offer
     // just offered.
     unsigned refusals = 0;
     lan.dhcp.on_message = [&](const dhcp_server::client_message &message) {
-        if (message.type == dhcp_server::request)
-            lan.dhcp.address.back() = 20 + ++refusals % 2;
+        if (message.type != dhcp_server::request)
+            return;
+        ++refusals;
+        bool has_first = lan.dhcp.address == ip("192.168.7.20");
+        lan.dhcp.address = ip(has_first ? "192.168.7.21" : "192.168.7.20");
     };
     board.run_for(12s);
     EXPECT_THAT(refusals, testing::AllOf(testing::Ge(3u), testing::Le(6u)));
@@ -128,7 +131,7 @@ TEST_F(Ipv4Config, pauses_between_attempts_when_the_server_refuses_its_own_offer
 TEST_F(Ipv4Config, uses_a_link_local_address_while_the_server_is_away)
 {
     lan.dhcp.lease_s = 100;
-    get_address();
+    await_address();
     lan.dhcp.serves_dhcp = false;
     board.run_for(102s);
     EXPECT_EQ(ipv4(), "0.0.0.0");
@@ -151,7 +154,7 @@ TEST_F(Ipv4Config, tries_bootp_after_dhcp)
     net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_DHCP |
                                                      NET_IFACE_IPV4_OPTION_BOOTP |
                                                      NET_IFACE_IPV4_OPTION_AUTOIP);
-    get_address();
+    await_address();
     net_iface_ipv4_method method;
     net_iface_get_ipv4_config_method(index, &method);
     EXPECT_EQ(method, NET_IFACE_IPV4_CONFIGURED_BOOTP);
@@ -220,19 +223,19 @@ TEST_F(Ipv4Config, takes_the_mask_that_it_has_when_the_user_sets_only_a_static_a
 TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
 {
     // Another station has every address that the printer probes.
-    unsigned probes = 0;
     board.ethernet().observe([&](machine::frame_view frame) {
-        if (auto arp = machine::read_arp(frame); arp && arp->sender.address == ip("0.0.0.0"))
-            probes += lan.occupied.insert(arp->target.address).second;
+        auto arp = machine::read_arp(frame);
+        if (arp && arp->sender.address == ip("0.0.0.0"))
+            lan.occupied.insert(arp->target.address);
     });
     net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_AUTOIP);
     board.run_for(30s);
-    EXPECT_EQ(probes, 10u);
+    EXPECT_EQ(lan.occupied.size(), 10u);
     board.run_for(60s);
-    EXPECT_EQ(probes, 11u);
+    EXPECT_EQ(lan.occupied.size(), 11u);
 
     run_command("net config 0 0");  // back to the defaults
-    get_address();
+    await_address();
     board.run_for(120s);
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty()) << "the minute's timer has ended too";
 }
@@ -241,7 +244,7 @@ TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
 
 TEST_F(Ipv4Config, changes_to_a_static_address_with_one_restart)
 {
-    get_address();
+    await_address();
     run_command("net config 192.168.7.50 255.255.255.0 192.168.7.1");
     board.run_for(900ms);
     net_iface_set_var_ipv4_dns_addr(index, 1, tm_ipv4(192, 168, 7, 2));
@@ -273,7 +276,7 @@ TEST_F(Ipv4Config, keeps_its_settings_when_an_address_is_mistyped)
 TEST_F(Ipv4Config, keeps_a_static_gateway_when_a_renewal_comes_before_the_restart)
 {
     lan.dhcp.lease_s = 100;
-    get_address();
+    await_address();
     lan.dhcp.router = ip("192.168.7.254");
     board.run_for(47500ms);  // the renewal is due in half a second, the restart in a whole one
     run_command("net config 192.168.7.50 255.255.255.0 192.168.7.2");
@@ -304,7 +307,7 @@ TEST_F(Ipv4Config, has_no_address_while_the_static_one_is_unusable)
 
 TEST_F(Ipv4Config, reports_a_rival_for_its_leased_address_once)
 {
-    get_address();
+    await_address();
     lan.claim(ip("192.168.7.20"));
     board.run_for(1s);
     EXPECT_THAT(board.take_console(), testing::HasSubstr("Late collision"));
@@ -317,7 +320,7 @@ TEST_F(Ipv4Config, checks_other_addresses_and_goes_on_watching_its_own)
 {
     EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), NET_IFACE_ARP_NOT_ASKED)
         << "no link yet";
-    get_address();
+    await_address();
     EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), NET_IFACE_ARP_IN_USE);
     EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 77)), NET_IFACE_ARP_FREE);
     EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 20)), NET_IFACE_ARP_FREE);

@@ -4,6 +4,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/network/interface/ipv4_config.h"
+#include "kits/tcpip/dhcp_options.h"
 
 namespace {
 
@@ -14,17 +15,8 @@ constexpr unsigned boot_first_timeout_s = 2;
 constexpr std::uint32_t pause_after_nak_ms = 2000;
 constexpr std::uint32_t next_try_ms = 60'000;
 
-enum dhcp_option : std::uint8_t {
-    subnet_mask = 1,
-    router = 3,
-    name_server = 6,
-    host_name = 12,
-    domain_name = 15,
-    netbios_name_server = 44,
-    parameter_request_list = 55,
-};
-constexpr std::uint8_t requested_parameters[] = {
-    router, subnet_mask, domain_name, netbios_name_server, host_name, name_server};
+constexpr std::uint8_t wanted_options[] = {option_router, option_subnet_mask, option_domain_name,
+                                           option_wins,   option_host_name,   option_dns};
 
 struct arp_probes {
     unsigned count;
@@ -90,7 +82,7 @@ bool ipv4_start_manual(net_iface_ctxt &iface)
 
 // --- DHCP and BOOTP
 
-void note_first_answer(net_iface_ctxt &iface, int result)
+void handle_first_answer(net_iface_ctxt &iface, int result)
 {
     bool by_dhcp = iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_DHCP;
     if (result == TM_ENOERROR) {
@@ -115,7 +107,7 @@ void note_first_answer(net_iface_ctxt &iface, int result)
 
 // The client asked beside a link-local address. The lease is given back, and obtained anew once
 // that address has gone.
-void note_found_server(net_iface_ctxt &iface, int result)
+void handle_search_result(net_iface_ctxt &iface, int result)
 {
     if (result == TM_ENOERROR)
         give_up_method(iface, ipv4_server_found);
@@ -146,7 +138,7 @@ void follow_router(const net_iface_ctxt &iface, std::uint32_t new_router)
                         tfAddDefaultGateway(iface.treck_interface, new_router));
 }
 
-void note_renewal(net_iface_ctxt &iface, int result)
+void handle_renewal(net_iface_ctxt &iface, int result)
 {
     if (result == TM_EPERM) {
         NET_LOG(LOG_NOTICE, "NET: IPv4 DHCP renew was NAK'ed on %s\n", iface.name());
@@ -176,11 +168,11 @@ void ipv4_boot_notify_func(tm_interface *interface, int result)
     net_iface_ctxt &iface = net_iface_from_treck_interface(interface);
     mutex_guard guard{iface.lock};
     if (iface.ipv4_cfg_state == IPV4_CONFIGURING && (iface.dhcp_started || iface.bootp_started))
-        note_first_answer(iface, result);
+        handle_first_answer(iface, result);
     else if (iface.ipv4_cfg_state == IPV4_CONFIGURED && iface.ipv4_tries_again)
-        note_found_server(iface, result);
+        handle_search_result(iface, result);
     else if (iface.ipv4_cfg_state == IPV4_CONFIGURED && iface.dhcp_started)
-        note_renewal(iface, result);
+        handle_renewal(iface, result);
     else
         NET_LOG(LOG_INFO, "NET: iface->ipv4_cfg_state ERROR!=====================\n");
 }
@@ -202,9 +194,8 @@ bool set_dhcp_options(const net_iface_ctxt &iface)
     return net_iface_check(iface, "tfDhcpConfSet IPaddr",
                            tfDhcpConfSet(interface, net_iface_vars(iface).ipv4_addr)) &&
            ipv4_set_dhcp_hostname(iface) &&
-           net_iface_check(
-               iface, "tfDhcpConfSetOption 55",
-               tfDhcpConfSetOption(interface, parameter_request_list, requested_parameters));
+           net_iface_check(iface, "tfDhcpConfSetOption 55",
+                           tfDhcpConfSetOption(interface, option_wanted_options, wanted_options));
 }
 
 bool ipv4_start_dhcp(net_iface_ctxt &iface)
@@ -246,7 +237,7 @@ bool ipv4_start_autoip(net_iface_ctxt &iface)
     if (candidate != 0)
         log_candidate(iface, "NET: attempting to reclaim previous auto-IP addr %d.%d on %s\n",
                       candidate);
-    for (unsigned collisions = 1;; ++collisions, candidate = 0) {
+    for (unsigned collisions = 1;; ++collisions) {
         if (candidate == 0) {
             candidate = tfAutoIPPickIpAddress();
             log_candidate(iface, "NET: attempting to claim new random auto-IP addr %d.%d on %s\n",
@@ -265,6 +256,7 @@ bool ipv4_start_autoip(net_iface_ctxt &iface)
         }
         NET_LOG(LOG_NOTICE, "NET: ARP cache collision on %s (cnt=%d). Retrying...\n", iface.name(),
                 collisions);
+        candidate = 0;
     }
     net_iface_store_var_ipv4_autoip_addr(iface, candidate);
     return send_probes(iface, candidate, autoip_probes);
@@ -282,7 +274,7 @@ void abandon_autoip_addr(net_iface_ctxt &iface)
 
 // --- conflicts
 
-void note_probe_result(net_iface_ctxt &iface, const char *address, int result)
+void handle_probe_result(net_iface_ctxt &iface, const char *address, int result)
 {
     if (result == TM_ENOERROR) {
         iface.autoip_coll_cnt = 0;
@@ -309,7 +301,7 @@ void note_probe_result(net_iface_ctxt &iface, const char *address, int result)
 }
 
 // A link-local address is defended once, and given up the second time.
-void note_late_autoip_collision(net_iface_ctxt &iface, const char *address)
+void handle_late_autoip_collision(net_iface_ctxt &iface, const char *address)
 {
     ++iface.autoip_coll_cnt;
     NET_LOG(LOG_NOTICE, "NET: IPv4 auto-IP late collision detected for addr %s on %s (cnt=%d)\n",
@@ -325,10 +317,10 @@ void note_late_autoip_collision(net_iface_ctxt &iface, const char *address)
 }
 
 // An address that the user or a server has chosen stays, and the status shows the conflict.
-void note_late_collision(net_iface_ctxt &iface, const char *address)
+void handle_late_collision(net_iface_ctxt &iface, const char *address)
 {
     if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_AUTOIP) {
-        note_late_autoip_collision(iface, address);
+        handle_late_autoip_collision(iface, address);
         return;
     }
     if (iface.ipv4_flags & ipv4_addr_in_use)
@@ -354,9 +346,9 @@ void ipv4_collision_notify_func(tm_interface *interface, std::uint32_t address, 
         return;
     std::string text = inet_addr_to_text(address);
     if (iface.ipv4_cfg_state == IPV4_CONFIGURING)
-        note_probe_result(iface, text.c_str(), result);
+        handle_probe_result(iface, text.c_str(), result);
     else if (iface.ipv4_cfg_state == IPV4_CONFIGURED && result == TM_EADDRINUSE)
-        note_late_collision(iface, text.c_str());
+        handle_late_collision(iface, text.c_str());
 }
 
 }  // namespace
@@ -375,7 +367,7 @@ bool ipv4_set_dhcp_hostname(const net_iface_ctxt &iface)
     return net_iface_check(iface, "tfUserSetFqdn", tfUserSetFqdn(iface.treck_interface, name)) &&
            net_iface_check(
                iface, "tfDhcpConfSetOption 12",
-               tfDhcpConfSetOption(iface.treck_interface, host_name, as_byte_span(name)));
+               tfDhcpConfSetOption(iface.treck_interface, option_host_name, as_byte_span(name)));
 }
 
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address)
@@ -383,7 +375,7 @@ int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address)
     DBG_ASSERT(!iface.ipv4_coll_detect_addr);
     int result =
         tfUseCollisionDetection(iface.treck_interface, address, ipv4_collision_notify_func);
-    if (result == TM_EALREADY)  // somebody is checking it
+    if (result == TM_EALREADY)  // ipv4_begin_address_check() watches it
         result = TM_ENOERROR;
     net_iface_check(iface, "tfUseCollisionDetection", result, TM_EADDRINUSE);
     if (result == TM_ENOERROR)
@@ -403,7 +395,7 @@ void ipv4_begin_address_check(net_iface_ctxt &iface, std::uint32_t address)
     iface.ipv4_checked_addr = address;
     int result =
         tfUseCollisionDetection(iface.treck_interface, address, ipv4_collision_notify_func);
-    if (result == TM_EADDRINUSE)  // it has just sent something
+    if (result == TM_EADDRINUSE)  // the ARP cache knows the station that has it
         iface.ipv4_checked_addr = 0;
     else
         net_iface_check(iface, __func__, result, TM_EALREADY);
@@ -414,7 +406,9 @@ bool ipv4_end_address_check(net_iface_ctxt &iface, std::uint32_t address)
     mutex_guard guard{iface.lock};
     if (address != iface.ipv4_coll_detect_addr)
         tfCancelCollisionDetection(iface.treck_interface, address);
-    return std::exchange(iface.ipv4_checked_addr, 0) != address;
+    bool is_claimed = iface.ipv4_checked_addr != address;
+    iface.ipv4_checked_addr = 0;
+    return is_claimed;
 }
 
 void ipv4_try_again_later(net_iface_ctxt &iface)

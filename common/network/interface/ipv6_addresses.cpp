@@ -231,10 +231,12 @@ void ipv6_addr_notify_func(tm_interface *interface, unsigned multihome_idx,
         NET_LOG(LOG_DEBUG, "NET: interface %s closing - discarding the event\n", iface.name());
         return;
     }
-    if (event == TM_6_DEV_ADDR_ALL_DECLINED)
-        net_iface_send_msg(NET_IFACE_MSG_IPV6_CONFIG_RETRY, iface);
-    if (event >= TM_6_DEV_ADDR_ALL_RELEASED)
+    if (event == TM_6_DEV_ADDR_ALL_RELEASED)
         return;
+    if (event == TM_6_DEV_ADDR_ALL_DECLINED) {
+        net_iface_send_msg(NET_IFACE_MSG_IPV6_CONFIG_RETRY, iface);
+        return;
+    }
 
     DBG_ASSERT(multihome_idx < TM_6_MAX_LOCAL_MHOME);
     address_record &record = iface.addr_map[multihome_idx];

@@ -52,7 +52,8 @@ struct {
     std::uint32_t delivered = asic_pwr_get_system_ticks();
     NET_LOG(LOG_DEBUG, "%s 0 os_ticks=%d\n", __func__, delivered);
     for (;;) {
-        for (std::uint32_t now = asic_pwr_get_system_ticks(); now - delivered >= stack_tick;) {
+        std::uint32_t now = asic_pwr_get_system_ticks();
+        while (now - delivered >= stack_tick) {
             tfTimerUpdate();
             tfTimerExecute();
             delivered += stack_tick;
@@ -105,13 +106,13 @@ bool start_step(const char *call, int treck_rcode)
 
 bool start_stack()
 {
-    std::uint32_t gPowerCycleCnt;
-    plat_get_boot_count(&gPowerCycleCnt);
-    NET_LOG(LOG_DEBUG, "%s 2, gPowerCycleCnt=%d\n", "net_iface_start", gPowerCycleCnt);
+    std::uint32_t boot_count;
+    plat_get_boot_count(&boot_count);
+    NET_LOG(LOG_DEBUG, "%s 2, gPowerCycleCnt=%d\n", "net_iface_start", boot_count);
     return start_step("tfInitTreckOptions.0",
                       tfInitTreckOptions(TM_OPTION_TICK_LENGTH, stack_tick_ms)) &&
            start_step("tfInitTreckOptions.1",
-                      tfInitTreckOptions(TM_OPTION_RANDOM_SEED, gPowerCycleCnt)) &&
+                      tfInitTreckOptions(TM_OPTION_RANDOM_SEED, boot_count)) &&
            start_step("tfStartTreck", tfStartTreck());
 }
 

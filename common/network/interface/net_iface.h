@@ -189,8 +189,8 @@ enum net_iface_arp_result : int {
     NET_IFACE_ARP_IN_USE,
     NET_IFACE_ARP_FREE,  // nobody answered
 };
-// Asks the network whether an address is free, which takes 250 ms. Returns a net_iface_arp_result.
-int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr);
+// Asks the network whether an address is free, which takes 250 ms.
+net_iface_arp_result net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr);
 
 // --- IPv6: an address that the interface doesn't have is all zeros
 

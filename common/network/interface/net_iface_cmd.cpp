@@ -31,7 +31,6 @@ void list_links()
         net_link_get_phys_addr(link, mac.data(), mac.size());
         cmd_printf("  %-8s: %s\n", name, mac_addr_to_text(mac).c_str());
     }
-    cmd_printf("\nRegistered Interfaces:\n");
 }
 
 void list_dns_servers(unsigned index)
@@ -71,8 +70,10 @@ int show_info(int argc, char **argv)
 {
     if (argc > 2)
         return CMD_USAGE_ERROR;
-    if (argc == 1)
+    if (argc == 1) {
         list_links();
+        cmd_printf("\nRegistered Interfaces:\n");
+    }
     for (unsigned index = 1; const char *name = tfIfIndexToName(index); ++index) {
         if (argc == 1 || std::string_view{name} == argv[1])
             describe_interface(index, name);

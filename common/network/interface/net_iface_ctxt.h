@@ -127,12 +127,14 @@ struct net_iface_ctxt {
     bool ipv4_tries_again = false;  // once a minute, since it has no address or a link-local one
     std::uint32_t ipv4_lease_start = 0, ipv4_lease_length = 0;  // in the stack's milliseconds
     net_timer_handle_t msg_timer_arp = NET_TIMER_INVALID_HANDLE;
-    net_timer_handle_t msg_timer_v4autoip = NET_TIMER_INVALID_HANDLE;  // delays any attempt
+    // Delays the next attempt, by whatever method.
+    net_timer_handle_t msg_timer_v4autoip = NET_TIMER_INVALID_HANDLE;
 
     net_iface_ipv6_state ipv6_cfg_state = IPV6_UNCONFIGURED;
     std::uint16_t ipv6_flags = 0;
     bool dhcpv6_started = false;
     bool ipv6_reopens = false;  // once it has closed
+    // Ends the wait for a global address.
     net_timer_handle_t timer_hndl_v6autoconf = NET_TIMER_INVALID_HANDLE;
     std::array<net_iface_ipv6_addr_t, TM_6_MAX_LOCAL_MHOME> addr_map;  // by multihome index
     net_iface_ipv6_addr_t *ipv6_preferred_addr = nullptr;

@@ -10,12 +10,13 @@ bool is_letter_or_digit(char ch)
     return (ch >= '0' && ch <= '9') || (ch >= 'A' && ch <= 'Z') || (ch >= 'a' && ch <= 'z');
 }
 
-bool is_invalid(std::string_view name, bool allows_dots)
+// An empty name is valid: it stands for none.
+bool is_valid(std::string_view name, bool allows_dots)
 {
     auto may_end = [=](char ch) { return is_letter_or_digit(ch) || (allows_dots && ch == '.'); };
     auto is_allowed = [=](char ch) { return may_end(ch) || ch == '-' || ch == '_'; };
-    return !name.empty() && !(is_letter_or_digit(name.front()) && may_end(name.back()) &&
-                              std::ranges::all_of(name, is_allowed));
+    return name.empty() || (is_letter_or_digit(name.front()) && may_end(name.back()) &&
+                            std::ranges::all_of(name, is_allowed));
 }
 
 // --- what the servers have supplied. These names end up in web pages and packets.
@@ -54,9 +55,12 @@ std::string dhcpv6_domain(const net_iface_ctxt &iface)
     if (!lease)
         return "";
     std::size_t dot = lease->fqdn.find('.');
-    std::string domain = dot == std::string::npos ? "" : valid_domain(lease->fqdn.substr(dot + 1));
-    return domain.empty() && !lease->domains.empty() ? valid_domain(lease->domains.front())
-                                                     : domain;
+    if (dot != std::string::npos) {
+        std::string domain = valid_domain(lease->fqdn.substr(dot + 1));
+        if (!domain.empty())
+            return domain;
+    }
+    return lease->domains.empty() ? "" : valid_domain(lease->domains.front());
 }
 
 // --- the names in use
@@ -80,10 +84,11 @@ name_in_use choose(net_iface_origin wanted, const std::string &supplied, const c
 name_in_use hostname_of(const net_iface_ctxt &iface)
 {
     net_iface_perm_vars_t vars = net_iface_vars(iface);
-    std::string supplied = vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV4 ? dhcpv4_hostname(iface)
-                           : vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV6
-                               ? dhcpv6_hostname(iface)
-                               : "";
+    std::string supplied;
+    if (vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV4)
+        supplied = dhcpv4_hostname(iface);
+    else if (vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV6)
+        supplied = dhcpv6_hostname(iface);
     char fallback[NET_IFACE_HOSTNAME_SIZE];
     net_iface_get_default_hostname(fallback, sizeof fallback);
     return choose(vars.hostname_origin, supplied, vars.hostname, fallback);
@@ -92,9 +97,11 @@ name_in_use hostname_of(const net_iface_ctxt &iface)
 name_in_use domain_of(const net_iface_ctxt &iface)
 {
     net_iface_perm_vars_t vars = net_iface_vars(iface);
-    std::string supplied = vars.domain_origin == NET_IFACE_ORIGIN_DHCPV4   ? dhcpv4_domain(iface)
-                           : vars.domain_origin == NET_IFACE_ORIGIN_DHCPV6 ? dhcpv6_domain(iface)
-                                                                           : "";
+    std::string supplied;
+    if (vars.domain_origin == NET_IFACE_ORIGIN_DHCPV4)
+        supplied = dhcpv4_domain(iface);
+    else if (vars.domain_origin == NET_IFACE_ORIGIN_DHCPV6)
+        supplied = dhcpv6_domain(iface);
     return choose(vars.domain_origin, supplied, vars.domain, "");
 }
 
@@ -102,12 +109,12 @@ name_in_use domain_of(const net_iface_ctxt &iface)
 
 bool net_iface_hostname_is_invalid(std::string_view hostname)
 {
-    return is_invalid(hostname, false);
+    return !is_valid(hostname, false);
 }
 
 bool net_iface_domain_is_invalid(std::string_view domain)
 {
-    return is_invalid(domain, true);
+    return !is_valid(domain, true);
 }
 
 int net_iface_get_hostname_origin(unsigned index, net_iface_origin *origin)

@@ -80,7 +80,7 @@ constexpr oid_callback_entry_t on_off(oid_t oid)
 
 int test_ipv4_options(unsigned, const oid_value &value)
 {
-    return accept_if(value.number != 0 && value.number <= net_iface_all_ipv4_options);
+    return accept_if(value.number != 0 && (value.number & ~net_iface_all_ipv4_options) == 0);
 }
 
 int get_dhcpv6_enabled(unsigned index, bool *enabled)
@@ -178,15 +178,15 @@ std::optional<std::uint32_t> parse_ipv4(const char *text)
     return address != 0 || is_none ? std::optional{address} : std::nullopt;
 }
 
-template <int (*get)(unsigned, std::uint32_t *)>
+using address_getter = int(unsigned index, std::uint32_t *address);
+
+template <address_getter *get>
 int get_ipv4(unsigned index, oid_reply &reply)
 {
     std::uint32_t address;
     get(index, &address);
     return reply.put(inet_addr_to_text(address));
 }
-
-using address_getter = int(unsigned index, std::uint32_t *address);
 
 template <address_getter *stored, address_getter *in_use>
 int get_ipv4_setting(unsigned index, oid_reply &reply)

@@ -106,7 +106,7 @@ int net_iface_raw_registration()
 
 // Without an address of its own, the stack keeps no answer in its ARP cache. So the check watches
 // for the answer itself.
-int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
+net_iface_arp_result net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
 {
     net_iface_ctxt *iface = net_iface_get_by_index(index);
     if (!iface)

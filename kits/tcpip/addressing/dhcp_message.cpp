@@ -1,6 +1,7 @@
 #include "kits/tcpip/addressing/dhcp_message.h"
 
 #include "kits/tcpip/addressing/domain_name.h"
+#include "kits/tcpip/dhcp_options.h"
 #include "kits/tcpip/ethernet/wire.h"
 #include "kits/tcpip/stack/stack.h"
 
@@ -16,25 +17,6 @@ constexpr std::size_t server_name_size = 64;
 constexpr std::size_t boot_file_size = 128;
 constexpr std::size_t shortest_message = 300;  // BOOTP's size
 constexpr std::size_t longest_message = 1472;  // fits an Ethernet frame
-
-enum option_code : std::uint8_t {
-    option_pad = 0,
-    option_mask = 1,
-    option_router = 3,
-    option_dns = 6,
-    option_host_name = 12,
-    option_domain_name = 15,
-    option_wins = 44,
-    option_requested_address = 50,
-    option_lease_time = 51,
-    option_overload = 52,
-    option_message_type = 53,
-    option_server = 54,
-    option_renewal_time = 58,
-    option_rebinding_time = 59,
-    option_fqdn = 81,
-    option_end = 255,
-};
 
 constexpr std::uint8_t options_in_boot_file = 1;
 constexpr std::uint8_t options_in_server_name = 2;
@@ -92,13 +74,13 @@ std::uint32_t mask_of_class(std::uint32_t address)
 // A missing or short option reads as 0.
 void interpret_options(dhcp_options &options, dhcp_reply &reply)
 {
-    auto number = [&](option_code code) { return byte_reader{options[code]}.be32(); };
-    auto address = [&](option_code code, std::size_t index = 0) {
+    auto number = [&](dhcp_option code) { return byte_reader{options[code]}.be32(); };
+    auto address = [&](dhcp_option code, std::size_t index = 0) {
         byte_reader in{options[code]};
         in.skip(index * sizeof(std::uint32_t));
         return read_address<std::uint32_t>(in);
     };
-    auto text = [&](option_code code) {
+    auto text = [&](dhcp_option code) {
         std::string_view value = as_text(options[code]);
         return value.substr(0, value.find('\0'));
     };
@@ -107,7 +89,8 @@ void interpret_options(dhcp_options &options, dhcp_reply &reply)
     reply.renew_s = number(option_renewal_time);
     reply.rebind_s = number(option_rebinding_time);
     tm_boot_entry &entry = reply.entry;
-    entry.mask = address(option_mask) != 0 ? address(option_mask) : mask_of_class(entry.address);
+    entry.mask = address(option_subnet_mask) != 0 ? address(option_subnet_mask)
+                                                  : mask_of_class(entry.address);
     entry.router = address(option_router);
     if (address(option_server) != 0)
         entry.server = address(option_server);

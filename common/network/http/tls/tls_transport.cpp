@@ -53,11 +53,13 @@ bool tls_transport::flush()
         return true;
     mutex_guard guard{send_lock_};
     char bytes[record_size + 256];  // some more for what encryption adds
-    for (int length; (length = BIO_read(output, bytes, sizeof bytes)) > 0;) {
+    for (;;) {
+        int length = BIO_read(output, bytes, sizeof bytes);
+        if (length <= 0)
+            return true;
         if (!socket_.send({bytes, static_cast<std::size_t>(length)}))
             return false;
     }
-    return true;
 }
 
 // Repeats the call while it asks for input. Returns its positive result, `timed_out` or `ended`.
@@ -132,9 +134,9 @@ std::unique_ptr<transport> tls_accept(socket_transport &socket)
     if (socket.receive({&first_byte, 1}, socket.host().ticks_left()) > 0 &&
         first_byte == handshake_record) {
         if (openssl_owner<SSL> session{cert_mgr_new_session()}) {
-            auto line = std::make_unique<tls_transport>(socket, std::move(session));
-            if (line->shake_hands({&first_byte, 1}))
-                return line;
+            auto connection = std::make_unique<tls_transport>(socket, std::move(session));
+            if (connection->shake_hands({&first_byte, 1}))
+                return connection;
         }
     }
     socket.finish();
