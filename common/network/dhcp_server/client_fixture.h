@@ -1,6 +1,7 @@
 // client_fixture.h: DHCP clients that write their own messages.
 #pragma once
 
+#include <array>
 #include <map>
 #include <optional>
 #include <string>
@@ -21,8 +22,10 @@ inline std::string dhcp_address(std::uint32_t address)
 struct dhcp_client {
     explicit dhcp_client(std::uint8_t number) : number{number} {}
 
-    std::uint8_t number;  // the last byte of its hardware address, 02:00:00:00:03:...
+    std::uint8_t number;
     static constexpr std::uint32_t first_xid = 0x1000;  // that of number 0
+
+    std::array<std::uint8_t, 6> hw_addr() const { return {2, 0, 0, 0, 3, number}; }
 
     // `message` adds the type to the options. `ciaddr` is the address that the client has.
     std::string message(dhcp_message_type type, dhcp_options options = {},
@@ -35,8 +38,7 @@ struct dhcp_client {
         out.be32(0x8000);  // secs, and the flag that asks for a broadcast
         out.le32(ciaddr);
         out.fill(12);  // yiaddr, siaddr, giaddr
-        out.text({"\x02\0\0\0\x03", 5});
-        out.u8(number);
+        out.bytes(hw_addr());
         out.fill(10 + 192);  // the rest of chaddr, sname, file
         out.be32(dhcp_magic_cookie);
         options[option_message_type] = {static_cast<char>(type)};

@@ -34,7 +34,7 @@ protected:
     void send(const dhcp_client &client, dhcp_message_type type, const dhcp_options &options = {})
     {
         std::string message = client.message(type, options);
-        lan.send(machine::datagram{{{2, 0, 0, 0, 3, client.number}, machine::ip("0.0.0.0"), 68},
+        lan.send(machine::datagram{{client.hw_addr(), machine::ip("0.0.0.0"), 68},
                                    {machine::broadcast_mac, machine::ip("255.255.255.255"), 67},
                                    {message.begin(), message.end()}});
     }
