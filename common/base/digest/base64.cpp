@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <string_view>
 
 #include "common/base/memory/memory.h"
 
@@ -62,6 +61,11 @@ struct group {
         return static_cast<std::uint8_t>(bits >> (16 - 8 * index));
     }
 };
+
+constexpr std::size_t encoded_size(std::size_t length)
+{
+    return (length + 2) / 3 * 4;
+}
 
 // Room for a text and its NUL, or null.
 char *new_text(std::size_t length)
@@ -151,9 +155,16 @@ int base64_decode_string(void *output, const char *text)
     return base64_decode_stream(base64_read_memory, &from, base64_write_memory, &to);
 }
 
+std::string base64_text(std::string_view data)
+{
+    std::string text(encoded_size(data.size()), '\0');
+    base64_encode_to(text.data(), data.data(), data.size());
+    return text;
+}
+
 char *base64_encode_alloc(const void *data, std::size_t length)
 {
-    char *text = new_text((length + 2) / 3 * 4);
+    char *text = new_text(encoded_size(length));
     if (text)
         text[base64_encode_to(text, data, length)] = '\0';
     return text;

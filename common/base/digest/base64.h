@@ -7,6 +7,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 // --- streams
 
@@ -42,7 +44,11 @@ int base64_encode_to(char *output, const void *data, std::size_t length);
 // May decode a text in its own place. Returns the number of bytes, or -1 for an invalid text.
 int base64_decode_string(void *output, const char *text);
 
-// --- new texts, ended by a NUL, for mem_free(); null when memory is short
+// --- new texts
+
+std::string base64_text(std::string_view data);
+
+// These end with a NUL and are for mem_free(). They are null when memory is short.
 
 char *base64_encode_alloc(const void *data, std::size_t length);
 // Null for an invalid text as well. Skips no blanks, and needs no pads.

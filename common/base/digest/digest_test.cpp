@@ -53,12 +53,6 @@ TEST(Crc32, takes_the_most_significant_bit_first)
     EXPECT_EQ(crc32_msb("abc", 0), 0);
 }
 
-std::string encode(const std::string &data)
-{
-    char text[64];
-    return {text, static_cast<std::size_t>(base64_encode_to(text, data.data(), data.size()))};
-}
-
 struct decoded {
     int length;
     std::string bytes;
@@ -76,7 +70,7 @@ TEST(Base64, encodes_and_decodes_the_published_texts)
     const char *pairs[][2] = {{"", ""},        {"f", "Zg=="},          {"fo", "Zm8="},
                               {"foo", "Zm9v"}, {"foobar", "Zm9vYmFy"}, {"\xFB\xFF\xFE", "+//+"}};
     for (const auto &[plain, text] : pairs) {
-        EXPECT_EQ(encode(plain), text);
+        EXPECT_EQ(base64_text(plain), text);
         EXPECT_EQ(decode(text).bytes, plain);
     }
 }

@@ -66,9 +66,9 @@ protected:
     // The grace lasts as long as a lease, and 180 s.
     void end_restart_grace() { board.run_for(2000s); }
 
-    void reserve(std::uint8_t host, std::uint8_t client_number)
+    void reserve(std::uint8_t host, const dhcp_client &client)
     {
-        const tm_mac_addr hw_addr = dhcp_client{client_number}.hw_addr();
+        const auto hw_addr = client.hw_addr();
         dhcpd_reservation_t reservation{.ip_index = host, .hw_addr_len = hw_addr.size()};
         std::ranges::copy(hw_addr, reservation.hw_addr_data);
         leases.load_reservations({&reservation, 1});
@@ -92,7 +92,7 @@ TEST_F(DhcpLeases, are_offered_with_what_the_client_asks_for)
     EXPECT_EQ(reply.lease_s(), 1800u);
     EXPECT_EQ(reply.options.at(option_subnet_mask), dhcp_address(tm_ipv4(255, 255, 255, 0)));
     EXPECT_EQ(reply.options.at(option_server), dhcp_address(address(1)));
-    EXPECT_EQ(reply.options.size(), 4u);
+    EXPECT_EQ(reply.options.size(), 4u) << "these, and the message's type";
     EXPECT_EQ(sent_to, 0u);
 }
 
@@ -206,7 +206,7 @@ TEST_F(DhcpLeases, take_over_expired_ones_when_all_are_given)
 
 TEST_F(DhcpLeases, keep_reserved_addresses_for_their_clients)
 {
-    reserve(100, 1);
+    reserve(100, one);
     EXPECT_EQ(offered_to(two), address(101));
     EXPECT_EQ(type_of(take(two, address(100))), DHCPNAK);
     dhcp_reply reply = ask(one.message(DHCPDISCOVER, {{option_client_id, "some name"}})).value();
@@ -223,7 +223,7 @@ TEST_F(DhcpLeases, keep_reserved_addresses_for_their_clients)
 TEST_F(DhcpLeases, move_when_their_address_is_reserved_for_another)
 {
     take(two, address(100));
-    reserve(100, 1);
+    reserve(100, one);
     EXPECT_EQ(offered_to(one), address(101));
     EXPECT_EQ(type_of(renew(two, address(100))), DHCPNAK);
     EXPECT_NE(offered_to(two), address(100));
@@ -280,6 +280,7 @@ TEST_F(DhcpLeases, ignore_damaged_messages)
 
 TEST_F(DhcpLeases, withstand_any_request)
 {
+    constexpr std::uint32_t leeway = 100'000;  // bytes that the leases may hold at the end
     mutator damage;
     const std::string own = dhcp_address(address(1));
     std::uint32_t free_memory = 0;
@@ -300,7 +301,7 @@ TEST_F(DhcpLeases, withstand_any_request)
         if (round == rounds / 2)
             free_memory = mem_get_free_size();
     }
-    EXPECT_GE(mem_get_free_size() + 100'000, free_memory);
+    EXPECT_GE(mem_get_free_size() + leeway, free_memory);
     end_restart_grace();  // and all leases
     EXPECT_NE(offered_to(one), 0u);
 }

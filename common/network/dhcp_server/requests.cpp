@@ -1,7 +1,6 @@
 #include "common/network/dhcp_server/requests.h"
 
 #include <optional>
-#include <utility>
 
 #include "common/base/bytes/byte_order.h"
 #include "common/base/bytes/byte_writer.h"
@@ -138,8 +137,11 @@ private:
         std::optional<std::uint32_t> address = leases_.find_reserved(client_);
         if (!address)
             address = leases_.find_client(client_);
-        if (!address && (address = leases_.find_free_address()))
-            leases_.markAddressAsOffered(*address, client_);
+        if (!address) {
+            address = leases_.find_free_address();
+            if (address)
+                leases_.markAddressAsOffered(*address, client_);
+        }
         if (address)
             write_reply(DHCPOFFER, *address, leases_.configData().leaseTimeSecs);
         else
@@ -219,8 +221,8 @@ private:
 
     static void complain_about_address()
     {
-        DHCPD_DEBUG("ERROR: (%s) Request is missing requested IP address (required): ignored\n",
-                    "handleDHCPRequest");
+        DHCPD_DEBUG("ERROR: (handleDHCPRequest) Request is missing requested IP address "
+                    "(required): ignored\n");
     }
 
     void answer(std::uint32_t address, std::optional<std::uint32_t> lease_s)
@@ -241,28 +243,32 @@ private:
         reply_.u8(option_end);
     }
 
-    // The client gets its options in the order in which it asks for them. A lease time of 0 isn't
-    // sent.
+    // The client gets its options in the order in which it asks for them, each once. A lease time
+    // of 0 isn't sent.
     void write_reply(dhcp_message_type type, std::uint32_t address, std::uint32_t lease_s)
     {
         write_header(type, address);
-        bool wants_mask = true;
+        bool has_mask = false, has_lease_time = false;
         byte_span wanted_options = request_.find(option_wanted_options).value_or(byte_span{});
         for (std::uint8_t wanted : wanted_options) {
-            if (wanted == option_subnet_mask && std::exchange(wants_mask, false))
+            if (wanted == option_subnet_mask && !has_mask) {
                 write_option(option_subnet_mask, leases_.configData().subnetMask);
-            if (wanted == option_lease_time)
+                has_mask = true;
+            }
+            if (wanted == option_lease_time && !has_lease_time) {
                 write_lease_time(lease_s);
+                has_lease_time = true;
+            }
         }
-        write_lease_time(lease_s);
+        if (!has_lease_time)
+            write_lease_time(lease_s);
         reply_.u8(option_end);
     }
 
-    // Writes the option, and clears the time, so that it is written only once.
-    void write_lease_time(std::uint32_t &lease_s)
+    void write_lease_time(std::uint32_t lease_s)
     {
         if (lease_s != 0)
-            write_option(option_lease_time, cpu_to_be32(std::exchange(lease_s, 0)));
+            write_option(option_lease_time, cpu_to_be32(lease_s));
     }
 
     void write_header(dhcp_message_type type, std::uint32_t address)

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "common/base/debug/assert.h"
+#include "common/base/text/str.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/interface/net_iface_vars.h"
 #include "kits/kernel/guards.h"
@@ -16,28 +17,22 @@ struct {
     bool is_swapped = false;  // the secondary server is asked first
 } dns;
 
-// Gives the stack the interface's servers, before each look-up, since every renewal of a lease may
-// change them. `swap`: from now on the other one is asked first.
-void set_servers(bool swap)
+// From now on the other server is asked first.
+void swap_servers()
 {
     mutex_guard guard{dns.lock};
-    dns.is_swapped ^= swap;
-    for (unsigned slot : {0u, 1u}) {
-        std::uint32_t server;
-        net_iface_get_ipv4_dns_addr(net_iface_main_index(), slot ^ dns.is_swapped, &server);
-        int tr_res = tfDnsSetServer(server, slot);
-        DBG_ASSERT(TM_ENOERROR == tr_res);
-    }
+    dns.is_swapped = !dns.is_swapped;
+    dns_set_servers();
 }
 
-// Consecutive failures alternate which server is asked first.
+// Every renewal of a lease may change the servers, so the stack gets them before each look-up.
 template <typename LookUp>
 bool resolve(LookUp look_up)
 {
-    set_servers(false);
+    dns_set_servers();
     int result = look_up();
     if (result == TM_DNS_ESERVER) {
-        set_servers(true);
+        swap_servers();
         result = look_up();
     }
     return result == TM_ENOERROR;
@@ -51,10 +46,11 @@ int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
     DBG_ASSERT_TEXT("NULL != hostname", hostname);
     DBG_ASSERT_TEXT("NULL != ipv4_addr", ipv4_addr);
     *ipv4_addr = inet_addr_or_zero(hostname);
-    auto look_up = [&] {
-        return tfDnsGetHostByName(hostname, ipv4_addr, is_cancelled, timeout_ms);
-    };
-    return *ipv4_addr != 0 || resolve(look_up) ? 0 : -1;
+    if (*ipv4_addr != 0)
+        return 0;
+    bool is_found =
+        resolve([&] { return tfDnsGetHostByName(hostname, ipv4_addr, is_cancelled, timeout_ms); });
+    return is_found ? 0 : -1;
 }
 
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len)
@@ -64,16 +60,23 @@ int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hos
     DBG_ASSERT(hostname_len > 0);
     hostname[0] = '\0';
     std::string name;
-    if (!resolve([&] { return tfDnsGetHostByAddr(ipv4_addr, &name); }) ||
-        name.size() >= hostname_len)
+    bool is_found = resolve([&] { return tfDnsGetHostByAddr(ipv4_addr, &name); });
+    if (!is_found || name.size() >= hostname_len)
         return -1;
-    hostname[name.copy(hostname, name.size())] = '\0';
+    str_copy(hostname, hostname_len, name);
     return 0;
 }
 
 void dns_set_servers()
 {
-    set_servers(false);
+    mutex_guard guard{dns.lock};
+    for (unsigned slot : {0u, 1u}) {
+        unsigned which = dns.is_swapped ? 1 - slot : slot;
+        std::uint32_t server;
+        net_iface_get_ipv4_dns_addr(net_iface_main_index(), which, &server);
+        int tr_res = tfDnsSetServer(server, slot);
+        DBG_ASSERT(TM_ENOERROR == tr_res);
+    }
 }
 
 void dns_init()

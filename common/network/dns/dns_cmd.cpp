@@ -62,7 +62,7 @@ int show_servers(int argc, char **)
     return CMD_OK;
 }
 
-// Then the next lease would overwrite a server that is set by hand.
+// If so, the next lease overwrites a server that was set by hand.
 bool are_servers_leased(unsigned index)
 {
     net_iface_origin origin;

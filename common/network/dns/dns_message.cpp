@@ -106,7 +106,7 @@ dns_name dns_name::read(byte_reader &in, byte_span message)
     byte_reader *at = &in;
     for (int pointers = 0; pointers <= most_pointers && wire.size() < dns_longest_name;) {
         std::uint8_t length = at->u8();
-        if (length >= pointer_mark) {
+        if ((length & pointer_mark) == pointer_mark) {
             std::size_t target = (length & ~pointer_mark) << 8 | at->u8();
             if (at->failed())
                 break;

@@ -18,7 +18,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 
-constexpr std::size_t dns_longest_name = 255;  // of all its labels, with their lengths
+constexpr std::size_t dns_longest_name = 255;  // in bytes, as it is sent
 constexpr std::size_t dns_longest_label = 63;
 
 enum dns_type : std::uint16_t {

@@ -100,14 +100,13 @@ int email_cmd_getset(int argc, char **argv)
         (chosen->largest != 0 && (str_to_u32(value, &number) != 0 || number > chosen->largest)))
         return CMD_USAGE_ERROR;
     bool is_secret = chosen->name == std::string_view{"password"};
-    if (is_secret)
-        value = "<hidden>";
+    const char *shown_value = is_secret ? "<hidden>" : value;
     if (current->is_started) {
-        cmd_printf("Set %s to %s has failed (%d)\n", name, value, EMAIL_NOT_SENDING);
+        cmd_printf("Set %s to %s has failed (%d)\n", name, shown_value, EMAIL_NOT_SENDING);
         return CMD_ERROR;
     }
-    chosen->set(current->message, argv[2]);
-    cmd_printf("Set email %s to %s\n", name, value);
+    chosen->set(current->message, value);
+    cmd_printf("Set email %s to %s\n", name, shown_value);
     return CMD_OK;
 }
 
@@ -192,6 +191,7 @@ int email_cmd_test(int argc, char **argv)
     return CMD_OK;
 }
 
+// The texts also name a command "email append" and a parameter "filename", which don't exist.
 constexpr cmd_definition commands[] = {
     {"email", "Configure and send an email message", nullptr, nullptr, nullptr},
     {"email open", "Open an email session handle", nullptr,

@@ -6,19 +6,13 @@
 
 #include "common/base/debug/dbg.h"
 #include "common/base/digest/base64.h"
+#include "common/base/text/str.h"
 #include "common/network/email/email.h"
 #include "kits/board/entropy.h"
 
 namespace {
 
 #define BOUNDARY "__MIME_Section_Boundary__"
-
-std::string base64(std::string_view data)
-{
-    std::string text((data.size() + 2) / 3 * 4, '\0');
-    base64_encode_to(text.data(), data.data(), data.size());
-    return text;
-}
 
 std::string on_one_line(std::string_view value)
 {
@@ -42,12 +36,13 @@ std::string header_text(std::string_view value)
         return text;
     std::string words;
     for (std::string_view rest = text; !rest.empty();) {
-        std::size_t length = std::min(rest.size(), longest_word);
-        while (length < rest.size() && length > 1 && (rest[length] & 0xC0) == 0x80)
-            --length;
-        words += (words.empty() ? "=?UTF-8?B?" : "\r\n =?UTF-8?B?") +
-                 base64(rest.substr(0, length)) + "?=";
-        rest.remove_prefix(length);
+        std::string_view word = str_cut_utf8(rest, longest_word);
+        if (word.empty())
+            word = rest.substr(0, 1);  // it isn't UTF-8
+        if (!words.empty())
+            words += "\r\n ";
+        words += "=?UTF-8?B?" + base64_text(word) + "?=";
+        rest.remove_prefix(word.size());
     }
     return words;
 }
@@ -138,7 +133,7 @@ std::string mime_base64(std::span<const std::byte> data)
     for (std::string_view rest{reinterpret_cast<const char *>(data.data()), data.size()};
          !rest.empty();) {
         std::size_t length = std::min(rest.size(), mime_bytes_per_line);
-        lines += base64(rest.substr(0, length)) + "\r\n";
+        lines += base64_text(rest.substr(0, length)) + "\r\n";
         rest.remove_prefix(length);
     }
     return lines;

@@ -122,7 +122,7 @@ void email_smtp_session_t::run()
 void email_smtp_session_t::wait_for_text()
 {
     while (text_.empty() && stage_ == stage::open) {
-        if (std::exchange(text_is_lent_, false))
+        if (std::exchange(writer_waits_, false))
             tx_semaphore_put(taken_);
         tx_semaphore_get(given_, TX_WAIT_FOREVER);
     }
@@ -161,7 +161,7 @@ int email_smtp_session_t::send(std::string_view text)
     if (text.empty() || has_ended_)
         return result_;
     text_ = text;
-    text_is_lent_ = true;
+    writer_waits_ = true;
     tx_semaphore_put(given_);
     tx_semaphore_get(taken_, TX_WAIT_FOREVER);
     return result_;

@@ -45,7 +45,7 @@ private:
     std::string_view text_;  // what libcurl hasn't taken yet
     tx_semaphore given_{.name = "email_smtp_send"};
     tx_semaphore taken_{.name = "email_smtp_sent"};
-    bool text_is_lent_ = false;  // its writer waits
+    bool writer_waits_ = false;  // until the text is taken
 
     bool has_ended_ = false;
     int result_ = 0;

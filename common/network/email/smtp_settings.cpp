@@ -10,19 +10,16 @@
 
 namespace {
 
-constexpr std::size_t text_size = sizeof net_smtp_vars::server;
+constexpr std::size_t longest_text = sizeof net_smtp_vars::server - 1;
 
 stored_record<net_smtp_vars> settings;
 
-// The member at that offset of the record: a text, or the one byte of a flag.
-char *text_at(const net_smtp_vars &record, std::size_t offset)
-{
-    return reinterpret_cast<char *>(const_cast<net_smtp_vars *>(&record)) + offset;
-}
+// A function that returns this member of the record it is given.
+#define MEMBER(name) [](auto &record) -> auto & { return record.name; }
 
 int test_text(oid_t, std::uint32_t, const oid_value &value)
 {
-    return std::strlen(value.text) < text_size ? 0 : OID_TOO_LONG;
+    return std::strlen(value.text) <= longest_text ? 0 : OID_TOO_LONG;
 }
 
 int test_server(oid_t oid, std::uint32_t index, const oid_value &value)
@@ -36,43 +33,41 @@ int test_address(oid_t oid, std::uint32_t index, const oid_value &value)
     return is_good ? test_text(oid, index, value) : OID_ERROR;
 }
 
-template <std::size_t offset>
+template <auto member>
 int get_text(oid_t, std::uint32_t, oid_reply &reply)
 {
-    return reply.put(std::string_view{text_at(*settings, offset)});
+    return reply.put(std::string_view{member(*settings)});
 }
 
-template <std::size_t offset>
+template <auto member>
 int set_text(oid_t, std::uint32_t, const oid_value &value)
 {
-    return settings.change([&](net_smtp_vars &record) {
-        std::strncpy(text_at(record, offset), value.text, text_size);
-    });
+    return settings.change(
+        [&](net_smtp_vars &record) { std::strncpy(member(record), value.text, longest_text); });
 }
 
 // Web forms send an empty password when the user hasn't typed another.
 int set_password(oid_t oid, std::uint32_t index, const oid_value &value)
 {
-    constexpr std::size_t offset = offsetof(net_smtp_vars, password);
-    return *value.text ? set_text<offset>(oid, index, value) : 0;
+    return *value.text ? set_text<MEMBER(password)>(oid, index, value) : 0;
 }
 
-template <std::size_t offset>
+template <auto member>
 constexpr oid_callback_entry_t text_entry(oid_t oid, decltype(test_text) *test)
 {
-    return {oid, get_text<offset>, set_text<offset>, test};
+    return {oid, get_text<member>, set_text<member>, test};
 }
 
-template <std::size_t offset>
+template <auto member>
 constexpr oid_callback_entry_t flag_entry(oid_t oid)
 {
     return {oid,
             [](oid_t, std::uint32_t, oid_reply &reply) {
-                return reply.put(std::uint32_t{*text_at(*settings, offset) != 0});
+                return reply.put(std::uint32_t{member(*settings) != 0});
             },
             [](oid_t, std::uint32_t, const oid_value &value) {
                 return settings.change(
-                    [&](net_smtp_vars &record) { *text_at(record, offset) = value.number != 0; });
+                    [&](net_smtp_vars &record) { member(record) = value.number != 0; });
             },
             [](oid_t, std::uint32_t, const oid_value &value) {
                 return value.number <= 1 ? 0 : OID_ERROR;
@@ -91,33 +86,31 @@ constexpr oid_callback_entry_t port_entry = {
     },
 };
 
-#define AT(member) offsetof(net_smtp_vars, member)
 constexpr oid_callback_entry_t oids[] = {
-    text_entry<AT(server)>(OID_NETWORK_SMTP_SERVER, test_server),
+    text_entry<MEMBER(server)>(OID_NETWORK_SMTP_SERVER, test_server),
     port_entry,
-    text_entry<AT(username)>(OID_NETWORK_SMTP_USER_NAME, test_address),
+    text_entry<MEMBER(username)>(OID_NETWORK_SMTP_USER_NAME, test_address),
     {OID_NETWORK_SMTP_USER_PASSWORD, nullptr, set_password, test_text},
-    text_entry<AT(alert_address[0])>(OID_NETWORK_SMTP_CLIENT_ADDRESS1, test_address),
-    text_entry<AT(alert_address[1])>(OID_NETWORK_SMTP_CLIENT_ADDRESS2, test_address),
-    text_entry<AT(alert_address[2])>(OID_NETWORK_SMTP_CLIENT_ADDRESS3, test_address),
-    text_entry<AT(alert_address[3])>(OID_NETWORK_SMTP_CLIENT_ADDRESS4, test_address),
-    flag_entry<AT(alert_address_enabled[0])>(OID_NETWORK_CLIENT_ADDRESS1_ENABLE),
-    flag_entry<AT(alert_address_enabled[1])>(OID_NETWORK_CLIENT_ADDRESS2_ENABLE),
-    flag_entry<AT(alert_address_enabled[2])>(OID_NETWORK_CLIENT_ADDRESS3_ENABLE),
-    flag_entry<AT(alert_address_enabled[3])>(OID_NETWORK_CLIENT_ADDRESS4_ENABLE),
-    flag_entry<AT(alert_paper_empty)>(OID_NETWORK_SMTP_EMAIL_PAPER_EMPTY),
-    flag_entry<AT(alert_toner_low)>(OID_NETWORK_SMTP_EMAIL_TONER_LOW_WARNING),
-    flag_entry<AT(alert_toner_end)>(OID_NETWORK_SMTP_EMAIL_CARTRIDGEEND),
-    flag_entry<AT(alert_paper_jam)>(OID_NETWORK_SMTP_EMAIL_PAPERJAM),
+    text_entry<MEMBER(alert_address[0])>(OID_NETWORK_SMTP_CLIENT_ADDRESS1, test_address),
+    text_entry<MEMBER(alert_address[1])>(OID_NETWORK_SMTP_CLIENT_ADDRESS2, test_address),
+    text_entry<MEMBER(alert_address[2])>(OID_NETWORK_SMTP_CLIENT_ADDRESS3, test_address),
+    text_entry<MEMBER(alert_address[3])>(OID_NETWORK_SMTP_CLIENT_ADDRESS4, test_address),
+    flag_entry<MEMBER(alert_address_enabled[0])>(OID_NETWORK_CLIENT_ADDRESS1_ENABLE),
+    flag_entry<MEMBER(alert_address_enabled[1])>(OID_NETWORK_CLIENT_ADDRESS2_ENABLE),
+    flag_entry<MEMBER(alert_address_enabled[2])>(OID_NETWORK_CLIENT_ADDRESS3_ENABLE),
+    flag_entry<MEMBER(alert_address_enabled[3])>(OID_NETWORK_CLIENT_ADDRESS4_ENABLE),
+    flag_entry<MEMBER(alert_paper_empty)>(OID_NETWORK_SMTP_EMAIL_PAPER_EMPTY),
+    flag_entry<MEMBER(alert_toner_low)>(OID_NETWORK_SMTP_EMAIL_TONER_LOW_WARNING),
+    flag_entry<MEMBER(alert_toner_end)>(OID_NETWORK_SMTP_EMAIL_CARTRIDGEEND),
+    flag_entry<MEMBER(alert_paper_jam)>(OID_NETWORK_SMTP_EMAIL_PAPERJAM),
 };
-#undef AT
 
-bool has_ended_texts(const net_smtp_vars &record)
+bool are_texts_terminated(const net_smtp_vars &record)
 {
     for (const char *text :
          {record.server, record.username, record.password, record.alert_address[0],
           record.alert_address[1], record.alert_address[2], record.alert_address[3]}) {
-        if (text[text_size - 1] != '\0')
+        if (text[longest_text] != '\0')
             return false;
     }
     return true;
@@ -132,6 +125,6 @@ net_smtp_vars net_smtp_get_vars()
 
 void net_smtp_vars_init()
 {
-    settings.open("SMTP", 3, has_ended_texts);
+    settings.open("SMTP", 3, are_texts_terminated);
     oid_register(oids);
 }

@@ -70,14 +70,16 @@ int begin_file(ftp_session &session, std::string &name)
 {
     constexpr int most_tries = 2;  // before the last, whose refusal ends the session
     const std::string wanted = name;
-    for (int tries = 0; tries < most_tries; ++tries, name = another_name(wanted)) {
-        if (session.ask("SIZE", name) == ftp_file_status)  // it has such a file
-            continue;
-        const int data = session.open_data_connection();
-        const int code = session.ask("STOR", name);
-        if (code == ftp_data_is_open || code == ftp_opening_data || session.result() != 0)
-            return data;
-        tfClose(data);
+    for (int tries = 0; tries < most_tries; ++tries) {
+        const bool is_taken = session.ask("SIZE", name) == ftp_file_status;
+        if (!is_taken) {
+            const int data = session.open_data_connection();
+            const int code = session.ask("STOR", name);
+            if (code == ftp_data_is_open || code == ftp_opening_data || session.result() != 0)
+                return data;
+            tfClose(data);
+        }
+        name = another_name(wanted);
     }
     const int data = session.open_data_connection();
     session.ask("STOR", name, {ftp_data_is_open, ftp_opening_data});

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::size_t longest_line = 2046;
+constexpr std::size_t code_length = 3;  // of a reply
 constexpr std::uint32_t cancel_check_ms = 250;
 
 }  // namespace
@@ -75,7 +76,6 @@ int ftp_session::open_data_connection()
     ask("PASV", "", {ftp_passive});
     if (result_ != 0)
         return -1;
-    constexpr std::size_t code_length = 3;
     std::size_t numbers = line_.find_first_of("0123456789", code_length);
     unsigned port_high = 0, port_low = 0;
     if (numbers == std::string::npos ||
@@ -149,17 +149,16 @@ int ftp_session::send(const char *command, const std::string &argument)
 int ftp_session::read_reply()
 {
     std::uint32_t deadline = tx_time_get() + ftp_timeout_ms / TX_MSEC_PER_TICK;
-    std::string last_line;  // its beginning
     code_ = 0;
-    do {
-        if (int result = read_line(deadline); result != 0)
-            return result;
-        FTP_LOG(LOG_INFO, "Response:%s\n", line_.c_str());
-        if (last_line.empty())
-            last_line = line_.substr(0, 3) + (line_.size() > 3 && line_[3] == '-' ? " " : "");
-    } while (!line_.starts_with(last_line));
-    code_ = std::atoi(line_.c_str());
-    return 0;
+    int result = read_line(deadline);
+    if (result == 0 && line_.size() > code_length && line_[code_length] == '-') {
+        const std::string last_line_start = line_.substr(0, code_length) + " ";
+        while (result == 0 && !line_.starts_with(last_line_start))
+            result = read_line(deadline);
+    }
+    if (result == 0)
+        code_ = std::atoi(line_.c_str());
+    return result;
 }
 
 int ftp_session::read_line(std::uint32_t deadline)
@@ -181,6 +180,7 @@ int ftp_session::read_line(std::uint32_t deadline)
     received_.erase(0, end + 1);
     if (line_.ends_with('\r'))
         line_.pop_back();
+    FTP_LOG(LOG_INFO, "Response:%s\n", line_.c_str());
     return 0;
 }
 

@@ -27,9 +27,7 @@ struct http_answer {
 // A line for the `fields` of a request. `credentials` are "user:password".
 inline std::string basic_login(std::string_view credentials)
 {
-    std::string encoded(2 * credentials.size() + 4, '\0');
-    encoded.resize(base64_encode_to(encoded.data(), credentials.data(), credentials.size()));
-    return "Authorization: Basic " + encoded + "\r\n";
+    return "Authorization: Basic " + base64_text(credentials) + "\r\n";
 }
 
 class test_client {
@@ -58,11 +56,12 @@ public:
     // An answer to HEAD has no body, whatever its length says.
     http_answer read_answer(bool has_body = true)
     {
+        constexpr std::string_view version = "HTTP/1.1 ";
         http_answer answer;
         std::string status_line = read_line();
-        if (!status_line.starts_with("HTTP/1.1 "))
+        if (!status_line.starts_with(version))
             return answer;
-        answer.status = std::stoi(status_line.substr(9));
+        answer.status = std::stoi(status_line.substr(version.size()));
         for (std::string line; !(line = read_line()).empty();) {
             std::string_view value = line;
             std::string_view name = str_take_until(value, ": ");
@@ -136,10 +135,12 @@ private:
         if (answer.field("Transfer-Encoding") != "chunked")
             return read(std::string::npos);
         std::string body;
-        for (std::size_t size = 1; size > 0; read_line()) {
+        std::size_t size;
+        do {
             size = std::strtoul(read_line().c_str(), nullptr, 16);
             body += read(size);
-        }
+            read_line();  // the line end after each chunk
+        } while (size > 0);
         return body;
     }
 

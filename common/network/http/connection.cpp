@@ -54,7 +54,7 @@ bool hand_over(http_context &request, http_data_callback callback, http_data_eve
         http_reply_status(request.handle, http_service_unavailable);
         return false;
     }
-    copy[data.copy(copy, size)] = '\0';
+    str_copy(copy, size + 1, data);
     request.lend_buffer();
     callback(request.handle, event, copy, size);
     return true;

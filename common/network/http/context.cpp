@@ -99,7 +99,7 @@ http_authority http_context::authority() const
 {
     http_authority authority{.port = port()};
     std::optional<http_host> host = http_parse_host(head.field("Host"));
-    (host ? host->name : host_text(local_address)).copy(authority.host, sizeof authority.host - 1);
+    str_copy(authority.host, sizeof authority.host, host ? host->name : host_text(local_address));
     if (host && host->port)
         authority.port = *host->port;
     if (local_address)

@@ -55,13 +55,6 @@ std::string product_name()
     return name.size() > suffix ? name.substr(0, std::min(name.size() - suffix, longest)) : "";
 }
 
-std::string base64(const std::string &text)
-{
-    std::string encoded((text.size() + 2) / 3 * 4, '\0');
-    base64_encode_to(encoded.data(), text.data(), text.size());
-    return encoded;
-}
-
 void draw_login(ipage_writer &writer, int x)
 {
     ipage_passphrase_lines password = ipage_hotspot_passphrase();
@@ -114,7 +107,7 @@ std::string ipage_wifi_setup_text()
                            : std::string{setup_sites->global} + "/global/app.html";
     return "http://" + site + "?PD=" + product_name() + "&FW=" + oid_text(OID_PLATFORM_FW_VERSION) +
            "&SN=" + oid_text(OID_PLATFORM_PRODUCT_SERIAL_NUM) + "&SSID=" + ipage_hotspot_name() +
-           "&PW=" + base64(passphrase());
+           "&PW=" + base64_text(passphrase());
 }
 
 int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
