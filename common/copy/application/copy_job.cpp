@@ -108,7 +108,7 @@ void copy_job::start_printing()
 
 void copy_job::page_begins()
 {
-    if (!plan_.has_several_images() || plan_.is_clone() || images_done_ == 0)
+    if (!plan_.has_several_images() || plan_.copied.is_clone() || images_done_ == 0)
         ++sheet_;
     tell_(copyapp_page, sheet_);
     print_page_ = print_page_create(print_job_);
@@ -142,7 +142,8 @@ void copy_job::fill_page(PAGE_DATA &page) const
     media_dims sheet = plan_.sheet_dots();
     page.nup = {.order = plan_.down_first,
                 .images = static_cast<std::uint16_t>(plan_.images),
-                .id_card_layout = plan_.copied.kind == copy_kind_id_card,
+                .id_card_layout =
+                    plan_.copied.kind == copy_kind_id_card ? id_card_side : id_card_none,
                 .sheet_width = sheet.width,
                 .sheet_height = sheet.height};
 }
@@ -175,15 +176,14 @@ void copy_job::send_band(std::uint8_t *band, std::uint32_t rows, bool is_last)
                            .bytes = bytes,
                            .type = plan_.is_color ? PACKED_RGB : GREY_LUMINANCE,
                            .is_last = is_last,
-                           .dpi = plan_.print_dpi,
-                           .compression = {.pixel_divisor = size_.bits_per_pixel}});
+                           .dpi = plan_.print_dpi});
 }
 
 void copy_job::page_ends()
 {
     ++originals_;
     ++images_done_;
-    if (images_done_ == plan_.images || plan_.is_clone())
+    if (images_done_ == plan_.images || plan_.copied.is_clone())
         images_done_ = 0;
     bands_.reset();
     print_plane_end(print_page_, COLOR_BLACK);

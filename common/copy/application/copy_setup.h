@@ -38,7 +38,6 @@ struct copy_plan {
     bool down_first = false;       // else the images lie across first
 
     bool has_several_images() const { return images > 1; }
-    bool is_clone() const { return copied.layout >= copy_layout_clone_2x2; }
     // The size of a sheet in 600 dpi, the resolution of all sheets, without the margins at its
     // sides.
     media_dims sheet_dots() const;

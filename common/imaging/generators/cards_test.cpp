@@ -171,7 +171,7 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     });
     auto as_side = [](PAGE_DATA &page) {
         as_card(page);
-        page.nup.id_card_layout = 1;  // a side that doesn't complete its sheet
+        page.nup.id_card_layout = id_card_side;
     };
     picture card = pass(GEN_IDCORRECTION_ID, side, 64, as_side);
     ASSERT_TRUE(got.page.copied.card_was_found);

@@ -14,6 +14,8 @@ owned_dots make_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t dept
 
 // A view of the band's dots, which stay in the band's memory.
 dots dots_of_band(const PLANED &plane);
+// The bands of a sheet that a generator makes itself have so many rows, but for the last one.
+constexpr std::uint32_t sheet_band_rows = 64;
 // A black band of a sheet, with 600 dpi. Null when memory is short.
 band_owner make_dots_band(owned_dots image, bool is_last);
 

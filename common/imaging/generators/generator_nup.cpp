@@ -36,19 +36,17 @@ constexpr generator_identity id_up_identity{.module = GEN_ID_UP_ID,
                                             .stack_size = 8192,
                                             .priority = 20};
 
-constexpr std::uint32_t sheet_band_rows = 64;
-// `id_card_layout` of the side that completes a sheet. The copier gives it to none, so its sheet
-// goes out at the job's end.
-constexpr std::uint8_t last_id_card_side = 2;
-
 bool is_id_card(const PAGE_DATA &page)
 {
-    return page.nup.id_card_layout != 0;
+    return page.nup.id_card_layout != id_card_none;
 }
 
-bool is_clone(const PAGE_DATA &page)
+// The copier marks no side of an ID card as the last one, so its sheet goes out at the job's end.
+bool completes_sheet(const PAGE_DATA &page, std::uint32_t cells_filled)
 {
-    return page.copied.layout >= copy_layout_clone_2x2;
+    if (is_id_card(page))
+        return page.nup.id_card_layout == id_card_last_side;
+    return page.copied.is_clone() || cells_filled >= page.nup.images;
 }
 
 // A sheet's bands, which are sent as they are.
@@ -156,11 +154,11 @@ bool nup_generator::finish_page(page_owner page)
     if (!image_.is_empty() && !gen_nup_compose_page(*page))
         return false;
     ++sheet_->cells_filled;
-    bool is_full = is_id_card(*page) ? page->nup.id_card_layout == last_id_card_side
-                                     : is_clone(*page) || sheet_->cells_filled >= page->nup.images;
+    const bool is_full = completes_sheet(*page, sheet_->cells_filled);
     // The trace says "clone" for every sheet, and "clone setting" for real clones.
-    GEN_TRACE(is_clone(*page) ? "GENUP: clone setting, nup_page_count=%d,nup_pages_wanted=%d\n"
-                              : "GENUP: clone, nup_page_count=%d,nup_pages_wanted=%d\n",
+    GEN_TRACE(page->copied.is_clone()
+                  ? "GENUP: clone setting, nup_page_count=%d,nup_pages_wanted=%d\n"
+                  : "GENUP: clone, nup_page_count=%d,nup_pages_wanted=%d\n",
               sheet_->cells_filled, page->nup.images);
     sheet_->page = std::move(page);
     if (!is_full)
@@ -181,16 +179,17 @@ bool nup_generator::finish_job()
 // cell, or into all cells.
 bool nup_generator::gen_nup_compose_page(const PAGE_DATA &page)
 {
-    std::uint32_t cell = sheet_->cells_filled + 1;
+    const std::uint32_t cell = sheet_->cells_filled + 1;
     nup_pos_t position = is_id_card(page) ? place_card(page, cell, sheet_->all_cards_found)
                                           : calc_nup_image_position(page, cell);
     owned_dots image = image_.take();
-    const auto [data, width, rows, depth, row_bytes] = image.view;
+    const std::uint32_t depth = image.view.depth;
     if (position.quarters != 0) {
+        const std::uint32_t width = image.view.width, rows = image.view.rows;
         bool is_on_side = position.quarters % 2 != 0;
         GEN_TRACE(is_on_side ? "GENUP: rotate color %d data:%p xdim:%d ydim:%d\n"
                              : "GENUP: 180rotate color %d data:%p xdim:%d ydim:%d\n",
-                  COLOR_BLACK, data, width, rows);
+                  COLOR_BLACK, image.view.data, width, rows);
         owned_dots turned = make_dots(is_on_side ? rows : width, is_on_side ? width : rows, depth);
         if (!turned.buffer)
             return false;
@@ -207,8 +206,10 @@ bool nup_generator::gen_nup_compose_page(const PAGE_DATA &page)
         image = std::move(enlarged);
     }
     sheet_->lay(image.view, position);
-    for (; is_clone(page) && cell < page.nup.images; ++cell)
-        sheet_->lay(image.view, calc_nup_image_position(page, cell + 1));
+    if (page.copied.is_clone()) {
+        for (std::uint32_t next = cell + 1; next <= page.nup.images; ++next)
+            sheet_->lay(image.view, calc_nup_image_position(page, next));
+    }
     return true;
 }
 

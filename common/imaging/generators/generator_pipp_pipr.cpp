@@ -51,12 +51,6 @@ bool is_planar(PLANE_TYPE type)
     return type >= PLANAR_C;
 }
 
-// The source's bits a pixel, as compression_info_t wants them.
-std::uint32_t pixel_divisor(PLANE_TYPE type)
-{
-    return is_packed_color(type) ? 24 : is_planar(type) ? 2 : 8;
-}
-
 std::uint8_t channel_of(PLANE_TYPE type)
 {
     plane_color_t color = is_planar(type) ? color_of(type) : COLOR_BLACK;
@@ -111,7 +105,7 @@ void pipp_pipr_generator::begin_page()
     print_mode_update(&page());
     if (mode().horizontal_factor != 1)
         page().VIDEO_X = print_mode_get_plane_width(&mode());
-    image_pipe_note_mode(mode());
+    image_pipe_note_color_space(mode());
     edger_set_line_width(mode().image_width);
     ued_set_line_width(page().RASTER_X);
 }
@@ -183,7 +177,7 @@ bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
                                    halftoned_rows (&dots)[plane_colors])
 {
     // Dots that no page buffer collects wait for the engine in their own.
-    const bool are_kept = goes_to_engine_as_it_is() && !image_->page_buf.has_room(1);
+    const bool wait_for_engine = goes_to_engine_as_it_is() && !image_->page_buf.has_room(1);
     raster_pipe pipe;
     gen_set_image_pipe_mode(pipe, mode());
     for (std::uint8_t channel = 0; channel < plane_colors; ++channel) {
@@ -191,7 +185,8 @@ bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
             continue;
         std::optional<plane_halftoner> &halftoner = image_->halftoners[channel];
         if (!halftoner)
-            halftoner.emplace(page(), channel, are_kept ? make_page_buffer : make_dma_buffer);
+            halftoner.emplace(page(), channel,
+                              wait_for_engine ? make_page_buffer : make_dma_buffer);
         if (!halftoner->gen_process_mono_strip(pipe, planes[channel],
                                                image_->type == GREY_LUMINANCE, dots[channel]))
             return false;
@@ -204,16 +199,18 @@ bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
 bool pipp_pipr_generator::emit(halftoned_rows dots, plane_color_t color)
 {
     row_store &page_buf = image_->page_buf;
-    bool is_collected = page_buf.has_room(dots.rows.size()) && page_buf.append(dots.rows);
-    if (is_collected && !dots.rows.is_last)
-        return true;
-
-    strip collected = page_buf.rows();
-    collected.is_last = is_collected;
+    if (page_buf.has_room(dots.rows.size()) && page_buf.append(dots.rows)) {
+        if (!dots.rows.is_last)
+            return true;
+        strip whole_image = page_buf.rows();
+        whole_image.is_last = true;
+        return send_rows(page_buf.take(), whole_image, color);
+    }
+    const strip collected = page_buf.rows();
     buffer_owner buffer = page_buf.take();
     if (collected.rows != 0 && !send_rows(std::move(buffer), collected, color))
         return false;
-    return is_collected || send_rows(std::move(dots.buffer), dots.rows, color);
+    return send_rows(std::move(dots.buffer), dots.rows, color);
 }
 
 bool pipp_pipr_generator::send_rows(buffer_owner buffer, strip rows, plane_color_t color)
@@ -224,7 +221,6 @@ bool pipp_pipr_generator::send_rows(buffer_owner buffer, strip rows, plane_color
     if (band) {
         band->plane.RESOLUTION_X = mode().res_x;
         band->plane.RESOLUTION_Y = mode().res_y;
-        band->plane.compression_info.pixel_divisor = pixel_divisor(image_->type);
         if (is_kept_for_later_sets() && !coder_.code(band->plane))
             return false;
     }

@@ -22,12 +22,18 @@ constexpr generator_identity identity{.module = GEN_POSTER_ID,
                                       .stack_size = 8192,
                                       .priority = 20};
 
-constexpr std::uint32_t poster_band_rows = 64;
-
 std::uint32_t factor_of(copy_poster_t poster)
 {
-    return poster >= copy_poster_2x2 && poster <= copy_poster_4x4 ? poster - copy_poster_2x2 + 2
-                                                                  : 1;
+    switch (poster) {
+    case copy_poster_2x2:
+        return 2;
+    case copy_poster_3x3:
+        return 3;
+    case copy_poster_4x4:
+        return 4;
+    default:
+        return 1;
+    }
 }
 
 class poster_generator final : public generator {
@@ -82,8 +88,8 @@ bool poster_generator::send_part(page_owner page, const dots &image, std::uint32
     std::uint32_t factor = factor_of(page->copied.poster);
     if (!begin_sheet(std::move(page)))
         return false;
-    for (std::uint32_t y = 0; y < image.rows; y += poster_band_rows) {
-        std::uint32_t rows = std::min(poster_band_rows, image.rows - y);
+    for (std::uint32_t y = 0; y < image.rows; y += sheet_band_rows) {
+        std::uint32_t rows = std::min(sheet_band_rows, image.rows - y);
         owned_dots part = make_dots(image.width, rows, image.depth);
         if (!part.buffer)
             return false;

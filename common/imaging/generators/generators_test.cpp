@@ -126,8 +126,8 @@ TEST_F(Generators, decompress_into_bands_of_256_rows)
         end_job();
         EXPECT_TRUE(got.planes[COLOR_BLACK].bytes == image.bytes) << cut;
         ASSERT_EQ(got.bands.size(), 3u);
-        EXPECT_EQ(std::pair(got.bands[2].geometry.rows, got.bands[2].LastData),
-                  std::pair(image.rows - 2 * 256, uint8_t{1}));
+        EXPECT_EQ(got.bands[2].geometry.rows, image.rows - 2 * 256);
+        EXPECT_TRUE(got.bands[2].LastData);
     }
 }
 
@@ -179,6 +179,7 @@ TEST_F(Generators, let_others_start_a_page_after_the_mip_has_lost_its_job)
 TEST_F(Generators, switch_error_diffusion_for_hosts_on_and_off)
 {
     const job_class_t &print_class = *sjm_find_job_class(ejob_PrintIO);
+    const int usual_resources = print_class.resource_count;
     // On, hosts' pages pass PIPP and PIPR before they are compressed and printed. A second "on"
     // changes nothing.
     run_command("image_pipe ued_print 1");
@@ -188,5 +189,5 @@ TEST_F(Generators, switch_error_diffusion_for_hosts_on_and_off)
     EXPECT_EQ(print_class.resources[1], resource_compress);
     EXPECT_EQ(pass(GEN_PIPP_PIPR_ID, {GREY_TONER, 8, 1, 8, "12345678"}, 1).depth, 1u);
     run_command("image_pipe ued_print 0");
-    EXPECT_EQ(print_class.resource_count, 2);
+    EXPECT_EQ(print_class.resource_count, usual_resources);
 }

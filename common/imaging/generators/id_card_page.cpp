@@ -62,7 +62,7 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
             dots_lay_over(placed.view, card.image.view, static_cast<std::int32_t>(left), 0);
             page.copied.card_was_found = true;
             corrected_ = std::move(placed.buffer);
-            GEN_TRACE("%s deskew ok, cur_page_index= %d \n", __func__, 1);
+            GEN_TRACE("%s deskew ok, cur_page_index= 1 \n", __func__);
             GEN_TRACE(
                 "%s output_image width=%d, height=%d,input_line_width=%d,s_uiPageNumMonoRows=%d\n",
                 __func__, width, placed.view.rows, width, all.rows);
@@ -72,7 +72,7 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
                     .is_last = true};
         }
     }
-    GEN_TRACE("%s deskew fail, cur_page_index=%d \n", __func__, 0);
+    GEN_TRACE("%s deskew fail, cur_page_index=0 \n", __func__);
     constexpr std::uint32_t enlargement = 2;  // of cards on their way to the sheet
     const dots part = find_inked_part(image, page.nup.sheet_width / enlargement,
                                       page.nup.sheet_height / 2 / enlargement);

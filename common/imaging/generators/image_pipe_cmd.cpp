@@ -65,7 +65,7 @@ bool image_pipe_ued_print()
     return image_pipe.saved_print_class.has_value();
 }
 
-void image_pipe_note_mode(const print_mode_t &mode)
+void image_pipe_note_color_space(const print_mode_t &mode)
 {
     image_pipe.color_space_name = mode.color_space_name;
     image_pipe.color_space_id = mode.color_space_id;

@@ -7,6 +7,6 @@ struct print_mode_t;
 // diffusion, and compressed.
 bool image_pipe_ued_print();
 // Remembers the colour space of a page, which "image_pipe color_space" prints.
-void image_pipe_note_mode(const print_mode_t &mode);
+void image_pipe_note_color_space(const print_mode_t &mode);
 
 void image_pipe_cmd_init();

@@ -21,11 +21,11 @@ sheet_size size_of(const PAGE_DATA &page)
 // from left to right, or from right to left when they are filled down first.
 nup_pos_t place_2up(const PAGE_DATA &page, std::int32_t cell)
 {
-    constexpr std::int32_t left = 40, top = 118, lower_top = 189;
+    constexpr std::int32_t left = 40, top = 118, below_middle = 189;
     constexpr std::int32_t letter_height = 6592;  // has no room to spare
     std::int32_t height = size_of(page).height;
     bool is_turned = page.nup.turn != 0, is_down_first = page.nup.order != 0;
-    std::int32_t y = cell == 0 ? top : height / 2 + (height == letter_height ? 0 : lower_top);
+    std::int32_t y = cell == 0 ? top : height / 2 + (height == letter_height ? 0 : below_middle);
     return {left, y, std::uint8_t(is_turned != is_down_first ? 3 : 1)};
 }
 
@@ -57,10 +57,11 @@ nup_pos_t place_16up(const PAGE_DATA &page, std::int32_t cell)
     return {column * width / 4 + left, row * height / 4 - row * shift};
 }
 
-constexpr struct {
-    std::int32_t images;
-    nup_pos_t (*place)(const PAGE_DATA &page, std::int32_t cell);  // which counts from 0
-} layouts[] = {{2, place_2up}, {4, place_4up}, {9, place_9up}, {16, place_16up}};
+struct nup_layout {
+    std::uint32_t images;
+    nup_pos_t (*place)(const PAGE_DATA &page, std::int32_t cell);  // `cell` counts from 0
+};
+constexpr nup_layout layouts[] = {{2, place_2up}, {4, place_4up}, {9, place_9up}, {16, place_16up}};
 
 // --- ID cards
 
@@ -106,8 +107,7 @@ nup_pos_t find_side(const card_row (&rows)[count], const PAGE_DATA &page, std::u
 nup_pos_t calc_nup_image_position(const PAGE_DATA &page, std::uint32_t cell)
 {
     DBG_ASSERT_VALUE(cell >= 1 && cell <= page.nup.images, cell);
-    auto layout = std::ranges::find(layouts, page.nup.images,
-                                    [](const auto &row) { return std::uint32_t(row.images); });
+    auto layout = std::ranges::find(layouts, page.nup.images, &nup_layout::images);
     if (layout == std::end(layouts))
         return {};
     nup_pos_t position = layout->place(page, static_cast<std::int32_t>(cell) - 1);

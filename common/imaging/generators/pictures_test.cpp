@@ -250,8 +250,9 @@ TEST_F(Pictures, that_are_longer_than_announced_go_on_in_bands)
     EXPECT_TRUE(halftone(image, 30, [](PAGE_DATA &page) { page.RASTER_Y = 60; }).bytes ==
                 expected.bytes);
     ASSERT_EQ(got.bands.size(), 3u);
-    EXPECT_EQ(got.bands[0].LastData + got.bands[1].LastData, 0);
-    EXPECT_EQ(got.bands[2].LastData, 1);
+    EXPECT_FALSE(got.bands[0].LastData);
+    EXPECT_FALSE(got.bands[1].LastData);
+    EXPECT_TRUE(got.bands[2].LastData);
 }
 
 TEST_F(Pictures, that_are_cancelled_at_any_strip_leave_nothing_behind)

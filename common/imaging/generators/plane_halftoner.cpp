@@ -68,13 +68,13 @@ line_rules plane_halftoner::rules_for(bool is_luminance) const
     bool copies_rows = mode().scale_denominator == 1;
     std::uint32_t mip_lag = mip_get_line_delay(mip_.get(), false);
     std::uint32_t mip_tail = mip_get_line_delay(mip_.get(), true) - mip_lag;
-    std::uint32_t edger_line_adjust = !cfg().edger->bypass && !mode().strip_groups;
+    std::uint32_t edger_lag = cfg().edger->bypass || mode().strip_groups ? 0 : 1;
     return {.copies = copies_rows ? mode().scale_numerator : 1,
             .numerator = copies_rows ? 1 : mode().scale_numerator,
             .denominator = mode().scale_denominator,
             .group = mode().strip_groups ? mode().scale_denominator : 1,
-            .held_lines = mip_lag + edger_line_adjust,
-            .extra_lines = planner_.is_at_start() ? edger_line_adjust : mip_tail,
+            .held_lines = mip_lag + edger_lag,
+            .extra_lines = planner_.is_at_start() ? edger_lag : mip_tail,
             .white = std::byte{is_luminance ? highest_tone : std::uint8_t{0}}};
 }
 

@@ -9,6 +9,8 @@
 #include "common/devices/pipr/raster_odma.h"
 #include "common/imaging/generators/generator.h"
 
+constexpr std::uint8_t output_channel = 0;  // there is only one
+
 raster_pipe::raster_pipe()
 {
     int status = pipr_open(&pipr_handle);
@@ -18,7 +20,7 @@ raster_pipe::raster_pipe()
         while (pipr_idma_open(&inputs_[chan], chan) != 0)
             tx_thread_sleep(1);
     }
-    status = raster_odma_open(&output_, 0);
+    status = raster_odma_open(&output_, output_channel);
     DBG_ASSERT_TEXT("status != FAIL", status == 0);
 }
 
@@ -51,7 +53,7 @@ void raster_pipe::run(const raster_pass &pass, pipr_idma_selector idma, strip ou
     DBG_ASSERT(result == 0);
     raster_odma_start_xfer(output_);
     pipr_idma_start_xfer(channel);
-    raster_odma_wait_for_desc_done(0);
+    raster_odma_wait_for_desc_done(output_channel);
 }
 
 bool pass_planner::plan(strip rows, const line_rules &rules, raster_pass &pass)
@@ -63,7 +65,10 @@ bool pass_planner::plan(strip rows, const line_rules &rules, raster_pass &pass)
     else if (lines_due != 0)
         lines_due += rules.extra_lines;
 
-    bool is_ready = lines_due > acc_out_lines && (rows.is_last || ++group_strips >= rules.group);
+    const bool gives_lines = lines_due > acc_out_lines;
+    if (gives_lines)
+        ++group_strips;
+    bool is_ready = gives_lines && (rows.is_last || group_strips >= rules.group);
     bool is_in_place =
         is_ready && temp_input_buffer.is_empty() && rules.copies == 1 && rows.rows != 0;
     if (!is_in_place && !temp_input_buffer.append(rows, rules.copies))

@@ -5,6 +5,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include "common/base/memory/mlimiter.h"
 #include "common/imaging/jpeg/jpeg_decompress.h"
 #include "ports/libjpeg/libjpeg_port.h"
 #include "testing/bare_board.h"
@@ -15,11 +16,14 @@ constexpr int width = 3024, height = 4032, planes = 3;
 constexpr int strip_lines = 64;
 constexpr int strip_size = width * planes * strip_lines;
 
-byte_span make_file()
+std::span<std::uint8_t> make_file()
 {
-    constexpr std::size_t room = 8 << 20;
+    constexpr std::size_t room = 8 * MiB;
     std::span<std::uint8_t> file;
-    libjpeg_writer writer{[&](std::span<std::uint8_t> coded, bool) { return file = coded; }};
+    libjpeg_writer writer{[&](std::span<std::uint8_t> coded, bool) {
+        file = coded;
+        return coded;
+    }};
     writer.start({.width = width, .height = height, .planes = planes, .quality = 90},
                  {jpeg_calloc_aligned(nullptr, room), room});
     std::vector<std::uint8_t> row(width * planes);
@@ -34,22 +38,21 @@ byte_span make_file()
     return file;
 }
 
-byte_span picture()
+std::span<std::uint8_t> picture()
 {
-    static const byte_span file = make_file();
+    static const std::span<std::uint8_t> file = make_file();
     return file;
 }
 
 void through_the_codec(benchmark::State &state)
 {
-    const byte_span file = picture();
+    const std::span<std::uint8_t> file = picture();
     const mem_owner<std::uint8_t> rows{jpeg_calloc_aligned(nullptr, strip_size)};
     for (auto _ : state) {
         jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_DECODE)};
         jpeg_read_header(session.get(), file);
         jpeg_set_session_strip(session.get(),
-                               jpeg_create_strip(width, planes, strip_lines,
-                                                 const_cast<std::uint8_t *>(file.data()),
+                               jpeg_create_strip(width, planes, strip_lines, file.data(),
                                                  file.size(), rows.get(), strip_size));
         session->notify_ready = [](jpeg_session_t *, jpeg_area_t *area) { return area; };
         if (jpeg_decompress(session.get()) != width * height * planes)

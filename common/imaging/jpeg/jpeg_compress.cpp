@@ -62,7 +62,8 @@ int jpeg_compress(jpeg_session_t *session)
     jpeg_req_t &setup = session->setup;
     if (!setup.strip) {
         JPEG_TRACE("jpeg.compress: %s(%#x) use full-scale image\n", session);
-        if (!(setup.strip = jpeg_alloc_strip()))
+        setup.strip = jpeg_alloc_strip();
+        if (!setup.strip)
             return -1;
         *setup.strip = {.lines = setup.height,
                         .src = {.buf = setup.raw.buffer, .length = setup.raw.length},

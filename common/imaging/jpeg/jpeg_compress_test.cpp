@@ -11,12 +11,23 @@ namespace {
 std::string pieces;
 int files_done = 0;
 
-// Sets a strip compressor up for an image without a resolution, in strips of 16 rows.
+void take_piece(const void *data, std::uint32_t length)
+{
+    pieces.append(static_cast<const char *>(data), length);
+}
+
+void take_last_piece(const void *data, std::uint32_t length)
+{
+    take_piece(data, length);
+    ++files_done;
+}
+
+// Sets a strip compressor up for an image without a resolution.
 int init_strips(jpeg_session_t *session, int width, int height, std::uint8_t planes = 1)
 {
-    constexpr int strip_height = 16, no_resolution = 0, quality = 80;
-    return jpeg_strip_compress_init(session, height, strip_height, width, no_resolution, planes,
-                                    quality);
+    constexpr int no_resolution = 0, quality = 80;
+    return jpeg_strip_compress_init(session, height, jpeg_scan_strip_height, width, no_resolution,
+                                    planes, quality);
 }
 
 struct compression {
@@ -29,7 +40,10 @@ struct compression {
                               packing, quality);
         jpeg_set_src_buffer(session.get(), pixels.get(), pixels.size);
         jpeg_set_dst_buffer(session.get(), output.get(), output.size);
-        session->notify_done = [](jpeg_session_t *) { return ++files_done; };
+        session->notify_done = [](jpeg_session_t *) {
+            ++files_done;
+            return 0;
+        };
         pieces.clear();
         files_done = 0;
     }
@@ -167,22 +181,14 @@ INSTANTIATE_TEST_SUITE_P(, JpegStrips, testing::ValuesIn(page_cases));
 TEST_P(JpegStrips, make_a_file_of_each_page)
 {
     const page_case &c = GetParam();
-    const int strip = std::min(16, c.height);
+    const int strip = std::min(jpeg_scan_strip_height, c.height);
     const picture source = picture::waves(c.width + 3, c.rows, c.planes, c.noise);
     for (bool software : {false, true}) {
         jpeg_session_t *session = jpeg_strip_compress_open(software);
         ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, c.planes,
                                            c.noise == pure_noise ? 100 : 90),
                   1);
-        jpeg_strip_compress_set_callbacks(
-            session,
-            [](const void *data, std::uint32_t length) {
-                pieces.append(static_cast<const char *>(data), length);
-            },
-            [](const void *data, std::uint32_t length) {
-                pieces.append(static_cast<const char *>(data), length);
-                ++files_done;
-            });
+        jpeg_strip_compress_set_callbacks(session, take_piece, take_last_piece);
         for (int page = 0; page < 2; ++page) {
             pieces.clear();
             files_done = 0;
@@ -210,7 +216,7 @@ TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
 {
     constexpr int width = 5120, height = 4096, strip = 16;  // the codec takes 96 rows at a time
     const picture source = picture::waves(width, strip, 1);
-    jpeg_session_t *session = jpeg_strip_compress_open(false);
+    jpeg_session_t *session = jpeg_strip_compress_open();
     ASSERT_EQ(init_strips(session, width, height), 1);
     std::uint32_t bytes = 0;
     auto count = [&](const void *, std::uint32_t length) { bytes += length; };
@@ -218,7 +224,7 @@ TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
     const std::uint32_t start = tx_time_get();
     for (int y = 0; y < height; y += strip) {
         ASSERT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), width, strip,
-                                          y + strip == height, false),
+                                          y + strip == height),
                   1);
         if (y == 0) {
             EXPECT_EQ(bytes, jfif_header_of_300_dpi.size());
@@ -235,14 +241,14 @@ TEST_F(JpegCompress, does_not_wait_for_a_picture_that_has_the_codec)
 {
     const picture source = picture::waves(100, 16, 1);
     jpeg_dev_desc_t *decoder = jpeg_open(JPEG_SESS_MODE_DECODE | jpeg_open_wait);
-    jpeg_session_t *session = jpeg_strip_compress_open(false);
+    jpeg_session_t *session = jpeg_strip_compress_open();
     ASSERT_EQ(init_strips(session, source.width, source.height), 1);
     std::uint32_t bytes = 0;
     auto count = [&](const void *, std::uint32_t length) { bytes += length; };
     jpeg_strip_compress_set_callbacks(session, count, count);
-    EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 8, false, false), 1);
+    EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), source.width, 8, false), 1);
     EXPECT_EQ(bytes, jfif_header_of_300_dpi.size()) << "clients wait for the header";
-    EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 8, true, false), 1);
+    EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), source.width, 8, true), 1);
     jpeg_strip_compress_close(session);
     jpeg_hw_close(decoder);
 }
@@ -251,13 +257,16 @@ TEST_F(JpegCompress, closes_a_strip_compressor_at_any_time)
 {
     const picture source = picture::waves(100, 16, 1);
     for (int strips : {0, 1, 19}) {
-        jpeg_session_t *session = jpeg_strip_compress_open(false);
+        jpeg_session_t *session = jpeg_strip_compress_open();
         constexpr int height = 310;
         EXPECT_EQ(init_strips(session, source.width, height, 2), 0) << "neither grey nor RGB";
-        EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false), 0);
+        EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), source.width,
+                                          source.height, false),
+                  0);
         ASSERT_EQ(init_strips(session, source.width, height), 1);
         for (int i = 0; i < strips; ++i)
-            EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false),
+            EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), source.width,
+                                              source.height, false),
                       1);
         jpeg_strip_compress_close(session);
     }

@@ -225,6 +225,7 @@ TEST_F(JpegDecoder, reports_damage_and_works_again)
 TEST_F(JpegDecoder, refuses_impossible_headers)
 {
     const std::string file = picture::waves(100, 75, 3).cjpeg();
+    // In front of a segment's data are its marker, at -3, and its length, from -2 on.
     // A frame header's data are the bits of a sample, height and width in two bytes each, the
     // number of planes, and for each of them its name, sampling factors and table.
     const struct {

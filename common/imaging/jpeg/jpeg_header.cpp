@@ -128,8 +128,11 @@ int mcu_side(const jpeg_info_t &info, std::uint32_t jpeg_component_t::*factor_m1
 
 bool header_parser::set_geometry()
 {
-    if ((info_.mcu_width = mcu_side(info_, &jpeg_component_t::h_m1, 'h')) == 0 ||
-        (info_.mcu_height = mcu_side(info_, &jpeg_component_t::v_m1, 'v')) == 0)
+    info_.mcu_width = mcu_side(info_, &jpeg_component_t::h_m1, 'h');
+    if (info_.mcu_width == 0)
+        return false;
+    info_.mcu_height = mcu_side(info_, &jpeg_component_t::v_m1, 'v');
+    if (info_.mcu_height == 0)
         return false;
     if (info_.image_width == 0 || info_.image_height == 0) {
         JPEG_ERROR("jpeg.hdr: ERROR in %s : Can't calculate num_mcu_m1 since image height or "
@@ -143,7 +146,8 @@ bool header_parser::set_geometry()
     info_.num_mcu_m1 = info_.mcu_aligned_image_width / info_.mcu_width *
                            (info_.mcu_aligned_image_height / info_.mcu_height) -
                        1;
-    return info_.valid = true;
+    info_.valid = true;
+    return true;
 }
 
 jpeg_header_result header_parser::parse_sos(byte_reader &in)
@@ -228,6 +232,8 @@ jpeg_header_result header_parser::parse_segment(segment &next)
         return is_parsed ? jpeg_header_parsed : jpeg_header_refused;
     };
     auto &[marker, offset, in] = next;
+    if (in.failed())
+        return jpeg_header_refused;
     switch (marker) {
     case jpeg_sof0:
         return result(parse_sof(in));
@@ -273,8 +279,7 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
             JPEG_NOTE("jpeg.hdr: EOI at offset 0x%x\n", next->offset);
             break;
         }
-        const jpeg_header_result result =
-            next->data.failed() ? jpeg_header_refused : parse_segment(*next);
+        const jpeg_header_result result = parse_segment(*next);
         if (next->data.failed()) {
             JPEG_ERROR("jpeg.hdr: ERROR in %s : Segment at offset %#x is cut short.\n",
                        next->offset);
@@ -326,7 +331,9 @@ jpeg_header_result jpeg_parse_header(jpeg_session_t *session, const void *buffer
 byte_span jpeg_find_segment(byte_span bytes, std::uint8_t marker, std::string_view name)
 {
     byte_reader file{bytes};
-    for (std::optional<segment> next; (next = next_segment(file)) && next->marker != jpeg_sos;) {
+    while (std::optional<segment> next = next_segment(file)) {
+        if (next->marker == jpeg_sos)
+            break;
         if (next->marker == marker && as_text(next->data.rest()).starts_with(name))
             return next->data.rest();
     }

@@ -7,12 +7,6 @@
 #include "common/files/syscalls/gloss.h"
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 
-namespace {
-
-constexpr int strip_height = 16;  // rows; sizes the codec's buffer
-
-}  // namespace
-
 bool jpeg_page_file::begin(std::string path, const format &format)
 {
     drop();
@@ -25,18 +19,19 @@ bool jpeg_page_file::begin(std::string path, const format &format)
     compressor_ = jpeg_strip_compress_open();
     has_failed_ =
         !compressor_ ||
-        !jpeg_strip_compress_init(compressor_, format.height, std::min(strip_height, format.height),
-                                  format.width, format.dpi,
-                                  static_cast<std::uint8_t>(format.planes), format.quality);
+        !jpeg_strip_compress_init(
+            compressor_, format.height, std::min(jpeg_scan_strip_height, format.height),
+            format.width, format.dpi, static_cast<std::uint8_t>(format.planes), format.quality);
     if (has_failed_)
         return false;
     auto take = [this](const void *data, std::uint32_t length) {
         write({static_cast<const std::uint8_t *>(data), length});
     };
-    jpeg_strip_compress_set_callbacks(compressor_, take, [this, take](auto... piece) {
-        take(piece...);
+    auto take_last = [this, take](const void *data, std::uint32_t length) {
+        take(data, length);
         is_complete_ = true;
-    });
+    };
+    jpeg_strip_compress_set_callbacks(compressor_, take, take_last);
     return true;
 }
 
@@ -54,7 +49,7 @@ bool jpeg_page_file::end()
     const bool is_whole =
         !has_failed_ && is_complete_ && gloss_close(std::exchange(file_, -1)) == 0;
     if (is_whole)
-        path_.clear();
+        path_.clear();  // drop() would delete the file
     drop();
     return is_whole;
 }

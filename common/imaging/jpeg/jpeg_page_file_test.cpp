@@ -15,14 +15,14 @@ protected:
         jpegdrvr_init();
     }
 
-    // In strips of 16 rows.
     bool add(const picture &source)
     {
+        constexpr int strip_rows = 16;
         bool is_well = true;
-        for (int y = 0; y < source.height; y += 16)
-            is_well =
-                page.add_rows(source.pixels.data() + y * source.width * source.planes, source.width,
-                              std::min(16, source.height - y), y + 16 >= source.height);
+        for (int y = 0; y < source.height; y += strip_rows)
+            is_well = page.add_rows(source.pixels.data() + y * source.width * source.planes,
+                                    source.width, std::min(strip_rows, source.height - y),
+                                    y + strip_rows >= source.height);
         return is_well;
     }
 

@@ -43,7 +43,9 @@ void add_row(strip_compressor &self, byte_span pixels)
     if (self.rows_received == 0)
         self.path->hand_out(jpeg_jfif_header(self.format.dpi), false);
     self.has_failed = !self.path->add_row(pixels);
-    self.takes_rows = !self.has_failed && ++self.rows_received < self.format.image_height;
+    if (!self.has_failed)
+        ++self.rows_received;
+    self.takes_rows = !self.has_failed && self.rows_received < self.format.image_height;
 }
 
 void end_page(strip_compressor &self, bool pad)

@@ -14,6 +14,9 @@
 // `software`: not on the codec, even if that is free. Null when memory is short.
 jpeg_session_t *jpeg_strip_compress_open(bool software = false);
 
+// How many rows a scan usually gives at a time.
+constexpr int jpeg_scan_strip_height = 16;
+
 // `strip_height`, at most the image's, is how many rows a run usually gets; it sizes the codec's
 // buffer. Pixels are grey (1 byte) or RGB (3). Returns 1, or 0: the compressor must still be
 // closed.

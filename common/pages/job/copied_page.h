@@ -57,4 +57,6 @@ struct copied_page {
     bool deskew = false;          // find the ID card and straighten it
     bool from_feeder = false;     // not from the glass
     bool card_was_found = false;  // and straightened; set by the generator that does it
+
+    bool is_clone() const { return layout >= copy_layout_clone_2x2; }
 };

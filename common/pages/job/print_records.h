@@ -68,7 +68,6 @@ enum comp_type_t : std::uint8_t { COMPTYPE_JBIG = 0, COMPTYPE_NONE = 5 };
 
 struct compression_info_t {
     comp_type_t comp_type = COMPTYPE_NONE;
-    std::uint32_t pixel_divisor = 0;  // uncompressed: the source's bits a pixel. Nothing reads it.
     struct {
         // A JBIG band is one whole coded image without its 20-byte header, whose fields these are,
         // with the names of ITU-T T.82. Zeros may follow the last stripe.
@@ -137,6 +136,13 @@ constexpr std::uint32_t PAGE_DATA_TAG = 0x50414745;  // "PAGE"
 
 struct PAGE_DATA;
 
+// Whether a page is a side of an ID card, which shares its sheet with the other side.
+enum id_card_layout_t : std::uint8_t {
+    id_card_none = 0,
+    id_card_side = 1,
+    id_card_last_side = 2,  // completes its sheet
+};
+
 // A whole page that waits to be printed: see common/print/manager/page_queue.h.
 struct page_queue_entry {
     PAGE_DATA *next = nullptr;
@@ -189,9 +195,9 @@ struct PAGE_DATA {
     struct {
         std::uint8_t order = 0;  // 1: down first, then to the right
         std::uint16_t images = 0;
-        std::uint8_t turn = 0;            // 1: each image is turned upside down. Nothing sets it
-        std::uint8_t id_card_layout = 0;  // 1: a side of an ID card, 2: one that completes a sheet
-        std::uint32_t sheet_width = 0;    // in dots, as is the height: the part that is printed
+        std::uint8_t turn = 0;  // 1: each image is turned upside down. Nothing sets it
+        id_card_layout_t id_card_layout = id_card_none;
+        std::uint32_t sheet_width = 0;  // in dots, as is the height: the part that is printed
         std::uint32_t sheet_height = 0;
     } nup;
 

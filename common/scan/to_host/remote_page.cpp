@@ -8,12 +8,6 @@
 #include "common/scan/client/jpeg_quality.h"
 #include "common/scan/support/scanlog.h"
 
-namespace {
-
-constexpr std::uint32_t strip_height = 16;
-
-}  // namespace
-
 bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
 {
     drop();
@@ -27,10 +21,10 @@ bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
 
 bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
 {
+    const auto rows = static_cast<int>(size.rows);
     compressor_ = jpeg_strip_compress_open();
     if (!compressor_ || !jpeg_strip_compress_init(
-                            compressor_, static_cast<int>(size.rows),
-                            static_cast<int>(std::min(strip_height, size.rows)),
+                            compressor_, rows, std::min(jpeg_scan_strip_height, rows),
                             static_cast<int>(size.padded_pixels), static_cast<int>(dpi),
                             static_cast<std::uint8_t>(size.bits_per_pixel / 8), scan_jpeg_quality))
         return false;

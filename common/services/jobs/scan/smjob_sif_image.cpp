@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int strip_height = 16;
 constexpr std::uint32_t longest_piece = 64 * 1024;  // of what the client is sent at a time
 
 }  // namespace
@@ -38,9 +37,10 @@ bool smjob_sif_image::open_compressor()
     auto dpi = static_cast<int>(format_.dpi);
     compressor_ = jpeg_strip_compress_open();
     if (!compressor_ ||
-        !jpeg_strip_compress_init(
-            compressor_, height, std::min(strip_height, height), static_cast<int>(format_.width),
-            dpi, static_cast<std::uint8_t>(size_.bits_per_pixel / 8), scan_jpeg_quality)) {
+        !jpeg_strip_compress_init(compressor_, height, std::min(jpeg_scan_strip_height, height),
+                                  static_cast<int>(format_.width), dpi,
+                                  static_cast<std::uint8_t>(size_.bits_per_pixel / 8),
+                                  scan_jpeg_quality)) {
         SMJOB_LOG(LOG_ERR, "[%s] : jpeg_strip_compress_init  ERROR!!!!\n", __func__);
         return false;
     }
