@@ -172,7 +172,8 @@ int raw_socket_send(int socket, byte_span frame)
 int raw_socket_recv(int socket, std::span<std::uint8_t> buffer)
 {
     NET_LOG(LOG_DEBUG, "RAWSOCK: read socket\n");
-    for (bool woken = false; !woken && must_wait(socket);)
+    bool woken = false;
+    while (!woken && must_wait(socket))
         woken = wait_for_event() & wake_up;
 
     mutex_guard guard{raw.lock};

@@ -23,16 +23,20 @@ struct {
     std::vector<void (*)()> watchers;
 } settings;
 
-// Tells the watchers if `edit` has changed anything. Returns what stored_record::change() does.
+void call_watchers()
+{
+    for (auto changed : settings.watchers)
+        changed();
+}
+
+// Calls the watchers if `edit` has changed anything. Returns what stored_record::change() does.
 template <typename Change>
 int change(Change edit)
 {
     service_record before = *settings.stored;
     int result = settings.stored.change(edit);
-    if (std::memcmp(&before, &*settings.stored, sizeof before) != 0) {
-        for (auto changed : settings.watchers)
-            changed();
-    }
+    if (std::memcmp(&before, &*settings.stored, sizeof before) != 0)
+        call_watchers();
     return result;
 }
 
@@ -111,8 +115,7 @@ int get_location(oid_t, std::uint32_t, oid_reply &reply)
 int set_location(oid_t, std::uint32_t, const oid_value &value)
 {
     int result = oid_set_string(OID_PRINT_CONSUMER_POSITION, 0, value.text);
-    for (auto changed : settings.watchers)
-        changed();
+    call_watchers();
     return result;
 }
 

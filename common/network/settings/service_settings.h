@@ -15,11 +15,11 @@ bool net_service_is_enabled(net_service service);
 // Returns 0, or -1 when the change couldn't be stored and holds for this run only.
 int net_service_set_enabled(net_service service, bool enabled);
 
-// One DNS label of UTF-8. By default the model and the end of the MAC address.
-constexpr std::size_t net_longest_bonjour_name = 63;
+constexpr std::size_t net_longest_bonjour_name = 63;  // in bytes, as in any DNS label
+// By default the model and the end of the MAC address.
 std::string net_bonjour_name();
-// An empty name stands for the default. Returns -1 for an invalid one, which changes nothing, and
-// otherwise the same as above.
+// The name is UTF-8; an empty one stands for the default. Returns -1 for an invalid one, which
+// changes nothing, and otherwise the same as net_service_set_enabled().
 int net_set_bonjour_name(std::string_view name);
 
 // The community is "public" by default, and has 1 to 31 characters. Set it through its OID.

@@ -84,7 +84,7 @@ struct {
     run_state state = run_state::never_started;
     bool awaits_reply = false;
     std::uint32_t patience_ticks = response_ticks;  // for the next reply
-    bool looks_up = false;                          // the default server
+    bool is_looking_up_server = false;
 
     std::string server_name = default_server;
     bool server_was_chosen = false;
@@ -110,8 +110,9 @@ void log_socket_error(const char *format)
 
 void start_next_request()
 {
-    if (sntp.socket < 0 || sntp.queue.empty() || std::exchange(sntp.awaits_reply, true))
+    if (sntp.socket < 0 || sntp.queue.empty() || sntp.awaits_reply)
         return;
+    sntp.awaits_reply = true;
     sntp.patience_ticks = response_ticks;
     post(SNTP_MSG_SEND);
 }
@@ -151,7 +152,9 @@ void close_socket()
 void poll()
 {
     mutex_guard guard{sntp.lock};
-    for (std::uint8_t handle = 0; handle < sntp.clock_count && sntp.queue.add(handle); ++handle) {
+    for (std::uint8_t handle = 0; handle < sntp.clock_count; ++handle) {
+        if (!sntp.queue.add(handle))
+            break;
     }
     start_next_request();
 }
@@ -179,7 +182,7 @@ void *look_up_pool(void *)
         address = fallback_address;
     {
         mutex_guard guard{sntp.lock};
-        sntp.looks_up = false;
+        sntp.is_looking_up_server = false;
         if (!sntp.server_was_chosen)
             sntp.server.ipv4 = address;
     }
@@ -190,7 +193,7 @@ void *look_up_pool(void *)
 void find_server()
 {
     mutex_guard guard{sntp.lock};
-    if (std::exchange(sntp.looks_up, true))
+    if (std::exchange(sntp.is_looking_up_server, true))
         return;
     px_thread *thread = nullptr;
     posix_create_thread(&thread, look_up_pool, nullptr, "sntp_look_up", look_up_stack_size,
@@ -218,8 +221,10 @@ void receive_packets()
 {
     std::uint8_t packet[longest_reply];
     tm_sockaddr sender;
-    for (int length; (length = tfRecvFrom(sntp.socket, packet, sizeof packet, &sender,
-                                          TM_MSG_DONTWAIT)) >= 0;) {
+    for (;;) {
+        int length = tfRecvFrom(sntp.socket, packet, sizeof packet, &sender, TM_MSG_DONTWAIT);
+        if (length < 0)
+            break;
         const sntp_clock *updated = take_packet({packet, static_cast<std::size_t>(length)}, sender);
         if (updated && updated->update_notify)
             updated->update_notify();
@@ -252,8 +257,10 @@ void follow_interface(std::uint32_t, std::uintptr_t)
     mutex_guard guard{sntp.lock};
     bool has_ipv4;
     net_iface_get_ipv4_configured(net_iface_main_index(), &has_ipv4);
-    if (has_ipv4 != std::exchange(sntp.has_ipv4, has_ipv4))
-        post(has_ipv4 ? SNTP_MSG_IPV4_UP : SNTP_MSG_IPV4_DOWN);
+    if (has_ipv4 == sntp.has_ipv4)
+        return;
+    sntp.has_ipv4 = has_ipv4;
+    post(has_ipv4 ? SNTP_MSG_IPV4_UP : SNTP_MSG_IPV4_DOWN);
 }
 
 void check_created(const char *call, tx_status threadx_rcode)

@@ -12,23 +12,21 @@ constexpr std::uint8_t mode_client = 3;
 constexpr std::uint8_t mode_server = 4;
 constexpr std::uint8_t own_stratum = 15;
 constexpr std::uint8_t poll_exponent = 8;
-constexpr std::size_t originate_offset = 24;
-constexpr std::size_t transmit_offset = 40;
 constexpr double units_per_second = 0x1p32;
 
-std::uint64_t read_time(byte_reader &in)
+std::uint64_t read_timestamp(byte_reader &in)
 {
     std::uint64_t seconds = in.be32();
     return seconds << 32 | in.be32();
 }
 
-double seconds_of(std::uint64_t time)
+double timestamp_to_seconds(std::uint64_t timestamp)
 {
-    return static_cast<double>(time) / units_per_second;
+    return static_cast<double>(timestamp) / units_per_second;
 }
 
 // The seconds wrap in 2036.
-std::uint64_t time_of(double seconds)
+std::uint64_t seconds_to_timestamp(double seconds)
 {
     return static_cast<std::uint64_t>(std::fmod(seconds, units_per_second) * units_per_second);
 }
@@ -52,13 +50,13 @@ double sntp_time_of(const sntp_clock &client)
 
 std::array<std::uint8_t, sntp_packet_size> sntp_write_request(sntp_clock &client)
 {
-    client.transmit_time = client.synced ? time_of(sntp_time_of(client)) : 0;
+    client.transmit_time = client.synced ? seconds_to_timestamp(sntp_time_of(client)) : 0;
     std::array<std::uint8_t, sntp_packet_size> request;
     byte_writer out{request};
     out.u8(version_3 | mode_client);
     out.u8(own_stratum);
     out.u8(poll_exponent);
-    out.fill(transmit_offset - out.size());
+    out.fill(sntp_transmit_offset - out.size());
     out.be32(static_cast<std::uint32_t>(client.transmit_time >> 32));
     out.be32(static_cast<std::uint32_t>(client.transmit_time));
     return request;
@@ -69,10 +67,10 @@ bool sntp_take_reply(sntp_clock &client, byte_span packet)
     byte_reader in{packet};
     bool is_from_server = (in.u8() & mode_mask) == mode_server;
     bool knows_time = in.u8() != 0;  // stratum 0 is a refusal
-    in.skip(originate_offset - in.position());
-    std::uint64_t originate = read_time(in);
-    double received = seconds_of(read_time(in));
-    double transmitted = seconds_of(read_time(in));
+    in.skip(sntp_originate_offset - in.position());
+    std::uint64_t originate = read_timestamp(in);
+    double received = timestamp_to_seconds(read_timestamp(in));
+    double transmitted = timestamp_to_seconds(read_timestamp(in));
     if (in.failed() || !is_from_server || !knows_time || transmitted == 0 ||
         originate != client.transmit_time)
         return false;
@@ -80,7 +78,7 @@ bool sntp_take_reply(sntp_clock &client, byte_span packet)
     std::uint64_t ticks = client.clock();
     if (client.synced) {
         client.offset =
-            (received - seconds_of(originate) + transmitted - time_at(client, ticks)) / 2;
+            (received - timestamp_to_seconds(originate) + transmitted - time_at(client, ticks)) / 2;
     } else {
         client.synced = true;
         client.epoch_ticks = ticks;

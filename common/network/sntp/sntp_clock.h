@@ -14,6 +14,8 @@
 #include "common/network/sntp/sntp.h"
 
 constexpr std::size_t sntp_packet_size = 48;
+constexpr std::size_t sntp_originate_offset = 24;
+constexpr std::size_t sntp_transmit_offset = 40;
 
 struct sntp_clock {
     std::uint16_t ticks_per_second = 0;

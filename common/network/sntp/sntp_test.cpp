@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/network/sntp/network_time.h"
+#include "common/network/sntp/sntp_clock.h"
 #include "kits/tcpip/diagnostics.h"
 #include "testing/loopback.h"
 #include "testing/network_fixture.h"
@@ -13,7 +14,6 @@ using machine::datagram;
 namespace {
 
 constexpr std::uint32_t server_time = 4'000'000'000;  // in October 2026, counted from 1900
-constexpr std::size_t originate_place = 24, transmit_place = 40;  // see sntp_clock.h
 
 std::uint64_t ticks = 0;
 unsigned updates = 0;
@@ -42,8 +42,8 @@ protected:
     static datagram reply_to(const datagram &request, std::uint32_t seconds)
     {
         bytes reply{0x1C, 2};  // version 3, of a server; stratum 2
-        reply.resize(originate_place);
-        machine::append(reply, std::span{request.data}.subspan(transmit_place));
+        reply.resize(sntp_originate_offset);
+        machine::append(reply, std::span{request.data}.subspan(sntp_transmit_offset));
         for (std::uint32_t word : {seconds, 0u, seconds, 0u})  // receive and transmit time
             machine::append_be32(reply, word);
         return {request.to, request.from, reply};
@@ -99,9 +99,9 @@ TEST_F(Sntp, asks_again_after_replies_that_it_cannot_trust)
     add_clock();
     const datagram good = reply_to(take_requests().at(0), server_time);
     datagram wrong_origin = good, wrong_sender = good, too_short = good;
-    wrong_origin.data[originate_place] = 1;
+    wrong_origin.data[sntp_originate_offset] = 1;
     wrong_sender.from.address = machine::ip("192.168.7.66");
-    too_short.data.resize(44);
+    too_short.data.resize(sntp_packet_size - 4);
     for (const datagram &bad : {wrong_origin, wrong_sender, too_short})
         lan.send(bad);
     board.run_for(2s);

@@ -71,5 +71,8 @@ bool tcp_can_connect(const char *host, std::uint16_t port, std::uint32_t timeout
                      const std::atomic<bool> *is_cancelled)
 {
     int socket = tcp_connect(host, port, timeout_ms, is_cancelled);
-    return socket >= 0 && tfClose(socket) == 0;
+    if (socket < 0)
+        return false;
+    tfClose(socket);
+    return true;
 }

@@ -77,7 +77,10 @@ void tcp_service::accept_clients()
     auto entry = [](std::uintptr_t argument) {
         auto &self = *reinterpret_cast<client *>(argument);
         self.service->definition_->serve(self);
-        self.has_lost_job ? tfAbort(self.socket) : tfClose(self.socket);
+        if (self.has_lost_job)
+            tfAbort(self.socket);
+        else
+            tfClose(self.socket);
         self.is_done = true;
         self.service->update();
     };

@@ -14,9 +14,10 @@
 struct tcp_client {
     int socket;
     host_wait wait{host_stage::until_closed};
-    // `serve` sets these two. The first counts instead of `wait` while the parsers read what the
-    // client sends. With the second the connection is reset, since nothing else tells the client.
+    // `serve` sets this while the parsers read what the client sends. It then counts, not `wait`.
     const host_wait *parsers_wait = nullptr;
+    // `serve` sets this when the client's job was given up. The connection is then reset, since
+    // nothing else tells the client.
     bool has_lost_job = false;
 
     // What client_threads.h needs.

@@ -6,6 +6,7 @@
 
 #include "common/network/interface/net_iface.h"
 #include "common/network/log/net_log.h"
+#include "common/network/settings/service_settings.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -62,11 +63,15 @@ void udp_service::send(const tm_sockaddr &to, byte_span data)
 
 void udp_service::multicast(tm_sockaddr group, const host_identity &self, byte_span data)
 {
-    if (group.family == TM_AF_INET6)
+    bool has_address;
+    if (group.family == TM_AF_INET6) {
         group.scope = self.interface;
-    else
+        has_address = !self.ipv6.empty();
+    } else {
         tfSetSockOpt(socket_, TM_IP_MULTICAST_IF, static_cast<int>(self.interface));
-    if (group.family == TM_AF_INET6 ? !self.ipv6.empty() : self.ipv4 != 0)
+        has_address = self.ipv4 != 0;
+    }
+    if (has_address)
         send(group, data);
 }
 
@@ -91,7 +96,9 @@ void udp_service::post(std::uint32_t events)
         return;
     {
         irq_guard masked;
-        if (std::exchange(pending_, pending_ | events) != 0)
+        bool is_announced = pending_ != 0;
+        pending_ |= events;
+        if (is_announced)
             return;
     }
     net_app_send_msg(app_, std::ranges::find(services, this) - services.begin(), 0, 0);
@@ -125,9 +132,7 @@ void udp_service::follow_changes(bool link_was_reset)
                                         NET_IFACE_EVENT_IPV6_GLOBAL | NET_IFACE_EVENT_RESET,
                                     on_event, reinterpret_cast<std::uintptr_t>(this));
     }
-    bool is_wanted = definition_.is_enabled ? definition_.is_enabled()
-                                            : net_service_is_enabled(definition_.enabled_by);
-    bool is_enabled = is_wanted && !are_stopping && net_iface_main_index() != 0;
+    bool is_enabled = definition_.is_enabled() && !are_stopping && net_iface_main_index() != 0;
     if (is_enabled && socket_ < 0)
         open();
     if (definition_.on_change)
@@ -148,8 +153,8 @@ void udp_service::open()
     tfSetSockOpt(socket_, TM_SO_BROADCAST, 1);
     tfSetSockOpt(socket_, TM_IP_TTL, std::max(definition_.hop_limit, udp_usual_hop_limit));
     tfSetSockOpt(socket_, TM_IP_MULTICAST_TTL, definition_.hop_limit);
-    for (unsigned slot = 0; slot < (definition_.serves_guests ? net_iface_get_count() : 1);
-         ++slot) {
+    const unsigned interfaces = definition_.serves_guests ? net_iface_get_count() : 1;
+    for (unsigned slot = 0; slot < interfaces; ++slot) {
         for (const tm_sockaddr &group : definition_.groups)
             tfJoinGroup(socket_, group, net_iface_enum_to_index(slot));
     }

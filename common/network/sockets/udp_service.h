@@ -9,7 +9,6 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/network/applications/net_app.h"
-#include "common/network/settings/service_settings.h"
 #include "common/network/sockets/host_identity.h"
 #include "common/network/timers/net_timer.h"
 #include "kits/tcpip/sockets.h"
@@ -24,8 +23,7 @@ constexpr int udp_usual_hop_limit = 64;
 
 struct udp_service_definition {
     const char *name;
-    net_service enabled_by = {};     // whose stored switch decides
-    bool (*is_enabled)() = nullptr;  // if set, it decides instead
+    bool (*is_enabled)();
     std::uint16_t port;
     std::span<const tm_sockaddr> groups = {};
     // Joins the groups also on the printer's own Wi-Fi network. What arrives there must be answered

@@ -39,7 +39,7 @@ Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
         return patience != other_patience ? patience < other_patience
                                           : each.host().ticks() > other.host().ticks();
     };
-    auto has_sent = [](const Client &each) {
+    auto waits_for_printer = [](const Client &each) {
         int bytes = 0;
         tm_fd_set takes_answers;
         return tfIoctl(each.number(), TM_FIONREAD, &bytes) == 0 && bytes > 0 &&
@@ -47,7 +47,7 @@ Client *next_client_to_leave(std::list<Client> &clients, Condition may_leave)
     };
     Client *next = nullptr;
     for (Client &each : clients) {
-        if (may_leave(each) && !has_sent(each) && (!next || leaves_before(each, *next)))
+        if (may_leave(each) && !waits_for_printer(each) && (!next || leaves_before(each, *next)))
             next = &each;
     }
     return next;

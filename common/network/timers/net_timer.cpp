@@ -108,12 +108,12 @@ void dump(int (*print)(const char *format, ...), const char *prefix)
     timer_list list = list_timers();
     print("%sNET TIMERS: (highwater=%d)\n   callback func  remain    handle      flags\n", prefix,
           timers.slots_ever_used);
-    int rows[2] = {};  // of each kind
+    int sleep_proof_rows = 0, other_rows = 0;
     for (const auto &[timer, ticks_left] : list.entries()) {
-        print("%s%2d cb=0x%08x %7dms  hndl=%-6d 0x%08x%s%s\n", prefix,
-              ++rows[timer.is_sleep_proof()], timer.expiration_func, ticks_left * TX_MSEC_PER_TICK,
-              timer.handle, timer.flags, timer.is_sleep_proof() ? " rt" : "",
-              timer.is_periodic() ? " p" : "");
+        int row = timer.is_sleep_proof() ? ++sleep_proof_rows : ++other_rows;
+        print("%s%2d cb=0x%08x %7dms  hndl=%-6d 0x%08x%s%s\n", prefix, row, timer.expiration_func,
+              ticks_left * TX_MSEC_PER_TICK, timer.handle, timer.flags,
+              timer.is_sleep_proof() ? " rt" : "", timer.is_periodic() ? " p" : "");
     }
 }
 

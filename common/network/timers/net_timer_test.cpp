@@ -51,7 +51,7 @@ TEST_F(NetTimer, ignores_a_stale_handle_whose_slot_is_in_use_again)
 {
     net_timer_handle_t stale = start(10, 1);
     fired_after(1);
-    EXPECT_EQ(start(10, 2), stale + 20);  // the same one of 20 slots
+    EXPECT_EQ(start(10, 2), stale + int{NET_TIMER_MAX_HANDLES}) << "not in the same slot";
     net_timer_cancel(stale);
     EXPECT_THAT(fired_after(1), ElementsAre(2));
 }

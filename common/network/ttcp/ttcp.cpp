@@ -2,7 +2,7 @@
 // queues it for the test's thread.
 #include "common/network/ttcp/ttcp.h"
 
-#include <string_view>
+#include <cstring>
 
 #include "common/base/bytes/byte_order.h"
 #include "common/base/bytes/byte_reader.h"
@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr std::uint16_t acl_throughput_test = 0x1001;
 constexpr std::uint16_t default_port = 5001;
 constexpr std::uint16_t default_buffer_count = 1024;
 constexpr std::uint16_t default_buffer_length = 8192;
@@ -69,9 +68,8 @@ int ttcp_cmd_proc(int argc, char **argv)
     if (argc != 5 || str_to_u32(argv[2], &port) != 0 || port > UINT16_MAX ||
         str_to_u32(argv[3], &buffer_count) != 0 || str_to_u32(argv[4], &buffer_length) != 0)
         return CMD_USAGE_ERROR;
-    std::string_view path = argv[0];
-    dbg_printf("%s: %s %s %s %s %s\n", __func__, argv[0] + path.find(' ') + 1, argv[1], argv[2],
-               argv[3], argv[4]);
+    const char *test = argv[0] + std::strlen("ttcp ");
+    dbg_printf("%s: %s %s %s %s %s\n", __func__, test, argv[1], argv[2], argv[3], argv[4]);
     ttcp_run(
         {kind, static_cast<std::uint16_t>(port), buffer_count, buffer_length, tfInetAddr(argv[1])});
     return CMD_OK;

@@ -2,5 +2,9 @@
 // ttcp (for TCP, netcat does too), and prints the rate on the console.
 #pragma once
 
-// Starts the test's thread, and registers the command "ttcp" and the ACL command 0x1001.
+#include <cstdint>
+
+constexpr std::uint16_t acl_throughput_test = 0x1001;
+
+// Starts the test's thread, and registers the command "ttcp" and the ACL command above.
 void ttcp_init();

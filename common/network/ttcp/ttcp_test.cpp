@@ -1,6 +1,9 @@
+#include "common/network/ttcp/ttcp.h"
+
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
 #include "common/print/parsers/acl/block_fixture.h"
+#include "common/system/pipes/acl.h"
 #include "testing/command.h"
 #include "testing/network_fixture.h"
 
@@ -105,9 +108,11 @@ TEST_F(Ttcp, runs_a_test_for_an_acl_command)
     service_access_set(true);
     start_sink();
     // Transmit by TCP, to the usual port; two buffers of the usual length; to 192.168.7.2.
-    host &pc = send(enter_acl + acl_block(0x1001, 0x00010000, 0x00020000, 0xC0A80702));
+    host &pc = send(enter_acl + acl_block(acl_throughput_test, 0x00010000, 0x00020000, 0xC0A80702));
     board.run_for(2s);
-    EXPECT_EQ(pc.answer.substr(0, 6), big_endian(0x00AC1001) + big_endian(1, 2));
+    const std::string done =
+        big_endian(acl_prefix, 2) + big_endian(acl_throughput_test, 2) + big_endian(1, 2);
+    EXPECT_THAT(pc.answer, StartsWith(done));
     EXPECT_EQ(received.size(), 2 * 8192u);
     EXPECT_THAT(board.take_console(), HasSubstr("TTCP Cmd successful"));
 }

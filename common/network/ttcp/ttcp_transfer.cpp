@@ -87,7 +87,9 @@ bool transfer::prepare(std::uint16_t own_port)
     socket_ = tfSocket(TM_AF_INET, is_udp_ ? TM_SOCK_DGRAM : TM_SOCK_STREAM);
     if (socket_ < 0)
         return socket_failure("socket");
-    return tfBind(socket_, {.port = own_port}) == 0 || socket_failure("bind");
+    if (tfBind(socket_, {.port = own_port}) != 0)
+        return socket_failure("bind");
+    return true;
 }
 
 // --- transmitting
@@ -244,14 +246,20 @@ void transfer::print_statistics(const char *direction) const
 int ttcp_run(const ttcp_options &options)
 {
     transfer test{options};
+    bool has_succeeded;
     switch (options.kind) {
     case ttcp_kind::tcp_receive:
-        return !test.receive_tcp();
+        has_succeeded = test.receive_tcp();
+        break;
     case ttcp_kind::udp_receive:
-        return !test.receive_udp();
+        has_succeeded = test.receive_udp();
+        break;
     case ttcp_kind::tcp_transmit:
     case ttcp_kind::udp_transmit:
-        return !test.transmit();
+        has_succeeded = test.transmit();
+        break;
+    default:
+        return -1;
     }
-    return -1;
+    return has_succeeded ? 0 : 1;
 }

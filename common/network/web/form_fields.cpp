@@ -28,18 +28,21 @@ std::string options(const web_value &value, const std::string &text)
     return is_offered ? all : all + option(text, text, true);
 }
 
-std::string control(const web_value &value, const std::string &text, const std::string &common)
+std::string control(const web_value &value, const std::string &text,
+                    const std::string &common_attributes)
 {
     if (value.kind == web_kind::secret)
-        return R"(<input type="password" autocomplete="new-password" required)" + common + '>';
+        return R"(<input type="password" autocomplete="new-password" required)" +
+               common_attributes + '>';
     // A browser sends nothing for an unchecked box. The hidden 0 counts then.
     if (value.kind == web_kind::toggle)
         return R"(<input type="hidden" value="0")" + attribute("name", value.name) + '>' +
-               R"(<input type="checkbox" value="1")" + common + (text == "0" ? ">" : " checked>");
+               R"(<input type="checkbox" value="1")" + common_attributes +
+               (text == "0" ? ">" : " checked>");
     if (!value.choices.empty())
-        return "<select" + common + '>' + options(value, text) + "</select>";
+        return "<select" + common_attributes + '>' + options(value, text) + "</select>";
     const char *type = oid_get_type(value.oid) == OID_TYPE_UINT32 ? "number" : "text";
-    return "<input" + attribute("type", type) + attribute("value", text) + common + '>';
+    return "<input" + attribute("type", type) + attribute("value", text) + common_attributes + '>';
 }
 
 }  // namespace
@@ -47,17 +50,17 @@ std::string control(const web_value &value, const std::string &text, const std::
 std::string web_form_field(const web_value &value, const std::string &text,
                            const std::string &fault)
 {
-    std::string common = attribute("id", value.name) + attribute("name", value.name);
+    std::string common_attributes = attribute("id", value.name) + attribute("name", value.name);
     if (!fault.empty())
-        common += R"( aria-invalid="true" autofocus)";
+        common_attributes += R"( aria-invalid="true" autofocus)";
     const std::string hint = fault.empty() ? value.rule : fault;
-    std::string rule;
+    std::string hint_element;
     if (!hint.empty()) {
         std::string id = std::string{value.name} + "-rule";
-        common += attribute("aria-describedby", id);
-        rule = "<small" + attribute("id", id) + '>' + markup_escape(hint) + "</small>";
+        common_attributes += attribute("aria-describedby", id);
+        hint_element = "<small" + attribute("id", id) + '>' + markup_escape(hint) + "</small>";
     }
     return "<div" + attribute("class", value.kind == web_kind::toggle ? "toggle" : "field") +
            "><label" + attribute("for", value.name) + '>' + markup_escape(value.label) +
-           "</label>" + control(value, text, common) + rule + "</div>";
+           "</label>" + control(value, text, common_attributes) + hint_element + "</div>";
 }

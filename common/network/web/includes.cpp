@@ -165,7 +165,8 @@ std::optional<std::string> web_read_file(const std::string &path)
     std::uint64_t size;
     if (readfile_into_ram(path.c_str(), &data, &size) != 0)
         return std::nullopt;
-    return std::string{mem_owner<char>{data}.get(), size};
+    mem_owner<char> owner{data};
+    return std::string{data, size};
 }
 
 std::optional<std::string> web_fill_page(const std::string &folder, std::string_view file,

@@ -16,7 +16,9 @@ std::string_view take_printable(std::string_view &text)
     char32_t code = str_take_utf8(text).value_or('\0');
     bool is_control = code < 0x20 || (code >= 0x7F && code < 0xA0);
     bool is_noncharacter = code == 0xFFFE || code == 0xFFFF;
-    return whole.substr(0, is_control || is_noncharacter ? 0 : whole.size() - text.size());
+    if (is_control || is_noncharacter)
+        return {};
+    return whole.substr(0, whole.size() - text.size());
 }
 
 std::string_view escape_character(std::string_view character)

@@ -44,31 +44,31 @@ bool multipart_reader::receive()
 
 int multipart_reader::read(std::span<char> buffer)
 {
-    while (!failed_ && !has_ended_) {
-        std::size_t data_end = pending_.find(delimiter_);
-        if (data_end == pending_.npos) {
-            if (pending_.size() < delimiter_.size()) {
-                if (!receive())
-                    return failed_ ? -1 : nothing_yet;
-                continue;
-            }
-            data_end = pending_.size() - delimiter_.size() + 1;  // the rest may begin a delimiter
-        }
-        std::size_t length = pending_.copy(buffer.data(), std::min(buffer.size(), data_end));
-        pending_.erase(0, length);
-        return static_cast<int>(length);
+    if (failed_)
+        return -1;
+    if (has_ended_)
+        return 0;
+    while (pending_.size() < delimiter_.size()) {
+        if (!receive())
+            return failed_ ? -1 : nothing_yet;
     }
-    return failed_ ? -1 : 0;
+    std::size_t data_end = pending_.find(delimiter_);
+    if (data_end == pending_.npos)
+        data_end = pending_.size() - delimiter_.size() + 1;  // the rest may begin a delimiter
+    std::size_t length = pending_.copy(buffer.data(), std::min(buffer.size(), data_end));
+    pending_.erase(0, length);
+    return static_cast<int>(length);
 }
 
 // The delimiter has just been read.
 std::optional<std::string> multipart_reader::read_header()
 {
-    std::size_t end;
-    while ((end = pending_.find(header_end)) == pending_.npos && !pending_.starts_with("--") &&
+    std::size_t end = pending_.find(header_end);
+    while (end == pending_.npos && !pending_.starts_with("--") &&
            pending_.size() < longest_header + header_end.size()) {
         if (!receive())
             return std::nullopt;
+        end = pending_.find(header_end);
     }
     has_ended_ = pending_.starts_with("--");
     if (has_ended_ || end > longest_header)
@@ -83,24 +83,30 @@ std::optional<std::string> multipart_reader::read_header()
 
 std::optional<std::string> multipart_reader::next_header()
 {
+    char ignored[piece_size];
     int length;
-    for (char ignored[piece_size]; (length = read(ignored)) > 0;) {
-    }
-    if (length < 0 || has_ended_) {
-        failed_ |= length < 0;
+    do
+        length = read(ignored);
+    while (length > 0);
+    if (length < 0)
+        failed_ = true;
+    if (failed_ || has_ended_)
         return std::nullopt;
-    }
     pending_.erase(0, delimiter_.size());
     std::optional<std::string> header = read_header();
-    failed_ |= !header && !has_ended_;
+    if (!header && !has_ended_)
+        failed_ = true;
     return header;
 }
 
 std::optional<std::string> multipart_reader::next_part()
 {
     std::optional<std::string> header = next_header();
-    std::optional<std::string> name = header ? part_name(*header) : std::nullopt;
-    failed_ |= header && !name;
+    if (!header)
+        return std::nullopt;
+    std::optional<std::string> name = part_name(*header);
+    if (!name)
+        failed_ = true;
     return name;
 }
 
@@ -112,8 +118,12 @@ std::optional<http_pairs> multipart_reader::read_all(std::size_t limit)
         size += sizeof(http_pair) + name->size();  // empty parts take memory too
         std::string &data = parts.emplace_back(http_pair{*name}).value;
         char piece[piece_size];
-        for (int length; size + data.size() <= limit && (length = read(piece)) > 0;)
+        while (size + data.size() <= limit) {
+            int length = read(piece);
+            if (length <= 0)
+                break;
             data.append(piece, static_cast<std::size_t>(length));
+        }
         size += data.size();
         if (size > limit)
             return std::nullopt;

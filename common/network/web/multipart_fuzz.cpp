@@ -2,18 +2,13 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "common/network/web/multipart.h"
+#include "common/network/web/multipart_fixture.h"
 
 namespace {
 
-std::optional<http_pairs> read(std::string_view body, std::size_t step)
+std::optional<http_pairs> read(std::string_view body, std::size_t piece_size)
 {
-    multipart_reader reader{"multipart/form-data; boundary=B", [&](std::span<char> buffer) {
-                                std::size_t length =
-                                    body.copy(buffer.data(), std::min(step, buffer.size()));
-                                body.remove_prefix(length);
-                                return static_cast<int>(length);
-                            }};
+    multipart_reader reader{"multipart/form-data; boundary=B", in_pieces(body, piece_size)};
     constexpr std::size_t limit = 3000;  // so that some bodies are too large
     return reader.read_all(limit);
 }

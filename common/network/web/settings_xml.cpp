@@ -6,11 +6,14 @@
 
 #include "common/network/web/markup.h"
 
+using namespace std::string_view_literals;
+
 namespace {
 
 constexpr char declaration[] = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
 
-enum depth { outside, in_settings, in_value };
+// A depth is the number of open elements.
+constexpr int outside = 0, in_settings = 1, in_value = 2;
 
 struct reading {
     XML_Parser parser;
@@ -29,11 +32,10 @@ void refuse(reading &state)
 void begin_element(void *data, const char *element, const char **attributes)
 {
     auto &state = *static_cast<reading *>(data);
-    using name = std::string_view;
-    if (state.depth == in_settings && name{element} == "value" && attributes[0] &&
-        name{attributes[0]} == "name" && !attributes[2])
+    const bool has_only_a_name = attributes[0] && attributes[0] == "name"sv && !attributes[2];
+    if (state.depth == in_settings && element == "value"sv && has_only_a_name)
         state.values.push_back({attributes[1]});
-    else if (state.depth != outside || name{element} != "settings")
+    else if (state.depth != outside || element != "settings"sv)
         refuse(state);
     ++state.depth;
 }

@@ -1,21 +1,15 @@
 #include <gmock/gmock.h>
 
 #include "common/network/web/markup.h"
-#include "common/network/web/multipart.h"
+#include "common/network/web/multipart_fixture.h"
 #include "common/network/web/settings_xml.h"
 
 namespace {
 
-std::optional<http_pairs> read_parts(std::string_view body, std::size_t step = 1000,
+std::optional<http_pairs> read_parts(std::string_view body, std::size_t piece_size = 1000,
                                      const char *type = "multipart/form-data; boundary=\"xx\"")
 {
-    multipart_reader reader{type, [&](std::span<char> buffer) {
-                                std::size_t length =
-                                    body.copy(buffer.data(), std::min(step, buffer.size()));
-                                body.remove_prefix(length);
-                                return static_cast<int>(length);
-                            }};
-    return reader.read_all(10'000);
+    return multipart_reader{type, in_pieces(body, piece_size)}.read_all(10'000);
 }
 
 std::string part(const std::string &name, const std::string &data)
@@ -30,8 +24,9 @@ TEST(Multipart, finds_the_parts_however_the_body_is_cut)
 {
     std::string tricky = "\r\n--x\r\n-xx--xx\r" + std::string(5000, '\0') + "\r\n";
     std::string body = "preamble\r\n" + part("a", tricky) + part("empty", "") + "--xx--";
-    for (std::size_t step : {1, 2, 5, 4096})
-        EXPECT_EQ(read_parts(body, step), (http_pairs{{"a", tricky}, {"empty", ""}})) << step;
+    for (std::size_t piece_size : {1, 2, 5, 4096})
+        EXPECT_EQ(read_parts(body, piece_size), (http_pairs{{"a", tricky}, {"empty", ""}}))
+            << piece_size;
 }
 
 TEST(Multipart, refuses_what_is_malformed_or_too_large)

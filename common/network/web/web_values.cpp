@@ -1,6 +1,7 @@
 #include "common/network/web/web_values.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "common/base/text/str.h"
 #include "common/network/web/markup.h"
@@ -18,12 +19,14 @@ std::optional<std::string> read_at(oid_t oid, std::uint32_t index)
 {
     if (oid_get_type(oid) == OID_TYPE_UINT32) {
         std::uint32_t number;
-        if (oid_get_uint32(oid, index, &number) == 0)
-            return std::to_string(number);
-    } else if (char text[longest_text + 1]; oid_get_string(oid, index, text, sizeof text) == 0) {
-        return text;
+        if (oid_get_uint32(oid, index, &number) != 0)
+            return std::nullopt;
+        return std::to_string(number);
     }
-    return std::nullopt;
+    char text[longest_text + 1];
+    if (oid_get_string(oid, index, text, sizeof text) != 0)
+        return std::nullopt;
+    return text;
 }
 
 std::optional<std::string> read_list(oid_t oid)
@@ -98,16 +101,17 @@ std::optional<web_fault> collect_changes(const http_pairs &pairs, std::vector<we
 
 std::optional<web_fault> store_all(std::span<const web_change> changes)
 {
-    for (std::size_t count = 1; count <= changes.size(); ++count) {
-        const web_change &change = changes[count - 1];
+    for (std::size_t i = 0; i < changes.size(); ++i) {
+        const web_change &change = changes[i];
         if (store(*change.value, change.text))
             continue;
         // The failed one too: its owner may have taken it for this run.
-        for (std::size_t i = count; i-- > 0;) {
-            if (changes[i].old_text)
-                store(*changes[i].value, *changes[i].old_text);
+        const std::span<const web_change> tried = changes.first(i + 1);
+        for (const web_change &each : std::views::reverse(tried)) {
+            if (each.old_text)
+                store(*each.value, *each.old_text);
         }
-        web_after_put_back(changes.first(count));
+        web_after_put_back(tried);
         return fault_of(*change.value, " could not be set.");
     }
     web_after_save(changes);

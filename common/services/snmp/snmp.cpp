@@ -137,7 +137,7 @@ void net_snmp_init()
     agent.groups.push_back({{1, 3, 6, 1, 2, 1, 11}, read_own_counters});
     std::ranges::copy(printer_groups(agent.config.enterprise), std::back_inserter(agent.groups));
     agent.service.start({.name = "snmp",
-                         .enabled_by = net_service::snmp,
+                         .is_enabled = [] { return net_service_is_enabled(net_service::snmp); },
                          .port = agent.config.port,
                          .on_datagram = take_datagram});
 }

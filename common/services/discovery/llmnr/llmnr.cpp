@@ -158,7 +158,7 @@ void take_datagram(const udp_datagram &received)
 void net_llmnr_init()
 {
     llmnr.service.start({.name = "llmnr",
-                         .enabled_by = net_service::llmnr,
+                         .is_enabled = [] { return net_service_is_enabled(net_service::llmnr); },
                          .port = llmnr_port,
                          .groups = groups,
                          .serves_guests = true,

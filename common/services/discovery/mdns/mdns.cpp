@@ -475,7 +475,7 @@ void net_mdns_init()
     net_mdns_config(&mdns.product);
     oid_register(mdns_oids);
     mdns.service.start({.name = "mdns",
-                        .enabled_by = net_service::bonjour,
+                        .is_enabled = [] { return net_service_is_enabled(net_service::bonjour); },
                         .port = mdns_port,
                         .groups = groups,
                         .serves_guests = true,

@@ -255,7 +255,7 @@ void take_datagram(const udp_datagram &received)
 void net_nbns_init()
 {
     nbns.service.start({.name = "nbns",
-                        .enabled_by = net_service::nbns,
+                        .is_enabled = [] { return net_service_is_enabled(net_service::nbns); },
                         .port = nbns_port,
                         .on_datagram = take_datagram,
                         .on_change = follow_changes,

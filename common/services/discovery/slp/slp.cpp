@@ -270,7 +270,7 @@ void net_slp_init()
     slp.groups[1] = {.ipv4 = slp.config.v2_group};
     slp.groups[2] = slp.config.ipv6_group;
     slp.service.start({.name = "slp",
-                       .enabled_by = net_service::slp,
+                       .is_enabled = [] { return net_service_is_enabled(net_service::slp); },
                        .port = static_cast<std::uint16_t>(slp.config.port),
                        .groups = slp.groups,
                        .serves_guests = true,
