@@ -145,8 +145,7 @@ void store_mac_addresses()
     for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface) {
         std::uint8_t vif = iface == WIFI_INTF_STA ? WIFI_INTF_STA : WIFI_INTF_UAP;
         std::uint8_t mac_addr[6] = {};
-        if (wifi_chip_call(&wifi_chip::get_mac_addr, vif, static_cast<std::uint8_t *>(mac_addr)) !=
-            0)
+        if (wifi_chip_call(&wifi_chip::get_mac_addr, vif, mac_addr) != 0)
             continue;
         WIFI_LOG(
             LOG_INFO,
@@ -229,10 +228,11 @@ void wifi_config_chip_came()
 {
     store_mac_addresses();
     radio.state = on;
-    if (!std::exchange(radio.has_scanned, true) || radio.wants_scan) {
+    if (!radio.has_scanned)
         radio.wants_scan = true;
+    radio.has_scanned = true;
+    if (radio.wants_scan)
         wConfigPostScan();
-    }
     if (wps_request_t *wps = std::exchange(radio.wps, nullptr))
         send_wps_request(wps);
     wConfigPostApply(WIFI_INTF_STA);

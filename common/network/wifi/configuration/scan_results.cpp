@@ -24,7 +24,8 @@ constexpr int weakest_dbm = -100;
 
 unsigned scan_count;
 
-// `stored` is the name in the settings, and `wanted` that or another spelling.
+// Looks for a network in the last scan, and stores what it finds in the station's settings.
+// `stored` is the name that they have, and `wanted` that or another spelling.
 bool find_ssid(const char *stored, const char *wanted)
 {
     auto found = std::make_unique<scan_info>();
@@ -40,7 +41,7 @@ bool find_ssid(const char *stored, const char *wanted)
 }
 
 // A hidden network answers only to its name.
-bool finds_hidden(const char *stored, const std::string &wanted)
+bool search_hidden(const char *stored, const std::string &wanted)
 {
     return wanted.size() <= wifi_max_ssid && scan_ap(wanted.c_str()) &&
            find_ssid(stored, wanted.c_str());
@@ -49,8 +50,11 @@ bool finds_hidden(const char *stored, const std::string &wanted)
 bool search(const char *ssid)
 {
     const std::string converted = wifi_ssid_convert_for_match(ssid);
-    return (scan_ap(nullptr) && (find_ssid(ssid, ssid) || find_ssid(ssid, converted.c_str()))) ||
-           finds_hidden(ssid, ssid) || (converted != ssid && finds_hidden(ssid, converted));
+    if (scan_ap(nullptr) && (find_ssid(ssid, ssid) || find_ssid(ssid, converted.c_str())))
+        return true;
+    if (search_hidden(ssid, ssid))
+        return true;
+    return converted != ssid && search_hidden(ssid, converted);
 }
 
 }  // namespace

@@ -65,8 +65,13 @@ void switch_power_for_ever(std::uint32_t period_ms)
     std::uint8_t is_on;
     do {
         wifi_module_power_state(&is_on);
-        cmd_printf(is_on ? "  Turn off radio \n" : "  Turn on radio \n");
-        is_on ? wifi_module_power_off() : wifi_module_power_on();
+        if (is_on) {
+            cmd_printf("  Turn off radio \n");
+            wifi_module_power_off();
+        } else {
+            cmd_printf("  Turn on radio \n");
+            wifi_module_power_on();
+        }
     } while (cmd_sleep(std::max(period_ms / TX_MSEC_PER_TICK, 1u)));
 }
 

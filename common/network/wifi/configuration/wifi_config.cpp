@@ -23,8 +23,8 @@
 namespace {
 
 constexpr std::uint32_t apply_ticks = 175, retry_ticks = 1000, rejoin_ticks = 800;
-constexpr std::uint32_t wrong_key_ms = 60'000;  // without any traffic
-constexpr std::uint8_t hardware = 4;            // in place of an interface: a setting of the radio
+constexpr std::uint32_t wrong_key_ms = 60'000;    // without any traffic
+constexpr std::uint8_t hardware = WIFI_INTF_NUM;  // no interface: a setting of the radio itself
 
 struct apply_timer {
     const char *name;
@@ -42,7 +42,7 @@ struct {
     bool is_ad_hoc = false;  // as applied last
     bool disabled_by_wired_link = true;
     std::uint8_t active_uap = WIFI_INTF_UAP;
-    unsigned uap_count = 0;
+    unsigned uap_apply_count = 0;
     unsigned station_changes = 0, applied_station_changes = 0;
     std::array<bool, hardware + 1> is_posted{};  // an interface waits in the queue
     delay_timer_t *wrong_key_timer = nullptr;
@@ -84,7 +84,7 @@ void apply_access_point()
 {
     wifi_oem_default_uap_names();
     apply_now(WIFI_INTF_UAP, &wifi_chip::apply_access_point);
-    ++config.uap_count;
+    ++config.uap_apply_count;
 }
 
 // The printer's own network is off while the station has an ad hoc network.
@@ -135,13 +135,14 @@ void rejoin_ad_hoc_network()
 
 void wconfigMsgProc(const MESSAGE &message)
 {
-    bool is_needed = WlanCheckRadioNeeded();
-    if (!is_needed || !WlanIsRadioOn()) {
-        // What waits for the radio is asked for again when that is on.
+    if (!WlanCheckRadioNeeded()) {
+        WIFI_LOG(LOG_INFO, "Exit: wconfig Update function - HW disabled\n");
+        return;
+    }
+    if (!WlanIsRadioOn()) {
+        // wifi_config_chip_came() will ask for all of it again.
         WIFI_LOG(LOG_INFO,
-                 is_needed ? "WARNING: wconfigMsgProc received msg when wlan module is "
-                             "not on: msgtype: %#x\n"
-                           : "Exit: wconfig Update function - HW disabled\n",
+                 "WARNING: wconfigMsgProc received msg when wlan module is not on: msgtype: %#x\n",
                  message.msgType);
         return;
     }
@@ -209,9 +210,9 @@ void wConfigPostApply(std::uint8_t iface)
         config.is_posted[iface] = false;
 }
 
-unsigned wifi_config_uap_count()
+unsigned wifi_config_uap_apply_count()
 {
-    return config.uap_count;
+    return config.uap_apply_count;
 }
 
 void wConfigPostScan()

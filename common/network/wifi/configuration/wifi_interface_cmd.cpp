@@ -153,10 +153,11 @@ int run_wep_cur_key(int argc, char **argv)
 // The module has the last word, so the network has to be on the air again first.
 void restart_on_channel(std::uint8_t wanted)
 {
-    const unsigned restarts = wifi_config_uap_count();
+    const unsigned count_before = wifi_config_uap_apply_count();
     startApplyUapTimer();
-    for (std::uint32_t ticks = 0; ticks < longest_restart_ticks && WlanIsRadioOn() &&
-                                  wifi_config_uap_count() == restarts && cmd_sleep(poll_ticks);
+    for (std::uint32_t ticks = 0;
+         ticks < longest_restart_ticks && WlanIsRadioOn() &&
+         wifi_config_uap_apply_count() == count_before && cmd_sleep(poll_ticks);
          ticks += poll_ticks) {
     }
     std::uint8_t used = wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL);

@@ -22,6 +22,8 @@ enum wifi_element_id : std::uint8_t {
     WIFI_ELEMENT_VENDOR = 221,
 };
 
+constexpr std::size_t wifi_max_element = 2 + 255;  // bytes, with id and length
+
 // Vendor elements begin with an OUI and a type.
 constexpr std::uint32_t WIFI_VENDOR_WPA = 0x0050F201;
 constexpr std::uint32_t WIFI_VENDOR_WMM = 0x0050F202;

@@ -155,7 +155,7 @@ int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint
 void arvowifi_start_ap(arvowifi_vif &vif)
 {
     vif.iftype = ARVO_ACCESS_POINT;
-    vif.authenticator = apsecd_ap_create(vif);
+    vif.authenticator = apsecd_ap_create();
 }
 
 int arvowifi_ap_update_beacon(arvowifi_vif &vif)

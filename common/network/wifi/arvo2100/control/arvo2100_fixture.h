@@ -53,6 +53,17 @@ protected:
         return has_address();
     }
 
+    // With WPA2 and the passphrase "printer-network".
+    testing::AssertionResult opens_own_network()
+    {
+        run_command("wifi uap wpa_passphrase printer-network");
+        run_command("wifi uap security wpa2");
+        testing::AssertionResult result =
+            wait_until([] { return has_own_network() && arvo_access_point().config.privacy; }, 30s);
+        board.run_for(15s);  // the network starts anew with these settings
+        return result;
+    }
+
     // Gives the driver messages of all kinds, most of which carry one of the frames, damaged. The
     // environment variable ARVO_DAMAGED_MESSAGES is how many.
     void hand_over_damaged(const std::vector<machine::bytes> &heard)

@@ -24,6 +24,7 @@ constexpr unsigned wsm_if_id_shift = 6;
 constexpr std::uint16_t wsm_confirm_bit = 0x0400;  // in the id of a request's answer
 
 enum wsm_id : std::uint16_t {
+    WSM_TRANSMIT = 0x0004,  // a frame, which only the transport sends
     WSM_READ_MIB = 0x0005,
     WSM_WRITE_MIB = 0x0006,
     WSM_SCAN = 0x0007,

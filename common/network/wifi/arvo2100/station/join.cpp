@@ -142,7 +142,7 @@ void arvowifi_start_sta(arvowifi_vif &vif)
 {
     vif.iftype = ARVO_STATION;
     vif.scan_retry_interval = retry_at_start_s;
-    vif.supplicant = init_wpa_client(vif);
+    vif.supplicant = init_wpa_client();
 }
 
 void arvowifi_stop_sta(arvowifi_vif &vif)

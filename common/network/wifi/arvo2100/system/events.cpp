@@ -146,7 +146,8 @@ std::uint32_t ticks_to_wait(std::int32_t most)
     return static_cast<std::uint32_t>(most);
 }
 
-// The search for a network goes on while the printer sleeps.
+// The core is about to sleep: has it wake for the next time-out, so that the search for a network
+// goes on.
 void limit_sleep(std::uint32_t)
 {
     constexpr std::int32_t no_timeout = std::numeric_limits<std::int32_t>::max();
@@ -225,7 +226,7 @@ void arvowifi_eloop_cancel_timeout(arvo_timeout handler, void *first_context,
 
 void arvo_events_start()
 {
-    if (events.thread.state == TX_TERMINATED && !events.thread.core) {  // never started
+    if (!events.thread.core) {  // not created yet
         tx_event_flags_create(events.arvo_wpa_event_wake, "arvo_wpa_event_wake");
         threads_start(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread,
                       {.stack_size = 20480, .priority = 12, .time_slice = 1});

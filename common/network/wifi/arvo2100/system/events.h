@@ -10,7 +10,8 @@
 #include "common/network/wifi/arvo2100/system/driver.h"
 
 // What an event is about. The log shows it, and it tells which kind of interface the event is for:
-// see the table in events.cpp.
+// see the table in events.cpp. Nobody queues AUTHEN, ASSOCIAT, DEAUTHEN and HANDSHAKE: the event
+// thread takes those steps while it carries out another event.
 enum arvo_wpa_event : std::uint8_t {
     ARVO_EVENT_INIT,
     ARVO_EVENT_DEINIT,

@@ -1,5 +1,6 @@
-// firmware.cpp: puts the ARVO2100's firmware into its memories, 64 bytes at a time.
+// firmware.cpp: puts the ARVO2100's firmware into its memories.
 #include <algorithm>
+#include <initializer_list>
 
 #include "common/network/wifi/arvo2100/firmware/arvo_firmware_image.h"
 #include "common/network/wifi/arvo2100/transport/transport.h"
@@ -9,7 +10,6 @@
 namespace {
 
 constexpr std::uint32_t instruction_memory = 0x00010000, data_memory = 0x00800000;
-constexpr std::size_t block_size = 64;
 
 // The module needs these values before and after its firmware is written. Only the bit that halts
 // its core is understood; the other names are guesses.
@@ -33,28 +33,31 @@ int change_register(std::uint32_t address, std::uint32_t keep, std::uint32_t set
 }
 
 // Carries the steps out until one fails. Returns 0, or that one's error.
-template <typename... Steps>
-int run(Steps... steps)
+int run(std::initializer_list<int (*)()> steps)
 {
-    int error = 0;
-    static_cast<void>(((error = steps(), error >= 0) && ...));
-    return std::min(error, 0);
+    for (auto step : steps) {
+        if (int error = step(); error < 0)
+            return error;
+    }
+    return 0;
 }
 
 int arvo_before_load_firmware()
 {
-    return run([] { return write_register(interrupts, 0xFFFFFFFF); },
-               [] { return write_register(clock_a, clocks_for_loading); },
-               [] { return write_register(clock_b, clocks_for_loading); },
-               [] { return change_register(core_control, ~0u, core_halt); },
-               [] { return change_register(memory_control, ~0u, memory_access); });
+    return run({
+        [] { return write_register(interrupts, 0xFFFFFFFF); },
+        [] { return write_register(clock_a, clocks_for_loading); },
+        [] { return write_register(clock_b, clocks_for_loading); },
+        [] { return change_register(core_control, ~0u, core_halt); },
+        [] { return change_register(memory_control, ~0u, memory_access); },
+    });
 }
 
 int arvo_load_firmware_generic(byte_span image, std::uint32_t address)
 {
     WIFI_LOG(LOG_INFO, "%s: addr %x: len %x\n", __func__, address, image.size());
-    for (std::size_t offset = 0; offset < image.size(); offset += block_size) {
-        std::size_t length = std::min(block_size, image.size() - offset);
+    for (std::size_t offset = 0; offset < image.size(); offset += arvo_max_write) {
+        std::size_t length = std::min(arvo_max_write, image.size() - offset);
         int error =
             arvo_fw_write(address + static_cast<std::uint32_t>(offset), &image[offset], length);
         if (error < 0) {
@@ -67,21 +70,25 @@ int arvo_load_firmware_generic(byte_span image, std::uint32_t address)
 
 int arvo_after_load_firmware()
 {
-    return run([] { return write_register(interrupts, 0); },
-               [] { return write_register(clock_a, 0); }, [] { return write_register(clock_b, 0); },
-               [] { return change_register(boot_control, boot_mask, boot_bits); },
-               [] { return change_register(core_control, ~core_halt, 0); });
+    return run({
+        [] { return write_register(interrupts, 0); },
+        [] { return write_register(clock_a, 0); },
+        [] { return write_register(clock_b, 0); },
+        [] { return change_register(boot_control, boot_mask, boot_bits); },
+        [] { return change_register(core_control, ~core_halt, 0); },
+    });
 }
 
 }  // namespace
 
 int arvo_load_firmware()
 {
-    int error = run(
+    int error = run({
         arvo_before_load_firmware,
         [] { return arvo_load_firmware_generic(arvo_iccm_image(), instruction_memory); },
         [] { return arvo_load_firmware_generic(arvo_dccm_image(), data_memory); },
-        arvo_after_load_firmware);
+        arvo_after_load_firmware,
+    });
     if (error == 0)
         WIFI_LOG(LOG_INFO, "%s: FIRMWARE DOWNLOAD SUCCESS\n", __func__);
     return error;

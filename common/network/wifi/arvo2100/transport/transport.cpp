@@ -27,14 +27,12 @@ struct vendor_request {
     std::uint8_t type, number;
 };
 constexpr vendor_request vendor_read = {0xC0, 0}, vendor_write = {0x40, 1};
-constexpr std::size_t max_control_data = 64;
 constexpr unsigned control_attempts = 3;
 
 constexpr std::size_t usb_header = 8, message_header = 4;
 constexpr std::size_t all_headers = usb_header + message_header;  // submit() writes them
 constexpr std::uint16_t sequence_shift = 13, sequence_mask = 7;
-constexpr std::uint16_t id_mask = 0xFFF;       // an id without its sequence number
-constexpr std::uint16_t transmit_id = 0x0004;  // of a message that carries a frame
+constexpr std::uint16_t id_mask = 0xFFF;  // bits 0 to 11 name the message and its interface
 
 struct rx_slot {
     alignas(64) std::uint8_t buffer[rx_size];
@@ -57,6 +55,7 @@ struct {
     tx_thread thread;
 } bh;
 
+// Starts a read. complete() is called when the module has sent a message.
 void arvo_usb_receive_data(rx_slot &slot)
 {
     slot.is_busy = true;
@@ -121,7 +120,7 @@ void arvo_usb_bh_rx()
         if (bh.is_running)
             arvo_usb_receive_data(*slot);
     }
-    // Reads that have failed.
+    // Start those reads again that have failed.
     for (rx_slot &slot : bh.rx) {
         if (bh.is_running && !bh.is_suspended && !slot.is_busy)
             arvo_usb_receive_data(slot);
@@ -130,7 +129,8 @@ void arvo_usb_bh_rx()
 
 // --- sending
 
-// The length of the transfer for a message: at least 1,538 bytes, in fours, and no whole packets.
+// The length of the transfer for a message: at least `least_transfer`, a multiple of four, but not
+// of the packet size.
 std::size_t transfer_length(std::size_t length)
 {
     length = (std::max(length, least_transfer) + 3) / 4 * 4;
@@ -198,7 +198,7 @@ bool arvo_usb_xmit_data(tx_slot &slot)
     const arvo_tx_frame *frame = arvo_tx_next();
     if (!frame)
         return false;
-    std::uint16_t id = static_cast<std::uint16_t>(transmit_id | frame->if_id << wsm_if_id_shift);
+    std::uint16_t id = static_cast<std::uint16_t>(WSM_TRANSMIT | frame->if_id << wsm_if_id_shift);
     if (!submit(slot, id, write_frame(slot, *frame)))
         return false;
     arvo_tx_taken();
@@ -301,8 +301,6 @@ int arvo_usbctrl_vendorreq_sync(const vendor_request &request, std::uint32_t add
                                 std::size_t length)
 {
     int result = -1;
-    if (length > max_control_data)
-        return result;
     for (unsigned attempt = 0; attempt < control_attempts; ++attempt) {
         result = wlan_control_msg(request.type, request.number, static_cast<std::uint16_t>(address),
                                   static_cast<std::uint16_t>(address >> 16), data,
@@ -335,14 +333,16 @@ int arvo_direct_read_reg_32(std::uint32_t address, std::uint32_t *value)
 
 int arvo_fw_write(std::uint32_t address, const void *data, std::size_t length)
 {
-    std::uint8_t copy[max_control_data];
-    std::memcpy(copy, data, std::min(length, sizeof copy));
+    std::uint8_t copy[arvo_max_write];
+    if (length > sizeof copy)
+        return -1;
+    std::memcpy(copy, data, length);
     return arvo_usbctrl_vendorreq_sync(vendor_write, address, copy, length);
 }
 
 void arvo_bh_start()
 {
-    if (!bh.thread.core) {
+    if (!bh.thread.core) {  // not created yet
         tx_event_flags_create(bh.bh_wq, "bh_wq");
         threads_start(bh.thread, "arvo_bh", arvo_usb_bh,
                       {.stack_size = 20480, .priority = 14, .time_slice = 1});

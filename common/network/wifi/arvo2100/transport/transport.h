@@ -19,8 +19,9 @@ void arvo_bh_wakeup();
 
 // --- for the start of the driver
 
-// They return the bytes transferred, or a negative error when the module doesn't answer. A write
-// takes 64 bytes at most.
+constexpr std::size_t arvo_max_write = 64;
+// They return the bytes transferred, or a negative error when the module doesn't answer or the
+// write is longer than arvo_max_write.
 int arvo_direct_read_reg_32(std::uint32_t address, std::uint32_t *value);
 int arvo_fw_write(std::uint32_t address, const void *data, std::size_t length);
 

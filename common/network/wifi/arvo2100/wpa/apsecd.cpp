@@ -50,8 +50,7 @@ bool apply_mode(arvowifi_security_config &config)
     config.auth_alg = mode.auth_alg;
     config.wep_key_index = 0;
     if (mode.key_mgmt == WIFI_KEY_MGMT_WEP)
-        config.pairwise = config.group =
-            config.key_len == 5 ? WIFI_CIPHER_WEP40 : WIFI_CIPHER_WEP104;
+        config.pairwise = config.group = wep_cipher_of(config.key_len);
     if (mode.key_mgmt == WIFI_KEY_MGMT_PSK) {
         WIFI_LOG(LOG_INFO, "apsecd key_mgmt(%d) wpa(%d)\n", config.key_mgmt, config.protocols);
         std::ranges::copy(crypto_psk_of({config.key, config.key_len}, config.name()), config.psk);
@@ -80,7 +79,7 @@ std::optional<wifi_security> apsecd_validate_wpa_ie(const arvowifi_security_conf
     return asked;
 }
 
-byte_span element_for(const arvowifi_security_config &config, byte_span elements)
+byte_span find_security_element(const arvowifi_security_config &config, byte_span elements)
 {
     byte_span found;
     if (config.protocols & WIFI_PROTOCOL_RSN)
@@ -97,7 +96,7 @@ arvo_status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span eleme
                          !wifi_find_vendor_element(elements, WIFI_VENDOR_WPS).empty();
     if (comes_for_wps)
         return ARVO_STATUS_SUCCESS;
-    byte_span element = element_for(vif.config, elements);
+    byte_span element = find_security_element(vif.config, elements);
     if (element.empty())
         return ARVO_STATUS_INVALID_ELEMENT;
     std::optional<wifi_security> suites = apsecd_validate_wpa_ie(vif.config, element);
@@ -113,7 +112,7 @@ arvo_status_code apsecd_check_assoc_ies(const arvowifi_vif &vif, byte_span eleme
 
 }  // namespace
 
-apsecd_ap *apsecd_ap_create(arvowifi_vif &)
+apsecd_ap *apsecd_ap_create()
 {
     return new apsecd_ap;
 }
@@ -151,7 +150,7 @@ int apsecd_start_security(arvowifi_vif &vif)
         vif.authenticator->gtk.resize(eapol_key_length(config.group));
         crypto_random(vif.authenticator->gtk);
         if (wpa_common_install_gtk(vif, vif.authenticator->gtk, config.group,
-                                   apsecd_ap::group_index) != 0)
+                                   apsecd_ap::group_key_index) != 0)
             return -1;
     }
     apsecd_init_wps(vif);

@@ -22,7 +22,7 @@ struct apsecd_sta {
 
     apsecd_ptk_state ptk_state = APSECD_START;
     apsecd_group_state group_state = APSECD_GROUP_DONE;
-    unsigned timeout_ctr = 0;  // messages 1 and 3 that went out
+    unsigned timeout_ctr = 0;  // counts messages 1 and 3 that went out
     eapol_nonce anonce{}, snonce{};
     std::optional<eapol_ptk> ptk;  // once message 2 has proved it
 
@@ -38,8 +38,8 @@ struct apsecd_sta {
 struct apsecd_wps;
 
 struct apsecd_ap {
-    static constexpr std::uint8_t group_index = 1;  // the group key's index
-    std::vector<std::uint8_t> gtk;                  // the group key, until the network stops
+    static constexpr std::uint8_t group_key_index = 1;
+    std::vector<std::uint8_t> gtk;  // the group key, until the network stops
     std::array<std::unique_ptr<apsecd_sta>, arvo_max_links> stations;  // by link id - 1
     std::shared_ptr<apsecd_wps> wps;  // a shared_ptr, since only apsecd_wps.cpp has the type
 };
@@ -53,5 +53,5 @@ void apsecd_4way_start(arvowifi_vif &vif, apsecd_sta &station);
 void apsecd_limit_registration(arvowifi_vif &vif, const apsecd_sta &station);
 // Nothing is awaited from the station any more, so it may stay.
 void apsecd_handshake_stop(arvowifi_vif &vif, const apsecd_sta &station);
-// An EAPOL-Key frame.
+// Takes an EAPOL-Key frame from the station.
 void wpa_receive(arvowifi_vif &vif, apsecd_sta &station, byte_span eapol);

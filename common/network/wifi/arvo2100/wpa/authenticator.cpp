@@ -16,7 +16,7 @@ namespace {
 constexpr unsigned answer_limit_s = 5, registration_limit_s = 120;
 constexpr unsigned max_messages = 4;  // 1 and 3, in one handshake
 constexpr std::uint8_t protocol_version = 2;
-constexpr char step_name[] = "apsecd_4_way_handshake_process";  // in the log
+constexpr char log_prefix[] = "apsecd_4_way_handshake_process";
 
 // The handshake has failed, or an answer is overdue: the station has to leave.
 void apsecd_4_way_handshake_err(void *context, std::uintptr_t link_id)
@@ -48,7 +48,7 @@ void apsecd_send_eapol_key(arvowifi_vif &vif, apsecd_sta &station, std::uint16_t
         if (station.is_rsn())
             frame.info |= EAPOL_ENCRYPTED;
         else
-            frame.info |= apsecd_ap::group_index << EAPOL_INDEX_SHIFT;
+            frame.info |= apsecd_ap::group_key_index << EAPOL_INDEX_SHIFT;
         if (!eapol_encrypt_data(frame, *station.ptk))
             return;
     }
@@ -74,11 +74,11 @@ void apsecd_send_msg3(arvowifi_vif &vif, apsecd_sta &station)
 {
     if (!count_message(vif, station))
         return;
-    WIFI_LOG(LOG_INFO, "%s -- start 3/4\n\r", step_name);
+    WIFI_LOG(LOG_INFO, "%s -- start 3/4\n\r", log_prefix);
     std::vector<std::uint8_t> data = vif.extra_ie;  // the station compares it with the beacon's
     std::uint16_t info = EAPOL_PAIRWISE | EAPOL_INSTALL | EAPOL_MIC;
     if (station.is_rsn()) {
-        eapol_write_gtk(data, apsecd_ap::group_index, vif.authenticator->gtk);
+        eapol_write_gtk(data, apsecd_ap::group_key_index, vif.authenticator->gtk);
         info |= EAPOL_SECURE;
     }
     apsecd_send_eapol_key(vif, station, info, data, station.is_rsn());
@@ -96,11 +96,9 @@ void take_nonce(arvowifi_vif &vif, apsecd_sta &station, const eapol_key_frame &f
                 byte_span eapol)
 {
     // A station that begins anew repeats this message with another nonce.
-    bool is_repeated = station.ptk_state == APSECD_NEGOTIATING &&
-                       frame.replay_counter == station.start_counter &&
-                       frame.nonce != station.snonce;
-    if (!is_repeated &&
-        (station.ptk_state != APSECD_START || frame.replay_counter != station.start_counter))
+    bool begins_anew = station.ptk_state == APSECD_NEGOTIATING && frame.nonce != station.snonce;
+    bool is_awaited = station.ptk_state == APSECD_START || begins_anew;
+    if (!is_awaited || frame.replay_counter != station.start_counter)
         return;
     eapol_key_data data = eapol_read_data(frame.data);
     byte_span element = data.rsn.empty() ? data.wpa : data.rsn;
@@ -131,7 +129,7 @@ void take_nonce(arvowifi_vif &vif, apsecd_sta &station, const eapol_key_frame &f
 void finish_pairwise(arvowifi_vif &vif, apsecd_sta &station)
 {
     WIFI_LOG(LOG_INFO, "4/4 ok\n\r");
-    WIFI_LOG(LOG_INFO, "%s -- ptk init\n\r", step_name);
+    WIFI_LOG(LOG_INFO, "%s -- ptk init\n\r", log_prefix);
     apsecd_handshake_stop(vif, station);
     if (wpa_common_install_ptk(vif, *station.ptk, station.suites.pairwise, station.link_id) != 0) {
         WIFI_LOG(LOG_ERR, "install pk err\n");
@@ -160,7 +158,7 @@ void apsecd_limit_registration(arvowifi_vif &vif, const apsecd_sta &station)
 void apsecd_4way_start(arvowifi_vif &vif, apsecd_sta &station)
 {
     WIFI_LOG(LOG_INFO, "apsecd_4way_start\n\r");
-    WIFI_LOG(LOG_INFO, "%s -- ptk start\n\r", step_name);
+    WIFI_LOG(LOG_INFO, "%s -- ptk start\n\r", log_prefix);
     station.ptk_state = APSECD_START;
     station.ptk.reset();
     station.timeout_ctr = 1;

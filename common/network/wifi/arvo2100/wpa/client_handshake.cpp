@@ -1,5 +1,6 @@
 // client_handshake.cpp: what a station does at each message of the handshakes.
 #include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/wpa/wpa_client.h"
 
 namespace {
@@ -38,7 +39,8 @@ bool install_pairwise_key(arvowifi_vif &vif)
     if (station.keys.installed_ptk)
         arvo_flush_eapol(vif);
     WIFI_LOG(LOG_INFO, "WPA:install ptk\n\r");
-    if (wpa_common_install_ptk(vif, *station.keys.ptk, station.suites.pairwise, 0) != 0)
+    if (wpa_common_install_ptk(vif, *station.keys.ptk, station.suites.pairwise,
+                               arvo_station_link) != 0)
         return false;
     station.keys.installed_ptk = station.keys.ptk;
     return true;

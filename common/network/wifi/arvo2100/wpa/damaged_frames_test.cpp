@@ -43,7 +43,7 @@ protected:
                std::string_view data)
     {
         constexpr std::uint32_t leeway = 50'000;  // bytes that other work may hold at the end
-        std::uint32_t free_memory = 0;
+        std::uint32_t free_at_half_time = 0;
         const unsigned rounds = mutation_rounds(2000);
         for (unsigned round = 0; round < rounds; ++round) {
             std::string ethernet{as_text(vif.mac_addr)};
@@ -53,10 +53,10 @@ protected:
             arvowifi_wpa_event_run(vif, ARVO_EVENT_EAP_RX,
                                    [&] { wpa_rx_eapol(vif, as_byte_span(ethernet)); });
             if (round == rounds / 2)
-                free_memory = mem_get_free_size();
+                free_at_half_time = mem_get_free_size();
         }
         board.run_for(2s);
-        EXPECT_GE(mem_get_free_size() + leeway, free_memory);
+        EXPECT_GE(mem_get_free_size() + leeway, free_at_half_time);
     }
 
     mutator change;
@@ -65,9 +65,7 @@ protected:
 
 TEST_F(DamagedFrames, do_no_harm_to_the_station)
 {
-    run_command("wifi sta ssid home");
-    run_command("wifi sta wpa_passphrase home-network");
-    ASSERT_TRUE(has_address());
+    ASSERT_TRUE(joins_home());
     arvowifi_vif &vif = arvo_station();
     std::vector<std::uint8_t> data = vif.supplicant->handshake.ap_rsn_ie;
     eapol_write_gtk(data, 1, std::vector<std::uint8_t>(16, 7));
@@ -79,11 +77,8 @@ TEST_F(DamagedFrames, do_no_harm_to_the_station)
 
 TEST_F(DamagedFrames, do_no_harm_to_the_access_point)
 {
-    run_command("wifi uap wpa_passphrase printer-network");
-    run_command("wifi uap security wpa2");
+    ASSERT_TRUE(opens_own_network());
     arvowifi_vif &vif = arvo_access_point();
-    ASSERT_TRUE(wait_until([&] { return vif.join_status == ARVO_AP_STARTED; }, 30s));
-    board.run_for(15s);  // the network starts anew with these settings
     std::string name{as_text(vif.config.name())};
     wifi_phone phone{board.air(), 3};
     ASSERT_TRUE(join(phone, name, "printer-network"));

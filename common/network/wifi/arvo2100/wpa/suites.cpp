@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/wpa/wpa_client.h"
 
 namespace {
@@ -16,7 +17,7 @@ void use_wep(arvowifi_security_config &config)
     config.key_mgmt = WIFI_KEY_MGMT_WEP;
     config.protocols = 0;
     config.auth_alg = config.mode == ARVO_MODE_WEP_SHARED ? ARVO_SHARED_KEY : ARVO_OPEN_SYSTEM;
-    config.pairwise = config.group = config.key_len == 5 ? WIFI_CIPHER_WEP40 : WIFI_CIPHER_WEP104;
+    config.pairwise = config.group = wep_cipher_of(config.key_len);
 }
 
 }  // namespace
@@ -27,9 +28,13 @@ bool set_suites(arvowifi_vif &vif)
     byte_span rsn = wifi_find_element(vif.bss.elements, WIFI_ELEMENT_RSN);
     byte_span wpa = wifi_find_vendor_element(vif.bss.elements, WIFI_VENDOR_WPA);
     std::optional<wifi_security> chosen = eapol_choose_suites(rsn);
-    WIFI_LOG(LOG_INFO, "%s", chosen ? "set_suites: rsn\n\r" : "");
-    if (!chosen && (chosen = eapol_choose_suites(wpa)))
-        WIFI_LOG(LOG_INFO, "set_suites: wpa\n\r");
+    if (chosen) {
+        WIFI_LOG(LOG_INFO, "set_suites: rsn\n\r");
+    } else {
+        chosen = eapol_choose_suites(wpa);
+        if (chosen)
+            WIFI_LOG(LOG_INFO, "set_suites: wpa\n\r");
+    }
     if (!chosen) {
         WIFI_LOG(LOG_INFO, "set_suites:none\n\r");
         return false;
@@ -40,7 +45,7 @@ bool set_suites(arvowifi_vif &vif)
     station.suites = *chosen;
     station.ap_rsn_ie = copy(rsn);
     station.ap_wpa_ie = copy(wpa);
-    std::array<std::uint8_t, 32> own;
+    std::array<std::uint8_t, wifi_max_element> own;
     byte_writer out{own};
     wifi_write_security_element(out, *chosen);
     station.own_ie = copy(out.written());
@@ -73,11 +78,12 @@ bool wpa_client_set_suites_to_config(arvowifi_vif &vif)
         config.auth_alg = ARVO_OPEN_SYSTEM;
     } else {
         WIFI_LOG(LOG_INFO, "wpa_client_set_suites_to_config:WEP\n\r");
-        if (config.key_len != 5 && config.key_len != 13)
+        if (config.key_len != eapol_key_length(WIFI_CIPHER_WEP40) &&
+            config.key_len != eapol_key_length(WIFI_CIPHER_WEP104))
             return false;
         use_wep(config);
-        constexpr std::uint8_t link_id = 0;  // of the station's access point
-        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index, link_id);
+        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index,
+                             arvo_station_link);
         arvowifi_set_wep_default_key(vif);
     }
     WIFI_LOG(LOG_INFO, "wpa[%d],key_mgmt[%d],privacy[%d],auth_alg[%d]\n\r", config.protocols,

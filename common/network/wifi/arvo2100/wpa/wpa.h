@@ -11,7 +11,7 @@
 
 // The state of a station's connection, for `vif.supplicant`. deinit_wpa_client() deletes it, and
 // ends a registration by Wi-Fi Protected Setup.
-arvo_supplicant_t *init_wpa_client(arvowifi_vif &vif);
+arvo_supplicant_t *init_wpa_client();
 void deinit_wpa_client(arvowifi_vif &vif);
 
 // The module has joined `vif.bss`: chooses its suites, and sends the first authentication frame.
@@ -32,7 +32,7 @@ void wpa_client_event_disassoc(arvowifi_vif &vif);
 
 // The stations and keys of an access point, for `vif.authenticator`. apsecd_ap_free() deletes them,
 // and ends Wi-Fi Protected Setup.
-apsecd_ap *apsecd_ap_create(arvowifi_vif &vif);
+apsecd_ap *apsecd_ap_create();
 void apsecd_ap_free(arvowifi_vif &vif);
 // Settles the suites, starts the network with arvowifi_ap_start_bss() and installs the group key.
 // Returns 0 or an error.

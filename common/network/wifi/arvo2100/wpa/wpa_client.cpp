@@ -90,6 +90,16 @@ bool needs_no_handshake(const arvowifi_vif &vif)
     return vif.config.key_mgmt == WIFI_KEY_MGMT_NONE || vif.config.key_mgmt == WIFI_KEY_MGMT_WEP;
 }
 
+// False when the network isn't secured as the user wants.
+bool choose_security(arvowifi_vif &vif)
+{
+    if (vif.wps_running)
+        return true;  // a registration begins without security, whatever the network has
+    if (vif.bss.wpa && vif.config.privacy && !set_suites(vif))
+        return false;
+    return wpa_client_set_suites_to_config(vif);
+}
+
 void wpa_notify_assoc(arvowifi_vif &vif)
 {
     const wifi_address &b = vif.bss.bssid;
@@ -103,7 +113,7 @@ void wpa_notify_assoc(arvowifi_vif &vif)
 
 }  // namespace
 
-arvo_supplicant_t *init_wpa_client(arvowifi_vif &)
+arvo_supplicant_t *init_wpa_client()
 {
     WIFI_LOG(LOG_INFO, "%s ====>\n", __func__);
     return new arvo_supplicant_t;
@@ -122,9 +132,7 @@ void wpa_client_start_authen(arvowifi_vif &vif)
 {
     arvo_supplicant_t &wpa_s = *vif.supplicant;
     wpa_s = {.wpa_state = WPA_AUTHENTICATING};
-    // A registration begins without security, whatever the network has.
-    if (!vif.wps_running && ((vif.bss.wpa && vif.config.privacy && !set_suites(vif)) ||
-                             !wpa_client_set_suites_to_config(vif))) {
+    if (!choose_security(vif)) {
         give_up(vif);
         return;
     }

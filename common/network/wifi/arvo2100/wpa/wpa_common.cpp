@@ -33,8 +33,11 @@ int install(arvowifi_vif &vif, byte_span key, std::uint32_t cipher, bool is_pair
     if (length <= 0)
         return length;
     arvo_pending_key &pending = vif.pending_key;
-    (is_pairwise ? pending.pairwise_suite : pending.group_suite) =
-        wifi_cipher_suite(WIFI_PROTOCOL_RSN, cipher);
+    std::uint32_t suite = wifi_cipher_suite(WIFI_PROTOCOL_RSN, cipher);
+    if (is_pairwise)
+        pending.pairwise_suite = suite;
+    else
+        pending.group_suite = suite;
     pending.length = static_cast<std::uint8_t>(length);
     pending.index = key_index;
     std::ranges::copy(key.first(pending.length), pending.data);
@@ -67,10 +70,16 @@ int wpa_common_install_gtk(arvowifi_vif &vif, byte_span key, std::uint32_t ciphe
     return install(vif, key, cipher, false, key_index, arvo_group_key_link);
 }
 
+wifi_cipher wep_cipher_of(std::size_t key_length)
+{
+    return key_length == eapol_key_length(WIFI_CIPHER_WEP40) ? WIFI_CIPHER_WEP40
+                                                             : WIFI_CIPHER_WEP104;
+}
+
 void wpa_comm_init_extra_ie(arvowifi_vif &vif)
 {
     const arvowifi_security_config &config = vif.config;
-    std::array<std::uint8_t, 500> storage;
+    std::array<std::uint8_t, 2 * wifi_max_element> storage;
     byte_writer out{storage};
     for (std::uint32_t protocol : {WIFI_PROTOCOL_RSN, WIFI_PROTOCOL_WPA}) {
         if (config.protocols & protocol)

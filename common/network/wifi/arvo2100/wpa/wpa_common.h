@@ -18,6 +18,9 @@ int wpa_common_install_ptk(arvowifi_vif &vif, const eapol_ptk &ptk, std::uint32_
 int wpa_common_install_gtk(arvowifi_vif &vif, byte_span key, std::uint32_t cipher,
                            std::uint8_t key_index);
 
+// The cipher for a WEP key of 5 or 13 bytes.
+wifi_cipher wep_cipher_of(std::size_t key_length);
+
 // Makes `vif.extra_ie` anew: the RSN and WPA elements that `vif.config` asks for.
 void wpa_comm_init_extra_ie(arvowifi_vif &vif);
 
@@ -28,7 +31,7 @@ void wps_client_associated(arvowifi_vif &vif);
 // The station's interface goes down: a registration that runs has failed.
 void wps_client_release(arvowifi_vif &vif);
 // Whether no registration runs at the network: it is over, or hasn't begun.
-bool wps_client_is_finished(const arvowifi_vif &vif);
+bool wps_client_is_finished();
 // The answer to a WSC request, or nothing. Both are whole EAP packets.
 std::vector<std::uint8_t> eap_wsc_process(arvowifi_vif &vif, byte_span eap);
 

@@ -25,6 +25,7 @@ std::ostream &operator<<(std::ostream &out, const network_case &c)
 
 class Arvo2100Joins : public arvo2100_test {
 protected:
+    // Secures the network "home" as `offered`, and has the printer join it.
     void join(const machine::network_security &offered, const std::string &passphrase,
               const std::string &security = "wpa2")
     {
@@ -101,7 +102,7 @@ TEST_F(Arvo2100Joins, no_network_but_that_whose_button_was_pressed)
     EXPECT_FALSE(wait_until([&] { return vif.join_status == ARVO_JOINED; }, 10s));
 }
 
-// The access point doesn't hear message 4, and sends message 3 again.
+// The access point doesn't hear the first two messages 4, and sends message 3 again.
 TEST_F(Arvo2100Joins, without_installing_a_key_twice)
 {
     unsigned messages_4 = 0;
@@ -109,7 +110,10 @@ TEST_F(Arvo2100Joins, without_installing_a_key_twice)
         std::size_t eapol = find_handshake(frame.mpdu);
         bool is_message_4 = eapol != 0 && frame.mpdu[1] == machine::flag_to_network &&
                             frame.mpdu.size() == eapol + handshake_data;  // it has no data
-        return !is_message_4 || ++messages_4 > 2;
+        if (!is_message_4)
+            return true;
+        ++messages_4;
+        return messages_4 > 2;
     };
     join({.type = kind::wpa2}, home.passphrase);
     EXPECT_TRUE(has_address());
@@ -118,15 +122,17 @@ TEST_F(Arvo2100Joins, without_installing_a_key_twice)
 }
 
 // Message 1 comes while the module is still being told of the association. Not all access points
-// repeat it.
+// repeat it, so here only the first one gets through.
 TEST_F(Arvo2100Joins, at_the_first_message_1)
 {
     unsigned first_messages = 0;
     board.air().intercept = [&](machine::air_frame &frame) {
-        constexpr std::size_t information = 5;  // its upper byte, which has the flag EAPOL_MIC
+        constexpr std::size_t information = 5;  // its upper byte, whose bit 0 is EAPOL_MIC
         std::size_t eapol = find_handshake(frame.mpdu);
-        bool has_mic = frame.mpdu[eapol + information] & 1;
-        return eapol == 0 || has_mic || ++first_messages == 1;
+        if (eapol == 0 || frame.mpdu[eapol + information] & 1)
+            return true;
+        ++first_messages;
+        return first_messages == 1;
     };
     join({.type = kind::wpa2}, home.passphrase);
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 9s));
@@ -148,15 +154,7 @@ protected:
     void SetUp() override
     {
         arvo2100_test::SetUp();
-        run_command("wifi uap wpa_passphrase printer-network");
-        run_command("wifi uap security wpa2");
-        ASSERT_TRUE(wait_until(
-            [] {
-                const arvowifi_vif &vif = arvo_access_point();
-                return vif.join_status == ARVO_AP_STARTED && vif.config.privacy;
-            },
-            30s));
-        board.run_for(10s);  // until the new settings are applied
+        ASSERT_TRUE(opens_own_network());
     }
 
     handshake_stranger stranger{board.air()};

@@ -15,13 +15,12 @@ namespace {
 
 constexpr std::uint8_t last_eapol_type = 4;  // of 802.1X-2004
 
-int wpa_wsc_send_identity(arvowifi_vif &vif, std::uint8_t identifier)
+void wpa_wsc_send_identity(arvowifi_vif &vif, std::uint8_t identifier)
 {
     WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process identity\n");
     eap_packet answer = eap_identity_packet(EAP_RESPONSE, identifier, eap_enrollee_identity);
     if (wpa_eapol_send(vif, EAPOL_EAP, answer) != 0)
         WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process eap id resp failed.\n");
-    return 0;
 }
 
 void send_identity_request(arvowifi_vif &vif, const wifi_address &station)
@@ -92,7 +91,7 @@ int wpa_wsc_rx_process(arvowifi_vif &vif, byte_span eapol)
                  length);
         return -4;
     }
-    if (wps_client_is_finished(vif)) {
+    if (wps_client_is_finished()) {
         if (code != EAP_FAILURE) {
             WIFI_LOG(LOG_INFO, "WPS: finished--no handle \n");
             return 0;
@@ -102,8 +101,10 @@ int wpa_wsc_rx_process(arvowifi_vif &vif, byte_span eapol)
         return 0;
     }
     std::uint8_t type = eap.u8();
-    if (type == EAP_IDENTITY)
-        return wpa_wsc_send_identity(vif, identifier);
+    if (type == EAP_IDENTITY) {
+        wpa_wsc_send_identity(vif, identifier);
+        return 0;
+    }
     if (type != EAP_EXPANDED) {
         WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process eap_type unknown(%d)\n", type);
         return 0;

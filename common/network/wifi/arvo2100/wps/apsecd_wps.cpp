@@ -115,7 +115,9 @@ void end_exchange(arvowifi_vif &vif)
     wps.kept_frame.clear();
     if (!wps.exchange)
         return;
-    if (std::exchange(wps.exchange, std::nullopt)->session.is_pin_revealed && vif.wps_pin_active) {
+    bool is_pin_revealed = wps.exchange->session.is_pin_revealed;
+    wps.exchange.reset();
+    if (is_pin_revealed && vif.wps_pin_active) {
         WIFI_LOG(LOG_INFO, "WPS: Full PIN information revealed and negotiation failed\n");
         end_mode(vif, WPS_STATE_FAILURE);
     }
@@ -153,13 +155,14 @@ wps_credential network_of(const arvowifi_security_config &config)
     if (!(config.key_mgmt & WIFI_KEY_MGMT_PSK))
         return network;
     network.key.assign(config.key, config.key_len);
-    auto add = [](std::uint16_t &types, bool is_offered, unsigned type) {
-        types = static_cast<std::uint16_t>(types | (is_offered ? type : 0));
-    };
-    add(network.auth_type, config.protocols & WIFI_PROTOCOL_RSN, WPS_AUTH_WPA2);
-    add(network.auth_type, config.protocols & WIFI_PROTOCOL_WPA, WPS_AUTH_WPA);
-    add(network.encr_type, config.pairwise & WIFI_CIPHER_CCMP, WPS_ENCR_AES);
-    add(network.encr_type, config.pairwise & WIFI_CIPHER_TKIP, WPS_ENCR_TKIP);
+    if (config.protocols & WIFI_PROTOCOL_RSN)
+        network.auth_type |= WPS_AUTH_WPA2;
+    if (config.protocols & WIFI_PROTOCOL_WPA)
+        network.auth_type |= WPS_AUTH_WPA;
+    if (config.pairwise & WIFI_CIPHER_CCMP)
+        network.encr_type |= WPS_ENCR_AES;
+    if (config.pairwise & WIFI_CIPHER_TKIP)
+        network.encr_type |= WPS_ENCR_TKIP;
     return network;
 }
 

@@ -92,7 +92,7 @@ void wpa_wps_done(void *vif, std::uintptr_t)
            client.is_stored ? WPS_STATE_SUCCESS : WPS_STATE_FAILURE);
 }
 
-int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
+void start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
 {
     arvowifi_sta_leave(vif);
     client = {};
@@ -108,7 +108,6 @@ int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
     wps_begin_walk(wps_walk_time_s);
     // If it can't begin now, it is tried again.
     arvowifi_sta_scan(vif);
-    return 0;
 }
 
 // A registrar may also tell networks of another band, which the module can't hear.
@@ -135,7 +134,8 @@ void end_soon(arvowifi_vif &vif)
 
 int wpas_wps_start_pbc(arvowifi_vif &vif)
 {
-    return start(vif, WPS_MODE_PBC, wps_button_password);
+    start(vif, WPS_MODE_PBC, wps_button_password);
+    return 0;
 }
 
 int wpas_wps_start_pin(arvowifi_vif &vif, std::string_view pin)
@@ -144,7 +144,8 @@ int wpas_wps_start_pin(arvowifi_vif &vif, std::string_view pin)
         WIFI_LOG(LOG_INFO, "WPS: wpas_wps_start_pin, pin code has %lu characters.\n", pin.size());
         return -1;
     }
-    return start(vif, WPS_MODE_PIN, pin);
+    start(vif, WPS_MODE_PIN, pin);
+    return 0;
 }
 
 int wpas_wps_cancel(arvowifi_vif &vif)
@@ -176,7 +177,8 @@ bool wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span 
         auto is_same = [&](const waiting_registrar &other) {
             return !one->uuid.empty() && other.uuid == one->uuid;
         };
-        vif.wps_found += std::none_of(client.registrars.begin(), one, is_same);
+        if (std::none_of(client.registrars.begin(), one, is_same))
+            ++vif.wps_found;
     }
     return true;
 }
@@ -202,7 +204,7 @@ void wps_client_release(arvowifi_vif &vif)
     finish(vif, WPS_STATE_FAILURE);
 }
 
-bool wps_client_is_finished(const arvowifi_vif &)
+bool wps_client_is_finished()
 {
     return !client.transport || client.transport->state == EAP_WSC_ENDED;
 }
@@ -211,9 +213,9 @@ std::vector<std::uint8_t> eap_wsc_process(arvowifi_vif &vif, byte_span eap)
 {
     if (!client.transport)
         return {};
-    bool was_finished = wps_client_is_finished(vif);
+    bool was_finished = wps_client_is_finished();
     std::vector<std::uint8_t> answer = eap_wsc_answer(*client.transport, eap);
-    if (!was_finished && wps_client_is_finished(vif))
+    if (!was_finished && wps_client_is_finished())
         end_soon(vif);
     return answer;
 }

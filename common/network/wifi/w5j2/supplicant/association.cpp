@@ -61,7 +61,7 @@ void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wif
     sup_cancel_scan(wpa_s);
     wpa_s.handshake.suites = suites;
     keep_elements(wpa_s, network);
-    std::array<std::uint8_t, 32> storage;
+    std::array<std::uint8_t, wifi_max_element> storage;
     byte_writer own{storage};
     wifi_write_security_element(own, suites);
     wpa_s.handshake.own_ie = copy(own.written());
