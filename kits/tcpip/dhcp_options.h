@@ -1,7 +1,9 @@
-// dhcp_options.h: the codes of DHCP's options (RFC 2132).
+// dhcp_options.h: the codes of DHCP's options (RFC 2132), and the cookie before them.
 #pragma once
 
 #include <cstdint>
+
+constexpr std::uint32_t dhcp_magic_cookie = 0x63825363;
 
 enum dhcp_option : std::uint8_t {
     option_pad = 0,

@@ -30,8 +30,6 @@ enum dhcp_message_type : std::uint8_t {
     DHCPINFORM,
 };
 
-constexpr std::uint32_t dhcp_magic_cookie = 0x63825363;
-
 // The longest message, in either direction.
 constexpr std::size_t dhcpd_message_size = 548;
 

@@ -11,7 +11,6 @@ namespace {
 constexpr std::uint8_t boot_request = 1;
 constexpr std::uint8_t boot_reply = 2;
 constexpr std::uint8_t hardware_ethernet = 1;
-constexpr std::uint32_t magic_cookie = 0x63825363;
 constexpr std::size_t mac_padding = 10;
 constexpr std::size_t server_name_size = 64;
 constexpr std::size_t boot_file_size = 128;
@@ -120,7 +119,7 @@ std::vector<std::uint8_t> write_dhcp_request(const dhcp_request &request)
     out.fill(3 * sizeof(std::uint32_t));  // the addresses for the server and the relay to fill in
     out.bytes(request.mac);
     out.fill(mac_padding + server_name_size + boot_file_size);
-    out.be32(magic_cookie);
+    out.be32(dhcp_magic_cookie);
     if (request.type != dhcp_type::bootp)
         write_dhcp_options(out, request);
     out.u8(option_end);
@@ -147,7 +146,7 @@ std::optional<dhcp_reply> read_dhcp_reply(byte_span message)
         return std::nullopt;
 
     dhcp_options options;
-    if (in.be32() == magic_cookie)
+    if (in.be32() == dhcp_magic_cookie)
         collect_options(in, options);
     std::uint8_t overload = byte_reader{options[option_overload]}.u8();
     if (overload & options_in_boot_file)

@@ -18,7 +18,6 @@ namespace {
 
 constexpr std::size_t challenge_size = 128, max_candidates = 32;
 constexpr std::uint32_t association_limit_ticks = 5 * TX_TICKS_PER_SECOND;
-constexpr std::size_t auth_fields = 6;  // algorithm, transaction and status, two bytes each
 
 // Somebody who has authenticated, or who has a challenge to answer. It takes no link: those who
 // don't go on can't keep others out.
@@ -56,19 +55,18 @@ candidate &add_candidate(const wifi_address &mac)
 arvo_status_code authenticate(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
                               std::vector<std::uint8_t> &element)
 {
-    // The transactions that stations send. 2 and 4 are the answers.
-    constexpr std::uint16_t request = 1, challenge_response = 3;
     byte_reader in{frame};
     in.skip(arvo_mgmt_header);
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
     if (algorithm != vif.config.auth_alg)
         return ARVO_STATUS_WRONG_ALGORITHM;
-    if (transaction != request && !(is_shared_key && transaction == challenge_response))
+    if (transaction != ARVO_TRANSACTION_REQUEST &&
+        !(is_shared_key && transaction == ARVO_TRANSACTION_RESPONSE))
         return ARVO_STATUS_WRONG_TRANSACTION;
     if (station == vif.mac_addr || wifi_is_group(station))
         return ARVO_STATUS_UNSPECIFIED;
-    if (transaction == request) {
+    if (transaction == ARVO_TRANSACTION_REQUEST) {
         candidate &fresh = add_candidate(station);
         fresh.is_authenticated = !is_shared_key;
         if (is_shared_key) {
@@ -99,7 +97,7 @@ void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address 
     byte_reader in{frame.subspan(arvo_mgmt_header)};
     std::uint16_t algorithm = in.le16(), transaction = in.le16();
     WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
-    std::vector<std::uint8_t> answer(arvo_mgmt_header + auth_fields + element.size());
+    std::vector<std::uint8_t> answer(arvo_mgmt_header + arvo_auth_fields + element.size());
     byte_writer out{answer};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, station, vif.mac_addr);
     out.le16(algorithm);
@@ -195,7 +193,7 @@ void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
     std::uint8_t link_id = arvowifi_find_link_id(station);
     switch (header->kind) {
     case WIFI_AUTH:
-        if (frame.size() >= arvo_mgmt_header + auth_fields)
+        if (frame.size() >= arvo_mgmt_header + arvo_auth_fields)
             arvowifi_rx_ap_auth(vif, frame, station);
         break;
     case WIFI_ASSOC_REQUEST: {

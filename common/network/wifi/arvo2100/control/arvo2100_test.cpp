@@ -122,9 +122,9 @@ TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
 
 TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
 {
-    // The report's layout and the numbers of the rates: see ../data/rate_control.cpp.
-    constexpr std::size_t rates = 23, at_39 = 18, at_65 = 21;
-    std::array<std::uint16_t, rates> failures{}, attempts{};
+    // The report's layout: see ../data/rate_control.cpp.
+    constexpr std::size_t at_39 = 18, at_65 = 21;  // Mbit/s, in wsm_rates
+    std::array<std::uint16_t, std::size(wsm_rates)> failures{}, attempts{};
     attempts[at_39] = attempts[at_65] = 100;
     failures[at_65] = 90;
     std::array<std::uint8_t, 8 + 2 * sizeof failures> report;

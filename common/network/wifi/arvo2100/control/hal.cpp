@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr std::uint8_t local_bit = 2;  // in a MAC address' first byte
+constexpr std::uint8_t locally_administered = 2;  // a bit in a MAC address' first byte
 
 void forget_last_module()
 {
@@ -34,14 +34,15 @@ void forget_last_module()
 void arvo_set_mac_address()
 {
     wifi_address mac{};
-    wsm_read_mib(MIB_MAC_ADDRESS, mac, 0);
+    wsm_read_mib(MIB_MAC_ADDRESS, mac, WIFI_INTF_STA);
     if (std::ranges::all_of(byte_span{mac}.subspan(1), [](std::uint8_t b) { return b == 0; })) {
         for (unsigned i = 3; i < mac.size(); ++i)
             mac[i] = static_cast<std::uint8_t>(board_random_word());
     }
     for (arvowifi_vif &vif : hw_priv.vifs) {
         vif.mac_addr = mac;
-        vif.mac_addr[0] ^= vif.id == WIFI_INTF_STA ? 0 : local_bit;
+        if (vif.id == WIFI_INTF_UAP)
+            vif.mac_addr[0] ^= locally_administered;
         vif.config.own_addr = vif.mac_addr;
         wifi_intf_set_var_mac_addr(vif.id, vif.mac_addr.data());
         const wifi_address &m = vif.mac_addr;
@@ -50,10 +51,11 @@ void arvo_set_mac_address()
     }
 }
 
+// Only writes the module's fuses to the log.
 void wsm_get_efuse_data()
 {
     std::array<std::uint8_t, 15> data{};
-    if (wsm_read_mib(MIB_EFUSE, data, 0) < 0) {
+    if (wsm_read_mib(MIB_EFUSE, data, WIFI_INTF_STA) < 0) {
         WIFI_LOG(LOG_WARNING, "wsm_get_efuse_data error\n");
         return;
     }
@@ -73,7 +75,7 @@ void arvowifi_set_default_config()
         arvo_set_edca(vif, {});
         wsm_write_mib(MIB_1009, mib_1009, vif.id);
     }
-    wsm_request(WSM_CONFIGURATION, 0, [](byte_writer &out) {
+    wsm_request(WSM_CONFIGURATION, WIFI_INTF_STA, [](byte_writer &out) {
         out.le32(512);
         out.le32(512);
         out.le32(1000);
@@ -131,9 +133,9 @@ void Arvowifi_halExit()
     hw_priv.ready = false;
     arvo_events_stop();
     arvo_bh_stop();
-    if (arvo_station().is_station())
+    if (arvo_station().is_up())
         arvowifi_stop_sta(arvo_station());
-    if (arvo_access_point().is_access_point())
+    if (arvo_access_point().is_up())
         arvowifi_stop_ap(arvo_access_point());
     forget_last_module();
 }

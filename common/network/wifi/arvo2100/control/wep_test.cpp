@@ -52,8 +52,7 @@ protected:
     void start_network(const char *authentication)
     {
         set_key("wifi uap", authentication, short_key);
-        ASSERT_TRUE(wait_until(
-            [&] { return vif.join_status == ARVO_AP_STARTED && vif.config.key_len != 0; }, 30s));
+        ASSERT_TRUE(wait_until([&] { return has_own_network() && vif.config.key_len != 0; }, 30s));
         board.run_for(10s);  // a late setting starts the network anew
     }
 
@@ -68,8 +67,8 @@ TEST_F(Arvo2100AdmitsWep, guests_with_the_key_also_when_another_has_left)
         ASSERT_TRUE(join(*guest, std::string{as_text(vif.config.name())}, std::string{short_key}));
     another.guest.leave();
     phone.stack.configure("192.168.223.3");
-    test_socket web =
-        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 80}, phone.name.c_str());
+    constexpr std::uint32_t printer = tm_ipv4(192, 168, 223, 1);
+    test_socket web = test_socket::connect({.ipv4 = printer, .port = 80}, phone.name.c_str());
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
 }

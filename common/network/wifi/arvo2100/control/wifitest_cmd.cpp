@@ -19,33 +19,33 @@
 namespace {
 
 constexpr int last_channel = 14;
-constexpr int first_wide = 3, last_wide = 11;  // for the middle of 40 MHz
-constexpr int tone_rate = 65;                  // how a single tone is asked for
-constexpr std::uint8_t tone_index = 4;  // and how the module knows it: no rate has this number
+constexpr int first_middle = 3, last_middle = 11;  // the channels in the middle of 40 MHz
+constexpr int tone_rate = 65;                      // how a single tone is asked for
+constexpr std::uint8_t tone_index = 4;  // and how the module knows it: wsm_rates has no such rate
 constexpr std::uint32_t last_scan_ticks = 10;
+
+struct settings {
+    int channel = 0;
+    int rate = 0;       // in 100 kbit/s
+    int bandwidth = 0;  // 0: 20 MHz, 1: 40 MHz; others are refused
+
+    bool is_wide() const { return bandwidth == 1; }
+    // A wide channel is named by its middle, and begins two channels lower.
+    int first_channel() const { return is_wide() ? channel - 2 : channel; }
+};
 
 struct {
     bool has_radio = false;  // the station and the printer's own network wait until it ends
     bool is_sending = false, is_receiving = false;
-    bool scans = false;  // the module's scan, which repeats, is the test's
+    settings signal;         // that is being sent
+    bool owns_scan = false;  // the module's scan, which repeats, is the test's
 } test;
 
-struct settings {
-    int channel = 0;
-    int rate = 0;     // in 100 kbit/s
-    int is_wide = 0;  // 0: 20 MHz, 1: 40 MHz; others are refused
-
-    // A wide channel is named by its middle, and begins two channels lower.
-    int first_channel() const { return is_wide ? channel - 2 : channel; }
-};
-
-// The module's number for a rate in 100 kbit/s, or nothing.
+// The index in wsm_rates, or nothing.
 std::optional<std::uint8_t> rate_index(int rate)
 {
-    constexpr int rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  120, 180, 240,
-                             360, 480, 540, 65,  130, 195, 260, 390, 520, 585, 650};
-    for (std::uint8_t i = 0; i < std::size(rates); ++i) {
-        if (rate != 0 && rates[i] == rate)
+    for (std::uint8_t i = 0; i < std::size(wsm_rates); ++i) {
+        if (rate != 0 && wsm_rates[i] == rate)
             return i;
     }
     return std::nullopt;
@@ -53,15 +53,16 @@ std::optional<std::uint8_t> rate_index(int rate)
 
 // --- what a test can't do
 
+// A test's checks are made in order, so each may rely on those before it.
 struct check {
     bool (*fails)(const settings &wanted);
     const char *text;
-    int settings::*shown = &settings::is_wide;  // the number in the text, if it has one
+    int settings::*shown = &settings::bandwidth;  // for the text's %d, if it has one
 };
 
 bool has_no_width(const settings &wanted)
 {
-    return wanted.is_wide != 0 && wanted.is_wide != 1;
+    return wanted.bandwidth != 0 && wanted.bandwidth != 1;
 }
 
 bool has_no_channel(const settings &wanted)
@@ -77,8 +78,7 @@ bool has_no_rate(const settings &wanted)
 // The rates from before 802.11n have no channels of 40 MHz.
 bool has_narrow_rate(const settings &wanted)
 {
-    constexpr std::uint8_t last_narrow_rate = 13;  // the index of 54 Mbit/s
-    return wanted.is_wide && rate_index(wanted.rate) <= last_narrow_rate;
+    return wanted.is_wide() && *rate_index(wanted.rate) < wsm_first_ht_rate;
 }
 
 bool is_no_tone(const settings &wanted)
@@ -88,12 +88,12 @@ bool is_no_tone(const settings &wanted)
 
 bool is_at_the_edge(const settings &wanted)
 {
-    return wanted.is_wide && (wanted.channel < first_wide || wanted.channel > last_wide);
+    return wanted.is_wide() && (wanted.channel < first_middle || wanted.channel > last_middle);
 }
 
 bool cannot_be_received(const settings &wanted)
 {
-    return wanted.is_wide && (wanted.channel == 1 || wanted.channel > last_wide);
+    return wanted.is_wide() && (wanted.channel == 1 || wanted.channel > last_middle);
 }
 
 constexpr check sending[] = {
@@ -132,64 +132,56 @@ void return_to_networks()
     startApplyUapTimer();
 }
 
-int set_channel(bool start, const settings &wanted)
+int set_channel(wsm_channel_use use, const settings &wanted)
 {
-    constexpr std::uint8_t test_mode = 0x80;
-    constexpr std::uint32_t ht40_plus = 3;
     int channel = wanted.first_channel();
-    std::uint32_t type = wanted.is_wide ? ht40_plus : 0;
+    wsm_channel_type type = wanted.is_wide() ? CHANNEL_HT40_PLUS : CHANNEL_WITHOUT_HT;
     WIFI_LOG(LOG_INFO, "etf_channel = %d etf_channel_type %d\n", channel, type);
-    return wsm_request(WSM_SET_CHANNEL_TYPE, 0, [&](byte_writer &out) {
-        out.u8(0);
-        out.u8(start ? test_mode : 0);
-        out.le16(static_cast<std::uint16_t>(channel));
-        out.le32(type);
-    });
+    return wsm_set_channel_type(static_cast<unsigned>(channel), type, WIFI_INTF_STA, use);
 }
 
 // The test signal is made of the probe requests of a scan that repeats. The layout is in
 // ../station/scan.cpp.
 int arvo_etf_tx_scan(std::uint8_t rate, const settings &wanted)
 {
-    constexpr std::uint8_t requests = 255, channels = 2, names = 1, probe_pause = 1;
-    constexpr std::uint32_t scan_pause = 0x007800BA;  // what it says is the maker's secret
-    constexpr std::uint32_t least_ms = 10, most_ms = 11, name_length = 4;
+    constexpr std::uint8_t probes = 255, channels = 2, names = 1, probe_pause = 1;
+    constexpr std::uint32_t scan_pause = 0xBA007800;  // what it says is the maker's secret
+    constexpr std::uint32_t least_ms = 10, most_ms = 11;
+    constexpr std::string_view name = "tttt";
     int channel = wanted.first_channel();
-    return wsm_request(WSM_SCAN, 0, [&](byte_writer &out) {
+    return wsm_request(WSM_SCAN, WIFI_INTF_STA, [&](byte_writer &out) {
         out.fill(3);
         out.u8(rate);
-        out.be32(scan_pause);
-        out.u8(requests);
+        out.le32(scan_pause);
+        out.u8(probes);
         out.u8(channels);
         out.u8(names);
         out.u8(probe_pause);
-        for (int i = 0; i < channels; ++i) {
+        for (int i = 0; i < channels; ++i) {  // the same one each time
             out.le32(static_cast<std::uint32_t>(channel));
             out.le32(least_ms);
             out.le32(most_ms);
             out.le32(0);
         }
-        out.le32(name_length);
-        out.text("tttt");
-        out.fill(32 - name_length);
+        out.le32(name.size());
+        out.text(name);
+        out.fill(wifi_max_ssid - name.size());
     });
 }
 
-settings running;  // of the test that sends
-
 int begin_to_send(const settings &wanted, std::uint8_t rate)
 {
-    running = wanted;
-    test.is_sending = test.scans = true;
-    int error = set_channel(true, wanted);
+    test.signal = wanted;
+    test.is_sending = test.owns_scan = true;
+    int error = set_channel(CHANNEL_FOR_RADIO_TEST, wanted);
     if (error == 0)
         error = wsm_set_template(TEMPLATE_PROBE_REQUEST, arvowifi_probe_req_build(arvo_station()),
-                                 0, rate);
+                                 WIFI_INTF_STA, rate);
     if (error == 0)
         error = arvo_etf_tx_scan(rate, wanted);
     if (error != 0) {
-        test.is_sending = test.scans = false;
-        set_channel(false, wanted);
+        test.is_sending = test.owns_scan = false;
+        set_channel(CHANNEL_FOR_NETWORKS, wanted);
     }
     return error;
 }
@@ -211,7 +203,7 @@ int arvo_etf_stop_tx(const settings &)
         return ARVO_EINVAL;
     }
     test.is_sending = false;
-    int result = set_channel(false, running);
+    int result = set_channel(CHANNEL_FOR_NETWORKS, test.signal);
     tx_thread_sleep(last_scan_ticks);  // the module refuses another scan until then
     return_to_networks();
     return result;
@@ -228,14 +220,14 @@ int write_command(unsigned if_id, const char *format, int first = 0, int second 
 
 int set_test_mode(std::uint8_t on)
 {
-    return wsm_write_mib(MIB_ETF_MODE, {&on, 1}, 0);
+    return wsm_write_mib(MIB_ETF_MODE, {&on, 1}, WIFI_INTF_STA);
 }
 
 int arvo_etf_start_rx(const settings &wanted)
 {
     test.is_receiving = true;
     set_test_mode(1);
-    return write_command(0, "monitor 1 %d %d ", wanted.channel, wanted.is_wide);
+    return write_command(WIFI_INTF_STA, "monitor 1 %d %d ", wanted.channel, wanted.bandwidth);
 }
 
 int arvo_etf_stop_rx(const settings &)
@@ -245,7 +237,7 @@ int arvo_etf_stop_rx(const settings &)
         return ARVO_EINVAL;
     }
     test.is_receiving = false;
-    int result = write_command(0, "monitor 0 1 1 ");
+    int result = write_command(WIFI_INTF_STA, "monitor 0 1 1 ");
     set_test_mode(0);
     return_to_networks();
     return result;
@@ -270,7 +262,7 @@ settings read_settings(std::span<char *const> words)
         int settings::*value;
     } parameters[] = {{"ch", "channel", &settings::channel},
                       {"rt", "rate", &settings::rate},
-                      {"bw", "bandwidth", &settings::is_wide}};
+                      {"bw", "bandwidth", &settings::bandwidth}};
     settings read;
     for (const auto &[key, name, value] : parameters) {
         bool is_set = false;
@@ -376,9 +368,9 @@ bool arvo_radio_test_is_running()
 
 bool arvo_radio_test_scan_ended()
 {
-    if (!test.scans)
+    if (!test.owns_scan)
         return false;
-    test.scans = test.is_sending;
+    test.owns_scan = test.is_sending;  // then the module begins anew
     return true;
 }
 

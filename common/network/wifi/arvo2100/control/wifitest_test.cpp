@@ -26,7 +26,7 @@ TEST_F(Wifitest, says_what_it_cannot_do)
     for (const auto &[command, answer] : cases)
         EXPECT_THAT(run_command(command), testing::HasSubstr(answer)) << command;
     // Otherwise the printer's own network would start in the middle of the test.
-    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
+    ASSERT_TRUE(wait_until(has_own_network, 60s));
     // It warns, and sends on the first channel.
     EXPECT_THAT(run_command("wifitest startTX ch6 ch7 rt540"),
                 testing::HasSubstr("more than 1 channel parameter"));
@@ -39,7 +39,8 @@ TEST_F(Wifitest, sends_although_the_station_is_searching)
     constexpr std::string_view test_name = "tttt";  // the network that all test frames ask for
     unsigned sent = 0;
     board.air().observe([&](const machine::air_frame &frame) {
-        sent += machine::name_in(machine::elements_of(frame.mpdu)) == test_name;
+        if (machine::name_in(machine::elements_of(frame.mpdu)) == test_name)
+            ++sent;
     });
     run_command("wifi sta security open");
     run_command("wifi sta ssid nowhere");
@@ -64,26 +65,19 @@ TEST_F(Wifitest, can_follow_another_at_once)
 
 TEST_F(Wifitest, leaves_the_networks_only_for_its_time)
 {
-    auto is_back = [&] {
-        return wait_until(
-            [] {
-                return wlan_sta_is_connected() &&
-                       arvo_access_point().join_status == ARVO_AP_STARTED;
-            },
-            40s);
-    };
+    auto has_both_networks = [] { return wlan_sta_is_connected() && has_own_network(); };
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
-    ASSERT_TRUE(is_back());
+    ASSERT_TRUE(wait_until(has_both_networks, 40s));
     run_command("wifitest power pwr3");  // leaves the networks for a moment, too
     board.run_for(2s);
     // While the printer is on its way back.
     run_command("wifitest startTX ch1 rt540");
     board.run_for(20s);
     EXPECT_FALSE(wlan_sta_is_connected());
-    EXPECT_NE(arvo_access_point().join_status, ARVO_AP_STARTED);
+    EXPECT_FALSE(has_own_network());
     run_command("wifitest stopTX");
-    EXPECT_TRUE(is_back());
+    EXPECT_TRUE(wait_until(has_both_networks, 40s));
 }
 
 }  // namespace

@@ -35,6 +35,8 @@ void arvo_drop_frames(const arvowifi_vif *vif = nullptr);
 // --- links: the stations of the access point, 1 to 8, and 0 for the station's access point
 
 struct arvo_link {
+    static constexpr unsigned no_priority = 16;
+
     wifi_address mac{};
     bool in_use = false;  // its frames may pass
     bool is_asleep = false;
@@ -44,8 +46,8 @@ struct arvo_link {
     bool triggered = false;         // may have all that wait
     bool clear_eapol = true;        // its last EAPOL came in the clear
     std::int8_t signal = 0;         // in dBm
-    // The sequence control of what came last, by priority; [16] is that of frames without one.
-    std::uint16_t last_sequence[17]{};
+    // The sequence control of what came last, by priority; no_priority is for frames without one.
+    std::uint16_t last_sequence[no_priority + 1]{};
 };
 // Any id from 0 to arvo_max_links.
 arvo_link &arvo_link_of(unsigned link_id);
@@ -65,28 +67,29 @@ void arvo_set_group_delivery(bool on);
 
 // --- for the bottom half
 
+constexpr std::uint8_t arvo_no_link = 15;  // of a frame for a station that has no link
+
 struct arvo_tx_frame {
     std::vector<std::uint8_t> mpdu;
     std::uint8_t if_id = 0;
-    std::uint8_t link_id = 0;  // 15: a station without a link
+    std::uint8_t link_id = 0;  // 0 in group frames, too
     std::uint8_t tid = 0;      // the priority, 0 to 7
-    std::uint8_t rate = 0;     // the module's number for it
+    std::uint8_t rate = 0;     // an index of wsm_rates
     std::uint32_t flags = 0;   // as the module wants them
     unsigned options = 0;      // of arvo_tx_option
     bool is_group = false;
     std::uint32_t packet_id = 0;  // names the frame in the module's confirm
     std::uint32_t queued_at = 0;  // in ticks
 };
-constexpr std::uint32_t arvo_tx_wants_confirm = 0x100;  // in `flags`
 
 // The next frame that may go out, or null. It stays the next one until arvo_tx_taken().
 const arvo_tx_frame *arvo_tx_next();
 // That frame is with the module. Without a confirm it is forgotten.
 void arvo_tx_taken();
-// The module's confirm: 20 bytes. Always returns 0.
-int arvowifi_tx_confirm(byte_span record);
-// How often the module tried each rate, and failed. Always returns 0.
-int arvo_rate_report(byte_span content);
+// The module's confirm: 20 bytes.
+void arvowifi_tx_confirm(byte_span record);
+// How often the module tried each rate, and failed.
+void arvo_rate_report(byte_span content);
 // Drops frames that have waited for five seconds, for their receiver or for the module's confirm.
 void arvo_tx_expire();
 

@@ -3,27 +3,22 @@
 #include "common/devices/ethernet/eth_frame.h"
 #include "common/network/wifi/wifi_log.h"
 #include "kits/kernel/kernel.h"
+#include "kits/tcpip/dhcp_options.h"
 
 namespace {
 
 // Offsets in the Ethernet frame. The log calls the BOOTP operation "MsgType", and the DHCP message
 // type, which is the first option's value, "opt".
-constexpr std::size_t ethernet_type = 12, ip_source = 26, bootp_operation = 42, magic = 278,
+constexpr std::size_t ethernet_type = 12, ip_source = 26, bootp_operation = 42, cookie = 278,
                       message_type = 284;
-constexpr std::uint32_t dhcp_magic = 0x63825363;
 
-std::uint32_t last_sent, last_received;  // in ms
-
-std::uint32_t be32_at(byte_span frame, std::size_t offset)
-{
-    return byte_reader{frame.subspan(offset)}.be32();
-}
+std::uint32_t received_at_ms;
 
 bool is_dhcp(byte_span frame)
 {
     return frame.size() > message_type &&
            byte_reader{frame.subspan(ethernet_type)}.be16() == ETH_TYPE_IPV4 &&
-           be32_at(frame, magic) == dhcp_magic;
+           byte_reader{frame.subspan(cookie)}.be32() == dhcp_magic_cookie;
 }
 
 void log(const char *direction, byte_span frame)
@@ -42,8 +37,8 @@ void arvo_trace_sent(byte_span ethernet)
     if (!is_dhcp(ethernet))
         return;
     log("Send", ethernet);
-    last_sent = tx_time_get() * TX_MSEC_PER_TICK;
-    WIFI_LOG(LOG_INFO, "[%d] arvo: reply interval=%d ms\n", last_sent, last_sent - last_received);
+    std::uint32_t now_ms = tx_time_get() * TX_MSEC_PER_TICK;
+    WIFI_LOG(LOG_INFO, "[%d] arvo: reply interval=%d ms\n", now_ms, now_ms - received_at_ms);
 }
 
 void arvo_trace_received(byte_span ethernet)
@@ -51,5 +46,5 @@ void arvo_trace_received(byte_span ethernet)
     if (!is_dhcp(ethernet))
         return;
     log("Recv", ethernet);
-    last_received = tx_time_get() * TX_MSEC_PER_TICK;
+    received_at_ms = tx_time_get() * TX_MSEC_PER_TICK;
 }

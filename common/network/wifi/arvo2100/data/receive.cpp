@@ -24,8 +24,7 @@ constexpr unsigned scan_interface = 2;
 constexpr std::uint32_t status_ok = 0;
 // Indexed by the cipher in the flags: none, WEP, TKIP, CCMP.
 constexpr arvo_cipher_room rooms[] = {{}, arvo_wep_room, arvo_tkip_room, arvo_ccmp_room};
-constexpr unsigned no_priority = 16;          // in arvo_link::last_sequence
-constexpr std::uint32_t stranger_ticks = 10;  // for which one answer to strangers serves
+constexpr std::uint32_t stranger_ticks = 10;  // from one answer to strangers to the next
 
 std::uint32_t stranger_told_at = 0;  // in ticks
 
@@ -53,7 +52,7 @@ bool rx_retry(const rx_frame &frame)
 {
     if (wifi_is_group(frame.header.receiver))
         return false;
-    unsigned priority = frame.header.is_qos() ? frame.header.tid : no_priority;
+    unsigned priority = frame.header.is_qos() ? frame.header.tid : arvo_link::no_priority;
     std::uint16_t &last = arvo_link_of(frame.link_id).last_sequence[priority];
     bool is_repeated = frame.header.flags & WIFI_RETRY && last == frame.header.sequence_control;
     last = frame.header.sequence_control;
@@ -84,7 +83,7 @@ void arvowifi_rx_ps(const rx_frame &frame)
 {
     if (!frame.vif.is_access_point() || frame.link_id == 0)
         return;
-    const arvo_link &link = arvo_link_of(frame.link_id);
+    arvo_link &link = arvo_link_of(frame.link_id);
     if (frame.header.kind == WIFI_PS_POLL) {
         arvowifi_rx_pspoll(frame.vif, frame.link_id);
         return;
@@ -94,7 +93,7 @@ void arvowifi_rx_ps(const rx_frame &frame)
     if (wants_to_sleep || frame.header.is_data())
         arvowifi_sta_set_ps(frame.link_id, wants_to_sleep);
     if (may_trigger && wants_to_sleep && arvo_link_has_frames(frame.link_id)) {
-        arvo_link_of(frame.link_id).triggered = true;
+        link.triggered = true;
         arvo_bh_wakeup();
     }
 }
@@ -224,17 +223,22 @@ int wsm_receive_indication(unsigned if_id, byte_span content)
     if (!vif || !vif->is_up() || mpdu.size() < header->length + room.iv + room.icv)
         return 0;
     byte_span body = mpdu.subspan(header->length + room.iv);
-    rx_frame frame{*vif, *header, body.first(body.size() - room.icv), cipher != 0,
-                   vif->is_access_point() ? arvowifi_find_link_id(header->transmitter) : 0u};
+    unsigned link_id = vif->is_access_point() ? arvowifi_find_link_id(header->transmitter) : 0u;
+    rx_frame frame{.vif = *vif,
+                   .header = *header,
+                   .body = body.first(body.size() - room.icv),
+                   .is_protected = cipher != 0,
+                   .link_id = link_id};
     if (is_known(frame))
         arvo_link_of(frame.link_id).signal = signal;
     arvowifi_rx_ps(frame);
     if (header->has_payload()) {
         receive_data(frame);
     } else if (header->is_management()) {
-        // The only one that comes enciphered is part of a shared-key authentication.
-        std::vector<std::uint8_t> clear{mpdu.begin(),
-                                        mpdu.begin() + static_cast<std::ptrdiff_t>(header->length)};
+        // Leave out the room of IV and MIC. Only one kind has it: the answer to the challenge of a
+        // shared-key authentication.
+        byte_span header_bytes = mpdu.first(header->length);
+        std::vector<std::uint8_t> clear{header_bytes.begin(), header_bytes.end()};
         clear.insert(clear.end(), frame.body.begin(), frame.body.end());
         receive_management(*vif, clear, signal);
     }

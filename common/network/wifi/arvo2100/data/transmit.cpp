@@ -26,33 +26,43 @@ constexpr std::size_t longest_frame = 1640;     // what a transfer takes
 constexpr std::size_t most_header_growth = 32;  // more than 802.11 needs beyond Ethernet
 constexpr std::uint32_t life_ticks = 500, flush_ticks = 100;
 
-constexpr std::uint8_t legacy_rate = 13, ht_rate = 21;  // 54 Mbit/s, MCS 7
-constexpr std::uint32_t flag_ht = 0x01, flag_short_guard = 0x04, flag_management = 0x10;
-constexpr std::uint8_t no_link = 15;
+constexpr std::uint8_t legacy_rate = 13, ht_rate = 21;  // in wsm_rates: 54 and 65 Mbit/s
+constexpr std::uint32_t flag_ht = 0x01, flag_short_guard = 0x04, flag_management = 0x10,
+                        flag_wants_confirm = 0x100;
 
 // In a confirm: the receiver dozes, so the frame is to wait once more.
 constexpr std::uint32_t status_requeue = 11;
 constexpr std::uint8_t may_requeue = 1 << 1;
 
+enum queue_id : std::uint8_t { voice, video, best_effort, background, queue_count };
+
 struct {
-    std::deque<arvo_tx_frame> queues[4];  // voice, video, best effort, background
+    std::deque<arvo_tx_frame> queues[queue_count];  // the most urgent one first
     std::deque<arvo_tx_frame> unconfirmed;
     std::optional<arvo_tx_frame> current;  // being copied into a transfer
     bool is_full[arvo_vifs] = {};
-    std::uint16_t last_id = 0;  // the lower half of the last packet id
+    std::uint16_t last_number = 0;  // in packet ids
 } tx;
 
-// The place in `tx.queues` for a frame of that priority.
-unsigned queue_of(std::uint8_t tid)
+queue_id queue_of(std::uint8_t tid)
 {
-    constexpr std::uint8_t queues[] = {2, 3, 3, 2, 1, 1, 0, 0};
+    constexpr queue_id queues[] = {best_effort, background, background, best_effort,
+                                   video,       video,      voice,      voice};
     return queues[tid & 7];
+}
+
+// A packet id: number (16 bits) | queue (4) | interface (4) | link (4), from bit 0 on.
+std::uint32_t next_packet_id(const arvo_tx_frame &frame)
+{
+    ++tx.last_number;
+    return tx.last_number | unsigned{queue_of(frame.tid)} << 16 | unsigned{frame.if_id} << 20 |
+           unsigned{frame.link_id} << 24;
 }
 
 // The dozing guest that the frame is for, or 0.
 unsigned sleeper_of(const arvo_tx_frame &frame)
 {
-    bool is_for_guest = frame.if_id == WIFI_INTF_UAP && frame.link_id != no_link;
+    bool is_for_guest = frame.if_id == WIFI_INTF_UAP && frame.link_id != arvo_no_link;
     return is_for_guest && arvo_link_of(frame.link_id).is_asleep ? frame.link_id : 0;
 }
 
@@ -72,7 +82,7 @@ std::size_t count_waiting(unsigned if_id, unsigned sleeper = 0)
 
 void arvowifi_queue_put(arvo_tx_frame frame)
 {
-    unsigned number = queue_of(frame.tid);
+    queue_id queue = queue_of(frame.tid);
     std::uint8_t if_id = frame.if_id;
     unsigned sleeper = sleeper_of(frame);
     bool waits_for_beacon = frame.is_group ? arvo_any_link_sleeps() : sleeper != 0;
@@ -82,10 +92,9 @@ void arvowifi_queue_put(arvo_tx_frame frame)
             WIFI_LOG(LOG_INFO, "tx drop ret=%d \n", frame.mpdu.size());
             return;
         }
-        frame.packet_id = static_cast<std::uint32_t>(++tx.last_id | number << 16 | if_id << 20 |
-                                                     (frame.link_id & 15) << 24);
+        frame.packet_id = next_packet_id(frame);
         frame.queued_at = tx_time_get();
-        tx.queues[number].push_back(std::move(frame));
+        tx.queues[queue].push_back(std::move(frame));
     }
     arvo_tx_update_room(if_id);
     if (if_id == WIFI_INTF_UAP && waits_for_beacon)
@@ -122,7 +131,7 @@ bool may_go(const arvo_tx_frame &frame)
 {
     if (frame.if_id == WIFI_INTF_STA)
         return !arvo_station().is_moving;
-    if (frame.link_id == no_link)
+    if (frame.link_id == arvo_no_link)
         return true;
     if (frame.is_group)
         return arvo_group_delivery_is_on() || !arvo_any_link_sleeps();
@@ -147,7 +156,7 @@ std::optional<arvo_tx_frame> take_next()
 // A dozing receiver learns whether it should stay awake for more.
 void note_delivery(arvo_tx_frame &frame)
 {
-    if (frame.if_id != WIFI_INTF_UAP || frame.link_id == no_link)
+    if (frame.if_id != WIFI_INTF_UAP || frame.link_id == arvo_no_link)
         return;
     unsigned link_id = frame.is_group ? 0 : frame.link_id;
     arvo_link &link = arvo_link_of(link_id);
@@ -170,11 +179,12 @@ void note_delivery(arvo_tx_frame &frame)
 void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
 {
     arvowifi_vif &vif = hw_priv.vifs[frame.if_id];
+    std::uint8_t kind = frame.mpdu[0];
     byte_reader in{frame.mpdu};
-    std::uint8_t kind = in.u8();
-    in.skip(arvo_mgmt_header - 1 + 2);  // and the capability
+    in.skip(arvo_mgmt_header + 2);  // and the capability
+    std::uint16_t status = in.le16();
     bool is_admission = (kind == WIFI_ASSOC_RESPONSE || kind == WIFI_REASSOC_RESPONSE) &&
-                        in.le16() == 0 && !in.failed();
+                        status == ARVO_STATUS_SUCCESS && !in.failed();
     if (is_admission && vif.is_access_point())
         arvowifi_wpa_event_queue(vif, ARVO_EVENT_HANDSHAKE_START, [&vif, id = frame.link_id] {
             if (arvo_link_of(id).in_use)
@@ -190,7 +200,7 @@ void keep_management_frames(unsigned link_id)
     auto keep = [=](std::deque<arvo_tx_frame> &frames) {
         for (arvo_tx_frame &frame : frames) {
             if (frame.link_id == link_id && frame.flags & flag_management)
-                frame.link_id = no_link;
+                frame.link_id = arvo_no_link;
         }
     };
     irq_guard masked;
@@ -270,7 +280,7 @@ void arvowifi_tx_start(arvowifi_vif &vif, byte_span ethernet, unsigned options)
         frame.mpdu[1] |= WIFI_PROTECTED;
     arvowifi_tx_h_rate(frame);
     if (options & ARVO_TX_EAP_STATUS)
-        frame.flags |= arvo_tx_wants_confirm;
+        frame.flags |= flag_wants_confirm;
     arvowifi_queue_put(std::move(frame));
 }
 
@@ -281,15 +291,16 @@ void arvowifi_tx(arvowifi_vif &vif, std::vector<std::uint8_t> mpdu, unsigned opt
         return;
     arvo_tx_frame frame{.mpdu = std::move(mpdu),
                         .if_id = vif.id,
-                        .flags = flag_management | arvo_tx_wants_confirm,
+                        .flags = flag_management | flag_wants_confirm,
                         .options = options};
     if (vif.is_access_point()) {
         frame.link_id = arvowifi_find_link_id(header->receiver);
         if (frame.link_id == 0)
-            frame.link_id = no_link;
+            frame.link_id = arvo_no_link;
     }
     if (options & ARVO_TX_PROTECTED) {
-        arvo_cipher_room room = arvo_room_of(arvowifi_key_suite(vif, false, 0));
+        constexpr bool is_pairwise = false;  // WEP has one key for all
+        arvo_cipher_room room = arvo_room_of(arvowifi_key_suite(vif, is_pairwise, frame.link_id));
         auto body = frame.mpdu.begin() + static_cast<std::ptrdiff_t>(header->length);
         frame.mpdu.insert(body, room.iv, 0);
         frame.mpdu.resize(frame.mpdu.size() + room.icv);
@@ -305,7 +316,8 @@ bool arvowifi_tx_is_full(const arvowifi_vif &vif)
 
 void arvo_tx_update_room(unsigned if_id)
 {
-    bool &is_full = tx.is_full[if_id], was_full;
+    bool &is_full = tx.is_full[if_id];
+    bool was_full;
     {
         irq_guard masked;  // else the queues could empty behind the count, and stay "full"
         was_full = is_full;
@@ -377,14 +389,14 @@ void arvo_tx_taken()
     unsigned if_id = tx.current->if_id;
     {
         irq_guard masked;
-        if (tx.current->flags & arvo_tx_wants_confirm)
+        if (tx.current->flags & flag_wants_confirm)
             tx.unconfirmed.push_back(std::move(*tx.current));
         tx.current.reset();
     }
     arvo_tx_update_room(if_id);
 }
 
-int arvowifi_tx_confirm(byte_span record)
+void arvowifi_tx_confirm(byte_span record)
 {
     byte_reader in{record};
     std::uint32_t packet_id = in.le32(), status = in.le32();
@@ -396,7 +408,7 @@ int arvowifi_tx_confirm(byte_span record)
         irq_guard masked;
         auto found = std::ranges::find(tx.unconfirmed, packet_id, &arvo_tx_frame::packet_id);
         if (found == tx.unconfirmed.end())
-            return 0;
+            return;
         frame = std::move(*found);
         tx.unconfirmed.erase(found);
         if (is_for_sleeper)
@@ -406,7 +418,6 @@ int arvowifi_tx_confirm(byte_span record)
         arvo_set_tim(arvo_access_point());
     else
         arvowifi_tx_confirm_mgmt(frame);
-    return 0;
 }
 
 void arvo_tx_expire()

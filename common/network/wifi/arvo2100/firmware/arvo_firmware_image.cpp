@@ -6,10 +6,9 @@
 namespace {
 
 constexpr std::string_view label = "ARVO2100 USB firmware";
-constexpr std::size_t label_size = 128;
-constexpr std::uint16_t version = 1523, api = 1060, build = 1, type = 2;
-// Frames need no confirm; radio tests; the chip chooses the rate of repeated frames.
-constexpr std::uint32_t capabilities = 1 << 3 | 1 << 12 | 1 << 13;
+constexpr std::uint16_t version = 1523, api = 1060, build = 1;
+constexpr std::uint16_t type = 2;  // "WSM" in ../messages/indications.cpp
+constexpr std::uint32_t capabilities = ARVO_NO_CONFIRM | ARVO_RADIO_TESTS | ARVO_RATE_CONTROL;
 
 void seal(std::span<std::uint8_t> image)
 {
@@ -19,10 +18,10 @@ void seal(std::span<std::uint8_t> image)
 
 }  // namespace
 
-const std::array<std::uint8_t, 0x20000> &arvo_iccm_image()
+const arvo_iccm &arvo_iccm_image()
 {
     static const auto image = [] {
-        std::array<std::uint8_t, 0x20000> made;
+        arvo_iccm made;
         firmware_fill(made, 1);
         seal(made);
         return made;
@@ -30,14 +29,14 @@ const std::array<std::uint8_t, 0x20000> &arvo_iccm_image()
     return image;
 }
 
-const std::array<std::uint8_t, 0x8000> &arvo_dccm_image()
+const arvo_dccm &arvo_dccm_image()
 {
     static const auto image = [] {
-        std::array<std::uint8_t, 0x8000> made;
+        arvo_dccm made;
         firmware_fill(made, 2);
         byte_writer out{made};
         out.text(label);
-        out.fill(label_size - label.size());
+        out.fill(arvo_label_size - label.size());
         for (std::uint16_t value : {version, api, build, type})
             out.le16(value);
         out.le32(capabilities);

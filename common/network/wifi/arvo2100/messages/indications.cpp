@@ -4,6 +4,7 @@
 
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
 #include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/firmware/arvo_firmware_image.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
@@ -12,14 +13,12 @@
 
 namespace {
 
-constexpr std::size_t label_size = 128, confirm_size = 20, max_log = 380;
-// This driver needs a firmware without the first of these capabilities, and with the second.
-constexpr std::uint32_t new_rate_policy = 1 << 1, no_confirm = 1 << 3;
+constexpr std::size_t confirm_size = 20, max_log = 380;
 constexpr std::uint32_t startup_ticks = 200;
 constexpr unsigned last_type = 4;
 constexpr const char *firmware_types[last_type + 1] = {"ETF", "WFM", "WSM", "HI test",
                                                        "Platform test"};
-// From bit 1 on.
+constexpr unsigned first_capability = 1;  // the bit of the first name
 constexpr const char *capabilities[] = {"NEW_RATE_POLICY", "IPC",      "NO_CONFIRM",  "SDIO_PATCH",
                                         "SIGMA_STAR",      "CFO",      "AGC",         "TXCAL",
                                         "MONITOR",         "CUSTOM",   "SMARTCONFIG", "ETF",
@@ -41,7 +40,7 @@ int wsm_startup_indication(unsigned, byte_reader in)
     unsigned buffers = in.le16(), size = in.le16(), hardware = in.le16(), sub_id = in.le16();
     std::uint32_t status = in.le16(), caps = in.le16();
     unsigned type = in.le16(), api = in.le16(), build = in.le16(), version = in.le16();
-    std::string label{in.text(label_size)};
+    std::string label{in.text(arvo_label_size)};
     label.resize(std::min(label.size(), label.find('\0')));
     in.skip(16);  // addresses
     caps |= static_cast<std::uint32_t>(in.le16()) << 16;
@@ -53,9 +52,10 @@ int wsm_startup_indication(unsigned, byte_reader in)
              buffers, size, hardware, sub_id, firmware_types[type], label.c_str());
     WIFI_LOG(LOG_INFO, "LmacVersion: %d, build: %d, api: %d, cap: 0x%.4X\n", version, build, api,
              caps);
-    for (unsigned bit = 1; const char *name : capabilities)
-        WIFI_LOG(LOG_DEBUG, "CAPABILITIES_%s [%d]\n", name, caps >> bit++ & 1);
-    if (caps & new_rate_policy || !(caps & no_confirm)) {
+    for (unsigned i = 0; i < std::size(capabilities); ++i)
+        WIFI_LOG(LOG_DEBUG, "CAPABILITIES_%s [%d]\n", capabilities[i],
+                 caps >> (first_capability + i) & 1);
+    if (caps & ARVO_NEW_RATE_POLICY || !(caps & ARVO_NO_CONFIRM)) {
         WIFI_LOG(LOG_ERR, "\n ERROR!!!!!!! lmac version error,please check!!\n");
         return ARVO_EINVAL;
     }
@@ -147,9 +147,11 @@ bool wsm_is_frame_confirm(std::uint16_t message)
 
 int wsm_frame_confirm(std::uint16_t message, byte_span content)
 {
+    if (message == WSM_MULTI_TX_RATE_CONFIRM) {
+        arvo_rate_report(content);
+        return 0;
+    }
     byte_reader in{content};
-    if (message == WSM_MULTI_TX_RATE_CONFIRM)
-        return arvo_rate_report(content);
     std::uint32_t count = message == WSM_MULTI_TX_CONFIRM ? in.le32() : 1;
     if (count == 0)
         return ARVO_EINVAL;

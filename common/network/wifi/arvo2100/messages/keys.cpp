@@ -12,6 +12,7 @@
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/frames/security_elements.h"
+#include "common/network/wifi/keys/eapol_key.h"
 
 namespace {
 
@@ -98,8 +99,11 @@ void write_key(byte_writer &out, key_type type, const arvo_pending_key &key,
         out.bytes(data.first(16));
         out.u8(key.index);
         break;
-    default:
+    case ccmp_pairwise:
         peer_and_key();
+        break;
+    default:
+        break;
     }
 }
 
@@ -179,7 +183,7 @@ int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t ciphe
     arvo_pending_key &pending = vif.pending_key;
     pending.pairwise_suite = pending.group_suite =
         cipher == WIFI_CIPHER_WEP40 ? ARVO_SUITE_WEP40 : ARVO_SUITE_WEP104;
-    pending.length = cipher == WIFI_CIPHER_WEP40 ? 5 : 13;
+    pending.length = static_cast<std::uint8_t>(eapol_key_length(cipher));
     pending.index = key_index;
     std::copy_n(key, pending.length, pending.data);
     arvowifi_set_key(vif, false, link_id);

@@ -46,7 +46,7 @@ int wsm_confirm(std::uint16_t message, byte_reader in)
     }
     std::uint32_t status = in.le32();
     bool is_good = !in.failed() && (status == status_ok || status == status_pending);
-    if (!is_good || status != status_ok)
+    if (in.failed() || status != status_ok)
         WIFI_LOG(LOG_INFO, "wsm_generic_confirm status %d \n", status);
     if (wsm.answer)
         wsm.answer->assign(in.rest().begin(), in.rest().end());
@@ -148,6 +148,17 @@ int wsm_reset(unsigned if_id)
     return wsm_request(WSM_RESET, if_id, [](byte_writer &out) { out.le32(flag); });
 }
 
+int wsm_set_channel_type(unsigned channel, wsm_channel_type type, unsigned if_id,
+                         wsm_channel_use use)
+{
+    return wsm_request(WSM_SET_CHANNEL_TYPE, if_id, [=](byte_writer &out) {
+        out.u8(0);
+        out.u8(use);
+        out.le16(static_cast<std::uint16_t>(channel));
+        out.le32(type);
+    });
+}
+
 // --- the bottom half's part
 
 const wsm_command *wsm_get_command()
@@ -206,7 +217,7 @@ void wsm_recovery()
     hw_priv.stopped = true;
     wsm_fail_pending();
     std::uint32_t age_s = (tx_time_get() - wsm.last_recovery) / TX_TICKS_PER_SECOND;
-    unsigned pause =
-        wsm.last_recovery != 0 && age_s < recovery_pause_s ? recovery_pause_s - age_s : 0;
-    arvowifi_eloop_register_timeout(pause, 0, power_cycle, &wsm);
+    bool is_soon = wsm.last_recovery != 0 && age_s < recovery_pause_s;
+    unsigned pause_s = is_soon ? recovery_pause_s - age_s : 0;
+    arvowifi_eloop_register_timeout(pause_s, 0, power_cycle, &wsm);
 }

@@ -38,7 +38,7 @@ enum wsm_id : std::uint16_t {
     WSM_START = 0x0017,
     WSM_UPDATE_IE = 0x001B,
     WSM_MAP_LINK = 0x001C,
-    WSM_SET_CHANNEL_TYPE = 0x0024,  // 0 (1) | flags (1) | channel (2) | type (4)
+    WSM_SET_CHANNEL_TYPE = 0x0024,
 };
 
 // Sends a request and waits for its answer: 40 s at most, then the module is given up. `answer`
@@ -58,6 +58,7 @@ int wsm_request(wsm_id id, unsigned if_id, Write write)
 
 // --- settings of the firmware
 
+// What those mean that have only a number is the maker's secret.
 enum wsm_mib : std::uint16_t {
     MIB_WEP_DEFAULT_KEY = 0x0005,
     MIB_TEMPLATE_FRAME = 0x1002,
@@ -69,13 +70,12 @@ enum wsm_mib : std::uint16_t {
     MIB_UAPSD = 0x1013,
     MIB_1025 = 0x1025,
     MIB_INACTIVITY = 0x1035,
-    MIB_ETF_MODE = 0x1038,
-    MIB_COMMAND = 0x1039,
+    MIB_ETF_MODE = 0x1038,  // 1 while the radio test receives
+    MIB_COMMAND = 0x1039,   // a line of text
     MIB_MAC_ADDRESS = 0x103A,
     MIB_EFUSE = 0x103C,
 };
-// MIB_100E of an interface that is in a network, and 0 otherwise. What the settings mean that have
-// only a number is the maker's secret.
+// MIB_100E of an interface that is in a network. It is 0 otherwise.
 constexpr std::uint32_t mib_100e_in_network = 63;
 
 int wsm_write_mib(wsm_mib id, byte_span data, unsigned if_id);
@@ -88,13 +88,30 @@ enum wsm_template : std::uint8_t {
     TEMPLATE_BEACON = 1,
     TEMPLATE_PROBE_RESPONSE = 5
 };
-// `rate` is the module's number for the rate at which it sends the frame.
+// `rate` is the one at which the module sends the frame, an index of wsm_rates.
 int wsm_set_template(wsm_template type, byte_span frame, unsigned if_id, std::uint8_t rate = 0);
 
 // Whether the module may doze.
 int wsm_set_doze(bool allowed, unsigned if_id);
 // Ends what the interface does: its network, or its part in one.
 int wsm_reset(unsigned if_id);
+
+enum wsm_channel_type : std::uint32_t {
+    CHANNEL_WITHOUT_HT = 0,
+    CHANNEL_HT20 = 1,       // 802.11n with 20 MHz
+    CHANNEL_HT40_PLUS = 3,  // with 40 MHz, from the channel upwards
+};
+enum wsm_channel_use : std::uint8_t { CHANNEL_FOR_NETWORKS = 0, CHANNEL_FOR_RADIO_TEST = 0x80 };
+// Moves the interface to the channel.
+int wsm_set_channel_type(unsigned channel, wsm_channel_type type, unsigned if_id,
+                         wsm_channel_use use = CHANNEL_FOR_NETWORKS);
+
+// --- rates
+
+// In 100 kbit/s, by the module's number for the rate. 0: there is none with this number.
+constexpr std::uint16_t wsm_rates[] = {10,  20,  55, 110, 0,   0,   60,  90,  120, 180, 240, 360,
+                                       480, 540, 65, 130, 195, 260, 390, 520, 585, 650, 0};
+constexpr unsigned wsm_first_ht_rate = 14;  // those of 802.11n begin here
 
 // --- keys. The module keeps them, and enciphers what asks for it. `vif.pending_key` says what to
 // install. `link_id` is 0 for a station, and 1 to 8 on an access point.

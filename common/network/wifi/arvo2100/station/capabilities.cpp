@@ -8,10 +8,10 @@
 
 namespace {
 
-constexpr std::uint16_t ht_capabilities = 0x0120;  // short guard interval, one STBC stream
-constexpr std::uint16_t short_guard_interval = 0x0060;
-constexpr std::uint8_t ampdu_parameters = 0x02;  // aggregates of up to 32 KiB
-constexpr std::uint8_t all_queues = 15;          // a mask, for U-APSD
+constexpr std::uint16_t ht_capabilities = 0x0120;       // short guard interval, one STBC stream
+constexpr std::uint16_t short_guard_interval = 0x0060;  // with 20 or 40 MHz
+constexpr std::uint8_t ampdu_parameters = 0x02;         // aggregates of up to 32 KiB
+constexpr std::uint8_t all_queues = 15;                 // a mask, for U-APSD
 constexpr unsigned txop_unit_us = 32;
 constexpr std::uint32_t max_receive_lifetime = 200;  // in the module's own unit
 
@@ -19,10 +19,10 @@ constexpr std::uint32_t max_receive_lifetime = 200;  // in the module's own unit
 enum category : std::uint8_t { best_effort, background, video, voice, categories };
 struct edca {
     std::uint8_t aifsn;
-    std::uint16_t cw_min, cw_max;  // contention window, in slots: 255 at most
+    std::uint16_t cw_min, cw_max;  // contention window, in slots (255 at most); or its exponents
     std::uint16_t txop;            // in 32 us
 };
-// For an access point that names none. Here the windows are exponents, as in beacons, and go to the
+// For an access point that names none. Their windows are exponents, as in beacons, and go to the
 // module like that. WMM itself has an AIFSN of 3 for best effort and 7 for background, the other
 // way round. The module's maker has chosen both; why isn't known.
 constexpr edca defaults[categories] = {{7, 4, 10, 0}, {3, 4, 10, 0}, {2, 3, 4, 94}, {2, 2, 3, 47}};
@@ -32,13 +32,13 @@ constexpr edca defaults[categories] = {{7, 4, 10, 0}, {3, 4, 10, 0}, {2, 3, 4, 9
 //     OUI and type (4) | subtype | version | QoS information | in parameters only: 0 (1)
 //         | for each queue: AIFSN and category | exponents of the windows | TXOP (2)
 enum wmm_subtype : std::uint8_t { information_element, parameter_element };
+constexpr std::uint8_t wmm_version = 1;
 
 void read_parameters(byte_span element, edca (&queues)[categories])
 {
-    constexpr std::uint8_t version = 1;
     byte_reader in{element};
     in.skip(5);
-    if (in.u8() != version)
+    if (in.u8() != wmm_version)
         return;
     in.skip(2);
     while (in.left() >= 4) {
@@ -53,12 +53,11 @@ void read_parameters(byte_span element, edca (&queues)[categories])
 
 void write_wmm_header(byte_writer &out, std::uint8_t length, wmm_subtype subtype)
 {
-    constexpr std::uint8_t version = 1;
     out.u8(WIFI_ELEMENT_VENDOR);
     out.u8(length);
     out.be32(WIFI_VENDOR_WMM);
     out.u8(subtype);
-    out.u8(version);
+    out.u8(wmm_version);
 }
 
 }  // namespace

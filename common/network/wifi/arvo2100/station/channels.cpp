@@ -34,12 +34,8 @@ range allowed = elsewhere;
 
 int arvowifi_set_channel_type(arvowifi_vif &vif)
 {
-    constexpr std::uint32_t ht20 = 1;
-    return wsm_request(WSM_SET_CHANNEL_TYPE, vif.id, [&](byte_writer &out) {
-        out.le16(0);
-        out.le16(vif.bss.channel);
-        out.le32(vif.bss.ht ? ht20 : 0);
-    });
+    return wsm_set_channel_type(vif.bss.channel, vif.bss.ht ? CHANNEL_HT20 : CHANNEL_WITHOUT_HT,
+                                vif.id);
 }
 
 // The network is on its new channel.
@@ -83,21 +79,21 @@ bool arvo_may_use_channel(unsigned channel)
 
 void arvowifi_process_chanswitch(arvowifi_vif &vif, const wifi_elements &elements)
 {
-    unsigned silent, channel, count;
-    if (wifi_has(elements.extended_channel_switch)) {
-        byte_span body = elements.extended_channel_switch;
-        silent = body[0], channel = body[2], count = body[3];
-    } else if (wifi_has(elements.channel_switch)) {
-        byte_span body = elements.channel_switch;
-        silent = body[0], channel = body[1], count = body[2];
-    } else {
+    // Silence until then (1) | in the extended element: operating class (1) | channel (1)
+    //     | beacons until then (1)
+    bool is_extended = wifi_has(elements.extended_channel_switch);
+    if (!is_extended && !wifi_has(elements.channel_switch))
         return;
-    }
+    byte_reader in{is_extended ? elements.extended_channel_switch : elements.channel_switch};
+    bool wants_silence = in.u8() != 0;
+    if (is_extended)
+        in.skip(1);
+    std::uint8_t channel = in.u8(), count = in.u8();
     if (channel == vif.bss.channel || !arvo_may_use_channel(channel))
         return;
-    vif.bss.channel = static_cast<std::uint8_t>(channel);
-    vif.is_moving = silent != 0;
-    unsigned pause_ms = count > 1 ? count * vif.bss.beacon_interval : 0;
+    vif.bss.channel = channel;
+    vif.is_moving = wants_silence;
+    unsigned pause_ms = count > 1 ? unsigned{count} * vif.bss.beacon_interval : 0;
     arvowifi_eloop_cancel_timeout(arvowifi_sw_chntimeout, &vif);
     arvowifi_eloop_register_timeout(0, pause_ms, arvowifi_sw_chntimeout, &vif);
 }

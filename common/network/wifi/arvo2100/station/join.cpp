@@ -17,10 +17,11 @@ namespace {
 
 constexpr unsigned join_limit_s = 5;
 
-// The pause before the next search. Each failure to join adds retry_step_s, beside the second that
-// wpa_deauthen() adds whenever it ends an attempt. When the pause has reached arvo_slowest_retry_s,
-// the next failure sets it back to retry_after_slowest_s. While the network has another
-// access point where nothing has failed yet, the pause is only arvo_first_retry_s.
+// The pause before the next search. One that finds nothing adds not_found_step_s (scan.cpp). Each
+// failure to join adds retry_step_s, beside the second that wpa_deauthen() adds whenever it ends an
+// attempt. When the pause has reached arvo_slowest_retry_s, the next failure sets it back to
+// retry_after_slowest_s. While the network has another access point where nothing has failed yet,
+// the pause is only arvo_first_retry_s.
 constexpr std::uint8_t retry_at_start_s = 5;  // until a connection is asked for
 constexpr std::uint8_t retry_step_s = 5;
 constexpr std::uint8_t retry_after_slowest_s = 10;
@@ -68,8 +69,8 @@ int wsm_join(const arvowifi_vif &vif)
     });
 }
 
-// The module gets only the low 8 bits of the association's id. Returns 0, or an error of the
-// module.
+// Tells the module that the station is associated, and how the network works. The module gets only
+// the low 8 bits of the association's id. Returns 0, or an error of the module.
 int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
                           const wifi_elements &elements)
 {
@@ -78,24 +79,28 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
     // An access point names 802.11n also to a station whose cipher rules it out.
     if (!bss.ht)
         arvo_link_of(arvo_station_link).has_ht = false;
-    // Flags, the maker's secret | short preambles | 0 (2) | basic rates (4)
-    std::uint8_t mode[8] = {0x1F, bss.short_preamble};
-    byte_writer{std::span{mode}.subspan(4)}.le32(arvowifi_rate_mask_to_hw(bss.rates.basic));
+    constexpr std::uint8_t mode_flags = 0x1F;  // what they mean is the maker's secret
+    std::uint8_t mode[8];
+    byte_writer out{mode};
+    out.u8(mode_flags);
+    out.u8(bss.short_preamble);
+    out.le16(0);
+    out.le32(arvowifi_rate_mask_to_hw(bss.rates.basic));
     // Listens to each DTIM beacon, or to every beacon when those are more than a second apart.
     std::uint8_t period =
         bss.beacon_interval * bss.dtim_period > 1000 ? std::uint8_t{1} : bss.dtim_period;
-    auto set_bss_params = [&](byte_writer &out) {
+    auto write_bss_params = [&](byte_writer &params) {
         constexpr std::uint8_t beacon_lost_count = 40;
-        out.u8(0);
-        out.u8(beacon_lost_count);
-        out.le16(association_id);
-        out.le32(arvowifi_rate_mask_to_hw(bss.rates.supported));
+        params.u8(0);
+        params.u8(beacon_lost_count);
+        params.le16(association_id);
+        params.le32(arvowifi_rate_mask_to_hw(bss.rates.supported));
     };
     int error = wsm_write_mib(MIB_ASSOCIATION_MODE, mode, vif.id);
     if (error == 0)
         error = wsm_write_mib_u32(MIB_1025, 4, vif.id);
     if (error == 0)
-        error = wsm_request(WSM_SET_BSS_PARAMS, vif.id, set_bss_params);
+        error = wsm_request(WSM_SET_BSS_PARAMS, vif.id, write_bss_params);
     if (error == 0)
         error = wsm_write_mib_u32(MIB_BEACON_WAKEUP, period, vif.id);
     if (error == 0 && bss.ht)
@@ -197,11 +202,10 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     arvowifi_sta_deauth(vif);
     if (vif.refusals.has_untried())
         vif.scan_retry_interval = arvo_first_retry_s;
+    else if (vif.scan_retry_interval >= arvo_slowest_retry_s)
+        vif.scan_retry_interval = retry_after_slowest_s;
     else
-        vif.scan_retry_interval =
-            vif.scan_retry_interval >= arvo_slowest_retry_s
-                ? retry_after_slowest_s
-                : static_cast<std::uint8_t>(vif.scan_retry_interval + retry_step_s);
+        vif.scan_retry_interval += retry_step_s;
     if (vif.refusals.all_refuse()) {
         wifi_sta_set(WLAN_BAD_KEY_ERROR);
         wifi_sta_set_bad_passphrase(true);
@@ -218,8 +222,8 @@ void arvowifi_sta_deauth(arvowifi_vif &vif)
     arvowifi_event_notify(vif, ARVO_DEASSOC);
     arvo_flush(vif);
     vif.assoc_ok = vif.connected = vif.is_moving = false;
-    arvowifi_del_key(vif, true, 0);
-    arvowifi_del_key(vif, false, 0);
+    for (bool is_pairwise : {true, false})
+        arvowifi_del_key(vif, is_pairwise, arvo_station_link);
     wsm_reset(vif.id);
     wsm_set_doze(true, vif.id);
     wsm_write_mib_u32(MIB_1025, 0, vif.id);

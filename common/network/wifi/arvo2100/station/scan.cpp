@@ -18,6 +18,7 @@ namespace {
 constexpr std::size_t max_results = MAX_SSID_NAMES;
 constexpr std::uint32_t least_channel_ms = 45, most_channel_ms = 75;
 constexpr unsigned scan_limit_s = 10;
+constexpr unsigned not_found_step_s = 2;  // longer pause after a search that finds nothing
 // The sizes of a beacon's first fields. Then comes the capability.
 constexpr std::size_t timestamp = 8, beacon_interval = 2;
 
@@ -51,17 +52,25 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
     bool is_joined = vif.join_status == ARVO_JOINED;
     bool is_passive = scan.purpose == choose_channel;
     bool has_name = is_passive || !ssid.empty();  // an empty one when passive
-    constexpr int joined = 0x01, second_interface = 0x10, passive = 0x40;  // flags
+    constexpr std::uint8_t joined = 0x01, second_interface = 0x10, passive = 0x40;
+    std::uint8_t flags = 0;
+    if (is_passive) {
+        flags = passive;
+    } else {
+        if (is_joined)
+            flags |= joined;
+        if (vif.id != WIFI_INTF_STA)
+            flags |= second_interface;
+    }
+    constexpr std::uint32_t scan_pause = 0x0001E000;  // in a unit that only the maker knows
     constexpr std::uint8_t probes = 2, probe_pause = 100;
     return wsm_request(WSM_SCAN, vif.id, [&](byte_writer &out) {
         std::uint8_t channels = arvo_channel_count();
         out.u8(0);
         out.u8(is_joined);
-        out.u8(is_passive
-                   ? passive
-                   : (is_joined ? joined : 0) | (vif.id == WIFI_INTF_STA ? 0 : second_interface));
+        out.u8(flags);
         out.u8(0);
-        out.le32(0x0001E000);  // in a unit that only the maker knows
+        out.le32(scan_pause);
         out.u8(is_passive ? 0 : probes);
         out.u8(channels);
         out.u8(has_name);
@@ -76,7 +85,7 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
             return;
         out.le32(static_cast<std::uint32_t>(ssid.size()));
         out.bytes(ssid);
-        out.fill(32 - ssid.size());
+        out.fill(wifi_max_ssid - ssid.size());
     });
 }
 
@@ -158,8 +167,8 @@ bool fits_security(const arvowifi_security_config &config, arvo_security_mode of
         return offered == ARVO_MODE_WEP;
     case ARVO_MODE_WPA2:
         return offered == ARVO_MODE_WPA2 || offered == ARVO_MODE_WPA_AND_WPA2;
-    default:
-        return offered >= ARVO_MODE_WPA;
+    default:  // some kind of WPA
+        return offered != ARVO_MODE_OPEN && offered != ARVO_MODE_WEP;
     }
 }
 
@@ -182,13 +191,16 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
     bss.elements.assign(all.begin(), all.end());
 }
 
-// A neighbour's network may have the same name.
+// Whether to join this network rather than the one in `vif.bss`. A neighbour's may have the same
+// name.
 bool is_preferred(const arvowifi_vif &vif, const wifi_address &bssid, std::uint8_t channel,
                   std::int8_t signal)
 {
-    unsigned failures = vif.refusals.failures(bssid, channel),
-             least_failures = vif.refusals.failures(vif.bss.bssid, vif.bss.channel);
-    return failures != least_failures ? failures < least_failures : signal >= vif.bss.signal;
+    unsigned failures = vif.refusals.failures(bssid, channel);
+    unsigned failures_of_found = vif.refusals.failures(vif.bss.bssid, vif.bss.channel);
+    if (failures != failures_of_found)
+        return failures < failures_of_found;
+    return signal >= vif.bss.signal;
 }
 
 // --- the end
@@ -204,8 +216,8 @@ void end_search(arvowifi_vif &vif)
         WIFI_LOG(LOG_INFO, "scan fail again [%d]s\n", vif.scan_retry_interval);
         // Somebody is on the way to the router's button.
         if (!vif.wps_running)
-            vif.scan_retry_interval = static_cast<std::uint8_t>(
-                std::min<unsigned>(vif.scan_retry_interval + 2u, arvo_slowest_retry_s));
+            vif.scan_retry_interval = static_cast<std::uint8_t>(std::min<unsigned>(
+                vif.scan_retry_interval + not_found_step_s, arvo_slowest_retry_s));
         arvowifi_sta_scan_later(vif);
         return;
     }
@@ -226,8 +238,10 @@ bool arvo_wps_is_pressed(byte_span wps)
     while (in.left() >= 4) {
         std::uint16_t id = in.be16();
         byte_span value = in.bytes(in.be16());
-        is_selected |= id == WPS_SELECTED_REGISTRAR && value.size() == 1 && value[0] != 0;
-        has_type |= id == WPS_PRIMARY_DEV_TYPE;
+        if (id == WPS_SELECTED_REGISTRAR && value.size() == 1 && value[0] != 0)
+            is_selected = true;
+        else if (id == WPS_PRIMARY_DEV_TYPE)
+            has_type = true;
     }
     return is_selected && has_type && !in.failed();
 }

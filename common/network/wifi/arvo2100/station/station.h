@@ -30,7 +30,7 @@ bool arvowifi_scan_is_running();
 void arvo_wait_for_scan();
 
 struct arvo_scan_result {
-    std::uint8_t ssid[32], ssid_len;
+    std::uint8_t ssid[wifi_max_ssid], ssid_len;
     wifi_address bssid;
     std::uint8_t channel;
     std::int8_t signal;
@@ -61,7 +61,7 @@ void arvowifi_sta_deauth(arvowifi_vif &vif);
 // Says goodbye to the network and leaves it, for good.
 void arvowifi_sta_leave(arvowifi_vif &vif);
 
-// Sends WIFI_AUTH with the number of its transaction, or WIFI_ASSOC_REQUEST.
+// Sends WIFI_AUTH with its arvo_auth_transaction, or WIFI_ASSOC_REQUEST.
 void arvowifi_tx_sta_mgmtframe(arvowifi_vif &vif, wifi_frame_kind kind, unsigned transaction = 0);
 // A management frame that the module has heard, also in a scan. `signal` is in dBm.
 void arvowifi_rx_sta_mgmtframe(arvowifi_vif &vif, byte_span frame, std::int8_t signal);

@@ -9,20 +9,27 @@
 
 namespace {
 
-// The steps of a shared-key authentication, after the request.
-constexpr unsigned challenge_transaction = 2, answer_transaction = 3, last_transaction = 4;
-
 void send_auth(arvowifi_vif &vif, unsigned transaction, byte_span challenge)
 {
-    constexpr std::size_t fields = 6;  // algorithm, transaction and status, two bytes each
-    std::vector<std::uint8_t> frame(arvo_mgmt_header + fields + challenge.size());
+    std::vector<std::uint8_t> frame(arvo_mgmt_header + arvo_auth_fields + challenge.size());
     byte_writer out{frame};
     arvo_write_mgmt_header(out, vif, WIFI_AUTH, vif.bss.bssid, vif.bss.bssid);
     out.le16(vif.config.auth_alg);
     out.le16(static_cast<std::uint16_t>(transaction));
-    out.le16(0);
+    out.le16(ARVO_STATUS_SUCCESS);
     out.bytes(challenge);
-    arvowifi_tx(vif, std::move(frame), transaction == answer_transaction ? ARVO_TX_PROTECTED : 0);
+    arvowifi_tx(vif, std::move(frame),
+                transaction == ARVO_TRANSACTION_RESPONSE ? ARVO_TX_PROTECTED : 0);
+}
+
+// The rates that the access point names. One that names only some of the four oldest is offered
+// all.
+std::uint32_t rates_to_offer(std::uint32_t named)
+{
+    constexpr std::uint32_t oldest = 0xF;  // 1 to 11 Mbit/s
+    bool names_newer = (named & ~oldest) != 0;
+    bool names_all_oldest = (named & oldest) == oldest;
+    return names_newer || names_all_oldest ? named : wifi_all_rates;
 }
 
 std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
@@ -33,11 +40,7 @@ std::vector<std::uint8_t> arvowifi_assoc_req_build(arvowifi_vif &vif)
     out.le16(arvo_own_capability(vif.config));
     out.le16(vif.bss.beacon_interval);  // as the listen interval, which is counted in beacons
     wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
-    // An access point that names no more than some of the four oldest rates is offered all rates.
-    constexpr std::uint32_t four_oldest = 0xF;  // 1 to 11 Mbit/s
-    std::uint32_t rates = vif.bss.rates.supported;
-    bool has_newer = (rates & ~four_oldest) != 0;
-    wifi_write_rates(out, has_newer || rates == four_oldest ? rates : wifi_all_rates);
+    wifi_write_rates(out, rates_to_offer(vif.bss.rates.supported));
     if (vif.bss.ht)
         arvo_write_ht_capabilities(out);
     out.bytes(wps_assoc_request_ie(vif));
@@ -68,10 +71,10 @@ void arvowifi_rx_sta_auth(arvowifi_vif &vif, byte_span frame)
         return;
     }
     bool is_shared_key = vif.config.auth_alg == ARVO_SHARED_KEY;
-    if (is_shared_key && transaction == challenge_transaction)
-        send_auth(vif, answer_transaction,
+    if (is_shared_key && transaction == ARVO_TRANSACTION_CHALLENGE)
+        send_auth(vif, ARVO_TRANSACTION_RESPONSE,
                   wifi_find_element(wifi_elements_of(frame), WIFI_ELEMENT_CHALLENGE));
-    else if (!is_shared_key || transaction == last_transaction)
+    else if (!is_shared_key || transaction == ARVO_TRANSACTION_RESULT)
         arvowifi_event_notify(vif, ARVO_AUTH);
 }
 

@@ -43,6 +43,14 @@ enum arvo_security_mode : std::uint8_t {
 
 // How a station authenticates, by the numbers of 802.11.
 enum arvo_auth_algorithm : std::uint16_t { ARVO_OPEN_SYSTEM = 0, ARVO_SHARED_KEY = 1 };
+// The frames of an authentication, likewise. An open system has only the first two, and the second
+// one is its result.
+enum arvo_auth_transaction : std::uint16_t {
+    ARVO_TRANSACTION_REQUEST = 1,
+    ARVO_TRANSACTION_CHALLENGE = 2,
+    ARVO_TRANSACTION_RESPONSE = 3,  // the challenge, enciphered
+    ARVO_TRANSACTION_RESULT = 4,
+};
 
 // The answer to a station that wants to authenticate or associate.
 enum arvo_status_code : std::uint16_t {
@@ -57,7 +65,7 @@ enum arvo_status_code : std::uint16_t {
 
 // The network that an interface is to join or to run.
 struct arvowifi_security_config {
-    std::uint8_t ssid[32]{};
+    std::uint8_t ssid[wifi_max_ssid]{};
     std::uint8_t ssid_len = 0;
     wifi_address own_addr{};
     std::uint8_t key_len = 0;
@@ -124,7 +132,7 @@ struct arvowifi_vif {
     bool connected = false;   // and the handshake is done; set by `wpa`
     bool connecting = false;  // an attempt is running, or the next one is waiting
     bool is_moving = false;   // the network changes its channel, and wants silence until then
-    std::uint8_t scan_retry_interval = 5;  // in seconds; grows until arvo_slowest_retry_s
+    std::uint8_t scan_retry_interval = 0;  // in seconds; grows until arvo_slowest_retry_s
     wifi_refusals refusals;                // of the wanted network's access points
     arvo_supplicant_t *supplicant = nullptr;
 

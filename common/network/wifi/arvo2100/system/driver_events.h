@@ -26,7 +26,9 @@ void arvowifi_follow_channel(const arvowifi_vif &station);
 // `kind` is WIFI_DEAUTH or WIFI_DISASSOC.
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
                           wifi_frame_kind kind = WIFI_DEAUTH);
-constexpr std::size_t arvo_mgmt_header = 24;
-// Writes so many bytes, in which the module fills in the sequence number.
+// The size of a management frame's header, and of what follows it in an authentication frame:
+// algorithm, transaction and status, two bytes each.
+constexpr std::size_t arvo_mgmt_header = 24, arvo_auth_fields = 6;
+// Writes the header. The module fills in the sequence number.
 void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,
                             const wifi_address &to, const wifi_address &bssid);

@@ -149,7 +149,7 @@ void wpa_client_start_authen(arvowifi_vif &vif)
     }
     vif.extra_ie = wpa_s.handshake.own_ie;
     limit_join(vif, true);
-    arvowifi_tx_sta_mgmtframe(vif, WIFI_AUTH, 1);
+    arvowifi_tx_sta_mgmtframe(vif, WIFI_AUTH, ARVO_TRANSACTION_REQUEST);
 }
 
 void wpa_client_start_assoc(arvowifi_vif &vif)
