@@ -15,13 +15,6 @@ namespace {
 
 constexpr std::uint32_t largest_mask = 0x7FFFFFFE;  // others mean that the field isn't set
 
-void write_tlv(byte_writer &out, std::uint16_t type, byte_span value)
-{
-    out.le16(type);
-    out.le16(static_cast<std::uint16_t>(value.size()));
-    out.bytes(value);
-}
-
 bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &out)
 {
     out.le16(order.action);
@@ -29,7 +22,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
     case 0:  // the start-up asks for the address
     case WLAN_REQ_MAC_ADDRESS: {
         wifi_address address = order.action == dlan_action_set ? priv.mac_addr : wifi_address{};
-        write_tlv(out, uap_tlv_mac_addr, address);
+        wlan_append_tlv(out, uap_tlv_mac_addr, address);
         break;
     }
     case WLAN_REQ_UAP_CONFIG:
@@ -43,14 +36,14 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
         }
         break;
     case WLAN_REQ_GENERIC_IE:  // set_element() in uap_requests.cpp lets only WAPI's through
-        write_tlv(out, WLAN_TLV_WAPI_IE, order.data);
+        wlan_append_tlv(out, WLAN_TLV_WAPI_IE, order.data);
         break;
     case WLAN_REQ_CUSTOM_IE: {
         byte_reader list{order.data};
         std::uint16_t type = list.le16();
         byte_span entries = list.bytes(list.le16());
         if (type == DLAN_CUSTOM_IE_TYPE && !list.failed())
-            write_tlv(out, DLAN_CUSTOM_IE_TYPE, entries);
+            wlan_append_tlv(out, DLAN_CUSTOM_IE_TYPE, entries);
         break;
     }
     default:
@@ -158,7 +151,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
         out.le16(static_cast<std::uint16_t>(key.length));
         out.bytes({key.bytes, key.length});
     }
-    write_tlv(out, key_station_tlv, key.peer);
+    wlan_append_tlv(out, key_station_tlv, key.peer);
     return true;
 }
 

@@ -30,7 +30,7 @@ int set_address(dlan_interface &iface, wireless_request &request)
 {
     if (request.address.family != wext_ethernet)
         return -EINVAL;
-    bool wanted = !utils_is_all_zero(request.address.bytes, 6);
+    bool wanted = !utils_is_all_zero(request.address.bytes, sizeof(wifi_address));
     return wanted == iface.bss_started ? 0
                                        : wosl_uap_bss_ctrl(iface, wanted ? UAP_START : UAP_STOP);
 }
@@ -101,12 +101,11 @@ int get_range(dlan_interface &iface, wireless_request &request)
     if (!config)
         return -EFAULT;
     std::vector<iw_freq> channels;
-    for (const auto &channel : std::span{config->channels}.first(config->channel_count))
-        channels.push_back({.m = static_cast<std::int32_t>(wosl_uap_channel_to_freq(
-                                     channel.number, channel.flags & UAP_5GHZ)) *
-                                 wext_mhz,
-                            .e = 1,
-                            .i = channel.number});
+    for (const auto &channel : std::span{config->channels}.first(config->channel_count)) {
+        std::uint32_t mhz = wosl_uap_channel_to_freq(channel.number, channel.flags & UAP_5GHZ);
+        channels.push_back(
+            {.m = static_cast<std::int32_t>(mhz) * wext_mhz, .e = 1, .i = channel.number});
+    }
     auto &range = *static_cast<iw_range *>(request.data.pointer);
     range = {};
     wext_fill_range(range, {config->rates, std::ranges::find(config->rates, 0)}, channels);
@@ -151,12 +150,12 @@ int get_essid(dlan_interface &iface, wireless_request &request)
 
 // --- stations
 
-// The address (6), a reason (2).
-int deauthenticate(dlan_interface &iface, byte_span station, std::uint16_t reason)
+int deauthenticate(dlan_interface &iface, const wifi_address &station, std::uint16_t reason)
 {
+    constexpr std::size_t address_at = 4, reason_at = 10;
     dlan_request_rec order{WLAN_REQ_UAP_DEAUTHENTICATE, DLAN_SET};
-    std::ranges::copy(station, order.bytes(4, station.size()).begin());
-    order.set(10, reason, 2);
+    order.write(station, address_at);
+    order.set(reason_at, reason, 2);
     return wosl_request_ioctl(iface, order) == 0 ? 0 : -EFAULT;
 }
 
@@ -171,18 +170,17 @@ int set_mlme(dlan_interface &iface, wireless_request &request)
     if (station != wifi_broadcast)
         return deauthenticate(iface, station, order.reason_code);
 
-    // The reply is a wifi_uap_station_list: number (2), stations.
-    constexpr std::size_t most = std::size(wifi_uap_station_list{}.stations), list_at = 6;
-    constexpr std::size_t entry_size = sizeof(wifi_uap_station);
-    dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
-    if (wosl_request_ioctl(iface, stations) != 0)
+    dlan_request_rec question{WLAN_REQ_UAP_STATIONS, DLAN_GET};
+    if (wosl_request_ioctl(iface, question) != 0)
         return -EFAULT;
-    std::size_t count = std::min<std::size_t>(stations.get(4, 2), most);
-    int result = 0;
-    for (std::size_t i = 0; i < count && result == 0; ++i)
-        result = deauthenticate(iface, stations.bytes(list_at + i * entry_size, station.size()),
-                                order.reason_code);
-    return result;
+    auto list = question.read<wifi_uap_station_list>();
+    std::size_t count = std::min<std::size_t>(list.count, std::size(list.stations));
+    for (const wifi_uap_station &each : std::span{list.stations}.first(count)) {
+        std::ranges::copy(each.mac_addr, station.begin());
+        if (int result = deauthenticate(iface, station, order.reason_code); result != 0)
+            return result;
+    }
+    return 0;
 }
 
 // --- WEP keys
@@ -211,7 +209,8 @@ int set_encode(dlan_interface &iface, wireless_request &request)
         auto default_key = find_default_key(*current);
         if (number == 0 && default_key == std::end(current->wep_keys))
             return -EINVAL;
-        auto &key = config.wep_keys[number != 0 ? number - 1 : default_key - current->wep_keys];
+        std::ptrdiff_t slot = number != 0 ? number - 1 : default_key - current->wep_keys;
+        auto &key = config.wep_keys[slot];
         config.protocol = UAP_WEP;
         key.is_default = 1;
         key.length = given.length <= DLAN_WEP_40 ? DLAN_WEP_40 : DLAN_WEP_104;
@@ -290,8 +289,9 @@ void fill_key_management(config_rec &config)
 int set_genie(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t longest = 256;
-    // A bit for each subtype: responses to association, reassociation and probes, and beacons.
-    constexpr std::uint16_t frames = 1 << 1 | 1 << 3 | 1 << 5 | 1 << 8;
+    constexpr auto bit_of = [](wifi_frame_kind frame) { return 1 << (frame >> 4); };
+    constexpr std::uint16_t frames = bit_of(WIFI_ASSOC_RESPONSE) | bit_of(WIFI_REASSOC_RESPONSE) |
+                                     bit_of(WIFI_PROBE_RESPONSE) | bit_of(WIFI_BEACON);
     byte_span elements{static_cast<const std::uint8_t *>(request.data.pointer),
                        request.data.length};
     config_rec config = wosl_uap_cfg_init();
@@ -446,9 +446,8 @@ int set_encode_ext(dlan_interface &iface, wireless_request &request)
     install.write(key);
     if (wosl_request_ioctl(iface, install) != 0)
         return -EFAULT;
-    // TKIP and CCMP have other numbers here than as UAP_ ciphers. So the next set_genie() leaves
-    // the module the ciphers that it has.
-    wpa.pairwise_cipher = wpa.group_cipher = static_cast<std::uint8_t>(given.alg);
+    // With these, the next set_genie() leaves the module the ciphers that it has.
+    wpa.pairwise_cipher = wpa.group_cipher = 0;
     return 0;
 }
 
@@ -481,7 +480,7 @@ std::uint32_t wosl_uap_channel_to_freq(unsigned channel, bool is_5ghz)
                                               128, 132, 136, 140, 149, 153, 157, 161, 165};
     constexpr unsigned first_of_4900 = 183;
     if (!is_5ghz)
-        return channel == 14 ? 2484 : channel >= 1 && channel < 14 ? 2407 + 5 * channel : 0;
+        return channel != 0 ? wifi_channel_to_frequency(channel) : 0;
     if (std::ranges::find(channels_5ghz, channel) == std::end(channels_5ghz))
         return 0;
     return (channel >= first_of_4900 ? 4000 : 5000) + 5 * channel;

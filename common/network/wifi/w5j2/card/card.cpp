@@ -114,7 +114,7 @@ constexpr w5j2_driver driver{
     .get_station = get_station,
     .get_mac_addr =
         [](std::uint8_t vif, std::uint8_t *six_bytes) {
-            std::ranges::copy(card.interfaces[vif == WIFI_INTF_STA ? 0 : 1].mac_addr, six_bytes);
+            std::ranges::copy(dlan_interface_of(vif).mac_addr, six_bytes);
         },
     .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], WLAN_REQ_DOMAIN_ENABLED, 0); },
     .configure_supplicant = SupConfig,
@@ -134,7 +134,6 @@ constexpr w5j2_driver driver{
         },
     .set_multicast = set_multicast,
     .run_main_loop = [] { dlan_run_main_loop(); },
-    .forget = [] {},
 };
 
 }  // namespace
@@ -216,6 +215,11 @@ dlan_interface &dlan_station_interface()
 dlan_interface &dlan_uap_interface()
 {
     return card.interfaces[1];
+}
+
+dlan_interface &dlan_interface_of(std::uint8_t if_index)
+{
+    return if_index == 0 ? dlan_station_interface() : dlan_uap_interface();
 }
 
 dlan_interface *dlan_find_interface(std::string_view name)

@@ -55,6 +55,8 @@ struct dlan_interface {
 // They stay, without a module too.
 dlan_interface &dlan_station_interface();
 dlan_interface &dlan_uap_interface();
+// By dlan_interface::if_index.
+dlan_interface &dlan_interface_of(std::uint8_t if_index);
 // Null for another name.
 dlan_interface *dlan_find_interface(std::string_view name);
 
@@ -91,12 +93,10 @@ dlan_write wlan_write_data_async(dlan_buffer &buffer, dlan_port port);
 
 // --- events for the supplicant, as the Linux wireless extensions have them
 
-// SIOCGIWAP, SIOCGIWSCAN, IWEVCUSTOM, IWEVMICHAELMICFAILURE
-constexpr std::uint16_t dlan_wext_bssid = 0x8B15, dlan_wext_scan = 0x8B19,
-                        dlan_wext_custom = 0x8C02, dlan_wext_mic_failure = 0x8C06;
 void wosl_send_bssid_event(const wifi_address &bssid);  // zeros: the network is lost, or left
 void wosl_send_scan_event();
-// The text, a zero, and then the data. Dropped when they are longer than 256 bytes.
+// The text, a zero, and then the data. Dropped when they are longer than this.
+constexpr std::size_t dlan_longest_custom_event = 256;
 void wosl_send_custom_event(std::string_view text, byte_span data = {});
 void wosl_send_mic_failure_event(bool pairwise);
 

@@ -48,18 +48,17 @@ constexpr struct {
     {DLAN_EVENT_OBSS_SCAN, "EVENT=OBSS_SCAN_PARAM"},
 };
 
-// A station that joins may have sent more elements than fit behind the text. Then only its address
-// goes on, which comes first.
-constexpr std::size_t most_data_of_joined = 236, address_of_joined = 6;
-
 void send_text(std::uint32_t event, byte_span data)
 {
     auto known = std::ranges::find(event_texts, event, [](auto &entry) { return entry.event; });
     if (known == std::end(event_texts))
         return;
-    if (event == DLAN_EVENT_STA_JOINED && data.size() > most_data_of_joined)
-        data = data.first(address_of_joined);
-    wosl_send_custom_event(known->text, data);
+    std::string_view text = known->text;
+    // A station that joins may have sent more elements than fit behind the text. Then only its
+    // address goes on, which comes first.
+    if (event == DLAN_EVENT_STA_JOINED && text.size() + 1 + data.size() > dlan_longest_custom_event)
+        data = data.first(sizeof(wifi_address));
+    wosl_send_custom_event(text, data);
 }
 
 // Tells the handlers of ../control/w5j2_events.h, by the number that the event has there.
@@ -142,7 +141,7 @@ void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span dat
 
 void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
 {
-    dlan_interface &iface = priv.is_station() ? dlan_station_interface() : dlan_uap_interface();
+    dlan_interface &iface = dlan_interface_of(priv.if_index);
     switch (event) {
     case DLAN_EVENT_ADHOC_SENSED:
     case DLAN_EVENT_ADHOC_LOST:
@@ -192,5 +191,6 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
     default:
         break;
     }
+    // What hasn't returned above may have a text.
     send_text(event, data);
 }

@@ -38,13 +38,14 @@ protected:
                read.get(8) == word;
     }
 
-    machine::w5j2 module{board.air(), {2, 0, 0, 0, 2, 1}};
+    static constexpr machine::mac_address module_address{2, 0, 0, 0, 2, 1};
+    machine::w5j2 module{board.air(), module_address};
 };
 
 TEST_F(W5j2Card, starts_the_firmware_and_both_interfaces)
 {
     ASSERT_TRUE(is_ready());
-    EXPECT_EQ(dlan_station_interface().mac_addr, (wifi_address{2, 0, 0, 0, 2, 1}));
+    EXPECT_EQ(dlan_station_interface().mac_addr, module_address);
     EXPECT_NE(dlan_adapter.fw_release, 0u);
     EXPECT_TRUE(keeps_a_word(0x12345678));
 }
@@ -74,7 +75,8 @@ TEST_F(W5j2Card, fails_a_command_whose_transfer_fails_at_once)
 {
     ASSERT_TRUE(is_ready());
     constexpr std::uint32_t at_once = TX_TICKS_PER_SECOND / 10;
-    board.usb_host().fail_next({.number = 1, .is_in = false}, machine::usb_status::stalled);
+    board.usb_host().fail_next({.number = machine::w5j2_command_port, .is_in = false},
+                               machine::usb_status::stalled);
     std::uint32_t begin = tx_time_get();
     EXPECT_FALSE(keeps_a_word(1));
     EXPECT_LT(tx_time_get() - begin, at_once);
@@ -109,8 +111,7 @@ TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
 TEST_F(W5j2Card, ends_and_starts_the_functions_of_the_module)
 {
     ASSERT_TRUE(is_ready());
-    constexpr std::uint32_t end = 2, start = 1;
-    for (std::uint32_t order : {end, start})
+    for (dlan_function_order order : {DLAN_END_FUNCTIONS, DLAN_START_FUNCTIONS})
         EXPECT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_FUNC_INIT, order), DLAN_DONE);
     EXPECT_TRUE(keeps_a_word(1));
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_READY);
@@ -154,7 +155,8 @@ TEST_F(W5j2Card, survives_being_pulled_out)
     }
     ASSERT_TRUE(is_ready());
     EXPECT_TRUE(keeps_a_word(1));
-    EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
+    constexpr std::uint32_t usual_variation = 20'000;
+    EXPECT_GE(mem_get_free_size() + usual_variation, free_memory);
 }
 
 }  // namespace

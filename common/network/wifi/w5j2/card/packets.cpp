@@ -13,7 +13,7 @@ namespace {
 
 constexpr int longest_frame = 1518;
 
-// From the type of service of an IPv4 frame.
+// The upper bits of an IPv4 frame's type of service; 0 for other frames.
 std::uint8_t priority_of(byte_span frame)
 {
     byte_reader in{frame};
@@ -22,17 +22,12 @@ std::uint8_t priority_of(byte_span frame)
     return is_ipv4 ? static_cast<std::uint8_t>(in.u8() >> 5) : 0;
 }
 
-dlan_interface &interface_of(std::uint8_t if_index)
-{
-    return if_index == 0 ? dlan_station_interface() : dlan_uap_interface();
-}
-
 }  // namespace
 
 int wosl_hard_start_xmit(std::uint8_t vif, std::uint8_t *frame, int length, void *context)
 {
     if (dlan_adapter.removed || vif >= dlan_interfaces || length <= 0 || length > longest_frame) {
-        ++interface_of(vif).stats.tx_dropped;
+        ++dlan_interface_of(vif).stats.tx_dropped;
         wifi_intf_tx_done(frame, length, context);
         return 0;
     }
@@ -53,7 +48,7 @@ int wosl_hard_start_xmit(std::uint8_t vif, std::uint8_t *frame, int length, void
 
 void wosl_send_done(dlan_buffer buffer, int status)
 {
-    dlan_statistics &stats = interface_of(buffer->if_index).stats;
+    dlan_statistics &stats = dlan_interface_of(buffer->if_index).stats;
     if (status == 0) {
         ++stats.tx_packets;
         stats.tx_bytes += static_cast<std::uint32_t>(buffer->upper_length);
@@ -66,7 +61,7 @@ void wosl_send_done(dlan_buffer buffer, int status)
 
 int wosl_receive_frame(dlan_priv_rec &priv, byte_span frame)
 {
-    dlan_statistics &stats = interface_of(priv.if_index).stats;
+    dlan_statistics &stats = dlan_interface_of(priv.if_index).stats;
     std::uint8_t *buffer;
     int size;
     void *context;

@@ -90,15 +90,14 @@ int wosl_req_mac_address(dlan_interface &iface)
 
 void wosl_req_multicast_list(dlan_interface &iface)
 {
-    enum filter_mode : std::uint32_t { PROMISCUOUS = 1, LIST = 2, ALL_MULTICAST = 4 };
-    constexpr std::size_t most_addresses = 32, addresses_at = 12;
+    constexpr std::size_t addresses_at = 12;
     auto request = std::make_unique<dlan_request_rec>(WLAN_REQ_MULTICAST_LIST, DLAN_SET);
     if (iface.is_promiscuous) {
-        request->set(4, PROMISCUOUS);
-    } else if (iface.wants_all_multicast || iface.multicast.size() > most_addresses) {
-        request->set(4, ALL_MULTICAST);
+        request->set(4, DLAN_ALL_FRAMES);
+    } else if (iface.wants_all_multicast || iface.multicast.size() > dlan_most_groups) {
+        request->set(4, DLAN_ALL_GROUPS);
     } else {
-        request->set(4, LIST);
+        request->set(4, DLAN_LISTED_GROUPS);
         request->set(8, static_cast<std::uint32_t>(iface.multicast.size()));
         for (std::size_t at = addresses_at; const wifi_address &address : iface.multicast) {
             request->write(address, at);
@@ -238,7 +237,7 @@ int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
     dlan_request_rec elements{WLAN_REQ_CUSTOM_IE, is_get ? DLAN_GET : DLAN_SET};
     elements.write(list);
     int status = wosl_request_ioctl(iface, elements);
-    if (elements.result == DLAN_REGION_REFUSES)  // which also stands for this
+    if (elements.result == DLAN_ELEMENT_REFUSED)
         return no_free_slot;
     if (status != DLAN_DONE)
         return -EFAULT;

@@ -43,7 +43,7 @@ void keep_signal(const dlan_request_rec &request)
     constexpr std::size_t level_at = 8, noise_at = 24;
     if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;
-    dlan_interface &iface = request.if_index == 0 ? dlan_station_interface() : dlan_uap_interface();
+    dlan_interface &iface = dlan_interface_of(request.if_index);
     iface.signal_level = static_cast<std::uint8_t>(request.get(level_at, 1));
     iface.noise_level = static_cast<std::uint8_t>(request.get(noise_at, 1));
 }

@@ -17,18 +17,13 @@ constexpr std::size_t command_read_size = 2048, data_read_size = 4096;
 
 unsigned data_writes = 0;  // on their way
 
-// Each port has two pipes, first the one that leads to the module.
 constexpr bool is_read(unsigned pipe)
 {
-    return pipe % 2 == 0;
+    return pipe == COMMAND_IN || pipe == DATA_IN;
 }
 constexpr dlan_port port_of(unsigned pipe)
 {
-    return static_cast<dlan_port>((pipe + 1) / 2);
-}
-constexpr unsigned write_pipe_of(dlan_port port)
-{
-    return 2 * port - 1;
+    return pipe == COMMAND_OUT || pipe == COMMAND_IN ? DLAN_COMMAND_PORT : DLAN_DATA_PORT;
 }
 
 void wlan_usb_submit_rx_urb(unsigned pipe)
@@ -123,7 +118,7 @@ void wlan_usb_rx_init()
 
 dlan_write wlan_write_data_async(dlan_buffer &buffer, dlan_port port)
 {
-    unsigned pipe = write_pipe_of(port);
+    unsigned pipe = port == DLAN_COMMAND_PORT ? COMMAND_OUT : DATA_OUT;
     if (dlan_adapter.removed)
         return dlan_write::failed;
     if (pipe == DATA_OUT && data_writes >= data_transfers)
@@ -134,12 +129,14 @@ dlan_write wlan_write_data_async(dlan_buffer &buffer, dlan_port port)
         buffer->memory.resize(buffer->offset + length);
     std::uint8_t *data = buffer->data().data();
     // The transfer may end, and its buffer go, before the call returns.
-    data_writes += pipe == DATA_OUT;
+    if (pipe == DATA_OUT)
+        ++data_writes;
     dlan_buffer_rec *context = buffer.release();
     if (wlan_start_transfer(pipe, data, length, context) == 0)
         return dlan_write::started;
     buffer.reset(context);
-    data_writes -= pipe == DATA_OUT;
+    if (pipe == DATA_OUT)
+        --data_writes;
     return dlan_write::failed;
 }
 

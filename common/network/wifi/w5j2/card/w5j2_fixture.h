@@ -14,7 +14,8 @@ struct observed_w5j2 : machine::w5j2 {
 
     void suspend(bool suspended) override
     {
-        suspensions += suspended;
+        if (suspended)
+            ++suspensions;
         w5j2::suspend(suspended);
     }
 
@@ -22,12 +23,10 @@ struct observed_w5j2 : machine::w5j2 {
     {
         if (!is_unanswering)
             return w5j2::take(endpoint, transfer);
-        if (endpoint == command_endpoint)
+        if (endpoint == machine::w5j2_command_port)
             asked.assign(transfer.begin(), transfer.end());
         return true;
     }
-
-    static constexpr unsigned command_endpoint = 1;
 
     unsigned suspensions = 0;
     // When it is set, the module only notes the last command, and the test can answer it.

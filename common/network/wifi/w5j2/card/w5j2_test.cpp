@@ -201,7 +201,8 @@ TEST_F(W5j2, survives_being_pulled_out)
             free_memory = mem_get_free_size();
     }
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 60s));
-    EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
+    constexpr std::uint32_t usual_variation = 20'000;
+    EXPECT_GE(mem_get_free_size() + usual_variation, free_memory);
 }
 
 // Whatever a user does, at any moment: in the end the printer is where it was told to be.
@@ -296,22 +297,23 @@ TEST_F(W5j2AtHome, stays_when_its_key_is_renewed)
 
 TEST_F(W5j2AtHome, counts_frames_that_arrive_as_sent)
 {
-    constexpr std::size_t failed = 1, unacknowledged = 7, sent = 11;
     dlan_counters counters{};
     ASSERT_EQ(wosl_req_stats(dlan_station_interface(), counters), 0);
-    EXPECT_EQ(counters[failed], 0u);
-    EXPECT_EQ(counters[unacknowledged], 0u);
-    EXPECT_GT(counters[sent], 0u);
+    EXPECT_EQ(counters[COUNTED_FAILURES], 0u);
+    EXPECT_EQ(counters[COUNTED_MISSING_ACKS], 0u);
+    EXPECT_GT(counters[COUNTED_SENT], 0u);
 }
 
 TEST_F(W5j2AtHome, has_its_own_network_on_the_same_channel)
 {
-    EXPECT_TRUE(wait_until([] {
+    const unsigned channel = machine::home_network::settings().channel;
+    EXPECT_TRUE(wait_until([=] {
         dlan_uap_bss_config_rec config{};
         wosl_uap_get_config(dlan_uap_interface(), config);
-        return config.channel == machine::home_network::settings().channel;
+        return config.channel == channel;
     }));
-    EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("Current Channel: 6"));
+    EXPECT_THAT(run_command("wifi uap info"),
+                testing::HasSubstr("Current Channel: " + std::to_string(channel)));
 }
 
 TEST_F(W5j2AtHome, starts_again_after_it_was_lost_while_it_slept)
@@ -368,7 +370,8 @@ TEST_F(W5j2AtHome, stays_in_reach_when_its_consent_to_sleep_was_lost)
 {
     // The module asks again after each rest, and the next command is the consent.
     ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }));
-    board.usb_host().fail_next({.number = 1, .is_in = false}, machine::usb_status::stalled);
+    board.usb_host().fail_next({.number = machine::w5j2_command_port, .is_in = false},
+                               machine::usb_status::stalled);
     EXPECT_TRUE(answers());
     board.run_for(5s);
     EXPECT_TRUE(answers());
@@ -445,7 +448,7 @@ protected:
             random() % 2 ? std::min<std::size_t>(answer.size(), body_at + random() % 40) : body_at;
         answer.resize(kept);
         answer[header_at + 1] |= wlan_response_bit >> 8;
-        answer[result_at] = random() % 8 == 0;
+        answer[result_at] = random() % 8 == 0 ? 1 : 0;  // 1: refused
         machine::append(answer, random_bytes(random() % 8 ? 200 : 2000));
         hand_over(answer, DLAN_COMMAND_PORT);
     }

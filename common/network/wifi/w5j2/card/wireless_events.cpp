@@ -3,13 +3,15 @@
 //     length (2), all of it | event (2) | data
 //
 // The data of texts and scans is a point: length (2), flags (2), and then the text.
+#include <linux/wireless.h>
+
 #include "common/network/wifi/w5j2/card/card.h"
 #include "common/network/wifi/w5j2/control/w5j2_events.h"
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
 
 namespace {
 
-constexpr std::size_t point_size = 4, longest_text = 256;
+constexpr std::size_t point_size = 4;
 
 // `size` is that of the data, and `write` writes as much of it as isn't zero.
 template <typename Write>
@@ -29,7 +31,7 @@ void wosl_send_bssid_event(const wifi_address &bssid)
 {
     constexpr std::size_t address_size = 16;  // a sockaddr
     constexpr std::uint16_t ethernet = 1;     // its family
-    os_send_wireless_event(dlan_wext_bssid, address_size, [&](byte_writer &out) {
+    os_send_wireless_event(SIOCGIWAP, address_size, [&](byte_writer &out) {
         out.le16(ethernet);
         out.bytes(bssid);
     });
@@ -37,15 +39,15 @@ void wosl_send_bssid_event(const wifi_address &bssid)
 
 void wosl_send_scan_event()
 {
-    os_send_wireless_event(dlan_wext_scan, point_size, [](byte_writer &) {});
+    os_send_wireless_event(SIOCGIWSCAN, point_size, [](byte_writer &) {});
 }
 
 void wosl_send_custom_event(std::string_view text, byte_span data)
 {
     std::size_t length = text.size() + 1 + data.size();
-    if (length > longest_text)
+    if (length > dlan_longest_custom_event)
         return;
-    os_send_wireless_event(dlan_wext_custom, point_size + length, [&](byte_writer &out) {
+    os_send_wireless_event(IWEVCUSTOM, point_size + length, [&](byte_writer &out) {
         out.le16(static_cast<std::uint16_t>(length));
         out.le16(0);
         out.text(text);
@@ -57,9 +59,8 @@ void wosl_send_custom_event(std::string_view text, byte_span data)
 void wosl_send_mic_failure_event(bool pairwise)
 {
     constexpr std::size_t record_size = 28;  // flags (4), and an address and a counter, kept 0
-    constexpr std::uint32_t group_flag = 4, pairwise_flag = 8;
-    os_send_wireless_event(dlan_wext_mic_failure, record_size, [=](byte_writer &out) {
-        out.le32(pairwise ? pairwise_flag : group_flag);
+    os_send_wireless_event(IWEVMICHAELMICFAILURE, record_size, [=](byte_writer &out) {
+        out.le32(pairwise ? IW_MICFAILURE_PAIRWISE : IW_MICFAILURE_GROUP);
     });
 }
 

@@ -94,6 +94,23 @@ enum wlan_key_usage : std::uint16_t {
     WLAN_KEY_ENABLED = 4,
 };
 
+// WLAN_CMD_POWER_TABLE numbers the rates of each class from 0.
+enum wlan_rate_class : std::uint8_t {
+    WLAN_DSSS_RATES = 3,
+    WLAN_OFDM_RATES = 7,
+    WLAN_HT_RATES = 8,
+};
+// In requests, a rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS
+// 0 and more.
+constexpr std::uint32_t wlan_first_ofdm_rate = 4, wlan_first_mcs_rate = 12;
+// `rates` is a wlan_rate_class.
+constexpr std::uint32_t wlan_first_rate_of(std::uint8_t rates)
+{
+    return rates == WLAN_HT_RATES     ? wlan_first_mcs_rate
+           : rates == WLAN_OFDM_RATES ? wlan_first_ofdm_rate
+                                      : 0;
+}
+
 // The module's settings that WLAN_CMD_MIB_VALUE reads and writes.
 enum wlan_mib_object : std::uint32_t {
     WLAN_MIB_RTS_THRESHOLD = 5,

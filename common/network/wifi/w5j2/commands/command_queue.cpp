@@ -102,8 +102,9 @@ void handle_refusal(const command &refused, byte_reader body)
         wlan_flush_scan_pending();
         wlan_raise_os_event(*refused.priv, DLAN_EVENT_SCAN_REPORT);
     }
-    bool enables_sleep = body.le16() == wlan_ps_enable && body.le16() & SLEEP_BETWEEN_BEACONS;
-    if (refused.code == WLAN_CMD_PS_MODE && enables_sleep && refused.priv->net_mode == WLAN_IBSS)
+    std::uint16_t action = body.le16(), sleep_kinds = body.le16();
+    if (refused.code == WLAN_CMD_PS_MODE && action == wlan_ps_enable &&
+        sleep_kinds & SLEEP_BETWEEN_BEACONS && refused.priv->net_mode == WLAN_IBSS)
         dlan_adapter.power_save_mode = false;
 }
 
@@ -120,8 +121,9 @@ std::uint32_t read_answer(command &answered, byte_span answer)
         copy_raw_answer(answer, answered.request);
     if (result != 0) {
         handle_refusal(answered, in);
-        return answered.priv->is_station() ? static_cast<std::uint32_t>(DLAN_REFUSED_BY_CHIP)
-                                           : result;
+        if (answered.priv->is_station())
+            return DLAN_REFUSED_BY_CHIP;
+        return result;
     }
     // The state of host sleep follows the module, whoever has changed it.
     const dlan_command_row *row = wlan_find_command(*answered.priv, answered.code);
@@ -129,8 +131,9 @@ std::uint32_t read_answer(command &answered, byte_span answer)
         return DLAN_OK;
     if (row->answer(*answered.priv, in, answered.is_raw ? nullptr : answered.request))
         return DLAN_OK;
-    bool has_reason = answered.request && answered.request->result != DLAN_OK;
-    return has_reason ? answered.request->result : static_cast<std::uint32_t>(DLAN_COMMAND_FAILED);
+    if (answered.request && answered.request->result != DLAN_OK)
+        return answered.request->result;
+    return DLAN_COMMAND_FAILED;
 }
 
 void give_up_command(std::uint32_t why)
@@ -181,7 +184,7 @@ int write_command(byte_span bytes)
 }
 
 // Fills in the sequence number and the interface.
-void address(std::span<std::uint8_t> bytes, const dlan_priv_rec &priv)
+void complete_header(std::span<std::uint8_t> bytes, const dlan_priv_rec &priv)
 {
     bytes[sequence_at] = ++queue.sequence;
     bytes[interface_at] = static_cast<std::uint8_t>(priv.if_number | priv.if_type << 4);
@@ -200,7 +203,7 @@ int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
         return refuse(DLAN_NO_MEMORY);
     command built{.priv = &priv,
                   .code = order.code,
-                  .is_raw = order.code == 0,
+                  .is_raw = order.code == dlan_whole_command,
                   .request = request,
                   .bytes = {}};
     if (!build(built, order))
@@ -256,7 +259,7 @@ int wlan_send_next_command()
 {
     queue.in_flight = std::move(queue.pending.front());
     queue.pending.pop_front();
-    address(queue.in_flight->bytes, *queue.in_flight->priv);
+    complete_header(queue.in_flight->bytes, *queue.in_flight->priv);
     int result = write_command(queue.in_flight->bytes);
     // The module may have gone meanwhile, and all commands with it.
     if (!queue.in_flight)
@@ -294,7 +297,7 @@ int wlan_send_sleep_confirm()
     put_le16(bytes, length_at, bytes.size());
     put_le16(bytes, wlan_command_header, wlan_ps_confirm);
     put_le16(bytes, wlan_command_header + 2, with_answer);
-    address(bytes, dlan_station());
+    complete_header(bytes, dlan_station());
     dlan_adapter.power_state = DLAN_SLEEP_CONFIRMED;
     queue.timer.start(sleep_confirm_time_ms, give_up_sleep_confirm);
     int result = write_command(bytes);

@@ -36,7 +36,8 @@ enum dlan_result : std::uint32_t {
     DLAN_JOIN_FAILED = 0x80000009,
     DLAN_SETUP_FAILED = 0x8000000A,
     DLAN_UNSUPPORTED = 0x8000000B,
-    DLAN_REGION_REFUSES = 0x8000000C,  // or: no free slot
+    DLAN_REGION_REFUSES = 0x8000000C,
+    DLAN_ELEMENT_REFUSED = DLAN_REGION_REFUSES,  // no slot suits a custom element
     DLAN_BAD_ARGUMENT = 0x8000000E,
     DLAN_NO_MEMORY = 0x8000000F,
 };
@@ -99,17 +100,18 @@ void wlan_cancel_request_commands(dlan_request_rec &request);
 // --- commands
 
 struct dlan_command_order {
-    std::uint16_t code;        // a dlan_command_code
+    std::uint16_t code;        // a dlan_command_code, or dlan_whole_command
     std::uint16_t action = 0;  // dlan_action_get or _set, or one that only this command has
     std::uint32_t sub_id = 0;  // what the command is about, where its builder asks for that
     byte_span data{};          // what the builder needs; only until wlan_issue_command() returns
 };
 constexpr std::uint16_t dlan_action_get = 0, dlan_action_set = 1;
+// The code of an order whose data is a command, header and all. The request gets the answer as it
+// comes: its length at 4, and then the bytes.
+constexpr std::uint16_t dlan_whole_command = 0;
 
 // Queues a command; the request, if there is one, completes with its answer, and that of a scan
-// with the last one. Returns DLAN_PENDING, or DLAN_FAILED with the request's result set. With code
-// 0 the data is a whole command, header and all, and the request gets the answer as it comes: its
-// length at 4, and then the bytes.
+// with the last one. Returns DLAN_PENDING, or DLAN_FAILED with the request's result set.
 int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
                        dlan_request_rec *request = nullptr);
 
@@ -118,6 +120,14 @@ template <typename Record>
 byte_span dlan_bytes_of(const Record &record)
 {
     return {reinterpret_cast<const std::uint8_t *>(&record), sizeof record};
+}
+
+// Commands carry many values as TLVs: type (2), length (2), value.
+inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span value)
+{
+    out.le16(type);
+    out.le16(static_cast<std::uint16_t>(value.size()));
+    out.bytes(value);
 }
 
 // How a command is built, and what its answer does. Each folder has a table of its own commands.
@@ -210,13 +220,13 @@ static_assert(sizeof(dlan_measurement) == 20);
 // there.
 int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement wanted,
                              dlan_request_rec *request = nullptr);
-// The last report, or zeros. Its byte 20 has the result as bits: 0x08 for radar, 0x10 for a channel
-// that wasn't measured.
+// The last report, or zeros. wlan_spectrum_saw_radar() reads it.
 byte_span wlan_measurement_report();
 
 // --- requests that concern the whole module. Return a dlan_status.
 
 // WLAN_REQ_WARM_RESET: brings module and driver back to where they were after the start.
 int wlan_misc_ioctl_warm_reset(dlan_request_rec &request);
-// WLAN_REQ_FUNC_INIT: 1 starts the module's functions, 2 ends them.
+// WLAN_REQ_FUNC_INIT, with one of these.
+enum dlan_function_order : std::uint32_t { DLAN_START_FUNCTIONS = 1, DLAN_END_FUNCTIONS = 2 };
 int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request);

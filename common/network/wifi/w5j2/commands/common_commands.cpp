@@ -71,20 +71,20 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
     if (body.failed())
         return false;
     constexpr std::uint32_t has_all_values = 0x0FFF;  // a bit for each
-    const auto &[frame, frame_noise, frames, frames_noise, beacon, beacon_noise, beacons,
-                 beacons_noise] = priv.signal;
+    const auto &[data, data_noise, average_data, average_data_noise, beacon, beacon_noise,
+                 average_beacon, average_beacon_noise] = priv.signal;
     const int values[] = {beacon,
-                          beacons,
-                          frame,
-                          frames,
+                          average_beacon,
+                          data,
+                          average_data,
                           beacon - beacon_noise,
-                          beacons - beacons_noise,
-                          frame - frame_noise,
-                          frames - frames_noise,
+                          average_beacon - average_beacon_noise,
+                          data - data_noise,
+                          average_data - average_data_noise,
                           beacon_noise,
-                          beacons_noise,
-                          frame_noise,
-                          frames_noise};
+                          average_beacon_noise,
+                          data_noise,
+                          average_data_noise};
     if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
     request->set(4, has_all_values, 2);
@@ -117,17 +117,17 @@ bool answer_version(dlan_priv_rec &, byte_reader body, dlan_request_rec *request
 
 // --- addresses and filters
 
-// The order's data is that of WLAN_REQ_MULTICAST_LIST: mode (4), number (4), addresses.
+// The order's data is that of WLAN_REQ_MULTICAST_LIST: see dlan_multicast_mode.
 bool build_multicast(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
-    constexpr std::uint32_t most_addresses = 32, address_size = sizeof(wifi_address);
+    constexpr std::uint32_t address_size = sizeof(wifi_address);
     byte_reader in{order.data};
     in.skip(4);
-    std::uint32_t count = std::min(in.le32(), most_addresses);
+    std::uint32_t count = std::min(in.le32(), dlan_most_groups);
     body.le16(order.action);
     body.le16(static_cast<std::uint16_t>(count));
     body.bytes(in.bytes(count * address_size));
-    body.fill((most_addresses - count) * address_size);
+    body.fill((dlan_most_groups - count) * address_size);
     return !in.failed();
 }
 
@@ -166,7 +166,7 @@ bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &bo
 {
     constexpr std::uint16_t room = 128;
     bool is_set = order.action == dlan_action_set;
-    body.le16(is_set);
+    body.le16(order.action);
     body.le16(static_cast<std::uint16_t>(order.sub_id));
     if (order.sub_id == WLAN_MIB_TEMPERATURE && is_set) {
         body.le16(0);
@@ -275,18 +275,16 @@ struct power_group {
     std::uint8_t is_40_mhz;
 };
 
-// The module numbers the rates of each kind from 0. Here those of 802.11b come first, those of
-// 802.11g follow from 4 on, and those of 802.11n from 12 on, with bit 7 for 40 MHz.
+// Numbers the rates as requests do, with bit 7 for 40 MHz.
 power_group read_power_group(byte_reader &in)
 {
-    constexpr std::uint8_t ofdm = 7, ht = 8;
     power_group group{.kind = in.u8(), .first = in.u8(), .last = in.u8(), .step = in.u8()};
     group.lowest = static_cast<std::int8_t>(in.u8());
     group.highest = static_cast<std::int8_t>(in.u8());
     group.is_40_mhz = in.u8();
     in.skip(1);
-    std::uint8_t first_rate = group.kind == ofdm ? 4 : group.kind == ht ? 12 : 0;
-    std::uint8_t wide = group.kind == ht && group.is_40_mhz ? 0x80 : 0;
+    std::uint32_t first_rate = wlan_first_rate_of(group.kind);
+    std::uint8_t wide = group.kind == WLAN_HT_RATES && group.is_40_mhz ? 0x80 : 0;
     group.first = static_cast<std::uint8_t>((group.first + first_rate) | wide);
     group.last = static_cast<std::uint8_t>((group.last + first_rate) | wide);
     return group;
@@ -468,31 +466,29 @@ constexpr dlan_command_row rows[] = {
     {WLAN_CMD_BSS_MODE, build_bss_mode, nullptr},
 };
 
-// The first row with this code. Null when none of the tables has it.
-template <typename... Tables>
-const dlan_command_row *find_in(std::uint16_t code, Tables... tables)
+// Null when none of the tables has the code.
+const dlan_command_row *find_in(std::initializer_list<std::span<const dlan_command_row>> tables,
+                                std::uint16_t code)
 {
-    const dlan_command_row *result = nullptr;
-    auto search = [&](std::span<const dlan_command_row> table) {
-        auto found = std::ranges::find(table, code, &dlan_command_row::code);
-        if (!result && found != table.end())
-            result = &*found;
-    };
-    (search(tables), ...);
-    return result;
+    for (std::span<const dlan_command_row> table : tables)
+        for (const dlan_command_row &row : table)
+            if (row.code == code)
+                return &row;
+    return nullptr;
 }
 
 }  // namespace
 
 const dlan_command_row *wlan_find_station_command(std::uint16_t code)
 {
-    const dlan_command_row *row =
-        find_in(code, std::span{rows}, wlan_startup_commands(), wlan_security_commands(),
-                wlan_station_commands(), wlan_data_commands());
+    const dlan_command_row *row = find_in({rows, wlan_startup_commands(), wlan_security_commands(),
+                                           wlan_station_commands(), wlan_data_commands()},
+                                          code);
     return row ? row : wlan_find_value_command(code);
 }
 
 const dlan_command_row *wlan_find_command(const dlan_priv_rec &priv, std::uint16_t code)
 {
-    return priv.is_station() ? wlan_find_station_command(code) : find_in(code, wlan_uap_commands());
+    return priv.is_station() ? wlan_find_station_command(code)
+                             : find_in({wlan_uap_commands()}, code);
 }

@@ -72,6 +72,15 @@ static_assert(sizeof(user_scan_config) == 750);
 // A passive scan only listens.
 enum wlan_scan_type : std::uint8_t { WLAN_SCAN_ACTIVE = 1, WLAN_SCAN_PASSIVE = 2 };
 
+// --- WLAN_REQ_MULTICAST_LIST: a dlan_multicast_mode (4) | number of groups (4) | their addresses
+
+enum dlan_multicast_mode : std::uint32_t {
+    DLAN_ALL_FRAMES = 1,  // promiscuous
+    DLAN_LISTED_GROUPS = 2,
+    DLAN_ALL_GROUPS = 4,
+};
+constexpr std::uint32_t dlan_most_groups = 32;
+
 // --- keys
 
 enum dlan_auth_mode : std::uint32_t {

@@ -131,7 +131,7 @@ enum wlan_request : std::uint32_t {
     WLAN_REQ_CLOCKS = 0x200006,
     WLAN_REQ_EMPTY_D5 = 0x200007,         // WLAN_CMD_EMPTY_D5
     WLAN_REQ_WORLDWIDE_SAFE = 0x200008,   // see wifi_intf_get_var_wws()
-    WLAN_REQ_FUNC_INIT = 0x200009,        // 1 starts the module's functions, 2 ends them
+    WLAN_REQ_FUNC_INIT = 0x200009,        // a dlan_function_order
     WLAN_REQ_CUSTOM_IE = 0x20000A,        // a custom_ie_list
     WLAN_REQ_UAP_BYTE_PAIR = 0x20000B,    // WLAN_CMD_UAP_BYTE_PAIR
     WLAN_REQ_ADDRESS_OFFLOAD = 0x20000C,  // the sleeping printer's address

@@ -105,13 +105,6 @@ bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_r
 using namespace dlan_credential;
 constexpr std::size_t longest_ssid = 32, pmk_size = 32, longest_passphrase = 64;
 
-void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
-{
-    body.le16(type);
-    body.le16(static_cast<std::uint16_t>(value.size()));
-    body.bytes(value);
-}
-
 // Action (2), 0 (2), TLVs. The order's data is the request's payload from `ssid_length_at` on:
 // records.h has its places.
 bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
@@ -125,14 +118,14 @@ bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer 
     body.le16(order.action);
     body.le16(0);
     if (!ssid.empty())
-        write_tlv(body, tlv_ssid, ssid);
+        wlan_append_tlv(body, tlv_ssid, ssid);
     if (has_bssid)
-        write_tlv(body, tlv_bssid, bssid);
+        wlan_append_tlv(body, tlv_bssid, bssid);
     if (kind == DLAN_CREDENTIAL_PASSPHRASE)
-        write_tlv(body, tlv_passphrase,
-                  in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
+        wlan_append_tlv(body, tlv_passphrase,
+                        in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
     else if (kind == DLAN_CREDENTIAL_PMK)
-        write_tlv(body, tlv_pmk, in.bytes(pmk_size));
+        wlan_append_tlv(body, tlv_pmk, in.bytes(pmk_size));
     else if (order.action == dlan_action_set && (!ssid.empty() || has_bssid))
         return false;
     return !in.failed();

@@ -249,12 +249,11 @@ void wlan_forget_warm_reset(const dlan_request_rec &request)
 
 int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    enum function : std::uint32_t { START = 1, END = 2 };
     switch (request.get(4)) {
-    case START:
+    case DLAN_START_FUNCTIONS:
         dlan_adapter.hw_status = DLAN_READY;  // no other command follows, unlike at a start
         return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_INIT}, &request);
-    case END:
+    case DLAN_END_FUNCTIONS:
         return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_SHUTDOWN, .action = dlan_action_set},
                                   &request);
     default:

@@ -87,10 +87,7 @@ constexpr wifi_chip make_chip()
     chip.start_wps = [](std::uint8_t vif, const char *ssid, const char *pin) {
         return driver->run_wps(vif, ssid, pin);
     };
-    chip.forget = [] {
-        is_leaving = true;
-        driver->forget();
-    };
+    chip.forget = [] { is_leaving = true; };
     chip.get_version = WlanGetFwVersion;
     chip.read_register = WlanReadRegister;
     chip.write_register = WlanWriteRegister;

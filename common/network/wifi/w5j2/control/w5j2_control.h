@@ -86,13 +86,12 @@ struct w5j2_driver {
     int (*configure_access_point)(const wifi_intf_info_t &settings);
     int (*switch_access_point)(bool on);
 
-    // For the entries send, is_busy, set_multicast, run and forget of wifi_chip (../../chip.h),
-    // which says what they do.
+    // For the entries send, is_busy, set_multicast and run of wifi_chip (../../chip.h), which says
+    // what they do.
     int (*send)(std::uint8_t vif, std::uint8_t *frame, int length, void *context);
     bool (*has_queued_frames)(std::uint8_t vif);
     int (*set_multicast)(std::uint8_t vif, const std::uint8_t *addresses, unsigned count);
     void (*run_main_loop)();
-    void (*forget)();
 };
 // The record must stay, also after w5j2_control_stop().
 void w5j2_control_start(const w5j2_driver &driver);

@@ -112,7 +112,6 @@ constexpr w5j2_driver driver{
     .has_queued_frames = [](std::uint8_t) { return false; },
     .set_multicast = [](std::uint8_t, const std::uint8_t *, unsigned) { return 0; },
     .run_main_loop = [] {},
-    .forget = [] {},
 };
 
 class W5j2Control : public wifi_test {

@@ -9,6 +9,13 @@
 // What the module has counted, in the order of the names that run_statistics() prints
 // (control_commands.cpp): multicast frames sent, failures, retries and so on.
 using dlan_counters = std::array<std::uint32_t, 16>;
+enum dlan_station_counter : std::size_t {
+    COUNTED_FAILURES = 1,
+    COUNTED_RETRIES = 2,
+    COUNTED_MISSING_ACKS = 7,
+    COUNTED_DAMAGED = 10,
+    COUNTED_SENT = 11,
+};
 // Returns 0, or another number when the module didn't answer.
 int wosl_req_stats(dlan_interface &iface, dlan_counters &counters);
 

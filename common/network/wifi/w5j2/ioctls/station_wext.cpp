@@ -286,11 +286,11 @@ int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_
 
 iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
 {
-    // Where the module's counters have what the extensions ask for: of the station these are
-    // damaged frames, retries and missing acknowledgements.
+    // Where the module's counters have what the extensions ask for.
     constexpr struct {
         std::size_t fragment, retries, misc;
-    } of_station{.fragment = 10, .retries = 2, .misc = 7},
+    } of_station{
+        .fragment = COUNTED_DAMAGED, .retries = COUNTED_RETRIES, .misc = COUNTED_MISSING_ACKS},
         of_access_point{.fragment = 15, .retries = 7, .misc = 12};
     const auto &places = iface.is_station() ? of_station : of_access_point;
     iw_statistics told{};

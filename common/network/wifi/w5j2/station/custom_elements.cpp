@@ -199,7 +199,7 @@ std::optional<std::uint32_t> apply_all(dlan_priv_rec &priv, byte_reader wanted,
             return std::nullopt;
         std::optional<std::uint32_t> slots = apply(priv, *change);
         if (!slots) {
-            request.fail(DLAN_REGION_REFUSES);  // also stands for a change that isn't possible
+            request.fail(DLAN_ELEMENT_REFUSED);
             return std::nullopt;
         }
         changed |= *slots;

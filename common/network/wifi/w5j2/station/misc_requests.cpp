@@ -11,11 +11,9 @@ namespace {
 
 // --- transmit power, as groups of rates: see ../commands/common_commands.cpp
 
-enum rate_class : std::uint8_t { DSSS = 3, OFDM = 7, HT = 8 };
-
 // Rates are numbered from 0 in each class; powers are in dBm.
 struct power_group {
-    rate_class kind;
+    wlan_rate_class kind;
     std::uint8_t first, last, step, lowest, highest, is_40_mhz;
 };
 
@@ -52,10 +50,10 @@ int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_BAD_ARGUMENT);
     auto power = static_cast<std::uint8_t>(dbm);
     const power_group groups[] = {
-        {.kind = DSSS, .last = 3, .lowest = power, .highest = power},
-        {.kind = OFDM, .last = 7, .lowest = power, .highest = power},
-        {.kind = HT, .last = 32, .lowest = power, .highest = power},
-        {.kind = HT, .last = 32, .lowest = power, .highest = power, .is_40_mhz = 1}};
+        {.kind = WLAN_DSSS_RATES, .last = 3, .lowest = power, .highest = power},
+        {.kind = WLAN_OFDM_RATES, .last = 7, .lowest = power, .highest = power},
+        {.kind = WLAN_HT_RATES, .last = 32, .lowest = power, .highest = power},
+        {.kind = WLAN_HT_RATES, .last = 32, .lowest = power, .highest = power, .is_40_mhz = 1}};
     return send_power(priv, groups, request);
 }
 
@@ -70,12 +68,12 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
     if (kind != fixed && kind != range)
         return request.fail(DLAN_BAD_ARGUMENT);
     bool is_40_mhz = request.get(8) & 0x80;
-    rate_class rates = rate < wlan_first_ofdm_rate ? DSSS : rate < wlan_first_mcs_rate ? OFDM : HT;
-    if (is_40_mhz && rates != HT)
+    wlan_rate_class rates = rate < wlan_first_ofdm_rate  ? WLAN_DSSS_RATES
+                            : rate < wlan_first_mcs_rate ? WLAN_OFDM_RATES
+                                                         : WLAN_HT_RATES;
+    if (is_40_mhz && rates != WLAN_HT_RATES)
         return request.fail(DLAN_COMMAND_FAILED);
-    auto first = static_cast<std::uint8_t>(rate - (rates == HT     ? wlan_first_mcs_rate
-                                                   : rates == OFDM ? wlan_first_ofdm_rate
-                                                                   : 0));
+    auto first = static_cast<std::uint8_t>(rate - wlan_first_rate_of(rates));
     auto power = static_cast<std::uint8_t>(request.get(12));
     bool is_range = kind == range;
     power_group group{.kind = rates,
@@ -185,7 +183,7 @@ int send_wake_filter(dlan_priv_rec &priv, byte_span body, dlan_request_rec &requ
     out.le16(static_cast<std::uint16_t>(command.size()));
     out.le32(0);
     out.bytes(body);
-    return wlan_issue_command(priv, {.code = 0, .data = command}, &request);
+    return wlan_issue_command(priv, {.code = dlan_whole_command, .data = command}, &request);
 }
 
 // With an empty filter, only the conditions.
@@ -285,8 +283,8 @@ int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // length (4) | a whole command
 int host_command_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    return wlan_issue_command(priv, {.code = 0, .data = request.bytes(8, request.get(4))},
-                              &request);
+    return wlan_issue_command(
+        priv, {.code = dlan_whole_command, .data = request.bytes(8, request.get(4))}, &request);
 }
 
 // The rx_filter_bits of dlan_priv_rec (4).

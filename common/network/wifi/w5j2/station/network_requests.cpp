@@ -220,21 +220,20 @@ int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
                               &request);
 }
 
-// which frames (4) | number of groups (4) | their addresses (6 each)
+// See dlan_multicast_mode.
 int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     constexpr std::uint16_t promiscuous = 0x0080, all_multicast = 0x0100;  // in rx_filter_bits
-    constexpr std::uint32_t wants_promiscuous = 1, wants_all = 4;
     if (request.op == DLAN_GET)
         return request.fail(DLAN_UNSUPPORTED);
     std::uint32_t mode = request.get(4), count = request.get(8);
     std::uint16_t old_bits = priv.rx_filter_bits;
     priv.rx_filter_bits &= static_cast<std::uint16_t>(~(promiscuous | all_multicast));
-    if (mode == wants_promiscuous)
+    if (mode == DLAN_ALL_FRAMES)
         priv.rx_filter_bits |= promiscuous;
-    else if (mode == wants_all)
+    else if (mode == DLAN_ALL_GROUPS)
         priv.rx_filter_bits |= all_multicast;
-    bool has_list = mode != wants_promiscuous && mode != wants_all && count != 0;
+    bool has_list = mode != DLAN_ALL_FRAMES && mode != DLAN_ALL_GROUPS && count != 0;
     bool has_new_bits = priv.rx_filter_bits != old_bits;
     request.bytes_done = 204;
 

@@ -54,19 +54,8 @@ extern wlan_station_state station_state;
 constexpr std::size_t wlan_shortest_tlv = 5;        // type and length, and one byte
 constexpr std::size_t wlan_longest_wake_tlvs = 68;  // of dlan_adapter.hs_extra_tlv
 
-inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span value)
-{
-    out.le16(type);
-    out.le16(static_cast<std::uint16_t>(value.size()));
-    out.bytes(value);
-}
-
 // Types of TLVs in commands that scan or join. WLAN_TLV_EXTRA_IE holds whole elements.
 constexpr std::uint16_t WLAN_TLV_RATES = 0x0001, WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_TSF = 0x0113;
-
-// In requests, a rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS
-// 0 and more.
-constexpr std::uint32_t wlan_first_ofdm_rate = 4, wlan_first_mcs_rate = 12;
 
 // `number` is a wlan_mib_object. Returns a dlan_status.
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,

@@ -7,8 +7,8 @@
 namespace {
 
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
-// The form of a request whose rate is in 500 kbit/s. Others have the rate's number, which
-// station_parts.h explains.
+// The form of a request whose rate is in 500 kbit/s. Others have the rate's number: see
+// wlan_first_ofdm_rate.
 constexpr std::uint32_t as_value = 1;
 constexpr std::uint32_t last_number = wlan_first_mcs_rate + 32;  // of MCS 32
 

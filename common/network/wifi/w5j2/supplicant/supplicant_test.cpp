@@ -256,7 +256,6 @@ const w5j2_driver stand_in::driver{
     .has_queued_frames = [](std::uint8_t) { return false; },
     .set_multicast = [](std::uint8_t, const std::uint8_t *, unsigned) { return 0; },
     .run_main_loop = [] {},
-    .forget = [] {},
 };
 
 class Supplicant : public wifi_test {
