@@ -93,16 +93,15 @@ const rule *rule_of(std::uint16_t id)
     return found != std::end(rules) && found->id == id ? found : nullptr;
 }
 
-// The Wi-Fi Alliance's extension holds elements with a number and a length of one byte each.
 bool is_good_wfa_ext(byte_reader in)
 {
-    enum : std::uint8_t { version2 = 0, shareable = 2, enroll = 3, delay = 4, methods = 5 };
     while (in.left() >= 2) {
         std::uint8_t id = in.u8(), length = in.u8();
         if (length > in.left())
             break;
-        bool is_byte = id == version2 || id == shareable || id == enroll || id == delay;
-        if ((is_byte && length != 1) || (id == methods && length != 2))
+        bool is_byte = id == WPS_WFA_VERSION2 || id == WPS_WFA_KEY_SHAREABLE ||
+                       id == WPS_WFA_REQUEST_TO_ENROLL || id == WPS_WFA_SETTINGS_DELAY;
+        if ((is_byte && length != 1) || (id == WPS_WFA_REGISTRAR_METHODS && length != 2))
             return false;
         in.skip(length);
     }
@@ -117,7 +116,8 @@ bool is_good_extension(byte_span value, std::size_t &others)
     byte_reader in{value};
     if (in.be24() == wps_wfa_vendor)
         return is_good_wfa_ext(in);
-    return value.size() <= longest_extension && ++others <= most_extensions;
+    ++others;
+    return value.size() <= longest_extension && others <= most_extensions;
 }
 
 // A hash of a key (20) | a password id (2) | the password (16 to 32), which one id does without
@@ -206,10 +206,11 @@ int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
 
 void wps_message::put(wps_attribute id, byte_span value)
 {
-    for (std::size_t part : {std::size_t{id}, value.size()}) {
-        bytes_.push_back(static_cast<std::uint8_t>(part >> 8));
-        bytes_.push_back(static_cast<std::uint8_t>(part));
-    }
+    std::array<std::uint8_t, header_size> header;
+    byte_writer out{header};
+    out.be16(id);
+    out.be16(static_cast<std::uint16_t>(value.size()));
+    bytes_.insert(bytes_.end(), header.begin(), header.end());
     bytes_.insert(bytes_.end(), value.begin(), value.end());
 }
 
@@ -235,8 +236,8 @@ void wps_message::put_u32(wps_attribute id, std::uint32_t value)
 
 void wps_message::put_wfa_ext(byte_span subelements)
 {
-    // The vendor's number, and then the subelement for version 2.0 of the protocol.
-    std::vector<std::uint8_t> extension{0x00, 0x37, 0x2A, 0, 1, 0x20};
+    // wps_wfa_vendor, and then the subelement for version 2.0 of the protocol.
+    std::vector<std::uint8_t> extension{0x00, 0x37, 0x2A, WPS_WFA_VERSION2, 1, 0x20};
     extension.insert(extension.end(), subelements.begin(), subelements.end());
     put(WPS_VENDOR_EXT, extension);
 }
@@ -259,7 +260,8 @@ std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes)
 std::vector<std::uint8_t> wps_ie_wrap_registrar(wps_message attributes)
 {
     // Behind all others: some computers refuse an element where an attribute follows this one.
-    constexpr std::uint8_t authorized_macs[] = {1, 6, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    constexpr std::uint8_t authorized_macs[] = {
+        WPS_WFA_AUTHORIZED_MACS, 6, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     attributes.put_wfa_ext(authorized_macs);
     return wps_ie_wrap(attributes.bytes());
 }

@@ -85,9 +85,10 @@ enum wps_msg_type : std::uint8_t {
 
 // Values of other attributes.
 constexpr std::uint8_t wps_version = 0x10;  // also of version 2, which put_wfa_ext() tells
-constexpr std::uint8_t wps_not_configured = 1, wps_configured = 2;   // of WPS_STATE
-constexpr std::uint8_t wps_enrollee_request = 1;                     // of WPS_REQUEST_TYPE
-constexpr std::uint8_t wps_access_point_response = 3;                // of WPS_RESPONSE_TYPE
+constexpr std::uint8_t wps_not_configured = 1, wps_configured = 2;  // of WPS_STATE
+// Of WPS_REQUEST_TYPE and WPS_RESPONSE_TYPE. With a query, an enrollee doesn't register yet.
+constexpr std::uint8_t wps_enrollee_query = 0, wps_enrollee_request = 1;
+constexpr std::uint8_t wps_enrollee_response = 0, wps_access_point_response = 3;
 constexpr std::uint8_t wps_band_2_4_ghz = 1;                         // of WPS_RF_BANDS
 constexpr std::uint16_t wps_not_associated = 0, wps_associated = 1;  // of WPS_ASSOC_STATE
 // Bits of WPS_CONFIG_METHODS. The virtual and physical ones include the older bit of their kind.
@@ -142,8 +143,16 @@ private:
 // known is skipped.
 int wps_parse_msg(byte_span message, wps_parse_attr &attributes);
 
-// A subelement for put_wfa_ext(): number (1) | length (1) | value.
-constexpr std::uint8_t wps_request_to_enroll[] = {3, 1, 1};
+// Subelements of the Wi-Fi Alliance's extension: number (1) | length (1) | value.
+enum wps_wfa_subelement : std::uint8_t {
+    WPS_WFA_VERSION2 = 0,
+    WPS_WFA_AUTHORIZED_MACS = 1,
+    WPS_WFA_KEY_SHAREABLE = 2,
+    WPS_WFA_REQUEST_TO_ENROLL = 3,
+    WPS_WFA_SETTINGS_DELAY = 4,
+    WPS_WFA_REGISTRAR_METHODS = 5,
+};
+constexpr std::uint8_t wps_request_to_enroll[] = {WPS_WFA_REQUEST_TO_ENROLL, 1, 1};
 
 // A message that is written. Each put appends an attribute.
 class wps_message {

@@ -210,7 +210,7 @@ eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request)
     std::optional<wsc_part> part = read_part(payload);
     if (!part)
         return {};
-    eap_packet answer = process_request(data, request[1], *part);
+    eap_packet answer = process_request(data, request[eap_identifier_at], *part);
     if (!answer.empty()) {
         data.last_request.assign(request.begin(), request.end());
         data.last_answer = answer;
@@ -272,7 +272,8 @@ eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer)
 {
     byte_span payload = eap_hdr_validate(answer);
     // A repeated answer has an old identifier.
-    if (payload.empty() || answer[0] != EAP_RESPONSE || answer[1] != registrar.identifier)
+    if (payload.empty() || answer[eap_code_at] != EAP_RESPONSE ||
+        answer[eap_identifier_at] != registrar.identifier)
         return {};
     std::optional<wsc_part> part = read_part(payload);
     if (!part || part->op_code < WSC_OP_ACK || part->op_code > WSC_OP_DONE)

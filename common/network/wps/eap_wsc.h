@@ -65,6 +65,8 @@ eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer);
 
 // --- packets
 
+// Places in a packet.
+constexpr std::size_t eap_code_at = 0, eap_identifier_at = 1, eap_type_at = 4;
 enum eap_code : std::uint8_t { EAP_REQUEST = 1, EAP_RESPONSE = 2, EAP_FAILURE = 4 };
 enum eap_type : std::uint8_t { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
 

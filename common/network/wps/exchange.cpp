@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "common/base/bytes/byte_writer.h"
 #include "common/base/debug/assert.h"
 #include "common/network/wifi/wifi_log.h"
 
@@ -32,11 +33,13 @@ bytes crypto_mod_exp(const number &base, byte_span exponent)
 {
     number prime{BN_get_rfc3526_prime_1536(nullptr)}, power = number_of(exponent), result{BN_new()};
     std::unique_ptr<BN_CTX, bn_free> context{BN_CTX_new()};
-    DBG_ASSERT(prime && power && result && context);
+    DBG_ASSERT(base && prime && power && result && context);
     BN_set_flags(power.get(), BN_FLG_CONSTTIME);
     bytes out(dh_size);
-    DBG_ASSERT(BN_mod_exp(result.get(), base.get(), power.get(), prime.get(), context.get()) == 1);
-    DBG_ASSERT(BN_bn2binpad(result.get(), out.data(), dh_size) == dh_size);
+    bool is_done =
+        BN_mod_exp(result.get(), base.get(), power.get(), prime.get(), context.get()) == 1 &&
+        BN_bn2binpad(result.get(), out.data(), dh_size) == dh_size;
+    DBG_ASSERT(is_done);
     return out;
 }
 
@@ -81,9 +84,8 @@ void dh5_init(wps_exchange &exchange)
         exchange.private_key.resize(dh_size);
         crypto_random(exchange.private_key);
     }
-    number generator{BN_new()};
-    DBG_ASSERT(generator && BN_set_word(generator.get(), 2) == 1);
-    exchange.own_public_key = crypto_mod_exp(generator, exchange.private_key);
+    constexpr std::uint8_t generator[] = {2};
+    exchange.own_public_key = crypto_mod_exp(number_of(generator), exchange.private_key);
     (exchange.is_registrar ? exchange.pkr : exchange.pke) = exchange.own_public_key;
 }
 
@@ -117,12 +119,14 @@ int wps_exchange_keys_from_dh(wps_exchange &exchange)
 
 void wps_key_expand(byte_span key, std::string_view label, std::span<std::uint8_t> out)
 {
-    bytes text(4);
-    text.insert(text.end(), label.begin(), label.end());
-    for (unsigned shift : {24u, 16u, 8u, 0u})
-        text.push_back(static_cast<std::uint8_t>(8 * out.size() >> shift));
-    while (!out.empty()) {
-        ++text[3];  // counts the blocks
+    // Each block is the HMAC of: number of the block (4) | label | length of all keys in bits (4).
+    const auto bits = static_cast<std::uint32_t>(8 * out.size());
+    bytes text(4 + label.size() + 4);
+    for (std::uint32_t i = 1; !out.empty(); ++i) {
+        byte_writer writer{text};
+        writer.be32(i);
+        writer.text(label);
+        writer.be32(bits);
         crypto_sha256_digest block = crypto_hmac_sha256(key, text);
         std::size_t length = std::min(out.size(), block.size());
         std::copy_n(block.begin(), length, out.begin());

@@ -8,8 +8,8 @@
 #include "common/network/wifi/keys/crypto.h"
 #include "common/network/wps/attributes.h"
 
-using wps_uuid = crypto_key;
-using wps_nonce = crypto_key;
+using wps_uuid = std::array<std::uint8_t, 16>;
+using wps_nonce = std::array<std::uint8_t, 16>;
 
 struct wps_exchange {
     bool is_registrar = false;

@@ -42,36 +42,41 @@ void note_button(const wifi_address &mac, const wps_uuid &uuid)
 void forget_button(const wifi_address &mac, const wps_uuid &uuid)
 {
     irq_guard guard;
-    for (pushed_device &device : devices)
-        device.is_asking &= !device.is(mac, uuid);
+    for (pushed_device &device : devices) {
+        if (device.is(mac, uuid))
+            device.is_asking = false;
+    }
 }
 
 // --- PINs
 
+using pin_digits = std::array<char, wps_pin_digits>;
+
 struct known_pins {
-    std::array<std::array<char, wps_pin_digits>, 16> pins{};  // the newest first
+    std::array<pin_digits, 16> pins{};  // the newest first
 };
 stored_record<known_pins> known;
 
-std::array<char, wps_pin_digits> digits_of(std::string_view pin)
+pin_digits digits_of(std::string_view pin)
 {
-    std::array<char, wps_pin_digits> digits{};
+    pin_digits digits{};
     std::ranges::copy(pin.substr(0, digits.size()), digits.begin());
     return digits;
 }
 
-// A PIN is stored when message 6 has revealed it, and removed when the guest proves that he knew it
-// before.
-void note_pin(std::string_view pin, bool is_revealed)
+void store_pin(std::string_view pin)
 {
     known.change([&](known_pins &all) {
-        if (is_revealed) {
-            std::rotate(all.pins.begin(), all.pins.end() - 1, all.pins.end());
-            all.pins.front() = digits_of(pin);
-        } else {
-            std::fill(std::remove(all.pins.begin(), all.pins.end(), digits_of(pin)), all.pins.end(),
-                      decltype(digits_of(pin)){});
-        }
+        std::rotate(all.pins.begin(), all.pins.end() - 1, all.pins.end());
+        all.pins.front() = digits_of(pin);
+    });
+}
+
+void remove_pin(std::string_view pin)
+{
+    known.change([&](known_pins &all) {
+        auto end = std::remove(all.pins.begin(), all.pins.end(), digits_of(pin));
+        std::fill(end, all.pins.end(), pin_digits{});
     });
 }
 
@@ -88,8 +93,10 @@ eap_wsc_turn wps_serve_guest(eap_wsc_registrar &registrar, byte_span answer)
     const bool was_revealed = session.is_pin_revealed;
     eap_wsc_turn turn = eap_wsc_serve(registrar, answer);
     if (session.password != wps_button_password) {
-        if (session.is_pin_revealed != was_revealed)
-            note_pin(session.password, session.is_pin_revealed);
+        if (session.is_pin_revealed && !was_revealed)
+            store_pin(session.password);
+        if (!session.is_pin_revealed && was_revealed)
+            remove_pin(session.password);
         return turn;
     }
     if (turn.outcome == eap_wsc_outcome::introduced)

@@ -100,33 +100,31 @@ public:
     void send(eapol_type type, byte_span body)
     {
         bytes frame(station.bssid().begin(), station.bssid().end());
-        frame.insert(frame.end(), address.begin(), address.end());
-        // Ethernet's type for EAPOL, and then: version (1) | type (1) | length (2).
-        for (std::size_t byte : {std::size_t{0x88}, std::size_t{0x8E}, std::size_t{1},
-                                 std::size_t{type}, body.size() >> 8, body.size() & 0xFF})
-            frame.push_back(static_cast<std::uint8_t>(byte));
-        frame.insert(frame.end(), body.begin(), body.end());
+        machine::append(frame, address);
+        machine::append(frame, bytes{machine::type_eapol >> 8, machine::type_eapol & 0xFF});
+        machine::append(frame, eapol_write(type, body));
         station.send(frame);
     }
 
-    void work()
+    // Answers what has come. Returns whether the registrar has ended the dialogue.
+    bool work()
     {
         while (!received.empty()) {
             bytes frame = std::move(received.front());
             received.pop_front();
-            if (frame.size() < eap_start + 4)
+            if (frame.size() < eap_start + eap_type_at)
                 continue;
             byte_span eap = byte_span{frame}.subspan(eap_start);
-            is_over |= eap[0] == EAP_FAILURE;
-            bytes answer;
-            if (eap.size() >= 5 && eap[4] == EAP_IDENTITY) {
-                answer = eap_identity_packet(EAP_RESPONSE, eap[1], identity);
-            } else {
-                answer = eap_wsc_answer(*wsc, eap);
-            }
+            if (eap[eap_code_at] == EAP_FAILURE)
+                is_over = true;
+            bool is_identity = eap.size() > eap_type_at && eap[eap_type_at] == EAP_IDENTITY;
+            bytes answer = is_identity
+                               ? eap_identity_packet(EAP_RESPONSE, eap[eap_identifier_at], identity)
+                               : eap_wsc_answer(*wsc, eap);
             if (!answer.empty() && change(answer))
                 send(EAPOL_EAP, answer);
         }
+        return is_over;
     }
 };
 
@@ -154,15 +152,20 @@ protected:
     }
 
     // The passphrase that the phone has learnt; empty when it wasn't admitted.
-    std::string registers(const std::string &pin, std::uint16_t password_id = WPS_PASSWORD_PIN)
+    std::string registers(const std::string &pin)
     {
-        return registers(phone, pin, password_id);
+        return registers(phone, pin, WPS_PASSWORD_PIN);
+    }
+
+    std::string registers_by_button(wps_phone &guest)
+    {
+        return registers(guest, std::string{wps_button_password}, WPS_PASSWORD_BUTTON);
     }
 
     std::string registers(wps_phone &guest, const std::string &pin, std::uint16_t password_id)
     {
         guest.register_at(network_name(), pin, password_id);
-        bool has_ended = wait_until([&] { return guest.work(), guest.is_over; }, 5s);
+        bool has_ended = wait_until([&] { return guest.work(); }, 5s);
         return has_ended && guest.wsc->session.state == WPS_E_FINISHED
                    ? guest.wsc->session.network.key
                    : "";
@@ -184,10 +187,10 @@ INSTANTIATE_WITH_EACH_MODULE(WpsGuests);
 
 TEST_P(WpsGuests, admits_guests_after_a_press_of_the_button)
 {
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(registers_by_button(phone), "");
     EXPECT_EQ(phone.announced, std::nullopt);
     start();
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_EQ(registers_by_button(phone), "printer-network");
     EXPECT_EQ(phone.announced, WPS_PASSWORD_BUTTON);
     EXPECT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 5s));
     EXPECT_EQ(wps_get_state(), WPS_STATE_SUCCESS);
@@ -198,7 +201,7 @@ TEST_P(WpsGuests, admits_guests_with_the_right_pin)
 {
     start(" pin 12345670");
     EXPECT_EQ(registers("00000000"), "");
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(registers_by_button(phone), "");
     EXPECT_TRUE(wifi_intf_is_wps_running());
     EXPECT_EQ(registers("12345670"), "printer-network");
     EXPECT_EQ(phone.announced, WPS_PASSWORD_PIN);
@@ -209,7 +212,7 @@ TEST_P(WpsGuests, learn_the_name_of_an_open_network)
     run_command("wifi uap security open");
     board.run_for(10s);
     start();
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(registers_by_button(phone), "");
     EXPECT_EQ(phone.wsc->session.network.ssid, network_name());
     EXPECT_EQ(phone.wsc->session.network.auth_type, WPS_AUTH_OPEN);
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
@@ -221,8 +224,8 @@ TEST_P(WpsGuests, learn_no_passphrase_that_has_been_changed)
     start();
     run_command("wifi uap wpa_passphrase another-network");
     board.run_for(15s);
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON),
-              wps_get_state() == WPS_STATE_FAILURE ? "" : "another-network");
+    bool has_ended = wps_get_state() == WPS_STATE_FAILURE;
+    EXPECT_EQ(registers_by_button(phone), has_ended ? "" : "another-network");
 }
 
 // Only the W5J2's driver tells a WEP key.
@@ -234,7 +237,7 @@ TEST_P(WpsGuests, learn_a_wep_key)
     run_command("wifi uap wep_cur_key 2");
     board.run_for(10s);
     start();
-    registers("00000000", WPS_PASSWORD_BUTTON);
+    registers_by_button(phone);
     // The phone refuses such a network, but has deciphered it.
     const wps_exchange &exchange = phone.wsc->session.exchange;
     wps_parse_attr message, settings, network;
@@ -288,14 +291,14 @@ TEST_P(WpsGuests, stay_outside_when_two_buttons_are_pushed)
     neighbour.station.scan(neighbour.search(network_name(), WPS_PASSWORD_BUTTON), [](auto) {});
     board.run_for(1s);
     EXPECT_TRUE(wifi_intf_is_wps_running());
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(registers_by_button(phone), "");
     EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP, 1s));
     run_command("wifi uap wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP, 3s));
 
     board.run_for(15s);  // then the neighbour's button counts no longer
     start();
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_EQ(registers_by_button(phone), "printer-network");
 }
 
 // The first one's other radio still looks for a network.
@@ -310,11 +313,11 @@ TEST_P(WpsGuests, come_in_one_after_another)
         }
         return true;
     };
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_EQ(registers_by_button(phone), "printer-network");
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
     start();
     wps_phone next{board.air(), 2};
-    EXPECT_EQ(registers(next, "00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_EQ(registers_by_button(next), "printer-network");
 }
 
 // It comes while the first one is about to prove that it knows the PIN.
@@ -325,7 +328,7 @@ TEST_P(WpsGuests, are_not_disturbed_by_another)
     phone.change = [&](bytes &eap) {
         if (type_of(eap) == WPS_M7) {
             other.register_at(network_name(), "00000000", WPS_PASSWORD_PIN);
-            EXPECT_FALSE(wait_until([&] { return other.work(), other.is_over; }, 2s));
+            EXPECT_FALSE(wait_until([&] { return other.work(); }, 2s));
         }
         return true;
     };
@@ -337,10 +340,10 @@ TEST_P(WpsGuests, admits_another_guest_when_the_first_has_gone)
 {
     start();
     phone.change = [](bytes &eap) { return type_of(eap) != WPS_M3; };
-    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(registers_by_button(phone), "");
     board.run_for(15s);  // then the first one's button counts no longer
     wps_phone other{board.air(), 2};
-    EXPECT_EQ(registers(other, "00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_EQ(registers_by_button(other), "printer-network");
 }
 
 TEST_P(WpsGuests, ignores_repeated_and_skipped_messages)
@@ -360,7 +363,7 @@ TEST_P(WpsGuests, ignores_repeated_and_skipped_messages)
             return true;
         phone.wsc->session.state = WPS_E_SEND_M7;
         wps_outgoing m7 = wps_enrollee_next_message(phone.wsc->session);
-        eap = eap_wsc_packet(EAP_RESPONSE, eap[1], WSC_OP_MSG, m7.message.bytes());
+        eap = eap_wsc_packet(EAP_RESPONSE, eap[eap_identifier_at], WSC_OP_MSG, m7.message.bytes());
         return true;
     };
     EXPECT_EQ(registers("12345670"), "");

@@ -13,28 +13,18 @@
 #include "common/system/platform/platform.h"
 #include "common/system/uuid/uuid.h"
 
-namespace {
-
-std::string text_from(int (*get)(const char **), std::size_t longest)
-{
-    const char *text = "";
-    return get(&text) == 0 ? std::string{text}.substr(0, longest) : "";
-}
-
-}  // namespace
-
 wfd_config wfd_config_create()
 {
-    constexpr std::size_t longest = 32, longest_manufacturer = 64;
+    constexpr std::size_t longest_ssid = 32;
     wfd_config config;
     config.address = dlan_uap_interface().mac_addr;
     config.group_ssid = (wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID_PREFIX) +
                          wifi_intf_get_text(WIFI_INTF_WFD, WIFI_SSID))
-                            .substr(0, longest);
-    config.device_name = config.model_name = text_from(wps_get_model_name, longest);
-    config.model_number = text_from(wps_get_model_number, longest);
-    config.manufacturer = text_from(plat_get_manufacturer, longest_manufacturer);
-    config.serial_number = text_from(plat_get_serial_number, longest);
+                            .substr(0, longest_ssid);
+    config.device_name = config.model_name = wps_text_of(wps_get_model_name);
+    config.model_number = wps_text_of(wps_get_model_number);
+    config.manufacturer = wps_text_of(plat_get_manufacturer, wps_longest_manufacturer);
+    config.serial_number = wps_text_of(plat_get_serial_number);
     std::uint32_t length = sizeof config.uuid;
     uuid_generate(config.uuid, &length);
     return config;

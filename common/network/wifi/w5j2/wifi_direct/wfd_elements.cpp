@@ -2,7 +2,7 @@
 // value, and those of WPS type (2) | length (2) | value, big-endian.
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/w5j2/wifi_direct/wfd_config.h"
-#include "common/network/wps/attributes.h"
+#include "common/network/wps/wps_session.h"
 
 namespace {
 
@@ -35,13 +35,6 @@ void add_p2p(byte_writer &out, p2p_attribute id, Write write_value)
     std::size_t start = out.size();
     write_value();
     length.le16(static_cast<std::uint16_t>(out.size() - start));
-}
-
-void add_wps(byte_writer &out, wps_attribute type, byte_span value)
-{
-    out.be16(type);
-    out.be16(static_cast<std::uint16_t>(value.size()));
-    out.bytes(value);
 }
 
 void write_country(byte_writer &out)
@@ -82,9 +75,10 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
     add_p2p(out, NOTICE_OF_ABSENCE, [&] {
         out.u8(0);  // index
         out.u8(power_save_and_window);
-        out.u8(255);                                      // again and again
-        for (std::uint32_t time_us : {51200, 102400, 0})  // duration, interval, start
-            out.le32(time_us);
+        out.u8(255);       // again and again
+        out.le32(51200);   // duration in µs
+        out.le32(102400);  // interval in µs
+        out.le32(0);       // start
     });
     add_p2p(out, LISTEN_CHANNEL, [&] { write_channel(out, config.listen_channel); });
     add_p2p(out, OPERATING_CHANNEL, [&] { write_channel(out, config.operating_channel); });
@@ -94,7 +88,9 @@ std::vector<std::uint8_t> p2p_list(const wfd_config &config)
         out.bytes(wps_printer_type);
         out.u8(1);  // number of further types
         out.bytes(wps_access_point_type);
-        add_wps(out, WPS_DEV_NAME, as_byte_span(config.device_name));
+        wps_message name;
+        name.put(WPS_DEV_NAME, as_byte_span(config.device_name));
+        out.bytes(name.bytes());
     });
     add_p2p(out, GROUP_ID, [&] {
         address();
@@ -130,32 +126,25 @@ std::string pad(std::string name)
 
 std::vector<std::uint8_t> wps_list(const wfd_config &config)
 {
-    std::vector<std::uint8_t> list(1024);
-    byte_writer out{list};
-    auto byte = [&](wps_attribute type, std::uint8_t value) { add_wps(out, type, {&value, 1}); };
-    auto word = [&](wps_attribute type, std::uint16_t value) {
-        out.be16(type);
-        out.be16(2);
-        out.be16(value);
-    };
-    byte(WPS_VERSION, wps_version);
-    byte(WPS_STATE, wps_not_configured);
-    byte(WPS_REQUEST_TYPE, 0);
-    byte(WPS_RESPONSE_TYPE, 0);
-    word(WPS_CONFIG_METHODS, WPS_METHOD_BUTTON);
-    add_wps(out, WPS_UUID_E, config.uuid);
-    add_wps(out, WPS_PRIMARY_DEV_TYPE, wps_printer_type);
-    byte(WPS_RF_BANDS, wps_band_2_4_ghz);
-    word(WPS_ASSOC_STATE, 0);
-    word(WPS_CONFIG_ERROR, 0);
-    word(WPS_DEV_PASSWORD_ID, WPS_PASSWORD_PIN);
-    add_wps(out, WPS_DEV_NAME, as_byte_span(pad(config.model_name)));
-    add_wps(out, WPS_MANUFACTURER, as_byte_span(config.manufacturer));
-    add_wps(out, WPS_MODEL_NAME, as_byte_span(pad(config.model_name)));
-    add_wps(out, WPS_MODEL_NUMBER, as_byte_span(config.model_number));
-    add_wps(out, WPS_SERIAL_NUMBER, as_byte_span(config.serial_number));
-    list.resize(out.size());
-    return list;
+    const std::string model_name = pad(config.model_name);
+    wps_message list;
+    list.put_u8(WPS_VERSION, wps_version);
+    list.put_u8(WPS_STATE, wps_not_configured);
+    list.put_u8(WPS_REQUEST_TYPE, wps_enrollee_query);
+    list.put_u8(WPS_RESPONSE_TYPE, wps_enrollee_response);
+    list.put_u16(WPS_CONFIG_METHODS, WPS_METHOD_BUTTON);
+    list.put(WPS_UUID_E, config.uuid);
+    list.put(WPS_PRIMARY_DEV_TYPE, wps_printer_type);
+    list.put_u8(WPS_RF_BANDS, wps_band_2_4_ghz);
+    list.put_u16(WPS_ASSOC_STATE, wps_not_associated);
+    list.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
+    list.put_u16(WPS_DEV_PASSWORD_ID, WPS_PASSWORD_PIN);
+    list.put(WPS_DEV_NAME, as_byte_span(model_name));
+    list.put(WPS_MANUFACTURER, as_byte_span(config.manufacturer));
+    list.put(WPS_MODEL_NAME, as_byte_span(model_name));
+    list.put(WPS_MODEL_NUMBER, as_byte_span(config.model_number));
+    list.put(WPS_SERIAL_NUMBER, as_byte_span(config.serial_number));
+    return {list.bytes().begin(), list.bytes().end()};
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::uint8_t public_action = 4, dialog_token = 1;
+constexpr std::size_t as_command = 0;  // the answer is no longer than the command
 
 enum sd_action : std::uint8_t {
     SD_REQUEST = 10,
@@ -30,7 +31,7 @@ void write_header(byte_writer &out, const wifi_address &peer, std::uint8_t actio
     out.u8(action);
 }
 
-// Three lengths each count all that follows them.
+// Reserves a length, and fills it in at the end of its scope: the bytes that were written since.
 class length_field {
 public:
     explicit length_field(byte_writer &out) : out_{out}, field_{out.reserve(2)}, start_{out.size()}
@@ -48,7 +49,7 @@ void write_service_data(byte_writer &out, const wfd_service &service)
 {
     if (service.protocol == wfd_service::BONJOUR) {
         out.text(service.name);
-        out.u8(service.dns_type);
+        out.u8(service.record_type);
     }
     out.u8(service.version);
     out.text(service.text);
@@ -56,26 +57,27 @@ void write_service_data(byte_writer &out, const wfd_service &service)
 
 void write_service(byte_writer &out, sd_action action, const wfd_service &service)
 {
-    constexpr std::uint8_t advertisement_protocol = 108;
+    constexpr std::uint8_t advertisement_protocol = 108;     // an element
     constexpr std::uint8_t query_limit = 0x7F;               // an answer may have any length
     constexpr std::uint16_t vendor_specific = 0xDDDD;        // an information ID of 802.11u
     constexpr std::uint32_t service_discovery = 0x0050F209;  // OUI and type
     bool is_answer = action != SD_REQUEST;
-    // The element's id and length, the limit, and 0 for the usual protocol.
-    for (std::uint8_t byte : {int{advertisement_protocol}, 2, is_answer ? int{query_limit} : 0, 0})
-        out.u8(byte);
-    length_field response{out};
+    out.u8(advertisement_protocol);
+    out.u8(2);  // the element's length
+    out.u8(is_answer ? query_limit : 0);
+    out.u8(0);  // the usual protocol
+    length_field information_length{out};
     out.be16(vendor_specific);
-    length_field query{out};
+    length_field content_length{out};
     if (action == SD_COMEBACK_RESPONSE)
         out.u8(0);
     out.be32(service_discovery);
-    out.le16(0);
-    length_field tlv{out};
+    out.le16(0);  // update indicator
+    length_field service_length{out};
     out.u8(service.protocol);
     out.u8(service.transaction);
     if (is_answer)
-        out.u8(0);
+        out.u8(0);  // status: success
     write_service_data(out, service);
 }
 
@@ -87,15 +89,15 @@ int send_service_frame(sd_action action, const wifi_address &peer, const wfd_ser
     write_header(out, peer, action);
     out.u8(dialog_token);
     if (action == SD_RESPONSE || action == SD_COMEBACK_RESPONSE) {
-        out.u8(0);
+        out.u8(0);  // status: success
         if (action == SD_COMEBACK_RESPONSE)
             out.u8(fragment);
         out.le16(comeback_delay);
     }
     if (service)
         write_service(out, action, *service);
-    // With the 0, the answer may be no longer than the command.
-    if (!out.failed() && wifidirect_send_hostcmd(WFD_CMD_SERVICE_DISCOVERY, out.written(), 0))
+    if (!out.failed() &&
+        wifidirect_send_hostcmd(WFD_CMD_SERVICE_DISCOVERY, out.written(), as_command))
         return 0;
     WIFI_LOG(LOG_ERR, "ERR:Ioctl error!\n");
     return -1;
@@ -129,14 +131,15 @@ int wifidirect_send_sd_comeback_response(const wifi_address &peer, const wfd_ser
 int wifidirect_send_action_frame(const wifi_address &peer, std::uint8_t subtype, byte_span elements)
 {
     constexpr std::uint32_t wifi_direct = 0x506F9A09;  // OUI and type
-    std::vector<std::uint8_t> body(14 + elements.size());
+    constexpr std::size_t header_size = 14;            // up to the elements
+    std::vector<std::uint8_t> body(header_size + elements.size());
     byte_writer out{body};
     write_header(out, peer, 0);
     out.be32(wifi_direct);
     out.u8(subtype);
     out.u8(dialog_token);
     out.bytes(elements);
-    if (wifidirect_send_hostcmd(WFD_CMD_ACTION_FRAME, body, 0)) {
+    if (wifidirect_send_hostcmd(WFD_CMD_ACTION_FRAME, body, as_command)) {
         WIFI_LOG(LOG_INFO, "Action Frame successful\n");
         return 0;
     }

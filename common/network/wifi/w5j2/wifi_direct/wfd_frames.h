@@ -1,10 +1,11 @@
 // wfd_frames.h: frames of Wi-Fi Direct that the module sends to a peer: questions for services, the
-// answers, and others. They return 0 or -1.
+// answers, and others. The functions return 0 or -1.
 #pragma once
 
 #include <string>
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/network/dns/dns_message.h"
 #include "common/network/wifi/frames/headers.h"
 
 // A Bonjour name, or a text of UPnP, as question or answer.
@@ -13,7 +14,7 @@ struct wfd_service {
     std::uint8_t transaction = 1;
     std::uint8_t version = 1;
     std::string name = "_afpovertcp._tcp.local.";  // Bonjour's
-    std::uint8_t dns_type = 12;                    // Bonjour's; 12 is PTR
+    std::uint8_t record_type = dns_ptr;            // Bonjour's; a dns_type
     std::string text;                              // UPnP's, or what Bonjour's record says
 };
 

@@ -6,16 +6,14 @@
 // The module's record of a client ends before the number of peers.
 #include "common/network/wifi/w5j2/wifi_direct/wfd_groups.h"
 
-#include <algorithm>
-
 #include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/w5j2/wifi_direct/wfd_parts.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
 
-constexpr std::uint16_t group_type = 0x0188;  // of the TLV
-constexpr char group_name[] = "Persistent group information";
+constexpr std::uint16_t group_tlv = 0x0188;
+constexpr char group_tlv_name[] = "Persistent group information";  // for the log
 constexpr std::uint8_t owner_role = 1;
 
 void write_group(byte_writer &out, std::uint8_t index, const wfd_group &group)
@@ -65,7 +63,7 @@ int wifidirect_set_persistent_group(std::uint8_t index, const wfd_group &group)
     std::vector<std::uint8_t> value(1024);
     byte_writer out{value};
     write_group(out, index, group);
-    if (out.failed() || !wfd_exchange_parameter(WFD_SET, group_type, out.written(), group_name))
+    if (out.failed() || !wfd_exchange_parameter(WFD_SET, group_tlv, out.written(), group_tlv_name))
         return -1;
     WIFI_LOG(LOG_INFO, "Setting persistent group information successful!\n");
     return 0;
@@ -73,7 +71,7 @@ int wifidirect_set_persistent_group(std::uint8_t index, const wfd_group &group)
 
 int wifidirect_get_persistent_group(std::uint8_t index, wfd_group &group)
 {
-    auto value = wfd_exchange_parameter(WFD_GET, group_type, {&index, 1}, group_name);
+    auto value = wfd_exchange_parameter(WFD_GET, group_tlv, {&index, 1}, group_tlv_name);
     if (!value)
         return -1;
     if (value->empty())
@@ -97,7 +95,7 @@ int wifidirect_invoke_persistent_group(std::uint8_t index)
         return -1;
     }
     const char *order = index == wfd_cancel_group ? "cancel" : "invoke";
-    if (!wfd_exchange_parameter(WFD_SET, group_type, {&index, 1}, group_name)) {
+    if (!wfd_exchange_parameter(WFD_SET, group_tlv, {&index, 1}, group_tlv_name)) {
         WIFI_LOG(LOG_ERR, "ERR:Persistent group %s failed!\n", order);
         return -1;
     }

@@ -43,7 +43,7 @@ namespace {
 // By wfd_parameter.
 constexpr struct parameter_row {
     std::uint16_t type;      // of the TLV
-    std::uint8_t widths[3];  // of the numbers in the TLV, in bytes
+    std::uint8_t widths[3];  // of the numbers in the TLV, in bytes; 0 for those that it lacks
     // For the log.
     const char *name;
     const char *is_set;    // is followed by " successful!"
@@ -86,13 +86,6 @@ constexpr struct parameter_row {
     {0x0190, {2}, "WPS parameters", "WPS parameter setting", {"WPS password parameter => %u\n"}},
 };
 
-template <typename Visit>
-void visit_numbers(const parameter_row &row, Visit visit)
-{
-    for (std::size_t i = 0; i < std::size(row.widths) && row.widths[i] != 0; ++i)
-        visit(i, row.widths[i]);
-}
-
 }  // namespace
 
 int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t> numbers)
@@ -105,11 +98,11 @@ int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t>
     const parameter_row &row = parameters[parameter];
     std::array<std::uint8_t, 9> value{};
     byte_writer out{value};
-    visit_numbers(row, [&](std::size_t i, unsigned width) {
+    for (std::size_t i = 0; i < std::size(row.widths); ++i) {
         std::uint32_t number = i < numbers.size() ? numbers.begin()[i] : 0;
-        for (unsigned byte = 0; byte < width; ++byte)
+        for (unsigned byte = 0; byte < row.widths[i]; ++byte)
             out.u8(static_cast<std::uint8_t>(number >> 8 * byte));
-    });
+    }
     if (!wfd_exchange_parameter(WFD_SET, row.type, out.written(), row.name))
         return -1;
     WIFI_LOG(LOG_INFO, "%s successful!\n", row.is_set);
@@ -120,20 +113,21 @@ int wifidirect_get(wfd_parameter parameter, std::span<std::uint32_t> numbers)
 {
     const parameter_row &row = parameters[parameter];
     std::size_t size = 0;
-    visit_numbers(row, [&](std::size_t, unsigned width) { size += width; });
+    for (std::uint8_t width : row.widths)
+        size += width;
     auto value =
         wfd_exchange_parameter(WFD_GET, row.type, std::vector<std::uint8_t>(size), row.name);
     if (!value || value->size() < size)
         return -1;
     byte_reader in{*value};
-    visit_numbers(row, [&](std::size_t i, unsigned width) {
+    for (std::size_t i = 0; i < std::size(row.widths) && row.widths[i] != 0; ++i) {
         std::uint32_t number = 0;
-        for (unsigned byte = 0; byte < width; ++byte)
+        for (unsigned byte = 0; byte < row.widths[i]; ++byte)
             number |= std::uint32_t{in.u8()} << 8 * byte;
         WIFI_LOG(LOG_INFO, row.shown[i], number);
         if (i < numbers.size())
             numbers[i] = number;
-    });
+    }
     return 0;
 }
 
@@ -142,9 +136,9 @@ int wifidirect_get(wfd_parameter parameter, std::span<std::uint32_t> numbers)
 
 namespace {
 
-constexpr std::uint16_t absence_type = 0x0183;
+constexpr std::uint16_t absence_tlv = 0x0183;
 constexpr std::size_t absence_size = 12;
-constexpr char absence_name[] = "NoA parameters";
+constexpr char absence_tlv_name[] = "NoA parameters";  // for the log
 
 }  // namespace
 
@@ -159,7 +153,7 @@ int wifidirect_set_noa(std::uint8_t index, const wfd_absence &absence)
         out.le32(absence.duration);
         out.le32(absence.interval);
     }
-    if (!wfd_exchange_parameter(WFD_SET, absence_type, value, absence_name))
+    if (!wfd_exchange_parameter(WFD_SET, absence_tlv, value, absence_tlv_name))
         return -1;
     WIFI_LOG(LOG_INFO, "NoA setting successful!\n");
     return 0;
@@ -168,8 +162,8 @@ int wifidirect_set_noa(std::uint8_t index, const wfd_absence &absence)
 int wifidirect_get_noa(std::uint8_t index, wfd_absence &absence)
 {
     auto value =
-        wfd_exchange_parameter(WFD_GET, absence_type, std::array<std::uint8_t, absence_size>{},
-                               absence_name, absence_size);
+        wfd_exchange_parameter(WFD_GET, absence_tlv, std::array<std::uint8_t, absence_size>{},
+                               absence_tlv_name, absence_size);
     if (!value)
         return -1;
     WIFI_LOG(LOG_INFO, value->empty() ? "NoA parameters are not configured.\n" : "NoA settings:\n");

@@ -3,6 +3,7 @@
 #include "common/network/wifi/w5j2/wifi_direct/wfd_frames.h"
 #include "common/network/wifi/w5j2/wifi_direct/wfd_groups.h"
 #include "common/network/wifi/w5j2/wifi_direct/wfd_parameters.h"
+#include "common/network/wps/attributes.h"
 
 namespace {
 
@@ -19,19 +20,28 @@ protected:
 
 TEST_F(WifiDirect, sets_and_reads_each_parameter)
 {
-    // By wfd_parameter, which says what they mean.
-    const std::vector<std::uint32_t> values[WFD_PARAMETERS] = {
-        {1, 7},       {14},         {6}, {11}, {0x8A}, {0x25, 0x01}, {1, 51200, 102400},
-        {1000, 1500}, {1, 0x80, 4}, {2},
+    const struct {
+        wfd_parameter parameter;
+        std::array<std::uint32_t, 3> numbers;  // 0 for those that the parameter lacks
+    } cases[] = {
+        {WFD_DISCOVERY_PERIOD, {1, 7}},
+        {WFD_INTENT, {14}},
+        {WFD_LISTEN_CHANNEL, {6}},
+        {WFD_OPERATING_CHANNEL, {11}},
+        {WFD_OPP_PS, {0x8A}},
+        {WFD_CAPABILITY, {0x25, 0x01}},
+        {WFD_PRESENCE_REQUEST, {1, 51200, 102400}},
+        {WFD_EXT_LISTEN_TIME, {1000, 1500}},
+        {WFD_PROVISIONING, {1, WPS_METHOD_BUTTON, WPS_PASSWORD_BUTTON}},
+        {WFD_WPS_METHOD, {WFD_WPS_PUSH_BUTTON}},
     };
-    for (unsigned i = 0; i < WFD_PARAMETERS; ++i) {
-        auto parameter = static_cast<wfd_parameter>(i);
-        std::uint32_t sent[3] = {};
-        std::ranges::copy(values[i], sent);
-        EXPECT_EQ(wifidirect_set(parameter, {sent[0], sent[1], sent[2]}), 0) << i;
-        std::vector<std::uint32_t> read(values[i].size());
-        EXPECT_EQ(wifidirect_get(parameter, read), 0) << i;
-        EXPECT_EQ(read, values[i]) << i;
+    static_assert(std::size(cases) == WFD_PARAMETERS);
+    for (const auto &[parameter, numbers] : cases) {
+        EXPECT_EQ(wifidirect_set(parameter, {numbers[0], numbers[1], numbers[2]}), 0)
+            << int{parameter};
+        std::array<std::uint32_t, 3> read{};
+        EXPECT_EQ(wifidirect_get(parameter, read), 0) << int{parameter};
+        EXPECT_EQ(read, numbers) << int{parameter};
     }
 }
 
@@ -93,7 +103,8 @@ TEST(WfdElements, have_their_sizes)
 {
     wfd_config config{.group_ssid = "DIRECT-xy", .device_name = "Printer"};
     wfd_attributes attributes = wifidirect_build_config_ies(config);
-    constexpr std::size_t p2p_without_names = 168, wps_without_names = 101;
+    // The headers of 15 and of 16 attributes, and their values but for the names.
+    constexpr std::size_t p2p_without_names = 15 * 3 + 123, wps_without_names = 16 * 4 + 37;
     const std::size_t names = config.device_name.size() + config.group_ssid.size();
     constexpr std::size_t invitation = 4, padded_model = 24;
     EXPECT_EQ(attributes.p2p.size(), p2p_without_names + names);

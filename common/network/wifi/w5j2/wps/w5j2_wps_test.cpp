@@ -1,6 +1,7 @@
 // What only this module's driver does; common/network/wps tests the rest with each module.
+#include "common/network/wifi/keys/eapol_key.h"
 #include "common/network/wifi/w5j2/card/w5j2_fixture.h"
-#include "common/network/wps/attributes.h"
+#include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/wps.h"
 
 namespace {
@@ -57,8 +58,9 @@ TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
         for (const machine::guest_status &guest : curious.stations()) {
             machine::bytes request(guest.address.begin(), guest.address.end());
             machine::append(request, curious.address());
-            // EAPOL, with an EAP request for the identity.
-            machine::append(request, machine::bytes{0x88, 0x8E, 1, 0, 0, 5, 1, 1, 0, 5, 1});
+            machine::append(request,
+                            machine::bytes{machine::type_eapol >> 8, machine::type_eapol & 0xFF});
+            machine::append(request, eapol_write(EAPOL_EAP, eap_identity_packet(EAP_REQUEST, 1)));
             curious.send(request);
         }
         board.run_for(1s);

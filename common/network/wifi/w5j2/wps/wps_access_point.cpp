@@ -156,7 +156,7 @@ private:
     void send(const eap_packet &eap)
     {
         last_frame_ = eapol_write(EAPOL_EAP, eap);
-        retries_ = 0;
+        silences_ = 0;
         transmit();
     }
 
@@ -171,7 +171,7 @@ private:
     static void tx_timer(void *context)
     {
         auto &self = *static_cast<guest_registration *>(context);
-        if (self.registrar_ && ++self.retries_ < wps_retry_limit)
+        if (self.registrar_ && ++self.silences_ < wps_frame_attempts)
             self.transmit();
         else
             self.end_exchange();
@@ -270,7 +270,7 @@ private:
     wifi_address guest_{};
     std::optional<eap_wsc_registrar> registrar_;
     std::vector<std::uint8_t> last_frame_;
-    unsigned retries_ = 0;
+    unsigned silences_ = 0;  // how often it went out without an answer
 };
 
 }  // namespace

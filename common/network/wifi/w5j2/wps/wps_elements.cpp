@@ -8,8 +8,9 @@
 
 namespace {
 
-// Kinds of frames, as the module's slots have them.
-constexpr std::uint16_t in_beacons = 0x0100, in_probe_responses = 0x0020;
+// Values of custom_ie_entry::frame_mask. A slot whose element is in no frames is free.
+constexpr std::uint16_t in_beacons = 1 << (WIFI_BEACON >> 4),
+                        in_probe_responses = 1 << (WIFI_PROBE_RESPONSE >> 4), in_no_frames = 0;
 
 // --- the elements
 
@@ -53,21 +54,16 @@ std::vector<std::uint8_t> wps_build_probe_response_ie(const wps_method &method)
 //
 //     type (2) | length of all entries (2) | slot, kinds of frames, length (2 each), element | ...
 
-constexpr std::uint16_t no_slot = 0xFFFF, free_slot = 0;
+constexpr std::uint16_t no_slot = 0xFFFF;
 std::uint16_t ie_index = no_slot;  // for beacons; the next one is for probe responses
 
 class slot_list {
 public:
-    slot_list()
-    {
-        out_.le16(DLAN_CUSTOM_IE_TYPE);
-        length_ = out_.reserve(2);
-    }
-
     void add(std::uint16_t slot, std::uint16_t kinds, byte_span element = {})
     {
-        for (std::size_t word : {std::size_t{slot}, std::size_t{kinds}, element.size()})
-            out_.le16(static_cast<std::uint16_t>(word));
+        out_.le16(slot);
+        out_.le16(kinds);
+        out_.le16(static_cast<std::uint16_t>(element.size()));
         out_.bytes(element);
     }
 
@@ -75,7 +71,8 @@ public:
     // Returns 0 or -1.
     int exchange()
     {
-        length_.le16(static_cast<std::uint16_t>(out_.size() - header_size));
+        header_.le16(DLAN_CUSTOM_IE_TYPE);
+        header_.le16(static_cast<std::uint16_t>(out_.size() - header_size));
         if (!out_.failed() && w5j2_command("uap0", custom_ie_command, 0, buffer_.data(), 0) >= 0)
             return 0;
         WIFI_LOG(LOG_WARNING, "Failed to set/get/clear the IE buffer\n");
@@ -93,7 +90,7 @@ private:
     static constexpr std::size_t header_size = 4;
 
     std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(sizeof(custom_ie_list));
-    byte_writer out_{buffer_}, length_{{}};
+    byte_writer out_{buffer_}, header_ = out_.reserve(header_size);
 };
 
 // Two free slots behind each other, or none.
@@ -106,9 +103,9 @@ std::uint16_t find_free_pair()
     for (byte_reader in = all.entries(); in.left() >= DLAN_CUSTOM_IE_HDR_SIZE;) {
         std::uint16_t slot = in.le16(), kinds = in.le16();
         in.skip(in.le16());
-        if (kinds == free_slot && is_previous_free)
+        if (kinds == in_no_frames && is_previous_free)
             return static_cast<std::uint16_t>(slot - 1);
-        is_previous_free = kinds == free_slot;
+        is_previous_free = kinds == in_no_frames;
     }
     WIFI_LOG(LOG_WARNING, "No free IE buffer available\n");
     return no_slot;
@@ -130,8 +127,8 @@ int wps_registrar_set_ie(const wps_method &method)
 void wps_registrar_clear_ie()
 {
     slot_list nothing;
-    nothing.add(ie_index, free_slot);
-    nothing.add(ie_index + 1, free_slot);
+    nothing.add(ie_index, in_no_frames);
+    nothing.add(ie_index + 1, in_no_frames);
     nothing.exchange();
     ie_index = no_slot;
 }

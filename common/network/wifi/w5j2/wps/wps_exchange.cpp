@@ -12,9 +12,6 @@ constexpr unsigned start_patience_ms = 5'000;  // also the most that a repeated 
 constexpr unsigned goodbye_patience_ms = 3'000;
 constexpr unsigned registration_limit_ms = 120'000;
 
-// Where these stand in an EAP packet: see eap_wsc.h.
-constexpr std::size_t code_at = 0, identifier_at = 1, type_at = 4;
-
 class exchange {
 public:
     exchange(wps_session &session, const wifi_address &registrar, unsigned patience_ms)
@@ -39,7 +36,7 @@ private:
     void send(std::vector<std::uint8_t> frame, unsigned patience_ms)
     {
         last_frame_ = std::move(frame);
-        retries_ = 0;
+        silences_ = 0;
         transmit(patience_ms);
     }
 
@@ -63,7 +60,7 @@ private:
     {
         if (is_registered())
             finish(wps_exchange_end::registered);
-        else if (++retries_ >= wps_retry_limit)
+        else if (++silences_ >= wps_frame_attempts)
             finish(wps_exchange_end::unserved);
         else
             transmit(std::min(patience_ms_, start_patience_ms));
@@ -75,12 +72,12 @@ private:
         in.skip(1);  // the version
         std::uint8_t type = in.u8();
         byte_span eap = in.bytes(in.be16());
-        if (type != EAPOL_EAP || in.failed() || eap.size() < type_at)
+        if (type != EAPOL_EAP || in.failed() || eap.size() < eap_type_at)
             return;
-        if (eap[code_at] == EAP_FAILURE) {
+        if (eap[eap_code_at] == EAP_FAILURE) {
             WIFI_LOG(LOG_INFO, "EAP_FAILURE received\n");
             finish(why_it_ended());
-        } else if (eap[code_at] == EAP_REQUEST) {
+        } else if (eap[eap_code_at] == EAP_REQUEST) {
             answer(eap);
         }
     }
@@ -97,10 +94,11 @@ private:
 
     void answer(byte_span request)
     {
-        bool is_identity = request.size() > type_at && request[type_at] == EAP_IDENTITY;
-        eap_packet answer = is_identity ? eap_identity_packet(EAP_RESPONSE, request[identifier_at],
-                                                              eap_enrollee_identity)
-                                        : eap_wsc_answer(transport_, request);
+        bool is_identity = request.size() > eap_type_at && request[eap_type_at] == EAP_IDENTITY;
+        eap_packet answer = is_identity
+                                ? eap_identity_packet(EAP_RESPONSE, request[eap_identifier_at],
+                                                      eap_enrollee_identity)
+                                : eap_wsc_answer(transport_, request);
         if (!answer.empty())
             send(eapol_write(EAPOL_EAP, answer),
                  is_registered() ? goodbye_patience_ms : patience_ms_);
@@ -125,7 +123,7 @@ private:
                         [this](const wifi_address &, byte_span eapol) { wps_eapol_rx(eapol); }};
     eap_wsc_data transport_{.session = session_};
     std::vector<std::uint8_t> last_frame_;
-    unsigned retries_ = 0;
+    unsigned silences_ = 0;  // how often it went out without an answer
 };
 
 }  // namespace

@@ -10,15 +10,6 @@ namespace {
 
 bool was_aborted = false;
 
-// What the standard allows, in bytes.
-constexpr std::size_t longest_manufacturer = 64, longest_other_text = 32;
-
-std::string_view text_of(int (*get)(const char **), std::size_t longest = longest_other_text)
-{
-    const char *text = "";
-    return get(&text) == 0 ? std::string_view{text}.substr(0, longest) : "";
-}
-
 }  // namespace
 
 int wps_main(std::uint8_t vif, const char *ssid, const char *pin)
@@ -46,11 +37,11 @@ bool wps_user_abort()
 const wps_device_data &wps_party_defaults()
 {
     static wps_device_data device;
-    device = {.device_name = text_of(wps_get_model_name),
-              .manufacturer = text_of(plat_get_manufacturer, longest_manufacturer),
-              .model_name = text_of(wps_get_model_name),
-              .model_number = text_of(wps_get_model_number),
-              .serial_number = text_of(plat_get_serial_number),
+    device = {.device_name = wps_text_of(wps_get_model_name),
+              .manufacturer = wps_text_of(plat_get_manufacturer, wps_longest_manufacturer),
+              .model_name = wps_text_of(wps_get_model_name),
+              .model_number = wps_text_of(wps_get_model_number),
+              .serial_number = wps_text_of(plat_get_serial_number),
               .type = wps_printer_type,
               .os_version = 0x00010001,
               .config_methods = WPS_METHOD_BUTTON,

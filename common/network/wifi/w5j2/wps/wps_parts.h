@@ -24,7 +24,7 @@ wps_uuid wps_device_uuid();
 bool wps_user_abort();
 
 // So often a frame goes out when nobody answers.
-constexpr unsigned wps_retry_limit = 3;
+constexpr unsigned wps_frame_attempts = 3;
 
 // --- wps_station.cpp
 

@@ -1,7 +1,6 @@
 // wps_station.cpp: looks for a network whose registrar waits for somebody, and registers there.
 #include <algorithm>
 #include <optional>
-#include <utility>
 
 #include "common/base/text/printable.h"
 #include "common/network/wifi/frames/elements.h"
@@ -183,7 +182,7 @@ wps_state_t find_registrar(search s)
     const std::uint32_t walk_s = s.method.is_button() ? wps_walk_time_s : pin_walk_s;
     wps_begin_walk(walk_s);
     unsigned empty_rounds = 0;
-    std::optional<std::size_t> shown;
+    std::optional<std::size_t> shown;  // how many networks the console has shown
     while (!wps_user_abort()) {
         if (wps_was_asked_again()) {
             WIFI_LOG(LOG_INFO, "Resetting PBC timer\n");
@@ -196,8 +195,9 @@ wps_state_t find_registrar(search s)
         }
         networks all = wps_user_scan(s);
         networks waiting = wps_wlan_filter_scan_results(s, all);
-        if (std::exchange(shown, waiting.size()) != waiting.size())
+        if (shown != waiting.size())
             wps_print_networks(waiting, s.method);
+        shown = waiting.size();
         auto end = wps_exchange_end::unserved;
         if (!waiting.empty()) {
             if (s.method.is_button() && !are_of_one_router(waiting)) {
