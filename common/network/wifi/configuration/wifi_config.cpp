@@ -42,7 +42,7 @@ struct {
     bool is_ad_hoc = false;  // as applied last
     bool disabled_by_wired_link = true;
     std::uint8_t active_uap = WIFI_INTF_UAP;
-    unsigned uap_count = 0;
+    unsigned uap_apply_count = 0;
     unsigned station_changes = 0, applied_station_changes = 0;
     std::array<bool, hardware + 1> is_posted{};  // an interface waits in the queue
     delay_timer_t *wrong_key_timer = nullptr;
@@ -84,7 +84,7 @@ void apply_access_point()
 {
     wifi_oem_default_uap_names();
     apply_now(WIFI_INTF_UAP, &wifi_chip::apply_access_point);
-    ++config.uap_count;
+    ++config.uap_apply_count;
 }
 
 // The printer's own network is off while the station has an ad hoc network.
@@ -209,9 +209,9 @@ void wConfigPostApply(std::uint8_t iface)
         config.is_posted[iface] = false;
 }
 
-unsigned wifi_config_uap_count()
+unsigned wifi_config_uap_apply_count()
 {
-    return config.uap_count;
+    return config.uap_apply_count;
 }
 
 void wConfigPostScan()

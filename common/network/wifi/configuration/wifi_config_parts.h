@@ -11,7 +11,7 @@ void wConfigPostApply(std::uint8_t iface);
 void wConfigPostScan();
 
 // How often the settings of the printer's own network have been applied since the start.
-unsigned wifi_config_uap_count();
+unsigned wifi_config_uap_apply_count();
 
 // Creates the thread that switches the module on and off.
 void radio_power_init();

@@ -186,8 +186,8 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
 bool is_preferred(const arvowifi_vif &vif, const wifi_address &bssid, std::uint8_t channel,
                   std::int8_t signal)
 {
-    unsigned failures = vif.refusals.failures(bssid, channel),
-             least_failures = vif.refusals.failures(vif.bss.bssid, vif.bss.channel);
+    unsigned failures = vif.refusals.weighted_failures(bssid, channel),
+             least_failures = vif.refusals.weighted_failures(vif.bss.bssid, vif.bss.channel);
     return failures != least_failures ? failures < least_failures : signal >= vif.bss.signal;
 }
 
