@@ -180,7 +180,7 @@ TEST_F(OwnNetwork, gives_its_guests_addresses)
     static wifi_uap_client joined;
     Observer_t observer;
     observer.update = [](Observer_t *, Subject_t *subject) {
-        joined = wifi_intf_uap_get(subject).client;
+        joined = wifi_intf_uap_get_event(subject).client;
     };
     wifi_intf_uap_attach(&observer);
     EXPECT_EQ(get_address(), tm_ipv4(192, 168, 223, 100));

@@ -3,19 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "common/network/wps/recorded_exchanges.h"
+#include "testing/hex.h"
 
 namespace {
 
 using bytes = std::vector<std::uint8_t>;
-
-bytes from_hex(std::string_view digits)
-{
-    bytes out;
-    for (std::size_t i = 0; i < digits.size(); i += 2)
-        out.push_back(
-            static_cast<std::uint8_t>(std::stoi(std::string{digits.substr(i, 2)}, nullptr, 16)));
-    return out;
-}
 
 template <std::size_t Size>
 void copy_to(std::array<std::uint8_t, Size> &to, byte_span from)

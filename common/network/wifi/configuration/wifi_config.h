@@ -21,7 +21,8 @@ void wifi_config_init();
 // --- settings have changed. Each call starts the 1.75 s anew.
 
 void startApplyStaTimer();
-// Whether the station has begun anew with them. Until then, what was connected stays so.
+// Whether the station has begun anew with its changed settings. Until then, what was connected
+// stays so.
 bool wifi_config_station_is_applied();
 void startApplyUapTimer();
 void startApplyWfdTimer();
@@ -87,7 +88,7 @@ struct wps_request_t {
 // Begins a session, whose end wps.h reports (common/network/wps). While one runs, only calls
 // wps_ask_again(). Either text may be null.
 void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
-// Ends a start that still waits for the radio.
+// Gives up a start that still waits for the radio, and reports `end`.
 void wifi_radio_forget_wps(wps_state_t end);
 
 // --- a WEP key is wrong if no traffic comes within a minute once the station is connected

@@ -22,6 +22,8 @@
 
 namespace {
 
+constexpr std::uint8_t factory_channel = 7;  // of the printer's own network
+
 class Wifi : public wifi_test {
 protected:
     void SetUp() override
@@ -80,7 +82,7 @@ TEST_F(WifiAlone, answers_over_the_air)
     test_socket web = connect(phone, 80);
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
-    EXPECT_THAT(run_command("wifi sta info"), testing::HasSubstr("Signal[1-5]: 4"));
+    EXPECT_THAT(run_command("wifi sta info"), testing::HasSubstr("Signal[1-5]: 4    (dbm: -45)"));
     EXPECT_GT(oid_number(OID_NETWORK_STAT_TOT_PACKETS), 0u);
     EXPECT_GT(oid_number(OID_NETWORK_STAT_TOT_PACKETS_XMITTED), 0u);
 }
@@ -181,14 +183,14 @@ TEST_F(Wifi, opens_its_own_network)
 
 TEST_F(Wifi, keeps_its_address_in_its_own_network_when_the_network_settings_are_reset)
 {
-    auto has_address = [] {
+    auto has_chosen_address = [] {
         return run_command("net info uAP_drvr").find("IP Address : 10.0.0.1") != std::string::npos;
     };
     run_command("dhcpd server_addr 10.0.0.1");
-    ASSERT_TRUE(wait_until(has_address, 30s));
+    ASSERT_TRUE(wait_until(has_chosen_address, 30s));
     run_command("net defaults");
     board.run_for(15s);
-    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(has_chosen_address());
 }
 
 TEST_F(Wifi, closes_its_own_network_while_the_station_has_an_ad_hoc_one)
@@ -210,7 +212,8 @@ TEST_F(Wifi, follows_a_setting_of_the_radio)
 
     // A scan needs the radio for its own time only.
     unsigned scans = chip.scans;
-    EXPECT_THAT(run_command("wifi scan"), testing::HasSubstr("Number SSIDs: 2"));
+    EXPECT_THAT(run_command("wifi scan"),
+                testing::HasSubstr("Number SSIDs: " + std::to_string(chip.networks.size())));
     EXPECT_EQ(chip.scans, scans + 1);
     ASSERT_TRUE(wait_until([&] { return !chip.module.is_on; }));
 
@@ -259,7 +262,6 @@ TEST_F(WifiAlone, notices_a_wrong_wep_key)
 
 TEST_F(WifiAlone, takes_only_channels_that_there_are)
 {
-    constexpr std::uint8_t factory_channel = 7;
     // The last one would be 6 in a byte.
     for (const char *wrong : {"wifi uap channel 0", "wifi uap channel 15", "wifi uap channel 262"})
         run_command(wrong);
@@ -270,7 +272,7 @@ TEST_F(WifiAlone, says_which_channel_its_own_network_uses)
 {
     EXPECT_THAT(run_command("wifi uap channel 13"),
                 testing::AllOf(testing::HasSubstr("Channel 13 isn't used"),
-                               testing::HasSubstr("set to 7")));
+                               testing::HasSubstr("set to " + std::to_string(factory_channel))));
 }
 
 TEST_F(WifiAlone, keeps_its_security_against_a_twin)

@@ -1,7 +1,6 @@
 // wifi_interface_cmd.cpp: the commands that show and change the settings of one interface. Those of
 // the station, of the printer's own network and of its second configuration differ by the
 // interface's number only.
-#include <cstdlib>
 #include <string>
 
 #include "common/base/text/str.h"
@@ -155,10 +154,10 @@ void restart_on_channel(std::uint8_t wanted)
 {
     const unsigned count_before = wifi_config_uap_apply_count();
     startApplyUapTimer();
-    for (std::uint32_t ticks = 0;
-         ticks < longest_restart_ticks && WlanIsRadioOn() &&
-         wifi_config_uap_apply_count() == count_before && cmd_sleep(poll_ticks);
-         ticks += poll_ticks) {
+    for (std::uint32_t ticks = 0; ticks < longest_restart_ticks; ticks += poll_ticks) {
+        bool has_restarted = wifi_config_uap_apply_count() != count_before;
+        if (has_restarted || !WlanIsRadioOn() || !cmd_sleep(poll_ticks))
+            break;
     }
     std::uint8_t used = wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL);
     if (used == wanted)
@@ -185,7 +184,7 @@ int run_channel(int argc, char **argv)
         if (iface == WIFI_INTF_UAP)
             restart_on_channel(wanted);
         else
-            startApplyUapTimer();
+            startApplyUapPri0Timer();
     }
     cmd_printf(iface == WIFI_INTF_UAP ? "Current uAP channel is set to %d\n"
                                       : "Current uAP Pri0 channel is set to %d\n",

@@ -87,7 +87,8 @@ int run_wifi_pwr(int argc, char **argv)
             cmd_printf("Current Power is %d dBm\n", dbm);
         return say_result(dbm);
     }
-    int values[] = {0, 1, 0};  // unless it is said otherwise, the power is fixed, and the radio on
+    // The power in dBm, whether it is fixed, and whether the radio is off.
+    int values[] = {0, 1, 0};
     for (int i = 1; i < argc; ++i) {
         auto value = str_to_number<int>(argv[i]);
         if (!value)
@@ -138,11 +139,14 @@ int run_wifi_customie(int argc, char **argv)
     auto length = static_cast<std::uint16_t>(text.size() / 2);
     cmd_printf("Set Custom IE for index %d mask 0x%X length %d\n%s\n", index, mask, length,
                argv[4]);
-    say_result(takes_custom_ie(iface)
-                   ? wifi_chip_call(&wifi_chip::set_custom_ie,
-                                    static_cast<std::uint8_t>(std::min(index, 0xFFu)),
-                                    static_cast<std::uint16_t>(mask), bytes.data(), length)
-                   : -1);
+    int result = -1;
+    if (takes_custom_ie(iface)) {
+        // An index that doesn't fit must not become a valid one.
+        auto chip_index = static_cast<std::uint8_t>(std::min(index, 0xFFu));
+        result = wifi_chip_call(&wifi_chip::set_custom_ie, chip_index,
+                                static_cast<std::uint16_t>(mask), bytes.data(), length);
+    }
+    say_result(result);
     show_custom_ies();
     return CMD_OK;
 }

@@ -1,7 +1,6 @@
 // wifi_report_cmd.cpp: what the commands "wifi" show of the interfaces, the radio and the networks
 // around.
 #include <algorithm>
-#include <cstring>
 #include <memory>
 
 #include "common/base/text/printable.h"
@@ -25,14 +24,20 @@ void print_mac(const char *before, const std::uint8_t *mac, const char *after)
                mac[5], after);
 }
 
+const char *wep_auth_name(std::uint8_t mode, bool is_station)
+{
+    if (mode == WIFI_WEP_OPEN)
+        return "Open";
+    if (mode == WIFI_WEP_SHARED)
+        return "Shared";
+    return mode == WIFI_WEP_AUTO && is_station ? "Auto" : "Unknown";
+}
+
 void print_security(const wifi_intf_info_t &info, bool is_station)
 {
-    static constexpr const char *auth[] = {"(Open Auth", "(Shared Auth", "(Auto Auth"};
-    unsigned known = is_station ? 3 : 2;  // "auto" is for stations only
     if (info.sec_mode == WIFI_SEC_WEP)
-        cmd_printf("    Security: WEP %s using key %d)\n",
-                   info.wep_auth_mode < known ? auth[info.wep_auth_mode] : "(Unknown Auth",
-                   info.wep_cur_key);
+        cmd_printf("    Security: WEP (%s Auth using key %d)\n",
+                   wep_auth_name(info.wep_auth_mode, is_station), info.wep_cur_key);
     else if (info.sec_mode == WIFI_SEC_WPA || info.sec_mode == WIFI_SEC_WPA2 ||
              info.sec_mode == WIFI_SEC_WPA_OR_WPA2)
         cmd_printf("    Security: WPA/WPA2 \n");
@@ -74,6 +79,7 @@ void print_access_point(std::uint8_t iface, const wifi_intf_info_t &info)
 
 void wireless_cmd_print_intf_info(std::uint8_t iface)
 {
+    // By wifi_intf_id_t. There is no report of Wi-Fi Direct.
     static constexpr const char *headings[] = {"Station", "Micro-AP", "", "Micro-AP Pri0"};
     bool is_station = iface == WIFI_INTF_STA;
     wifi_intf_info_t info = wifi_intf_get_info(iface);
@@ -136,13 +142,12 @@ bool wait_for_scan()
     return true;
 }
 
-int wireless_cmd_print_scan_results()
+void wireless_cmd_print_scan_results()
 {
     auto found = std::make_unique<scan_info>();
     wifi_intf_get_var_scan_info(found.get());
     cmd_printf("Scan Results\nNumber SSIDs: %d\n", found->count);
     std::for_each_n(found->entries, found->count, print_network);
-    return CMD_OK;
 }
 
 }  // namespace
@@ -193,7 +198,8 @@ int run_wifi_scan(int argc, char **argv)
         cmd_printf("Wireless Scan Failed!!\n");
         return CMD_ERROR;
     }
-    return wireless_cmd_print_scan_results();
+    wireless_cmd_print_scan_results();
+    return CMD_OK;
 }
 
 int run_wifi_storedscan(int argc, char **)
@@ -201,7 +207,10 @@ int run_wifi_storedscan(int argc, char **)
     if (argc != 1)
         return CMD_USAGE_ERROR;
     cmd_printf("Stored ");
-    return wait_for_scan() ? wireless_cmd_print_scan_results() : CMD_ERROR;
+    if (!wait_for_scan())
+        return CMD_ERROR;
+    wireless_cmd_print_scan_results();
+    return CMD_OK;
 }
 
 int run_wifi_mac_filter_count(int, char **argv)

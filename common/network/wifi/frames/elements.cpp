@@ -10,6 +10,10 @@ constexpr std::size_t max_ssid = 32;
 constexpr std::size_t first_rates = 8;     // what the element Supported Rates holds
 constexpr std::uint8_t basic_rate = 0x80;  // a flag beside the rate
 
+// A WMM element has a subtype behind its OUI and type.
+constexpr std::size_t wmm_subtype_offset = 4;
+constexpr std::uint8_t wmm_info_subtype = 0, wmm_parameters_subtype = 1;
+
 std::uint32_t vendor_of(byte_span body)
 {
     return byte_reader{body}.be32();
@@ -25,8 +29,12 @@ void note_vendor_element(wifi_elements &found, byte_span body)
         found.wps = body;
         break;
     case WIFI_VENDOR_WMM:
-        if (body.size() > 4 && body[4] <= 1)
-            (body[4] == 0 ? found.wmm_info : found.wmm_parameters) = body;
+        if (body.size() <= wmm_subtype_offset)
+            break;
+        if (body[wmm_subtype_offset] == wmm_info_subtype)
+            found.wmm_info = body;
+        else if (body[wmm_subtype_offset] == wmm_parameters_subtype)
+            found.wmm_parameters = body;
         break;
     default:
         break;
@@ -100,7 +108,7 @@ byte_span wifi_elements_of(byte_span frame)
 {
     constexpr struct {
         wifi_frame_kind kind;
-        std::size_t fixed_fields;
+        std::size_t fixed_fields;  // bytes between the header and the elements
     } kinds[] = {{WIFI_BEACON, 12},          {WIFI_PROBE_RESPONSE, 12},
                  {WIFI_PROBE_REQUEST, 0},    {WIFI_ASSOC_REQUEST, 4},
                  {WIFI_REASSOC_REQUEST, 10}, {WIFI_ASSOC_RESPONSE, 6},

@@ -58,7 +58,8 @@ std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
         if (in.failed())
             break;
         found.push_back(read_msdu(destination, source, payload, length));
-        std::size_t padding = (start - in.position()) % 4;  // up to a multiple of 4 bytes
+        std::size_t size = in.position() - start;
+        std::size_t padding = (4 - size % 4) % 4;  // behind all frames but the last
         in.skip(std::min(padding, in.left()));
     }
     is_whole = !in.failed();

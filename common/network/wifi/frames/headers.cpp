@@ -62,14 +62,7 @@ std::optional<wifi_header> wifi_read_header(byte_span frame)
 
 unsigned wifi_channel_to_frequency(unsigned channel)
 {
-    if (channel > 14)
+    if (channel < 1 || channel > 14)
         return 0;
     return channel == 14 ? 2484 : 2407 + 5 * channel;
-}
-
-unsigned wifi_frequency_to_channel(unsigned frequency)
-{
-    if (frequency >= 2482 && frequency <= 2486)
-        return 14;
-    return frequency >= 2410 && frequency <= 2474 ? (frequency - 2405) / 5 : 0;
 }

@@ -100,9 +100,5 @@ std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags);
 // Nothing for a frame that is shorter than its header, and for a control frame other than PS-Poll.
 std::optional<wifi_header> wifi_read_header(byte_span frame);
 
-// --- channels of the 2.4 GHz band
-
-// In MHz, or 0 for a channel above 14.
+// The centre of a channel of the 2.4 GHz band in MHz, or 0 for another number than 1 to 14.
 unsigned wifi_channel_to_frequency(unsigned channel);
-// The channel whose centre is at most 2 MHz away, or 0.
-unsigned wifi_frequency_to_channel(unsigned frequency);

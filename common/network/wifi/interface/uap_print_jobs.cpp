@@ -13,7 +13,7 @@ struct {
     unsigned channel = 0;
 } jobs;
 
-bool is_enabled()
+bool uap_is_enabled()
 {
     return wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) != 0;
 }
@@ -39,7 +39,7 @@ wifi_uap_print_job::wifi_uap_print_job(http_request_t request)
 }
 
 wifi_uap_print_job::wifi_uap_print_job(const tm_sockaddr &own)
-    : is_counted_{is_enabled() && comes_from_guest(own)}
+    : is_counted_{uap_is_enabled() && comes_from_guest(own)}
 {
     if (!is_counted_)
         return;
@@ -63,7 +63,7 @@ wifi_uap_print_job::~wifi_uap_print_job()
 unsigned wifi_uap_scan_channel_lock()
 {
     mutex_guard guard{jobs.lock};
-    if (jobs.count == 0 || !is_enabled())
+    if (jobs.count == 0 || !uap_is_enabled())
         return 0;
     WIFI_LOG(LOG_INFO, "WIFI: Print job active on uAP - scan restricted to channel %d\n",
              jobs.channel);

@@ -150,7 +150,7 @@ void wifi_intf_uap_detach(Observer_t *observer)
     subject_detach(&uap, observer);
 }
 
-const wifi_intf_uap_event_t &wifi_intf_uap_get(const Subject_t *s)
+const wifi_intf_uap_event_t &wifi_intf_uap_get_event(const Subject_t *s)
 {
     VALIDATE_OBJECT_KEY(s, wifi_intf_uap_event_t, subject_observer_oid_key, WIFI_INTF_UAP_EVENT_ID);
     return *static_cast<const wifi_intf_uap_event_t *>(s);

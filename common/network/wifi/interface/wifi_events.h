@@ -62,7 +62,7 @@ struct wifi_intf_uap_event_t : Subject_t {
 
 void wifi_intf_uap_attach(Observer_t *observer);
 void wifi_intf_uap_detach(Observer_t *observer);
-const wifi_intf_uap_event_t &wifi_intf_uap_get(const Subject_t *subject);
+const wifi_intf_uap_event_t &wifi_intf_uap_get_event(const Subject_t *subject);
 
 wifi_uap_event wifi_intf_get_uap_status();
 // Takes the states of Wi-Fi Protected Setup, and WLAN_CONNECTED when `client` has joined. All

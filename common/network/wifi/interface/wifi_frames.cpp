@@ -21,11 +21,17 @@ constexpr unsigned vifs = 2;  // the station, and the printer's own network
 constexpr std::uint32_t retry_ticks = 100;
 constexpr int rx_headroom = 2;  // so that the IP header is aligned
 
+// Who sends a frame. The context of a frame to send points to one of these.
+struct frame_sender {
+    std::uint8_t vif;
+    bool is_raw_socket;  // otherwise the TCP/IP stack
+};
+frame_sender stack_senders[vifs] = {{WIFI_INTF_STA, false}, {WIFI_INTF_UAP, false}};
+frame_sender raw_socket_senders[vifs] = {{WIFI_INTF_STA, true}, {WIFI_INTF_UAP, true}};
+
 struct vif_frames {
     tm_interface *interface = nullptr;  // while the link is open
     raw_frame_queue to_send, received;
-    // What a sent frame's context points to tells where it came from.
-    char from_stack = 0, from_raw_socket = 0;
 };
 
 struct {
@@ -36,23 +42,22 @@ struct {
     tx_thread xmit_thread;
 } wifi;
 
-std::uint8_t vif_of(const void *context)
+const frame_sender &sender_of(const void *context)
 {
-    const vif_frames &uap = wifi.frames[WIFI_INTF_UAP];
-    return context == &uap.from_stack || context == &uap.from_raw_socket ? WIFI_INTF_UAP
-                                                                         : WIFI_INTF_STA;
+    return *static_cast<const frame_sender *>(context);
 }
 
 // The sender may use the memory again, and may send more.
 void wifi_intf_tx_release(std::uint8_t *frame, const void *context)
 {
-    vif_frames &frames = wifi.frames[vif_of(context)];
-    if (context == &frames.from_raw_socket) {
+    const frame_sender &sender = sender_of(context);
+    if (sender.is_raw_socket) {
         mem_free(frame);
         return;
     }
-    tcpip_send_complete(frames.interface);
-    tcpip_notify_sent_isr(frames.interface);
+    tm_interface *interface = wifi.frames[sender.vif].interface;
+    tcpip_send_complete(interface);
+    tcpip_notify_sent_isr(interface);
 }
 
 // --- sending
@@ -110,11 +115,19 @@ bool send_frames(std::uint8_t vif)
     }
 }
 
+// Returns 0, or -1 when the frame is lost.
+int queue_raw_frame(std::uint8_t vif, mem_owner<std::uint8_t> frame, int length)
+{
+    if (queue_frame(vif, frame.get(), length, &raw_socket_senders[vif]) != 0)
+        return -1;
+    static_cast<void>(frame.release());  // wifi_intf_tx_release() gets it
+    return 0;
+}
+
+// Returns `length`, also when the frame is lost.
 int uap_send_raw(int, mem_owner<std::uint8_t> frame, int length)
 {
-    void *context = &wifi.frames[WIFI_INTF_UAP].from_raw_socket;
-    if (queue_frame(WIFI_INTF_UAP, frame.get(), length, context) == 0)
-        static_cast<void>(frame.release());  // wifi_intf_tx_release() gets it
+    queue_raw_frame(WIFI_INTF_UAP, std::move(frame), length);
     return length;
 }
 
@@ -165,15 +178,12 @@ void wifi_intf_close(std::uint8_t vif)
 
 int wifi_intf_send(std::uint8_t vif, std::uint8_t *frame, int length)
 {
-    return queue_frame(vif, frame, length, &wifi.frames[vif].from_stack);
+    return queue_frame(vif, frame, length, &stack_senders[vif]);
 }
 
 int wifi_intf_sendRaw(int, mem_owner<std::uint8_t> frame, int length)
 {
-    void *context = &wifi.frames[WIFI_INTF_STA].from_raw_socket;
-    if (queue_frame(WIFI_INTF_STA, frame.get(), length, context) == 0)
-        static_cast<void>(frame.release());  // wifi_intf_tx_release() gets it
-    else
+    if (queue_raw_frame(WIFI_INTF_STA, std::move(frame), length) != 0)
         WIFI_LOG(LOG_WARNING,
                  "wifi_intf_sendRaw: TX Queue FULL, failed to send packet; pkt freed\n");
     return length;
@@ -182,7 +192,7 @@ int wifi_intf_sendRaw(int, mem_owner<std::uint8_t> frame, int length)
 void wifi_intf_tx_done(std::uint8_t *frame, int, void *context)
 {
     wifi_intf_tx_release(frame, context);
-    tx_event_flags_set(wifi.xmit_flags, 1u << vif_of(context), TX_OR);
+    tx_event_flags_set(wifi.xmit_flags, 1u << sender_of(context).vif, TX_OR);
 }
 
 void wifi_intf_tx_ready(std::uint8_t vif)

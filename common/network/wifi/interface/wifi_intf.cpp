@@ -20,7 +20,7 @@ namespace {
 constexpr unsigned wps_polls = 5;
 constexpr std::uint32_t wps_poll_ticks = 5;
 
-// In dBm: below it there is one bar less.
+// In dBm. Each one that the signal reaches gives another bar.
 constexpr std::int32_t bar_limits[] = {-70, -60, -50, -35};
 
 struct {
@@ -60,7 +60,8 @@ std::uint8_t wifi_rssi_to_bars(std::int32_t dbm)
 {
     std::uint8_t bars = 1;
     for (std::int32_t limit : bar_limits)
-        bars += dbm >= limit;
+        if (dbm >= limit)
+            ++bars;
     return bars;
 }
 

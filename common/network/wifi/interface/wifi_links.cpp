@@ -77,7 +77,8 @@ template <std::uint8_t vif>
 int send(tm_interface *, std::uint8_t *frame, int length, int last)
 {
     int result = last == 1 ? wifi_intf_send(vif, frame, length) : -1;
-    station.stats.sent_frames += vif == WIFI_INTF_STA && result == 0;
+    if (vif == WIFI_INTF_STA && result == 0)
+        ++station.stats.sent_frames;
     return result;
 }
 
@@ -95,11 +96,12 @@ int receive(tm_interface *interface, std::uint8_t **frame, int *length, tm_drive
         wifi_intf_free_rx_buffer(context);
         return -1;
     }
-    station.stats.received_frames += vif == WIFI_INTF_STA;
-    if (vif == WIFI_INTF_STA && !station.ip_traffic_seen &&
-        net_wlan_is_ip_traffic(*frame, *length)) {
-        station.ip_traffic_seen = true;
-        wifi_intf_ip_traffic_detected();
+    if (vif == WIFI_INTF_STA) {
+        ++station.stats.received_frames;
+        if (!station.ip_traffic_seen && net_wlan_is_ip_traffic(*frame, *length)) {
+            station.ip_traffic_seen = true;
+            wifi_intf_ip_traffic_detected();
+        }
     }
     *buffer = static_cast<tm_driver_buffer *>(context);
     return 0;
@@ -209,11 +211,13 @@ void wifi_intf_sta_set_link_status(wifi_intf_link_event_t event)
     case WIFI_INTF_LINK_EVENT_RESET:
         links[WIFI_INTF_STA].report(was_up ? NET_LINK_EVENT_RESET : NET_LINK_EVENT_DOWN);
         break;
-    default:
-        station.stats.down_count += was_up;
+    case WIFI_INTF_LINK_EVENT_DOWN:
+        if (was_up)
+            ++station.stats.down_count;
         station.stats.is_up = station.ip_traffic_seen = false;
         wifi_sta_badwepkey_stop();
         links[WIFI_INTF_STA].report(NET_LINK_EVENT_DOWN);
+        break;
     }
 }
 

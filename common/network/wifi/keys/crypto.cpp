@@ -128,9 +128,14 @@ crypto_psk crypto_psk_of(std::string_view passphrase, byte_span ssid)
     return psk;
 }
 
+bool crypto_can_wrap(std::size_t size)
+{
+    return size % wrap_block == 0 && size >= 2 * wrap_block;
+}
+
 std::optional<bytes> crypto_wrap(const crypto_key &key, byte_span plain)
 {
-    if (plain.size() % wrap_block != 0 || plain.size() < 2 * wrap_block)
+    if (!crypto_can_wrap(plain.size()))
         return std::nullopt;
     return run_cipher(EVP_aes_128_wrap(), key, nullptr, plain, true);
 }

@@ -28,13 +28,14 @@ void crypto_random(std::span<std::uint8_t> out);
 // The pseudo-random function of IEEE 802.11, which fills `out`.
 void crypto_prf(byte_span key, std::string_view label, byte_span data, std::span<std::uint8_t> out);
 
-// What a passphrase gives for the network of this name. 64 hexadecimal digits are the key itself.
-// It takes 6 ms.
+// The pre-shared key that a passphrase gives in the network of this name. 64 hexadecimal digits are
+// the key itself. It takes 6 ms.
 using crypto_psk = std::array<std::uint8_t, 32>;
 crypto_psk crypto_psk_of(std::string_view passphrase, byte_span ssid);
 
-// RFC 3394, for two or more whole blocks of 8 bytes; wrapping adds one. Nothing for another size,
-// or when the text was changed.
+// AES key wrap (RFC 3394). It takes two or more whole blocks of 8 bytes, and adds one. Nothing for
+// another size, or when the text was changed.
+bool crypto_can_wrap(std::size_t size);
 std::optional<std::vector<std::uint8_t>> crypto_wrap(const crypto_key &key, byte_span plain);
 std::optional<std::vector<std::uint8_t>> crypto_unwrap(const crypto_key &key, byte_span wrapped);
 
@@ -45,5 +46,5 @@ std::vector<std::uint8_t> crypto_cbc_encrypt(const crypto_key &key, const crypto
 std::optional<std::vector<std::uint8_t>> crypto_cbc_decrypt(const crypto_key &key,
                                                             const crypto_key &iv, byte_span text);
 
-// In place; the first 256 bytes of the key stream aren't used.
+// Enciphers or deciphers in place, without the first 256 bytes of RC4's key stream.
 void crypto_rc4_skip(byte_span key, std::span<std::uint8_t> data);

@@ -6,8 +6,12 @@
 
 namespace {
 
-constexpr std::size_t header_length = 4, mic_offset = header_length + 77, mic_length = 16;
+// Places and lengths in the layout that eapol_key.h shows.
+constexpr std::size_t header_length = 4;
+constexpr std::size_t version_offset = header_length + 2;  // the information's second byte
+constexpr std::size_t mic_offset = header_length + 77, mic_length = 16;
 constexpr std::size_t empty_body = 95;  // without data
+
 constexpr std::uint32_t kde_gtk = 0x000FAC01;
 constexpr std::uint8_t transmit_flag = 4;
 
@@ -103,7 +107,7 @@ bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk)
         return false;
     std::vector<std::uint8_t> frame{eapol.begin(), eapol.begin() + static_cast<long>(length)};
     std::fill_n(frame.begin() + mic_offset, mic_length, 0);
-    return crypto_equal(mic_of(frame, ptk, frame[header_length + 2] & EAPOL_VERSION_MASK),
+    return crypto_equal(mic_of(frame, ptk, frame[version_offset] & EAPOL_VERSION_MASK),
                         eapol.subspan(mic_offset, mic_length));
 }
 
@@ -135,9 +139,10 @@ bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk)
         crypto_rc4_skip(rc4_key(frame, ptk), frame.data);
         return true;
     }
-    if (frame.data.size() % 8 != 0 || frame.data.size() < 16) {
-        frame.data.push_back(WIFI_ELEMENT_VENDOR);
-        frame.data.resize(std::max<std::size_t>(16, (frame.data.size() + 7) / 8 * 8));
+    if (!crypto_can_wrap(frame.data.size())) {
+        frame.data.push_back(WIFI_ELEMENT_VENDOR);  // begins the padding
+        while (!crypto_can_wrap(frame.data.size()))
+            frame.data.push_back(0);
     }
     std::optional wrapped = crypto_wrap(ptk.kek, frame.data);
     if (wrapped)
@@ -187,10 +192,11 @@ eapol_key_data eapol_read_data(byte_span data)
 
 void eapol_write_gtk(std::vector<std::uint8_t> &data, unsigned index, byte_span key)
 {
+    constexpr std::size_t length_without_key = 6;
     std::array<std::uint8_t, 64> storage;
     byte_writer out{storage};
     out.u8(WIFI_ELEMENT_VENDOR);
-    out.u8(static_cast<std::uint8_t>(6 + key.size()));
+    out.u8(static_cast<std::uint8_t>(length_without_key + key.size()));
     out.be32(kde_gtk);
     out.u8(index & 3);
     out.u8(0);

@@ -13,6 +13,8 @@
 
 enum eapol_type : std::uint8_t { EAPOL_EAP = 0, EAPOL_START = 1, EAPOL_KEY = 3 };
 
+constexpr std::uint8_t eapol_default_version = 1;  // of the protocol: 802.1X-2001
+
 enum eapol_key_info : std::uint16_t {
     EAPOL_VERSION_MASK = 0x0007,
     EAPOL_VERSION_RC4 = 1,  // with HMAC-MD5
@@ -67,7 +69,7 @@ std::optional<eapol_key_frame> eapol_read_key(byte_span eapol);
 bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk);
 // Adds the MIC if the information says that there is one.
 std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const eapol_ptk &ptk,
-                                          std::uint8_t protocol_version = 1);
+                                          std::uint8_t protocol_version = eapol_default_version);
 
 // Encrypt and decrypt the key data, by the method of the frame's version: RC4, which needs a new IV
 // in each frame, or AES, which pads the data where needed. Decrypting returns false for data that
@@ -87,7 +89,7 @@ void eapol_write_gtk(std::vector<std::uint8_t> &data, unsigned index, byte_span 
 
 struct eapol_group_key {
     std::uint8_t index;  // 0 to 3
-    bool transmit;
+    bool transmit;       // ignored: the printer sends with its pairwise key
     std::vector<std::uint8_t> key;
 };
 // From decrypted key data: in WPA they are the key, in RSN it is an element. Nothing when there is
@@ -109,4 +111,4 @@ std::size_t eapol_key_length(std::uint32_t cipher);
 
 // An EAPOL frame of any type, around its body.
 std::vector<std::uint8_t> eapol_write(eapol_type type, byte_span body,
-                                      std::uint8_t protocol_version = 1);
+                                      std::uint8_t protocol_version = eapol_default_version);

@@ -1,19 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "common/network/wifi/keys/eapol_key.h"
+#include "testing/hex.h"
 
 namespace {
 
 using bytes = std::vector<std::uint8_t>;
-
-bytes from_hex(std::string_view text)
-{
-    bytes out;
-    for (std::size_t i = 0; i + 1 < text.size(); i += 2)
-        out.push_back(
-            static_cast<std::uint8_t>(std::stoi(std::string{text.substr(i, 2)}, nullptr, 16)));
-    return out;
-}
 
 bytes as_bytes(const auto &range)
 {

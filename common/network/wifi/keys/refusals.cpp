@@ -47,17 +47,17 @@ wifi_refusals::access_point &wifi_refusals::entry(const wifi_address &bssid)
     return known_.emplace_back(access_point{bssid, tx_time_get()});
 }
 
-void wifi_refusals::heard(const wifi_address &access_point)
+void wifi_refusals::heard(const wifi_address &bssid)
 {
-    entry(access_point).heard_at = tx_time_get();
+    entry(bssid).heard_at = tx_time_get();
 }
 
-void wifi_refusals::failed(const wifi_address &access_point, unsigned answers)
+void wifi_refusals::failed(const wifi_address &bssid, unsigned answers)
 {
-    auto &known = entry(access_point);
+    auto &known = entry(bssid);
     ++known.failures;
     known.answers += answers;
-    last_ = access_point;
+    last_ = bssid;
 }
 
 // Also forgets the failures of the others, unless they refuse the passphrase: they may have been
@@ -70,15 +70,15 @@ void wifi_refusals::accepted(const wifi_address &bssid)
     }
 }
 
-void wifi_refusals::lost(const wifi_address &access_point)
+void wifi_refusals::lost(const wifi_address &bssid)
 {
-    heard(access_point);
-    last_ = access_point;
+    heard(bssid);
+    last_ = bssid;
 }
 
-unsigned wifi_refusals::failures(const wifi_address &access_point, std::uint8_t channel) const
+unsigned wifi_refusals::weighted_failures(const wifi_address &bssid, std::uint8_t channel) const
 {
-    auto known = std::ranges::find(known_, access_point, &access_point::bssid);
+    auto known = std::ranges::find(known_, bssid, &access_point::bssid);
     if (known == known_.end())
         return 0;
     return known->failures * (all_refuse() && moves_guests(channel) ? failures_for_guests : 1);

@@ -4,7 +4,7 @@
 // A neighbour's network may have the same name and a stronger signal. So a station tries the one
 // where it has failed least, and blames the passphrase only when all refuse it:
 //
-//     heard(one), heard(other)     choose the strongest of those with the fewest failures()
+//     heard(one), heard(other)     choose the strongest with the fewest weighted_failures()
 //     failed(one, 4)               has_untried() is true: look for the other at once
 //     accepted(other)              `other` is preferred from now on
 #pragma once
@@ -16,18 +16,18 @@
 class wifi_refusals {
 public:
     // A scan has found it.
-    void heard(const wifi_address &access_point);
+    void heard(const wifi_address &bssid);
     // An attempt has failed. `answers` is how often message 2 was sent and message 3 didn't follow.
-    void failed(const wifi_address &access_point, unsigned answers);
-    void accepted(const wifi_address &access_point);
+    void failed(const wifi_address &bssid, unsigned answers);
+    void accepted(const wifi_address &bssid);
     // A connection has ended.
-    void lost(const wifi_address &access_point);
+    void lost(const wifi_address &bssid);
 
     // How many attempts have failed there since the last one that was accepted. The printer's own
     // network follows the station to its channel, and so loses its guests, who may be about to
     // enter the right passphrase. So once all refuse the present passphrase, a failure counts for
     // many if `channel`, the access point's, isn't that network's.
-    unsigned failures(const wifi_address &access_point, std::uint8_t channel) const;
+    unsigned weighted_failures(const wifi_address &bssid, std::uint8_t channel) const;
     // Whether there is another access point than the last one, where nothing has failed.
     bool has_untried() const;
     // Whether the passphrase is to blame: some refuse it, and none of the others that are there can

@@ -196,8 +196,8 @@ void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
 bool is_preferred(const arvowifi_vif &vif, const wifi_address &bssid, std::uint8_t channel,
                   std::int8_t signal)
 {
-    unsigned failures = vif.refusals.failures(bssid, channel);
-    unsigned failures_of_found = vif.refusals.failures(vif.bss.bssid, vif.bss.channel);
+    unsigned failures = vif.refusals.weighted_failures(bssid, channel);
+    unsigned failures_of_found = vif.refusals.weighted_failures(vif.bss.bssid, vif.bss.channel);
     if (failures != failures_of_found)
         return failures < failures_of_found;
     return signal >= vif.bss.signal;

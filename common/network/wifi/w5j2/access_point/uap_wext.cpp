@@ -480,7 +480,7 @@ std::uint32_t wosl_uap_channel_to_freq(unsigned channel, bool is_5ghz)
                                               128, 132, 136, 140, 149, 153, 157, 161, 165};
     constexpr unsigned first_of_4900 = 183;
     if (!is_5ghz)
-        return channel != 0 ? wifi_channel_to_frequency(channel) : 0;
+        return wifi_channel_to_frequency(channel);
     if (std::ranges::find(channels_5ghz, channel) == std::end(channels_5ghz))
         return 0;
     return (channel >= first_of_4900 ? 4000 : 5000) + 5 * channel;

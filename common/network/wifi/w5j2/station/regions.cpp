@@ -65,21 +65,13 @@ constexpr std::uint8_t universal_5ghz[] = {8,   12,  16,  34,  38,  42,  46,  36
                                            52,  56,  60,  64,  100, 104, 108, 112, 116, 120, 124,
                                            128, 132, 136, 140, 149, 153, 157, 161, 165};
 
-constexpr std::uint16_t frequency_2ghz(unsigned channel)
-{
-    return static_cast<std::uint16_t>(channel == 14 ? 2484 : 2407 + 5 * channel);
-}
-
-constexpr std::uint16_t frequency_5ghz(unsigned channel)
-{
-    return static_cast<std::uint16_t>(5000 + 5 * channel);
-}
-
 void append(std::vector<wlan_channel> &channels, const channel_range &range, bool is_5ghz)
 {
-    for (unsigned channel = range.first; channel <= range.last; channel += is_5ghz ? 4 : 1)
+    for (unsigned channel = range.first; channel <= range.last; channel += is_5ghz ? 4 : 1) {
+        unsigned frequency = is_5ghz ? 5000 + 5 * channel : wifi_channel_to_frequency(channel);
         channels.push_back({static_cast<std::uint8_t>(channel), range.power, range.radar,
-                            is_5ghz ? frequency_5ghz(channel) : frequency_2ghz(channel)});
+                            static_cast<std::uint16_t>(frequency)});
+    }
 }
 
 std::uint8_t band_of_2ghz(std::uint8_t band_set)

@@ -27,7 +27,7 @@ const w5j2_network *choose(wpa_supplicant &wpa_s, const std::vector<w5j2_network
     const w5j2_network *best = nullptr;
     // The lowest rank wins.
     auto rank = [&](const w5j2_network &network) {
-        return std::pair{wpa_s.refusals.failures(network.bssid, network.channel),
+        return std::pair{wpa_s.refusals.weighted_failures(network.bssid, network.channel),
                          network.signal_weakness};
     };
     for (const w5j2_network &network : found) {

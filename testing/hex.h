@@ -1,0 +1,16 @@
+// hex.h: bytes written as hexadecimal digits, as standards and records of packets print them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+inline std::vector<std::uint8_t> from_hex(std::string_view digits)
+{
+    std::vector<std::uint8_t> bytes;
+    for (std::size_t i = 0; i < digits.size(); i += 2)
+        bytes.push_back(
+            static_cast<std::uint8_t>(std::stoi(std::string{digits.substr(i, 2)}, nullptr, 16)));
+    return bytes;
+}
