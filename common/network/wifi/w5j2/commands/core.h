@@ -16,6 +16,7 @@
 #include <memory>
 #include <vector>
 
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/commands/bss_entry.h"
 #include "common/network/wifi/w5j2/commands/records.h"
 #include "common/network/wifi/wifi_log.h"
@@ -233,8 +234,8 @@ struct dlan_adapter_rec {
     bool radio_on = true;
     // Of wlan_region_codes (../station/regions.h): for all bands, for 2.4 and for 5 GHz. The first
     // is 0 when the others differ.
-    std::uint16_t region_id = 0x10;
-    std::uint8_t region_id_bg = 0x10, region_id_a = 0x10;
+    std::uint16_t region_id = wifi_region_us;
+    std::uint8_t region_id_bg = wifi_region_us, region_id_a = wifi_region_us;
     // Sets of wlan_band.
     std::uint8_t chip_band_set = 0, adhoc_band_set = 0, sta_band_set = 0;
 

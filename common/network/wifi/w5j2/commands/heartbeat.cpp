@@ -1,6 +1,4 @@
 // heartbeat.cpp: lets the module know that the printer is alive, when nothing else does.
-#include <algorithm>
-
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 
 namespace {
@@ -10,18 +8,20 @@ constexpr std::uint16_t no_change = 0xFFFF;
 
 struct {
     std::uint32_t period_ms = 0;
-    // Transfers since the last beat, counted up to two. The beat's own command is one of them. A
-    // beat that sent none, since others did, counts one all the same.
-    unsigned writes = 0;
+    unsigned writes = 0;  // since the last beat, whose own command is one of them
     dlan_timer timer;
 } heartbeat;
 
 void beat()
 {
-    bool is_quiet = heartbeat.writes < 2 && !wlan_has_sent_command();
-    heartbeat.writes = !is_quiet;
-    if (is_quiet && !dlan_adapter.host_sleep_configured)
-        wlan_issue_command(dlan_station(), {.code = WLAN_CMD_IDLE_CONFIG});
+    bool is_quiet = heartbeat.writes <= 1 && !wlan_has_sent_command();
+    if (is_quiet) {
+        heartbeat.writes = 0;
+        if (!dlan_adapter.host_sleep_configured)
+            wlan_issue_command(dlan_station(), {.code = WLAN_CMD_IDLE_CONFIG});
+    } else {
+        heartbeat.writes = 1;  // instead of the command that this beat needn't send
+    }
     heartbeat.timer.start(heartbeat.period_ms, beat);
 }
 
@@ -29,7 +29,7 @@ void beat()
 
 void wlan_note_write()
 {
-    heartbeat.writes = std::min(heartbeat.writes + 1, 2u);
+    ++heartbeat.writes;
 }
 
 // In the request, from byte 4 on: period (2), in 100 ms | 1 ends it (2) | settings that only the

@@ -64,7 +64,6 @@ void take_arrival()
         dlan_adapter.host_sleep_configured = false;
         wlan_host_sleep_activated(dlan_station(), false);
     }
-    dlan_adapter.wakeup_pending = false;
     if (dlan_adapter.power_state == DLAN_ASLEEP)
         dlan_adapter.power_state = DLAN_AWAKE;
     if (next.port == DLAN_DATA_PORT)
@@ -121,6 +120,14 @@ bool has_work()
             (can_send() && wlan_can_send_command()) || can_send_frames() || owes_null_frame());
 }
 
+void send_frames()
+{
+    if (wlan_bypass_idle())
+        wlan_wmm_drain();
+    else
+        wlan_bypass_send();
+}
+
 // One thing after another, since each changes what can be done next. Returns 0, or -1 when a
 // command couldn't be sent.
 int do_next()
@@ -135,7 +142,7 @@ int do_next()
     else if (can_send() && wlan_can_send_command())
         result = wlan_send_next_command();
     else if (can_send_frames())
-        wlan_bypass_idle() ? wlan_wmm_drain() : wlan_bypass_send();
+        send_frames();
     else if (owes_null_frame())
         wlan_send_last_null_frame();
     return result;

@@ -40,8 +40,9 @@ std::span<const dlan_command_row> wlan_data_commands();
 void dlan_accept_tx_frame(dlan_buffer frame);
 // Whether frames of this interface wait that may be sent now.
 bool wlan_has_queued_frames(const dlan_priv_rec &priv);
-// A transfer from the data port, and the end of one to it: 0, or -1 when it has failed.
+// Takes what has arrived from the data port.
 void wlan_dispatch_rx(dlan_buffer transfer);
+// A transfer to the data port has ended: 0, or -1 when it failed.
 void wlan_write_complete(dlan_buffer transfer, int status);
 
 // Frames of handshakes have a queue of their own ("bypass"), which is served first.

@@ -93,7 +93,8 @@ struct value_command {
     value_place places[6];
 };
 
-// The action stands at 0 in the body.
+// Request, kind, command, size of its body, and the places of the values: {in the payload, width,
+// in the body, width}. At 0 in the body stands the action.
 constexpr value_command value_commands[] = {
     {WLAN_REQ_INACTIVITY,
      0,

@@ -110,8 +110,9 @@ constexpr std::size_t longest_ssid = 32, pmk_size = 32, longest_passphrase = 64;
 bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
 {
     byte_reader in{order.data};
-    std::uint32_t ssid_length = std::min<std::uint32_t>(in.le32(), longest_ssid);
-    byte_span ssid = in.bytes(longest_ssid).first(in.failed() ? 0 : ssid_length);
+    std::size_t ssid_length = in.le32();
+    byte_span ssid = in.bytes(longest_ssid);
+    ssid = ssid.first(std::min(ssid_length, ssid.size()));
     byte_span bssid = in.bytes(sizeof(wifi_address));
     std::uint16_t kind = in.le16();
     bool has_bssid = std::ranges::any_of(bssid, [](std::uint8_t b) { return b != 0; });

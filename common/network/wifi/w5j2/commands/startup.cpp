@@ -92,7 +92,7 @@ void take_bands(dlan_priv_rec &priv, std::uint32_t capabilities)
 // A code that the driver doesn't know counts as the USA's.
 void take_region(std::uint16_t code)
 {
-    dlan_adapter.region_id = wlan_region_is_known(code) ? code : wlan_region_codes[0];
+    dlan_adapter.region_id = wlan_region_is_known(code) ? code : wifi_region_us;
     dlan_adapter.region_id_bg = dlan_adapter.region_id_a =
         static_cast<std::uint8_t>(dlan_adapter.region_id);
 }
@@ -114,8 +114,6 @@ bool wlan_ret_hardware_spec(dlan_priv_rec &priv, byte_reader body, dlan_request_
     // What is used of 802.11n until somebody changes it.
     constexpr std::uint32_t user_2_4_ghz = DLAN_HT_SHORT_GUARD_20_MHZ | DLAN_HT_RECEIVES_STBC;
     constexpr std::uint32_t user_5_ghz = user_2_4_ghz | DLAN_HT_40_MHZ | DLAN_HT_SHORT_GUARD_40_MHZ;
-    static_assert(user_2_4_ghz == 0x04800000 && user_5_ghz == 0x05820000);
-    constexpr std::uint16_t usual_custom_elements = 16;  // for a module that names no number
     body.skip(8);
     byte_span address = body.bytes(6);
     std::uint16_t region = body.le16();
@@ -133,7 +131,8 @@ bool wlan_ret_hardware_spec(dlan_priv_rec &priv, byte_reader body, dlan_request_
         std::ranges::copy(address, priv.mac_addr.begin());
     dlan_adapter.ht_cap_user_bg = dlan_adapter.ht_cap_chip & user_2_4_ghz;
     dlan_adapter.ht_cap_user_a = dlan_adapter.ht_cap_chip & user_5_ghz;
-    dlan_adapter.max_custom_ie_index = custom_elements ? custom_elements : usual_custom_elements;
+    if (custom_elements != 0)  // otherwise the usual number stays
+        dlan_adapter.max_custom_ie_index = custom_elements;
     take_bands(priv, capabilities);
     take_region(region);
     return wlan_region_apply() == 0;

@@ -29,10 +29,11 @@ int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
     auto length = static_cast<std::uint16_t>(slot.bytes.size());
     std::vector<std::uint8_t> buffer(sizeof(custom_ie_list));
     byte_writer out{buffer};
-    for (std::uint16_t word :
-         {DLAN_CUSTOM_IE_TYPE, static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + length),
-          std::uint16_t{index}, slot.mask, length})
-        out.le16(word);
+    out.le16(DLAN_CUSTOM_IE_TYPE);
+    out.le16(static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + length));
+    out.le16(index);
+    out.le16(slot.mask);
+    out.le16(length);
     out.bytes(slot.bytes);
     return w5j2_command("uap0", custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
 }

@@ -1,5 +1,7 @@
 #include "common/network/wifi/w5j2/control/w5j2_control.h"
 
+#include <linux/wireless.h>
+
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_config.h"
@@ -8,14 +10,12 @@
 #include "common/network/wifi/w5j2/commands/bss_entry.h"
 #include "common/network/wifi/w5j2/control/w5j2_events.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
+#include "common/network/wifi/w5j2/ioctls/command_names.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "testing/command.h"
 #include "testing/wifi_fixture.h"
 
 namespace {
-
-// Requests of the wireless extensions.
-constexpr std::uint32_t set_essid = 0x8B1A, get_frequency = 0x8B05;
 
 // A driver that notes its requests, and whose table has four networks.
 struct {
@@ -38,8 +38,8 @@ std::array<std::uint8_t, 22> rsn(key_source source)
 }
 
 // In the form that w5j2_scan.cpp describes.
-void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel, std::uint8_t signal,
-                 std::uint16_t capabilities, byte_span elements)
+void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel,
+                 std::uint8_t signal_weakness, std::uint16_t capabilities, byte_span elements)
 {
     constexpr std::uint32_t fixed_fields = 8, before_elements = 12, element_header = 2;
     out.le32(fixed_fields);
@@ -47,12 +47,10 @@ void add_network(byte_writer &out, std::string_view ssid, std::uint8_t channel, 
                                         elements.size()));
     out.bytes(std::array<std::uint8_t, 6>{2, 0, 0, 0, 0, channel});
     out.u8(channel);
-    out.u8(signal);
+    out.u8(signal_weakness);
     out.fill(10);
     out.le16(capabilities);
-    out.u8(0);
-    out.u8(static_cast<std::uint8_t>(ssid.size()));
-    out.text(ssid);
+    wifi_write_element(out, WIFI_ELEMENT_SSID, as_byte_span(ssid));
     out.bytes(elements);
 }
 
@@ -71,13 +69,13 @@ void write_table(byte_writer out, bool first_page)
 constexpr w5j2_driver driver{
     .request =
         [](std::uint32_t number, wireless_request &request) {
-            if (number == set_essid) {
+            if (number == SIOCSIWESSID) {
                 module.calls.push_back(
                     "join " +
                     std::string{static_cast<char *>(request.data.pointer), request.data.length});
                 return module.refuses_essid ? -1 : 0;
             }
-            if (number == get_frequency)
+            if (number == SIOCGIWFREQ)
                 request.frequency.index = joined_channel;
             return 0;
         },

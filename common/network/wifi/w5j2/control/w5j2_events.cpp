@@ -1,7 +1,6 @@
 #include "common/network/wifi/w5j2/control/w5j2_events.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <vector>
 
@@ -10,6 +9,7 @@
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/system/router/router.h"
 #include "kits/kernel/guards.h"
@@ -72,22 +72,13 @@ struct {
     std::vector<dlanevent_handler> handlers;
 } events;
 
-// A short event gives zeros.
-std::array<std::uint8_t, 6> mac_at(std::size_t place, const std::uint8_t *data,
-                                   std::uint32_t length)
+// `in` has what follows the number. What a short event lacks is logged as zeros.
+void log_wifi_direct(const char *iface, byte_reader in)
 {
-    std::array<std::uint8_t, 6> mac{};
-    if (length >= place + mac.size())
-        std::copy_n(data + place, mac.size(), mac.begin());
-    return mac;
-}
-
-void log_wifi_direct(const char *iface, const std::uint8_t *data, std::uint32_t length)
-{
-    byte_reader in{{data, length}};
-    in.skip(6);
+    in.skip(2);
     std::uint16_t subtype = in.le16();
-    auto mac = mac_at(10, data, length);
+    in.skip(2);
+    wifi_address mac = wifi_read_address(in);
     if (subtype < std::size(wifi_direct_texts))
         WIFI_LOG(LOG_INFO, wifi_direct_texts[subtype], iface, mac[0], mac[1], mac[2], mac[3],
                  mac[4], mac[5]);
@@ -99,14 +90,15 @@ void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uin
 {
     byte_reader in{{data, length}};
     std::uint32_t id = in.le32();
-    auto mac = mac_at(6, data, length);
-    auto text = std::ranges::find(event_texts, id, &event_text::id);
     if (id == wifi_direct)
-        log_wifi_direct(iface, data, length);
-    else if (id == deauthenticated)
+        return log_wifi_direct(iface, in);
+    std::uint16_t reason = in.le16();
+    wifi_address mac = wifi_read_address(in);
+    auto text = std::ranges::find(event_texts, id, &event_text::id);
+    if (id == deauthenticated)
         WIFI_LOG(LOG_INFO,
                  "[Wifi Event %s] Device de-authed: %02x:%02x:%02x:%02x:%02x:%02x, reason: %d\n",
-                 iface, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], in.le16());
+                 iface, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], reason);
     else if (text == std::end(event_texts))
         WIFI_LOG(LOG_INFO, "[Wifi Event %s] Generic event, type: %d\n", iface, id);
     else if (text->has_mac)

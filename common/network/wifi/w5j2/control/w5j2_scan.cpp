@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-#include "common/base/bytes/byte_reader.h"
+#include "common/base/bytes/byte_writer.h"
 #include "common/base/text/str.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/interface/uap_print_jobs.h"
@@ -127,9 +127,8 @@ int visit_scan_table(Visit visit)
     std::vector<std::uint8_t> page(page_size);
     for (std::uint32_t next = 1;;) {
         std::ranges::fill(page, 0);
-        for (unsigned i = 0; i < 4; ++i)
-            page[i] = static_cast<std::uint8_t>(next >> 8 * i);
-        if (w5j2_command("dlan0", user_command, getscantable, page.data(), page_size) < 0)
+        byte_writer{page}.le32(next);
+        if (w5j2_station_command("getscantable", page.data(), page_size) < 0)
             return -1;
         byte_reader in{page};
         std::uint32_t count = in.le32();
@@ -183,7 +182,7 @@ int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
         for (std::uint8_t type : {WLAN_SCAN_ACTIVE, ssid ? WLAN_SCAN_ACTIVE : WLAN_SCAN_PASSIVE}) {
             plan.channels[0].number = channel;
             plan.channels[0].scan_type = type;
-            if (w5j2_command("dlan0", user_command, setuserscan, &plan, sizeof plan) < 0) {
+            if (w5j2_station_command("setuserscan", &plan, sizeof plan) < 0) {
                 WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
                 result = -1;
             }

@@ -2,6 +2,8 @@
 // WPA, and associates on its own.
 #include <string>
 
+#include <linux/wireless.h>
+
 #include "common/base/text/str.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
@@ -9,19 +11,19 @@
 
 namespace {
 
-constexpr std::uint32_t set_encoding = 0x8B2A;  // a request of the wireless extensions
-// Its flags. With auto_auth the driver authenticates as before, which is automatically at first.
-constexpr std::uint16_t no_encryption = 0x8800;
-constexpr std::uint16_t auto_auth = 0x1000, open_auth = 0x2000, shared_auth = 0x4000;
+constexpr std::uint16_t no_encryption = IW_ENCODE_DISABLED | IW_ENCODE_NOKEY;
+// Beside IW_ENCODE_OPEN and IW_ENCODE_RESTRICTED: the driver authenticates as before, which is
+// automatically at first.
+constexpr std::uint16_t auto_auth = 0x1000;
 
-// `flags` say how to authenticate, and which key it is, counted from 1. Without its length, the key
-// isn't stored but selected.
-int encode(std::uint16_t flags, std::string key, bool with_length)
+// `flags` say how to authenticate, and which key it is, counted from 1. Without `key`, the stored
+// one is selected.
+int set_encoding(std::uint16_t flags, std::string key = {})
 {
     wireless_request request;
     str_copy(request.name, sizeof request.name, "dlan0");
-    request.data = {key.data(), static_cast<std::uint16_t>(with_length ? key.size() : 0), flags};
-    return w5j2_current_driver().request(set_encoding, request) == 0 ? 0 : -1;
+    request.data = {key.data(), static_cast<std::uint16_t>(key.size()), flags};
+    return w5j2_current_driver().request(SIOCSIWENCODE, request) == 0 ? 0 : -1;
 }
 
 // Hands the network to the supplicant; null stops it.
@@ -40,15 +42,14 @@ int WlanSetWpa(const wifi_intf_info_t *info)
 int set_wep_keys(const wifi_intf_info_t &info)
 {
     std::uint16_t auth = info.wep_auth_mode == WIFI_WEP_AUTO     ? auto_auth
-                         : info.wep_auth_mode == WIFI_WEP_SHARED ? shared_auth
-                                                                 : open_auth;
+                         : info.wep_auth_mode == WIFI_WEP_SHARED ? IW_ENCODE_RESTRICTED
+                                                                 : IW_ENCODE_OPEN;
     for (unsigned index = 0; index < wifi_wep_keys; ++index) {
         std::string key = wifi_read_wep_key(info.wep_key[index]);
-        if (!key.empty() && encode(static_cast<std::uint16_t>((index + 1) | auth), key, true) != 0)
+        if (!key.empty() && set_encoding(static_cast<std::uint16_t>((index + 1) | auth), key) != 0)
             return -1;
     }
-    return encode(static_cast<std::uint16_t>((info.wep_cur_key + 1) | auth),
-                  wifi_read_wep_key(info.wep_key[info.wep_cur_key % wifi_wep_keys]), false);
+    return set_encoding(static_cast<std::uint16_t>((info.wep_cur_key + 1) | auth));
 }
 
 }  // namespace
@@ -56,14 +57,14 @@ int set_wep_keys(const wifi_intf_info_t &info)
 int WlanSetEncryption(const wifi_intf_info_t &info)
 {
     if (info.sec_mode >= WIFI_SEC_WPA)
-        return encode(no_encryption, {}, false) == 0 ? WlanSetWpa(&info) : -1;
+        return set_encoding(no_encryption) == 0 ? WlanSetWpa(&info) : -1;
     WlanSetWpa(nullptr);
-    return info.sec_mode == WIFI_SEC_WEP ? set_wep_keys(info) : encode(no_encryption, {}, false);
+    return info.sec_mode == WIFI_SEC_WEP ? set_wep_keys(info) : set_encoding(no_encryption);
 }
 
 int WlanDisableEncryption()
 {
     WIFI_LOG(LOG_INFO, " SHIMC: ENCRYPTION DISABLED\n");
     WlanSetWpa(nullptr);
-    return encode(no_encryption, {}, false);
+    return set_encoding(no_encryption);
 }

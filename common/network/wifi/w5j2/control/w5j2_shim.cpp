@@ -10,26 +10,13 @@
 #include "common/devices/config/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
-#include "common/network/wifi/w5j2/ioctls/command_names.h"
+#include "common/network/wifi/w5j2/ioctls/private_commands.h"
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
 
 constexpr char station[] = "dlan0";
-
-// Numbers of the wireless extensions.
-constexpr std::uint32_t set_frequency = 0x8B04, get_frequency = 0x8B05, set_mode = 0x8B06,
-                        set_address = 0x8B14, set_essid = 0x8B1A, get_rate = 0x8B21,
-                        set_tx_power = 0x8B26, get_tx_power = 0x8B27;
-
-// The private commands that the functions below use, as ../ioctls/private_commands.cpp numbers
-// them.
-constexpr struct private_command {
-    std::uint32_t number;
-    std::uint16_t sub;
-} version{0x8BE1, 1}, verext{0x8BE1, 2}, getsignal{0x8BE3, 5}, regrdwr{0x8BE3, 14},
-    antcfg{0x8BE3, 35}, regioncode{0x8BE5, 2}, reassoctrl{0x8BE5, 9}, wwscfg{0x8BE5, 12},
-    deauth{deauth_command, 1}, hostcmd{0x8BF1, 0};
 
 // Codes of the module's own commands.
 constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
@@ -50,23 +37,19 @@ int standard(std::uint32_t number, wireless_request &request)
     return w5j2_current_driver().request(number, request) == 0 ? 0 : -1;
 }
 
-// `length` is the number of integers in the data, but for "hostcmd", "version" and "verext", which
-// don't look at it.
-int command(private_command which, void *data, std::uint16_t length)
-{
-    return w5j2_command(station, which.number, which.sub, data, length);
-}
-
 // While the printer's own network runs, the station can't reach networks on other channels. So
 // after some failures, the printer's network moves to that channel, once for each.
 void count_failure()
 {
-    if (!wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) || shim.target_channel == 0 ||
-        shim.failures++ < failures_before_move)
+    if (!wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) || shim.target_channel == 0)
+        return;
+    ++shim.failures;
+    if (shim.failures <= failures_before_move)
         return;
     shim.failures = 0;
-    if (std::exchange(shim.moved_for_channel, shim.target_channel) == shim.target_channel)
+    if (shim.moved_for_channel == shim.target_channel)
         return;
+    shim.moved_for_channel = shim.target_channel;
     WIFI_LOG(LOG_INFO, "\nUAP Failed STA Association Countermeasure\n\n");
     startApplyUapTimer();
 }
@@ -102,16 +85,22 @@ int follow_station(int result)
 
 }  // namespace
 
-int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
+int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length)
 {
     wireless_request request;
-    str_copy(request.name, sizeof request.name, name);
+    str_copy(request.name, sizeof request.name, iface);
     request.data = {data, length, sub};
     int result = w5j2_current_driver().command(number, request);
     if (result != 0)
-        WIFI_LOG(LOG_WARNING, "Failed WlanIoctl command 0x%X for %s\n", number, name);
+        WIFI_LOG(LOG_WARNING, "Failed WlanIoctl command 0x%X for %s\n", number, iface);
     return result == 0 ? request.data.length : -1;
+}
+
+int w5j2_station_command(std::string_view name, void *data, std::uint16_t length)
+{
+    const private_command &command = wosl_private_command(name);
+    return w5j2_command(station, command.number, command.sub, data, length);
 }
 
 void w5j2_set_sta_target_channel(std::uint8_t channel)
@@ -130,11 +119,11 @@ int WlanSetMode(wifi_comm_mode_t mode)
 {
     bool is_ad_hoc = mode == WIFI_AD_HOC;
     WIFI_LOG(LOG_INFO, "WlanSetMode: %s\n", is_ad_hoc ? "ADHOC" : "INFRASTRUCTURE");
-    if (is_ad_hoc && command(deauth, nullptr, 0) < 0)
+    if (is_ad_hoc && w5j2_station_command("deauth", nullptr, 0) < 0)
         WIFI_LOG(LOG_WARNING, "WlanSetMode: set mode Ad-Hoc Stop failed\n");
     wireless_request request;
     request.mode = mode;
-    if (standard(set_mode, request) != 0) {
+    if (standard(SIOCSIWMODE, request) != 0) {
         WIFI_LOG(LOG_ERR, "WlanSetMode: ERROR: set mode failed.\n");
         return -1;
     }
@@ -147,13 +136,13 @@ int WlanSetEssid(const char *ssid, bool skip)
     WIFI_LOG(LOG_INFO, "WlanSetEssid = %s skip %d\n", ssid, skip);
     if (!skip && shim.mode == WIFI_AD_HOC)
         WlanSetReassocCtrl(false);
-    constexpr std::uint16_t with_scan = 1, without_scan = 0xFFFF;
+    constexpr std::uint16_t with_scan = 1;
     char name[wifi_ssid_field] = {};
     str_copy(name, sizeof name, ssid);
     wireless_request request;
     request.data = {name, static_cast<std::uint16_t>(std::strlen(name)),
-                    skip ? without_scan : with_scan};
-    int result = standard(set_essid, request);
+                    skip ? wext_join_without_scan : with_scan};
+    int result = standard(SIOCSIWESSID, request);
     if (result != 0)
         WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR failed to set essid\n");
     return follow_station(result);
@@ -161,11 +150,10 @@ int WlanSetEssid(const char *ssid, bool skip)
 
 int WlanSetWAP(const wifi_address &bssid)
 {
-    constexpr std::uint8_t ethernet = 1;
     wireless_request request;
-    request.address = {.family = ethernet};
+    request.address = {.family = wext_ethernet};
     std::ranges::copy(bssid, request.address.bytes);
-    return standard(set_address, request);
+    return standard(SIOCSIWAP, request);
 }
 
 int WlanJoinAccessPoint(const wifi_address &bssid)
@@ -180,7 +168,7 @@ void WlanShimCDeauth()
     w5j2_current_driver().get_station(state);
     WIFI_LOG(LOG_INFO, "%s: media_connected = %d\n", __func__, state.link_up);
     if (state.link_up)
-        command(deauth, nullptr, 0);
+        w5j2_station_command("deauth", nullptr, 0);
 }
 
 int WlanSetChannel(std::uint8_t channel)
@@ -188,14 +176,14 @@ int WlanSetChannel(std::uint8_t channel)
     constexpr std::uint8_t default_ad_hoc_channel = 7;
     wireless_request request;
     request.frequency = {.mantissa = channel ? channel : default_ad_hoc_channel};
-    return standard(set_frequency, request);
+    return standard(SIOCSIWFREQ, request);
 }
 
 int WlanGetChannel()
 {
     wireless_request request;
     request.frequency = {};
-    return standard(get_frequency, request) == 0 ? request.frequency.index : -1;
+    return standard(SIOCGIWFREQ, request) == 0 ? request.frequency.index : -1;
 }
 
 // --- the radio
@@ -204,7 +192,7 @@ int WlanGetRate()
 {
     wireless_request request;
     request.parameter = {};
-    return standard(get_rate, request) == 0 ? request.parameter.value : -1;
+    return standard(SIOCGIWRATE, request) == 0 ? request.parameter.value : -1;
 }
 
 int WlanSetTxPower(int dbm, int fixed, int disabled)
@@ -212,43 +200,43 @@ int WlanSetTxPower(int dbm, int fixed, int disabled)
     wireless_request request;
     request.parameter = {dbm, static_cast<std::uint8_t>(fixed), static_cast<std::uint8_t>(disabled),
                          0};
-    return standard(set_tx_power, request);
+    return standard(SIOCSIWTXPOW, request);
 }
 
 int WlanGetTxPower()
 {
     wireless_request request;
     request.parameter = {};
-    return standard(get_tx_power, request) == 0 ? request.parameter.value : -1;
+    return standard(SIOCGIWTXPOW, request) == 0 ? request.parameter.value : -1;
 }
 
 void WlanSetReassocCtrl(bool on)
 {
     std::uint32_t value = on;
-    command(reassoctrl, &value, 1);
+    w5j2_station_command("reassoctrl", &value, 1);
 }
 
 int WlanSetRegion(std::uint32_t code)
 {
-    return command(regioncode, &code, 1) < 0 ? -1 : 0;
+    return w5j2_station_command("regioncode", &code, 1) < 0 ? -1 : 0;
 }
 
 int WlanSetWwsConfig(bool on)
 {
     std::uint32_t value = on;
-    return command(wwscfg, &value, 1) < 0 ? -1 : 0;
+    return w5j2_station_command("wwscfg", &value, 1) < 0 ? -1 : 0;
 }
 
 int WlanSetTxAntenna()
 {
     std::uint32_t any = 0xFFFF;
-    return command(antcfg, &any, 1) < 0 ? -1 : 0;
+    return w5j2_station_command("antcfg", &any, 1) < 0 ? -1 : 0;
 }
 
 int WlanGetSignal(std::int32_t *dbm)
 {
     std::int32_t words[2] = {1, 2};  // of the strengths (1), the average of the beacons (2)
-    int result = command(getsignal, words, 2);
+    int result = w5j2_station_command("getsignal", words, 2);
     *dbm = result < 0 ? 0 : words[0];
     return result < 0 ? -1 : 0;
 }
@@ -256,7 +244,7 @@ int WlanGetSignal(std::int32_t *dbm)
 int WlanGetFwVersion(bool extended, char *text, std::size_t size)
 {
     char answer[128] = {};
-    int length = command(extended ? verext : version, answer, 1);
+    int length = w5j2_station_command(extended ? "verext" : "version", answer, 1);
     if (length < 0)
         return -1;
     str_copy(text, size, answer);
@@ -265,8 +253,8 @@ int WlanGetFwVersion(bool extended, char *text, std::size_t size)
 
 int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value)
 {
-    std::uint32_t words[3] = {type, offset};
-    int result = command(regrdwr, words, 2);
+    std::uint32_t words[] = {type, offset};
+    int result = w5j2_station_command("regrdwr", words, 2);
     *value = result < 0 ? 0 : words[0];
     return result < 0 ? -1 : 0;
 }
@@ -274,7 +262,7 @@ int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *va
 int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value)
 {
     std::uint32_t words[] = {type, offset, value};
-    return command(regrdwr, words, 3) < 0 ? -1 : 0;
+    return w5j2_station_command("regrdwr", words, 3) < 0 ? -1 : 0;
 }
 
 // --- the module's own commands: code, size, sequence number, result, and the payload
@@ -283,12 +271,23 @@ namespace {
 
 constexpr std::size_t longest_answer = 2048;
 
+void write_header(byte_writer &out, std::uint16_t code, std::size_t size)
+{
+    out.le16(code);
+    out.le16(static_cast<std::uint16_t>(size));
+    out.le16(sequence_number);
+    out.le16(0);
+}
+
 // The answer replaces the command in the buffer, and may be longer.
 int run_host_command(byte_span sent)
 {
     std::vector<std::uint8_t> buffer(longest_answer);
     std::ranges::copy(sent, buffer.begin());
-    return command(hostcmd, buffer.data(), static_cast<std::uint16_t>(sent.size())) < 0 ? -1 : 0;
+    return w5j2_station_command("hostcmd", buffer.data(), static_cast<std::uint16_t>(sent.size())) <
+                   0
+               ? -1
+               : 0;
 }
 
 }  // namespace
@@ -298,9 +297,8 @@ int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
     constexpr std::uint16_t on = 1;
     std::uint8_t bytes[12];
     byte_writer out{bytes};
-    for (std::uint16_t word :
-         {energy_detect, std::uint16_t{sizeof bytes}, sequence_number, std::uint16_t{0}, on})
-        out.le16(word);
+    write_header(out, energy_detect, sizeof bytes);
+    out.le16(on);
     out.u8(upper);
     out.u8(lower);
     return run_host_command(bytes);
@@ -308,12 +306,13 @@ int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
 
 int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
 {
-    constexpr std::uint16_t size = 12, get = 0;
+    constexpr std::size_t size = 12;
+    constexpr std::uint16_t get = 0;
     byte_writer out{std::span{bytes_4096, size}};
-    for (std::uint16_t word :
-         {tx_power_limits, size, sequence_number, std::uint16_t{0}, get, std::uint16_t{0}})
-        out.le16(word);
-    return command(hostcmd, bytes_4096, longest_answer) < 0 ? -1 : 0;
+    write_header(out, tx_power_limits, size);
+    out.le16(get);
+    out.le16(0);
+    return w5j2_station_command("hostcmd", bytes_4096, longest_answer) < 0 ? -1 : 0;
 }
 
 int WlanSetTxPwrlimitCfg(std::uint8_t region)

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/network/wifi/frames/headers.h"
@@ -32,7 +33,7 @@ int WlanSetRegion(std::uint32_t code);  // such as wifi_region_us
 int WlanSetWwsConfig(bool on);          // the mode "World Wide Safe"
 int WlanSetTxAntenna();                 // lets the module choose the antenna
 int WlanGetSignal(std::int32_t *dbm);   // of the beacons on average
-// What these three take stands in ../../chip.h, at get_version and at the two entries after it.
+// See get_version, read_register and write_register in ../../chip.h.
 int WlanGetFwVersion(bool extended, char *text, std::size_t size);
 int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
 int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
@@ -68,16 +69,16 @@ int WlanSetEncryption(const wifi_intf_info_t &info);
 // Also stops the supplicant.
 int WlanDisableEncryption();
 
-// A private command of the interface "dlan0" or "uap0": see ../ioctls/private_commands.h, which
-// also says in which units `length` counts the data. `sub` is 0 for one that has its number for
-// itself. Returns the length of the reply, or -1.
-int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
+// A private command of the station, by its name: see ../ioctls/private_commands.h, which also says
+// in which units `length` counts the data. Returns the length of the reply, or -1.
+int w5j2_station_command(std::string_view name, void *data, std::uint16_t length);
+// The same for the interface "dlan0" or "uap0". `sub` is 0 for a command that has its number for
+// itself.
+int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
-// The first two are for "uap0", and don't look at the length.
+// For "uap0". They don't look at the length.
 constexpr std::uint32_t custom_ie_command = 0x89FD;     // elements for its frames: a custom_ie_list
 constexpr std::uint32_t station_list_command = 0x89FB;  // asks for a wifi_uap_station_list
-constexpr std::uint32_t user_command = 0x8BF7;          // a family, with these sub-commands:
-constexpr std::uint16_t setuserscan = 3, getscantable = 4;
 
 constexpr int first_5ghz_channel = 15;  // those below are on 2.4 GHz
 

@@ -33,6 +33,12 @@ std::uint8_t tid_of(std::uint16_t parameters)
     return parameters >> 2 & 7;
 }
 
+// The priority in the parameters of WLAN_CMD_DELBA.
+std::uint8_t ended_tid(std::uint16_t parameters)
+{
+    return parameters >> 12 & 7;
+}
+
 // --- sessions towards a peer
 
 // Returns false when the command couldn't be queued. So does the next one.
@@ -175,7 +181,7 @@ bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
     std::uint8_t result = body.u8();
     wifi_address peer = wifi_read_address(body);
     std::uint16_t parameters = body.le16();
-    auto tid = static_cast<std::uint8_t>(parameters >> 12 & 7);
+    std::uint8_t tid = ended_tid(parameters);
     if (body.failed())
         return false;
     bool is_sender = parameters & sender_ends_it;
@@ -269,5 +275,5 @@ void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event)
     wifi_address peer = wifi_read_address(in);
     std::uint16_t parameters = in.le16();
     if (!in.failed())
-        wlan_ba_stream_delete(priv, parameters >> 12 & 7, peer, !(parameters & sender_ends_it));
+        wlan_ba_stream_delete(priv, ended_tid(parameters), peer, !(parameters & sender_ends_it));
 }

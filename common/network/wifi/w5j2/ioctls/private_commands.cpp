@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/base/debug/assert.h"
 #include "common/network/wifi/w5j2/access_point/uap_private.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
@@ -56,7 +57,7 @@ constexpr command_family families[] = {
     {0x8BF1, bytes(2047), bytes(2047)},
     {0x8BF3, bytes(2047), bytes(2047)},
     {0x8BF5, integers(16), bytes(256), 0},
-    {0x8BF7, bytes(2000), bytes(2000)},
+    {user_command, bytes(2000), bytes(2000)},
     {0x8BFC, no_arguments, no_arguments},
     {0x8BFE, no_arguments, no_arguments},
     {0x8BFD, characters(256), characters(256)},
@@ -166,13 +167,13 @@ constexpr private_command commands[] = {
     {0x8BF3, 0, "arpfilter", only<run_arp_filter>},
     {0x8BF5, 1, "rdeeprom", only<run_eeprom>},
 
-    {0x8BF7, 3, "setuserscan", only<run_user_scan>},
-    {0x8BF7, 4, "getscantable", only<run_scan_table>},
-    {0x8BF7, 7, "addts", only<run_add_stream>},
-    {0x8BF7, 8, "delts", only<run_delete_stream>},
-    {0x8BF7, 9, "qconfig", run_record, WLAN_REQ_AC_LIFETIME, {{4, 1, nullptr, 4}}, 1, 14},
-    {0x8BF7, 10, "qstats", run_record, WLAN_REQ_PRIORITY_STATS, {{4, 1, nullptr, 36}}, 1, 36},
-    {0x8BF7, 11, "pb_bypass", only<run_send_frame>},
+    {user_command, setuserscan, "setuserscan", only<run_user_scan>},
+    {user_command, getscantable, "getscantable", only<run_scan_table>},
+    {user_command, 7, "addts", only<run_add_stream>},
+    {user_command, 8, "delts", only<run_delete_stream>},
+    {user_command, 9, "qconfig", run_record, WLAN_REQ_AC_LIFETIME, {{4, 1, nullptr, 4}}, 1, 14},
+    {user_command, 10, "qstats", run_record, WLAN_REQ_PRIORITY_STATS, {{4, 1, nullptr, 36}}, 1, 36},
+    {user_command, 11, "pb_bypass", only<run_send_frame>},
 
     {0x8BFC, 0, "START", only<run_nothing>},
     {0x8BFE, 0, "STOP", run_disconnect},
@@ -255,10 +256,11 @@ int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_r
                    : wosl_unknown_command(families, number);
 }
 
-const private_command *wosl_find_private_command(std::string_view name)
+const private_command &wosl_private_command(std::string_view name)
 {
     auto command = std::ranges::find(commands, name, &private_command::name);
-    return command == std::end(commands) ? nullptr : command;
+    DBG_ASSERT(command != std::end(commands));
+    return *command;
 }
 
 std::vector<wireless_command_name> wosl_private_command_names()

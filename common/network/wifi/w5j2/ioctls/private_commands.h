@@ -57,8 +57,8 @@ struct private_command {
 int run_value_command(dlan_interface &iface, wireless_request &request,
                       const private_command &command);
 
-// The command with this name, or null.
-const private_command *wosl_find_private_command(std::string_view name);
+// The command with this name, which must be in the table.
+const private_command &wosl_private_command(std::string_view name);
 
 // The descriptions of the station's commands.
 std::vector<wireless_command_name> wosl_private_command_names();

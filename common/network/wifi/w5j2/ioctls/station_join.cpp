@@ -69,11 +69,10 @@ int associate(dlan_interface &iface, dlan_network &network)
 
 }  // namespace
 
-// Flags: 0 any network, 1 this one, 0xFFFF this one without a scan. With 0 and no name, the station
+// Flags: 0 any network, 1 this one, or wext_join_without_scan. With 0 and no name, the station
 // only forgets the network to which it would return.
 int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::uint16_t no_scan = 0xFFFF;
     constexpr std::size_t longest = 33;  // with a zero at the end
     const auto &name = request.data;
 
@@ -94,8 +93,8 @@ int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
         std::copy_n(static_cast<const std::uint8_t *>(name.pointer), network.ssid.length,
                     network.ssid.bytes);
     }
-    bool needs_scan =
-        name.flags == 0 || (name.flags != no_scan && !is_in_fresh_table(iface, network));
+    bool needs_scan = name.flags == 0 ||
+                      (name.flags != wext_join_without_scan && !is_in_fresh_table(iface, network));
     if (needs_scan && scan_channels(iface, network.ssid) != 0)
         return -EFAULT;
     return associate(iface, network);

@@ -269,7 +269,7 @@ void wlan_sleep_confirm_response(byte_span answer)
 void wlan_reset_power_state()
 {
     dlan_adapter.power_state = DLAN_AWAKE;
-    dlan_adapter.sleep_confirmed = dlan_adapter.wakeup_pending = false;
+    dlan_adapter.sleep_confirmed = false;
 }
 
 void wlan_host_sleep_wake_check()
