@@ -140,7 +140,7 @@ void copy_job::fill_page(PAGE_DATA &page) const
     page.copies = plan_.copies;
     page.copied = plan_.copied;
     media_dims sheet = plan_.sheet_dots();
-    page.nup = {.order = plan_.down_first,
+    page.nup = {.down_first = plan_.down_first,
                 .images = static_cast<std::uint16_t>(plan_.images),
                 .id_card_layout =
                     plan_.copied.kind == copy_kind_id_card ? id_card_side : id_card_none,

@@ -33,7 +33,7 @@ struct layout_case {
     const char *name;
     copy_layout_t layout = copy_layout_4in1;
     std::uint16_t images;
-    std::uint8_t order = 0;  // 1: down first
+    bool down_first = false;
     std::uint32_t columns;
     std::uint32_t percentage;          // to which the pages are reduced
     std::vector<std::uint32_t> pages;  // from the upper left cell to the lower right one; 0: none
@@ -98,7 +98,7 @@ TEST_P(Layouts, show_each_page_in_its_cell)
         send_page(page_with_block(width, rows, block_side(page)), [&](PAGE_DATA &record) {
             record.copied.layout = layout.layout;
             record.nup.images = layout.images;
-            record.nup.order = layout.order;
+            record.nup.down_first = layout.down_first;
         });
     end_job();
     ASSERT_EQ(sheets(), 1u);
@@ -143,7 +143,7 @@ INSTANTIATE_TEST_SUITE_P(
             .name = "four", .images = 4, .columns = 2, .percentage = 47, .pages = {1, 2, 3, 4}},
         layout_case{.name = "four_down_first",
                     .images = 4,
-                    .order = 1,
+                    .down_first = true,
                     .columns = 2,
                     .percentage = 47,
                     .pages = {1, 3, 2, 4}},

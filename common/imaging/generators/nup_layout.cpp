@@ -24,9 +24,8 @@ nup_pos_t place_2up(const PAGE_DATA &page, std::int32_t cell)
     constexpr std::int32_t left = 40, top = 118, below_middle = 189;
     constexpr std::int32_t letter_height = 6592;  // has no room to spare
     std::int32_t height = size_of(page).height;
-    bool is_turned = page.nup.turn != 0, is_down_first = page.nup.order != 0;
     std::int32_t y = cell == 0 ? top : height / 2 + (height == letter_height ? 0 : below_middle);
-    return {left, y, std::uint8_t(is_turned != is_down_first ? 3 : 1)};
+    return {left, y, std::uint8_t(page.nup.upside_down != page.nup.down_first ? 3 : 1)};
 }
 
 nup_pos_t place_4up(const PAGE_DATA &page, std::int32_t cell)
@@ -34,8 +33,7 @@ nup_pos_t place_4up(const PAGE_DATA &page, std::int32_t cell)
     constexpr std::int32_t left = 107, right_of_middle = 71, top = 20;
     auto [width, height] = size_of(page);
     std::int32_t column = cell % 2, row = cell / 2;
-    bool is_down_first = page.nup.order != 0;
-    if (is_down_first)
+    if (page.nup.down_first)
         std::swap(column, row);
     return {column == 0 ? left : width / 2 + right_of_middle, row == 0 ? top : height / 2};
 }
@@ -111,7 +109,7 @@ nup_pos_t calc_nup_image_position(const PAGE_DATA &page, std::uint32_t cell)
     if (layout == std::end(layouts))
         return {};
     nup_pos_t position = layout->place(page, static_cast<std::int32_t>(cell) - 1);
-    if (page.nup.turn != 0 && page.nup.images != 2)
+    if (page.nup.upside_down && page.nup.images != 2)
         position.quarters = 2;
     return position;
 }

@@ -12,8 +12,6 @@ constexpr std::size_t header_size = 12;  // up to the op code
 constexpr std::size_t identity_header = 5;
 constexpr std::size_t wsc_header = 2, length_field = 2;  // the op code and the flags; the length
 constexpr std::size_t longest_wsc = 1400;                // with both
-constexpr std::size_t longest_message = 10240;
-enum flag : std::uint8_t { MORE_FRAGMENTS = 1, HAS_LENGTH = 2 };
 
 void set_state(eap_wsc_data &data, eap_wsc_state state)
 {
@@ -25,7 +23,7 @@ void set_state(eap_wsc_data &data, eap_wsc_state state)
 eap_packet build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
                         std::uint8_t flags, std::size_t whole_length, byte_span part)
 {
-    eap_packet packet(header_size + wsc_header + (flags & HAS_LENGTH ? length_field : 0) +
+    eap_packet packet(header_size + wsc_header + (flags & EAP_WSC_HAS_LENGTH ? length_field : 0) +
                       part.size());
     byte_writer out{packet};
     out.u8(code);
@@ -36,7 +34,7 @@ eap_packet build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_c
     out.be32(vendor_type);
     out.u8(op_code);
     out.u8(flags);
-    if (flags & HAS_LENGTH)
+    if (flags & EAP_WSC_HAS_LENGTH)
         out.be16(static_cast<std::uint16_t>(whole_length));
     out.bytes(part);
     return packet;
@@ -48,7 +46,8 @@ eap_packet eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
     byte_span whole = data.outgoing.message.bytes(), rest = whole.subspan(data.sent);
     std::uint8_t flags = 0;
     if (rest.size() + wsc_header > longest_wsc) {
-        flags = data.sent == 0 ? MORE_FRAGMENTS | HAS_LENGTH : MORE_FRAGMENTS;
+        flags =
+            data.sent == 0 ? EAP_WSC_MORE_FRAGMENTS | EAP_WSC_HAS_LENGTH : EAP_WSC_MORE_FRAGMENTS;
         rest = rest.first(longest_wsc - wsc_header - (data.sent == 0 ? length_field : 0));
     }
     wps_op_code op_code = data.outgoing.op_code;
@@ -92,16 +91,16 @@ std::optional<wsc_part> read_part(byte_span payload)
     byte_reader in{payload};
     auto op_code = static_cast<wps_op_code>(in.u8());
     std::uint8_t flags = in.u8();
-    std::size_t whole_length = flags & HAS_LENGTH ? in.be16() : 0;
+    std::size_t whole_length = flags & EAP_WSC_HAS_LENGTH ? in.be16() : 0;
     if (in.failed()) {
         WIFI_LOG(LOG_INFO, "EAP-WSC: Message underflow\n");
         return std::nullopt;
     }
-    if (flags & HAS_LENGTH && whole_length < in.left()) {
+    if (flags & EAP_WSC_HAS_LENGTH && whole_length < in.left()) {
         WIFI_LOG(LOG_INFO, "EAP-WSC: Invalid Message Length\n");
         return std::nullopt;
     }
-    return wsc_part{op_code, (flags & MORE_FRAGMENTS) != 0, whole_length, in.rest()};
+    return wsc_part{op_code, (flags & EAP_WSC_MORE_FRAGMENTS) != 0, whole_length, in.rest()};
 }
 
 enum class assembly : std::uint8_t { complete, incomplete, unexpected, too_long };
@@ -112,7 +111,7 @@ assembly collect(eap_wsc_fragments &incoming, wsc_part &part)
     if (incoming.whole_length == 0) {
         if (!part.has_more)
             return assembly::complete;
-        if (part.whole_length == 0 || part.whole_length > longest_message) {
+        if (part.whole_length == 0 || part.whole_length > eap_wsc_longest_message) {
             WIFI_LOG(LOG_INFO, "EAP-WSC: No Message Length field in a fragmented packet\n");
             return assembly::unexpected;
         }

@@ -16,6 +16,11 @@ enum eap_wsc_state : std::uint8_t {
     EAP_WSC_ENDED,          // well or not
 };
 
+// The flags in the WSC part of a packet.
+enum eap_wsc_flag : std::uint8_t { EAP_WSC_MORE_FRAGMENTS = 1, EAP_WSC_HAS_LENGTH = 2 };
+
+constexpr std::size_t eap_wsc_longest_message = 10240;
+
 // A message that comes in several packets.
 struct eap_wsc_fragments {
     std::vector<std::uint8_t> message{};  // as far as it has come

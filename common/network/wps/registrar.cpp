@@ -263,7 +263,8 @@ constexpr step steps[] = {
      [](wps_session &s, const wps_parse_attr &a) { return check_half(s, a, 1); }, WPS_R_SEND_M6},
     {WPS_R_SEND_M6, "M6", build_m6, WPS_R_WAIT_M7, WPS_M7, "M7",
      [](wps_session &s, const wps_parse_attr &a) { return check_half(s, a, 2); }, WPS_R_SEND_M8},
-    // WSC_Done answers message 8. It has an op code of its own, so process_done() takes it.
+    // WSC_Done answers message 8. It has an op code of its own, so process_done() takes it, and no
+    // state of its own for the wait.
     {WPS_R_SEND_M8, "M8", build_m8, WPS_R_SEND_M8, WPS_WSC_DONE, "WSC_Done", nullptr, WPS_R_DONE},
 };
 

@@ -1,6 +1,7 @@
 // Whatever happens to the messages of a registration, the guest gets the right network or none.
 #include <gtest/gtest.h>
 
+#include "common/base/bytes/byte_writer.h"
 #include "common/network/wps/eap_wsc.h"
 #include "testing/mutations.h"
 
@@ -58,22 +59,23 @@ TEST(WpsMessages, lead_to_the_network)
 // Hands over one answer in two packets.
 eap_wsc_turn serve_in_parts(eap_wsc_registrar &registrar, const eap_packet &answer)
 {
-    constexpr std::size_t header_size = 14;       // up to the flags
-    constexpr std::uint8_t first_of_several = 3;  // the flags: more follow, and the length is given
+    constexpr std::size_t header_size = 14;  // up to the flags
     std::size_t size = answer.size() - header_size, half = size / 2;
     auto part = [&](std::uint8_t flags, const eap_packet &content) {
         eap_packet packet(answer.begin(), answer.begin() + header_size);
         packet.insert(packet.end(), content.begin(), content.end());
-        packet[1] = registrar.identifier;
-        packet[2] = static_cast<std::uint8_t>(packet.size() >> 8);
-        packet[3] = static_cast<std::uint8_t>(packet.size());
+        byte_writer out{packet};
+        out.u8(EAP_RESPONSE);
+        out.u8(registrar.identifier);
+        out.be16(static_cast<std::uint16_t>(packet.size()));
         packet[header_size - 1] = flags;
         return packet;
     };
     auto middle = answer.begin() + static_cast<std::ptrdiff_t>(header_size + half);
     eap_packet first{static_cast<std::uint8_t>(size >> 8), static_cast<std::uint8_t>(size)};
     first.insert(first.end(), answer.begin() + header_size, middle);
-    eap_wsc_turn nod = eap_wsc_serve(registrar, part(first_of_several, first));
+    eap_wsc_turn nod =
+        eap_wsc_serve(registrar, part(EAP_WSC_MORE_FRAGMENTS | EAP_WSC_HAS_LENGTH, first));
     EXPECT_EQ(nod.request, eap_wsc_packet(EAP_REQUEST, registrar.identifier, WSC_OP_FRAG_ACK));
     return eap_wsc_serve(registrar, part(0, {middle, answer.end()}));
 }
@@ -84,8 +86,11 @@ TEST(WpsMessages, may_come_in_parts)
     eap_wsc_data guest{.session = whole.guest};
     eap_wsc_registrar registrar{.session = whole.registrar};
     eap_wsc_turn turn{.request = eap_wsc_begin(registrar)};
-    for (eap_packet answer; !(answer = eap_wsc_answer(guest, turn.request)).empty();)
+    eap_packet answer = eap_wsc_answer(guest, turn.request);
+    while (!answer.empty()) {
         turn = serve_in_parts(registrar, answer);
+        answer = eap_wsc_answer(guest, turn.request);
+    }
     EXPECT_EQ(turn.outcome, eap_wsc_outcome::registered);
     EXPECT_EQ(guest.session.network.key, passphrase);
 }

@@ -14,10 +14,10 @@ bool is_passphrase(std::string_view key)
     constexpr std::size_t psk_digits = 64;
     if (wifi_is_passphrase(key))
         return true;
-    WIFI_LOG(LOG_INFO,
-             key.size() == psk_digits ? "WPS: Invalid Network Key \n"
-                                      : "WPS: Invalid Network Key length %lu \n",
-             key.size());
+    if (key.size() == psk_digits)
+        WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key \n");
+    else
+        WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key length %lu \n", key.size());
     return false;
 }
 

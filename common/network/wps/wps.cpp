@@ -1,6 +1,7 @@
 #include "common/network/wps/wps.h"
 
 #include <cstdio>
+#include <optional>
 #include <utility>
 
 #include "common/base/startup/stages.h"
@@ -64,14 +65,14 @@ bool leave_network()
            (wifi_chip_switch(WIFI_INTF_STA, false) && wifi_chip_switch(WIFI_INTF_STA, true));
 }
 
-// Returns WPS_STATE_PROCESSING when somebody may come into the printer's own network.
-wps_state_t may_admit(const char *pin)
+// Why nobody may come into the printer's own network now. An empty PIN stands for the button.
+std::optional<wps_state_t> reason_to_refuse(std::string_view pin)
 {
     if (wps_is_pin_known(pin))
         return WPS_STATE_PIN_KNOWN;
-    bool is_button = pin[0] == '\0';
-    return is_button && wps_are_guests_ambiguous() ? WPS_STATE_SESSION_OVERLAP
-                                                   : WPS_STATE_PROCESSING;
+    if (pin.empty() && wps_are_guests_ambiguous())
+        return WPS_STATE_SESSION_OVERLAP;
+    return std::nullopt;
 }
 
 void log_reason(wps_state_t end)
@@ -87,14 +88,14 @@ void log_reason(wps_state_t end)
 void start_session(const wps_request_t &request)
 {
     if (!WlanIsRadioOn()) {
-        WIFI_LOG(LOG_ERR, "%s ERROR: Wireless not active\n", "arvo_wpsThreadFunc");
+        WIFI_LOG(LOG_ERR, "arvo_wpsThreadFunc ERROR: Wireless not active\n");
         wps_ended(request.iface, WPS_STATE_FAILURE);
         return;
     }
     bool is_station = request.iface == WIFI_INTF_STA;
     if (!is_station) {
-        if (wps_state_t state = may_admit(request.pin); state != WPS_STATE_PROCESSING) {
-            wps_ended(request.iface, state);
+        if (std::optional<wps_state_t> reason = reason_to_refuse(request.pin)) {
+            wps_ended(request.iface, *reason);
             return;
         }
         wps.guest_pin = request.pin;
@@ -102,7 +103,7 @@ void start_session(const wps_request_t &request)
     wps.was_asked_again = false;
     tx_thread_sleep(settle_ticks);
     bool is_ready = !is_station || leave_network();
-    WIFI_LOG(LOG_INFO, "%s Start wps\n", "arvo_wpsThreadFunc");
+    WIFI_LOG(LOG_INFO, "arvo_wpsThreadFunc Start wps\n");
     if (is_station)
         wifi_sta_set(WLAN_WPS_RUNNING);
     else
@@ -110,7 +111,7 @@ void start_session(const wps_request_t &request)
     auto given = [](const char *text) { return text[0] ? text : nullptr; };
     if (!is_ready || wifi_chip_call(&wifi_chip::start_wps, request.iface, given(request.ssid),
                                     given(request.pin)) != 0) {
-        WIFI_LOG(LOG_ERR, "%s wps start error\n", "arvo_wpsThreadFunc");
+        WIFI_LOG(LOG_ERR, "arvo_wpsThreadFunc wps start error\n");
         wps_ended(request.iface, WPS_STATE_FAILURE);
     }
 }
@@ -269,9 +270,9 @@ std::string wps_generate_pin()
 {
     // The digits weigh 3 and 1 in turn, from the seventh back. The eighth completes a ten.
     constexpr std::uint32_t pins = 10'000'000;
-    std::uint32_t pin = board_random_word() % pins, sum = 0, weight = 3;
-    for (std::uint32_t rest = pin; rest != 0; rest /= 10, weight = 4 - weight)
-        sum += rest % 10 * weight;
+    std::uint32_t pin = board_random_word() % pins, sum = 0;
+    for (std::uint32_t rest = pin; rest != 0; rest /= 100)
+        sum += 3 * (rest % 10) + rest / 10 % 10;
     char text[9];
     std::snprintf(text, sizeof text, "%07u%u", pin, (10 - sum % 10) % 10);
     return text;

@@ -42,8 +42,8 @@ wps_state_t wps_get_state();
 // guest failed and may know the PIN now, the state becomes WPS_STATE_PIN_KNOWN.
 void wps_ended(std::uint8_t iface, wps_state_t state);
 
-// A station looks for its registrar for so long. Until the state changes, observers hear each
-// second what is left of it.
+// A driver begins to look for the station's registrar, and gives up after `seconds`. Until the
+// state changes, observers hear each second how many are left.
 void wps_begin_walk(std::uint32_t seconds);
 
 // The Wi-Fi lamp shows that a guest registers at the printer's own network, until wps_ended().

@@ -41,7 +41,8 @@ void read_settings(byte_span data)
     wps_seal_encrypted_settings(station.exchange, message, std::move(settings));
     wps_put_authenticator(station.exchange, message);
     wps_enrollee_handle_message(station, WSC_OP_MSG, message.bytes());
-    if (station.network.ssid.size() > 32 || station.network.key.size() > 64)
+    constexpr std::size_t longest_ssid = 32, longest_key = 64;
+    if (station.network.ssid.size() > longest_ssid || station.network.key.size() > longest_key)
         std::abort();
 }
 
@@ -50,12 +51,17 @@ void read_settings(byte_span data)
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
     enum : std::uint8_t { elements, settings, to_registrar };  // any other kind: to the station
+    constexpr std::size_t longest_answer = 1500;               // fits into an Ethernet frame
+    constexpr struct {
+        wps_protocol_state station, registrar;
+    } waiting[] = {{WPS_E_WAIT_M2, WPS_R_WAIT_M1},
+                   {WPS_E_WAIT_M4, WPS_R_WAIT_M3},
+                   {WPS_E_WAIT_M6, WPS_R_WAIT_M5},
+                   {WPS_E_WAIT_M8, WPS_R_WAIT_M7}};
     byte_reader in{{data, size}};
-    std::uint8_t step = in.u8() % 4;  // every other state waits, for one of four messages
-    eap_wsc_data station{.session = session_in(wps_protocol_state(WPS_E_WAIT_M2 + 2 * step)),
-                         .state = EAP_WSC_MESG};
-    eap_wsc_registrar registrar{.session =
-                                    session_in(wps_protocol_state(WPS_R_WAIT_M1 + 2 * step))};
+    const auto &states = waiting[in.u8() % std::size(waiting)];
+    eap_wsc_data station{.session = session_in(states.station), .state = EAP_WSC_MESG};
+    eap_wsc_registrar registrar{.session = session_in(states.registrar)};
     registrar.session.exchange.is_registrar = true;
     while (in.left() > 3) {
         std::uint8_t kind = in.u8();
@@ -66,9 +72,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
             read_settings(bytes);
         else if (kind == to_registrar)
             eap_wsc_serve(registrar, bytes);
-        // Answers fit into an Ethernet frame, and eap_wsc.cpp limits what it puts together.
-        else if (eap_wsc_answer(station, bytes).size() > 1500 ||
-                 station.incoming.message.size() > 10240)
+        else if (eap_wsc_answer(station, bytes).size() > longest_answer ||
+                 station.incoming.message.size() > eap_wsc_longest_message)
             std::abort();
     }
     // Nobody proved that he knows the PIN.

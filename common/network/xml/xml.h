@@ -24,11 +24,14 @@ struct xml_element_t {
     struct item {
         std::string name_space, local, value;
     };
+    struct declaration {
+        std::string prefix, name_space;
+    };
 
     std::string name_space, local;
     std::string text;              // the element's own, without the white space around it
     std::vector<item> attributes;  // one without a prefix has no namespace
-    std::vector<item> prefixes;    // declared here: local is the prefix, value the namespace
+    std::vector<declaration> declarations;
     xml_element_t *parent = nullptr;
     std::vector<std::unique_ptr<xml_element_t>> children;
 

@@ -17,7 +17,7 @@ struct reading {
     XML_Parser parser;
     xml_tree root{};
     xml_element_t *current = nullptr;
-    std::vector<xml_element_t::item> prefixes{};  // of the element that begins next
+    std::vector<xml_element_t::declaration> declarations{};  // of the element that begins next
     int depth = 0;
     bool is_refused = false;  // expat may call a few more handlers after that
 };
@@ -49,10 +49,10 @@ xml_element_t::item make_item(const xml_name &name, std::string_view value)
 void declare_prefix(void *data, const char *prefix, const char *uri)
 {
     reading &state = state_of(data);
-    state.prefixes.push_back({{}, prefix ? prefix : "", uri ? uri : ""});
-    const std::string &given = state.prefixes.back().value;
-    if (given.size() > longest_namespace || !markup_is_printable(given))
+    std::string name_space{uri ? uri : ""};
+    if (name_space.size() > longest_namespace || !markup_is_printable(name_space))
         refuse(state);
+    state.declarations.push_back({prefix ? prefix : "", std::move(name_space)});
 }
 
 void startElementHandler(void *data, const char *name, const char **attributes)
@@ -71,7 +71,7 @@ void startElementHandler(void *data, const char *name, const char **attributes)
     element->local = local;
     for (; *attributes; attributes += 2)
         element->attributes.push_back(make_item(split(attributes[0]), attributes[1]));
-    element->prefixes = std::exchange(state.prefixes, {});
+    element->declarations = std::exchange(state.declarations, {});
     element->parent = state.current;
     xml_element_t *added = element.get();
     if (state.current)
@@ -105,15 +105,6 @@ void characterDataHandler(void *data, const char *characters, int length)
 void begin_doctype(void *data, const char *, const char *, const char *, int)
 {
     refuse(state_of(data));
-}
-
-const std::string *find(const std::vector<xml_element_t::item> &items, const xml_name &name)
-{
-    for (const xml_element_t::item &item : items) {
-        if (name == xml_name{item.name_space, item.local})
-            return &item.value;
-    }
-    return nullptr;
 }
 
 const xml_element_t *find_below(const xml_element_t &tree, const xml_name &name)
@@ -190,7 +181,11 @@ std::string_view xml_element_t::child_text(const xml_name &name) const
 
 const std::string *xml_element_t::attribute(const xml_name &name) const
 {
-    return find(attributes, name);
+    for (const item &attribute : attributes) {
+        if (name == xml_name{attribute.name_space, attribute.local})
+            return &attribute.value;
+    }
+    return nullptr;
 }
 
 xml_name xml_element_t::resolve(std::string_view qualified) const
@@ -200,8 +195,10 @@ xml_name xml_element_t::resolve(std::string_view qualified) const
     std::string_view prefix = has_prefix ? qualified.substr(0, colon) : std::string_view{};
     std::string_view local = has_prefix ? qualified.substr(colon + 1) : qualified;
     for (const xml_element_t *element = this; element; element = element->parent) {
-        if (const std::string *name_space = find(element->prefixes, {{}, prefix}))
-            return {*name_space, local};
+        for (const declaration &declared : element->declarations) {
+            if (declared.prefix == prefix)
+                return {declared.name_space, local};
+        }
     }
     return {{}, local};
 }

@@ -6,6 +6,14 @@ namespace {
 
 constexpr char a[] = "urn:a", b[] = "urn:b";
 
+std::string nested_elements(int depth)
+{
+    std::string document;
+    for (int i = 0; i < depth; ++i)
+        document = "<a>" + document + "</a>";
+    return document;
+}
+
 }  // namespace
 
 TEST(Xml, finds_elements_whatever_their_prefixes)
@@ -45,18 +53,16 @@ TEST(Xml, resolves_qualified_names_in_texts)
 
 TEST(Xml, refuses_what_is_no_plain_document)
 {
-    std::string deep;
-    for (int i = 0; i < 101; ++i)
-        deep.insert(0, "<a>").append("</a>");
+    constexpr int deepest = 100;
+    std::string too_deep = nested_elements(deepest + 1);
     std::string long_namespace = "<r xmlns='" + std::string(257, 'n') + "'/>";
     for (std::string_view document :
          {std::string_view{""}, std::string_view{"<r><i></i>"}, std::string_view{"<r/><r/>"},
           std::string_view{"<p:r/>"}, std::string_view{"<r xmlns='u\x7F'/>"},
-          std::string_view{"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>"}, std::string_view{deep},
+          std::string_view{"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>"}, std::string_view{too_deep},
           std::string_view{long_namespace}})
         EXPECT_FALSE(parseXmlBuffer(document)) << document;
-    std::string_view one_level_less = std::string_view{deep}.substr(3, deep.size() - 7);
-    EXPECT_TRUE(parseXmlBuffer(one_level_less));
+    EXPECT_TRUE(parseXmlBuffer(nested_elements(deepest)));
 }
 
 TEST(Xml, reads_what_it_writes)

@@ -219,7 +219,7 @@ void print_page_set_nup_info(print_page_t *page, bool down_first, std::uint16_t 
                              std::uint32_t sheet_width, std::uint32_t sheet_height)
 {
     auto &nup = print_page_data(page).nup;
-    nup.order = down_first;
+    nup.down_first = down_first;
     nup.images = images;
     nup.sheet_width = sheet_width;
     nup.sheet_height = sheet_height;

@@ -16,6 +16,15 @@ struct PrintJobInfo_t;
 
 enum class print_scaling : std::uint8_t { automatic, auto_fit, fill, fit, none };
 
+// How a picture lies on the paper, with IPP's numbers.
+enum class print_orientation : std::uint8_t {
+    automatic = 0,
+    portrait = 3,
+    landscape = 4,
+    reverse_landscape = 5,
+    reverse_portrait = 6,
+};
+
 // What a protocol says beside the document. 0 leaves a value to the document and the print
 // settings.
 struct print_ticket {
@@ -25,8 +34,8 @@ struct print_ticket {
     media_dims custom_size;  // for media_custom
     media_type_t media_type = media_type_default;
     print_scaling scaling = print_scaling::automatic;
-    std::uint8_t quality = 0;      // as in IPP: 3 draft, 4 normal, 5 high
-    std::uint8_t orientation = 0;  // as in IPP: 3 portrait to 6 reverse portrait; for pictures only
+    std::uint8_t quality = 0;  // as in IPP: 3 draft, 4 normal, 5 high
+    print_orientation orientation = print_orientation::automatic;
     // The protocol marks the document's end. Until then, a silent host still has some of it.
     bool end_is_marked = false;
 };

@@ -114,7 +114,7 @@ inline bool IS_PLANED(const PLANED *plane)
 
 struct plane_node {
     plane_node *next = nullptr;  // the band below, once the job manager has attached it to its page
-    PLANED *Data = &plane;
+    PLANED *Data = &plane;       // always the node's own
     PLANED plane;
 };
 
@@ -193,9 +193,9 @@ struct PAGE_DATA {
 
     // Several images on one sheet. `copied` says how they lie.
     struct {
-        std::uint8_t order = 0;  // 1: down first, then to the right
+        bool down_first = false;  // else the images lie across first
         std::uint16_t images = 0;
-        std::uint8_t turn = 0;  // 1: each image is turned upside down. Nothing sets it
+        bool upside_down = false;  // each image; nothing sets it
         id_card_layout_t id_card_layout = id_card_none;
         std::uint32_t sheet_width = 0;  // in dots, as is the height: the part that is printed
         std::uint32_t sheet_height = 0;

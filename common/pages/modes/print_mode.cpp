@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::uint32_t as_the_page = 0;
-constexpr std::uint32_t srgb = 1;
 
 struct mode_row {
     DOCTYPE type;
@@ -79,7 +78,7 @@ void print_mode_update(PAGE_DATA *page)
         .media_code = page->media_type,
         .color_table = print_tables_color_table(),
         .color_space_name = "sRGB",
-        .color_space_id = srgb,
+        .color_space_id = color_space_srgb,
         .tone_curves = tone_curves_of(*page),
     };
 }

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "common/pages/media/media.h"
+
 struct PAGE_DATA;
 
 // The ids that pages get here. The generators know more.
@@ -17,6 +19,8 @@ constexpr std::uint32_t tone_curve_size = 256;
 constexpr std::uint32_t color_table_nodes = 17;
 constexpr std::uint32_t color_table_size =
     color_table_nodes * color_table_nodes * color_table_nodes;
+
+constexpr std::uint32_t color_space_srgb = 1;
 
 struct print_mode_t {
     std::uint32_t id = 0;
@@ -32,14 +36,14 @@ struct print_mode_t {
     std::uint32_t scale_denominator = 1;
     std::uint32_t horizontal_factor = 1;  // 1, or 2 when pixels are doubled
     std::uint32_t output_planes = 1;
-    bool strip_groups = false;     // `scale_denominator` strips go through the hardware together
-    std::uint16_t media_code = 0;  // media_type_t
+    bool strip_groups = false;  // `scale_denominator` strips go through the hardware together
+    media_type_t media_code = media_type_default;
     bool ignore_halftone_alternatives = false;  // see th_halftone_set_config()
 
     // Red, green, blue to toner, blue fastest. All four bytes of an entry hold the amount of black.
     const std::uint32_t *color_table = nullptr;
     const char *color_space_name = nullptr;
-    std::uint32_t color_space_id = 0;  // 1: sRGB
+    std::uint32_t color_space_id = 0;  // such as color_space_srgb
     // One curve for each of the four colours, from the amount of toner that is asked for to that
     // which is halftoned; 0 is white.
     const std::uint8_t *tone_curves = nullptr;

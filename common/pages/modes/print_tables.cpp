@@ -44,9 +44,9 @@ constexpr tone_curves make_copy_curves(const tone_curves &document, std::uint32_
 {
     tone_curves curves{};
     for (std::uint32_t i = 0; i < curves.size(); ++i) {
-        std::uint32_t toner = i % tone_curve_size;
-        toner = toner <= paper ? 0 : (toner - paper) * full / (full - paper);
-        curves[i] = document[i - i % tone_curve_size + toner];
+        std::uint32_t color = i / tone_curve_size, tone = i % tone_curve_size;
+        std::uint32_t spread = tone <= paper ? 0 : (tone - paper) * full / (full - paper);
+        curves[i] = document[color * tone_curve_size + spread];
     }
     return curves;
 }
@@ -104,7 +104,8 @@ int print_tables_download(std::uint32_t slot, byte_span table)
     tone_curves curves;
     for (std::uint32_t i = 0; i < curves.size(); ++i)
         curves[i] = table[i % tone_curve_size];
-    (slot == table_slot_tone ? tables.tone : tables.toner_save) = curve_set{curves};
+    curve_set &replaced = slot == table_slot_tone ? tables.tone : tables.toner_save;
+    replaced = curve_set{curves};
     return 0;
 }
 

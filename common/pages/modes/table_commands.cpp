@@ -8,9 +8,6 @@
 
 namespace {
 
-constexpr std::uint16_t acl_download_table = 0x0300;
-constexpr std::uint16_t acl_discard_tables = 0x0301;
-
 // Leaves the reader at the parameters.
 std::uint16_t read_code(byte_reader &block)
 {

@@ -6,6 +6,9 @@
 
 struct IOReg;
 
+constexpr std::uint16_t acl_download_table = 0x0300;
+constexpr std::uint16_t acl_discard_tables = 0x0301;
+
 // Both are an acl_handler: see common/system/pipes/acl.h for arguments and results.
 
 // Parameters: the slot (16 bits) and the length of the table that follows (32 bits).

@@ -7,6 +7,7 @@
 #include "common/pages/status/print_status.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
 
 namespace {
 

@@ -59,6 +59,6 @@ print_ticket smjob_to_print_ticket(const smjob_job_ticket &job_ticket)
     smjob_orientation_t orientation = job_ticket.processing.orientation;
     if (orientation >= SMJOB_ORIENTATION_PORTRAIT &&
         orientation <= SMJOB_ORIENTATION_REVERSE_PORTRAIT)
-        ticket.orientation = orientation;
+        ticket.orientation = static_cast<print_orientation>(orientation);
     return ticket;
 }

@@ -16,23 +16,16 @@ using namespace std::string_view_literals;
 
 constexpr int mcu_rows_per_strip = 4;
 
-// As in IPP. 3 is portrait.
-enum ticket_orientation : std::uint8_t {
-    landscape = 4,
-    reverse_landscape = 5,
-    reverse_portrait = 6
-};
-
 // --- where the picture goes
 
 page_turn turn_of(const jpeg_info_t &info, dot_size density, const print_ticket &ticket)
 {
     switch (ticket.orientation) {
-    case landscape:
+    case print_orientation::landscape:
         return page_turn::counterclockwise;
-    case reverse_landscape:
+    case print_orientation::reverse_landscape:
         return page_turn::clockwise;
-    case reverse_portrait:
+    case print_orientation::reverse_portrait:
         return page_turn::half;
     default:  // every IPP ticket says portrait unless the user has chosen
         return info.image_width * density.height > info.image_height * density.width

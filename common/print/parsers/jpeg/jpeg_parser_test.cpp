@@ -143,14 +143,18 @@ TEST_F(JpegParser, follows_the_ticket)
     for (int y = 0; y < 8; ++y)
         corner.pixels.replace(y * 64, 8, 8, '\0');
     const struct {
-        std::uint8_t orientation;  // as in IPP
-        std::uint32_t rows;        // of the printed image
-        std::uint32_t x, y;        // a dot of it that is in the black corner
-    } cases[] = {{3, 64, 28, 4}, {4, 64, 4, 60}, {5, 64, 28, 4}, {6, 32, 60, 28}};
+        print_orientation orientation;
+        std::uint32_t rows;  // of the printed image
+        std::uint32_t x, y;  // a dot of it that is in the black corner
+    } cases[] = {{print_orientation::portrait, 64, 28, 4},
+                 {print_orientation::landscape, 64, 4, 60},
+                 {print_orientation::reverse_landscape, 64, 28, 4},
+                 {print_orientation::reverse_portrait, 32, 60, 28}};
     for (auto c : cases) {
         send(corner.cjpeg(), {.scaling = print_scaling::none, .orientation = c.orientation});
         ASSERT_EQ(page().rows, c.rows);
-        EXPECT_EQ(page().bytes.at(c.y * page().data.image_width + c.x), 0) << +c.orientation;
+        EXPECT_EQ(page().bytes.at(c.y * page().data.image_width + c.x), 0)
+            << static_cast<int>(c.orientation);
     }
 
     // A JFIF file says its density from byte 13 on: the unit (1: inch), across and down.

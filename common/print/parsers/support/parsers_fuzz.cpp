@@ -26,6 +26,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
 {
     host sender{{reinterpret_cast<const char *>(data), size}};
     sender.piece = 1 + size % 500;
+    constexpr print_orientation orientations[] = {
+        print_orientation::portrait, print_orientation::landscape,
+        print_orientation::reverse_landscape, print_orientation::reverse_portrait};
     print_ticket &ticket = print_job_info_create(sender.pipe)->ticket;
     // Enlarged pages are slow, so few inputs get them.
     if (size % 64 < 2)
@@ -33,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
                   .scaling = size % 2 == 0 ? print_scaling::fit : print_scaling::fill};
     else if (sender.data.find(jpeg_signature) != std::string::npos)
         ticket = {.scaling = print_scaling::none,
-                  .orientation = static_cast<std::uint8_t>(3 + size % 4)};
+                  .orientation = orientations[size % std::size(orientations)]};
     recorder.jobs.clear();
     recorder.serve(sender);
     print_job_info_destroy(sender.pipe);
