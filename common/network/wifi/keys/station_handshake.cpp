@@ -18,9 +18,16 @@ bool may_be_for_station(const eapol_station &station, const eapol_key_frame &fra
            (!last || frame.replay_counter > *last);
 }
 
+// In WPA the data of group keys are always encrypted, without a bit that says so.
+bool has_encrypted_data(const eapol_station &station, const eapol_key_frame &frame)
+{
+    return station.suites.protocol == WIFI_PROTOCOL_RSN ? frame.has(EAPOL_ENCRYPTED)
+                                                        : !frame.has(EAPOL_PAIRWISE);
+}
+
 // Message 3 repeats the access point's nonce, and its MIC proves it. So nothing is kept of message
 // 1, which anybody can send.
-bool prove(eapol_station &station, byte_span eapol, const eapol_key_frame &frame)
+bool verify_mic(eapol_station &station, byte_span eapol, const eapol_key_frame &frame)
 {
     eapol_station_keys &keys = station.keys;
     if (!keys.ptk || !eapol_mic_is_right(eapol, *keys.ptk)) {
@@ -66,11 +73,7 @@ std::optional<eapol_message> read_message_3(eapol_station &station, eapol_key_fr
 
 std::optional<eapol_message> read_group_1(const eapol_station &station, eapol_key_frame frame)
 {
-    if (!station.keys.installed_ptk)
-        return std::nullopt;
-    // In WPA the key data are always encrypted, without a bit that says so.
-    bool is_rsn = station.suites.protocol == WIFI_PROTOCOL_RSN;
-    if (is_rsn ? !frame.has(EAPOL_ENCRYPTED) : !eapol_decrypt_data(frame, *station.keys.ptk))
+    if (!station.keys.installed_ptk || !has_encrypted_data(station, frame))
         return std::nullopt;
     std::optional<eapol_group_key> group = eapol_read_group_key(frame, station.suites);
     if (!group)
@@ -87,10 +90,9 @@ std::optional<eapol_message> eapol_station_read(eapol_station &station, byte_spa
         return std::nullopt;
     if (!frame->has(EAPOL_MIC))
         return read_message_1(station, std::move(*frame));
-    if (!prove(station, eapol, *frame))
+    if (!verify_mic(station, eapol, *frame))
         return std::nullopt;
-    if (station.suites.protocol == WIFI_PROTOCOL_RSN && frame->has(EAPOL_ENCRYPTED) &&
-        !eapol_decrypt_data(*frame, *station.keys.ptk))
+    if (has_encrypted_data(station, *frame) && !eapol_decrypt_data(*frame, *station.keys.ptk))
         return std::nullopt;
     return frame->has(EAPOL_PAIRWISE) ? read_message_3(station, std::move(*frame))
                                       : read_group_1(station, std::move(*frame));

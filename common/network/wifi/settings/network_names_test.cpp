@@ -28,8 +28,8 @@ TEST_P(NetworkNames, are_found_in_either_spelling)
     for (const auto &[written, announced, is_hidden] : cases) {
         machine::access_point_mac point{board.air(), {2, 0, 0, 0, 9, 9}, {}};
         point.start({.name = announced, .is_hidden = is_hidden, .security = wpa2});
-        ASSERT_EQ(oid_set_string(OID_WIFI_INTF_SSID, 0, written), 0);
-        ASSERT_EQ(oid_set_string(OID_WIFI_INTF_WPA_PASSPHRASE, 0, "secret-words"), 0);
+        ASSERT_EQ(oid_set_string(OID_WIFI_INTF_SSID, WIFI_INTF_STA, written), 0);
+        ASSERT_EQ(oid_set_string(OID_WIFI_INTF_WPA_PASSPHRASE, WIFI_INTF_STA, "secret-words"), 0);
         EXPECT_TRUE(wait_until(wlan_sta_is_connected)) << written;
         EXPECT_EQ(oid_text(OID_WIFI_INTF_SSID), written);
         point.stop();

@@ -10,6 +10,7 @@
 namespace {
 
 using mac_address = std::array<std::uint8_t, 6>;
+constexpr mac_address free_entry{};
 
 std::optional<mac_address> parse_address(const char *text)
 {
@@ -18,10 +19,10 @@ std::optional<mac_address> parse_address(const char *text)
     if (std::cmp_not_equal(hex_to_bytes(text, bytes, sizeof bytes), address.size()))
         return std::nullopt;
     std::copy_n(bytes, address.size(), address.begin());
-    return address != mac_address{} ? std::optional{address} : std::nullopt;
+    return address != free_entry ? std::optional{address} : std::nullopt;
 }
 
-// The entry with that address, or null. An address of zeros finds a free one.
+// The entry with that address, or null.
 std::uint8_t *find_entry(wifi_intf_info_t &info, const mac_address &address)
 {
     for (auto &entry : info.mac_filter_list)
@@ -32,9 +33,8 @@ std::uint8_t *find_entry(wifi_intf_info_t &info, const mac_address &address)
 
 unsigned count_of(const wifi_intf_info_t &info)
 {
-    return static_cast<unsigned>(std::ranges::count_if(info.mac_filter_list, [](auto &entry) {
-        return !std::ranges::equal(entry, mac_address{});
-    }));
+    return static_cast<unsigned>(std::ranges::count_if(
+        info.mac_filter_list, [](auto &entry) { return !std::ranges::equal(entry, free_entry); }));
 }
 
 wifi_apply only_if_filtering(std::uint8_t iface)
@@ -53,9 +53,12 @@ int wifi_intf_add_mac_filter(std::uint8_t iface, const char *text)
         return result;
     wifi_intf_change(iface, only_if_filtering(iface), [&](wifi_intf_info_t &info) {
         std::uint8_t *entry = find_entry(info, *address);
-        if (!entry && (entry = find_entry(info, {})))
-            std::ranges::copy(*address, entry);
-        result = entry ? 0 : WIFI_VAR_ERROR;
+        if (!entry)
+            entry = find_entry(info, free_entry);
+        if (!entry)
+            return;
+        std::ranges::copy(*address, entry);
+        result = 0;
     });
     return result;
 }

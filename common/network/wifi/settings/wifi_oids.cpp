@@ -15,9 +15,6 @@ namespace {
 
 constexpr std::uint32_t interfaces = 2;
 
-// A print job comes over Wi-Fi. The station would drop its connection to take other settings.
-constexpr int wifi_is_in_use = -1002;
-
 bool is_in_use(std::uint32_t iface)
 {
     return iface == WIFI_INTF_STA && connmgr_get_current_port() == port_wifi;

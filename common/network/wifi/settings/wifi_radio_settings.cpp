@@ -31,11 +31,6 @@ struct __attribute__((packed)) wifi_hw_info_t {
 };
 static_assert(sizeof(wifi_hw_info_t) == 12);
 
-// Those that are supported. 0x40 and 0x41 are Japan's too, and 0x50 is China's.
-constexpr std::uint8_t wifi_region_codes[] = {
-    wifi_region_us, wifi_region_canada, wifi_region_europe, wifi_region_france, 0x40, 0x41,
-    0x50,           wifi_region_japan};
-
 stored_record<wifi_hw_info_t> radio;
 
 struct {
@@ -88,20 +83,17 @@ void wifi_intf_set_var_saved_before_low_power(bool saved)
 
 void wifi_intf_hw_var_restore_defaults(std::uint8_t group)
 {
+    static constexpr wifi_hw_info_t defaults;
     static constexpr void (*groups[])(wifi_hw_info_t &) = {
-        [](wifi_hw_info_t &info) { info.hw_enabled = 1; },
-        [](wifi_hw_info_t &info) { info.hw_flag1 = 0; },
-        [](wifi_hw_info_t &info) {
-            info.antenna_a = {.flag = 1, .pad = info.antenna_a.pad, .value = 0xFFFF};
-        },
-        [](wifi_hw_info_t &info) {
-            info.antenna_b = {.flag = 0, .pad = info.antenna_b.pad, .value = 0xFFFF};
-        },
-        [](wifi_hw_info_t &info) { info.saved_before_low_power = 0; },
+        [](wifi_hw_info_t &info) { info.hw_enabled = defaults.hw_enabled; },
+        [](wifi_hw_info_t &info) { info.hw_flag1 = defaults.hw_flag1; },
+        [](wifi_hw_info_t &info) { info.antenna_a = defaults.antenna_a; },
+        [](wifi_hw_info_t &info) { info.antenna_b = defaults.antenna_b; },
+        [](wifi_hw_info_t &info) { info.saved_before_low_power = defaults.saved_before_low_power; },
     };
     radio.change([=](wifi_hw_info_t &info) {
         if (group == wifi_all_hw_groups)
-            info = {};
+            info = defaults;
         else if (group < std::size(groups))
             groups[group](info);
     });

@@ -86,9 +86,8 @@ int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group)
         return WIFI_VAR_ERROR;
     int result = 0;
     if (group == wifi_all_groups) {
-        wifi_store[iface].change([=](wifi_intf_info_t &info) {
-            info = wifi_intf_defaults(iface, wifi_intf_info_t{info}.mac_addr);
-        });
+        wifi_store[iface].change(
+            [=](wifi_intf_info_t &info) { info = wifi_intf_defaults(iface, info.mac_addr); });
     } else if (group < std::size(groups) && has_group(iface, group)) {
         wifi_store[iface].change(
             [=](wifi_intf_info_t &info) { groups[group].restore(info, iface); });

@@ -89,7 +89,7 @@ bool wifi_intf_mac_filter_admits(const wifi_intf_info_t &info, const std::uint8_
 // Restores a group of an interface's settings, by its place in the table in wifi_restore.cpp; with
 // wifi_all_groups all but the MAC address. Returns 0, WIFI_VAR_NOT_HERE for a group that the
 // interface hasn't, or WIFI_VAR_ERROR when there is no such interface.
-constexpr std::uint8_t wifi_all_groups = 19;
+constexpr std::uint8_t wifi_is_enabled_group = 0, wifi_ssid_prefix_group = 11, wifi_all_groups = 19;
 int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group);
 // The same for the radio's settings, whose table is in wifi_radio_settings.cpp.
 constexpr std::uint8_t wifi_all_hw_groups = 6;
@@ -108,9 +108,17 @@ void wifi_intf_set_var_hw_enable(bool on);
 bool wifi_intf_get_var_saved_before_low_power();
 void wifi_intf_set_var_saved_before_low_power(bool saved);
 
+// Numbers of regions. Japan has three, for different channels.
 constexpr std::uint8_t wifi_region_us = 0x10, wifi_region_canada = 0x20, wifi_region_europe = 0x30,
-                       wifi_region_france = 0x32, wifi_region_japan = 0xFF;
+                       wifi_region_france = 0x32, wifi_region_japan_only_14 = 0x40,
+                       wifi_region_japan_without_14 = 0x41, wifi_region_china = 0x50,
+                       wifi_region_japan = 0xFF;
 constexpr std::uint8_t wifi_region_spain = 0x31;  // has a name, but isn't supported
+// The regions that are supported.
+constexpr std::array<std::uint8_t, 8> wifi_region_codes{
+    wifi_region_us,     wifi_region_canada,        wifi_region_europe,
+    wifi_region_france, wifi_region_japan_only_14, wifi_region_japan_without_14,
+    wifi_region_china,  wifi_region_japan};
 // The stored region, or the US when that isn't supported. It is shown and logged: no module gets
 // it.
 std::uint8_t wifi_intf_get_var_locale();
@@ -140,3 +148,6 @@ void wifi_intf_random_alnum(char *buffer, std::size_t size);
 void wifi_intf_var_init();
 // Registers OID_WIFI_INTF_*.
 void wifi_oids_init();
+// The result of setting an OID of the station while a print job comes over Wi-Fi: the station would
+// drop its connection.
+constexpr int wifi_is_in_use = -1002;

@@ -39,9 +39,9 @@ TEST_F(WifiSettings, go_back_to_their_defaults_and_keep_the_address)
     EXPECT_TRUE(std::ranges::equal(info.mac_addr, address));
     EXPECT_STREQ(info.wpa_passphrase, wifi_oem_default_passphrase());
     EXPECT_EQ(info.sec_mode, WIFI_SEC_WPA2);
-    constexpr std::uint8_t ssid_prefix = 11;  // a group that the station hasn't
-    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_STA, ssid_prefix), WIFI_VAR_NOT_HERE);
-    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_NUM, 0), WIFI_VAR_ERROR);
+    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_STA, wifi_ssid_prefix_group),
+              WIFI_VAR_NOT_HERE);
+    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_NUM, wifi_is_enabled_group), WIFI_VAR_ERROR);
 }
 
 TEST_F(WifiSettings, filter_addresses)

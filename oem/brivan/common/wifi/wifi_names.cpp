@@ -68,8 +68,7 @@ void wifi_oem_default_uap_names()
 // By default, the second configuration of the printer's own network is off.
 void wifi_oem_restore_hook(std::uint8_t iface, std::uint8_t group)
 {
-    constexpr std::uint8_t enabled_group = 0;  // of is_enabled, in wifi_restore.cpp
-    if (iface == WIFI_INTF_UAP_PRI0 && (group == wifi_all_groups || group == enabled_group))
+    if (iface == WIFI_INTF_UAP_PRI0 && (group == wifi_all_groups || group == wifi_is_enabled_group))
         wifi_uap_set_active_config(WIFI_INTF_UAP);
 }
 

@@ -5,7 +5,7 @@
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/network/wifi/interface/wifi_events.h"
-#include "common/network/wifi/settings/wifi_records.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wps/module_fixture.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
@@ -184,7 +184,6 @@ TEST_F(WebSite, joins_a_wifi_network_although_wifi_was_off)
 
 TEST_F(WebSite, keeps_the_wifi_network_while_a_print_job_comes_over_it)
 {
-    constexpr int wifi_is_in_use = -1002;
     host phone{"UNIRAST", port_wifi};
     phone.has_left = false;
     PipeConnect(phone.pipe, false);

@@ -131,11 +131,10 @@ TEST_F(AccessPoint, admits_who_knows_the_passphrase)
     EXPECT_TRUE(std::ranges::equal(list.stations[0].mac_addr, phone_address));
 
     // Throw it out: its address, and a reason.
-    constexpr std::uint32_t deauthenticate = 0x89F7;
     std::uint8_t order[8] = {};
     std::ranges::copy(phone_address, order);
     order[6] = WIFI_REASON_LEAVING;
-    ASSERT_EQ(private_request(deauthenticate, order), 0);
+    ASSERT_EQ(private_request(deauthenticate_command, order), 0);
     EXPECT_TRUE(board.wait_until([&] { return !phone.is_connected(); }, 1s));
     EXPECT_TRUE(board.wait_until([&] { return dlan_uap().peers.empty(); }, 1s));
 }

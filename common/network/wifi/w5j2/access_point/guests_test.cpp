@@ -159,22 +159,23 @@ TEST_F(W5j2Guests, exchange_three_megabytes_a_second)
 // environment variable W5J2_DAMAGED_RECORDS says how many of each.
 TEST_F(W5j2Guests, come_in_after_damaged_events_and_answers)
 {
-    // Those of uap_events.cpp, and an unknown one.
+    // Most of those in uap_events.cpp, and an unknown one.
     constexpr std::uint16_t events[] = {0x0A, 0x0B, 0x2C, 0x2D, 0x2E, 0x33, 0x34,
                                         0x37, 0x42, 0x43, 0x44, 0x55, 0x59, 0x60};
     constexpr wlan_request questions[] = {WLAN_REQ_MAC_ADDRESS, WLAN_REQ_UAP_CONFIG,
                                           WLAN_REQ_STATISTICS,  WLAN_REQ_UAP_STATIONS,
                                           WLAN_REQ_CUSTOM_IE,   WLAN_REQ_UAP_BYTE_PAIR};
-    // Types that events and answers have, their lower byte first.
-    constexpr std::uint8_t tlvs[][2] = {{0x68, 1}, {0x2D, 0}, {0xDD, 0}, {0x94, 1},
-                                        {0x38, 1}, {0x3B, 1}, {0x01, 1}, {0x69, 1}};
+    // Those that uap_events.cpp and uap_config.cpp read, and DLAN_CUSTOM_IE_TYPE.
+    constexpr std::uint16_t tlv_types[] = {0x0168, 0x002D, 0x00DD, 0x0194,
+                                           0x0138, 0x013B, 0x0101, 0x0169};
     std::minstd_rand random{1};
     auto make_record = [&] {
         std::vector<std::uint8_t> record(random() % 8);
         while (random() % 4 != 0) {
-            const auto &type = tlvs[random() % std::size(tlvs)];
+            std::uint16_t type = tlv_types[random() % std::size(tlv_types)];
             auto length = static_cast<std::uint8_t>(random() % 64);
-            record.insert(record.end(), {type[0], type[1], length, 0});
+            record.insert(record.end(), {static_cast<std::uint8_t>(type),
+                                         static_cast<std::uint8_t>(type >> 8), length, 0});
             for (unsigned i = random() % 8 != 0 ? length : 0; i > 0; --i)
                 record.push_back(static_cast<std::uint8_t>(random() % 4 ? random() : 0));
         }

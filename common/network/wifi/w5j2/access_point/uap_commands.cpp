@@ -13,8 +13,6 @@ namespace {
 // --- WLAN_CMD_UAP_SYS_CONFIGURE: the configuration, or one part of it. Action (2), TLVs. A get
 // without TLVs asks for all.
 
-constexpr std::uint32_t largest_mask = 0x7FFFFFFE;  // others mean that the field isn't set
-
 bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &out)
 {
     out.le16(order.action);
@@ -31,7 +29,7 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
             std::copy_n(order.data.data(), sizeof config,
                         reinterpret_cast<std::uint8_t *>(&config));
             wlan_uap_write_config(out, config);
-            if (config.mgmt_forwarding_mask <= largest_mask)
+            if (config.mgmt_forwarding_mask < uap_unset)
                 priv.mgmt_frame_fwd_mask = config.mgmt_forwarding_mask;
         }
         break;
@@ -127,12 +125,12 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
     dlan_key key;
     std::copy_n(order.data.data(), sizeof key, reinterpret_cast<std::uint8_t *>(&key));
     bool is_group = key.peer == wifi_broadcast;
-    std::uint16_t information = WLAN_KEY_ENABLED | (is_group ? WLAN_KEY_GROUP : WLAN_KEY_PAIRWISE);
+    std::uint16_t usage = WLAN_KEY_ENABLED | (is_group ? WLAN_KEY_GROUP : WLAN_KEY_PAIRWISE);
     out.le16(wlan_key_tlv);
     if (key.is_wapi) {
         out.le16(header_size + wapi_parameters);
         out.le16(WLAN_KEY_WAPI);
-        out.le16(information);
+        out.le16(usage);
         out.le16(wapi_parameters);
         out.u8(static_cast<std::uint8_t>(key.index));
         out.u8(!priv.group_key_installed);
@@ -147,7 +145,7 @@ bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer
             return false;
         out.le16(static_cast<std::uint16_t>(header_size + key.length));
         out.le16(key.length == tkip_size ? WLAN_KEY_TKIP : WLAN_KEY_CCMP);
-        out.le16(information);
+        out.le16(usage);
         out.le16(static_cast<std::uint16_t>(key.length));
         out.bytes({key.bytes, key.length});
     }

@@ -1,9 +1,11 @@
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 
 #include <array>
-
 #include <cstddef>
 #include <cstring>
+
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/w5j2/data/data.h"
 
 namespace {
 
@@ -36,8 +38,10 @@ constexpr bool never(std::uint32_t)
 {
     return false;
 }
-// All but the largest positive number, with which wosl_uap_cfg_init() marks a field as unset.
-constexpr auto is_set = within<0, 0x7FFFFFFE>;
+constexpr bool is_set(std::uint32_t value)
+{
+    return value < uap_unset;
+}
 
 // A number in the record, and how it is sent.
 struct number_field {
@@ -159,8 +163,6 @@ void parse_channel(byte_reader in, config_rec &config)
     config.channel = in.u8();
 }
 
-constexpr std::size_t channel_entry_size = 7;  // band, number, and five bytes for scans
-
 void write_channel_list(const config_rec &config, byte_writer &out)
 {
     if (config.channel_count > std::size(config.channels))
@@ -168,17 +170,17 @@ void write_channel_list(const config_rec &config, byte_writer &out)
     for (const auto &channel : std::span{config.channels}.first(config.channel_count)) {
         out.u8(channel.flags);
         out.u8(channel.number);
-        out.fill(channel_entry_size - 2);
+        out.fill(wlan_channel_band_size - 2);
     }
 }
 void parse_channel_list(byte_reader in, config_rec &config)
 {
     config.channel_count = static_cast<std::uint32_t>(
-        std::min(in.left() / channel_entry_size, std::size(config.channels)));
+        std::min(in.left() / wlan_channel_band_size, std::size(config.channels)));
     for (auto &channel : std::span{config.channels}.first(config.channel_count)) {
         channel.flags = in.u8();
         channel.number = in.u8();
-        in.skip(channel_entry_size - 2);
+        in.skip(wlan_channel_band_size - 2);
     }
 }
 
@@ -339,10 +341,10 @@ constexpr bool only_with_wpa = true;
 
 constexpr config_tlv tlvs[] = {
     {uap_tlv_mac_addr, {}, write_mac_addr, parse_mac_addr},
-    {0x0000, {}, write_ssid, parse_ssid},
+    {WIFI_ELEMENT_SSID, {}, write_ssid, parse_ssid},
     {0x012C, NUMBER(beacon_period, 2, within<50, 4000>)},
     {0x012D, NUMBER(dtim_period, 1, within<1, 100>)},
-    {0x0001, {}, write_rates, parse_rates},
+    {WIFI_ELEMENT_RATES, {}, write_rates, parse_rates},
     {0x0135, NUMBER(tx_data_rate, 2, within<0, 108>)},
     {0x0162, NUMBER(group_data_rate, 2, within<0, 108>)},
     {0x012F, NUMBER(tx_power_dbm, 1, within<0, 20>)},
@@ -362,7 +364,7 @@ constexpr config_tlv tlvs[] = {
     {0x0178, NUMBER(group_retries, 4, is_set)},
     {0x0138, {}, write_filter, parse_filter},
     {0x012A, {}, write_channel, parse_channel},
-    {0x0101, {}, write_channel_list, parse_channel_list},
+    {WLAN_TLV_CHANNEL_BAND, {}, write_channel_list, parse_channel_list},
     {0x011F, NUMBER(auth_mode, 1, is_auth_mode)},
     {0x0140, NUMBER(protocol, 2, within<1, 0xFFFF>)},
     {0x0141, {}, write_key_management, parse_key_management},
@@ -376,10 +378,10 @@ constexpr config_tlv tlvs[] = {
     {0x013B, {}, write_wep_key<1>},
     {0x013B, {}, write_wep_key<2>},
     {0x013B, {}, write_wep_key<3>},
-    {0x002D, {}, write_ht_capabilities, parse_ht_capabilities},
+    {WIFI_ELEMENT_HT_CAPABILITIES, {}, write_ht_capabilities, parse_ht_capabilities},
     {0x0170, NUMBER(mgmt_forwarding_mask, 4, is_set)},
     {0x0198, NUMBER(coexistence, 1, within<0, 1>)},
-    {0x00DD, {}, write_wmm, parse_wmm},
+    {WIFI_ELEMENT_VENDOR, {}, write_wmm, parse_wmm},
     {0x0131, NUMBER(preamble, 1, never)},  // only comes back
 };
 
@@ -405,7 +407,7 @@ dlan_uap_bss_config_rec wosl_uap_cfg_init()
     config_rec config{};
     for (const config_tlv &tlv : tlvs)
         if (tlv.number.width != 0)
-            write_number(config, tlv.number, 0x7FFFFFFFu >> (32 - 8 * tlv.number.width));
+            write_number(config, tlv.number, uap_unset >> (32 - 8 * tlv.number.width));
     config.protocol = 0;
     config.tx_antenna = config.rx_antenna = 0x7F;
     config.filter_mode = 0x7FFF;
@@ -415,15 +417,12 @@ dlan_uap_bss_config_rec wosl_uap_cfg_init()
 
 void wlan_uap_write_config(byte_writer &out, const dlan_uap_bss_config_rec &config)
 {
-    std::array<std::uint8_t, channel_entry_size * std::size(config_rec{}.channels)> buffer;
+    std::array<std::uint8_t, wlan_channel_band_size * std::size(config_rec{}.channels)> buffer;
     for (const config_tlv &tlv : tlvs) {
         byte_writer value{buffer};
         write_value(tlv, config, value);
-        if (value.size() == 0)
-            continue;
-        out.le16(tlv.type);
-        out.le16(static_cast<std::uint16_t>(value.size()));
-        out.bytes(value.written());
+        if (value.size() != 0)
+            wlan_append_tlv(out, tlv.type, value.written());
     }
 }
 

@@ -25,6 +25,8 @@ constexpr std::uint8_t UAP_MCS_0_TO_7 = 0xFF, UAP_MCS_32 = 0x01;
 // TLVs that others than uap_config.cpp read or write, too.
 constexpr std::uint16_t uap_tlv_mac_addr = 0x012B, uap_tlv_forwarding = 0x0136;
 
+// In a field of 32 bits: it isn't set. Larger numbers count as unset, too.
+constexpr std::uint32_t uap_unset = 0x7FFFFFFF;
 // A record in which nothing is set. Whoever fills in some fields and sends it changes only those.
 dlan_uap_bss_config_rec wosl_uap_cfg_init();
 

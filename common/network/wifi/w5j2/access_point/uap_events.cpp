@@ -3,7 +3,6 @@
 //
 //     a word (2) | the station's address (6) | TLVs
 #include <algorithm>
-#include <utility>
 
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
@@ -16,11 +15,9 @@ constexpr std::size_t tlvs_at = 8;
 
 wifi_address address_in(byte_span event)
 {
-    wifi_address address{};
     byte_reader in{event};
     in.skip(2);
-    std::ranges::copy(in.bytes(address.size()), address.begin());
-    return address;
+    return wifi_read_address(in);
 }
 
 byte_span tlvs_in(byte_span event)
@@ -84,20 +81,20 @@ void on_idle(dlan_priv_rec &priv, byte_span event)
 // (2) and body.
 byte_span association_elements(byte_span event)
 {
-    constexpr std::uint16_t association_frame = 0x0168, type_bits = 0x0C, subtype_bits = 0xF0;
-    constexpr std::uint16_t association = 0x00, reassociation = 0x20;
+    constexpr std::uint16_t association_frame = 0x0168;
+    constexpr std::uint16_t kind_bits = 0xFC;   // of the control word: a wifi_frame_kind
     constexpr std::size_t fixed_fields = 4;     // capability, listen interval
     constexpr std::size_t more_when_again = 6;  // the address of the last access point
     byte_span elements;
     bool is_first = true;
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
         byte_reader frame{value};
-        std::uint16_t control = frame.le16(), subtype = control & subtype_bits;
-        if (type != association_frame || !is_first || control & type_bits ||
-            (subtype != association && subtype != reassociation))
+        std::uint16_t kind = frame.le16() & kind_bits;
+        if (type != association_frame || !is_first ||
+            (kind != WIFI_ASSOC_REQUEST && kind != WIFI_REASSOC_REQUEST))
             return;
         is_first = false;
-        frame.skip(fixed_fields + (subtype == reassociation ? more_when_again : 0));
+        frame.skip(fixed_fields + (kind == WIFI_REASSOC_REQUEST ? more_when_again : 0));
         elements = frame.rest();
     });
     return elements;
@@ -111,9 +108,9 @@ std::vector<std::uint8_t> swap_wapi_words(byte_span event)
     std::vector<std::uint8_t> swapped{event.begin(), event.end()};
     bool is_first = true;
     wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
-        if (type != wapi_words || value.size() < words * word_size ||
-            !std::exchange(is_first, false))
+        if (type != wapi_words || value.size() < words * word_size || !is_first)
             return;
+        is_first = false;
         auto place = swapped.begin() + (value.data() - event.data());
         for (std::size_t i = 0; i < words; ++i)
             std::reverse(place + i * word_size, place + (i + 1) * word_size);
@@ -135,10 +132,8 @@ void on_station_joined(dlan_priv_rec &priv, byte_span event)
     byte_span ht = wifi_read_elements(elements).ht_capabilities;
     peer.wmm = !wifi_find_vendor_element(elements, WIFI_VENDOR_WMM).empty();
     peer.ht = priv.uap_11n_active && wifi_has(ht);
-    if (peer.ht) {
-        constexpr std::uint16_t has_long_amsdu = 0x0800;
-        peer.max_amsdu = byte_reader{ht}.le16() & has_long_amsdu ? 8192 : 4096;
-    }
+    if (peer.ht)
+        peer.max_amsdu = wlan_max_amsdu(ht);
     for (std::size_t tid = 0; tid < wlan_tids; ++tid)
         peer.ampdu_ranks[tid] = peer.ht ? wlan_data_of(priv).ranks[tid].user : wlan_no_aggregation;
     pass_on(priv, DLAN_EVENT_FORWARD,
@@ -160,8 +155,7 @@ void on_station_dozes(dlan_priv_rec &priv, byte_span event)
     constexpr std::uint16_t power_save = 0x0194;
     wlan_visit_tlvs(event, [&](std::uint16_t type, byte_span value) {
         byte_reader in{value};
-        wifi_address address{};
-        std::ranges::copy(in.bytes(address.size()), address.begin());
+        wifi_address address = wifi_read_address(in);
         std::uint8_t state = in.u8();
         peer_entry *peer = wlan_peer_find(priv, address);
         if (type != power_save || in.failed() || !peer || peer->power_save == state)

@@ -11,9 +11,9 @@
 
 namespace {
 
-// The caller's buffer, which holds the arguments and gets the reply.
+// Holds the arguments and gets the reply.
 template <typename Value>
-Value *caller(const wireless_request &request)
+Value *caller_buffer(const wireless_request &request)
 {
     return static_cast<Value *>(request.data.pointer);
 }
@@ -21,7 +21,7 @@ Value *caller(const wireless_request &request)
 // Puts the reason into the caller's buffer.
 int report_failure(wireless_request &request, const dlan_request_rec &failed)
 {
-    *caller<std::uint32_t>(request) = failed.result;
+    *caller_buffer<std::uint32_t>(request) = failed.result;
     return -EFAULT;
 }
 
@@ -35,17 +35,17 @@ int control(dlan_interface &iface, wireless_request &)
 
 int control_by_number(dlan_interface &iface, wireless_request &request)
 {
-    return wosl_uap_bss_ctrl(iface, *caller<std::uint32_t>(request));
+    return wosl_uap_bss_ctrl(iface, *caller_buffer<std::uint32_t>(request));
 }
 
 // le32 action (1: set), a dlan_uap_bss_config_rec
 int configure(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t config_at = 4;
-    auto *record = caller<std::uint8_t>(request);
+    auto *record = caller_buffer<std::uint8_t>(request);
     dlan_uap_bss_config_rec config{};
     auto *bytes = reinterpret_cast<std::uint8_t *>(&config);
-    if (*caller<std::uint32_t>(request) == 1) {
+    if (*caller_buffer<std::uint32_t>(request) == 1) {
         std::copy_n(record + config_at, sizeof config, bytes);
         return wosl_uap_set_config(iface, config) == 0 ? 0 : -EFAULT;
     }
@@ -58,7 +58,7 @@ int configure(dlan_interface &iface, wireless_request &request)
 // An interface's type has the same number as its index.
 int tell_type(dlan_interface &iface, wireless_request &request)
 {
-    *caller<std::uint32_t>(request) = iface.if_index;
+    *caller_buffer<std::uint32_t>(request) = iface.if_index;
     return 0;
 }
 
@@ -69,7 +69,8 @@ int deauthenticate(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t record_size = 8;
     dlan_request_rec order{WLAN_REQ_UAP_DEAUTHENTICATE, DLAN_SET};
-    std::copy_n(caller<std::uint8_t>(request), record_size, order.bytes(4, record_size).begin());
+    std::copy_n(caller_buffer<std::uint8_t>(request), record_size,
+                order.bytes(4, record_size).begin());
     return wosl_request_ioctl(iface, order) == 0 ? 0 : report_failure(request, order);
 }
 
@@ -80,7 +81,7 @@ int list_stations(dlan_interface &iface, wireless_request &request)
     if (int result = ask(iface, stations); result != 0)
         return result;
     std::ranges::copy(stations.bytes(4, sizeof(wifi_uap_station_list)),
-                      caller<std::uint8_t>(request));
+                      caller_buffer<std::uint8_t>(request));
     return 0;
 }
 
@@ -102,8 +103,8 @@ int aggregation(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint32_t firmware = 4;
     constexpr std::size_t values_at = 8;
-    auto *words = caller<std::uint32_t>(request);
-    auto *values = caller<std::uint8_t>(request) + values_at;
+    auto *words = caller_buffer<std::uint32_t>(request);
+    auto *values = caller_buffer<std::uint8_t>(request) + values_at;
     if (words[0] == firmware) {
         dlan_request_rec version{WLAN_REQ_FW_INFO, DLAN_GET};
         int result = ask(iface, version);
@@ -132,25 +133,25 @@ int power_mode(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t record_size = 28;
     constexpr std::uint16_t all_flags = 7, last_mode = 2;
-    const auto *words = caller<const std::uint16_t>(request);
+    const auto *words = caller_buffer<const std::uint16_t>(request);
     if (words[0] > all_flags || words[1] > last_mode)
         return -EINVAL;
     bool is_set = words[0] != 0;
     dlan_request_rec mode{WLAN_REQ_UAP_PS_MODE, is_set ? DLAN_SET : DLAN_GET};
     auto record = mode.bytes(4, record_size);
     if (is_set)
-        std::copy_n(caller<const std::uint8_t>(request), record_size, record.begin());
+        std::copy_n(caller_buffer<const std::uint8_t>(request), record_size, record.begin());
     if (wosl_request_ioctl(iface, mode) != 0)
         return report_failure(request, mode);
     if (!is_set)
-        std::ranges::copy(record, caller<std::uint8_t>(request));
+        std::ranges::copy(record, caller_buffer<std::uint8_t>(request));
     return 0;
 }
 
 // le32 action (other than 0: set), le32 radio
 int radio(dlan_interface &iface, wireless_request &request)
 {
-    auto *words = caller<std::uint32_t>(request);
+    auto *words = caller_buffer<std::uint32_t>(request);
     if (words[0] != 0)
         return wosl_set_value(iface, WLAN_REQ_RADIO, words[1]) == 0 ? 0 : -EFAULT;
     dlan_connection_info info{};
@@ -164,7 +165,7 @@ int radio(dlan_interface &iface, wireless_request &request)
 int rate(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint32_t automatic = dlan_interface::automatic_rate;
-    auto *words = caller<std::uint32_t>(request);
+    auto *words = caller_buffer<std::uint32_t>(request);
     bool is_set = words[0] != 0;
     if (is_set && !is_rate_number(words[1]))
         return -EINVAL;
@@ -189,7 +190,7 @@ int host_sleep(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint32_t set = 1, all = 0x0E;
     constexpr std::size_t apply_at = 4, words_at = 8;
-    auto *words = caller<std::uint32_t>(request);
+    auto *words = caller_buffer<std::uint32_t>(request);
     bool is_set = words[0] & set;
     dlan_request_rec current{WLAN_REQ_HOST_SLEEP, DLAN_GET};
     current.set(apply_at, !is_set);
@@ -259,14 +260,14 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
 int set_security(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::uint16_t mode = 1, a_key = 3, key_size = 40;
-    byte_reader in{{caller<const std::uint8_t>(request), 4 + key_size}};
+    byte_reader in{{caller_buffer<const std::uint8_t>(request), 4 + key_size}};
     std::uint16_t what = in.le16(), size = in.le16();
     if (what == mode)
         return set_wapi_mode(iface, in.le32());
     if (what != a_key || size != key_size)
         return what == a_key ? -EINVAL : -EOPNOTSUPP;
     dlan_key key{.length = sizeof key.bytes, .is_wapi = 1};
-    std::ranges::copy(in.bytes(key.peer.size()), key.peer.begin());
+    key.peer = wifi_read_address(in);
     in.skip(1);
     key.index = in.u8();
     std::ranges::copy(in.bytes(sizeof key.bytes), key.bytes);
@@ -307,13 +308,13 @@ constexpr struct uap_command {
     {0x8BFD, 0, "WL_FW_RELOAD", run_nothing},
     {0x8BFB, 0, "AP_SET_CFG", wosl_uap_set_ap_cfg},
 
-    {0x89F1, 0, "", wosl_req_uap_host_cmd},
+    {WIFIDIRECT_HOSTCMD, 0, "", wosl_req_uap_host_cmd},
     {0x89F2, 0, "", aggregation},
     {0x89F3, 0, "", power_mode},
     {0x89F4, 0, "", control_by_number},
     {0x89F5, 0, "", radio},
-    {0x89F6, 0, "", configure},
-    {0x89F7, 0, "", deauthenticate},
+    {UAP_BSS_CONFIG, 0, "", configure},
+    {deauthenticate_command, 0, "", deauthenticate},
     {0x89F8, 0, "", rate},
     {0x89FA, 0, "", set_security},
     {station_list_command, 0, "", list_stations},

@@ -51,7 +51,7 @@ int tell_state(dlan_priv_rec &priv, dlan_request_rec &request)
     return DLAN_DONE;
 }
 
-int tell_wapi(dlan_priv_rec &priv, dlan_request_rec &request)
+int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET) {
         request.set(4, !priv.sec_wapi_elem.empty());
@@ -137,7 +137,7 @@ constexpr struct uap_request_row {
     {WLAN_REQ_BSS_INFO, tell_state},
     {WLAN_REQ_UAP_STATIONS, nullptr, WLAN_CMD_UAP_STA_LIST, dlan_action_get},
     {WLAN_REQ_KEY, nullptr, WLAN_CMD_KEY_MATERIAL, dlan_action_set},
-    {WLAN_REQ_WAPI_ENABLED, tell_wapi},
+    {WLAN_REQ_WAPI_ENABLED, wapi_request},
     {WLAN_REQ_UAP_PS_MODE, power_mode_request},
     {WLAN_REQ_GENERIC_IE, set_element},
     {WLAN_REQ_EMPTY_D5, nullptr, WLAN_CMD_EMPTY_D5, dlan_action_set},

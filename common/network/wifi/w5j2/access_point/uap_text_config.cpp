@@ -8,7 +8,6 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
-#include <utility>
 
 #include "common/base/text/str.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
@@ -145,8 +144,9 @@ int wosl_uap_parse_ap_cfg(config_rec &config, std::string_view text)
         auto which = known - items;
         if (seen[ASCII_CMD] && !seen[SSID] && which != SSID)
             return -EINVAL;  // the name follows the command at once
-        if (std::exchange(seen[which], true))
+        if (seen[which])
             continue;
+        seen[which] = true;
         int result = known->set ? known->set(config, *value) : set_key(config, seen[SEC], *value);
         if (result != 0)
             return result;

@@ -147,7 +147,7 @@ int wosl_req_region(dlan_interface &iface, std::string_view country)
     } regions[] = {
         {"US", wifi_region_us},     {"CA", wifi_region_canada}, {"SG", wifi_region_us},
         {"EU", wifi_region_europe}, {"AU", wifi_region_europe}, {"KR", wifi_region_europe},
-        {"FR", wifi_region_france}, {"CN", wlan_region_china},  {"JP", wifi_region_japan}};
+        {"FR", wifi_region_france}, {"CN", wifi_region_china},  {"JP", wifi_region_japan}};
     auto known = std::ranges::find_if(
         regions, [=](auto &entry) { return entry.country.starts_with(country); });
     return wosl_set_value(iface, WLAN_REQ_REGION,

@@ -232,8 +232,8 @@ struct dlan_adapter_rec {
     std::uint16_t antenna_count = 0;
     std::uint16_t max_custom_ie_index = 16;  // how many custom elements the module keeps
     bool radio_on = true;
-    // Of wlan_region_codes (../station/regions.h): for all bands, for 2.4 and for 5 GHz. The first
-    // is 0 when the others differ.
+    // Of wifi_region_codes: for all bands, for 2.4 and for 5 GHz. The first is 0 when the others
+    // differ.
     std::uint16_t region_id = wifi_region_us;
     std::uint8_t region_id_bg = wifi_region_us, region_id_a = wifi_region_us;
     // Sets of wlan_band.

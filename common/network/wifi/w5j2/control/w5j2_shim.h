@@ -77,8 +77,11 @@ int w5j2_station_command(std::string_view name, void *data, std::uint16_t length
 int w5j2_command(const char *iface, std::uint32_t number, std::uint16_t sub, void *data,
                  std::uint16_t length);
 // For "uap0". They don't look at the length.
-constexpr std::uint32_t custom_ie_command = 0x89FD;     // elements for its frames: a custom_ie_list
-constexpr std::uint32_t station_list_command = 0x89FB;  // asks for a wifi_uap_station_list
+constexpr std::uint32_t WIFIDIRECT_HOSTCMD = 0x89F1;      // takes a command of the module's own
+constexpr std::uint32_t UAP_BSS_CONFIG = 0x89F6;          // sets or gets a dlan_uap_bss_config_rec
+constexpr std::uint32_t deauthenticate_command = 0x89F7;  // throws a station out
+constexpr std::uint32_t station_list_command = 0x89FB;    // asks for a wifi_uap_station_list
+constexpr std::uint32_t custom_ie_command = 0x89FD;  // elements for its frames: a custom_ie_list
 
 constexpr int first_5ghz_channel = 15;  // those below are on 2.4 GHz
 

@@ -46,6 +46,9 @@ constexpr std::uint16_t WLAN_TLV_HT_OPERATION = 0x003D, WLAN_TLV_CHANNEL_BAND = 
                         WLAN_TLV_WAPI_IE = 0x015E;
 constexpr std::size_t wlan_ht_operation_size = 22, wlan_channel_band_size = 7;
 
+// The longest A-MSDU, in bytes, for a peer with this body of its element HT Capabilities.
+std::uint16_t wlan_max_amsdu(byte_span ht_capabilities);
+
 // Write TLVs on 802.11n and WMM. `network_element` is the body of the network's own HT
 // Capabilities, or nothing when no network is meant.
 void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool is_5ghz);

@@ -136,6 +136,12 @@ std::span<const dlan_command_row> wlan_ht_commands()
 
 // --- elements
 
+std::uint16_t wlan_max_amsdu(byte_span ht_capabilities)
+{
+    constexpr std::uint16_t takes_long_ones = 1 << 11;
+    return byte_reader{ht_capabilities}.le16() & takes_long_ones ? 8192 : 4096;
+}
+
 void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool is_5ghz)
 {
     constexpr std::uint8_t longest_ampdu = 3;

@@ -99,15 +99,12 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &, byte_
 
 void take_connection(dlan_priv_rec &priv)
 {
-    constexpr std::uint16_t long_amsdu = 1 << 11;
     const bss_entry &network = priv.joined_bss = station_state.target;
     station_state.networks.shift_clocks(network.beacon_timestamp - network.tsf);
     priv.link_up = true;
     priv.conn_band = network.band;
     byte_span ht = wifi_read_elements(network.elements()).ht_capabilities;
-    priv.max_amsdu = 0;
-    if (wifi_has(ht))
-        priv.max_amsdu = byte_reader{ht}.le16() & long_amsdu ? 8192 : 4096;
+    priv.max_amsdu = wifi_has(ht) ? wlan_max_amsdu(ht) : 0;
     dlan_adapter.tx_sleep_enable = dlan_adapter.tx_paused = dlan_adapter.null_frame_owed = false;
 
     priv.scan_held = station_state.needs_keys;  // until the handshake is done

@@ -18,9 +18,9 @@ constexpr struct {
     {{'A', 'U', ' '}, wifi_region_europe},
     {{'K', 'R', ' '}, wifi_region_europe},
     {{'F', 'R', ' '}, wifi_region_france},
-    {{'J', 'P', ' '}, wlan_region_japan_only_14},
-    {{'J', 'P', ' '}, wlan_region_japan_without_14},
-    {{'C', 'N', ' '}, wlan_region_china},
+    {{'J', 'P', ' '}, wifi_region_japan_only_14},
+    {{'J', 'P', ' '}, wifi_region_japan_without_14},
+    {{'C', 'N', ' '}, wifi_region_china},
     {{'J', 'P', ' '}, wifi_region_japan},
 };
 

@@ -18,9 +18,9 @@ constexpr channel_range ranges_2ghz[] = {
     {wifi_region_europe, 1, 13, 20},
     {wifi_region_france, 1, 9, 20},
     {wifi_region_france, 10, 13, 10},
-    {wlan_region_japan_only_14, 14, 14, 20},
-    {wlan_region_japan_without_14, 1, 13, 20},
-    {wlan_region_china, 1, 13, 20},
+    {wifi_region_japan_only_14, 14, 14, 20},
+    {wifi_region_japan_without_14, 1, 13, 20},
+    {wifi_region_china, 1, 13, 20},
     {wifi_region_japan, 1, 14, 20},
 };
 // In steps of four channels. Regions 1 to 5 are no countries but parts of the band, which
@@ -42,13 +42,13 @@ constexpr channel_range ranges_5ghz[] = {
     {wifi_region_france, 52, 64, 20, true},
     {wifi_region_france, 100, 140, 20, true},
     {wifi_region_france, 149, 165, 20},
-    {wlan_region_japan_only_14, 36, 48, 23},
-    {wlan_region_japan_only_14, 52, 64, 23, true},
-    {wlan_region_japan_only_14, 100, 140, 23, true},
-    {wlan_region_japan_without_14, 36, 48, 23},
-    {wlan_region_japan_without_14, 52, 64, 23, true},
-    {wlan_region_japan_without_14, 100, 140, 23, true},
-    {wlan_region_china, 149, 165, 33},
+    {wifi_region_japan_only_14, 36, 48, 23},
+    {wifi_region_japan_only_14, 52, 64, 23, true},
+    {wifi_region_japan_only_14, 100, 140, 23, true},
+    {wifi_region_japan_without_14, 36, 48, 23},
+    {wifi_region_japan_without_14, 52, 64, 23, true},
+    {wifi_region_japan_without_14, 100, 140, 23, true},
+    {wifi_region_china, 149, 165, 33},
     {wifi_region_japan, 36, 48, 23},
     {wifi_region_japan, 52, 64, 23, true},
     {wifi_region_japan, 100, 140, 23, true},
@@ -102,7 +102,7 @@ bool wlan_band_channels::serves(std::uint8_t band_set) const
 
 bool wlan_region_is_known(std::uint32_t code)
 {
-    return std::ranges::find(wlan_region_codes, code) != wlan_region_codes.end();
+    return std::ranges::find(wifi_region_codes, code) != wifi_region_codes.end();
 }
 
 int wlan_region_setup_tables(wlan_channel_tables &tables, std::uint8_t region,

@@ -32,13 +32,7 @@ struct wlan_band_channels {
 };
 using wlan_channel_tables = std::array<wlan_band_channels, 2>;
 
-// The module's numbers of regions, beside those of wifi_settings.h. Japan has three.
-constexpr std::uint8_t wlan_region_japan_only_14 = 0x40, wlan_region_japan_without_14 = 0x41,
-                       wlan_region_china = 0x50;
-constexpr std::array<std::uint8_t, 8> wlan_region_codes{
-    wifi_region_us,     wifi_region_canada,        wifi_region_europe,
-    wifi_region_france, wlan_region_japan_only_14, wlan_region_japan_without_14,
-    wlan_region_china,  wifi_region_japan};
+// Whether it is one of wifi_region_codes.
 bool wlan_region_is_known(std::uint32_t code);
 
 // The tables of a region for these bands. Returns 0, or -1 and no tables when it has none for one

@@ -19,7 +19,7 @@ std::vector<int> numbers(const wlan_learned_channels &channels)
 TEST(W5j2Regions, allow_their_own_channels)
 {
     wlan_channel_tables tables;
-    ASSERT_EQ(wlan_region_setup_tables(tables, wlan_region_japan_only_14, WLAN_BAND_G), 0);
+    ASSERT_EQ(wlan_region_setup_tables(tables, wifi_region_japan_only_14, WLAN_BAND_G), 0);
     EXPECT_EQ(tables[0].channels.size(), 1u);
     EXPECT_EQ(wlan_region_find_channel(tables, WLAN_BAND_G, 14)->frequency, 2484);
     EXPECT_FALSE(wlan_region_find_channel(tables, WLAN_BAND_G, 1));

@@ -6,7 +6,6 @@
 std::optional<wfd_answer> wifidirect_send_hostcmd(wfd_command code, byte_span body,
                                                   std::size_t largest)
 {
-    constexpr std::uint32_t hostcmd = 0x89F1;
     constexpr std::size_t length_size = 4, header_size = 12;
     constexpr std::uint16_t code_bits = 0x0FFF, answer_bit = 0x8000;
 
@@ -20,7 +19,7 @@ std::optional<wfd_answer> wifidirect_send_hostcmd(wfd_command code, byte_span bo
     out.bytes(body);
     if (out.failed())
         return std::nullopt;
-    if (w5j2_command(wfd_interface, hostcmd, 0, buffer.data(), 0) < 0) {
+    if (w5j2_command(wfd_interface, WIFIDIRECT_HOSTCMD, 0, buffer.data(), 0) < 0) {
         WIFI_LOG(LOG_ERR, "ERR:WIFIDIRECT_HOSTCMD is not supported by %s\n", wfd_interface);
         return std::nullopt;
     }

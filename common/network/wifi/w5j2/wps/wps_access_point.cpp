@@ -22,7 +22,6 @@ constexpr unsigned repeat_after_ms = 5'000;
 
 std::optional<dlan_uap_bss_config_rec> wps_wlan_get_bss_config()
 {
-    constexpr std::uint32_t UAP_BSS_CONFIG = 0x89F6;
     struct {
         std::uint32_t action = 0;  // get
         dlan_uap_bss_config_rec config{};
