@@ -78,10 +78,12 @@ TEST_F(PrintSettings, replace_what_the_engine_cannot_do)
         const media_size_t usual = completed({}).media_size;
         EXPECT_EQ(completed({.media_size = no_size}).media_size, usual);
         EXPECT_EQ(completed({.media_size = media_folio_alias}).media_size, media_folio);
-        EXPECT_EQ(completed({.media_size = media_custom, .paper = {29700, 42000}}).media_size,
-                  usual);
-        EXPECT_EQ(completed({.media_size = media_custom, .paper = {21700, 20000}}).paper,
-                  (media_dims{21590, 20000}));
+        constexpr media_dims a3{29700, 42000};
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = a3}).media_size, usual);
+        constexpr media_dims widest{media_custom_max.width, 20000};
+        constexpr media_dims wider_by_a_millimetre{widest.width + 100, widest.height};
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = wider_by_a_millimetre}).paper,
+                  widest);
         EXPECT_EQ(completed({.media_type = no_type}).media_type, media_type_plain);
         EXPECT_EQ(completed({.density = print_density_max + 1}).density, print_density_normal);
     });

@@ -1,6 +1,7 @@
 // status_words.h: the states of the print system, as the panel and the network services know them.
 //
-// Bits 8 to 15 of a word are its class. The highest bit says that printing has stopped.
+// Bits 8 to 15 of a word are its class. The highest bit says that printing has stopped, and the
+// highest four together that a part has failed.
 #pragma once
 
 #include <cstdint>
@@ -65,7 +66,7 @@ constexpr bool print_status_is_stopped(std::uint32_t word)
     return (word & 0x80000000) != 0;
 }
 
-// A part has failed. The engine tests it again at power-on, and when the cover is closed.
+// The engine tests the failed part again at power-on, and when the cover is closed.
 constexpr bool print_status_is_fatal(std::uint32_t word)
 {
     return word >> 28 == 0xF;

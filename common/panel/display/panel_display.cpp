@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr unsigned cell_width = 8;
 constexpr std::size_t longest_text = 64;  // in letters
 
 struct {
@@ -52,10 +51,9 @@ private:
 // The font has rows, the display columns.
 void draw_cell(panel_line_pixels &pixels, unsigned cell, const std::uint8_t *rows)
 {
-    constexpr unsigned page = panel_line_size / 2;
     for (unsigned y = 0; y < panel_cell_rows; ++y) {
-        for (unsigned x = 0; x < cell_width; ++x) {
-            std::uint8_t &column = pixels[y / 8 * page + cell * cell_width + x];
+        for (unsigned x = 0; x < panel_cell_width; ++x) {
+            std::uint8_t &column = pixels[y / 8 * panel_page_size + cell * panel_cell_width + x];
             std::uint8_t bit = 1 << y % 8;
             column = rows[y] & 0x80 >> x ? column | bit : column & ~bit;
         }
@@ -136,14 +134,14 @@ void lcd_show_fields(panel_line top, std::string_view left, std::string_view cen
                      std::string_view right)
 {
     constexpr unsigned centre_start = 5, centre_end = 12, right_start = 13, gap = 1;
-    letter_row first{left}, second{centre}, third{right};
-    unsigned width = std::min(second.cells(), centre_end - centre_start);
-    unsigned last_width = std::min(third.cells(), panel_cells - right_start);
+    letter_row left_letters{left}, centre_letters{centre}, right_letters{right};
+    unsigned centre_width = std::min(centre_letters.cells(), centre_end - centre_start);
+    unsigned right_width = std::min(right_letters.cells(), panel_cells - right_start);
     panel_line_pixels bottom = {};
-    draw_letters(bottom, 0, first.get(), centre_start);
-    unsigned margin = std::max(gap, (centre_end - centre_start - width) / 2);
-    draw_letters(bottom, centre_start + margin, second.get(), centre_end);
-    draw_letters(bottom, panel_cells - last_width, third.get());
+    draw_letters(bottom, 0, left_letters.get(), centre_start);
+    unsigned margin = std::max(gap, (centre_end - centre_start - centre_width) / 2);
+    draw_letters(bottom, centre_start + margin, centre_letters.get(), centre_end);
+    draw_letters(bottom, panel_cells - right_width, right_letters.get());
     lcd_guard guard;
     show(panel_draw_line(top), bottom);
 }

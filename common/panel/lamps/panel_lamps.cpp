@@ -59,7 +59,10 @@ void test_lamps()
 void end_test(const ui_status_rec &status)
 {
     lamps.states.fill(lamp_off);
-    panel_is_error(status.msgT) ? show_error() : show_ready(lamp_on);
+    if (panel_is_error(status.msgT))
+        show_error();
+    else
+        show_ready(lamp_on);
 }
 
 // Ready and error at rest. Both together mean that toner is low.
@@ -123,10 +126,15 @@ void show_work(std::uint32_t events, const ui_status_rec &status)
 void show_scan_start(std::uint32_t events, const ui_status_rec &status)
 {
     bool is_error = panel_is_error(status.msgT);
-    if (status.msgT == MSG_JOB || (has(events, led_working) && !is_error))
+    if (status.msgT == MSG_JOB || (has(events, led_working) && !is_error)) {
         show_ready(lamp_blinks_slowly);
-    else if (has(events, led_ready) || !is_error)
-        informsgconfirm_get() ? show_ready(lamp_on) : show_error();
+    } else if (has(events, led_ready) || !is_error) {
+        bool message_waits = !informsgconfirm_get();
+        if (message_waits)
+            show_error();
+        else
+            show_ready(lamp_on);
+    }
 }
 
 void show_screen(std::uint32_t events, const ui_status_rec &status)

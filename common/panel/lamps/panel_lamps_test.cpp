@@ -5,6 +5,7 @@
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/sys_status.h"
 #include "common/system/platform/platform.h"
+#include "oem/brivan/common/platform/machine_config.h"
 
 class PanelLamps : public panel_test {
 protected:
@@ -58,8 +59,8 @@ TEST_F(PanelLamps, end_their_test_on_whatever_screen_comes)
 
 TEST_F(PanelLamps, show_toner_save_on_a_printer_without_wifi)
 {
-    if (plat_wifi_supported())
-        GTEST_SKIP() << "this model has Wi-Fi";
+    const std::uint32_t model = series_ks4000 | machine_has_fb;
+    ASSERT_EQ(plat_set_config_item(PLAT_CONFIG_WORD, &model, sizeof model), 0);
     press_WiFi(KEY_WIFI);
     EXPECT_EQ(look(UI_STATE_COPY_IDLE, led_redraw), "lamps: copy, wifi, ready\n");
 }

@@ -14,13 +14,13 @@
 
 namespace {
 
-constexpr std::uint32_t count_ticks = 2;  // 20 ms
-constexpr unsigned per_second = 50;
+constexpr std::uint32_t count_ticks = 2;
+constexpr unsigned per_second = TX_TICKS_PER_SECOND / count_ticks;
 constexpr std::uint32_t wifi_sample_ticks = 20;
 constexpr unsigned wifi_samples_per_wake = 50;  // each 10 s, the printer's idle time begins anew
-constexpr std::uint32_t wifi_timeout_ticks = 12000;
+constexpr std::uint32_t wifi_timeout_ticks = 120 * TX_TICKS_PER_SECOND;
 
-void end_silently() {}
+void do_nothing() {}
 
 // Periods are numbers of `count_ticks`.
 struct count_rule {
@@ -29,8 +29,8 @@ struct count_rule {
     unsigned tick_period = 0;  // 0: none
     std::uint32_t tick = 0;    // an event
     unsigned longest;
-    void (*end)() = end_silently;
-    void (*stopped)() = end_silently;
+    void (*end)() = do_nothing;
+    void (*stopped)() = do_nothing;
 };
 
 constexpr count_rule rules[] = {
@@ -133,9 +133,11 @@ void count(std::uintptr_t)
 // The printer stays awake while it connects.
 void keep_awake(bool is_connecting)
 {
-    if (is_connecting && ++timers.wifi_samples % wifi_samples_per_wake == 0)
-        pwr_mgr_start_idle_timer();
-    if (!is_connecting && timers.wifi_samples != 0) {
+    if (is_connecting) {
+        ++timers.wifi_samples;
+        if (timers.wifi_samples % wifi_samples_per_wake == 0)
+            pwr_mgr_start_idle_timer();
+    } else if (timers.wifi_samples != 0) {
         timers.wifi_samples = 0;
         pwr_mgr_start_idle_timer();
     }
@@ -147,7 +149,7 @@ void wifi_sts_timer(std::uintptr_t)
     const network_state now = {link, net_link_get_ethernet_state(), panel_wifi_wps_runs()};
     const network_state before = std::exchange(timers.network, now);
     const bool wps_ended = before.runs_wps && !now.runs_wps;
-    if (link != wifi_attempt.link || wps_ended)
+    if (link != before.link || wps_ended)
         pnl_sts_event_set(UI_EVT_WIFI_STATUS);
     if (now != before)
         wifimgr_event_post(led_wifi_changed);

@@ -1,4 +1,3 @@
-// panel_wifi.cpp: what the Wi-Fi key does.
 #include "common/panel/lamps/panel_wifi.h"
 
 #include "common/network/wifi/configuration/wifi_config.h"

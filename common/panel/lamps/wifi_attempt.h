@@ -8,8 +8,8 @@
 
 enum class wifi_action : std::uint8_t {
     none,
-    stop,      // switches the station off
-    stop_wps,  // ends WPS first, and then does the same
+    switch_off,  // the station
+    end_wps_and_switch_off,
     begin_wps,
 };
 

@@ -41,11 +41,11 @@ void wifi_mgr_action()
     switch (std::exchange(wifi_attempt.action, wifi_action::none)) {
     case wifi_action::none:
         break;
-    case wifi_action::stop:
+    case wifi_action::switch_off:
         LOG_LINE(panel_log_id, LOG_NOTICE, "wifi_mgr:stop wifi-2-\n");
         panel_wifi_stop();
         break;
-    case wifi_action::stop_wps:
+    case wifi_action::end_wps_and_switch_off:
         LOG_LINE(panel_log_id, LOG_NOTICE, "wifi_mgr:stop wps-2-\n");
         panel_wifi_stop_wps();
         panel_wifi_stop();
@@ -91,9 +91,9 @@ void print_setup_page()
         ipage_print_request(ipage_wifi_wizard);
 }
 
-void log_key(const char *line)
+void log_key(const char *format)
 {
-    LOG_LINE(panel_log_id, LOG_NOTICE, line, wifi_intf_get_sta_status(), wifi_attempt.link);
+    LOG_LINE(panel_log_id, LOG_NOTICE, format, wifi_intf_get_sta_status(), wifi_attempt.link);
 }
 
 const char *describe_cancel()
@@ -145,7 +145,7 @@ void wifimgr_event_post(wifimgr_request request)
 void wifi_attempt_cancel()
 {
     bool has_wps = wifi_attempt.is_wps || panel_wifi_wps_runs();
-    wifi_attempt.action = has_wps ? wifi_action::stop_wps : wifi_action::stop;
+    wifi_attempt.action = has_wps ? wifi_action::end_wps_and_switch_off : wifi_action::switch_off;
     wifi_attempt.is_wps = false;
     wifimgr_event_post(led_wifi_acts);
 }

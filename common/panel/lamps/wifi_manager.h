@@ -8,26 +8,28 @@
 
 void wifimgr_start();
 
-// What has happened. The lamps are then chosen anew, by the printer's state and by those requests
-// that panel_lamps.cpp asks for with has(). Any thread or timer may post one.
+// What has happened. Any thread or timer may post one.
 enum wifimgr_request : std::uint8_t {
+    // The lamps are chosen anew, by the printer's state alone.
     led_wifi_changed = 0,
     led_wifi_acts = 1,
     led_redraw = 2,
     led_copy_home = 3,
     led_id_copy_home = 4,
     led_scan_home = 5,
+    led_toner_low = 12,
+    led_toner_save = 13,
+    led_menu = 15,
+    led_sleep = 16,
+
+    // The lamps also show the request itself.
     led_ready = 6,
     led_scan_from_copy = 7,
     led_id_scan = 8,
     led_working = 9,
     led_waits_for_user = 10,
     led_attention = 11,
-    led_toner_low = 12,
-    led_toner_save = 13,
     led_error = 14,
-    led_menu = 15,
-    led_sleep = 16,
     led_test = 17,  // at power-on: all on but error and sleep
     led_test_ends = 18,
 };

@@ -55,16 +55,22 @@ constexpr const char *names[] = {
 
 void switch_console_input()
 {
-    bool on = keys.console_reads = !keys.console_reads;
-    on ? dbg_serial_in_resume() : dbg_serial_in_suspend();
-    dbg_printf(on ? "==enable UART input==\n" : "==disable UART input==\n");
+    keys.console_reads = !keys.console_reads;
+    if (keys.console_reads)
+        dbg_serial_in_resume();
+    else
+        dbg_serial_in_suspend();
+    dbg_printf(keys.console_reads ? "==enable UART input==\n" : "==disable UART input==\n");
 }
 
 void switch_console_output()
 {
-    bool on = keys.console_writes = !keys.console_writes;
-    on ? dbg_uart_output_enable() : dbg_uart_output_disable();
-    dbg_printf(on ? "==enable UART output==\n" : "==disable UART output==\n");
+    keys.console_writes = !keys.console_writes;
+    if (keys.console_writes)
+        dbg_uart_output_enable();
+    else
+        dbg_uart_output_disable();
+    dbg_printf(keys.console_writes ? "==enable UART output==\n" : "==disable UART output==\n");
 }
 
 void clear_laser_type()
@@ -127,6 +133,18 @@ bool accepts_power_key()
     }
     keys.power_key_tick = tick;
     return true;
+}
+
+// How long a held key waits for its next repetition: see panel_key_repeat().
+std::uint32_t present_period(std::uint32_t first_period, std::uint32_t acceleration)
+{
+    if (acceleration == 0)
+        return first_period;
+    if (keys.repeat_count >= acceleration * 2 * TX_TICKS_PER_SECOND / first_period)
+        return first_period / 4;
+    if (keys.repeat_count >= acceleration * TX_TICKS_PER_SECOND / first_period)
+        return first_period / 2;
+    return first_period;
 }
 
 panel_key take_waiting()
@@ -221,14 +239,7 @@ panel_key panel_key_repeat(panel_key key, std::uint32_t period_ticks, std::uint3
     if (keys.repeated == KEY_NONE)
         return key;
     pnl_sts_event_set(UI_EVT_KEY);
-    std::uint32_t period = period_ticks;
-    if (acceleration != 0 &&
-        keys.repeat_count >= acceleration * 2 * TX_TICKS_PER_SECOND / period_ticks)
-        period /= 4;
-    else if (acceleration != 0 &&
-             keys.repeat_count >= acceleration * TX_TICKS_PER_SECOND / period_ticks)
-        period /= 2;
-    if (tx_time_get() - keys.repeat_start < period)
+    if (tx_time_get() - keys.repeat_start < present_period(period_ticks, acceleration))
         return key;
     ++keys.repeat_count;
     keys.repeat_start = tx_time_get();

@@ -14,6 +14,7 @@
 
 #include "common/panel/panel_log.h"
 
+constexpr std::size_t panel_header_size = 3;      // the command and the length
 constexpr std::size_t panel_longest_frame = 264;  // with the pixels of a line
 
 enum panel_command : std::uint8_t {

@@ -1,8 +1,8 @@
 #include "common/panel/link/panel_link.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "common/base/startup/stages.h"
@@ -23,13 +23,11 @@ enum link_event : std::uint32_t {
 constexpr std::uint8_t code_restarted = 254;  // the controller is blank, and dark
 constexpr std::uint32_t pass_ticks = 4;       // what changes meanwhile is sent once
 
-constexpr std::size_t header_size = 3;  // of any frame: its command and its length
-constexpr std::size_t line_header_size = header_size + 3;
+constexpr std::size_t line_header_size = panel_header_size + 3;
 // Where a question, which is a header and a check byte, is answered: whether it is accepted, and
 // then the bytes that it asks for.
-constexpr std::size_t answer_place = header_size + 1;
-constexpr std::size_t version_size = 7;
-constexpr unsigned cell_width = 8;
+constexpr std::size_t answer_place = panel_header_size + 1;
+constexpr std::size_t version_size = panel_version_size - 1;
 
 struct shown_line {
     panel_line_pixels pixels = {};
@@ -45,7 +43,7 @@ struct {
     bool lamps_are_due = false;
     bool asks_version = false;
     bool is_stopped = false;
-    char version[version_size + 1] = "";
+    char version[panel_version_size] = "";
 } pnl;
 
 void signal(std::uint32_t event)
@@ -58,17 +56,16 @@ void signal(std::uint32_t event)
 // Cells of eight columns follow each other, each with its upper and then its lower eight rows.
 void append_cells(std::uint8_t *to, const panel_line_pixels &pixels)
 {
-    constexpr unsigned page = panel_line_size / 2;
-    for (unsigned column = 0; column < page; column += cell_width) {
-        to = std::copy_n(&pixels[column], cell_width, to);
-        to = std::copy_n(&pixels[page + column], cell_width, to);
+    for (unsigned column = 0; column < panel_page_size; column += panel_cell_width) {
+        to = std::copy_n(&pixels[column], panel_cell_width, to);
+        to = std::copy_n(&pixels[panel_page_size + column], panel_cell_width, to);
     }
 }
 
 bool send_line(unsigned line, const panel_line_pixels &pixels)
 {
     constexpr std::size_t check_place = line_header_size + panel_line_size;
-    constexpr std::size_t length = check_place - header_size;
+    constexpr std::size_t length = check_place - panel_header_size;
     std::uint8_t first_page = static_cast<std::uint8_t>(2 * line);
     // What the bytes around the page mean is the controller's secret.
     std::array<std::uint8_t, check_place + 2> frame = {
@@ -80,9 +77,9 @@ bool send_line(unsigned line, const panel_line_pixels &pixels)
 
 bool send_lamps(const panel_lamp_states &lamps)
 {
-    constexpr std::size_t check_place = header_size + panel_lamp_count;
+    constexpr std::size_t check_place = panel_header_size + panel_lamp_count;
     std::array<std::uint8_t, check_place + 2> frame = {panel_sets_lamps, 0x00, panel_lamp_count};
-    std::ranges::copy(lamps, &frame[header_size]);
+    std::ranges::copy(lamps, &frame[panel_header_size]);
     frame[check_place] = panel_check_byte({frame.data(), check_place});
     return !panel_bus_deliver("LED", frame, check_place + 1).empty();
 }
@@ -135,30 +132,32 @@ void poll_key()
         key_input_take(code);
 }
 
-// Returns false when it wasn't due.
+// Returns nothing when it isn't due.
 template <typename State>
-bool take_due(State &state, bool &is_due, State &taken)
+std::optional<State> take_due(const State &state, bool &is_due)
 {
     mutex_guard guard{pnl.lock};
-    taken = state;
-    return std::exchange(is_due, false);
+    if (!is_due)
+        return std::nullopt;
+    is_due = false;
+    return state;
 }
 
 void send_due_lines()
 {
-    for (unsigned line = 0; line < panel_line_count; ++line) {
-        auto &[pixels, is_due] = pnl.lines[line];
-        panel_line_pixels taken;
+    for (unsigned i = 0; i < panel_line_count; ++i) {
+        shown_line &line = pnl.lines[i];
+        const std::optional pixels = take_due(line.pixels, line.is_due);
         // What the controller rejects goes out again once it reports its reset.
-        if (take_due(pixels, is_due, taken) && !send_line(line, taken))
-            is_due = true;
+        if (pixels && !send_line(i, *pixels))
+            line.is_due = true;
     }
 }
 
 void send_due_lamps()
 {
-    panel_lamp_states taken;
-    if (take_due(pnl.lamps, pnl.lamps_are_due, taken) && !send_lamps(taken))
+    const std::optional lamps = take_due(pnl.lamps, pnl.lamps_are_due);
+    if (lamps && !send_lamps(*lamps))
         pnl.lamps_are_due = true;
 }
 
@@ -234,10 +233,9 @@ const char *panel_fw_version_text()
     return pnl.version;
 }
 
-// For the reports, which include panel_notices.h and no header of the panel.
-const char *ui_get_panel_fw_version()
+void ui_get_panel_fw_version(char (&version)[panel_version_size])
 {
-    return panel_fw_version_text();
+    std::memcpy(version, pnl.version, sizeof version);
 }
 
 void panel_link_stop_for_upgrade()

@@ -5,11 +5,13 @@
 #include <array>
 #include <cstdint>
 
-// The display's lines, each 16 rows high: two pages of 128 bytes. A byte is a column of eight
-// pixels, the lowest bit on top.
+// The display's lines, each 16 rows high: two pages, the upper one first. A byte is a column of
+// eight pixels, the lowest bit on top.
 constexpr unsigned panel_line_count = 2;
-constexpr unsigned panel_line_size = 256;
+constexpr unsigned panel_page_size = 128;
+constexpr unsigned panel_line_size = 2 * panel_page_size;
 using panel_line_pixels = std::array<std::uint8_t, panel_line_size>;
+constexpr unsigned panel_cell_width = 8;  // in pixels
 
 void panel_link_init();
 
@@ -21,8 +23,9 @@ constexpr unsigned panel_lamp_count = 8;
 using panel_lamp_states = std::array<std::uint8_t, panel_lamp_count>;
 void panel_link_light(const panel_lamp_states &states);
 
-// Asks for the version of the controller's firmware, which is "d.d.d.d", or empty until it answers.
+// Asks for the version of the controller's firmware.
 void panel_version_request();
+// The answer, such as "1.5.0.0"; empty until it comes.
 const char *panel_fw_version_text();
 
 // New firmware for the controller is about to be written: until the restart, the link rests and the

@@ -5,9 +5,10 @@
 #include "common/panel/display/panel_display.h"
 #include "common/panel/link/panel_bus.h"
 #include "common/panel/link/panel_keys.h"
+#include "common/panel/link/panel_update.h"
 #include "common/panel/screens/panel_fixture.h"
 #include "common/panel/status/panel_events.h"
-#include "common/system/pipes/acl.h"
+#include "common/print/parsers/acl/block_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/panel/panel_controller.h"
 #include "testing/loopback.h"
@@ -133,10 +134,9 @@ protected:
             ones += std::popcount(byte);
         std::string length{static_cast<char>(image.size()), static_cast<char>(image.size() >> 8), 0,
                            0};
-        std::string command{"\x00\xAC\xFF\x24", 4};  // the prefix, and the code of the update
-        command.resize(acl_block_size);
-        send("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n" + command + length + image +
-             static_cast<char>((ones + !is_intact) % 2));
+        const char parity = ones % 2, wrong_parity = 1 - parity;
+        send(enter_acl + acl_block(acl_panel_update) + length + image +
+             (is_intact ? parity : wrong_parity));
     }
 
     [[nodiscard]] testing::AssertionResult is_asked()

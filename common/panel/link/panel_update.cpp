@@ -16,11 +16,9 @@
 
 namespace {
 
-constexpr std::uint16_t acl_panel_update = 0xFF24;
 constexpr std::uint32_t largest_image = 0x10000;
 
 constexpr std::size_t packet_size = 128;
-constexpr std::size_t header_size = 3;  // command and length
 constexpr std::size_t short_image = 2048;
 constexpr std::uint32_t answer_timeout_ticks = 1000;
 constexpr unsigned most_starts = 3;  // of the same image, which the controller may want again
@@ -51,10 +49,21 @@ void send_command(command code)
 
 void send_packet(command code, std::span<const std::uint8_t> data)
 {
-    std::array<std::uint8_t, header_size + packet_size> frame = {
+    std::array<std::uint8_t, panel_header_size + packet_size> frame = {
         code, 0, static_cast<std::uint8_t>(data.size())};
-    std::ranges::copy(data, &frame[header_size]);
-    panel_spi_transfer({frame.data(), header_size + data.size()});
+    std::ranges::copy(data, &frame[panel_header_size]);
+    panel_spi_transfer({frame.data(), panel_header_size + data.size()});
+}
+
+// Sends the next packet, or says that there is none. Returns what is left of the image.
+std::span<const std::uint8_t> send_next(command start, std::span<const std::uint8_t> rest)
+{
+    const std::size_t size = std::min(rest.size(), packet_size);
+    if (size == 0)
+        send_command(CMD_SENT);
+    else
+        send_packet(start, rest.first(size));
+    return rest.subspan(size);
 }
 
 // CMD_NONE when the controller is silent for too long.
@@ -66,7 +75,7 @@ answer wait_for_answer()
         tx_thread_sleep(1);
         if (!panel_asks_for_attention())
             continue;
-        if (std::uint8_t code = panel_spi_transfer(question)[header_size]; code != CMD_NONE)
+        if (std::uint8_t code = panel_spi_transfer(question)[panel_header_size]; code != CMD_NONE)
             return static_cast<answer>(code);
     }
     return CMD_NONE;
@@ -104,8 +113,22 @@ bool read_image(IOReg *pipe, image_block &image)
     return read_whole(pipe, image.bytes.get(), image.size) && read_whole(pipe, &image.parity, 1);
 }
 
-// The third character of the panel's present version tells its kind. Kinds 6 and 8 take no update,
-// 5 and 7 have opposite parities, and for the others the parity isn't checked.
+bool parity_fits(const image_block &image, char panel_type)
+{
+    unsigned ones = 0;
+    for (std::uint8_t byte : image.get())
+        ones += std::popcount(byte);
+    switch (panel_type) {
+    case '5':
+        return image.parity == ones % 2;
+    case '7':
+        return image.parity == 1 - ones % 2;
+    default:
+        return true;  // isn't checked
+    }
+}
+
+// The third character of the panel's present version tells its type. Types 6 and 8 take no update.
 bool panel_takes(const image_block &image)
 {
     char type = panel_fw_version_text()[0] ? panel_fw_version_text()[2] : '\0';
@@ -113,14 +136,11 @@ bool panel_takes(const image_block &image)
         dbg_printf("4IN1 panel %d,abort update\n", type);
         return false;
     }
-    unsigned ones = 0;
-    for (std::uint8_t byte : image.get())
-        ones += std::popcount(byte);
-    bool is_intact =
-        (type != '5' || image.parity == ones % 2) && (type != '7' || image.parity == 1 - ones % 2);
-    if (!is_intact)
+    if (!parity_fits(image, type)) {
         dbg_printf("The data error %d\n", type);
-    return is_intact;
+        return false;
+    }
+    return true;
 }
 
 void say(panel_text top, panel_text bottom)
@@ -142,25 +162,28 @@ bool panel_link_update(std::span<const std::uint8_t> image)
     panel_bus_guard guard;
     const command start = image.size() <= short_image ? CMD_UPDATE_SHORT : CMD_UPDATE;
     std::span<const std::uint8_t> rest = image;
+    unsigned starts = 1;
     send_command(start);
-    for (unsigned starts = 0;;) {
-        answer code = wait_for_answer();
-        if (code == CMD_UPDATE_FINISH) {
+    for (;;) {
+        switch (wait_for_answer()) {
+        case CMD_NONE:
+            return false;
+        case CMD_UPDATE_READY:
+            rest = send_next(start, image);
+            break;
+        case CMD_CONTINUE_ACK:
+            rest = send_next(start, rest);
+            break;
+        case CMD_UPDATE_FINISH:
             send_command(CMD_FINISH_ACK);
             return true;
-        }
-        if (code == CMD_NONE || (code == CMD_UPDATE_RESTART && ++starts == most_starts))
-            return false;
-        if (code == CMD_UPDATE_READY || code == CMD_UPDATE_RESTART)
+        case CMD_UPDATE_RESTART:
+            if (starts == most_starts)
+                return false;
+            ++starts;
             rest = image;
-        if (code != CMD_UPDATE_READY && code != CMD_CONTINUE_ACK)
-            continue;
-        std::span packet = rest.first(std::min(rest.size(), packet_size));
-        if (packet.empty())
-            send_command(CMD_SENT);
-        else
-            send_packet(start, packet);
-        rest = rest.subspan(packet.size());
+            break;
+        }
     }
 }
 

@@ -1,5 +1,5 @@
 // panel_update.h: new firmware for the panel's controller, which a host sends behind the service
-// command 0xFF24:
+// command acl_panel_update:
 //
 //   length (32 bits, least significant byte first)   the image   one parity byte
 //
@@ -10,6 +10,8 @@
 #include <span>
 
 struct IOReg;
+
+constexpr std::uint16_t acl_panel_update = 0xFF24;
 
 // Asks at the panel whether to write new firmware. Returns 0 for START, and -1 for STOP or after
 // two minutes without an answer.

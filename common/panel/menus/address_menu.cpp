@@ -47,6 +47,12 @@ std::string_view start_of(std::string_view name)
     return name;
 }
 
+std::string_view without_first_word(std::string_view words)
+{
+    const std::size_t blank = words.find(' ');
+    return blank == std::string_view::npos ? "" : words.substr(blank + 1);
+}
+
 // What a line shows of a name. Of a long one that is the end, in which similar names mostly differ.
 // Where other names have the same end, the line begins with the word that tells this one from most
 // of them, and the display cuts the rest.
@@ -63,7 +69,8 @@ std::string_view shown_part(const name_list &list, std::string_view name)
     });
     std::string_view shown = end_of(name);
     auto fewest = count(similar, shown);
-    for (std::string_view words = name; panel_text_cells(words) > name_cells;) {
+    for (std::string_view words = name; panel_text_cells(words) > name_cells;
+         words = without_first_word(words)) {
         // "Maria Smith" is also part of "Anna Maria Smith", but begins differently.
         const std::string_view part = start_of(words);
         const auto sharing =
@@ -72,8 +79,6 @@ std::string_view shown_part(const name_list &list, std::string_view name)
             fewest = sharing;
             shown = words;
         }
-        const std::size_t blank = words.find(' ');
-        words.remove_prefix(blank == std::string_view::npos ? words.size() : blank + 1);
     }
     return shown;
 }
@@ -216,12 +221,12 @@ constexpr address_book<server> servers = {
     .show = show_server,
 };
 
-template <const auto &book>
-uiapp_state_t choose_from(uiapp_state_t state)
+template <typename Record>
+uiapp_state_t choose_from(const address_book<Record> &book, uiapp_state_t state)
 {
-    std::vector<std::decay_t<decltype(book.get()[0])>> records;  // the book may change meanwhile
+    std::vector<Record> records;  // the book may change meanwhile
     name_list list{.title = book.title};
-    for (const auto &record : book.get()) {
+    for (const Record &record : book.get()) {
         if (!record.inuse || !*book.name_of(record))
             continue;
         records.push_back(record);
@@ -232,10 +237,9 @@ uiapp_state_t choose_from(uiapp_state_t state)
         return UI_STATE_STAY;
     }
     list.is_marked = [&](int place) {
-        const auto &record = records[place];
-        const auto *chosen = std::get_if<std::decay_t<decltype(record)>>(&scan_choices.address);
+        const auto *chosen = std::get_if<Record>(&scan_choices.address);
         return scan_choices.destination == book.kind && chosen &&
-               std::memcmp(chosen, &record, sizeof record) == 0;
+               std::memcmp(chosen, &records[place], sizeof(Record)) == 0;
     };
     list.take = [&](int place) {
         scan_choices.destination = book.kind;
@@ -248,8 +252,10 @@ uiapp_state_t choose_from(uiapp_state_t state)
 }
 
 constexpr panel_menu_item mailbox_kinds[] = {
-    {.text = panel_text::email_address, .run = choose_from<contacts>},
-    {.text = panel_text::group_email, .run = choose_from<groups>},
+    {.text = panel_text::email_address,
+     .run = [](uiapp_state_t state) { return choose_from(contacts, state); }},
+    {.text = panel_text::group_email,
+     .run = [](uiapp_state_t state) { return choose_from(groups, state); }},
 };
 
 }  // namespace
@@ -258,5 +264,5 @@ constexpr panel_menu mailbox_menu = {.title = panel_text::scan_to_email, .items 
 
 uiapp_state_t panel_choose_server(uiapp_state_t state)
 {
-    return choose_from<servers>(state);
+    return choose_from(servers, state);
 }

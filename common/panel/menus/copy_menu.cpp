@@ -81,16 +81,15 @@ constexpr panel_menu luminosity_menu = {
 
 // --- zoom. A layout has its own.
 
-bool has_presets()
+bool has_no_layout()
 {
     return copy_choices.layout == 0;
 }
 
 void set_preset(int resize)
 {
-    const copy_scale *scale = copy_scale_find(resize);
-    if (scale || resize == copy_resize_none)
-        copy_choose_zoom(resize, 100, scale ? scale->paper : media_a4);
+    const copy_scale *scale = copy_scale_find(resize);  // null for copy_resize_none
+    copy_choose_zoom(resize, 100, scale ? scale->paper : media_a4);
 }
 
 std::uint32_t change_percentage(std::uint32_t percentage, int step)
@@ -104,11 +103,11 @@ std::uint32_t change_percentage(std::uint32_t percentage, int step)
 uiapp_state_t choose_percentage(uiapp_state_t state)
 {
     constexpr int step = 5;
-    bool has_preset = has_presets() && conf.resize != copy_resize_custom;
+    bool has_preset = has_no_layout() && conf.resize != copy_resize_custom;
     std::uint32_t percentage = has_preset ? 100 : copy_zoom_percentage();
     panel_screen screen{state, screen_is_menu};
     while (screen.next()) {
-        bool may_change = has_presets();
+        bool may_change = has_no_layout();
         if (screen.key == KEY_RETURN)
             screen.leave(UI_STATE_STAY);
         else if (screen.key == KEY_MENU)
@@ -137,20 +136,20 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
 }
 
 constexpr panel_menu_item zooms[] = {
-    {panel_text::zoom_100, copy_resize_none, has_presets},
-    {panel_text::zoom_141, copy_a5_to_a4, has_presets},
-    {panel_text::zoom_122, copy_a5_to_b5, has_presets},
-    {panel_text::zoom_115, copy_b5_to_a4, has_presets},
-    {panel_text::zoom_97, copy_letter_to_a4, has_presets},
-    {panel_text::zoom_94, copy_a4_to_letter, has_presets},
-    {panel_text::zoom_86, copy_a4_to_b5, has_presets},
-    {panel_text::zoom_81, copy_b5_to_a5, has_presets},
-    {panel_text::zoom_70, copy_a4_to_a5, has_presets},
+    {panel_text::zoom_100, copy_resize_none, has_no_layout},
+    {panel_text::zoom_141, copy_a5_to_a4, has_no_layout},
+    {panel_text::zoom_122, copy_a5_to_b5, has_no_layout},
+    {panel_text::zoom_115, copy_b5_to_a4, has_no_layout},
+    {panel_text::zoom_97, copy_letter_to_a4, has_no_layout},
+    {panel_text::zoom_94, copy_a4_to_letter, has_no_layout},
+    {panel_text::zoom_86, copy_a4_to_b5, has_no_layout},
+    {panel_text::zoom_81, copy_b5_to_a5, has_no_layout},
+    {panel_text::zoom_70, copy_a4_to_a5, has_no_layout},
     {.text = panel_text::custom, .value = copy_resize_custom, .run = choose_percentage},
 };
 constexpr panel_menu zoom_menu = {
     panel_text::zoom, zooms,
-    [] { return has_presets() ? int{conf.resize} : int{copy_resize_custom}; }, set_preset};
+    [] { return has_no_layout() ? int{conf.resize} : int{copy_resize_custom}; }, set_preset};
 
 // --- several images on a sheet, or one on several
 
@@ -261,14 +260,13 @@ constexpr panel_menu duplex_menu = {panel_text::manual_duplex, panel_switches,
 // Paper smaller than A4 and Letter: not for layouts, and for ID cards only by their arrangement.
 bool fits_small_paper()
 {
-    return copy_choices.kind == copy_kind_bill || (is_normal() && copy_choices.layout == 0);
+    return copy_choices.kind == copy_kind_bill || (is_normal() && has_no_layout());
 }
 
 // Paper longer than the glass: copied from the feeder, and without a custom zoom.
 bool fits_long_paper()
 {
-    return is_normal() && copy_choices.layout == 0 && menu_has_feeder() &&
-           conf.resize != copy_resize_custom;
+    return is_normal() && has_no_layout() && menu_has_feeder() && conf.resize != copy_resize_custom;
 }
 
 void set_paper_size(int size)

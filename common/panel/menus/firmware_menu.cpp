@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t step_ticks = 10, limit_ticks = 36000;
+constexpr std::uint32_t step_ticks = 10, limit_ticks = 360 * TX_TICKS_PER_SECOND;
 
 // Keeps printer and menu awake meanwhile. Returns false after six minutes.
 template <typename Condition>
@@ -29,7 +29,8 @@ bool wait_for(Condition is_over)
         pnl_timeout_event_set(MENU_TIMEOUT_CNT_RESTART_EVT);
         tx_thread_sleep(step_ticks);
     }
-    LOG_LINE(panel_log_id, LOG_NOTICE, "FW download fail timeout:%ds\n", limit_ticks / 100);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "FW download fail timeout:%ds\n",
+             limit_ticks / TX_TICKS_PER_SECOND);
     return false;
 }
 
@@ -52,7 +53,10 @@ void download()
         return;
     }
     aclburnflash_notify_observers(burn_downloading);
-    bool is_over = wait_for([] { return http_download_firmware() >= http_download_done; });
+    bool is_over = wait_for([] {
+        http_download_state state = http_download_firmware();
+        return state == http_download_done || state == http_download_failed;
+    });
     if (!is_over || http_download_firmware() == http_download_failed)
         aclburnflash_notify_observers(burn_download_failed);
 }

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdio>
-#include <utility>
 
 #include "common/panel/display/panel_display.h"
 #include "common/panel/screens/screen.h"
@@ -14,9 +13,10 @@ void (*start_action)() = nullptr;  // of the innermost menu that has one
 
 class start_guard {
 public:
-    explicit start_guard(const panel_menu &menu)
-        : outer_{std::exchange(start_action, menu.start ? menu.start : start_action)}
+    explicit start_guard(const panel_menu &menu) : outer_{start_action}
     {
+        if (menu.start)
+            start_action = menu.start;
     }
     ~start_guard() { start_action = outer_; }
     start_guard(const start_guard &) = delete;
@@ -33,7 +33,10 @@ public:
     {
         if (!is_shown(place_))
             move(1);
-        for (std::size_t i = 0; !menu.has_numbers && i < menu.items.size(); ++i)
+        if (menu.has_numbers)
+            return;
+        // Levels begin at the present one.
+        for (std::size_t i = 0; i < menu.items.size(); ++i)
             if (menu.items[i].value == menu.get())
                 place_ = static_cast<int>(i);
     }
@@ -54,7 +57,8 @@ public:
     {
         unsigned number = 0;
         for (int i = 0; i <= place_; ++i)
-            number += is_shown(i);
+            if (is_shown(i))
+                ++number;
         return number;
     }
 

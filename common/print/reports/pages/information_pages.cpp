@@ -28,7 +28,8 @@ void draw_identity(ipage_settings &page)
                 "Internal Page:product name = %s\n");
     page.string("USB Vender ID", OID_USB_DEVICE_VID, "Internal Page:usb verder id = %s\n");
     page.string("Firmware Version", OID_PLATFORM_FW_VERSION, "Internal Page:fw version = %s\n");
-    const char *panel_version = ui_get_panel_fw_version();
+    char panel_version[panel_version_size];
+    ui_get_panel_fw_version(panel_version);
     ipage_log("Internal Page:panel version = %s\n", panel_version);
     page.text("Panel Version", panel_version);
     page.count("Memory Size", OID_MEMORY_TOTAL_SIZE_IN_MBYTES, "Internal Page:memory size = %d\n",
