@@ -31,6 +31,11 @@ public:
     std::uint32_t be32() { return big_endian(4); }
     std::uint16_t le16() { return __builtin_bswap16(be16()); }
     std::uint32_t le32() { return __builtin_bswap32(be32()); }
+    std::uint64_t le64()
+    {
+        std::uint64_t low = le32();
+        return low | std::uint64_t{le32()} << 32;
+    }
 
     // The next `count` bytes, or none when there are fewer.
     byte_span bytes(std::size_t count)

@@ -18,6 +18,11 @@ public:
     void be32(std::uint32_t value) { big_endian(value, 4); }
     void le16(std::uint16_t value) { be16(__builtin_bswap16(value)); }
     void le32(std::uint32_t value) { be32(__builtin_bswap32(value)); }
+    void le64(std::uint64_t value)
+    {
+        le32(static_cast<std::uint32_t>(value));
+        le32(static_cast<std::uint32_t>(value >> 32));
+    }
 
     void bytes(byte_span data)
     {

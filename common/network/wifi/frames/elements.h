@@ -8,6 +8,8 @@ enum wifi_element_id : std::uint8_t {
     WIFI_ELEMENT_RATES = 1,
     WIFI_ELEMENT_CHANNEL = 3,
     WIFI_ELEMENT_TIM = 5,
+    WIFI_ELEMENT_IBSS = 6,     // the ATIM window of an ad hoc network
+    WIFI_ELEMENT_COUNTRY = 7,  // the channels that it allows
     WIFI_ELEMENT_CHALLENGE = 16,
     WIFI_ELEMENT_CHANNEL_SWITCH = 37,
     WIFI_ELEMENT_ERP = 42,

@@ -27,8 +27,8 @@ dlan_uap_bss_config_rec uap_default_bss_config()
     config.max_stations = wifi_uap_get_active_config() == WIFI_INTF_UAP_PRI0 ? 1 : 8;
     config.station_age_out = 1800;
     config.ps_station_age_out = 400;
-    config.rts_threshold = 2347;
-    config.fragmentation_threshold = 2346;
+    config.rts_threshold = dlan_largest_rts;
+    config.fragmentation_threshold = dlan_largest_fragment;
     config.retry_limit = 7;
     config.pairwise_timeout = config.group_timeout = 250;
     config.pairwise_retries = config.group_retries = 3;

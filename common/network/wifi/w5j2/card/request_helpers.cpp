@@ -156,17 +156,18 @@ int wosl_req_region(dlan_interface &iface, std::string_view country)
 
 int wosl_req_retry_limit(dlan_interface &iface, std::uint32_t limit)
 {
-    return send_in_range(iface, WLAN_REQ_RETRY_LIMIT, limit, 0, 14);
+    return send_in_range(iface, WLAN_REQ_RETRY_LIMIT, limit, 0, dlan_most_retries);
 }
 
 int wosl_req_rts_threshold(dlan_interface &iface, std::uint32_t bytes)
 {
-    return send_in_range(iface, WLAN_REQ_RTS_THRESHOLD, bytes, 0, 2347);
+    return send_in_range(iface, WLAN_REQ_RTS_THRESHOLD, bytes, 0, dlan_largest_rts);
 }
 
 int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes)
 {
-    return send_in_range(iface, WLAN_REQ_FRAG_THRESHOLD, bytes, 256, 2346);
+    return send_in_range(iface, WLAN_REQ_FRAG_THRESHOLD, bytes, dlan_smallest_fragment,
+                         dlan_largest_fragment);
 }
 
 // --- commands that a user has made

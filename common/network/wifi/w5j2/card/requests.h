@@ -61,18 +61,24 @@ int wosl_req_mac_address(dlan_interface &iface);
 void wosl_req_multicast_list(dlan_interface &iface);
 // Sets iface.mac_addr to the module's address.
 int wosl_req_fw_info(dlan_interface &iface);
-// In dBm: four strengths, the distances of each from the noise, and the noise of each. The four are
-// the last beacon, beacons on average, the last data frame, and data on average.
+// The order of the strengths that wosl_req_signal() gives.
+enum dlan_signal_strength : std::size_t {
+    DLAN_LAST_BEACON,
+    DLAN_AVERAGE_BEACON,
+    DLAN_LAST_DATA,
+    DLAN_AVERAGE_DATA,
+};
+// In dBm: the four strengths, how far each is above the noise, and the noise of each.
 int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12]);
 // Adds an element of up to 256 bytes to the next association requests. An empty one removes all.
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
 // Sets the region of a country, such as "FR". An unknown one gets that of the US.
 int wosl_req_region(dlan_interface &iface, std::string_view country);
 
-// Refuse values that are out of range.
-int wosl_req_retry_limit(dlan_interface &iface, std::uint32_t limit);     // 0 to 14
-int wosl_req_rts_threshold(dlan_interface &iface, std::uint32_t bytes);   // 0 to 2347
-int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes);  // 256 to 2346
+// Refuse values that are out of range: see dlan_most_retries (../commands/records.h).
+int wosl_req_retry_limit(dlan_interface &iface, std::uint32_t limit);
+int wosl_req_rts_threshold(dlan_interface &iface, std::uint32_t bytes);
+int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes);
 
 // --- sleep
 

@@ -36,6 +36,7 @@ constexpr std::size_t wlan_max_rates = 14;
 // As in elements: in 500 kbit/s, and the highest bit marks a rate that all stations must know.
 using wlan_rates = std::vector<std::uint8_t>;
 constexpr std::uint8_t wlan_rate_without_mark = 0x7F;
+constexpr std::int32_t wlan_rate_unit = 500'000;  // in bit/s
 
 struct bss_entry {
     wifi_address bssid{};

@@ -45,6 +45,11 @@ struct dlan_connection_info {
 };
 static_assert(sizeof(dlan_connection_info) == 132);
 
+// Limits of the settings for retries, and for the lengths in bytes above which a frame is announced
+// (RTS) or sent in fragments.
+constexpr std::uint32_t dlan_most_retries = 14, dlan_largest_rts = 2347,
+                        dlan_smallest_fragment = 256, dlan_largest_fragment = 2346;
+
 // --- scans
 
 // A scan that a user plans.

@@ -45,8 +45,7 @@ bool write_entry(byte_writer &out, const bss_entry &entry)
     out.bytes(entry.bssid);
     out.u8(entry.channel);
     out.u8(entry.signal_weakness);
-    out.le32(static_cast<std::uint32_t>(entry.tsf));
-    out.le32(static_cast<std::uint32_t>(entry.tsf >> 32));
+    out.le64(entry.tsf);
     out.bytes(entry.beacon);
     return true;
 }

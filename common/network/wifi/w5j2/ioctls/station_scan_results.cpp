@@ -38,14 +38,14 @@ void add_point(byte_writer &out, std::uint16_t number, std::uint16_t flags, byte
 }
 
 // One event with all rates.
-void add_rates(byte_writer &out, const bss_entry &entry, bool is_joined_ad_hoc)
+void add_rates(byte_writer &out, const bss_entry &entry, bool is_own)
 {
-    constexpr std::int32_t half_megabit = 500'000, ad_hoc_rate = 11'000'000;
+    constexpr std::int32_t own_rate = 11'000'000;
     std::vector<iw_param> rates;
     for (std::uint8_t rate : entry.rates)
-        rates.push_back({.value = (rate & wlan_rate_without_mark) * half_megabit});
-    if (is_joined_ad_hoc)
-        rates.push_back({.value = ad_hoc_rate});
+        rates.push_back({.value = (rate & wlan_rate_without_mark) * wlan_rate_unit});
+    if (is_own)
+        rates.push_back({.value = own_rate});
     std::size_t size = rates.size() * sizeof(iw_param);
     if (rates.empty() || out.left() <= header_size + size)
         return;
@@ -69,13 +69,15 @@ struct signal_level {
     std::int32_t noise_floor;
 };
 
-void add_network(byte_writer &out, const bss_entry &entry, std::size_t index, signal_level signal,
-                 bool is_joined_ad_hoc)
+// `place` is the network's in the table, from 1 on. An ad hoc network that the station has started
+// is its own.
+void add_network(byte_writer &out, const bss_entry &entry, std::uint16_t place, signal_level signal,
+                 bool is_own)
 {
     sockaddr address{.sa_family = wext_ethernet};
     std::ranges::copy(entry.bssid, address.sa_data);
     add_event(out, SIOCGIWAP, address);
-    add_point(out, SIOCGIWESSID, (index + 1) & 0xFF, as_byte_span(entry.ssid));
+    add_point(out, SIOCGIWESSID, place, as_byte_span(entry.ssid));
     add_event(out, SIOCGIWMODE, entry.mode() == WLAN_IBSS ? IW_MODE_ADHOC : IW_MODE_MASTER);
     add_event(out, SIOCGIWFREQ,
               iw_freq{.m = entry.frequency * wext_mhz, .e = 1, .flags = IW_FREQ_FIXED});
@@ -86,7 +88,7 @@ void add_network(byte_writer &out, const bss_entry &entry, std::size_t index, si
                                       ? wext_unknown_noise
                                       : static_cast<std::uint8_t>(signal.noise_floor)});
     add_point(out, SIOCGIWENCODE, entry.has_privacy() ? IW_ENCODE_NOKEY : IW_ENCODE_DISABLED, {});
-    add_rates(out, entry, is_joined_ad_hoc);
+    add_rates(out, entry, is_own);
     char interval[32];
     dbg_snprintf(interval, sizeof interval, "Beacon interval=%d", entry.beacon_period);
     add_point(out, IWEVCUSTOM, 0, as_byte_span(interval));
@@ -107,27 +109,26 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
         return -EFAULT;
 
     // Asked for beforehand, since the table may change while somebody waits for the module.
-    constexpr unsigned average_of_data = 3;  // see wosl_req_signal()
     std::int16_t values[12];
-    bool is_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == IBSS_STARTED;
-    if (is_ad_hoc && wosl_req_signal(iface, values) != 0)
+    bool has_own = info.net_mode == WLAN_IBSS && info.ibss_state == IBSS_STARTED;
+    if (has_own && wosl_req_signal(iface, values) != 0)
         return -EFAULT;
 
     std::size_t size = request.data.length != 0 ? request.data.length : default_size;
     byte_writer out{{static_cast<std::uint8_t *>(request.data.pointer), size}};
     int result = 0;
-    std::size_t index = 0;
+    std::uint16_t place = 0;
     for (const bss_entry &entry : wlan_scan_table().entries()) {
         if (out.left() <= smallest_room) {
             result = -E2BIG;
             break;
         }
-        bool is_joined_ad_hoc = is_ad_hoc && as_text(info.ssid.name()) == entry.ssid;
-        signal_level signal{is_joined_ad_hoc ? values[average_of_data] : -entry.signal_weakness,
+        ++place;
+        bool is_own = has_own && as_text(info.ssid.name()) == entry.ssid;
+        signal_level signal{is_own ? values[DLAN_AVERAGE_DATA] : -entry.signal_weakness,
                             info.noise_floor};
         if (entry.frequency != 0)
-            add_network(out, entry, index, signal, is_joined_ad_hoc);
-        ++index;
+            add_network(out, entry, place, signal, is_own);
     }
     request.data.length = static_cast<std::uint16_t>(out.size());
     request.data.flags = 0;

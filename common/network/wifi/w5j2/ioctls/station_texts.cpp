@@ -25,23 +25,23 @@ text_reply ok_if(bool done)
 }
 
 template <typename... Values>
-text_reply format(const char *format, Values... values)
+text_reply format(const char *pattern, Values... values)
 {
     char text[80];
-    dbg_snprintf(text, sizeof text, format, values...);
+    dbg_snprintf(text, sizeof text, pattern, values...);
     return text;
 }
 
-// What follows the command's name and a blank.
-std::string_view argument_of(std::string_view command, std::string_view name)
+// All commands get the rest of the text, which follows their name: a blank and an argument.
+std::string_view argument_in(std::string_view rest)
 {
-    return command.substr(std::min(name.size() + 1, command.size()));
+    return rest.empty() ? rest : rest.substr(1);
 }
 
 // For arguments of one character; zero when there is none.
-char digit_of(std::string_view command, std::string_view name)
+char digit_in(std::string_view rest)
 {
-    std::string_view argument = argument_of(command, name);
+    std::string_view argument = argument_in(rest);
     return argument.empty() ? '\0' : argument[0];
 }
 
@@ -52,7 +52,6 @@ text_reply answer_ok(dlan_interface &, std::string_view)
 
 text_reply show_signal(dlan_interface &iface, std::string_view)
 {
-    constexpr unsigned average_of_beacons = 1;  // see wosl_req_signal()
     dlan_connection_info info{};
     if (wosl_req_bss_info(iface, info) != 0)
         return std::nullopt;
@@ -62,7 +61,7 @@ text_reply show_signal(dlan_interface &iface, std::string_view)
     if (wosl_req_signal(iface, values) != 0)
         return std::nullopt;
     std::string name{as_text(info.ssid.name())};
-    return format("%s rssi %d\n", name.c_str(), values[average_of_beacons]);
+    return format("%s rssi %d\n", name.c_str(), values[DLAN_AVERAGE_BEACON]);
 }
 
 text_reply show_speed(dlan_interface &iface, std::string_view)
@@ -81,6 +80,7 @@ text_reply show_address(dlan_interface &iface, std::string_view)
                   mac[4], mac[5]);
 }
 
+// Mode 0 saves power, 1 doesn't.
 text_reply show_power_mode(dlan_interface &iface, std::string_view)
 {
     std::uint32_t saves_power = 0;
@@ -89,9 +89,9 @@ text_reply show_power_mode(dlan_interface &iface, std::string_view)
     return format("powermode = %d\n", saves_power == 0);
 }
 
-text_reply set_power_mode(dlan_interface &iface, std::string_view command)
+text_reply set_power_mode(dlan_interface &iface, std::string_view rest)
 {
-    char mode = digit_of(command, "POWERMODE");
+    char mode = digit_in(rest);
     return ok_if((mode == '0' || mode == '1') &&
                  wosl_set_value(iface, WLAN_REQ_PS_MODE, mode == '0') == 0);
 }
@@ -102,9 +102,9 @@ text_reply set_scan_type(dlan_interface &iface, std::string_view)
     return ok_if(wosl_set_value(iface, WLAN_REQ_SCAN_SETTINGS, type) == 0);
 }
 
-text_reply set_country(dlan_interface &iface, std::string_view command)
+text_reply set_country(dlan_interface &iface, std::string_view rest)
 {
-    return ok_if(wosl_req_region(iface, argument_of(command, "COUNTRY").substr(0, 2)) == 0);
+    return ok_if(wosl_req_region(iface, argument_in(rest).substr(0, 2)) == 0);
 }
 
 // --- bands: 0 for all, 1 for 5 GHz, 2 for 2.4 GHz
@@ -118,14 +118,14 @@ text_reply show_band(dlan_interface &iface, std::string_view)
     return format("Band %d\n", has_2ghz == has_5ghz ? 0 : has_2ghz ? 2 : 1);
 }
 
-text_reply set_band(dlan_interface &iface, std::string_view command)
+text_reply set_band(dlan_interface &iface, std::string_view rest)
 {
     constexpr std::size_t supported_at = 20;  // the bands that the module has
     dlan_request_rec current{WLAN_REQ_BANDS, DLAN_GET};
     if (wosl_request_ioctl(iface, current) != 0)
         return std::nullopt;
     std::uint32_t supported = current.get(supported_at);
-    switch (digit_of(command, "SETBAND")) {
+    switch (digit_in(rest)) {
     case '0':
         return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, supported) == 0);
     case '1':
@@ -138,30 +138,40 @@ text_reply set_band(dlan_interface &iface, std::string_view command)
     }
 }
 
-text_reply set_qos_info(dlan_interface &iface, std::string_view command)
+// --- the rest
+
+// Receive filters are numbered 0 to 3. The driver has no use for them.
+text_reply accept_filter(dlan_interface &, std::string_view rest)
 {
-    auto value = parse_number(argument_of(command, "QOSINFO"));
+    char filter = digit_in(rest);
+    return ok_if(filter >= '0' && filter <= '3');
+}
+
+text_reply set_qos_info(dlan_interface &iface, std::string_view rest)
+{
+    auto value = parse_number(argument_in(rest));
     return ok_if(value && wosl_set_value(iface, WLAN_REQ_QOS_INFO, *value & 0xFF) == 0);
 }
 
-text_reply set_sleep_period(dlan_interface &iface, std::string_view command)
+text_reply set_sleep_period(dlan_interface &iface, std::string_view rest)
 {
-    auto value = parse_number(argument_of(command, "SLEEPPD"));
+    auto value = parse_number(argument_in(rest));
     bool is_valid = value && is_sleep_period(static_cast<std::int32_t>(*value));
     return ok_if(is_valid && wosl_set_value(iface, WLAN_REQ_SLEEP_PERIOD, *value) == 0);
 }
 
-// --- a scan for several names and channels. After the header come items:
+// --- a scan for several names and channels, as items:
 //
 //     'S' | length | name          'C' | count | channels
 //     'P' | le16 time on a channel in ms, when only listening
 //     'H' | le16 time on a channel in ms, when one network is wanted
 
+// The command and a header: 'S', version 1, two zeros, and an item without a name.
 constexpr std::string_view combined_scan{"CSCAN S\x01\0\0S\0", 12};
 
 struct scan_plan {
     user_scan_config config{};
-    unsigned names = 0, channels = 0;
+    unsigned name_count = 0, channel_count = 0;
     std::uint16_t passive_ms = 0, specific_ms = 0;
 };
 
@@ -172,33 +182,37 @@ bool read_item(byte_reader &in, scan_plan &plan)
     std::uint8_t type = in.u8();
     if (type == 'P' || type == 'H') {
         std::uint16_t time = in.le16();
-        if (!in.failed())
-            (type == 'P' ? plan.passive_ms : plan.specific_ms) = time;
-        return !in.failed();
+        if (in.failed())
+            return false;
+        if (type == 'P')
+            plan.passive_ms = time;
+        else
+            plan.specific_ms = time;
+        return true;
     }
     byte_span item = in.bytes(in.u8());
     if (in.failed())
         return false;
     if (type == 'S' && item.size() <= sizeof dlan_ssid::bytes) {
-        if (plan.names < most_names)
-            std::ranges::copy(item, plan.config.ssids[plan.names++].text);
+        if (plan.name_count < most_names)
+            std::ranges::copy(item, plan.config.ssids[plan.name_count++].text);
         return true;
     }
     if (type == 'C' && item.size() <= std::size(plan.config.channels)) {
-        plan.channels = static_cast<unsigned>(item.size());
-        for (unsigned i = 0; i < plan.channels; ++i)
+        plan.channel_count = static_cast<unsigned>(item.size());
+        for (unsigned i = 0; i < plan.channel_count; ++i)
             plan.config.channels[i].number = item[i];
         return true;
     }
     return false;
 }
 
-text_reply scan(dlan_interface &iface, std::string_view command)
+text_reply scan(dlan_interface &iface, std::string_view items)
 {
     constexpr std::size_t specific_time_at = 16, passive_time_at = 24;
     constexpr std::uint8_t any_name = 0xFF;  // in an entry without a name
     scan_plan plan;
-    byte_reader in{as_byte_span(command.substr(combined_scan.size()))};
+    byte_reader in{as_byte_span(items)};
     while (in.left() > 1 && read_item(in, plan)) {
     }
     if (plan.passive_ms != 0 || plan.specific_ms != 0) {
@@ -211,10 +225,10 @@ text_reply scan(dlan_interface &iface, std::string_view command)
     if (dlan_adapter.scan_running)
         return ok;
     iface.wext_scan_pending = true;
-    if (plan.names == 0 && plan.channels == 0)
+    if (plan.name_count == 0 && plan.channel_count == 0)
         return ok_if(wosl_req_scan(iface) == 0);
-    if (plan.names != 0)
-        plan.config.ssids[plan.names].max_length = any_name;
+    if (plan.name_count != 0)
+        plan.config.ssids[plan.name_count].max_length = any_name;
     return ok_if(wosl_user_scan(iface, dlan_bytes_of(plan.config)) == 0);
 }
 
@@ -222,7 +236,7 @@ text_reply scan(dlan_interface &iface, std::string_view command)
 
 struct text_command {
     std::string_view name;
-    text_reply (*run)(dlan_interface &iface, std::string_view command);
+    text_reply (*run)(dlan_interface &iface, std::string_view rest);
 };
 
 constexpr text_command commands[] = {
@@ -247,16 +261,8 @@ constexpr text_command commands[] = {
     {"BGSCAN-STOP", answer_ok},
     {"RXFILTER-START", answer_ok},
     {"RXFILTER-STOP", answer_ok},
-    {"RXFILTER-ADD",
-     [](dlan_interface &, std::string_view command) {
-         char filter = digit_of(command, "RXFILTER-ADD");
-         return ok_if(filter >= '0' && filter <= '3');
-     }},
-    {"RXFILTER-REMOVE",
-     [](dlan_interface &, std::string_view command) {
-         char filter = digit_of(command, "RXFILTER-REMOVE");
-         return ok_if(filter >= '0' && filter <= '3');
-     }},
+    {"RXFILTER-ADD", accept_filter},
+    {"RXFILTER-REMOVE", accept_filter},
     {"QOSINFO", set_qos_info},
     {"SLEEPPD", set_sleep_period},
 };
@@ -269,7 +275,9 @@ int wosl_wext_set_priv(dlan_interface &iface, wireless_request &request)
     std::string text{buffer, request.data.length};
     auto command = std::ranges::find_if(
         commands, [&](const text_command &each) { return text.starts_with(each.name); });
-    text_reply reply = command == std::end(commands) ? std::nullopt : command->run(iface, text);
+    if (command == std::end(commands))
+        return -EFAULT;
+    text_reply reply = command->run(iface, std::string_view{text}.substr(command->name.size()));
     if (!reply)
         return -EFAULT;
     std::copy_n(reply->c_str(), reply->size() + 1, buffer);

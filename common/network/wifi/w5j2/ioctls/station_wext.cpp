@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::int32_t half_megabit = 500'000;
-
 // --- channel and mode
 
 constexpr std::size_t channel_at = 4, mhz_at = 8;
@@ -20,10 +18,10 @@ int set_frequency(dlan_interface &iface, wireless_request &request)
 {
     const auto &wanted = request.frequency;
     dlan_request_rec channel{WLAN_REQ_CHANNEL, DLAN_SET};
-    bool is_frequency = wanted.exponent == 1;
-    channel.set(
-        is_frequency ? mhz_at : channel_at,
-        static_cast<std::uint32_t>(is_frequency ? wanted.mantissa / wext_mhz : wanted.mantissa));
+    if (wanted.exponent == 1)
+        channel.set(mhz_at, static_cast<std::uint32_t>(wanted.mantissa / wext_mhz));
+    else
+        channel.set(channel_at, static_cast<std::uint32_t>(wanted.mantissa));
     if (wosl_request_ioctl(iface, channel) != 0)
         return -EFAULT;
     return error_of(wosl_adhoc_channel_change(iface, channel.get(channel_at)));
@@ -57,8 +55,6 @@ int get_mode(dlan_interface &iface, wireless_request &request)
 }
 
 // --- single values
-
-constexpr std::uint32_t largest_rts = 2347, smallest_fragment = 256, largest_fragment = 2346;
 
 template <wlan_request sub_id, std::uint32_t low, std::uint32_t high>
 int set_threshold(dlan_interface &iface, wireless_request &request)
@@ -114,7 +110,8 @@ int set_rate(dlan_interface &iface, wireless_request &request)
     rate.set(rate_automatic_at, is_automatic);
     rate.set(rate_kind_at, rate_in_half_megabits);
     if (!is_automatic)
-        rate.set(rate_value_at, static_cast<std::uint32_t>(request.parameter.value / half_megabit));
+        rate.set(rate_value_at,
+                 static_cast<std::uint32_t>(request.parameter.value / wlan_rate_unit));
     return error_of(wosl_request_ioctl(iface, rate));
 }
 
@@ -125,7 +122,7 @@ int get_rate(dlan_interface &iface, wireless_request &request)
     if (wosl_request_ioctl(iface, rate) != 0)
         return -EFAULT;
     request.parameter.fixed = rate.get(rate_automatic_at) == 0;
-    request.parameter.value = static_cast<std::int32_t>(rate.get(rate_value_at)) * half_megabit;
+    request.parameter.value = static_cast<std::int32_t>(rate.get(rate_value_at)) * wlan_rate_unit;
     return 0;
 }
 
@@ -195,7 +192,8 @@ int get_nickname(dlan_interface &iface, wireless_request &request)
 {
     std::string_view name{iface.nickname, strnlen(iface.nickname, sizeof iface.nickname)};
     auto *out = static_cast<char *>(request.data.pointer);
-    *std::ranges::copy(name, out).out = 0;
+    std::ranges::copy(name, out);
+    out[name.size()] = 0;
     request.data.length = static_cast<std::uint16_t>(name.size() + 1);
     return 0;
 }
@@ -224,12 +222,12 @@ int get_range(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-constexpr auto set_rts = set_threshold<WLAN_REQ_RTS_THRESHOLD, 0, largest_rts>;
-constexpr auto get_rts = get_threshold<WLAN_REQ_RTS_THRESHOLD, 0, largest_rts>;
+constexpr auto set_rts = set_threshold<WLAN_REQ_RTS_THRESHOLD, 0, dlan_largest_rts>;
+constexpr auto get_rts = get_threshold<WLAN_REQ_RTS_THRESHOLD, 0, dlan_largest_rts>;
 constexpr auto set_fragment =
-    set_threshold<WLAN_REQ_FRAG_THRESHOLD, smallest_fragment, largest_fragment>;
+    set_threshold<WLAN_REQ_FRAG_THRESHOLD, dlan_smallest_fragment, dlan_largest_fragment>;
 constexpr auto get_fragment =
-    get_threshold<WLAN_REQ_FRAG_THRESHOLD, smallest_fragment, largest_fragment>;
+    get_threshold<WLAN_REQ_FRAG_THRESHOLD, dlan_smallest_fragment, dlan_largest_fragment>;
 
 constexpr wext_row station_rows[] = {
     {SIOCSIWCOMMIT, wext_accept},
@@ -339,7 +337,7 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
                      std::span<const iw_freq> channels)
 {
     for (std::uint8_t rate : rates.first(std::min<std::size_t>(rates.size(), IW_MAX_BITRATES)))
-        range.bitrate[range.num_bitrates++] = (rate & wlan_rate_without_mark) * half_megabit;
+        range.bitrate[range.num_bitrates++] = (rate & wlan_rate_without_mark) * wlan_rate_unit;
 
     std::size_t count = std::min<std::size_t>(channels.size(), IW_MAX_FREQUENCIES);
     std::ranges::copy(channels.first(count), range.freq);
@@ -348,9 +346,9 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
     range.num_frequency = static_cast<std::uint8_t>(count);
     range.throughput = count < 3 ? 1'500'000 : 5'000'000;  // a rough guess, in bits per second
 
-    range.max_rts = largest_rts;
-    range.min_frag = smallest_fragment;
-    range.max_frag = largest_fragment;
+    range.max_rts = dlan_largest_rts;
+    range.min_frag = dlan_smallest_fragment;
+    range.max_frag = dlan_largest_fragment;
     range.encoding_size[0] = DLAN_WEP_40;
     range.encoding_size[1] = DLAN_WEP_104;
     range.num_encoding_sizes = 2;
@@ -367,5 +365,5 @@ void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
     range.we_version_source = 15;
     range.retry_capa = IW_RETRY_LIMIT;
     range.retry_flags = IW_RETRY_LIMIT | IW_RETRY_MAX;
-    range.max_retry = 14;
+    range.max_retry = dlan_most_retries;
 }

@@ -12,7 +12,7 @@ protected:
         return wosl_wireless_request(dlan_station_interface(), number, request);
     }
 
-    static int set(std::uint32_t number, std::int32_t value, std::uint16_t flags)
+    static int set(std::uint32_t number, std::int32_t value, std::uint16_t flags = 0)
     {
         wireless_request request;
         request.parameter = {.value = value, .fixed = 1, .disabled = 0, .flags = flags};
@@ -38,28 +38,28 @@ protected:
 
 TEST_F(WirelessExtensions, keep_their_settings)
 {
-    constexpr std::uint16_t pairwise = IW_AUTH_CIPHER_PAIRWISE;
+    constexpr std::uint16_t cipher = IW_AUTH_CIPHER_PAIRWISE, algorithm = IW_AUTH_80211_AUTH_ALG;
     const struct {
         const char *name;
         std::uint32_t set, get;
-        std::uint16_t set_flags, get_flags;
-        std::int32_t value, refused;
-        int error;  // for the refused value; 0: every value is accepted
+        std::int32_t value;
+        std::uint16_t set_flags = 0, get_flags = 0;
     } cases[] = {
-        {"RTS", SIOCSIWRTS, SIOCGIWRTS, 0, 0, 2000, 2348, -EINVAL},
-        {"fragments", SIOCSIWFRAG, SIOCGIWFRAG, 0, 0, 1000, 255, -EINVAL},
-        {"retries", SIOCSIWRETRY, SIOCGIWRETRY, IW_RETRY_LIMIT, 0, 9, 15, -EFAULT},
-        {"power", SIOCSIWTXPOW, SIOCGIWTXPOW, 0, 0, 10, 0, 0},
-        {"cipher", SIOCSIWAUTH, SIOCGIWAUTH, pairwise, pairwise, IW_AUTH_CIPHER_CCMP, 0, 0},
-        {"algorithm", SIOCSIWAUTH, SIOCGIWAUTH, IW_AUTH_80211_AUTH_ALG, IW_AUTH_80211_AUTH_ALG,
-         IW_AUTH_ALG_SHARED_KEY, 0, 0},
+        {"RTS", SIOCSIWRTS, SIOCGIWRTS, 2000},
+        {"fragments", SIOCSIWFRAG, SIOCGIWFRAG, 1000},
+        {"retries", SIOCSIWRETRY, SIOCGIWRETRY, 9, IW_RETRY_LIMIT},
+        {"power", SIOCSIWTXPOW, SIOCGIWTXPOW, 10},
+        {"cipher", SIOCSIWAUTH, SIOCGIWAUTH, IW_AUTH_CIPHER_CCMP, cipher, cipher},
+        {"algorithm", SIOCSIWAUTH, SIOCGIWAUTH, IW_AUTH_ALG_SHARED_KEY, algorithm, algorithm},
     };
+    for (const auto &each : cases)
+        EXPECT_EQ(set(each.set, each.value, each.set_flags), 0) << each.name;
+    // What is out of range changes nothing.
+    EXPECT_EQ(set(SIOCSIWRTS, dlan_largest_rts + 1), -EINVAL);
+    EXPECT_EQ(set(SIOCSIWFRAG, dlan_smallest_fragment - 1), -EINVAL);
+    EXPECT_EQ(set(SIOCSIWRETRY, dlan_most_retries + 1, IW_RETRY_LIMIT), -EFAULT);
     for (const auto &each : cases) {
         SCOPED_TRACE(each.name);
-        EXPECT_EQ(set(each.set, each.value, each.set_flags), 0);
-        if (each.error != 0) {
-            EXPECT_EQ(set(each.set, each.refused, each.set_flags), each.error);
-        }
         wireless_request request;
         request.parameter = {.value = 0, .fixed = 0, .disabled = 0, .flags = each.get_flags};
         EXPECT_EQ(ask(each.get, request), 0);
@@ -76,10 +76,10 @@ TEST_F(WirelessExtensions, change_the_power_after_reading_it)
         return request.parameter;
     };
     for (std::int32_t dbm : {10, 12, 7}) {
-        EXPECT_EQ(set(SIOCSIWTXPOW, dbm, 0), 0);
+        EXPECT_EQ(set(SIOCSIWTXPOW, dbm), 0);
         EXPECT_EQ(power().value, dbm);
     }
-    EXPECT_EQ(set(SIOCSIWTXPOW, usual + 1, 0), -EFAULT);
+    EXPECT_EQ(set(SIOCSIWTXPOW, usual + 1), -EFAULT);
 
     wireless_request automatic;
     EXPECT_EQ(ask(SIOCSIWTXPOW, automatic), 0);
@@ -93,10 +93,10 @@ TEST_F(WirelessExtensions, keep_names_elements_and_keys)
     EXPECT_STREQ(get_text(SIOCGIWNICKN).c_str(), "copier");
     EXPECT_EQ(set_text(SIOCSIWNICKN, std::string(17, 'x')), -E2BIG);
 
-    const std::string element{
+    const std::string rsn_element{
         "\x30\x14\x01\0\0\x0F\xAC\x04\x01\0\0\x0F\xAC\x04\x01\0\0\x0F\xAC\x02\0\0", 22};
-    EXPECT_EQ(set_text(SIOCSIWGENIE, element), 0);
-    EXPECT_EQ(get_text(SIOCGIWGENIE), element);
+    EXPECT_EQ(set_text(SIOCSIWGENIE, rsn_element), 0);
+    EXPECT_EQ(get_text(SIOCGIWGENIE), rsn_element);
     EXPECT_EQ(set_text(SIOCSIWGENIE, std::string(257, 'x')), -EFAULT);
 
     // The flags are the number of the key, 1 to 4.

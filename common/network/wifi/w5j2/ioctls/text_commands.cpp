@@ -19,10 +19,9 @@ std::string_view text_of(const wireless_request &request)
     return {text, text ? strnlen(text, request.data.length) : 0};
 }
 
-// `length` is what the caller is told.
-void reply(wireless_request &request, std::string_view text, std::size_t length)
+void reply(wireless_request &request, std::string_view text)
 {
-    request.data.length = static_cast<std::uint16_t>(length);
+    request.data.length = static_cast<std::uint16_t>(text.size());
     if (request.data.pointer)
         std::ranges::copy(text, static_cast<char *>(request.data.pointer));
 }
@@ -36,37 +35,37 @@ using namespace dlan_credential;
 
 constexpr std::size_t ssid_size = 32, bssid_size = 6, key_size = 32;
 
-int add_ssid(dlan_request_rec &core, std::string_view value)
+int add_ssid(dlan_request_rec &core_request, std::string_view value)
 {
     if (value.size() > ssid_size)
         return -EFAULT;
-    core.set(ssid_length_at, static_cast<std::uint32_t>(value.size()));
-    std::ranges::copy(value, core.bytes(ssid_at, ssid_size).begin());
+    core_request.set(ssid_length_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, core_request.bytes(ssid_at, ssid_size).begin());
     return 0;
 }
 
-int add_bssid(dlan_request_rec &core, std::string_view value)
+int add_bssid(dlan_request_rec &core_request, std::string_view value)
 {
-    parse_mac(value, core.bytes(bssid_at, bssid_size));
+    parse_mac(value, core_request.bytes(bssid_at, bssid_size));
     return 0;
 }
 
-int add_key(dlan_request_rec &core, std::string_view value)
+int add_key(dlan_request_rec &core_request, std::string_view value)
 {
     if (value.size() != 2 * key_size)
         return -EINVAL;
-    parse_hex_bytes(value, core.bytes(pmk_at, key_size));
-    core.set(kind_at, DLAN_CREDENTIAL_PMK, 2);
+    parse_hex_bytes(value, core_request.bytes(pmk_at, key_size));
+    core_request.set(kind_at, DLAN_CREDENTIAL_PMK, 2);
     return 0;
 }
 
-int add_passphrase(dlan_request_rec &core, std::string_view value)
+int add_passphrase(dlan_request_rec &core_request, std::string_view value)
 {
     if (value.size() < 8 || value.size() > 63)
         return -EINVAL;
-    core.set(kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
-    core.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
-    std::ranges::copy(value, core.bytes(passphrase_at, value.size()).begin());
+    core_request.set(kind_at, DLAN_CREDENTIAL_PASSPHRASE, 2);
+    core_request.set(passphrase_length_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, core_request.bytes(passphrase_at, value.size()).begin());
     return 0;
 }
 
@@ -79,7 +78,7 @@ constexpr struct passphrase_field {
                          {"psk", true, add_key},
                          {"passphrase", true, add_passphrase}};
 
-int add_field(dlan_request_rec &core, std::uint32_t action, std::string_view text)
+int add_field(dlan_request_rec &core_request, std::uint32_t action, std::string_view text)
 {
     auto name = take_field(text, '=');
     auto value = take_field(text, '=');
@@ -91,17 +90,17 @@ int add_field(dlan_request_rec &core, std::uint32_t action, std::string_view tex
     });
     if (field == std::end(passphrase_fields) || (field->only_to_set && action != to_set))
         return -EINVAL;
-    return field->add(core, *value);
+    return field->add(core_request, *value);
 }
 
 // Never the credential itself.
-std::string describe_network(dlan_request_rec &core)
+std::string describe_network(dlan_request_rec &core_request)
 {
     std::string text;
-    std::size_t length = std::min<std::size_t>(core.get(ssid_length_at), ssid_size);
+    std::size_t length = std::min<std::size_t>(core_request.get(ssid_length_at), ssid_size);
     if (length != 0)
-        text = "ssid:" + std::string{as_text(core.bytes(ssid_at, length))} + " ";
-    auto bssid = core.bytes(bssid_at, bssid_size);
+        text = "ssid:" + std::string{as_text(core_request.bytes(ssid_at, length))} + " ";
+    auto bssid = core_request.bytes(bssid_at, bssid_size);
     if (std::ranges::any_of(bssid, [](std::uint8_t byte) { return byte != 0; })) {
         char address[32];
         dbg_snprintf(address, sizeof address, "bssid:%02x:%02x:%02x:%02x:%02x:%02x ", bssid[0],
@@ -122,17 +121,15 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
     std::uint32_t action = first ? parse_leading_hex(*first) : 0;
     if (!first || first->size() != 1 || action > to_clear)
         return -EINVAL;
-    dlan_request_rec core{WLAN_REQ_PASSPHRASE, action == to_read ? DLAN_GET : DLAN_SET};
+    dlan_request_rec core_request{WLAN_REQ_PASSPHRASE, action == to_read ? DLAN_GET : DLAN_SET};
     while (auto field = take_field(text, ';'))
-        if (int result = add_field(core, action, *field); result != 0)
+        if (int result = add_field(core_request, action, *field); result != 0)
             return result;
     if (action == to_clear)
-        core.set(kind_at, DLAN_CREDENTIAL_NONE, 2);
-    int result = ask(iface, core);
-    if (result == 0 && action == to_read) {
-        std::string answer = describe_network(core);
-        reply(request, answer, answer.size());
-    }
+        core_request.set(kind_at, DLAN_CREDENTIAL_NONE, 2);
+    int result = ask(iface, core_request);
+    if (result == 0 && action == to_read)
+        reply(request, describe_network(core_request));
     return result;
 }
 
@@ -141,9 +138,9 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
 
 int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
 {
-    // Places in the request's dlan_key, and of the flags behind it, which the core doesn't read.
-    constexpr std::size_t index_at = 12, length_at = 20, key_at = 24, peer_at = 56, flags_at = 84,
-                          aes_key_size = 16, reply_size = 32;
+    constexpr std::size_t aes_key_size = 16;
+    // Flags stand behind the request's dlan_key. The core doesn't read them.
+    constexpr std::size_t flags_at = 4 + sizeof(dlan_key);
     constexpr std::uint32_t set_flags = 12, remove_flags = 0x80000000;
     dlan_connection_info info{};
     wosl_req_bss_info(iface, info);
@@ -155,22 +152,24 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
         return -EINVAL;
 
     bool is_get = request.data.length == 1;
-    dlan_request_rec key{WLAN_REQ_KEY, is_get ? DLAN_GET : DLAN_SET};
-    key.set(index_at, dlan_pairwise_key);
-    key.set(length_at, aes_key_size);
+    dlan_request_rec core_request{WLAN_REQ_KEY, is_get ? DLAN_GET : DLAN_SET};
+    dlan_key key{.index = dlan_pairwise_key, .length = aes_key_size};
     if (!is_get) {
         std::string_view text = text_of(request);
         std::uint32_t action = parse_leading_hex(text);
         if (action != to_set && action != to_clear)
             return -EINVAL;
         if (action == to_set && text.size() > 2)
-            parse_hex_bytes(text.substr(2), key.bytes(key_at, aes_key_size));
-        key.set(flags_at, action == to_set ? set_flags : remove_flags);
-        std::ranges::fill(key.bytes(peer_at, bssid_size), 0xFF);
+            parse_hex_bytes(text.substr(2), std::span{key.bytes}.first(aes_key_size));
+        core_request.set(flags_at, action == to_set ? set_flags : remove_flags);
+        key.peer = wifi_broadcast;
     }
-    int result = ask(iface, key);
-    if (result == 0)
-        reply(request, as_text(key.bytes(key_at, reply_size)), reply_size);
+    core_request.write(key);
+    int result = ask(iface, core_request);
+    if (result == 0) {
+        key = core_request.read<dlan_key>();
+        reply(request, as_text(key.bytes));
+    }
     return result;
 }
 
@@ -181,7 +180,7 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t action_at = 4, type_at = 8, count_at = 12, address_at = 16,
                           reply_size = 20;
-    constexpr std::size_t longest_address = 17;  // what follows is ignored; 15 are enough
+    constexpr std::size_t longest_address = 17;  // what follows is ignored
     constexpr std::uint32_t ipv4 = 1;
     std::string_view text = text_of(request);
     bool is_get = request.data.length < 2;
@@ -204,7 +203,7 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
         char answer[reply_size] = {};
         dbg_snprintf(answer, sizeof answer, "%u;%d.%d.%d.%d", address.get(action_at), ip[0], ip[1],
                      ip[2], ip[3]);
-        reply(request, {answer, sizeof answer}, sizeof answer);
+        reply(request, {answer, sizeof answer});
     }
     return result;
 }

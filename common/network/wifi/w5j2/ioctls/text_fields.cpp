@@ -4,6 +4,8 @@
 #include <array>
 #include <charconv>
 
+#include "common/base/text/str.h"
+
 namespace {
 
 constexpr char escape = '/';
@@ -52,17 +54,10 @@ std::uint32_t parse_leading_hex(std::string_view text)
 
 void parse_hex_bytes(std::string_view text, std::span<std::uint8_t> bytes)
 {
-    // The first other character ends the text.
-    auto digit = [&](std::size_t i) {
-        std::uint8_t value = 0;
-        if (i < text.size() && parse_digits(text.substr(i, 1), 16, value) != text.data() + i + 1)
-            text = text.substr(0, i);
-        return value;
-    };
-    for (std::size_t i = 0; i < bytes.size(); ++i) {
-        std::uint8_t high = digit(2 * i);
-        bytes[i] = static_cast<std::uint8_t>(high << 4 | digit(2 * i + 1));
-    }
+    std::string_view digits = text.substr(0, text.find_first_not_of("0123456789abcdefABCDEF"));
+    auto digit = [=](std::size_t i) { return i < digits.size() ? hex_digit_value(digits[i]) : 0; };
+    for (std::size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<std::uint8_t>(digit(2 * i) << 4 | digit(2 * i + 1));
 }
 
 void parse_mac(std::string_view text, std::span<std::uint8_t> six_bytes)
@@ -78,8 +73,11 @@ bool parse_ipv4(std::string_view text, std::span<std::uint8_t> four_bytes)
     text = text.substr(0, text.find_first_of(std::string_view{": \0", 3}));
     const char *at = text.data(), *end = at + text.size();
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        if (i > 0 && (at == end || *at++ != '.'))
-            return false;
+        if (i > 0) {
+            if (at == end || *at != '.')
+                return false;
+            ++at;
+        }
         auto [after, error] = std::from_chars(at, end, parts[i]);
         if (error != std::errc{})
             return false;

@@ -27,7 +27,7 @@ void write_padded(byte_writer &out, byte_span bytes, std::size_t size)
 
 void write_ibss_element(byte_writer &out, std::uint16_t atim_window)
 {
-    out.u8(wlan_ibss_element);
+    out.u8(WIFI_ELEMENT_IBSS);
     out.u8(2);
     out.le16(atim_window);
     out.fill(4);
@@ -116,12 +116,10 @@ bool wlan_build_adhoc_start(dlan_priv_rec &priv, const dlan_command_order &order
     byte_writer capability_field = body.reserve(2);
     write_padded(body, wlan_rates_supported(false, bands), wlan_max_rates);
 
-    constexpr unsigned secondary_bit = 4;  // see WLAN_TLV_CHANNEL_BAND
-    std::uint8_t secondary =
-        bands & (WLAN_BAND_GN | WLAN_BAND_AN)
-            ? static_cast<std::uint8_t>(dlan_adapter.ibss_sec_chan << secondary_bit)
-            : 0;
-    wlan_append_channel_band(body, ((bands & WLAN_BANDS_5GHZ) != 0) | secondary, channel);
+    std::uint8_t radio_type = bands & WLAN_BANDS_5GHZ ? 1 : 0;  // see WLAN_TLV_CHANNEL_BAND
+    if (bands & (WLAN_BAND_GN | WLAN_BAND_AN))
+        radio_type |= static_cast<std::uint8_t>(dlan_adapter.ibss_sec_chan << 4);
+    wlan_append_channel_band(body, radio_type, channel);
     if (wlan_domain_apply_region(priv, bands) != 0)
         return false;
     wlan_spectrum_prepare_start(body, priv, capability, channel);

@@ -18,20 +18,6 @@ constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_DS_PARAM = 0x0003,
                         WLAN_TLV_CF_PARAM = 0x0004, WLAN_TLV_AUTH_TYPE = 0x011F;
 constexpr std::size_t longest_response = 500;
 
-// A TLV with this value.
-void append_le16(byte_writer &out, std::uint16_t type, std::uint16_t value)
-{
-    out.le16(type);
-    out.le16(2);
-    out.le16(value);
-}
-
-void write_le64(byte_writer &out, std::uint64_t value)
-{
-    out.le32(static_cast<std::uint32_t>(value));
-    out.le32(static_cast<std::uint32_t>(value >> 32));
-}
-
 // Returns false when the network hasn't the fixed rate that the user wants.
 bool append_rates(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
 {
@@ -46,8 +32,8 @@ void append_timestamps(byte_writer &out, const bss_entry &network)
 {
     out.le16(WLAN_TLV_TSF);
     out.le16(16);
-    write_le64(out, network.tsf);
-    write_le64(out, network.beacon_timestamp);
+    out.le64(network.tsf);
+    out.le64(network.beacon_timestamp);
 }
 
 bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
@@ -62,10 +48,11 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &, byte_
     wlan_append_tlv(body, WLAN_TLV_CF_PARAM, no_contention);
     if (!append_rates(body, priv, network))
         return false;
-    if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC)
-        append_le16(body, WLAN_TLV_AUTH_TYPE,
-                    static_cast<std::uint16_t>(priv.sec_wep_state == WEP_ON ? priv.sec_auth_mode
-                                                                            : DLAN_AUTH_OPEN));
+    if (priv.sec_auth_mode != DLAN_AUTH_AUTOMATIC) {
+        bool has_wep = priv.sec_wep_state == WEP_ON;
+        auto type = static_cast<std::uint16_t>(has_wep ? priv.sec_auth_mode : DLAN_AUTH_OPEN);
+        wlan_append_tlv(body, WLAN_TLV_AUTH_TYPE, dlan_bytes_of(type));
+    }
     bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
     if (!uses_ht)
         wlan_append_channel_band(body, network.is_5ghz(), network.channel);
@@ -218,17 +205,19 @@ wlan_rates wlan_rates_active(const dlan_priv_rec &priv)
 std::optional<wlan_rates> wlan_common_rates_for_bss(const dlan_priv_rec &priv,
                                                     const bss_entry &network)
 {
-    auto is_same = [](std::uint8_t a) {
-        return [=](std::uint8_t b) { return ((a ^ b) & wlan_rate_without_mark) == 0; };
+    auto find = [](const wlan_rates &rates, std::uint8_t wanted) {
+        return std::ranges::find_if(rates, [=](std::uint8_t rate) {
+            return (rate & wlan_rate_without_mark) == (wanted & wlan_rate_without_mark);
+        });
     };
     wlan_rates common;
     for (std::uint8_t own : wlan_rates_active(priv)) {
-        auto theirs = std::ranges::find_if(network.rates, is_same(own));
+        auto theirs = find(network.rates, own);
         if (theirs != network.rates.end())
             common.push_back(*theirs);
     }
     auto fixed = static_cast<std::uint8_t>(station_state.data_rate);
-    if (!priv.rate_auto && std::ranges::none_of(common, is_same(fixed)))
+    if (!priv.rate_auto && find(common, fixed) == common.end())
         return std::nullopt;
     return common;
 }

@@ -11,20 +11,20 @@ struct element_limits {
 constexpr element_limits limits[] = {
     {WIFI_ELEMENT_SSID, 0, 32},
     {WIFI_ELEMENT_RATES, 0, wlan_max_rates},
-    {wlan_country_element, 3, 252},
+    {WIFI_ELEMENT_COUNTRY, 3, 252},
 };
 
 bool elements_are_sound(byte_span elements)
 {
-    std::size_t whole_ones = 0;
+    std::size_t visited_bytes = 0;  // without an element that is cut off
     bool are_in_limits = true;
     wifi_visit_elements(elements, [&](std::uint8_t id, byte_span whole) {
-        whole_ones += whole.size();
+        visited_bytes += whole.size();
         for (const element_limits &limit : limits)
             if (limit.id == id && (whole[1] < limit.least || whole[1] > limit.most))
                 are_in_limits = false;
     });
-    return are_in_limits && whole_ones == elements.size();
+    return are_in_limits && visited_bytes == elements.size();
 }
 
 wlan_rates rates_of(const wifi_elements &elements)
@@ -36,12 +36,6 @@ wlan_rates rates_of(const wifi_elements &elements)
     return rates;
 }
 
-std::uint64_t le64(byte_reader &in)
-{
-    std::uint64_t low = in.le32();
-    return low | std::uint64_t{in.le32()} << 32;
-}
-
 }  // namespace
 
 std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
@@ -51,7 +45,7 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     std::ranges::copy(in.bytes(entry.bssid.size()), entry.bssid.begin());
     entry.signal_weakness = in.u8();
     entry.beacon.assign(in.rest().begin(), in.rest().end());
-    entry.beacon_timestamp = le64(in);
+    entry.beacon_timestamp = in.le64();
     entry.beacon_period = in.le16();
     entry.capability = in.le16();
     if (in.failed() || !elements_are_sound(in.rest()))
@@ -63,7 +57,7 @@ std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor)
     if (wifi_has(elements.channel))
         entry.channel = elements.channel[0];
     constexpr std::size_t element_header = 2;
-    if (byte_span ibss = entry.element(wlan_ibss_element); ibss.size() >= element_header + 2)
+    if (byte_span ibss = entry.element(WIFI_ELEMENT_IBSS); ibss.size() >= element_header + 2)
         entry.atim_window = byte_reader{ibss.subspan(element_header)}.le16();
     return entry;
 }

@@ -13,10 +13,6 @@
 // malformed one.
 std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor);
 
-// Ids of elements, beside those of wifi_element_id: the ATIM window of an ad hoc network, and the
-// channels of the network's country.
-constexpr std::uint8_t wlan_ibss_element = 6, wlan_country_element = 7;
-
 class wlan_bss_table {
 public:
     static constexpr std::size_t capacity = 64;

@@ -13,7 +13,7 @@ std::uint8_t learned_band(const bss_entry &network)
 
 std::optional<wlan_learned_channels> announced_by(const bss_entry &network)
 {
-    return wlan_domain_parse_country(network.element(wlan_country_element), learned_band(network));
+    return wlan_domain_parse_country(network.element(WIFI_ELEMENT_COUNTRY), learned_band(network));
 }
 
 int send_domain(dlan_priv_rec &priv, const wlan_learned_channels &channels)
@@ -34,12 +34,14 @@ bool wlan_cmd_country_domain(dlan_priv_rec &, const dlan_command_order &order, b
     body.le16(order.action);
     if (order.action != dlan_action_set || triplets.empty())
         return true;
-    body.le16(wlan_country_element);
+    body.le16(WIFI_ELEMENT_COUNTRY);
     body.le16(static_cast<std::uint16_t>(country.size() + 3 * triplets.size()));
     body.text({country.data(), country.size()});
-    for (const wlan_country_triplet &triplet : triplets)
-        for (std::uint8_t value : {triplet.first, triplet.count, triplet.max_power})
-            body.u8(value);
+    for (const wlan_country_triplet &triplet : triplets) {
+        body.u8(triplet.first);
+        body.u8(triplet.count);
+        body.u8(triplet.max_power);
+    }
     return true;
 }
 

@@ -22,11 +22,10 @@ protected:
         return wosl_req_scan(dlan_station_interface()) == 0 && wosl_wait_for_scan() == 0;
     }
 
-    int join(std::string_view name)
+    int join_network(std::string_view name)
     {
         return wosl_req_bss_start(dlan_station_interface(), {.ssid = ssid_of(name)});
     }
-    using w5j2_test::join;
 
     int set_wep_key(std::string_view key)
     {
@@ -55,12 +54,12 @@ TEST_F(W5j2Station, finds_the_networks_around)
 TEST_F(W5j2Station, joins_an_open_network_and_leaves_it)
 {
     ASSERT_TRUE(scan());
-    ASSERT_EQ(join("cafe"), 0);
+    ASSERT_EQ(join_network("cafe"), 0);
     EXPECT_TRUE(dlan_station().link_up);
     EXPECT_EQ(dlan_station().joined_bss.channel, 1);
     EXPECT_EQ(wosl_req_disconnect(dlan_station_interface()), 0);
     EXPECT_FALSE(dlan_station().link_up);
-    EXPECT_NE(join("nowhere"), 0);
+    EXPECT_NE(join_network("nowhere"), 0);
 }
 
 TEST_F(W5j2Station, joins_a_network_with_a_wep_key)
@@ -70,9 +69,9 @@ TEST_F(W5j2Station, joins_a_network_with_a_wep_key)
     wep.wep_keys[0] = {'a', 'b', 'c', 'd', 'e'};
     point.start({.name = "old", .channel = 3, .security = wep});
     ASSERT_TRUE(scan());
-    EXPECT_NE(join("old"), 0);
+    EXPECT_NE(join_network("old"), 0);
     ASSERT_EQ(set_wep_key("abcde"), 0);
-    ASSERT_EQ(join("old"), 0);
+    ASSERT_EQ(join_network("old"), 0);
     EXPECT_TRUE(dlan_station().link_up);
 }
 
@@ -82,7 +81,7 @@ TEST_F(W5j2Station, joins_an_ad_hoc_network)
     other.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
     ASSERT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_BSS_MODE, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
-    ASSERT_EQ(join("table"), 0);
+    ASSERT_EQ(join_network("table"), 0);
     EXPECT_EQ(dlan_station().joined_bss.bssid, (wifi_address{2, 1, 1, 1, 1, 1}));
     EXPECT_TRUE(wait_until([] { return dlan_station().ibss_peer_seen; }, 5s));
     other.stop();
@@ -93,54 +92,66 @@ TEST_F(W5j2Station, starts_an_ad_hoc_network)
 {
     ASSERT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_BSS_MODE, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
-    ASSERT_EQ(join("own"), 0);
+    ASSERT_EQ(join_network("own"), 0);
     EXPECT_EQ(dlan_station().ibss_state, IBSS_STARTED);
     EXPECT_NE(dlan_station().joined_bss.bssid, wifi_address{});
 }
 
-// Elements for frames of two kinds: their slots stand in the request afterwards.
-// custom_elements.cpp shows the form of a list.
+// --- elements of users, which the module adds to its frames
+
+constexpr std::uint16_t probe_requests = 1 << (WIFI_PROBE_REQUEST >> 4),
+                        probe_responses = 1 << (WIFI_PROBE_RESPONSE >> 4);
+
+struct element_entry {
+    std::uint16_t slot, frames;
+    machine::bytes elements;
+};
+
+// Asks for these entries. custom_elements.cpp shows their form.
+dlan_request_rec element_request(const std::vector<element_entry> &entries)
+{
+    machine::bytes list;
+    for (const element_entry &entry : entries) {
+        machine::append_le16(list, entry.slot);
+        machine::append_le16(list, entry.frames);
+        machine::append_le16(list, entry.elements.size());
+        machine::append(list, entry.elements);
+    }
+    dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
+    request.set(4, DLAN_CUSTOM_IE_TYPE, 2);
+    request.set(6, static_cast<std::uint32_t>(list.size()), 2);
+    std::ranges::copy(list, request.bytes(8, list.size()).begin());
+    return request;
+}
+
 TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
 {
-    const std::uint8_t list[] = {0x69, 1,    21,   0,  // type, length of the entries
-                                 0xFF, 0xFF, 0x10, 0, 5, 0, 221, 3, 1, 2, 3,  // any slot
-                                 0xFF, 0xFF, 0x20, 0, 4, 0, 221, 2, 7, 8};
-    const std::uint8_t stored[] = {0, 0, 0x10, 0, 5, 0, 221, 3, 1, 2, 3,  // slot 0
-                                   1, 0, 0x20, 0, 4, 0};                  // slot 1
-    dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    std::ranges::copy(list, request.bytes(4, sizeof list).begin());
+    const machine::bytes first{WIFI_ELEMENT_VENDOR, 3, 1, 2, 3},
+        second{WIFI_ELEMENT_VENDOR, 2, 7, 8};
+    dlan_request_rec request = element_request({{CUSTOM_IE_AUTO_INDEX, probe_requests, first},
+                                                {CUSTOM_IE_AUTO_INDEX, probe_responses, second}});
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), request), 0);
-    std::span<std::uint8_t> answer = request.bytes(8, sizeof stored);
-    EXPECT_THAT(std::vector(answer.begin(), answer.end()), testing::ElementsAreArray(stored));
+    // Afterwards it has the slots that were chosen.
+    EXPECT_EQ(request.payload,
+              element_request({{0, probe_requests, first}, {1, probe_responses, second}}).payload);
 
-    constexpr std::uint32_t slot = 0, frames = 0x10, length = 300;  // 256 is the limit
-    dlan_request_rec too_long{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    too_long.set(4, DLAN_CUSTOM_IE_TYPE, 2);
-    too_long.set(6, DLAN_CUSTOM_IE_HDR_SIZE + length, 2);
-    too_long.set(8, slot, 2);
-    too_long.set(10, frames, 2);
-    too_long.set(12, length, 2);
+    constexpr std::size_t longest = sizeof custom_ie_entry::ie_bytes;
+    dlan_request_rec too_long = element_request({{0, probe_requests, machine::bytes(longest + 1)}});
     EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), too_long), 0);
 }
 
 TEST_F(W5j2Station, adds_no_element_of_a_list_that_has_a_wrong_one)
 {
     constexpr std::uint16_t unknown_slot = 99;
-    const std::uint8_t list[] = {0x69,         1,    20,   0,  // type, length of the entries
-                                 0xFF,         0xFF, 0x10, 0, 4, 0, 221, 2, 1, 2,  // any slot
-                                 unknown_slot, 0,    0x20, 0, 4, 0, 221, 2, 7, 8};
-    dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    std::ranges::copy(list, request.bytes(4, sizeof list).begin());
-    EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), request), 0);
+    const element_entry good{CUSTOM_IE_AUTO_INDEX, probe_requests, {WIFI_ELEMENT_VENDOR, 2, 1, 2}},
+        wrong{unknown_slot, probe_responses, {WIFI_ELEMENT_VENDOR, 2, 7, 8}};
+    dlan_request_rec both = element_request({good, wrong});
+    EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), both), 0);
 
-    // Slot 0 is still free: the first entry gets it when it comes alone.
-    constexpr std::size_t list_header = 4, first_entry = 10;
-    dlan_request_rec first{WLAN_REQ_CUSTOM_IE, DLAN_SET};
-    std::ranges::copy(std::span{list}.first(list_header + first_entry),
-                      first.bytes(4, list_header + first_entry).begin());
-    first.set(6, first_entry, 2);
-    ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), first), 0);
-    EXPECT_EQ(first.get(8, 2), 0u);
+    // Slot 0 is still free: the good one gets it when it comes alone.
+    dlan_request_rec alone = element_request({good});
+    ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), alone), 0);
+    EXPECT_EQ(alone.payload, element_request({{0, good.frames, good.elements}}).payload);
 }
 
 }  // namespace

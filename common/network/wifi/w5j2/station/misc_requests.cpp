@@ -31,10 +31,16 @@ int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_re
         out.le16(tlv_power_groups);
         out.le16(static_cast<std::uint16_t>(groups.size() * group_size));
     }
-    for (const power_group &group : groups)
-        for (std::uint8_t value : {std::uint8_t{group.kind}, group.first, group.last, group.step,
-                                   group.lowest, group.highest, group.is_40_mhz, std::uint8_t{0}})
-            out.u8(value);
+    for (const power_group &group : groups) {
+        out.u8(group.kind);
+        out.u8(group.first);
+        out.u8(group.last);
+        out.u8(group.step);
+        out.u8(group.lowest);
+        out.u8(group.highest);
+        out.u8(group.is_40_mhz);
+        out.u8(0);
+    }
     return wlan_issue_command(
         priv, {.code = WLAN_CMD_POWER_TABLE, .action = dlan_action_set, .data = out.written()},
         &request);
@@ -57,15 +63,15 @@ int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
     return send_power(priv, groups, request);
 }
 
-// kind (4) | rate (4), bit 7: 40 MHz | dBm (4) | greatest dBm (4) | step (4)
+// how many values follow (4) | rate (4), bit 7: 40 MHz | dBm (4) | greatest dBm (4) | step (4)
 int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    enum : std::uint32_t { automatic = 1, fixed = 2, range = 4 };
+    enum : std::uint32_t { automatic = 1, fixed = 2, range = 4 };  // by the number of values
     constexpr std::uint32_t all_rates = 255;
-    std::uint32_t kind = request.get(4), rate = request.get(8) & 0x7F;
-    if (kind == automatic && request.get(8) == all_rates)
+    std::uint32_t count = request.get(4), rate = request.get(8) & 0x7F;
+    if (count == automatic && request.get(8) == all_rates)
         return send_power(priv, {}, request);
-    if (kind != fixed && kind != range)
+    if (count != fixed && count != range)
         return request.fail(DLAN_BAD_ARGUMENT);
     bool is_40_mhz = request.get(8) & 0x80;
     wlan_rate_class rates = rate < wlan_first_ofdm_rate  ? WLAN_DSSS_RATES
@@ -75,14 +81,13 @@ int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
         return request.fail(DLAN_COMMAND_FAILED);
     auto first = static_cast<std::uint8_t>(rate - wlan_first_rate_of(rates));
     auto power = static_cast<std::uint8_t>(request.get(12));
-    bool is_range = kind == range;
     power_group group{.kind = rates,
                       .first = first,
                       .last = first,
                       .lowest = power,
                       .highest = power,
                       .is_40_mhz = is_40_mhz};
-    if (is_range) {
+    if (count == range) {
         group.highest = static_cast<std::uint8_t>(request.get(16));
         group.step = static_cast<std::uint8_t>(request.get(20));
     }
@@ -301,12 +306,17 @@ int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 // The value of a wlan_mib_object (4).
-template <std::uint32_t number, bool can_be_set = true>
+template <wlan_mib_object number>
 int mib_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
-        return can_be_set ? wlan_set_mib(priv, number, request.get(4), &request) : DLAN_FAILED;
+        return wlan_set_mib(priv, number, request.get(4), &request);
     return wlan_issue_command(priv, {.code = WLAN_CMD_MIB_VALUE, .sub_id = number}, &request);
+}
+
+int temperature_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return request.op == DLAN_SET ? DLAN_FAILED : mib_request<WLAN_MIB_TEMPERATURE>(priv, request);
 }
 
 constexpr struct {
@@ -330,7 +340,7 @@ constexpr struct {
     {WLAN_REQ_RX_FILTER, filter_bits_request},
     {WLAN_REQ_WAKE_FILTER, wake_filter_request},
     {WLAN_REQ_BAND_REGIONS, band_regions_request},
-    {WLAN_REQ_TEMPERATURE, mib_request<WLAN_MIB_TEMPERATURE, false>},
+    {WLAN_REQ_TEMPERATURE, temperature_request},
 };
 
 }  // namespace

@@ -176,7 +176,7 @@ int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
     };
     std::optional<wlan_learned_channels> announced;
     if (priv.dot11d_state && priv.link_up)
-        announced = wlan_domain_parse_country(priv.joined_bss.element(wlan_country_element),
+        announced = wlan_domain_parse_country(priv.joined_bss.element(WIFI_ELEMENT_COUNTRY),
                                               priv.joined_bss.band);
     if (announced) {
         for (const wlan_learned_channel &known : *announced)

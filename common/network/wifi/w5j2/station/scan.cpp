@@ -267,8 +267,7 @@ bss_extras read_extras(byte_reader tlvs)
 void add_network(byte_span descriptor, bss_extras &extras)
 {
     constexpr std::uint8_t on_5ghz = 1;
-    std::uint64_t low = extras.timestamps.le32();
-    std::uint64_t tsf = low | std::uint64_t{extras.timestamps.le32()} << 32;
+    std::uint64_t tsf = extras.timestamps.le64();
     std::uint8_t band = extras.bands.le16() & 3;
     std::optional<bss_entry> network = wlan_parse_bss_descriptor(descriptor);
     if (!network)

@@ -80,7 +80,7 @@ TEST(W5j2Networks, are_ignored_when_malformed)
     long_name.resize(35, 'a');
     EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor(long_name)));
     EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({WIFI_ELEMENT_SSID, 2, 'a'})));
-    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({wlan_country_element, 2, 'a', 'b'})));
+    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({WIFI_ELEMENT_COUNTRY, 2, 'a', 'b'})));
     std::vector<std::uint8_t> whole = descriptor({});
     EXPECT_TRUE(wlan_parse_bss_descriptor(whole));
     whole.pop_back();
