@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr std::uint8_t main_interface = 0;
-
 bool has_ethernet()
 {
     return plat_net_supported();
@@ -45,7 +43,7 @@ void set_ipv4(int options)
         panel_inform(panel_text::configuring_ipv4, panel_text::retry_later);
         return;
     }
-    ui_sys_net_set_ipv4_config_options(main_interface, options);
+    ui_sys_net_set_ipv4_config_options(ui_sys_main_interface, options);
     if (options == ipv4_manual)
         panel_inform(panel_text::set_on_web_page, panel_text::ip_address);
 }
@@ -56,11 +54,13 @@ constexpr panel_menu_item ipv4_methods[] = {
 };
 constexpr panel_menu ipv4_menu = {
     panel_text::ipv4, ipv4_methods,
-    [] { return static_cast<int>(ui_sys_net_get_ipv4_config_options(main_interface)); }, set_ipv4};
+    [] { return static_cast<int>(ui_sys_net_get_ipv4_config_options(ui_sys_main_interface)); },
+    set_ipv4};
 
-constexpr panel_menu ipv6_menu = {panel_text::ipv6, panel_switches,
-                                  [] { return int{ui_sys_net_get_ipv6_enabled(main_interface)}; },
-                                  [](int on) { ui_sys_net_set_ipv6_enabled(main_interface, on); }};
+constexpr panel_menu ipv6_menu = {
+    panel_text::ipv6, panel_switches,
+    [] { return int{ui_sys_net_get_ipv6_enabled(ui_sys_main_interface)}; },
+    [](int on) { ui_sys_net_set_ipv6_enabled(ui_sys_main_interface, on); }};
 
 constexpr panel_menu_item wired_items[] = {
     {.text = panel_text::ipv4, .submenu = &ipv4_menu},
@@ -159,17 +159,17 @@ constexpr panel_menu_item settings_items[] = {
 
 void show_ip()
 {
-    show_value(panel_text::ip_address, ui_sys_net_get_ipv4_addr(main_interface));
+    show_value(panel_text::ip_address, ui_sys_net_get_ipv4_addr(ui_sys_main_interface));
 }
 
 void show_mask()
 {
-    show_value(panel_text::subnet_mask, ui_sys_net_get_subnet_mask(main_interface));
+    show_value(panel_text::subnet_mask, ui_sys_net_get_subnet_mask(ui_sys_main_interface));
 }
 
 void show_gateway()
 {
-    show_value(panel_text::gateway, ui_sys_net_get_gateway(main_interface));
+    show_value(panel_text::gateway, ui_sys_net_get_gateway(ui_sys_main_interface));
 }
 
 constexpr panel_menu_item tcp_ip_items[] = {

@@ -13,6 +13,7 @@
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/panel_events.h"
+#include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/panel/system_interface/ui_sys_print.h"
 #include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
@@ -137,7 +138,7 @@ bool panel_asks_about_paper(std::uint32_t events)
 {
     bool has_paper =
         events & UI_EVT_TRAY_PAPER_PRESENT || ui_tray_paper_sts_get() == tray_paper_put_in;
-    return has_paper && plat_oem_settings().paper_inform == 1 && menu_has_network();
+    return has_paper && ui_sys_get_paper_inform() && menu_has_network();
 }
 
 bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next)

@@ -72,7 +72,7 @@ uiapp_state_t jobsts_new(uiapp_state_t state, const ui_status_rec &status)
         return UI_STATE_WARMUP;
     if (status.msgT != MSG_JOB && status.msgT != MSG_CONFIRM_PROMPT && !panel_is_error(status.msgT))
         return UI_STATE_STAY;
-    std::uint8_t job = ui_app_status_jobtype_get();
+    JOB_TYPES job = ui_app_status_jobtype_get();
     if (panel_is_print_job(job))
         return status.sts == word_canceling_print ? UI_STATE_PRINT_CANCELING
                                                   : panel_home_of(state).printing;

@@ -50,7 +50,8 @@ enum uiapp_state_t : std::uint8_t {
 };
 
 // The screen on show: the home's state, UI_STATE_MENU, UI_STATE_PRINTING, UI_STATE_SCAN_START while
-// anything is scanned, UI_STATE_PWRSAVE, or one of these two. Before the first it is UI_STATE_INIT.
+// anything is scanned, UI_STATE_PWRSAVE, or one of these two. UI_STATE_INIT until one of them is
+// shown.
 constexpr std::uint8_t ui_mode_copying = 8;
 constexpr std::uint8_t ui_mode_copy_waits = 45;  // for the next original, also of a scan
 std::uint8_t ui_mode_get();

@@ -14,7 +14,7 @@ namespace {
 struct {
     bool is_active = false;
     ui_status_rec status;
-    std::uint8_t job_type = 0;
+    JOB_TYPES job_type = {};
 } prompt;
 
 }  // namespace
@@ -48,7 +48,8 @@ void cloud_prompt_take_key()
         gcpp_oem_registration_confirm();
         LOG_LINE(panel_log_id, LOG_NOTICE, "gcp_timer:START\n");
     } else if (key == KEY_STOP) {
-        LOG_LINE(panel_log_id, LOG_NOTICE, "gcp_timer:STOP,ret:%d\n", gcpp_registration_cancel());
+        int result = gcpp_registration_cancel();
+        LOG_LINE(panel_log_id, LOG_NOTICE, "gcp_timer:STOP,ret:%d\n", result);
     } else {
         return;
     }

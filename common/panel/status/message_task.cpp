@@ -16,16 +16,15 @@
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/status_display.h"
 #include "common/panel/status/sys_status.h"
+#include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/panel/system_interface/ui_sys_print.h"
 #include "common/scan/mechanism/adf_sensors.h"
-#include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
-constexpr std::uint32_t text_arrived = 1;  // bit 0; the others belong to ui_status_event
-constexpr std::uint32_t all_events = (2u << ui_status_registration_ends) - 1;
+constexpr std::uint32_t any_event = ~0u;
 constexpr std::uint32_t pass_ticks = 2;  // events that come meanwhile are served together
 
 constexpr unsigned hold_steps = 30;
@@ -33,9 +32,8 @@ constexpr std::uint32_t hold_step_ticks = 10;
 
 constexpr std::size_t longest_text = 150;
 
-// What the scanner's status becomes when it is ready again, and its message still waits for the
-// user's OK. The message may be another: this one counts because the screens don't draw over an
-// error.
+// Replaces the scanner's status when it is ready again, but its last message still waits for the
+// user's OK. Any error would do: the screens don't draw over one.
 constexpr panel_word status_until_ok = word_communication_err_21;
 
 // The newest text of each topic, so that none is lost, however fast they come.
@@ -60,16 +58,16 @@ struct {
     status_screen unread;  // the message that waits for OK
 
     unsigned power_uid = 0;
-    bool keeps_awake = false;       // for an error
-    bool adf_paper_counts = false;  // the 3 s for which paper in the feeder is news run
-    bool holds = false;             // a message on the display: see notify_delay()
+    bool keeps_awake = false;        // for an error
+    bool adf_count_started = false;  // of the 3 s for which paper in the feeder is news
+    bool holds = false;              // a message on the display: see notify_delay()
     bool key_ends_hold = false;
 } msg;
 
 std::uint32_t ui_status_event_wait()
 {
     std::uint32_t events = 0;
-    tx_event_flags_get(msg.events, all_events, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+    tx_event_flags_get(msg.events, any_event, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
     return events;
 }
 
@@ -77,11 +75,12 @@ std::uint32_t ui_status_event_wait()
 
 waiting_text *find_place(std::string_view topic)
 {
-    auto belongs = [&](const waiting_text &each) { return topic == each.topic.data(); };
-    auto found = std::ranges::find_if(msg.texts, belongs);
-    if (found == msg.texts.end())
-        found = std::ranges::find(msg.texts, '\0', [](const auto &each) { return each.topic[0]; });
-    return found != msg.texts.end() ? found : nullptr;
+    for (waiting_text &each : msg.texts) {
+        bool is_free = each.topic[0] == '\0';  // and so are all after it
+        if (is_free || topic == each.topic.data())
+            return &each;
+    }
+    return nullptr;
 }
 
 bool take_oldest(std::array<char, longest_text> &text)
@@ -152,7 +151,7 @@ void apply_texts()
         ui_status_rec last = panel_last_status_get();
         if (must_be_seen(last.M, last.sts)) {
             if (has_texts())
-                tx_event_flags_set(msg.events, text_arrived, TX_OR);
+                ui_status_event_set(ui_status_text_arrived);
             return;
         }
     }
@@ -163,12 +162,12 @@ void apply_texts()
 void forget_adf_paper()
 {
     pnl_timeout_event_set(ADF_PAPER_STAND_TIME_CNT_STOP_EVT);
-    msg.adf_paper_counts = false;
+    msg.adf_count_started = false;
 }
 
 tray_paper_change tell_of_tray()
 {
-    if (plat_oem_settings().paper_inform != 1)
+    if (!ui_sys_get_paper_inform())
         return tray_paper_unchanged;
     tray_paper_change change = ui_tray_paper_sts_get();
     if (change == tray_paper_put_in) {
@@ -197,11 +196,12 @@ bool tell_of_feeder(tray_paper_change tray)
         adf_paper_event_clear();
         return true;
     }
-    msg.adf_paper_counts = change == adf_paper_put_in;
+    bool is_put_in = change == adf_paper_put_in;
+    msg.adf_count_started = is_put_in;
     LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: adf %s\n",
-             msg.adf_paper_counts ? "PAPER_PRESENT" : "PAPER_REMOVED");
-    pnl_timeout_event_set(msg.adf_paper_counts ? ADF_PAPER_STAND_TIME_CNT_START_EVT
-                                               : ADF_PAPER_STAND_TIME_CNT_STOP_EVT);
+             is_put_in ? "PAPER_PRESENT" : "PAPER_REMOVED");
+    pnl_timeout_event_set(is_put_in ? ADF_PAPER_STAND_TIME_CNT_START_EVT
+                                    : ADF_PAPER_STAND_TIME_CNT_STOP_EVT);
     pnl_sts_event_set(UI_EVT_ADF_PAPER);
     return true;
 }
@@ -210,21 +210,23 @@ bool tell_of_feeder(tray_paper_change tray)
 
 // A message that waits for OK outlives a status of the type MSG_READY and the cancelling of its own
 // scan; any other status ends it. While none waits, the screens hear of each status.
-void confirm(const ui_status_rec &last)
+void keep_or_end_unread_message(const ui_status_rec &last)
 {
     mutex_guard guard{msg.confirm_lock};
-    if (!msg.is_confirmed && last.sts == word_canceling_scan)
-        return;  // that is what the message is about
-    if (!msg.is_confirmed && last.msgT == MSG_READY) {
-        msg.comm_err_latched = true;
-        combsts_set(status_until_ok);
-    } else if (!msg.is_confirmed) {
+    if (!msg.is_confirmed) {
+        if (last.sts == word_canceling_scan)
+            return;  // that is what the message is about
+        if (last.msgT == MSG_READY) {
+            msg.comm_err_latched = true;
+            combsts_set(status_until_ok);
+            return;
+        }
         msg.is_confirmed = true;
         bool is_scan_error = last.M == word_scan && panel_is_error(last.msgT);
         if (last.sts != word_ADF_paper_out && !is_scan_error)
             combsts_set(word_idle);
     }
-    if (msg.is_confirmed && !fw_update_running_get())
+    if (!fw_update_running_get())
         pnl_sts_event_set(UI_EVT_MSG_CONFIRM);
 }
 
@@ -305,9 +307,9 @@ void notify_delay(const ui_status_rec &status)
 void show_status(const ui_status_rec &last, bool is_feeder_event)
 {
     if (!is_feeder_event) {
-        if (msg.adf_paper_counts)
+        if (msg.adf_count_started)
             forget_adf_paper();
-        confirm(last);
+        keep_or_end_unread_message(last);
     }
     ui_status_rec combined = sts_msg();
     if (!fw_update_running_get())
@@ -329,15 +331,14 @@ void handle_status()
         msg.comm_err_latched = false;
         msg.is_confirmed = false;
         msg.unread = panel_is_error(last.msgT) ? err_stsdisp(last) : sts_prompt_get(last);
-        LOG_LINE(panel_log_id, LOG_NOTICE, "%s: comm_err,informsgconfirm:%d\n",
-                 "mfp_msgevent_thread", 0);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "mfp_msgevent_thread: comm_err,informsgconfirm:0\n");
     }
 }
 
 // Paper that stays in the feeder is no news any more.
 void end_adf_news()
 {
-    std::uint8_t job = ui_app_status_jobtype_get();
+    JOB_TYPES job = ui_app_status_jobtype_get();
     if (!panel_is_copy_job(job) && !panel_is_scan_job(job))
         combsts_set(word_idle);
     pnl_sts_event_set(UI_EVT_REFRESH);
@@ -414,7 +415,7 @@ void ui_status_msg_listener(const char *text)
         std::snprintf(place->text.data(), place->text.size(), "%s", text);
         place->number = ++msg.text_count;
     }
-    tx_event_flags_set(msg.events, text_arrived, TX_OR);
+    ui_status_event_set(ui_status_text_arrived);
 }
 
 void info_confirm_lock()

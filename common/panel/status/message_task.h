@@ -9,9 +9,10 @@ void msg_task_start();
 
 // --- what wakes the task
 
-// Numbers of bits. Bit 0 stands for a new status.
+// Numbers of bits.
 enum ui_status_event : std::uint8_t {
-    ui_status_prompt_key = 1,    // a key for the cloud prompt
+    ui_status_text_arrived,      // from the status poster
+    ui_status_prompt_key,        // a key for the cloud prompt
     ui_status_adf_paper_stands,  // paper has lain in the feeder for 3 s
     ui_status_reevaluate = 16,   // look at the combined status again
     ui_status_registration_begins,

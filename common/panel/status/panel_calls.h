@@ -1,4 +1,4 @@
-// panel_calls.h: what the message task asks of the copy screens, which define these.
+// panel_calls.h: what the panel's status asks of the copy screens, which define these.
 #pragma once
 
 // Whether a copy waits for more originals by itself: of an ID card, or several pages on one sheet.

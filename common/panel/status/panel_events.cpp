@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t all_events = 0x3FFFF;  // those of panel_event, and two without a name
+constexpr std::uint32_t any_event = ~0u;
 
 struct {
     tx_event_flags events;
@@ -42,7 +42,7 @@ void pnl_sts_event_clear(std::uint32_t events)
 std::uint32_t pnl_sts_event_wait()
 {
     std::uint32_t events = 0;
-    tx_event_flags_get(groups.events, all_events, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+    tx_event_flags_get(groups.events, any_event, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
     return events;
 }
 

@@ -28,11 +28,11 @@ struct {
     adf_paper_change adf_paper = adf_paper_none;
     bool ignores_print_error = false;
 
-    std::uint8_t job_type = ejob_NULL;
-    std::uint8_t io_port = port_none;
+    JOB_TYPES job_type = ejob_NULL;
+    port_id io_port = port_none;
 } status;
 
-bool is_one_of(std::uint8_t type, std::initializer_list<std::uint8_t> types)
+bool is_one_of(JOB_TYPES type, std::initializer_list<JOB_TYPES> types)
 {
     return std::ranges::find(types, type) != types.end();
 }
@@ -54,7 +54,8 @@ const ui_status_rec &choose_ready()
 }
 
 // The printer comes before the scanner, and that before the copier.
-const ui_status_rec *find_first(bool (*has_it)(const ui_status_rec &))
+template <typename Condition>
+const ui_status_rec *find_first(Condition has_it)
 {
     for (const ui_status_rec *record : {&status.print, &status.scan, &status.copy})
         if (has_it(*record))
@@ -90,11 +91,9 @@ const ui_status_rec &choose_for_copy()
         return *error;
     if (copy.msgT == MSG_CONFIRM_PROMPT)
         return copy;
-    for (ui_sys_status_type_t type : {MSG_NOTIFY, MSG_TRANSITORY}) {
-        for (const ui_status_rec *record : {&print, &scan, &copy})
-            if (record->msgT == type)
-                return *record;
-    }
+    for (ui_sys_status_type_t type : {MSG_NOTIFY, MSG_TRANSITORY})
+        if (auto *found = find_first([type](const auto &each) { return each.msgT == type; }))
+            return *found;
     if (print.msgT == MSG_CONFIRM_PROMPT)
         return print;
     if (scan.msgT == MSG_CONFIRM_PROMPT || scan.sts == word_canceling_scan)
@@ -147,7 +146,8 @@ void file(const ui_status_rec &record)
     mutex_guard guard{status.lock};
     status.last = record;
     // An error that was passed over remains so until the printer's status changes.
-    status.ignores_print_error &= record.M != word_print || record == status.print;
+    if (record.M == word_print && record != status.print)
+        status.ignores_print_error = false;
     if (record.M == word_print)
         status.print = record;
     else if (record.M == word_scan)
@@ -160,20 +160,16 @@ void file(const ui_status_rec &record)
 
 void read_parameters(ui_status_rec &record, std::string_view text)
 {
-    std::uint32_t count = 0;
-    std::string_view number = ui_sys_param_find(text, "pcnt");
-    if (number.empty() || str_to_u32(std::string{number}.c_str(), &count) != 0 || count == 0)
-        return;
+    const auto count = str_to_number<std::uint32_t>(ui_sys_param_find(text, "pcnt")).value_or(0);
     if (count > record.params.size()) {
         LOG_LINE(panel_log_id, LOG_ERR, "unknow param numb\n");
         return;
     }
     record.count = count;
     for (std::uint32_t i = 0; i < count; ++i) {
-        char type[] = "pt1", value[] = "pv1";
-        type[2] = value[2] = static_cast<char>('1' + i);
-        record.params[i] = {status_word_index(ui_sys_param_find(text, type)),
-                            status_word_index(ui_sys_param_find(text, value))};
+        const std::string number = std::to_string(i + 1);
+        record.params[i] = {status_word_index(ui_sys_param_find(text, "pt" + number)),
+                            status_word_index(ui_sys_param_find(text, "pv" + number))};
     }
 }
 
@@ -305,17 +301,17 @@ void adf_paper_event_clear()
 
 // --- the job
 
-bool panel_is_print_job(std::uint8_t type)
+bool panel_is_print_job(JOB_TYPES type)
 {
     return is_one_of(type, {ejob_PrintIO, ejob_zjs_host_print, ejob_PCL});
 }
 
-bool panel_is_copy_job(std::uint8_t type)
+bool panel_is_copy_job(JOB_TYPES type)
 {
     return is_one_of(type, {ejob_Copy, ejob_CopyToHost, ejob_Poster_Copy, ejob_ID_Copy});
 }
 
-bool panel_is_scan_job(std::uint8_t type)
+bool panel_is_scan_job(JOB_TYPES type)
 {
     return is_one_of(type, {ejob_ScanToHost, ejob_ScanCal, ejob_DemoScanApp, ejob_ThumbnailPhoto,
                             ejob_HttpScan, ejob_WsdScanApp, ejob_GsoapScanApp, ejob_ScanToEmail,
@@ -327,25 +323,27 @@ bool panel_has_job()
     return status.job_type != ejob_NULL;
 }
 
-std::uint8_t ui_app_status_jobtype_get()
+JOB_TYPES ui_app_status_jobtype_get()
 {
     return status.job_type;
 }
 
-std::uint8_t ui_app_status_ioport_get()
+port_id ui_app_status_ioport_get()
 {
     return status.io_port;
 }
 
-void ui_app_status_jobtype_set(std::uint16_t job_type)
+void ui_app_status_jobtype_set(JOB_TYPES type)
 {
-    status.job_type = static_cast<std::uint8_t>(job_type);
-    // Scans for the network don't pass the connection manager.
-    status.io_port = job_type == ejob_NULL           ? port_none
-                     : job_type == ejob_SmJobScanApp ? port_wifi
-                                                     : connmgr_get_current_port();
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: jobtype=%d,job_ioport:%d\n",
-             "ui_app_status_jobtype_set", status.job_type, status.io_port);
+    status.job_type = type;
+    if (type == ejob_NULL)
+        status.io_port = port_none;
+    else if (type == ejob_SmJobScanApp)
+        status.io_port = port_wifi;  // scans for the network don't pass the connection manager
+    else
+        status.io_port = connmgr_get_current_port();
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s: jobtype=%d,job_ioport:%d\n", __func__, status.job_type,
+             status.io_port);
 }
 
 bool panel_is_wifi_job()

@@ -8,6 +8,9 @@
 
 #include "common/panel/status/panel_words.h"
 
+enum JOB_TYPES : std::uint8_t;
+enum port_id : std::uint8_t;
+
 enum ui_sys_status_type_t : std::uint8_t {
     UNUSED,
     MSG_READY,           // no job is at work
@@ -86,15 +89,15 @@ void panel_status_init();
 // --- the job that the panel shows
 
 bool panel_has_job();
-// Its type, one of JOB_TYPES: ejob_NULL when none runs.
-std::uint8_t ui_app_status_jobtype_get();
+// ejob_NULL when none runs.
+JOB_TYPES ui_app_status_jobtype_get();
 // The connection manager's port from which it came, or port_none.
-std::uint8_t ui_app_status_ioport_get();
+port_id ui_app_status_ioport_get();
 // Also notes the port: the connection manager's present one, or port_wifi for a scan by network.
-void ui_app_status_jobtype_set(std::uint16_t job_type);
+void ui_app_status_jobtype_set(JOB_TYPES type);
 
-bool panel_is_print_job(std::uint8_t job_type);
-bool panel_is_copy_job(std::uint8_t job_type);
-bool panel_is_scan_job(std::uint8_t job_type);
+bool panel_is_print_job(JOB_TYPES type);
+bool panel_is_copy_job(JOB_TYPES type);
+bool panel_is_scan_job(JOB_TYPES type);
 // Whether the job goes over Wi-Fi, which the Wi-Fi key must not cut off then.
 bool panel_is_wifi_job();

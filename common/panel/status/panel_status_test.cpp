@@ -1,14 +1,13 @@
 #include "common/panel/status/panel_status.h"
 
 #include "common/panel/display/panel_display.h"
-#include "common/panel/link/panel_keys.h"
-#include "common/panel/screens/ui_state.h"
 #include "common/panel/status/message_task.h"
-#include "common/panel/status/panel_events.h"
 #include "common/panel/status/sys_status.h"
 #include "common/scan/manager/scanman.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/printer_fixture.h"
+
+constexpr const char *copy_home = "100%";  // its first line begins with the scale
 
 class PanelStatus : public printer_test {
 protected:
@@ -55,7 +54,7 @@ TEST_F(PanelStatus, keeps_a_communication_error_until_it_is_confirmed)
     // Once the scanner is ready again, this status stands for any message that waits for OK.
     EXPECT_EQ(sts_msg().sts, word_communication_err_21);
     order("press ok");
-    EXPECT_THAT(look(), testing::StartsWith("100%"));
+    EXPECT_THAT(look(), testing::StartsWith(copy_home));
 }
 
 TEST_F(PanelStatus, shows_an_unread_message_when_what_covered_it_has_gone)
@@ -87,12 +86,12 @@ TEST_F(PanelStatus, asks_whether_to_register_with_the_cloud)
     ui_status_event_set(ui_status_registration_begins);
     EXPECT_THAT(look(), testing::StartsWith("Register GCP?\nYes("));
     order("press stop");
-    EXPECT_THAT(look(), testing::StartsWith("100%"));
+    EXPECT_THAT(look(), testing::StartsWith(copy_home));
 }
 
 struct status_case {
     const char *name;
-    std::uint8_t job = ejob_NULL;
+    JOB_TYPES job = ejob_NULL;
     const char *print = "idle", *scan = "idle", *copy = "idle";
     panel_word expected;
 };
@@ -101,12 +100,12 @@ class PanelCombination : public printer_test, public testing::WithParamInterface
 
 TEST_P(PanelCombination, shows_what_matters_most)
 {
-    auto [name, job, print, scan, copy, expected] = GetParam();
-    ui_app_status_jobtype_set(job);
-    status_post("print", print);
-    status_post("scan", scan);
-    status_post("copy", copy);
-    EXPECT_EQ(sts_msg().sts, expected) << panel_word_text(sts_msg().sts);
+    const status_case &row = GetParam();
+    ui_app_status_jobtype_set(row.job);
+    status_post("print", row.print);
+    status_post("scan", row.scan);
+    status_post("copy", row.copy);
+    EXPECT_EQ(sts_msg().sts, row.expected) << panel_word_text(sts_msg().sts);
 }
 
 constexpr status_case status_cases[] = {

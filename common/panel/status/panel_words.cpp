@@ -11,7 +11,7 @@ constexpr std::string_view words[] = {
 #define WORD(name, text) text,
 #include "common/panel/status/panel_word_list.inc"
 #undef WORD
-    "end of array",
+    "end of array",  // word_unknown
 };
 
 }  // namespace

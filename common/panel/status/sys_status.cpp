@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 #include <iterator>
 #include <utility>
 
 #include "common/base/debug/assert.h"
-#include "common/base/memory/memory.h"
 #include "common/devices/delay/delay_msec.h"
 #include "common/panel/panel_log.h"
 #include "common/panel/status/sys_status_table.h"
@@ -45,26 +43,11 @@ ui_sys_module_t *find_module(std::string_view name)
     return found != poster.modules.end() ? found : nullptr;
 }
 
-// Null when the module has no status.
-char *write_text(const char *scope, const ui_sys_module_t &module)
+std::string write_text(const std::string &scope, const ui_sys_module_t &module)
 {
-    if (!module.status)
-        return nullptr;
-    auto write = [&](char *to, std::size_t size) {
-        int length =
-            std::snprintf(to, size, "scope=%s&module=%s&state=%s&type=%s", scope, module.name,
-                          module.status->state, ui_sys_status_type_name(module.status->type));
-        if (module.data)
-            length +=
-                std::snprintf(to ? to + length : nullptr, to ? size - length : 0, "&pcnt=%d&%s",
-                              ui_sys_data_count(module.data), ui_sys_data_text(module.data));
-        return static_cast<std::size_t>(length) + 1;
-    };
-    std::size_t size = write(nullptr, 0);
-    auto *text = static_cast<char *>(mem_malloc(size));
-    DBG_ASSERT_TEXT("msg_command != NULL", text);
-    write(text, size);
-    return text;
+    return "scope=" + scope + "&module=" + module.name + "&state=" + module.status->state +
+           "&type=" + ui_sys_status_type_name(module.status->type) +
+           ui_sys_data_fields(module.data);
 }
 
 // The callback of the timer that ends a transitory status.
@@ -164,27 +147,24 @@ unsigned ui_sys_status_overall()
 void ui_sys_status_send_overall()
 {
     mutex_guard guard{poster.lock};
-    ui_sys_listeners_send(write_text("overall", poster.modules[ui_sys_status_overall()]));
+    const ui_sys_module_t &module = poster.modules[ui_sys_status_overall()];
+    if (module.status)
+        ui_sys_listeners_send(write_text("overall", module));
 }
 
 int ui_sys_ui_response(const char *text)
 {
-    std::string_view response{text};
+    std::string_view action{text};
     const ui_sys_module_t *module = &poster.modules[ui_sys_status_overall()];
-    char action[32];
-    if (response.find('?') != response.npos) {
+    if (action.find('?') != action.npos) {
         LOG_LINE(panel_log_id, LOG_DEBUG, "UI listener received event: %s\n", text);
-        std::string_view name = ui_sys_param_find(response, "module");
-        response = ui_sys_param_find(response, "action");
-        if (name.empty() || response.empty())
+        std::string_view name = ui_sys_param_find(text, "module");
+        action = ui_sys_param_find(text, "action");
+        if (name.empty() || action.empty())
             return -1;
         module = find_module(name);
     }
-    if (!module || !module->handler)
-        return -1;
-    std::snprintf(action, sizeof action, "%.*s", static_cast<int>(response.size()),
-                  response.data());
-    return module->handler(action);
+    return module && module->handler ? module->handler(std::string{action}.c_str()) : -1;
 }
 
 ui_sys_module_view ui_sys_module_get(unsigned slot)
@@ -202,11 +182,9 @@ void ui_sys_listener_add(ui_sys_listener_fn listener)
     if (free == poster.listeners.end())
         return;
     *free = listener;
-    for (const ui_sys_module_t &module : poster.modules) {
-        mem_owner<char> text{write_text("module", module)};
-        if (text)
-            listener(text.get());
-    }
+    for (const ui_sys_module_t &module : poster.modules)
+        if (module.status)
+            listener(write_text("module", module).c_str());
 }
 
 void ui_sys_listeners_clear()
@@ -214,10 +192,9 @@ void ui_sys_listeners_clear()
     poster.listeners.fill(nullptr);
 }
 
-void ui_sys_listeners_send(char *text)
+void ui_sys_listeners_send(const std::string &text)
 {
-    mem_owner<char> owned{text};
     for (ui_sys_listener_fn listener : poster.listeners)
-        if (text && listener)
-            listener(text);
+        if (listener)
+            listener(text.c_str());
 }

@@ -61,8 +61,7 @@ using ui_sys_listener_fn = void (*)(const char *text);
 // A new listener at once gets the present status of every module. One too many is ignored.
 void ui_sys_listener_add(ui_sys_listener_fn listener);
 void ui_sys_listeners_clear();
-// Gives the text to all listeners, and frees it with mem_free(). Does nothing for null.
-void ui_sys_listeners_send(char *text);
+void ui_sys_listeners_send(const std::string &text);
 
 void ui_sys_status_init();
 
@@ -75,9 +74,10 @@ int ui_sys_data_add_str(ui_sys_data_block_t *block, const char *text);
 // From the words of a command, in pairs such as "int 7", from the word `first` on. Null when they
 // are none or wrong.
 ui_sys_data_block_t *ui_sys_data_from_args(int count, const char *const *args, int first);
-// The number of parameters and their text, for other texts that carry them.
-int ui_sys_data_count(const ui_sys_data_block_t *block);
+// The parameters alone, such as "pt1=int&pv1=7".
 const char *ui_sys_data_text(const ui_sys_data_block_t *block);
+// What a status text ends with, such as "&pcnt=1&pt1=int&pv1=7"; empty for null.
+std::string ui_sys_data_fields(const ui_sys_data_block_t *block);
 
 // The value of a field in a text of "name=value" joined by "&"; empty when there is none.
 std::string_view ui_sys_param_find(std::string_view text, std::string_view name);

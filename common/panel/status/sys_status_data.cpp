@@ -60,7 +60,10 @@ mem_owner<char> ui_sys_url_encode(const char *text)
     char *end = encoded;
     for (; encoded && *text; ++text) {
         auto byte = static_cast<unsigned char>(*text);
-        end += std::sprintf(end, byte < 0x80 && std::isalnum(byte) ? "%c" : "%%%02X", byte);
+        if (byte < 0x80 && std::isalnum(byte))
+            *end++ = *text;
+        else
+            end += std::sprintf(end, "%%%02X", byte);
     }
     if (encoded)
         *end = '\0';
@@ -118,14 +121,16 @@ ui_sys_data_block_t *ui_sys_data_from_args(int count, const char *const *args, i
     return block.release();
 }
 
-int ui_sys_data_count(const ui_sys_data_block_t *block)
-{
-    return block->param_count;
-}
-
 const char *ui_sys_data_text(const ui_sys_data_block_t *block)
 {
     return block->data_buffer.get();
+}
+
+std::string ui_sys_data_fields(const ui_sys_data_block_t *block)
+{
+    if (!block)
+        return {};
+    return "&pcnt=" + std::to_string(block->param_count) + "&" + ui_sys_data_text(block);
 }
 
 std::string_view ui_sys_param_find(std::string_view text, std::string_view name)

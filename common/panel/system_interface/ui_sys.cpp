@@ -1,9 +1,5 @@
 #include "common/panel/system_interface/ui_sys.h"
 
-#include <cstdio>
-
-#include "common/base/debug/assert.h"
-#include "common/base/memory/memory.h"
 #include "common/base/startup/shutdown.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
@@ -59,16 +55,8 @@ void ui_sys_init()
 void ui_sys_notify_ui_of_event(const char *module, const char *event, ui_sys_data_block_t *data)
 {
     LOG_LINE(panel_log_id, LOG_NOTICE, "Event notification: %s, %s\n", module, event);
-    auto write = [&](char *to, std::size_t size) {
-        if (!data)
-            return std::snprintf(to, size, "scope=module&module=%s&event=%s", module, event);
-        return std::snprintf(to, size, "scope=module&module=%s&event=%s&pcnt=%d&%s", module, event,
-                             ui_sys_data_count(data), ui_sys_data_text(data));
-    };
-    std::uint32_t size = write(nullptr, 0) + 1;
-    auto *text = static_cast<char *>(mem_malloc(size));
-    DBG_ASSERT_TEXT("msg_command != NULL", text);
-    write(text, size);
+    std::string text =
+        std::string{"scope=module&module="} + module + "&event=" + event + ui_sys_data_fields(data);
     ui_sys_data_free(data);
     ui_sys_listeners_send(text);
 }

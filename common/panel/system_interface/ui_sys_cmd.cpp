@@ -1,9 +1,7 @@
 #include "common/panel/system_interface/ui_sys_cmd.h"
 
-#include <cstdio>
 #include <strings.h>
 
-#include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string_view>
-#include <utility>
 
 #include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
@@ -96,7 +95,7 @@ void ask_user()
 void copy_event_cb(Observer_t *, Subject_t *subject)
 {
     auto *copier = static_cast<copyapp_observer_data_t *>(subject);
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:cp sts:%d,T:%d\n", "copy_event_cb", copier->event,
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:cp sts:%d,T:%d\n", __func__, copier->event,
              tx_time_get());
     switch (copier->event) {
     case copyapp_idle:
@@ -133,14 +132,19 @@ void copy_event_cb(Observer_t *, Subject_t *subject)
 
 bool can_start(const char *who)
 {
-    const char *obstacle = !copyapp_scanner_online() ? "%s: Device not ready\n"
-                           : copy.is_requested       ? "%s: Device busy\n"
-                           : copy.is_active || ui_sys_jobs_other_than_copy()
-                               ? "%s:copy pending...\n"
-                               : nullptr;
-    if (obstacle)
-        LOG_LINE(panel_log_id, LOG_NOTICE, obstacle, who);
-    return !obstacle;
+    if (!copyapp_scanner_online()) {
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s: Device not ready\n", who);
+        return false;
+    }
+    if (copy.is_requested) {
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s: Device busy\n", who);
+        return false;
+    }
+    if (copy.is_active || ui_sys_jobs_other_than_copy()) {
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:copy pending...\n", who);
+        return false;
+    }
+    return true;
 }
 
 // The copier may be at work before its start function returns.
@@ -206,12 +210,16 @@ bool ui_sys_copy_is_cancelled()
 
 ui_sys_copy_progress ui_sys_copy_get_progress()
 {
-    std::uint32_t pages = copy.sheets_of_poster != 0 ? copy.sheets_of_poster : copy.pages;
-    std::uint32_t sheets = copy.copies * std::max(pages, 1u);
-    std::uint32_t current = std::min(copy.printed, sheets - 1);
-    auto [page, number] =
-        ui_sys_copy_position(current, copy.copies, std::max(pages, 1u), copy.collated);
-    return {page, number, copy.copies, current + 1, sheets};
+    std::uint32_t known_pages = copy.sheets_of_poster != 0 ? copy.sheets_of_poster : copy.pages;
+    std::uint32_t pages = std::max(known_pages, 1u);
+    std::uint32_t sheets = copy.copies * pages;
+    std::uint32_t printed = std::min(copy.printed, sheets - 1);
+    copy_position at_work = ui_sys_copy_position(printed, copy.copies, pages, copy.collated);
+    return {.page = at_work.page,
+            .copy = at_work.copy,
+            .copies = copy.copies,
+            .sheet = printed + 1,
+            .sheets = sheets};
 }
 
 copy_position ui_sys_copy_position(std::uint32_t printed, std::uint32_t copies, std::uint32_t pages,

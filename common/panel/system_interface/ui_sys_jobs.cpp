@@ -17,9 +17,10 @@
 namespace {
 
 constexpr std::uint32_t observer_key = 0x55494A42;  // "UIJB"
+constexpr std::uint32_t no_job = 0;                 // ids count from 1
 
 struct running_job {
-    std::uint32_t id = 0;  // 0: free
+    std::uint32_t id = no_job;
     JOB_TYPES type = ejob_NULL;
 };
 
@@ -35,18 +36,17 @@ bool is_shown(JOB_TYPES type)
     return panel_is_print_job(type) || panel_is_copy_job(type) || panel_is_scan_job(type);
 }
 
-// Ids count upwards.
 running_job find_oldest()
 {
     running_job oldest;
     for (const running_job &job : jobs.running)
-        if (job.id != 0 && (oldest.id == 0 || job.id < oldest.id))
+        if (job.id != no_job && (oldest.id == no_job || job.id < oldest.id))
             oldest = job;
     return oldest;
 }
 
-// Puts `by` into the place of the job `id`, or with the id 0 into a free place. Returns the job
-// that the panel showed before, and the one that it shows now.
+// Puts `by` into the place of the job `id`, or with no_job into a free place. Returns the job that
+// the panel showed before, and the one that it shows now.
 std::pair<running_job, running_job> replace(std::uint32_t id, running_job by)
 {
     mutex_guard guard{jobs.lock};
@@ -61,13 +61,13 @@ std::ptrdiff_t count_running(bool (*is_meant)(JOB_TYPES type))
 {
     mutex_guard guard{jobs.lock};
     return std::ranges::count_if(jobs.running, [is_meant](const running_job &job) {
-        return job.id != 0 && is_meant(job.type);
+        return job.id != no_job && is_meant(job.type);
     });
 }
 
 std::ptrdiff_t count_copies()
 {
-    return count_running([](JOB_TYPES type) { return panel_is_copy_job(type); });
+    return count_running(panel_is_copy_job);
 }
 
 void show(running_job before, running_job now)
@@ -89,9 +89,9 @@ void post_idle_after(JOB_TYPES type)
 
 void take_start(running_job job)
 {
-    auto [before, now] = replace(0, job);
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:JOB START new,type:%d,id:%d,sts:%d, T:%d\n",
-             "sjm_event_cb", job.type, job.id, sjm_job_started, tx_time_get());
+    auto [before, now] = replace(no_job, job);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "sjm_event_cb:JOB START new,type:%d,id:%d,sts:%d, T:%d\n",
+             job.type, job.id, sjm_job_started, tx_time_get());
     show(before, now);
     if (panel_is_copy_job(job.type) && count_copies() == 1)
         ui_sys_copy_job_begins();
@@ -100,12 +100,16 @@ void take_start(running_job job)
 void take_end(running_job job)
 {
     auto [before, now] = replace(job.id, {});
-    LOG_LINE(panel_log_id, LOG_NOTICE, "\n%s:JOB DONE,jobT:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
+    LOG_LINE(panel_log_id, LOG_NOTICE, "\nsjm_event_cb:JOB DONE,jobT:%d,id:%d,sts:%d, T:%d\n",
              job.type, job.id, sjm_job_done, tx_time_get());
     show(before, now);
-    if (panel_is_copy_job(job.type))  // another copy may have waited for this one
-        count_copies() > 0 ? ui_sys_copy_job_begins() : ui_sys_copy_jobs_end();
-    if (now.id == 0)
+    if (panel_is_copy_job(job.type)) {
+        if (count_copies() > 0)
+            ui_sys_copy_job_begins();  // another, which waited for this one
+        else
+            ui_sys_copy_jobs_end();
+    }
+    if (now.id == no_job)
         post_idle_after(job.type);
 }
 
@@ -113,7 +117,7 @@ void take_end(running_job job)
 // needn't see it.
 void take_cancel(running_job job)
 {
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:job cancelling, T:%d\n", "sjm_event_cb", tx_time_get());
+    LOG_LINE(panel_log_id, LOG_NOTICE, "sjm_event_cb:job cancelling, T:%d\n", tx_time_get());
     if (panel_is_copy_job(job.type))
         ui_sys_copy_job_cancels();
     if (!panel_is_scan_job(job.type) && comb_sts_paper_out())
@@ -123,7 +127,7 @@ void take_cancel(running_job job)
 void sjm_event_cb(Observer_t *, Subject_t *subject)
 {
     running_job job{sjm_get_job_status_job_id(subject), sjm_get_job_status_job_type(subject)};
-    if (job.id == 0 || !is_shown(job.type))
+    if (job.id == no_job || !is_shown(job.type))
         return;
     switch (sjm_get_job_status_state(subject)) {
     case sjm_job_started:
@@ -150,7 +154,7 @@ std::uint32_t ui_sys_current_job_id()
 
 std::uint32_t ui_sys_current_copy_id()
 {
-    return panel_is_copy_job(jobs.current.type) ? jobs.current.id : 0;
+    return panel_is_copy_job(jobs.current.type) ? jobs.current.id : no_job;
 }
 
 bool ui_sys_jobs_other_than_copy()

@@ -213,5 +213,5 @@ void ui_sys_net_info_init()
         LOG_LINE(panel_log_id, LOG_NOTICE, "msg_task: ip change\n");
         pnl_sts_event_set(UI_EVT_REFRESH);
     };
-    net_iface_register_event_cb(index_of(0), NET_IFACE_EVENT_IPV4, redraw, 0);
+    net_iface_register_event_cb(index_of(ui_sys_main_interface), NET_IFACE_EVENT_IPV4, redraw, 0);
 }

@@ -1,14 +1,17 @@
 // ui_sys_network.h: the settings and addresses of the network interfaces, for the panel's screens.
 //
-// `iface` 0 and 1 are the main interface, all others the printer's own Wi-Fi network. Addresses are
-// texts. Where the interface has no such value, numbers are 0, IPv4 addresses "0.0.0.0" and other
-// texts empty.
+// Addresses are texts. Where the interface has no such value, numbers are 0, IPv4 addresses
+// "0.0.0.0" and other texts empty.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
 #include "common/network/interface/net_iface_vars.h"
+
+// As an `iface`, 0 and 1 stand for the main interface, all others for the printer's own Wi-Fi
+// network.
+constexpr std::uint8_t ui_sys_main_interface = 0;
 
 // ui_sys_network.def lists the functions, such as bool ui_sys_net_get_ipv4_enabled(std::uint8_t
 // iface).

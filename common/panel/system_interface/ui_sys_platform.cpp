@@ -114,8 +114,7 @@ const char *ui_sys_get_firmware_date_code()
 {
     const char *version = "";
     plat_get_firmware_version(&version);
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s datecode: %s!\n", "ui_system_interface_platform",
-             version);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "ui_system_interface_platform datecode: %s!\n", version);
     return version;
 }
 
@@ -145,7 +144,7 @@ bool ui_sys_wired_set_speed(eth_link_option speed)
     return net_eth_set_var_speed(speed) == NET_ETH_OK;
 }
 
-bool ui_sys_wired_has_link_speed()
+bool ui_sys_wired_link_is_up()
 {
     eth_link_option speed = ETH_LINK_DOWN;
     net_eth_get_link_speed(&speed);
@@ -154,7 +153,8 @@ bool ui_sys_wired_has_link_speed()
 
 void ui_sys_wired_get_mac(std::uint8_t (&address)[6])
 {
-    net_iface_get_link_phys_addr(ui_sys_net_get_link_index(0), address, sizeof address);
+    net_iface_get_link_phys_addr(ui_sys_net_get_link_index(ui_sys_main_interface), address,
+                                 sizeof address);
 }
 
 bool ui_sys_wired_restore_defaults()
@@ -166,18 +166,18 @@ bool ui_sys_wired_restore_defaults()
 
 // --- power
 
-bool ui_sys_pwr_wake_bit_get(unsigned bit)
+bool ui_sys_pwr_wake_bit_get(pwr_wake_event event)
 {
     std::uint32_t events = 0;
     pwr_schema_get_wake_on_events(&events);
-    return events >> bit & 1;
+    return (events & event) != 0;
 }
 
-int ui_sys_pwr_wake_bit_set(unsigned bit, bool on)
+int ui_sys_pwr_wake_bit_set(pwr_wake_event event, bool on)
 {
     std::uint32_t events = 0;
     pwr_schema_get_wake_on_events(&events);
-    return pwr_schema_set_wake_on_events(on ? events | 1u << bit : events & ~(1u << bit));
+    return pwr_schema_set_wake_on_events(on ? events | event : events & ~event);
 }
 
 int ui_sys_pwr_request(std::uint32_t argument)

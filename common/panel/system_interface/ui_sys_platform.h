@@ -8,6 +8,8 @@
 #include "common/devices/ethernet/eth_mac.h"
 #include "common/system/platform/platform.h"
 
+enum pwr_wake_event : std::uint32_t;
+
 // --- settings of the machine
 
 // Whether toner is saved.
@@ -63,8 +65,7 @@ void ui_sys_usb_set_high_speed(bool high);
 // The stored setting. A change returns whether it succeeded.
 eth_link_option ui_sys_wired_get_speed();
 bool ui_sys_wired_set_speed(eth_link_option speed);
-// Whether the link is up.
-bool ui_sys_wired_has_link_speed();
+bool ui_sys_wired_link_is_up();
 // The address of the link that carries the main interface now, which may be the Wi-Fi station's.
 // Zeros when none is up.
 void ui_sys_wired_get_mac(std::uint8_t (&address)[6]);
@@ -73,10 +74,9 @@ bool ui_sys_wired_restore_defaults();
 
 // --- power
 
-// Whether an event may wake the printer. `bit` is the number of the event's bit in pwr_wake_event,
-// such as 3 for PWR_WAKE_PANEL.
-bool ui_sys_pwr_wake_bit_get(unsigned bit);
-int ui_sys_pwr_wake_bit_set(unsigned bit, bool on);
+// Whether an event may wake the printer.
+bool ui_sys_pwr_wake_bit_get(pwr_wake_event event);
+int ui_sys_pwr_wake_bit_set(pwr_wake_event event, bool on);
 // Asks the power manager to wake the printer. The argument is for the log.
 int ui_sys_pwr_request(std::uint32_t argument);
 // The power manager's own times: until the printer sleeps, and from then until it switches itself

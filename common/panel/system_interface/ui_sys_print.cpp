@@ -11,6 +11,7 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
+#include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/print/manager/print_mgr.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
@@ -163,12 +164,12 @@ bool ignore_error(std::uint32_t word)
     if (!stops_for_paper(word))
         return false;
     if (ui_print.ignores_errors && (job == ui_print.last_error_job || job == 0)) {
-        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:ignore prn sts\n", "handle_print_event");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "handle_print_event:ignore prn sts\n");
         return true;
     }
     if (std::exchange(ui_print.ignores_errors, false))
-        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:other job err,jobid=%d-%d\n", "handle_print_event",
-                 job, ui_print.last_error_job);
+        LOG_LINE(panel_log_id, LOG_NOTICE, "handle_print_event:other job err,jobid=%d-%d\n", job,
+                 ui_print.last_error_job);
     ui_print.last_error_job = job;
     return false;
 }
@@ -196,7 +197,7 @@ void handle_prn_evt(std::uint32_t word, DOCTYPE document)
     if (state)
         ui_sys_status_post("print", state);
     else if (std::ranges::find(silent_words, word) == std::end(silent_words))
-        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:unknow prn sts, T:%d\n", "handle_print_event",
+        LOG_LINE(panel_log_id, LOG_NOTICE, "handle_print_event:unknow prn sts, T:%d\n",
                  tx_time_get());
 }
 
@@ -311,15 +312,13 @@ void ui_tray_paper_sts_change_notify(tray_paper_change change)
 {
     if (!plat_net_supported() && !plat_wifi_supported())
         return;  // such models don't ask about new paper
-    if (plat_oem_settings().paper_inform != 1) {
+    if (!ui_sys_get_paper_inform()) {
         ui_print.tray = tray_paper_unchanged;
-        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:ignore tray paper sts change\n",
-                 "ui_tray_paper_sts_change_notify");
+        LOG_LINE(panel_log_id, LOG_NOTICE, "%s:ignore tray paper sts change\n", __func__);
         return;
     }
     ui_print.tray = change;
-    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:tray_paper_change_sts:%d\n",
-             "ui_tray_paper_sts_change_notify", change);
+    LOG_LINE(panel_log_id, LOG_NOTICE, "%s:tray_paper_change_sts:%d\n", __func__, change);
     if (change != tray_paper_unchanged)
         ui_status_event_set(ui_status_reevaluate);
 }

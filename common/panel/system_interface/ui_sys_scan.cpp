@@ -149,7 +149,7 @@ void take_paper(bool present)
 // Shows again what was to be seen before the cover was opened.
 void take_closed_cover()
 {
-    std::uint8_t job = ui_app_status_jobtype_get();
+    JOB_TYPES job = ui_app_status_jobtype_get();
     scan.device = device_idle;
     if (panel_is_scan_job(job)) {
         if (scan.waits_for_page)

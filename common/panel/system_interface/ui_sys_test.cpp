@@ -204,13 +204,13 @@ TEST_F(SystemInterface, sends_events_with_their_parameters)
 
 TEST_F(SystemInterface, changes_the_network_settings_of_the_chosen_interface)
 {
-    constexpr std::uint8_t main_interface = 0, also_main = 1, own_network = 5;
-    EXPECT_EQ(ui_sys_net_get_ipv4_addr(main_interface), ui_sys_net_get_ipv4_addr(also_main));
-    ui_sys_net_set_manual_gateway(main_interface, "192.0.2.1");
-    EXPECT_EQ(ui_sys_net_get_manual_gateway(main_interface), "192.0.2.1");
+    constexpr std::uint8_t also_main = 1, own_network = 5;
+    EXPECT_EQ(ui_sys_net_get_ipv4_addr(ui_sys_main_interface), ui_sys_net_get_ipv4_addr(also_main));
+    ui_sys_net_set_manual_gateway(ui_sys_main_interface, "192.0.2.1");
+    EXPECT_EQ(ui_sys_net_get_manual_gateway(ui_sys_main_interface), "192.0.2.1");
     EXPECT_NE(ui_sys_net_get_manual_gateway(own_network), "192.0.2.1");
-    ui_sys_net_set_manual_gateway(main_interface, "192.0.2");
-    EXPECT_EQ(ui_sys_net_get_manual_gateway(main_interface), "0.0.0.0");
+    ui_sys_net_set_manual_gateway(ui_sys_main_interface, "192.0.2");
+    EXPECT_EQ(ui_sys_net_get_manual_gateway(ui_sys_main_interface), "0.0.0.0");
 }
 
 TEST(CopyPosition, follows_the_order_of_the_sheets)
