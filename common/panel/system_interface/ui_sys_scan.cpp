@@ -25,85 +25,101 @@ namespace {
 constexpr std::uint32_t SCAN_EVENT_ID = 0xD85E1E4D;  // the key of the observers below
 constexpr std::uint8_t no_country = 0xFF;
 
-// What the scanner does, in the logs' numbers. Those without a name here stand in one row of the
-// tables below, and count as busy.
+// What the scanner does, in the logs' numbers.
 enum scan_device_state : std::uint8_t {
     device_starts = 0,
     device_idle = 1,
+    // It is busy in all states from here on.
     device_initializing = 2,
+    device_feeder_jam = 9,
+    device_feeder_missed_pick = 10,
     device_scans = 11,
     device_offline = 12,
     device_waits_for_user = 18,
     device_feeder_empty = 19,
     device_cover_open = 20,
     device_memory_low = 21,
-    device_communication_error = 23,
+    device_memory_full = 22,
+    device_communication_err_21 = 23,
+    device_communication_err_22 = 24,
+    device_communication_err_23 = 25,
+    device_communication_err_24 = 26,
+    device_communication_err_25 = 27,
+    device_communication_err_26 = 28,
+    device_communication_err_27 = 29,
+    device_scanner_error_11 = 30,
+    device_scanner_error_12 = 31,
+    device_scanner_error_13 = 32,
+    device_scanner_error_14 = 33,
+    device_scanner_error_15 = 34,
+    device_scanner_error_16 = 35,
+    device_mail_too_long = 36,
+
+    device_unchanged = 0xFF,  // only in the tables below
 };
 
 struct {
     Observer_t observer, wsd_observer, host_observer, file_observer;
-    std::uint8_t device = device_starts;
+    scan_device_state device = device_starts;
     bool sensor_has_paper = false;  // as last looked at
     bool panel_has_paper = false;   // as last told
     bool waits_for_page = false;
     bool wsd_runs = false;
 } scan;
 
-constexpr std::uint8_t same = 0xFF;  // the device's state stays
-
+// What a status does to the device's state, and what the panel is told then.
 template <typename Status>
-struct post_row {
+struct status_row {
     Status status;
-    std::uint8_t device;
-    const char *state;
+    scan_device_state device;
+    const char *panel_state;
 };
 
-// Posts that need nothing but the status. This scanner never reports the statuses without a name.
-constexpr post_row<scanman_status> rows[] = {
+constexpr status_row<scanman_status> scanner_rows[] = {
     {SCANMAN_SCAN_START, device_scans, "calibrating"},
     {SCANMAN_SCAN_RUNNING, device_scans, "scanning"},
-    {SCANMAN_SCAN_CALIBRATION_RUNNING, same, "calibrating"},
-    {SCANMAN_SCAN_CANCEL, same, "canceling_scan"},
-    {SCANMAN_ADF_PAPER_JAM, 9, "paper_jam"},
-    {SCANMAN_ADF_PAPER_NOPICK, 10, "miss_pick"},
+    {SCANMAN_SCAN_CALIBRATION_RUNNING, device_unchanged, "calibrating"},
+    {SCANMAN_SCAN_CANCEL, device_unchanged, "canceling_scan"},
+    {SCANMAN_ADF_PAPER_JAM, device_feeder_jam, "paper_jam"},
+    {SCANMAN_ADF_PAPER_NOPICK, device_feeder_missed_pick, "miss_pick"},
     {SCANMAN_ADF_PAPER_OUT, device_feeder_empty, "ADF_paper_out"},
     {SCANMAN_MEMORY_LOW, device_memory_low, "memory_low"},
-    {SCANMAN_MEMORY_FULL, 22, "memory_full"},
-    {SCANMAN_COMMUNICATION_ERR_21, device_communication_error, "communication_err_21"},
-    {scanman_status{41}, 24, "communication_err_22"},
-    {scanman_status{42}, 25, "communication_err_23"},
-    {scanman_status{43}, 26, "communication_err_24"},
-    {scanman_status{44}, 27, "communication_err_25"},
-    {scanman_status{45}, 28, "communication_err_26"},
-    {SCANMAN_COMMUNICATION_ERR_27, 29, "communication_err_27"},
-    {SCANMAN_INTERNAL_ERR_11, 30, "scanner_error_11"},
-    {SCANMAN_INTERNAL_ERR_12, 31, "scanner_error_12"},
-    {SCANMAN_INTERNAL_ERR_13, 32, "scanner_error_13"},
-    {SCANMAN_INTERNAL_ERR_14, 33, "scanner_error_14"},
-    {SCANMAN_INTERNAL_ERR_15, 34, "scanner_error_15"},
-    {SCANMAN_INTERNAL_ERR_16, 35, "scanner_error_16"},
+    {SCANMAN_MEMORY_FULL, device_memory_full, "memory_full"},
+    {SCANMAN_COMMUNICATION_ERR_21, device_communication_err_21, "communication_err_21"},
+    {SCANMAN_COMMUNICATION_ERR_22, device_communication_err_22, "communication_err_22"},
+    {SCANMAN_COMMUNICATION_ERR_23, device_communication_err_23, "communication_err_23"},
+    {SCANMAN_COMMUNICATION_ERR_24, device_communication_err_24, "communication_err_24"},
+    {SCANMAN_COMMUNICATION_ERR_25, device_communication_err_25, "communication_err_25"},
+    {SCANMAN_COMMUNICATION_ERR_26, device_communication_err_26, "communication_err_26"},
+    {SCANMAN_COMMUNICATION_ERR_27, device_communication_err_27, "communication_err_27"},
+    {SCANMAN_INTERNAL_ERR_11, device_scanner_error_11, "scanner_error_11"},
+    {SCANMAN_INTERNAL_ERR_12, device_scanner_error_12, "scanner_error_12"},
+    {SCANMAN_INTERNAL_ERR_13, device_scanner_error_13, "scanner_error_13"},
+    {SCANMAN_INTERNAL_ERR_14, device_scanner_error_14, "scanner_error_14"},
+    {SCANMAN_INTERNAL_ERR_15, device_scanner_error_15, "scanner_error_15"},
+    {SCANMAN_INTERNAL_ERR_16, device_scanner_error_16, "scanner_error_16"},
 };
 
-// The same for scans to a computer.
-constexpr post_row<scanapp_event> host_rows[] = {
+// Scans to a computer.
+constexpr status_row<scanapp_event> host_rows[] = {
     {SCANAPP_WAITING_FOR_USER_INPUT, device_waits_for_user, "scan_next_page"},
     {SCANAPP_NO_PAPER, device_feeder_empty, "ADF_paper_out"},
-    {SCANAPP_COMMUNICATION_ERR, device_communication_error, "communication_err_21"},
+    {SCANAPP_COMMUNICATION_ERR, device_communication_err_21, "communication_err_21"},
     {SCANAPP_EVENT_ADF_COVER_OPEN, device_cover_open, "ADF_cover_open"},
 };
 
-// And for those to a mailbox or server.
-constexpr post_row<scantofile_status> file_rows[] = {
-    {SCANTOFILE_CANCEL, same, "canceling_scan"},
-    {SCANTOFILE_FILE_ABORTED, same, "file_aborted"},
-    {SCANTOFILE_PASSWORD_ERROR, same, "user_id_password_err"},
-    {SCANTOFILE_FILE_OVERSIZE, same, "file_oversize"},
-    {SCANTOFILE_SEND_ERROR, same, "send_file_failed"},
-    {SCANTOFILE_SENDING, same, "sending_file"},
-    {SCANTOFILE_SEND_COMPLETE, same, "send_finished"},
+// Scans to a mailbox or server.
+constexpr status_row<scantofile_status> file_rows[] = {
+    {SCANTOFILE_CANCEL, device_unchanged, "canceling_scan"},
+    {SCANTOFILE_FILE_ABORTED, device_unchanged, "file_aborted"},
+    {SCANTOFILE_PASSWORD_ERROR, device_unchanged, "user_id_password_err"},
+    {SCANTOFILE_FILE_OVERSIZE, device_unchanged, "file_oversize"},
+    {SCANTOFILE_SEND_ERROR, device_unchanged, "send_file_failed"},
+    {SCANTOFILE_SENDING, device_unchanged, "sending_file"},
+    {SCANTOFILE_SEND_COMPLETE, device_unchanged, "send_finished"},
     {SCANTOFILE_USER_INPUT, device_waits_for_user, "scan_next_page"},
     {SCANTOFILE_MEMORY_LOW, device_memory_low, "memory_low"},
-    {SCANTOFILE_SERVER_OVERSIZE, 36, "email_size_over_server_limit"},
+    {SCANTOFILE_SERVER_OVERSIZE, device_mail_too_long, "email_size_over_server_limit"},
 };
 
 void post(const char *state)
@@ -137,8 +153,10 @@ void post_offline()
 
 void take_paper(bool present)
 {
-    if (std::exchange(scan.sensor_has_paper, present) == present ||
-        (!present && !scan.panel_has_paper))
+    const bool had_paper = std::exchange(scan.sensor_has_paper, present);
+    if (present == had_paper)
+        return;
+    if (!present && !scan.panel_has_paper)
         return;
     LOG_LINE(panel_log_id, LOG_NOTICE,
              present ? "%s: ADF paper inserted\n" : "%s: ADF paper removed\n", "scanner_event_cb");
@@ -179,14 +197,14 @@ void take_cover(bool open)
 }
 
 template <typename Status, std::size_t count>
-void take_row(const post_row<Status> (&rows)[count], Status status)
+void post_by_table(const status_row<Status> (&rows)[count], Status status)
 {
-    auto row = std::ranges::find(rows, status, &post_row<Status>::status);
+    auto row = std::ranges::find(rows, status, &status_row<Status>::status);
     if (row == std::end(rows))
         return;
-    if (row->device != same)
+    if (row->device != device_unchanged)
         scan.device = row->device;
-    post(row->state);
+    post(row->panel_state);
 }
 
 void scanner_event_cb(Observer_t *, Subject_t *)
@@ -218,7 +236,7 @@ void scanner_event_cb(Observer_t *, Subject_t *)
         take_cover(now.value == 1);
         break;
     default:
-        take_row(rows, now.status);
+        post_by_table(scanner_rows, now.status);
     }
 }
 
@@ -230,7 +248,7 @@ void scanapp_event_cb(Observer_t *, Subject_t *)
     LOG_LINE(panel_log_id, LOG_INFO, "%s:%d, T:%d\n", "scanapp_event_cb", event, tx_time_get());
     if (event == SCANAPP_WAITING_FOR_USER_INPUT)
         scan.waits_for_page = true;
-    take_row(host_rows, event);
+    post_by_table(host_rows, event);
 }
 
 // --- scans to a mailbox or server
@@ -239,7 +257,7 @@ void scantofile_event_cb(Observer_t *, Subject_t *)
 {
     const scantofile_status status = scantofile_obs_get_status();
     LOG_LINE(panel_log_id, LOG_INFO, "%s:%d, T:%d\n", "scantofile_event_cb", status, tx_time_get());
-    take_row(file_rows, status);
+    post_by_table(file_rows, status);
     if (status == SCANTOFILE_USER_INPUT)
         scan.waits_for_page = true;
     if (status == SCANTOFILE_JOB_COMPLETE ||
@@ -275,11 +293,11 @@ void wsdscan2pc_event_cb(Observer_t *, Subject_t *subject)
         post("canceling_scan");
         break;
     case WSDSCAN_COMMUNICATION_ERR:
-        take_row(rows, SCANMAN_COMMUNICATION_ERR_21);
+        post_by_table(scanner_rows, SCANMAN_COMMUNICATION_ERR_21);
         break;
     case WSDSCAN_ADF_PAPER_OUT:
         if (!panel_has_job())
-            take_row(rows, SCANMAN_ADF_PAPER_OUT);
+            post_by_table(scanner_rows, SCANMAN_ADF_PAPER_OUT);
         break;
     case WSDSCAN_NULL:
         break;

@@ -22,7 +22,8 @@ class SystemInterface : public printer_test {
 protected:
     testing::AssertionResult wait_for_state(panel_word state)
     {
-        return wait_until([state] { return sts_msg().sts == state; });
+        return wait_until([state] { return sts_msg().sts == state; })
+               << "\nthe panel shows " << panel_word_text(sts_msg().sts);
     }
 };
 
@@ -52,12 +53,12 @@ TEST_P(PanelMishap, is_named_until_it_is_remedied)
 {
     order(GetParam().cause);
     test_job job{{test_page{}}};
-    EXPECT_TRUE(wait_for_state(GetParam().state)) << sts_msg().sts;
+    EXPECT_TRUE(wait_for_state(GetParam().state));
     EXPECT_NE(ui_sys_current_job_id(), 0u);
     order(GetParam().remedy);
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 1u);
-    EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
+    EXPECT_TRUE(wait_for_state(word_idle));
     EXPECT_EQ(ui_sys_current_job_id(), 0u);
 }
 
@@ -78,7 +79,7 @@ TEST_F(SystemInterface, tells_again_of_an_empty_tray_when_another_error_has_ende
     order("open");
     ASSERT_TRUE(wait_for_state(word_door_open));
     order("close");
-    EXPECT_TRUE(wait_for_state(word_paper_out_all)) << panel_word_text(sts_msg().sts);
+    EXPECT_TRUE(wait_for_state(word_paper_out_all));
 }
 
 TEST_F(SystemInterface, tells_of_an_empty_tray_when_a_job_is_stopped_between_its_sides)
@@ -89,7 +90,7 @@ TEST_F(SystemInterface, tells_of_an_empty_tray_when_a_job_is_stopped_between_its
     board.run_for(1s);
     EXPECT_EQ(sts_msg().sts, word_manual_duplex);
     panel_cancel_job();
-    EXPECT_TRUE(wait_for_state(word_paper_out_all)) << panel_word_text(sts_msg().sts);
+    EXPECT_TRUE(wait_for_state(word_paper_out_all));
 }
 
 TEST_F(SystemInterface, forgets_the_paper_out_of_a_cancelled_job)
@@ -160,11 +161,11 @@ TEST_F(SystemInterface, starts_one_copy_at_a_time_and_counts_its_sheets)
     EXPECT_EQ(ui_sys_copy_get_progress().copy, 2u);
     EXPECT_EQ(ui_sys_copy_get_progress().sheets, 2u);
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
+    EXPECT_TRUE(wait_for_state(word_idle));
     EXPECT_TRUE(ui_sys_copy_startjob(conf));
     EXPECT_EQ(ui_sys_copy_response("cancel"), 1);
     EXPECT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
-    EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
+    EXPECT_TRUE(wait_for_state(word_idle));
 }
 
 TEST_F(SystemInterface, cancels_a_copy_that_is_scanned_and_waits_for_paper)
@@ -191,7 +192,7 @@ TEST_F(SystemInterface, forgets_a_copy_that_is_cancelled_before_its_turn)
     copyapp_copy_input(copy_answer_cancel);
     order("load auto");
     ASSERT_TRUE(wait_until_idle());
-    EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
+    EXPECT_TRUE(wait_for_state(word_idle));
 }
 
 TEST_F(SystemInterface, sends_events_with_their_parameters)

@@ -34,9 +34,9 @@ void ui_sys_wireless_set_wps_pin_enabled(bool enabled);
 
 // Joins a network with a PIN of eight digits, the last of which checks the others.
 void ui_sys_wireless_station_start_wps(const char *pin);
-// The same by push button.
+// Joins a network by push button.
 void ui_sys_wireless_station_refresh_wps();
-// Stops either, and waits a moment until it has stopped.
+// Stops either way of joining, and waits a moment until it has stopped.
 void ui_sys_wireless_station_stop_WPS();
 // Lets a guest join the printer's own network by push button.
 void ui_sys_wireless_microap_start_wps();

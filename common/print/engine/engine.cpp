@@ -30,7 +30,7 @@ constexpr std::uint32_t longest_shutdown_ticks = TX_TICKS_PER_SECOND;
 enum control_message : std::uint32_t {
     msg_tick = MSG_LAST_MSG + 1,
     msg_cover_moved,
-    msg_tray_moved,
+    msg_tray_paper_changed,
     msg_look_again,
     msg_power_level,  // in param1: a pwr_mgr_level_t
     msg_shut_down,
@@ -43,7 +43,7 @@ enum engine_event : std::uint32_t {
     toner_event = 0x04,
     error_event = 0x08,
     tick_event = 0x10,
-    ipage_print_info_event = 0x40,
+    ipage_print_info_event = 0x40,  // a report is done, and the cartridge at its life's end
     any_event = 0xFF,
 };
 
@@ -98,7 +98,8 @@ void take_preprint(PAGE_DATA *request)
 // thread looks again at what it may print.
 void take_report_done()
 {
-    if (sjm_get_active_job_count() != 0 || consumable_get_status(0) != CONSUMABLE_STATUS_OUT)
+    if (sjm_get_active_job_count() != 0 ||
+        consumable_get_status(toner_cartridge) != CONSUMABLE_STATUS_OUT)
         return;
     dbg_printf("[ec]msg print info page\n");
     set_event(ipage_print_info_event);
@@ -128,7 +129,7 @@ void pass_on(std::uint32_t events)
     if (events & cover_event)
         tell_control({.msgType = msg_cover_moved});
     if (events & tray_event)
-        tell_control({.msgType = msg_tray_moved});
+        tell_control({.msgType = msg_tray_paper_changed});
     if (events & tick_event)  // after the sensors' changes, which it has to know
         tell_control({.msgType = msg_tick});
     if (events & (toner_event | ipage_print_info_event))
@@ -179,8 +180,8 @@ void handle(const MESSAGE &message)
         return engine_control_try_again();
     case msg_cover_moved:
         return engine_control_cover_moved();
-    case msg_tray_moved:
-        return engine_control_tray_moved();
+    case msg_tray_paper_changed:
+        return engine_control_tray_paper_changed();
     case msg_power_level:
         return engine_control_set_asleep(message.param1 != pwr_mgr_on_e);
     case msg_shut_down:

@@ -1,6 +1,5 @@
 #include "common/print/engine/engine_control.h"
 
-#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -36,7 +35,8 @@ struct {
     bool needs_check = true;
 
     paper_tracker paper;
-    bool video_has_waiting_page = false;  // otherwise the last one in the path, if any
+    // The video block has the first waiting page; otherwise the last one in the path, if any.
+    bool video_has_waiting_page = false;
     std::uint32_t ticks_to_next_pick = 0;
     std::uint32_t ticks_to_stop = 0;
     std::uint32_t ticks_of_preprint = 0;
@@ -53,7 +53,7 @@ std::optional<print_status> obstacle_for(const PAGE_DATA *page)
         return status_cover_open;
     if (control.error)
         return control.error;
-    switch (consumable_get_status(0)) {
+    switch (consumable_get_status(toner_cartridge)) {
     case CONSUMABLE_STATUS_UNKNOWN:
         return status_warming_up;
     case CONSUMABLE_STATUS_MISSING:
@@ -208,7 +208,8 @@ std::optional<print_status> find_error()
 
 void count_down(std::uint32_t &ticks)
 {
-    ticks -= std::min(ticks, 1u);
+    if (ticks > 0)
+        --ticks;
 }
 
 // --- the status
@@ -225,7 +226,7 @@ print_status current_status()
     }
     if (control.is_asleep)
         return status_sleeping;
-    if (consumable_get_status(0) == CONSUMABLE_STATUS_LOW)
+    if (consumable_get_status(toner_cartridge) == CONSUMABLE_STATUS_LOW)
         return status_toner_low;
     return control.tray_has_paper ? status_ready : status_tray_empty;
 }
@@ -276,7 +277,7 @@ void engine_control_cover_moved()
     control.needs_check = true;
 }
 
-void engine_control_tray_moved()
+void engine_control_tray_paper_changed()
 {
     bool had_paper = std::exchange(control.tray_has_paper, dec_sensor_is_active(sensor_tray));
     if (control.tray_has_paper != had_paper)

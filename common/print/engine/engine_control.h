@@ -17,7 +17,7 @@ void engine_control_tick();
 // The cover was opened or closed, however briefly.
 void engine_control_cover_moved();
 // Paper was put into the tray or taken out.
-void engine_control_tray_moved();
+void engine_control_tray_paper_changed();
 // MSG_CANCELPAGE: sheets in the path are finished, and all other pages go back.
 void engine_control_cancel();
 // After a feed jam: the user has put the paper right in the tray.

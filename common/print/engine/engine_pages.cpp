@@ -23,7 +23,8 @@ public:
     {
         DBG_ASSERT(count_ > 0);
         engine_page page = pages_[0];
-        std::shift_left(pages_, pages_ + count_--, 1);
+        std::shift_left(pages_, pages_ + count_, 1);
+        --count_;
         return page;
     }
 

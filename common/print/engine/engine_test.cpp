@@ -79,7 +79,7 @@ TEST_F(Engine, fixes_the_toner_on_every_type_of_paper_at_every_density)
         pages.push_back({.seed = unsigned(i),
                          .rows = 3000,
                          .type = media_type_t(media_type_table_at(i)),
-                         .density = std::uint8_t(1 + i % print_density_max)});
+                         .density = std::uint8_t(print_density_min + i % print_density_max)});
     test_job job{pages};
     ASSERT_TRUE(wait_until_idle());
     ASSERT_EQ(sheets.size(), pages.size());

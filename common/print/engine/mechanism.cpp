@@ -50,7 +50,6 @@ std::optional<print_status> fault_of(fuser_state state)
 // Once the laser has been ready, even one tick without it spoils a sheet.
 std::optional<print_status> fault_of(laser_state state)
 {
-    mechanism.laser_was_ready = mechanism.laser_was_ready || state == laser_state::ready;
     bool may_still_start =
         !mechanism.laser_was_ready && mechanism.ticks < longest_laser_start_ticks;
     if (state == laser_state::ready || may_still_start)
@@ -109,6 +108,8 @@ std::optional<print_status> mechanism_supervise()
     stepper_release_pick();
     fuser_state fuser = dec_fuser_regulate();
     laser_state laser = dec_laser_get_state();
+    if (laser == laser_state::ready)
+        mechanism.laser_was_ready = true;
     mechanism.is_ready = fuser == fuser_state::ready && laser == laser_state::ready;
     if (motor_stands())
         return status_motor_failed;

@@ -30,7 +30,8 @@ void paper_tracker::add(std::uint32_t position, std::uint32_t length)
 paper_tracker::finding paper_tracker::take_at_top(const paper_edge &edge)
 {
     tracked_sheet &sheet = sheets_[count_ - 1];
-    if (sheet.tail_at_top || edge.is_leading == sheet.lead_at_top.has_value())
+    const bool awaits_lead = !sheet.lead_at_top;
+    if (sheet.tail_at_top || edge.is_leading != awaits_lead)
         return {.jam = status_paper_left_inside};
     if (edge.is_leading) {
         sheet.lead_at_top = edge.position;
@@ -52,7 +53,8 @@ paper_tracker::finding paper_tracker::take_at_exit(const paper_edge &edge)
     }
     if (edge.is_leading || !sheet.lead_at_exit || !sheet.tail_at_top)
         return {.jam = status_paper_left_at_exit};
-    std::shift_left(sheets_, sheets_ + count_--, 1);
+    std::shift_left(sheets_, sheets_ + count_, 1);
+    --count_;
     return {.sheet_is_out = true};
 }
 

@@ -166,7 +166,9 @@ protected:
 
     void run_job(unsigned number)
     {
-        std::vector<test_page> pages = numbered_pages(1 + below(3), media_a6, number * 3);
+        constexpr unsigned most_pages = 3;
+        std::vector<test_page> pages =
+            numbered_pages(1 + below(most_pages), media_a6, number * most_pages);
         test_job_options options{.copies = 1 + below(2), .collate = below(2) == 0};
         bool is_cancelled = false;
         test_job job{pages, options};

@@ -36,7 +36,7 @@ struct current_job {
 
     PAGE_DATA *open_page = nullptr;
     plane_node **next_band = nullptr;  // where the open page's next band is linked
-    std::uint16_t pages = 0;
+    std::uint16_t page_count = 0;
     bool backs_follow = false;
     std::uint32_t sheets_out = 0;  // with the print manager
 };
@@ -98,7 +98,8 @@ void add_band(plane_node *band)
         return;
     }
     band->next = nullptr;
-    *std::exchange(job.next_band, &band->next) = band;
+    *job.next_band = band;
+    job.next_band = &band->next;
 }
 
 void end_page()
@@ -112,8 +113,9 @@ void end_page()
     if (job.data->collate)
         page->copies = job.data->copies;
     printvar_complete_page(*page);
-    page->page_number = ++job.pages;
-    page->queued = {.prompt_before = std::exchange(job.backs_follow, false)};
+    page->page_number = ++job.page_count;
+    page->queued = {.prompt_before = job.backs_follow};
+    job.backs_follow = false;
     mgr.pages.append(page);
     if (!job.data->collate)
         mgr.pages.end_run();
@@ -140,7 +142,7 @@ void relieve_memory()
     if (!mgr.pages.holds_only_an_open_run())
         return;
     LOG_LINE(print_log_id, LOG_WARNING, "[JMGR]memory is short: collating up to page %d\n",
-             job.pages);
+             job.page_count);
     mgr.pages.end_run();
 }
 
@@ -210,9 +212,11 @@ void take_sheet_back(PAGE_DATA *page, sheet_outcome outcome)
 void follow_printer_status()
 {
     bool is_paused = print_status_is_stopped(pec_get_current_printstatus());
-    if (job.data && is_paused != std::exchange(job.is_paused, is_paused))
-        print_job_info_report(port_info(),
-                              is_paused ? print_job_event::paused : print_job_event::resumed);
+    if (!job.data || is_paused == job.is_paused)
+        return;
+    job.is_paused = is_paused;
+    print_job_info_report(port_info(),
+                          is_paused ? print_job_event::paused : print_job_event::resumed);
 }
 
 // The last sheets may have been on their way when the job was stopped.
@@ -228,7 +232,9 @@ void finish_job()
     tell_print_mgr({.msgType = MSG_JOBEND});
     print_job_info_report(port_info(), job.outcome);
     job_data_free(job.data);
-    sjm_return_grant(std::exchange(job, {}).grant);
+    job_resources *grant = job.grant;
+    job = {};
+    sjm_return_grant(grant);
 }
 
 // Does whatever the last message has made possible.
@@ -266,7 +272,7 @@ void handle(const MESSAGE &message)
     case MSG_JOBPAGEEND:
         return end_page();
     case MSG_CONTPRINT:
-        job.backs_follow = job.pages > 0;
+        job.backs_follow = job.page_count > 0;
         return mgr.pages.end_run();
     case MSG_JOBEND:
         return end_input();

@@ -18,11 +18,22 @@ constexpr unsigned length_step = 60;
 constexpr unsigned paper_width = 2364;
 constexpr unsigned image_width = 64, image_rows = 8;
 
+std::uint32_t paper_length(char name)
+{
+    return shortest_paper + static_cast<unsigned>(name - 'a') * length_step;
+}
+
+// Takes the nearest, since a sheet's length may be a dot off.
+char name_of_paper(std::uint32_t length)
+{
+    return static_cast<char>('a' + (length + length_step / 2 - shortest_paper) / length_step);
+}
+
 // The printer takes an image to lie in the middle of custom paper, so its place gives the paper's
 // size.
 std::string page(char name, const std::string &coded = white_stripe)
 {
-    std::uint32_t length = shortest_paper + static_cast<unsigned>(name - 'a') * length_step;
+    const std::uint32_t length = paper_length(name);
     return zj_page({{zj_item::paper, media_custom},
                     {zj_item::offset_x, (paper_width - image_width) / 2},
                     {zj_item::offset_y, (length - image_rows) / 2}},
@@ -37,6 +48,10 @@ std::string pages(std::string_view names, std::size_t bytes_each = 0)
         all += page(name, white_stripe + std::string(bytes_each, '\0'));
     return all;
 }
+
+// In the order of print_job_event.
+constexpr const char *event_names[] = {"started ",  "paused ", "completed ", "aborted ",
+                                       "canceled ", "sheet ",  "resumed ",   "interrupted "};
 
 }  // namespace
 
@@ -56,8 +71,7 @@ protected:
 
     void receive(const machine::sheet &sheet) override
     {
-        printed += static_cast<char>(
-            'a' + (sheet.size().length + length_step / 2 - shortest_paper) / length_step);
+        printed += name_of_paper(sheet.size().length);
     }
 
     // Its events are added to `events`.
@@ -70,10 +84,7 @@ protected:
         print_job_info_listen(
             info,
             [](print_job_event event, PrintJobInfo_t *, void *events) {
-                static constexpr const char *names[] = {"started ", "paused ",     "completed ",
-                                                        "aborted ", "canceled ",   "sheet ",
-                                                        "resumed ", "interrupted "};
-                *static_cast<std::string *>(events) += names[static_cast<int>(event)];
+                *static_cast<std::string *>(events) += event_names[static_cast<int>(event)];
             },
             &events);
         PipeConnect(sender.pipe, true);
@@ -117,7 +128,7 @@ TEST_F(JobManager, collates_in_runs_when_memory_is_short)
     EXPECT_THAT(printed, testing::MatchesRegex("(abcd?e?f?){2}.*"));
     for (char name = 'a'; name <= 'l'; ++name)
         EXPECT_EQ(std::ranges::count(printed, name), 2) << printed;
-    EXPECT_THAT(printed.substr(0, 20), testing::Not(testing::ContainsRegex("gg|hh|ii")))
+    EXPECT_THAT(printed, testing::Not(testing::ContainsRegex("gg|hh|ii")))
         << "later runs are as long as the first";
 }
 
@@ -134,7 +145,8 @@ TEST_F(JobManager, collates_whole_sets_in_memory_that_others_give_back)
 
 TEST_F(JobManager, gives_up_collating_when_the_scanner_lacks_memory)
 {
-    host sender{"JZJZ" + zj_chunk_bytes(zj_chunk_type::start_document, {{zj_item::quantity, 2}}) +
+    host sender{std::string{zj_signature} +
+                zj_chunk_bytes(zj_chunk_type::start_document, {{zj_item::quantity, 2}}) +
                 pages("ab")};
     sender.has_left = false;
     PipeConnect(sender.pipe, true);

@@ -7,7 +7,10 @@
 void job_page_queue::append(PAGE_DATA *page)
 {
     page->queued.sheets_left = page->copies;
-    (last_ ? last_->queued.next : first_) = page;
+    if (last_)
+        last_->queued.next = page;
+    else
+        first_ = page;
     last_ = page;
     if (!run_) {
         run_ = page;

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "common/base/memory/memory.h"
+#include "common/print/manager/engine_messages.h"
 #include "testing/board_fixture.h"
 
 class PageQueue : public board_test {
@@ -27,15 +28,16 @@ protected:
         return printed;
     }
 
-    // Has up to two sheets in flight, as the engine does.
     std::string print_all()
     {
         std::string printed;
         std::deque<PAGE_DATA *> in_flight;
         for (;;) {
-            if (PAGE_DATA *page = in_flight.size() < 2 ? queue.take_sheet() : nullptr) {
+            while (in_flight.size() < engine_pages_in_flight) {
+                PAGE_DATA *page = queue.take_sheet();
+                if (!page)
+                    break;
                 in_flight.push_back(page);
-                continue;
             }
             if (in_flight.empty())
                 return printed;

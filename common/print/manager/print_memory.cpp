@@ -12,24 +12,24 @@ namespace {
 
 constexpr std::uint32_t pause_ticks = 1;
 constexpr std::uint32_t retry_ticks = 10;
-constexpr unsigned retries_before_alarm = 10;
+constexpr unsigned retries_before_report = 10;
 
 unsigned retries = 0;  // of all callers
 
-// The job manager may be keeping pages for collating.
-void tell_job_mgr()
+// The job manager may be keeping pages for collating, and prints them then.
+constexpr MESSAGE shortage{.msgType = MSG_OUT_OF_MEMORY};
+
+void report_shortage()
 {
-    MESSAGE message{.msgType = MSG_OUT_OF_MEMORY};
-    router_send_msg(JOBMGRID, &message);
+    router_send_msg(JOBMGRID, &shortage);
 }
 
 // The scanner tries again by itself, and must not wait here. When it has enough, its client is slow
 // to take the rows, and no page is to blame.
 int scan_limiter_strategy(mlimiter_t *scan, std::uint32_t)
 {
-    const MESSAGE message{.msgType = MSG_OUT_OF_MEMORY};
     if (scan->current < memory_for_a_scan && job_mgr_holds_pages())
-        router_try_send_msg(JOBMGRID, &message);
+        router_try_send_msg(JOBMGRID, &shortage);
     return 0;
 }
 
@@ -49,11 +49,12 @@ bool print_memory_pause()
     tx_thread_relinquish();  // whole pages may still lie in the job manager's mailbox
     if (!job_mgr_holds_pages())
         return false;
-    tell_job_mgr();
+    report_shortage();
     tx_thread_sleep(pause_ticks);
     return true;
 }
 
+// Declared in print_job_api.h, for the modules below this one.
 bool print_memory_wait_for(std::uint32_t size)
 {
     constexpr std::uint32_t for_small_records = 512 * KiB;
@@ -67,28 +68,29 @@ bool print_memory_wait_for(std::uint32_t size)
         vain_tries = job_mgr_holds_pages() ? 0 : vain_tries + 1;
         if (vain_tries > most_vain_tries)
             return false;
-        if (tries % retries_before_alarm == 0)
-            tell_job_mgr();
+        if (tries % retries_before_report == 0)
+            report_shortage();
         tx_thread_sleep(retry_ticks);
     }
     return true;
 }
 
-int print_job_limiter_strategy(mlimiter_t *lim, std::uint32_t size)
+int print_job_limiter_strategy(mlimiter_t *limiter, std::uint32_t size)
 {
-    DBG_ASSERT(lim->active);
-    if (mem_get_limiter_headroom(lim) < size) {
-        mlimiter_recompute(lim);
-        if (mem_get_limiter_headroom(lim) >= size)
+    DBG_ASSERT(limiter->active);
+    if (mem_get_limiter_headroom(limiter) < size) {
+        mlimiter_recompute(limiter);
+        if (mem_get_limiter_headroom(limiter) >= size)
             return 1;
     }
-    if (retries++ < retries_before_alarm) {
+    if (retries < retries_before_report) {
+        ++retries;
         tx_thread_sleep(retry_ticks);
         return 1;
     }
     retries = 0;
-    dbg_printf("[JMGR]memory low %ld bytes\n", mlimiter_available(lim));
-    tell_job_mgr();
+    dbg_printf("[JMGR]memory low %ld bytes\n", mlimiter_available(limiter));
+    report_shortage();
     return 1;
 }
 

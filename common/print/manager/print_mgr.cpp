@@ -70,7 +70,8 @@ void add_sheet(sheet added)
 void return_first_sheet(sheet_outcome outcome)
 {
     PAGE_DATA *page = pm.sheets[0].page;
-    std::shift_left(pm.sheets, pm.sheets + pm.sheet_count--, 1);
+    std::shift_left(pm.sheets, pm.sheets + pm.sheet_count, 1);
+    --pm.sheet_count;
     tell(JOBMGRID, {.msgType = MSG_PAGEDONE, .param2 = outcome, .param3 = page});
 }
 
@@ -87,7 +88,10 @@ void begin_prompt(const PAGE_DATA &page)
 {
     if (std::exchange(pm.is_prompting, true))
         return;
-    pm.prompt_media = {status_manual_duplex, page.media_size, page.tray, page.media_type};
+    pm.prompt_media = {.status = status_manual_duplex,
+                       .media_size = page.media_size,
+                       .tray = page.tray,
+                       .media_type = page.media_type};
     subject_notify(prompt_subject());
 }
 

@@ -116,7 +116,7 @@ void notify(listener_list list)
 void publish(chip_verdict verdict, const cartridge_record &cartridge)
 {
     consumable_status_t old_status = toner.status;
-    unsigned old_level = consumable_get_percent_remaining_stepped(0);
+    unsigned old_level = consumable_get_percent_remaining_stepped(toner_cartridge);
     {
         mutex_guard guard{toner.lock};
         toner.cartridge = cartridge;
@@ -128,7 +128,7 @@ void publish(chip_verdict verdict, const cartridge_record &cartridge)
                  toner.percent);
         notify(toner.status_listeners);
     }
-    if (consumable_get_percent_remaining_stepped(0) != old_level)
+    if (consumable_get_percent_remaining_stepped(toner_cartridge) != old_level)
         notify(toner.level_listeners);
 }
 

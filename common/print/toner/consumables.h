@@ -1,7 +1,7 @@
 // consumables.h: the toner cartridge as the rest of the printer sees it: its status, its level, and
 // who is told when they change. The counters are read through the consumable OIDs.
 //
-// Any thread may ask; the answers come from memory. Consumables are numbered from 0.
+// Any thread may ask; the answers come from memory.
 #pragma once
 
 #include <cstdint>
@@ -14,6 +14,9 @@ enum consumable_status_t : std::uint8_t {
     CONSUMABLE_STATUS_LOW = 4,
     CONSUMABLE_STATUS_UNKNOWN = 0xFF,  // the chip hasn't been read yet
 };
+
+// Consumables are numbered from 0. This printer has one.
+constexpr unsigned toner_cartridge = 0;
 
 // How many toner cartridges the printer has.
 unsigned consumable_get_num_consumables();

@@ -61,7 +61,7 @@ TEST_F(Toner, runs_low_and_out_and_then_prints_only_reports)
 
     use_pages(2690);  // of the 3000 that the cartridge yields
     EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_REMAINING), 11);
-    EXPECT_EQ(consumable_get_status(0), CONSUMABLE_STATUS_OK);
+    EXPECT_EQ(consumable_get_status(toner_cartridge), CONSUMABLE_STATUS_OK);
     use_pages(10);
     ASSERT_TRUE(wait_for_status(status_toner_low));
     use_pages(300);
@@ -81,7 +81,7 @@ TEST_F(Toner, is_replaced_unnoticed_while_the_operator_is_on_auto)
     consumable_register_status_listener([](unsigned) { ADD_FAILURE(); });
     use_pages(2690);
     use_pages(10);  // now it is low
-    EXPECT_EQ(consumable_get_percent_remaining(0), 100);
+    EXPECT_EQ(consumable_get_percent_remaining(toner_cartridge), 100);
     use_pages(1);
     EXPECT_EQ(number_of(OID_CONSUMABLE_TOTAL_ACT_PRINTED), 1);
 }
@@ -91,13 +91,15 @@ TEST_F(Toner, never_writes_the_old_counters_to_a_new_cartridge)
     for (auto delay = 0us; delay < 4ms; delay += 100us) {
         // The chip is read after some milliseconds, or later while the flash is written.
         order("cartridge low");
-        ASSERT_TRUE(wait_until([] { return consumable_get_percent_remaining(0) == 10; }));
+        ASSERT_TRUE(
+            wait_until([] { return consumable_get_percent_remaining(toner_cartridge) == 10; }));
         toner_add_sheet(media_a4, dots_of_standard_page);
         board.run_for(delay);
         order("cartridge new");
-        ASSERT_TRUE(wait_until([] { return consumable_get_percent_remaining(0) == 100; }));
+        ASSERT_TRUE(
+            wait_until([] { return consumable_get_percent_remaining(toner_cartridge) == 100; }));
         board.run_for(20ms);
-        ASSERT_EQ(consumable_get_percent_remaining(0), 100) << delay.count() << " us";
+        ASSERT_EQ(consumable_get_percent_remaining(toner_cartridge), 100) << delay.count() << " us";
     }
 }
 
@@ -106,7 +108,7 @@ TEST_F(Toner, takes_a_cartridge_only_with_the_stored_key)
     board.engine().set_cartridge_signer(toner_sign_cartridge);
     run_command("toner key other");
     ASSERT_TRUE(wait_for_status(status_cartridge_mismatch));
-    EXPECT_EQ(consumable_get_percent_remaining(0), 0);
+    EXPECT_EQ(consumable_get_percent_remaining(toner_cartridge), 0);
     order("cartridge new");
     ASSERT_TRUE(wait_for_status(status_ready));
     run_command("toner key tesmar-cartridge");

@@ -74,7 +74,7 @@ bool is_of_class(print_status status)
 template <consumable_status_t wanted>
 bool cartridge_is(print_status)
 {
-    return consumable_get_status(0) == wanted;
+    return consumable_get_status(toner_cartridge) == wanted;
 }
 
 bool tray_is_empty_unneeded(print_status status)
@@ -264,7 +264,7 @@ void read_marker(mib_writer &out)
 {
     constexpr int laser = 4, ten_thousandths_of_inches = 3, consumed = 3, toner = 3, process = 3,
                   levels = 4, process_colorants = 1, spot_colorants = 0, full = 100;
-    consumable_status_t cartridge = consumable_get_status(0);
+    consumable_status_t cartridge = consumable_get_status(toner_cartridge);
     bool has_level = cartridge == CONSUMABLE_STATUS_OK || cartridge == CONSUMABLE_STATUS_LOW ||
                      cartridge == CONSUMABLE_STATUS_OUT;
     // prtMarkerTable
@@ -287,7 +287,8 @@ void read_marker(mib_writer &out)
              {6, "Black toner " + oid_text(OID_CONSUMABLE_MODEL_NAME)},
              {7, percent},
              {8, full},
-             {9, has_level ? static_cast<int>(consumable_get_percent_remaining(0)) : unknown}});
+             {9, has_level ? static_cast<int>(consumable_get_percent_remaining(toner_cartridge))
+                           : unknown}});
     // prtMarkerColorantTable
     out.row({12, 1, 1}, first, {{2, only_row}, {3, process}, {4, "black"}, {5, levels}});
 }

@@ -16,15 +16,16 @@
 
 namespace {
 
-// Whether a whole block has come. Data that doesn't begin like one goes on to its own parser at
-// once: it may be a short command in another language, whose answer the host awaits.
-bool has_block(std::string_view data)
+// Data that doesn't begin like a block goes on to its own parser at once: it may be a short command
+// in another language, whose answer the host awaits.
+bool has_whole_block_or_other_data(std::string_view data)
 {
-    return data.size() >= acl_block_size || data[0] != acl_prefix >> 8;
+    const bool begins_like_block = data[0] == acl_prefix >> 8;
+    return !begins_like_block || data.size() >= acl_block_size;
 }
 
 constexpr parser_language languages[] = {
-    {.name = "ACL", .signature = {}, .has_command = has_block},
+    {.name = "ACL", .signature = {}, .has_command = has_whole_block_or_other_data},
 };
 constexpr parser_identity identity{.thread_name = "ACLPar",
                                    .queue_name = "ACL",
@@ -72,7 +73,7 @@ int run_command(IOReg *pipe, std::uint16_t code, const std::uint8_t *block)
 }
 
 // Carries out one command, so that a host which sends them without end holds up nobody else's.
-int parse(IOReg *pipe)
+int serve_next_command(IOReg *pipe)
 {
     pwr_active_guard awake{parser.power_uid};
     std::uint8_t block[acl_block_size];
@@ -124,7 +125,7 @@ void acl_send_status(IOReg *pipe, std::uint16_t code, bool is_done)
 void acl_init()
 {
     parser.power_uid = pwr_mgr_get_uid("ACL");
-    parser.thread.start(identity, [](IOReg &pipe) { return parse(&pipe); });
+    parser.thread.start(identity, [](IOReg &pipe) { return serve_next_command(&pipe); });
     aclburnflash_init();
     acl_register_basic_commands();
 }

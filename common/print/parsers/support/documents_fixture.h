@@ -55,8 +55,8 @@ inline std::string zj_page(zj_item_list items = {}, const std::string &images = 
 
 inline std::string zj_document_bytes(const std::string &pages, const zj_item_list &items = {})
 {
-    return "JZJZ" + zj_chunk_bytes(zj_chunk_type::start_document, items) + pages +
-           zj_chunk_bytes(zj_chunk_type::end_document);
+    return std::string{zj_signature} + zj_chunk_bytes(zj_chunk_type::start_document, items) +
+           pages + zj_chunk_bytes(zj_chunk_type::end_document);
 }
 
 // --- URF. Headers: see raster_headers.h, rows: raster_rows.h.

@@ -51,7 +51,8 @@ const char *tray_warning(print_status status)
 
 const char *toner_warning(print_status)
 {
-    return consumable_get_status(0) == CONSUMABLE_STATUS_LOW ? "toner-low-warning" : nullptr;
+    return consumable_get_status(toner_cartridge) == CONSUMABLE_STATUS_LOW ? "toner-low-warning"
+                                                                           : nullptr;
 }
 
 }  // namespace
